@@ -37,7 +37,7 @@ struct ICachedRasterFunctionArguments : ArgumentsInterface {
   ARGUMENT(toviCacheRequestSize, RequestSizeType, .fallback = toviRequestTimesCellSize, .choices = cacheRequestSizes,
            .whenAbsent = S_OK,
            .help = u"Whether RequestSize is a multiple of the raster's cells or a length on the map.")
-  ARGUMENT_ROW(String, Format, .texts = cacheFormats, .resolves = false, .inJson = false,
+  ARGUMENT_ROW(String, Format, .texts = cacheFormats, .resolves = false,
                .help = u"The format of the file; without it TIFF.")
 };
 

@@ -183,9 +183,10 @@ HRESULT WriteArray(IRasterJSONConverter& converter, IArray* array, IJSONArray* j
 ComPtr<IUnknown> ReadArray(IJSONArray* json) {
   const std::vector<Variant> elements = ElementsOf(json);
   ComPtr<IUnknown> converted;
-  if (!elements.empty() && elements[0].vt == VT_BSTR) converted = ToStringArrayWithEmptyValues(json).Query<IUnknown>();
-  else if (IsArrayDouble(json)) converted = ToDoubleArray(json).Query<IUnknown>();
+  if (IsArrayDouble(json)) converted = ToDoubleArray(json).Query<IUnknown>();
   else if (IsArrayLong(json)) converted = ToLongArray(json).Query<IUnknown>();
+  else if (!elements.empty() && elements[0].vt == VT_BSTR)
+    converted = ToStringArrayWithEmptyValues(json).Query<IUnknown>();
   return converted ? converted : ComPtr<IUnknown>(json);
 }
 

@@ -39,6 +39,12 @@ HRESULT WritePairs(INameValueList& list, IJSONObject& json) {
   }
 }
 
+// Geometries do not say what they are.
+bool ReadUntyped(IJSONObject* json, ComPtr<IUnknown>& out) {
+  out = ReadAnyGeometry(json).Query<IUnknown>();
+  return out != nullptr;
+}
+
 class RasterJSONConverter final : public Object<IRasterJSONConverter> {
  public:
   RasterJSONConverter() : m_typeMapper(Create<IRasterObjectTypeMapper>(CLSID_RasterJSONTypeMapper)) {}
@@ -252,8 +258,8 @@ HRESULT RasterJSONConverter::ReadByType(IUnknown* json, String type, ComPtr<IUnk
       }
       type = u"Point";
     }
-    if (type.empty() && has(u"rings")) type = u"Polygon";
-    if (type.empty() && has(u"xmin") && has(u"ymin") && has(u"xmax") && has(u"ymax")) type = u"Envelope";
+    if (type.empty() && (has(u"wkid") || has(u"wkt"))) type = u"SpatialReference";
+    if (type.empty() && ReadUntyped(object, out)) return S_OK;
     if (type.empty()) return FailToRead(u"Missing Type Name: %s", json);
   }
   if (EqualNoCase(type, u"SpatialReference")) {
@@ -300,7 +306,7 @@ HRESULT RasterJSONConverter::ReadItself(IUnknown* json, const String& type, ComP
     if (const auto itself = out.Query<IJSONArraySerialize>())
       if (const auto array = Query<IJSONArrayEx>(json)) return itself->DeserializeJSONArray(m_options, array);
   }
-  out = nullptr;
+  if (ReadUntyped(Query<IJSONObject>(json), out)) return S_OK;  // GeoJSON has types of its own
   return FailToRead(u"Can't be Deserialized: %s", json);
 }
 

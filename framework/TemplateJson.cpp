@@ -53,7 +53,7 @@ HRESULT ReadOwnArguments(IRasterFunction* function, IJSONObject* json, IRasterFu
   const auto own = Query<BasicFunction>(function);
   for (const ArgumentRow& row : own ? own->About().rows : std::span<const ArgumentRow>()) {
     Variant member, value;
-    if (TakesRasters(row) || !row.inJson || !TryGet(json, row.name, member)) continue;
+    if (TakesRasters(row) || !TryGet(json, row.name, member)) continue;
     RETURN_IF_FAILED(ReadMember(own->About().name, row, member, mapper, value));
     RETURN_IF_FAILED(out.PutValue(row.name, value));
   }
@@ -182,7 +182,12 @@ HRESULT RasterFunctionTemplate::ReadShortForm(IJSONObject* json, IRasterFunction
   RETURN_IF_FAILED(RaiseFunctionType(arguments, m_functionType));
   if (blocksModules) RETURN_IF_FAILED(BlockUntrustedModules(arguments));
 
-  if (TryGet(json, u"outputPixelType", text)) function->put_PixelType(PixelTypeFromName(text));
+  if (TryGet(json, u"outputPixelType", text)) {
+    const rstPixelType type = PixelTypeFromName(text);
+    if (type == rstUnknown && !text.empty() && !EqualNoCase(text, PixelTypeName(rstUnknown)))
+      return ChainError(E_PIXEL_TYPE, name, u"outputPixelType", u"There is no pixel type " + text + u".");
+    function->put_PixelType(type);
+  }
   TryGet(json, u"functionType", m_functionType);
   if (TryGetEither(json, u"Tag", text)) put_Tag(text.c_str());
   if (TryGetEither(json, u"Group", text)) put_Group(text.c_str());

@@ -1,10 +1,12 @@
 #include "tests/Samples.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "platform/host/colour/ColorRamp.h"
 #include "platform/host/datasets/Names.h"
 #include "platform/host/documents/TypeNames.h"
+#include "platform/host/geometry/JsonGeometry.h"
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/tables/RecordSet.h"
 #include "platform/pelmora/function/ArgumentArray.h"
@@ -136,7 +138,7 @@ Variant SampleValue(const ArgumentRow& row) {
     case ArgumentKind::Double: return Variant(SampleNumber(row));
     case ArgumentKind::Boolean: return Variant(row.fallback == 0);
     case ArgumentKind::Text: return Variant(row.texts.empty() ? u"a <b> & \"c\"" : row.texts.back());
-    case ArgumentKind::DoubleArray: return Variant(MakeDoubleArray(std::vector<double>{0.1, -3}));
+    case ArgumentKind::DoubleArray: return Variant(MakeDoubleArray(std::vector<double>{0.1, std::max(-3.0, row.low)}));
     case ArgumentKind::LongArray: return Variant(MakeLongArray(std::vector<std::int32_t>{1, -2}));
     case ArgumentKind::StringArray: return Variant(MakeStringArray(std::vector<String>{u"a", u"b c"}));
     case ArgumentKind::Geometry:
@@ -144,6 +146,7 @@ Variant SampleValue(const ArgumentRow& row) {
     case ArgumentKind::Point: return Variant(MakePoint(1, 2, wgs84));
     case ArgumentKind::SpatialReference: return Variant(wgs84);
     case ArgumentKind::Table: return Variant(MakeRecordSet(MakeTowns()));
+    case ArgumentKind::Filter: return Variant(MakeFilter());
     case ArgumentKind::Colormap: {
       const auto colormap = Create<IRasterColormap>(CLSID_RasterColormap);
       colormap->put_Colors(ColoursOf(std::vector<std::int32_t>{0, 0x302010}));
@@ -164,6 +167,41 @@ Variant SampleValue(const ArgumentRow& row) {
 }
 
 }  // namespace
+
+std::vector<Variant> EdgeValues(const ArgumentRow& row) {
+  constexpr double infinite = std::numeric_limits<double>::infinity();
+  const auto wgs84 = MakeSpatialReference("EPSG:4326");
+  const auto doubles = [](std::vector<double> numbers) { return Variant(MakeDoubleArray(numbers)); };
+  const auto texts = [](std::vector<String> list) { return Variant(MakeStringArray(list)); };
+  switch (row.kind) {
+    case ArgumentKind::Double:
+      if (!row.choices.empty()) return {};
+      return std::isinf(row.high) ? std::vector{Variant(infinite)} : std::vector<Variant>();
+    case ArgumentKind::Text: return row.texts.empty() ? std::vector{Variant(u"Infinity")} : std::vector<Variant>();
+    case ArgumentKind::DoubleArray:
+      if (std::isfinite(row.low)) return {doubles({}), doubles({2, infinite})};
+      return {doubles({}), doubles({-infinite, 5}), doubles({1, 2}), doubles({-infinite, infinite})};
+    case ArgumentKind::LongArray: return {Variant(MakeLongArray(std::vector<std::int32_t>()))};
+    case ArgumentKind::StringArray: return {texts({}), texts({u"a", u"", u"1"}), texts({u"1", u"2"})};
+    case ArgumentKind::Geometry: {
+      std::vector<Variant> shapes;
+      for (const char16_t* json :
+           {u"{\"paths\":[[[0,0],[1,2]]]}", u"{\"points\":[[0,0],[1,2]]}", u"{\"rings\":[[[0,0],[0,2],[2,0],[0,0]]]}"})
+        shapes.emplace_back(ReadAnyGeometry(ParseJSONObject(json)));
+      shapes.emplace_back(MakePoint(1, 2));
+      return shapes;
+    }
+    case ArgumentKind::Envelope: return {Variant(MakeEnvelope({1, 2, 3, 4}))};
+    case ArgumentKind::Point: return {Variant(MakePoint(1, 2))};
+    case ArgumentKind::Filter: return {Variant(u"a < 'x'")};
+    case ArgumentKind::Statistics: {
+      const auto list = MakeObjectArray();
+      list->Add(MakeStatistics({.isValid = true, .minimum = -3, .maximum = 7.5, .covariances = {1.5, -2}}));
+      return {Variant(list)};
+    }
+    default: return {};
+  }
+}
 
 std::vector<ComPtr<BasicFunctionArguments>> FilledArguments() {
   std::vector<ComPtr<BasicFunctionArguments>> all;

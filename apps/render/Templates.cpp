@@ -7,6 +7,7 @@
 #include "apps/render/Functions.h"
 #include "apps/render/Messages.h"
 #include "apps/render/Values.h"
+#include "platform/host/datasets/Names.h"
 #include "platform/pelmora/function/Chain.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
@@ -97,10 +98,7 @@ bool IsReadFromJson(const NamedFunction& function, const String& member) {
 }
 
 void WarnOfMember(const NamedFunction& function, const String& member) {
-  if (!IsReadFromJson(function, member)) return Warn(function.NoSuchArgument(member));
-  const ArgumentRow* row = function.Row(member);
-  if (!row) return;
-  if (!row->inJson) Warn(function.name + ": " + ToUtf8(member) + " is not read from a template's JSON.");
+  if (!IsReadFromJson(function, member)) Warn(function.NoSuchArgument(member));
 }
 
 void WarnOfMembers(const VARIANT& json) {
@@ -128,10 +126,11 @@ void WarnOfMembers(const VARIANT& json) {
 
 ComPtr<IRasterFunctionTemplate> LoadTemplate(const std::string& path) {
   ComPtr<IRasterFunctionTemplate> chain;
-  std::vector<char> bytes;
-  if (Failed(LoadRasterFunction(FromFileName(path), chain)) || Failed(ReadFile(FromFileName(path), bytes)))
-    Complain(LibraryError());
-  WarnOfMembers(Variant(ParseJSONObject(FromUtf8({bytes.data(), bytes.size()}))));
+  const String file = FromFileName(path);
+  String text;
+  if (Failed(LoadRasterFunction(file, chain)) || Failed(ReadFile(file, text))) Complain(LibraryError());
+  const DocumentFolder folder(FolderOf(FullPath(file)));  // where modules are looked for
+  WarnOfMembers(Variant(ParseJSONObject(text)));
   return chain;
 }
 

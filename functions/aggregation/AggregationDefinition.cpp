@@ -101,7 +101,8 @@ void AggregationDefinition::Persist(Archive& archive) {
 // Hand-written documents name the unit. Without lists the definition has no explicit intervals, whatever it had before.
 void AggregationDefinition::ReadJSON(Archive& archive) {
   archive(u"Dimension", m_dimension);
-  Variant units;
+  Variant units, kind;
+  TryGet(archive.json, u"definitionType", kind);  // says only which of the others there are
   if (!TryGet(archive.json, u"intervalUnits", units)) TryGet(archive.json, u"IntervalUnits", units);
   if (units.vt == VT_BSTR) m_units = StringToTimeUnits(View(units.bstrVal));
   else archive(u"IntervalUnits", m_units);

@@ -42,12 +42,12 @@ struct IArgStatisticsFunctionArguments : ArgumentsInterface {
            .help = u"Whether the last of several equal values counts instead of the first; only without AllowTies.")
   ARGUMENT(toviOccurrenceComparison, ComparisonType, .choices = occurrenceComparisons, .putsAny = true,
            .whenAbsent = S_OK, .help = u"How Occurrence compares pixels with Value.")
-  ARGUMENT_ROW(bool, AllowTies, .fallback = true, .resolves = false, .inJson = false,
+  ARGUMENT_ROW(bool, AllowTies, .fallback = true, .resolves = false,
                .help = u"Whether several equal values give UndefinedClass; otherwise one of them counts.")
   ARGUMENT_ROW(
-      String, Dimension, .resolves = false, .inJson = false,
+      String, Dimension, .resolves = false,
       .help = u"The dimension along which slices are compared, such as StdTime; without it all slices of a pixel are.")
-  ARGUMENT_ROW(bool, KeepSlices, .resolves = false, .inJson = false,
+  ARGUMENT_ROW(bool, KeepSlices, .resolves = false,
                .help = u"Whether rasters are compared slice by slice, instead of all their slices together.")
 };
 

@@ -11,7 +11,7 @@ struct Args : ArgumentsInterface {
   ARGUMENT_ROW(IUnknown*, Raster)
   ARGUMENT_ROW(IEnvelope*, Extent,
                .help = u"Where on the map an image lies that has no place of its own; its cells become squares.")
-  ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo", .inJson = false)
+  ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo")
 };
 
 // The upper left corner stays; square cells as large as fit cover the image. A point becomes a tiny extent around it.

@@ -29,7 +29,7 @@ struct IMaskFunctionArguments2 : Interface<IMaskFunctionArguments> {
   static constexpr GUID iid = "D726FD4B-BF1E-4447-AB48-4E357EF6F134"_guid;
   ARGUMENT(toviNoDataInterpretation, NoDataInterpretation, .choices = noDataInterpretations,
            .help = u"Whether a pixel becomes NoData when any band says so, or only when all do.")
-  ARGUMENT_ROW(bool, Invert, .resolves = false, .inJson = false,
+  ARGUMENT_ROW(bool, Invert, .resolves = false,
                .help = u"Whether the pixels that would stay become NoData, and the others stay.")
 };
 

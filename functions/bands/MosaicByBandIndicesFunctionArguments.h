@@ -23,11 +23,7 @@ class MosaicByBandIndicesFunctionArguments final : public FunctionArguments<IMos
   // The criterion may be given by its name; an unknown one is -1, which the statistics refuse.
   HRESULT get_MosaicCriteria(toviArgStatisticsType* out) override {
     const Variant value = MosaicCriteria.Value(*this);
-    if (value.vt != VT_BSTR) return Answer(MosaicCriteria(*this), out);
-    for (const Choice& choice : argStatisticsTypes)
-      if (EqualNoCase(Trim(View(value.bstrVal)), choice.name))
-        return Answer(static_cast<toviArgStatisticsType>(choice.value), out);
-    return Answer(static_cast<toviArgStatisticsType>(-1), out);
+    return Answer(value.vt == VT_BSTR ? static_cast<toviArgStatisticsType>(-1) : MosaicCriteria(*this), out);
   }
 };
 

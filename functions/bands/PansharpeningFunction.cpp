@@ -134,7 +134,8 @@ constexpr FunctionClass about{
     .processingCost = 2,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "09BF8DB7-1A82-4AD2-A366-AEE762487F75"_guid});
+const FunctionEntry<about, Args> entry({.clsid = "09BF8DB7-1A82-4AD2-A366-AEE762487F75"_guid,
+                                        .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

@@ -38,7 +38,7 @@ struct IPansharpeningFunctionArguments : ArgumentsInterface {
 
 struct IPansharpeningFunctionArguments2 : Interface<IPansharpeningFunctionArguments> {
   static constexpr GUID iid = "CF0A1F4E-5A42-4DFB-A80F-92B6C3369E37"_guid;
-  ARGUMENT(double, MaximumPansharpeningCellsize, .resolves = false, .isUnset = true,
+  ARGUMENT(double, MaximumPansharpeningCellsize, .low = 0, .putsAny = true, .resolves = false, .isUnset = true,
            .help =
                u"The largest cells that are sharpened, in units of the map; without it those of MSImage, and 0 for no "
                u"limit.")

@@ -9,11 +9,11 @@ namespace tovi {
 
 // Settings without typed operations that both classes of arguments have.
 struct PansharpeningSwitches : ArgumentsInterface {
-  ARGUMENT_ROW(bool, Resampling, .resolves = false, .inJson = false,
+  ARGUMENT_ROW(bool, Resampling, .resolves = false,
                .help = u"Whether images that a sensor model places are brought together on the map.")
-  ARGUMENT_ROW(bool, AllowQuickOpen, .resolves = false, .inJson = false,
+  ARGUMENT_ROW(bool, AllowQuickOpen, .resolves = false,
                .help = u"Whether each image with a sensor model keeps its own constant height, which opens it faster.")
-  ARGUMENT_ROW(bool, EnforceGlobal, .resolves = false, .inJson = false,
+  ARGUMENT_ROW(bool, EnforceGlobal, .resolves = false,
                .help =
                    u"Whether Gram-Schmidt uses one transform for the whole image, even if that takes a look at all "
                    u"pixels first.")

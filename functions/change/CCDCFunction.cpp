@@ -108,7 +108,8 @@ constexpr FunctionClass about{
     .withheld = bandDescriptions,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "53AD9D0B-859D-4A0D-97AA-BD453DA0617E"_guid});
+const FunctionEntry<about, Args> entry({.clsid = "53AD9D0B-859D-4A0D-97AA-BD453DA0617E"_guid,
+                                        .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

@@ -216,7 +216,9 @@ constexpr FunctionClass about{
     .workingBlockSize = {2048, 512},
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "58B1FB81-03ED-4A07-AF66-5305EC21DD30"_guid, .documentVersion = 10});
+const FunctionEntry<about, Args> entry({.clsid = "58B1FB81-03ED-4A07-AF66-5305EC21DD30"_guid,
+                                        .namesErrorSource = false,
+                                        .documentVersion = 10});
 
 }  // namespace
 }  // namespace tovi

@@ -205,7 +205,8 @@ constexpr FunctionClass about{
     .dataType = c_value_Scientific,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "4E5B6AD3-48ED-47BA-BB7D-4C021923563A"_guid});
+const FunctionEntry<about, Args> entry({.clsid = "4E5B6AD3-48ED-47BA-BB7D-4C021923563A"_guid,
+                                        .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

@@ -124,7 +124,8 @@ constexpr FunctionClass about{
     .withheld = bandDescriptions,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "AC25F22E-6673-4389-BCBD-98DA30432B93"_guid});
+const FunctionEntry<about, Args> entry({.clsid = "AC25F22E-6673-4389-BCBD-98DA30432B93"_guid,
+                                        .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

@@ -45,11 +45,6 @@ HRESULT RemapFunctionArguments::FromJSON(IJSONObject* json, IRasterFunctionTempl
   return Guard([&]() -> HRESULT {
     const Variant before = Geometries.Value(*this);
     RETURN_IF_FAILED(FunctionArguments::FromJSON(json, mapper));
-    if (String word; TryGet(json, GeometryType, word))
-      for (const Choice& choice : remapGeometryTypes)
-        if (EqualNoCase(word, u"toviGeometry" + String(choice.name)))
-          RETURN_IF_FAILED(put_GeometryType(static_cast<toviGeometryType>(choice.value)));
-
     ComPtr<IJSONArray> listed;
     if (!TryGet(json, Geometries, listed)) return S_OK;
     const std::vector<Variant> elements = ElementsOf(listed.Get());

@@ -35,7 +35,7 @@ struct IStretchFunctionArguments : ArgumentsInterface {
   ARGUMENT(IArray*, Statistics, .kind = ArgumentKind::Statistics,
            .help = u"The statistics of each band, in place of those of the raster.")
   ARGUMENT(IArray*, Histograms, .kind = ArgumentKind::Statistics, .objectClass = u"RasterHistogram", .resolves = false,
-           .inJson = false, .help = u"The histograms of each band, in place of those of the raster.")
+           .help = u"The histograms of each band, in place of those of the raster.")
   ARGUMENT_PUT_FIRST(double, NumberOfStandardDeviations, .name = u"NumberOfStandardDeviation", .fallback = 2.5,
                      .alias = u"NumberOfStandardDeviations",
                      .help = u"How far the range reaches from the mean to either side with StandardDeviation.")

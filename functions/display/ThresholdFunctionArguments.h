@@ -21,7 +21,7 @@ struct IThresholdFunctionArguments : ArgumentsInterface {
                u"The value of each band from which on a pixel becomes 1 instead of 0; the last one serves further "
                u"bands. They count before ThresholdType.")
   ARGUMENT(IArray*, Histograms, .kind = ArgumentKind::Statistics, .objectClass = u"RasterHistogram", .resolves = false,
-           .inJson = false, .help = u"The histograms of each band, in place of those of the raster.")
+           .help = u"The histograms of each band, in place of those of the raster.")
 };
 
 class ThresholdFunctionArguments final : public FunctionArguments<IThresholdFunctionArguments> {

@@ -11,6 +11,10 @@ class PythonAdapterFunctionMemoizer final : public KeyedStoreOwner {
  public:
   PythonAdapterFunctionMemoizer() : KeyedStoreOwner(1000) {}
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_PythonAdapterFunctionMemoizer, out); }
+  const char16_t* ErrorSource() const noexcept override {
+    return u"\"toviDataSourcesRaster.PythonAdapterFunctionMemoizer\"";
+  }
+  const char16_t* ErrorHelpFile() const noexcept override { return u"\"raster.hlp\""; }
 };
 
 const ObjectMapEntry entry({.clsid = CLSID_PythonAdapterFunctionMemoizer,

@@ -94,9 +94,8 @@ HRESULT RasterizeFeatureClassFunction::FindClassField(const Binding& binding) {
 }
 
 HRESULT RasterizeFeatureClassFunction::TakeQueryFilter(const Binding& binding) {
-  const Variant value = Args::QueryFilter(binding.arguments);
-  const QueryFilter::Terms given = TermsOf(ObjectOf<IQueryFilter>(value));
-  m_terms.whereClause = value.vt == VT_BSTR ? String(View(value.bstrVal)) : given.whereClause;
+  const QueryFilter::Terms given = TermsOf(Args::QueryFilter(binding.arguments));
+  m_terms.whereClause = given.whereClause;
   RETURN_IF_FAILED(CloneAs(given.identifiers.Get(), &m_terms.identifiers));
   if (m_terms.whereClause.empty()) return S_OK;
   ComPtr<IFeatureCursor> trial;

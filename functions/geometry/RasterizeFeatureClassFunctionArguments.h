@@ -26,7 +26,7 @@ struct IRasterizeFeatureClassFunctionArguments : ArgumentsInterface {
   ARGUMENT(String, ClassIndexField, .alias = u"ValueField",
            .help = u"Field with the whole number that the pixels of a feature get; missing: the feature's identifier.")
   // A where clause, or a filter of which the clause and the identifiers count.
-  ARGUMENT_ROW(Variant, QueryFilter, .kind = ArgumentKind::Text, .resolves = false,
+  ARGUMENT_ROW(IQueryFilter*, QueryFilter, .resolves = false,
                .help = u"Condition that selects features, like \"Floors > 3\"; missing: all are drawn.")
 };
 struct IRasterizeFeatureClassFunctionArguments2 : Interface<IRasterizeFeatureClassFunctionArguments> {

@@ -20,12 +20,12 @@ struct IResampleFunctionArguments : ArgumentsInterface {
            .help =
                u"How a pixel gets its value from the cells of the raster; Average, Minimum, Maximum and VectorAverage "
                u"use all cells that it covers.")
-  ARGUMENT(IPnt*, InputCellsize, .kind = ArgumentKind::DoubleArray,
+  ARGUMENT(IPnt*, InputCellsize, .kind = ArgumentKind::DoubleArray, .low = 0,
            .help =
                u"Size of the cells that Average, Minimum, Maximum and VectorAverage sum up, in map units: one number, "
                u"or width and height.")
   ARGUMENT(
-      IPnt*, OutputCellsize, .kind = ArgumentKind::DoubleArray,
+      IPnt*, OutputCellsize, .kind = ArgumentKind::DoubleArray, .low = 0,
       .help = u"Size of the output's cells in map units: one number, or width and height; missing: as in the raster.")
   ARGUMENT_ROW(std::int32_t, ResamplingHint, .fallback = 4, .low = 0, .high = 4, .resolves = false,
                .help =

@@ -44,16 +44,14 @@ struct IInterpolateIrregularDataFunctionArguments : ArgumentsInterface {
 };
 struct IInterpolateIrregularDataFunctionArguments2 : Interface<IInterpolateIrregularDataFunctionArguments> {
   static constexpr GUID iid = "CBC68564-9EE5-4559-80E4-55E9A636B89F"_guid;
-  ARGUMENT(IQueryFilter*, SelectionFilter, .resolves = false, .inJson = false)
-  ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo", .resolves = false,
-               .inJson = false)
-  ARGUMENT_ROW(String, TempPath, .resolves = false, .inJson = false,
+  ARGUMENT(IQueryFilter*, SelectionFilter, .resolves = false)
+  ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo", .resolves = false)
+  ARGUMENT_ROW(String, TempPath, .resolves = false,
                .help = u"A folder that keeps the triangles between the points for the next time; only without Radius.")
-  ARGUMENT_ROW(String, Where, .resolves = false, .inJson = false,
-               .help = u"Which points count, like \"DEPTH > 10\"; without it all do.")
-  ARGUMENT_ROW(double, MinimumZ, .fallback = std::numeric_limits<double>::lowest(), .resolves = false, .inJson = false,
+  ARGUMENT_ROW(String, Where, .resolves = false, .help = u"Which points count, like \"DEPTH > 10\"; without it all do.")
+  ARGUMENT_ROW(double, MinimumZ, .fallback = std::numeric_limits<double>::lowest(), .resolves = false,
                .help = u"The lowest value that counts; without it there is no limit.")
-  ARGUMENT_ROW(double, MaximumZ, .fallback = std::numeric_limits<double>::max(), .resolves = false, .inJson = false,
+  ARGUMENT_ROW(double, MaximumZ, .fallback = std::numeric_limits<double>::max(), .resolves = false,
                .help = u"The highest value that counts; without it there is no limit.")
 };
 

@@ -26,7 +26,7 @@ struct IOptimalInterpolateFunctionArguments : ArgumentsInterface {
            .help = u"Over which distance errors of the raster are alike, in units of the map.")
   ARGUMENT(double, ObservationVariance, .fallback = variesByPlace, .isUnset = true, .need = Need::Depends,
            .help = u"The variance of the error of all observations; -1 takes that of the field.")
-  ARGUMENT(IQueryFilter*, SelectionFilter, .resolves = false, .inJson = false)
+  ARGUMENT(IQueryFilter*, SelectionFilter, .resolves = false)
   ARGUMENT(double, SearchRadius, .fallback = -1, .low = 0, .isUnset = true,
            .help = u"Has no effect; programs may keep it here.")
   ARGUMENT(double, Cellsize, .fallback = -1, .low = 0, .isUnset = true,

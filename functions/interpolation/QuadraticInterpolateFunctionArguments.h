@@ -27,9 +27,8 @@ struct IQuadraticInterpolateFunctionArguments : ArgumentsInterface {
           u"is 36526 on 2000-01-01 and counts days.")
   ARGUMENT_GET(IRasterInfo*, get_RasterInfo, RasterInfo)
   ARGUMENT_PUT(IRasterInfo*, put_RasterInfo, RasterInfo)
-  ARGUMENT(IQueryFilter*, SelectionFilter, .resolves = false, .inJson = false)
-  ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo", .resolves = false,
-               .inJson = false)
+  ARGUMENT(IQueryFilter*, SelectionFilter, .resolves = false)
+  ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo", .resolves = false)
 };
 
 class QuadraticInterpolateFunctionArguments final : public FunctionArguments<IQuadraticInterpolateFunctionArguments> {

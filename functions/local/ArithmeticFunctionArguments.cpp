@@ -14,11 +14,7 @@ HRESULT ArithmeticFunctionArguments::get_Raster2(IUnknown** out) {
 HRESULT ArithmeticFunctionArguments::get_Operation(toviRasterArithmeticOperation* out) {
   const Variant value = Operation.Value(*this);
   if (value.vt != VT_BSTR) return Answer(Operation(*this), out);
-  const TextView text = View(value.bstrVal);
-  std::int32_t number = ToLong(text);
-  for (const Choice& choice : arithmeticOperations)
-    if (EqualNoCase(Trim(text), choice.name)) number = choice.value;
-  return Answer(static_cast<toviRasterArithmeticOperation>(number), out);
+  return Answer(static_cast<toviRasterArithmeticOperation>(ToLong(View(value.bstrVal))), out);
 }
 
 // Either input may be a number, unless the arguments say which one holds the constants.

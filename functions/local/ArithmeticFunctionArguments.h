@@ -45,20 +45,19 @@ struct IArithmeticFunctionArguments : ArgumentsInterface {
   ARGUMENT_ROW(
       std::int32_t, RasterToGenerate, .fallback = -1, .isUnset = true,
       .help = u"1 or 2 when that raster is made of the numbers that stand in its place; only for rows of a catalog.")
-  ARGUMENT_ROW(bool, AdjustPixelType, .fallback = true, .resolves = false, .inJson = false,
+  ARGUMENT_ROW(bool, AdjustPixelType, .fallback = true, .resolves = false,
                .help =
                    u"Whether the output has a pixel type that holds the results; otherwise it has the larger one of "
                    u"the two rasters.")
-  ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .resolves = false, .inJson = false,
+  ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .resolves = false,
                .help = u"The cells and the extent of the output when both rasters are numbers.")
 };
 
 struct IFractionDifferenceArguments : ArgumentsInterface {
   static constexpr GUID iid = "67D1A487-52C9-47F9-9F42-DB49CECE3DAD"_guid;
-  ARGUMENT(toviToleranceType, ToleranceType, .choices = toleranceTypes, .resolves = false, .inJson = false,
-           .whenAbsent = S_OK,
+  ARGUMENT(toviToleranceType, ToleranceType, .choices = toleranceTypes, .resolves = false, .whenAbsent = S_OK,
            .help = u"Whether ToleranceSize is a share of the second raster or in units of the pixels.")
-  ARGUMENT(double, ToleranceSize, .resolves = false, .inJson = false, .whenAbsent = S_OK,
+  ARGUMENT(double, ToleranceSize, .resolves = false, .whenAbsent = S_OK,
            .help = u"Differences below this count as 0 with FractionDifference.")
 };
 

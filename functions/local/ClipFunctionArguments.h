@@ -25,7 +25,7 @@ struct IClipFunctionArguments2 : Interface<IClipFunctionArguments> {
                .help = u"Whether the output shrinks to the extent of ClippingGeometry, as with ComputeExtent.")
   ARGUMENT_ROW(bool, ComputeExtent, .resolves = false,
                .help = u"Whether the output shrinks to the extent of ClippingGeometry when Extent is missing.")
-  ARGUMENT_ROW(bool, KeepStatistics, .resolves = false, .inJson = false,
+  ARGUMENT_ROW(bool, KeepStatistics, .resolves = false,
                .help = u"Whether the output keeps the statistics of the whole raster.")
 };
 

@@ -15,14 +15,17 @@ namespace {
 using Args = RecastFunctionArguments;
 
 // Without a set of their own, all other arguments are the new values.
-ComPtr<IPropertySet> NewValues(const Binding& binding) {
+HRESULT TakeNewValues(const Binding& binding, ComPtr<IPropertySet>& out) {
   const auto typed = binding.Typed<IRecastFunctionArguments>();
   ComPtr<IUnknown> given;
-  if (typed->get_Arguments(&given) == S_OK) return given.Query<IPropertySet>();
-  ComPtr<IPropertySet> set = MakePropertySet();
+  if (typed->get_Arguments(&given) == S_OK) {
+    out = given.Query<IPropertySet>();
+    return out ? S_OK : binding.Refuse(Args::Arguments, E_INVALIDARG);
+  }
+  out = MakePropertySet();
   for (const auto& [name, value] : ValuesOf(binding.Typed<IPropertySet>()))
-    if (!EqualNoCase(name, Args::Raster)) set->SetProperty(name.c_str(), value);
-  return set;
+    if (!EqualNoCase(name, Args::Raster)) out->SetProperty(name.c_str(), value);
+  return S_OK;
 }
 
 // The chain in a file as one that nobody else reads; null for any other file.
@@ -117,7 +120,9 @@ class RecastFunction final : public RasterFunction {
 };
 
 HRESULT RecastFunction::Bind(Binding& binding) {
-  Recasting recasting(NewValues(binding));
+  ComPtr<IPropertySet> values;
+  RETURN_IF_FAILED(TakeNewValues(binding, values));
+  Recasting recasting(values);
   const auto given = ObjectOf<IUnknown>(Args::Raster(binding.arguments));
   FunctionParts chain;
   // What is not open yet may need the new values to open.

@@ -20,7 +20,7 @@ struct ITransposeBitsFunctionArguments : ArgumentsInterface {
   ARGUMENT_ROW(String, QualityClass, .resolves = false,
                .help = u"A note on what the bits mean; no pixel depends on it.")
   ARGUMENT_ROW(
-      bool, Invert, .resolves = false, .inJson = false,
+      bool, Invert, .resolves = false,
       .help = u"Whether pixels become 1 where no bit is set and 0 elsewhere; only when ConstantFillCheck is false.")
 };
 

@@ -124,7 +124,8 @@ constexpr FunctionClass about{
     .isOffered = false,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "ED699D43-7C67-4053-BC45-7FA1D8E52EEB"_guid});
+const FunctionEntry<about, Args> entry({.clsid = "ED699D43-7C67-4053-BC45-7FA1D8E52EEB"_guid,
+                                        .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

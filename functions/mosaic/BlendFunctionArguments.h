@@ -17,7 +17,7 @@ struct IBlendFunctionArguments : ArgumentsInterface {
            .help = u"Distance in pixels over which the foreground fades into the background.")
   // In the raster's reference unless it has its own.
   ARGUMENT(
-      IEnvelope*, Extent, .resolves = false, .inJson = false,
+      IEnvelope*, Extent, .resolves = false,
       .help = u"Area that the output covers; missing: the foreground's, wider by Radius when there is a background.")
 };
 

@@ -391,7 +391,8 @@ constexpr FunctionClass about{
     .isOffered = false,
 };
 
-const FunctionEntry<about, Args, MergeRastersObject> entry({.clsid = "9A388281-B984-4BD3-B799-348D01A05605"_guid});
+const FunctionEntry<about, Args, MergeRastersObject> entry({.clsid = "9A388281-B984-4BD3-B799-348D01A05605"_guid,
+                                                            .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

@@ -16,13 +16,13 @@ struct IMergeRastersFunctionArguments : ArgumentsInterface {
                .acceptsNames = true, .resolves = false, .help = helpOfMosaicOperators)
   ARGUMENT_ROW(bool, WithoutDimensions, .name = u"_NonMDim", .resolves = false,
                .help = u"Merges multidimensional rasters without matching their slices.")
-  ARGUMENT_ROW(bool, RenewsSources, .name = u"_ReinitSourcesOnRead", .resolves = false, .inJson = false,
+  ARGUMENT_ROW(bool, RenewsSources, .name = u"_ReinitSourcesOnRead", .resolves = false,
                .help = u"Looks at the files anew before they are read, in case they have changed.")
   ARGUMENT_ROW(
-      Variant, Statistics, .kind = ArgumentKind::Statistics, .resolves = false, .inJson = false,
+      Variant, Statistics, .kind = ArgumentKind::Statistics, .resolves = false,
       .help = u"Statistics of the output, one object for each band; missing: they follow from those of the rasters.")
   ARGUMENT_ROW(Variant, Histogram, .kind = ArgumentKind::Statistics, .objectClass = u"RasterHistogram",
-               .resolves = false, .inJson = false,
+               .resolves = false,
                .help = u"Histograms of the output, one for each band; missing: they follow from those of the rasters.")
 };
 

@@ -49,6 +49,8 @@ class MosaicObject final : public FunctionObject<MosaicFunction, IMosaicFunction
 
   HRESULT Update() override;
   HRESULT Copy(ComPtr<BasicFunction>& out) override;
+  const char16_t* ErrorSource() const noexcept override { return u"\"toviDataSourcesRaster.MosaicFunction\""; }
+  const char16_t* ErrorHelpFile() const noexcept override { return u"\"raster.hlp\""; }
 
 // One line for each pair of operations that only reads and writes a setting.
 #define MOSAIC_VALUE(Type, Name, member)                                                          \

@@ -142,7 +142,8 @@ constexpr FunctionClass about{
     .isOffered = false,
 };
 
-const FunctionEntry<about, Args, MosaicRastersObject> entry({.clsid = "94F10296-5868-4B2D-9596-E17BDD077E25"_guid});
+const FunctionEntry<about, Args, MosaicRastersObject> entry({.clsid = "94F10296-5868-4B2D-9596-E17BDD077E25"_guid,
+                                                             .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

@@ -16,13 +16,13 @@ struct IMosaicRastersFunctionArguments : ArgumentsInterface {
                .help = u"Describes the mosaic, for instance its cell size; missing: the finest raster gives the cells.")
   // Hosts put these by their names.
   ARGUMENT_ROW(
-      String, CacheFile, .name = u"_cachefile", .inJson = false,
+      String, CacheFile, .name = u"_cachefile",
       .help = u"File that keeps what is known about the rasters, so that they need not all be opened the next time.")
-  ARGUMENT_ROW(std::int32_t, MaxMosaicImageCount, .name = u"_MaxMosaicImageCount", .inJson = false,
+  ARGUMENT_ROW(std::int32_t, MaxMosaicImageCount, .name = u"_MaxMosaicImageCount",
                .help = u"How many rasters one read joins at the most; 0: all of them.")
-  ARGUMENT_ROW(std::int32_t, LockRasterID, .name = u"_LockRasterID", .inJson = false,
+  ARGUMENT_ROW(std::int32_t, LockRasterID, .name = u"_LockRasterID",
                .help = u"Number of the only raster that shows, counted from 1 in the order of Rasters; 0: all show.")
-  ARGUMENT_ROW(bool, MosaicMethodNone, .name = u"_MosaicMethodNone", .inJson = false,
+  ARGUMENT_ROW(bool, MosaicMethodNone, .name = u"_MosaicMethodNone",
                .help = u"Joins the rasters without ordering them, and ignores a locked one.")
 };
 

@@ -14,7 +14,7 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
   // The getters make the objects of the forms in which people write them: JSON, and for functions also a template's
   // name or file.
   ARGUMENT_ROW(
-      Variant, AggregationDefinition, .resolves = false,
+      Variant, AggregationDefinition, .objectClass = u"AggregationDefinition", .resolves = false,
       .form = uR"({"dimension": "StdTime", "intervalUnits": "months", "intervalValue": 1})",
       .help = u"Which slices are joined: a dimension, and intervals into which its values fall, such as months.")
   ARGUMENT_GET(IAggregationDefinition*, get_AggregationDefinition, AggregationDefinition)
@@ -47,9 +47,9 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
   ARGUMENT_ROW(String, Dimensions, .resolves = false,
                .help = u"Fields of the catalog that become dimensions, with commas between, like \"StdTime,StdZ\".")
   ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo", .resolves = false,
-               .inJson = false, .help = u"Variables and dimensions of a collection that does not describe them itself.")
+               .help = u"Variables and dimensions of a collection that does not describe them itself.")
   // See IFilterOptions.
-  ARGUMENT_ROW(Variant, FilterOptions, .objectClass = u"QueryFilter", .resolves = false, .inJson = false,
+  ARGUMENT_ROW(Variant, FilterOptions, .objectClass = u"PropertySet", .resolves = false,
                .help =
                    u"The property \"_order_by\" names fields of the catalog that order its items, and \"_ascending\" "
                    u"tells the direction.")

@@ -29,13 +29,12 @@ struct IRastersetFunctionArguments : ArgumentsInterface {
   ARGUMENT(String, SceneLayerURI, .resolves = false, .help = u"Has no effect; programs may keep it here.")
 };
 
-// The getters also make the objects of their JSON. Anything else in their place is E_NOINTERFACE.
+// The function may also be given as JSON. Anything else in its place is E_NOINTERFACE.
 class RastersetFunctionArguments final : public FunctionArguments<IRastersetFunctionArguments> {
  public:
   using FunctionArguments::FunctionArguments;
 
   HRESULT get_ProcessingFunction(IRasterFunction** out) override;
-  HRESULT get_QueryFilter(IQueryFilter** out) override;
 };
 
 }  // namespace tovi

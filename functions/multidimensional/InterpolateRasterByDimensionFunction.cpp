@@ -198,7 +198,8 @@ constexpr FunctionClass about{
     .dataType = c_value_Scientific,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "8858BD26-EE1C-4ABD-8742-54618259711F"_guid});
+const FunctionEntry<about, Args> entry({.clsid = "8858BD26-EE1C-4ABD-8742-54618259711F"_guid,
+                                        .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

@@ -16,17 +16,15 @@ struct IMultidimensionalFilterFunctionArguments : ArgumentsInterface {
                .help = u"Slices that stay; missing: all of them.")
   ARGUMENT_GET(IMultidimensionalDefinition*, get_Filter, Filter)
   ARGUMENT_PUT(IUnknown*, put_Filter, Filter)
-  ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo", .inJson = false,
+  ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo",
                .help = u"Variables and dimensions of a raster that does not describe them itself.")
-  ARGUMENT_ROW(bool, isAggregate, .inJson = false,
-               .help = u"Tells the source that the slices are wanted for an aggregation.")
-  ARGUMENT_ROW(bool, Dimensionless, .inJson = false, .help = u"Makes an ordinary raster of a single slice.")
-  ARGUMENT_ROW(IPropertySet*, RenameVariableMap, .name = c_name_MdInfo_RenameVariableMap, .inJson = false,
+  ARGUMENT_ROW(bool, isAggregate, .help = u"Tells the source that the slices are wanted for an aggregation.")
+  ARGUMENT_ROW(bool, Dimensionless, .help = u"Makes an ordinary raster of a single slice.")
+  ARGUMENT_ROW(IPropertySet*, RenameVariableMap, .name = c_name_MdInfo_RenameVariableMap,
                .form = uR"({"temperature": "sst"})",
                .help = u"New names of variables: a property has the new name, and its value is the name in the raster.")
   ARGUMENT_ROW(
-      IPropertySet*, RenameDimensionMap, .name = c_name_MdInfo_RenameDimensionMap, .inJson = false,
-      .form = uR"({"depth": "StdZ"})",
+      IPropertySet*, RenameDimensionMap, .name = c_name_MdInfo_RenameDimensionMap, .form = uR"({"depth": "StdZ"})",
       .help = u"New names of dimensions: a property has the new name, and its value is the name in the raster.")
 };
 

@@ -11,6 +11,7 @@
 #include "platform/host/gdal/RasterOpenOptions.h"
 #include "platform/host/stored/CubeDataset.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
+#include "platform/pelmora/function/ArgumentValues.h"
 #include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/pelmora/function/FunctionInterfaces.h"
 #include "platform/pelmora/function/Maps.h"
@@ -55,6 +56,8 @@ class MultidimensionalRasterFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     const BasicFunctionArguments& arguments = binding.arguments;
+    if (const HRESULT result = TakeReference(Args::SpatialReference(arguments)); Failed(result))
+      return binding.Refuse(Args::SpatialReference, result);
     ComPtr<BasicRasterDataset> held;
     if (const HRESULT result = FindSource(Args::Raster(arguments), m_path, held); Failed(result))
       return binding.Refuse(Args::Raster, result);
@@ -70,7 +73,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     const Variant disabled = Args::DisableND(arguments);
     if (IsEmpty(disabled) || (disabled.vt == VT_BOOL && disabled.boolVal == VARIANT_FALSE)) {
       ComPtr<BasicRasterDataset> dataset;
-      const HRESULT opened = OpenSource(Args::SpatialReference(arguments), variables, dataset);
+      const HRESULT opened = OpenSource(variables, dataset);
       if (!dataset && held && (held->About().slices || m_path.empty())) dataset = held;
       if (!dataset && (IsZarr(m_path) || IsVRT(m_path))) return binding.Refuse(Args::Raster, opened);
       ClearErrors();
@@ -110,12 +113,23 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     return S_OK;
   }
 
-  HRESULT OpenSource(const String& reference, const std::vector<String>& variables,
-                     ComPtr<BasicRasterDataset>& out) const {
+  // Files are opened with the text of a reference.
+  HRESULT TakeReference(const Variant& given) {
+    const bool isText = given.vt == VT_BSTR;
+    const auto reference = isText ? ReferenceFromText(View(given.bstrVal)) : ObjectOf<ISpatialReference>(given);
+    if (IsEmpty(given) || (isText && View(given.bstrVal).empty())) return S_OK;
+    if (!reference) return E_INVALIDARG;
+    BString text;
+    RETURN_IF_FAILED(reference->get_WellKnownText(&text));
+    m_reference = text.Text();
+    return S_OK;
+  }
+
+  HRESULT OpenSource(const std::vector<String>& variables, ComPtr<BasicRasterDataset>& out) const {
     RasterOpenOptions options;
     options.SetOption(u"GRIB_AUTO_OPEN_SUBDATASETS", u"NO");
     options.SetOption(u"GDAL_NETCDF_OPEN_HTTP_URLS", u"YES");
-    return OpenCubeDataset(m_path, {.variables = variables, .spatialReference = reference}, out);
+    return OpenCubeDataset(m_path, {.variables = variables, .spatialReference = m_reference}, out);
   }
 
   // Letter case does not count.
@@ -138,7 +152,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     const BasicFunctionArguments& arguments = binding.arguments;
     const CatalogSources sources{.files = Split(m_path, u";"),
                                  .variables = variables,
-                                 .spatialReference = Args::SpatialReference(arguments),
+                                 .spatialReference = m_reference,
                                  .method = Args::InterpolationMethod(arguments),
                                  .cellSize = Args::InterpolationCellsize(arguments)};
     CatalogRefresh& refresh = binding.Owner<CatalogRefresh>();
@@ -182,7 +196,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     return binding.info->put_MdInfo(Make<MultidimensionalInfo>(std::move(cube))->Identity());
   }
 
-  String m_path;
+  String m_path, m_reference;  // the reference that counts in place of the file's
   Input m_input;
   std::shared_ptr<const SliceCatalog> m_catalog;  // null for a source that is read directly
   ComPtr<BasicTable> m_table;

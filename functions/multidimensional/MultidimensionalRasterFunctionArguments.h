@@ -11,16 +11,16 @@ struct IMultidimensionalRasterFunctionArguments : ArgumentsInterface {
   ARGUMENT(Variant, Raster, .kind = ArgumentKind::Raster,
            .help = u"File with variables and dimensions, such as netCDF, GRIB, HDF or Zarr.")
   ARGUMENT(IStringArray*, Variables, .help = u"Names of the variables that are shown; missing: all of them.")
-  ARGUMENT_ROW(bool, UseFirstVariable, .inJson = false,
+  ARGUMENT_ROW(bool, UseFirstVariable,
                .help = u"When Variables names none, shows only the first one in the order of the alphabet.")
-  ARGUMENT_ROW(toviSwathMethod, InterpolationMethod, .choices = swathMethods, .inJson = false,
+  ARGUMENT_ROW(toviSwathMethod, InterpolationMethod, .choices = swathMethods,
                .help = u"How variables on uneven grids, like a satellite's swath, are brought to an even one.")
   ARGUMENT_ROW(
-      double, InterpolationCellsize, .low = 0, .inJson = false,
+      double, InterpolationCellsize, .low = 0,
       .help = u"Cell size in degrees for variables on uneven grids; 0: about as wide as their cells lie apart.")
-  ARGUMENT_ROW(Variant, DisableND, .kind = ArgumentKind::Boolean, .inJson = false,
+  ARGUMENT_ROW(Variant, DisableND, .kind = ArgumentKind::Boolean,
                .help = u"Reads the file through a catalog of all slices, never directly.")
-  ARGUMENT_ROW(String, SpatialReference, .inJson = false,
+  ARGUMENT_ROW(Variant, SpatialReference, .kind = ArgumentKind::SpatialReference, .resolvesAs = ArgumentKind::Text,
                .help = u"Coordinate system of the variables, in place of what the file says.")
 };
 

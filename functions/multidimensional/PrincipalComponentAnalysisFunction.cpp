@@ -197,7 +197,8 @@ constexpr FunctionClass about{
     .streamVersions = {{4, 1}},
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "A85D614E-299B-4DA8-8223-F5F203EC1E25"_guid});
+const FunctionEntry<about, Args> entry({.clsid = "A85D614E-299B-4DA8-8223-F5F203EC1E25"_guid,
+                                        .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

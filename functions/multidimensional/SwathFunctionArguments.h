@@ -35,9 +35,9 @@ struct ISwathFunctionArguments : ArgumentsInterface {
   ARGUMENT_GET(IRasterInfo*, get_RasterInfo, RasterInfo)
   ARGUMENT_PUT(IUnknown*, put_RasterInfo, RasterInfo)
   ARGUMENT_ROW(
-      String, VariableName, .resolves = false, .inJson = false,
+      String, VariableName, .resolves = false,
       .help = u"Which variable of a file is shown; missing: the first one whose cells have longitudes and latitudes.")
-  ARGUMENT_ROW(bool, Reopen, .fallback = 1, .resolves = false, .inJson = false,
+  ARGUMENT_ROW(bool, Reopen, .fallback = 1, .resolves = false,
                .help = u"Reads the file anew; false uses the raster that was handed over.")
 };
 

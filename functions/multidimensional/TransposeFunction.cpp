@@ -47,7 +47,8 @@ constexpr FunctionClass about{
     .isOffered = false,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "F435A96E-AA08-4E8B-B765-4D1AC8A00BB5"_guid});
+const FunctionEntry<about, Args> entry({.clsid = "F435A96E-AA08-4E8B-B765-4D1AC8A00BB5"_guid,
+                                        .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

@@ -40,7 +40,8 @@ constexpr FunctionClass about{
     .documentVersion = 11,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "F6A74AE2-A4B3-4644-BA30-C97CE3AD2F45"_guid});
+const FunctionEntry<about, Args> entry({.clsid = "F6A74AE2-A4B3-4644-BA30-C97CE3AD2F45"_guid,
+                                        .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

@@ -23,7 +23,7 @@ inline constexpr Choice radiometricQuantities[] = {{u"DigitalNumber", QuantityDi
 
 enum TemperatureUnit : std::int32_t { toviCelsius = 200, toviFahrenheit = 201, toviKelvin = 202 };
 inline constexpr Choice temperatureUnits[] = {
-    {u"toviCelsius", toviCelsius}, {u"toviFahrenheit", toviFahrenheit}, {u"toviKelvin", toviKelvin}};
+    {u"Celsius", toviCelsius}, {u"Fahrenheit", toviFahrenheit}, {u"Kelvin", toviKelvin}};
 
 class RadiometricModel {
  public:

@@ -44,11 +44,11 @@ struct IReflectanceFunctionArgumentsImpl : ArgumentsInterface {
                      .help =
                          u"Added to reflectances after ScaleFactor, and 0 when only that is given; without ScaleFactor "
                          u"it is 0 in pixels of 8 bits, else 5000.")
-  ARGUMENT_ROW(ILongArray*, BOA_Add_OffsetValues, .resolves = false, .inJson = false,
+  ARGUMENT_ROW(ILongArray*, BOA_Add_OffsetValues, .resolves = false,
                .help =
                    u"Only for Sentinel-2, a number for each band: it is added to the values. What the image itself "
                    u"says counts more.")
-  ARGUMENT_ROW(IDoubleArray*, BOA_QuantificationValues, .resolves = false, .inJson = false,
+  ARGUMENT_ROW(IDoubleArray*, BOA_QuantificationValues, .resolves = false,
                .help =
                    u"Only for Sentinel-2, a number for each band by which the values are divided, usually 10000. What "
                    u"the image itself says counts more.")

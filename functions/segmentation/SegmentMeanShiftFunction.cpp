@@ -209,7 +209,8 @@ constexpr FunctionClass about{
     .worksByBlock = true,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "15154021-9D77-4C16-875F-BCBA6B9341D9"_guid});
+const FunctionEntry<about, Args> entry({.clsid = "15154021-9D77-4C16-875F-BCBA6B9341D9"_guid,
+                                        .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

@@ -101,7 +101,9 @@ constexpr FunctionClass about{
     .withheld = bandDescriptions,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "269ED246-BE9A-439E-BBCA-13F6D335C999"_guid, .documentVersion = 10});
+const FunctionEntry<about, Args> entry({.clsid = "269ED246-BE9A-439E-BBCA-13F6D335C999"_guid,
+                                        .namesErrorSource = false,
+                                        .documentVersion = 10});
 
 }  // namespace
 }  // namespace tovi

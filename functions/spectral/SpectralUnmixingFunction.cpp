@@ -112,7 +112,8 @@ constexpr FunctionClass about{
     .withheld = withheld,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "8B9E53D4-713E-44A1-9AC4-F5BB61FAA0C3"_guid});
+const FunctionEntry<about, Args> entry({.clsid = "8B9E53D4-713E-44A1-9AC4-F5BB61FAA0C3"_guid,
+                                        .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

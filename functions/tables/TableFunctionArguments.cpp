@@ -1,6 +1,8 @@
 #include "functions/tables/TableFunctionArguments.h"
 
+#include "platform/host/documents/JsonTexts.h"
 #include "platform/host/tables/RecordSet.h"
+#include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
 namespace {
@@ -8,7 +10,6 @@ namespace {
 // The table that people write as lists: a value and a name for each class, and four numbers for its colour.
 HRESULT MakeClassTable(std::span<const double> values, std::span<const String> names, std::span<const double> colours,
                        ComPtr<IRecordSet>& out) {
-  if (values.empty() || names.size() != values.size() || colours.size() != 4 * values.size()) return E_INVALIDARG;
   const auto number = [](const char16_t* name) { return Field{.name = name, .type = toviFieldInteger, .length = 32}; };
   const auto table = MakeMemoryTable(MakeFields({{.name = u"ObjectID", .type = toviFieldOID, .alias = u"OID"},
                                                  number(u"Value"),
@@ -49,8 +50,17 @@ HRESULT TableFunctionArguments::FromJSON(IJSONObject* json, IRasterFunctionTempl
     TryGet(json, u"ClassNames", names);
     TryGet(json, u"RGBAColors", colours);
     const auto list = [](const Variant& value) { return ElementsOf(ToDoubleArray(ObjectOf<IJSONArray>(value)).Get()); };
-    RETURN_IF_FAILED(MakeClassTable(list(values), ElementsOf(ToStringArray(ObjectOf<IJSONArray>(names)).Get()),
-                                    list(colours), table));
+    const std::vector<double> codes = list(values), parts = list(colours);
+    // A class may be without a name.
+    const std::vector<String> texts = ElementsOf(ToStringArrayWithEmptyValues(ObjectOf<IJSONArray>(names)).Get());
+    if (codes.empty())
+      return ChainError(E_INVALIDARG, About().name, AttributeTable, u"There is neither a table nor Values.");
+    if (texts.size() != codes.size())
+      return ChainError(E_INVALIDARG, About().name, u"ClassNames", u"There must be one for each of the Values.");
+    if (parts.size() != 4 * codes.size())
+      return ChainError(E_INVALIDARG, About().name, u"RGBAColors",
+                        u"There must be four numbers for each of the Values.");
+    RETURN_IF_FAILED(MakeClassTable(codes, texts, parts, table));
     return put_AttributeTable(table.Query<IUnknown>());
   });
 }

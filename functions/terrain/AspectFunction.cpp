@@ -14,9 +14,10 @@ struct Args : ArgumentsInterface {
   ARGUMENT_ROW(IUnknown*, Raster, .alias = u"DEM",
                .help = u"Heights of the surface whose direction is measured; only the first band counts.")
   ARGUMENT_ROW(toviTargetDevice, AnalysisTargetDevice, .fallback = toviTargetAny, .choices = targetDevices,
-               .inJson = false, .help = u"Has no effect: the processor computes in any case.")
-  ARGUMENT_ROW(std::int32_t, DeviceId, .fallback = -1, .inJson = false, .isUnset = true,
                .help = u"Has no effect: the processor computes in any case.")
+  ARGUMENT_ROW(std::int32_t, DeviceId, .fallback = -1, .isUnset = true,
+               .help = u"Has no effect: the processor computes in any case.")
+  ARGUMENT_ROW(std::int32_t, DeviceId, .fallback = -1, .help = u"Has no effect: the processor computes in any case.")
 };
 
 class AspectFunction final : public RasterFunction {

@@ -36,7 +36,7 @@ HRESULT ShadedReliefFunctionArguments::FromJSON(IJSONObject* json, IRasterFuncti
   return Guard([&]() -> HRESULT {
     for (const ArgumentRow& row : About().rows) {
       const bool isColours = View(row.name) == Colormap.name || View(row.name) == ColorRamp.name;
-      if (row.inJson && !isColours) RETURN_IF_FAILED(UpdateFromJSON(row.name, json, mapper));
+      if (!isColours) RETURN_IF_FAILED(UpdateFromJSON(row.name, json, mapper));
     }
     RETURN_IF_FAILED(ReadColorRamp(json));
     return ReadColormap(json);

@@ -9,20 +9,20 @@ namespace tovi {
 struct IShadedReliefFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "9604BBDB-CEA1-4F79-AA62-CEA3A0A50853"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"Heights of the ground; only the first band counts.")
-  ARGUMENT(IUnknown*, RGB, .resolves = false, .inJson = false, .need = Need::Never,
+  ARGUMENT(IUnknown*, RGB, .resolves = false, .need = Need::Never,
            .help = u"Picture that is shaded, in place of colours that tell the height.")
   ARGUMENT(IRasterColormap*, Colormap, .texts = colormapNames, .resolves = false, .need = Need::Depends,
            .help = u"Colours from the lowest to the highest place.")
   ARGUMENT(double, ZFactor, .fallback = 1, .low = 0, .help = helpOfZFactor)
   ARGUMENT(double, Azimuth, .fallback = 315, .low = 0, .high = 360, .help = helpOfAzimuth)
   ARGUMENT(double, Altitude, .fallback = 45, .low = -90, .high = 90, .help = helpOfAltitude)
-  ARGUMENT_ROW(String, ColormapName, .texts = colormapNames, .resolves = false, .inJson = false, .need = Need::Depends,
+  ARGUMENT_ROW(String, ColormapName, .texts = colormapNames, .resolves = false, .need = Need::Depends,
                .help = u"Name of a built-in colormap, for when there is no Colormap.")
   // Read when it refers to a catalog's field.
-  ARGUMENT_ROW(String, ColormapFile, .resolves = false, .inJson = false,
+  ARGUMENT_ROW(String, ColormapFile, .resolves = false,
                .help = u"File with the colours, for when the rows of a catalog name one.")
-  ARGUMENT_ROW(String, ColorRampName, .texts = colorRampNames, .resolves = false, .inJson = false,
-               .need = Need::Depends, .help = u"Name of a built-in colour ramp, for when there is no ColorRamp.")
+  ARGUMENT_ROW(String, ColorRampName, .texts = colorRampNames, .resolves = false, .need = Need::Depends,
+               .help = u"Name of a built-in colour ramp, for when there is no ColorRamp.")
 };
 
 class ShadedReliefFunctionArguments final

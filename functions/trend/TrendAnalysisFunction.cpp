@@ -229,7 +229,8 @@ constexpr FunctionClass about{
     .withheld = withheld,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "30D2AEEA-EF43-493E-A360-4262AC3871C1"_guid});
+const FunctionEntry<about, Args> entry({.clsid = "30D2AEEA-EF43-493E-A360-4262AC3871C1"_guid,
+                                        .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

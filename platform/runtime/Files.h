@@ -26,6 +26,7 @@ bool IsFolder(TextView path);
 HRESULT MakeFolder(TextView path);  // with its parents; an existing one is fine
 
 HRESULT ReadFile(TextView path, std::vector<char>& out);
+HRESULT ReadFile(TextView path, String& out);  // a text in UTF-8 or UTF-16
 // Written beside the target and moved into its place. After a failure, or when the process dies, the target is what it
 // was.
 HRESULT WriteFile(TextView path, std::span<const char> bytes);

@@ -239,6 +239,21 @@ bool ParseNumber(TextView text, double& out) noexcept {
   return true;
 }
 
+bool ParseReal(TextView text, double& out) noexcept {
+  const TextView word = Trim(text);
+  const bool isNegative = word.starts_with(u'-'), hasSign = isNegative || word.starts_with(u'+');
+  const TextView name = word.substr(hasSign ? 1 : 0);
+  if (EqualNoCase(name, u"inf") || EqualNoCase(name, u"infinity")) {
+    out = (isNegative ? -1 : 1) * std::numeric_limits<double>::infinity();
+    return true;
+  }
+  if (EqualNoCase(word, u"nan")) {
+    out = std::numeric_limits<double>::quiet_NaN();
+    return true;
+  }
+  return ParseNumber(text, out);
+}
+
 double ToDouble(TextView text) noexcept {
   text = Trim(text);
   if (text.starts_with(u'+')) text.remove_prefix(1);

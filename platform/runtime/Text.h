@@ -86,8 +86,10 @@ String NumberToText(double value);  // the shortest text that reads back as the 
 String NumberToText(std::int64_t value);
 String NumberToText(std::uint64_t value);
 bool ParseNumber(TextView text, double& out) noexcept;  // true only when the whole text is one finite number
-double ToDouble(TextView text) noexcept;                // the longest number that the text begins with; NaN without one
-std::int32_t ToLong(TextView text) noexcept;            // leading sign and digits, clamped; 0 without digits
+// Also NaN and infinities, in the words of JSON, XML and people: "-Infinity", "-INF", "-inf".
+bool ParseReal(TextView text, double& out) noexcept;
+double ToDouble(TextView text) noexcept;      // the longest number that the text begins with; NaN without one
+std::int32_t ToLong(TextView text) noexcept;  // leading sign and digits, clamped; 0 without digits
 
 namespace detail {
 struct FormatArgument {

@@ -1,5 +1,7 @@
 #include "platform/runtime/Variant.h"
 
+#include <algorithm>
+#include <charconv>
 #include <chrono>
 #include <cstdlib>
 #include <limits>
@@ -91,11 +93,24 @@ HRESULT ToText(const VARIANT& from, String& out) {
   return number && !out.empty() ? S_OK : DISP_E_TYPEMISMATCH;
 }
 
+// A whole number in digits. Through a real number, those above 2^53 would change.
+template <class T>
+bool ParseWhole(TextView text, T& out) {
+  char digits[24];
+  text = Trim(text);
+  if (text.size() > sizeof(digits)) return false;
+  std::transform(text.begin(), text.end(), digits, [](char16_t c) { return c < 0x80 ? static_cast<char>(c) : '?'; });
+  const auto [end, error] = std::from_chars(digits, digits + text.size(), out);
+  return error == std::errc() && end == digits + text.size();
+}
+
 HRESULT FromText(TextView text, VARTYPE kind, VARIANT& out) {
   if (kind == VT_BOOL && (EqualNoCase(Trim(text), u"true") || EqualNoCase(Trim(text), u"false"))) {
     out.boolVal = ToVariantBool(EqualNoCase(Trim(text), u"true"));
     return S_OK;
   }
+  if (kind == VT_I8 && ParseWhole(text, out.llVal)) return S_OK;
+  if (kind == VT_UI8 && ParseWhole(text, out.ullVal)) return S_OK;
   double number = 0;
   if (kind == VT_DATE && ParseDate(text, number)) {
     out.date = number;

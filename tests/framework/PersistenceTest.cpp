@@ -1,6 +1,9 @@
 #include <algorithm>
+#include <cmath>
+#include <set>
 #include <sstream>
 
+#include "functions/expression/PythonAdapterFunctionMemoizer.h"
 #include "platform/host/colour/Colour.h"
 #include "platform/host/datasets/Names.h"
 #include "platform/host/documents/GPMessage.h"
@@ -99,6 +102,102 @@ TEST(PersistenceTest, EveryArgumentKeepsItsValueInEveryForm) {
     ExpectSameValues(*arguments, fromStream, "stream");
     ExpectSameValues(*arguments, fromXml, "XML");
     ExpectSameValues(*arguments, FromJSONText(FromUtf8(JSONOf(original))), "JSON");
+  }
+}
+
+// The kind of the value, and all that it holds.
+std::string Described(const Variant& value) {
+  const auto listed = [](const char* kind, const auto& elements) {
+    std::string list = kind;
+    for (const auto& element : elements) list += " " + ToUtf8(To<String>(Variant(element))) + ",";
+    return list;
+  };
+  const auto real = [](double number) {
+    return std::isfinite(number) ? ToUtf8(NumberToText(number)) : std::to_string(number);
+  };
+  if (double number = 0; IsNumeric(value) && To(value, number)) return real(number);
+  if (value.vt == VT_BSTR) return "\"" + ToUtf8(View(value.bstrVal)) + "\"";
+  if (const auto numbers = ObjectOf<IDoubleArray>(value)) {
+    std::string list = "doubles";
+    for (const double number : ElementsOf(numbers.Get())) list += " " + real(number);
+    return list;
+  }
+  if (const auto numbers = ObjectOf<ILongArray>(value)) return listed("longs", ElementsOf(numbers.Get()));
+  if (const auto texts = ObjectOf<IStringArray>(value)) return listed("texts", ElementsOf(texts.Get()));
+  if (const auto objects = ObjectOf<IArray>(value)) {
+    std::string list = "objects";
+    for (const ComPtr<IUnknown>& element : ElementsOf(objects.Get())) list += " " + Described(Variant(element));
+    return list;
+  }
+  if (const auto object = ObjectOf<IUnknown>(value)) return Saved(object);
+  return "nothing";
+}
+
+ComPtr<IUnknown> InVariable(const char16_t* name, const Variant& value) {
+  const auto variable = Create<IRasterFunctionVariable>(CLSID_RasterFunctionVariable);
+  variable->put_Name((u"My" + String(name)).c_str());
+  variable->put_Value(value);
+  return variable.Query<IUnknown>();
+}
+
+TEST(PersistenceTest, EveryArgumentKeepsEmptyAndInfiniteValuesInEveryForm) {
+  for (const auto& filled : FilledArguments()) {
+    for (const ArgumentRow& row : filled->About().rows) {
+      for (const Variant& value : EdgeValues(row)) {
+        for (const bool isVariable : {false, true}) {
+          const auto arguments = filled->Copy();
+          const Variant given = isVariable ? Variant(InVariable(row.name, value)) : value;
+          ASSERT_EQ(arguments->PutValue(row.name, given), S_OK);
+          const std::string expected = Described(value);
+          const auto expectSame = [&](const char* form, const ComPtr<IUnknown>& read) {
+            const auto copy = read.Query<BasicFunctionArguments>();
+            EXPECT_EQ(copy ? Described(copy->ValueOf(row)) : "unreadable", expected)
+                << ToUtf8(filled->About().name) << " " << ToUtf8(row.name) << (isVariable ? " in a variable" : "")
+                << " through " << form;
+          };
+          ComPtr<IUnknown> copy;
+          CloneThroughStream(arguments.Query<IUnknown>(), copy);
+          expectSame("a stream", copy);
+          LoadFromXmlString(FromUtf8(XmlOf(arguments.Query<IUnknown>())), copy);
+          expectSame("XML", copy);
+          const String json = FromUtf8(JSONOf(arguments.Query<IUnknown>()));
+          expectSame("JSON", FromJSONText(json));
+          // There is no Python module, and a file of colours gives way to a colormap beside it.
+          if (TextView(filled->About().name).starts_with(u"Python") || View(row.name) == u"ColormapFile") continue;
+          const auto asTemplate = Create<BasicFunctionArguments>(filled->About().clsid);
+          EXPECT_EQ(asTemplate->FromJSON(ParseJSONObject(json), nullptr), S_OK)
+              << ToUtf8(filled->About().name) << ": " << ToUtf8(ErrorText());
+          ClearErrors();
+          expectSame("a template's JSON", asTemplate.Query<IUnknown>());
+        }
+      }
+    }
+  }
+}
+
+TEST(PersistenceTest, LargeNumbersAndBytesStayWhatTheyAre) {
+  constexpr std::int64_t large = (std::int64_t{1} << 53) + 1;  // the first that a real number cannot hold
+  const std::uint8_t some[] = {1, 0, 255};
+  Variant bytes = MakeArray(VT_UI1, 3);
+  std::ranges::copy(some, ArrayElements<std::uint8_t>(bytes, VT_UI1).begin());
+  const auto arguments = Create<IRasterFunctionArguments>(CLSID_RasterFunctionTemplateArguments);
+  arguments->PutValue(u"Large", Variant(large));
+  arguments->PutValue(u"Bytes", bytes);
+  arguments->PutValue(u"NoBytes", MakeArray(VT_UI1, 0));
+  ComPtr<IUnknown> fromStream, fromXml;
+  EXPECT_EQ(CloneThroughStream(arguments.Query<IUnknown>(), fromStream), S_OK);
+  EXPECT_EQ(LoadFromXmlString(FromUtf8(XmlOf(arguments.Query<IUnknown>())), fromXml), S_OK);
+  for (const auto& copy : {fromStream, fromXml, FromJSONText(FromUtf8(JSONOf(arguments.Query<IUnknown>())))}) {
+    const auto read = copy.Query<IRasterFunctionArguments>();
+    Variant number, list, empty;
+    ASSERT_TRUE(read);
+    read->GetValue(u"Large", &number);
+    read->GetValue(u"Bytes", &list);
+    read->GetValue(u"NoBytes", &empty);
+    EXPECT_EQ(number.vt, VT_I8);
+    EXPECT_EQ(number.llVal, large);
+    EXPECT_TRUE(std::ranges::equal(ArrayElements<std::uint8_t>(list, VT_UI1), some));
+    EXPECT_EQ(empty.vt, VT_ARRAY | VT_UI1);
   }
 }
 
@@ -432,7 +531,9 @@ TEST(JSONConverterTest, KnowsObjectsByTheirMembers) {
   EXPECT_TRUE(FromJSONText(u"{\"xmin\":1,\"ymin\":2,\"xmax\":3,\"ymax\":4}").Query<IEnvelope>());
   EXPECT_TRUE(FromJSONText(u"{\"wkid\":4326}", u"spatialreference").Query<ISpatialReference>());
   EXPECT_TRUE(FromJSONText(u"{\"paths\":[[[0,0],[1,1]]]}", u"POLYLINE").Query<IGeometry>());
-  EXPECT_FALSE(FromJSONText(u"{\"paths\":[[[0,0],[1,1]]]}"));
+  EXPECT_TRUE(FromJSONText(u"{\"paths\":[[[0,0],[1,1]]]}").Query<IGeometry>());
+  EXPECT_TRUE(FromJSONText(u"{\"wkid\":4326}").Query<ISpatialReference>());
+  EXPECT_TRUE(FromJSONText(u"{\"type\":\"LineString\",\"coordinates\":[[0,0],[1,1]]}").Query<IGeometry>());
   ClearErrors();
   EXPECT_FALSE(FromJSONText(u"{\"a\":1}"));
   EXPECT_NE(ErrorText().find(u"Missing Type Name: {\"a\":1}"), String::npos);
@@ -593,6 +694,63 @@ TEST(ArgumentsJSONTest, MakesObjectsOfWhatATemplateIsGiven) {
   check(copy.Query<IRasterFunctionArguments>());
   ASSERT_EQ(LoadFromXmlString(FromUtf8(XmlOf(arguments)), copy), S_OK);
   check(copy.Query<IRasterFunctionArguments>());
+}
+
+TEST(ArgumentsTest, NameTheSourceOfErrorsButForSomeClasses) {
+  const std::set<TextView> silent{u"AnomalyDetection",
+                                  u"ArgStatistics",
+                                  u"Blend",
+                                  u"CCDC",
+                                  u"Colormap",
+                                  u"ColormapToRGB",
+                                  u"Contour",
+                                  u"Curvature",
+                                  u"DetectChange",
+                                  u"Downsample",
+                                  u"FlowDirection",
+                                  u"GCS360",
+                                  u"GSD",
+                                  u"Geometric",
+                                  u"GeometricMedian",
+                                  u"Gradient",
+                                  u"Hillshade",
+                                  u"InterpolateRasterByDimension",
+                                  u"LabelBadBands",
+                                  u"LandTrendr",
+                                  u"MergeRasters",
+                                  u"MosaicRasters",
+                                  u"PanSharpenGramSchmidt",
+                                  u"Pansharpening",
+                                  u"PrincipalComponentAnalysis",
+                                  u"RJPEG",
+                                  u"RasterCorrelation",
+                                  u"Reproject",
+                                  u"S1RadiometricCalibration",
+                                  u"SAI",
+                                  u"SegmentMeanShift",
+                                  u"Slope",
+                                  u"SpectralAngleMapper",
+                                  u"SpectralUnmixing",
+                                  u"SubsetBands",
+                                  u"Table",
+                                  u"TransposeBits",
+                                  u"Transpose",
+                                  u"TrendAnalysis",
+                                  u"TrendToRGB"};
+  const auto namesSource = [](TextView className) {
+    ComPtr<IUnknown> object;
+    EXPECT_EQ(CreateByTypeName(className, object), S_OK) << ToUtf8(className);
+    return object.Query<ISupportErrorInfo>() != nullptr;
+  };
+  for (const auto& arguments : FilledArguments()) {
+    const TextView name = arguments->About().name, ending = u"FunctionArguments";
+    if (!name.ends_with(ending)) continue;
+    EXPECT_EQ(namesSource(name), !silent.contains(name.substr(0, name.size() - ending.size()))) << ToUtf8(name);
+  }
+  for (const char16_t* name : {u"AggregationDefinition", u"ArgumentArray", u"MosaicFunction"})
+    EXPECT_TRUE(namesSource(name)) << ToUtf8(name);
+  EXPECT_TRUE(Create<ISupportErrorInfo>(CLSID_PythonAdapterFunctionMemoizer));
+  EXPECT_FALSE(namesSource(u"SlopeFunction"));
 }
 
 TEST(ArgumentsTest, ArePropertiesToo) {

@@ -434,10 +434,40 @@ TEST_F(TemplateFiles, NameOtherFilesFromWhereTheyLie) {
   EXPECT_EQ(ComputeFile(root / "there/chain.json"), 9);
 }
 
+// XML says how its letters are written; other texts are UTF-8 or UTF-16.
+TEST_F(TemplateFiles, HoldTheirLettersInAnyEncoding) {
+  const auto chain = MakeTemplate("ArithmeticFunction", {{u"Raster", 7}, {u"Raster2", 1}});
+  chain->put_Tag(u"Höhe");
+  BString xml;
+  ComPtr<IJSONObject> json;
+  String jsonText;
+  ASSERT_EQ(chain->SaveToString(&xml), S_OK);
+  ASSERT_EQ(chain->ToJSON(&json), S_OK);
+  ASSERT_EQ(TextOf(json, jsonText), S_OK);
+  const auto wide = [](TextView text) {
+    std::string bytes = "\xFF\xFE";
+    for (const char16_t c : text) bytes += {static_cast<char>(c & 0xFF), static_cast<char>(c >> 8)};
+    return bytes;
+  };
+  String body(xml.Text());
+  if (body.starts_with(u"<?")) body.erase(0, body.find(u"?>") + 2);
+  std::string latin = R"(<?xml version="1.0" encoding="ISO-8859-1"?>)";
+  for (const char16_t c : body) latin += static_cast<char>(c);
+  for (const std::string& bytes : {wide(uR"(<?xml version="1.0" encoding="UTF-16"?>)" + body), latin, wide(jsonText)}) {
+    std::ofstream(root / "here/chain", std::ios::binary) << bytes;
+    ComPtr<IRasterFunctionTemplate> read;
+    ASSERT_EQ(LoadRasterFunction((root / "here/chain").u16string(), read), S_OK) << ToUtf8(ErrorText());
+    BString tag;
+    read->get_Tag(&tag);
+    EXPECT_EQ(tag.Text(), u"Höhe");
+  }
+}
+
 TEST(TemplateTest, RefusesWhatIsNoTemplate) {
   ComPtr<IRasterFunctionTemplate> chain;
   for (const char16_t* text : {u"{}", u"{\"rasterFunction\": ", u"<Point/>", u"no such name",
-                               uR"({"rasterFunction": "Arithmetic", "rasterFunctionArguments": {"Raster": {}}})"})
+                               uR"({"rasterFunction": "Arithmetic", "rasterFunctionArguments": {"Raster": {}}})",
+                               uR"({"rasterFunction": "Arithmetic", "outputPixelType": "S99"})"})
     EXPECT_TRUE(Failed(LoadRasterFunction(text, chain))) << ToUtf8(text);
 }
 

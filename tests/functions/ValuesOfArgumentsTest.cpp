@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <fstream>
 #include <functional>
+#include <set>
 
 #include "apps/render/Functions.h"
 #include "platform/host/documents/JsonTexts.h"
@@ -112,6 +113,7 @@ std::vector<std::string> WrongTexts(const ArgumentRow& row) {
     case ArgumentKind::Point: return {"10", R"({"x": 1})"};
     case ArgumentKind::SpatialReference: return {"EPSG:0", R"({"a": 1})"};
     case ArgumentKind::Table: return {"/nowhere.csv", broken};
+    case ArgumentKind::Filter: return {broken, R"({"a": 1})"};
     case ArgumentKind::Colormap: return {"no colours", broken, "[7]"};
     case ArgumentKind::File: return {"/nowhere.json"};
     case ArgumentKind::Place: return {};
@@ -160,7 +162,7 @@ TEST_P(ArgumentsOf, RefuseWhatIsNoValueOfTheirs) {
         ExpectRefusal(*row, [&] { OnCommandLine(function, assignments); });
       }
       SCOPED_TRACE("in a template");
-      if (row->inJson) ExpectRefusal(*row, [&] { InTemplate(function, assignments); });
+      ExpectRefusal(*row, [&] { InTemplate(function, assignments); });
     }
   }
 }
@@ -218,6 +220,74 @@ TEST_P(ArgumentsOf, TakeTheJsonThatIsShown) {
     std::vector<Assignment> assignments = AssignmentsWithout(GetParam(), *row);
     assignments.push_back({ToUtf8(row->name), ToUtf8(form)});
     EXPECT_NO_THROW(OnCommandLine(function, assignments));
+  }
+}
+
+// ---- what people write
+
+using WhatPeopleWrite = ExampleTest;
+
+TEST_F(WhatPeopleWrite, IsUnderstoodOrRefused) {
+  struct Wrong {
+    const char* function;
+    std::vector<Assignment> assignments;
+    const char* named;  // in the message
+  };
+  const Assignment heights{"Raster", "heights.tif"}, areas{"FeatureClass", "areas.geojson"};
+  const Wrong cases[] = {
+      {"Stretch", {heights, {"StretchType", "5"}, {"Statistics", R"([{"minimum": 0, "max": 9}])"}}, "minimum"},
+      {"Stretch", {heights, {"StretchType", "5"}, {"Gamma", "1,,2"}}, "Gamma"},
+      {"Constant", {{"Constant", "3"}, {"RasterInfo", R"({"CellSize": 20})"}}, "CellSize"},
+      {"Constant", {{"Constant", "3"}, {"RasterInfo", R"({"dx": -20, "dy": 20})"}}, "RasterInfo"},
+      {"RasterCollection",
+       {{"RasterCollection", "seasons.nc"}, {"AggregationDefinition", R"({"dimensionName": "StdTime"})"}},
+       "dimensionName"},
+      {"RasterizeFeatureClass", {heights, areas, {"QueryFilter", R"({"where": "class = 2"})"}}, "where"},
+      {"Recast", {heights, {"Arguments", "[1]"}}, "Arguments"},
+      {"Resample", {heights, {"OutputCellsize", "-20 -20"}}, "OutputCellsize"},
+      {"MultidimensionalRaster", {{"Raster", "seasons.nc"}, {"SpatialReference", "junk"}}, "SpatialReference"},
+  };
+  for (const Wrong& wrong : cases) {
+    for (const auto open : {OnCommandLine, InTemplate}) {
+      ClearErrors();
+      try {
+        open(wrong.function, wrong.assignments);
+        ADD_FAILURE() << wrong.function << " takes " << wrong.named;
+      } catch (const std::runtime_error& refusal) {
+        EXPECT_NE(std::string(refusal.what()).find(wrong.named), std::string::npos) << refusal.what();
+      }
+    }
+  }
+}
+
+// The numbers that are left when a filter chooses features.
+std::set<double> Chosen(const std::string& function, std::vector<Assignment> assignments, const Assignment& filter) {
+  assignments.push_back(filter);
+  std::set<double> numbers;
+  for (const auto& pixel : Read(OnCommandLine(function, assignments)->FullRaster()))
+    if (pixel) numbers.insert(*pixel);
+  return numbers;
+}
+
+TEST_F(WhatPeopleWrite, ChoosesFeaturesByAClauseOrAFilter) {
+  const std::vector<Assignment> burnt{
+      {"Raster", "classes.tif"}, {"FeatureClass", "areas.geojson"}, {"ClassIndexField", "class"}};
+  const std::vector<Assignment> between{{"PointFeatureClass", "points.csv"},
+                                        {"ValueField", "value"},
+                                        {"InterpolationMethod", "Nearest"},
+                                        {"RasterInfo", "heights.tif"}};
+  for (const char* filter : {"class = 2", R"({"whereClause": "class = 2"})"})
+    EXPECT_EQ(Chosen("RasterizeFeatureClass", burnt, {"QueryFilter", filter}), std::set{2.0}) << filter;
+  for (const char* filter : {"value = 3", R"({"whereClause": "value = 3"})"})
+    EXPECT_EQ(Chosen("InterpolateIrregularData", between, {"SelectionFilter", filter}), std::set{3.0}) << filter;
+}
+
+TEST_F(WhatPeopleWrite, ListsOpenRanges) {
+  for (const char* ranges : {"-inf 5 5 Infinity", R"(["-Infinity", 5, 5, "Infinity"])"}) {
+    const auto raster = OnCommandLine(
+        "Remap",
+        {{"Raster", "heights.tif"}, {"InputRanges", ranges}, {"OutputValues", "1 2"}, {"AllowUnmatched", "0"}});
+    for (const auto& pixel : Read(raster->FullRaster())) EXPECT_TRUE(!pixel || *pixel == 1 || *pixel == 2) << ranges;
   }
 }
 

@@ -318,16 +318,47 @@ HRESULT NodeObject<I, object>::Parse(const char16_t* text) {
   });
 }
 
-bool ParseReal(TextView text, double& out) {
-  if (text == u"NaN") {
-    out = std::numeric_limits<double>::quiet_NaN();
-    return true;
+// The object, as one that remembers which members were asked for.
+class WatchedObject final : public Object<IJSONObjectEx> {
+ public:
+  WatchedObject(IJSONObject* json, std::shared_ptr<std::set<String>> asked) : m_json(json), m_asked(std::move(asked)) {}
+
+  HRESULT Parse(const char16_t* text) override { return m_json->Parse(text); }
+  HRESULT get_Count(std::int32_t* out) override { return m_json->get_Count(out); }
+  HRESULT get_Member(std::int32_t index, BSTR* name, VARIANT* value) override {
+    RETURN_IF_FAILED(m_json->get_Member(index, name, value));
+    return Note(View(*name));
   }
-  if (text == u"Infinity" || text == u"-Infinity") {
-    out = (text[0] == u'-' ? -1 : 1) * std::numeric_limits<double>::infinity();
-    return true;
+  HRESULT TryGetValue(const char16_t* name, VARIANT* out, VARIANT_BOOL* found) override {
+    RETURN_IF_FAILED(Note(View(name)));
+    return m_json->TryGetValue(name, out, found);
   }
-  return ParseNumber(text, out);
+  HRESULT AddValue(const char16_t* name, const VARIANT& value) override { return m_json->AddValue(name, value); }
+  HRESULT Remove(const char16_t* name) override { return m_json->Remove(name); }
+  HRESULT ToText(std::int32_t reserved, BSTR* out) override { return m_json->ToText(reserved, out); }
+
+ protected:
+  void* Find(const GUID& wanted) noexcept override {
+    return wanted == Node::iid ? const_cast<Node*>(NodeOf(Variant(m_json))) : Object::Find(wanted);
+  }
+
+ private:
+  HRESULT Note(TextView name) {
+    return Guard([&] {
+      m_asked->emplace(name);
+      return S_OK;
+    });
+  }
+
+  ComPtr<IJSONObject> m_json;
+  std::shared_ptr<std::set<String>> m_asked;
+};
+
+// NaN and infinities are texts in JSON.
+bool IsNumber(const VARIANT& element) {
+  double number = 0;
+  return element.vt == VT_BSTR ? ParseReal(View(element.bstrVal), number) && !std::isfinite(number)
+                               : IsNumeric(element) && element.vt != VT_BOOL;
 }
 
 // Whether all elements are numbers, and whether one of them is no 32-bit integer.
@@ -337,7 +368,7 @@ struct Numbers {
 Numbers LookAtNumbers(IJSONArray* array) {
   Numbers found;
   for (const Variant& element : ElementsOf(array)) {
-    if (!IsNumeric(element) || element.vt == VT_BOOL) return {};
+    if (!IsNumber(element)) return {};
     found.all = true;
     found.anyOther |= element.vt != VT_I4;
   }
@@ -365,6 +396,16 @@ HRESULT TextOf(IUnknown* json, String& out) {
   const Node* node = NodeOf(Variant(json));
   out.clear();
   return node ? node->Write(1, out) : E_INVALIDARG;
+}
+
+WatchedMembers::WatchedMembers(IJSONObject* json) : m_shown(Make<WatchedObject>(json, m_asked)), m_json(json) {}
+
+std::vector<String> WatchedMembers::Unread() const {
+  std::vector<String> unread;
+  const Node* node = NodeOf(Variant(m_json));
+  for (const String& name : node ? node->names : std::vector<String>())
+    if (name != u"type" && !m_asked->contains(name)) unread.push_back(name);
+  return unread;
 }
 
 std::vector<Variant> ElementsOf(IJSONArray* array) {

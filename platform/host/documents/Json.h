@@ -2,6 +2,9 @@
 // are objects held by reference. Whole numbers are VT_I4 (VT_I8 where they need it), others VT_R8.
 #pragma once
 
+#include <memory>
+#include <set>
+
 #include "platform/host/documents/Array.h"
 
 namespace tovi {
@@ -63,6 +66,20 @@ bool TryGet(IJSONObject* json, const char16_t* name, T& out) {
   VARIANT_BOOL found = VARIANT_FALSE;
   return json && Succeeded(json->TryGetValue(name, &value, &found)) && found && JSONTo(value, out);
 }
+
+// Shows an object to its reader and then tells which members the reader never asked for. Those are misspelt, and what
+// they were to set would quietly keep its default.
+class WatchedMembers {
+ public:
+  explicit WatchedMembers(IJSONObject* json);
+  IJSONObjectEx* Shown() const { return m_shown.Get(); }
+  std::vector<String> Unread() const;  // besides "type"
+
+ private:
+  std::shared_ptr<std::set<String>> m_asked = std::make_shared<std::set<String>>();
+  ComPtr<IJSONObjectEx> m_shown;
+  ComPtr<IJSONObject> m_json;
+};
 
 // The member name of what an object says about itself: "Function" is "function", "LODInfos" is "lodInfos". Arguments of
 // functions keep their own names. Hand-written documents may hold either, so readers look for both.

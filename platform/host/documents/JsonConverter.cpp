@@ -1,5 +1,9 @@
 #include "platform/host/documents/JsonConverter.h"
 
+#include <algorithm>
+
+#include "platform/host/documents/Base64.h"
+
 namespace tovi {
 namespace {
 
@@ -7,6 +11,29 @@ ComPtr<IRasterJSONConverter> Converter() {
   auto converter = Create<IRasterJSONConverter>(CLSID_RasterJSONConverter);
   if (!converter) throw ResultError(REGDB_E_CLASSNOTREG);
   return converter;
+}
+
+// Bytes are told from a list of numbers: {"type": "Bytes", "base64": "AQID"}.
+constexpr const char16_t* bytesType = u"Bytes";
+constexpr const char16_t* bytesMember = u"base64";
+
+Variant BytesToJSON(const VARIANT& value) {
+  const auto bytes = ArrayElements<std::uint8_t>(value, VT_UI1);
+  const ComPtr<IJSONObjectEx> json = MakeJSONObject();
+  json->AddValue(bytesMember, Variant(FromUtf8(ToBase64(bytes.data(), bytes.size()))));
+  json->AddValue(u"type", Variant(bytesType));
+  return json;
+}
+
+// Empty for any other value.
+Variant BytesFromJSON(const VARIANT& json) {
+  const auto object = ObjectOf<IJSONObject>(json);
+  String type, text;
+  if (!TryGet(object.Get(), u"type", type) || type != bytesType || !TryGet(object.Get(), bytesMember, text)) return {};
+  const std::string bytes = FromBase64(ToUtf8(text));
+  Variant value = MakeArray(VT_UI1, bytes.size());
+  std::ranges::copy(bytes, ArrayElements<char>(value, VT_UI1).begin());
+  return value;
 }
 
 }  // namespace
@@ -17,6 +44,10 @@ HRESULT ObjectFromJSON(IUnknown* json, const char16_t* typeName, ComPtr<IUnknown
 }
 
 HRESULT ValueToJSON(const VARIANT& value, Variant& out) {
+  if (value.vt == (VT_ARRAY | VT_UI1)) {
+    out = BytesToJSON(value);
+    return S_OK;
+  }
   if (value.vt != VT_UNKNOWN || !value.punkVal) {
     out = Variant(value);
     return S_OK;
@@ -28,6 +59,7 @@ HRESULT ValueToJSON(const VARIANT& value, Variant& out) {
 }
 Variant ValueFromJSON(const VARIANT& json) {
   if (json.vt == VT_NULL) return {};
+  if (Variant bytes = BytesFromJSON(json); !IsEmpty(bytes)) return bytes;
   if (const auto array = ObjectOf<IJSONArray>(json); ElementsOf(array).size() > 0)
     if (const ComPtr<IArray> objects = ObjectsFromJSON(array)) return objects;
   ComPtr<IUnknown> object;

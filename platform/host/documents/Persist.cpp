@@ -50,8 +50,8 @@ class XmlArchive final : public Archive {
       case VT_UNKNOWN: return value.punkVal ? m_data->AddObject(name, value.punkVal) : S_OK;
       case VT_BSTR: return m_data->AddString(name, value.bstrVal);
       case VT_BOOL: return m_data->AddBoolean(name, value.boolVal);
-      case VT_R8:
-      case VT_I8: return m_data->AddDouble(name, To<double>(value));
+      case VT_R8: return m_data->AddDouble(name, value.dblVal);
+      case VT_I8: return m_data->AddString(name, To<String>(value).c_str());
       default: return m_data->AddInteger(name, To<std::int32_t>(value));
     }
   }
@@ -73,12 +73,17 @@ class XmlArchive final : public Archive {
         return S_OK;
       }
       case VT_BOOL: return m_data->GetBoolean(index, &value.boolVal);
-      case VT_R8:
-      case VT_I8: {
+      case VT_R8: {
         double number = 0;
         RETURN_IF_FAILED(m_data->GetDouble(index, &number));
         value = number;
         return S_OK;
+      }
+      case VT_I8: {
+        BString text;
+        RETURN_IF_FAILED(m_data->GetString(index, &text));
+        value = text.Text();
+        return Failed(value.ChangeType(VT_I8)) ? E_FAIL : S_OK;
       }
       default: {
         std::int32_t number = 0;
@@ -127,8 +132,11 @@ class JsonArchive final : public Archive {
       }
       case VT_BSTR: return Take<String>(member, value);
       case VT_BOOL: return Take<bool>(member, value);
-      case VT_R8:
-      case VT_I8: return Take<double>(member, value);
+      case VT_R8: return Take<double>(member, value);
+      case VT_I8:
+        if (!IsInteger(member)) return Take<double>(member, value);
+        value = member;
+        return S_OK;
       default: return Take<std::int32_t>(member, value);
     }
   }

@@ -1,12 +1,10 @@
 #include "platform/host/documents/Xml.h"
 
-#include <cpl_conv.h>
-#include <cpl_string.h>
-
 #include <pugixml.hpp>
 #include <sstream>
 
 #include "platform/host/documents/Array.h"
+#include "platform/host/documents/Base64.h"
 #include "platform/host/documents/NameIndex.h"
 #include "platform/host/documents/TypeNames.h"
 #include "platform/runtime/Files.h"
@@ -23,18 +21,6 @@ struct Document {
   pugi::xml_document tree;
   std::string space = ToUtf8(c_xml_ns_tovi);
 };
-
-std::string Encode(const void* data, std::size_t bytes) {
-  char* text = CPLBase64Encode(static_cast<int>(bytes), static_cast<const GByte*>(data));
-  std::string encoded(text);
-  CPLFree(text);
-  return encoded;
-}
-std::string Decode(std::string text) {
-  const int bytes = text.empty() ? 0 : CPLBase64DecodeInPlace(reinterpret_cast<GByte*>(text.data()));
-  text.resize(static_cast<std::size_t>(std::max(bytes, 0)));
-  return text;
-}
 
 // "t:SlopeFunction" names a class, "xs:int" a plain kind; no class has the name of a kind, so the prefix says nothing.
 std::string TypeOf(const pugi::xml_node& element) {
@@ -57,19 +43,6 @@ String RealToText(double value) {
   if (std::isinf(value)) return value > 0 ? u"INF" : u"-INF";
   return NumberToText(value);
 }
-bool TextToReal(TextView text, double& out) {
-  text = Trim(text);
-  if (text == u"NaN") {
-    out = std::numeric_limits<double>::quiet_NaN();
-    return true;
-  }
-  if (text == u"INF" || text == u"-INF") {
-    out = (text[0] == u'-' ? -1 : 1) * std::numeric_limits<double>::infinity();
-    return true;
-  }
-  return ParseNumber(text, out);
-}
-
 struct Kind {
   VARTYPE kind;
   const char* name;
@@ -147,7 +120,7 @@ class Element final : public Object<IXMLSerializeData> {
   }
   HRESULT GetDouble(std::int32_t index, double* out) override {
     if (!IsInside(index)) return E_INVALIDARG;
-    return TextToReal(TextAt(index), *out) ? S_OK : E_FAIL;
+    return ParseReal(TextAt(index), *out) ? S_OK : E_FAIL;
   }
   HRESULT GetBoolean(std::int32_t index, VARIANT_BOOL* out) override {
     if (!IsInside(index)) return E_INVALIDARG;
@@ -195,10 +168,11 @@ HRESULT Element::AddVariant(const char16_t* name, const VARIANT& value) {
   if (value.vt == VT_EMPTY || value.vt == VT_NULL) return AddObject(name, nullptr);
   return Guard([&]() -> HRESULT {
     if (value.vt & VT_ARRAY) {
-      if (const auto bytes = ArrayElements<std::uint8_t>(value, VT_UI1); !bytes.empty()) {
+      if (value.vt == (VT_ARRAY | VT_UI1)) {
+        const auto bytes = ArrayElements<std::uint8_t>(value, VT_UI1);
         pugi::xml_node child = Append(name);
         SetType(child, "xs:base64Binary");
-        child.text().set(Encode(bytes.data(), bytes.size()).c_str());
+        child.text().set(ToBase64(bytes.data(), bytes.size()).c_str());
         return S_OK;
       }
       const ComPtr<IVariantArray> elements = MakeVariantArray();
@@ -254,7 +228,7 @@ HRESULT Element::WriteObject(IUnknown* object) {
   std::vector<char> bytes(BytesLeft(stream));
   RETURN_IF_FAILED(ReadRaw(stream, bytes.data(), bytes.size()));
   SetType(m_element, std::string("t:") + streamType);
-  m_element.text().set(Encode(bytes.data(), bytes.size()).c_str());
+  m_element.text().set(ToBase64(bytes.data(), bytes.size()).c_str());
   return S_OK;
 }
 
@@ -268,7 +242,7 @@ HRESULT Element::GetVariant(std::int32_t index, VARIANT* out) {
     if (IsNil(element)) return VariantClear(out);
     if (type.empty()) return VariantCopy(out, Variant(text));
     if (type == "base64Binary") {
-      const std::string bytes = Decode(element.text().get());
+      const std::string bytes = FromBase64(element.text().get());
       value = MakeArray(VT_UI1, bytes.size());
       std::copy(bytes.begin(), bytes.end(), ArrayElements<char>(value, VT_UI1).begin());
       return VariantCopy(out, value);
@@ -278,7 +252,7 @@ HRESULT Element::GetVariant(std::int32_t index, VARIANT* out) {
       double number = 0;
       value = Variant(text);
       if (kind.kind == VT_R8 || kind.kind == VT_R4) {
-        if (!TextToReal(text, number)) return E_FAIL;
+        if (!ParseReal(text, number)) return E_FAIL;
         value = number;
       }
       return Failed(value.ChangeType(kind.kind)) ? E_FAIL : VariantCopy(out, value);
@@ -297,7 +271,7 @@ HRESULT Element::ReadObject(pugi::xml_node element, TextView typeName, IUnknown*
     const std::string own = TypeOf(element);
     ComPtr<IUnknown> object;
     if (own == streamType) {
-      const std::string bytes = Decode(element.text().get());
+      const std::string bytes = FromBase64(element.text().get());
       const ComPtr<IStream> stream = CreateMemoryStream();
       RETURN_IF_FAILED(WriteRaw(stream, bytes.data(), bytes.size()));
       RETURN_IF_FAILED(Rewind(stream));

@@ -1,9 +1,10 @@
 #include "platform/host/geometry/JsonGeometry.h"
 
-#include <ogr_geometry.h>
+#include <ogrsf_frmts.h>
 #include <proj.h>
 
 #include "platform/host/documents/Xml.h"
+#include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/geometry/Shape.h"
 
 namespace tovi {
@@ -85,14 +86,35 @@ std::unique_ptr<OGRGeometry> ReadRings(const std::vector<Variant>& rings) {
       OGRGeometryFactory::organizePolygons(owned.data(), static_cast<int>(owned.size()), nullptr));
 }
 
-// A part of a bag is known by its members.
+bool IsGeoJson(IJSONObject* json) {
+  Variant coordinates;
+  String type;
+  TryGet(json, u"type", type);
+  return TryGet(json, u"coordinates", coordinates) || type == u"GeometryCollection" || type == u"Feature" ||
+         type == u"FeatureCollection";
+}
+
+// One shape, or a bag of those of several features.
+ComPtr<IGeometry> ReadGeoJson(IJSONObject* json) {
+  String text;
+  if (Failed(TextOf(json, text))) return nullptr;
+  SetUpGdal();
+  constexpr const char* drivers[] = {"GeoJSON", nullptr};
+  const GDALDatasetUniquePtr document(
+      GDALDataset::Open(ToUtf8(text).c_str(), GDAL_OF_VECTOR, static_cast<const char* const*>(drivers)));
+  OGRLayer* const layer = document ? document->GetLayer(0) : nullptr;
+  if (!layer) return nullptr;
+  OGRGeometryCollection shapes;
+  for (const OGRFeatureUniquePtr& feature : *layer)
+    if (OGRGeometry* shape = feature->StealGeometry()) shapes.addGeometryDirectly(shape);
+  if (shapes.getNumGeometries() == 0) return nullptr;
+  const OGRGeometry* const all = shapes.getNumGeometries() == 1 ? shapes.getGeometryRef(0) : &shapes;
+  return MakeGeometry(all, MakeSpatialReference(layer->GetSpatialRef()));
+}
+
 std::unique_ptr<OGRGeometry> ReadPart(const VARIANT& json) {
-  ComPtr<IGeometry> part;
-  for (const toviGeometryType type : {toviGeometryPoint, toviGeometryMultipoint, toviGeometryPolyline,
-                                      toviGeometryPolygon, toviGeometryEnvelope, toviGeometryBag})
-    if (ReadGeometry(ObjectOf<IJSONObject>(json), type, part) == S_OK)
-      return std::unique_ptr<OGRGeometry>(OgrGeometry(part)->clone());
-  return nullptr;
+  const ComPtr<IGeometry> part = ReadAnyGeometry(ObjectOf<IJSONObject>(json));
+  return part ? std::unique_ptr<OGRGeometry>(OgrGeometry(part)->clone()) : nullptr;
 }
 
 // Null for JSON without the members of that type.
@@ -195,6 +217,13 @@ HRESULT WriteSpatialReference(ISpatialReference* reference, IJSONObject* json) {
 }
 
 HRESULT ReadGeometry(IJSONObject* json, toviGeometryType type, ComPtr<IGeometry>& out) {
+  if (IsGeoJson(json)) {
+    toviGeometryType own = toviGeometryNull;
+    out = ReadGeoJson(json);
+    if (out) out->get_GeometryType(&own);
+    if (own != (type == toviGeometryPath ? toviGeometryPolyline : type)) out = nullptr;
+    return out ? S_OK : E_FAIL;
+  }
   ComPtr<IJSONObject> system;
   TryGet(json, u"spatialReference", system);
   const ComPtr<ISpatialReference> reference = ParseSpatialReference(system);
@@ -202,6 +231,15 @@ HRESULT ReadGeometry(IJSONObject* json, toviGeometryType type, ComPtr<IGeometry>
         : type == toviGeometryEnvelope ? ReadEnvelope(json, reference)
                                        : MakeGeometry(ReadShape(json, type).get(), reference);
   return out ? S_OK : E_FAIL;
+}
+
+ComPtr<IGeometry> ReadAnyGeometry(IJSONObject* json) {
+  if (IsGeoJson(json)) return ReadGeoJson(json);
+  ComPtr<IGeometry> geometry;
+  for (const toviGeometryType type : {toviGeometryPolygon, toviGeometryEnvelope, toviGeometryBag, toviGeometryPolyline,
+                                      toviGeometryMultipoint, toviGeometryPoint})
+    if (ReadGeometry(json, type, geometry) == S_OK) break;
+  return geometry;
 }
 
 HRESULT WriteGeometry(IGeometry* geometry, IJSONObject* json) {

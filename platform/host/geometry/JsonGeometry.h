@@ -1,7 +1,8 @@
 // Geometries and coordinate systems in JSON:
 //   {"x", "y", "z"}, {"xmin", "ymin", "xmax", "ymax"}, {"points": [[x, y], …]}, {"paths": [[[x, y], …], …]},
 //   {"rings": [[[x, y], …], …]}, {"geometries": […]}, each with "spatialReference": {"wkid": 4326} or {"wkt": "…"}.
-// A third number of a vertex is z. Rings run in any direction: those inside an odd number of others are holes.
+// A third number of a vertex is z. Rings run in any direction: those inside an odd number of others are holes. GeoJSON
+// is read too.
 #pragma once
 
 #include "platform/host/documents/Json.h"
@@ -17,6 +18,8 @@ HRESULT WriteSpatialReference(ISpatialReference* reference, IJSONObject* json);
 
 // E_FAIL and null unless the JSON is a geometry of that type.
 HRESULT ReadGeometry(IJSONObject* json, toviGeometryType type, ComPtr<IGeometry>& out);
+// Of the type that the members tell; null when they tell none.
+ComPtr<IGeometry> ReadAnyGeometry(IJSONObject* json);
 HRESULT WriteGeometry(IGeometry* geometry, IJSONObject* json);
 
 // A pair of numbers is exactly {"x", "y"}: that is how it is known again.

@@ -39,13 +39,11 @@ HRESULT ReadColormapFile(TextView path, std::vector<std::uint32_t>& colours) {
   std::error_code error;
   if (const auto size = std::filesystem::file_size(ToNative(path), error); !error && size > mostBytes)
     return ChainError(E_INVALIDARG, path, {}, u"The file is too large for a colormap.");
-  std::vector<char> bytes;
-  const HRESULT result = error ? ResultFromErrno(error.value()) : ReadFile(path, bytes);
+  String text;
+  const HRESULT result = error ? ResultFromErrno(error.value()) : ReadFile(path, text);
   if (Failed(result)) return ChainError(result, path, {});
 
-  const String text = FromUtf8({bytes.data(), bytes.size()});
   TextView rest = text;
-  if (rest.starts_with(u'\uFEFF')) rest.remove_prefix(1);  // the mark of byte order that some editors write
   for (std::int32_t number = 1; !rest.empty(); ++number) {
     const TextView line = rest.substr(0, rest.find(u'\n'));
     rest.remove_prefix(std::min(line.size() + 1, rest.size()));

@@ -40,12 +40,8 @@ class RasterStatistics final : public Persisted<IRasterStatistics> {
     archive(u"Count", m_values.pixelCount);
     archive(u"SkipX", m_values.skipFactorX);
     archive(u"SkipY", m_values.skipFactorY);
-    if (archive.form == Archive::Stream && archive.version >= 2) {
-      ComPtr<IDoubleArray> covariances = MakeDoubleArray(m_values.covariances);
-      archive(u"Covariances", covariances, u"ArrayOfDouble");
-      if (archive.reads) m_values.covariances = ElementsOf(covariances.Get());
-    }
-    PersistIgnoredValues(archive);
+    PersistNumbers(archive, u"Covariances", m_values.covariances);
+    PersistNumbers(archive, u"IgnoreValues", m_values.ignoredValues);
     if (!archive.reads) return;
     if (archive.form != Archive::Stream)
       m_values.isValid = !std::isnan(m_values.minimum) && !std::isnan(m_values.maximum);
@@ -53,12 +49,13 @@ class RasterStatistics final : public Persisted<IRasterStatistics> {
   }
 
  private:
-  void PersistIgnoredValues(Archive& archive) {
+  // Documents go without an empty list.
+  static void PersistNumbers(Archive& archive, const char16_t* name, std::vector<double>& numbers) {
     const bool isStream = archive.form == Archive::Stream;
-    if (isStream ? archive.version < 2 : !archive.reads && m_values.ignoredValues.empty()) return;
-    ComPtr<IDoubleArray> ignored = MakeDoubleArray(m_values.ignoredValues);
-    archive(u"IgnoreValues", ignored, u"ArrayOfDouble");
-    if (archive.reads) m_values.ignoredValues = ElementsOf(ignored.Get());
+    if (isStream ? archive.version < 2 : !archive.reads && numbers.empty()) return;
+    ComPtr<IDoubleArray> list = MakeDoubleArray(numbers);
+    archive(name, list, u"ArrayOfDouble");
+    if (archive.reads) numbers = ElementsOf(list.Get());
   }
 
   BandStatistics m_values;

@@ -107,7 +107,7 @@ struct ILocalOperationFunctionArguments : ArgumentsInterface {
            .help = u"What is computed for each pixel.")
   ARGUMENT(toviExtentType, ExtentType, .choices = extentTypes, .whenAbsent = S_OK)
   ARGUMENT_ROW(toviCellsizeType, CellsizeType, .fallback = toviCellsizeSmallest, .choices = cellsizeTypes)
-  ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .resolves = false, .inJson = false,
+  ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo, .resolves = false,
                .help = u"The cells and the extent of the output when all of Rasters are numbers.")
 };
 

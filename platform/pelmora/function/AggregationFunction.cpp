@@ -3,9 +3,8 @@
 namespace tovi {
 
 toviArgStatisticsType StringToArgStatisticsType(TextView text) {
-  for (const Choice& choice : argStatisticsTypes)
-    if (EqualNoCase(Trim(text), choice.name)) return static_cast<toviArgStatisticsType>(choice.value);
-  return static_cast<toviArgStatisticsType>(-1);
+  const Choice* choice = FindChoice(argStatisticsTypes, text);
+  return static_cast<toviArgStatisticsType>(choice ? choice->value : -1);
 }
 
 }  // namespace tovi

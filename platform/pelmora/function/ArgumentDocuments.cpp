@@ -1,4 +1,6 @@
 // Arguments in documents: all values as stream, XML and JSON, and the short JSON in which people write functions.
+#include <cmath>
+
 #include "platform/host/datasets/Names.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/pelmora/function/ArgumentArray.h"
@@ -121,6 +123,41 @@ bool StandsForNone(const ArgumentRow& row, const VARIANT& json) {
   return number == row.fallback || (!row.choices.empty() && (number == 0 || number == -1));
 }
 
+// Whether JSON alone tells what the value was. It does not for an empty list, one of infinite numbers, or a point.
+// Whole numbers are told from others, and stay whole where any numbers may stand.
+bool SaysWhatItIs(const VARIANT& json) {
+  const auto object = ObjectOf<IJSONObject>(json);
+  String type;
+  if (object) return IsBlank(json) || TryGet(object.Get(), u"type", type);
+  return json.vt != VT_BSTR && (json.vt != VT_UNKNOWN || IsArrayLong(ObjectOf<IJSONArray>(json)));
+}
+
+Variant ReadWritten(const ArgumentRow& row, const VARIANT& json);
+
+// A variable or a scalar holds what the argument would.
+Variant ReadTyped(const ArgumentRow& row, const VARIANT& json) {
+  Variant value = ValueFromJSON(json), held;
+  if (!TryGet(ObjectOf<IJSONObject>(json).Get(), u"value", held) || SaysWhatItIs(held)) return value;
+  const auto variable = ObjectOf<IRasterFunctionVariable>(value);
+  if (variable && !variable.Query<IRasterFunctionTemplate>()) variable->put_Value(ReadWritten(row, held));
+  else if (const auto scalar = ObjectOf<IScalar>(value)) scalar->put_Value(ReadWritten(row, held));
+  return value;
+}
+
+// What the library wrote for an argument. What the argument would not take from people stays as it was put.
+Variant ReadWritten(const ArgumentRow& row, const VARIANT& json) {
+  if (SaysWhatItIs(json)) return ReadTyped(row, json);
+  if (json.vt == VT_BSTR) {
+    double number = 0;
+    const bool isNumber = TakesNumber(row) && JSONTo(json, number) && !std::isfinite(number);
+    return isNumber ? Variant(number) : Variant(json);
+  }
+  Variant value;
+  const HRESULT result = ReadArgument(row, json, nullptr, value);
+  if (Failed(result)) ClearErrors();
+  return result == S_OK ? value : ValueFromJSON(json);
+}
+
 }  // namespace
 
 HRESULT ReadMember(TextView owner, const ArgumentRow& row, const VARIANT& json, IRasterFunctionTemplateMapper* mapper,
@@ -135,7 +172,7 @@ HRESULT ReadMember(TextView owner, const ArgumentRow& row, const VARIANT& json, 
   }
   const bool isRaster = TakesRasters(row) && ObjectOf<IUnknown>(json);  // {} is none, [] a list of none
   if ((IsBlank(json) && !isRaster) || StandsForValue(json)) {
-    out = ValueFromJSON(json);
+    out = ReadWritten(row, json);
     return S_OK;
   }
   const HRESULT result = ReadArgument(row, json, mapper, out);
@@ -166,8 +203,7 @@ HRESULT BasicFunctionArguments::UpdateFromJSON(TextView name, IJSONObject* json,
 HRESULT BasicFunctionArguments::FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) {
   if (!json) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
-    for (const ArgumentRow& row : m_about.rows)
-      if (row.inJson) RETURN_IF_FAILED(UpdateFromJSON(row.name, json, mapper));
+    for (const ArgumentRow& row : m_about.rows) RETURN_IF_FAILED(UpdateFromJSON(row.name, json, mapper));
     return S_OK;
   });
 }
@@ -255,10 +291,8 @@ HRESULT BasicFunctionArguments::DeserializeJSONObject(IPropertySet*, IJSONObject
       String name(member.Text());
       for (const ArgumentRow& known : m_about.rows)
         if (known.jsonName && name == known.jsonName) name = known.name;
-      // The JSON of a spatial reference does not say what it is.
       const ArgumentRow* row = FindRow(name);
-      const bool isReference = row && row->kind == ArgumentKind::SpatialReference && ObjectOf<IJSONObject>(value);
-      m_values.Put(name, isReference ? GetPlainValue(row->kind, value) : ValueFromJSON(value));
+      m_values.Put(name, row ? ReadWritten(*row, value) : ValueFromJSON(value));
     }
     return S_OK;
   });

@@ -11,6 +11,8 @@
 #include "platform/host/geometry/GeodataXform.h"
 #include "platform/host/geometry/JsonGeometry.h"
 #include "platform/host/rasters/Colormap.h"
+#include "platform/host/rasters/RasterInfo.h"
+#include "platform/host/tables/QueryFilter.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
@@ -49,8 +51,7 @@ Variant PathIn(const VARIANT& value) {
 
 Variant ReadNumber(const ArgumentRow& row, const VARIANT& written) {
   const TextView text = Trim(TextIn(written));
-  for (const Choice& choice : row.choices)
-    if (EqualNoCase(choice.name, text)) return choice.value;
+  if (const Choice* choice = FindChoice(row.choices, text)) return choice->value;
   double number = 0;
   if (!JSONTo(written, number)) return row.acceptsNames && !text.empty() ? Variant(written) : Variant();
   if (row.raises) number = std::max(number, row.low);
@@ -86,8 +87,21 @@ Variant ReadText(const ArgumentRow& row, const VARIANT& written) {
              : value;
 }
 
-// "1 2 3", "1,2,3" or "[1, 2, 3]".
-Variant NumbersInText(ArgumentKind kind, TextView text) {
+// In "1,,2" a number is missing, and those after it would move up.
+bool LacksElement(TextView text) {
+  bool awaitsOne = false;
+  for (const char16_t c : text) {
+    if (c == u',' && awaitsOne) return true;
+    if (c == u',') awaitsOne = true;
+    else if (c != u' ') awaitsOne = false;
+  }
+  return false;
+}
+
+// "1 2 3", "1,2,3" or "[1, 2, 3]", where JSON has infinite numbers in quotes.
+Variant NumbersInText(ArgumentKind kind, String text) {
+  if (LacksElement(text)) return {};
+  std::erase(text, u'"');
   const std::vector<double> numbers = NumbersOf(Variant(text));
   const bool isEmptyList = Split(text, u", []").empty();
   if (numbers.empty() && !isEmptyList) return {};
@@ -100,7 +114,7 @@ Variant NumbersInText(ArgumentKind kind, TextView text) {
 }
 
 Variant ReadNumbers(ArgumentKind kind, const VARIANT& written) {
-  if (written.vt == VT_BSTR) return NumbersInText(kind, TextIn(written));
+  if (written.vt == VT_BSTR) return NumbersInText(kind, String(TextIn(written)));
   const auto array = ObjectOf<IJSONArray>(written);
   if (array && kind == ArgumentKind::DoubleArray) return ToDoubleArray(array);
   if (array) return ToLongArray(array);
@@ -108,6 +122,13 @@ Variant ReadNumbers(ArgumentKind kind, const VARIANT& written) {
   const std::vector<double> numbers = value.vt == VT_BOOL ? std::vector<double>() : NumbersOf(value);
   const bool areWhole = std::ranges::all_of(numbers, IsWhole<std::int32_t>);
   return numbers.empty() || (kind == ArgumentKind::LongArray && !areWhole) ? Variant() : value;
+}
+
+// The range of a list is that of each number.
+Variant ReadNumbersInRange(const ArgumentRow& row, const VARIANT& written) {
+  const Variant value = ReadNumbers(row.kind, written);
+  const auto isOutside = [&](double number) { return number < row.low || number > row.high; };
+  return std::ranges::any_of(NumbersOf(value), isOutside) ? Variant() : value;
 }
 
 // An empty text keeps its place, unless there is nothing else. Some writers wrap the list: {"value": […]}.
@@ -150,24 +171,23 @@ String ListText(const VARIANT& value) {
   return text;
 }
 
-Variant ReadGeometryOf(const VARIANT& json, std::initializer_list<toviGeometryType> types) {
-  const auto object = ObjectOf<IJSONObject>(json);
-  for (const toviGeometryType type : types)
-    if (ComPtr<IGeometry> geometry; object && ReadGeometry(object, type, geometry) == S_OK) return geometry;
+Variant ReadGeometryOf(const VARIANT& json, toviGeometryType type) {
+  ComPtr<IGeometry> geometry;
+  if (ReadGeometry(ObjectOf<IJSONObject>(json), type, geometry) == S_OK) return geometry;
   const Variant value = ValueFromJSON(json);  // one that says itself what it is
   return ObjectOf<IGeometry>(value) ? value : Variant();
 }
 
 Variant ReadPoint(const VARIANT& written) {
   const Variant value = ParsedJson(written);
-  if (ObjectOf<IJSONObject>(value)) return ReadGeometryOf(value, {toviGeometryPoint});
+  if (ObjectOf<IJSONObject>(value)) return ReadGeometryOf(value, toviGeometryPoint);
   const auto read = CoordinatesIn(ListText(value), 2);
   return read ? Variant(MakePoint(read->numbers[0], read->numbers[1], read->reference)) : Variant();
 }
 
 Variant ReadExtent(const VARIANT& written) {
   const Variant value = ParsedJson(written);
-  if (ObjectOf<IJSONObject>(value)) return ReadGeometryOf(value, {toviGeometryEnvelope});
+  if (ObjectOf<IJSONObject>(value)) return ReadGeometryOf(value, toviGeometryEnvelope);
   const auto read = CoordinatesIn(ListText(value), 4);
   if (!read) return {};
   const WKSEnvelope box{read->numbers[0], read->numbers[1], read->numbers[2], read->numbers[3]};
@@ -181,9 +201,10 @@ Variant ReadShape(const VARIANT& written) {
   const Variant value = ParsedJson(written);
   if (Variant extent = ReadExtent(value); !IsEmpty(extent) && !ObjectOf<IJSONObject>(value)) return extent;
   if (value.vt == VT_BSTR) return PathIn(value);
-  if (ObjectOf<IJSONObject>(value))
-    return ReadGeometryOf(value, {toviGeometryPolygon, toviGeometryEnvelope, toviGeometryBag, toviGeometryPolyline,
-                                  toviGeometryMultipoint, toviGeometryPoint});
+  if (const auto object = ObjectOf<IJSONObject>(value)) {
+    const auto geometry = ReadAnyGeometry(object);
+    return geometry ? Variant(geometry) : Variant();
+  }
   const std::vector<Variant> elements = ElementsOf(ObjectOf<IJSONArray>(value));
   const bool areShapes = std::ranges::none_of(elements, [](const Variant& one) { return IsEmpty(ReadShape(one)); });
   return ObjectOf<IJSONArray>(value) && areShapes ? value : Variant();
@@ -235,6 +256,19 @@ HRESULT ReadRasters(const VARIANT& written, IRasterFunctionTemplateMapper* mappe
   return Failed(result) ? WhyNot(result) : S_OK;
 }
 
+// An object that need not say what it is. A failure names a member that its class does not know; S_FALSE when the JSON
+// is none of the class at all.
+HRESULT ReadMembers(IJSONObject* json, const char16_t* type, Variant& out) {
+  const WatchedMembers members(json);
+  Variant own;
+  ComPtr<IUnknown> read;
+  if (Failed(ObjectFromJSON(members.Shown(), TryGet(json, u"type", own) ? nullptr : type, read))) return S_FALSE;
+  for (const String& unread : members.Unread())
+    return ChainError(E_INVALIDARG, type, unread, u"There is no such member.");
+  out = read;
+  return S_OK;
+}
+
 // Rows need not say what they are.
 Variant ReadTable(const VARIANT& written) {
   const Variant value = ParsedJson(written);
@@ -261,11 +295,27 @@ HRESULT ReadColours(const ArgumentRow& row, const VARIANT& written, Variant& out
 }
 
 // The row names the class when it is another one.
-Variant ReadStatistics(const ArgumentRow& row, const VARIANT& written) {
-  const Variant json = ParsedJson(written);
-  if (const auto array = ObjectOf<IJSONArray>(json))
-    return ObjectsFromJSON(array, row.objectClass ? row.objectClass : u"RasterStatistics");
-  return ObjectOf<IJSONObject>(json) ? ValueFromJSON(json) : Variant();  // a list that says itself what it is
+HRESULT ReadStatistics(const ArgumentRow& row, const VARIANT& written, Variant& out) {
+  const char16_t* const type = row.objectClass ? row.objectClass : u"RasterStatistics";
+  const Variant value = ParsedJson(written);
+  const auto array = ObjectOf<IJSONArray>(value);
+  if (!array) {
+    const auto typed = ObjectOf<IArray>(ValueFromJSON(value));  // a list that says itself what it is
+    if (typed) out = typed;
+    return typed ? S_OK : S_FALSE;
+  }
+  const ComPtr<IArray> list = MakeObjectArray();
+  for (const Variant& element : ElementsOf(array)) {
+    Variant statistics;
+    if (element.vt != VT_NULL) {  // null: those of the band are not known
+      const auto json = ObjectOf<IJSONObject>(element);
+      const HRESULT result = json ? ReadMembers(json, type, statistics) : S_FALSE;
+      if (result != S_OK) return result;
+    }
+    list->Add(ObjectOf<IUnknown>(statistics));
+  }
+  out = list;
+  return S_OK;
 }
 
 Variant ReadTransforms(const VARIANT& written) {
@@ -281,20 +331,30 @@ Variant ReadTransforms(const VARIANT& written) {
 }
 
 // A row that lists names takes one of them in place of the object.
-Variant ReadObject(const ArgumentRow& row, const VARIANT& written) {
-  if (Variant name = ReadListed(row, written); !IsEmpty(name)) return name;
+HRESULT ReadObject(const ArgumentRow& row, const VARIANT& written, Variant& out) {
+  out = ReadListed(row, written);
+  if (!IsEmpty(out)) return S_OK;
   const Variant json = ParsedJson(written);
   const auto object = ObjectOf<IJSONObject>(json);
+  if (object && row.objectClass) return ReadMembers(object, row.objectClass, out);
   if (json.vt == VT_BSTR) {  // the document may be in a file
     const Variant path = PathIn(json);
-    return !row.objectClass && row.texts.empty() && FileExists(TextIn(path)) ? path : Variant();
+    if (!row.objectClass && row.texts.empty() && FileExists(TextIn(path))) out = path;
+  } else if (json.vt == VT_UNKNOWN) {
+    out = ValueFromJSON(json);
   }
-  if (!object || !row.objectClass) return json.vt == VT_UNKNOWN ? ValueFromJSON(json) : Variant();
-  Variant type;
-  ComPtr<IUnknown> read;
-  return Succeeded(ObjectFromJSON(object, TryGet(object.Get(), u"type", type) ? nullptr : row.objectClass, read))
-             ? Variant(read)
-             : Variant();
+  return S_OK;
+}
+
+// A where clause stays a text.
+HRESULT ReadFilter(const VARIANT& written, Variant& out) {
+  const Variant value = ParsedJson(written);
+  if (const auto json = ObjectOf<IJSONObject>(value)) {
+    RETURN_IF_FAILED(ReadMembers(json, u"QueryFilter", out));
+    return ObjectOf<IQueryFilter>(out) ? S_OK : S_FALSE;
+  }
+  if (value.vt == VT_BSTR && !LooksLikeJson(Trim(TextIn(value)))) out = value;
+  return S_OK;
 }
 
 HRESULT ReadRasterInfo(const VARIANT& written, IRasterFunctionTemplateMapper* mapper, Variant& out) {
@@ -302,8 +362,12 @@ HRESULT ReadRasterInfo(const VARIANT& written, IRasterFunctionTemplateMapper* ma
   const auto json = ObjectOf<IJSONObject>(value);
   Variant function;
   if (!json || TryGet(json.Get(), u"rasterFunction", function)) return ReadRaster({}, value, mapper, out);
-  out = ReadObject({.objectClass = u"RasterInfo"}, value);
-  return S_OK;
+  const HRESULT result = ReadMembers(json, u"RasterInfo", out);
+  ComPtr<IPnt> cell;
+  if (const auto info = ObjectOf<IRasterInfo>(out)) info->get_CellSize(&cell);
+  if (const PointPair size = cell ? CoordsOf(cell) : PointPair(); size.x < 0 || size.y < 0)
+    return ChainError(E_INVALIDARG, u"RasterInfo", {}, u"Cells have a negative size.");
+  return result;
 }
 
 Variant ReadFunction(const VARIANT& written) {
@@ -328,7 +392,7 @@ HRESULT Read(const ArgumentRow& row, const VARIANT& written, IRasterFunctionTemp
     case ArgumentKind::Boolean: out = ReadBoolean(written); break;
     case ArgumentKind::Text: out = ReadText(row, written); break;
     case ArgumentKind::DoubleArray:
-    case ArgumentKind::LongArray: out = ReadNumbers(row.kind, written); break;
+    case ArgumentKind::LongArray: out = ReadNumbersInRange(row, written); break;
     case ArgumentKind::StringArray: out = ReadTexts(written); break;
     case ArgumentKind::Geometry: out = ReadShape(written); break;
     case ArgumentKind::Envelope: out = ReadExtent(written); break;
@@ -336,12 +400,16 @@ HRESULT Read(const ArgumentRow& row, const VARIANT& written, IRasterFunctionTemp
     case ArgumentKind::SpatialReference: out = ReadReference(written); break;
     case ArgumentKind::Table: out = ReadTable(written); break;
     case ArgumentKind::Colormap: return ReadColours(row, written, out);
-    case ArgumentKind::Statistics: out = ReadStatistics(row, written); break;
+    case ArgumentKind::Filter: return ReadFilter(written, out);
+    case ArgumentKind::Statistics: return ReadStatistics(row, written, out);
     case ArgumentKind::Transforms: out = ReadTransforms(written); break;
     case ArgumentKind::Function: out = ReadFunction(written); break;
     case ArgumentKind::File: out = ReadFilePath(written); break;
-    case ArgumentKind::Place: out = written.vt == VT_BSTR ? PathIn(written) : ReadObject(row, written); break;
-    case ArgumentKind::Object: out = ReadObject(row, written); break;
+    case ArgumentKind::Place:
+      if (written.vt != VT_BSTR) return ReadObject(row, written, out);
+      out = PathIn(written);
+      break;
+    case ArgumentKind::Object: return ReadObject(row, written, out);
   }
   return S_OK;
 }
@@ -375,20 +443,23 @@ constexpr struct {
      uR"({"variables": [{"name": "depth", "dimensions": [{"name": "StdZ", "values": [0, 10]}]}]})"},
 };
 
+// " from 0 to 1"; empty without limits.
+String RangeOf(const ArgumentRow& row) {
+  const String low = NumberToText(row.low), high = NumberToText(row.high);
+  const String upTo = row.high == below1 ? u" and below 1" : std::isfinite(row.high) ? u" and up to " + high : u"";
+  if (row.low == above0) return u" above 0" + upTo;
+  if (std::isfinite(row.low) && std::isfinite(row.high)) return u" from " + low + u" to " + high;
+  if (std::isfinite(row.low)) return u" of at least " + low;
+  return std::isfinite(row.high) ? u" of at most " + high : String();
+}
+
 String ExpectedNumber(const ArgumentRow& row) {
   if (!row.choices.empty()) {
     std::vector<String> choices;
     for (const Choice& choice : row.choices) choices.push_back(FormatString(u"%s (%d)", choice.name, choice.value));
     return u"one of " + Listed(choices);
   }
-  const String number = row.kind == ArgumentKind::Double ? u"a number" : u"a whole number";
-  const String low = NumberToText(row.low), high = NumberToText(row.high);
-  const String upTo = row.high == below1 ? u" and below 1" : std::isfinite(row.high) ? u" and up to " + high : u"";
-  if (row.low == above0) return number + u" above 0" + upTo;
-  if (std::isfinite(row.low) && std::isfinite(row.high)) return number + u" from " + low + u" to " + high;
-  if (std::isfinite(row.low)) return number + u" of at least " + low;
-  if (std::isfinite(row.high)) return number + u" of at most " + high;
-  return number;
+  return (row.kind == ArgumentKind::Double ? u"a number" : u"a whole number") + RangeOf(row);
 }
 
 }  // namespace
@@ -417,6 +488,7 @@ const char16_t* FormOf(const ArgumentRow& row) {
   const TextView objectClass = row.objectClass                        ? row.objectClass
                                : row.kind == ArgumentKind::RasterInfo ? u"RasterInfo"
                                : row.kind == ArgumentKind::Statistics ? u"RasterStatistics"
+                               : row.kind == ArgumentKind::Filter     ? u"QueryFilter"
                                                                       : u"";
   if (row.kind == ArgumentKind::Transforms)
     return uR"([{"type": "PolynomialTransform", "order": 1, "nativePoints": [0, 0, 9, 0, 0, 9], )"
@@ -479,8 +551,8 @@ String Expected(const ArgumentRow& row) {
     case ArgumentKind::Boolean: return u"true or false";
     case ArgumentKind::Text: return row.form ? withForm(u"JSON") : ExpectedText(row);
     case ArgumentKind::Object: return withForm(u"an object in JSON") + OrItsNames(row);
-    case ArgumentKind::DoubleArray: return uR"(numbers: "1 2.5 4")";
-    case ArgumentKind::LongArray: return uR"(whole numbers: "1 2 4")";
+    case ArgumentKind::DoubleArray: return u"numbers" + RangeOf(row) + uR"(: "1 2.5 4")";
+    case ArgumentKind::LongArray: return u"whole numbers" + RangeOf(row) + uR"(: "1 2 4")";
     case ArgumentKind::StringArray: return uR"(texts: "a,b" or '["a", "b"]')";
     case ArgumentKind::Geometry: return u"a file of shapes, an extent, or a geometry in JSON";
     case ArgumentKind::Envelope: return uR"(an extent: "XMIN YMIN XMAX YMAX [EPSG:CODE]")";
@@ -489,6 +561,7 @@ String Expected(const ArgumentRow& row) {
     case ArgumentKind::Table: return u"a table: FILE or FILE/TABLE";
     case ArgumentKind::Colormap:
       return u"a file of lines VALUE RED GREEN BLUE, the same in JSON: '[[0, 255, 0, 0], …]'" + OrItsNames(row);
+    case ArgumentKind::Filter: return u"a where clause, like \"Value > 2\", or a filter in JSON";
     case ArgumentKind::Statistics: return withForm(u"a JSON list with an object for each band");
     case ArgumentKind::Transforms: return withForm(u"a JSON list of transforms");
     case ArgumentKind::Function: return u"a template: its file, its name or its JSON";

@@ -2,9 +2,25 @@
 
 #include "platform/host/datasets/Names.h"
 #include "platform/host/documents/JsonConverter.h"
+#include "platform/host/tables/QueryFilter.h"
 #include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/function/TypedArguments.h"
 
 namespace tovi {
+
+const Choice* FindChoice(std::span<const Choice> choices, TextView name) {
+  name = Trim(name);
+  const Choice* found = nullptr;
+  for (const Choice& choice : choices) {
+    const TextView known = choice.name;
+    if (EqualNoCase(known, name)) return &choice;
+    // A constant ends with the name, and begins with what it is a choice of.
+    const bool isConstant = name.size() > known.size() && EqualNoCase(name.substr(0, 4), u"tovi") &&
+                            EqualNoCase(name.substr(name.size() - known.size()), known);
+    if (isConstant && (!found || known.size() > View(found->name).size())) found = &choice;
+  }
+  return found;
+}
 
 Variant Dereference(const VARIANT& value) {
   Variant current(value);
@@ -60,8 +76,7 @@ Variant ValueBehind(const Variant& stored, const ArgumentRow* row) {
   if (!row || value.vt != VT_BSTR) return value;
   const TextView text = Trim(View(value.bstrVal));
   if (text.empty() && TakesRasters(*row)) return {};
-  for (const Choice& choice : row->choices)
-    if (EqualNoCase(choice.name, text)) return choice.value;
+  if (const Choice* choice = FindChoice(row->choices, text)) return choice->value;
   return value;
 }
 
@@ -116,7 +131,7 @@ std::vector<double> NumbersOf(const VARIANT& value) {
   } else if (value.vt == VT_BSTR) {
     for (const String& text : Split(View(value.bstrVal), u", []")) {
       double number = 0;
-      if (!ParseNumber(text, number)) return {};
+      if (!ParseReal(text, number)) return {};
       found.push_back(number);
     }
   } else if (double number = 0; IsNumeric(value) && To(value, number)) {
@@ -159,6 +174,7 @@ ComPtr<BasicFunctionArguments> BasicFunctionArguments::Copy() const {
 const char16_t* BasicFunctionArguments::FindUnreadable(std::span<const ArgumentRow> rows) const {
   for (const ArgumentRow& row : rows) {
     const Variant value = ValueOf(row);
+    if (row.kind == ArgumentKind::Filter && !IsEmpty(value) && !FilterOf(value)) return row.name;
     const bool isList = row.kind == ArgumentKind::DoubleArray || row.kind == ArgumentKind::LongArray;
     const bool isText = value.vt == VT_BSTR && !View(value.bstrVal).empty();
     const bool isUnreadList = isList && ObjectOf<IJSONArray>(value);  // else it would be an array of numbers by now

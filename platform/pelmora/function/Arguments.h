@@ -32,6 +32,7 @@ enum class ArgumentKind {
   Point,
   SpatialReference,
   Table,
+  Filter,  // of the rows of a table
   Colormap,
   Statistics,  // a list, one for each band
   Transforms,  // one geodata transform, made of a list
@@ -58,6 +59,9 @@ enum class Need {
 // Bounds that a number does not reach itself.
 inline constexpr double above0 = std::numeric_limits<double>::denorm_min(), below1 = 1 - 0x1p-53;
 
+// "Polygon" in any letters, or the whole constant: "toviGeometryPolygon". Null when none is called so.
+const Choice* FindChoice(std::span<const Choice> choices, TextView name);
+
 struct ArgumentRow {
   const char16_t* name = nullptr;  // under which it is stored; in a declaration only when that is not the declared name
   ArgumentKind kind = kindOfType;
@@ -74,7 +78,6 @@ struct ArgumentRow {
   bool acceptsNumbers = false;                  // a raster that may be a plain number
   bool acceptsNames = false;                    // a number for which the class knows texts
   bool resolves = true;                         // against the row of a catalog
-  bool inJson = true;                           // read from a function's JSON
   const char16_t* jsonName = nullptr;           // what JSON calls it, when that is another name; both are read
   ArgumentKind resolvesAs = kindOfType;         // when what a catalog's row holds is converted as for another kind
   HRESULT whenAbsent = S_FALSE;                 // what the typed get answers with the default
@@ -170,7 +173,8 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   HRESULT GetObject(TextView name, IUnknown** out) const;
   std::vector<double> Numbers(TextView name) const { return NumbersOf(Value(name)); }
   std::vector<String> Texts(TextView name) const { return TextsOf(Value(name)); }
-  // The first argument of these that holds a text where numbers belong; null when all can be read.
+  // The first argument of these that holds a text where numbers belong, or no filter where one does; null when all can
+  // be read.
   const char16_t* FindUnreadable(std::span<const ArgumentRow> rows) const;
 
   // Null for a name that the class's table lacks.

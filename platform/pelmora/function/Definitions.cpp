@@ -8,9 +8,9 @@ HRESULT CreateSerializerObject(const char16_t* path, IJSONObject** out) {
   if (!out) return E_INVALIDARG;
   *out = nullptr;
   return Guard([&]() -> HRESULT {
-    std::vector<char> bytes;
-    RETURN_IF_FAILED(ReadFile(View(path), bytes));
-    const ComPtr<IJSONObject> json = ParseJSONObject(FromUtf8({bytes.data(), bytes.size()}));
+    String text;
+    RETURN_IF_FAILED(ReadFile(View(path), text));
+    const ComPtr<IJSONObject> json = ParseJSONObject(text);
     return json ? HandOut(json, out) : E_FAIL;
   });
 }

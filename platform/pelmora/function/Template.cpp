@@ -10,8 +10,7 @@ namespace {
 
 // S_FALSE for what is neither XML nor JSON.
 HRESULT LoadText(TextView text, ComPtr<IRasterFunctionTemplate>& out) {
-  TextView content = Trim(text);
-  if (content.starts_with(u'\xFEFF')) content.remove_prefix(1);  // editors mark UTF-8 with it
+  const TextView content = Trim(text);
   if (content.starts_with(u'<')) {
     out = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
     return out ? out->LoadFromString(String(content).c_str()) : REGDB_E_CLASSNOTREG;
@@ -33,11 +32,15 @@ HRESULT LoadRasterFunction(TextView text, ComPtr<IRasterFunctionTemplate>& out) 
   return Guard([&]() -> HRESULT {
     out = nullptr;
     if (const HRESULT result = LoadText(text, out); result != S_FALSE) return result;
-    if (std::vector<char> bytes; FileExists(text)) {
+    if (String content; FileExists(text)) {
       const String path = FullPath(text);
       const DocumentFolder folder(FolderOf(path));
-      RETURN_IF_FAILED(ReadFile(path, bytes));
-      const HRESULT result = LoadText(FromUtf8({bytes.data(), bytes.size()}), out);
+      RETURN_IF_FAILED(ReadFile(path, content));
+      if (Trim(content).starts_with(u'<')) {  // XML says itself how its letters are written
+        out = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
+        return out ? out->LoadFromFile(path.c_str()) : REGDB_E_CLASSNOTREG;
+      }
+      const HRESULT result = LoadText(content, out);
       return result == S_FALSE ? ChainError(E_FAIL, text, {}, u"The file holds no template.") : result;
     }
     const auto mapper = Create<IRasterFunctionTemplateMapper>(CLSID_RasterJSONTypeMapper);

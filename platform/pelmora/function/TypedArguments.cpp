@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "platform/host/documents/JsonConverter.h"
 #include "platform/host/geometry/LayerShapes.h"
+#include "platform/host/tables/QueryFilter.h"
 #include "platform/host/tables/Table.h"
 #include "platform/pelmora/function/Opening.h"
 
@@ -18,6 +20,14 @@ ComPtr<ITable> TableOf(const VARIANT& value) {
   ComPtr<ITable> table;
   if (!IsEmpty(value)) OpenTable(value, table);
   return table;
+}
+
+ComPtr<IQueryFilter> FilterOf(const VARIANT& value) {
+  if (value.vt == VT_BSTR) return MakeQueryFilter({.whereClause = String(View(value.bstrVal))});
+  ComPtr<IUnknown> read;
+  const auto json = ObjectOf<IJSONObject>(value);
+  if (json && Succeeded(ObjectFromJSON(json, u"QueryFilter", read))) return read.Query<IQueryFilter>();
+  return ObjectOf<IQueryFilter>(value);
 }
 
 }  // namespace tovi
@@ -102,6 +112,16 @@ HRESULT GetInterface(IUnknown* self, const ArgumentRow& row, const GUID& iid, vo
   return OnValues(self, row, [&](const BasicFunctionArguments& values) {
     const auto object = ObjectOf<IUnknown>(values.ValueOf(row));
     return object && Succeeded(object->QueryInterface(iid, out)) ? S_OK : row.whenAbsent;
+  });
+}
+
+HRESULT GetFilter(IUnknown* self, const ArgumentRow& row, IQueryFilter** out) {
+  if (!out) return E_POINTER;
+  return OnValues(self, row, [&](const BasicFunctionArguments& values) {
+    const Variant value = values.ValueOf(row);
+    if (IsEmpty(value)) return row.whenAbsent;
+    const ComPtr<IQueryFilter> filter = FilterOf(value);
+    return filter ? HandOut(filter, out) : E_NOINTERFACE;
   });
 }
 

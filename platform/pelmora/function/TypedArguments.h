@@ -29,6 +29,7 @@
 //   IPropertySet*                  the same                 ComPtr, also of an object in JSON
 //   IRasterInfo*                   the same                 ComPtr, also of an object in JSON or of a raster
 //   IGeometry*, ITable*            the same                 ComPtr, also of what a file holds
+//   IQueryFilter*                  the same                 ComPtr, also of a where clause
 //   another interface pointer      the same                 ComPtr, empty when the value is something else
 #pragma once
 
@@ -74,6 +75,8 @@ ComPtr<IRasterInfo> RasterInfoOf(const VARIANT& value);
 // Also that in a file.
 ComPtr<IGeometry> GeometryOf(const VARIANT& value);
 ComPtr<ITable> TableOf(const VARIANT& value);
+// Also of the text of a where clause.
+ComPtr<IQueryFilter> FilterOf(const VARIANT& value);
 
 namespace detail {
 
@@ -85,6 +88,7 @@ HRESULT GetText(IUnknown* self, const ArgumentRow& row, BSTR* out);
 HRESULT GetVariant(IUnknown* self, const ArgumentRow& row, VARIANT* out);
 HRESULT GetUnknown(IUnknown* self, const ArgumentRow& row, IUnknown** out);
 HRESULT GetInterface(IUnknown* self, const ArgumentRow& row, const GUID& iid, void** out);
+HRESULT GetFilter(IUnknown* self, const ArgumentRow& row, IQueryFilter** out);  // E_NOINTERFACE: the value is none
 HRESULT PutVariant(IUnknown* self, const ArgumentRow& row, const VARIANT& value);
 HRESULT PutBoolean(IUnknown* self, const ArgumentRow& row, VARIANT_BOOL value);
 HRESULT PutText(IUnknown* self, const ArgumentRow& row, const char16_t* value);
@@ -162,14 +166,13 @@ struct Typed<I*> {
                                        : is<IMapPoint>         ? ArgumentKind::Point
                                        : is<ISpatialReference> ? ArgumentKind::SpatialReference
                                        : is<ITable>            ? ArgumentKind::Table
+                                       : is<IQueryFilter>      ? ArgumentKind::Filter
                                        : is<IRasterColormap>   ? ArgumentKind::Colormap
                                        : is<IRasterInfo>       ? ArgumentKind::RasterInfo
                                        : is<IRasterFunction>   ? ArgumentKind::Function
                                        : is<IName>             ? ArgumentKind::Place
                                                                : ArgumentKind::Object;
-  static constexpr const char16_t* objectClass = is<IPropertySet>   ? u"PropertySet"
-                                                 : is<IQueryFilter> ? u"QueryFilter"
-                                                                    : nullptr;
+  static constexpr const char16_t* objectClass = is<IPropertySet> ? u"PropertySet" : nullptr;
   static auto Read(const ArgumentRow&, const Variant& value) {
     if constexpr (is<IUnknown>) return value;
     else if constexpr (is<IDoubleArray>) return NumbersOf(value);
@@ -179,11 +182,14 @@ struct Typed<I*> {
     else if constexpr (is<IRasterInfo>) return RasterInfoOf(value);
     else if constexpr (is<IGeometry>) return GeometryOf(value);
     else if constexpr (is<ITable>) return TableOf(value);
+    else if constexpr (is<IQueryFilter>) return FilterOf(value);
     else return ObjectOf<I>(value);
   }
   static HRESULT Get(IUnknown* self, const ArgumentRow& row, I** out) {
     if constexpr (is<IUnknown>) {
       return GetUnknown(self, row, out);
+    } else if constexpr (is<IQueryFilter>) {
+      return GetFilter(self, row, out);
     } else {
       if (!out) return E_POINTER;
       void* object = nullptr;

@@ -144,7 +144,8 @@ TEST(ArgStatisticsTest, TellsHostsOneWhereNothingIsGiven) {
   arguments.Query<IRasterFunctionArguments>()->GetValue(u"AllowTies", &ties);
   EXPECT_EQ(ignores.vt, VT_I2);
   EXPECT_EQ(ignores.iVal, -1);
-  EXPECT_TRUE(IsEmpty(ties));
+  EXPECT_EQ(ties.vt, VT_BOOL);
+  EXPECT_FALSE(ties.boolVal);
 }
 
 TEST(ArgStatisticsTest, RefusesWhatItCannotCompute) {

@@ -53,8 +53,17 @@ constexpr const char16_t* classes =
 
 TEST(TableTest, MakesATableOfLists) {
   EXPECT_EQ(TableOf(FromJSON(classes)), "1 1 a 0 0 0 300\n2 2 b 0 255 0 128\n");
-  FromJSON(uR"({"Values": [1, 2, 3], "ClassNames": ["a", "b", "c"], "RGBAColors": [1, 2, 3, 4, 5, 6, 7]})",
-           E_INVALIDARG);
+  EXPECT_EQ(
+      TableOf(FromJSON(uR"({"Values": [1, 2], "ClassNames": ["", "b"], "RGBAColors": [0, 0, 0, 0, 1, 1, 1, 1]})")),
+      "1 1  0 0 0 0\n2 2 b 1 1 1 1\n");
+  const std::pair<const char16_t*, const char16_t*> uneven[] = {
+      {uR"({"Values": [1, 2], "ClassNames": ["a", "b"], "RGBAColors": [1, 2, 3, 4, 5, 6, 7]})", u"RGBAColors"},
+      {uR"({"Values": [1, 2], "ClassNames": ["a"], "RGBAColors": [1, 2, 3, 4, 5, 6, 7, 8]})", u"ClassNames"}};
+  for (const auto& [json, named] : uneven) {
+    ClearErrors();
+    FromJSON(json, E_INVALIDARG);
+    EXPECT_NE(ErrorText().find(named), String::npos) << ToUtf8(ErrorText());
+  }
   FromJSON(uR"({"Values": [], "ClassNames": [], "RGBAColors": []})", E_INVALIDARG);
 }
 

@@ -82,7 +82,7 @@ TEST(ShadedReliefTest, TheLastColoursOfJSONReplaceTheOthers) {
     const char16_t* json;
     bool hasRamp, hasColormap;
   } cases[] = {
-      {uR"({"ColorRampName": "Spectrum", "ColormapName": "Gray"})", false, false},
+      {uR"({"ColorRampName": "Spectrum", "ColormapName": "Gray"})", true, true},
       {uR"({"ColorRamp": "{\"type\": \"RandomColorRamp\"}"})", true, false},
       {uR"({"ColorRamp": "Spectrum"})", true, false},
       {uR"({"Colormap": "Gray"})", false, true},
