@@ -17,7 +17,6 @@ struct Args : ArgumentsInterface {
                .help = u"Has no effect: the processor computes in any case.")
   ARGUMENT_ROW(std::int32_t, DeviceId, .fallback = -1, .isUnset = true,
                .help = u"Has no effect: the processor computes in any case.")
-  ARGUMENT_ROW(std::int32_t, DeviceId, .fallback = -1, .help = u"Has no effect: the processor computes in any case.")
 };
 
 class AspectFunction final : public RasterFunction {

@@ -260,7 +260,13 @@ class Builder final : public nlohmann::json_sax<nlohmann::json> {
     m_open.pop_back();
     return true;
   }
-  bool parse_error(std::size_t, const std::string&, const nlohmann::detail::exception&) override { return false; }
+  bool parse_error(std::size_t position, const std::string&, const nlohmann::detail::exception&) override {
+    faultAt = position;
+    return false;
+  }
+
+  std::size_t faultAt = 0;  // behind the byte that no JSON can have there; 0 when the text is none for another reason
+  bool isTooDeep = false;
 
  private:
   bool Add(Variant value) {
@@ -270,7 +276,10 @@ class Builder final : public nlohmann::json_sax<nlohmann::json> {
   }
   template <class T>
   bool Open(bool isObject) {
-    if (m_open.size() == deepest) return false;
+    if (m_open.size() == deepest) {
+      isTooDeep = true;
+      return false;
+    }
     if (m_open.empty()) {
       m_open.push_back(&m_root);
       return m_root.isObject == isObject;
@@ -489,5 +498,18 @@ ComPtr<IStringArray> ToStringArray(IJSONArray* array) {
 
 const LayerClass JSONObjectClass{objectClass, u"JSONObject", CreateObject<JSONObject>};
 const LayerClass JSONArrayClass{arrayClass, u"JSONArray", CreateObject<JSONArray>};
+
+String FaultInJSON(TextView text) {
+  const std::string bytes = ToUtf8(text);
+  const auto root = Make<JSONObject>();
+  Builder builder(*root);
+  if (nlohmann::json::sax_parse(bytes, &builder)) return {};
+  if (builder.isTooDeep) return FormatString(u"It has more than %d levels.", deepest);
+  if (builder.faultAt == 0) return {};
+  const std::string_view read = std::string_view(bytes).substr(0, builder.faultAt - 1);
+  const auto line = static_cast<std::int32_t>(std::ranges::count(read, '\n')) + 1;
+  const auto column = static_cast<std::int32_t>(read.size() - (read.rfind('\n') + 1)) + 1;
+  return FormatString(u"See line %d, column %d.", line, column);
+}
 
 }  // namespace tovi

@@ -8,4 +8,7 @@ namespace tovi {
 // Unlike ToStringArray it keeps empty texts. Null when an element is neither a text nor a number.
 ComPtr<IStringArray> ToStringArrayWithEmptyValues(IJSONArray* array);
 
+// What is wrong with a text that is no JSON object, for people; empty when nothing can be said.
+String FaultInJSON(TextView text);
+
 }  // namespace tovi

@@ -2,6 +2,7 @@
 
 #include "platform/host/datasets/Names.h"
 #include "platform/host/documents/JsonConverter.h"
+#include "platform/host/documents/JsonTexts.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 
@@ -17,7 +18,7 @@ HRESULT LoadText(TextView text, ComPtr<IRasterFunctionTemplate>& out) {
   }
   if (!content.starts_with(u'{')) return S_FALSE;
   const ComPtr<IJSONObjectEx> json = ParseJSONObject(content);
-  if (!json) return ChainError(E_FAIL, {}, {}, u"The text is no valid JSON.");
+  if (!json) return ChainError(E_FAIL, {}, {}, u"The text is no valid JSON. " + FaultInJSON(content));
   ComPtr<IUnknown> read;
   const String earlier = ErrorText();
   if (const HRESULT result = ObjectFromJSON(json, u"RasterFunctionTemplate", read); Failed(result))
