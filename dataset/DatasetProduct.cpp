@@ -23,10 +23,10 @@ bool IsStacItem(TextView path) { return FindNoCase(path, stacItemMark) >= 0; }
 
 // A variable, or all of them, with their slices.
 HRESULT BuildHypercube(const String& file, const String& item, StoredChain& out) {
-  constexpr GUID function = "7C99EF41-F156-46DB-BF1D-4B68EDAE62B3"_guid;
-  constexpr GUID arguments = "65B4990C-276E-474E-B645-050F6C0ECC0E"_guid;
-  const auto values = Create<IRasterFunctionArguments>(arguments);
-  out.function = Create<IRasterFunction>(function);
+  constexpr GUID multidimensionalRasterFunction = "7C99EF41-F156-46DB-BF1D-4B68EDAE62B3"_guid;
+  constexpr GUID itsArguments = "65B4990C-276E-474E-B645-050F6C0ECC0E"_guid;
+  const auto values = Create<IRasterFunctionArguments>(itsArguments);
+  out.function = Create<IRasterFunction>(multidimensionalRasterFunction);
   if (!out.function || !values) return E_OUTOFMEMORY;
   RETURN_IF_FAILED(values->PutValue(u"Raster", Variant(MakeRasterDatasetName(file))));
   if (!item.empty()) RETURN_IF_FAILED(values->PutValue(u"Variables", Variant(MakeStringArray({&item, 1}))));

@@ -50,6 +50,7 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
                .help = u"Variables and dimensions of a collection that does not describe them itself.")
   // See IFilterOptions.
   ARGUMENT_ROW(Variant, FilterOptions, .objectClass = u"PropertySet", .resolves = false,
+               .form = uR"({"_order_by": "AcquisitionDate", "_ascending": true})",
                .help =
                    u"The property \"_order_by\" names fields of the catalog that order its items, and \"_ascending\" "
                    u"tells the direction.")

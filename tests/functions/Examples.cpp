@@ -12,7 +12,7 @@ constexpr const char* colourMap = R"(Raster={"rasterFunction": "Colormap",
 constexpr const char* packedColours = R"(Raster={"rasterFunction": "RGB32",
     "rasterFunctionArguments": {"Raster": "colours.tif"}})";
 constexpr const char* slope =
-    R"(Raster={"rasterFunction": "Slope", "rasterFunctionArguments": {"DEM": "heights.tif"}})";
+    R"(Raster={"rasterFunction": "Slope", "rasterFunctionArguments": {"DEM": "heights.tif", "ZFactor": "$Z"}})";
 constexpr const char* models = R"(Raster={"rasterFunction": "CCDC",
     "rasterFunctionArguments": {"Raster": "seasons.nc"}})";
 constexpr const char* trend = R"(Raster={"rasterFunction": "TrendAnalysis",
@@ -117,7 +117,7 @@ const std::vector<ExampleFamily>& ExampleFamilies() {
          {"Raster=heights.tif", "ClippingGeometry=areas.geojson"},
          Exception{Rule::Inputs, "the shapes are read once, before there is a chain"}},
         {"LocalOperation", {R"(Rasters=["heights.tif"])", "Operation=SquareRoot"}},
-        {"Recast", {slope, R"(Arguments={"ZFactor": 2})"}},
+        {"Recast", {slope, R"(Arguments={"Z": 2})"}},
         {"TransposeBits", {"Raster=classes.tif", "InputBitPositions=1"}, Numbers::AreCodes},
         {"UnitConversion", {"Raster=heights.tif", "ToUnit=Feet"}}}},
       {"mosaic",

@@ -49,6 +49,7 @@ void Binding::Adopt(const char16_t* name, const Raster& raster, const OpenOption
   out.argument = name;
   out.m_settings = m_readSettings;
   RasterView& view = out.raster->view;
+  view.showsAllItems = true;  // to the function, which may learn from it; other readers say what they want
   if (options.onlyFirstBand && view.bands.size() > 1) view.bands.resize(1);
   if (options.resampling) view.resampling = *options.resampling;
   m_opened.push_back(out.raster);
@@ -325,7 +326,14 @@ HRESULT Binding::DescribeDifferences(const Output& output) {
     info->put_AttributeTable(nullptr);
     WithholdMeaning();
   }
-  if (output.hasMeans) DescribeMeans(*output.hasMeans);
+  if (output.hasMeans) {
+    // On another grid an input without means shows its nearest cells, where those of the output can be averaged.
+    std::int32_t resampling = -1;
+    info->get_PyramidResamplingType(&resampling);
+    if (*output.hasMeans && resampling == rstNearest)
+      info->put_ComputesOnAnyGrid(ToVariantBool(output.computesOnAnyGrid));
+    DescribeMeans(*output.hasMeans);
+  }
 
   const auto [type, rule] = output.pixelType;
   m_hasOnlyType = rule == OutputType::Only;

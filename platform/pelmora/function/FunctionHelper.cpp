@@ -21,7 +21,7 @@ HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t col
   if (reader.grid.columns < 1 || reader.grid.rows < 1 || !(reader.grid.CellWidth() > 0)) return S_FALSE;
   const ComPtr<Raster> aligned = source.Copy();
   RasterView& view = aligned->view;
-  view.showsAllItems = view.showsAllItems || reader.showsAllItems;
+  view.showsAllItems = reader.showsAllItems;
   if (options & ReadPixelType) view.pixelType = reader.pixelType;
   if (options & ReadNoData) view.noData = reader.noData;
   if (options & ReadResampling) view.resampling = reader.resampling;

@@ -42,9 +42,7 @@ HRESULT Input::Read(const Request& request, PixelBlock& block) const {
 Input Input::SliceOf(const Request& request) const {
   const ComPtr<Raster> reader = Settings().choosesSlices ? nullptr : ReaderOf(request);
   Input slice = *this;
-  if (!raster) return slice;
-  slice.raster = raster->SliceAt(reader ? reader->view.slices : SliceDefinition())->Copy();
-  slice.raster->view.showsAllItems = true;
+  if (raster) slice.raster = raster->SliceAt(reader ? reader->view.slices : SliceDefinition());
   return slice;
 }
 
