@@ -8,6 +8,8 @@
 #include "apps/render/Slices.h"
 #include "platform/host/gdal/RasterFiles.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
+#include "platform/pelmora/chains/Members.h"
+#include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
@@ -43,31 +45,61 @@ void RefuseToReplace(const Settings& settings, const std::vector<String>& files)
       Complain(settings.out + ": The function reads this file and cannot replace it.");
 }
 
-using Packing = std::pair<double, double>;  // scale and offset
+bool IsFunction(BasicRasterDataset& dataset) { return Query<IFunctionRasterDataset>(dataset.Identity()) != nullptr; }
 
-std::set<Packing> PackingsOf(BasicRasterDataset& dataset) {
-  std::set<Packing> packings;
+struct Packing {
+  bool isStated = false;
+  double scale = 1, offset = 0;
+
+  bool IsReal() const { return scale != 1 || offset != 0; }
+};
+
+// That of the first band that has one.
+Packing PackingOf(BasicRasterDataset& dataset) {
+  Packing first;
   const ComPtr<Raster> raster = dataset.FullRaster();
-  for (std::int32_t band = 0; band < raster->BandCount(); ++band)
+  for (std::int32_t band = 0; band < raster->BandCount() && !first.IsReal(); ++band)
     if (const Variant scale = raster->BandProperty(c_name_ValueScale, band); !IsEmpty(scale))
-      packings.emplace(To<double>(scale), To<double>(raster->BandProperty(c_name_ValueOffset, band)));
-  return packings;
+      first = {true, To<double>(scale), To<double>(raster->BandProperty(c_name_ValueOffset, band))};
+  return first;
 }
 
-// Scale and offset reach the output only through functions that leave the values alone.
-void WarnOfPackedValues(const std::vector<String>& inputs, BasicRasterDataset& output) {
-  for (const String& path : inputs) {
-    ComPtr<BasicRasterDataset> input;
-    if (IsFunctionDatasetFile(path) || Failed(OpenRasterDataset(path, input))) continue;  // a chain or a table
-    WarnOfUnknownTimes(path, *input);
-    const std::set<Packing> packings = PackingsOf(*input);
-    if (packings.empty()) continue;
-    const std::set<Packing> kept = PackingsOf(output);
-    if (std::ranges::any_of(packings, [&](const Packing& packing) { return kept.contains(packing); })) continue;
-    const auto [scale, offset] = *packings.begin();
-    Warn(ToUtf8(path + u" holds packed values (scale " + NumberToText(scale) + u", offset " + NumberToText(offset) +
-                u"), and functions compute on the stored numbers. gdal_translate -unscale -ot Float32 unpacks them."));
-  }
+// The first stored raster behind a part of the chain that holds packed values.
+String PackedFileBehind(BasicRasterDataset& part) {
+  String file = IsFunction(part) ? String() : part.About().path;
+  const auto choose = [&](BasicRasterDataset& dataset) {
+    if (file.empty() && !IsFunction(dataset) && PackingOf(dataset).IsReal()) file = dataset.About().path;
+    return S_OK;
+  };
+  if (file.empty()) ForeachDataset(part.Identity(), Members::All, choose);
+  return file;
+}
+
+// A function that leaves the values alone, unpacks them or packs them anew says so by stating a scale. All others take
+// the stored numbers for what was measured.
+void WarnOfPackedValues(BasicRasterDataset& output) {
+  std::set<String> files;
+  const auto checkFunction = [&](BasicRasterDataset& function) {
+    if (PackingOf(function).isStated) return S_OK;
+    return ForeachDataset(function.Identity(), Members::Direct, [&](BasicRasterDataset& input) {
+      const Packing packing = PackingOf(input);
+      if (!packing.IsReal()) return S_OK;
+      if (const String file = PackedFileBehind(input); files.insert(file).second)
+        Warn(ToUtf8(file + u" holds packed values (scale " + NumberToText(packing.scale) + u", offset " +
+                    NumberToText(packing.offset) +
+                    u"), and functions compute on the stored numbers. The function Reflectance unpacks them, with "
+                    u"Albedo=true."));
+      return S_OK;
+    });
+  };
+  checkFunction(output);
+  ForeachDataset(output.Identity(), Members::Functions, checkFunction);
+}
+
+void WarnOfTimes(const std::vector<String>& inputs) {
+  for (const String& path : inputs)
+    if (ComPtr<BasicRasterDataset> input; !IsFunctionDatasetFile(path) && Succeeded(OpenRasterDataset(path, input)))
+      WarnOfUnknownTimes(path, *input);
 }
 
 }  // namespace
@@ -76,7 +108,8 @@ std::vector<String> CheckInputs(const Settings& settings, BasicRasterDataset& ou
   const std::vector<String> inputs = InputPaths(output);
   std::vector<String> files = FilesOf(settings, inputs);
   RefuseToReplace(settings, files);
-  WarnOfPackedValues(inputs, output);
+  WarnOfTimes(inputs);
+  WarnOfPackedValues(output);
   ClearErrors();  // of paths that are no rasters
   return files;
 }

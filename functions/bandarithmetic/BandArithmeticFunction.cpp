@@ -6,7 +6,9 @@
 #include "functions/bandarithmetic/Indices.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/function/BandDescriptions.h"
+#include "platform/pelmora/function/PackedValues.h"
 #include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"
 
@@ -81,6 +83,12 @@ HRESULT BandArithmeticFunction::BindExpression(Binding& binding, TextView text) 
 HRESULT BandArithmeticFunction::BindIndex(Binding& binding, std::int32_t number, TextView list) {
   m_index = FindIndexMethod(number);
   std::vector<std::int32_t> bands;
+  if (list.empty() && m_index && m_index->parameters == 0) {
+    // Bands that are known by their light count as if they had been listed.
+    const auto end = m_index->light.begin() + m_index->bands;
+    bands = FindBands(*m_input.raster, {m_index->light.begin(), end});
+    if (!bands.empty()) return Describe(binding, bands, m_index->outputBands, rstF32);
+  }
   if (list.empty() && m_index && m_index->HasDefaultBands()) {
     std::int32_t least = 3;
     for (const std::int8_t band : m_index->defaultBands)
@@ -89,8 +97,7 @@ HRESULT BandArithmeticFunction::BindIndex(Binding& binding, std::int32_t number,
         least = std::max<std::int32_t>(least, band);
       }
     if (m_input.BandCount() < least) return binding.Refuse(m_input.argument, E_TOO_FEW_BANDS);
-    const rstPixelType type = m_index->defaultType == rstUnknown ? m_input.PixelType() : m_index->defaultType;
-    return Describe(binding, bands, m_index->outputBands, type);
+    return Describe(binding, bands, m_index->outputBands, m_index->defaultType);
   }
   BandFinder finder(*m_input.raster);
   std::vector<double> items;
@@ -124,6 +131,8 @@ HRESULT BandArithmeticFunction::Describe(Binding& binding, std::span<const std::
                                          std::int32_t outputBands, rstPixelType type) {
   if (!bands.empty()) m_input.raster = m_input.raster->WithBands(bands);
   if (m_expression && !bands.empty()) m_input.raster->view.pixelType = rstF32;
+  if (m_index) RETURN_IF_FAILED(Unpack(binding, Formula::OfValues, outputBands, m_input));
+  if (type == rstUnknown) type = m_input.PixelType();
   m_constants.single = m_input.PixelType() == rstF32;
   RETURN_IF_FAILED(binding.Describe(m_input, {.pixelType = type, .bands = outputBands, .newValues = true}));
   RemoveTranspose(binding.info);

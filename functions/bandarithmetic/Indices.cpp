@@ -1,6 +1,8 @@
 #include "functions/bandarithmetic/Indices.h"
 
 #include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/kernels/BandMatching.h"
+#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
@@ -126,37 +128,41 @@ constexpr IndexMethod sixBands{
 constexpr IndexMethod threeRatios{
     .bands = 5, .formula = rockRatios, .outputBands = 3, .defaultBands = {1, 3, 4, 5, 6}, .defaultType = rstU8};
 
+constexpr const char16_t *blue = c_band_Blue, *green = c_band_Green, *red = c_band_Red, *redEdge = c_band_RedEdge,
+                         *nir = c_band_NearInfrared, *swir1 = c_band_ShortWaveInfrared_1,
+                         *swir2 = c_band_ShortWaveInfrared_2;
+
 // In the order of toviBandArithmeticMethod, from 1.
 constexpr IndexMethod methods[] = {
-    WithList(normalizedDifference),              // NDVI
-    WithList(soilAdjusted, 1),                   // SAVI
-    WithList(transformedSoilAdjusted, 3),        // TSAVI
-    WithList(modifiedSoilAdjusted),              // MSAVI
-    WithList(globalMonitoring),                  // GEMI
-    WithList(perpendicular, 2),                  // PVI
-    sixBands,                                    // GVI
-    threeRatios,                                 // Sultan
-    ThreeBands(atmosphericallyResistant),        // VARI
-    TwoBands(normalizedDifference),              // GNDVI
-    TwoBands(ratio),                             // SR
-    TwoBands(normalizedDifference),              // NDVIre
-    TwoBands(ratio),                             // SRre
-    ThreeBands(modifiedTriangular),              // MTVI2
-    ThreeBands(triangularCore),                  // RTVICore
-    TwoBands(ratioLessOne),                      // CIre
-    TwoBands(ratioLessOne),                      // CIg
-    TwoBands(reversedDifference, alsoLongs),     // NDWI
-    ThreeBands(enhanced),                        // EVI
-    TwoBands(ratio, alsoLongs),                  // IronOxide
-    TwoBands(ratio, alsoLongs),                  // FerrousMinerals
-    TwoBands(ratio, alsoLongs),                  // ClayMinerals
-    ThreeBands(weightedDifference, takesShare),  // WNDWI
-    TwoBands(burnedArea, alsoLongs),             // BAI
-    TwoBands(normalizedDifference, alsoLongs),   // NBR
-    TwoBands(normalizedDifference, alsoLongs),   // NDBI
-    TwoBands(normalizedDifference, alsoLongs),   // NDMI
-    TwoBands(normalizedDifference, alsoLongs),   // NDSI
-    TwoBands(normalizedDifference, alsoLongs),   // MNDWI
+    WithList(normalizedDifference).Of(nir, red),                       // NDVI
+    WithList(soilAdjusted, 1).Of(nir, red),                            // SAVI
+    WithList(transformedSoilAdjusted, 3).Of(nir, red),                 // TSAVI
+    WithList(modifiedSoilAdjusted).Of(nir, red),                       // MSAVI
+    WithList(globalMonitoring).Of(nir, red),                           // GEMI
+    WithList(perpendicular, 2).Of(nir, red),                           // PVI
+    sixBands.Of(blue, green, red, nir, swir1, swir2),                  // GVI
+    threeRatios.Of(blue, red, nir, swir1, swir2),                      // Sultan
+    ThreeBands(atmosphericallyResistant).Of(red, green, blue),         // VARI
+    TwoBands(normalizedDifference).Of(nir, green),                     // GNDVI
+    TwoBands(ratio).Of(nir, red),                                      // SR
+    TwoBands(normalizedDifference).Of(nir, redEdge),                   // NDVIre
+    TwoBands(ratio).Of(nir, redEdge),                                  // SRre
+    ThreeBands(modifiedTriangular).Of(nir, red, green),                // MTVI2
+    ThreeBands(triangularCore).Of(nir, redEdge, green),                // RTVICore
+    TwoBands(ratioLessOne).Of(nir, redEdge),                           // CIre
+    TwoBands(ratioLessOne).Of(nir, green),                             // CIg
+    TwoBands(reversedDifference, alsoLongs).Of(nir, green),            // NDWI
+    ThreeBands(enhanced).Of(nir, red, blue),                           // EVI
+    TwoBands(ratio, alsoLongs).Of(red, blue),                          // IronOxide
+    TwoBands(ratio, alsoLongs).Of(swir1, nir),                         // FerrousMinerals
+    TwoBands(ratio, alsoLongs).Of(swir1, swir2),                       // ClayMinerals
+    ThreeBands(weightedDifference, takesShare).Of(green, nir, swir1),  // WNDWI
+    TwoBands(burnedArea, alsoLongs).Of(red, nir),                      // BAI
+    TwoBands(normalizedDifference, alsoLongs).Of(nir, swir2),          // NBR
+    TwoBands(normalizedDifference, alsoLongs).Of(swir1, nir),          // NDBI
+    TwoBands(normalizedDifference, alsoLongs).Of(nir, swir1),          // NDMI
+    TwoBands(normalizedDifference, alsoLongs).Of(green, swir1),        // NDSI
+    TwoBands(normalizedDifference, alsoLongs).Of(green, swir1),        // MNDWI
 };
 
 }  // namespace

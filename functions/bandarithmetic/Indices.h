@@ -24,10 +24,17 @@ struct IndexMethod {
   std::int32_t outputBands = 1;
   // The bands that are read without a list, from 1 and in the formula's order; none: the list is required.
   std::array<std::int8_t, 6> defaultBands = {};
-  rstPixelType defaultType = rstUnknown;  // of the output without a list; unknown: the input's
-  bool makesLongs = false;                // also 32-bit integers
-  bool takesShare = false;                // the first parameter lies between 0 and 1
+  rstPixelType defaultType = rstUnknown;      // of the output without a list; unknown: the input's
+  bool makesLongs = false;                    // also 32-bit integers
+  bool takesShare = false;                    // the first parameter lies between 0 and 1
+  std::array<const char16_t*, 6> light = {};  // what the bands see, in the formula's order; the rest is null
 
+  template <class... Names>
+  constexpr IndexMethod Of(Names... names) const {
+    IndexMethod method = *this;
+    method.light = {names...};
+    return method;
+  }
   bool HasDefaultBands() const { return defaultBands[0] != 0; }
   bool Computes(rstPixelType from, rstPixelType to) const;
 };

@@ -1,10 +1,12 @@
 // One band that is a weighted sum of the input's. Bands without weight are not read, and their gaps do not matter.
+#include <algorithm>
 #include <numeric>
 
 #include "functions/bands/GrayscaleFunctionArguments.h"
 #include "functions/bands/WeightedSum.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/function/BandDescriptions.h"
+#include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -12,13 +14,22 @@ namespace {
 
 using Args = FunctionArguments<IGrayscaleFunctionArguments>;
 
-// One for each band. Those that are not given are the luma of ITU-R BT.601, and 0 after the third.
-HRESULT WeightsOf(const Binding& binding, std::int32_t bands, std::vector<double>& weights) {
-  weights = {0.299, 0.587, 0.114};
-  weights.resize(static_cast<std::size_t>(bands));
+constexpr double luma[] = {0.299, 0.587, 0.114};  // of red, green and blue (ITU-R BT.601)
+
+// One for each band. Those that are not given are the luma of the first three bands, and 0 after them. Without any the
+// luma goes to the bands that see its colours.
+HRESULT WeightsOf(const Binding& binding, const Raster& raster, std::vector<double>& weights) {
+  weights.assign(std::begin(luma), std::end(luma));
+  weights.resize(static_cast<std::size_t>(raster.BandCount()));
   const Variant value = Args::ConversionParameters.Value(binding.arguments);
   const std::vector<double> given = NumbersOf(value);
-  if (given.empty() && !ObjectOf<IDoubleArray>(value)) return S_OK;
+  if (given.empty() && !ObjectOf<IDoubleArray>(value)) {
+    const std::vector<std::int32_t> colours = FindBands(raster, {c_band_Red, c_band_Green, c_band_Blue});
+    if (colours.empty()) return S_OK;
+    std::ranges::fill(weights, 0.0);
+    for (std::size_t i = 0; i < colours.size(); ++i) weights[static_cast<std::size_t>(colours[i])] += luma[i];
+    return S_OK;
+  }
 
   std::copy_n(given.begin(), std::min(given.size(), weights.size()), weights.begin());
   const double sum = std::accumulate(weights.begin(), weights.end(), 0.0);
@@ -36,7 +47,7 @@ class GrayscaleFunction final : public RasterFunction {
     binding.Withhold(c_name_DataType);
 
     std::vector<double> weights;
-    RETURN_IF_FAILED(WeightsOf(binding, m_input.BandCount(), weights));
+    RETURN_IF_FAILED(WeightsOf(binding, *m_input.raster, weights));
     std::vector<std::int32_t> weighted;
     for (std::size_t band = 0; band < weights.size(); ++band) {
       if (weights[band] == 0) continue;

@@ -6,6 +6,7 @@
 #include "functions/bands/Validity.h"
 #include "functions/bands/WeightedSum.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/function/PackedValues.h"
 #include "platform/pelmora/function/TypedArguments.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/vorlish/Names.h"
@@ -18,6 +19,8 @@ struct Args : ArgumentsInterface {
                .help = u"An image of a sensor whose coefficients are known; its key property SensorName tells which.")
 };
 
+constexpr const char16_t* reflectiveBands[] = {
+    c_band_Blue, c_band_Green, c_band_Red, c_band_NearInfrared, c_band_ShortWaveInfrared_1, c_band_ShortWaveInfrared_2};
 constexpr std::int32_t fewestBands = 4, mostBands = 8;
 
 // The first four products are summed apart from the others, and the last bits of the results depend on that order.
@@ -41,15 +44,21 @@ class KauthThomasFunction final : public RasterFunction {
     const Variant named = m_input.raster->Property(c_name_SensorName);
     if (IsEmpty(named)) return binding.Refuse(Args::Raster, E_NO_SENSOR);
     const String sensor = To<String>(named);
-    if (EqualNoCase(sensor, c_SensorName_Landsat_8) || EqualNoCase(sensor, c_SensorName_Landsat_9))
-      RETURN_IF_FAILED(KeepReflectiveBands(binding));
+    m_cap = FindTasseledCap(sensor);
+    const bool hasMoreBands =
+        EqualNoCase(sensor, c_SensorName_Landsat_8) || EqualNoCase(sensor, c_SensorName_Landsat_9);
+    if (m_cap && m_cap->bands == std::ssize(reflectiveBands))
+      RETURN_IF_FAILED(KeepReflectiveBands(binding, hasMoreBands));
 
-    const rstPixelType type = m_input.PixelType();
+    // Some programs keep the numbers of 16 bits as signed ones.
+    const rstPixelType type = m_input.PixelType() == rstS16 ? rstU16 : m_input.PixelType();
     if (type != rstU8 && type != rstU16) return binding.Refuse(Args::Raster, E_SENSOR_PIXEL_TYPE);
     if (InputBands() < fewestBands || InputBands() > mostBands) return binding.Refuse(Args::Raster, E_SENSOR_BANDS);
-    m_cap = FindTasseledCap(sensor);
-    if (!m_cap || m_cap->bands != InputBands() || m_cap->pixelType != type)
+    const bool isReflectance = !IsEmpty(m_input.raster->BandProperty(c_name_ValueScale, 0));
+    if (!m_cap || m_cap->bands != InputBands() ||
+        !(m_cap->pixelType == type || (m_cap->isOfReflectance && isReflectance)))
       return binding.Refuse(Args::Raster, E_SENSOR);
+    if (m_cap->isOfReflectance) RETURN_IF_FAILED(Unpack(binding, Formula::OfValues, Components(), m_input));
     return binding.Describe(m_input, {.pixelType = rstF32, .bands = Components(), .newValues = true, .hasMeans = true});
   }
 
@@ -71,13 +80,13 @@ class KauthThomasFunction final : public RasterFunction {
  private:
   std::int32_t Components() const { return static_cast<std::int32_t>(m_cap->components.size()); }
 
-  // The newer Landsats have more bands than the six that their forerunners had.
-  HRESULT KeepReflectiveBands(const Binding& binding) {
-    const BandQuery query{.names = {c_band_Blue, c_band_Green, c_band_Red, c_band_NearInfrared,
-                                    c_band_ShortWaveInfrared_1, c_band_ShortWaveInfrared_2},
+  // Six bands of the Landsats count. The newer ones have more, and the older ones a thermal band between them.
+  HRESULT KeepReflectiveBands(const Binding& binding, bool mustKnow) {
+    const BandQuery query{.names = {std::begin(reflectiveBands), std::end(reflectiveBands)},
                           .action = toviMissingBandFail};
     std::vector<std::int32_t> bands;
     if (const HRESULT result = ComputeBandIndexes(*m_input.raster, query, bands); Failed(result)) {
+      if (!mustKnow) return S_OK;
       const String& missing = query.names[static_cast<std::size_t>(std::ranges::find(bands, noBand) - bands.begin())];
       return binding.Refuse(Args::Raster, result, FormatString(u"No band is named %s.", missing));
     }

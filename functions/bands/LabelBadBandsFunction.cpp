@@ -42,6 +42,8 @@ HRESULT FindByWavelength(const Binding& binding, const std::vector<String>& item
     if (text.starts_with(u'-')) return binding.Refuse(Args::Bands, E_BANDS_MINUS);
     BandItem item;
     RETURN_IF_FAILED(ParseBandItem(binding, Args::Bands, text, item));
+    item.first = InNanometres(item.first);
+    item.last = InNanometres(item.last);
     if (item.Low() > longest.wavelength + tolerance || item.High() < shortest.wavelength - tolerance)
       return binding.Refuse(Args::Bands, E_BANDS_WAVELENGTH);
     for (const auto& [band, wavelength] : bands) {

@@ -3,6 +3,7 @@
 #include "module/ObjectMap.h"
 #include "platform/pelmora/function/BandDescriptions.h"
 #include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/function/PackedValues.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -31,7 +32,8 @@ BandPair GivenBands(const Binding& binding, const Raster& raster) {
   return {Args::VisibleBandID(binding.arguments), Args::InfraredBandID(binding.arguments)};
 }
 
-// What is looked for before the given indices count. When these are of no use, it is the light that the index needs.
+// What is looked for before the given indices count. When these are of no use, it is the light that the index needs,
+// also of an image whose bands do not say that they are red and near infrared.
 BandQuery QueryFor(const BasicFunctionArguments& arguments, const Raster& raster, BandPair given) {
   BandQuery query{.tolerance = Args::WavelengthMatchTolerance(arguments), .action = Args::MissingBandAction(arguments)};
   const String visibleName = Args::VisibleBandName(arguments), infraredName = Args::InfraredBandName(arguments);
@@ -39,11 +41,15 @@ BandQuery QueryFor(const BasicFunctionArguments& arguments, const Raster& raster
   // Documents hold the default, -1, for a wavelength that nobody chose.
   const double visible = Args::VisibleBandWavelength(arguments), infrared = Args::InfraredBandWavelength(arguments);
   if (visible > 0 && infrared > 0) query.wavelengths = {visible, infrared};
-  if (!query.names.empty() || !query.wavelengths.empty() || query.action != toviMissingBandBestMatch) return query;
+  if (!query.names.empty() || !query.wavelengths.empty()) return query;
 
   const auto exists = [&](std::int32_t band) { return band >= 0 && band < raster.BandCount(); };
   const bool areUsable = exists(given.visible) && exists(given.infrared) && given.visible != given.infrared;
-  if (!areUsable && exists(0) && raster.BandProperty(c_name_WavelengthMin, 0).vt == VT_R8)
+  if (areUsable) return query;
+  const std::vector<String> light = {c_band_Red, c_band_NearInfrared};
+  if (!FindBands(raster, light).empty()) query.names = light;
+  else if (query.action == toviMissingBandBestMatch && exists(0) &&
+           raster.BandProperty(c_name_WavelengthMin, 0).vt == VT_R8)
     query.wavelengths = {c_WavelengthMid_Red, c_WavelengthMid_Infrared};
   return query;
 }
@@ -79,6 +85,7 @@ class NDVIFunction final : public RasterFunction {
     BandPair bands;
     RETURN_IF_FAILED(SelectBands(binding, *m_input.raster, bands));
     m_input.raster = m_input.raster->WithBands(std::array{bands.visible, bands.infrared});
+    RETURN_IF_FAILED(Unpack(binding, Formula::OfQuotients, 1, m_input));
     m_isScientific = Args::ScientificOutput(binding.arguments);
     binding.Withhold(std::array{c_name_DataType, c_name_ParentRasterType});
     return binding.Describe(

@@ -12,12 +12,13 @@ namespace {
 
 using Args = BandListArguments<ISubsetBandsFunctionArguments2>;
 
-// Wavelengths are compared to six decimals, so that the middle of a range equals the number that people write for it.
-double Rounded(double wavelength) { return std::round(wavelength * 1e6) / 1e6; }
+// Wavelengths are compared to thousandths of a nanometre, so that the middle of a range equals the number that people
+// write for it, in micrometres too.
+double Rounded(double wavelength) { return std::round(wavelength * 1e3) / 1e3; }
 
 // The mean distance between neighbours.
 double SpacingOf(const std::vector<BandAt>& bands) {
-  constexpr double ofSingleBand = 10;
+  constexpr double ofSingleBand = 10000;
   double sum = 0;
   for (std::size_t i = 1; i < bands.size(); ++i) sum += std::fabs(bands[i - 1].wavelength - bands[i].wavelength);
   return bands.size() == 1 ? ofSingleBand : sum / static_cast<double>(bands.size() - 1);
@@ -77,12 +78,13 @@ HRESULT Selection::AddByWavelength(const std::vector<String>& items) {
       (light.centre ? centres : middles).push_back({band, Rounded(*wavelength)});
     ++band;
   }
+  std::ranges::stable_sort(centres, {}, &BandAt::wavelength);
   for (const String& text : items) {
     if (text.starts_with(u'-')) return Refuse(E_BANDS_MINUS);
     BandItem item;
     RETURN_IF_FAILED(ParseBandItem(m_binding, Args::Bands, text, item));
-    item.first = Rounded(item.first);
-    item.last = Rounded(item.last);
+    item.first = Rounded(InNanometres(item.first));
+    item.last = Rounded(InNanometres(item.last));
     if (!centres.empty())
       RETURN_IF_FAILED(item.isRange ? AddCentres(centres, item.Low(), item.High()) : AddCentre(centres, item.first));
     else if (item.isRange) AddMiddles(middles, item.first, item.last);
@@ -91,7 +93,7 @@ HRESULT Selection::AddByWavelength(const std::vector<String>& items) {
   return S_OK;
 }
 
-// Centres are taken to ascend. Beyond their ends a band is found up to their spacing away.
+// The centres ascend. Beyond their ends a band is found up to their spacing away.
 HRESULT Selection::AddCentre(const std::vector<BandAt>& centres, double wanted) {
   const auto add = [&](const BandAt& found) {
     if (m_mustMatch && found.wavelength != wanted) return Refuse(E_NO_BANDS_SELECTED);
@@ -140,14 +142,12 @@ void Selection::AddMiddles(const std::vector<BandAt>& middles, double low, doubl
 }
 
 HRESULT Selection::AddByName(const std::vector<String>& items) {
-  std::vector<String> names = GetBandNames(m_raster);
-  if (names.empty()) names = OwnBandNames(m_raster);
-  if (names.empty()) return m_binding.Refuse(Args::Raster, E_NO_BAND_NAMES);
-  for (const String& name : items) {
-    const std::int32_t band = FindBandName(names, name);
+  if (m_raster.BandCount() == 0) return m_binding.Refuse(Args::Raster, E_NO_BAND_NAMES);
+  std::vector<std::int32_t> found;
+  RETURN_IF_FAILED(ComputeBandIndexes(m_raster, {.names = items}, found));
+  for (const std::int32_t band : found)
     if (band != noBand) bands.insert(band);
     else if (m_mustMatch) return Refuse(E_BANDS_NAME);
-  }
   return S_OK;
 }
 

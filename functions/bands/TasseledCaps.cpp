@@ -80,7 +80,7 @@ struct Sensor {
   bool anyCase = false;
 };
 constexpr Sensor sensors[] = {
-    {u"Landsat-7-ETM+", {6, rstU8, landsat7}},
+    {u"Landsat-7-ETM+", {6, rstU8, landsat7, true}},
     {u"Landsat-5-TM", {6, rstU8, landsat5}},
     {u"Landsat-4-TM", {6, rstU8, landsat4}},
     {u"Landsat-5-MSS", {4, rstU8, landsatMss}},
@@ -91,8 +91,8 @@ constexpr Sensor sensors[] = {
     {u"IKONOS-2", {4, rstU16, ikonos}},
     {u"QB02", {4, rstU16, quickBird}},
     {u"QuickBird", {4, rstU16, quickBird}},
-    {.name = c_SensorName_Landsat_8, .coefficients = {6, rstU16, landsat8}, .anyCase = true},
-    {.name = c_SensorName_Landsat_9, .coefficients = {6, rstU16, landsat8}, .anyCase = true},
+    {.name = c_SensorName_Landsat_8, .coefficients = {6, rstU16, landsat8, true}, .anyCase = true},
+    {.name = c_SensorName_Landsat_9, .coefficients = {6, rstU16, landsat8, true}, .anyCase = true},
     {.name = c_SensorName_WorldView_2, .coefficients = {8, rstU16, worldView2}, .anyCase = true},
     {.name = u"RapidEye", .coefficients = {5, rstU16, rapidEye}, .anyCase = true},
 };

@@ -15,6 +15,7 @@ struct TasseledCap {
   std::int32_t bands;  // and the type, of the images that the coefficients are for
   rstPixelType pixelType;
   std::span<const Component> components;  // brightness, greenness, wetness, …
+  bool isOfReflectance = false;           // so that they are also for reflectances, however these are packed
 };
 
 // Null for a sensor without coefficients.

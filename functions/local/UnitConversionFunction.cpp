@@ -2,7 +2,9 @@
 #include "functions/local/UnitConversionFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Units.h"
+#include "platform/host/products/SARTexts.h"
 #include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/kernels/BandUnits.h"
 #include "platform/sondrel/RadarUtil.h"
 #include "platform/vorlish/Names.h"
 
@@ -54,8 +56,11 @@ HRESULT UnitConversionFunction::Bind(Binding& binding) {
   if ((isValue(m_from) || m_from == toviRadians) && (isValue(m_to) || m_to == toviDisplacement))
     RadarUtil::SetRadarNoDataValue(binding.info);
   if (m_to == toviDisplacement) binding.DefineKeyProperty(c_name_SARDataType, u"Displacement");
-  if (const char16_t* name = ToviUnitsToString(m_to == toviDisplacement ? toviMeters : m_to)) {
+  const std::int32_t unit = m_to == toviDisplacement ? toviMeters : m_to;
+  if (const char16_t* name = ToviUnitsToString(unit)) {
     binding.DefineKeyProperty(c_name_Unit, name);
+    for (std::int32_t band = 0; band < m_input.BandCount(); ++band)
+      binding.DefineBandProperty(band, c_name_ValueUnit, SymbolOfUnit(unit));
     ComPtr<IUnknown> slices;
     binding.info->get_MdInfo(&slices);
     if (const ComPtr<MultidimensionalInfo> own = InformationOf(slices))
@@ -73,6 +78,7 @@ HRESULT UnitConversionFunction::FindUnits(const Binding& binding) {
     if (double number = 0; !asked.empty() && !ParseNumber(asked, number))
       return binding.Refuse(Args::FromUnit, E_FROM_UNIT);
     m_from = StringToToviUnits(To<String>(m_input.raster->Property(c_name_Unit)));
+    if (m_from <= 0) m_from = StringToToviUnits(UnitOfBand(*m_input.raster, 0));
     if (m_from <= 0) return binding.Refuse(nullptr, E_PENDING, u"The raster does not know its unit.");
   }
   // The two units are of one kind: phases, unless another range holds the first.
@@ -96,9 +102,11 @@ HRESULT UnitConversionFunction::FindLine(const Binding& binding) {
   if (IsTemperature(m_from) && IsTemperature(m_to)) {
     m_line = temperatures[m_from - toviCelsius][m_to - toviCelsius];
   } else if (m_from == toviRadians && m_to == toviDisplacement) {
-    const auto nanometres = To<double>(m_input.raster->BandProperty(c_name_WavelengthMin, 0));
-    if (!(nanometres > 0)) return binding.Refuse(nullptr, E_NO_WAVELENGTH);
-    m_line.scale = nanometres / 1e9 / -12.56637061436;  // the way there and back, and towards the sensor
+    auto metres = To<double>(m_input.raster->BandProperty(c_name_WavelengthMin, 0)) / 1e9;
+    const auto frequency = To<double>(m_input.raster->Property(u"SAR_Product_RadarFrequency"));
+    if (!(metres > 0) && frequency > 0) metres = speedOfLight / frequency;
+    if (!(metres > 0)) return binding.Refuse(nullptr, E_NO_WAVELENGTH);
+    m_line.scale = metres / -12.56637061436;  // the way there and back, and towards the sensor
   } else if (SizeOfUnit(m_from) > 0 && SizeOfUnit(m_to) > 0) {
     m_line.scale = SizeOfUnit(m_from) / SizeOfUnit(m_to);
   } else {

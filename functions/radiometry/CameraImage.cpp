@@ -20,6 +20,11 @@ HRESULT CameraImage::Describe(Binding& binding) {
   const std::int32_t supported = model->GetSupportedQuantityTypes(), chosen = supported & model->GetQuantityType();
   binding.DefineKeyProperty(u"SupportedRadiometricQuantityType", Variant(supported));
   binding.DefineKeyProperty(u"RadiometricQuantityType", Variant(chosen));
+  const char16_t* unit = nullptr;
+  if (chosen == QuantityTemperature) unit = SymbolOfUnit(model->GetTemperatureUnits());
+  if (chosen == QuantityRadiance) unit = u"W m-2 sr-1 nm-1";
+  for (std::int32_t band = 0; unit && band < input.BandCount(); ++band)
+    binding.DefineBandProperty(band, c_name_ValueUnit, unit);
   const bool isCalibrated = model->GetQuantityType() != QuantityDigitalNumber || model->ReadsTheFileItself();
   return binding.Describe(input, {.pixelType = model->GetOutputPixelType(),
                                   .bands = model->ReadsTheFileItself() ? 1 : 0,

@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "platform/host/documents/PropertySet.h"
+#include "platform/host/geometry/Units.h"
 #include "platform/pelmora/function/Arguments.h"
 #include "platform/pelmora/function/Maps.h"
 
@@ -21,7 +22,7 @@ inline constexpr Choice radiometricQuantities[] = {{u"DigitalNumber", QuantityDi
                                                    {u"Reflectance", QuantityReflectance},
                                                    {u"Temperature", QuantityTemperature}};
 
-enum TemperatureUnit : std::int32_t { toviCelsius = 200, toviFahrenheit = 201, toviKelvin = 202 };
+using TemperatureUnit = toviUnits;
 inline constexpr Choice temperatureUnits[] = {
     {u"Celsius", toviCelsius}, {u"Fahrenheit", toviFahrenheit}, {u"Kelvin", toviKelvin}};
 

@@ -2,11 +2,14 @@
 // Markham and Helder 2009).
 #include <numbers>
 
+#include "functions/radiometry/RadiometricModels.h"
 #include "functions/radiometry/ReflectanceFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/StdTime.h"
+#include "platform/host/stored/Cameras.h"
 #include "platform/pelmora/function/OutputRange.h"
 #include "platform/pelmora/function/TabulatedMap.h"
+#include "platform/pelmora/kernels/BandUnits.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -92,6 +95,9 @@ class ReflectanceFunction final : public RasterFunction {
 
  private:
   HRESULT ReadPackings(const Binding& binding);
+  bool ReadFinishedValues(Binding& binding);
+  bool IsCameraFrame() const;
+  HRESULT OpenCameraReflectance(const Binding& binding);
   HRESULT ReadCalibrations(Binding& binding);
   bool ReadReflectanceGains(Binding& binding, double factor);
   HRESULT ReadRadianceGains(Binding& binding, double sunElevation);
@@ -108,6 +114,7 @@ class ReflectanceFunction final : public RasterFunction {
   std::vector<Packing> m_packings;  // none: the calibrations count
   std::vector<Calibration> m_calibrations;
   bool m_isAlbedo = false;
+  bool m_hasUnits = false;           // not only reflectances
   double m_scale = 1, m_offset = 0;  // of reflectances that are stored as whole numbers
 };
 
@@ -132,13 +139,60 @@ HRESULT ReflectanceFunction::Bind(Binding& binding) {
   m_isAlbedo = Args::Albedo(binding.arguments);
   const String sensor = MakeLower(To<String>(m_input.raster->Property(c_name_SensorName)));
   const bool isPacked = sensor.find(u"sentinel-2") != String::npos;
-  RETURN_IF_FAILED(isPacked ? ReadPackings(binding) : ReadCalibrations(binding));
+  if (isPacked) RETURN_IF_FAILED(ReadPackings(binding));
+  else if (IsCameraFrame()) RETURN_IF_FAILED(OpenCameraReflectance(binding));
+  else if (!ReadFinishedValues(binding)) RETURN_IF_FAILED(ReadCalibrations(binding));
   const OutputType type = m_isAlbedo ? Forced(rstF32)
                           : isPacked ? OutputType(rstF32)
                                      : Remembered(StoredType(m_input.PixelType()));
   RETURN_IF_FAILED(binding.Describe(m_input, {.pixelType = type, .newValues = true, .picksBands = true}));
   ChooseScale(binding);
+  const bool isStoredWhole = m_packings.empty() && !m_isAlbedo;
+  for (std::int32_t band = 0; band < m_input.BandCount(); ++band) {
+    binding.DefineBandProperty(band, c_name_ValueScale, isStoredWhole ? 1 / m_scale : 1.0);
+    binding.DefineBandProperty(band, c_name_ValueOffset, isStoredWhole ? -m_offset / m_scale : 0.0);
+  }
   return SummarizeOutput(binding);
+}
+
+// Multispectral cameras measure the light from above together with each frame, and write into it what else counts.
+bool ReflectanceFunction::IsCameraFrame() const {
+  const BasicRasterDataset* const dataset = m_input.raster->view.Dataset();
+  const bool isKnownElse = !IsEmpty(m_input.raster->Property(c_name_SensorName)) || BandNumber(c_name_ValueScale, 0) ||
+                           BandNumber(c_name_ReflectanceGain, 0) || BandNumber(c_name_RadianceGain, 0);
+  if (!dataset || Bands() != 1 || isKnownElse) return false;
+  ComPtr<IPropertySet> properties;
+  if (CameraUtil::QueryRadiometricProps(*dataset, properties) != S_OK) return false;
+  return !IsEmpty(PropertyOf(properties, u"RadiometricCalibration"));
+}
+
+HRESULT ReflectanceFunction::OpenCameraReflectance(const Binding& binding) {
+  m_calibrations = {{1, 0, 1}};
+  const std::int32_t reflectance = QuantityReflectance;
+  return binding.OpenResult(
+      Args::Raster, {u"RadiometricFunction", {{u"Raster", m_input}, {u"OutputRadiometricQuantityType", reflectance}}},
+      m_input);
+}
+
+// Finished products hold reflectances, or temperatures, that are only packed. False for any other image. A value with a
+// unit is no reflectance, and has no place on the scale of whole numbers.
+bool ReflectanceFunction::ReadFinishedValues(Binding& binding) {
+  std::vector<Calibration> packings;
+  for (std::size_t band = 0; band < Bands(); ++band) {
+    const std::optional<double> scale = BandNumber(c_name_ValueScale, band);
+    if (!scale || BandNumber(c_name_ReflectanceGain, band) || BandNumber(c_name_RadianceGain, band)) return false;
+    packings.push_back({*scale, BandNumber(c_name_ValueOffset, band).value_or(0), 1});
+  }
+  const auto isPlain = [](const Calibration& packing) { return packing.gain == 1 && packing.bias == 0; };
+  if (std::ranges::all_of(packings, isPlain)) return false;
+  m_calibrations = std::move(packings);
+  for (std::int32_t band = 0; band < m_input.BandCount(); ++band) {
+    const String unit = UnitOfBand(*m_input.raster, band);
+    if (unit.empty()) continue;
+    m_isAlbedo = m_hasUnits = true;
+    binding.DefineBandProperty(band, c_name_ValueUnit, Variant(unit));
+  }
+  return true;
 }
 
 // What the image says about itself outranks the arguments here.
@@ -262,6 +316,7 @@ HRESULT ReflectanceFunction::SummarizeOutput(const Binding& binding) const {
       after = {low, high, std::vector<double>(values.size())};
     }
     if (!(after.low < after.high)) {
+      if (m_hasUnits) return S_OK;
       const bool isSmall = m_input.PixelType() < rstU16;
       if (m_isAlbedo || !m_packings.empty()) PutPossibleRange(binding.info, -0.1, 1);
       else PutPossibleRange(binding.info, 0, isSmall ? std::min(m_offset + m_scale, 255.0) : m_offset + m_scale);

@@ -7,6 +7,7 @@
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/LazyBySlice.h"
 #include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -19,7 +20,8 @@ using ColourBands = std::array<std::int32_t, 3>;  // red, green, blue
 // 15 × 15 pixels.
 constexpr std::int32_t usualTile = 1000, usualWindow = 15;
 
-// Bands that are marked as colours, all three of them, or else the order that images with so many bands mostly have.
+// Bands that are marked as colours, all three of them, or that see these, or else the order that images with so many
+// bands mostly have.
 // Hosts look for the line that tells which order was assumed.
 ColourBands FindColours(const Raster& raster) {
   constexpr const char16_t* marks[] = {u"RedBandIndex", u"GreenBandIndex", u"BlueBandIndex"};
@@ -28,6 +30,8 @@ ColourBands FindColours(const Raster& raster) {
     for (std::size_t i = 0; i < marked.size(); ++i)
       if (!IsEmpty(raster.BandProperty(marks[i], band))) marked[i] = band;
   if (std::ranges::find(marked, -1) == marked.end()) return marked;
+  if (const auto known = FindBands(raster, {c_band_Red, c_band_Green, c_band_Blue}); !known.empty())
+    return {known[0], known[1], known[2]};
   switch (raster.BandCount()) {
     case 8: std::puts("GetRGBBandIndexes_WV2"); return {4, 2, 1};
     case 3: std::puts("GetRGBBandIndexes_RGB"); return {0, 1, 2};
@@ -79,7 +83,8 @@ HRESULT RemoveHazeFunction::Bind(Binding& binding) {
   if (m_windowSize < 0) return binding.Refuse(Args::WindowSize, E_INVALIDARG);
   if (m_windowSize == 0) m_windowSize = m_method == toviHazeTileMinimum ? usualTile : usualWindow;
   if (m_input.BandCount() < std::ssize(m_colours))
-    return binding.Refuse(Args::Raster, E_NOTIMPL, u"The raster needs at least three bands: red, green and blue.");
+    return binding.Refuse(Args::Raster, E_TOO_FEW_BANDS,
+                          u"The raster needs at least three bands: red, green and blue.");
   m_colours = FindColours(*m_input.raster);
   // Nothing lies beyond the image. One tile covers it, and a window around any of its pixels.
   const Grid& grid = m_input.raster->view.grid;

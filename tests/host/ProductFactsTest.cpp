@@ -77,7 +77,11 @@ TEST_F(ProductFacts, ComeFromLandsatsDocument) {
                {c_name_SunElevation, 57.5},
                {c_name_SunDistance, 0.986}});
   ExpectFacts(raw, 0,
-              {{c_name_RadianceGain, 0.015},
+              {{c_name_BandName, c_band_NearInfrared},
+               {c_name_WavelengthMin, 800.0},
+               {c_name_Wavelength, 950.0},
+               {c_name_WavelengthMax, 1100.0},
+               {c_name_RadianceGain, 0.015},
                {c_name_RadianceBias, -51.0},
                {c_name_ReflectanceGain, 2e-5},
                {c_name_ReflectanceBias, -0.1},
@@ -86,6 +90,59 @@ TEST_F(ProductFacts, ComeFromLandsatsDocument) {
   ExpectFacts(StoreBand(u"scene_SR_B4.TIF"), 0,
               {{c_name_ValueScale, 2.75e-5}, {c_name_ValueOffset, -0.2}, {c_name_ReflectanceGain, {}}});
   ExpectFacts(StoreBand(u"other_B4.TIF"), -1, {{c_name_SensorName, {}}});
+}
+
+// The gain and bias of band 1 are what later documents state for the same limits: 0.77874 and -6.97874.
+TEST_F(ProductFacts, ComeFromLandsat7BeforeTheCollections) {
+  Write(u"scene_MTL.txt", R"(GROUP = PRODUCT_METADATA
+    SPACECRAFT_ID = "Landsat7"
+    SENSOR_ID = "ETM+"
+    ACQUISITION_DATE = 2002-07-04
+    BAND1_FILE_NAME = "scene_B10.TIF"
+    BAND61_FILE_NAME = "scene_B61.TIF"
+    LMAX_BAND1 = 191.600
+    LMIN_BAND1 = -6.200
+    QCALMAX_BAND1 = 255.0
+    QCALMIN_BAND1 = 1.0
+    SUN_ELEVATION = 61.4
+END)");
+  const auto blue = StoreBand(u"scene_B10.TIF");
+  ExpectFacts(blue, -1, {{c_name_SensorName, u"Landsat-7-ETM+"}, {c_name_AcquisitionDate, Date(u"2002-07-04")}});
+  ExpectFacts(blue, 0,
+              {{c_name_BandName, c_band_Blue},
+               {c_name_RadianceGain, 197.8 / 254},
+               {c_name_RadianceBias, -6.2 - 197.8 / 254},
+               {c_name_SolarIrradiance, 1997.0}});
+  ExpectFacts(StoreBand(u"scene_B61.TIF"), 0, {{c_name_BandName, c_band_Thermal}});
+}
+
+TEST_F(ProductFacts, TellTheBandsOfAStack) {
+  Write(u"scene_MTL.txt", "SPACECRAFT_ID = \"LANDSAT_5\"\nSENSOR_ID = \"TM\"\nRADIANCE_MULT_BAND_4 = 0.876\n");
+  const auto stack = [&](const char16_t* name, rstPixelType type, std::int32_t bands) {
+    Store(
+        name,
+        {.columns = 2, .rows = 1, .type = type, .bands = std::vector<Values>(static_cast<std::size_t>(bands), {0, 7})});
+    return Open(name);
+  };
+  const auto six = stack(u"scene_stack.tif", rstU8, 6);  // without the thermal band
+  ExpectFacts(six, 3, {{c_name_BandName, c_band_NearInfrared}, {c_name_SolarIrradiance, 1031.0}});
+  ExpectFacts(six, 5, {{c_name_BandName, c_band_ShortWaveInfrared_2}});
+  ExpectFacts(stack(u"scene_all.tif", rstU8, 7), 5, {{c_name_BandName, c_band_Thermal}});
+  ExpectFacts(stack(u"scene_computed.tif", rstF32, 6), 3,
+              {{c_name_BandName, c_band_NearInfrared}, {c_name_SolarIrradiance, {}}});
+  ExpectFacts(stack(u"scene_two.tif", rstU8, 2), 0, {{c_name_Wavelength, {}}});
+}
+
+// Files of bands seldom say that 0 means no data.
+TEST_F(ProductFacts, TellWhichPixelsHaveNoData) {
+  Write(u"scene_MTL.txt", landsat);
+  const Picture picture{.columns = 2, .rows = 1, .type = rstU16, .bands = {{0, 7}}};
+  for (const auto& [name, first] : {std::pair<const char16_t*, std::optional<double>>(u"scene_SR_B4.TIF", hole),
+                                    {u"scene_QA.TIF", 0},
+                                    {u"plain.TIF", 0}}) {
+    Store(name, picture);
+    ExpectValues(Read(Open(name)->FullRaster()), {first, 7});
+  }
 }
 
 TEST_F(ProductFacts, PassToAVirtualRasterOfBands) {
@@ -119,7 +176,16 @@ TEST_F(ProductFacts, ComeFromTheHeadOfASentinelProduct) {
     <CENTRAL unit="nm">664.6</CENTRAL></Wavelength></Spectral_Information></n1:General_Info></n1:Level-2A_User_Product>)");
   Write(u"S2A.SAFE/GRANULE/tile/MTD_TL.xml",
         "<a><Mean_Sun_Angle><ZENITH_ANGLE unit=\"deg\">30.5</ZENITH_ANGLE></Mean_Sun_Angle></a>");
-  const auto band = StoreBand(u"S2A.SAFE/GRANULE/tile/IMG_DATA/R10m/T01KAB_20230821_B04_10m.tif");
+  constexpr const char* name = "T01KAB_20230821_B04_10m.tif";
+  const String folder = u"S2A.SAFE/GRANULE/tile/IMG_DATA/R10m/";
+  const auto band = StoreBand(folder + FromUtf8(name));
+  // The product is found from inside it, too.
+  const std::filesystem::path before = std::filesystem::current_path();
+  std::filesystem::current_path(ToNative(PathOf(folder)));
+  ComPtr<BasicRasterDataset> inside;
+  ASSERT_EQ(OpenRasterDataset(FromUtf8(name), inside), S_OK);
+  ExpectFacts(inside, -1, {{c_name_SunElevation, 59.5}});
+  std::filesystem::current_path(before);
   ExpectFacts(band, -1,
               {{c_name_SensorName, u"Sentinel-2A"},
                {c_name_AcquisitionDate, Date(u"2023-08-21 22:19:41")},
@@ -127,7 +193,10 @@ TEST_F(ProductFacts, ComeFromTheHeadOfASentinelProduct) {
                {c_name_SunElevation, 59.5},
                {c_name_SunDistance, 1.0101525445522108}});
   ExpectFacts(band, 0,
-              {{c_name_BOA_Add_Offset, -1000},
+              {{c_name_BandName, c_band_Red},
+               {c_name_BOA_Add_Offset, -1000},
+               {c_name_ValueScale, 1e-4},
+               {c_name_ValueOffset, -0.1},
                {c_name_SolarIrradiance, 1512.06},
                {c_name_Wavelength, 664.6},
                {c_name_WavelengthMin, 646.0},

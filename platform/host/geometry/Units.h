@@ -43,6 +43,8 @@ enum toviUnits : std::int32_t {
 std::int32_t StringToToviUnits(TextView name) noexcept;
 // Null for an unknown code.
 const char16_t* ToviUnitsToString(std::int32_t unit) noexcept;
+// As files write it: "m", "K".
+const char16_t* SymbolOfUnit(std::int32_t unit) noexcept;
 
 // The length in metres, or the speed in metres per second, of one unit; 0 for the other units.
 double SizeOfUnit(std::int32_t unit) noexcept;

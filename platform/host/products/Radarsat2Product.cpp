@@ -3,7 +3,7 @@
 
 #include <cmath>
 
-#include "platform/host/products/RadarDocument.h"
+#include "platform/host/products/ProductDocument.h"
 #include "platform/host/products/RadarFacts.h"
 #include "platform/host/products/RadarKeys.h"
 #include "platform/host/products/SARTexts.h"
@@ -117,7 +117,7 @@ Variant ReadGains(const pugi::xml_node& product, const std::string& folder, cons
     const pugi::xml_node name = ElementFor(product.child("imageAttributes"), "lookupTable", quantity);
     const String file = FromUtf8(name.child_value());
     if (!IsPlainName(file)) continue;
-    const RadarDocument document(folder + "/" + name.child_value());
+    const ProductDocument document(folder + "/" + name.child_value());
     const pugi::xml_node table = document.Root();
     const std::vector<double> gains = NumbersIn(table.child("gains"));
     const double first = ValueOr(table.child("pixelFirstLutValue"), 0), step = ValueOr(table.child("stepSize"), 1);
@@ -196,7 +196,7 @@ bool ReadRadarsat2(GDALDataset& dataset, ProductFacts& facts) {
   char** const files = dataset.GetFileList();
   const std::string place = files && *files ? *files : "";
   CSLDestroy(files);
-  const auto document = std::make_shared<const RadarDocument>(place);
+  const auto document = std::make_shared<const ProductDocument>(place);
   const pugi::xml_node product = document->Root();
   if (!product) return false;
 

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "platform/host/products/RadarDocument.h"
+#include "platform/host/products/ProductDocument.h"
 #include "platform/host/products/RadarFacts.h"
 #include "platform/host/products/RadarKeys.h"
 #include "platform/host/products/SARTexts.h"
@@ -73,9 +73,9 @@ bool FindImage(const std::string& pixels, Image& image) {
   if (!file.starts_with("s1") || std::string_view(CPLGetFilename(folder.c_str())) != "measurement") return false;
   const std::string annotations = std::string(CPLGetPath(folder.c_str())) + "/annotation/";
   image.annotationPath = annotations + name + ".xml";
-  image.annotation = std::make_shared<RadarDocument>(image.annotationPath);
-  image.calibration = std::make_shared<RadarDocument>(annotations + "calibration/calibration-" + name + ".xml");
-  image.noise = std::make_shared<RadarDocument>(annotations + "calibration/noise-" + name + ".xml");
+  image.annotation = std::make_shared<ProductDocument>(image.annotationPath);
+  image.calibration = std::make_shared<ProductDocument>(annotations + "calibration/calibration-" + name + ".xml");
+  image.noise = std::make_shared<ProductDocument>(annotations + "calibration/noise-" + name + ".xml");
   return image.annotation->Root().child("imageAnnotation");
 }
 
@@ -231,7 +231,7 @@ bool ReadSentinel1(GDALDataset& dataset, ProductFacts& facts) {
   PutAnnotatedValues(first.annotation->Root(), values);
 
   const std::string folder = CPLGetPath(CPLGetPath(first.annotationPath.c_str())), manifest = folder + "/manifest.safe";
-  const RadarDocument document(manifest);
+  const ProductDocument document(manifest);
   const bool hasManifest = static_cast<bool>(document.Root());
   if (hasManifest) PutManifestValues(document.Root(), values);
   values.Put(u"SAR_SourceMetadata", Variant(FromFileName(hasManifest ? manifest : first.annotationPath)));

@@ -3,9 +3,9 @@
 #include <gdal_priv.h>
 
 #include <fstream>
-#include <pugixml.hpp>
 
 #include "platform/host/gdal/GdalSetup.h"
+#include "platform/host/products/CameraFacts.h"
 #include "platform/host/rasters/MemoryDataset.h"
 #include "platform/runtime/Files.h"
 
@@ -104,32 +104,6 @@ bool HasThermalSegment(const String& path) {
   return false;
 }
 
-// ---- XMP: a value is an element, with a list in it or without, or an attribute
-
-std::string ValueOf(const pugi::xml_document& packet, std::string_view name) {
-  const auto isWanted = [name](std::string_view own) { return own.substr(own.find(':') + 1) == name; };
-  std::string found;
-  packet.find_node([&](const pugi::xml_node& node) {
-    for (const pugi::xml_attribute& attribute : node.attributes())
-      if (found.empty() && isWanted(attribute.name())) found = attribute.value();
-    if (found.empty() && isWanted(node.name())) {
-      found = node.child_value();
-      if (const pugi::xml_node list = node.first_child(); list.first_child() && !list.child_value()[0]) {
-        found.clear();
-        for (const pugi::xml_node& item : list.children())
-          found += (found.empty() ? "" : ", ") + std::string(item.child_value());
-      }
-    }
-    return !found.empty();
-  });
-  return found;
-}
-
-std::string XmpOf(GDALDataset& image) {
-  char** const packet = image.GetMetadata("xml:XMP");
-  return packet && *packet ? *packet : "";
-}
-
 // "(0.0018)" is 0.0018.
 std::string WithoutBrackets(std::string text) {
   std::erase_if(text, [](char c) { return c == '(' || c == ')'; });
@@ -138,6 +112,14 @@ std::string WithoutBrackets(std::string text) {
 
 bool Holds(const std::string& text, TextView part) {
   return MakeLower(FromUtf8(text)).find(MakeLower(String(part))) != String::npos;
+}
+
+// Newer sensors of the light from above count in hundredths, which some of them state. Only they measure what falls on
+// level ground.
+double UnitOfIrradiance(const pugi::xml_document& xmp) {
+  if (double stated = 0; ParseNumber(FromUtf8(ValueOfXmp(xmp, "IrradianceScaleToSIUnits")), stated) && stated > 0)
+    return stated;
+  return ValueOfXmp(xmp, "HorizontalIrradiance").empty() ? 1 : 0.01;
 }
 
 String ModelOf(const std::string& camera, const std::string& maker, bool hasPlanckConstants, const String& path) {
@@ -157,8 +139,7 @@ HRESULT CameraUtil::QueryRadiometricProps(const BasicRasterDataset& dataset, Com
   const Handle image(GDALDataset::Open(ToNative(path).c_str(), GDAL_OF_RASTER), GDALClose);
   if (!image) return S_FALSE;
   TiffTags tags(path);
-  pugi::xml_document xmp;
-  xmp.load_string(XmpOf(*image).c_str());
+  const pugi::xml_document xmp = XmpOf(*image);
 
   const auto properties = MakePropertySet();
   const auto put = [&](const char16_t* name, const std::string& text) {
@@ -174,8 +155,9 @@ HRESULT CameraUtil::QueryRadiometricProps(const BasicRasterDataset& dataset, Com
                                      std::pair("EXIF_Model", "EXIF"), std::pair("CameraModel", "FLIR")})
     if (camera.empty()) camera = ItemOf(*image, name, domain);
   const String model = ModelOf(camera, ItemOf(*image, "EXIF_Make"), !planck.empty(), path);
-  if (model.empty()) return S_FALSE;
-  properties->SetProperty(u"Model", Variant(model));
+  // Whoever knows the camera may still need what it has written.
+  if (model.empty() && ValueOfXmp(xmp, "RadiometricCalibration").empty()) return S_FALSE;
+  if (!model.empty()) properties->SetProperty(u"Model", Variant(model));
   properties->SetProperty(u"FilePath", Variant(FullPath(path)));
   properties->SetProperty(u"ImageWidth", Variant(image->GetRasterXSize()));
   properties->SetProperty(u"ImageHeight", Variant(image->GetRasterYSize()));
@@ -190,10 +172,11 @@ HRESULT CameraUtil::QueryRadiometricProps(const BasicRasterDataset& dataset, Com
   put(u"BlackLevel", tags.WholeNumbers(blackLevelTag));
   for (const char16_t* const name : {u"RadiometricCalibration", u"VignettingCenter", u"VignettingPolynomial",
                                      u"VignettingPolynomial2DName", u"VignettingPolynomial2D"})
-    put(name, ValueOf(xmp, ToUtf8(name)));
-  put(u"XMP:Camera:BandName", ValueOf(xmp, "BandName"));
-  putNumber(u"DLSSpectralIrradiance", ValueOf(xmp, "SpectralIrradiance"));
-  putNumber(u"PanelReflectanceFactor", ValueOf(xmp, "PanelReflectanceFactor"));
+    put(name, ValueOfXmp(xmp, ToUtf8(name)));
+  put(u"XMP:Camera:BandName", ValueOfXmp(xmp, "BandName"));
+  if (double irradiance = 0; ParseNumber(FromUtf8(ValueOfXmp(xmp, "SpectralIrradiance")), irradiance))
+    properties->SetProperty(u"DLSSpectralIrradiance", Variant(irradiance * UnitOfIrradiance(xmp)));
+  putNumber(u"PanelReflectanceFactor", ValueOfXmp(xmp, "PanelReflectanceFactor"));
   for (const char16_t* const name :
        {u"Emissivity", u"ReflectedApparentTemperature", u"PlanckR1", u"PlanckB", u"PlanckF", u"PlanckO", u"PlanckR2"})
     put(name, ItemOf(*image, ToUtf8(name).c_str(), "FLIR"));

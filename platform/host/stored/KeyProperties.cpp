@@ -149,6 +149,14 @@ double OffsetOf(GDALDataset& dataset, GDALRasterBand& band) {
                         band.GetOffset());
 }
 
+Variant UnitOf(GDALRasterBand& band) {
+  if (*band.GetUnitType()) return FromUtf8(band.GetUnitType());
+  const char* const weather = band.GetMetadataItem("GRIB_UNIT");  // "[K]"; "[-]" and the like for pure numbers
+  String unit = FromUtf8(weather ? weather : "");
+  std::erase_if(unit, [](char16_t c) { return c == u'[' || c == u']'; });
+  return unit.empty() || unit == u"-" ? Variant() : Variant(unit);
+}
+
 Variant ColorOf(GDALRasterBand& band) {
   const GDALColorInterp color = band.GetColorInterpretation();
   const bool deniesColours = color == GCI_GrayIndex && band.GetDataset()->GetRasterCount() >= 3;
@@ -172,7 +180,7 @@ Variant KnownBandProperty(GDALDataset& dataset, std::int32_t index, TextView nam
   if (is(c_name_IsBadBand) && ElementOfList(dataset, "bbl", index) == u"0") return 1;
   if (is(c_name_ValueScale) && IsPacked(band)) return band.GetScale();
   if (is(c_name_ValueOffset) && IsPacked(band)) return OffsetOf(dataset, band);
-  if (is(c_name_ValueUnit) && *band.GetUnitType()) return FromUtf8(band.GetUnitType());
+  if (is(c_name_ValueUnit)) return UnitOf(band);
   if (is(c_name_ColorInterpretation)) return ColorOf(band);
   return {};
 }

@@ -283,6 +283,11 @@ void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
     const int flags = band.GetMaskFlags();
     // NoData of all bands together makes a mask. One band alone may then have its number: pure red has two zeros.
     if (flags == (GMF_NODATA | GMF_PER_DATASET)) hasNoData = FALSE;
+    if (flags == GMF_ALL_VALID && IsReal(type) && IsInteger(type) &&
+        Product(dataset).HasFill(static_cast<std::size_t>(i) - 1)) {
+      stored.noData = ProductFacts::fill;
+      hasNoData = TRUE;
+    }
     stored.hasNoData = hasNoData;
     stored.hasAlpha = flags & GMF_ALPHA;
     stored.hasMask = flags != GMF_ALL_VALID && flags != GMF_NODATA;

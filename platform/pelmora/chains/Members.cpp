@@ -59,6 +59,8 @@ class MemberWalk {
       variable->get_Value(&values.emplace_back());
     } else if (const auto list = Query<IVariantArray>(object)) {
       values = ElementsOf(list);
+    } else {
+      values.push_back(Dereference(Variant(object)));  // a text that stands in a list of objects
     }
     std::vector<String> paths;
     for (const Variant& value : values)

@@ -1,17 +1,15 @@
 #include "platform/pelmora/kernels/BandMatching.h"
 
 #include <algorithm>
+#include <array>
 
+#include "platform/host/products/ProductFacts.h"
 #include "platform/pelmora/kernels/Wavelengths.h"
+#include "platform/vorlish/BandMeaning.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
-
-double InNanometres(double wavelength) {
-  constexpr double micrometresEnd = 100;  // no imager sees light shorter than 100 nm, or longer than 100 µm
-  return wavelength < micrometresEnd ? wavelength * 1000 : wavelength;
-}
 
 // Among several ranges that hold the wavelength, like those of a red and a panchromatic band, the nearest centre wins.
 std::int32_t FindWavelength(std::span<const BandLight> bands, double wanted, double tolerance) {
@@ -29,6 +27,51 @@ std::int32_t FindWavelength(std::span<const BandLight> bands, double wanted, dou
     bestRank = rank;
   }
   return best;
+}
+
+// ---- Names that say what a band sees. Where no band is called so, its light or its colour tells.
+
+struct BandRole {
+  const char16_t* name;
+  double wavelength, tolerance = usualWavelengthTolerance;
+};
+constexpr BandRole roles[] = {{c_band_Blue, 485},
+                              {c_band_Green, 560},
+                              {c_band_Red, c_WavelengthMid_Red},
+                              {c_band_RedEdge, 715, 30},
+                              {c_band_NearInfrared, c_WavelengthMid_Infrared},
+                              {c_band_ShortWaveInfrared_1, 1610, 100},
+                              {c_band_ShortWaveInfrared_2, 2200, 100}};
+
+// Files of four bands mark three as colours. The fourth sees near infrared, unless it is marked as opacity.
+std::int32_t FindColour(const Raster& raster, TextView wanted) {
+  std::vector<String> colours;
+  for (std::int32_t band = 0; band < raster.BandCount(); ++band)
+    colours.push_back(To<String>(raster.BandProperty(c_name_ColorInterpretation, band)));
+  if (!EqualNoCase(wanted, c_band_NearInfrared)) return FindBandName(colours, wanted);
+  const bool hasColours = std::ranges::all_of(std::array{c_band_Red, c_band_Green, c_band_Blue},
+                                              [&](TextView name) { return FindBandName(colours, name) != noBand; });
+  const auto other = std::ranges::find(colours, String());
+  return hasColours && colours.size() == 4 && other != colours.end()
+             ? static_cast<std::int32_t>(other - colours.begin())
+             : noBand;
+}
+
+std::int32_t FindRole(const Raster& raster, TextView wanted) {
+  const auto role = std::ranges::find_if(roles, [&](const BandRole& row) { return EqualNoCase(row.name, wanted); });
+  if (role == std::end(roles)) return noBand;
+  const std::int32_t band = FindWavelength(LightOfBands(raster), role->wavelength, role->tolerance);
+  return band == noBand ? FindColour(raster, wanted) : band;
+}
+
+// "B04" and "b4" are one band.
+std::int32_t FindProductBand(const Raster& raster, TextView wanted) {
+  String name = MakeLower(wanted);
+  if (name.size() == 3 && name[1] == u'0') name.erase(1, 1);
+  std::vector<String> names;
+  for (std::int32_t band = 0; band < raster.BandCount(); ++band)
+    names.push_back(To<String>(raster.BandProperty(c_name_ProductBand, band)));
+  return FindBandName(names, name);
 }
 
 }  // namespace
@@ -60,6 +103,8 @@ HRESULT ComputeBandIndexes(const Raster& raster, const BandQuery& query, std::ve
     for (std::size_t i = 0; i < out.size(); ++i) {
       out[i] = FindBandName(properties, query.names[i]);
       if (out[i] == noBand) out[i] = FindBandName(own, query.names[i]);
+      if (out[i] == noBand) out[i] = FindProductBand(raster, query.names[i]);
+      if (out[i] == noBand) out[i] = FindRole(raster, query.names[i]);
     }
   }
   if (!query.wavelengths.empty()) {
@@ -70,6 +115,12 @@ HRESULT ComputeBandIndexes(const Raster& raster, const BandQuery& query, std::ve
         out[i] = FindWavelength(light, InNanometres(query.wavelengths[i]), tolerance);
   }
   return mustMatch && std::ranges::count(out, noBand) > 0 ? E_BAND_MISSING : S_OK;
+}
+
+std::vector<std::int32_t> FindBands(const Raster& raster, const std::vector<String>& names) {
+  std::vector<std::int32_t> bands;
+  const BandQuery query{.names = names, .action = toviMissingBandFail};
+  return Succeeded(ComputeBandIndexes(raster, query, bands)) ? bands : std::vector<std::int32_t>();
 }
 
 }  // namespace tovi

@@ -12,6 +12,7 @@ enum toviMissingBandAction : std::int32_t {
 
 inline constexpr double usualWavelengthTolerance = 60;  // nanometres
 inline constexpr std::int32_t noBand = -1;
+inline constexpr const char16_t* c_band_RedEdge = u"RedEdge";
 
 // The i-th name and the i-th wavelength ask for the same band; the wavelength serves where the name finds none.
 struct BandQuery {
@@ -21,10 +22,14 @@ struct BandQuery {
   toviMissingBandAction action = toviMissingBandBestMatch;
 };
 
-// The indices of the bands, in the order asked. A wavelength finds a band whose range holds it, else the nearest one
-// within the tolerance. For a band that is not found the action decides: E_BAND_MISSING, or the nearest band however
-// far, and noBand when nothing can be compared.
+// The indices of the bands, in the order asked. A name is the band's own, that of its product, like "B4", or one of
+// those that say what a band sees, like "Red": then its wavelengths or its colour may tell instead. A wavelength finds
+// a band whose range holds it, else the nearest one within the tolerance. For a band that is not found the action
+// decides: E_BAND_MISSING, or the nearest band however far, and noBand when nothing can be compared.
 HRESULT ComputeBandIndexes(const Raster& raster, const BandQuery& query, std::vector<std::int32_t>& out);
+
+// The bands that see these kinds of light, by names like c_band_Red; none unless the raster tells for all of them.
+std::vector<std::int32_t> FindBands(const Raster& raster, const std::vector<String>& names);
 
 // What the datasets call the bands: "Band_1" and so on where they know no better.
 std::vector<String> OwnBandNames(const Raster& raster);

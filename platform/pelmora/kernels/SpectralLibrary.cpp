@@ -80,7 +80,7 @@ HRESULT SpectralLibrary::DeserializeJSONObject(IPropertySet*, IJSONObjectEx* jso
       if (spectrum.wavelengths.empty()) spectrum.wavelengths = common;
       if (spectrum.values.empty()) return E_INVALIDARG;
       if (!spectrum.wavelengths.empty() && spectrum.wavelengths.size() != spectrum.values.size()) return E_INVALIDARG;
-      for (double& wavelength : spectrum.wavelengths) wavelength *= nanometres;
+      for (double& wavelength : spectrum.wavelengths) wavelength = InNanometres(wavelength * nanometres);
     }
     if (spectra.empty()) return E_INVALIDARG;
     m_spectra = std::move(spectra);

@@ -43,10 +43,12 @@ std::vector<BandLight> LightOfBands(const Raster& raster) {
   std::vector<BandLight> all;
   for (std::int32_t band = 0; band < raster.BandCount(); ++band) {
     BandLight& light = all.emplace_back();
-    light.centre = NumberOfBand(raster, c_name_Wavelength, band);
+    if (const auto centre = NumberOfBand(raster, c_name_Wavelength, band)) light.centre = InNanometres(*centre);
     const std::optional<double> minimum = NumberOfBand(raster, c_name_WavelengthMin, band);
     const std::optional<double> maximum = NumberOfBand(raster, c_name_WavelengthMax, band);
-    if (minimum && maximum) light.range = {*minimum, *maximum};
+    if (!minimum || !maximum) continue;
+    const double unit = *maximum > 0 ? InNanometres(*maximum) / *maximum : 1;  // both edges have the same
+    light.range = {*minimum * unit, *maximum * unit};
   }
   return all;
 }

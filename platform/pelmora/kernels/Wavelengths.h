@@ -8,6 +8,9 @@
 
 namespace tovi {
 
+// Wavelengths are given in nanometres or micrometres. No imager sees light shorter than 100 nm, or longer than 100 µm.
+inline double InNanometres(double wavelength) { return wavelength < 100 ? wavelength * 1000 : wavelength; }
+
 // What the key properties of one band say, in nanometres.
 struct BandLight {
   struct Range {

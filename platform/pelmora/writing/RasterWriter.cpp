@@ -18,6 +18,7 @@
 #include "platform/host/stored/AttributeTable.h"
 #include "platform/host/stored/KeyProperties.h"
 #include "platform/host/stored/StoredStatistics.h"
+#include "platform/pelmora/kernels/BandUnits.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 #include "platform/vorlish/BandMeaning.h"
@@ -88,24 +89,15 @@ bool IsInPixelSpace(const Raster& raster) {
          isBetweenCentres(native.extent.ymax);
 }
 
-// All bands of a slice hold its variable.
-String UnitOfVariable(const Raster& raster, std::int32_t band) {
-  const BandOf& source = raster.view.bands[static_cast<std::size_t>(band)];
-  const ComPtr<MultidimensionalInfo>& slices = source.dataset->About().slices;
-  if (!slices) return {};
-  const std::vector<Slice> shown = MatchSlices(slices->cube, raster.view.slices).Slices(1);
-  if (shown.empty()) return {};
-  return slices->cube.variables[shown.front().variable].properties.Text(c_name_MdInfo_Variable_Unit);
-}
-
 void DescribeValues(const Raster& raster, std::int32_t band, GDALRasterBand& out) {
-  if (const Variant scale = raster.BandProperty(c_name_ValueScale, band); !IsEmpty(scale)) {
-    out.SetScale(To<double>(scale));
-    out.SetOffset(To<double>(raster.BandProperty(c_name_ValueOffset, band)));
+  if (const Variant stated = raster.BandProperty(c_name_ValueScale, band); !IsEmpty(stated)) {
+    const auto scale = To<double>(stated), offset = To<double>(raster.BandProperty(c_name_ValueOffset, band));
+    if (scale != 1 || offset != 0) {
+      out.SetScale(scale);
+      out.SetOffset(offset);
+    }
   }
-  String unit = To<String>(raster.BandProperty(c_name_ValueUnit, band));
-  if (unit.empty()) unit = UnitOfVariable(raster, band);
-  if (!unit.empty()) out.SetUnitType(ToUtf8(unit).c_str());
+  if (const String unit = UnitOfBand(raster, band); !unit.empty()) out.SetUnitType(ToUtf8(unit).c_str());
 }
 
 // Whether a valid pixel of the band has this value, which stands for invalid ones.

@@ -1,4 +1,4 @@
-#include "tests/Support.h"
+#include "tests/functions/bands/Bands.h"
 
 namespace tovi::test {
 namespace {
@@ -122,6 +122,28 @@ TEST(BandArithmeticTest, ForgetsAnEarlierBind) {
   };
   EXPECT_EQ(compute(u"1 2 3 1"), 50.0 / 150);
   EXPECT_EQ(compute(u""), (30 - 0.5 * 50 - 0.5 * 100) / (0.5 * 50 + 30 + 0.5 * 100));
+}
+
+// The list of centres need not ascend, and bands of unknown light only cannot be found.
+TEST(BandArithmeticTest, FindsBandsByTheirLight) {
+  const auto pixel = [](const std::vector<Variant>& centres, const std::vector<double>& values) {
+    return Described(Pixel(values), {{c_name_Wavelength, centres}});
+  };
+  const auto infraredFirst = pixel({860.0, 660.0, 560.0}, {30, 10, 20});
+  EXPECT_EQ(Compute(infraredFirst, 0, u"(N850-N670)/(N850+N670)"), 0.5);
+  EXPECT_EQ(Compute(infraredFirst, 1, u"N850 U0.67"), 0.5);
+  EXPECT_EQ(Compute(pixel({0.66, 0.86}, {10, 30}), 1, u"N850 N670"), 0.5);
+  EXPECT_EQ(Compute(pixel({660.0, {}, 860.0}, {10, 7, 30}), 1, u"N850 N670"), 0.5);
+  // Halfway between two centres the first one counts.
+  const auto ascending = pixel({450.0, 550.0, 650.0}, {1, 2, 3});
+  EXPECT_EQ(Compute(ascending, 0, u"N600 + 10 * N610 + 100 * N300 + 1000 * N900"), 3132);
+}
+
+TEST(BandArithmeticTest, TakesBandsByTheirNamesWithoutAList) {
+  const auto raster =
+      Described(Pixel({30, 10, 20}, rstU16), {{c_name_BandName, {c_band_NearInfrared, c_band_Red, c_band_Green}}});
+  EXPECT_EQ(Compute(raster, 1, nullptr), 0.5);
+  EXPECT_EQ(Compute(raster, 17, nullptr), 0.5);  // infrared / green - 1
 }
 
 struct Refusal {

@@ -48,6 +48,9 @@ TEST(NDVITest, ChoosesItsBands) {
   const auto sensor = Described(plain(4), {{c_name_BandName, {u"NIR", u"Red", u"Green", u"Blue"}},
                                            {c_name_WavelengthMin, {800.0, 630.0, 530.0, 450.0}},
                                            {c_name_WavelengthMax, {880.0, 690.0, 590.0, 510.0}}});
+  // Two of the colours of a photograph with infrared light are known; the last band is then the other one.
+  const auto photograph = Described(plain(4), {{c_name_ColorInterpretation, {u"Red", u"Green", u"Blue"}}});
+  const auto withOpacity = Described(plain(4), {{c_name_ColorInterpretation, {u"Red", u"Green", u"Blue", u"Alpha"}}});
   const auto ids = [](std::int32_t visible, std::int32_t infrared, Named more = {}) {
     more.insert(more.end(), {{u"VisibleBandID", visible}, {u"InfraredBandID", infrared}});
     return more;
@@ -63,6 +66,8 @@ TEST(NDVITest, ChoosesItsBands) {
       {With(plain(4), ids(3, 0)), 3, 0},
       {With(plain(4), ids(-1, 1)), 2, 3},
       {With(sensor), 1, 0},
+      {With(photograph), 0, 3},
+      {With(withOpacity), 2, 3},
       {With(sensor, ids(2, 2)), 1, 0},
       {With(sensor, ids(3, 2)), 3, 2},
       {With(sensor, ids(3, 2, {{u"VisibleBandName", u"green"}})), 3, 2},
@@ -83,6 +88,14 @@ TEST(NDVITest, ChoosesItsBands) {
                 With(sensor, {{u"VisibleBandName", u"Red"}, {u"InfraredBandName", u"IR"}, {u"MissingBandAction", 1}}),
                 E_BAND_MISSING, "InfraredBandName");
   EXPECT_TRUE(IsEmpty(Apply(ndvi, With(sensor))->BandProperty(c_name_WavelengthMin, 0)));
+}
+
+// Reflectances 0.1 and 0.3 are stored as 3000 and 5000. Quotients of packed numbers would be 0.25.
+TEST(NDVITest, ComputesWithWhatPackedNumbersStandFor) {
+  const std::vector<Variant> scales{1e-4, 1e-4}, offsets{-0.2, -0.2};
+  const auto input =
+      Described(OnePixel(rstU16, {3000, 5000}), {{c_name_ValueScale, scales}, {c_name_ValueOffset, offsets}});
+  ExpectValues(Read(Apply(ndvi, With(input, {{u"ScientificOutput", true}}))), {0.5}, 1e-6);
 }
 
 TEST(NDVITest, KeyPropertiesOverruleAndReplaceTheArguments) {
@@ -117,6 +130,10 @@ TEST(GrayscaleTest, WeighsBands) {
       {rstF64, {100, 50, 200, 7}, Doubles({1.299}), 91.025},  // (129.9 + 29.35 + 22.8) / 2
       {rstU8, {200, 10}, Doubles({2, -1}), 255},
   };
+  const auto infraredFirst =
+      Described(OnePixel(rstF64, {9, 100, 50, 200}),
+                {{c_name_BandName, {c_band_NearInfrared, c_band_Red, c_band_Green, c_band_Blue}}});
+  ExpectValues(SpectrumOf(Apply(grayscale, With(infraredFirst))), {82.05}, 1e-12);
   for (const Case& c : cases) {
     const auto output = Apply(grayscale, With(OnePixel(c.type, c.spectrum), {{u"ConversionParameters", c.weights}}));
     EXPECT_EQ(output->view.pixelType, c.type);
@@ -181,6 +198,14 @@ TEST(TasseledCapTest, FindsTheBandsOfLandsat8ByName) {
   ExpectValues(SpectrumOf(output), {302.9, -294.1, 151.1, 823.9, -329.4, 107.9}, 1e-4);
   EXPECT_TRUE(IsEmpty(output->BandProperty(c_name_BandName, 0)));
   ExpectRefusal(cap, OfSensor(u"Landsat_9", MakeSpeckledRaster(7, rstU16)), E_BAND_MISSING, "Blue");
+
+  // Reflectances of 0.1, packed as 3000. The weights of brightness sum up to 2.3099.
+  const auto repeat = [](double value) { return std::vector<Variant>(6, value); };
+  const BandProperties packed{{c_name_ValueScale, repeat(1e-4)},
+                              {c_name_ValueOffset, repeat(-0.2)},
+                              {c_name_BandName, {names[0].second.rbegin(), names[0].second.rbegin() + 6}}};
+  const auto surface = Apply(cap, OfSensor(u"LANDSAT_8", OnePixel(rstU16, Values(6, 3000)), packed));
+  ExpectValues({SpectrumOf(surface)[0]}, {0.23099}, 1e-6);
 }
 
 TEST(TasseledCapTest, NeedsAllBandsAndLimitsIntegers) {

@@ -203,6 +203,7 @@ TEST(UnitConversionTest, KnowsTheUnitOfAConvertedRaster) {
   const auto raster = Row(rstF64, {0});
   const auto fahrenheit = Apply(units, {{u"Raster", ValueOf(raster)}, {u"FromUnit", 200}, {u"ToUnit", 201}});
   EXPECT_EQ(To<String>(fahrenheit->Property(c_name_Unit)), u"Fahrenheit");
+  EXPECT_EQ(To<String>(fahrenheit->BandProperty(c_name_ValueUnit, 0)), u"degree_Fahrenheit");
   const auto kelvin = Apply(units, {{u"Raster", ValueOf(fahrenheit)}, {u"FromUnit", 0}, {u"ToUnit", u"Kelvin"}});
   ExpectValues(Read(kelvin), {273.15}, 1e-12);
 }

@@ -1,5 +1,6 @@
 // Reflectance from the numbers of satellite images.
 #include "platform/host/rasters/RasterInfo.h"
+#include "platform/vorlish/BandMeaning.h"
 #include "platform/vorlish/Names.h"
 #include "tests/functions/bands/Bands.h"
 
@@ -28,8 +29,12 @@ TEST(Reflectance, ComesFromGainsAndTheSun) {
   ComPtr<BasicRasterDataset> twice;
   EXPECT_LT(Bind(function, {{u"Raster", ValueOf(albedo)}, {u"Albedo", true}}, twice), 0);
 
-  // Whole numbers have room for reflectances below 0.
+  // Whole numbers have room for reflectances below 0. They say so, and are unpacked by the same function.
   const auto scaled = Apply(function, {{u"Raster", ValueOf(image)}});
+  EXPECT_EQ(To<double>(scaled->BandProperty(c_name_ValueScale, 0)), 0.00002);
+  EXPECT_EQ(To<double>(scaled->BandProperty(c_name_ValueOffset, 0)), -0.1);
+  ExpectValues(Read(Apply(function, {{u"Raster", ValueOf(scaled)}, {u"Albedo", true}})), {-0.02, 0.02, 0.78, hole},
+               1e-6);
   EXPECT_EQ(scaled->view.pixelType, rstU16);
   ExpectValues(Read(scaled, 0), {4000, 6000, 44000, hole});
   ExpectSound(scaled);
@@ -73,6 +78,19 @@ TEST(Reflectance, UnpacksSentinel2) {
   EXPECT_EQ(output->view.pixelType, rstF32);
   ExpectValues(Read(output, 0), {-0.1, -0.09, 0.1, hole}, 1e-7);
   ExpectValues(Read(output, 1), {0.1, 0.05, 0.255, 0.001}, 1e-7);
+}
+
+TEST(Reflectance, UnpacksFinishedProducts) {
+  const BandProperties packing{{c_name_ValueScale, {0.001, 0.01}}, {c_name_ValueOffset, {-0.2, 149.0}}};
+  const auto surface = Image(rstU16, packing, {{c_name_SensorName, u"LANDSAT_8"}});
+  const auto albedo = Apply(function, {{u"Raster", ValueOf(surface)}, {u"Albedo", true}});
+  ExpectValues(Read(albedo, 0), {-0.2, -0.19, 0, hole}, 1e-6);
+  // Temperatures have their unit, and are never squeezed into whole numbers.
+  BandProperties withUnit = packing;
+  withUnit.push_back({c_name_ValueUnit, {{}, u"K"}});
+  const auto output = Apply(function, {{u"Raster", ValueOf(Image(rstU16, withUnit))}});
+  ExpectValues(Read(output, 1), {150, 149.5, 151.55, 149.01}, 1e-4);
+  EXPECT_EQ(To<String>(output->BandProperty(c_name_ValueUnit, 1)), u"K");
 }
 
 TEST(Reflectance, CompletesItsArgumentsForOneImage) {

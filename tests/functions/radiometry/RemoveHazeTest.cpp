@@ -51,7 +51,7 @@ TEST(RemoveHaze, IsSoundAndSaysWhatItNeeds) {
   ComPtr<BasicRasterDataset> output;
   const Variant four = ValueOf(MakeRaster(colours)), two = ValueOf(MakeSpeckledRaster(2));
   EXPECT_EQ(Bind(function, {{u"Raster", four}, {u"WindowSize", -1}}, output), E_INVALIDARG);
-  EXPECT_EQ(Bind(function, {{u"Raster", two}, {u"WindowSize", 3}}, output), E_NOTIMPL);
+  EXPECT_EQ(Bind(function, {{u"Raster", two}, {u"WindowSize", 3}}, output), E_TOO_FEW_BANDS);
   EXPECT_EQ(Bind(function, {{u"Raster", four}, {u"WindowSize", 3}, {u"Method", 3}}, output), E_NOTIMPL);
 }
 

@@ -1,4 +1,4 @@
-#include "platform/host/products/RadarDocument.h"
+#include "platform/host/products/ProductDocument.h"
 
 #include <cpl_vsi.h>
 
@@ -13,7 +13,7 @@ bool HasChildren(const pugi::xml_node& element) { return element.first_child().t
 
 }  // namespace
 
-pugi::xml_node RadarDocument::Root() const {
+pugi::xml_node ProductDocument::Root() const {
   std::call_once(m_once, [&] {
     GByte* bytes = nullptr;
     vsi_l_offset size = 0;

@@ -1,4 +1,4 @@
-// The XML documents of radar products.
+// The XML documents of satellites' products.
 #pragma once
 
 #include <memory>
@@ -10,9 +10,9 @@
 namespace tovi {
 
 // Is read when first asked for, also from inside an archive.
-class RadarDocument {
+class ProductDocument {
  public:
-  explicit RadarDocument(std::string path) : m_path(std::move(path)) {}
+  explicit ProductDocument(std::string path) : m_path(std::move(path)) {}
   // The outermost element; empty when there is no such document.
   pugi::xml_node Root() const;
 
@@ -21,7 +21,7 @@ class RadarDocument {
   mutable std::once_flag m_once;
   mutable pugi::xml_document m_document;
 };
-using SharedDocument = std::shared_ptr<const RadarDocument>;
+using SharedDocument = std::shared_ptr<const ProductDocument>;
 
 // An element as JSON: one with children as an object, or as a list when its name ends in "List"; numbers as such, and
 // all else, rows of numbers too, as text.

@@ -1,0 +1,51 @@
+#include "platform/host/products/CameraFacts.h"
+
+#include <gdal_priv.h>
+
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+
+pugi::xml_document XmpOf(GDALDataset& frame) {
+  pugi::xml_document packet;
+  char** const items = frame.GetMetadata("xml:XMP");
+  if (items && *items) packet.load_string(*items);
+  return packet;
+}
+
+std::string ValueOfXmp(const pugi::xml_document& packet, std::string_view name) {
+  const auto isWanted = [name](std::string_view own) { return own.substr(own.find(':') + 1) == name; };
+  std::string found;
+  packet.find_node([&](const pugi::xml_node& node) {
+    for (const pugi::xml_attribute& attribute : node.attributes())
+      if (found.empty() && isWanted(attribute.name())) found = attribute.value();
+    if (found.empty() && isWanted(node.name())) {
+      found = node.child_value();
+      if (const pugi::xml_node list = node.first_child(); list.first_child() && !list.child_value()[0]) {
+        found.clear();
+        for (const pugi::xml_node& item : list.children())
+          found += (found.empty() ? "" : ", ") + std::string(item.child_value());
+      }
+    }
+    return !found.empty();
+  });
+  return found;
+}
+
+ProductFacts ReadCameraFacts(GDALDataset& frame) {
+  if (frame.GetRasterCount() != 1) return {};
+  const pugi::xml_document packet = XmpOf(frame);
+  double centre = 0, width = 0;
+  if (!ParseNumber(FromUtf8(ValueOfXmp(packet, "CentralWavelength")), centre) || !(centre > 0)) return {};
+  NamedValues band;
+  if (const std::string name = ValueOfXmp(packet, "BandName"); !name.empty())
+    band.Put(c_name_BandName, Variant(FromUtf8(name)));
+  band.Put(c_name_Wavelength, Variant(centre));
+  if (ParseNumber(FromUtf8(ValueOfXmp(packet, "WavelengthFWHM")), width)) {
+    band.Put(c_name_WavelengthMin, Variant(centre - width / 2));
+    band.Put(c_name_WavelengthMax, Variant(centre + width / 2));
+  }
+  return {.bands = {band}};
+}
+
+}  // namespace tovi

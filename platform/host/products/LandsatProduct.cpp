@@ -1,0 +1,347 @@
+// Landsat products: a file of pixels for each band, and beside them a document of the product whose name begins like
+// theirs: groups of "KEY = VALUE", or XML elements of the same names.
+#include <cpl_vsi.h>
+#include <gdal_priv.h>
+
+#include <algorithm>
+#include <array>
+#include <optional>
+#include <span>
+
+#include "platform/host/products/OpticalFacts.h"
+#include "platform/host/products/ProductDocument.h"
+#include "platform/vorlish/BandMeaning.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+// ---- The instruments
+
+struct SensorBand {
+  const char* number;  // as the documents call it
+  const char16_t* name;
+  double minimum, maximum;  // nanometres
+};
+
+constexpr SensorBand scanner[] = {
+    {"1", c_band_Green, 500, 600},
+    {"2", c_band_Red, 600, 700},
+    {"3", u"NearInfrared_1", 700, 800},
+    {"4", c_band_NearInfrared, 800, 1100},
+};
+constexpr SensorBand thematicMapper[] = {
+    {"1", c_band_Blue, 450, 520},
+    {"2", c_band_Green, 520, 600},
+    {"3", c_band_Red, 630, 690},
+    {"4", c_band_NearInfrared, 760, 900},
+    {"5", c_band_ShortWaveInfrared_1, 1550, 1750},
+    {"6", c_band_Thermal, 10400, 12500},
+    {"7", c_band_ShortWaveInfrared_2, 2080, 2350},
+};
+constexpr SensorBand enhancedMapper[] = {
+    {"1", c_band_Blue, 450, 520},
+    {"2", c_band_Green, 520, 600},
+    {"3", c_band_Red, 630, 690},
+    {"4", c_band_NearInfrared, 770, 900},
+    {"5", c_band_ShortWaveInfrared_1, 1550, 1750},
+    {"6", c_band_Thermal, 10400, 12500},
+    {"7", c_band_ShortWaveInfrared_2, 2090, 2350},
+    {"8", u"Panchromatic", 520, 900},
+    {"6_VCID_1", c_band_Thermal, 10400, 12500},
+    {"6_VCID_2", u"Thermal_2", 10400, 12500},  // the same light with more gain
+};
+constexpr SensorBand landImager[] = {
+    {"1", u"CoastalAerosol", 435, 451},
+    {"2", c_band_Blue, 452, 512},
+    {"3", c_band_Green, 533, 590},
+    {"4", c_band_Red, 636, 673},
+    {"5", c_band_NearInfrared, 851, 879},
+    {"6", c_band_ShortWaveInfrared_1, 1566, 1651},
+    {"7", c_band_ShortWaveInfrared_2, 2107, 2294},
+    {"8", u"Panchromatic", 503, 676},
+    {"9", u"Cirrus", 1363, 1384},
+    {"10", c_band_Thermal, 10600, 11190},
+    {"11", u"Thermal_2", 11500, 12510},
+};
+
+// Documents before the collections lead to radiance only. The way from there to reflectance is the sun's light above
+// the air, in W/(m²·µm) for the bands from 1 (Chander, Markham and Helder 2009).
+struct Sunlight {
+  std::string_view satellite;
+  bool isOfScanner;
+  std::array<double, 8> irradiances;
+};
+constexpr Sunlight sunlight[] = {
+    {"LANDSAT_1", true, {1823, 1559, 1276, 880.1}},
+    {"LANDSAT_2", true, {1829, 1539, 1268, 886.6}},
+    {"LANDSAT_3", true, {1839, 1555, 1291, 887.9}},
+    {"LANDSAT_4", true, {1827, 1569, 1260, 866.4}},
+    {"LANDSAT_5", true, {1824, 1570, 1249, 853.4}},
+    {"LANDSAT_4", false, {1983, 1795, 1539, 1028, 219.8, 0, 83.49}},
+    {"LANDSAT_5", false, {1983, 1796, 1536, 1031, 220, 0, 83.44}},
+    {"LANDSAT_7", false, {1997, 1812, 1533, 1039, 230.8, 0, 84.9, 1362}},
+};
+
+// ---- The document
+
+struct Item {
+  std::string group, key, value;
+};
+
+// Landsat 7's documents before 2012 had other keys: "LMAX_BAND61" is now "RADIANCE_MAXIMUM_BAND_6_VCID_1".
+std::string PresentKey(std::string key) {
+  constexpr std::pair<std::string_view, std::string_view> renamed[] = {{"ACQUISITION_DATE", "DATE_ACQUIRED"},
+                                                                       {"SCENE_CENTER_SCAN_TIME", "SCENE_CENTER_TIME"}};
+  for (const auto& [former, present] : renamed)
+    if (key == former) return std::string(present);
+  constexpr std::pair<std::string_view, std::string_view> renamedOfBands[] = {
+      {"LMAX_BAND", "RADIANCE_MAXIMUM_BAND_"},
+      {"LMIN_BAND", "RADIANCE_MINIMUM_BAND_"},
+      {"QCALMAX_BAND", "QUANTIZE_CAL_MAX_BAND_"},
+      {"QCALMIN_BAND", "QUANTIZE_CAL_MIN_BAND_"},
+  };
+  const auto presentBand = [](std::string band) {
+    return band.size() == 2 && band[0] == '6' ? "6_VCID_" + band.substr(1) : band;
+  };
+  for (const auto& [former, present] : renamedOfBands)
+    if (key.starts_with(former)) return std::string(present) + presentBand(key.substr(former.size()));
+  constexpr std::string_view band = "BAND", fileName = "_FILE_NAME";
+  if (key.starts_with(band) && key.ends_with(fileName))
+    return "FILE_NAME_BAND_" + presentBand(key.substr(band.size(), key.size() - band.size() - fileName.size()));
+  return key;
+}
+
+std::vector<Item> ReadText(const std::string& path) {
+  constexpr GIntBig mostBytes = 1 << 20;
+  GByte* bytes = nullptr;
+  vsi_l_offset size = 0;
+  std::string text;
+  if (VSIIngestFile(nullptr, path.c_str(), &bytes, &size, mostBytes)) text.assign(bytes, bytes + size);
+  VSIFree(bytes);
+
+  std::vector<Item> items;
+  std::string group;
+  for (const String& line : Split(FromUtf8(text), u"\r\n")) {
+    const std::size_t equal = line.find(u'=');
+    if (equal == String::npos) continue;
+    const auto plain = [](TextView part) {
+      std::string found = ToUtf8(Trim(part));
+      std::erase(found, '"');
+      return found;
+    };
+    const std::string key = plain(TextView(line).substr(0, equal)), value = plain(TextView(line).substr(equal + 1));
+    if (key == "GROUP") group = value;
+    else if (key != "END_GROUP") items.push_back({group, PresentKey(key), value});
+  }
+  return items;
+}
+
+std::vector<Item> ReadXml(const std::string& path) {
+  std::vector<Item> items;
+  const ProductDocument document(path);
+  for (const pugi::xml_node group : document.Root())
+    for (const pugi::xml_node item : group) items.push_back({group.name(), item.name(), item.child_value()});
+  return items;
+}
+
+// X_SR_B4.TIF and X_B4.TIF belong to X_MTL.txt.
+std::vector<Item> FindItems(const std::string& image) {
+  std::string start = image;
+  const std::size_t nameStart = image.rfind('/') + 1;
+  for (std::size_t end = start.rfind('_'); end != std::string::npos && end > nameStart; end = start.rfind('_')) {
+    start.resize(end);
+    if (const std::string text = start + "_MTL.txt"; IsDocument(text)) return ReadText(text);
+    if (const std::string xml = start + "_MTL.xml"; IsDocument(xml)) return ReadXml(xml);
+  }
+  return {};
+}
+
+// A band of the scene as "4" or "6_VCID_1". The surface's reflectance and temperature are finished products.
+struct BandFile {
+  std::string number;
+  bool isSurface = false;
+};
+
+// By names like "LC08_…_T1_SR_B4.TIF", or what people call the bands of a stack: "SR_B4", "B4".
+BandFile BandByName(std::string name) {
+  name.resize(std::min(name.size(), name.find('.')));
+  const std::vector<String> parts = Split(FromUtf8(name), u"_");
+  for (std::size_t i = parts.size(); i-- > 0;) {
+    const std::string part = ToUtf8(parts[i]);
+    const bool isBand = part.size() > 1 && (part[0] == 'B' || part[0] == 'b') &&
+                        part.find_first_not_of("0123456789", 1) == std::string::npos;
+    if (!isBand) continue;
+    BandFile band{part.substr(1), i > 0 && (parts[i - 1] == u"SR" || parts[i - 1] == u"ST")};
+    if (i + 2 < parts.size() && parts[i + 1] == u"VCID") band.number += "_VCID_" + ToUtf8(parts[i + 2]);
+    return band;
+  }
+  return {};
+}
+
+class Scene {
+ public:
+  explicit Scene(std::vector<Item> items) : m_items(std::move(items)) {
+    m_satellite = Find("SPACECRAFT_ID");
+    if (m_satellite.starts_with("Landsat")) m_satellite = "LANDSAT_" + m_satellite.substr(7);
+    m_isScanner = Find("SENSOR_ID") == "MSS";
+  }
+
+  bool IsKnown() const { return !m_satellite.empty(); }
+  NamedValues Facts() const;
+  std::vector<NamedValues> FactsOfBands(GDALDataset& dataset, const std::string& fileName) const;
+
+ private:
+  // The first value under the key, in groups whose names hold `group`.
+  std::string Find(const std::string& key, std::string_view group = {}) const {
+    for (const Item& item : m_items)
+      if (item.key == key && item.group.find(group) != std::string::npos) return item.value;
+    return {};
+  }
+  std::optional<double> NumberOf(const std::string& key, std::string_view group = {}) const {
+    double number = 0;
+    return ParseNumber(FromUtf8(Find(key, group)), number) ? std::optional(number) : std::nullopt;
+  }
+  bool IsSurface() const { return Find("PROCESSING_LEVEL").starts_with("L2"); }
+  std::span<const SensorBand> Bands() const;
+  BandFile BandOfFile(const std::string& fileName) const;
+  std::vector<BandFile> BandsOfStack(GDALDataset& dataset) const;
+  void PutCalibration(const std::string& number, NamedValues& values) const;
+  NamedValues FactsOf(const BandFile& band, bool hasOwnNumbers) const;
+
+  std::vector<Item> m_items;
+  std::string m_satellite;
+  bool m_isScanner = false;
+};
+
+std::span<const SensorBand> Scene::Bands() const {
+  if (m_isScanner) return scanner;
+  if (m_satellite == "LANDSAT_4" || m_satellite == "LANDSAT_5") return thematicMapper;
+  return m_satellite == "LANDSAT_7" ? std::span<const SensorBand>(enhancedMapper) : landImager;
+}
+
+NamedValues Scene::Facts() const {
+  NamedValues values;
+  values.Put(c_name_SensorName, Variant(SensorNameOf(m_satellite, m_isScanner)));
+  PutDate(values, Find("DATE_ACQUIRED") + " " + Find("SCENE_CENTER_TIME"));
+  if (Find("CLOUD_COVER") != "-1") PutNumber(values, c_name_CloudCover, Find("CLOUD_COVER"));
+  PutNumber(values, c_name_SunElevation, Find("SUN_ELEVATION"));
+  PutNumber(values, c_name_SunDistance, Find("EARTH_SUN_DISTANCE"));
+  return values;
+}
+
+// The document names the files, but copies and cuts of them have names of their own.
+BandFile Scene::BandOfFile(const std::string& fileName) const {
+  constexpr std::string_view start = "FILE_NAME_BAND_";
+  BandFile band = BandByName(fileName);
+  for (const Item& item : m_items)
+    if (item.key.starts_with(start) && EqualNoCase(FromUtf8(item.value), FromUtf8(fileName)))
+      band.number = item.key.substr(start.size());
+  return band;
+}
+
+// Stacks mostly hold the bands in their order: all of them, or those for reflected light in full colour.
+std::vector<BandFile> Scene::BandsOfStack(GDALDataset& dataset) const {
+  const bool isSurface = IsSurface();
+  std::vector<BandFile> named, all, reflective;
+  for (GDALRasterBand* const band : dataset.GetBands()) named.push_back(BandByName(band->GetDescription()));
+  if (std::ranges::any_of(named, [](const BandFile& band) { return !band.number.empty(); })) return named;
+  constexpr double reflectiveEnd = 3000;
+  for (const SensorBand& band : Bands()) {
+    all.push_back({band.number, isSurface});
+    const TextView name = band.name;
+    if (band.maximum < reflectiveEnd && name != u"Panchromatic" && name != u"Cirrus")
+      reflective.push_back({band.number, isSurface});
+  }
+  const auto count = static_cast<std::size_t>(dataset.GetRasterCount());
+  if (count == all.size()) return all;
+  if (count + 1 == reflective.size() && TextView(Bands().front().name) == u"CoastalAerosol")
+    reflective.erase(reflective.begin());
+  return count == reflective.size() ? reflective : std::vector<BandFile>(count);
+}
+
+// From numbers to radiance. Documents before 2012 only have the limits of both.
+void Scene::PutCalibration(const std::string& number, NamedValues& values) const {
+  const char* const group = "RADIOMETRIC_RESCALING";
+  PutNumber(values, c_name_RadianceGain, Find("RADIANCE_MULT_BAND_" + number, group));
+  PutNumber(values, c_name_RadianceBias, Find("RADIANCE_ADD_BAND_" + number, group));
+  PutNumber(values, c_name_ReflectanceGain, Find("REFLECTANCE_MULT_BAND_" + number, group));
+  PutNumber(values, c_name_ReflectanceBias, Find("REFLECTANCE_ADD_BAND_" + number, group));
+  PutNumber(values, c_name_ThermalConstant_K1, Find("K1_CONSTANT_BAND_" + number));
+  PutNumber(values, c_name_ThermalConstant_K2, Find("K2_CONSTANT_BAND_" + number));
+  if (values.Find(c_name_RadianceGain)) return;
+  const auto darkest = NumberOf("RADIANCE_MINIMUM_BAND_" + number),
+             lightest = NumberOf("RADIANCE_MAXIMUM_BAND_" + number);
+  const auto lowest = NumberOf("QUANTIZE_CAL_MIN_BAND_" + number),
+             highest = NumberOf("QUANTIZE_CAL_MAX_BAND_" + number);
+  if (!darkest || !lightest || !lowest || !highest || !(*highest > *lowest)) return;
+  const double gain = (*lightest - *darkest) / (*highest - *lowest);
+  values.Put(c_name_RadianceGain, Variant(gain));
+  values.Put(c_name_RadianceBias, Variant(*darkest - gain * *lowest));
+}
+
+NamedValues Scene::FactsOf(const BandFile& file, bool hasOwnNumbers) const {
+  const std::string own = file.number.substr(file.number.find('B') + 1);  // "ST_B10" is band 10
+  const std::span<const SensorBand> bands = Bands();
+  std::string number = own;
+  // The scanners of the first three satellites counted on from another instrument's three bands.
+  if (m_isScanner && m_satellite < "LANDSAT_4" && own >= "4") number = std::to_string(std::atoi(own.c_str()) - 3);
+  const auto band =
+      std::ranges::find(bands, std::string_view(number), [](const SensorBand& row) { return row.number; });
+  if (band == bands.end()) return {};
+
+  NamedValues values;
+  values.Put(c_name_BandName, Variant(band->name));
+  values.Put(c_name_ProductBand, Variant(FromUtf8("B" + own)));
+  values.Put(c_name_WavelengthMin, Variant(band->minimum));
+  values.Put(c_name_WavelengthMax, Variant(band->maximum));
+  values.Put(c_name_Wavelength, Variant((band->minimum + band->maximum) / 2));
+  if (!hasOwnNumbers) return values;
+  if (!file.isSurface) {
+    PutCalibration(own, values);
+    const auto index = static_cast<std::size_t>(band - bands.begin());
+    for (const auto& [satellite, isOfScanner, irradiances] : sunlight)
+      if (satellite == m_satellite && isOfScanner == m_isScanner && index < irradiances.size() &&
+          irradiances[index] > 0)
+        values.Put(c_name_SolarIrradiance, Variant(irradiances[index]));
+    return values;
+  }
+  for (const std::string& key : {"REFLECTANCE_*_BAND_" + own, "TEMPERATURE_*_BAND_ST_B" + own}) {
+    const std::size_t star = key.find('*');
+    const auto find = [&](const char* what) { return Find(std::string(key).replace(star, 1, what), "LEVEL2"); };
+    PutNumber(values, c_name_ValueScale, find("MULT"));
+    PutNumber(values, c_name_ValueOffset, find("ADD"));
+    if (key.starts_with('T') && !find("MULT").empty()) values.Put(c_name_ValueUnit, Variant(u"K"));
+  }
+  return values;
+}
+
+std::vector<NamedValues> Scene::FactsOfBands(GDALDataset& dataset, const std::string& fileName) const {
+  std::vector<NamedValues> facts;
+  if (dataset.GetRasterCount() == 1) {
+    const BandFile band = BandOfFile(fileName);
+    if (!band.number.empty()) facts.push_back(FactsOf(band, true));
+    return facts;
+  }
+  // What somebody has computed from the bands has their light, but seldom their type.
+  const GDALDataType type = dataset.GetRasterBand(1)->GetRasterDataType();
+  const bool hasBytes = Bands().data() != landImager;
+  for (const BandFile& band : BandsOfStack(dataset)) {
+    const int bits = hasBytes && !band.isSurface ? 8 : 16;
+    facts.push_back(FactsOf(band, GDALDataTypeIsInteger(type) && GDALGetDataTypeSizeBits(type) == bits));
+  }
+  return facts;
+}
+
+}  // namespace
+
+ProductFacts ReadLandsat(GDALDataset& dataset, const std::string& image) {
+  const Scene scene(FindItems(image));
+  ProductFacts facts;
+  if (!scene.IsKnown()) return facts;
+  facts.dataset = scene.Facts();
+  facts.bands = scene.FactsOfBands(dataset, image.substr(image.rfind('/') + 1));
+  return facts;
+}
+
+}  // namespace tovi

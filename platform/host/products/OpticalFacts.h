@@ -1,0 +1,20 @@
+// What the documents of Landsat and Sentinel-2 tell about their images.
+#pragma once
+
+#include "platform/host/products/ProductFacts.h"
+
+namespace tovi {
+
+// Nothing for an image that belongs to no such product. The image is a file, also one inside an archive.
+ProductFacts ReadLandsat(GDALDataset& dataset, const std::string& image);
+ProductFacts ReadSentinel2(GDALDataset& dataset, const std::string& image);
+
+// Adds a number that the text holds.
+void PutNumber(NamedValues& values, const char16_t* name, std::string_view text);
+// "2019-12-01" and "15:13:51.8610990Z", or both in one text with a T between. Dates are kept to the second.
+void PutDate(NamedValues& values, std::string text);
+
+std::string FolderOf(const std::string& path);  // empty for the outermost one
+bool IsDocument(const std::string& path);       // a file that is there
+
+}  // namespace tovi
