@@ -98,7 +98,7 @@ class KauthThomasFunction final : public RasterFunction {
   const TasseledCap* m_cap = nullptr;
 };
 
-// Components have none of the properties of the bands that they were made of.
+// Components have none of the properties of the bands that they were made of, but say that they are not packed.
 class KauthThomasObject final : public FunctionObject<KauthThomasFunction> {
  public:
   using FunctionObject::FunctionObject;
@@ -106,8 +106,10 @@ class KauthThomasObject final : public FunctionObject<KauthThomasFunction> {
   HRESULT Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) override {
     return Bound() ? FunctionObject::Read(topLeft, output, block) : E_FAIL;
   }
-  HRESULT GetBandProperty(const char16_t*, std::int32_t band, VARIANT* out) override {
+  HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) override {
     if (!out) return E_POINTER;
+    if (EqualNoCase(View(name), c_name_ValueScale) || EqualNoCase(View(name), c_name_ValueOffset))
+      return FunctionObject::GetBandProperty(name, band, out);
     return Bound() && band >= 0 && band < Bound()->InputBands() ? E_NOTIMPL : E_INVALIDARG;
   }
   HRESULT GetAllBandProperties(std::int32_t, IStringArray** names, IVariantArray** values) override {

@@ -6,7 +6,9 @@
 #include "functions/change/ClassTransitions.h"
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/products/ProductFacts.h"
 #include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -88,6 +90,29 @@ class ComputeChangeFunction final : public RasterFunction {
   ClassTransitions m_transitions;
 };
 
+// What the products of satellites call their bands, by the light that they see; none when a band has no such name.
+std::vector<String> LightNames(const Raster& raster) {
+  for (std::int32_t band = 0; band < raster.BandCount(); ++band)
+    if (IsEmpty(raster.BandProperty(c_name_ProductBand, band))) return {};
+  return GetBandNames(raster);
+}
+
+// Satellites have other bands, and in another order. Of two of their images those bands are compared that both have.
+void PairBands(Input& before, Input& after) {
+  const std::vector<String> names = LightNames(*before.raster), others = LightNames(*after.raster);
+  if (names == others) return;
+  std::vector<std::int32_t> bands, otherBands;
+  for (std::size_t i = 0; i < names.size(); ++i) {
+    const std::int32_t other = FindBandName(others, names[i]);
+    if (other == noBand) continue;
+    bands.push_back(static_cast<std::int32_t>(i));
+    otherBands.push_back(other);
+  }
+  if (bands.empty()) return;
+  before.raster = before.raster->WithBands(bands);
+  after.raster = after.raster->WithBands(otherBands);
+}
+
 HRESULT ComputeChangeFunction::CheckBands(const Binding& binding) const {
   const std::int32_t before = m_before.BandCount(), after = m_after.BandCount();
   if (m_method == Method::ClassTransition && before != 1) return binding.Refuse(Args::Raster, E_BAND_COUNT);
@@ -106,6 +131,7 @@ HRESULT ComputeChangeFunction::Bind(Binding& binding) {
   if (findsClasses) options.resampling = rstNearest;  // there is no class between two others
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_before, options));
   RETURN_IF_FAILED(binding.Open(Args::Raster2, m_after, options));
+  PairBands(m_before, m_after);
   RETURN_IF_FAILED(CheckBands(binding));
   RETURN_IF_FAILED(binding.ShareGrid({&m_before, &m_after}));
 

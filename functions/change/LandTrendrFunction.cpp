@@ -45,9 +45,11 @@ HRESULT LandTrendrFunction::Bind(Binding& binding) {
 HRESULT LandTrendrFunction::ReadSettings(const Binding& binding) {
   const BasicFunctionArguments& arguments = binding.arguments;
   if (const String name = Args::ProcessingBand(arguments); !name.empty()) {
-    m_settings.band = FindBandName(OwnBandNames(*m_series.input.raster), name);
-    if (m_settings.band == noBand)
+    std::vector<std::int32_t> found;
+    const BandQuery query{.names = {name}, .action = toviMissingBandFail};
+    if (Failed(ComputeBandIndexes(*m_series.input.raster, query, found)))
       return binding.Refuse(Args::ProcessingBand, E_INVALIDARG, u"The input of 'Processing Band Name' is invalid");
+    m_settings.band = found[0];
   }
   m_snappingDate = Args::SnappingDate(arguments);
   m_settings.snappingDate = m_snappingDate;

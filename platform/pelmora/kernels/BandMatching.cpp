@@ -11,6 +11,8 @@
 namespace tovi {
 namespace {
 
+constexpr double anyDistance = std::numeric_limits<double>::infinity();
+
 // Among several ranges that hold the wavelength, like those of a red and a panchromatic band, the nearest centre wins.
 std::int32_t FindWavelength(std::span<const BandLight> bands, double wanted, double tolerance) {
   std::int32_t best = noBand;
@@ -57,11 +59,13 @@ std::int32_t FindColour(const Raster& raster, TextView wanted) {
              : noBand;
 }
 
-std::int32_t FindRole(const Raster& raster, TextView wanted) {
+std::int32_t FindRole(const Raster& raster, TextView wanted, bool mustMatch) {
   const auto role = std::ranges::find_if(roles, [&](const BandRole& row) { return EqualNoCase(row.name, wanted); });
   if (role == std::end(roles)) return noBand;
-  const std::int32_t band = FindWavelength(LightOfBands(raster), role->wavelength, role->tolerance);
-  return band == noBand ? FindColour(raster, wanted) : band;
+  const std::vector<BandLight> light = LightOfBands(raster);
+  std::int32_t band = FindWavelength(light, role->wavelength, role->tolerance);
+  if (band == noBand) band = FindColour(raster, wanted);
+  return band != noBand || mustMatch ? band : FindWavelength(light, role->wavelength, anyDistance);
 }
 
 // "B04" and "b4" are one band.
@@ -104,12 +108,12 @@ HRESULT ComputeBandIndexes(const Raster& raster, const BandQuery& query, std::ve
       out[i] = FindBandName(properties, query.names[i]);
       if (out[i] == noBand) out[i] = FindBandName(own, query.names[i]);
       if (out[i] == noBand) out[i] = FindProductBand(raster, query.names[i]);
-      if (out[i] == noBand) out[i] = FindRole(raster, query.names[i]);
+      if (out[i] == noBand) out[i] = FindRole(raster, query.names[i], mustMatch);
     }
   }
   if (!query.wavelengths.empty()) {
     const std::vector<BandLight> light = LightOfBands(raster);
-    const double tolerance = mustMatch ? query.tolerance : std::numeric_limits<double>::infinity();
+    const double tolerance = mustMatch ? query.tolerance : anyDistance;
     for (std::size_t i = 0; i < std::min(out.size(), query.wavelengths.size()); ++i)
       if (out[i] == noBand && query.wavelengths[i] > 0)
         out[i] = FindWavelength(light, InNanometres(query.wavelengths[i]), tolerance);

@@ -2,9 +2,11 @@
 #include <numbers>
 #include <numeric>
 
+#include "platform/host/products/ProductFacts.h"
 #include "platform/host/tables/MemoryTable.h"
 #include "platform/vorlish/Names.h"
 #include "tests/AttributeTables.h"
+#include "tests/functions/bands/Bands.h"
 
 namespace tovi::test {
 namespace {
@@ -120,6 +122,19 @@ ComPtr<Raster> Landscape(Values pixels) {
   return Classes(std::move(pixels),
                  {Numbers(u"Value", {1, 2}), Texts(u"Class_name", {u"Forest", u"Water"}), Numbers(u"Red", {0, 255}),
                   Numbers(u"Green", {200, 0}), Numbers(u"Blue", {0, 255})});
+}
+
+// Satellites have other bands, and in another order; the products tell.
+TEST(ComputeChangeTest, ComparesTheSameLightOfTwoSatellites) {
+  const auto image = [](const std::vector<double>& values, const std::vector<Variant>& names) {
+    Picture picture{.columns = 1, .rows = 1, .type = rstF64, .bands = {}};
+    for (const double value : values) picture.bands.push_back({value});
+    return Described(MakeRaster(picture), {{c_name_BandName, names}, {c_name_ProductBand, names}});
+  };
+  const auto before = image({10, 20}, {c_band_Blue, c_band_Red});
+  const auto after = image({99, 25, 14}, {u"CoastalAerosol", c_band_Red, c_band_Blue});
+  ExpectValues(Read(Change(u"Difference", before, after)), {4});
+  ExpectValues(Read(Change(u"EuclideanDistance", before, after)), {std::sqrt(16 + 25.0)}, 1e-6);
 }
 
 TEST(ComputeChangeTest, GivesPairsOfClassesNamesAndColours) {

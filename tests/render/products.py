@@ -1,0 +1,109 @@
+#!/usr/bin/python3
+"""Satellites' products as they are downloaded, with nothing named but the file, against the published formulas."""
+import os
+import sys
+import zipfile
+
+import numpy as np
+from osgeo import gdal
+
+sys.path.append(os.path.dirname(__file__) + "/..")
+from rasters import FOLDER, render, write
+
+random = np.random.default_rng(11)
+HEIGHT_OF_SUN = 40.0
+SUN = np.sin(np.radians(HEIGHT_OF_SUN))
+
+
+def pixels(count, kind, low, high):
+    """Bands that hold nothing in their first pixel."""
+    values = random.integers(low, high, (count, 5, 7)).astype(kind)
+    values[:, 0, 0] = 0
+    return values
+
+
+def check(function, path, expected, *words, tolerance=1e-6):
+    out, valid = render(function, "out.tif", "Raster=" + path, *words)
+    assert not valid[0, 0] and valid.sum() == valid.size - 1, (function, path)
+    assert np.abs(out - expected)[..., valid].max() <= tolerance, (function, path, out, expected)
+
+
+def ratio(infrared, red):
+    with np.errstate(invalid="ignore"):
+        return (infrared - red) / (infrared + red)
+
+
+# ---- Landsat: red and near infrared have other numbers on each instrument
+
+BRIGHTNESS = {"LANDSAT_4": [0.3037, 0.2793, 0.4743, 0.5585, 0.5082, 0.1863],
+              "LANDSAT_7": [0.3561, 0.3972, 0.3904, 0.6966, 0.2286, 0.1596],
+              "LANDSAT_9": [0.3029, 0.2786, 0.4733, 0.5599, 0.508, 0.1872]}
+for satellite, sensor, level, bands, red, infrared in (
+        ("LANDSAT_4", "TM", "L1TP", "123457", 2, 3), ("LANDSAT_5", "MSS", "L1TP", "1234", 1, 3),
+        ("LANDSAT_7", "ETM+", "L2SP", "123457", 2, 3), ("LANDSAT_9", "OLI_TIRS", "L1TP", "1234567", 3, 4),
+        ("LANDSAT_9", "OLI_TIRS", "L2SP", "1234567", 3, 4)):
+    scene, isSurface = f"{satellite}_{sensor}_{level}", level == "L2SP"
+    gain, bias = (2.75e-5, -0.2) if isSurface else (2e-5, -0.1)
+    group = ("LEVEL2_SURFACE_REFLECTANCE" if isSurface else "LEVEL1_RADIOMETRIC_RESCALING")
+    with open(f"{FOLDER}/{scene}_MTL.txt", "w") as file:
+        print(f'GROUP = PRODUCT_CONTENTS\n PROCESSING_LEVEL = "{level}"\n SPACECRAFT_ID = "{satellite}"\n'
+              f' SENSOR_ID = "{sensor}"\n SUN_ELEVATION = {HEIGHT_OF_SUN}\nGROUP = {group}', file=file)
+        for band in bands:
+            print(f" REFLECTANCE_MULT_BAND_{band} = {gain}\n REFLECTANCE_ADD_BAND_{band} = {bias}", file=file)
+            print(f" RADIANCE_MULT_BAND_{band} = 0.01\n RADIANCE_ADD_BAND_{band} = -5", file=file)
+    isOfBytes = not isSurface and satellite < "LANDSAT_8"
+    values = pixels(len(bands), *(("u1", 1, 255) if isOfBytes else ("u2", 8000, 30000)))
+    files = [write(f"{scene}_{'SR_' * isSurface}B{band}.TIF", image) for band, image in zip(bands, values)]
+    gdal.BuildVRT(f"{FOLDER}/virtual.vrt", files, separate=True).FlushCache()
+    x = values.astype(float)
+    reflectance = x * gain + bias if isSurface else (x * gain + bias) / SUN
+    known = reflectance if isSurface else x  # surface reflectance is only packed
+    for path in (f"{FOLDER}/virtual.vrt", write(scene + "_stack.tif", values)):
+        check("NDVI", path, ratio(known[infrared], known[red]), "ScientificOutput=true")
+        check("BandArithmetic", path, ratio(known[infrared], known[red]), "Method=NDVI")
+        check("ExtractBand", path, x[red], "BandNames=Red")
+        check("Reflectance", path, reflectance, "Albedo=true")
+        if satellite in BRIGHTNESS:
+            weights = np.array(BRIGHTNESS[satellite])
+            components, _ = render("KauthThomas", "cap.tif", "Raster=" + path)
+            expected = np.tensordot(weights, known[-6:], 1)
+            assert np.allclose(components[0].flat[1:], expected.flat[1:], rtol=1e-6), path
+
+# ---- Sentinel-2: numbers have an offset since 2022
+
+NAMES = {"B02": 490, "B03": 560, "B04": 665, "B08": 842}
+FOLDER_OF_BANDS = "S2A.SAFE/GRANULE/L2A_T33/IMG_DATA/R10m"
+os.makedirs(f"{FOLDER}/{FOLDER_OF_BANDS}")
+with open(f"{FOLDER}/S2A.SAFE/MTD_MSIL2A.xml", "w") as file:
+    file.write("<Product><SPACECRAFT_NAME>Sentinel-2A</SPACECRAFT_NAME>"
+               "<BOA_QUANTIFICATION_VALUE>10000</BOA_QUANTIFICATION_VALUE>")
+    for number, (name, centre) in enumerate(NAMES.items()):
+        file.write(f'<BOA_ADD_OFFSET band_id="{number}">-1000</BOA_ADD_OFFSET><Spectral_Information bandId="{number}" '
+                   f'physicalBand="{name.replace("0", "")}"><Wavelength><MIN>{centre - 20}</MIN><MAX>{centre + 20}</MAX>'
+                   f"<CENTRAL>{centre}</CENTRAL></Wavelength></Spectral_Information>")
+    file.write("</Product>")
+values = pixels(4, "u2", 1200, 9000)
+files = [write(f"{FOLDER_OF_BANDS}/T33_{name}_10m.tif", image) for name, image in zip(NAMES, values)]
+gdal.BuildVRT(f"{FOLDER}/virtual.vrt", files, separate=True).FlushCache()
+reflectance = (values.astype(float) - 1000) / 10000
+check("NDVI", f"{FOLDER}/virtual.vrt", ratio(reflectance[3], reflectance[2]), "ScientificOutput=true")
+check("ExtractBand", f"{FOLDER}/virtual.vrt", values[2], "BandNames=Red")
+check("ExtractBand", f"{FOLDER}/virtual.vrt", values[3], "BandNames=B08")
+with zipfile.ZipFile(f"{FOLDER}/S2A.zip", "w") as archive:
+    for path in files + [f"{FOLDER}/S2A.SAFE/MTD_MSIL2A.xml"]:
+        archive.write(path, os.path.relpath(path, FOLDER))
+check("Reflectance", f"/vsizip/{FOLDER}/S2A.zip/{FOLDER_OF_BANDS}/T33_B04_10m.tif", reflectance[2])
+
+# ---- A drone's frame. The newer sensors of the light from above count in hundredths.
+
+frame = gdal.Open(write("frame.tif", values[0]), gdal.GA_Update)
+frame.SetMetadata(["<a><Calibration><RadiometricCalibration>0.0002, 0, 0</RadiometricCalibration>"
+                   "<SpectralIrradiance>125</SpectralIrradiance><HorizontalIrradiance>130</HorizontalIrradiance>"
+                   "</Calibration></a>"], "xml:XMP")
+frame.SetMetadataItem("EXIF_ISOSpeedRatings", "200")
+frame.SetMetadataItem("EXIF_ExposureTime", "(0.001)")
+frame = None
+radiance = (values[0].astype(float) - 500) / (2 * 0.001) * 0.0002 / 65535
+out, _ = render("Radiometric", "out.tif", f"Raster={FOLDER}/frame.tif", "OutputRadiometricQuantityType=Reflectance",
+                'RadiometricProperties={"Model": "RedEdge", "BlackLevel": "500"}')
+assert np.allclose(out, np.maximum(radiance, 0) * np.pi / 1.25, rtol=1e-5), out
