@@ -72,13 +72,15 @@ HRESULT UnitConversionFunction::Bind(Binding& binding) {
 HRESULT UnitConversionFunction::FindUnits(const Binding& binding) {
   m_from = Args::ReadUnit(Args::FromUnit, binding.arguments);
   m_to = Args::ReadUnit(Args::ToUnit, binding.arguments);
+  std::int32_t stated = StringToToviUnits(To<String>(m_input.raster->Property(c_name_Unit)));
+  if (stated <= 0) stated = StringToToviUnits(UnitOfBand(*m_input.raster, 0));
+  if (stated > 0 && IsEmpty(Args::FromUnit.Value(binding.arguments))) m_from = stated;
   if (m_from <= 0) {
     // No unit means that of the raster, but a wrong one does not.
     const auto asked = To<String>(Args::FromUnit.Value(binding.arguments));
     if (double number = 0; !asked.empty() && !ParseNumber(asked, number))
       return binding.Refuse(Args::FromUnit, E_FROM_UNIT);
-    m_from = StringToToviUnits(To<String>(m_input.raster->Property(c_name_Unit)));
-    if (m_from <= 0) m_from = StringToToviUnits(UnitOfBand(*m_input.raster, 0));
+    m_from = stated;
     if (m_from <= 0) return binding.Refuse(nullptr, E_PENDING, u"The raster does not know its unit.");
   }
   // The two units are of one kind: phases, unless another range holds the first.

@@ -90,6 +90,10 @@ HRESULT RemoveHazeFunction::Bind(Binding& binding) {
   const Grid& grid = m_input.raster->view.grid;
   const std::int32_t side = std::max(grid.columns, grid.rows);
   m_windowSize = std::min(m_windowSize, m_method == toviHazeTileMinimum ? side : 2 * side + 1);
+  std::vector<std::int32_t> sources(m_colours.begin(), m_colours.end());
+  for (auto band = static_cast<std::int32_t>(sources.size()); band < m_input.BandCount(); ++band)
+    sources.push_back(band);
+  binding.PassBandProperties(m_input, sources);
   return binding.Describe(m_input, {.pixelType = Only(m_input.PixelType()), .newValues = true});
 }
 

@@ -52,7 +52,7 @@ with np.errstate(invalid="ignore"):
 bands = ["VisibleBandID=3", "InfraredBandID=2"]
 check("NDVI", bands, np.nan_to_num(np.trunc(index * 100 + 100 + 0.5)))
 check("NDVI", bands + ["ScientificOutput=true"], np.nan_to_num(index).astype("f4"))
-check("Grayscale", [], np.floor(x[0] * 0.299 + x[1] * 0.587 + x[2] * 0.114 + 0.5))
+check("Grayscale", [], np.floor(x[0] * 0.114 + x[1] * 0.587 + x[3] * 0.299 + 0.5))  # blue, green, red
 
 # The published rows are orthonormal, so the transformation keeps the length of every spectrum.
 components, _ = render("KauthThomas", "cap.tif", "Raster=" + path)

@@ -76,6 +76,13 @@ def check_map():
     error = means(np.exp(1j * (phase - pair.PHASE_OF_METRE * sinking)), 8, 8)[means(valid, 8, 8) == 1]
     assert len(error) > 200 and abs(np.angle(error)).max() < 0.1
 
+    # The image knows the wave that its phases are parts of.
+    with open(TEMPLATE) as file, open(f"{FOLDER}/metres.json", "w") as converted:
+        json.dump({"rasterFunction": "UnitConversion", "rasterFunctionArguments": {
+            "Raster": json.load(file), "FromUnit": "Radians", "ToUnit": "Displacement"}}, converted)
+    metres, valid = render(f"{FOLDER}/metres.json", "metres.tif", *INPUTS)
+    assert np.allclose(metres[valid], -phase[valid] / pair.PHASE_OF_METRE, rtol=1e-5)
+
 
 check_offsets()
 check_joined_bursts()

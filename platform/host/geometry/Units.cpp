@@ -69,6 +69,11 @@ const char16_t* SymbolOfUnit(std::int32_t code) noexcept {
   return unit ? unit->names[unit->names[1] ? 1 : 0] : nullptr;
 }
 
+String UnitInFiles(const String& name) {
+  const Unit* unit = Find(StringToToviUnits(name));
+  return unit && name == unit->names[0] ? SymbolOfUnit(unit->code) : name;
+}
+
 double SizeOfUnit(std::int32_t code) noexcept {
   const Unit* unit = Find(code);
   return unit ? unit->size : 0;

@@ -45,6 +45,8 @@ std::int32_t StringToToviUnits(TextView name) noexcept;
 const char16_t* ToviUnitsToString(std::int32_t unit) noexcept;
 // As files write it: "m", "K".
 const char16_t* SymbolOfUnit(std::int32_t unit) noexcept;
+// The same for the name that hosts get, like "Meters"; any other text stays.
+String UnitInFiles(const String& name);
 
 // The length in metres, or the speed in metres per second, of one unit; 0 for the other units.
 double SizeOfUnit(std::int32_t unit) noexcept;

@@ -65,6 +65,8 @@ constexpr SensorBand landImager[] = {
     {"11", u"Thermal_2", 11500, 12510},
 };
 
+constexpr double reflectiveEnd = 3000;  // nanometres; beyond it the ground glows
+
 // Documents before the collections lead to radiance only. The way from there to reflectance is the sun's light above
 // the air, in W/(m²·µm) for the bands from 1 (Chander, Markham and Helder 2009).
 struct Sunlight {
@@ -169,10 +171,14 @@ BandFile BandByName(std::string name) {
   const std::vector<String> parts = Split(FromUtf8(name), u"_");
   for (std::size_t i = parts.size(); i-- > 0;) {
     const std::string part = ToUtf8(parts[i]);
-    const bool isBand = part.size() > 1 && (part[0] == 'B' || part[0] == 'b') &&
-                        part.find_first_not_of("0123456789", 1) == std::string::npos;
-    if (!isBand) continue;
-    BandFile band{part.substr(1), i > 0 && (parts[i - 1] == u"SR" || parts[i - 1] == u"ST")};
+    const std::size_t number = part.find_first_of("0123456789");
+    const std::string letters = part.substr(0, number);
+    const bool isFirstCollection = letters == "band";  // "sr_band4", "bt_band10"
+    if (number == std::string::npos || part.find_first_not_of("0123456789", number) != std::string::npos ||
+        !(letters == "B" || letters == "b" || isFirstCollection))
+      continue;
+    const bool isSurface = isFirstCollection || (i > 0 && (parts[i - 1] == u"SR" || parts[i - 1] == u"ST"));
+    BandFile band{part.substr(number), isSurface};
     if (i + 2 < parts.size() && parts[i + 1] == u"VCID") band.number += "_VCID_" + ToUtf8(parts[i + 2]);
     return band;
   }
@@ -246,7 +252,6 @@ std::vector<BandFile> Scene::BandsOfStack(GDALDataset& dataset) const {
   std::vector<BandFile> named, all, reflective;
   for (GDALRasterBand* const band : dataset.GetBands()) named.push_back(BandByName(band->GetDescription()));
   if (std::ranges::any_of(named, [](const BandFile& band) { return !band.number.empty(); })) return named;
-  constexpr double reflectiveEnd = 3000;
   for (const SensorBand& band : Bands()) {
     all.push_back({band.number, isSurface});
     const TextView name = band.name;
@@ -313,6 +318,12 @@ NamedValues Scene::FactsOf(const BandFile& file, bool hasOwnNumbers) const {
     PutNumber(values, c_name_ValueOffset, find("ADD"));
     if (key.starts_with('T') && !find("MULT").empty()) values.Put(c_name_ValueUnit, Variant(u"K"));
   }
+  if (values.Find(c_name_ValueScale)) return values;
+  // The first collection packed all reflectances and all temperatures alike, and its documents do not say so.
+  const bool isThermal = band->minimum > reflectiveEnd;
+  values.Put(c_name_ValueScale, Variant(isThermal ? 0.1 : 1e-4));
+  values.Put(c_name_ValueOffset, Variant(0.0));
+  if (isThermal) values.Put(c_name_ValueUnit, Variant(u"K"));
   return values;
 }
 

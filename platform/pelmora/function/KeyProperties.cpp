@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/host/products/ProductFacts.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/vorlish/BandMeaning.h"
 #include "platform/vorlish/Names.h"
@@ -42,6 +43,9 @@ KeyProperties BasicFunction::ClassKeyProperties() const {
 bool BasicFunction::IsWithheld(TextView name) const {
   for (const String& withheld : m_keyProperties.withheld)
     if (EqualNoCase(withheld, name)) return true;
+  // The centre of a band's light, and what its product calls the band, are true as long as the range is.
+  for (const char16_t* const other : {c_name_Wavelength, c_name_ProductBand})
+    if (EqualNoCase(name, other)) return IsWithheld(c_name_WavelengthMin);
   const BasicRasterDataset* dataset = EqualNoCase(name, c_name_ABPP) ? m_keyProperties.SourceDataset() : nullptr;
   if (!dataset) return false;
   rstPixelType type = rstUnknown;  // the bits in use are those of the input's pixel type

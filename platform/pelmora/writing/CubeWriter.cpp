@@ -9,6 +9,7 @@
 
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/StagingFolder.h"
+#include "platform/host/geometry/Units.h"
 #include "platform/host/multidimensional/StdTime.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Tally.h"
@@ -305,7 +306,7 @@ class CubeWriter {
       array->SetUnit(timeUnit);
       PutText(*array, "calendar", "proleptic_gregorian");
     } else if (const String unit = wanted.properties.Text(c_name_MdInfo_Dimension_Unit); !unit.empty()) {
-      array->SetUnit(ToUtf8(unit));
+      array->SetUnit(ToUtf8(UnitInFiles(unit)));
     }
     std::vector<double> positions, bounds;
     for (const DimensionValue& value : wanted.values) {
@@ -331,7 +332,7 @@ class CubeWriter {
     if (const OGRSpatialReference* const system = OgrReference(m_grid.reference)) array->SetSpatialRef(system);
     if (m_noData) array->SetNoDataValue(*m_noData);
     if (const String unit = variable.properties.Text(c_name_MdInfo_Variable_Unit); !unit.empty())
-      array->SetUnit(ToUtf8(unit));
+      array->SetUnit(ToUtf8(UnitInFiles(unit)));
     PutAttributes(variable.properties.Set(), *array, !IsEmpty(variable.properties.Get(u"scale_factor")));
     if (!m_raster.view.bands.front().dataset->About().hasMeans && IsEmpty(variable.properties.Get(c_name_HasMeans)))
       PutText(*array, ToUtf8(c_name_HasMeans).c_str(), "NO");

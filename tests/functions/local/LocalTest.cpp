@@ -1,5 +1,6 @@
 // Masks, transposed bits, converted units and anomalies, by hand; tests/render/local.py compares them with numpy.
 #include <limits>
+#include <numbers>
 
 #include "platform/vorlish/Names.h"
 #include "tests/Support.h"
@@ -206,6 +207,16 @@ TEST(UnitConversionTest, KnowsTheUnitOfAConvertedRaster) {
   EXPECT_EQ(To<String>(fahrenheit->BandProperty(c_name_ValueUnit, 0)), u"degree_Fahrenheit");
   const auto kelvin = Apply(units, {{u"Raster", ValueOf(fahrenheit)}, {u"FromUnit", 0}, {u"ToUnit", u"Kelvin"}});
   ExpectValues(Read(kelvin), {273.15}, 1e-12);
+  ExpectValues(Read(Apply(units, {{u"Raster", ValueOf(kelvin)}, {u"ToUnit", u"Celsius"}})), {0}, 1e-12);
+}
+
+// A wave of 299792458 / 5.4e9 m goes there and back, so that a turn of the phase is half of it.
+TEST(UnitConversionTest, KnowsTheWaveOfARadarByItsFrequency) {
+  const auto phase = Apply("IdentityFunction", {{u"Raster", ValueOf(Row(rstF64, {2 * std::numbers::pi}))}});
+  EXPECT_EQ(phase->view.Dataset()->SetProperty(u"SAR_Product_RadarFrequency", Variant(5.4e9)), S_OK);
+  Named arguments = Units(1000, 1001);
+  arguments.emplace_back(u"Raster", ValueOf(phase));
+  ExpectValues(Read(Apply(units, arguments)), {-299792458 / 5.4e9 / 2}, 1e-9);
 }
 
 TEST(UnitConversionTest, TakesTheLengthOfComplexNumbers) {
