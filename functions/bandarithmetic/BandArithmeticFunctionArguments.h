@@ -5,8 +5,8 @@
 
 namespace tovi {
 
-// Several share one formula, and the bands that are taken without a list go by position, not by their light
-// (Indices.cpp).
+// Several share one formula. The bands that are taken without a list go by their light where the raster tells it, else
+// by position (Indices.cpp).
 enum toviBandArithmeticMethod : std::int32_t {
   toviMethodUserDefined = 0,  // an expression; all others are built-in indices
   toviMethodNDVI,
@@ -84,7 +84,8 @@ struct IBandArithmeticFunctionArguments : ArgumentsInterface {
   ARGUMENT(String, BandIndexes, .need = Need::Depends,
            .help =
                u"The bands that the index needs, counted from 1, and then its numbers, like \"4 3 0.5\"; for "
-               u"UserDefined an expression like \"(B4 - B3) / (B4 + B3)\".")
+               u"UserDefined an expression like \"(B4 - B3) / (B4 + B3)\". Missing: an index without numbers finds its "
+               u"bands itself, in images that tell what these see.")
 };
 
 }  // namespace tovi

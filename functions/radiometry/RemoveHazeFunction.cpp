@@ -94,6 +94,10 @@ HRESULT RemoveHazeFunction::Bind(Binding& binding) {
   for (auto band = static_cast<std::int32_t>(sources.size()); band < m_input.BandCount(); ++band)
     sources.push_back(band);
   binding.PassBandProperties(m_input, sources);
+  // A picture stays one, with its opacity.
+  for (std::size_t i = 0; i < sources.size(); ++i)
+    if (const Variant colour = m_input.raster->BandProperty(c_name_ColorInterpretation, sources[i]); !IsEmpty(colour))
+      binding.DefineBandProperty(static_cast<std::int32_t>(i), c_name_ColorInterpretation, colour);
   return binding.Describe(m_input, {.pixelType = Only(m_input.PixelType()), .newValues = true});
 }
 

@@ -116,6 +116,13 @@ END)");
   ExpectFacts(StoreBand(u"scene_B61.TIF"), 0, {{c_name_BandName, c_band_Thermal}});
 }
 
+TEST_F(ProductFacts, LieInTheNamesOfLandsatsFilesToo) {
+  ExpectFacts(StoreBand(u"LC09_L2SP_010065_20220129_20220131_02_T1_SR_B5.TIF"), 0,
+              {{c_name_BandName, c_band_NearInfrared}, {c_name_ValueScale, 2.75e-5}, {c_name_ValueOffset, -0.2}});
+  ExpectFacts(StoreBand(u"LT05_L1TP_092091_19910506_20170126_01_T1_bt_band6.tif"), 0,
+              {{c_name_BandName, c_band_Thermal}, {c_name_ValueScale, 0.1}, {c_name_ValueUnit, u"K"}});
+}
+
 TEST_F(ProductFacts, TellTheBandsOfAStack) {
   Write(u"scene_MTL.txt", "SPACECRAFT_ID = \"LANDSAT_5\"\nSENSOR_ID = \"TM\"\nRADIANCE_MULT_BAND_4 = 0.876\n");
   const auto stack = [&](const char16_t* name, rstPixelType type, std::int32_t bands) {

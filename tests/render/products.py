@@ -58,7 +58,8 @@ for satellite, sensor, level, bands, red, infrared in (
     x = values.astype(float)
     reflectance = x * gain + bias if isSurface else (x * gain + bias) / SUN
     known = reflectance if isSurface else x  # surface reflectance is only packed
-    for path in (f"{FOLDER}/virtual.vrt", write(scene + "_stack.tif", values)):
+    gdal.Warp(f"{FOLDER}/warped.vrt", f"{FOLDER}/virtual.vrt", format="VRT")
+    for path in (f"{FOLDER}/virtual.vrt", f"{FOLDER}/warped.vrt", write(scene + "_stack.tif", values)):
         check("NDVI", path, ratio(known[infrared], known[red]), "ScientificOutput=true")
         check("BandArithmetic", path, ratio(known[infrared], known[red]), "Method=NDVI")
         check("ExtractBand", path, x[red], "BandNames=Red")

@@ -147,6 +147,20 @@ std::vector<Item> ReadXml(const std::string& path) {
   return items;
 }
 
+// "LC08_L2SP_008059_20191201_20200825_02_T1_SR_B4.TIF" tells the instrument, the satellite, the level, the date and the
+// collection, also where the document was not downloaded.
+std::vector<Item> ItemsInName(const std::string& file) {
+  const std::vector<String> parts = Split(FromUtf8(file), u"_");
+  if (parts.size() < 7 || parts[0].size() != 4 || parts[0][0] != u'L' || parts[3].size() != 8) return {};
+  const std::string instrument = ToUtf8(parts[0]), date = ToUtf8(parts[3]);
+  if (instrument[2] != '0' || instrument[3] < '1' || instrument[3] > '9') return {};
+  return {{"", "SPACECRAFT_ID", std::string("LANDSAT_") + instrument[3]},
+          {"", "SENSOR_ID", instrument[1] == 'M' ? "MSS" : ""},
+          {"", "PROCESSING_LEVEL", ToUtf8(parts[1])},
+          {"", "DATE_ACQUIRED", date.substr(0, 4) + "-" + date.substr(4, 2) + "-" + date.substr(6)},
+          {"", "COLLECTION_NUMBER", ToUtf8(parts[5])}};
+}
+
 // X_SR_B4.TIF and X_B4.TIF belong to X_MTL.txt.
 std::vector<Item> FindItems(const std::string& image) {
   std::string start = image;
@@ -156,7 +170,7 @@ std::vector<Item> FindItems(const std::string& image) {
     if (const std::string text = start + "_MTL.txt"; IsDocument(text)) return ReadText(text);
     if (const std::string xml = start + "_MTL.xml"; IsDocument(xml)) return ReadXml(xml);
   }
-  return {};
+  return ItemsInName(image.substr(nameStart));
 }
 
 // A band of the scene as "4" or "6_VCID_1". The surface's reflectance and temperature are finished products.
@@ -246,18 +260,22 @@ BandFile Scene::BandOfFile(const std::string& fileName) const {
   return band;
 }
 
-// Stacks mostly hold the bands in their order: all of them, or those for reflected light in full colour.
+// Stacks mostly hold the bands in their order: all of them, or those for reflected light in full colour. Those of the
+// surface's temperature come last, as their files do.
 std::vector<BandFile> Scene::BandsOfStack(GDALDataset& dataset) const {
   const bool isSurface = IsSurface();
-  std::vector<BandFile> named, all, reflective;
+  std::vector<BandFile> named, all, reflective, thermal;
   for (GDALRasterBand* const band : dataset.GetBands()) named.push_back(BandByName(band->GetDescription()));
   if (std::ranges::any_of(named, [](const BandFile& band) { return !band.number.empty(); })) return named;
   for (const SensorBand& band : Bands()) {
-    all.push_back({band.number, isSurface});
     const TextView name = band.name;
-    if (band.maximum < reflectiveEnd && name != u"Panchromatic" && name != u"Cirrus")
-      reflective.push_back({band.number, isSurface});
+    const BandFile file{band.number, isSurface};
+    all.push_back(file);
+    if (band.minimum > reflectiveEnd) thermal.push_back(file);
+    else if (name != u"Panchromatic" && name != u"Cirrus") reflective.push_back(file);
   }
+  if (isSurface) all = reflective;
+  if (isSurface && !thermal.empty()) all.push_back(thermal.front());
   const auto count = static_cast<std::size_t>(dataset.GetRasterCount());
   if (count == all.size()) return all;
   if (count + 1 == reflective.size() && TextView(Bands().front().name) == u"CoastalAerosol")
@@ -319,10 +337,10 @@ NamedValues Scene::FactsOf(const BandFile& file, bool hasOwnNumbers) const {
     if (key.starts_with('T') && !find("MULT").empty()) values.Put(c_name_ValueUnit, Variant(u"K"));
   }
   if (values.Find(c_name_ValueScale)) return values;
-  // The first collection packed all reflectances and all temperatures alike, and its documents do not say so.
-  const bool isThermal = band->minimum > reflectiveEnd;
-  values.Put(c_name_ValueScale, Variant(isThermal ? 0.1 : 1e-4));
-  values.Put(c_name_ValueOffset, Variant(0.0));
+  // Each collection packs all reflectances and all temperatures alike. Documents of the first one do not say so.
+  const bool isThermal = band->minimum > reflectiveEnd, isSecond = Find("COLLECTION_NUMBER") == "02";
+  values.Put(c_name_ValueScale, Variant(isSecond ? (isThermal ? 0.00341802 : 2.75e-5) : (isThermal ? 0.1 : 1e-4)));
+  values.Put(c_name_ValueOffset, Variant(isSecond ? (isThermal ? 149.0 : -0.2) : 0.0));
   if (isThermal) values.Put(c_name_ValueUnit, Variant(u"K"));
   return values;
 }

@@ -76,7 +76,28 @@ pugi::xml_node OnlySource(GDALRasterBand& band, pugi::xml_document& document) {
   return source;
 }
 
+// A virtual raster on another grid has the bands of a single other one.
+ProductFacts ReadWarped(const pugi::xml_node& options, const std::string& path, int depth) {
+  const pugi::xml_node file = options.child("SourceDataset");
+  std::string image = file.child_value();
+  if (file.attribute("relativeToVRT").as_bool()) image = FolderOf(path) + "/" + image;
+  const std::unique_ptr<GDALDataset, decltype(&GDALClose)> source(GDALDataset::Open(image.c_str(), GDAL_OF_RASTER),
+                                                                  GDALClose);
+  if (!source) return {};
+  const ProductFacts own = ReadFacts(*source, FromFileName(image), depth + 1);
+  ProductFacts facts{.dataset = own.dataset};
+  for (const pugi::xml_node band : options.child("BandList")) {
+    const std::size_t index = band.attribute("src").as_uint(1) - 1;
+    facts.bands.push_back(index < own.bands.size() ? own.bands[index] : NamedValues());
+  }
+  return facts;
+}
+
 ProductFacts ReadStack(GDALDataset& stack, const std::string& path, int depth) {
+  pugi::xml_document whole;
+  if (char** const text = stack.GetMetadata("xml:VRT"); text && *text && whole.load_string(*text))
+    if (const pugi::xml_node options = whole.document_element().child("GDALWarpOptions"))
+      return ReadWarped(options, path, depth);
   ProductFacts facts;
   std::map<std::string, ProductFacts> factsOfImages;
   for (GDALRasterBand* const band : stack.GetBands()) {
