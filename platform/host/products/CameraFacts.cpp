@@ -45,7 +45,9 @@ ProductFacts ReadCameraFacts(GDALDataset& frame) {
     band.Put(c_name_WavelengthMin, Variant(centre - width / 2));
     band.Put(c_name_WavelengthMax, Variant(centre + width / 2));
   }
-  return {.bands = {band}};
+  ProductFacts facts;
+  facts.bands.push_back(std::move(band));
+  return facts;
 }
 
 }  // namespace tovi

@@ -85,7 +85,8 @@ ProductFacts ReadWarped(const pugi::xml_node& options, const std::string& path, 
                                                                   GDALClose);
   if (!source) return {};
   const ProductFacts own = ReadFacts(*source, FromFileName(image), depth + 1);
-  ProductFacts facts{.dataset = own.dataset};
+  ProductFacts facts;
+  facts.dataset = own.dataset;
   for (const pugi::xml_node band : options.child("BandList")) {
     const std::size_t index = band.attribute("src").as_uint(1) - 1;
     facts.bands.push_back(index < own.bands.size() ? own.bands[index] : NamedValues());

@@ -144,7 +144,8 @@ ProductFacts ReadSentinel2(GDALDataset& dataset, const std::string& image) {
   const ProductDocument document(path);
   const pugi::xml_node product = document.Root();
   if (!product) return {};
-  ProductFacts facts{.dataset = FactsOfProduct(product)};
+  ProductFacts facts;
+  facts.dataset = FactsOfProduct(product);
   PutSunElevation(FolderOf(path), image, facts.dataset);
   for (const std::string& name : NamesOfBands(dataset, image, product))
     facts.bands.push_back(FactsOfBand(product, name));

@@ -59,13 +59,12 @@ std::int32_t FindColour(const Raster& raster, TextView wanted) {
              : noBand;
 }
 
-std::int32_t FindRole(const Raster& raster, TextView wanted, bool mustMatch) {
+std::int32_t FindRole(const Raster& raster, TextView wanted, bool anyLight) {
   const auto role = std::ranges::find_if(roles, [&](const BandRole& row) { return EqualNoCase(row.name, wanted); });
   if (role == std::end(roles)) return noBand;
   const std::vector<BandLight> light = LightOfBands(raster);
-  std::int32_t band = FindWavelength(light, role->wavelength, role->tolerance);
-  if (band == noBand) band = FindColour(raster, wanted);
-  return band != noBand || mustMatch ? band : FindWavelength(light, role->wavelength, anyDistance);
+  const std::int32_t band = FindWavelength(light, role->wavelength, anyLight ? anyDistance : role->tolerance);
+  return band == noBand ? FindColour(raster, wanted) : band;
 }
 
 // "B04" and "b4" are one band.
@@ -108,7 +107,7 @@ HRESULT ComputeBandIndexes(const Raster& raster, const BandQuery& query, std::ve
       out[i] = FindBandName(properties, query.names[i]);
       if (out[i] == noBand) out[i] = FindBandName(own, query.names[i]);
       if (out[i] == noBand) out[i] = FindProductBand(raster, query.names[i]);
-      if (out[i] == noBand) out[i] = FindRole(raster, query.names[i], mustMatch);
+      if (out[i] == noBand) out[i] = FindRole(raster, query.names[i], false);
     }
   }
   if (!query.wavelengths.empty()) {
@@ -118,6 +117,8 @@ HRESULT ComputeBandIndexes(const Raster& raster, const BandQuery& query, std::ve
       if (out[i] == noBand && query.wavelengths[i] > 0)
         out[i] = FindWavelength(light, InNanometres(query.wavelengths[i]), tolerance);
   }
+  for (std::size_t i = 0; i < query.names.size() && !mustMatch; ++i)
+    if (out[i] == noBand) out[i] = FindRole(raster, query.names[i], true);
   return mustMatch && std::ranges::count(out, noBand) > 0 ? E_BAND_MISSING : S_OK;
 }
 
