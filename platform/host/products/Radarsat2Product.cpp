@@ -1,6 +1,7 @@
 // RADARSAT-2 products: one document tells about all polarisations, and names the tables by which they are calibrated.
 #include <gdal_priv.h>
 
+#include <algorithm>
 #include <cmath>
 
 #include "platform/host/products/ProductDocument.h"
