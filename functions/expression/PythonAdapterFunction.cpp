@@ -221,8 +221,10 @@ HRESULT PythonAdapterFunction::Chain(HRESULT code, HRESULT meaning) const {
   return ChainError(code == E_PYTHON ? code : meaning, m_name, {});
 }
 
-// As if there were no Python.
+// As if there were no Python. A placeholder is for people who look at it: nobody wants it in a file.
 HRESULT PythonAdapterFunction::ReadInput(const Request& request, PixelBlock& out) const {
+  if (m_placeholder.raster && request.output && request.output->view.request)
+    return ChainError(E_PYTHON_MODULE, m_name, {}, u"The module is missing, or no folder with it is trusted.");
   if (m_placeholder.raster) return m_placeholder.Read(request, out);
   for (const PythonInput& input : m_inputs.All())
     if (input.HasPixels()) return input.rasters[0].Read(request, out);

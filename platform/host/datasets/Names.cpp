@@ -65,7 +65,8 @@ String DocumentFolder::Note(const String& path) { return RelativePath(path, m_fo
 String DocumentFolder::Find(const String& path, const String& way) {
   if (way.empty()) return path;
   String moved = NormalizePath(JoinPath(m_folder, way));
-  return FileExists(moved) || !FileExists(path) ? moved : path;
+  // A relative path never means the folder in which somebody happens to work.
+  return FileExists(moved) || !IsFullPath(path) || !FileExists(path) ? moved : path;
 }
 
 // ---- what all names share

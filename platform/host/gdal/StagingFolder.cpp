@@ -205,6 +205,9 @@ StagingFolder::StagingFolder(const fs::path& target, std::span<const String> spa
       if (file != link && file.string().starts_with(link)) m_besideLink.push_back(file);
     m_target = real;
   }
+  // To replace a file only its folder must be open to writing, but whoever protects a file means its content.
+  if (EntryExists(m_target.string()) && access(m_target.c_str(), W_OK) != 0)
+    throw fs::filesystem_error("open", m_target, std::error_code(errno, std::generic_category()));
   if (!m_spared.empty())
     for (const std::vector<fs::path>& files : {OwnFilesOfDataset(m_target), m_besideLink})
       for (const fs::path& file : files) CheckSpared(file);

@@ -118,6 +118,9 @@ GDALDriver* FeatureDriverFor(TextView path) {
   SetUpGdal();
   const std::string extension = fs::path(ToNative(path)).extension().string();
   GDALDriverManager* const drivers = GetGDALDriverManager();
+  // Of two drivers for KML the first takes a hundred times as long.
+  if (GDALDriver* const plain = EQUAL(extension.c_str(), ".kml") ? drivers->GetDriverByName("KML") : nullptr)
+    return plain;
   for (int i = 0; i < drivers->GetDriverCount() && !extension.empty(); ++i) {
     GDALDriver* const driver = drivers->GetDriver(i);
     if (!driver->GetMetadataItem(GDAL_DCAP_VECTOR) || !driver->GetMetadataItem(GDAL_DCAP_CREATE)) continue;

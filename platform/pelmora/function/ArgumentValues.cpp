@@ -593,6 +593,8 @@ String FindData(TextView text) {
   if (!places) return path;
   String placed = PlaceFile(path, [&](const String& own) { return places->Find(own, own); });
   if (placed != path || IsFullPath(path)) return placed;
+  // What is missing there is not taken from the folder in which somebody happens to work.
+  if (FileExists(FilePathIn(path))) return places->Find(path, path);
   if (FileOf(path).find_first_of(u"*?") == TextView::npos) return path;
   const String folder(FolderOf(path).empty() ? u"." : FolderOf(path));
   return JoinPath(places->Find(folder, folder), FileOf(path));

@@ -6,15 +6,29 @@
 
 #include "platform/host/multidimensional/Merging.h"
 #include "platform/pelmora/function/ArgumentValues.h"
+#include "platform/pelmora/function/Naming.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/pelmora/kernels/CommonGrid.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/Files.h"
 #include "platform/vorlish/BandMeaning.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
+namespace {
+
+// What can be said of an argument that names a file where there is none.
+String MissingFile(const BasicFunctionArguments& arguments, const char16_t* name) {
+  const Variant value = arguments.Value(name);
+  const ArgumentRow* const row = arguments.FindRow(name);
+  const bool isFile = value.vt == VT_BSTR && row && PathsIn(row, name) == PathsOf::Files;
+  const String path(isFile ? FilePathIn(View(value.bstrVal)) : TextView());
+  return ExtensionOf(path).empty() || FileExists(path) ? String() : path + u": There is no such file.";
+}
+
+}  // namespace
 
 Binding::Binding(const BasicFunctionArguments& values, BasicFunction& function)
     : arguments(values),
@@ -39,6 +53,7 @@ HRESULT Binding::Refuse(const char16_t* name, HRESULT code, TextView message) co
   if (const auto unfilled = stored.Query<IRasterFunctionVariable>()) unfilled->get_Name(&variable);
   String reason = variable.IsEmpty() ? String(message) : FormatString(u"The variable %s has no value.", variable);
   if (reason.empty()) reason = RefusalOfText(arguments, m_function.About().rows, name);
+  if (reason.empty() && name) reason = MissingFile(arguments, name);
   return ChainError(code, m_function.m_name, View(name), reason);
 }
 
