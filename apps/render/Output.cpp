@@ -54,14 +54,15 @@ void ShowProgress(double done) {
   std::fprintf(stderr, "\r[%-*s] %3d %%%s", barLength, bar.c_str(), percent, percent == 100 ? "\n" : "");
 }
 
-void WarnOfSharedMask() {
+void Report(Finding finding) {
+  if (finding == Finding::NoPixels) return Warn("The output has no valid pixel.");
   Warn(
       "Pixels that are invalid in some bands became invalid in all, as the file has one mask. --type F32 keeps them "
       "apart.");
 }
 
-void WarnOfLostColormap(const BasicRasterDataset& dataset, rstPixelType type) {
-  if (!dataset.Colormap() || type <= rstU8 || type == rstU16) return;
+void WarnOfLostColormap(const String& out, const BasicRasterDataset& dataset, rstPixelType type) {
+  if (!dataset.Colormap() || KeepsColours(out, type)) return;
   Warn("Files keep a colormap only for pixels of type U8 or U16, and these are " + ToUtf8(PixelTypeName(type)) +
        ". Use --type, or apply ColormapToRGB.");
 }
@@ -69,11 +70,10 @@ void WarnOfLostColormap(const BasicRasterDataset& dataset, rstPixelType type) {
 void SavePixels(const Settings& settings, BasicRasterDataset& dataset) {
   const ComPtr<Raster> raster = ChooseView(settings, dataset);
   const std::vector<String> inputFiles = CheckInputs(settings, dataset);
-  WarnOfLostColormap(dataset, raster->view.pixelType);
-  SaveOptions options{
-      .window = settings.window, .spared = inputFiles, .threads = settings.threads, .tellOfLoss = WarnOfSharedMask};
-  if (isatty(STDERR_FILENO)) options.showProgress = ShowProgress;
   const String out = FromFileName(settings.out);
+  WarnOfLostColormap(out, dataset, raster->view.pixelType);
+  SaveOptions options{.window = settings.window, .spared = inputFiles, .threads = settings.threads, .tell = Report};
+  if (isatty(STDERR_FILENO)) options.showProgress = ShowProgress;
   const bool holdsAll = IsCubeFormat(out) && raster->Slices();
   if (!holdsAll) TakeOneSlice(*raster);
   if (Succeeded(holdsAll ? SaveCube(*raster, out, options) : SaveRaster(*raster, out, options))) return;

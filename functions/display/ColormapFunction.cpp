@@ -1,4 +1,5 @@
-// Gives the values of one band their colours. The pixels stay, as whole numbers.
+// Gives the values of one band their colours. The pixels stay, as whole numbers, where colours belong to values. Where
+// they are a ramp, heights and other measurements become its colours' numbers.
 #include "functions/display/ColormapFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/function/BandDescriptions.h"
@@ -17,6 +18,7 @@ class ColormapFunction final : public RasterFunction {
     ComPtr<IRasterColormap> colormap;
     RETURN_IF_FAILED(binding.Typed<IColormapFunctionArguments>()->get_Colormap(&colormap));
     if (!colormap) return binding.Refuse(Args::Colormap, E_INVALIDARG);
+    RETURN_IF_FAILED(SpreadMeasurements(binding, ColourTable(*colormap)));
 
     const bool hasFractions = m_input.PixelType() >= rstF32 || binding.PixelType() >= rstF32;
     RETURN_IF_FAILED(binding.Describe(m_input, {.pixelType = hasFractions ? Forced(rstS32) : OutputType(),
@@ -28,6 +30,19 @@ class ColormapFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }
 
  private:
+  HRESULT SpreadMeasurements(const Binding& binding, const ColourTable& table) {
+    const BasicRasterDataset::Description& about = m_input.raster->view.bands.front().dataset->About();
+    const auto* const arguments = dynamic_cast<const Args*>(&binding.arguments);
+    if (m_input.PixelType() <= rstS8 || !IsReal(m_input.PixelType()) || !about.hasMeans || !arguments) return S_OK;
+    const Variant source = arguments->SourceOf(table);
+    if (IsEmpty(source)) return S_OK;
+    const std::size_t count = table.colours.size();
+    ComPtr<IRasterStatistics> range;
+    if (!IsInteger(m_input.PixelType()) && source.vt == VT_BSTR && IsForIndices(View(source.bstrVal)))
+      range = MakeStatistics({.isValid = true, .minimum = -1, .maximum = (static_cast<double>(count) - 101) / 100});
+    return SpreadOverColours(binding, m_input, count, m_input, range);
+  }
+
   Input m_input;
 };
 

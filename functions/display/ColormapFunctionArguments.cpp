@@ -48,16 +48,35 @@ ComPtr<IRasterColormap> ColormapFunctionArguments::BuildColormap() const {
   return ToColormap(Variant(ramp));
 }
 
+// Random colours never come from it: they are others each time.
+Variant ColormapFunctionArguments::SourceOf(const ColourTable& colours) const {
+  for (const char16_t* name : {Colormap.name, ColormapName.name, ColorRampName.name, ColorRamp.name}) {
+    const Variant source = Value(name);
+    if (ObjectOf<IRasterColormap>(source) || ObjectOf<IJSONArray>(source)) continue;
+    const bool isRamp = name == ColorRampName.name || name == ColorRamp.name;
+    ComPtr<IColorRamp> ramp;
+    if (isRamp) ToColorRamp(source, ramp);
+    const ComPtr<IRasterColormap> colormap = ToColormap(isRamp ? Variant(ramp) : source);
+    if (colormap && ColourTable(*colormap).colours == colours.colours) return source;
+  }
+  return {};
+}
+
 HRESULT ColormapFunctionArguments::get_Colormap(IRasterColormap** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&]() -> HRESULT {
     if (const auto given = Colormap(*this)) return HandOut(given, out);
+    const Variant source = Colormap.Value(*this);
     const ComPtr<IRasterColormap> colormap = BuildColormap();
     // Kept colours would hide the value that a variable has at the next Bind.
     const bool mayChange = HoldsVariable(Colormap) || HoldsVariable(ColormapName) || HoldsVariable(ColorRampName) ||
                            HoldsVariable(ColorRamp);
-    if (colormap && !mayChange) RETURN_IF_FAILED(put_Colormap(colormap));
+    if (!colormap || mayChange) return HandOut(colormap, out);
+    RETURN_IF_FAILED(put_Colormap(colormap));
+    // What stood in its place is still known.
+    if (source.vt == VT_BSTR) RETURN_IF_FAILED(PutValue(ColormapName, source));
+    else if (!ObjectOf<IJSONArray>(source) && !IsEmpty(source)) RETURN_IF_FAILED(PutValue(ColorRamp, source));
     return HandOut(colormap, out);
   });
 }

@@ -1,5 +1,6 @@
-// Arguments of the colormap function. Of the ways to give the colours, "Colormap" counts first, then "ColormapName",
-// "ColorRampName" and "ColorRamp".
+// Arguments of the colormap function. Named colours and ramps span the input's values, unless these are bytes or codes;
+// a list or file of colours says which value each of them belongs to. Of the ways to give the colours, "Colormap"
+// counts first, then "ColormapName", "ColorRampName" and "ColorRamp".
 #pragma once
 
 #include "platform/pelmora/function/ColourArguments.h"
@@ -29,6 +30,8 @@ class ColormapFunctionArguments final : public FunctionArguments<IColormapFuncti
   // so that random colours stay and are saved.
   HRESULT get_Colormap(IRasterColormap** out) override;
   HRESULT get_ColorRamp(IColorRamp** out) override { return GetColorRamp(*this, out); }
+  // The name or the ramp that these colours come from; empty when they belong to values of their own.
+  Variant SourceOf(const ColourTable& colours) const;
 
   // These three replace the colours that were given before, but for "ColorRampName".
   HRESULT put_ColormapName(const char16_t* name) override;

@@ -14,15 +14,18 @@ namespace {
 using Args = RemapFunctionArguments;
 
 // F32 for fractions; else the first type from the input's on that holds them all, and S32 when none below it does.
-rstPixelType TypeForOutputs(std::span<const double> outputs, rstPixelType input) {
-  if (std::ranges::any_of(outputs, [](double output) { return std::floor(output) != output; })) return rstF32;
+// Where pixels keep their values, the type holds those too.
+rstPixelType TypeForOutputs(std::span<const double> outputs, rstPixelType input, bool keepsValues) {
+  const auto withKept = [&](rstPixelType type) { return keepsValues ? CommonPixelType(type, input) : type; };
+  if (std::ranges::any_of(outputs, [](double output) { return std::floor(output) != output; })) return withKept(rstF32);
   if (outputs.empty() || input >= rstS32) return input;
   const auto [low, high] = std::ranges::minmax(outputs);
   for (std::int32_t code = input; code < rstS32; ++code) {
-    const PixelRange held = QueryMinMax(static_cast<rstPixelType>(code));
-    if (low >= held.low && high <= held.high) return static_cast<rstPixelType>(code);
+    const auto type = static_cast<rstPixelType>(code);
+    const PixelRange held = QueryMinMax(type);
+    if (low >= held.low && high <= held.high && withKept(type) == type) return type;
   }
-  return rstS32;
+  return withKept(rstS32);
 }
 
 // Outputs fit the block already; the rule is for pixels that keep their values.
@@ -38,6 +41,7 @@ class RemapFunction final : public RasterFunction {
  private:
   HRESULT TakeRanges(const Binding& binding, std::span<const double> outputs);
   HRESULT TakeGeometries(const Binding& binding);
+  rstPixelType ChooseType(std::vector<double> outputs) const;
   HRESULT MakeMapping(rstPixelType block, std::optional<ValueMapping>& out) const;
   HRESULT RemapInAreas(const ValueMapping& mapping, const Request& request, PixelBlock& out) const;
   HRESULT RemapInFeatures(const Request& request, PixelBlock& out) const;
@@ -74,13 +78,23 @@ HRESULT RemapFunction::Bind(Binding& binding) {
 
   // Shapes lie on the map, so an image that a transform puts there is remapped there.
   const bool needsMap = (hasFeatures || m_hasGeometries) && IsRealTransform(m_input.raster->view.transform);
-  const rstPixelType type = m_table ? m_table->OutputType() : TypeForOutputs(outputs, m_input.PixelType());
-  RETURN_IF_FAILED(binding.Describe(
-      m_input, {.pixelType = type, .newValues = true, .computesOnAnyGrid = needsMap, .picksBands = true}));
   std::erase_if(outputs, [](double output) { return std::isnan(output); });
+  RETURN_IF_FAILED(binding.Describe(
+      m_input,
+      {.pixelType = ChooseType(outputs), .newValues = true, .computesOnAnyGrid = needsMap, .picksBands = true}));
   if (!allowsUnmatched && !outputs.empty() && !m_hasGeometries)
     PutMinimumMaximum(binding.info, std::ranges::min(outputs), std::ranges::max(outputs));
   return S_OK;
+}
+
+rstPixelType RemapFunction::ChooseType(std::vector<double> outputs) const {
+  const rstPixelType input = m_input.PixelType();
+  const bool keepsValues = !m_unmatched || m_hasGeometries || (m_table && m_table->HoldsFeatures());
+  if (m_table && keepsValues && m_table->OutputType() != rstUnknown)
+    return CommonPixelType(m_table->OutputType(), input);
+  if (m_table) return m_table->OutputType();
+  if (m_unmatched && !std::isnan(*m_unmatched)) outputs.push_back(*m_unmatched);
+  return TypeForOutputs(outputs, input, keepsValues);
 }
 
 HRESULT RemapFunction::TakeRanges(const Binding& binding, std::span<const double> outputs) {

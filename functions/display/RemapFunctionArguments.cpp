@@ -52,6 +52,8 @@ HRESULT RemapFunctionArguments::FromJSON(IJSONObject* json, IRasterFunctionTempl
     const ComPtr<IGeometryArray> geometries = Make<TypedList<IGeometryArray>>();
     for (const Variant& element : elements)
       if (const auto geometry = GeometryOf(element)) RETURN_IF_FAILED(geometries->Add(geometry));
+    // Of an empty list nobody would know that it was to limit the function.
+    if (ElementsOf<IGeometry>(geometries.Get()).empty()) RETURN_IF_FAILED(geometries->Add(nullptr));
     return put_Geometries(geometries);
   });
 }

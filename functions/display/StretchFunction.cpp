@@ -261,6 +261,7 @@ void StretchFunction::DescribeValues(Binding& binding) const {
   if (m_type != toviStretchNone) binding.info->put_PixelType(TypeHolding(m_output, input));
   RemoveColormapStatsHistograms(binding.info);
   binding.WithholdMeaning();
+  binding.DefineShades(m_output);
   if (m_adaptsToBlocks || m_hasSlices || NeedsSample(m_known) || !std::ranges::all_of(m_known, HasHistogram))
     return PutMinimumMaximum(binding.info, m_output.low, m_output.high);
 

@@ -64,6 +64,7 @@ HRESULT ThresholdFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(
       binding.Describe(m_input, {.pixelType = rstU8, .newValues = true, .hasMeans = false, .picksBands = true}));
   PutMinimumMaximum(binding.info, 0, 1);
+  binding.DefineShades({0, 1});
   m_type = Args::ThresholdType(binding.arguments);
 
   Thresholds& remembered = binding.Owner<ThresholdObject>().memory;

@@ -40,7 +40,9 @@ struct IConvolutionFunctionArguments : ArgumentsInterface {
   ARGUMENT_PUT_FIRST(
       toviKernelType, Type, .fallback = toviKernelSharpen, .alias = u"ConvolutionType", .choices = kernelTypes,
       .jsonName = u"ConvolutionType", .whenAbsent = S_OK,
-      .help = u"Which filter is applied; Own takes the weights in Kernel, and None leaves the raster as it is.")
+      .help =
+          u"Which filter is applied; Own takes the weights in Kernel, as does a missing type when there are some, and "
+          u"None leaves the raster as it is.")
   ARGUMENT_PUT_FIRST(std::int32_t, Columns, .low = 1, .high = longestKernelSide, .putsAny = true,
                      .help = u"Width in pixels of a kernel of type Own; missing: 3.")
   ARGUMENT_PUT_FIRST(std::int32_t, Rows, .low = 1, .high = longestKernelSide, .putsAny = true,

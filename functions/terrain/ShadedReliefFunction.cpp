@@ -11,7 +11,6 @@ namespace {
 using Args = ShadedReliefFunctionArguments;
 
 // Choices of the display functions.
-constexpr std::int32_t minimumMaximumStretch = 5;
 constexpr std::int32_t rgbToHsv = 0, hsvToRgb = 1;
 
 // A number that the hillshade's own arguments would refuse is left out, so that its default serves.
@@ -50,15 +49,7 @@ HRESULT ChooseColormap(const Binding& binding, ComPtr<IRasterColormap>& out) {
 HRESULT OpenColoursOfHeights(const Binding& binding, const Input& elevation, Input& out) {
   ComPtr<IRasterColormap> colormap;
   RETURN_IF_FAILED(ChooseColormap(binding, colormap));
-  RETURN_IF_FAILED(binding.OpenResult(Args::Raster,
-                                      {u"StretchFunction",
-                                       {{u"Raster", elevation},
-                                        {u"StretchType", minimumMaximumStretch},
-                                        {u"Max", 255.0},
-                                        {u"Min", 0.0},
-                                        {u"EstimateStatsHistogram", true}},
-                                       rstU8},
-                                      out));
+  RETURN_IF_FAILED(SpreadOverColours(binding, elevation, 256, out));
   RETURN_IF_FAILED(
       binding.OpenResult(Args::Colormap, {u"ColormapFunction", {{u"Raster", out}, {u"Colormap", colormap}}}, out));
   return binding.OpenResult(Args::Colormap, {u"ColormapToRGBFunction", {{u"Raster", out}}}, out);

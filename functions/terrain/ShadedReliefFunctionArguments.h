@@ -12,7 +12,7 @@ struct IShadedReliefFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, RGB, .resolves = false, .need = Need::Never,
            .help = u"Picture that is shaded, in place of colours that tell the height.")
   ARGUMENT(IRasterColormap*, Colormap, .texts = colormapNames, .resolves = false, .need = Need::Depends,
-           .help = u"Colours from the lowest to the highest place.")
+           .help = u"Colours of the values from 0, the lowest place, to 255, the highest; not of heights in metres.")
   ARGUMENT(double, ZFactor, .fallback = 1, .low = 0, .help = helpOfZFactor)
   ARGUMENT(double, Azimuth, .fallback = 315, .low = 0, .high = 360, .help = helpOfAzimuth)
   ARGUMENT(double, Altitude, .fallback = 45, .low = -90, .high = 90, .help = helpOfAltitude)

@@ -13,6 +13,9 @@ namespace tovi {
 inline constexpr const char16_t* c_name_ValueScale = u"ValueScale";
 inline constexpr const char16_t* c_name_ValueOffset = u"ValueOffset";
 inline constexpr const char16_t* c_name_ValueUnit = u"ValueUnit";
+// The values that pictures show as black and as white. A band has both or neither.
+inline constexpr const char16_t* c_name_BlackValue = u"BlackValue";
+inline constexpr const char16_t* c_name_WhiteValue = u"WhiteValue";
 // "Red", "Green", "Blue" or "Alpha"; "Gray" in a file that has bands enough for colours but holds none.
 inline constexpr const char16_t* c_name_ColorInterpretation = u"ColorInterpretation";
 
@@ -27,6 +30,7 @@ struct FactsTogether {
 // Facts that are true for a band's own numbers only. The constants lead from them to radiance, reflectance and
 // temperature.
 inline constexpr FactsTogether meaningOfValues[] = {{c_name_ValueScale, c_name_ValueOffset, c_name_ValueUnit},
+                                                    {c_name_BlackValue, c_name_WhiteValue},
                                                     {c_name_RadianceGain, c_name_RadianceBias},
                                                     {c_name_ReflectanceGain, c_name_ReflectanceBias},
                                                     {c_name_SolarIrradiance},

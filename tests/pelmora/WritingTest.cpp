@@ -112,7 +112,7 @@ TEST_F(Writing, BandsShareAMaskOnlyWhereNoNumberIsFree) {
                            {.compression = Compression::Lossless,
                             .standsIn = standsIn,
                             .threads = 1,
-                            .tellOfLoss = [&] { losesPixels = true; }}),
+                            .tell = [&](Finding) { losesPixels = true; }}),
                 S_OK);
       // A stand-in that cannot keep all pixels is given up after its first block, and a wider one begun.
       EXPECT_EQ(source->blocksRead, usesAllBytes && standsIn ? 3 : 2);

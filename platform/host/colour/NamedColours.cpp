@@ -126,6 +126,10 @@ HRESULT CreateRampByName(TextView name, ComPtr<IColorRamp>& out) {
   return S_OK;
 }
 
+bool IsForIndices(TextView name) {
+  return EqualNoCase(name, u"NDVI") || EqualNoCase(name, u"NDVI2") || EqualNoCase(name, u"NDVI3");
+}
+
 std::vector<ColourEntry> NamedColours(TextView name) {
   if (EqualNoCase(name, u"Random")) return SampleRamp(*MakeRandomRamp());
   if (EqualNoCase(name, u"NDVI")) return BuildColormapFromRgbTable(ndviTable);

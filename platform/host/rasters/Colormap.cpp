@@ -195,14 +195,14 @@ ComPtr<IRasterColormap> ReadColormap(GDALRasterBand& band) {
 }
 
 void WriteColormap(IRasterColormap& colormap, GDALRasterBand& band) {
-  Variant colours;
-  if (Failed(colormap.get_Colors(&colours))) return;
+  const ColourTable colours(colormap);
+  const std::int64_t end = band.GetRasterDataType() == GDT_Byte ? 256 : colours.first + std::ssize(colours.colours);
   GDALColorTable table;
-  int value = 0;
-  for (const std::uint32_t colour : ArrayElements<std::uint32_t>(colours, VT_I4)) {
+  for (std::int32_t value = 0; value < end; ++value) {
+    const ColourEntry colour = colours.At(value);
     const auto part = [&](int shift) { return static_cast<short>(colour >> shift & 255); };
     const GDALColorEntry entry{part(0), part(8), part(16), part(24)};
-    table.SetColorEntry(value++, &entry);
+    table.SetColorEntry(value, &entry);
   }
   band.SetColorTable(&table);
 }

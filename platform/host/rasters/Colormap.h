@@ -61,6 +61,7 @@ HRESULT ToRasterColormap(IJSONArray* json, ComPtr<IRasterColormap>& out);
 
 // The colour table of a stored band; null when it has none.
 ComPtr<IRasterColormap> ReadColormap(GDALRasterBand& band);
+// Values without a colour get a transparent one: formats refuse bytes that their table does not reach.
 void WriteColormap(IRasterColormap& colormap, GDALRasterBand& band);
 
 }  // namespace tovi

@@ -417,6 +417,16 @@ void Binding::NameBands(const std::vector<String>& names) {
   for (const String& name : names) DefineBandProperty(band++, c_name_BandName, Variant(name));
 }
 
+void Binding::DefineShades(PixelRange range) {
+  if (range.low >= 0 && range.high > 1 && range.high <= 255) range = {0, 255};
+  std::int32_t bands = 0;
+  info->get_BandCount(&bands);
+  for (std::int32_t band = 0; band < bands; ++band) {
+    DefineBandProperty(band, c_name_BlackValue, Variant(range.low));
+    DefineBandProperty(band, c_name_WhiteValue, Variant(range.high));
+  }
+}
+
 void Binding::DefineProcessingHistory(const Input& input, const char16_t* step, IPropertySet* settings) {
   const Variant* defined = m_keyProperties.own.Find(c_name_ProcessingHistory);  // by an earlier step of this Bind
   const auto earlier = ObjectOf<IPropertySet>(defined ? *defined : input.raster->Property(c_name_ProcessingHistory));

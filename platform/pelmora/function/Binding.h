@@ -147,6 +147,9 @@ class Binding {
   void DefineKeyProperty(TextView name, Variant value) { m_keyProperties.own.Put(name, std::move(value)); }
   void DefineBandProperty(std::int32_t band, TextView name, Variant value);
   void NameBands(const std::vector<String>& names);
+  // After Describe: all bands of the output hold shades in this range. A picture shows those between 0 and 255 as they
+  // are, like bytes, and stretches others, as it does 0 and 1.
+  void DefineShades(PixelRange range);
   // The input's processing history with one more step; a step that is done twice replaces its entry.
   void DefineProcessingHistory(const Input& input, const char16_t* step, IPropertySet* settings);
   // Properties of the input that are not true for the output, besides those that the class always withholds.

@@ -34,6 +34,21 @@ ComPtr<IRasterColormap> ToColormap(const VARIANT& value) {
   return colours.empty() ? nullptr : MakeColormap(std::move(colours));
 }
 
+HRESULT SpreadOverColours(const Binding& binding, const Input& values, std::size_t colours, Input& out,
+                          const ComPtr<IRasterStatistics>& range) {
+  constexpr std::int32_t minimumMaximumStretch = 5;  // a choice of the display functions
+  return binding.OpenResult(values.argument,
+                            {u"StretchFunction",
+                             {{u"Raster", values},
+                              {u"StretchType", minimumMaximumStretch},
+                              {u"Max", static_cast<double>(colours) - 1},
+                              {u"Min", 0.0},
+                              {u"Statistics", range},
+                              {u"EstimateStatsHistogram", true}},
+                             rstU8},
+                            out);
+}
+
 String ColormapFileOfRow(IRasterFunctionArguments& arguments, IRow* row) {
   const Variant field = ReferredField(arguments, u"ColormapFile", row);
   return field.vt == VT_BSTR ? String(View(field.bstrVal)) : String();

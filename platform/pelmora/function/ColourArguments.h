@@ -3,6 +3,7 @@
 
 #include "platform/host/colour/NamedColours.h"
 #include "platform/host/rasters/Colormap.h"
+#include "platform/pelmora/function/Binding.h"
 #include "platform/pelmora/function/TypedArguments.h"
 
 namespace tovi {
@@ -26,6 +27,11 @@ HRESULT GetColorRamp(const BasicFunctionArguments& arguments, IColorRamp** out);
 
 // A colormap from itself, its JSON or its name, or from a ramp in any form. Null for anything else.
 ComPtr<IRasterColormap> ToColormap(const VARIANT& value);
+
+// The input as numbers of colours from 0 on, from its lowest value to its highest: bytes that a ramp of so many colours
+// belongs to. Given statistics take the place of the input's.
+HRESULT SpreadOverColours(const Binding& binding, const Input& values, std::size_t colours, Input& out,
+                          const ComPtr<IRasterStatistics>& range = nullptr);
 
 // The path in the field of the row that the argument "ColormapFile" refers to; empty when it refers to none.
 String ColormapFileOfRow(IRasterFunctionArguments& arguments, IRow* row);

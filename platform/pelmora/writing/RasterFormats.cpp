@@ -80,8 +80,12 @@ bool RasterWriter::TakesSignedBytes(const std::string& driver) {
   return options && std::string_view(options).find("SIGNEDBYTE") != std::string_view::npos;
 }
 
-bool RasterWriter::IsPicture() const {
-  return HasAlpha(m_driver) || m_driver == "JPEG" || m_driver == "GIF" || m_driver == "BMP";
+bool RasterWriter::IsPicture(const std::string& driver) {
+  return HasAlpha(driver) || driver == "JPEG" || driver == "GIF" || driver == "BMP";
+}
+
+bool RasterWriter::KeepsColours(const std::string& driver, rstPixelType type) {
+  return IsPicture(driver) ? IsReal(type) : type <= rstU8 || type == rstU16;
 }
 
 bool RasterWriter::KeepsNumbers() const {
@@ -90,33 +94,30 @@ bool RasterWriter::KeepsNumbers() const {
          HasRoomFor(*driver, m_dataset->GetRasterBand(1)->GetRasterDataType());
 }
 
-// The plain pixels as red, green and blue.
-void RasterWriter::ShowColours() {
-  CPLStringList words;
-  Add(words, {"-of", "VRT", "-ot", "Byte", "-expand", "rgb", "-mask", "mask", "-a_nodata", "none"});
-  const GDALDatasetH shown = TranslateWith(words, "", *m_dataset);
-  if (!shown) Fail();
-  m_dataset.release()->ReleaseRef();  // the new one refers to it
-  m_dataset.reset(GDALDataset::FromHandle(shown));
+// Whether each pixel gets the colour of its code. Pictures have a colour table for bytes without a mask, some not even
+// then.
+bool RasterWriter::ShowsColours() const {
+  return IsPicture(m_driver) && m_colormap && m_driver != "GIF" &&
+         (m_type != rstU8 || m_anyInvalid || m_driver == "JPEG" || m_driver == "WEBP");
 }
 
-// Pictures hold bytes, so other data are scaled to their range; they show the first three bands, or the first one in
-// grey.
+// Pictures hold bytes, and show the first three bands, or the first one in grey. Other values are scaled, for all bands
+// alike, from those that the raster states as black and white, or else from the range of its pixels.
 void RasterWriter::ShowAsPicture(CPLStringList& options) {
   Add(options, {"-ot", "Byte"});
-  // Pictures have a colour table for bytes without a mask, some not even then.
-  if (m_colormap && m_driver != "GIF" && (m_type > rstU8 || m_anyInvalid || m_driver == "JPEG" || m_driver == "WEBP"))
-    ShowColours();
   const bool colours = m_dataset->GetRasterCount() >= 3 && m_driver != "GIF";
+  PixelRange shades = m_shades.value_or(Tally().Range());
+  for (std::size_t band = 0; band < (colours ? 3 : 1) && !m_shades; ++band) {
+    const PixelRange range = m_tallies[band].Range();
+    shades = {std::min(shades.low, range.low), std::max(shades.high, range.high)};
+  }
+  const bool fits = m_colormap || !(shades.low <= shades.high) || (shades.low == 0 && shades.high == 255);
   const int shown = colours || m_driver == "WEBP" ? 3 : 1;  // WEBP has no grey
   for (int out = 1; out <= shown; ++out) {
-    const int band = colours ? out : 1;
-    Add(options, {"-b", CPLSPrintf("%d", band)});
-    // GDAL on its own would take the range of a sample, which misses what is small and far out.
-    if (double range[2];
-        m_type > rstU8 && !m_colormap && m_dataset->GetRasterBand(band)->ComputeRasterMinMax(FALSE, range) == CE_None)
-      Add(options,
-          {CPLSPrintf("-scale_%d", out), CPLSPrintf("%.17g", range[0]), CPLSPrintf("%.17g", range[1]), "0", "255"});
+    Add(options, {"-b", CPLSPrintf("%d", colours ? out : 1)});
+    if (!fits)
+      Add(options, {CPLSPrintf("-scale_%d", out), CPLSPrintf("%.17g", shades.low), CPLSPrintf("%.17g", shades.high),
+                    "0", "255"});
   }
   if ((m_anyInvalid || m_hasAlpha) && HasAlpha(m_driver)) AddAlpha(options, shown + 1);
   Add(options, {"-mask", "none", "-a_nodata", "none"});
@@ -210,13 +211,13 @@ bool RasterWriter::Translate(const CPLStringList& options) {
   ForgetGdalError();
   const GDALDatasetH written = TranslateWith(options, made, *m_dataset);
   if (!written) Fail();
-  if (const int kept = GDALGetRasterCount(written); !IsPicture() && kept < m_dataset->GetRasterCount()) {
+  if (const int kept = GDALGetRasterCount(written); !IsPicture(m_driver) && kept < m_dataset->GetRasterCount()) {
     GDALClose(written);
     throw ResultError(ChainError(E_NOTIMPL, FromUtf8(m_target.filename().string()), {},
                                  FormatString(u"The format keeps only %d of the %d bands. ExtractBand chooses one.",
                                               kept, m_dataset->GetRasterCount())));
   }
-  if (!IsPicture()) {
+  if (!IsPicture(m_driver)) {
     CopyKeyProperties(*m_dataset, *GDALDataset::FromHandle(written));
     StateStatistics(*GDALDataset::FromHandle(written));
     KeepTables(*GDALDataset::FromHandle(written));
@@ -225,7 +226,8 @@ bool RasterWriter::Translate(const CPLStringList& options) {
   if (m_driver == "PNG" && !HasMeans(*m_dataset) && GDALGetRasterCount(written) < 3 &&
       !GDALGetRasterColorTable(GDALGetRasterBand(written, 1)))
     NoteCodes(false, *GDALDataset::FromHandle(written), 0);
-  const bool keepsMask = IsPicture() || !HasMask() || GDALGetMaskFlags(GDALGetRasterBand(written, 1)) != GMF_ALL_VALID;
+  const bool keepsMask =
+      IsPicture(m_driver) || !HasMask() || GDALGetMaskFlags(GDALGetRasterBand(written, 1)) != GMF_ALL_VALID;
   GDALClose(written);
   if (HasGdalError()) Fail();
   return keepsMask;
@@ -240,16 +242,17 @@ bool RasterWriter::Convert() {
   Add(options, {"-of", m_driver.c_str()});
   for (const std::string& option : m_creation) Add(options, {"-co", option.c_str()});
   const CPLConfigOptionSetter internal("GDAL_TIFF_INTERNAL_MASK", "YES", false);
-  if (IsPicture()) ShowAsPicture(options);
+  if (IsPicture(m_driver)) ShowAsPicture(options);
   else if (m_driver == "JP2OpenJPEG") Add(options, {"-co", "QUALITY=100", "-co", "REVERSIBLE=YES"});  // exact values
   else if (m_driver == "GPKG") KeepInGeoPackage(options);
   GDALDriver* driver = GetGDALDriverManager()->GetDriverByName(m_driver.c_str());
   // Some drivers round to a type of their own unless they are told not to.
-  if (!IsPicture() && !HasRoomFor(*driver, m_dataset->GetRasterBand(1)->GetRasterDataType())) Add(options, {"-strict"});
+  if (!IsPicture(m_driver) && !HasRoomFor(*driver, m_dataset->GetRasterBand(1)->GetRasterDataType()))
+    Add(options, {"-strict"});
   // A picture is one file, without a side file that tells its place on the map.
-  const CPLConfigOptionSetter sideFiles("GDAL_PAM_ENABLED", IsPicture() ? "NO" : "YES", false);
+  const CPLConfigOptionSetter sideFiles("GDAL_PAM_ENABLED", IsPicture(m_driver) ? "NO" : "YES", false);
   if (!Translate(options)) return false;
-  if (!IsPicture() && HidesPixels()) {
+  if (!IsPicture(m_driver) && HidesPixels()) {
     if (!m_anyInvalid) m_noData = IsFloating(m_type) ? std::nan("") : FindFreeNumber();
     if (m_anyInvalid || !m_noData) return false;
     Add(options, {"-a_nodata", CPLSPrintf("%.17g", *m_noData)});

@@ -69,14 +69,35 @@ std::optional<double> NoDataOfFile(const RasterView& view, rstPixelType type) {
   return fits ? noData : otherwise;
 }
 
-// Files keep colours for a single band of codes. Classes may have theirs in the attribute table, where few programs
-// look.
+// Classes may have their colours in the attribute table, where few programs look.
 ComPtr<IRasterColormap> ColormapOf(const Raster& raster, rstPixelType type) {
-  if (raster.BandCount() != 1 || (type > rstU8 && type != rstU16)) return nullptr;
+  if (raster.BandCount() != 1 || !IsReal(type)) return nullptr;
   const BasicRasterDataset& dataset = *raster.view.bands.front().dataset;
   if (const auto colormap = dataset.Colormap().Query<IRasterColormap>()) return colormap;
   const auto table = type == raster.view.pixelType ? dataset.AttributeTable().Query<ITable>() : nullptr;
   return table ? ColormapOfClasses(*table) : nullptr;
+}
+
+bool AreEqual(const PixelRange& a, const PixelRange& b) { return a.low == b.low && a.high == b.high; }
+
+// The values that a band shows as black and as white: those that it states, else those of a type for pictures, in
+// whatever type it is read. Codes in few bits are the same in bytes.
+std::optional<PixelRange> ShadesOfBand(const Raster& raster, std::int32_t band) {
+  const Variant black = raster.BandProperty(c_name_BlackValue, band);
+  const Variant white = raster.BandProperty(c_name_WhiteValue, band);
+  if (IsNumeric(black) && IsNumeric(white)) return PixelRange{To<double>(black), To<double>(white)};
+  const BasicRasterDataset::Description& about = raster.view.bands[static_cast<std::size_t>(band)].dataset->About();
+  const rstPixelType type = std::min(raster.view.pixelType, about.pixelType);
+  if (type > rstU8) return std::nullopt;
+  return QueryMinMax(about.hasMeans ? type : rstU8);
+}
+
+// Colours keep their balance only when all bands are shown alike.
+std::optional<PixelRange> ShadesOfAllBands(const Raster& raster) {
+  const std::optional<PixelRange> first = ShadesOfBand(raster, 0);
+  for (std::int32_t band = 1; first && band < raster.BandCount(); ++band)
+    if (const auto other = ShadesOfBand(raster, band); !other || !AreEqual(*first, *other)) return std::nullopt;
+  return first;
 }
 
 // Whether the coordinates are still the columns and rows of a file without a place on the map. A function may have
@@ -151,6 +172,39 @@ void CountInto(BandHistogram& histogram, const PixelRange& range, const PixelBlo
     bins.Add(numbers, GatherNumbers(block, band, counted, first, std::min(runLength, block.Count() - first), numbers));
 }
 
+// The colour of each value; what has none is invalid.
+ComPtr<PixelBlock> ColoursOf(const PixelBlock& codes, const ColourTable& table) {
+  const auto colours = PixelBlock::Create(codes.Width(), codes.Height(), 3, rstU8);
+  std::uint8_t *const red = colours->Pixels(0), *const green = colours->Pixels(1), *const blue = colours->Pixels(2);
+  BitMask mask = colours->Mask(0);
+  mask.Copy(codes.Mask(0), 0, 0, 0, 0, codes.Width(), codes.Height());
+  VisitPixelType(codes.Type(), [&](auto tag) {
+    const auto* const values = codes.Pixels<decltype(tag)>(0);
+    for (std::int64_t i = 0; i < codes.Count(); ++i) {
+      const ColourEntry colour =
+          mask.IsValid(i) ? table.At(StoreValue<std::int32_t>(static_cast<double>(values[i]), Store::RoundClamp))
+                          : noColour;
+      if (AlphaOf(colour) == 0) mask.SetInvalid(i);
+      red[i] = RedOf(colour);
+      green[i] = GreenOf(colour);
+      blue[i] = BlueOf(colour);
+    }
+  });
+  for (const std::int32_t band : {1, 2}) colours->Mask(band).Copy(mask, 0, 0, 0, 0, codes.Width(), codes.Height());
+  return colours;
+}
+
+CPLStringList PlainOptions() {
+  CPLStringList options;
+  options.SetNameValue("TILED", "YES");
+  options.SetNameValue("INTERLEAVE", "BAND");
+  options.SetNameValue("BIGTIFF", "IF_SAFER");
+  options.SetNameValue("ALPHA", "NO");  // GDAL takes the last of four bands of bytes for one
+  // GDAL would put off tiles of zeros until the file closes, and then fill them with the NoData that was set meanwhile.
+  options.SetNameValue("@WRITE_EMPTY_TILES_SYNCHRONOUSLY", "YES");
+  return options;
+}
+
 }  // namespace
 
 void RasterWriter::Close::operator()(GDALDataset* dataset) const { GDALClose(GDALDataset::ToHandle(dataset)); }
@@ -167,6 +221,7 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
       m_tallies(static_cast<std::size_t>(raster.BandCount())) {
   ForgetGdalError();
   if (m_driver.empty()) Refuse(target, E_NOTIMPL, u"GDAL writes no such format.");
+  if (!KeepsColours(m_driver, m_type)) m_colormap = nullptr;
   if (FileType(m_type) == GDT_Unknown) Refuse(target, E_PIXEL_TYPE, u"Pixels of this type cannot be written.");
   // Some formats are folders, and replace an earlier one with all that it holds.
   if (const char* const only[] = {m_driver.c_str(), nullptr};
@@ -178,16 +233,10 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
   m_raw = m_staging->File() += ".plain";
 
   const bool compresses = options.compression != Compression::None && m_driver == "GTiff" && !IsComplex(m_type);
-  CPLStringList creation;
-  creation.SetNameValue("TILED", "YES");
-  creation.SetNameValue("INTERLEAVE", "BAND");
-  creation.SetNameValue("BIGTIFF", "IF_SAFER");
-  creation.SetNameValue("ALPHA", "NO");  // GDAL takes the last of four bands of bytes for one
-  // It also takes three for a photograph, which suits most results, but not a file that said otherwise.
+  CPLStringList creation = PlainOptions();
+  // GDAL also takes three for a photograph, which suits most results, but not a file that said otherwise.
   if (To<String>(raster.BandProperty(c_name_ColorInterpretation, 0)) == u"Gray" && !m_colormap)
     creation.SetNameValue("PHOTOMETRIC", "MINISBLACK");
-  // GDAL would put off tiles of zeros until the file closes, and then fill them with the NoData that was set meanwhile.
-  creation.SetNameValue("@WRITE_EMPTY_TILES_SYNCHRONOUSLY", "YES");
   // JPEG stores only bytes and alters them, so validity goes into a mask.
   m_isJpeg = compresses && options.compression == Compression::Jpeg && m_type == rstU8 && !m_colormap;
   if (m_isJpeg) {
@@ -200,11 +249,9 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
   if (m_type == rstS8) creation.SetNameValue("PIXELTYPE", "SIGNEDBYTE");
   if (m_type < rstU8) creation.SetNameValue("NBITS", m_type == rstU1 ? "1" : m_type == rstU2 ? "2" : "4");
   PlanStorage(options, creation);
-  GDALDriver* tiff = GetGDALDriverManager()->GetDriverByName("GTiff");
-  m_dataset.reset(tiff->Create(CheckedPath(m_raw).c_str(), grid.columns, grid.rows, raster.BandCount(),
-                               FileType(m_type), creation.List()));
-  if (!m_dataset) Fail();
+  m_dataset = CreatePlain(grid.columns, grid.rows, raster.BandCount(), m_type, creation);
   Describe(raster, grid, options);
+  if (IsPicture(m_driver)) m_shades = ShadesOfAllBands(raster);
 
   // JPEG changes numbers, so they cannot tell what is valid.
   if (!m_isJpeg) m_noData = m_firstNoData = NoDataOfFile(raster.view, type);
@@ -214,6 +261,15 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
   if (!m_isJpeg) DescribeColors(raster);
   for (BandHistogram& histogram : m_bins) std::ranges::fill(histogram.counts, 0);
   m_histograms = m_bins;
+}
+
+RasterWriter::GdalFile RasterWriter::CreatePlain(int columns, int rows, int bands, rstPixelType type,
+                                                 const CPLStringList& options) const {
+  GDALDriver* const tiff = GetGDALDriverManager()->GetDriverByName("GTiff");
+  GdalFile created(tiff->Create(CheckedPath(m_raw).c_str(), columns, rows, bands, FileType(type),
+                                const_cast<CPLStringList&>(options).List()));
+  if (!created) Fail();
+  return created;
 }
 
 // Colours count only in their usual order: who reorders the bands wants to see them so.
@@ -240,7 +296,8 @@ void RasterWriter::Describe(const Raster& raster, const Grid& grid, const SaveOp
   double placement[] = {grid.extent.xmin, grid.CellWidth(), 0, grid.extent.ymax, 0, -grid.CellHeight()};
   if (options.standsIn || !IsInPixelSpace(raster)) m_dataset->SetGeoTransform(placement);
   if (const OGRSpatialReference* reference = OgrReference(grid.reference)) m_dataset->SetSpatialRef(reference);
-  if (m_colormap && m_driver != "Zarr") WriteColormap(*m_colormap, *m_dataset->GetRasterBand(1));
+  if (m_colormap && !IsPicture(m_driver) && m_driver != "Zarr")
+    WriteColormap(*m_colormap, *m_dataset->GetRasterBand(1));
   // Without the names of its classes a raster of codes says little.
   if (raster.BandCount() == 1 && (options.standsIn || (IsInteger(m_type) && m_type == raster.view.pixelType)))
     m_attributeTable = raster.view.bands.front().dataset->AttributeTable();
@@ -288,14 +345,17 @@ void RasterWriter::KeepTables(GDALDataset& dataset) const {
 
 RasterWriter::Part RasterWriter::Prepare(PixelBlock& block) const {
   Part part;
-  part.pixels = &block;
-  if (block.Type() != m_type) {
+  part.pixels = IsPicture(m_driver) && IsComplex(block.Type()) ? Amplitudes(block) : ComPtr<PixelBlock>(&block);
+  if (part.pixels->Type() != m_type) {
+    const ComPtr<PixelBlock> source = part.pixels;
     part.pixels = PixelBlock::Create(block.Width(), block.Height(), block.Bands(), m_type);
-    if (const HRESULT result = tovi::Convert(block, *part.pixels); Failed(result)) throw ResultError(result);
+    if (const HRESULT result = tovi::Convert(*source, *part.pixels); Failed(result)) throw ResultError(result);
   }
   PixelBlock& pixels = *part.pixels;
   for (std::int32_t band = 0; band < pixels.Bands(); ++band)
     part.hasInvalid = part.hasInvalid || !pixels.Mask(band).AllValid();
+  for (std::int32_t band = 0; band < pixels.Bands(); ++band)
+    part.hasValid = part.hasValid || !part.hasInvalid || pixels.Mask(band).AnyValid();
   const std::int32_t last = pixels.Bands() - 1;
   if (m_hasAlpha) {
     part.losesPixels = part.hasInvalid && FoldIntoAlpha(pixels);
@@ -329,8 +389,9 @@ void RasterWriter::Write(std::int32_t column, std::int32_t row, Part part) {
     else part.masks = PackedMasks(block);
   }
   m_masksDiffer = m_masksDiffer || part.masks.Differ();
-  WritePixels(column, row, block);
+  WritePixels(*m_dataset, column, row, block);
   m_anyInvalid = m_anyInvalid || part.hasInvalid;
+  m_anyValid = m_anyValid || part.hasValid;
   m_losesPixels = m_losesPixels || part.losesPixels;
   for (std::size_t band = 0; band < m_tallies.size(); ++band) m_tallies[band].Add(part.tallies[band]);
   for (std::size_t band = 0; band < m_histograms.size(); ++band)
@@ -340,7 +401,7 @@ void RasterWriter::Write(std::int32_t column, std::int32_t row, Part part) {
 }
 
 // Whole tiles go past GDAL's block cache.
-void RasterWriter::WritePixels(std::int32_t column, std::int32_t row, const PixelBlock& block) {
+void RasterWriter::WritePixels(GDALDataset& file, std::int32_t column, std::int32_t row, const PixelBlock& block) {
   const std::size_t size = block.BytesPerPixel();
   m_tile.resize(size * tileSize * tileSize);
   for (std::int32_t band = 0; band < block.Bands(); ++band)
@@ -354,8 +415,8 @@ void RasterWriter::WritePixels(std::int32_t column, std::int32_t row, const Pixe
                                             static_cast<std::size_t>(x)) *
                                                size,
                       static_cast<std::size_t>(width) * size);
-        if (m_dataset->GetRasterBand(band + 1)->WriteBlock((column + x) / tileSize, (row + y) / tileSize,
-                                                           m_tile.data()) != CE_None)
+        if (file.GetRasterBand(band + 1)->WriteBlock((column + x) / tileSize, (row + y) / tileSize, m_tile.data()) !=
+            CE_None)
           Fail();
       }
   if (HasGdalError()) Fail();  // not every failing write fails the call
@@ -386,7 +447,7 @@ void RasterWriter::GiveUpNoData() {
     const ComPtr<PixelBlock> block = Reread(part);
     if (hasNaN) {
       FillInvalid(*block, nan);
-      WritePixels(part.column, part.row, *block);
+      WritePixels(*m_dataset, part.column, part.row, *block);
     } else {
       part.masks = PackedMasks(*block);
       m_masksDiffer = m_masksDiffer || part.masks.Differ();
@@ -436,13 +497,13 @@ bool RasterWriter::IsHopeless() const {
 // A mask is the same for all bands, and few formats have one. A number says more, if one is free.
 void RasterWriter::SettleValidity() {
   if (!HasMask() || m_hasAlpha) return;
-  if (!m_isJpeg && !IsPicture() && (m_masksDiffer || m_driver != "GTiff"))
+  if (!m_isJpeg && !IsPicture(m_driver) && (m_masksDiffer || m_driver != "GTiff"))
     if (const std::optional<double> number = FindFreeNumber()) {
       for (const Written& part : m_written) {
         if (!part.hasInvalid) continue;
         const ComPtr<PixelBlock> block = Reread(part);
         FillInvalid(*block, *number);
-        WritePixels(part.column, part.row, *block);
+        WritePixels(*m_dataset, part.column, part.row, *block);
       }
       m_noData = number;
       return;
@@ -475,6 +536,27 @@ void RasterWriter::WriteMask() {
 
 // ---- the end
 
+// Makes the plain pixels red, green and blue. What has no colour becomes invalid.
+void RasterWriter::ShowColours() {
+  const ColourTable table(*m_colormap);
+  const fs::path codes = m_raw;
+  m_raw += ".colours";
+  GdalFile picture = CreatePlain(m_dataset->GetRasterXSize(), m_dataset->GetRasterYSize(), 3, rstU8, PlainOptions());
+  for (Written& part : m_written) {
+    const ComPtr<PixelBlock> block = ColoursOf(*Reread(part), table);
+    part.hasInvalid = !block->Mask(0).AllValid();
+    part.masks = part.hasInvalid ? PackedMasks(*block) : PackedMasks();
+    m_anyInvalid = m_anyInvalid || part.hasInvalid;
+    WritePixels(*picture, part.column, part.row, *block);
+  }
+  m_dataset = std::move(picture);
+  fs::remove(codes);
+  m_type = rstU8;
+  m_colormap = nullptr;
+  m_noData = std::nullopt;
+  m_shades = QueryMinMax(rstU8);
+}
+
 // Those whose bins do not hold all pixels are the histograms of others.
 void RasterWriter::CheckHistograms() {
   for (std::size_t band = 0; band < m_histograms.size(); ++band) {
@@ -498,6 +580,7 @@ void RasterWriter::StateStatistics(GDALDataset& dataset) const {
 
 bool RasterWriter::Finish() {
   ForgetGdalError();
+  if (ShowsColours()) ShowColours();
   SettleValidity();
   if (m_standsIn && m_losesPixels) return false;
   for (int band = 1; (m_anyInvalid || m_keepsNoData) && m_noData && band <= m_dataset->GetRasterCount(); ++band)

@@ -27,6 +27,9 @@ class RasterWriter {
   static std::string DriverFor(TextView format, const std::filesystem::path& target);
   // Few formats tell signed bytes from others, and take their numbers for positive ones.
   static bool TakesSignedBytes(const std::string& driver);
+  static bool IsPicture(const std::string& driver);
+  // Whether files show a colormap's colours for pixels of a type.
+  static bool KeepsColours(const std::string& driver, rstPixelType type);
 
   // The file has the raster's bands, pixels of this type, and the cells of `grid`.
   RasterWriter(const std::filesystem::path& target, const Raster& raster, rstPixelType type, const Grid& grid,
@@ -38,7 +41,7 @@ class RasterWriter {
     std::vector<Tally> tallies;
     std::vector<BandHistogram> histograms;
     PackedMasks masks;
-    bool hasInvalid = false, losesPixels = false;
+    bool hasInvalid = false, hasValid = false, losesPixels = false;
     bool takesNoData = false;  // a valid pixel has the number of invalid ones
   };
   // Serves many threads.
@@ -49,11 +52,16 @@ class RasterWriter {
   bool IsHopeless() const;
   // False, and no file, when the format has neither a number of this type nor masks for what is invalid.
   bool Finish();
-  // Pixels that are invalid in some bands only become invalid in all.
-  bool LosesPixels() const { return m_losesPixels; }
-  bool IsPicture() const;
+  // Pixels that are invalid in some bands only become invalid in all, which does not matter in a picture.
+  bool LosesPixels() const { return m_losesPixels && !IsPicture(m_driver); }
+  bool HasPixels() const { return m_anyValid; }  // valid ones
 
  private:
+  struct Close {
+    void operator()(GDALDataset* dataset) const;
+  };
+  using GdalFile = std::unique_ptr<GDALDataset, Close>;
+
   // A part of the file that is written. Where it has no masks, invalid pixels are known by their number.
   struct Written {
     std::int32_t column, row, width, height;
@@ -63,12 +71,13 @@ class RasterWriter {
 
   void Describe(const Raster& raster, const Grid& grid, const SaveOptions& options);
   void DescribeColors(const Raster& raster);
+  GdalFile CreatePlain(int columns, int rows, int bands, rstPixelType type, const CPLStringList& options) const;
   void CheckHistograms();
   void StateStatistics(GDALDataset& dataset) const;
   void KeepTables(GDALDataset& dataset) const;
   bool IsDatabase() const { return m_driver == "GPKG"; }
   bool WritesTargetItself() const { return m_driver == "GTiff" && m_creation.empty(); }
-  void WritePixels(std::int32_t column, std::int32_t row, const PixelBlock& block);
+  void WritePixels(GDALDataset& file, std::int32_t column, std::int32_t row, const PixelBlock& block);
   ComPtr<PixelBlock> Reread(const Written& part) const;
   void GiveUpNoData();
   std::optional<double> FindFreeNumber() const;
@@ -84,28 +93,26 @@ class RasterWriter {
   bool KeepsNumbers() const;
   bool ConvertToChunks();
   void ShowAsPicture(CPLStringList& options);
+  bool ShowsColours() const;
   void ShowColours();
   void KeepInGeoPackage(CPLStringList& options) const;
   bool HasMask() const { return m_anyInvalid && !m_noData; }
-
-  struct Close {
-    void operator()(GDALDataset* dataset) const;
-  };
 
   std::filesystem::path m_target;  // the file asked for
   std::string m_driver;
   std::optional<StagingFolder> m_staging;
   std::filesystem::path m_raw;  // the plain pixels
-  std::unique_ptr<GDALDataset, Close> m_dataset;
+  GdalFile m_dataset;
   rstPixelType m_type;
   ComPtr<IRasterColormap> m_colormap;
+  std::optional<PixelRange> m_shades;  // the values that a picture shows as black and as white, where the raster tells
   bool m_isJpeg = false, m_standsIn = false;
   std::optional<double> m_firstNoData;  // the number that invalid pixels are written as at first
   std::optional<double> m_noData;       // the one that they have now; else their masks are kept
   bool m_keepsNoData = false;           // the number is the raster's own, and is stated even if no pixel has it
   bool m_hasAlpha = false;              // the last band is the mask of the others
   bool m_gaveUpNoData = false;          // a valid pixel had the first number
-  bool m_anyInvalid = false, m_masksDiffer = false, m_losesPixels = false;
+  bool m_anyInvalid = false, m_anyValid = false, m_masksDiffer = false, m_losesPixels = false;
   std::vector<Written> m_written;
   std::vector<std::uint8_t> m_tile;
   std::vector<Tally> m_tallies;             // of each band

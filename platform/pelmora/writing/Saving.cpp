@@ -36,7 +36,9 @@ HRESULT SaveAs(const Raster& raster, rstPixelType type, const fs::path& target, 
   if (result == E_ABORT) return S_FALSE;
   RETURN_IF_FAILED(result);
   if (!output.Finish()) return S_FALSE;
-  if (output.LosesPixels() && !output.IsPicture() && options.tellOfLoss) options.tellOfLoss();
+  if (!options.tell) return S_OK;
+  if (!output.HasPixels()) options.tell(Finding::NoPixels);
+  if (output.LosesPixels()) options.tell(Finding::SharedMask);
   return S_OK;
 }
 
@@ -80,9 +82,10 @@ HRESULT SaveRaster(const Raster& raster, TextView path, const SaveOptions& optio
   return Guard([&]() -> HRESULT {
     try {
       const std::string target = ToNative(path);
+      const std::string driver = RasterWriter::DriverFor(options.format, target);
       rstPixelType type = raster.view.pixelType;
-      if (type == rstS8 && !RasterWriter::TakesSignedBytes(RasterWriter::DriverFor(options.format, target)))
-        type = TypeWithRoom(type);
+      if (type == rstS8 && !RasterWriter::TakesSignedBytes(driver)) type = TypeWithRoom(type);
+      if (IsComplex(type) && RasterWriter::IsPicture(driver)) type = rstF32;
       HRESULT result = SaveAs(raster, type, target, options);
       if (result == S_FALSE && IsInteger(type)) result = SaveAs(raster, TypeWithRoom(type), target, options);
       if (result == S_OK && options.pyramidLevels != 0)
@@ -105,6 +108,10 @@ HRESULT OpenStandIn(const String& path, ComPtr<Raster>& out) {
     out->view.noData = Variant();  // the old NoData value means nothing in the new type
   }
   return S_OK;
+}
+
+bool KeepsColours(TextView path, rstPixelType type) {
+  return RasterWriter::KeepsColours(RasterWriter::DriverFor({}, ToNative(path)), type);
 }
 
 bool CanSaveAs(TextView format) { return !RasterWriter::DriverFor(format, {}).empty(); }

@@ -10,6 +10,12 @@ namespace tovi {
 
 enum class Compression { None, Lossless, Jpeg };
 
+// What the one who saves may want to hear.
+enum class Finding {
+  NoPixels,    // all are invalid
+  SharedMask,  // pixels that were invalid in some bands only have become invalid in all of the file
+};
+
 struct SaveOptions {
   PixelWindow window = {};
   String format = {};  // "TIFF", "IMAGINE Image", "MRF"; empty: what the file's extension says
@@ -30,20 +36,22 @@ struct SaveOptions {
   std::vector<String> spared = {};
   std::int32_t threads = GetProcessorCount();
   std::function<void(double done)> showProgress = {};  // from 0 to 1
-  // Called when pixels that are invalid in some bands only have become invalid in all of the file.
-  std::function<void()> tellOfLoss = {};
+  std::function<void(Finding)> tell = {};
 };
 
 struct IRasterStorageDef;
 SaveOptions OptionsOf(IRasterStorageDef* storage);  // the defaults for null
 
 // The raster's grid in its own type, with the statistics of what is written, and a note where numbers are codes.
-// Invalid pixels get a number that no valid one has, or a mask. Pictures hold bytes, so other data are scaled to their
-// range for them. The file appears when it is whole, and until then an earlier one stays.
+// Invalid pixels get a number that no valid one has, or a mask. Pictures hold bytes, so other data are scaled for them:
+// from the values that are stated as black and white, or else from their range. The file appears when it is whole, and
+// until then an earlier one stays.
 HRESULT SaveRaster(const Raster& raster, TextView path, const SaveOptions& options = {});
 HRESULT OpenStandIn(const String& path, ComPtr<Raster>& out);
 Grid WindowOf(const Grid& grid, const PixelWindow& window);  // the window's cells; without a width all
 rstPixelType TypeWithRoom(rstPixelType type);                // holds all values of an integer type, and more
+// Whether a file of this name shows a colormap's colours for pixels of a type.
+bool KeepsColours(TextView path, rstPixelType type);
 // Whether GDAL writes the format.
 bool CanSaveAs(TextView format);
 
