@@ -67,6 +67,23 @@ def focal_statistics():
                                             cval=np.nan, origin=(rows % 2 - 1, 0))
             assert (our_valid == valid).all() and np.allclose(ours[valid], theirs[valid], 0, 1e-12), (name, rows)
 
+    # Bytes and small windows have ways of their own, which must not show.
+    for kind, most in (("u1", 255), ("i1", 127), ("i2", 999), ("f4", 50)):
+        values = (random.integers(-most - 1, most + 1, (60, 610)) >> (kind == "u1")).astype(kind)
+        values[:, :300] //= 16
+        valid = random.random(values.shape) > 0.02
+        path = write("numbers.tif", values, valid)
+        for name in ("Median", "Majority", "Minority"):
+            for size in (3, 5, 8, 21) if kind.endswith("1") else (3, 5):
+                ours, _ = render("Statistics", "f.tif", f"Raster={path}", f"Type={name}", f"Columns={size}", f"Rows={size}", "--type", "F64")
+                rows, columns = random.integers(0, 60, 300), random.integers(0, 610, 300)
+                for row, column in zip(rows, columns):
+                    if not valid[row, column]: continue
+                    before, after = (size - 1) // 2, size // 2 + 1
+                    window = np.s_[max(row - before, 0):row + after, max(column - before, 0):column + after]
+                    cells = values[window][valid[window]].astype(float)
+                    assert ours[row, column] == statistics[name](cells), (kind, name, size)
+
     wide = random.random((70, 900))  # more than one strip of the kernel
     ours, _ = render("Statistics", "f.tif", f"Raster={write('wide.tif', wide)}", "Columns=31", "Rows=31")
     sums, counts = (ndimage.uniform_filter(cells, 31, mode="constant") for cells in (wide, np.ones(wide.shape)))
@@ -99,7 +116,7 @@ def remapping():
     ours, _ = render("Remap", "r.tif", f"Raster={path}", "InputRanges=0 9999", "OutputValues=-1", f"Geometries={shapes}")
     assert (ours != np.where(marks < 0, -1, values)).sum() < 10  # edges bend a little when they are projected
     ours, _ = render("Remap", "r.tif", f"Raster={path}", "UseTable=true", f"Table={shapes}", "InputField=low", "InputMaxField=high", "OutputField=gives")
-    assert (ours == np.where(marks < 0, marks, np.floor(values + 0.5))).all()
+    assert (ours == np.where(marks < 0, marks, values)).all()
 
 
 stretches()

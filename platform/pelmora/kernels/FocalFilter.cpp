@@ -4,12 +4,10 @@
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
+#include "platform/pelmora/kernels/RankedWindows.h"
 
 namespace tovi {
 namespace {
-
-// Missing cells are NaN, and so is the result of a window without any other.
-constexpr double missing = std::numeric_limits<double>::quiet_NaN();
 
 // ---- statistics of which those of two sets of cells tell that of both
 
@@ -68,6 +66,8 @@ std::size_t PlaceInSegment(std::int64_t position, std::int64_t length) {
 template <class Part>
 class JoinedWindows {
  public:
+  static std::int64_t StripWidth(const FocalFilter& filter) { return CachedColumns(filter); }
+
   JoinedWindows(const FocalFilter& filter, std::size_t width, std::int64_t column, std::int64_t row)
       : m_columns(static_cast<std::size_t>(filter.columns)),
         m_rows(static_cast<std::size_t>(filter.rows)),
@@ -127,89 +127,6 @@ class JoinedWindows {
   std::vector<Part> m_segment = std::vector<Part>(m_rows * m_width), m_head = std::vector<Part>(m_width);
 };
 
-// ---- statistics that need all values
-
-// How often each value occurs, in ascending order.
-class Tally {
- public:
-  void Clear() {
-    m_entries.clear();
-    m_total = 0;
-  }
-
-  // Both lists ascend.
-  void Exchange(std::span<const double> leaving, std::span<const double> entering) {
-    m_next.clear();
-    auto leaves = leaving.begin(), enters = entering.begin();
-    const auto enter = [&](double value) {
-      if (m_next.empty() || m_next.back().value != value) m_next.push_back({value, 0});
-      ++m_next.back().count;
-    };
-    for (Entry entry : m_entries) {
-      for (; enters != entering.end() && *enters < entry.value; ++enters) enter(*enters);
-      for (; enters != entering.end() && *enters == entry.value; ++enters) ++entry.count;
-      for (; leaves != leaving.end() && *leaves == entry.value; ++leaves) --entry.count;
-      if (entry.count > 0) m_next.push_back(entry);
-    }
-    for (; enters != entering.end(); ++enters) enter(*enters);
-    m_entries.swap(m_next);
-    m_total += std::ssize(entering) - std::ssize(leaving);
-  }
-
-  double Result(toviFocalStatistic statistic) const {
-    if (m_entries.empty()) return missing;
-    if (statistic == toviFocalMajority) return std::ranges::max_element(m_entries, {}, &Entry::count)->value;
-    if (statistic == toviFocalMinority) return std::ranges::min_element(m_entries, {}, &Entry::count)->value;
-    auto middle = m_entries.begin();
-    std::int64_t passed = middle->count;
-    while (2 * passed < m_total) passed += (++middle)->count;
-    return 2 * passed > m_total ? middle->value : middle->value / 2 + std::next(middle)->value / 2;
-  }
-
- private:
-  struct Entry {
-    double value;
-    std::int64_t count;
-  };
-  std::vector<Entry> m_entries, m_next;
-  std::int64_t m_total = 0;
-};
-
-// Like JoinedWindows. Each column of the window is kept sorted; a window is its left neighbour with one exchanged.
-class TalliedWindows {
- public:
-  TalliedWindows(const FocalFilter& filter, std::size_t width, std::int64_t, std::int64_t)
-      : m_filter(filter),
-        m_sorted(width + static_cast<std::size_t>(filter.columns) - 1),
-        m_recent(m_sorted.size() * static_cast<std::size_t>(filter.rows), missing) {}
-
-  void Take(const double* cells) {
-    for (std::vector<double>& column : m_sorted) {
-      const double entering = *cells++ + 0.0;  // -0 becomes 0, so that a tally never has to choose between them
-      const double leaving = std::exchange(m_recent[m_oldest++], entering);
-      if (leaving == leaving) column.erase(std::ranges::lower_bound(column, leaving));
-      if (entering == entering) column.insert(std::ranges::upper_bound(column, entering), entering);
-    }
-    m_oldest %= m_recent.size();
-  }
-
-  void Results(double* out) {
-    const auto columns = static_cast<std::size_t>(m_filter.columns);
-    m_tally.Clear();
-    for (std::size_t i = 0; i < m_sorted.size(); ++i) {
-      m_tally.Exchange(i < columns ? std::span<const double>() : m_sorted[i - columns], m_sorted[i]);
-      if (i + 1 >= columns) *out++ = m_tally.Result(m_filter.statistic);
-    }
-  }
-
- private:
-  const FocalFilter& m_filter;
-  std::vector<std::vector<double>> m_sorted;
-  std::vector<double> m_recent;  // the last rows, as a ring
-  std::size_t m_oldest = 0;
-  Tally m_tally;
-};
-
 // ---- the walk down a band
 
 // A rectangle of one band of the output.
@@ -251,8 +168,8 @@ HRESULT ComputeBand(const FocalFilter& filter, const PixelBlock& in, std::int64_
 
   // Strips are narrow enough for the rows of a window to stay in the cache. Each begins with rows and columns that give
   // no result, so none is smaller than a few windows.
-  constexpr std::int64_t cachedCells = 6000, fewestWindows = 4, wholeMaskBytes = 8;
-  const std::int64_t width = std::max(cachedCells / filter.rows, fewestWindows * filter.columns);
+  constexpr std::int64_t fewestWindows = 4, wholeMaskBytes = 8;
+  const std::int64_t width = std::max(Windows::StripWidth(filter), fewestWindows * filter.columns);
   const auto computeRows = [&](std::int64_t top, std::int64_t bottom) -> HRESULT {
     for (std::int64_t left = 0; left < out.Width(); left += width) {
       const Strip strip{band, left, std::min(width, out.Width() - left), top, bottom};
@@ -263,13 +180,26 @@ HRESULT ComputeBand(const FocalFilter& filter, const PixelBlock& in, std::int64_
   return ParallelParts(out.Height(), wholeMaskBytes, fewestWindows * filter.rows, computeRows);
 }
 
-auto* WalkFor(toviFocalStatistic statistic) {
-  switch (statistic) {
+using Walk = HRESULT(const FocalFilter&, const PixelBlock&, std::int64_t, std::int64_t, PixelBlock&, std::int32_t);
+
+Walk* RankingWalkFor(const FocalFilter& filter, rstPixelType input) {
+  if (filter.statistic == toviFocalMedian && filter.columns == filter.rows) {
+    const bool fits = Holds(rstF32, input);
+    if (filter.rows == 3) return fits ? &ComputeBand<MedianWindows<3, float>> : &ComputeBand<MedianWindows<3, double>>;
+    if (filter.rows == 5) return fits ? &ComputeBand<MedianWindows<5, float>> : &ComputeBand<MedianWindows<5, double>>;
+  }
+  if (std::int64_t{filter.columns} * filter.rows > mostCountedCells) return &ComputeBand<TalliedWindows>;
+  if (input <= rstU8) return &ComputeBand<CountedWindows<0>>;
+  return input == rstS8 ? &ComputeBand<CountedWindows<-128>> : &ComputeBand<TalliedWindows>;
+}
+
+Walk* WalkFor(const FocalFilter& filter, rstPixelType input) {
+  switch (filter.statistic) {
     case toviFocalMinimum: return &ComputeBand<JoinedWindows<Minimum>>;
     case toviFocalMaximum: return &ComputeBand<JoinedWindows<Maximum>>;
     case toviFocalMean: return &ComputeBand<JoinedWindows<Mean>>;
     case toviFocalStandardDeviation: return &ComputeBand<JoinedWindows<Deviation>>;
-    default: return &ComputeBand<TalliedWindows>;
+    default: return RankingWalkFor(filter, input);
   }
 }
 
@@ -281,7 +211,7 @@ HRESULT FocalFilter::Compute(const PixelBlock& in, std::int64_t column, std::int
   if (in.Width() != out.Width() + columns - 1 || in.Height() != out.Height() + rows - 1 || in.Bands() < out.Bands())
     return E_INVALIDARG;
   for (std::int32_t band = 0; band < out.Bands() && out.Count() > 0; ++band)
-    RETURN_IF_FAILED(WalkFor(statistic)(*this, in, column, row, out, band));
+    RETURN_IF_FAILED(WalkFor(*this, in.Type())(*this, in, column, row, out, band));
   return S_OK;
 }
 
