@@ -33,12 +33,13 @@ class ColormapFunction final : public RasterFunction {
   HRESULT SpreadMeasurements(const Binding& binding, const ColourTable& table) {
     const BasicRasterDataset::Description& about = m_input.raster->view.bands.front().dataset->About();
     const auto* const arguments = dynamic_cast<const Args*>(&binding.arguments);
-    if (m_input.PixelType() <= rstS8 || !IsReal(m_input.PixelType()) || !about.hasMeans || !arguments) return S_OK;
+    const rstPixelType type = m_input.PixelType();
+    if (type <= rstS8 || !IsReal(type) || (IsInteger(type) && !about.hasMeans) || !arguments) return S_OK;
     const Variant source = arguments->SourceOf(table);
     if (IsEmpty(source)) return S_OK;
     const std::size_t count = table.colours.size();
     ComPtr<IRasterStatistics> range;
-    if (!IsInteger(m_input.PixelType()) && source.vt == VT_BSTR && IsForIndices(View(source.bstrVal)))
+    if (!IsInteger(type) && source.vt == VT_BSTR && IsForIndices(View(source.bstrVal)))
       range = MakeStatistics({.isValid = true, .minimum = -1, .maximum = (static_cast<double>(count) - 101) / 100});
     return SpreadOverColours(binding, m_input, count, m_input, range);
   }

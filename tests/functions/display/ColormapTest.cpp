@@ -257,15 +257,51 @@ TEST_F(ColormapFileTest, AFieldOfACatalogNamesTheFile) {
     }
 }
 
+TEST(ColormapTest, ARampSpansMeasurementsAndLeavesBytesAndCodes) {
+  const Variant codes =
+      ValueOf(Apply("ColormapFunction", {{u"Raster", Row(rstS16, {7, 300})}, {u"ColormapName", u"Random"}}));
+  const Values heights{100, 120, 200, hole}, spread{0, 51, 255, hole};
+  const struct {
+    const char* what;
+    Variant input;
+    std::pair<const char16_t*, Variant> colours;
+    rstPixelType type;
+    Values expected;
+  } cases[] = {
+      {"floats", Row(rstF32, heights), {u"ColorRampName", u"Elevation"}, rstU8, spread},
+      {"whole numbers", Row(rstS16, heights), {u"ColormapName", u"Gray"}, rstU8, spread},
+      {"a name as the colormap", Row(rstU16, heights), {u"Colormap", u"Blue to Red"}, rstU8, spread},
+      {"indices have colours of their own",
+       Row(rstF32, {-1, -0.5, 0, 0.75}),
+       {u"ColormapName", u"NDVI2"},
+       rstU8,
+       {0, 50, 100, 175}},
+      {"also among more colours", Row(rstF64, {-0.5, 0, 0.75}), {u"ColormapName", u"ndvi"}, rstU8, {50, 100, 175}},
+      {"bytes", Row(rstU8, heights), {u"ColorRampName", u"Elevation"}, rstU8, heights},
+      {"random colours", Row(rstS32, {7, 300}), {u"ColormapName", u"Random"}, rstS32, {7, 300}},
+      {"codes", codes, {u"ColormapName", u"Gray"}, rstS16, {7, 300}},
+  };
+  for (const auto& [what, input, colours, type, expected] : cases) {
+    SCOPED_TRACE(what);
+    const auto arguments = Arguments({{u"Raster", input}, colours});
+    for (int times = 0; times < 2; ++times) {  // the first Bind leaves the colours in the arguments
+      ComPtr<BasicRasterDataset> dataset;
+      ASSERT_EQ(MakeFunctionDataset(CreateFunction("ColormapFunction"), arguments, dataset), S_OK);
+      EXPECT_EQ(dataset->About().pixelType, type);
+      ExpectValues(Read(dataset->FullRaster()), expected);
+    }
+  }
+}
+
 TEST(ColormapTest, TheOutputIsOneBandOfClasses) {
-  const auto rounded =
-      Apply("ColormapFunction", {{u"Raster", Row(rstF32, {1.4, 2.5, hole})}, {u"ColormapName", u"Gray"}});
+  const ComPtr<IRasterColormap> colours = MakeColormap({red, green, blue});
+  const auto rounded = Apply("ColormapFunction", {{u"Raster", Row(rstF32, {1.4, 2.5, hole})}, {u"Colormap", colours}});
   ExpectSound(rounded);
   EXPECT_EQ(rounded->view.pixelType, rstS32);
   ExpectValues(Read(rounded), {1, 3, hole});
   EXPECT_EQ(To<String>(rounded->Property(c_name_DataType)), c_value_Thematic);
 
-  const Named words{{u"Raster", Row(rstU16, {1})}, {u"ColormapName", u"Gray"}};
+  const Named words{{u"Raster", Row(rstU16, {1})}, {u"Colormap", colours}};
   EXPECT_EQ(Apply("ColormapFunction", words)->view.pixelType, rstU16);
   const auto function = CreateFunction("ColormapFunction");
   function->put_PixelType(rstF64);

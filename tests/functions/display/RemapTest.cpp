@@ -181,6 +181,20 @@ TEST(Remap, Refuses) {
   EXPECT_NE(ToUtf8(ErrorText()).find("DefinitionExpression"), std::string::npos);
 }
 
+TEST(RemapArguments, GeometriesOfAnotherTypeLeaveNoAreaToRemap) {
+  const auto arguments = FromJson<BasicFunctionArguments>(remap,
+                                                          uR"({
+      "InputRanges": [0, 9], "OutputValues": [1], "GeometryType": "toviGeometryPolygon",
+      "Geometries": [{"x": 0.5, "y": -0.5}]})");
+  ComPtr<IUnknown> json, fromJson;
+  ASSERT_EQ(ObjectToJSON(arguments->Identity(), json), S_OK);
+  ASSERT_EQ(ObjectFromJSON(json, nullptr, fromJson), S_OK);
+  for (const auto& copy : {arguments, Reloaded(arguments), fromJson.Query<BasicFunctionArguments>()}) {
+    copy->PutValue(u"Raster", ValueOf(Line(rstU8, {{5, 5}})));
+    ExpectValues(Read(Output(CreateFunction(remap), copy->Identity())), {5, 5});
+  }
+}
+
 TEST(RemapArguments, GeometriesOfTheNamedTypeComeFromJsonAndStayThroughDocuments) {
   const auto arguments = FromJson<BasicFunctionArguments>(remap,
                                                           uR"({

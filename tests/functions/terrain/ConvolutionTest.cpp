@@ -46,6 +46,13 @@ TEST(ConvolutionTest, KernelsFindWhatTheyAreFor) {
 
 const Named shift{{u"Type", -1}, {u"Columns", 2}, {u"Rows", 1}, {u"Kernel", MakeDoubleArray(std::vector{0.0, 1.0})}};
 
+TEST(ConvolutionTest, AKernelWithoutATypeIsUsed) {
+  Named words(shift.begin() + 1, shift.end());
+  ExpectValues(Read(Convolve(Square({1, 2, 3, 4}), words)), {2, 2, 4, 4});
+  words.emplace_back(u"Type", 255);
+  ExpectValues(Read(Convolve(Square({1, 2, 3, 4}), words)), {1, 2, 3, 4});
+}
+
 TEST(ConvolutionTest, MissingPixelsCountAsThePixelItself) {
   const auto raster = Square({1, 2, 3, 4, hole, 6, 7, 8, 9});
   ExpectValues(Read(Convolve(raster, shift)), {2, 3, 3, 4, hole, 6, 8, 9, 9});
