@@ -1,0 +1,83 @@
+#!/usr/bin/python3
+"""Pictures of the same values are the same whatever type these have. Shades are compared with numpy."""
+import os
+import subprocess
+import sys
+
+import numpy as np
+from osgeo import gdal
+
+sys.path.append(os.path.dirname(__file__) + "/..")
+from rasters import FOLDER, render, write
+
+KINDS = "u1", "u2", "i2", "u4", "i4", "f4", "f8"
+slope = np.linspace(50, 200, 600).reshape(20, 30).astype("u1")
+
+
+def shades(values, low, high):
+    return np.interp(values, [low, high], [0, 255])
+
+
+def check_stated_shades():
+    """What is stretched for a picture, or says that it is only 0 and 1."""
+    for kind in KINDS:
+        path = write("slope.tif", slope.astype(kind))
+        words = f"Raster={path}", "StretchType=MinimumMaximum", "EstimateStatsHistogram=true"
+        for low, high in (50, 200), (0, 255), (0, 1000):
+            if kind == "u1" and high > 255: continue
+            out, _ = render("Stretch", "s.png", *words, f"Min={low}", f"Max={high}")
+            expected = np.interp(slope, [50, 200], [low, high])
+            if high > 255: expected = shades(expected, low, high)
+            assert np.abs(out - expected).max() <= 1, (kind, low, high)
+        out, _ = render("Threshold", "t.png", f"Raster={path}", "Thresholds=100")
+        assert (out == np.where(slope >= 100, 255, 0)).all(), kind
+    out, _ = render("Identity", "wide.png", "Raster=" + write("slope.tif", slope), "--type", "F32")
+    assert (out == slope).all()
+
+
+def check_other_values():
+    """All bands have one range, to which invalid pixels do not belong."""
+    valid = slope % 7 != 0
+    for kind, factor in ("u2", 10), ("i2", -3), ("f4", 0.001):
+        bands = (np.stack([slope, slope + 50.0, slope * 2.0]) * factor).astype(kind)
+        low, high = bands[:, valid].min(), bands[:, valid].max()
+        stray = np.where(valid, bands, np.array(9999).astype(kind))
+        out, _ = render("Identity", "bands.png", "Raster=" + write("bands.tif", stray, valid))
+        assert (out[3] == valid * 255).all() and np.abs(out[:3] - shades(bands, low, high))[:, valid].max() <= 0.51, kind
+    parts = np.array([[3 + 4j, -5, 10j, 0]], "c8")
+    data = gdal.GetDriverByName("GTiff").Create(f"{FOLDER}/complex.tif", 4, 1, 1, gdal.GDT_CFloat32)
+    data.WriteArray(parts)
+    data = None
+    out, _ = render("Identity", "complex.png", f"Raster={FOLDER}/complex.tif")
+    assert np.abs(out - shades(np.abs(parts), 0, 10)).max() <= 0.51, out
+
+
+def check_colours():
+    """Those of a table that ends early. A value without a colour shows nothing."""
+    codes = np.kron(np.array([[0, 1, 2, 7], [1, 0, 200, 2]]), np.ones((16, 16), int))
+    colours = np.array([[250, 10, 20], [30, 240, 40], [50, 60, 230]])
+    listed = str([[code, *colour] for code, colour in enumerate(colours.tolist())])
+    known = codes < 3
+    for kind in KINDS:
+        path = write("codes.tif", codes.astype(kind))
+        for ending in ("png", "webp", "jpg", "bmp") + (("gif",) if kind == "u1" else ()):
+            render("Colormap", f"codes.{ending}", f"Raster={path}", f"Colormap={listed}")
+            picture = gdal.Open(f"{FOLDER}/codes.{ending}")
+            if picture.GetRasterBand(1).GetColorTable():
+                picture = gdal.Translate("", picture, format="MEM", rgbExpand="rgba")
+            out = picture.ReadAsArray().astype(int)
+            error = np.abs(out[:3] - colours[codes * known].transpose(2, 0, 1))[:, known].mean()
+            assert error <= (12 if ending in ("jpg", "webp") else 0), (kind, ending, error)  # which lose detail
+            if ending in ("png", "webp"): assert ((out[3] != 0) == known).all(), (kind, ending)
+
+
+def check_warning():
+    done = subprocess.run([sys.argv[1], "Identity", "Raster=" + write("none.tif", slope, slope < 0), "-o", f"{FOLDER}/none.png"],
+                          capture_output=True, text=True)
+    assert done.returncode == 0 and "no valid pixel" in done.stderr, done.stderr
+
+
+check_stated_shades()
+check_other_values()
+check_colours()
+check_warning()
