@@ -16,9 +16,8 @@ show() {  # SENTENCE FUNCTION [NAME=VALUE …] -o PICTURE
     cd out
     render ../interferogram.json Before=radar/before.SAFE After=radar/after.SAFE First=1 Last=3 \
         Height=radar/heights.tif -o phase.tif
-    render Stretch Raster=phase.tif StretchType=MinimumMaximum EstimateStatsHistogram=true --type U8 -o fringes.tif
     show "how far the ground sank between two radar images: 28 mm from blue to the next blue." \
-        Colormap Raster=fringes.tif ColorRamp=Spectrum -o fringes.png
+        Colormap Raster=phase.tif ColorRamp=Spectrum -o fringes.png
 } &
 
 /usr/bin/python3 make-data.py out

@@ -1,6 +1,14 @@
-from common import TRANSLATE, Row
+from common import TRANSLATE, Row, data, need
+from osgeo import gdal
 
 FOCAL = "render Statistics Raster=$DATA/a.tif -o $OUT"
+BYTES = "render Statistics Raster=$DATA/bytes.tif Columns=15 Rows=15 -o $OUT"
+
+
+@data("bytes.tif")
+def bytes_of_heights(path):
+    gdal.Translate(str(path), str(need("a.tif")), outputType=gdal.GDT_Byte, scaleParams=[[370, 1230, 0, 255]],
+                   creationOptions=["TILED=YES"])
 
 
 def remap(count):
@@ -17,5 +25,7 @@ rows = [
         f"{TRANSLATE} -ot Byte -scale 370 1230 0 255 $DATA/a.tif $OUT",
     ),
     Row("Focal mean, 31 x 31 | 3 x 3", f"{FOCAL} Columns=31 Rows=31", FOCAL, target=2),
+    Row("Focal median | mean, 3 x 3", f"{FOCAL} Type=Median", FOCAL, target=3),
+    Row("Focal median | mean, 15 x 15 on bytes", f"{BYTES} Type=Median", BYTES, target=8),
     Row("Remap, 1000 ranges | 3", remap(1000), remap(3), target=1.5),
 ]

@@ -68,13 +68,13 @@ def focal_statistics():
             assert (our_valid == valid).all() and np.allclose(ours[valid], theirs[valid], 0, 1e-12), (name, rows)
 
     # Bytes and small windows have ways of their own, which must not show.
-    for kind, most in (("u1", 255), ("i1", 127), ("i2", 999), ("f4", 50)):
-        values = (random.integers(-most - 1, most + 1, (60, 610)) >> (kind == "u1")).astype(kind)
+    for kind, most in (("u1", 255), ("i1", 127), ("u2", 60000), ("i2", 999), ("f4", 50)):
+        values = (random.integers(-most - 1, most + 1, (60, 610)) >> (kind[0] == "u")).astype(kind)
         values[:, :300] //= 16
         valid = random.random(values.shape) > 0.02
         path = write("numbers.tif", values, valid)
         for name in ("Median", "Majority", "Minority"):
-            for size in (3, 5, 8, 21) if kind.endswith("1") else (3, 5):
+            for size in (3, 5, 8, 21) if kind != "f4" else (3, 5):
                 ours, _ = render("Statistics", "f.tif", f"Raster={path}", f"Type={name}", f"Columns={size}", f"Rows={size}", "--type", "F64")
                 rows, columns = random.integers(0, 60, 300), random.integers(0, 610, 300)
                 for row, column in zip(rows, columns):

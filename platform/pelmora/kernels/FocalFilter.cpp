@@ -190,7 +190,10 @@ Walk* RankingWalkFor(const FocalFilter& filter, rstPixelType input) {
   }
   if (std::int64_t{filter.columns} * filter.rows > mostCountedCells) return &ComputeBand<TalliedWindows>;
   if (input <= rstU8) return &ComputeBand<CountedWindows<0>>;
-  return input == rstS8 ? &ComputeBand<CountedWindows<-128>> : &ComputeBand<TalliedWindows>;
+  if (input == rstS8) return &ComputeBand<CountedWindows<-128>>;
+  if (filter.statistic == toviFocalMedian && input == rstU16) return &ComputeBand<SlidWindows<0>>;
+  if (filter.statistic == toviFocalMedian && input == rstS16) return &ComputeBand<SlidWindows<-32768>>;
+  return &ComputeBand<TalliedWindows>;
 }
 
 Walk* WalkFor(const FocalFilter& filter, rstPixelType input) {

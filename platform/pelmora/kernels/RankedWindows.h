@@ -278,6 +278,73 @@ class CountedWindows {
   std::size_t m_oldest = 0;
 };
 
+// ---- short integers
+
+// The median, after Huang, Yang and Tang, "A fast two-dimensional median filtering algorithm" (1979): a window's
+// histogram is that of its left neighbour with one column of cells exchanged.
+template <int lowest>
+class SlidWindows {
+ public:
+  static std::int64_t StripWidth(const FocalFilter& filter) { return CachedColumns(filter); }
+
+  SlidWindows(const FocalFilter& filter, std::size_t width, std::int64_t, std::int64_t)
+      : m_columns(static_cast<std::size_t>(filter.columns)),
+        m_rows(static_cast<std::size_t>(filter.rows)),
+        m_width(width + m_columns - 1),
+        m_recent(m_width * m_rows, none) {}
+
+  void Take(const double* cells) {
+    for (std::size_t i = 0; i < m_width; ++i)
+      m_recent[i * m_rows + m_oldest] = cells[i] == cells[i] ? static_cast<std::int32_t>(cells[i]) - lowest : none;
+    m_oldest = (m_oldest + 1) % m_rows;
+  }
+
+  void Results(double* out) {
+    for (std::size_t i = 0; i < m_width; ++i) {
+      CountColumn(i, 1);
+      if (i >= m_columns) CountColumn(i - m_columns, -1);
+      if (i + 1 < m_columns) continue;
+      const std::int32_t lower = (m_total + 1) / 2, upper = m_total / 2 + 1;
+      if (m_total == 0) *out++ = missing;
+      else if (lower == upper) *out++ = ValueOfRank(lower) + lowest;
+      else *out++ = (ValueOfRank(lower) + ValueOfRank(upper)) / 2.0 + lowest;
+    }
+    for (std::size_t i = m_width - m_columns; i < m_width; ++i) CountColumn(i, -1);
+  }
+
+ private:
+  static constexpr std::int32_t none = -1, levels = 4, valuesOfGroup = 16;
+
+  void CountColumn(std::size_t column, std::int16_t times) {
+    for (std::size_t i = column * m_rows; i < (column + 1) * m_rows; ++i) {
+      std::int32_t place = m_recent[i];
+      if (place == none) continue;
+      m_total += times;
+      for (std::vector<std::int16_t>& level : m_counts) {
+        std::int16_t& count = level[static_cast<std::size_t>(place)];
+        count = static_cast<std::int16_t>(count + times);
+        place /= valuesOfGroup;
+      }
+    }
+  }
+
+  std::int32_t ValueOfRank(std::int32_t rank) const {
+    std::size_t place = 0;
+    for (auto level = m_counts.rbegin(); level != m_counts.rend(); ++level)
+      for (place *= valuesOfGroup; (*level)[place] < rank; ++place) rank -= (*level)[place];
+    return static_cast<std::int32_t>(place);
+  }
+
+  const std::size_t m_columns, m_rows, m_width;
+  std::vector<std::int32_t> m_recent;  // the last rows, as a ring; each column's cells lie together
+  std::size_t m_oldest = 0;
+  std::int32_t m_total = 0;
+  // Of all values, of groups of 16 values, of groups of such groups …
+  std::array<std::vector<std::int16_t>, levels> m_counts{
+      std::vector<std::int16_t>(1 << 16), std::vector<std::int16_t>(1 << 12), std::vector<std::int16_t>(1 << 8),
+      std::vector<std::int16_t>(1 << 4)};
+};
+
 // ---- all others
 
 // How often each value occurs, in ascending order.
