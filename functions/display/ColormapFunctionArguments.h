@@ -9,7 +9,10 @@ namespace tovi {
 
 struct IColormapFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "1DFF6065-C6CC-4D45-9B06-D59E6CAA6797"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"A raster of one band of whole numbers.")
+  ARGUMENT(IUnknown*, Raster,
+           .help =
+               u"A raster of one band. Heights and other measurements take colours by name or from a ramp; a list "
+               u"of colours is for whole numbers.")
   ARGUMENT(String, ColormapName, .texts = colormapNames, .need = Need::Depends,
            .help = u"The colours by the name of a known colormap.")
   ARGUMENT(IRasterColormap*, Colormap, .texts = colormapNames, .resolves = false, .need = Need::Depends,
