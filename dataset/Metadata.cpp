@@ -82,6 +82,7 @@ String TextOfObject(IUnknown* object) {
   if (const auto statistics = Query<IRasterStatistics>(object)) {
     BandStatistics known;
     statistics->get_Values(&known);
+    if (!known.HasMoments()) return FormatString(u"%lf %lf", known.minimum, known.maximum);
     return FormatString(u"%lf %lf %lf %lf", known.minimum, known.maximum, known.mean, known.standardDeviation);
   }
   return {};

@@ -5,7 +5,7 @@
 #include "functions/bands/ExcludedAreaFunctionArguments.h"
 #include "functions/bands/Validity.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/InputSummary.h"
+#include "platform/pelmora/function/InputSample.h"
 #include "platform/pelmora/function/Maps.h"
 #include "platform/vorlish/Names.h"
 
@@ -58,11 +58,9 @@ std::optional<double> EdgeWhereReached(const BandHistogram& histogram, double wa
   return std::nullopt;
 }
 
-// The values between two percentiles; where there is no histogram, all from 0 to the maximum.
-PixelRange CutOf(const Raster& raster, std::int32_t band, PixelRange percentiles, double maximum) {
+// The values between two percentiles.
+PixelRange CutOf(const BandHistogram& histogram, PixelRange percentiles, double maximum) {
   PixelRange cut{0, maximum};
-  BandHistogram histogram;
-  if (!GetStoredHistogram(raster, band, histogram)) return cut;
   const double total = std::accumulate(histogram.counts.begin(), histogram.counts.end(), 0.0);
   if (percentiles.low > 0) cut.low = EdgeWhereReached(histogram, percentiles.low * total / 100, false).value_or(0);
   if (percentiles.high < 100)
@@ -84,17 +82,15 @@ class ExcludedAreaFunction final : public RasterFunction {
     const double maximum = std::ldexp(1.0, bits) - 1;
     if (bits < 1 || std::isinf(maximum)) return binding.Refuse(Args::PixelBitDepth, E_INVALIDARG);
 
-    const PixelRange percentiles{Args::LowHistogramThreshold(arguments), Args::HighHistogramThreshold(arguments)};
-    const bool byHistogram = percentiles.low >= 0 && percentiles.high >= 0;
+    m_maximum = maximum;
+    m_percentiles = {Args::LowHistogramThreshold(arguments), Args::HighHistogramThreshold(arguments)};
+    const bool byHistogram = m_percentiles.low >= 0 && m_percentiles.high >= 0;
     if (!byHistogram) m_colours = ColourLimitsOf(arguments, maximum);
-    if (byHistogram && (percentiles.low != 0 || percentiles.high != 100))
-      for (std::int32_t band = 0; band < m_input.BandCount(); ++band)
-        m_cuts.push_back(CutOf(*m_input.raster, band, percentiles, maximum));
     return binding.Describe(m_input, {.picksBands = byHistogram});  // colours need their three bands
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
-    if (!m_colours && m_cuts.empty()) return m_input.Read(request, out);
+    if (!m_colours && m_percentiles.low == 0 && m_percentiles.high == 100) return m_input.Read(request, out);
     if (!IsReal(m_input.PixelType())) {
       out.Clear();
       return S_OK;
@@ -105,10 +101,29 @@ class ExcludedAreaFunction final : public RasterFunction {
   }
 
  private:
+  // The values that each band keeps: by the histograms that the dataset has stored, else by those of a sample.
+  HRESULT FindCuts(const Input& slice, std::vector<PixelRange>& out) const {
+    const Tails tails{m_percentiles.low, 100 - m_percentiles.high};
+    std::vector<BandSummary> sampled;
+    for (std::int32_t band = 0; band < slice.BandCount(); ++band) {
+      BandHistogram histogram;
+      if (!GetStoredHistogram(*slice.raster, band, histogram)) {
+        if (sampled.empty()) RETURN_IF_FAILED(SummarizeSample(slice, tails, sampled));
+        histogram = std::move(sampled[static_cast<std::size_t>(band)].histogram);
+      }
+      out.push_back(CutOf(histogram, m_percentiles, m_maximum));
+    }
+    return S_OK;
+  }
+
   HRESULT KeepCuts(const Request& request, PixelBlock& pixels) const {
+    const Input slice = m_input.SliceOf(request);
+    std::shared_ptr<const std::vector<PixelRange>> cuts;
+    RETURN_IF_FAILED(
+        m_cuts.Get({slice.raster}, cuts, [&](std::vector<PixelRange>& fresh) { return FindCuts(slice, fresh); }));
     for (std::int32_t band = 0; band < pixels.Bands(); ++band)
-      if (const auto ofInput = static_cast<std::size_t>(request.Band(band)); ofInput < m_cuts.size())
-        KeepWithin(pixels, band, m_cuts[ofInput]);
+      if (const auto ofInput = static_cast<std::size_t>(request.Band(band)); ofInput < cuts->size())
+        KeepWithin(pixels, band, (*cuts)[ofInput]);
     return S_OK;
   }
 
@@ -136,8 +151,10 @@ class ExcludedAreaFunction final : public RasterFunction {
   }
 
   Input m_input;
+  double m_maximum = 255;
   std::optional<ColourLimits> m_colours;
-  std::vector<PixelRange> m_cuts;  // without colour limits: the values that each band keeps; none when all stay
+  PixelRange m_percentiles{};  // without colour limits: between these, values stay
+  LazyBySlice<std::vector<PixelRange>> m_cuts;
 };
 
 constexpr const char16_t* withheld[] = {c_name_CloudCover};

@@ -6,7 +6,7 @@
 
 #include "platform/host/rasters/MemoryDataset.h"
 #include "platform/host/rasters/Tiles.h"
-#include "platform/pelmora/function/InputSummary.h"
+#include "platform/pelmora/function/InputSample.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"
 

@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "platform/host/rasters/SensorTransform.h"
-#include "platform/pelmora/function/InputSummary.h"
+#include "platform/pelmora/function/InputSample.h"
 
 namespace tovi {
 namespace {

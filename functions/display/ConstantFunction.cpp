@@ -162,7 +162,9 @@ void ConstantFunction::DescribeConstants(IRasterInfo3* info) const {
   RemoveColormapStatsHistograms(info);
   for (std::int32_t band = 0; band < bands; ++band) {
     const double value = m_even[band];
-    info->put_Statistics(band, MakeStatistics({.isValid = true, .minimum = value, .maximum = value, .mean = value}));
+    info->put_Statistics(
+        band,
+        MakeStatistics({.isValid = true, .minimum = value, .maximum = value, .mean = value, .standardDeviation = 0}));
   }
 }
 

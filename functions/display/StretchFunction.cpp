@@ -1,11 +1,10 @@
 // Spreads a range of each band's values over the range of the output, for display. The range comes from statistics or
 // histograms: given ones, the input's own, an estimate from a sample, or those of the block in hand.
-#include "functions/display/InputSample.h"
 #include "functions/display/StretchFunctionArguments.h"
 #include "functions/display/StretchedStatistics.h"
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/StatisticsLists.h"
-#include "platform/pelmora/function/InputSummary.h"
+#include "platform/pelmora/function/InputSample.h"
 #include "platform/pelmora/function/Maps.h"
 #include "platform/pelmora/function/ObjectLists.h"
 #include "platform/pelmora/function/OutputRange.h"
@@ -18,12 +17,13 @@ namespace {
 
 using Args = StretchFunctionArguments;
 using Summaries = std::vector<BandSummary>;  // one for each band; either half of one may be missing
-using Curves = std::vector<LinearStretch>;
+using Curves = std::vector<StretchCurve>;
 using Holders = std::vector<ComPtr<IUnknown>>;  // the summaries of an estimate, as they are stored
 
 constexpr std::int64_t wholeRaster = std::numeric_limits<std::int64_t>::max();  // as a count of pixels
 
-bool HasStatistics(const BandSummary& band) { return band.statistics.isValid; }
+bool HasRange(const BandSummary& band) { return band.statistics.isValid && band.statistics.skipFactorX != 0; }
+bool HasMoments(const BandSummary& band) { return band.statistics.HasMoments(); }
 bool HasHistogram(const BandSummary& band) { return !band.histogram.counts.empty(); }
 bool Contains(PixelRange range, double value) { return value >= range.low && value <= range.high; }
 
@@ -36,29 +36,6 @@ rstPixelType TypeHolding(PixelRange range, rstPixelType input) {
   return input;
 }
 
-// Statistics count only when all bands have them, and so do histograms.
-Summaries StoredSummaries(const Raster& raster) {
-  Summaries stored(static_cast<std::size_t>(raster.BandCount()));
-  for (std::int32_t band = 0; band < raster.BandCount(); ++band) {
-    BandSummary& summary = stored[static_cast<std::size_t>(band)];
-    GetCountedStatistics(raster, band, summary.statistics);
-    GetStoredHistogram(raster, band, summary.histogram);
-  }
-  if (!std::ranges::all_of(stored, HasStatistics))
-    for (BandSummary& summary : stored) summary.statistics = {};
-  if (!std::ranges::all_of(stored, HasHistogram))
-    for (BandSummary& summary : stored) summary.histogram = {};
-  return stored;
-}
-
-// None when no band has statistics.
-std::vector<double> ComputeGammas(const Summaries& summaries) {
-  std::vector<double> gammas;
-  if (std::ranges::any_of(summaries, HasStatistics))
-    for (const BandSummary& band : summaries) gammas.push_back(ComputeGamma(band.statistics));
-  return gammas;
-}
-
 // One record for each band; none when the argument lists nothing.
 template <class List, class Record>
 HRESULT TakeGiven(const Binding& binding, const char16_t* name, std::int32_t bands, std::vector<Record>& out) {
@@ -68,12 +45,6 @@ HRESULT TakeGiven(const Binding& binding, const char16_t* name, std::int32_t ban
   if (!out.empty()) out.resize(static_cast<std::size_t>(bands));
   return S_OK;
 }
-
-// What a stretch goes by.
-struct Tones {
-  Summaries summaries;
-  std::vector<double> gammas;
-};
 
 class StretchFunction final : public RasterFunction {
  public:
@@ -88,22 +59,29 @@ class StretchFunction final : public RasterFunction {
  private:
   void TakeSettings(const Binding& binding);
   HRESULT GatherSummaries(Binding& binding);
-  HRESULT TakeLoadedEstimate(const Binding& binding, Tones& known);
-  Tones KnownTones(const Raster& slice) const;
-  bool NeedsSample(const Summaries& known) const;
-  HRESULT Sample(const Input& slice, Summaries& out) const;
+  HRESULT TakeLoadedEstimate(const Binding& binding);
+  Summaries StoredSummaries(const Raster& slice) const;
+  Summaries WithGiven(Summaries pixels) const;
+  bool NeedsSample(const Summaries& stored) const;
+  HRESULT Sample(const Input& slice, Summaries& out) const { return SummarizeSample(slice, WantedTails(), out); }
   HRESULT PrepareOutput(Binding& binding);
   void DescribeValues(Binding& binding) const;
 
   bool ChangesPixels() const;
+  // A sigmoid of bytes bends the values as they are. Those of wider types are clipped first, as they would fill next to
+  // nothing of the curve.
+  bool BendsBytes() const { return m_type == toviStretchSigmoid && m_input.PixelType() <= rstS8; }
+  bool Clips() const { return m_type == toviStretchPercentClip || (m_type == toviStretchSigmoid && !BendsBytes()); }
+  std::optional<Tails> WantedTails() const {
+    return Clips() ? std::optional(Tails{m_lowPercent, m_highPercent}) : std::nullopt;
+  }
   PixelRange RangeOf(const BandSummary& band, PixelRange otherwise) const;
-  Curves MakeCurves(const Summaries& summaries, std::vector<double> gammas, std::int64_t pixels) const;
-  Curves MakeCurvesOfSample(const Summaries& sample, std::int64_t pixels) const;
+  std::vector<PixelRange> RangesOf(const Summaries& pixels) const;
+  std::vector<double> GammasOf(const Summaries& pixels, const std::vector<PixelRange>& ranges) const;
+  Curves MakeCurves(const Summaries& pixels, std::int64_t count) const;
   HRESULT LearnCurves(const Input& slice, Curves& out) const;
   Input WhatIsAskedFor(const Request& request) const;
-  void PrepareCurves(Curves& curves, std::int64_t pixels) const;
-  void Apply(const LinearStretch& curve, const double* values, std::int64_t count, PixelRange output,
-             double* results) const;
+  void PrepareCurves(Curves& curves, std::int64_t count) const;
 
   Input m_input;
   toviStretchType m_type = toviStretchNone;
@@ -111,15 +89,14 @@ class StretchFunction final : public RasterFunction {
   double m_deviations = 0, m_lowPercent = 0, m_highPercent = 0;
   bool m_usesGamma = false, m_computesGamma = false, m_mayEstimate = false, m_adaptsToBlocks = false;
   std::vector<double> m_gammas;
-  std::optional<LookupTable> m_sigmoid;
+  std::int32_t m_sigmoidStrength = 0;
 
   std::vector<BandStatistics> m_givenStatistics;  // these two count for every slice
   std::vector<BandHistogram> m_givenHistograms;
-  InputSample m_sample;
   bool m_hasSlices = false;  // if so, each is stretched by what is known or estimated of it
 
   // Of an input without slices.
-  Summaries m_known;
+  Summaries m_stored;
   bool m_usesLoaded = false;
   Lazy<Summaries> m_estimate;
 
@@ -164,11 +141,7 @@ HRESULT StretchFunction::Bind(Binding& binding) {
 
 HRESULT StretchFunction::PrepareOutput(Binding& binding) {
   if (!IsReal(m_input.PixelType())) return binding.Refuse(Args::Raster, E_PIXEL_TYPE);
-  if (m_type == toviStretchSigmoid) {
-    const std::int32_t strength = Args::SigmoidStrengthLevel(binding.arguments);
-    m_sigmoid = ComputeSigmoidLUT(strength, std::trunc(m_output.low), std::trunc(m_output.high));
-    if (!m_sigmoid) return binding.Refuse(Args::Max, E_INVALIDARG);
-  }
+  if (m_type == toviStretchSigmoid && !(m_output.low <= m_output.high)) return binding.Refuse(Args::Max, E_INVALIDARG);
   DescribeValues(binding);
   return S_OK;
 }
@@ -184,61 +157,66 @@ void StretchFunction::TakeSettings(const Binding& binding) {
   m_usesGamma = Args::UseGamma(arguments);
   m_computesGamma = Args::ComputeGamma(arguments);
   m_gammas = Args::Gamma(arguments);
+  m_sigmoidStrength = Args::SigmoidStrengthLevel(arguments);
   m_mayEstimate = Args::EstimateStatsHistogram(arguments);
   m_adaptsToBlocks = Args::DRA(arguments) && m_type != toviStretchNone;
 }
 
-// Of a raster, or one slice of a cube, without a look at its pixels.
-Tones StretchFunction::KnownTones(const Raster& slice) const {
-  const Summaries stored = StoredSummaries(slice);
-  const bool stretches = m_type != toviStretchNone, clips = m_type == toviStretchPercentClip;
-  Tones known{Summaries(stored.size()), m_gammas};
-  for (std::size_t band = 0; band < stored.size(); ++band) {
-    auto& [statistics, histogram] = known.summaries[band];
-    if (!m_givenStatistics.empty()) statistics = m_givenStatistics[band];
-    else if (stretches) statistics = stored[band].statistics;
-    if (!m_givenHistograms.empty()) histogram = m_givenHistograms[band];
-    else if (clips) histogram = stored[band].histogram;
+// Of a raster, or one slice of a cube, without a look at its pixels. Statistics count only when all bands have them,
+// and so do histograms.
+Summaries StretchFunction::StoredSummaries(const Raster& slice) const {
+  Summaries stored(static_cast<std::size_t>(slice.BandCount()));
+  bool haveStatistics = true, haveHistograms = Clips();
+  for (std::int32_t band = 0; band < slice.BandCount(); ++band) {
+    auto& [statistics, histogram] = stored[static_cast<std::size_t>(band)];
+    haveStatistics = haveStatistics && GetStoredStatistics(slice, band, statistics);
+    haveHistograms = haveHistograms && GetStoredHistogram(slice, band, *WantedTails(), histogram);
   }
-  if (!m_computesGamma) return known;
-  if (std::vector<double> computed = ComputeGammas(stored); !computed.empty()) known.gammas = std::move(computed);
-  return known;
+  for (auto& [statistics, histogram] : stored) {
+    if (!haveStatistics) statistics = {};
+    if (!haveHistograms) histogram = {};
+  }
+  return stored;
+}
+
+// What ranges come from: given ones count for every slice, whatever its pixels are like.
+Summaries StretchFunction::WithGiven(Summaries pixels) const {
+  for (std::size_t band = 0; band < pixels.size(); ++band) {
+    if (!m_givenStatistics.empty()) pixels[band].statistics = m_givenStatistics[band];
+    if (!m_givenHistograms.empty()) pixels[band].histogram = m_givenHistograms[band];
+  }
+  return pixels;
 }
 
 HRESULT StretchFunction::GatherSummaries(Binding& binding) {
   const std::int32_t bands = m_input.BandCount();
   RETURN_IF_FAILED(TakeGiven<IRasterStatisticsArray>(binding, Args::Statistics, bands, m_givenStatistics));
   RETURN_IF_FAILED(TakeGiven<IRasterHistogramArray>(binding, Args::Histograms, bands, m_givenHistograms));
-  m_sample = InputSample(binding, m_mayEstimate ? InputSample::Reach::Cheapest : InputSample::Reach::WholeExtent);
   m_hasSlices = m_input.raster->Slices() != nullptr;
   if (m_hasSlices) return S_OK;
-
-  Tones known = KnownTones(*m_input.raster);
-  const bool clips = m_type == toviStretchPercentClip;
-  if (m_type != toviStretchNone && !std::ranges::all_of(known.summaries, clips ? HasHistogram : HasStatistics))
-    RETURN_IF_FAILED(TakeLoadedEstimate(binding, known));
-  m_known = std::move(known.summaries);
+  m_stored = StoredSummaries(*m_input.raster);
+  if (NeedsSample(m_stored)) RETURN_IF_FAILED(TakeLoadedEstimate(binding));
+  if (!m_computesGamma || m_adaptsToBlocks || !std::ranges::any_of(m_stored, HasMoments)) return S_OK;
   // Computed gammas go into the arguments, and so into every document that holds these.
-  if (m_adaptsToBlocks || known.gammas == m_gammas) return S_OK;
-  m_gammas = std::move(known.gammas);
+  m_gammas = GammasOf(m_stored, RangesOf(m_stored));
   return binding.Typed<IStretchFunctionArguments>()->put_Gamma(MakeDoubleArray(m_gammas));
 }
 
 // A clip needs histograms, and only given statistics may stand in for them. For all other types, bytes without
-// statistics are stretched over the range of their type. Over that of a wider type an image would have a few greys or
-// one, so those are sampled unasked.
-bool StretchFunction::NeedsSample(const Summaries& known) const {
-  if (m_adaptsToBlocks || m_usesLoaded || m_type == toviStretchNone || m_type == toviStretchSigmoid) return false;
-  if (m_type == toviStretchPercentClip) {
-    const bool isRangeGiven = std::ranges::any_of(m_givenStatistics, &BandStatistics::isValid);
-    return !std::ranges::any_of(known, HasHistogram) && (m_mayEstimate || !isRangeGiven);
-  }
-  return !std::ranges::any_of(known, HasStatistics) && (m_mayEstimate || m_input.PixelType() > rstS8);
+// statistics are stretched over the range that they can have. Over that of a wider type an image would have a few greys
+// or one, so those are sampled unasked.
+bool StretchFunction::NeedsSample(const Summaries& stored) const {
+  if (m_adaptsToBlocks || m_usesLoaded || m_type == toviStretchNone || BendsBytes()) return false;
+  if (m_usesGamma && m_computesGamma && !std::ranges::all_of(stored, HasMoments)) return true;
+  const bool isRangeGiven = std::ranges::any_of(m_givenStatistics, &BandStatistics::isValid);
+  if (Clips()) return !std::ranges::any_of(WithGiven(stored), HasHistogram) && (m_mayEstimate || !isRangeGiven);
+  const auto isKnown = m_type == toviStretchStandardDeviation ? HasMoments : HasRange;
+  return !isRangeGiven && !std::ranges::all_of(stored, isKnown) && (m_mayEstimate || m_input.PixelType() > rstS8);
 }
 
-HRESULT StretchFunction::TakeLoadedEstimate(const Binding& binding, Tones& known) {
+HRESULT StretchFunction::TakeLoadedEstimate(const Binding& binding) {
   const auto& holders = binding.Owner<StretchObject>().memory;
-  m_usesLoaded = holders.size() == known.summaries.size();  // otherwise it is of another raster
+  m_usesLoaded = holders.size() == m_stored.size();  // otherwise it is of another raster
   if (!m_usesLoaded) return S_OK;
   for (std::size_t band = 0; band < holders.size(); ++band) {
     const auto holder = holders[band].Query<IBandStatisticsResult>();
@@ -246,12 +224,9 @@ HRESULT StretchFunction::TakeLoadedEstimate(const Binding& binding, Tones& known
     ComPtr<IRasterStatistics> statistics;
     ComPtr<IRasterHistogram> histogram;
     holder->get_Statistics(&statistics);
-    if (m_type == toviStretchPercentClip) holder->get_Histogram(&histogram);
-    known.summaries[band] = {RecordOf(statistics.Get()), RecordOf(histogram.Get())};
+    holder->get_Histogram(&histogram);
+    m_stored[band] = {RecordOf(statistics.Get()), RecordOf(histogram.Get())};
   }
-  if (!m_computesGamma) return S_OK;
-  if (std::vector<double> computed = ComputeGammas(known.summaries); !computed.empty())
-    known.gammas = std::move(computed);
   return S_OK;
 }
 
@@ -262,16 +237,17 @@ void StretchFunction::DescribeValues(Binding& binding) const {
   RemoveColormapStatsHistograms(binding.info);
   binding.WithholdMeaning();
   binding.DefineShades(m_output);
-  if (m_adaptsToBlocks || m_hasSlices || NeedsSample(m_known) || !std::ranges::all_of(m_known, HasHistogram))
-    return PutMinimumMaximum(binding.info, m_output.low, m_output.high);
+  const Summaries known = WithGiven(m_stored);
+  if (m_adaptsToBlocks || m_hasSlices || NeedsSample(m_stored) || !std::ranges::all_of(known, HasHistogram))
+    return PutPossibleRange(binding.info, m_output.low, m_output.high);
 
   const bool mayExceedByte = input >= rstU16 || (asked > input && asked >= rstU8);
   const std::size_t bins = mayExceedByte ? 2048 : 256;
-  const Curves curves = MakeCurves(m_known, m_gammas, 0);
+  const Curves curves = MakeCurves(m_stored, 0);
   for (std::size_t band = 0; band < curves.size(); ++band) {
-    const BandHistogram& histogram = m_known[band].histogram;
+    const BandHistogram& histogram = known[band].histogram;
     std::vector<double> values = BinCentres(histogram);
-    Apply(curves[band], values.data(), std::ssize(values), m_output, values.data());
+    curves[band].Apply(values.data(), std::ssize(values), m_output, values.data());
     const BandSummary stretched = SummarizeStretched(values, histogram.counts, m_output, bins);
     binding.info->put_Statistics(static_cast<std::int32_t>(band), MakeStatistics(stretched.statistics));
     binding.info->put_Histogram(static_cast<std::int32_t>(band), MakeHistogram(stretched.histogram));
@@ -286,7 +262,7 @@ bool StretchFunction::ChangesPixels() const {
 }
 
 PixelRange StretchFunction::RangeOf(const BandSummary& band, PixelRange otherwise) const {
-  if (m_type == toviStretchPercentClip)
+  if (Clips())
     if (const auto clipped = PercentClip(band.histogram, m_lowPercent, m_highPercent)) return *clipped;
   const BandStatistics& statistics = band.statistics;
   if (!statistics.isValid) return otherwise;
@@ -298,68 +274,62 @@ PixelRange StretchFunction::RangeOf(const BandSummary& band, PixelRange otherwis
   return {std::max(whole.low, statistics.mean - reach), std::min(whole.high, statistics.mean + reach)};
 }
 
-// A band about which nothing is known repeats the range of the band before it, and the last gamma serves further bands.
-Curves StretchFunction::MakeCurves(const Summaries& summaries, std::vector<double> gammas, std::int64_t pixels) const {
-  if (!m_usesGamma || gammas.empty()) gammas = {1.0};
+// A band about which nothing is known repeats the range of the band before it.
+std::vector<PixelRange> StretchFunction::RangesOf(const Summaries& pixels) const {
+  const PixelRange ofType = QueryMinMax(m_input.PixelType());
+  if (m_type == toviStretchNone) return std::vector(pixels.size(), ofType);
+  if (BendsBytes()) return std::vector(pixels.size(), m_output);
+  std::vector<PixelRange> ranges;
+  for (const BandSummary& band : WithGiven(pixels))
+    ranges.push_back(RangeOf(band, ranges.empty() ? ofType : ranges.back()));
+  return ranges;
+}
+
+// Computed ones where the pixels' mean is known. The last one that was given serves further bands.
+std::vector<double> StretchFunction::GammasOf(const Summaries& pixels, const std::vector<PixelRange>& ranges) const {
+  std::vector<double> gammas = m_gammas;
+  gammas.resize(pixels.size(), gammas.empty() ? 1 : gammas.back());
+  for (std::size_t band = 0; band < pixels.size() && m_computesGamma; ++band)
+    if (HasMoments(pixels[band])) gammas[band] = ComputeGamma(pixels[band].statistics.mean, ranges[band]);
+  return gammas;
+}
+
+Curves StretchFunction::MakeCurves(const Summaries& pixels, std::int64_t count) const {
+  const std::vector<PixelRange> ranges = RangesOf(pixels);
+  const std::vector<double> gammas = GammasOf(pixels, ranges);
   Curves curves;
-  PixelRange range = QueryMinMax(m_input.PixelType());
-  for (std::size_t band = 0; band < summaries.size(); ++band) {
-    range = RangeOf(summaries[band], range);
-    curves.emplace_back(range, gammas[std::min(band, gammas.size() - 1)]);
-  }
-  PrepareCurves(curves, pixels);
+  for (std::size_t band = 0; band < ranges.size(); ++band)
+    curves.push_back(m_type == toviStretchSigmoid
+                         ? StretchCurve::OfSigmoid(ranges[band], m_sigmoidStrength)
+                         : StretchCurve::OfGamma(ranges[band], m_usesGamma ? gammas[band] : 1));
+  PrepareCurves(curves, count);
   return curves;
 }
 
-void StretchFunction::PrepareCurves(Curves& curves, std::int64_t pixels) const {
+void StretchFunction::PrepareCurves(Curves& curves, std::int64_t count) const {
   if (IsInteger(m_input.PixelType()))
-    for (LinearStretch& curve : curves) curve.PrepareForWholeNumbers(pixels);
-}
-
-Curves StretchFunction::MakeCurvesOfSample(const Summaries& sample, std::int64_t pixels) const {
-  return MakeCurves(sample, m_computesGamma ? ComputeGammas(sample) : m_gammas, pixels);
-}
-
-HRESULT StretchFunction::Sample(const Input& slice, Summaries& out) const {
-  if (m_type == toviStretchPercentClip) return m_sample.SummarizeForClip(slice, m_lowPercent, m_highPercent, out);
-  return m_sample.Summarize(slice, out);
+    for (StretchCurve& curve : curves) curve.PrepareForWholeNumbers(count);
 }
 
 HRESULT StretchFunction::GetEstimate(const Summaries*& out) const {
   out = nullptr;
-  if (m_hasSlices || !NeedsSample(m_known)) return S_OK;
+  if (m_hasSlices || !NeedsSample(m_stored)) return S_OK;
   return m_estimate.Get(out, [&](Summaries& fresh) { return Sample(m_input, fresh); });
 }
 
 HRESULT StretchFunction::LearnCurves(const Input& slice, Curves& out) const {
-  if (m_adaptsToBlocks) {
-    Summaries all;
-    const HRESULT result = ComputeSummaries(*slice.raster, {}, m_type == toviStretchPercentClip, all);
-    if (Failed(result)) return ChainError(result, {}, slice.argument, u"The raster's statistics cannot be computed.");
-    out = MakeCurvesOfSample(all, m_hasSlices ? 0 : wholeRaster);
-    return S_OK;
-  }
-  if (!m_hasSlices) {
+  const std::int64_t count = m_hasSlices ? 0 : wholeRaster;
+  if (!m_hasSlices && !m_adaptsToBlocks) {
     const Summaries* estimate = nullptr;
     RETURN_IF_FAILED(GetEstimate(estimate));
-    out = estimate ? MakeCurvesOfSample(*estimate, wholeRaster) : MakeCurves(m_known, m_gammas, wholeRaster);
+    out = MakeCurves(estimate ? *estimate : m_stored, count);
     return S_OK;
   }
-  const Tones known = KnownTones(*slice.raster);
-  if (!NeedsSample(known.summaries)) {
-    out = MakeCurves(known.summaries, known.gammas, 0);
-    return S_OK;
-  }
-  Summaries sample;
-  RETURN_IF_FAILED(Sample(slice, sample));
-  out = MakeCurvesOfSample(sample, 0);
+  Summaries pixels;
+  if (!m_adaptsToBlocks) pixels = StoredSummaries(*slice.raster);
+  if (m_adaptsToBlocks || NeedsSample(pixels)) RETURN_IF_FAILED(Sample(slice, pixels));
+  out = MakeCurves(pixels, count);
   return S_OK;
-}
-
-void StretchFunction::Apply(const LinearStretch& curve, const double* values, std::int64_t count, PixelRange output,
-                            double* results) const {
-  if (m_sigmoid) m_sigmoid->Apply(values, count, results);
-  else curve.Apply(values, count, output, results);
 }
 
 // ---- reading
@@ -385,12 +355,12 @@ HRESULT StretchFunction::Read(const Request& request, PixelBlock& out) const {
   Curves ofBlock;
   std::shared_ptr<const Curves> learnt;
   if (m_adaptsToBlocks && !(request.output && request.output->view.request)) {
-    const Summaries read = ComputeSummaries(*in, m_type == toviStretchPercentClip);
+    const Summaries read = SummarizeBlock(*in, WantedTails());
     Summaries byBand(static_cast<std::size_t>(m_input.BandCount()));
     for (std::int32_t band = 0; band < out.Bands(); ++band)
       if (const auto place = static_cast<std::size_t>(request.Band(band)); place < byBand.size())
         byBand[place] = read[static_cast<std::size_t>(band)];
-    ofBlock = MakeCurvesOfSample(byBand, in->Count());
+    ofBlock = MakeCurves(byBand, in->Count());
   } else {
     const Input slice = WhatIsAskedFor(request);
     RETURN_IF_FAILED(m_curves.Get({slice.raster}, learnt, [&](Curves& fresh) { return LearnCurves(slice, fresh); }));
@@ -408,7 +378,7 @@ HRESULT StretchFunction::Read(const Request& request, PixelBlock& out) const {
   const Store rule = Store::RoundSaturate.With(Store::NaN::InvalidInInteger);
   return MapRuns(*in, request, out, rule, [&](const Run<double>& run) {
     const auto band = std::min(static_cast<std::size_t>(request.Band(run.band)), curves.size() - 1);
-    Apply(curves[band], run.In(0), run.count, output, run.Out());
+    curves[band].Apply(run.In(0), run.count, output, run.Out());
   });
 }
 

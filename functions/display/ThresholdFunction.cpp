@@ -1,9 +1,8 @@
 // 1 where a pixel reaches its band's threshold, else 0. Thresholds are given, or part the band's histogram in two.
-#include "functions/display/InputSample.h"
 #include "functions/display/OtsuThreshold.h"
 #include "functions/display/ThresholdFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/host/rasters/LazyBySlice.h"
+#include "platform/pelmora/function/InputSample.h"
 #include "platform/pelmora/function/Maps.h"
 #include "platform/pelmora/function/OutputRange.h"
 #include "platform/pelmora/function/RememberingObject.h"
@@ -26,13 +25,13 @@ class ThresholdFunction final : public RasterFunction {
 
  private:
   HRESULT TakeHistograms(const Binding& binding);
+  HRESULT FindHistograms(const Input& slice, std::vector<BandHistogram>& out) const;
   HRESULT Derive(const Input& slice, Thresholds& out) const;
 
   Input m_input;
   toviThresholdType m_type = toviThresholdOtsu;
   Thresholds m_constants;
   std::vector<BandHistogram> m_histograms;  // given ones, when there are no constants
-  InputSample m_sample;
   LazyBySlice<Thresholds> m_derived;
 };
 
@@ -63,7 +62,7 @@ HRESULT ThresholdFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
   RETURN_IF_FAILED(
       binding.Describe(m_input, {.pixelType = rstU8, .newValues = true, .hasMeans = false, .picksBands = true}));
-  PutMinimumMaximum(binding.info, 0, 1);
+  PutPossibleRange(binding.info, 0, 1);
   binding.DefineShades({0, 1});
   m_type = Args::ThresholdType(binding.arguments);
 
@@ -73,7 +72,6 @@ HRESULT ThresholdFunction::Bind(Binding& binding) {
   if (!m_constants.empty()) return S_OK;
   if (m_type == toviThresholdConstant) return binding.Refuse(Args::Thresholds, E_INVALIDARG);
   if (m_type != toviThresholdOtsu) return binding.Refuse(Args::ThresholdType, E_INVALIDARG);
-  m_sample = InputSample(binding);
   return TakeHistograms(binding);
 }
 
@@ -87,10 +85,28 @@ HRESULT ThresholdFunction::TakeHistograms(const Binding& binding) {
   return S_OK;
 }
 
+// Given ones, else those that the dataset has stored for all bands, else those of a sample.
+HRESULT ThresholdFunction::FindHistograms(const Input& slice, std::vector<BandHistogram>& out) const {
+  out = m_histograms;
+  if (!out.empty()) return S_OK;
+  BandHistogram stored;
+  for (std::int32_t band = 0; band < slice.BandCount() && GetStoredHistogram(*slice.raster, band, stored); ++band)
+    out.push_back(std::move(stored));
+  if (std::ssize(out) == slice.BandCount()) return S_OK;
+  std::vector<BandSummary> sampled;
+  RETURN_IF_FAILED(SummarizeSample(slice, {}, sampled));
+  out.clear();
+  for (BandSummary& band : sampled) out.push_back(std::move(band.histogram));
+  return S_OK;
+}
+
+// The last bin of the lower class belongs to it as a whole: its centre would split it.
 HRESULT ThresholdFunction::Derive(const Input& slice, Thresholds& out) const {
-  std::vector<BandHistogram> histograms = m_histograms;
-  if (histograms.empty()) RETURN_IF_FAILED(m_sample.Histograms(slice, histograms));
-  for (const BandHistogram& histogram : histograms) out.push_back(OtsuThreshold(histogram));
+  std::vector<BandHistogram> histograms;
+  RETURN_IF_FAILED(FindHistograms(slice, histograms));
+  for (const BandHistogram& histogram : histograms)
+    out.push_back(OtsuThreshold(histogram) +
+                  (histogram.high - histogram.low) / (2 * static_cast<double>(histogram.counts.size())));
   return S_OK;
 }
 

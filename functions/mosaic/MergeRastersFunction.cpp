@@ -11,7 +11,7 @@
 #include "platform/host/rasters/StatisticsLists.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/function/Chain.h"
-#include "platform/pelmora/function/InputSummary.h"
+#include "platform/pelmora/function/InputSample.h"
 #include "platform/pelmora/function/ObjectLists.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterLog.h"

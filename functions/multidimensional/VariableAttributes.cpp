@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <optional>
 
-#include "platform/host/rasters/BandSummaries.h"
 #include "platform/host/rasters/StatisticsLists.h"
 #include "platform/parallel/FunctionRef.h"
+#include "platform/pelmora/function/InputSample.h"
 
 namespace tovi {
 namespace {
@@ -37,29 +37,26 @@ std::optional<PixelRange> StatedRange(IPropertySet* attributes, const Packing& p
 
 using StatisticsList = std::vector<ComPtr<IRasterStatistics>>;  // of each band
 
-// Those that the file has stored of a slice, else those of about a thousand of its columns and rows. They are of packed
-// numbers.
+// Those that the file has stored of a slice, else those of a sample. They are of packed numbers.
 StatisticsList StatisticsOfSlice(const String& path, const Packing& packing) {
-  constexpr std::int32_t sampleSide = 1000;
   ComPtr<BasicRasterDataset> slice;
   if (path.empty() || Failed(OpenRasterDataset(path, slice))) return {};
-  const ComPtr<Raster> raster = slice->FullRaster();
-  const auto skip = [](std::int32_t size) { return std::max(1, (size + sampleSide - 1) / sampleSide); };
-  std::vector<BandSummary> computed;
-  if (!slice->Statistics(0) &&
-      Failed(ComputeSummaries(
-          *raster,
-          {.skipX = skip(raster->view.grid.columns), .skipY = skip(raster->view.grid.rows), .secondPass = false},
-          computed)))
-    return {};
+  Input input;
+  input.raster = slice->FullRaster();
+  std::vector<BandSummary> sampled;
+  if (!slice->Statistics(0) && Failed(SummarizeSample(input, {}, sampled))) return {};
   StatisticsList list;
-  for (std::int32_t band = 0; band < raster->BandCount(); ++band) {
-    const BandStatistics packed =
-        computed.empty() ? RecordOf(slice->Statistics(band)) : computed[static_cast<std::size_t>(band)].statistics;
-    if (!packed.isValid) continue;
-    const auto [low, high] = std::minmax({packing.Unpack(packed.minimum), packing.Unpack(packed.maximum)});
-    list.push_back(
-        MakeStatistics({.isValid = true, .minimum = low, .maximum = high, .mean = packing.Unpack(packed.mean)}));
+  for (std::int32_t band = 0; band < input.BandCount(); ++band) {
+    BandStatistics values =
+        sampled.empty() ? RecordOf(slice->Statistics(band)) : sampled[static_cast<std::size_t>(band)].statistics;
+    if (!values.isValid) continue;
+    const auto [low, high] = std::minmax({packing.Unpack(values.minimum), packing.Unpack(values.maximum)});
+    values.minimum = low;
+    values.maximum = high;
+    values.mean = packing.Unpack(values.mean);
+    values.standardDeviation *= std::fabs(packing.scale);
+    values.covariances.clear();
+    list.push_back(MakeStatistics(values));
   }
   return list;
 }

@@ -2,7 +2,7 @@
 
 #include "platform/pelmora/catalogs/ClassMeans.h"
 #include "platform/pelmora/function/Definitions.h"
-#include "platform/pelmora/function/InputSummary.h"
+#include "platform/pelmora/function/InputSample.h"
 #include "platform/pelmora/kernels/ClassifierDefinition.h"
 #include "platform/pelmora/kernels/SpectralLibrary.h"
 #include "platform/runtime/ErrorInfo.h"

@@ -7,7 +7,7 @@
 #include "functions/terrain/Elevation.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
-#include "platform/pelmora/function/InputSummary.h"
+#include "platform/pelmora/function/InputSample.h"
 #include "platform/pelmora/kernels/GaussianFilter.h"
 #include "platform/runtime/ErrorInfo.h"
 
@@ -83,31 +83,32 @@ HRESULT ContourFunction::Smooth(const Input& input, const Request& request, Pixe
   return S_OK;
 }
 
-// Of the whole slice: levels that followed from each block would not meet at its edges. A large raster's range comes
-// from its statistics or, without them, from coarser cells.
+// Of the whole slice: levels that followed from each block would not meet at its edges. That of a large raster comes
+// from its statistics or a sample of its heights.
 HRESULT ContourFunction::FindRange(const Input& slice, PixelRange& out) const {
-  const ComPtr<Raster> whole = slice.raster->Copy();
-  Grid& grid = whole->view.grid;
-  constexpr std::int32_t side = InputSummary::sampleSide;
-  if (BandStatistics stored;
-      std::max(grid.columns, grid.rows) > side && GetCountedStatistics(*slice.raster, 0, stored)) {
-    const auto [low, high] = std::minmax({stored.minimum * m_zFactor, stored.maximum * m_zFactor});
-    out = {low, high};
+  const Grid& grid = slice.raster->view.grid;
+  if (CountsWhole(*slice.raster)) {
+    const auto surface = PixelBlock::Create(grid.columns, grid.rows, 1, rstF64);
+    RETURN_IF_FAILED(Smooth(slice, {0, 0, slice.raster, grid}, *surface, 0));
+    out = RangeOf(*surface);
     return S_OK;
   }
-  grid.columns = std::min(grid.columns, side);
-  grid.rows = std::min(grid.rows, side);
-  const auto surface = PixelBlock::Create(grid.columns, grid.rows, 1, rstF64);
-  RETURN_IF_FAILED(Smooth(slice, {0, 0, whole, grid}, *surface, 0));
-  out = RangeOf(*surface);
+  BandStatistics heights;
+  if (!GetCountedStatistics(*slice.raster, 0, heights)) {
+    std::vector<BandSummary> sampled;
+    RETURN_IF_FAILED(SummarizeSample(slice, {}, sampled));
+    heights = sampled[0].statistics;
+  }
+  const auto [low, high] = std::minmax({heights.minimum * m_zFactor, heights.maximum * m_zFactor});
+  out = {low, high};
   return S_OK;
 }
 
 // A small slice that a block shows whole is smoothed once: the block's surface tells its range.
 bool ShowsWholeSlice(const Request& request, const PixelBlock& block, const Input& slice) {
   const Grid& grid = slice.raster->view.grid;
-  return std::max(grid.columns, grid.rows) <= InputSummary::sampleSide && request.column == 0 && request.row == 0 &&
-         block.Width() == grid.columns && block.Height() == grid.rows && request.grid.HasCellsOf(grid) &&
+  return CountsWhole(*slice.raster) && request.column == 0 && request.row == 0 && block.Width() == grid.columns &&
+         block.Height() == grid.rows && request.grid.HasCellsOf(grid) &&
          !DifferInPlace(request.grid.reference, grid.reference);
 }
 

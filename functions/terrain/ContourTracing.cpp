@@ -151,7 +151,7 @@ void FillContours(const PixelBlock& surface, const ContourLevels& levels, double
           }
         // On the way to the next zone a pixel still belongs to the lower one.
         const std::int64_t own = std::int64_t{low >= high - 1 ? low : *zone} - lowest;
-        *value = static_cast<std::int16_t>(own == -1 ? 0 : (own % 256 + 256) % 256 + 1);
+        *value = static_cast<std::int16_t>(own < 0 ? 0 : own % 256 + 1);
       }
     }
   });

@@ -26,8 +26,8 @@ struct ContourLevels {
 
 // Lines become 1, bold lines 2.
 void DrawContourLines(const PixelBlock& surface, const ContourLevels& levels, PixelBlock& out);
-// Zones are counted from 1 at the lowest level above the lowest height, and from 1 again after 256; the one below that
-// level is 0.
+// Zones are counted from 1 at the lowest level above the lowest height, and from 1 again after 256; all below that
+// level are 0.
 void FillContours(const PixelBlock& surface, const ContourLevels& levels, double lowestHeight, PixelBlock& out);
 
 }  // namespace tovi

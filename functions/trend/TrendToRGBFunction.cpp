@@ -5,7 +5,7 @@
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
-#include "platform/pelmora/function/InputSummary.h"
+#include "platform/pelmora/function/InputSample.h"
 #include "platform/pelmora/function/Maps.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"
@@ -40,7 +40,7 @@ class TrendToRGBFunction final : public RasterFunction {
   HRESULT BindRiseAndFall(Binding& binding, const TrendParameters& trend);
   HRESULT ShowWave(const Request& request, PixelBlock& out) const;
   HRESULT ShowRiseAndFall(const Request& request, PixelBlock& out) const;
-  HRESULT StrongestWave(const Request& request, double& out) const;
+  HRESULT FindStrongestWave(const Input& slice, double& out) const;
 
   enum class Picture { Colours, Wave, RiseAndFall };
   Picture m_picture = Picture::Colours;
@@ -52,7 +52,7 @@ class TrendToRGBFunction final : public RasterFunction {
   std::int32_t m_valueBand = -1;  // that of the fitted value; -1 when the trend has none
   double m_place = 0;             // on the trend's dimension, of the fitted value
 
-  InputSummary m_summary;  // of the picture of waves: the strongest one has full saturation
+  LazyBySlice<double> m_strongestWave;  // has full saturation in the picture of waves
 };
 
 HRESULT TrendToRGBFunction::Bind(Binding& binding) {
@@ -162,31 +162,38 @@ HRESULT TrendToRGBFunction::ShowRiseAndFall(const Request& request, PixelBlock& 
 }
 
 HRESULT TrendToRGBFunction::ShowWave(const Request& request, PixelBlock& out) const {
-  double strongest = 0;
-  RETURN_IF_FAILED(StrongestWave(request, strongest));
+  const Input slice = m_input.SliceOf(request);
+  std::shared_ptr<const double> strongest;
+  RETURN_IF_FAILED(
+      m_strongestWave.Get({slice.raster}, strongest, [&](double& fresh) { return FindStrongestWave(slice, fresh); }));
   Input wave = m_input;
   constexpr std::int32_t bands[] = {sineBand, cosineBand, slopeBand};  // the slope's gaps count too
   wave.raster = m_input.raster->WithBands(bands);
-  return MapBands<3>(wave, request, out, RoundWithin(out.Type()), [strongest](double sine, double cosine, double) {
-    const double saturation = strongest > 0 ? std::sqrt(sine * sine + cosine * cosine) / strongest : 1;
-    const double hue =
-        std::fmod(std::atan2(cosine, sine) * degreesOfRadian + 360, 360) / 3 * 2;  // the circle has 240 units
-    const std::array colour{hue, std::min(saturation * fullSaturation, fullSaturation), fullValue};
-    return ValidIf(hue == hue, colour);
-  });
+  return MapBands<3>(
+      wave, request, out, RoundWithin(out.Type()), [full = *strongest](double sine, double cosine, double) {
+        const double saturation = full > 0 ? std::sqrt(sine * sine + cosine * cosine) / full : 1;
+        const double hue =
+            std::fmod(std::atan2(cosine, sine) * degreesOfRadian + 360, 360) / 3 * 2;  // the circle has 240 units
+        const std::array colour{hue, std::min(saturation * fullSaturation, fullSaturation), fullValue};
+        return ValidIf(hue == hue, colour);
+      });
 }
 
-// The length of the vector of the largest sine and the largest cosine in the slice that is read.
-HRESULT TrendToRGBFunction::StrongestWave(const Request& request, double& out) const {
-  double largest[2] = {};
-  for (const std::int32_t band : {sineBand, cosineBand}) {
-    BandStatistics wave;
-    // What is stored with a change analysis is true for all its slices together.
-    RETURN_IF_FAILED(m_isChangeAnalysis ? m_summary.Sample(m_input, request, band, wave)
-                                        : m_summary.Statistics(m_input, request, band, wave));
-    largest[band - sineBand] = LargestMagnitude(wave);
+// The length of the vector of the largest sine and the largest cosine.
+HRESULT TrendToRGBFunction::FindStrongestWave(const Input& slice, double& out) const {
+  constexpr std::int32_t bands[] = {sineBand, cosineBand};
+  Input waves = slice;
+  waves.raster = slice.raster->WithBands(bands);
+  BandStatistics sine, cosine;
+  // What is stored with a change analysis is true for all its slices together.
+  if (m_isChangeAnalysis || !GetCountedStatistics(*waves.raster, 0, sine) ||
+      !GetCountedStatistics(*waves.raster, 1, cosine)) {
+    std::vector<BandSummary> sampled;
+    RETURN_IF_FAILED(SummarizeSample(waves, {}, sampled));
+    sine = sampled[0].statistics;
+    cosine = sampled[1].statistics;
   }
-  out = std::hypot(largest[0], largest[1]);
+  out = std::hypot(LargestMagnitude(sine), LargestMagnitude(cosine));
   return S_OK;
 }
 

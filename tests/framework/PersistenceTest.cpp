@@ -232,7 +232,7 @@ TEST(PersistenceTest, RasterInfosHaveTheirMembersInJSON) {
                 R"("pixelSizeX":10.0,"pixelSizeY":10.0,"format":"CACHE/LERC","compressionType":"LERC",)"
                 R"("firstPyramidLevel":2,"maximumPyramidLevel":5,"packetSize":7,"compressionQuality":1000,)"
                 R"("pyramidResamplingType":1,"LERCError":0.001,)"
-                R"("statistics":[{"min":-3.0,"max":7.5,"mean":0.0,"standardDeviation":0.0,"median":0.0,"count":8,)"
+                R"("statistics":[{"min":-3.0,"max":7.5,"count":8,)"
                 R"("skipX":1,"skipY":1,"type":"RasterStatistics"}],)"
                 R"("histograms":[{"min":0.0,"max":0.0,"counts":[],"type":"RasterHistogram"},)"
                 R"({"min":0.0,"max":2.0,"counts":[5.0,3.0],"type":"RasterHistogram"}],"type":"RasterInfo"})");

@@ -36,6 +36,7 @@ TEST_F(StoredStatistics, AreComputedReplacedAndDeleted) {
   const auto band = dataset->Band(1).Query<IRasterBandEdit2>();
   ASSERT_EQ(band->SetStatistics(MakeStatistics({.isValid = true, .minimum = 0, .maximum = 100})), S_OK);
   EXPECT_EQ(Statistics(1).maximum, 100);
+  EXPECT_FALSE(Statistics(1).HasMoments());  // nobody has said any
   EXPECT_EQ(Histogram(1).counts, std::vector{1.0});
 
   ASSERT_EQ(edit->DeleteStatsHistograms(), S_OK);
@@ -72,8 +73,8 @@ TEST_F(StoredStatistics, AndPropertiesStayWithFilesOfAnyFormat) {
     const bool keepsStatistics = name != TextView(u"e.gpkg"), keepsProperties = name != TextView(u"f.nc");
     const auto dataset = Open(name);
     const auto band = dataset->Band(0).Query<IRasterBandEdit2>();
-    EXPECT_EQ(band->SetStatistics(MakeStatistics({.isValid = true, .minimum = 0, .maximum = 100})),
-              keepsStatistics ? S_OK : E_FAIL);
+    const BandStatistics put{.isValid = true, .minimum = 0, .maximum = 100, .mean = 2, .standardDeviation = 1};
+    EXPECT_EQ(band->SetStatistics(MakeStatistics(put)), keepsStatistics ? S_OK : E_FAIL);
     EXPECT_EQ(dataset->SetProperty(u"Sensor", Variant(u"Eye")), keepsProperties ? S_OK : E_FAIL);
     const auto changed = Open(name);
     EXPECT_EQ(RecordOf(changed->Statistics(0).Get()).maximum, keepsStatistics ? 100 : 0);

@@ -2,8 +2,8 @@
 #include <thread>
 
 #include "platform/host/rasters/Tiles.h"
-#include "platform/pelmora/function/InputSummary.h"
-#include "tests/Support.h"
+#include "platform/pelmora/function/InputSample.h"
+#include "tests/Cubes.h"
 
 namespace tovi::test {
 namespace {
@@ -100,34 +100,30 @@ TEST(Lazy, IsBuiltOnceAndForgetsFailures) {
   EXPECT_EQ(builds, 1);
 }
 
-TEST(InputSummary, IsStoredElseSampledOnce) {
-  Values steps(3000, 2);
-  std::fill(steps.begin() + 1500, steps.end(), 6);
+TEST(InputSample, IsSpreadOverTheWholeExtentAndAllSlices) {
+  constexpr std::int32_t columns = 2000, rows = 1000;
+  const auto halves = [](double left, double right) {
+    Values values(columns * rows, left);
+    for (std::size_t i = 0; i < values.size(); ++i)
+      if (i % columns >= columns / 2) values[i] = right;
+    return MakeRaster({.columns = columns, .rows = rows, .type = rstU8, .bands = {values}});
+  };
   Input input;
-  input.raster =
-      Apply("IdentityFunction",
-            {{u"Raster", ValueOf(MakeRaster({.columns = 3000, .rows = 1, .type = rstU8, .bands = {steps, steps}}))}});
-  BasicRasterDataset* const dataset = input.raster->view.Dataset();
-  ASSERT_EQ(dataset->PutStatistics(1, MakeStatistics({.isValid = true, .maximum = 99})), S_OK);
+  std::vector<BandSummary> sample;
+  input.raster = halves(2, 6);
+  EXPECT_FALSE(CountsWhole(*input.raster));
+  ASSERT_EQ(SummarizeSample(input, {}, sample), S_OK);
+  EXPECT_NEAR(static_cast<double>(sample[0].statistics.pixelCount), samplePixels, 1e4);
+  EXPECT_NEAR(sample[0].statistics.mean, 4, 1e-9);
+  EXPECT_NEAR(sample[0].statistics.standardDeviation, 2, 1e-9);
 
-  const InputSummary summary;
-  const Request whole{0, 0, nullptr, input.raster->view.grid};
-  BandStatistics statistics;
-  {
-    const Cancellation cancellation;
-    EXPECT_EQ(summary.Statistics(input, whole, 0, statistics), E_CANCELLED);
-    ASSERT_EQ(summary.Statistics(input, whole, 1, statistics), S_OK);
-    EXPECT_EQ(statistics.maximum, 99);
-  }
-  ASSERT_EQ(summary.Statistics(input, whole, 0, statistics), S_OK);
-  EXPECT_EQ(statistics.pixelCount, 1000);
-  EXPECT_EQ(statistics.mean, 4);
-  EXPECT_EQ(statistics.standardDeviation, 2);
+  input.raster = MakeCube({halves(2, 6), halves(12, 16)});
+  ASSERT_EQ(SummarizeSample(input, {}, sample), S_OK);
+  EXPECT_NEAR(static_cast<double>(sample[0].statistics.pixelCount), samplePixels, 1e4);
+  EXPECT_NEAR(sample[0].statistics.mean, 9, 1e-9);
 
-  const Cancellation cancellation;  // nothing is read any more
-  ASSERT_EQ(summary.Sample(input, whole, 1, statistics), S_OK);
-  EXPECT_EQ(statistics.maximum, 6);
-  EXPECT_EQ(summary.Statistics(input, whole, 2, statistics), E_INVALIDARG);
+  const Cancellation cancellation;
+  EXPECT_EQ(SummarizeSample(input, {}, sample), E_CANCELLED);
 }
 
 // Two variables, of which the source keeps the statistics of one.
@@ -143,7 +139,7 @@ struct TwoVariables final : BasicRasterDataset {
   }
 };
 
-TEST(InputSummary, StoredStatisticsServeTheirOwnVariable) {
+TEST(InputSample, StoredStatisticsServeTheirOwnVariable) {
   const auto raster = Make<TwoVariables>()->FullRaster();
   BandStatistics statistics;
   ASSERT_TRUE(GetStoredStatistics(*raster->SliceAt({.entries = {{u"salt"}}}), 0, statistics));

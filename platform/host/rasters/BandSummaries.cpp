@@ -168,36 +168,23 @@ HRESULT ComputeSummaries(const Raster& raster, const Sampling& sampling, std::ve
   return S_OK;
 }
 
-HRESULT ComputeInnerHistogram(const Raster& raster, std::int32_t band, double lowPercent, double highPercent,
-                              BandHistogram& out) {
-  const rstPixelType type = RealPixelType(raster.view.pixelType);
-  std::vector<double> values;
-  const auto take = [&](std::int32_t, std::int32_t, PixelBlock& block) {
-    double run[runLength];
-    for (std::int64_t first = 0; first < block.Count(); first += runLength) {
-      const std::int64_t count =
-          GatherNumbers(block, 0, block.Mask(0), first, std::min(runLength, block.Count() - first), run);
-      values.insert(values.end(), run, run + count);
-    }
-    return S_OK;
-  };
-  const std::vector<std::int32_t> only{band};
-  RETURN_IF_FAILED(ReadTiles(*raster.WithBands(only), {}, type, tile, take));
-  if (values.empty()) {
-    out = MakeBins(type, {});
-    return S_OK;
-  }
+BandHistogram ComputeInnerHistogram(const PixelBlock& block, std::int32_t band, double lowPercent, double highPercent) {
+  std::vector<double> values(static_cast<std::size_t>(block.Count()));
+  values.resize(
+      static_cast<std::size_t>(GatherNumbers(block, band, block.Mask(band), 0, block.Count(), values.data())));
+  if (values.empty()) return MakeBins(block.Type(), {});
 
   const double low = ValueAfter(values, lowPercent, std::less());
   const double high = std::max(low, ValueAfter(values, highPercent, std::greater()));
   // With a margin, a histogram that is stored still serves somewhat smaller percentages.
-  const double margin = IsInteger(type) ? std::floor((high - low) / 2) : high / 2 - low / 2;
+  const double margin = IsInteger(block.Type()) ? std::floor((high - low) / 2) : high / 2 - low / 2;
   const auto [minimum, maximum] = std::ranges::minmax(values);
   const PixelRange range{std::max(low - margin, minimum), std::min(high + margin, maximum)};
   for (double& value : values) value = std::clamp(value, range.low, range.high);
-  out = MakeBins(type, {.minimum = range.low, .maximum = range.high, .pixelCount = std::ssize(values)});
-  HistogramBins(out).Add(values.data(), std::ssize(values));
-  return S_OK;
+  BandHistogram histogram =
+      MakeBins(block.Type(), {.minimum = range.low, .maximum = range.high, .pixelCount = std::ssize(values)});
+  HistogramBins(histogram).Add(values.data(), std::ssize(values));
+  return histogram;
 }
 
 }  // namespace tovi

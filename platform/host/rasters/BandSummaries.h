@@ -38,8 +38,7 @@ std::vector<BandSummary> ComputeSummaries(const PixelBlock& block, bool secondPa
 HRESULT ComputeSummaries(const Raster& raster, const Sampling& sampling, std::vector<BandSummary>& out);
 
 // A histogram of one band whose bins lie around what remains without so many percent of the pixels at each end. Pixels
-// further out count in the end bins. Holds all values in memory, so the raster should be a sample.
-HRESULT ComputeInnerHistogram(const Raster& raster, std::int32_t band, double lowPercent, double highPercent,
-                              BandHistogram& out);
+// further out count in the end bins.
+BandHistogram ComputeInnerHistogram(const PixelBlock& block, std::int32_t band, double lowPercent, double highPercent);
 
 }  // namespace tovi

@@ -1,7 +1,6 @@
 #include "platform/host/rasters/Statistics.h"
 
 #include <cmath>
-#include <limits>
 
 #include "platform/host/documents/Persist.h"
 
@@ -13,6 +12,15 @@ constexpr std::int16_t statisticsVersions[] = {2};  // 2 has covariances and ign
 constexpr PersistedClass aboutStatistics{CLSID_RasterStatistics, u"RasterStatistics", statisticsVersions};
 constexpr PersistedClass aboutHistogram{CLSID_RasterHistogram, u"RasterHistogram", versions};
 
+// Streams, older documents and other programs state 0 for what nobody has counted. A band with two values has a
+// deviation, and no median outside its range.
+void ForgetUncounted(BandStatistics& values) {
+  if (!(values.minimum < values.maximum)) return;
+  if (values.mean == 0 && values.standardDeviation == 0) values.mean = unknownNumber;
+  if (values.standardDeviation == 0) values.standardDeviation = unknownNumber;
+  if (values.median < values.minimum || values.median > values.maximum) values.median = unknownNumber;
+}
+
 class RasterStatistics final : public Persisted<IRasterStatistics> {
  public:
   RasterStatistics() : Persisted(aboutStatistics) {}
@@ -23,20 +31,20 @@ class RasterStatistics final : public Persisted<IRasterStatistics> {
   }
   HRESULT put_Values(const BandStatistics& values) override {
     m_values = values;
+    ForgetUncounted(m_values);
     return S_OK;
   }
 
   // Statistics are valid when a document has the range. Without it there is nothing to tell.
   void Persist(Archive& archive) override {
-    constexpr double absent = std::numeric_limits<double>::quiet_NaN();
-    if (archive.reads) m_values = {.minimum = absent, .maximum = absent};
+    if (archive.reads) m_values = {.minimum = unknownNumber, .maximum = unknownNumber};
     if (archive.form == Archive::Stream) archive(u"IsValid", m_values.isValid);
     else if (!archive.reads && !m_values.isValid) return;
     archive(u"Min", m_values.minimum);
     archive(u"Max", m_values.maximum);
-    archive(u"Mean", m_values.mean);
-    archive(u"StandardDeviation", m_values.standardDeviation);
-    archive(u"Median", m_values.median);
+    PersistIfKnown(archive, u"Mean", m_values.mean);
+    PersistIfKnown(archive, u"StandardDeviation", m_values.standardDeviation);
+    PersistIfKnown(archive, u"Median", m_values.median);
     archive(u"Count", m_values.pixelCount);
     archive(u"SkipX", m_values.skipFactorX);
     archive(u"SkipY", m_values.skipFactorY);
@@ -46,9 +54,17 @@ class RasterStatistics final : public Persisted<IRasterStatistics> {
     if (archive.form != Archive::Stream)
       m_values.isValid = !std::isnan(m_values.minimum) && !std::isnan(m_values.maximum);
     if (!m_values.isValid) m_values = {};
+    ForgetUncounted(m_values);
   }
 
  private:
+  // Streams have a place for each number, documents name only those that are known.
+  static void PersistIfKnown(Archive& archive, const char16_t* name, double& number) {
+    if (archive.reads || !std::isnan(number)) return archive(name, number);
+    double zero = 0;
+    if (archive.form == Archive::Stream) archive(name, zero);
+  }
+
   // Documents go without an empty list.
   static void PersistNumbers(Archive& archive, const char16_t* name, std::vector<double>& numbers) {
     const bool isStream = archive.form == Archive::Stream;

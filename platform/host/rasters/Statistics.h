@@ -1,6 +1,7 @@
 // Statistics and histograms of bands, as plain records.
 #pragma once
 
+#include <limits>
 #include <vector>
 
 #include "platform/runtime/Class.h"
@@ -8,14 +9,20 @@
 
 namespace tovi {
 
+inline constexpr double unknownNumber = std::numeric_limits<double>::quiet_NaN();
+
+// What is not known of a band is NaN, and the count of its pixels 0: a function often knows the range of its results
+// and nothing more.
 struct BandStatistics {
   bool isValid = false;
-  double minimum = 0, maximum = 0, mean = 0, standardDeviation = 0;  // deviation over n
+  double minimum = 0, maximum = 0, mean = unknownNumber, standardDeviation = unknownNumber;  // deviation over n
   std::int32_t skipFactorX = 1, skipFactorY = 1;  // 0: nobody has looked at the pixels, the range is a possible one
   std::int64_t pixelCount = 0;
-  double median = 0;
+  double median = unknownNumber;
   std::vector<double> covariances = {};    // with each band of the dataset, over n; may be absent
   std::vector<double> ignoredValues = {};  // those that did not count
+
+  bool HasMoments() const { return isValid && mean == mean && standardDeviation == standardDeviation; }
 };
 
 // Raster info, bands and key properties hold the same object by reference.

@@ -19,6 +19,14 @@ std::int32_t SkipFactor(GDALRasterBand& band, const char* name) {
 // A band's covariances with each band of its file, separated by commas.
 constexpr const char* covariancesItem = "STATISTICS_COVARIANCES";
 
+constexpr const char *minimumItem = "STATISTICS_MINIMUM", *maximumItem = "STATISTICS_MAXIMUM";
+
+// GDAL itself knows statistics only with mean and deviation.
+bool ReadRange(GDALRasterBand& band, BandStatistics& out) {
+  const char *low = band.GetMetadataItem(minimumItem), *high = band.GetMetadataItem(maximumItem);
+  return low && high && ParseNumber(FromUtf8(low), out.minimum) && ParseNumber(FromUtf8(high), out.maximum);
+}
+
 // Empty when one of them is no number: the others would stand in the wrong places.
 std::vector<double> ReadCovariances(GDALRasterBand& band) {
   const char* text = band.GetMetadataItem(covariancesItem);
@@ -59,16 +67,25 @@ void WriteSummary(const StoredSummary& summary, GDALRasterBand& band) {
   if (summary.histogram) WriteHistogram(*summary.histogram, band);
   const BandStatistics values = RecordOf(summary.statistics.Get());
   if (!values.isValid) return;
-  band.SetStatistics(values.minimum, values.maximum, values.mean, values.standardDeviation);
+  if (values.HasMoments()) {
+    band.SetStatistics(values.minimum, values.maximum, values.mean, values.standardDeviation);
+  } else {
+    band.SetMetadataItem(minimumItem, ToUtf8(NumberToText(values.minimum)).c_str());
+    band.SetMetadataItem(maximumItem, ToUtf8(NumberToText(values.maximum)).c_str());
+  }
   band.SetMetadataItem("STATISTICS_SKIPFACTORX", std::to_string(values.skipFactorX).c_str());
   band.SetMetadataItem("STATISTICS_SKIPFACTORY", std::to_string(values.skipFactorY).c_str());
   WriteCovariances(values.covariances, band);
 }
 
+bool HasAll(const StoredSummary& summary) { return RecordOf(summary.statistics.Get()).HasMoments(); }
+
 // As far as a file keeps them: it holds 14 digits, and whole counts.
 bool IsAlike(const StoredSummary& a, const StoredSummary& b) {
   const BandStatistics first = RecordOf(a.statistics.Get()), second = RecordOf(b.statistics.Get());
-  const auto differs = [](double x, double y) { return std::fabs(x - y) > 1e-12 * std::fabs(x); };
+  const auto differs = [](double x, double y) {
+    return std::isnan(x) != std::isnan(y) || std::fabs(x - y) > 1e-12 * std::fabs(x);
+  };
   return first.isValid == second.isValid && !differs(first.minimum, second.minimum) &&
          !differs(first.maximum, second.maximum) && !differs(first.mean, second.mean) &&
          RecordOf(a.histogram.Get()).counts.size() == RecordOf(b.histogram.Get()).counts.size();
@@ -79,8 +96,10 @@ bool IsAlike(const StoredSummary& a, const StoredSummary& b) {
 StoredSummary ReadSummary(GDALRasterBand& band) {
   StoredSummary found;
   BandStatistics values{.isValid = true};
-  if (band.GetStatistics(TRUE, FALSE, &values.minimum, &values.maximum, &values.mean, &values.standardDeviation) ==
-      CE_None) {
+  const bool hasMoments = band.GetStatistics(TRUE, FALSE, &values.minimum, &values.maximum, &values.mean,
+                                             &values.standardDeviation) == CE_None;
+  if (!hasMoments) values.mean = values.standardDeviation = unknownNumber;
+  if (hasMoments || ReadRange(band, values)) {
     values.skipFactorX = SkipFactor(band, "STATISTICS_SKIPFACTORX");
     values.skipFactorY = SkipFactor(band, "STATISTICS_SKIPFACTORY");
     values.covariances = ReadCovariances(band);
@@ -128,14 +147,14 @@ StoredSummary StoredSummaries::Of(std::int32_t band) const {
   return band >= 0 && band < std::ssize(m_bands) ? m_bands[static_cast<std::size_t>(band)] : StoredSummary();
 }
 
-// A side file cannot take away what the file itself states.
-void StoredSummaries::RemoveFromFile(const std::map<std::int32_t, StoredSummary>& bands) const {
+// A side file cannot take away what the file itself states, all of it or a mean beside another range.
+void StoredSummaries::WriteIntoFile(const std::map<std::int32_t, StoredSummary>& bands) const {
   Handle handle = m_handles.Borrow();
   const std::string path = handle ? handle->GetDescription() : "";
   handle.reset();
   const Handle file(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_UPDATE));
   for (const auto& [band, summary] : bands)
-    if (file && !summary.statistics) RemoveSummary(*file->GetRasterBand(band + 1));
+    if (file && !HasAll(summary)) WriteSummary(summary, *file->GetRasterBand(band + 1));
 }
 
 bool StoredSummaries::Put(const std::map<std::int32_t, StoredSummary>& bands) {
@@ -149,10 +168,10 @@ bool StoredSummaries::Put(const std::map<std::int32_t, StoredSummary>& bands) {
   if (Failed(written)) return false;
   std::vector<StoredSummary> found = ReadAll();
   const auto isIn = [&](const auto& put) { return IsAlike(put.second, found[static_cast<std::size_t>(put.first)]); };
-  const auto isLeft = [&](const auto& put) { return !put.second.statistics && !isIn(put); };
+  const auto isLeft = [&](const auto& put) { return !HasAll(put.second) && !isIn(put); };
   if (found.size() == m_bands.size() && std::ranges::any_of(bands, isLeft)) {
     m_handles.Forget();
-    RemoveFromFile(bands);
+    WriteIntoFile(bands);
     found = ReadAll();
   }
   return found.size() == m_bands.size() && std::ranges::all_of(bands, isIn);

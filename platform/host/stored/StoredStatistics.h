@@ -27,13 +27,13 @@ class StoredSummaries {
 
   StoredSummary Of(std::int32_t band) const;
   // Replaces what these bands have; null removes. GDAL writes into a side file, and into the raster's own only to
-  // remove what that states. False when the next one to open the file would not find the same: then they hold only as
-  // long as this object lives.
+  // take away what that states. False when the next one to open the file would not find the same: then they hold only
+  // as long as this object lives.
   bool Put(const std::map<std::int32_t, StoredSummary>& bands);
 
  private:
   std::vector<StoredSummary> ReadAll() const;
-  void RemoveFromFile(const std::map<std::int32_t, StoredSummary>& bands) const;
+  void WriteIntoFile(const std::map<std::int32_t, StoredSummary>& bands) const;
 
   const HandlePool& m_handles;
   mutable std::mutex m_mutex;

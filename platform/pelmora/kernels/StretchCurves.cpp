@@ -39,34 +39,31 @@ double BinsWithin(Iterator bin, Iterator end, double cut) {
 
 }  // namespace
 
-LinearStretch::LinearStretch(PixelRange range, double gamma) : m_range(range), m_exponent(gamma > 0 ? 1 / gamma : 1) {}
+void StretchCurve::Bend(double* shares, std::int64_t count) const {
+  if (IsStraight()) return;
+  for (std::int64_t i = 0; i < count; ++i)
+    shares[i] = m_sigmoid ? Sigmoid(shares[i], *m_sigmoid) : std::pow(shares[i], m_exponent);
+}
 
-void LinearStretch::PrepareForWholeNumbers(std::int64_t count) {
+void StretchCurve::PrepareForWholeNumbers(std::int64_t count) {
   constexpr std::int64_t mostEntries = (1 << 16) + 1;
   const double first = std::ceil(m_range.low) - 1, last = std::ceil(m_range.high);
-  if (m_exponent == 1 || !(first < last && last - first < static_cast<double>(std::min(count, mostEntries)))) return;
+  if (IsStraight() || !(first < last && last - first < static_cast<double>(std::min(count, mostEntries)))) return;
   m_shares.emplace(first, last, [&](double value) {
     ToShares(&value, 1, m_range, &value);
-    return std::pow(value, m_exponent);
+    Bend(&value, 1);
+    return value;
   });
 }
 
-void LinearStretch::Apply(const double* values, std::int64_t count, PixelRange output, double* results) const {
+void StretchCurve::Apply(const double* values, std::int64_t count, PixelRange output, double* results) const {
   if (m_shares) {
     m_shares->Apply(values, count, results);
   } else {
     ToShares(values, count, m_range, results);
-    if (m_exponent != 1)
-      for (std::int64_t i = 0; i < count; ++i) results[i] = std::pow(results[i], m_exponent);
+    Bend(results, count);
   }
   SpreadShares(results, count, output);
-}
-
-double ComputeGamma(const BandStatistics& statistics) {
-  constexpr double lowest = 0.1, highest = 10;
-  const double share = (statistics.mean - statistics.minimum) / (statistics.maximum - statistics.minimum);
-  if (!statistics.isValid || !(share > 0 && share < 1)) return 1;
-  return std::clamp(std::log(share) / std::log(0.5), lowest, highest);
 }
 
 double Sigmoid(double x, std::int32_t strength) {
@@ -76,13 +73,11 @@ double Sigmoid(double x, std::int32_t strength) {
   return (Logistic(gain * (x - 0.5)) - start) / (end - start);
 }
 
-std::optional<LookupTable> ComputeSigmoidLUT(std::int32_t strength, double low, double high) {
-  constexpr double mostEntries = 1 << 24;
-  const double length = high - low;
-  if (!(length >= 0 && length < mostEntries)) return std::nullopt;
-  return LookupTable(low, high, [&](double value) {
-    return std::floor(low + Sigmoid(length > 0 ? (value - low) / length : 0, strength) * length + 0.5);
-  });
+double ComputeGamma(double mean, PixelRange range) {
+  constexpr double lowest = 0.1, highest = 10;
+  const double share = (mean - range.low) / (range.high - range.low);
+  if (!(share > 0 && share < 1)) return 1;
+  return std::clamp(std::log(share) / std::log(0.5), lowest, highest);
 }
 
 std::optional<PixelRange> PercentClip(const BandHistogram& histogram, double lowPercent, double highPercent) {

@@ -108,14 +108,15 @@ TEST(ExcludedAreaTest, DropsBrightDarkAndColouredPixels) {
 TEST(ExcludedAreaTest, CutsTheTailsOfHistograms) {
   const Values values{-1, 9, 10, 30, 31, 255, 256};
   const auto input = Described(RowOfBands(rstS16, {values, values}), {});
+  // The first band has none, so its pixels tell: none lies beyond a bin in which so few percent are reached.
   // Of 100 counts, 5 are reached in the bin from 10 to 20, and 4 from the top in that from 30 to 40.
   ASSERT_EQ(input->view.Dataset()->PutHistogram(1, MakeHistogram({0, 50, {4, 1, 90, 3, 2}})), S_OK);
   const auto between = [](double low, double high) {
     return Named{{u"LowHistogramThreshold", low}, {u"HighHistogramThreshold", high}, {u"WhiteThreshold", 0}};
   };
   const Case cases[] = {
-      {"both tails", rstS16, {values, values}, between(5, 96), {"-+++++-", "--++---"}},
-      {"the upper tail", rstS16, {values, values}, between(0, 96), {"-+++++-", "-+++---"}},
+      {"both tails", rstS16, {values, values}, between(5, 96), {"+++++++", "--++---"}},
+      {"the upper tail", rstS16, {values, values}, between(0, 96), {"-++++++", "-+++---"}},
       {"none", rstS16, {values, values}, between(0, 100), {"+++++++"}},
   };
   for (const Case& c : cases) ExpectKept(excluded, input, c);

@@ -62,6 +62,12 @@ TEST(Stretch, MapsValues) {
       // (σ(-1) - σ(-2)) / (σ(2) - σ(-2)) = 0.1966, and with strength 4 (σ(-2) - σ(-4)) / (σ(4) - σ(-4)) = 0.1050
       {"sigmoid", rstU8, {0, 25, 50, 100, 250}, Type(9, {{u"Max", 100}}), {0, 20, 50, 100, 100}},
       {"a stronger sigmoid", rstU8, {25}, Type(9, {{u"Max", 100}, {u"SigmoidStrengthLevel", 4}}), {10}},
+      // Of 1000 to 1100, all that is clipped is the highest value.
+      {"a sigmoid of more than bytes",
+       rstU16,
+       {1000, 1025, 1050, 1100, 9000},
+       Type(9, {{u"Max", 100}, {u"MinPercent", 0}, {u"MaxPercent", 20}}),
+       {0, 20, 50, 100, 100}},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.what);
@@ -109,6 +115,7 @@ TEST(Stretch, SamplesWhatItsInputDoesNotTellOfAllBands) {
       {"a histogram of wider integers", Line(rstU16, {strays}), clip, clipped},
       {"a histogram of a slice", At(cube, u"StdTime", 2), clip, clipped},
       {"a histogram, as asked for", Line(rstU8, {strays}), With(clip, estimated), clipped},
+      {"a finer histogram than the stored one", Line(rstU16, {strays}), clip, clipped},
       {"statistics of the second band", Line(rstF32, {{2, 3, 6}, {20, 30, 60}}), Type(5), {0, 63.75, 255}},
   };
   for (const auto& c : cases) {
@@ -188,25 +195,14 @@ TEST(Stretch, DescribesTheStretchedValues) {
   EXPECT_EQ(HistogramOf(constant).counts[0], 4);
 }
 
-TEST(Stretch, SamplesTheMiddleOfALargeRaster) {
-  Values values(1200, 10.0);
-  values[99] = values[1100] = 250;  // just outside
-  values[100] = 20;
-  const Values read = Read(Apply(stretch, On(Line(rstU8, {values}), Type(5, estimated))));
-  EXPECT_EQ(read[100], 255);
-}
-
-TEST(Stretch, SamplesTheWholeExtentOfFloatsUnaskedOrWhenTheMiddleIsEmpty) {
-  const auto ends = [](std::optional<double> middle, const Named& arguments) {
-    Values values(1200, middle);
-    values[0] = 10;
-    values[1] = 30;
-    values[1199] = 110;
-    const Values read = Read(Apply(stretch, On(Line(rstF32, {values}), arguments)));
-    return Values{read[0], read[1], read[1199]};
-  };
-  ExpectValues(ends(50, Type(5)), {0, 51, 255});
-  ExpectValues(ends(hole, Type(5, estimated)), {0, 51, 255});
+// A function often knows the range that its results can have, and nothing more.
+TEST(Stretch, LooksAtThePixelsOfItsInputForTheirDeviation) {
+  const auto input = Apply(stretch, On(Line(rstF32, {{0, 0, 0, 500, 1000}}), Type(5, {{u"Max", 1000}})));
+  EXPECT_EQ(StatisticsOf(input).maximum, 1000);
+  EXPECT_FALSE(StatisticsOf(input).HasMoments());
+  // The mean is 300, the deviation 400.
+  const auto output = Apply(stretch, On(input, Type(3, {{u"NumberOfStandardDeviation", 0.5}})));
+  ExpectValues(Read(output), {0, 0, 0, 255, 255});
 }
 
 TEST(Stretch, StoresItsEstimateUntilUpdate) {
