@@ -43,7 +43,7 @@ show "colours in cells of 240 m, with the detail of a grey image in cells of 30 
 show "six scenes, each with its own light, blended where they overlap." \
     Mosaic Catalog=scenes.gpkg MosaicOperator=Blend BlendWidth=240 -o mosaic.png
 show "a scene with more contrast." \
-    Stretch Raster=scene-5.tif StretchType=PercentClip EstimateStatsHistogram=true -o contrast.png
+    Stretch Raster=scene-5.tif StretchType=PercentClip -o contrast.png
 show "an image whose haze is gone." \
     RemoveHaze Raster=hazy.tif WindowSize=1000 -o clear.png
 show "segments of a scene: neighbours of like colour." \

@@ -24,6 +24,7 @@ constexpr std::int64_t wholeRaster = std::numeric_limits<std::int64_t>::max();  
 
 bool HasRange(const BandSummary& band) { return band.statistics.isValid && band.statistics.skipFactorX != 0; }
 bool HasMoments(const BandSummary& band) { return band.statistics.HasMoments(); }
+bool HasMean(const BandSummary& band) { return band.statistics.isValid && !std::isnan(band.statistics.mean); }
 bool HasHistogram(const BandSummary& band) { return !band.histogram.counts.empty(); }
 bool Contains(PixelRange range, double value) { return value >= range.low && value <= range.high; }
 
@@ -196,7 +197,7 @@ HRESULT StretchFunction::GatherSummaries(Binding& binding) {
   if (m_hasSlices) return S_OK;
   m_stored = StoredSummaries(*m_input.raster);
   if (NeedsSample(m_stored)) RETURN_IF_FAILED(TakeLoadedEstimate(binding));
-  if (!m_computesGamma || m_adaptsToBlocks || !std::ranges::any_of(m_stored, HasMoments)) return S_OK;
+  if (!m_computesGamma || m_adaptsToBlocks || !std::ranges::any_of(m_stored, HasMean)) return S_OK;
   // Computed gammas go into the arguments, and so into every document that holds these.
   m_gammas = GammasOf(m_stored, RangesOf(m_stored));
   return binding.Typed<IStretchFunctionArguments>()->put_Gamma(MakeDoubleArray(m_gammas));
@@ -207,7 +208,7 @@ HRESULT StretchFunction::GatherSummaries(Binding& binding) {
 // or one, so those are sampled unasked.
 bool StretchFunction::NeedsSample(const Summaries& stored) const {
   if (m_adaptsToBlocks || m_usesLoaded || m_type == toviStretchNone || BendsBytes()) return false;
-  if (m_usesGamma && m_computesGamma && !std::ranges::all_of(stored, HasMoments)) return true;
+  if (m_usesGamma && m_computesGamma && !std::ranges::all_of(stored, HasMean)) return true;
   const bool isRangeGiven = std::ranges::any_of(m_givenStatistics, &BandStatistics::isValid);
   if (Clips()) return !std::ranges::any_of(WithGiven(stored), HasHistogram) && (m_mayEstimate || !isRangeGiven);
   const auto isKnown = m_type == toviStretchStandardDeviation ? HasMoments : HasRange;
@@ -290,7 +291,7 @@ std::vector<double> StretchFunction::GammasOf(const Summaries& pixels, const std
   std::vector<double> gammas = m_gammas;
   gammas.resize(pixels.size(), gammas.empty() ? 1 : gammas.back());
   for (std::size_t band = 0; band < pixels.size() && m_computesGamma; ++band)
-    if (HasMoments(pixels[band])) gammas[band] = ComputeGamma(pixels[band].statistics.mean, ranges[band]);
+    if (HasMean(pixels[band])) gammas[band] = ComputeGamma(pixels[band].statistics.mean, ranges[band]);
   return gammas;
 }
 

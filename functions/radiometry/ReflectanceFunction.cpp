@@ -7,6 +7,7 @@
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/StdTime.h"
 #include "platform/host/stored/Cameras.h"
+#include "platform/pelmora/function/InputSample.h"
 #include "platform/pelmora/function/OutputRange.h"
 #include "platform/pelmora/function/TabulatedMap.h"
 #include "platform/pelmora/kernels/BandUnits.h"
@@ -302,11 +303,8 @@ HRESULT ReflectanceFunction::Read(const Request& request, PixelBlock& out) const
 // The input's histograms, with their bins where the calibration moves them. Without any, the range that is possible.
 HRESULT ReflectanceFunction::SummarizeOutput(const Binding& binding) const {
   for (std::int32_t band = 0; band < m_input.BandCount(); ++band) {
-    const BandOf& source = m_input.raster->view.bands[static_cast<std::size_t>(band)];
-    const ComPtr<IRasterHistogram> histogram = source.dataset->Histogram(source.index);
-    BandHistogram before;
-    const bool isKnown = histogram && histogram->get_Values(&before) == S_OK && !before.counts.empty();
-    BandHistogram after;
+    BandHistogram before, after;
+    const bool isKnown = GetStoredHistogram(*m_input.raster, band, before);
     std::vector<double> centres(before.counts.size()), values(before.counts.size());
     if (isKnown) {
       const double width = (before.high - before.low) / static_cast<double>(values.size());

@@ -32,7 +32,7 @@ def stretches():
 
 
 def plain_percent_clips():
-    """Of files without histograms, also where one pixel lies far from all others."""
+    """Also where one pixel lies far from all others, and a stored histogram tells next to nothing of these."""
     scene = random.gamma(4, 10, (200, 300))
     cases = [("u1", 255, False), ("u2", 65535, False), ("u2", 0, True), ("f4", -3e38, False), ("f4", 1e5, False)]
     for i, (kind, stray, has_statistics) in enumerate(cases):
@@ -40,10 +40,34 @@ def plain_percent_clips():
         values[0, 0] = stray
         path = write(f"plain{i}.tif", values)
         if has_statistics:
-            gdal.Info(str(path), stats=True)
+            gdal.Info(str(path), stats=True, reportHistograms=True)
         for estimates in ("false", "true"):
             ours, _ = render("Stretch", "s.tif", f"Raster={path}", "StretchType=PercentClip", f"EstimateStatsHistogram={estimates}")
             assert np.abs(ours - np.interp(values, np.percentile(values, [2, 98]), [0, 255])).max() <= 1, (kind, stray, estimates)
+
+
+def large_scenes():
+    """Of more pixels than are sampled, the middle unlike the rest, and with pyramids of means, which have a narrower range."""
+    grown = ndimage.gaussian_filter(random.normal(size=(1500, 2500)), 1)
+    scene = 100 + 20 * grown / grown.std()
+    scene[500:1000, 700:1800] /= 4
+    for kind, has_pyramids in (("u1", True), ("u2", False), ("f4", True)):
+        path = write("large.tif", scene.clip(0).astype(kind))
+        if has_pyramids:
+            gdal.Open(str(path), gdal.GA_Update).BuildOverviews("AVERAGE", [2, 4, 8])
+        values = gdal.Open(str(path)).ReadAsArray()
+        for estimates in ("false", "true"):
+            ours, _ = render("Stretch", "s.tif", f"Raster={path}", "StretchType=PercentClip", f"EstimateStatsHistogram={estimates}")
+            assert np.abs(ours - np.interp(values, np.percentile(values, [2, 98]), [0, 255])).max() <= 3, (kind, estimates)
+        ours, _ = render("Stretch", "s.tif", f"Raster={path}", "StretchType=PercentClip", "UseGamma=true", "ComputeGamma=true")
+        assert abs(ours.mean() - 127.5) < 15, kind
+
+
+def thresholds():
+    """They depend on the numbers, not on the type that holds them."""
+    for values in ([[10, 21, 200, 210]], random.gamma(4, 10, (200, 300)).round().clip(0, 250)):
+        masks = [render("Threshold", "t.tif", f"Raster={write('t_in.tif', np.array(values).astype(kind))}")[0] for kind in ("u1", "u2", "f4")]
+        assert all((mask == masks[0]).all() for mask in masks) and 0 < masks[0].mean() < 1
 
 
 def most_or_least(choose):
@@ -121,5 +145,7 @@ def remapping():
 
 stretches()
 plain_percent_clips()
+large_scenes()
+thresholds()
 focal_statistics()
 remapping()

@@ -36,7 +36,7 @@ bool IsTooCoarse(const BandHistogram& histogram, rstPixelType type, Tails tails)
   const std::optional<PixelRange> range = PercentClip(histogram, tails.low, tails.high);
   if (!range) return false;
   const double width = (histogram.high - histogram.low) / static_cast<double>(histogram.counts.size());
-  if (IsInteger(type) && width <= 1) return false;
+  if (IsInteger(type) && width == 1) return false;  // a bin for each value
   return range->high - range->low < fewestBins * width;
 }
 

@@ -145,8 +145,9 @@ TEST(Threshold, PartsValues) {
       {"no number", rstF32, {std::nan(""), 1}, Thresholds({0}), {0, 1}},
       {"the whole lower class stays 0", rstU8, {10, 12, 12, 200, 201}, {}, {0, 0, 0, 1, 1}},
       {"16 bits", rstS16, {-300, -298, 500, 510}, {}, {0, 0, 1, 1}},
+      {"floats as bytes", rstF32, {10, 21, 200, 210}, {}, {0, 0, 1, 1}},
       {"one value has no threshold", rstU8, {7, 7}, {}, {0, 0}},
-      {"a given histogram", rstF32, {1.4, 1.5}, {{u"Histograms", MakeHistogram({0, 5, {1, 1, 0, 0, 2}})}}, {0, 1}},
+      {"a given histogram", rstF32, {1.9, 2}, {{u"Histograms", MakeHistogram({0, 5, {1, 1, 0, 0, 2}})}}, {0, 1}},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.what);
