@@ -53,8 +53,9 @@ struct IStretchFunctionArguments2 : Interface<IStretchFunctionArguments> {
   ARGUMENT(bool, DRA,
            .help = u"Whether each part of the image is stretched by what is seen of it, instead of the whole image.")
   ARGUMENT(bool, EstimateStatsHistogram,
-           .help = u"Whether a look at the pixels takes the place of missing statistics also for bytes, which are else "
-                   u"stretched over all that a byte can hold.")
+           .help =
+               u"Whether a look at the pixels takes the place of missing statistics also for bytes, which are else "
+               u"stretched over all that a byte can hold.")
   ARGUMENT(bool, ComputeGamma, .help = u"Whether Gamma is computed from the statistics of each band.")
   ARGUMENT_ROW(std::int32_t, SigmoidStrengthLevel, .help = u"How steep the curve of Sigmoid is.")
 };
