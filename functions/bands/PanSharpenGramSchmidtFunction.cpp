@@ -1,8 +1,8 @@
 // Sharpens up to four colour bands with a panchromatic one by the Gram-Schmidt transform.
 #include <mutex>
 
-#include "functions/bands/GramSchmidtReader.h"
 #include "functions/bands/PanSharpenGramSchmidtFunctionArguments.h"
+#include "functions/bands/Pansharpener.h"
 #include "module/ObjectMap.h"
 #include "platform/vorlish/Names.h"
 
@@ -14,25 +14,19 @@ using Args = PansharpeningArguments<IPanSharpenGramSchmidtFunctionArguments>;
 class PanSharpenGramSchmidtFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
-    RETURN_IF_FAILED(m_inputs.Open(binding, E_NOTIMPL));
-    RETURN_IF_FAILED(m_inputs.Describe(binding));
-    // Estimated weights go into the arguments, so that a saved chain need not read the whole image again.
-    m_reader.onWeights = [arguments = binding.Typed<IPanSharpenGramSchmidtFunctionArguments>()](const auto& weights) {
+    // Estimated weights go into the arguments, so that a saved chain shows the same pixels wherever it is opened.
+    m_sharpener.onWeights = [arguments =
+                                 binding.Typed<IPanSharpenGramSchmidtFunctionArguments>()](const auto& weights) {
       static std::mutex mutex;  // several functions may have been bound with one object
       const std::lock_guard lock(mutex);
       arguments->put_Weights(MakeDoubleArray(weights));
     };
-    return m_reader.Bind(binding, m_inputs);
+    return m_sharpener.Bind(binding, toviPansharpeningGramSchmidt, E_NOTIMPL);
   }
-
-  HRESULT Read(const Request& request, PixelBlock& out) const override { return m_reader.Read(request, out); }
-  std::vector<ComPtr<Raster>> InputsNeedingStatistics() const override {
-    return {m_inputs.colour.raster, m_inputs.pan.raster};
-  }
+  HRESULT Read(const Request& request, PixelBlock& out) const override { return m_sharpener.Read(request, out); }
 
  private:
-  PansharpeningInputs m_inputs;
-  GramSchmidtReader m_reader;
+  Pansharpener m_sharpener;
 };
 
 constexpr const char16_t* withheld[] = {c_name_DataType};

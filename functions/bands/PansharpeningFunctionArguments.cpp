@@ -2,23 +2,13 @@
 
 namespace tovi {
 
-PansharpeningFunctionArguments::PansharpeningFunctionArguments(const ArgumentsClass& about)
-    : PansharpeningArguments(about) {
-  PutDefaults();
-}
-
-void PansharpeningFunctionArguments::PutDefaults() {
-  PutValue(Weights, Variant(MakeDoubleArray(usualPanWeights)));
-  PutValue(PansharpeningType, Variant(std::int32_t{toviPansharpeningWeightedAdditive}));
-}
-
 HRESULT PansharpeningFunctionArguments::FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) {
   RETURN_IF_FAILED(PansharpeningArguments::FromJSON(json, mapper));
   if (UseFourthBandOfMSAsIR(*this)) Remove(InfraredImage);
   return S_OK;
 }
 
-// The oldest documents know no Gram-Schmidt; they get the default type with its weights.
+// The oldest documents know no Gram-Schmidt; they get the default type.
 HRESULT PansharpeningFunctionArguments::Save(IStream* stream, bool clearDirty) {
   constexpr std::int32_t oldestDocument = 4;
   if (!stream || GetDocumentVersion(stream) != oldestDocument ||
@@ -26,7 +16,7 @@ HRESULT PansharpeningFunctionArguments::Save(IStream* stream, bool clearDirty) {
     return PansharpeningArguments::Save(stream, clearDirty);
   return Guard([&] {
     const ComPtr<BasicFunctionArguments> older = Copy();
-    static_cast<PansharpeningFunctionArguments&>(*older).PutDefaults();
+    static_cast<PansharpeningFunctionArguments&>(*older).PutUsualType();
     return older->Save(stream, clearDirty);
   });
 }

@@ -5,9 +5,9 @@
 
 namespace tovi {
 
-// With I the weighted sum of the colour bands and P the panchromatic value, a band M becomes M + P - I or M * P / I.
+// Weights that are not given, or not usable, are estimated from the images.
 enum toviPansharpeningType : std::int32_t {
-  toviPansharpeningAdditive = 0,  // this and the next with equal weights
+  toviPansharpeningAdditive = 0,  // this and the next always with estimated weights
   toviPansharpeningRatio = 1,
   toviPansharpeningWeightedAdditive = 2,  // numbers that are no choice too
   toviPansharpeningWeightedRatio = 3,     // the Brovey transform
@@ -18,9 +18,6 @@ inline constexpr Choice pansharpeningTypes[] = {{u"Additive", toviPansharpeningA
                                                 {u"WeightedAdditive", toviPansharpeningWeightedAdditive},
                                                 {u"WeightedRatio", toviPansharpeningWeightedRatio},
                                                 {u"GramSchmidt", toviPansharpeningGramSchmidt}};
-
-// Of red, green, blue and near infrared.
-inline constexpr double usualPanWeights[] = {0.166, 0.167, 0.167, 0.5};
 
 struct IPansharpeningFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "152F5ADD-6A59-4A06-B826-A949E2CEF3DF"_guid;
@@ -49,13 +46,15 @@ struct IPansharpeningFunctionArguments2 : Interface<IPansharpeningFunctionArgume
 
 class PansharpeningFunctionArguments final : public PansharpeningArguments<IPansharpeningFunctionArguments2> {
  public:
-  explicit PansharpeningFunctionArguments(const ArgumentsClass& about);
+  explicit PansharpeningFunctionArguments(const ArgumentsClass& about) : PansharpeningArguments(about) {
+    PutUsualType();
+  }
 
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
 
  private:
-  void PutDefaults();
+  void PutUsualType() { PutValue(PansharpeningType, Variant(std::int32_t{toviPansharpeningWeightedAdditive})); }
 };
 
 }  // namespace tovi

@@ -90,10 +90,14 @@ void SuggestPyramidLevels(IRasterInfo3& info, const Grid& grid) {
 HRESULT PansharpeningInputs::Open(Binding& binding, HRESULT forTooFewBands) {
   RETURN_IF_FAILED(binding.Open(u"PanImage", pan, {.onlyFirstBand = true}));
   RETURN_IF_FAILED(binding.Open(u"MSImage", colour));
+  constexpr std::int32_t fewestBands = 3;
   if (colour.BandCount() < fewestBands)
     return binding.Refuse(colour.argument, forTooFewBands, u"The image needs at least three bands.");
-  static constexpr std::int32_t firstBands[mostBands] = {0, 1, 2, 3};
+  static constexpr std::int32_t firstBands[] = {0, 1, 2, 3};
+  constexpr std::int32_t mostBands = std::size(firstBands);
   if (colour.BandCount() > mostBands) colour.raster = colour.raster->WithBands(firstBands);
+  if (colour.BandCount() < mostBands)
+    RETURN_IF_FAILED(binding.Open(u"InfraredImage", infrared, {.isOptional = true, .onlyFirstBand = true}));
   for (const Input* input : {&pan, &colour}) {
     const Grid& grid = input->raster->view.grid;
     if (!(grid.CellWidth() > 0 && grid.CellHeight() > 0)) return binding.Refuse(input->argument, E_FAIL);
@@ -127,12 +131,6 @@ HRESULT PansharpeningInputs::Describe(Binding& binding) {
 
 Request PansharpeningInputs::WithReader(const Request& request) const {
   return {request.column, request.row, request.output ? request.output : pan.raster.Get(), request.grid};
-}
-
-HRESULT PansharpeningInputs::Locate(const Request& request, std::int32_t width, std::int32_t height,
-                                    WKSEnvelope& out) const {
-  out = {request.X(0), request.Y(height), request.X(width), request.Y(0)};
-  return Project(out, request.grid.reference, colour.raster->view.grid.reference);
 }
 
 }  // namespace tovi

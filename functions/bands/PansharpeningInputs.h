@@ -14,9 +14,7 @@ struct PansharpeningSwitches : ArgumentsInterface {
   ARGUMENT_ROW(bool, AllowQuickOpen, .resolves = false,
                .help = u"Whether each image with a sensor model keeps its own constant height, which opens it faster.")
   ARGUMENT_ROW(bool, EnforceGlobal, .resolves = false,
-               .help =
-                   u"Whether Gram-Schmidt uses one transform for the whole image, even if that takes a look at all "
-                   u"pixels first.")
+               .help = u"Whether the images are compared by all of their pixels first, instead of by a sample.")
 };
 
 // What the two classes of arguments have in common: these settings, and weights that cannot be put to null.
@@ -38,18 +36,16 @@ class PansharpeningArguments : public FunctionArguments<Interface> {
 
 class PansharpeningInputs {
  public:
-  static constexpr std::int32_t fewestBands = 3, mostBands = 4;
-
   Input pan, colour, infrared;  // the last is optional
 
-  // Opens "PanImage" and "MSImage", of which the first four bands count. Too few bands are refused with the code.
+  // Opens "PanImage", "MSImage", of which the first four bands count, and for three bands "InfraredImage". Too few
+  // bands are refused with the code.
   HRESULT Open(Binding& binding, HRESULT forTooFewBands);
   HRESULT Describe(Binding& binding);
 
+  std::int32_t WeightedBands() const { return colour.BandCount() + infrared.BandCount(); }
   // The request, with the panchromatic raster as its reader when the host named none.
   Request WithReader(const Request& request) const;
-  // Where so many cells from the request's first one on lie, in the reference of the multispectral raster.
-  HRESULT Locate(const Request& request, std::int32_t width, std::int32_t height, WKSEnvelope& out) const;
 };
 
 }  // namespace tovi

@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Gram-Schmidt against the textbook form in numpy, and the ratio against gdal_pansharpen."""
+"""Sharpening against its published forms in numpy, and the ratio against gdal_pansharpen."""
 import os
 import subprocess
 import sys
@@ -12,48 +12,52 @@ from rasters import FOLDER, render, write
 
 random = np.random.default_rng(5)
 ROWS, COLUMNS = 21, 30
+WEIGHTS = np.array([3, 1, 2, 4]) / 10
 
 
-def interpolate(coarse, valid, ratio):
-    """Bilinear among the valid cells. Odd ratios go from one coarse value right to the next."""
+def interpolate(coarse, valid, ratio, offset=0):
+    """Bilinear at the centres of fine cells, among the valid ones. The grids begin so many fine cells apart."""
 
     def along(count):
-        fine = np.arange(count * ratio) + (ratio + 1) // 2
-        step = fine % ratio
-        return fine // ratio, step / (ratio - 1) if ratio % 2 else (2 * step + 1) / (2 * ratio)
+        place = (np.arange(count * ratio) + 0.5 + offset) / ratio + 0.5
+        return np.floor(place).astype(int), place % 1
 
-    (i, y), (j, x) = along(ROWS), along(COLUMNS)
+    (i, y), (j, x) = along(coarse.shape[-2]), along(coarse.shape[-1])
 
     def mix(cells):
         cells = np.pad(cells, 1)
         rows = cells[i] * (1 - y[:, None]) + cells[i + 1] * y[:, None]
         return rows[:, j] * (1 - x) + rows[:, j + 1] * x
 
-    weight = mix(valid * 1.0)
-    return mix(coarse * valid) / np.maximum(weight, 1e-9), weight > 1e-6
+    return mix(coarse * valid) / np.maximum(mix(valid * 1.0), 1e-9)
 
 
-def gram_schmidt(colour, valid, pan, weights, ratio):
-    components = [np.tensordot(np.array(weights) / sum(weights), colour, 1)]
-    shares = []
-    for band in colour:
-        shares.append([np.cov(band[valid], c[valid], bias=True)[0, 1] / c[valid].var() for c in components])
-        components.append(band - sum(share * c for share, c in zip(shares[-1], components)))
-    simulated = components[0][valid]
-    fine = [(pan - pan.mean()) * simulated.std() / pan.std() + simulated.mean()]
-    fine += [interpolate(c, valid, ratio)[0] for c in components[1:]]
-    bands = [fine[k + 1] + sum(share * c for share, c in zip(row, fine)) for k, row in enumerate(shares)]
-    return np.maximum(bands, 1), interpolate(simulated[0], valid, ratio)[1]
+def sharpen(kind, colour, valid, pan, averages, weights, ratio, offset=0):
+    """`averages` are those of the panchromatic cells over each colour cell."""
+    total = np.tensordot(weights, colour, 1)
+    matched = (pan - averages[valid].mean()) * total[valid].std() / averages[valid].std() + total[valid].mean()
+    fine = np.array([interpolate(band, valid, ratio, offset) for band in colour])
+    simulated = np.tensordot(weights, fine, 1)
+    if kind == "Ratio":
+        return fine * matched / np.maximum(simulated, 1e-9)
+    slopes = [np.cov(band[valid], total[valid], bias=True)[0, 1] / total[valid].var() for band in colour]
+    gains = np.array(slopes if kind == "GramSchmidt" else [1] * len(colour))
+    return fine + gains[:, None, None] * (matched - simulated)
 
 
-def placed(ratio):
-    return dict(placement=(500000, 12 / ratio, 0, 5200000, 0, -12 / ratio))
+def placed(ratio, offset=0):
+    return dict(placement=(500000 + offset, 12 / ratio, 0, 5200000 - offset, 0, -12 / ratio))
 
 
-def images(ratio, valid=None, weights=(3, 1, 2, 4)):
+def shrink(fine, ratio):
+    shape = fine.shape
+    return fine.reshape(*shape[:-2], shape[-2] // ratio, ratio, shape[-1] // ratio, ratio).mean((-3, -1))
+
+
+def images(ratio, valid=None):
     scene = random.integers(300, 900, (ROWS * ratio, COLUMNS * ratio)) + random.integers(0, 900, (4, ROWS, COLUMNS)).repeat(ratio, 1).repeat(ratio, 2)
-    colour = scene.reshape(4, ROWS, ratio, COLUMNS, ratio).mean((2, 4)).round()
-    pan = (np.tensordot(weights, scene, 1) / 7).round()
+    colour = shrink(scene, ratio).round()
+    pan = (2 * np.tensordot(WEIGHTS, scene, 1) + 50).round()
     words = [f"MSImage={write('colour.tif', colour.astype('u2'), valid, **placed(1))}",
              f"PanImage={write('pan.tif', pan.astype('u2'), **placed(ratio))}"]
     return colour, pan, words
@@ -66,40 +70,48 @@ def expect(actual, expected, tolerance, what):
     assert worst <= tolerance, (what, worst)
 
 
+def regress(colour, averages, valid):
+    columns = np.c_[colour[:, valid].T, np.ones(valid.sum())]
+    weights = np.maximum(np.linalg.lstsq(columns, averages[valid], rcond=None)[0][:-1], 0)
+    return weights / weights.sum()
+
+
 everywhere = np.ones((ROWS, COLUMNS), bool)
 holes = random.random((ROWS, COLUMNS)) > 0.3
-for ratio, valid, more in [(2, everywhere, []), (3, holes, []), (4, holes, ["EnforceGlobal=true"])]:
+for ratio, valid in (2, everywhere), (3, holes), (4, holes), (5, everywhere):
     colour, pan, words = images(ratio, valid)
-    result = render("Pansharpening", "out.tif", *words, "PansharpeningType=GramSchmidt", "Weights=1 2 3 2", *more)
-    expect(result, gram_schmidt(colour, valid, pan, [1, 2, 3, 2], ratio), 0.502, (ratio, more))
+    averages = shrink(pan, ratio)
+    shown = valid.repeat(ratio, 0).repeat(ratio, 1)
+    for kind in "Additive", "Ratio", "GramSchmidt":
+        for given in [None] if kind != "GramSchmidt" else [None, np.array([1, 2, 3, 2]) / 8]:
+            weights = regress(colour, averages, valid) if given is None else given
+            more = [] if given is None else ["Weights=1 2 3 2"]
+            result = render("Pansharpening", "out.tif", *words, f"PansharpeningType={kind}", *more)
+            wanted = sharpen(kind, colour, valid, pan, averages, weights, ratio)
+            expect(result, (wanted.clip(1, 65535), shown), 0.51, (kind, ratio, more))
 
-# Across the blocks in which a large image is read, one transform leaves no seams.
-small = ROWS, COLUMNS
-ROWS, COLUMNS = 70, 270
-colour, pan, words = images(4)
-result = render("Pansharpening", "out.tif", *words, "PansharpeningType=GramSchmidt", "Weights=1 2 3 2", "EnforceGlobal=true")
-expect(result, gram_schmidt(colour, np.ones((ROWS, COLUMNS), bool), pan, [1, 2, 3, 2], 4), 0.502, "seams")
-ROWS, COLUMNS = small
-
-# Weights that are not given are those of the regression.
+# Grids that lie half a fine cell apart, as those of Landsat: the panchromatic pixels stay as sharp as they are.
 colour, pan, words = images(2)
-coarse = pan.reshape(ROWS, 2, COLUMNS, 2).mean((1, 3))
-weights = np.linalg.lstsq(np.c_[colour.reshape(4, -1).T, np.ones(ROWS * COLUMNS)], coarse.ravel(), rcond=None)[0][:4]
-expect(render("PanSharpenGramSchmidt", "out.tif", *words), gram_schmidt(colour, everywhere, pan, weights, 2), 0.502, "estimated")
+words[1] = f"PanImage={write('apart.tif', pan.astype('u2'), **placed(2, offset=3))}"
+ahead = np.pad(pan, ((1, 0), (1, 0)), mode="edge")
+averages = shrink((ahead[1:, 1:] + ahead[:-1, 1:] + ahead[1:, :-1] + ahead[:-1, :-1]) / 4, 2)
+values, valid = render("Pansharpening", "out.tif", *words, "PansharpeningType=GramSchmidt", "Weights=1 1 1 1")
+wanted = sharpen("GramSchmidt", colour, everywhere, pan, averages, np.ones(4) / 4, 2, offset=0.5)
+cells = np.s_[:, :-1, :-1]  # the last centres lie on the edge of the colours
+expect((values[cells], valid[cells[1:]]), (wanted.clip(1, 65535)[cells], True), 0.51, "half a cell apart")
 
 # A panchromatic band without detail of its own gives the colours back. Interpolation keeps a plane's mean, and nearly
 # its deviation.
 y, x = np.mgrid[0:ROWS, 0:COLUMNS]
 planes = np.array([500 + 8 * x, 700 + 8 * y, 900 - 4 * x + 4 * y], float)
-smooth = np.array([interpolate(band, everywhere, 2)[0] for band in planes])
+smooth = np.array([interpolate(band, everywhere, 2) for band in planes])
 words = [f"MSImage={write('planes.tif', planes.astype('u2'), **placed(1))}",
          f"PanImage={write('simulated.tif', smooth.sum(0).astype('u2'), **placed(2))}"]
 expect(render("PanSharpenGramSchmidt", "out.tif", *words, "Weights=1 1 1"), (smooth, True), 1, "simulated")
 
-# Both round the interpolated colours first, but they may round a half apart.
+# Theirs rounds the interpolated colours first.
 colour, pan, words = images(4)
-weights = [0.1, 0.2, 0.3, 0.4]
-subprocess.run(["gdal_pansharpen.py", "-q", "-r", "bilinear", *[word for w in weights for word in ("-w", str(w))],
+subprocess.run(["gdal_pansharpen.py", "-q", "-r", "bilinear", *[word for w in WEIGHTS for word in ("-w", str(w))],
                 f"{FOLDER}/pan.tif", f"{FOLDER}/colour.tif", f"{FOLDER}/theirs.tif"], check=True)
-result = render("Pansharpening", "out.tif", *words, "PansharpeningType=WeightedRatio", f"Weights={weights}")
+result = render("Pansharpening", "out.tif", *words, "PansharpeningType=WeightedRatio", f"Weights={list(WEIGHTS)}")
 expect(result, (gdal.Open(f"{FOLDER}/theirs.tif").ReadAsArray().astype(float), True), 2, "ratio")

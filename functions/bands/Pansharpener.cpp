@@ -1,0 +1,286 @@
+#include "functions/bands/Pansharpener.h"
+
+#include <Eigen/Eigenvalues>
+#include <numeric>
+
+#include "platform/host/rasters/Placement.h"
+#include "platform/host/rasters/Tiles.h"
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+namespace {
+
+constexpr std::int32_t tileSide = 128;     // colour cells of a sample's tiles
+constexpr std::int32_t mostTiles = 8;      // along a side, of a large image
+constexpr std::int32_t largestRatio = 16;  // panchromatic cells along a colour cell that a sample looks at
+
+// Scales to the sum 1; false when that cannot be.
+bool Normalise(std::vector<double>& weights) {
+  const double sum = std::accumulate(weights.begin(), weights.end(), 0.0);
+  if (!(sum > 0 && std::isfinite(sum))) return false;
+  for (double& weight : weights) weight /= sum;
+  return true;
+}
+
+// How many cells of the one grid a cell of the other covers, along the side where they are fewer.
+double CountCells(const Grid& in, const Grid& under) {
+  RasterView view;
+  view.grid = under;
+  return Placement(view, in).Coarseness();
+}
+
+// A part of a grid, each of whose cells is cut into so many along both sides.
+Grid CutGrid(const Grid& grid, std::int32_t column, std::int32_t row, std::int32_t width, std::int32_t height,
+             std::int32_t ratio = 1) {
+  const double left = grid.extent.xmin + column * grid.CellWidth(), top = grid.extent.ymax - row * grid.CellHeight();
+  return {{left, top - height * grid.CellHeight(), left + width * grid.CellWidth(), top},
+          width * ratio,
+          height * ratio,
+          grid.reference};
+}
+
+// The whole raster or, when it is large and a sample will do, small ones spread evenly over it.
+std::vector<ComPtr<Raster>> ChooseParts(const ComPtr<Raster>& raster, bool takesAll) {
+  const Grid& grid = raster->view.grid;
+  constexpr std::int32_t mostCells = mostTiles * tileSide;
+  if (takesAll || std::max(grid.columns, grid.rows) <= mostCells) return {raster};
+  std::vector<ComPtr<Raster>> parts;
+  const std::int32_t width = std::min(tileSide, grid.columns), height = std::min(tileSide, grid.rows);
+  for (std::int32_t i = 0; i < mostTiles; ++i)
+    for (std::int32_t j = 0; j < mostTiles; ++j) {
+      const auto first = [](std::int32_t tile, std::int32_t room) {
+        return static_cast<std::int32_t>(std::int64_t{room} * tile / (mostTiles - 1));
+      };
+      parts.push_back(raster->Copy());
+      parts.back()->view.grid =
+          CutGrid(grid, first(j, grid.columns - width), first(i, grid.rows - height), width, height);
+    }
+  return parts;
+}
+
+// Puts the averages of the fine block's valid pixels into a band of the coarse one.
+void Average(const PixelBlock& fine, std::int32_t ratio, PixelBlock& coarse, std::int32_t band) {
+  const auto width = static_cast<std::size_t>(coarse.Width());
+  std::vector<double> values(static_cast<std::size_t>(fine.Width())), sums(width), counts(width);
+  double* const averages = coarse.Pixels<double>(band);
+  BitMask mask = coarse.Mask(band);
+  mask.SetAllValid();
+  for (std::int32_t row = 0; row < coarse.Height(); ++row) {
+    std::ranges::fill(sums, 0);
+    std::ranges::fill(counts, 0);
+    for (std::int64_t y = std::int64_t{row} * ratio; y < (row + 1) * std::int64_t{ratio}; ++y) {
+      LoadPixelsOrNaN(fine, 0, y * fine.Width(), fine.Width(), values.data());
+      for (std::size_t x = 0; x < values.size(); ++x) {
+        if (std::isnan(values[x])) continue;
+        sums[x / static_cast<std::size_t>(ratio)] += values[x];
+        ++counts[x / static_cast<std::size_t>(ratio)];
+      }
+    }
+    const std::int64_t first = std::int64_t{row} * coarse.Width();
+    for (std::size_t x = 0; x < width; ++x) {
+      averages[first + static_cast<std::int64_t>(x)] = sums[x] / counts[x];
+      if (counts[x] == 0) mask.SetInvalid(first + static_cast<std::int64_t>(x));
+    }
+  }
+}
+
+// Interpolated values keep their fractions.
+rstPixelType TypeWithFractions(rstPixelType type) { return Holds(rstF32, type) ? rstF32 : rstF64; }
+
+HRESULT ReadOn(const Grid& grid, const Raster& raster, PixelBlock& out) {
+  const ComPtr<Raster> reader = raster.Copy();
+  reader->view.grid = grid;
+  reader->view.resampling = rstBilinear;
+  reader->view.pixelType = out.Type();
+  return reader->Read(0, 0, out, true);
+}
+
+// The regression of the last band on the others, without its negative weights. Colours that tell nothing about the last
+// band count alike.
+std::vector<double> EstimateWeights(const Distribution& images) {
+  const auto colours = std::ssize(images.means) - 1;
+  Eigen::MatrixXd covariance(colours, colours);
+  Eigen::VectorXd withPan(colours);
+  for (Eigen::Index row = 0; row < colours; ++row) {
+    const std::vector<double>& values = images.covariance[static_cast<std::size_t>(row)];
+    covariance.row(row) = Eigen::Map<const Eigen::RowVectorXd>(values.data(), colours);
+    withPan[row] = values.back();
+  }
+  // A covariance matrix is symmetric, so its eigenvectors are its singular vectors.
+  const Eigen::SelfAdjointEigenSolver<Eigen::MatrixXd> solver(covariance);
+  const double noise = 1e-10 * solver.eigenvalues().maxCoeff();
+  Eigen::VectorXd solution = Eigen::VectorXd::Zero(colours);
+  for (Eigen::Index i = 0; i < colours; ++i)
+    if (const double variance = solver.eigenvalues()[i]; variance > noise)
+      solution += solver.eigenvectors().col(i) * (solver.eigenvectors().col(i).dot(withPan) / variance);
+  std::vector<double> weights;
+  for (const double weight : solution) weights.push_back(std::max(weight, 0.0));
+  if (!Normalise(weights)) weights.assign(weights.size(), 1.0 / static_cast<double>(colours));
+  return weights;
+}
+
+}  // namespace
+
+HRESULT Pansharpener::Bind(Binding& binding, toviPansharpeningType type, HRESULT forTooFewBands) {
+  m_type = type;
+  m_learnsFromAll = PansharpeningSwitches::EnforceGlobal(binding.arguments);
+  RETURN_IF_FAILED(m_inputs.Open(binding, forTooFewBands));
+  for (const Input* input : {&m_inputs.colour, &m_inputs.infrared, &m_inputs.pan})
+    if (input->raster && !IsReal(input->PixelType())) return binding.Refuse(input->argument, E_PIXEL_TYPE);
+  RETURN_IF_FAILED(m_inputs.Describe(binding));
+  RETURN_IF_FAILED(TakeWeights(binding));
+  LimitCells(binding);
+
+  // Most scenes have 0 for NoData, which a whole number should not be taken for.
+  const rstPixelType pixelType = m_inputs.colour.PixelType();
+  m_range = QueryMinMax(pixelType);
+  if (m_type == toviPansharpeningGramSchmidt && IsInteger(pixelType)) m_range.low = 1;
+
+  for (Input* input : {&m_inputs.colour, &m_inputs.infrared})
+    if (input->raster) input->raster->view.pixelType = TypeWithFractions(input->PixelType());
+  for (const Input* input : {&m_inputs.colour, &m_inputs.infrared, &m_inputs.pan})
+    if (input->raster) m_operands.emplace_back(*input);
+  return S_OK;
+}
+
+HRESULT Pansharpener::TakeWeights(const Binding& binding) {
+  if (m_type == toviPansharpeningAdditive || m_type == toviPansharpeningRatio) return S_OK;
+  constexpr const char16_t* name = u"Weights";
+  m_weights = NumbersOf(binding.arguments.Value(name));
+  if (m_weights.empty()) return S_OK;
+  const auto colours = static_cast<std::size_t>(m_inputs.colour.BandCount());
+  const bool isEnough = m_weights.size() >= colours;
+  m_weights.resize(static_cast<std::size_t>(m_inputs.WeightedBands()));
+  if (isEnough && std::ranges::min(m_weights) >= 0 && Normalise(m_weights)) return S_OK;
+  m_weights.clear();
+  if (m_type != toviPansharpeningGramSchmidt) return S_OK;
+  return binding.Refuse(name, E_INVALIDARG,
+                        u"Each band needs a weight. None may be negative, and their sum must be positive.");
+}
+
+// Readers of larger cells get the colours as they are. Images with equal cells are fused at every scale: what they give
+// is colour, not detail.
+void Pansharpener::LimitCells(const Binding& binding) {
+  const Grid &pan = m_inputs.pan.raster->view.grid, &colour = m_inputs.colour.raster->view.grid;
+  if (m_type == toviPansharpeningWeightedRatio || std::abs(1 - CountCells(colour, pan)) < 0.01) return;
+  const double cell = std::min(colour.CellWidth(), colour.CellHeight());
+  m_largestCell =
+      PansharpeningFunctionArguments::MaximumPansharpeningCellsize.IfGiven(binding.arguments).value_or(cell) / cell;
+}
+
+HRESULT Pansharpener::Sample(const Request& request, Distribution& out) const {
+  const Input colour = m_inputs.colour.SliceOf(request), pan = m_inputs.pan.SliceOf(request),
+              infrared = m_inputs.infrared.SliceOf(request);
+  const double panCells = CountCells(pan.raster->view.grid, colour.raster->view.grid);
+  const auto ratio = static_cast<std::int32_t>(std::clamp<double>(std::round(panCells), 1, largestRatio));
+  const std::vector<ComPtr<Raster>> parts = ChooseParts(colour.raster, m_learnsFromAll);
+  const std::int32_t bands = m_inputs.WeightedBands() + 1;
+  Moments moments(bands);
+  const auto join = [&](std::size_t part, std::int32_t column, std::int32_t row, const PixelBlock& colours,
+                        ComPtr<PixelBlock>& joined) -> HRESULT {
+    const std::int32_t width = colours.Width(), height = colours.Height();
+    const Grid& grid = parts[part]->view.grid;
+    joined = PixelBlock::Create(width, height, bands, rstF64);
+    std::vector<std::int32_t> map(static_cast<std::size_t>(bands), -1);
+    std::iota(map.begin(), map.begin() + colours.Bands(), 0);
+    RETURN_IF_FAILED(Convert(colours, *joined, map));
+    if (infrared.raster) {
+      const auto pixels = PixelBlock::Create(width, height, 1, rstF64);
+      RETURN_IF_FAILED(ReadOn(CutGrid(grid, column, row, width, height), *infrared.raster, *pixels));
+      Average(*pixels, 1, *joined, bands - 2);
+    }
+    const auto fine = PixelBlock::Create(width * ratio, height * ratio, 1, TypeWithFractions(pan.PixelType()));
+    RETURN_IF_FAILED(ReadOn(CutGrid(grid, column, row, width, height, ratio), *pan.raster, *fine));
+    Average(*fine, ratio, *joined, bands - 1);
+    return S_OK;
+  };
+  const auto prepare = [&](std::size_t part, std::int32_t column, std::int32_t row, PixelBlock& tile) -> FinishTile {
+    ComPtr<PixelBlock> joined;
+    const HRESULT result = join(part, column, row, tile, joined);
+    return [&moments, result, joined] {
+      if (Succeeded(result)) moments.Add(*joined);
+      return result;
+    };
+  };
+  RETURN_IF_FAILED(PrepareTiles(parts, {}, rstF64, {tileSide, tileSide}, prepare));
+  out = moments.Summarise();
+  return S_OK;
+}
+
+HRESULT Pansharpener::Learn(const Request& request, Model& model) const {
+  model.weights = m_weights;
+  model.gains.assign(static_cast<std::size_t>(m_inputs.WeightedBands()), 1);
+  if (!m_weights.empty() && m_type != toviPansharpeningGramSchmidt) return S_OK;
+  Distribution images;
+  const HRESULT result = Sample(request, images);
+  if (Failed(result)) return ChainError(result, {}, m_inputs.pan.argument, u"The images cannot be compared.");
+  if (m_weights.empty()) {
+    model.weights = EstimateWeights(images);
+    const bool hasSlices = m_inputs.pan.raster->Slices() || m_inputs.colour.raster->Slices();
+    if (onWeights && !hasSlices) onWeights(model.weights);
+  }
+
+  const std::vector<double>& weights = model.weights;
+  const auto mix = [&](const std::vector<double>& values) {
+    return std::inner_product(weights.begin(), weights.end(), values.begin(), 0.0);
+  };
+  std::vector<double> withSum;  // covariances of the colours with their weighted sum
+  double noise = 0;
+  for (std::size_t band = 0; band < weights.size(); ++band) {
+    withSum.push_back(mix(images.covariance[band]));
+    noise += 1e-12 * images.covariance[band][band];
+  }
+  const double variance = mix(withSum), ofPan = images.covariance.back().back();
+  model.scale = ofPan > 0 ? std::sqrt(std::max(variance, 0.0) / ofPan) : 1;
+  model.offset = mix(images.means) - model.scale * images.means.back();
+  if (m_type == toviPansharpeningGramSchmidt)
+    for (std::size_t band = 0; band < weights.size(); ++band)
+      model.gains[band] = variance > noise ? withSum[band] / variance : 0;
+  return S_OK;
+}
+
+HRESULT Pansharpener::Read(const Request& asked, PixelBlock& out) const {
+  const Request request = m_inputs.WithReader(asked);
+  constexpr double slack = 1 + 1e-6;  // for cells that are as large but for rounding
+  if (m_largestCell > 0 && CountCells(m_inputs.colour.raster->view.grid, request.grid) > m_largestCell * slack)
+    return m_inputs.colour.Read(request, out);
+
+  const Input colour = m_inputs.colour.SliceOf(request), pan = m_inputs.pan.SliceOf(request);
+  std::shared_ptr<const Model> model;
+  RETURN_IF_FAILED(
+      m_models.Get({colour.raster, pan.raster}, model, [&](Model& fresh) { return Learn(request, fresh); }));
+
+  // Cells that are repeated over finer ones would show as blocks.
+  const ComPtr<Raster> reader = request.output->Copy();
+  if (rstResamplingTypes& method = reader->view.resampling; method == rstNearest || method == rstMajority)
+    method = rstBilinear;
+  return MapRunsAcross(m_operands, {request.column, request.row, reader, request.grid}, out,
+                       m_inputs.colour.BandCount(), Store::RoundClamp.Within(m_range),
+                       [&](const Run<double>& run) { Sharpen(run, *model); });
+}
+
+FOR_WIDE_VECTORS void Pansharpener::Sharpen(const Run<double>& run, const Model& model) const {
+  const std::int64_t count = run.count;
+  const bool takesRatio = m_type == toviPansharpeningRatio || m_type == toviPansharpeningWeightedRatio;
+  const double scale = model.scale, offset = model.offset;
+  double detail[runLength] = {};
+  std::int32_t input = 0;
+  for (const double weight : model.weights) {
+    const double* const band = run.In(input++);
+    for (std::int64_t i = 0; i < count; ++i) detail[i] += weight * band[i];
+  }
+  const double* const pan = run.In(input);
+  if (takesRatio) {
+    for (std::int64_t i = 0; i < count; ++i) detail[i] = detail[i] == 0 ? 1 : (scale * pan[i] + offset) / detail[i];
+  } else {
+    for (std::int64_t i = 0; i < count; ++i) detail[i] = scale * pan[i] + offset - detail[i];
+  }
+  for (std::int32_t band = 0; band < run.outputs; ++band) {
+    const double* const colour = run.In(band);
+    const double gain = model.gains[static_cast<std::size_t>(band)];
+    double* const out = run.Out(band);
+    for (std::int64_t i = 0; i < count; ++i) out[i] = takesRatio ? colour[i] * detail[i] : colour[i] + gain * detail[i];
+  }
+}
+
+}  // namespace tovi
