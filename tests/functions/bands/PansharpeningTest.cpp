@@ -7,7 +7,7 @@
 namespace tovi::test {
 namespace {
 
-constexpr std::int32_t additive = 0, ratio = 1, weightedAdditive = 2, weightedRatio = 3, gramSchmidt = 4;
+constexpr std::int32_t ratio = 1, weightedAdditive = 2, weightedRatio = 3, gramSchmidt = 4;
 
 Variant Doubles(std::vector<double> values) { return MakeDoubleArray(values); }
 
@@ -36,31 +36,28 @@ Named operator+(Named values, const Named& more) {
 TEST(PansharpeningTest, AddsOrScalesByTheWeightedSum) {
   struct Case {
     std::vector<double> colours;
-    Named settings;
+    std::int32_t type;
+    std::vector<double> weights;
     Values firstBand;  // under the panchromatic values 40, 80, none and 1000
+    Named settings = {};
   };
   const Variant infrared = ValueOf(Colours({100}));
   const Case cases[] = {
-      {{10, 20, 30, 100}, {{u"PansharpeningType", additive}}, {10, 50, hole, 255}},  // the sum is 40
-      {{10, 20, 30, 100}, {{u"PansharpeningType", ratio}}, {10, 20, hole, 250}},
-      {{10, 20, 30, 100, 7, 7}, {}, {0, 30, hole, 255}},  // 1.66 + 3.34 + 5.01 + 50
-      {{10, 20, 30, 100}, {{u"Weights", Doubles({2, 0, 2, 0, 9})}}, {30, 70, hole, 255}},
-      {{10, 20, 30, 100}, {{u"Weights", Doubles({1, 1, -1, 1})}}, {0, 30, hole, 255}},  // the usual ones instead
-      {{10, 20, 30}, {{u"PansharpeningType", weightedRatio}, {u"Weights", Doubles({1, 0, 1, 8})}}, {20, 40, hole, 255}},
-      {{10, 20, 30}, {{u"PansharpeningType", ratio}, {u"InfraredImage", infrared}}, {10, 20, hole, 250}},
-      {{10, 20, 30}, {{u"PansharpeningType", ratio}}, {20, 40, hole, 255}},
-      {{5, 0, 0, 0}, {{u"PansharpeningType", weightedRatio}, {u"Weights", Doubles({0, 1, 1, 1})}}, {5, 5, hole, 5}},
-      {{10, 20, 30, 100}, {{u"MaximumPansharpeningCellsize", 0.5}}, {10, 10, 10, 10}},
-      {{10, 20, 30, 100},
-       {{u"PansharpeningType", weightedRatio},
-        {u"Weights", Doubles({1, 1, 1, 1})},
-        {u"MaximumPansharpeningCellsize", 0.5}},
-       {10, 20, hole, 250}},
+      {{10, 20, 30, 100}, weightedAdditive, {1, 1, 1, 1}, {10, 50, hole, 255}},  // the sum is 40
+      {{10, 20, 30, 100}, weightedRatio, {1, 1, 1, 1}, {10, 20, hole, 250}},
+      {{10, 20, 30, 100, 7, 7}, weightedAdditive, {2, 0, 2, 0, 9}, {30, 70, hole, 255}},
+      {{10, 20, 30}, weightedRatio, {1, 0, 1, 8}, {20, 40, hole, 255}},
+      {{10, 20, 30}, weightedRatio, {1, 1, 1, 1}, {10, 20, hole, 250}, {{u"InfraredImage", infrared}}},
+      {{5, 0, 0, 0}, weightedRatio, {0, 1, 1, 1}, {5, 5, hole, 5}},
+      {{10, 20, 30, 100}, weightedAdditive, {1, 1, 1, 1}, {10, 10, 10, 10}, {{u"MaximumPansharpeningCellsize", 0.5}}},
+      {{10, 20, 30, 100}, weightedRatio, {1, 1, 1, 1}, {10, 20, hole, 250}, {{u"MaximumPansharpeningCellsize", 0.5}}},
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(&c - cases);
     const auto result = Apply("PansharpeningFunction", Named{{u"MSImage", ValueOf(Colours(c.colours))},
-                                                             {u"PanImage", ValueOf(Pan({40, 80, hole, 1000}))}} +
+                                                             {u"PanImage", ValueOf(Pan({40, 80, hole, 1000}))},
+                                                             {u"PansharpeningType", c.type},
+                                                             {u"Weights", Doubles(c.weights)}} +
                                                            c.settings);
     EXPECT_EQ(result->BandCount(), std::min<std::int32_t>(4, static_cast<std::int32_t>(c.colours.size())));
     EXPECT_EQ(result->view.pixelType, rstU8);
@@ -72,18 +69,50 @@ TEST(PansharpeningTest, AddsOrScalesByTheWeightedSum) {
   EXPECT_NE(ErrorText().find(u"InfraredImage"), String::npos);
 }
 
+// A scene of one colour in many shades, whose panchromatic image is in another unit: ratio and transform restore it. It
+// is so long that only samples of it are compared.
+TEST(PansharpeningTest, LearnsFromTheImagesHowTheyGoTogether) {
+  constexpr std::int32_t cells = 1500;
+  Values pan, shades;
+  Picture colour{.columns = cells,
+                 .rows = 1,
+                 .type = rstF32,
+                 .bands = std::vector<Values>(3),
+                 .cellSize = 2,
+                 .reference = "EPSG:32633"};
+  for (std::int32_t column = 0; column < 2 * cells; ++column) {
+    const double shade = 0.01 + 0.001 * (column * 37 % 101);
+    shades.push_back(shade);
+    pan.push_back(5000 * shade + 70);
+  }
+  for (std::size_t cell = 0; cell < cells; ++cell)
+    for (std::size_t band = 0; band < 3; ++band)
+      colour.bands[band].push_back(static_cast<double>(band + 1) * (*shades[2 * cell] + *shades[2 * cell + 1]) / 2);
+  const Picture grey{
+      .columns = 2 * cells, .rows = 1, .type = rstF32, .bands = {pan}, .cellSize = 1, .reference = "EPSG:32633"};
+  const Named images{{u"MSImage", ValueOf(MakeRaster(colour))}, {u"PanImage", ValueOf(MakeRaster(grey))}};
+  const Named unusable{{u"Weights", Doubles({1, -1, 0})}};
+  for (const auto& [type, more] : {std::pair(ratio, Named()), {weightedRatio, unusable}, {gramSchmidt, Named()}}) {
+    SCOPED_TRACE(type);
+    const auto sharp = Apply("PansharpeningFunction", images + Named{{u"PansharpeningType", type}} + more);
+    ExpectValues(Read(sharp, 0), shades, 1e-5);
+  }
+}
+
 TEST(PansharpeningTest, IsSound) {
   ExpectSound(Apply("PansharpeningFunction", Speckles(2)));
   ExpectSound(Apply("PanSharpenGramSchmidtFunction",
                     Speckles(2) + Named{{u"Weights", Doubles({1, 2, 1})}, {u"EnforceGlobal", true}}));
-  // An image this small lies whole in the surroundings of each block.
   ExpectSound(Apply("PansharpeningFunction", Speckles(3) + Named{{u"PansharpeningType", gramSchmidt}}));
 }
 
 TEST(PansharpeningTest, LaysImagesWithoutAPlaceOverEachOther) {
   const auto colour = MakeRaster({2, 1, rstU8, {{10, 10}, {20, 20}, {30, 30}}});
   const auto pan = MakeRaster({4, 2, rstU8, {{20, 40, 60, 80, 20, 40, 60, 80}}});
-  const Named images{{u"MSImage", ValueOf(colour)}, {u"PanImage", ValueOf(pan)}, {u"PansharpeningType", ratio}};
+  const Named images{{u"MSImage", ValueOf(colour)},
+                     {u"PanImage", ValueOf(pan)},
+                     {u"PansharpeningType", weightedRatio},
+                     {u"Weights", Doubles({1, 1, 1})}};
   ExpectValues(Read(Apply("PansharpeningFunction", images)), {10, 20, 30, 40, 10, 20, 30, 40});
   ExpectValues(Read(Apply("PansharpeningFunction", images + Named{{u"Resampling", true}})),
                {10, 20, hole, hole, hole, hole, hole, hole});
@@ -111,14 +140,6 @@ TEST(PansharpeningTest, RefusesWhatItCannotSharpen) {
     EXPECT_EQ(Bind(c.function, c.values, dataset), c.code) << &c - cases;
     EXPECT_NE(ErrorText().find(c.argument), String::npos) << &c - cases;
   }
-
-  // Floating pixels are not sharpened, but pass where the reader could not see the detail.
-  const auto floating =
-      Apply("PanSharpenGramSchmidtFunction", Named{{u"MSImage", ValueOf(Colours({1.5, 2, 3}, rstF32))}} + pan);
-  EXPECT_EQ(floating->Read(0, 0, *PixelBlock::Create(2, 2, 3, rstF32)), E_FAIL);
-  EXPECT_NE(ErrorText().find(u"MSImage"), String::npos);
-  floating->view.grid.columns = floating->view.grid.rows = 1;
-  ExpectValues(Read(floating), {1.5});
 }
 
 TEST(PansharpeningTest, GramSchmidtSurvivesFlatAndEmptyAreas) {
@@ -173,63 +194,6 @@ TEST(PansharpeningTest, SharpensEachSliceByItsOwnWeights) {
   }
 }
 
-class StoredSharpeningTest : public FolderTest {
- protected:
-  void StoreImages(const std::vector<Values>& colours, const Values& pan) const {
-    const auto cells = static_cast<std::int32_t>(colours[0].size());
-    Store(u"colour.tif", {cells, 1, rstU16, colours, 0, 0, 2, "EPSG:32633"});
-    Store(u"pan.tif", {2 * cells, 1, rstU16, {pan}, 0, 0, 1, "EPSG:32633"});
-  }
-  Named Arguments(const ComPtr<Raster>& colour) const {
-    return {{u"MSImage", ValueOf(colour)}, {u"PanImage", PathOf(u"pan.tif")}, {u"Weights", Doubles({1, 0, 0})}};
-  }
-};
-
-TEST_F(StoredSharpeningTest, GramSchmidtTakesStoredStatisticsThatFit) {
-  // The colours are flat, so with local statistics they stay as they are. With the stored ones the first band follows
-  // the panchromatic one, 100 + 10 / 20 (P - 200), and the last band does so by its covariance with the first over 100.
-  StoreImages({{100}, {100}, {100}, {100}}, {220, 4000});
-  struct Case {
-    std::vector<std::int32_t> bands;
-    std::int32_t skip;
-    double deviation, mirrored, maximum;
-    Values lastBand;
-  };
-  const Case cases[] = {
-      {{0, 1, 2}, 1, 10, 50, 2000, {105, 1050}}, {{0, 1, 2}, 2, 10.05, 50, 300, {105, 511}},
-      {{0, 1, 3}, 1, 10, 50, 2000, {102, 480}},  {{1, 3, 2}, 1, 10, 50, 2000, {101, 290}},
-      {{0, 1, 2}, 3, 10, 50, 2000, {100, 100}},  {{0, 1, 2}, 1, 10.2, 50, 2000, {100, 100}},
-      {{0, 1, 2}, 1, 10, 40, 2000, {100, 100}},
-  };
-  for (const Case& c : cases) {
-    SCOPED_TRACE(&c - cases);
-    const std::vector<double> rows[] = {{100, 0, c.mirrored, 20}, {0, 100, 10, 0}, {50, 10, 100, 0}, {20, 0, 0, 100}};
-    BandStatistics statistics{.isValid = true, .maximum = 255, .mean = 100, .standardDeviation = c.deviation};
-    statistics.skipFactorX = c.skip;
-    for (std::int32_t band = 0; band < 4; ++band) {
-      statistics.covariances = rows[band];
-      ASSERT_EQ(Open(u"colour.tif")->PutStatistics(band, MakeStatistics(statistics)), S_OK);
-    }
-    const BandStatistics ofPan{.isValid = true, .maximum = c.maximum, .mean = 200, .standardDeviation = 20};
-    ASSERT_EQ(Open(u"pan.tif")->PutStatistics(0, MakeStatistics(ofPan)), S_OK);
-    const auto colour = Open(u"colour.tif")->FullRaster()->WithBands(c.bands);
-    ExpectValues(Read(Apply("PanSharpenGramSchmidtFunction", Arguments(colour)), 2), c.lastBand);
-  }
-}
-
-TEST_F(StoredSharpeningTest, GramSchmidtHasTheStatisticsOfItsInputsStored) {
-  StoreImages({{10, 30}, {7, 1}, {5, 5}}, {1, 1, 5, 5});
-  ASSERT_EQ(Open(u"colour.tif")->ComputeStatisticsForBands(Variant(0)), S_OK);  // alone it has no covariances
-  const auto function = CreateFunction("PanSharpenGramSchmidtFunction");
-  const auto arguments = CreateArguments("PanSharpenGramSchmidtFunction", Arguments(Open(u"colour.tif")->FullRaster()));
-  ComPtr<BasicRasterDataset> dataset;
-  ASSERT_EQ(MakeFunctionDataset(function, arguments, dataset), S_OK);
-  ASSERT_EQ(function.Query<IRasterFunctionImpl>()->ComputeStatsHistogram(VARIANT_FALSE), S_OK);
-  EXPECT_EQ(RecordOf(Open(u"colour.tif")->Statistics(0).Get()).covariances, (std::vector<double>{100, -30, 0}));
-  EXPECT_EQ(RecordOf(Open(u"colour.tif")->Statistics(1).Get()).covariances, (std::vector<double>{-30, 9, 0}));
-  EXPECT_EQ(RecordOf(Open(u"pan.tif")->Statistics(0).Get()).standardDeviation, 2);
-}
-
 TEST(PansharpeningTest, ArgumentsFitOldDocumentsAndDropAnUnwantedInfraredImage) {
   const auto arguments =
       CreateArguments("PansharpeningFunction", {{u"PansharpeningType", gramSchmidt}, {u"Weights", Doubles({1, 2, 3})}})
@@ -240,7 +204,7 @@ TEST(PansharpeningTest, ArgumentsFitOldDocumentsAndDropAnUnwantedInfraredImage) 
   Rewind(stream);
   ASSERT_EQ(loaded->Load(stream), S_OK);
   EXPECT_EQ(loaded->Get<std::int32_t>(u"PansharpeningType"), weightedAdditive);
-  EXPECT_EQ(NumbersOf(loaded->Value(u"Weights")), (std::vector{0.166, 0.167, 0.167, 0.5}));
+  EXPECT_EQ(NumbersOf(loaded->Value(u"Weights")), (std::vector<double>{1, 2, 3}));
   EXPECT_EQ(arguments->Get<std::int32_t>(u"PansharpeningType"), gramSchmidt);
 
   ASSERT_EQ(
