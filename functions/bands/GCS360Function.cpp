@@ -58,12 +58,15 @@ class GCS360Function final : public RasterFunction {
       grid = SnapGrid(degrees, cell.x, cell.y, wgs84, 0.5);
       grid.extent = degrees;
     }
-    if (grid.columns > std::numeric_limits<std::int32_t>::max() / 2) return binding.Refuse(Args::Raster, E_CELL_SIZE);
+    if (grid.columns > std::numeric_limits<std::int32_t>::max() / 2 - 1)
+      return binding.Refuse(Args::Raster, E_CELL_SIZE);
 
     m_world = grid.extent;
-    grid.extent.xmin -= m_world.Width() / 2;
-    grid.extent.xmax += m_world.Width() / 2;
-    grid.columns *= 2;
+    const std::int32_t halfTurn = (grid.columns + 1) / 2;  // in whole cells, so that all stay where they are
+    const double beyond = halfTurn * grid.CellWidth();
+    grid.extent.xmin -= beyond;
+    grid.extent.xmax += beyond;
+    grid.columns += 2 * halfTurn;
     return binding.Describe(m_input, {.samePixels = true, .grid = grid, .picksBands = true});
   }
 

@@ -3,7 +3,7 @@
 #include "platform/host/datasets/Names.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/gdal/Compression.h"
-#include "platform/host/gdal/RasterFiles.h"
+#include "platform/host/rasters/RasterCatalog.h"
 #include "platform/pelmora/function/Naming.h"
 #include "platform/pelmora/function/Template.h"
 

@@ -152,6 +152,13 @@ def check_collections_open_again():
         np.testing.assert_array_equal(np.where(valid, values, np.nan), want, err_msg=str(words))
 
 
+def check_a_catalog_is_a_list_of_its_items():
+    for words, layers in (("MosaicRasters",), first_of(LAYERS)), \
+                         (("MosaicByBandIndices", "BandIndices=B1"), np.fmax.reduce(LAYERS)):
+        values, valid = render(*words[:1], "out.tif", f"Rasters={CATALOG}", *words[1:])
+        np.testing.assert_array_equal(np.where(valid, values, np.nan), layers, err_msg=str(words))
+
+
 def check_items_are_never_replaced():
     for argument, target in (("Mosaic Catalog", FILES[3]), ("Mosaic Catalog", "tiles.gpkg"),
                              ("RasterCollection RasterCollection", FILES[3])):

@@ -1,6 +1,5 @@
 #include "platform/host/gdal/RasterFiles.h"
 
-#include <fnmatch.h>
 #include <gdal_priv.h>
 #include <ogrsf_frmts.h>
 
@@ -87,25 +86,6 @@ HRESULT DropRaster(GDALDataset& database, TextView path) {
 }
 
 }  // namespace
-
-std::vector<String> FindRasters(TextView pattern) {
-  const bool isAddress = pattern.find(u"://") != TextView::npos || pattern.starts_with(u"/vsi");
-  if (isAddress || FileOf(pattern).find_first_of(u"*?") == TextView::npos || FileExists(pattern))
-    return {String(pattern)};
-  SetUpGdal();
-  const std::string wanted = ToFileName(FileOf(pattern));
-  const String folder(FolderOf(pattern));
-  std::error_code none;
-  std::set<fs::path> found;
-  for (const fs::directory_entry& entry : fs::directory_iterator(folder.empty() ? "." : ToNative(folder), none))
-    if (const std::string name = entry.path().filename().string();
-        fnmatch(wanted.c_str(), name.c_str(), FNM_NOESCAPE | FNM_PERIOD) == 0 &&
-        GDALIdentifyDriverEx(entry.path().c_str(), GDAL_OF_RASTER, nullptr, nullptr))
-      found.insert(entry.path().filename());
-  std::vector<String> paths;
-  for (const fs::path& name : found) paths.push_back(JoinPath(folder, FromFileName(name.string())));
-  return paths;
-}
 
 std::vector<String> AllFilesOf(TextView path) {
   SetUpGdal();

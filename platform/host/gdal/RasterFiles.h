@@ -7,9 +7,6 @@
 
 namespace tovi {
 
-// What a path with "*" and "?" in its last element stands for: the files of that folder that GDAL knows as rasters, in
-// order. Any other path stands for itself, whether there is a file or not.
-std::vector<String> FindRasters(TextView pattern);
 std::vector<String> QueryFileList(TextView path);  // none for what is no file
 // The files on this machine that a raster or table is read from, the main one first: also all below a folder, and all
 // of the sources of a virtual raster, and the modules and packages beside one of Python.

@@ -1,7 +1,15 @@
 #include "platform/host/rasters/RasterCatalog.h"
 
+#include <fnmatch.h>
+#include <gdal_priv.h>
+
+#include <filesystem>
+#include <set>
+
+#include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/rasters/RasterDataset.h"
 #include "platform/host/tables/TableFile.h"
+#include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/Path.h"
 
@@ -65,6 +73,28 @@ std::vector<String> PathsOfItems(TextView path, std::span<const String> containi
   const auto choose = [](const Fields& fields) { return FindRasterField(fields); };
   std::vector<String> paths = ReadColumn(path, choose, containing);
   for (String& item : paths) item = PlacedPath(path, item);
+  return paths;
+}
+
+std::vector<String> FindRasters(TextView path) {
+  const bool isAddress = path.find(u"://") != TextView::npos || path.starts_with(u"/vsi");
+  if (isAddress) return {String(path)};
+  if (FileExists(path))
+    if (std::vector<String> items = PathsOfItems(path); !items.empty()) return items;
+  if (FileExists(path) || FileOf(path).find_first_of(u"*?") == TextView::npos) return {String(path)};
+  SetUpGdal();
+  const std::string wanted = ToFileName(FileOf(path));
+  const String folder(FolderOf(path));
+  std::error_code none;
+  std::set<std::filesystem::path> found;
+  for (const std::filesystem::directory_entry& entry :
+       std::filesystem::directory_iterator(folder.empty() ? "." : ToNative(folder), none))
+    if (const std::string name = entry.path().filename().string();
+        fnmatch(wanted.c_str(), name.c_str(), FNM_NOESCAPE | FNM_PERIOD) == 0 &&
+        GDALIdentifyDriverEx(entry.path().c_str(), GDAL_OF_RASTER, nullptr, nullptr))
+      found.insert(entry.path().filename());
+  std::vector<String> paths;
+  for (const std::filesystem::path& name : found) paths.push_back(JoinPath(folder, FromFileName(name.string())));
   return paths;
 }
 

@@ -18,4 +18,9 @@ Variant ItemSource(const BasicTable& table, Row& row, std::int32_t rasterField);
 // contain one of the texts.
 std::vector<String> PathsOfItems(TextView table, std::span<const String> containing = {});
 
+// The rasters that one path stands for in a list: the items of a catalog or, with "*" and "?" in its last element, the
+// files of that folder that GDAL knows as rasters, in order. Any other path stands for itself, whether there is a file
+// or not.
+std::vector<String> FindRasters(TextView path);
+
 }  // namespace tovi

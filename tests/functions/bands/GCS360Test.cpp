@@ -23,12 +23,12 @@ TEST(GCS360Test, ContinuesTheWorldOnBothSides) {
   }
 }
 
-// Half of three columns is no whole number, so the output's centres lie on the edges of the input's cells.
-TEST(GCS360Test, AnOddNumberOfColumnsLeavesNoSeam) {
+TEST(GCS360Test, AnOddNumberOfColumnsStaysInItsPlace) {
   const auto output = Apply(wrap, With(World({{10, 20, 30}}, 1)));
-  output->view.resampling = rstNearest;
   ExpectSound(output);
-  ExpectValues(Read(output), {30, 10, 20, 30, 10, 20});
+  EXPECT_EQ(output->view.grid.extent.xmin, -420);
+  EXPECT_EQ(output->view.grid.extent.xmax, 420);
+  ExpectValues(Read(output), {20, 30, 10, 20, 30, 10, 20});
 }
 
 TEST(GCS360Test, AProjectedWorldStaysInItsUnitsOrComesToDegrees) {
