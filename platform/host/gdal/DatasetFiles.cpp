@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <string_view>
+#include <unordered_set>
 
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/runtime/FileEntries.h"
@@ -24,32 +25,40 @@ GDALDatasetUniquePtr Open(const fs::path& path) {
 
 bool Contains(const Paths& files, const fs::path& file) { return std::ranges::find(files, file) != files.end(); }
 
-void AddIfThere(Paths& files, const fs::path& file) {
-  if (EntryExists(file) && !Contains(files, file)) files.push_back(file);
-}
+// Files that are there, each once. A virtual raster may have very many.
+class FileList {
+ public:
+  void Add(const fs::path& file) {
+    if (EntryExists(file) && m_known.insert(file.native()).second) m_files.push_back(file);
+  }
+  // GDAL finds these by the whole name of the file that they belong to.
+  void AddSideFiles(const fs::path& path) {
+    for (const char* ending : {".aux.xml", ".ovr", ".msk", ".msk.ovr", "-wal", "-shm", "-journal"})
+      Add(fs::path(path) += ending);
+  }
+  Paths Take() { return std::move(m_files); }
 
-// GDAL finds these by the whole name of the file that they belong to.
-void AddSideFiles(Paths& files, const fs::path& path) {
-  for (const char* ending : {".aux.xml", ".ovr", ".msk", ".msk.ovr", "-wal", "-shm", "-journal"})
-    AddIfThere(files, fs::path(path) += ending);
-}
+ private:
+  Paths m_files;
+  std::unordered_set<std::string> m_known;
+};
 
 // GDAL lists only the header of an MRF, not its index and its pixels, whose ending tells their compression.
 Paths UnlistedParts(const fs::path& path) {
-  Paths parts;
+  FileList parts;
   if (EQUAL(path.extension().c_str(), ".mrf"))
     for (const char* ending : {".idx", ".ppg", ".pjg", ".pjp", ".pzp", ".pzs", ".ptf", ".til", ".lrc"})
-      AddIfThere(parts, fs::path(path).replace_extension(ending));
-  return parts;
+      parts.Add(fs::path(path).replace_extension(ending));
+  return parts.Take();
 }
 
 // Empty for what GDAL does not read.
 Paths ListedFiles(const fs::path& path) {
-  Paths files;
+  FileList files;
   const GDALDatasetUniquePtr dataset = Open(path);
   const CPLStringList list(dataset ? dataset->GetFileList() : nullptr, TRUE);
-  for (int i = 0; i < list.size(); ++i) AddIfThere(files, fs::absolute(list[i]).lexically_normal());
-  return files;
+  for (int i = 0; i < list.size(); ++i) files.Add(fs::absolute(list[i]).lexically_normal());
+  return files.Take();
 }
 
 // Whether data of the same name are read from the file too, as two images may have one header. What is also read from
@@ -72,13 +81,13 @@ bool SharesNameWith(const fs::path& dataset, const fs::path& file) {
 
 Paths FilesOfDataset(const fs::path& given) {
   const fs::path path = fs::absolute(given).lexically_normal();
-  Paths files;
-  AddIfThere(files, path);
-  if (!files.empty())
-    for (const fs::path& file : ListedFiles(path)) AddIfThere(files, file);
-  for (const fs::path& part : UnlistedParts(path)) AddIfThere(files, part);
-  AddSideFiles(files, path);
-  return files;
+  FileList files;
+  files.Add(path);
+  if (EntryExists(path))
+    for (const fs::path& file : ListedFiles(path)) files.Add(file);
+  for (const fs::path& part : UnlistedParts(path)) files.Add(part);
+  files.AddSideFiles(path);
+  return files.Take();
 }
 
 Paths OwnFilesOfDataset(const fs::path& given) {

@@ -22,6 +22,10 @@ namespace fs = std::filesystem;
 
 class FileCollector {
  public:
+  explicit FileCollector(std::span<const String> wanted) {
+    for (const String& name : wanted) m_wanted.push_back(ToFileName(name));
+  }
+
   std::vector<String> files;
 
   void Add(const fs::path& path) {
@@ -32,12 +36,19 @@ class FileCollector {
     const GDALDriverH driver = GDALIdentifyDriver(path.c_str(), nullptr);
     const bool isVirtual = driver && EQUAL(GDALGetDriverShortName(driver), "VRT");
     for (const fs::path& file : driver ? FilesOfDataset(path) : std::vector<fs::path>()) {
-      if (isVirtual) Add(file);
+      if (isVirtual && IsWanted(file)) Add(file);
       else AddFile(file);
     }
   }
 
  private:
+  bool IsWanted(const fs::path& file) const {
+    return m_wanted.empty() || fs::is_directory(file) ||
+           std::ranges::any_of(m_wanted, [name = file.filename().string()](const std::string& part) {
+             return name.find(part) != std::string::npos;
+           });
+  }
+
   bool AddFile(const fs::path& path) {
     std::error_code none;
     if (!fs::is_regular_file(path, none) || !m_seen.insert(path.lexically_normal()).second) return false;
@@ -60,6 +71,7 @@ class FileCollector {
     for (const fs::path& path : sorted) AddFile(path);
   }
 
+  std::vector<std::string> m_wanted;
   std::set<fs::path> m_seen;
 };
 
@@ -87,9 +99,9 @@ HRESULT DropRaster(GDALDataset& database, TextView path) {
 
 }  // namespace
 
-std::vector<String> AllFilesOf(TextView path) {
+std::vector<String> AllFilesOf(TextView path, std::span<const String> wanted) {
   SetUpGdal();
-  FileCollector collector;
+  FileCollector collector(wanted);
   collector.Add(ToNative(path));
   return std::move(collector.files);
 }

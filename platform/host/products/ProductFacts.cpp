@@ -65,12 +65,27 @@ void KeepCommon(NamedValues& values, const NamedValues& others) {
   for (const String& name : different) values.Remove(name);
 }
 
+// From its file: GDAL would write each source of a band anew, which takes long for a mosaic of many tiles. It does so
+// for one that is only a path, like vrt://scene.tif?bands=3.
+pugi::xml_document LoadVirtualRaster(GDALDataset& dataset, const std::string& path) {
+  pugi::xml_document document;
+  GByte* text = nullptr;
+  vsi_l_offset size = 0;
+  if (VSIIngestFile(nullptr, path.c_str(), &text, &size, std::numeric_limits<std::int32_t>::max()))
+    document.load_buffer(text, size);
+  VSIFree(text);
+  if (std::string_view(document.document_element().name()) == "VRTDataset") return document;
+  char** const written = dataset.GetMetadata("xml:VRT");
+  document.load_string(written && *written ? *written : "");
+  return document;
+}
+
 // Null for a band that several images make up, or whose numbers are no longer the image's.
-pugi::xml_node OnlySource(GDALRasterBand& band, pugi::xml_document& document) {
-  char** const sources = band.GetMetadata("vrt_sources");
-  const char* const text = CSLCount(sources) == 1 ? std::strchr(*sources, '=') : nullptr;
-  if (!text || !document.load_string(text + 1)) return {};
-  const pugi::xml_node source = document.first_child();
+pugi::xml_node OnlySource(const pugi::xml_node& band) {
+  const auto isSource = [](const pugi::xml_node& node) { return !node.child("SourceFilename").empty(); };
+  const pugi::xml_node source = band.find_child(isSource);
+  for (pugi::xml_node other = source.next_sibling(); other; other = other.next_sibling())
+    if (isSource(other)) return {};
   for (const char* const change : {"ScaleRatio", "Exponent", "LUT", "Kernel"})
     if (source.child(change)) return {};
   return source;
@@ -95,16 +110,14 @@ ProductFacts ReadWarped(const pugi::xml_node& options, const std::string& path, 
 }
 
 ProductFacts ReadStack(GDALDataset& stack, const std::string& path, int depth) {
-  pugi::xml_document whole;
-  if (char** const text = stack.GetMetadata("xml:VRT"); text && *text && whole.load_string(*text))
-    if (const pugi::xml_node options = whole.document_element().child("GDALWarpOptions"))
-      return ReadWarped(options, path, depth);
+  const pugi::xml_document document = LoadVirtualRaster(stack, path);
+  if (const pugi::xml_node options = document.document_element().child("GDALWarpOptions"))
+    return ReadWarped(options, path, depth);
   ProductFacts facts;
   std::map<std::string, ProductFacts> factsOfImages;
-  for (GDALRasterBand* const band : stack.GetBands()) {
+  for (const pugi::xml_node& band : document.document_element().children("VRTRasterBand")) {
     NamedValues& ofBand = facts.bands.emplace_back();
-    pugi::xml_document document;
-    const pugi::xml_node source = OnlySource(*band, document), file = source.child("SourceFilename");
+    const pugi::xml_node source = OnlySource(band), file = source.child("SourceFilename");
     std::string image = file.child_value();
     if (image.empty()) continue;
     if (file.attribute("relativeToVRT").as_bool()) image = FolderOf(path) + "/" + image;

@@ -37,6 +37,13 @@ String PlacedPath(TextView table, TextView path) {
   return PlaceFile(path, [&](const String& own) { return JoinPath(ExistingFolderOf(FullPath(table)), own); });
 }
 
+// GDAL knows an image at once, but only after a look at its whole folder that no table is in it.
+bool IsImage(TextView path) {
+  SetUpGdal();
+  const GDALDriverH driver = GDALIdentifyDriver(ToFileName(path).c_str(), nullptr);
+  return driver && !GDALGetMetadataItem(driver, GDAL_DCAP_VECTOR, nullptr);
+}
+
 }  // namespace
 
 std::int32_t FindRasterField(const Fields& fields, TextView name) {
@@ -69,7 +76,7 @@ Variant ItemSource(const BasicTable& table, Row& row, std::int32_t rasterField) 
 }
 
 std::vector<String> PathsOfItems(TextView path, std::span<const String> containing) {
-  if (!IsTableFile(path)) return {};
+  if (IsImage(path) || !IsTableFile(path)) return {};
   const auto choose = [](const Fields& fields) { return FindRasterField(fields); };
   std::vector<String> paths = ReadColumn(path, choose, containing);
   for (String& item : paths) item = PlacedPath(path, item);

@@ -86,14 +86,21 @@ HRESULT AddPathsOfChains(std::vector<String>& paths) {
   });
 }
 
+namespace {
+
+// What the names of files contain that may be those of the target, or lead on to them; nothing without a target. Files
+// that belong together share their base name.
+std::vector<String> NamesAround(TextView target) {
+  if (target.empty()) return {};
+  std::error_code unknown;
+  const std::filesystem::path behindLinks = std::filesystem::weakly_canonical(ToNative(target), unknown);
+  return {String(BaseNameOf(target)), FromFileName(behindLinks.stem().string()), u".vrt", u".zfr", u".zmd"};
+}
+
+}  // namespace
+
 std::vector<String> FilesOfItems(std::vector<String> paths, TextView target) {
-  // Files that belong together share their base name; what leads on to further files is looked at in any case.
-  std::vector<String> wanted;
-  if (!target.empty()) {
-    std::error_code unknown;
-    const std::filesystem::path behindLinks = std::filesystem::weakly_canonical(ToNative(target), unknown);
-    wanted = {String(BaseNameOf(target)), FromFileName(behindLinks.stem().string()), u".vrt", u".zfr", u".zmd"};
-  }
+  const std::vector<String> wanted = NamesAround(target);
   std::set<String> seen, files;
   while (!paths.empty()) {
     const String path = std::move(paths.back());
@@ -101,7 +108,7 @@ std::vector<String> FilesOfItems(std::vector<String> paths, TextView target) {
     if (!seen.insert(path).second) continue;
     for (const String& item : PathsOfItems(path, wanted)) {
       files.emplace(FullPath(FilePathIn(item)));
-      if (HasExtension(item, u"vrt")) std::ranges::copy(AllFilesOf(item), std::inserter(files, files.end()));
+      if (HasExtension(item, u"vrt")) std::ranges::copy(AllFilesOf(item, wanted), std::inserter(files, files.end()));
       if (!IsFunctionDatasetFile(item) || seen.contains(item)) continue;
       std::vector<String> below{item};  // the chain's own inputs, which may be catalogs again
       AddPathsOfChains(below);
@@ -185,11 +192,12 @@ TextView SourceIn(TextView identity) {
 }
 
 std::vector<String> FilesOfPaths(std::vector<String> paths, TextView target) {
+  const std::vector<String> wanted = NamesAround(target);
   std::vector<String> files;
   AddPathsOfChains(paths);
   for (const String& path : paths) {
     if (IsFolder(path)) files.push_back(path);
-    std::ranges::move(AllFilesOf(path), std::back_inserter(files));
+    std::ranges::move(AllFilesOf(path, wanted), std::back_inserter(files));
   }
   std::ranges::move(FilesOfItems(std::move(paths), target), std::back_inserter(files));
   return files;
