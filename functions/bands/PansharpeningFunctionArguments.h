@@ -5,19 +5,19 @@
 
 namespace tovi {
 
-// Weights that are not given, or not usable, are estimated from the images.
 enum toviPansharpeningType : std::int32_t {
-  toviPansharpeningAdditive = 0,  // this and the next always with estimated weights
+  toviPansharpeningAdditive = 0,
   toviPansharpeningRatio = 1,
   toviPansharpeningWeightedAdditive = 2,  // numbers that are no choice too
   toviPansharpeningWeightedRatio = 3,     // the Brovey transform
   toviPansharpeningGramSchmidt = 4,
 };
-inline constexpr Choice pansharpeningTypes[] = {{u"Additive", toviPansharpeningAdditive},
-                                                {u"Ratio", toviPansharpeningRatio},
-                                                {u"WeightedAdditive", toviPansharpeningWeightedAdditive},
-                                                {u"WeightedRatio", toviPansharpeningWeightedRatio},
-                                                {u"GramSchmidt", toviPansharpeningGramSchmidt}};
+inline constexpr Choice pansharpeningTypes[] = {
+    {u"Additive", toviPansharpeningAdditive, u"adds what PanImage has beyond the colours' sum; estimates its weights"},
+    {u"Ratio", toviPansharpeningRatio, u"multiplies by the ratio of PanImage to that sum; estimates its weights"},
+    {u"WeightedAdditive", toviPansharpeningWeightedAdditive, u"the same as Additive, with Weights"},
+    {u"WeightedRatio", toviPansharpeningWeightedRatio, u"the same as Ratio, with Weights"},
+    {u"GramSchmidt", toviPansharpeningGramSchmidt, u"adds to each colour as much as it varies with the sum"}};
 
 struct IPansharpeningFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "152F5ADD-6A59-4A06-B826-A949E2CEF3DF"_guid;
@@ -29,7 +29,9 @@ struct IPansharpeningFunctionArguments : ArgumentsInterface {
   ARGUMENT(toviPansharpeningType, PansharpeningType, .fallback = toviPansharpeningWeightedAdditive,
            .choices = pansharpeningTypes, .whenAbsent = S_OK,
            .help = u"How the brightness of the sharper image gets into the colours.")
-  ARGUMENT(IDoubleArray*, Weights, .help = u"The share of red, green, blue and near infrared in the sharper image.")
+  ARGUMENT(
+      IDoubleArray*, Weights,
+      .help = u"The share of red, green, blue and near infrared in the sharper image; without them they are estimated.")
   ARGUMENT(bool, KeepStatsHistogram, .fallback = true, .help = u"Has no effect; programs may keep it here.")
 };
 
