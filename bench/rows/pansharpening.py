@@ -21,5 +21,5 @@ THEIRS = "gdal_pansharpen.py -q -r bilinear -threads ALL_CPUS -co TILED=YES $DAT
 
 rows = [
     Row("Ratio | gdal_pansharpen", OURS + "Ratio", THEIRS, target=1),
-    Row("Gram-Schmidt | gdal_pansharpen", OURS + "GramSchmidt EnforceGlobal=true", THEIRS, target=2),
+    Row("Gram-Schmidt | gdal_pansharpen", OURS + "GramSchmidt", THEIRS, target=2),
 ]

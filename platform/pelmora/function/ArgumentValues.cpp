@@ -543,7 +543,8 @@ String Expected(const ArgumentRow& row) {
   };
   switch (row.kind) {
     case ArgumentKind::Raster: return row.acceptsNumbers ? u"a raster or a number" : u"a raster";
-    case ArgumentKind::Rasters: return uR"(a list of rasters: '["a.tif", "b.tif"]' or 'tiles/*.tif')";
+    case ArgumentKind::Rasters:
+      return uR"(a list of rasters: '["a.tif", "b.tif"]', 'tiles/*.tif' or a table of their paths)";
     case ArgumentKind::RasterInfo: return withForm(u"a raster, or the description of one in JSON");
     case ArgumentKind::Long:
     case ArgumentKind::Short:
