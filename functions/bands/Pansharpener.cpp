@@ -245,10 +245,11 @@ HRESULT Pansharpener::Read(const Request& asked, PixelBlock& out) const {
   if (m_largestCell > 0 && CountCells(m_inputs.colour.raster->view.grid, request.grid) > m_largestCell * slack)
     return m_inputs.colour.Read(request, out);
 
-  const Input colour = m_inputs.colour.SliceOf(request), pan = m_inputs.pan.SliceOf(request);
+  const Input colour = m_inputs.colour.SliceOf(request), pan = m_inputs.pan.SliceOf(request),
+              infrared = m_inputs.infrared.SliceOf(request);
   std::shared_ptr<const Model> model;
-  RETURN_IF_FAILED(
-      m_models.Get({colour.raster, pan.raster}, model, [&](Model& fresh) { return Learn(request, fresh); }));
+  RETURN_IF_FAILED(m_models.Get({colour.raster, pan.raster, infrared.raster ? infrared.raster : pan.raster}, model,
+                                [&](Model& fresh) { return Learn(request, fresh); }));
 
   // Cells that are repeated over finer ones would show as blocks.
   const ComPtr<Raster> reader = request.output->Copy();

@@ -10,17 +10,6 @@ namespace {
 // Several running values, so that the loops vectorise. Whole numbers add up exactly in any order.
 constexpr std::int64_t lanes = 8;
 
-FOR_WIDE_VECTORS double Largest(const double* values, std::int64_t count, double atLeast) {
-  double largest[lanes];
-  std::ranges::fill(largest, atLeast);
-  std::int64_t i = 0;
-  for (; i + lanes <= count; i += lanes)
-    for (std::int64_t lane = 0; lane < lanes; ++lane)
-      largest[lane] = values[i + lane] > largest[lane] ? values[i + lane] : largest[lane];
-  for (; i < count; ++i) largest[0] = std::max(largest[0], values[i]);
-  return std::ranges::max(largest);
-}
-
 }  // namespace
 
 FOR_WIDE_VECTORS double Dot(const double* a, const double* b, std::int64_t count) {
@@ -65,7 +54,6 @@ void Moments::Add(const PixelBlock& block, const BitMask& counted) {
       LoadPixels(block, static_cast<std::int32_t>(a), first, count, run);
       for (std::int64_t i = 0; !isWhole && i < count; ++i)
         if (!counted.IsValid(first + i)) run[i] = 0;
-      m_maximum = Largest(run, count, m_maximum);
       m_sums[a] += Dot(run, ones.data(), count);
       for (std::size_t b = 0; b <= a; ++b) m_products[a][b] += Dot(run, values[b].data(), count);
     }

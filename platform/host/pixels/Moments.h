@@ -22,14 +22,12 @@ class Moments {
   void Add(const PixelBlock& block);
   void Add(const PixelBlock& block, const BitMask& counted);  // only these pixels
 
-  double Maximum() const { return m_maximum; }  // of all bands; at least 0
-  Distribution Summarise() const;               // all 0 without a pixel
+  Distribution Summarise() const;  // all 0 without a pixel
 
  private:
   long double m_count = 0;
   std::vector<long double> m_sums;
   std::vector<std::vector<long double>> m_products;  // on and below the diagonal
-  double m_maximum = 0;
 };
 
 // A block of one band whose mask shows the pixels that are valid and a number in all bands.
