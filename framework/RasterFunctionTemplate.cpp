@@ -30,6 +30,21 @@ struct Lookup {
 };
 thread_local int Lookup::depth = 0;
 
+// The templates that this thread binds, one inside the other.
+class Binds {
+ public:
+  explicit Binds(const RasterFunctionTemplate& bound) : isCycle(std::ranges::count(s_bound, &bound) > 0) {
+    s_bound.push_back(&bound);
+  }
+  ~Binds() { s_bound.pop_back(); }
+  Binds(const Binds&) = delete;
+  Binds& operator=(const Binds&) = delete;
+  const bool isCycle;
+
+ private:
+  static inline thread_local std::vector<const RasterFunctionTemplate*> s_bound;
+};
+
 }  // namespace
 
 RasterFunctionTemplate::RasterFunctionTemplate() : Extended(about) {}
@@ -123,6 +138,8 @@ HRESULT RasterFunctionTemplate::TakeRegisteredTemplate() {
 
 HRESULT RasterFunctionTemplate::Bind(IUnknown* source) {
   return Guard([&]() -> HRESULT {
+    const Binds binds(*this);
+    if (binds.isCycle) return ChainError(E_FAIL, m_name, {}, u"The template contains itself.");
     std::optional<Lookup> lookup;
     if (!m_function) {
       lookup.emplace();

@@ -635,6 +635,19 @@ TEST(VariableTest, DoesNotKnowAfterAStreamWhetherItIsPublic) {
   EXPECT_FALSE(isPublic);
 }
 
+TEST(ObjectsThatHoldThemselves, AreRefused) {
+  const auto itself = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
+  itself->put_Function(itself.Query<IRasterFunction>());
+  EXPECT_EQ(itself.Query<IRasterFunction>()->Bind(nullptr), E_FAIL);
+  itself->put_Function(CreateFunction("IdentityFunction"));
+
+  const ComPtr<IPropertySet> set = MakePropertySet();
+  set->SetProperty(u"Self", Variant(set));
+  const auto arguments = CreateArguments("ArithmeticFunction", {{u"Raster", Variant(set)}});
+  EXPECT_EQ(SaveObject(arguments, CreateMemoryStream()), E_FAIL);
+  set->RemoveProperty(u"Self");
+}
+
 TEST(SettingsTest, TheInnermostWinsUntilItsScopeEnds) {
   const auto settings = Create<IEnvironmentSettings>(CLSID_EnvironmentSettings);
   Variant value;

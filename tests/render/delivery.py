@@ -18,6 +18,9 @@ os.chdir(FOLDER)
 OLD, NEW = np.arange(48, dtype="u1").reshape(6, 8) + 1, np.arange(48, dtype="u1").reshape(6, 8)[::-1] + 100
 write("old.tif", OLD)
 write("new.tif", NEW)
+unplaced = gdal.GetDriverByName("GTiff").Create("unplaced.tif", 8, 6)  # without a reference
+unplaced.SetGeoTransform((0, 1, 0, 6, 0, -1))
+unplaced = None
 
 # Stands before the system's own renames: the one with this number fails, or the process dies in its place.
 with open("renames.c", "w") as file:
@@ -166,6 +169,7 @@ def what_belongs_to_others_stays():
     is_refused("roads.prj, which may belong to other data", "Identity", "Raster=new.tif", "-o", "kept/roads.asc")
 
     is_refused("roads.shp, which is read from it", "P2V", "Raster=new.tif", "-o", "kept/roads.dbf")
+    is_refused("roads.prj, which belongs to other data", "Identity", "Raster=unplaced.tif", "-o", "kept/roads.asc")
     os.remove("kept/roads.prj")
     is_refused("roads.shp, which would be read with the new roads.prj", "Identity", "Raster=new.tif", "-o",
                "kept/roads.asc")

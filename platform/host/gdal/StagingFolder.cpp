@@ -294,6 +294,26 @@ void StagingFolder::CheckOthers(const fs::path& name, const Names& own) const {
   }
 }
 
+// Nor may side files of other data that are there already tell where the new ones lie.
+void StagingFolder::CheckSideFiles(const Names& names, const Names& own) const {
+  const fs::path parent = m_target.parent_path(), trial = m_folder->Path() / trialName;
+  Names others;
+  for (const fs::directory_entry& entry : fs::directory_iterator(parent)) {
+    const fs::path name = entry.path().filename();
+    const bool hasName = entry.is_regular_file() && name.stem() == m_target.stem() && !Contains(names, name);
+    if (hasName && !Contains(own, entry.path()) && !EntryExists(*this / name)) others.push_back(name);
+  }
+  if (others.empty()) return;
+  fs::create_directory(trial);
+  for (const fs::path& name : names)
+    if (EntryExists(*this / name)) fs::create_symlink(*this / name, trial / name);
+  for (const fs::path& name : others) fs::create_symlink(parent / name, trial / name);
+  const Names read = FilesOfDataset(trial / m_target.filename());
+  const auto found = std::ranges::find_if(others, [&](const fs::path& name) { return Contains(read, trial / name); });
+  fs::remove_all(trial);
+  if (found != others.end()) Refuse(E_FILE_EXISTS, m_target, u"use", parent / *found, u"belongs to other data");
+}
+
 // The names of the files that change, the target's last: it leads to the others.
 StagingFolder::Names StagingFolder::Plan() const {
   const fs::path parent = m_target.parent_path();
@@ -316,6 +336,7 @@ StagingFolder::Names StagingFolder::Plan() const {
     if (isOthers) CheckOthers(name, own);
     return false;
   });
+  CheckSideFiles(names, own);
   return names;
 }
 

@@ -60,6 +60,7 @@ class StagingFolder {
   enum class Links { Follow, Replace };
   StagingFolder(const std::filesystem::path& target, std::span<const String> spared, Links links);
   void CheckSpared(const std::filesystem::path& file) const;
+  void CheckSideFiles(const Names& names, const Names& own) const;
   void CheckOthers(const std::filesystem::path& name, const Names& own) const;
   Names Plan() const;
   void Carry();

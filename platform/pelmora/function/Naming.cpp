@@ -121,7 +121,15 @@ HRESULT DocumentNames::Get(BasicRasterDataset& dataset, ComPtr<IName>& out) {
 }
 
 HRESULT ConvertFunctionArgument(const VARIANT& value, bool inDocument, Variant& out) {
+  static thread_local int depth = 0;  // a list or a set may hold itself
+  constexpr int deepest = 200;
+  struct Level {
+    Level() { ++depth; }
+    ~Level() { --depth; }
+  };
   return Guard([&]() -> HRESULT {
+    const Level level;
+    if (depth > deepest) return E_FAIL;
     out = Variant(value);
     if (value.vt == VT_BSTR && IsCloudStorage(View(value.bstrVal))) out = GrantCloudAccess(View(value.bstrVal));
     if (value.vt != VT_UNKNOWN || Query<IRasterFunctionArguments>(value.punkVal)) return S_OK;
