@@ -124,7 +124,7 @@ HRESULT RasterJSONConverter::ToJSON(IUnknown* object, IUnknown** out) {
   if (!object) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
     const Nesting nesting(m_depth);
-    if (m_depth > Nesting::limit) return E_FAIL;
+    if (m_depth > Nesting::limit) return Fail(u"JSON documents have at most %s levels.", u"200");
     if (m_depth == 1 && !m_usesDictionary) Forget();
     const ComPtr<IUnknown> identity = Query<IUnknown>(object);
     const auto number = [&](Written& written) -> HRESULT {
@@ -217,7 +217,7 @@ HRESULT RasterJSONConverter::FromJSON(IUnknown* json, const char16_t* typeName, 
   *out = nullptr;
   return Guard([&]() -> HRESULT {
     const Nesting nesting(m_depth);
-    if (m_depth > Nesting::limit) return E_FAIL;
+    if (m_depth > Nesting::limit) return Fail(u"JSON documents have at most %s levels.", u"200");
     if (m_depth == 1) m_size = 0;
     if (m_depth == 1 && !m_usesDictionary) Forget();
     const std::uint64_t before = m_size++;

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "platform/runtime/Class.h"
+#include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/ObjectStreams.h"
 
 namespace tovi {
@@ -88,6 +89,11 @@ struct Nesting {
   bool IsTooDeep() const { return depth > limit; }
 };
 thread_local int Nesting::depth = 0;
+
+HRESULT RefuseDepth() {
+  return ChainError(E_FAIL, {}, {},
+                    FormatString(u"Objects lie more than %d levels deep inside each other.", Nesting::limit));
+}
 
 // The records of a stream that later ones may refer to, as long as the thread writes or reads the outermost of them.
 // Objects stay alive meanwhile, so no other one can have the address of one that was written.
@@ -183,7 +189,7 @@ HRESULT ReadBstr(IStream* stream, BSTR& out) {
 
 HRESULT WriteArray(IStream* stream, const SAFEARRAY* array) {
   const Nesting nesting;
-  if (nesting.IsTooDeep()) return E_FAIL;
+  if (nesting.IsTooDeep()) return RefuseDepth();
   const std::size_t count = array ? array->Count() : 0;
   RETURN_IF_FAILED(Write(stream, static_cast<std::uint32_t>(count)));
   const VARTYPE kind = array ? array->kind : VARTYPE{VT_EMPTY};
@@ -199,7 +205,7 @@ HRESULT WriteArray(IStream* stream, const SAFEARRAY* array) {
 
 HRESULT ReadArray(IStream* stream, VARTYPE kind, Variant& out) {
   const Nesting nesting;
-  if (nesting.IsTooDeep()) return E_FAIL;
+  if (nesting.IsTooDeep()) return RefuseDepth();
   std::uint32_t count = 0;
   RETURN_IF_FAILED(Read(stream, count));
   const std::size_t size = ElementSize(kind);
@@ -322,7 +328,7 @@ static HRESULT SaveRecord(IUnknown* object, IStream* stream, bool clearDirty) {
   const ComPtr<IPersistStream> persist = Query<IPersistStream>(object);
   if (!persist) return E_NOINTERFACE;
   const Nesting nesting;
-  if (nesting.IsTooDeep()) return E_FAIL;
+  if (nesting.IsTooDeep()) return RefuseDepth();
   const SharedRecords scope(stream);
   SharedRecords& records = SharedRecords::Current();
   const std::uint64_t start = Position(stream);
@@ -379,7 +385,8 @@ HRESULT LoadObject(const GUID& iid, void** out, IStream* stream) {
   if (const auto sharing = clsid == SharingStream::iid ? Query<SharingStream>(stream) : nullptr)
     return sharing->HandOutShared(length, iid, out);
   const Nesting nesting;
-  if (length > BytesLeft(stream) || nesting.IsTooDeep()) return E_FAIL;
+  if (nesting.IsTooDeep()) return RefuseDepth();
+  if (length > BytesLeft(stream)) return E_FAIL;
   const SharedRecords scope(stream);
   if (clsid == referenceRecord) {
     ComPtr<IUnknown> object;

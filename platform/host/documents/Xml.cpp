@@ -7,6 +7,7 @@
 #include "platform/host/documents/Base64.h"
 #include "platform/host/documents/NameIndex.h"
 #include "platform/host/documents/TypeNames.h"
+#include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 #include "platform/vorlish/Names.h"
 
@@ -14,6 +15,10 @@ namespace tovi {
 namespace {
 
 constexpr int deepest = 200;  // levels of a document that is read, and of objects inside each other when written
+HRESULT RefuseDepth() {
+  return ChainError(E_FAIL, {}, {}, FormatString(u"XML documents have at most %d levels.", deepest));
+}
+
 constexpr const char* typeAttribute = "xsi:type";
 constexpr const char* streamType = "Stream";
 
@@ -211,7 +216,7 @@ HRESULT Element::AddObject(const char16_t* name, IUnknown* object) {
 }
 
 HRESULT Element::WriteObject(IUnknown* object) {
-  if (m_depth > deepest) return E_FAIL;
+  if (m_depth > deepest) return RefuseDepth();
   if (!object) {
     m_element.append_attribute("xsi:nil").set_value(true);
     return S_OK;
@@ -298,7 +303,8 @@ HRESULT ReadDocument(const std::shared_ptr<Document>& document, const pugi::xml_
                      ComPtr<IUnknown>& out) {
   out = nullptr;
   DepthLimit limit;
-  if (!parsed || !document->tree.traverse(limit)) return E_FAIL;
+  if (!parsed) return E_FAIL;
+  if (!document->tree.traverse(limit)) return RefuseDepth();
   const pugi::xml_node root = document->tree.document_element();
   const std::string type = root.attribute(typeAttribute).value();
   const std::size_t colon = type.find(':');
