@@ -84,7 +84,7 @@ void WarnOfPackedValues(BasicRasterDataset& output) {
     return ForeachDataset(function.Identity(), Members::Direct, [&](BasicRasterDataset& input) {
       const Packing packing = PackingOf(input);
       if (!packing.IsReal()) return S_OK;
-      if (const String file = PackedFileBehind(input); files.insert(file).second)
+      if (const String file = PackedFileBehind(input); !file.empty() && files.insert(file).second)
         Warn(ToUtf8(file + u" holds packed values (scale " + NumberToText(packing.scale) + u", offset " +
                     NumberToText(packing.offset) +
                     u"), and functions compute on the stored numbers. The function Reflectance unpacks them, with "

@@ -262,9 +262,17 @@ bool StretchFunction::ChangesPixels() const {
   return m_type != toviStretchNone || (m_usesGamma && !m_gammas.empty() && std::ranges::count(m_gammas, 1.0) == 0);
 }
 
+// Nearly all pixels have one value, like the sea around an island, so a clip would leave nothing to look at.
+static bool HoldsOneValue(const PixelRange& clipped, const BandHistogram& histogram) {
+  const double bin = (histogram.high - histogram.low) / static_cast<double>(histogram.counts.size());
+  return clipped.high - clipped.low <= (bin == 1 ? 0 : bin);
+}
+
 PixelRange StretchFunction::RangeOf(const BandSummary& band, PixelRange otherwise) const {
   if (Clips())
-    if (const auto clipped = PercentClip(band.histogram, m_lowPercent, m_highPercent)) return *clipped;
+    if (const auto clipped = PercentClip(band.histogram, m_lowPercent, m_highPercent);
+        clipped && !HoldsOneValue(*clipped, band.histogram))
+      return *clipped;
   const BandStatistics& statistics = band.statistics;
   if (!statistics.isValid) return otherwise;
   const PixelRange whole{statistics.minimum, statistics.maximum};
