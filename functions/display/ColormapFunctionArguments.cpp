@@ -50,10 +50,11 @@ ComPtr<IRasterColormap> ColormapFunctionArguments::BuildColormap() const {
 
 // Random colours never come from it: they are others each time.
 Variant ColormapFunctionArguments::SourceOf(const ColourTable& colours) const {
-  for (const char16_t* name : {Colormap.name, ColormapName.name, ColorRampName.name, ColorRamp.name}) {
+  for (const TextView name :
+       {TextView(Colormap), TextView(ColormapName), TextView(ColorRampName), TextView(ColorRamp)}) {
     const Variant source = Value(name);
     if (ObjectOf<IRasterColormap>(source) || ObjectOf<IJSONArray>(source)) continue;
-    const bool isRamp = name == ColorRampName.name || name == ColorRamp.name;
+    const bool isRamp = name == TextView(ColorRampName) || name == TextView(ColorRamp);
     ComPtr<IColorRamp> ramp;
     if (isRamp) ToColorRamp(source, ramp);
     const ComPtr<IRasterColormap> colormap = ToColormap(isRamp ? Variant(ramp) : source);
