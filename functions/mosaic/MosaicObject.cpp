@@ -249,9 +249,9 @@ HRESULT MosaicObject::RasterizeFootprints(IPnt* origin, IUnknown* symbol, IPixel
           [&](std::int32_t line, std::int32_t first, std::int32_t end) {
             for (std::int32_t band = 0; band < pixels->Bands(); ++band) {
               const int shift = 8 * (pixels->Bands() - 1 - band);  // the last band is the lowest byte
-              const std::uint32_t opaque = 0xFF000000 | colour;
+              const std::uint32_t argb = 0xFF000000 | colour;
               std::uint8_t* const start = pixels->Pixels(band) + std::int64_t{line} * pixels->Width();
-              std::fill(start + first, start + end, shift < 32 ? static_cast<std::uint8_t>(opaque >> shift) : 0);
+              std::fill(start + first, start + end, shift < 32 ? static_cast<std::uint8_t>(argb >> shift) : 0);
               pixels->Mask(band).SetValid(first, line, end - first, 1);
             }
           });
