@@ -104,6 +104,8 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT FindMemberFunctionsByName(const char16_t* name, IArray** out) override;
   HRESULT FindMemberFunctionsArgumentsByCLSID(const GUID& clsid, IArray** out) override;
   HRESULT Simplify() override;
+  HRESULT get_MaximumPyramidLevel(std::int32_t* out) override;
+  HRESULT get_FirstPyramidLevel(std::int32_t* out) override;
   HRESULT GetCellSizeRange(double* smallest, double* largest) override;
   HRESULT ReleaseRasterCountLimit() override;
   HRESULT RestoreRasterCountLimit() override;

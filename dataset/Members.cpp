@@ -154,6 +154,13 @@ HRESULT FunctionRasterDataset::FindMemberFunctionsArgumentsByCLSID(const GUID& c
 
 // ---- resolutions
 
+HRESULT FunctionRasterDataset::get_MaximumPyramidLevel(std::int32_t* out) {
+  return m_info ? m_info->get_MaximumPyramidLevel(out) : BasicRasterDataset::get_MaximumPyramidLevel(out);
+}
+HRESULT FunctionRasterDataset::get_FirstPyramidLevel(std::int32_t* out) {
+  return m_info ? m_info->get_FirstPyramidLevel(out) : BasicRasterDataset::get_FirstPyramidLevel(out);
+}
+
 ComPtr<IMultiresolutionRasterDataset> FunctionRasterDataset::FirstMultiresolutionInput() {
   if (const auto function = m_chain.function.Query<BasicFunction>()) {
     for (const ComPtr<Raster>& input : function->Inputs())

@@ -141,8 +141,8 @@ HRESULT FunctionRasterDataset::ComputeBands(std::span<const std::int32_t> bands,
   std::vector<BandSummary> summaries;
   ComPtr<Raster> raster;
   RETURN_IF_FAILED(ChooseRasterToSample(*this, m_chain, sampling, raster));
-  // Of a cube they are those of all slices. There is room for one variable: the first.
   raster->view.showsAllItems = true;
+  // Of a cube they are those of all slices. There is room for one variable: the first.
   if (m_about.slices) raster->view.slices.entries = {{m_about.slices->cube.variables.front().name}};
   const HRESULT result = ComputeSummaries(*raster->WithBands(bands), sampling, summaries);
   if (result == E_CANCELLED) return result;

@@ -25,7 +25,7 @@ class ForwardingFunction : public BasicFunction {
   }
   FunctionTiles Tiles() const override { return TilesOf(m_function); }
   std::span<const ComPtr<Raster>> Inputs() const override {
-    const auto function = Query<BasicFunction>(m_function.Get());
+    const auto function = m_function.Query<BasicFunction>();
     return function ? function->Inputs() : std::span<const ComPtr<Raster>>();
   }
   Overviews InputOverviews() const override {

@@ -93,6 +93,9 @@ class RasterJSONConverter final : public Object<IRasterJSONConverter> {
   static HRESULT Fail(TextView message, TextView insert) {
     return ChainError(E_FAIL, u"RasterJSONConverter", {}, FormatString(message, insert));
   }
+  static HRESULT RefuseDepth() {
+    return Fail(u"JSON documents have at most %s levels.", NumberToText(std::int64_t{Nesting::limit}));
+  }
   static HRESULT FailToRead(TextView message, IUnknown* json) {
     String text = u"*";
     if (Query<IJSONObject>(json)) TextOf(json, text);
@@ -124,7 +127,7 @@ HRESULT RasterJSONConverter::ToJSON(IUnknown* object, IUnknown** out) {
   if (!object) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
     const Nesting nesting(m_depth);
-    if (m_depth > Nesting::limit) return Fail(u"JSON documents have at most %s levels.", u"200");
+    if (m_depth > Nesting::limit) return RefuseDepth();
     if (m_depth == 1 && !m_usesDictionary) Forget();
     const ComPtr<IUnknown> identity = Query<IUnknown>(object);
     const auto number = [&](Written& written) -> HRESULT {
@@ -217,7 +220,7 @@ HRESULT RasterJSONConverter::FromJSON(IUnknown* json, const char16_t* typeName, 
   *out = nullptr;
   return Guard([&]() -> HRESULT {
     const Nesting nesting(m_depth);
-    if (m_depth > Nesting::limit) return Fail(u"JSON documents have at most %s levels.", u"200");
+    if (m_depth > Nesting::limit) return RefuseDepth();
     if (m_depth == 1) m_size = 0;
     if (m_depth == 1 && !m_usesDictionary) Forget();
     const std::uint64_t before = m_size++;

@@ -83,7 +83,7 @@ HRESULT RemapFunction::Bind(Binding& binding) {
       m_input,
       {.pixelType = ChooseType(outputs), .newValues = true, .computesOnAnyGrid = needsMap, .picksBands = true}));
   if (!allowsUnmatched && !outputs.empty() && !m_hasGeometries)
-    PutPossibleRange(binding.info, std::ranges::min(outputs), std::ranges::max(outputs));
+    PutMinimumMaximum(binding.info, std::ranges::min(outputs), std::ranges::max(outputs));
   return S_OK;
 }
 

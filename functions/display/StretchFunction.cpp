@@ -240,7 +240,7 @@ void StretchFunction::DescribeValues(Binding& binding) const {
   binding.DefineShades(m_output);
   const Summaries known = WithGiven(m_stored);
   if (m_adaptsToBlocks || m_hasSlices || NeedsSample(m_stored) || !std::ranges::all_of(known, HasHistogram))
-    return PutPossibleRange(binding.info, m_output.low, m_output.high);
+    return PutMinimumMaximum(binding.info, m_output.low, m_output.high);
 
   const bool mayExceedByte = input >= rstU16 || (asked > input && asked >= rstU8);
   const std::size_t bins = mayExceedByte ? 2048 : 256;

@@ -62,7 +62,7 @@ HRESULT ThresholdFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
   RETURN_IF_FAILED(
       binding.Describe(m_input, {.pixelType = rstU8, .newValues = true, .hasMeans = false, .picksBands = true}));
-  PutPossibleRange(binding.info, 0, 1);
+  PutMinimumMaximum(binding.info, 0, 1);
   binding.DefineShades({0, 1});
   m_type = Args::ThresholdType(binding.arguments);
 

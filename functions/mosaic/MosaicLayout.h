@@ -13,8 +13,8 @@ struct MosaicLayout {
   PointPair maxCellSize;         // at which the mosaic shows
   ComPtr<IGeometry> boundary;    // to which the output is cut; null: its extent
   bool sharesReference = false;  // the items have the output's
-  ComPtr<Raster>
-      sample;  // one of the first items, whose bands and numbers are taken for those of all; null: none opens
+  // One of the first items, whose bands and numbers are taken for those of all; null: none opens.
+  ComPtr<Raster> sample;
   // Of a catalog whose items are slices; null when a block shows all items of its place.
   ComPtr<MultidimensionalInfo> slices;
 

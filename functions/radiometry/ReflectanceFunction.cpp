@@ -316,8 +316,8 @@ HRESULT ReflectanceFunction::SummarizeOutput(const Binding& binding) const {
     if (!(after.low < after.high)) {
       if (m_hasUnits) return S_OK;
       const bool isSmall = m_input.PixelType() < rstU16;
-      if (m_isAlbedo || !m_packings.empty()) PutPossibleRange(binding.info, -0.1, 1);
-      else PutPossibleRange(binding.info, 0, isSmall ? std::min(m_offset + m_scale, 255.0) : m_offset + m_scale);
+      if (m_isAlbedo || !m_packings.empty()) PutMinimumMaximum(binding.info, -0.1, 1);
+      else PutMinimumMaximum(binding.info, 0, isSmall ? std::min(m_offset + m_scale, 255.0) : m_offset + m_scale);
       return S_OK;
     }
     const double width = (after.high - after.low) / static_cast<double>(values.size());

@@ -159,8 +159,7 @@ constexpr FunctionClass about{
 
 const FunctionEntry<about, Args> entry({.clsid = "67C912EA-21D4-4E23-8F78-6F35A7A81E7B"_guid,
                                         .namesErrorSource = false},
-                                       {Args::PSPower, Args::PSZFactor, Args::SlopeType});
-// Contours have no slope.
+                                       {Args::PSPower, Args::PSZFactor, Args::SlopeType});  // contours have no slope
 
 }  // namespace
 }  // namespace tovi

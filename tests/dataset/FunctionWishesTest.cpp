@@ -17,9 +17,14 @@ class WishingFunction final : public ForeignFunction<IRasterFunction3, ILeafRast
   HRESULT answer = S_OK;
   std::atomic<int> readsLeft = 1000;
   rstResamplingTypes lastResampling = rstMajority;
+  std::int32_t pyramidLevels = 0;
 
   HRESULT get_NeedsNoDataMask(VARIANT_BOOL* out) override { return Answer(needsMask, out, answer); }
   HRESULT Reserved() override { return S_FALSE; }
+  HRESULT get_RasterInfo(IRasterInfo3** out) override {
+    RETURN_IF_FAILED(m_inner->get_RasterInfo(out));
+    return pyramidLevels > 0 ? (*out)->put_MaximumPyramidLevel(pyramidLevels) : S_OK;
+  }
   HRESULT Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) override {
     output->get_ResampleMethod(&lastResampling);
     return --readsLeft < 0 ? E_FAIL : m_inner->Read(topLeft, output, block);
@@ -53,6 +58,13 @@ TEST_F(FunctionWishes, NoDataIsMaskedUnlessTheFunctionSaysNo) {
     ASSERT_EQ(dataset.Query<IRasterDatasetImpl>()->AlterNoDataValue(Variant(256)), S_OK);
     ExpectValues(Read(dataset->FullRaster()), expected);
   }
+}
+
+TEST_F(FunctionWishes, TheDatasetHasThePyramidLevelsThatTheFunctionStates) {
+  function->pyramidLevels = 3;
+  std::int32_t levels = 0;
+  EXPECT_EQ(Over(function)->get_MaximumPyramidLevel(&levels), S_OK);
+  EXPECT_EQ(levels, 3);
 }
 
 // Keeps the high byte, where the usual conversion would give 255.

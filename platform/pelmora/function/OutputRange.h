@@ -7,7 +7,7 @@ namespace tovi {
 
 // Every band gets statistics that hold only the range that the results can have. A host can show it; functions that
 // adapt to their input look at the pixels instead.
-inline void PutPossibleRange(IRasterInfo3* info, double minimum, double maximum) {
+inline void PutMinimumMaximum(IRasterInfo3* info, double minimum, double maximum) {
   std::int32_t bands = 0;
   info->get_BandCount(&bands);
   for (std::int32_t band = 0; band < bands; ++band)

@@ -242,4 +242,11 @@ HRESULT ReadClassDefinitions(IJSONObject* definition, std::int32_t& bandCount, s
   return S_OK;
 }
 
+HRESULT ReadJsonDoubleArray(IJSONObject* object, const char16_t* name, std::vector<double>& out) {
+  return ReadArray(object, name, out);
+}
+HRESULT ReadJsonIntegerArray(IJSONObject* object, const char16_t* name, std::vector<std::int32_t>& out) {
+  return ReadArray(object, name, out);
+}
+
 }  // namespace tovi

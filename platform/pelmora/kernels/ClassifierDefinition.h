@@ -62,4 +62,8 @@ HRESULT ReadClassifierDefinition(IJSONObject* definition, ClassifierDefinition& 
 HRESULT ReadClassDefinitions(IJSONObject* definition, std::int32_t& bandCount, std::vector<String>& names,
                              std::vector<double>& means);
 
+// Lists of numbers. E_FAIL when the object has none of that name, or an element is no number.
+HRESULT ReadJsonDoubleArray(IJSONObject* object, const char16_t* name, std::vector<double>& out);
+HRESULT ReadJsonIntegerArray(IJSONObject* object, const char16_t* name, std::vector<std::int32_t>& out);
+
 }  // namespace tovi
