@@ -46,7 +46,7 @@ rows = [
         "Arithmetic, a chain of five | one",
         "render $DATA/five-sums.json Input=$DATA/a.tif --type F32 -o $OUT",
         "render $DATA/one-sum.json Input=$DATA/a.tif --type F32 -o $OUT",
-        target=1.7,
+        target=1.5,
     ),
     Row(
         "Clip, 100000 vertices | gdalwarp -cutline",

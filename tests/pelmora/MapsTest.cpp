@@ -75,20 +75,23 @@ TEST(Store, RulesRoundFitAndReplaceNaN) {
 TEST(Maps, ValuesGoBandByBandAndNeedAllOperands) {
   const Input a = InputOf({.columns = 4, .rows = 1, .type = rstU8, .bands = {{6, 6, hole, 6}, {9, hole, 9, 9}}});
   const Input b = InputOf({.columns = 4, .rows = 1, .type = rstS16, .bands = {{-3, 2, 1, 0}, {3, 3, hole, 1}}});
-  const auto out = Soiled(4, 1, 2);
   const auto quotient = [](double x, double y) { return ValidIf(y != 0, x / y); };
-  ASSERT_EQ(MapValues({a, b}, WholeOf(a), *out, Store::RoundClamp, quotient), S_OK);
-  EXPECT_EQ(PixelsOf(*out, 0), (Values{-2, 3, hole, hole}));
-  EXPECT_EQ(PixelsOf(*out, 1), (Values{3, hole, hole, 9}));
-
-  ASSERT_EQ(MapValues({a, FirstBandOf(b)}, WholeOf(a), *out, Store::RoundClamp, quotient), S_OK);
-  EXPECT_EQ(PixelsOf(*out, 1), (Values{-3, hole, 9, hole}));
-
   const auto fill = [](double x, double y) { return std::isnan(x) ? y : x; };
-  ASSERT_EQ(MapValues({WithGaps(a), b}, WholeOf(a), *out, Store::RoundClamp, fill), S_OK);
-  EXPECT_EQ(PixelsOf(*out, 1), (Values{9, 3, hole, 9}));
+  for (const rstPixelType type : {rstF64, rstS16}) {  // the second is also that of an operand
+    const auto out = Soiled(4, 1, 2, type);
+    ASSERT_EQ(MapValues({a, b}, WholeOf(a), *out, Store::RoundClamp, quotient), S_OK);
+    EXPECT_EQ(PixelsOf(*out, 0), (Values{-2, 3, hole, hole}));
+    EXPECT_EQ(PixelsOf(*out, 1), (Values{3, hole, hole, 9}));
+
+    ASSERT_EQ(MapValues({a, FirstBandOf(b)}, WholeOf(a), *out, Store::RoundClamp, quotient), S_OK);
+    EXPECT_EQ(PixelsOf(*out, 1), (Values{-3, hole, 9, hole}));
+
+    ASSERT_EQ(MapValues({WithGaps(a), b}, WholeOf(a), *out, Store::RoundClamp, fill), S_OK);
+    EXPECT_EQ(PixelsOf(*out, 1), (Values{9, 3, hole, 9}));
+  }
 
   // One is lost beside 2^24 in single precision.
+  const auto out = Soiled(4, 1, 2);
   const auto rest = [](auto x) { return x + 16777216 - 16777216; };
   ASSERT_EQ(MapValues<float>(a, WholeOf(a), *out, Store::RoundClamp, rest), S_OK);
   EXPECT_EQ(PixelsOf(*out, 1), (Values{8, hole, 8, 8}));
@@ -132,6 +135,14 @@ TEST(Maps, BandsAreCombined) {
   ASSERT_EQ(MapSpectra(std::vector{a, b}, WholeOf(a), *out, Store::RoundClamp, sums), S_OK);
   EXPECT_EQ(PixelsOf(*out, 0), (Values{1, hole, hole, 4}));
   EXPECT_EQ(PixelsOf(*out, 2), (Values{12, hole, hole, 43}));
+
+  const auto pair = Soiled(4, 1, 2);  // as many bands as the input, of the same type
+  const auto difference = [](double x, double y) { return y - x; };
+  ASSERT_EQ(MapBands<2>(a, WholeOf(a), *pair, Store::RoundClamp, difference), S_OK);
+  EXPECT_EQ(PixelsOf(*pair, 0), (Values{9, hole, 27, 36}));
+  EXPECT_EQ(PixelsOf(*pair, 1), Values(4, hole));
+  ASSERT_EQ(MapSpectra(a, WholeOf(a), *pair, Store::RoundClamp, sums), S_OK);
+  EXPECT_EQ(PixelsOf(*pair, 1), (Values{11, hole, hole, 44}));
 }
 
 TEST(Maps, WindowsHaveABorderForEachAxis) {

@@ -1,5 +1,6 @@
 #include "platform/pelmora/function/Maps.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "platform/parallel/Threads.h"
@@ -10,12 +11,21 @@ namespace {
 // The pixels of the operands under one block.
 class OperandBlocks {
  public:
-  // `bands` of each operand; all that it has when there is no number.
-  HRESULT Read(std::span<const Operand> operands, const Request& request, const PixelBlock& out,
+  // `bands` of each operand; all that it has when there is no number. An operand that the output's own block can hold
+  // is read into it, and its pixels are replaced run by run: so a long chain needs no more memory than a short one, and
+  // finds its pixels in the processor's caches.
+  HRESULT Read(std::span<const Operand> operands, const Request& request, PixelBlock& out,
                std::optional<std::int32_t> bands) {
     if (!detail::HasPlainNumbers(out)) return E_NOTIMPL;
+    bool isFree = std::ranges::none_of(operands, [&](const Operand& operand) { return operand.block == &out; });
     for (Operand operand : operands) {
-      RETURN_IF_FAILED(detail::ReadOperand(operand, request, out, bands, 0, m_owned.emplace_back(), operand.block));
+      if (isFree && Fits(operand, out, bands)) {
+        RETURN_IF_FAILED(operand.input->Read(request, out));
+        operand.block = &out;
+        isFree = false;
+      } else {
+        RETURN_IF_FAILED(detail::ReadOperand(operand, request, out, bands, 0, m_owned.emplace_back(), operand.block));
+      }
       all.push_back(operand);
     }
     return S_OK;
@@ -24,6 +34,12 @@ class OperandBlocks {
   std::vector<Operand> all;  // each with its block
 
  private:
+  // What is needed after a run is computed does not fit: a mask that tells gaps, a band that serves several others.
+  static bool Fits(const Operand& operand, const PixelBlock& out, std::optional<std::int32_t> bands) {
+    return operand.input && !operand.hasGaps && !operand.isOneBand && operand.input->PixelType() == out.Type() &&
+           bands.value_or(operand.input->BandCount()) == out.Bands();
+  }
+
   std::vector<ComPtr<PixelBlock>> m_owned;
 };
 
@@ -42,9 +58,10 @@ class Pass {
 
   HRESULT Compute(const Store& rule, RunFormula<T> formula) const {
     BitMask mask = m_out.Mask(m_firstBand);
-    mask.SetAllValid();
+    const auto isHere = [&](const Source& source) { return source.block == &m_out && source.band == m_firstBand; };
+    if (std::ranges::none_of(m_sources, isHere)) mask.SetAllValid();
     for (const Source& source : m_sources)
-      if (!source.hasGaps) mask.Intersect(source.block->Mask(source.band));
+      if (!source.hasGaps && !isHere(source)) mask.Intersect(source.block->Mask(source.band));
 
     constexpr std::int64_t fewestPixels = 16384;  // that repay waking a thread
     return ParallelParts(m_out.Count(), m_length, fewestPixels, [&](std::int64_t first, std::int64_t end) -> HRESULT {
@@ -168,8 +185,9 @@ HRESULT MapRunsAcross(const Operands& operands, const Request& request, PixelBlo
   for (const Operand& operand : blocks.all)
     for (std::int32_t band = 0; band < (operand.isOneBand ? 1 : operand.block->Bands()); ++band)
       sources.push_back({operand.block, band, operand.hasGaps});
+  if (outputs > 0 && out.Bands() > 0) RETURN_IF_FAILED(Pass<T>(sources, out, 0, outputs).Compute(rule, formula));
   for (std::int32_t band = outputs; band < out.Bands(); ++band) out.Mask(band).SetAllInvalid();
-  return outputs > 0 && out.Bands() > 0 ? Pass<T>(sources, out, 0, outputs).Compute(rule, formula) : S_OK;
+  return S_OK;
 }
 
 template HRESULT MapRuns<double>(const Operands&, const Request&, PixelBlock&, const Store&, RunFormula<double>);
