@@ -1,6 +1,7 @@
 // Arguments of the Python function: the module, the class in it, and the parameters that the class declares itself.
 #pragma once
 
+#include <functional>
 #include <mutex>
 
 #include "platform/host/datasets/Dataset.h"
@@ -90,6 +91,7 @@ class PythonAdapterFunctionArguments final
   template <class I>
   HRESULT GetDeclared(ComPtr<I>& kept, HRESULT (IPyModule::*ask)(I**), I** out);
   HRESULT GetParameters(std::vector<Parameter>& out);
+  void VisitSources(const std::function<void(const String& name, const String& path, IUnknown* object)>& visit);
   HRESULT Restored(HRESULT loaded);
   void DropModule();
 

@@ -15,6 +15,20 @@ bool IsPath(const VARIANT& value) {
 
 }  // namespace
 
+// Each value that is a path or an object, which may hold some. The module has rules of its own.
+void PythonAdapterFunctionArguments::VisitSources(
+    const std::function<void(const String& name, const String& path, IUnknown* object)>& visit) {
+  ComPtr<IStringArray> names;
+  get_Names(&names);
+  for (const String& name : ElementsOf(names.Get())) {
+    Variant value;
+    if (EqualNoCase(name, PythonModule) || name.starts_with(u'_') || Extended::GetValue(name.c_str(), &value) != S_OK)
+      continue;
+    if (IsPath(value)) visit(name, String(View(value.bstrVal)), nullptr);
+    else if (const auto object = ObjectOf<IUnknown>(value)) visit(name, {}, object);
+  }
+}
+
 HRESULT PythonAdapterFunctionArguments::GetPaths(IStringArray** out) {
   const auto options = Create<IItemPathOptions>(CLSID_ItemPathOptions);
   return options ? GetPathsEx(options, out) : REGDB_E_CLASSNOTREG;
@@ -30,15 +44,10 @@ HRESULT PythonAdapterFunctionArguments::GetPathsEx(IItemPathOptions* options, IS
     RETURN_IF_FAILED(options->get_Folders(&folders));
     std::vector<String> paths, listed;
     if (String module; Succeeded(GetAbsoluteModulePath(*this, module)) && !module.empty()) paths.push_back(module);
-    ComPtr<IStringArray> names;
-    get_Names(&names);
-    for (const String& name : ElementsOf(names.Get())) {
-      Variant value;
-      if (EqualNoCase(name, PythonModule) || name.starts_with(u'_') || Extended::GetValue(name.c_str(), &value) != S_OK)
-        continue;
-      if (IsPath(value)) paths.emplace_back(View(value.bstrVal));
-      else if (const auto object = ObjectOf<IUnknown>(value)) QueryDatasetPaths(object, paths);
-    }
+    VisitSources([&](const String&, const String& path, IUnknown* object) {
+      if (object) QueryDatasetPaths(object, paths);
+      else paths.push_back(path);
+    });
     for (const String& path : paths) {
       if (onlyMissing && FileExists(ContainerOf(path))) continue;
       const String shown = folders ? String(FolderOf(path)) : path;
@@ -64,18 +73,11 @@ HRESULT PythonAdapterFunctionArguments::ReplacePaths(IStringArray* old, IStringA
     String module;
     RETURN_IF_FAILED(GetAbsoluteModulePath(*this, module));
     if (!module.empty()) RETURN_IF_FAILED(put_PythonModule(replace(module).c_str()));
-    ComPtr<IStringArray> names;
-    get_Names(&names);
-    for (const String& name : ElementsOf(names.Get())) {
-      Variant value;
-      if (EqualNoCase(name, PythonModule) || name.starts_with(u'_') || Extended::GetValue(name.c_str(), &value) != S_OK)
-        continue;
+    VisitSources([&](const String& name, const String& path, IUnknown* object) {
       ComPtr<IUnknown> moved;
-      if (IsPath(value)) PutValue(name.c_str(), Variant(replace(String(View(value.bstrVal)))));
-      else if (const auto object = ObjectOf<IUnknown>(value);
-               object && Succeeded(CopyWithPlaces(object, replace, moved)) && moved)
-        PutValue(name.c_str(), Variant(moved));
-    }
+      if (!object) PutValue(name.c_str(), Variant(replace(path)));
+      else if (Succeeded(CopyWithPlaces(object, replace, moved)) && moved) PutValue(name.c_str(), Variant(moved));
+    });
     return isChanged ? S_OK : S_FALSE;
   });
 }
