@@ -24,6 +24,7 @@ class PanSharpenGramSchmidtFunction final : public RasterFunction {
     return m_sharpener.Bind(binding, toviPansharpeningGramSchmidt, E_NOTIMPL);
   }
   HRESULT Read(const Request& request, PixelBlock& out) const override { return m_sharpener.Read(request, out); }
+  std::vector<ComPtr<Raster>> InputsNeedingStatistics() const override { return m_sharpener.InputsNeedingStatistics(); }
 
  private:
   Pansharpener m_sharpener;

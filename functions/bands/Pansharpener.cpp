@@ -1,6 +1,5 @@
 #include "functions/bands/Pansharpener.h"
 
-#include <Eigen/Eigenvalues>
 #include <numeric>
 
 #include "platform/host/rasters/Placement.h"
@@ -58,32 +57,6 @@ std::vector<ComPtr<Raster>> ChooseParts(const ComPtr<Raster>& raster, bool takes
   return parts;
 }
 
-// Puts the averages of the fine block's valid pixels into a band of the coarse one.
-void Average(const PixelBlock& fine, std::int32_t ratio, PixelBlock& coarse, std::int32_t band) {
-  const auto width = static_cast<std::size_t>(coarse.Width());
-  std::vector<double> values(static_cast<std::size_t>(fine.Width())), sums(width), counts(width);
-  double* const averages = coarse.Pixels<double>(band);
-  BitMask mask = coarse.Mask(band);
-  mask.SetAllValid();
-  for (std::int32_t row = 0; row < coarse.Height(); ++row) {
-    std::ranges::fill(sums, 0);
-    std::ranges::fill(counts, 0);
-    for (std::int64_t y = std::int64_t{row} * ratio; y < (row + 1) * std::int64_t{ratio}; ++y) {
-      LoadPixelsOrNaN(fine, 0, y * fine.Width(), fine.Width(), values.data());
-      for (std::size_t x = 0; x < values.size(); ++x) {
-        if (std::isnan(values[x])) continue;
-        sums[x / static_cast<std::size_t>(ratio)] += values[x];
-        ++counts[x / static_cast<std::size_t>(ratio)];
-      }
-    }
-    const std::int64_t first = std::int64_t{row} * coarse.Width();
-    for (std::size_t x = 0; x < width; ++x) {
-      averages[first + static_cast<std::int64_t>(x)] = sums[x] / counts[x];
-      if (counts[x] == 0) mask.SetInvalid(first + static_cast<std::int64_t>(x));
-    }
-  }
-}
-
 // Interpolated values keep their fractions.
 rstPixelType TypeWithFractions(rstPixelType type) { return Holds(rstF32, type) ? rstF32 : rstF64; }
 
@@ -95,27 +68,13 @@ HRESULT ReadOn(const Grid& grid, const Raster& raster, PixelBlock& out) {
   return reader->Read(0, 0, out, true);
 }
 
-// The regression of the last band on the others, without its negative weights. Colours that tell nothing about the last
-// band count alike.
+// Without the negative ones. Colours that tell nothing about the panchromatic band count alike.
 std::vector<double> EstimateWeights(const Distribution& images) {
-  const auto colours = std::ssize(images.means) - 1;
-  Eigen::MatrixXd covariance(colours, colours);
-  Eigen::VectorXd withPan(colours);
-  for (Eigen::Index row = 0; row < colours; ++row) {
-    const std::vector<double>& values = images.covariance[static_cast<std::size_t>(row)];
-    covariance.row(row) = Eigen::Map<const Eigen::RowVectorXd>(values.data(), colours);
-    withPan[row] = values.back();
-  }
-  // A covariance matrix is symmetric, so its eigenvectors are its singular vectors.
-  const Eigen::SelfAdjointEigenSolver<Eigen::MatrixXd> solver(covariance);
-  const double noise = 1e-10 * solver.eigenvalues().maxCoeff();
-  Eigen::VectorXd solution = Eigen::VectorXd::Zero(colours);
-  for (Eigen::Index i = 0; i < colours; ++i)
-    if (const double variance = solver.eigenvalues()[i]; variance > noise)
-      solution += solver.eigenvectors().col(i) * (solver.eigenvectors().col(i).dot(withPan) / variance);
-  std::vector<double> weights;
-  for (const double weight : solution) weights.push_back(std::max(weight, 0.0));
-  if (!Normalise(weights)) weights.assign(weights.size(), 1.0 / static_cast<double>(colours));
+  std::vector<double> withPan = images.covariance.back();
+  withPan.pop_back();
+  std::vector<double> weights = PanSharpenGramSchmidt::ComputeMSToPanWeights(images.covariance, withPan);
+  for (double& weight : weights) weight = std::max(weight, 0.0);
+  if (!Normalise(weights)) weights.assign(weights.size(), 1.0 / static_cast<double>(weights.size()));
   return weights;
 }
 
@@ -175,67 +134,58 @@ HRESULT Pansharpener::Sample(const Request& request, Distribution& out) const {
   const auto ratio = static_cast<std::int32_t>(std::clamp<double>(std::round(panCells), 1, largestRatio));
   const std::vector<ComPtr<Raster>> parts = ChooseParts(colour.raster, m_learnsFromAll);
   const std::int32_t bands = m_inputs.WeightedBands() + 1;
-  Moments moments(bands);
-  const auto join = [&](std::size_t part, std::int32_t column, std::int32_t row, const PixelBlock& colours,
-                        ComPtr<PixelBlock>& joined) -> HRESULT {
+  const auto add = [&](std::size_t part, std::int32_t column, std::int32_t row, const PixelBlock& colours,
+                       Moments& sums) -> HRESULT {
     const std::int32_t width = colours.Width(), height = colours.Height();
     const Grid& grid = parts[part]->view.grid;
-    joined = PixelBlock::Create(width, height, bands, rstF64);
+    const auto images = PixelBlock::Create(width, height, bands, rstF64);
     std::vector<std::int32_t> map(static_cast<std::size_t>(bands), -1);
     std::iota(map.begin(), map.begin() + colours.Bands(), 0);
-    RETURN_IF_FAILED(Convert(colours, *joined, map));
+    RETURN_IF_FAILED(Convert(colours, *images, map));
     if (infrared.raster) {
       const auto pixels = PixelBlock::Create(width, height, 1, rstF64);
       RETURN_IF_FAILED(ReadOn(CutGrid(grid, column, row, width, height), *infrared.raster, *pixels));
-      Average(*pixels, 1, *joined, bands - 2);
+      map.assign(map.size(), -1);
+      map[map.size() - 2] = 0;
+      RETURN_IF_FAILED(Convert(*pixels, *images, map));
     }
     const auto fine = PixelBlock::Create(width * ratio, height * ratio, 1, TypeWithFractions(pan.PixelType()));
     RETURN_IF_FAILED(ReadOn(CutGrid(grid, column, row, width, height, ratio), *pan.raster, *fine));
-    Average(*fine, ratio, *joined, bands - 1);
+    PanSharpenGramSchmidt::AccumulatePanMSCovar(*fine, *images, sums);
     return S_OK;
   };
+  Moments all(bands);
   const auto prepare = [&](std::size_t part, std::int32_t column, std::int32_t row, PixelBlock& tile) -> FinishTile {
-    ComPtr<PixelBlock> joined;
-    const HRESULT result = join(part, column, row, tile, joined);
-    return [&moments, result, joined] {
-      if (Succeeded(result)) moments.Add(*joined);
+    Moments sums(bands);
+    const HRESULT result = add(part, column, row, tile, sums);
+    return [&all, result, sums = std::move(sums)] {
+      if (Succeeded(result)) all.Add(sums);
       return result;
     };
   };
   RETURN_IF_FAILED(PrepareTiles(parts, {}, rstF64, {tileSide, tileSide}, prepare));
-  out = moments.Summarise();
+  out = all.Summarise();
   return S_OK;
 }
 
-HRESULT Pansharpener::Learn(const Request& request, Model& model) const {
-  model.weights = m_weights;
-  model.gains.assign(static_cast<std::size_t>(m_inputs.WeightedBands()), 1);
+std::vector<ComPtr<Raster>> Pansharpener::InputsNeedingStatistics() const {
+  if (m_type != toviPansharpeningGramSchmidt) return {};
+  return {m_inputs.colour.raster, m_inputs.pan.raster};
+}
+
+HRESULT Pansharpener::Learn(const Request& request, PanSharpenGramSchmidt& model) const {
+  model = PanSharpenGramSchmidt(m_weights);
   if (!m_weights.empty() && m_type != toviPansharpeningGramSchmidt) return S_OK;
   Distribution images;
   const HRESULT result = Sample(request, images);
   if (Failed(result)) return ChainError(result, {}, m_inputs.pan.argument, u"The images cannot be compared.");
-  if (m_weights.empty()) {
-    model.weights = EstimateWeights(images);
+  std::vector<double> weights = m_weights;
+  if (weights.empty()) {
+    weights = EstimateWeights(images);
     const bool hasSlices = m_inputs.pan.raster->Slices() || m_inputs.colour.raster->Slices();
-    if (onWeights && !hasSlices) onWeights(model.weights);
+    if (onWeights && !hasSlices) onWeights(weights);
   }
-
-  const std::vector<double>& weights = model.weights;
-  const auto mix = [&](const std::vector<double>& values) {
-    return std::inner_product(weights.begin(), weights.end(), values.begin(), 0.0);
-  };
-  std::vector<double> withSum;  // covariances of the colours with their weighted sum
-  double noise = 0;
-  for (std::size_t band = 0; band < weights.size(); ++band) {
-    withSum.push_back(mix(images.covariance[band]));
-    noise += 1e-12 * images.covariance[band][band];
-  }
-  const double variance = mix(withSum), ofPan = images.covariance.back().back();
-  model.scale = ofPan > 0 ? std::sqrt(std::max(variance, 0.0) / ofPan) : 1;
-  model.offset = mix(images.means) - model.scale * images.means.back();
-  if (m_type == toviPansharpeningGramSchmidt)
-    for (std::size_t band = 0; band < weights.size(); ++band)
-      model.gains[band] = variance > noise ? withSum[band] / variance : 0;
+  model = PanSharpenGramSchmidt(std::move(weights), images);
   return S_OK;
 }
 
@@ -247,9 +197,9 @@ HRESULT Pansharpener::Read(const Request& asked, PixelBlock& out) const {
 
   const Input colour = m_inputs.colour.SliceOf(request), pan = m_inputs.pan.SliceOf(request),
               infrared = m_inputs.infrared.SliceOf(request);
-  std::shared_ptr<const Model> model;
+  std::shared_ptr<const PanSharpenGramSchmidt> model;
   RETURN_IF_FAILED(m_models.Get({colour.raster, pan.raster, infrared.raster ? infrared.raster : pan.raster}, model,
-                                [&](Model& fresh) { return Learn(request, fresh); }));
+                                [&](PanSharpenGramSchmidt& fresh) { return Learn(request, fresh); }));
 
   // Cells that are repeated over finer ones would show as blocks.
   const ComPtr<Raster> reader = request.output->Copy();
@@ -260,27 +210,23 @@ HRESULT Pansharpener::Read(const Request& asked, PixelBlock& out) const {
                        [&](const Run<double>& run) { Sharpen(run, *model); });
 }
 
-FOR_WIDE_VECTORS void Pansharpener::Sharpen(const Run<double>& run, const Model& model) const {
+FOR_WIDE_VECTORS void Pansharpener::Sharpen(const Run<double>& run, const PanSharpenGramSchmidt& model) const {
   const std::int64_t count = run.count;
   const bool takesRatio = m_type == toviPansharpeningRatio || m_type == toviPansharpeningWeightedRatio;
-  const double scale = model.scale, offset = model.offset;
-  double detail[runLength] = {};
-  std::int32_t input = 0;
-  for (const double weight : model.weights) {
-    const double* const band = run.In(input++);
-    for (std::int64_t i = 0; i < count; ++i) detail[i] += weight * band[i];
-  }
-  const double* const pan = run.In(input);
+  double simulated[runLength], detail[runLength];
+  model.ForwardTransform(run.In(0), run.stride, count, simulated);
+  model.AdjustPanGainBias(run.In(run.inputs - 1), count, detail);
   if (takesRatio) {
-    for (std::int64_t i = 0; i < count; ++i) detail[i] = detail[i] == 0 ? 1 : (scale * pan[i] + offset) / detail[i];
+    for (std::int64_t i = 0; i < count; ++i) detail[i] = simulated[i] == 0 ? 1 : detail[i] / simulated[i];
   } else {
-    for (std::int64_t i = 0; i < count; ++i) detail[i] = scale * pan[i] + offset - detail[i];
+    for (std::int64_t i = 0; i < count; ++i) detail[i] -= simulated[i];
   }
   for (std::int32_t band = 0; band < run.outputs; ++band) {
     const double* const colour = run.In(band);
-    const double gain = model.gains[static_cast<std::size_t>(band)];
+    const double share = m_type == toviPansharpeningGramSchmidt ? model.ShareOf(band) : 1;
     double* const out = run.Out(band);
-    for (std::int64_t i = 0; i < count; ++i) out[i] = takesRatio ? colour[i] * detail[i] : colour[i] + gain * detail[i];
+    for (std::int64_t i = 0; i < count; ++i)
+      out[i] = takesRatio ? colour[i] * detail[i] : colour[i] + share * detail[i];
   }
 }
 

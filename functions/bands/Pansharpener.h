@@ -2,16 +2,15 @@
 // interpolated. How the two images go together is learnt once, from a sample of the whole image, or slice.
 //
 // With I the weighted sum of the colours and P the panchromatic value, brought to the mean and deviation of I, a band M
-// becomes M + P - I or M * P / I. The Gram-Schmidt transform with P in place of its first component comes to
-// M + g (P - I), where g is the slope of M on I.
+// becomes M + P - I or M * P / I. By the Gram-Schmidt transform it becomes M + s (P - I), where s is its share of I.
 #pragma once
 
 #include <functional>
 
 #include "functions/bands/PansharpeningFunctionArguments.h"
-#include "platform/host/pixels/Moments.h"
 #include "platform/host/rasters/LazyBySlice.h"
 #include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/kernels/PanSharpenGramSchmidt.h"
 
 namespace tovi {
 
@@ -21,23 +20,19 @@ class Pansharpener {
   // code.
   HRESULT Bind(Binding& binding, toviPansharpeningType type, HRESULT forTooFewBands);
   HRESULT Read(const Request& asked, PixelBlock& out) const;
+  // By the Gram-Schmidt transform, both images.
+  std::vector<ComPtr<Raster>> InputsNeedingStatistics() const;
 
   // Told once of weights that were not given but estimated. Slices have weights of their own, which nobody is told.
   std::function<void(const std::vector<double>&)> onWeights;
 
  private:
-  struct Model {
-    std::vector<double> weights;   // of the colours and the infrared band, with the sum 1
-    std::vector<double> gains;     // how far each of them follows the detail
-    double scale = 1, offset = 0;  // bring P to I
-  };
-
   HRESULT TakeWeights(const Binding& binding);
   void LimitCells(const Binding& binding);
   // Of the colours, the infrared band and, last, the panchromatic one, averaged over the cells of the colours.
   HRESULT Sample(const Request& request, Distribution& out) const;
-  HRESULT Learn(const Request& request, Model& model) const;
-  void Sharpen(const Run<double>& run, const Model& model) const;
+  HRESULT Learn(const Request& request, PanSharpenGramSchmidt& model) const;
+  void Sharpen(const Run<double>& run, const PanSharpenGramSchmidt& model) const;
 
   PansharpeningInputs m_inputs;
   toviPansharpeningType m_type{};
@@ -46,7 +41,7 @@ class Pansharpener {
   PixelRange m_range{};             // of results
   bool m_learnsFromAll = false;
   double m_largestCell = 0;  // that is sharpened, in cells of the colours; 0 for all
-  LazyBySlice<Model> m_models;
+  LazyBySlice<PanSharpenGramSchmidt> m_models;
 };
 
 }  // namespace tovi

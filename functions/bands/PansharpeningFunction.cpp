@@ -15,6 +15,7 @@ class PansharpeningFunction final : public RasterFunction {
     return m_sharpener.Bind(binding, Args::PansharpeningType(binding.arguments), E_INVALIDARG);
   }
   HRESULT Read(const Request& request, PixelBlock& out) const override { return m_sharpener.Read(request, out); }
+  std::vector<ComPtr<Raster>> InputsNeedingStatistics() const override { return m_sharpener.InputsNeedingStatistics(); }
 
  private:
   Pansharpener m_sharpener;

@@ -60,6 +60,14 @@ void Moments::Add(const PixelBlock& block, const BitMask& counted) {
   }
 }
 
+void Moments::Add(const Moments& others) {
+  m_count += others.m_count;
+  for (std::size_t a = 0; a < m_sums.size(); ++a) {
+    m_sums[a] += others.m_sums[a];
+    for (std::size_t b = 0; b <= a; ++b) m_products[a][b] += others.m_products[a][b];
+  }
+}
+
 Distribution Moments::Summarise() const {
   const std::vector<double> zeros(m_sums.size());
   Distribution result{zeros, BandMatrix(zeros.size(), zeros)};

@@ -21,6 +21,7 @@ class Moments {
   explicit Moments(std::int32_t bands);
   void Add(const PixelBlock& block);
   void Add(const PixelBlock& block, const BitMask& counted);  // only these pixels
+  void Add(const Moments& others);                            // of as many bands
 
   Distribution Summarise() const;  // all 0 without a pixel
 

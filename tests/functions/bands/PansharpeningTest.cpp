@@ -180,6 +180,30 @@ TEST(PansharpeningTest, KeepsEstimatedWeightsInTheArguments) {
   ExpectValues(Values(weights.begin(), weights.end()), {0.25, 0, 0.75}, 1e-9);
 }
 
+TEST(PansharpeningTest, GetsTheStatisticsOfItsImagesReady) {
+  const struct {
+    const char* function;
+    Named type;
+    std::size_t images;
+  } cases[] = {{"PanSharpenGramSchmidtFunction", {}, 2},
+               {"PansharpeningFunction", {{u"PansharpeningType", gramSchmidt}}, 2},
+               {"PansharpeningFunction", {{u"PansharpeningType", weightedRatio}}, 0}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const auto grey = Apply("IdentityFunction", {{u"Raster", ValueOf(MakeRaster(theirGrey))}});
+    const auto function = CreateFunction(c.function);
+    ComPtr<BasicRasterDataset> dataset;
+    const Named images{{u"MSImage", ValueOf(MakeRaster(threeColours))}, {u"PanImage", ValueOf(grey)}};
+    ASSERT_EQ(MakeFunctionDataset(function, CreateArguments(c.function, images + c.type), dataset), S_OK);
+    const auto asked = function.Query<IRasterFunctionImpl>();
+    ComPtr<IArray> datasets;
+    EXPECT_EQ(asked->QueryDatasetsForPrecomputingStats(&datasets), S_OK);
+    EXPECT_EQ(ElementsOf(datasets.Get()).size(), c.images);
+    EXPECT_EQ(asked->ComputeStatsHistogram(VARIANT_FALSE), S_OK);
+    EXPECT_EQ(grey->view.Dataset()->Statistics(0) != nullptr, c.images > 0);
+  }
+}
+
 TEST(PansharpeningTest, SharpensEachSliceByItsOwnWeights) {
   Picture turned = threeColours;
   std::swap(turned.bands[0], turned.bands[1]);
