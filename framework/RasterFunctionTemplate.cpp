@@ -212,7 +212,7 @@ HRESULT RasterFunctionTemplate::put_Aliases(IStringArray* aliases) {
 // The rasters in them are shared.
 class RasterFunctionTemplate::Copier {
  public:
-  ComPtr<IUnknown> Copy(IUnknown* object) {
+  ComPtr<IUnknown> CloneArgument(IUnknown* object) {
     const ComPtr<IUnknown> original = Query<IUnknown>(object);
     const auto [known, isNew] = m_copies.emplace(original, nullptr);
     ComPtr<IUnknown>& copy = known->second;  // set before the members are copied: one may lead back here
@@ -234,7 +234,7 @@ class RasterFunctionTemplate::Copier {
       Variant value;
       variable->get_Value(&value);
       const auto held = ObjectOf<IUnknown>(value);
-      if (held.Query<IRasterFunctionVariable>() || held.Query<IArray>()) made->put_Value(Variant(Copy(held)));
+      if (held.Query<IRasterFunctionVariable>() || held.Query<IArray>()) made->put_Value(Variant(CloneArgument(held)));
     } else if (const auto arguments = Query<BasicFunctionArguments>(object)) {
       const auto made = arguments->Copy();
       copy = made->Identity();
@@ -243,12 +243,12 @@ class RasterFunctionTemplate::Copier {
       for (const String& name : ElementsOf(names)) {
         Variant value;
         made->GetValue(name.c_str(), &value);
-        if (value.vt == VT_UNKNOWN) made->PutValue(name.c_str(), Variant(Copy(value.punkVal)));
+        if (value.vt == VT_UNKNOWN) made->PutValue(name.c_str(), Variant(CloneArgument(value.punkVal)));
       }
     } else if (const auto list = Query<IArray>(object)) {
       const auto made = MakeListLike(list);
       copy = made;
-      for (const auto& element : ElementsOf(list)) made->Add(Copy(element));
+      for (const auto& element : ElementsOf(list)) made->Add(CloneArgument(element));
     } else if (Failed(CloneAs<IUnknown>(object, &copy))) {
       copy = original;
     }
@@ -268,7 +268,7 @@ HRESULT RasterFunctionTemplate::CopyTemplate(IUnknown* source, Copier* copier) {
     ComPtr<IPropertySet> properties = other->m_properties;
     if (copier) {
       if (function) RETURN_IF_FAILED(CopyFunction(other->m_function, function));
-      arguments = copier->Copy(arguments);
+      arguments = copier->CloneArgument(arguments);
       RETURN_IF_FAILED(CloneAs<IPropertySet>(other->m_properties.Get(), &properties));
     }
     m_name = other->m_name;
@@ -291,7 +291,7 @@ HRESULT RasterFunctionTemplate::CopyTemplate(IUnknown* source, Copier* copier) {
 
 HRESULT RasterFunctionTemplate::Copy(ComPtr<BasicFunction>& out) {
   return Guard([&] {
-    out = Copier().Copy(Identity()).Query<BasicFunction>();
+    out = Copier().CloneArgument(Identity()).Query<BasicFunction>();
     return S_OK;
   });
 }

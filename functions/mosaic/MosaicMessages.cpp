@@ -10,11 +10,20 @@ constexpr const char16_t* readScope = u"MosaicFunction::Read";  // most steps of
 constexpr const char16_t* source = u"MosaicFunction";
 constexpr std::int32_t logCode = 80020;
 
-// Describes a step. Nobody asks for the text unless somebody profiles.
+// `line` tells steps of one name apart. They are described by the format, whose text nobody asks for unless somebody
+// profiles.
 template <class... Arguments>
-RasterProfile::Formatter WhenProfiling(const char16_t* format, const Arguments&... arguments) {
-  if (!RasterProfileManager::isProfiling()) return {};
-  return RasterProfile::make_formater(format, arguments...);
+RasterProfile MakeProfileScope(const char16_t* name, std::int32_t line, const char16_t* format,
+                               const Arguments&... arguments) {
+  if (!RasterProfileManager::isProfiling()) return {1, name, line};
+  return {1, name, line, RasterProfile::make_formater(format, arguments...)};
+}
+
+String MosaicReadMessage(const Request& request, const PixelBlock& block) {
+  const Grid& grid = request.grid;
+  return FormatString(u"MosaicFunction::Read (TLC=[%.1f, %.1f], Block=[%d, %d], CellSize=[%.1f, %.1f])",
+                      static_cast<double>(request.column), static_cast<double>(request.row), block.Width(),
+                      block.Height(), grid.CellWidth(), grid.CellHeight());
 }
 
 }  // namespace
@@ -22,66 +31,62 @@ RasterProfile::Formatter WhenProfiling(const char16_t* format, const Arguments&.
 RasterProfile BeginRead(const Request& request, const PixelBlock& block) {
   const Grid& grid = request.grid;
   const auto column = static_cast<double>(request.column), row = static_cast<double>(request.row);
-  if (RasterLogIsEnabled())
-    RasterLogMessage(
-        ToUtf8(FormatString(u"MosaicFunction::Read (TLC=[%.1f, %.1f], Block=[%d, %d], CellSize=[%.1f, %.1f])", column,
-                            row, block.Width(), block.Height(), grid.CellWidth(), grid.CellHeight())));
-  return {1, readScope, __LINE__,
-          WhenProfiling(u"MosaicFunction::Read (extent = %s, TLC = [%f, %f], Block = [%d, %d], queryExt = %s, "
-                        u"CellSize=[%f, %f])",
-                        grid.extent, column, row, block.Width(), block.Height(), request.Extent(block),
-                        grid.CellWidth(), grid.CellHeight())};
+  if (RasterLogIsEnabled()) RasterLogMessage(ToUtf8(MosaicReadMessage(request, block)));
+  return MakeProfileScope(readScope, __LINE__,
+                          u"MosaicFunction::Read (extent = %s, TLC = [%f, %f], Block = [%d, %d], queryExt = %s, "
+                          u"CellSize=[%f, %f])",
+                          grid.extent, column, row, block.Width(), block.Height(), request.Extent(block),
+                          grid.CellWidth(), grid.CellHeight());
 }
 
 RasterProfile BeginOutline(const WKSEnvelope& outline, const PointPair& catalogCell) {
-  return {1, readScope, __LINE__,
-          WhenProfiling(u"MosaicFunction::Read.2 (clipExt = %s, ProjCelSize = [%f, %f])", outline, catalogCell.x,
-                        catalogCell.y)};
+  return MakeProfileScope(readScope, __LINE__, u"MosaicFunction::Read.2 (clipExt = %s, ProjCelSize = [%f, %f])",
+                          outline, catalogCell.x, catalogCell.y);
 }
 
 RasterProfile BeginWindow(const ItemWindow& window) {
   const WKSEnvelope& shown = window.extent;
-  return {1, readScope, __LINE__,
-          WhenProfiling(u"MosaicFunction::Read.3 (MinMax = [%f - %f, %f - %f], nx = %f, ny = %f)", shown.xmin,
-                        shown.xmax, shown.ymin, shown.ymax, window.width, window.height)};
+  return MakeProfileScope(readScope, __LINE__,
+                          u"MosaicFunction::Read.3 (MinMax = [%f - %f, %f - %f], nx = %f, ny = %f)", shown.xmin,
+                          shown.xmax, shown.ymin, shown.ymax, window.width, window.height);
 }
 
 RasterProfile BeginPart(const ItemWindow& window, const PixelBlock& block) {
-  return {1, readScope, __LINE__,
-          WhenProfiling(u"MosaicFunction::Read NewExtent(nx = %f, ny = %f, nBlkCols = %f, nBlkRows = %f)", window.width,
-                        window.height, block.Width(), block.Height())};
+  return MakeProfileScope(readScope, __LINE__,
+                          u"MosaicFunction::Read NewExtent(nx = %f, ny = %f, nBlkCols = %f, nBlkRows = %f)",
+                          window.width, window.height, block.Width(), block.Height());
 }
 
 RasterProfile BeginSearch(const PointPair& catalogCell) {
-  return {1, u"MosaicFunction::Search", __LINE__,
-          WhenProfiling(u"MosaicFunction::Search(dx = %f, dy = %f)", catalogCell.x, catalogCell.y)};
+  return MakeProfileScope(u"MosaicFunction::Search", __LINE__, u"MosaicFunction::Search(dx = %f, dy = %f)",
+                          catalogCell.x, catalogCell.y);
 }
 
 RasterProfile BeginItem(std::int32_t number) {
   if (RasterLogIsEnabled()) RasterLogMessage("MosaicFunction: Read mosaic " + std::to_string(number));
-  return {1, readScope, __LINE__, WhenProfiling(u"MosaicFunction::Read Mosaic(%d)", number)};
+  return MakeProfileScope(readScope, __LINE__, u"MosaicFunction::Read Mosaic(%d)", number);
 }
 
 RasterProfile BeginImage(std::int64_t identifier) {
   if (RasterLogIsEnabled())
     RasterLogMessage("MosaicFunction: Read mosaic - getImage, oid = " + std::to_string(identifier));
-  return {1, readScope, __LINE__,
-          WhenProfiling(u"MosaicFunction::Read Mosaic GetImage(%d)", static_cast<std::int32_t>(identifier))};
+  return MakeProfileScope(readScope, __LINE__, u"MosaicFunction::Read Mosaic GetImage(%d)",
+                          static_cast<std::int32_t>(identifier));
 }
 
 RasterProfile BeginRaster(std::int64_t identifier, ItemStep step) {
   const char16_t* const format = step == ItemStep::Prepare    ? u"MosaicFunction::GetRaster (%d)"
                                  : step == ItemStep::OpenAnew ? u"MosaicFunction::GetRaster MISS (%d)"
                                                               : u"MosaicFunction::GetRaster HIT (%d)";
-  return {1, u"MosaicFunction::GetRaster", __LINE__, WhenProfiling(format, static_cast<std::int32_t>(identifier))};
+  return MakeProfileScope(u"MosaicFunction::GetRaster", __LINE__, format, static_cast<std::int32_t>(identifier));
 }
 
 RasterProfile BeginJoining(const ItemWindow& place) {
-  return {1, u"MosaicFunction::Mosaic", __LINE__,
-          WhenProfiling(u"MosaicFunction::Mosaic(iCol = %d, iRow = %d)", place.column, place.row)};
+  return MakeProfileScope(u"MosaicFunction::Mosaic", __LINE__, u"MosaicFunction::Mosaic(iCol = %d, iRow = %d)",
+                          place.column, place.row);
 }
 
-RasterProfile BeginCutting() { return {1, readScope, __LINE__, WhenProfiling(u"MosaicFunction::Read ClipGeometry()")}; }
+RasterProfile BeginCutting() { return MakeProfileScope(readScope, __LINE__, u"MosaicFunction::Read ClipGeometry()"); }
 
 void LogFailedSearch(HRESULT result) {
   RasterLogMessage("MosaicFunction::Read - query failed, error = " + std::to_string(static_cast<int>(result)));

@@ -107,7 +107,7 @@ class JoinedWindows {
   // `end` is that of the segment in which the windows from `first` on begin.
   void JoinBySegments(const Part* parts, Part* out) const {
     for (std::size_t first = 0, end = m_columns - m_firstColumn; first < m_width; first = end, end += m_columns) {
-      Part tail = Part::Of(missing), head = tail;
+      Part tail = Part::Of(missingCell), head = tail;
       for (std::size_t i = end; i-- > first;) {
         tail = parts[i] + tail;
         if (i < m_width) out[i] = tail;

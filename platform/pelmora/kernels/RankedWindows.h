@@ -13,8 +13,8 @@
 
 namespace tovi {
 
-// Missing cells are NaN, and so is the result of a window without any other.
-inline constexpr double missing = std::numeric_limits<double>::quiet_NaN();
+// A missing cell, and the result of a window that has no others.
+inline constexpr double missingCell = std::numeric_limits<double>::quiet_NaN();
 
 // So many columns of a window's rows stay in the cache.
 inline std::int64_t CachedColumns(const FocalFilter& filter) { return 6000 / filter.rows; }
@@ -127,7 +127,7 @@ class MedianWindows {
       for (std::size_t i = first; i < first + side; ++i)
         if (row[i] == row[i]) *end++ = row[i];
     const std::ptrdiff_t count = end - numbers.begin();
-    if (count == 0) return missing;
+    if (count == 0) return missingCell;
     std::sort(numbers.begin(), end);
     const auto upper = numbers.begin() + count / 2;
     return count % 2 == 1 ? *upper : double{upper[-1]} / 2 + double{*upper} / 2;
@@ -222,7 +222,7 @@ class CountedWindows {
       if (i + 1 < columns) continue;
       const std::int32_t count = window.counts[total], half = (count + 1) / 2;
       if (count == 0) {
-        *out++ = missing;
+        *out++ = missingCell;
         continue;
       }
       std::int32_t group = 0, passed = 0;
@@ -252,7 +252,7 @@ class CountedWindows {
       const Histogram& leaving = i < columns ? nothing : m_columns[i - columns];
       for (std::int32_t part = 0; part <= total; part += groupSize)
         Exchange(window.counts + part, m_columns[i].counts + part, leaving.counts + part);
-      if (i + 1 >= columns) *out++ = window.counts[total] == 0 ? missing : MostOrLeastFrequent(window) + lowest;
+      if (i + 1 >= columns) *out++ = window.counts[total] == 0 ? missingCell : MostOrLeastFrequent(window) + lowest;
     }
   }
 
@@ -305,7 +305,7 @@ class SlidWindows {
       if (i >= m_columns) CountColumn(i - m_columns, -1);
       if (i + 1 < m_columns) continue;
       const std::int32_t lower = (m_total + 1) / 2, upper = m_total / 2 + 1;
-      if (m_total == 0) *out++ = missing;
+      if (m_total == 0) *out++ = missingCell;
       else if (lower == upper) *out++ = ValueOfRank(lower) + lowest;
       else *out++ = (ValueOfRank(lower) + ValueOfRank(upper)) / 2.0 + lowest;
     }
@@ -375,7 +375,7 @@ class ValueCounts {
   }
 
   double Result(toviFocalStatistic statistic) const {
-    if (m_entries.empty()) return missing;
+    if (m_entries.empty()) return missingCell;
     if (statistic == toviFocalMajority) return std::ranges::max_element(m_entries, {}, &Entry::count)->value;
     if (statistic == toviFocalMinority) return std::ranges::min_element(m_entries, {}, &Entry::count)->value;
     auto middle = m_entries.begin();
@@ -402,7 +402,7 @@ class TalliedWindows {
   TalliedWindows(const FocalFilter& filter, std::size_t width, std::int64_t, std::int64_t)
       : m_filter(filter),
         m_sorted(width + static_cast<std::size_t>(filter.columns) - 1),
-        m_recent(m_sorted.size() * static_cast<std::size_t>(filter.rows), missing) {}
+        m_recent(m_sorted.size() * static_cast<std::size_t>(filter.rows), missingCell) {}
 
   void Take(const double* cells) {
     for (std::vector<double>& column : m_sorted) {

@@ -27,6 +27,20 @@ FOR_WIDE_VECTORS void SpreadShares(double* shares, std::int64_t count, PixelRang
   for (std::int64_t i = 0; i < count; ++i) shares[i] = output.low + shares[i] * length;
 }
 
+// The bent shares of the whole numbers from `first` to `last`.
+LookupTable ComputeSigmoidLUT(PixelRange range, std::int32_t strength, double first, double last) {
+  return {first, last, [&](double value) {
+            ToShares(&value, 1, range, &value);
+            return Sigmoid(value, strength);
+          }};
+}
+LookupTable ComputeGammaLUT(PixelRange range, double exponent, double first, double last) {
+  return {first, last, [&](double value) {
+            ToShares(&value, 1, range, &value);
+            return std::pow(value, exponent);
+          }};
+}
+
 double Logistic(double x) { return 1 / (1 + std::exp(-x)); }
 
 // How many bins lie before the one at which the running count exceeds `cut`; all but the last when none does.
@@ -49,11 +63,8 @@ void StretchCurve::PrepareForWholeNumbers(std::int64_t count) {
   constexpr std::int64_t mostEntries = (1 << 16) + 1;
   const double first = std::ceil(m_range.low) - 1, last = std::ceil(m_range.high);
   if (IsStraight() || !(first < last && last - first < static_cast<double>(std::min(count, mostEntries)))) return;
-  m_shares.emplace(first, last, [&](double value) {
-    ToShares(&value, 1, m_range, &value);
-    Bend(&value, 1);
-    return value;
-  });
+  m_shares = m_sigmoid ? ComputeSigmoidLUT(m_range, *m_sigmoid, first, last)
+                       : ComputeGammaLUT(m_range, m_exponent, first, last);
 }
 
 void StretchCurve::Apply(const double* values, std::int64_t count, PixelRange output, double* results) const {
