@@ -67,7 +67,9 @@ class MaskFunction final : public RasterFunction {
     const Variant invert = Args::Invert.Value(arguments);
     m_inverts = invert.vt == VT_BOOL && invert.boolVal;
 
-    const auto ranges = RangesOf(Args::IncludedRanges(arguments));
+    const std::vector<double> ends = Args::IncludedRanges(arguments);
+    if (ends.size() % 2 != 0) return binding.Refuse(Args::IncludedRanges, E_INVALIDARG, u"A range is two numbers.");
+    const auto ranges = RangesOf(ends);
     const std::vector<String> texts = NoDataTextsOf(Args::NoDataValues.Value(arguments));
     if (!ranges.empty() || !texts.empty()) m_tests.resize(static_cast<std::size_t>(m_input.BandCount()));
     bool hasValues = false;

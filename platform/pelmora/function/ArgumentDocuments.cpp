@@ -1,6 +1,4 @@
 // Arguments in documents: all values as stream, XML and JSON, and the short JSON in which people write functions.
-#include <cmath>
-
 #include "platform/host/datasets/Names.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/pelmora/function/ArgumentArray.h"
@@ -108,9 +106,11 @@ bool IsBlank(const VARIANT& json) {
   return json.vt == VT_BSTR && Trim(View(json.bstrVal)).empty();
 }
 
-// "@Field.Name" and "$$" stand for something of a catalog's row; an object may be a variable or a scalar.
-bool StandsForValue(const VARIANT& json) {
-  if (json.vt == VT_BSTR) return View(json.bstrVal).find_first_of(u"@$") == 0;
+// "@Field.Name" and "$$" stand for something of a catalog's row.
+bool StandsForValue(const VARIANT& json) { return json.vt == VT_BSTR && View(json.bstrVal).find_first_of(u"@$") == 0; }
+
+// Variables and scalars hold what the argument would.
+bool IsHolder(const VARIANT& json) {
   String type;
   TryGet(ObjectOf<IJSONObject>(json).Get(), u"type", type);
   return EqualNoCase(type, u"RasterFunctionVariable") || EqualNoCase(type, u"Scalar");
@@ -123,39 +123,49 @@ bool StandsForNone(const ArgumentRow& row, const VARIANT& json) {
   return number == row.fallback || (!row.choices.empty() && (number == 0 || number == -1));
 }
 
-// Whether JSON alone tells what the value was. It does not for an empty list, one of infinite numbers, or a point.
-// Whole numbers are told from others, and stay whole where any numbers may stand.
-bool SaysWhatItIs(const VARIANT& json) {
-  const auto object = ObjectOf<IJSONObject>(json);
-  String type;
-  if (object) return IsBlank(json) || TryGet(object.Get(), u"type", type);
-  return json.vt != VT_BSTR && (json.vt != VT_UNKNOWN || IsArrayLong(ObjectOf<IJSONArray>(json)));
+// An object of a class that people do not write for the argument, like an open table in place of shapes. Empty for JSON
+// that is no object of a class, and where numbers or texts belong.
+Variant ReadObjectOfClass(const ArgumentRow& row, const VARIANT& json) {
+  Variant type;
+  const bool holdsObjects = !TakesNumber(row) && row.kind != ArgumentKind::Boolean && row.kind != ArgumentKind::Text &&
+                            row.kind != ArgumentKind::DoubleArray && row.kind != ArgumentKind::LongArray &&
+                            row.kind != ArgumentKind::StringArray;
+  if (!holdsObjects || !TryGet(ObjectOf<IJSONObject>(json).Get(), u"type", type)) return {};
+  Variant value = ValueFromJSON(json);
+  return ObjectOf<IJSONObject>(value) ? Variant() : value;
 }
 
-Variant ReadWritten(const ArgumentRow& row, const VARIANT& json);
-
-// A variable or a scalar holds what the argument would.
-Variant ReadTyped(const ArgumentRow& row, const VARIANT& json) {
-  Variant value = ValueFromJSON(json), held;
-  if (!TryGet(ObjectOf<IJSONObject>(json).Get(), u"value", held) || SaysWhatItIs(held)) return value;
-  const auto variable = ObjectOf<IRasterFunctionVariable>(value);
-  if (variable && !variable.Query<IRasterFunctionTemplate>()) variable->put_Value(ReadWritten(row, held));
-  else if (const auto scalar = ObjectOf<IScalar>(value)) scalar->put_Value(ReadWritten(row, held));
-  return value;
-}
-
-// What the library wrote for an argument. What the argument would not take from people stays as it was put.
-Variant ReadWritten(const ArgumentRow& row, const VARIANT& json) {
-  if (SaysWhatItIs(json)) return ReadTyped(row, json);
-  if (json.vt == VT_BSTR) {
-    double number = 0;
-    const bool isNumber = TakesNumber(row) && JSONTo(json, number) && !std::isfinite(number);
-    return isNumber ? Variant(number) : Variant(json);
+// The value of an argument in any document; a failure names the argument and its `owner`.
+HRESULT ReadValue(TextView owner, const ArgumentRow& row, const VARIANT& json, IRasterFunctionTemplateMapper* mapper,
+                  Variant& out) {
+  if (IsHolder(json)) {
+    out = ValueFromJSON(json);
+    Variant held, value;
+    const bool readsItself = TakesRasters(row) || !TryGet(ObjectOf<IJSONObject>(json).Get(), u"value", held);
+    if (readsItself) return S_OK;
+    RETURN_IF_FAILED(ReadValue(owner, row, held, mapper, value));
+    if (const auto variable = ObjectOf<IRasterFunctionVariable>(out)) return variable->put_Value(value);
+    const auto scalar = ObjectOf<IScalar>(out);
+    return scalar ? scalar->put_Value(value) : S_OK;
   }
-  Variant value;
-  const HRESULT result = ReadArgument(row, json, nullptr, value);
-  if (Failed(result)) ClearErrors();
-  return result == S_OK ? value : ValueFromJSON(json);
+  const bool isRaster = TakesRasters(row) && ObjectOf<IUnknown>(json);  // {} is none, [] a list of none
+  const bool isBlank = IsBlank(json) && !isRaster;
+  if (json.vt == VT_NULL || StandsForValue(json) || (isBlank && json.vt == VT_BSTR)) {
+    out = ValueFromJSON(json);
+    return S_OK;
+  }
+  const HRESULT result = ReadArgument(row, json, mapper, out);
+  if (Failed(result) && !isBlank) return ChainError(result, owner, row.name);
+  if (result != S_OK) {
+    out = ReadObjectOfClass(row, json);
+    if (!IsEmpty(out)) return S_OK;
+    if (!isBlank && !StandsForNone(row, json)) return ChainError(E_INVALIDARG, owner, row.name, Refusal(row, json));
+    out = json;
+  }
+  // In a text some functions count bands from 1.
+  const bool isNumberList = row.kind == ArgumentKind::LongArray || row.kind == ArgumentKind::DoubleArray;
+  if (isNumberList && json.vt == VT_BSTR) out = json;
+  return S_OK;
 }
 
 }  // namespace
@@ -170,21 +180,7 @@ HRESULT ReadMember(TextView owner, const ArgumentRow& row, const VARIANT& json, 
     out = MakeVariable(row.kind == ArgumentKind::Rasters ? u"Rasters" : u"Raster", true);
     return S_OK;
   }
-  const bool isRaster = TakesRasters(row) && ObjectOf<IUnknown>(json);  // {} is none, [] a list of none
-  if ((IsBlank(json) && !isRaster) || StandsForValue(json)) {
-    out = ReadWritten(row, json);
-    return S_OK;
-  }
-  const HRESULT result = ReadArgument(row, json, mapper, out);
-  if (Failed(result)) return ChainError(result, owner, row.name);
-  if (result == S_FALSE) {
-    if (!StandsForNone(row, json)) return ChainError(E_INVALIDARG, owner, row.name, Refusal(row, json));
-    out = json;
-  }
-  // In a text some functions count bands from 1.
-  const bool isNumberList = row.kind == ArgumentKind::LongArray || row.kind == ArgumentKind::DoubleArray;
-  if (isNumberList && json.vt == VT_BSTR) out = json;
-  return S_OK;
+  return ReadValue(owner, row, json, mapper, out);
 }
 
 HRESULT BasicFunctionArguments::UpdateFromJSON(TextView name, IJSONObject* json,
@@ -281,18 +277,25 @@ HRESULT BasicFunctionArguments::SerializeJSONObject(IPropertySet*, IJSONObjectEx
 HRESULT BasicFunctionArguments::DeserializeJSONObject(IPropertySet*, IJSONObjectEx* json) {
   if (!json) return E_POINTER;
   return Guard([&]() -> HRESULT {
+    const auto mapper = Create<IRasterFunctionTemplateMapper>(CLSID_RasterJSONTypeMapper);
     std::int32_t count = 0;
     json->get_Count(&count);
     for (std::int32_t i = 0; i < count; ++i) {
       BString member;
-      Variant value;
-      RETURN_IF_FAILED(json->get_Member(i, &member, &value));
+      Variant written, value;
+      RETURN_IF_FAILED(json->get_Member(i, &member, &written));
       if (IsMark(member) || member.IsEmpty()) continue;
       String name(member.Text());
       for (const ArgumentRow& known : m_about.rows)
         if (known.jsonName && name == known.jsonName) name = known.name;
       const ArgumentRow* row = FindRow(name);
-      m_values.Put(name, row ? ReadWritten(*row, value) : ValueFromJSON(value));
+      if (!row) value = ValueFromJSON(written);
+      else if (row->putsAny && IsNumeric(written)) value = written;  // it may have been put so
+      else if (row->kind != ArgumentKind::Text)
+        RETURN_IF_FAILED(ReadMember(m_about.name, *row, written, mapper, value));
+      // A text that was put may begin like the name of a variable.
+      else RETURN_IF_FAILED(ReadValue(m_about.name, *row, written, mapper, value));
+      m_values.Put(name, std::move(value));
     }
     return S_OK;
   });

@@ -13,6 +13,7 @@
 #include "platform/host/rasters/RasterCatalog.h"
 #include "platform/host/rasters/RasterInfo.h"
 #include "platform/host/tables/QueryFilter.h"
+#include "platform/pelmora/function/ArgumentArray.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
@@ -116,8 +117,10 @@ Variant NumbersInText(ArgumentKind kind, String text) {
 Variant ReadNumbers(ArgumentKind kind, const VARIANT& written) {
   if (written.vt == VT_BSTR) return NumbersInText(kind, String(TextIn(written)));
   const auto array = ObjectOf<IJSONArray>(written);
-  if (array && kind == ArgumentKind::DoubleArray) return ToDoubleArray(array);
-  if (array) return ToLongArray(array);
+  // Whole numbers stay whole here, too.
+  if (array)
+    return kind == ArgumentKind::LongArray || IsArrayLong(array) ? Variant(ToLongArray(array))
+                                                                 : Variant(ToDoubleArray(array));
   const Variant value = ValueFromJSON(written);  // one number, or a pair
   const std::vector<double> numbers = value.vt == VT_BOOL ? std::vector<double>() : NumbersOf(value);
   const bool areWhole = std::ranges::all_of(numbers, IsWhole<std::int32_t>);
@@ -206,7 +209,8 @@ Variant ReadShape(const VARIANT& written) {
     return geometry ? Variant(geometry) : Variant();
   }
   const std::vector<Variant> elements = ElementsOf(ObjectOf<IJSONArray>(value));
-  const bool areShapes = std::ranges::none_of(elements, [](const Variant& one) { return IsEmpty(ReadShape(one)); });
+  const auto isShape = [](const Variant& one) { return one.vt == VT_NULL || !IsEmpty(ReadShape(one)); };
+  const bool areShapes = std::ranges::all_of(elements, isShape);
   return ObjectOf<IJSONArray>(value) && areShapes ? value : Variant();
 }
 
@@ -243,17 +247,22 @@ HRESULT ReadRaster(const ArgumentRow& row, const VARIANT& written, IRasterFuncti
 // One raster alone is a list too.
 HRESULT ReadRasters(const VARIANT& written, IRasterFunctionTemplateMapper* mapper, Variant& out) {
   const Variant value = ParsedJson(written);
-  const auto list = MakeJSONArray();
+  Variant listed = value;
   if (value.vt == VT_BSTR) {
     const Variant path = PathIn(value);
     if (IsEmpty(path)) return S_FALSE;
+    const auto list = MakeJSONArray();
     for (const String& found : FindRasters(TextIn(path))) list->AddValue(Variant(found));
-  } else if (!ObjectOf<IJSONArray>(value)) {
-    list->AddValue(value);
+    listed = list;
   }
-  const Variant listed = ObjectOf<IJSONArray>(value) ? value : Variant(list);
   const HRESULT result = GetRasterValue(listed, mapper, false, out);
-  return Failed(result) ? WhyNot(result) : S_OK;
+  if (Failed(result)) return WhyNot(result);
+  if (ObjectOf<IArray>(out)) return S_OK;
+  const auto list = Create<IArray>(CLSID_ArgumentArray);
+  if (!list) return REGDB_E_CLASSNOTREG;
+  list->Add(AsObject(out));
+  out = list;
+  return S_OK;
 }
 
 // An object that need not say what it is. A failure names a member that its class does not know; S_FALSE when the JSON

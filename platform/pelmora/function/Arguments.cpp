@@ -1,5 +1,7 @@
 #include "platform/pelmora/function/Arguments.h"
 
+#include <algorithm>
+
 #include "platform/host/datasets/Names.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/tables/QueryFilter.h"
@@ -117,27 +119,41 @@ HRESULT BasicFunctionArguments::GetObject(TextView name, IUnknown** out) const {
   return HandOut(stored->punkVal, out);
 }
 
-std::vector<double> NumbersOf(const VARIANT& value) {
-  if (const auto numbers = ObjectOf<IDoubleArray>(value)) return ElementsOf(numbers.Get());
-  if (const auto json = ObjectOf<IJSONArray>(value)) return ElementsOf(ToDoubleArray(json).Get());
-  if (const auto pair = ObjectOf<IPnt>(value)) return {CoordsOf(pair).x, CoordsOf(pair).y};
-  std::vector<double> found;
-  if (const auto numbers = ObjectOf<ILongArray>(value)) {
-    for (const std::int32_t number : ElementsOf(numbers.Get())) found.push_back(number);
+namespace {
+
+// False when the value is no list of numbers, nor one number. An empty list is one.
+bool ReadNumbers(const VARIANT& value, std::vector<double>& out) {
+  const auto add = [&out](const VARIANT& one) { return To(one, out.emplace_back()); };
+  if (const auto numbers = ObjectOf<IDoubleArray>(value)) {
+    out = ElementsOf(numbers.Get());
+  } else if (const auto whole = ObjectOf<ILongArray>(value)) {
+    for (const std::int32_t number : ElementsOf(whole.Get())) out.push_back(number);
+  } else if (const auto json = ObjectOf<IJSONArray>(value)) {
+    const ComPtr<IDoubleArray> read = ToDoubleArray(json);
+    out = ElementsOf(read.Get());
+    return read != nullptr;
+  } else if (const auto pair = ObjectOf<IPnt>(value)) {
+    out = {CoordsOf(pair).x, CoordsOf(pair).y};
   } else if (const auto values = ObjectOf<IVariantArray>(value)) {
-    for (const Variant& element : ElementsOf(values.Get())) found.push_back(To<double>(element));
-  } else if (value.vt & VT_ARRAY && value.parray) {
-    for (std::size_t i = 0; i < value.parray->Count(); ++i) found.push_back(To<double>(ArrayElement(value, i)));
+    return std::ranges::all_of(ElementsOf(values.Get()), add);
+  } else if (value.vt & VT_ARRAY) {
+    const std::size_t count = value.parray ? value.parray->Count() : 0;
+    for (std::size_t i = 0; i < count; ++i)
+      if (!add(ArrayElement(value, i))) return false;
   } else if (value.vt == VT_BSTR) {
-    for (const String& text : Split(View(value.bstrVal), u", []")) {
-      double number = 0;
-      if (!ParseReal(text, number)) return {};
-      found.push_back(number);
-    }
-  } else if (double number = 0; IsNumeric(value) && To(value, number)) {
-    found.push_back(number);
+    for (const String& text : Split(View(value.bstrVal), u", []"))
+      if (!ParseReal(text, out.emplace_back())) return false;
+  } else {
+    return IsNumeric(value) && add(value);
   }
-  return found;
+  return true;
+}
+
+}  // namespace
+
+std::vector<double> NumbersOf(const VARIANT& value) {
+  std::vector<double> numbers;
+  return ReadNumbers(value, numbers) ? numbers : std::vector<double>();
 }
 
 std::vector<std::int32_t> WholeNumbersOf(const VARIANT& value) {
@@ -174,13 +190,13 @@ ComPtr<BasicFunctionArguments> BasicFunctionArguments::Copy() const {
 const char16_t* BasicFunctionArguments::FindUnreadable(std::span<const ArgumentRow> rows) const {
   for (const ArgumentRow& row : rows) {
     const Variant value = ValueOf(row);
-    if (row.kind == ArgumentKind::Filter && !IsEmpty(value) && !FilterOf(value)) return row.name;
+    if (IsEmpty(value)) continue;
+    if (row.kind == ArgumentKind::Filter && !FilterOf(value)) return row.name;
+    if (row.acceptsNames) continue;
     const bool isList = row.kind == ArgumentKind::DoubleArray || row.kind == ArgumentKind::LongArray;
+    if (std::vector<double> numbers; isList && !ReadNumbers(value, numbers)) return row.name;
     const bool isText = value.vt == VT_BSTR && !View(value.bstrVal).empty();
-    const bool isUnreadList = isList && ObjectOf<IJSONArray>(value);  // else it would be an array of numbers by now
-    if ((!isText && !isUnreadList) || row.acceptsNames) continue;
-    if (double number = 0; (TakesNumber(row) && !To(value, number)) || (isList && NumbersOf(value).empty()))
-      return row.name;
+    if (double number = 0; isText && TakesNumber(row) && !To(value, number)) return row.name;
   }
   return nullptr;
 }

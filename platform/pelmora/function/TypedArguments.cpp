@@ -110,7 +110,11 @@ HRESULT GetUnknown(IUnknown* self, const ArgumentRow& row, IUnknown** out) {
 
 HRESULT GetInterface(IUnknown* self, const ArgumentRow& row, const GUID& iid, void** out) {
   return OnValues(self, row, [&](const BasicFunctionArguments& values) {
-    const auto object = ObjectOf<IUnknown>(values.ValueOf(row));
+    const Variant value = values.ValueOf(row);
+    auto object = ObjectOf<IUnknown>(value);
+    // Documents may hold whole numbers where any may stand.
+    if (iid == IDoubleArray::iid && ObjectOf<ILongArray>(value))
+      object = MakeDoubleArray(NumbersOf(value)).Query<IUnknown>();
     return object && Succeeded(object->QueryInterface(iid, out)) ? S_OK : row.whenAbsent;
   });
 }

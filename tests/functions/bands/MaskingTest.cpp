@@ -38,7 +38,7 @@ TEST(MaskTest, CombinesTheVerdictsOfBands) {
   const Case cases[] = {
       {"nothing to test", rstU8, two, {invert}, {"+++++"}},
       {"ranges in the wrong order", rstU8, two, {Ranges({9, 1}), invert}, {"+++++"}},
-      {"inclusive ends", rstF32, {{9, 10, 20, 21, nan}}, {Ranges({10, 20, 99})}, {"-++-+"}},
+      {"inclusive ends", rstF32, {{9, 10, 20, 21, nan}}, {Ranges({10, 20})}, {"-++-+"}},
       {"the older name", rstU8, {{9, 10}}, {{u"IncludeRanges", Doubles({10, 20})}}, {"-+"}},
       {"any band", rstU8, two, {NoData({u"0"})}, {"---+-"}},
       {"all bands", rstU8, two, {NoData({u"0"}), all}, {"-++++"}},
@@ -53,6 +53,9 @@ TEST(MaskTest, CombinesTheVerdictsOfBands) {
   };
   for (const Case& c : cases) ExpectKept(mask, RowOfBands(c.type, c.bands), c);
   ExpectRefusal(mask, With(NumberedBands(1), {NoData({u"none"})}), E_INVALIDARG, "NoDataValues");
+  const Variant texts(MakeStringArray(std::vector<String>{u"low", u"high"}));
+  for (const Argument& none : {Ranges({10, 20, 99}), Argument{u"IncludedRanges", texts}})
+    ExpectRefusal(mask, With(NumberedBands(1), {none}), E_INVALIDARG, "IncludedRanges");
 }
 
 TEST(MaskTest, JudgesTheInputsValuesAndZeroesWhatItDrops) {
