@@ -5,6 +5,7 @@
 #include "platform/host/rasters/RasterBand.h"
 #include "platform/pelmora/function/Chain.h"
 #include "platform/pelmora/function/FunctionDataset.h"
+#include "platform/pelmora/function/OpenedInputs.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -110,6 +111,7 @@ class MemberWalk {
 
 HRESULT ForeachDataset(IUnknown* root, Members which, const std::function<HRESULT(BasicRasterDataset&)>& use) {
   return Guard([&] {
+    const OpeningScope opening;  // what lies below a template is opened with it, and not again at each level
     const HRESULT result = MemberWalk(which, use).VisitMembers(root);
     return Failed(result) ? result : S_OK;
   });
