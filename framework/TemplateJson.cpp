@@ -130,6 +130,10 @@ HRESULT RasterFunctionTemplate::DeserializeJSONObject(IPropertySet* options, IJS
     } else {  // without a function at least the name of one that is registered
       if (hasFunction ? !ObjectOf<IJSONObject>(member) : !TryGetEither(json, u"Name", member)) return E_FAIL;
       RETURN_IF_FAILED(ReadFields(options, json));
+      ComPtr<IJSONObject> members;
+      const auto arguments = m_arguments.Query<IRasterFunctionArguments>();
+      if (arguments && TryGetEither(json, u"Arguments", members))
+        RETURN_IF_FAILED(ReadOwnArguments(m_function, members, nullptr, *arguments));
       const String names = TryGetEither(json, u"Aliases", member) ? String() : PublicVariableList(m_arguments);
       if (!names.empty()) {
         if (!m_aliases) m_aliases = MakeStringArray();

@@ -116,6 +116,7 @@ ComPtr<IUnknown> MakeFilter() {
 double SampleNumber(const ArgumentRow& row) {
   for (const Choice& choice : row.choices)
     if (choice.value != row.fallback) return choice.value;
+  if (!row.choices.empty()) return row.fallback;
   const double step = row.kind == ArgumentKind::Double ? 0.1 : 1;
   const double high = row.kind == ArgumentKind::Long ? std::min(row.high, 2147483647.0) : row.high;
   if (std::isnan(row.fallback)) return std::clamp(step, row.low, high);

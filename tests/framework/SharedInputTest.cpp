@@ -1,4 +1,5 @@
 // Inputs that stand in several places of one chain.
+#include "platform/pelmora/chains/Members.h"
 #include "platform/pelmora/function/OpenedInputs.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/Template.h"
@@ -40,8 +41,10 @@ Variant Sum(const Variant& a, const Variant& b) {
 }
 Variant TwoCells() { return ValueOf(MakeRaster({.columns = 2, .rows = 1, .bands = {{1, 3}}})); }
 
-TEST(SharedInputTest, ATemplateThatStandsTwiceOnEachLevelIsBoundAndReadOnce) {
-  constexpr int levels = 12;
+constexpr int levels = 12;
+
+// Each level is counted, and stands twice on the next one.
+Variant CountedChain() {
   Variant chain = TwoCells();
   for (int level = 0; level < levels; ++level) {
     const Variant counted =
@@ -50,6 +53,11 @@ TEST(SharedInputTest, ATemplateThatStandsTwiceOnEachLevelIsBoundAndReadOnce) {
   }
   binds = 0;
   reads = 0;
+  return chain;
+}
+
+TEST(SharedInputTest, ATemplateThatStandsTwiceOnEachLevelIsBoundAndReadOnce) {
+  const Variant chain = CountedChain();
   ComPtr<BasicRasterDataset> dataset;
   ASSERT_EQ(MakeFunctionDataset(ObjectOf<IRasterFunction>(chain), MakePropertySet(), dataset), S_OK);
   EXPECT_EQ(binds, levels);
@@ -57,6 +65,18 @@ TEST(SharedInputTest, ATemplateThatStandsTwiceOnEachLevelIsBoundAndReadOnce) {
   ASSERT_EQ(dataset->FullRaster()->Read(0, 0, *block), S_OK);
   EXPECT_EQ(reads, levels);
   ExpectValues(Read(dataset->FullRaster(), 0, 1), {4096, 3 * 4096});
+}
+
+TEST(SharedInputTest, AWalkOverTheMembersOfAChainBindsEachLevelOnce) {
+  const Variant chain = CountedChain();
+  int members = 0;
+  const auto count = [&](BasicRasterDataset&) {
+    ++members;
+    return S_OK;
+  };
+  EXPECT_EQ(ForeachDataset(ObjectOf<IUnknown>(chain), Members::Functions, count), S_OK);
+  EXPECT_EQ(binds, levels);
+  EXPECT_EQ(members, 2 * levels - 1) << "the sums and what they add, but for the last sum";
 }
 
 // Forty levels have 2^40 paths: any step that follows them all never ends.

@@ -55,24 +55,40 @@ ComPtr<BasicRasterDataset> OnCommandLine(const std::string& function, const std:
   return render::OpenSource({.function = function, .assignments = assignments});
 }
 
-ComPtr<BasicRasterDataset> InTemplate(const std::string& function, const std::vector<Assignment>& assignments) {
+std::string MembersOf(const std::string& function, const std::vector<Assignment>& assignments) {
   const auto found = render::FindFunction(function);
   std::string members;
   for (const Assignment& given : assignments) {
     const ArgumentRow* row = found->Row(FromUtf8(given.name));
     members += (members.empty() ? "" : ", ") + AsJson(nullptr, given.name) + ": " + AsJson(row, given.text);
   }
+  return members;
+}
+
+ComPtr<BasicRasterDataset> InTemplate(const std::string& function, const std::vector<Assignment>& assignments) {
   std::ofstream("template.json") << R"({"rasterFunction": ")" << function << R"(", "rasterFunctionArguments": {)"
-                                 << members << "}}";
+                                 << MembersOf(function, assignments) << "}}";
+  return render::OpenSource({.function = "template.json"});
+}
+
+// The JSON that the library writes itself.
+ComPtr<BasicRasterDataset> InFullTemplate(const std::string& function, const std::vector<Assignment>& assignments) {
+  const std::string members = MembersOf(function, assignments);
+  const std::string arguments = ToUtf8(render::FindFunction(function)->arguments->About().name);
+  std::ofstream("template.json") << R"({"type": "RasterFunctionTemplate", "function": {"type": ")" << function
+                                 << R"(Function"}, "arguments": {"type": ")" << arguments << '"'
+                                 << (members.empty() ? "" : ", ") << members << "}}";
   return render::OpenSource({.function = "template.json"});
 }
 
 TEST_P(ArgumentsOf, ReadTheSameInATemplate) {
   const std::vector<Assignment> assignments = AssignmentsOf(GetParam());
   const auto expected = OnCommandLine(GetParam().function, assignments);
-  ComPtr<BasicRasterDataset> actual;
-  ASSERT_NO_THROW(actual = InTemplate(GetParam().function, assignments));
-  ExpectSamePixels(actual->FullRaster(), expected->FullRaster());
+  for (const auto open : {InTemplate, InFullTemplate}) {
+    ComPtr<BasicRasterDataset> actual;
+    ASSERT_NO_THROW(actual = open(GetParam().function, assignments));
+    ExpectSamePixels(actual->FullRaster(), expected->FullRaster());
+  }
 }
 
 TEST_P(ArgumentsOf, ReadWhatTheyWrite) {
@@ -157,12 +173,12 @@ TEST_P(ArgumentsOf, RefuseWhatIsNoValueOfTheirs) {
       std::vector<Assignment> assignments = AssignmentsWithout(GetParam(), *row);
       assignments.push_back({ToUtf8(row->name), text});
       SCOPED_TRACE(ToUtf8(row->name) + "=" + text);
-      {
-        SCOPED_TRACE("on the command line");
-        ExpectRefusal(*row, [&] { OnCommandLine(function, assignments); });
+      const std::pair<const char*, decltype(&OnCommandLine)> forms[] = {
+          {"on the command line", OnCommandLine}, {"in a template", InTemplate}, {"in full JSON", InFullTemplate}};
+      for (const auto& form : forms) {
+        SCOPED_TRACE(form.first);
+        ExpectRefusal(*row, [&] { form.second(function, assignments); });
       }
-      SCOPED_TRACE("in a template");
-      ExpectRefusal(*row, [&] { InTemplate(function, assignments); });
     }
   }
 }
@@ -248,7 +264,7 @@ TEST_F(WhatPeopleWrite, IsUnderstoodOrRefused) {
       {"MultidimensionalRaster", {{"Raster", "seasons.nc"}, {"SpatialReference", "junk"}}, "SpatialReference"},
   };
   for (const Wrong& wrong : cases) {
-    for (const auto open : {OnCommandLine, InTemplate}) {
+    for (const auto open : {OnCommandLine, InTemplate, InFullTemplate}) {
       ClearErrors();
       try {
         open(wrong.function, wrong.assignments);

@@ -289,8 +289,9 @@ HRESULT BasicFunctionArguments::DeserializeJSONObject(IPropertySet*, IJSONObject
       for (const ArgumentRow& known : m_about.rows)
         if (known.jsonName && name == known.jsonName) name = known.name;
       const ArgumentRow* row = FindRow(name);
+      for (const ArgumentRow& rule : sliceRules)
+        if (!row && name == rule.name) row = &rule;
       if (!row) value = ValueFromJSON(written);
-      else if (row->putsAny && IsNumeric(written)) value = written;  // it may have been put so
       else if (row->kind != ArgumentKind::Text)
         RETURN_IF_FAILED(ReadMember(m_about.name, *row, written, mapper, value));
       // A text that was put may begin like the name of a variable.
