@@ -87,28 +87,21 @@ Variant ValueOfVariable(const Assignment& assignment, const std::vector<const Ar
 
 // ---- what the library passes over in a template's JSON
 
-// Capitals count in JSON.
-bool IsReadFromJson(const NamedFunction& function, const String& member) {
+// Capitals count in the short form of JSON.
+enum class Form { Short, Full };
+bool IsReadFromJson(const NamedFunction& function, const String& member, Form form) {
   // Read for some functions besides their arguments.
   static const std::set<String> others = {u"MatchVariable", u"UnionDimension", u"IsSimpleRATOnlyInit", u"Values",
                                           u"ClassNames",    u"RGBAColors",     u"SeedPoints"};
   if (others.contains(member)) return true;
   const ArgumentRow* row = function.Row(member);
-  return row && std::ranges::count(NamesOf(*row), member) > 0;
+  return row && (form == Form::Full || std::ranges::count(NamesOf(*row), member) > 0);
 }
 
-void WarnOfMember(const NamedFunction& function, const String& member) {
-  if (!IsReadFromJson(function, member)) Warn(function.NoSuchArgument(member));
-}
+void WarnOfMembers(const VARIANT& json);
 
-void WarnOfMembers(const VARIANT& json) {
-  for (const Variant& element : ElementsOf(ObjectOf<IJSONArray>(json).Get())) WarnOfMembers(element);
-  const auto object = ObjectOf<IJSONObject>(json);
-  String name;
-  ComPtr<IJSONObject> members;
-  if (!TryGet(object.Get(), u"rasterFunction", name) || !TryGet(object.Get(), u"rasterFunctionArguments", members))
-    return;
-  std::optional<NamedFunction> function = FindFunction(ToUtf8(name));  // none: the name of another template
+void WarnOfArguments(const std::string& functionName, IJSONObject* members, Form form) {
+  std::optional<NamedFunction> function = FindFunction(functionName);  // none: the name of another template
   if (function && function->Row(u"PythonModule") && Succeeded(function->arguments->FromJSON(members, nullptr)))
     function->AskForParameters();
   std::int32_t count = 0;
@@ -118,8 +111,22 @@ void WarnOfMembers(const VARIANT& json) {
     Variant value;
     members->get_Member(i, &member, &value);
     WarnOfMembers(value);
-    if (function) WarnOfMember(*function, String(member.Text()));
+    const String name(member.Text());
+    if (function && name != u"type" && !IsReadFromJson(*function, name, form)) Warn(function->NoSuchArgument(name));
   }
+}
+
+// The short form names the function, the full form the class of its arguments.
+void WarnOfMembers(const VARIANT& json) {
+  for (const Variant& element : ElementsOf(ObjectOf<IJSONArray>(json).Get())) WarnOfMembers(element);
+  const auto object = ObjectOf<IJSONObject>(json);
+  String name, type;
+  ComPtr<IJSONObject> members, function;
+  if (TryGet(object.Get(), u"rasterFunction", name) && TryGet(object.Get(), u"rasterFunctionArguments", members))
+    return WarnOfArguments(ToUtf8(name), members, Form::Short);
+  if (TryGet(object.Get(), u"function", function) && TryGet(function.Get(), u"type", type) &&
+      TryGet(object.Get(), u"arguments", members))
+    WarnOfArguments(ToUtf8(type.substr(0, type.rfind(u"Function"))), members, Form::Full);
 }
 
 }  // namespace

@@ -59,6 +59,12 @@ with tempfile.TemporaryDirectory() as FOLDER:
             json.dump(function("Arithmetic", Raster=function("Slope", DEM="a.tif", **arguments), Raster2=1), file)
         code, message = render("steep.json", "-o", "steep.tif")
         assert code == 0 and (f"Slope has no argument {unknown}." in message if unknown else not message), message
+    full = {"type": "RasterFunctionTemplate", "function": {"type": "SlopeFunction"},
+            "arguments": {"type": "SlopeFunctionArguments", "DEM": "a.tif", "ZFactr": 2}}
+    with open(f"{FOLDER}/full.json", "w") as file:
+        json.dump(full, file)
+    code, message = render("full.json", "-o", "steep.tif")
+    assert code == 0 and "Slope has no argument ZFactr." in message, message
 
     # The chain as a file of its own renders the same, also after it has moved with its data.
     assert render("chain.json", "A=a.tif", "B=b.tif", "Factor=2.5", "-o", "chain.zfr")[0] == 0
