@@ -471,6 +471,29 @@ TEST(TemplateTest, RefusesWhatIsNoTemplate) {
     EXPECT_TRUE(Failed(LoadRasterFunction(text, chain))) << ToUtf8(text);
 }
 
+TEST(TemplateTest, SaysWhereADocumentIsTooDeep) {
+  ComPtr<IRasterFunctionTemplate> chain;
+  ClearErrors();
+  const String deep = u"{\"Tag\": \"}\",\n \"a\": " + String(300, u'[') + String(300, u']') + u"}";
+  EXPECT_TRUE(Failed(LoadRasterFunction(deep, chain)));
+  EXPECT_NE(ErrorText().find(u"200 levels. See line 2, column 206."), String::npos) << ToUtf8(ErrorText());
+}
+
+TEST(TemplateTest, AsManyFunctionsInsideEachOtherFitIntoEveryDocument) {
+  ComPtr<IRasterFunctionTemplate> chain = MakeTemplate("ArithmeticFunction", {{u"Raster", 1}, {u"Raster2", 1}});
+  for (int level = 1; level < 99; ++level)
+    chain = MakeTemplate("ArithmeticFunction", {{u"Raster", chain}, {u"Raster2", 1}});
+  BString xml;
+  ComPtr<IJSONObject> json;
+  ComPtr<IRasterFunctionTemplate> read;
+  String text;
+  ASSERT_EQ(chain->SaveToString(&xml), S_OK) << ToUtf8(ErrorText());
+  EXPECT_EQ(LoadRasterFunction(xml.Text(), read), S_OK) << ToUtf8(ErrorText());
+  ASSERT_EQ(chain->ToJSON(&json), S_OK) << ToUtf8(ErrorText());
+  ASSERT_EQ(TextOf(json, text), S_OK);
+  EXPECT_EQ(LoadRasterFunction(text, read), S_OK) << ToUtf8(ErrorText());
+}
+
 TEST(TemplateTest, FindsFeaturesIfItsFunctionDoes) {
   ASSERT_EQ(LoadClassLibrary(BuiltFile("libquarnel_test_functions.so")), S_OK);
   ComPtr<IFields> fields;
@@ -646,6 +669,13 @@ TEST(ObjectsThatHoldThemselves, AreRefused) {
   const auto arguments = CreateArguments("ArithmeticFunction", {{u"Raster", Variant(set)}});
   EXPECT_EQ(SaveObject(arguments, CreateMemoryStream()), E_FAIL);
   set->RemoveProperty(u"Self");
+}
+
+TEST(ObjectsThatHoldThemselves, AreNoDeeperThanTheStack) {
+  ComPtr<IRasterFunctionTemplate> chain = MakeTemplate("ArithmeticFunction", {{u"Raster", 1}, {u"Raster2", 1}});
+  for (int level = 0; level < 3000; ++level)
+    chain = MakeTemplate("ArithmeticFunction", {{u"Raster", chain}, {u"Raster2", 1}});
+  EXPECT_TRUE(Failed(chain.Query<IRasterFunction>()->Bind(nullptr)));
 }
 
 TEST(SettingsTest, TheInnermostWinsUntilItsScopeEnds) {

@@ -499,17 +499,36 @@ ComPtr<IStringArray> ToStringArray(IJSONArray* array) {
 const LayerClass JSONObjectClass{objectClass, u"JSONObject", CreateObject<JSONObject>};
 const LayerClass JSONArrayClass{arrayClass, u"JSONArray", CreateObject<JSONArray>};
 
+namespace {
+
+// Behind the bracket that opens one level too many. Brackets within texts open none.
+std::size_t FindTooDeep(std::string_view json) {
+  int depth = 0;
+  bool isText = false;
+  for (std::size_t i = 0; i < json.size(); ++i) {
+    const char c = json[i];
+    if (c == '"') isText = !isText;
+    else if (isText && c == '\\') ++i;
+    else if (!isText && (c == '{' || c == '[') && ++depth > deepest) return i + 1;
+    else if (!isText && (c == '}' || c == ']')) --depth;
+  }
+  return 0;
+}
+
+}  // namespace
+
 String FaultInJSON(TextView text) {
   const std::string bytes = ToUtf8(text);
   const auto root = Make<JSONObject>();
   Builder builder(*root);
   if (nlohmann::json::sax_parse(bytes, &builder)) return {};
-  if (builder.isTooDeep) return FormatString(u"It has more than %d levels.", deepest);
-  if (builder.faultAt == 0) return {};
-  const std::string_view read = std::string_view(bytes).substr(0, builder.faultAt - 1);
+  const std::size_t end = builder.isTooDeep ? FindTooDeep(bytes) : builder.faultAt;
+  if (end == 0) return {};
+  const std::string_view read = std::string_view(bytes).substr(0, end - 1);
   const auto line = static_cast<std::int32_t>(std::ranges::count(read, '\n')) + 1;
   const auto column = static_cast<std::int32_t>(read.size() - (read.rfind('\n') + 1)) + 1;
-  return FormatString(u"See line %d, column %d.", line, column);
+  const String place = FormatString(u"See line %d, column %d.", line, column);
+  return builder.isTooDeep ? FormatString(u"It has more than %d levels. ", deepest) + place : place;
 }
 
 }  // namespace tovi

@@ -14,7 +14,9 @@
 namespace tovi {
 namespace {
 
-constexpr int deepest = 200;  // levels of a document that is read, and of objects inside each other when written
+// Levels of a document that is read, and of objects inside each other when written. A function in another one takes
+// three, and in JSON two: the same chains fit into both.
+constexpr int deepest = 300;
 HRESULT RefuseDepth() {
   return ChainError(E_FAIL, {}, {}, FormatString(u"XML documents have at most %d levels.", deepest));
 }

@@ -106,6 +106,8 @@ OpeningScope::~OpeningScope() {
   if (--depth == 0) opened.clear();
 }
 
+bool OpeningScope::IsTooDeep() noexcept { return depth > deepest; }
+
 bool IsOpened(const Variant& input) { return opened.contains(KeyOf(input)); }
 
 HRESULT OpenOnce(const Variant& input, const std::function<HRESULT(ComPtr<Raster>&)>& open, ComPtr<Raster>& out) {

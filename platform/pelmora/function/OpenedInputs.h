@@ -14,6 +14,10 @@ class OpeningScope {
   ~OpeningScope();
   OpeningScope(const OpeningScope&) = delete;
   OpeningScope& operator=(const OpeningScope&) = delete;
+
+  // How many functions may be bound inside each other, before the thread's stack ends: as many as a stream can hold.
+  static constexpr int deepest = 1000;
+  static bool IsTooDeep() noexcept;
 };
 
 // The path that a raster's name stands for; empty for other values. Documents have names in place of paths.

@@ -95,6 +95,9 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
   const OpeningScope opening;
   return Guard([&]() -> HRESULT {
     Unbind();
+    if (OpeningScope::IsTooDeep())
+      return ChainError(E_FAIL, m_name, {},
+                        FormatString(u"More than %d functions lie inside each other.", OpeningScope::deepest));
     ComPtr<BasicFunctionArguments> values = Query<BasicFunctionArguments>(arguments);
     void* typed = nullptr;
     if (values && m_about.arguments != GUID()) {

@@ -9,20 +9,26 @@
 namespace tovi {
 namespace {
 
+// A failure that nobody has explained yet is explained by the text.
+HRESULT Explained(HRESULT result, const String& earlierErrors, const char16_t* explanation) {
+  return Failed(result) && ErrorText() == earlierErrors ? ChainError(result, {}, {}, explanation) : result;
+}
+
 // S_FALSE for what is neither XML nor JSON.
 HRESULT LoadText(TextView text, ComPtr<IRasterFunctionTemplate>& out) {
   const TextView content = Trim(text);
+  const String earlier = ErrorText();
   if (content.starts_with(u'<')) {
     out = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
-    return out ? out->LoadFromString(String(content).c_str()) : REGDB_E_CLASSNOTREG;
+    if (!out) return REGDB_E_CLASSNOTREG;
+    return Explained(out->LoadFromString(String(content).c_str()), earlier, u"The XML is no template.");
   }
   if (!content.starts_with(u'{')) return S_FALSE;
   const ComPtr<IJSONObjectEx> json = ParseJSONObject(content);
   if (!json) return ChainError(E_FAIL, {}, {}, u"The text is no valid JSON. " + FaultInJSON(content));
   ComPtr<IUnknown> read;
-  const String earlier = ErrorText();
-  if (const HRESULT result = ObjectFromJSON(json, u"RasterFunctionTemplate", read); Failed(result))
-    return ErrorText() == earlier ? ChainError(result, {}, {}, u"The JSON is no template.") : result;
+  RETURN_IF_FAILED(
+      Explained(ObjectFromJSON(json, u"RasterFunctionTemplate", read), earlier, u"The JSON is no template."));
   out = read.Query<IRasterFunctionTemplate>();
   return S_OK;
 }
@@ -39,7 +45,9 @@ HRESULT LoadRasterFunction(TextView text, ComPtr<IRasterFunctionTemplate>& out) 
       RETURN_IF_FAILED(ReadFile(path, content));
       if (Trim(content).starts_with(u'<')) {  // XML says itself how its letters are written
         out = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
-        return out ? out->LoadFromFile(path.c_str()) : REGDB_E_CLASSNOTREG;
+        if (!out) return REGDB_E_CLASSNOTREG;
+        const String earlier = ErrorText();
+        return Explained(out->LoadFromFile(path.c_str()), earlier, u"The XML is no template.");
       }
       const HRESULT result = LoadText(content, out);
       return result == S_FALSE ? ChainError(E_FAIL, text, {}, u"The file holds no template.") : result;
