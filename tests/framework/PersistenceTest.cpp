@@ -465,6 +465,17 @@ TEST(SharedTemplatesTest, AreWrittenOnceAndComputeTheSame) {
   EXPECT_LT(json.size(), 100'000u);
   ASSERT_TRUE(copy = FromJSONText(FromUtf8(json))) << ToUtf8(ErrorText());
   EXPECT_EQ(JSONOf(copy), json);
+  const std::string xml = XmlOf(open);
+  EXPECT_LT(xml.size(), 100'000u);
+  ASSERT_EQ(LoadFromXmlString(FromUtf8(xml), copy), S_OK) << ToUtf8(ErrorText());
+  EXPECT_EQ(XmlOf(copy), xml);
+}
+
+TEST(XmlTest, RefusesAReferenceToNoEarlierElement) {
+  ComPtr<IUnknown> read;
+  const String open = uR"(<A xsi:type="RasterFunctionTemplate" )";
+  for (const String& text : {open + u"ref=\"1\"/>", open + u"id=\"1\"><Function ref=\"1\"/></A>"})
+    EXPECT_EQ(LoadFromXmlString(text, read), E_FAIL) << ToUtf8(text);
 }
 
 TEST(JSONConverterTest, BoundsWhatReferencesStandFor) {

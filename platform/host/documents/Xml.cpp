@@ -1,5 +1,6 @@
 #include "platform/host/documents/Xml.h"
 
+#include <map>
 #include <pugixml.hpp>
 #include <sstream>
 
@@ -9,6 +10,7 @@
 #include "platform/host/documents/TypeNames.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
+#include "platform/runtime/ObjectStreams.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -24,9 +26,16 @@ HRESULT RefuseDepth() {
 constexpr const char* typeAttribute = "xsi:type";
 constexpr const char* streamType = "Stream";
 
+// What leads to much else, like a template, is written once. That element then has an "id", and another one in its
+// other places refers to it: <Raster xsi:type="t:RasterFunctionTemplate" ref="1" />.
+constexpr const char *idAttribute = "id", *referenceAttribute = "ref";
+
 struct Document {
   pugi::xml_document tree;
   std::string space = ToUtf8(c_xml_ns_tovi);
+  std::map<ComPtr<IUnknown>, pugi::xml_node> written;
+  std::map<std::string, ComPtr<IUnknown>> read;  // by their "id"
+  int lastId = 0;
 };
 
 // "t:SlopeFunction" names a class, "xs:int" a plain kind; no class has the name of a kind, so the prefix says nothing.
@@ -147,6 +156,8 @@ class Element final : public Object<IXMLSerializeData> {
   HRESULT ReadObject(pugi::xml_node element, TextView typeName, IUnknown** out);
 
  private:
+  HRESULT WriteItself(IUnknown* object);
+  void ReferTo(pugi::xml_node written);
   pugi::xml_node Append(const char16_t* name) { return m_element.append_child(ToUtf8(View(name)).c_str()); }
   pugi::xml_node AddText(const char16_t* name, TextView text) {
     pugi::xml_node child = Append(name);
@@ -212,7 +223,10 @@ HRESULT Element::AddObject(const char16_t* name, IUnknown* object) {
   return Guard([&]() -> HRESULT {
     pugi::xml_node child = Append(name);
     const HRESULT result = Make<Element>(m_document, child, m_depth + 1)->WriteObject(object);
-    if (Failed(result)) m_element.remove_child(child);
+    if (Failed(result)) {
+      m_element.remove_child(child);
+      m_document->written.clear();  // some of it may have gone with the child
+    }
     return result;
   });
 }
@@ -223,6 +237,25 @@ HRESULT Element::WriteObject(IUnknown* object) {
     m_element.append_attribute("xsi:nil").set_value(true);
     return S_OK;
   }
+  if (!Query<ISharedRecord>(object)) return WriteItself(object);
+  const ComPtr<IUnknown> identity = Query<IUnknown>(object);
+  if (const auto earlier = m_document->written.find(identity); earlier != m_document->written.end()) {
+    ReferTo(earlier->second);
+    return S_OK;
+  }
+  RETURN_IF_FAILED(WriteItself(object));
+  m_document->written.emplace(identity, m_element);
+  return S_OK;
+}
+
+void Element::ReferTo(pugi::xml_node written) {
+  if (!written.attribute(idAttribute)) written.append_attribute(idAttribute) = ++m_document->lastId;
+  if (const pugi::xml_attribute type = written.attribute(typeAttribute))
+    m_element.append_attribute(typeAttribute) = type.value();
+  m_element.append_attribute(referenceAttribute) = written.attribute(idAttribute).value();
+}
+
+HRESULT Element::WriteItself(IUnknown* object) {
   if (const auto serialize = Query<IXMLSerialize>(object)) return serialize->Serialize(this);
   String text;
   if (const char16_t* type = writeJSONText(object, text)) {
@@ -277,6 +310,12 @@ HRESULT Element::ReadObject(pugi::xml_node element, TextView typeName, IUnknown*
   return Guard([&]() -> HRESULT {
     const std::string own = TypeOf(element);
     ComPtr<IUnknown> object;
+    if (const pugi::xml_attribute reference = element.attribute(referenceAttribute)) {
+      const auto known = m_document->read.find(reference.value());
+      if (known != m_document->read.end()) return HandOut(known->second, out);
+      return ChainError(E_FAIL, {}, {},
+                        FormatString(u"No element before this one has the id %s.", FromUtf8(reference.value())));
+    }
     if (own == streamType) {
       const std::string bytes = FromBase64(element.text().get());
       const ComPtr<IStream> stream = CreateMemoryStream();
@@ -292,6 +331,7 @@ HRESULT Element::ReadObject(pugi::xml_node element, TextView typeName, IUnknown*
     const auto serialize = object.Query<IXMLSerialize>();
     if (!serialize) return E_NOINTERFACE;
     RETURN_IF_FAILED(serialize->Deserialize(Make<Element>(m_document, element, m_depth + 1)));
+    if (const pugi::xml_attribute id = element.attribute(idAttribute)) m_document->read.emplace(id.value(), object);
     return HandOut(object, out);
   });
 }
