@@ -133,6 +133,8 @@ HRESULT ColormapFunctionArguments::ReadColorRamp(IJSONObject* json) {
     Variant written, value;
     if (TryGet(json, member, written))
       RETURN_IF_FAILED(ReadMember(About().name, *FindRow(member), written, nullptr, value));
+    if (ObjectOf<IRasterFunctionVariable>(value) && View(member) == View(ColorRampName.name))
+      return PutValue(member, value);
     if (!TryGet(json, member, name) || name.empty()) continue;
     if (name.starts_with(u'$')) return UpdateFromJSON(member, json, nullptr);
     ComPtr<IColorRamp> preset;
@@ -150,6 +152,7 @@ HRESULT ColormapFunctionArguments::ReadColorRampObject(IJSONObject* json, IJSONO
     ComPtr<IUnknown> variable;
     ObjectFromJSON(member, u"RasterFunctionVariable", variable);
     if (const Variant value = Dereference(Variant(variable)); value.vt == VT_UNKNOWN) ToColorRamp(value, ramp);
+    if (!ramp) return UpdateFromJSON(ColorRamp, json, nullptr);  // it may get one later
   } else if (RampTypeOf(type) == RampType::Random) {
     return UpdateFromJSON(ColorRamp, json, nullptr);
   } else if (const HRESULT result = CreateRampFromJSON(member, ramp); Failed(result)) {
