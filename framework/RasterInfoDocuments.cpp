@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "framework/RasterInfo.h"
+#include "platform/host/documents/JsonTexts.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/vorlish/Names.h"
 
@@ -165,15 +166,13 @@ void RasterInfo::PersistJSON(Archive& archive) {
 
   bool asText = false;
   GetBoolProperty(archive.options, u"pixelTypeXMLString", asText);
-  String typeName;
-  if (reads || asText) {
-    if (!reads) typeName = PixelTypeName(m_pixelType);
+  if (reads) {
+    archive.Note(GetPixelType(archive.json, c_xml_element_PixelType, m_pixelType));
+  } else if (String typeName = PixelTypeName(m_pixelType); asText) {
     archive(c_xml_element_PixelType, typeName);
-    if (!typeName.empty()) m_pixelType = PixelTypeFromName(typeName);
-    if (m_pixelType == rstUnknown && !typeName.empty() && !EqualNoCase(typeName, PixelTypeName(rstUnknown)))
-      archive.Note(E_PIXEL_TYPE);
+  } else {
+    archive(c_xml_element_PixelType, m_pixelType);
   }
-  if (typeName.empty()) archive(c_xml_element_PixelType, m_pixelType);
   PersistNoData(archive);
 
   if (reads || (m_cellSize.x > 0 && m_cellSize.y > 0)) {

@@ -2,6 +2,7 @@
 #include "framework/RasterFunctionTemplate.h"
 #include "framework/TemplateResolution.h"
 #include "platform/host/documents/JsonConverter.h"
+#include "platform/host/documents/JsonTexts.h"
 #include "platform/pelmora/function/Chain.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/python/PythonModules.h"
@@ -186,12 +187,10 @@ HRESULT RasterFunctionTemplate::ReadShortForm(IJSONObject* json, IRasterFunction
   RETURN_IF_FAILED(RaiseFunctionType(arguments, m_functionType));
   if (blocksModules) RETURN_IF_FAILED(BlockUntrustedModules(arguments));
 
-  if (TryGet(json, u"outputPixelType", text)) {
-    const rstPixelType type = PixelTypeFromName(text);
-    if (type == rstUnknown && !text.empty() && !EqualNoCase(text, PixelTypeName(rstUnknown)))
-      return ChainError(E_PIXEL_TYPE, name, u"outputPixelType", u"There is no pixel type " + text + u".");
-    function->put_PixelType(type);
-  }
+  rstPixelType type = rstUnknown;
+  if (const HRESULT read = GetPixelType(json, u"outputPixelType", type); Failed(read))
+    return ChainError(read, name, {});
+  if (Variant given; TryGet(json, u"outputPixelType", given)) function->put_PixelType(type);
   TryGet(json, u"functionType", m_functionType);
   if (TryGetEither(json, u"Tag", text)) put_Tag(text.c_str());
   if (TryGetEither(json, u"Group", text)) put_Group(text.c_str());

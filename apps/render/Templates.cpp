@@ -116,14 +116,36 @@ void WarnOfArguments(const std::string& functionName, IJSONObject* members, Form
   }
 }
 
+// Beside the name of the function.
+void WarnOfUnread(IJSONObject& shortForm) {
+  static const std::set<String> known = {
+      u"rasterFunction", u"rasterFunctionArguments", u"variableName", u"outputPixelType", u"functionType", u"type",
+      // texts for people, in either spelling
+      u"tag", u"group", u"definition", u"name", u"description", u"help", u"thumbnail", u"thumbnailEx", u"aliases",
+      u"properties", u"Tag", u"Group", u"Definition", u"Name", u"Description", u"Help"};
+  std::int32_t count = 0;
+  shortForm.get_Count(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    BString member;
+    Variant value;
+    shortForm.get_Member(i, &member, &value);
+    if (!known.contains(String(member.Text())))
+      Warn("A template has no member " + ToUtf8(member.Text()) + ". Its function's arguments stand in " +
+           "rasterFunctionArguments, and the pixel type in outputPixelType.");
+  }
+}
+
 // The short form names the function, the full form the class of its arguments.
 void WarnOfMembers(const VARIANT& json) {
   for (const Variant& element : ElementsOf(ObjectOf<IJSONArray>(json).Get())) WarnOfMembers(element);
   const auto object = ObjectOf<IJSONObject>(json);
   String name, type;
   ComPtr<IJSONObject> members, function;
-  if (TryGet(object.Get(), u"rasterFunction", name) && TryGet(object.Get(), u"rasterFunctionArguments", members))
-    return WarnOfArguments(ToUtf8(name), members, Form::Short);
+  if (TryGet(object.Get(), u"rasterFunction", name)) {
+    WarnOfUnread(*object.Get());
+    if (TryGet(object.Get(), u"rasterFunctionArguments", members)) WarnOfArguments(ToUtf8(name), members, Form::Short);
+    return;
+  }
   if (TryGet(object.Get(), u"function", function) && TryGet(function.Get(), u"type", type) &&
       TryGet(object.Get(), u"arguments", members))
     WarnOfArguments(ToUtf8(type.substr(0, type.rfind(u"Function"))), members, Form::Full);

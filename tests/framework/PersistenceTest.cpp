@@ -494,6 +494,20 @@ TEST(XmlTest, RefusesAReferenceToNoEarlierElement) {
     EXPECT_EQ(LoadFromXmlString(text, read), E_FAIL) << ToUtf8(text);
 }
 
+TEST(JSONConverterTest, RefusesMembersThatCannotBeRead) {
+  for (const char16_t* json :
+       {uR"({"type": "RasterInfo", "blockWidth": "wide"})", uR"({"type": "RasterInfo", "pixelType": "S99"})",
+        uR"({"type": "SlopeFunction", "pixelType": "S99"})"}) {
+    ClearErrors();
+    ComPtr<IUnknown> read;
+    EXPECT_TRUE(Failed(ObjectFromJSON(ParseJSONObject(json), nullptr, read))) << ToUtf8(json);
+  }
+  rstPixelType type = rstUnknown;
+  FromJSONText(uR"({"type": "SlopeFunction", "pixelType": "S16"})").Query<IRasterFunction>()->get_PixelType(&type);
+  EXPECT_EQ(type, rstS16);
+  EXPECT_TRUE(FromJSONText(uR"({"type": "RasterInfo", "blockWidth": "", "extent": ""})")) << "not given";
+}
+
 TEST(JSONConverterTest, BoundsWhatReferencesStandFor) {
   String json = u"{\"type\":\"PropertySet\",\"_object_id\":0}";
   for (int i = 1; i < 60; ++i)  // each set holds the one before twice

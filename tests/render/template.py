@@ -59,6 +59,10 @@ with tempfile.TemporaryDirectory() as FOLDER:
             json.dump(function("Arithmetic", Raster=function("Slope", DEM="a.tif", **arguments), Raster2=1), file)
         code, message = render("steep.json", "-o", "steep.tif")
         assert code == 0 and (f"Slope has no argument {unknown}." in message if unknown else not message), message
+    with open(f"{FOLDER}/typed.json", "w") as file:
+        json.dump(function("Slope", DEM="a.tif") | {"outputPixeltype": "U8"}, file)
+    code, message = render("typed.json", "-o", "steep.tif")
+    assert code == 0 and "A template has no member outputPixeltype." in message, message
     full = {"type": "RasterFunctionTemplate", "function": {"type": "SlopeFunction"},
             "arguments": {"type": "SlopeFunctionArguments", "DEM": "a.tif", "ZFactr": 2}}
     with open(f"{FOLDER}/full.json", "w") as file:

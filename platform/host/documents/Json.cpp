@@ -6,6 +6,7 @@
 
 #include "platform/host/documents/JsonTexts.h"
 #include "platform/host/documents/NameIndex.h"
+#include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
 namespace {
@@ -498,6 +499,20 @@ ComPtr<IStringArray> ToStringArray(IJSONArray* array) {
 
 const LayerClass JSONObjectClass{objectClass, u"JSONObject", CreateObject<JSONObject>};
 const LayerClass JSONArrayClass{arrayClass, u"JSONArray", CreateObject<JSONArray>};
+
+HRESULT GetPixelType(IJSONObject* json, const char16_t* name, rstPixelType& out) {
+  Variant member;
+  if (!TryGet(json, AsJSONName(name).c_str(), member) && !TryGet(json, name, member)) return S_OK;
+  std::int32_t number = rstUnknown;
+  const String text = To<String>(member);
+  const rstPixelType named = PixelTypeFromName(text);
+  const bool isUnknown = Trim(text).empty() || EqualNoCase(text, PixelTypeName(rstUnknown));
+  if (named != rstUnknown) out = named;
+  else if (JSONTo(member, number)) out = static_cast<rstPixelType>(number);
+  else if (!isUnknown) return ChainError(E_PIXEL_TYPE, {}, name, u"There is no pixel type " + text + u".");
+  else out = rstUnknown;
+  return S_OK;
+}
 
 namespace {
 

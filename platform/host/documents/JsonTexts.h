@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/host/documents/Json.h"
+#include "platform/host/pixels/PixelType.h"
 
 namespace tovi {
 
@@ -10,5 +11,8 @@ ComPtr<IStringArray> ToStringArrayWithEmptyValues(IJSONArray* array);
 
 // What is wrong with a text that is no JSON object, for people; empty when nothing can be said.
 String FaultInJSON(TextView text);
+
+// A pixel type by its number or its name: 3 or "U8". Without the member `out` stays; what is neither is a failure.
+HRESULT GetPixelType(IJSONObject* json, const char16_t* name, rstPixelType& out);
 
 }  // namespace tovi

@@ -2,6 +2,7 @@
 
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/documents/PropertySet.h"
+#include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Stream.h"
 
 namespace tovi {
@@ -98,7 +99,7 @@ class XmlArchive final : public Archive {
   IXMLSerializeData* m_data;
 };
 
-// Plain members of another kind count as absent. An object that is there and cannot be read is a failure.
+// A member that is there and cannot be read is a failure. Some writers have "" for what is not given.
 class JsonArchive final : public Archive {
  public:
   JsonArchive(IJSONObject* object, IPropertySet* settings, bool r) : Archive(Json, r) {
@@ -122,7 +123,7 @@ class JsonArchive final : public Archive {
     }
     switch (value.vt) {
       case VT_UNKNOWN: {
-        if (member.vt != VT_UNKNOWN) return S_FALSE;
+        if (member.vt != VT_UNKNOWN) return Refuse(name, member);
         ComPtr<IUnknown> object;
         String own;  // what the object says about itself counts
         const bool saysItsType = TryGet(ObjectOf<IJSONObject>(member).Get(), u"type", own);
@@ -130,22 +131,26 @@ class JsonArchive final : public Archive {
         value = object;
         return S_OK;
       }
-      case VT_BSTR: return Take<String>(member, value);
-      case VT_BOOL: return Take<bool>(member, value);
-      case VT_R8: return Take<double>(member, value);
+      case VT_BSTR: return Take<String>(name, member, value);
+      case VT_BOOL: return Take<bool>(name, member, value);
+      case VT_R8: return Take<double>(name, member, value);
       case VT_I8:
-        if (!IsInteger(member)) return Take<double>(member, value);
+        if (!IsInteger(member)) return Take<double>(name, member, value);
         value = member;
         return S_OK;
-      default: return Take<std::int32_t>(member, value);
+      default: return Take<std::int32_t>(name, member, value);
     }
   }
 
  private:
+  static HRESULT Refuse(const char16_t* name, const VARIANT& member) {
+    const bool isGiven = member.vt != VT_BSTR || !View(member.bstrVal).empty();
+    return isGiven ? ChainError(E_INVALIDARG, {}, AsJSONName(name)) : S_FALSE;
+  }
   template <class T>
-  static HRESULT Take(const VARIANT& member, Variant& out) {
+  static HRESULT Take(const char16_t* name, const VARIANT& member, Variant& out) {
     T value{};
-    if (!JSONTo(member, value)) return S_FALSE;
+    if (!JSONTo(member, value)) return Refuse(name, member);
     out = value;
     return S_OK;
   }

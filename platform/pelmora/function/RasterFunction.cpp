@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "platform/host/documents/JsonTexts.h"
 #include "platform/pelmora/function/OpenedInputs.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/kernels/Footprint.h"
@@ -245,7 +246,8 @@ void BasicFunction::Persist(Archive& archive) {
   archive(u"Name", m_name);
   archive(u"Description", m_description);
   rstPixelType type = m_askedType;
-  archive(u"PixelType", type);
+  if (archive.reads && archive.form == Archive::Json) archive.Note(GetPixelType(archive.json, u"PixelType", type));
+  else archive(u"PixelType", type);
   if (archive.reads) put_PixelType(type);
   if (type != rstUnknown && !IsKnown(type)) archive.Note(E_FAIL);
   if (archive.form == Archive::Stream) return;
