@@ -60,6 +60,13 @@ class XmlArchive final : public Archive {
     std::int32_t index = 0;
     if (m_data->Find(name, &index) != S_OK) return S_FALSE;
     if (!plain) return m_data->GetVariant(index, &value);
+    const bool isObject = value.vt == VT_UNKNOWN;  // whose own fields tell what is wrong
+    const HRESULT result = GetPlain(index, type, value);
+    return Failed(result) && !isObject ? ChainError(result, {}, name) : result;
+  }
+
+ private:
+  HRESULT GetPlain(std::int32_t index, const char16_t* type, Variant& value) {
     switch (const VARTYPE kind = value.vt) {
       case VT_UNKNOWN: {
         ComPtr<IUnknown> object;
@@ -95,7 +102,6 @@ class XmlArchive final : public Archive {
     }
   }
 
- private:
   IXMLSerializeData* m_data;
 };
 

@@ -19,8 +19,10 @@ namespace {
 // Levels of a document that is read, and of objects inside each other when written. A function in another one takes
 // three, and in JSON two: the same chains fit into both.
 constexpr int deepest = 300;
-HRESULT RefuseDepth() {
-  return ChainError(E_FAIL, {}, {}, FormatString(u"XML documents have at most %d levels.", deepest));
+HRESULT RefuseDepth(const pugi::xml_node& element) {
+  return ChainError(E_FAIL, {}, {},
+                    FormatString(u"XML documents have at most %d levels. An element %s lies deeper.", deepest,
+                                 FromUtf8(element.name())));
 }
 
 constexpr const char* typeAttribute = "xsi:type";
@@ -232,7 +234,7 @@ HRESULT Element::AddObject(const char16_t* name, IUnknown* object) {
 }
 
 HRESULT Element::WriteObject(IUnknown* object) {
-  if (m_depth > deepest) return RefuseDepth();
+  if (m_depth > deepest) return RefuseDepth(m_element);
   if (!object) {
     m_element.append_attribute("xsi:nil").set_value(true);
     return S_OK;
@@ -338,7 +340,11 @@ HRESULT Element::ReadObject(pugi::xml_node element, TextView typeName, IUnknown*
 
 // The parser keeps its own stack, objects that read themselves use ours.
 struct DepthLimit final : pugi::xml_tree_walker {
-  bool for_each(pugi::xml_node&) override { return depth() < deepest; }
+  bool for_each(pugi::xml_node& element) override {
+    last = element;
+    return depth() < deepest;
+  }
+  pugi::xml_node last;
 };
 
 HRESULT ReadDocument(const std::shared_ptr<Document>& document, const pugi::xml_parse_result& parsed,
@@ -346,7 +352,7 @@ HRESULT ReadDocument(const std::shared_ptr<Document>& document, const pugi::xml_
   out = nullptr;
   DepthLimit limit;
   if (!parsed) return E_FAIL;
-  if (!document->tree.traverse(limit)) return RefuseDepth();
+  if (!document->tree.traverse(limit)) return RefuseDepth(limit.last);
   const pugi::xml_node root = document->tree.document_element();
   const std::string type = root.attribute(typeAttribute).value();
   const std::size_t colon = type.find(':');

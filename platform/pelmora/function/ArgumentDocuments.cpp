@@ -1,4 +1,6 @@
 // Arguments in documents: all values as stream, XML and JSON, and the short JSON in which people write functions.
+#include <algorithm>
+
 #include "platform/host/datasets/Names.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/pelmora/function/ArgumentArray.h"
@@ -109,7 +111,7 @@ bool IsBlank(const VARIANT& json) {
 // "@Field.Name" and "$$" stand for something of a catalog's row.
 bool StandsForValue(const VARIANT& json) { return json.vt == VT_BSTR && View(json.bstrVal).find_first_of(u"@$") == 0; }
 
-// Variables and scalars hold what the argument would.
+// A variable or a scalar, which holds what the argument would.
 bool IsHolder(const VARIANT& json) {
   String type;
   TryGet(ObjectOf<IJSONObject>(json).Get(), u"type", type);
@@ -126,28 +128,35 @@ bool StandsForNone(const ArgumentRow& row, const VARIANT& json) {
 // An object of a class that people do not write for the argument, like an open table in place of shapes. Empty for JSON
 // that is no object of a class, and where numbers or texts belong.
 Variant ReadObjectOfClass(const ArgumentRow& row, const VARIANT& json) {
+  constexpr ArgumentKind plainKinds[] = {ArgumentKind::Boolean, ArgumentKind::Text, ArgumentKind::DoubleArray,
+                                         ArgumentKind::LongArray, ArgumentKind::StringArray};
   Variant type;
-  const bool holdsObjects = !TakesNumber(row) && row.kind != ArgumentKind::Boolean && row.kind != ArgumentKind::Text &&
-                            row.kind != ArgumentKind::DoubleArray && row.kind != ArgumentKind::LongArray &&
-                            row.kind != ArgumentKind::StringArray;
-  if (!holdsObjects || !TryGet(ObjectOf<IJSONObject>(json).Get(), u"type", type)) return {};
-  Variant value = ValueFromJSON(json);
+  const bool isPlain = TakesNumber(row) || std::ranges::count(plainKinds, row.kind) > 0;
+  if (isPlain || !TryGet(ObjectOf<IJSONObject>(json).Get(), u"type", type)) return {};
+  const Variant value = ValueFromJSON(json);
   return ObjectOf<IJSONObject>(value) ? Variant() : value;
+}
+
+HRESULT ReadValue(TextView owner, const ArgumentRow& row, const VARIANT& json, IRasterFunctionTemplateMapper* mapper,
+                  Variant& out);
+
+// What a variable or a scalar holds is read as the argument's own value. Those of rasters know what they hold, and one
+// that holds another is left alone: each level would be read twice as often as the one around it.
+HRESULT ReadHolder(TextView owner, const ArgumentRow& row, const VARIANT& json, IRasterFunctionTemplateMapper* mapper,
+                   Variant& out) {
+  out = ValueFromJSON(json);
+  Variant held, value;
+  if (TakesRasters(row) || !TryGet(ObjectOf<IJSONObject>(json).Get(), u"value", held) || IsHolder(held)) return S_OK;
+  RETURN_IF_FAILED(ReadValue(owner, row, held, mapper, value));
+  if (const auto variable = ObjectOf<IRasterFunctionVariable>(out)) return variable->put_Value(value);
+  const auto scalar = ObjectOf<IScalar>(out);
+  return scalar ? scalar->put_Value(value) : S_OK;
 }
 
 // The value of an argument in any document; a failure names the argument and its `owner`.
 HRESULT ReadValue(TextView owner, const ArgumentRow& row, const VARIANT& json, IRasterFunctionTemplateMapper* mapper,
                   Variant& out) {
-  if (IsHolder(json)) {
-    out = ValueFromJSON(json);
-    Variant held, value;
-    const bool readsItself = TakesRasters(row) || !TryGet(ObjectOf<IJSONObject>(json).Get(), u"value", held);
-    if (readsItself) return S_OK;
-    RETURN_IF_FAILED(ReadValue(owner, row, held, mapper, value));
-    if (const auto variable = ObjectOf<IRasterFunctionVariable>(out)) return variable->put_Value(value);
-    const auto scalar = ObjectOf<IScalar>(out);
-    return scalar ? scalar->put_Value(value) : S_OK;
-  }
+  if (IsHolder(json)) return ReadHolder(owner, row, json, mapper, out);
   const bool isRaster = TakesRasters(row) && ObjectOf<IUnknown>(json);  // {} is none, [] a list of none
   const bool isBlank = IsBlank(json) && !isRaster;
   if (json.vt == VT_NULL || StandsForValue(json) || (isBlank && json.vt == VT_BSTR)) {
@@ -156,9 +165,9 @@ HRESULT ReadValue(TextView owner, const ArgumentRow& row, const VARIANT& json, I
   }
   const HRESULT result = ReadArgument(row, json, mapper, out);
   if (Failed(result) && !isBlank) return ChainError(result, owner, row.name);
-  if (result != S_OK) {
-    out = ReadObjectOfClass(row, json);
-    if (!IsEmpty(out)) return S_OK;
+  if (Failed(result)) ClearErrors();
+  if (result != S_OK) out = ReadObjectOfClass(row, json);
+  if (IsEmpty(out)) {
     if (!isBlank && !StandsForNone(row, json)) return ChainError(E_INVALIDARG, owner, row.name, Refusal(row, json));
     out = json;
   }
@@ -291,11 +300,10 @@ HRESULT BasicFunctionArguments::DeserializeJSONObject(IPropertySet*, IJSONObject
       const ArgumentRow* row = FindRow(name);
       for (const ArgumentRow& rule : sliceRules)
         if (!row && name == rule.name) row = &rule;
-      if (!row) value = ValueFromJSON(written);
-      else if (row->kind != ArgumentKind::Text)
-        RETURN_IF_FAILED(ReadMember(m_about.name, *row, written, mapper, value));
       // A text that was put may begin like the name of a variable.
-      else RETURN_IF_FAILED(ReadValue(m_about.name, *row, written, mapper, value));
+      const auto read = row && row->kind == ArgumentKind::Text ? ReadValue : ReadMember;
+      if (row) RETURN_IF_FAILED(read(m_about.name, *row, written, mapper, value));
+      else value = ValueFromJSON(written);
       m_values.Put(name, std::move(value));
     }
     return S_OK;

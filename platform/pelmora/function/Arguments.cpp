@@ -134,6 +134,9 @@ bool ReadNumbers(const VARIANT& value, std::vector<double>& out) {
     return read != nullptr;
   } else if (const auto pair = ObjectOf<IPnt>(value)) {
     out = {CoordsOf(pair).x, CoordsOf(pair).y};
+  } else if (const auto written = ObjectOf<IJSONObject>(value)) {  // a pair
+    out.resize(2);
+    return TryGet(written.Get(), u"x", out[0]) && TryGet(written.Get(), u"y", out[1]);
   } else if (const auto values = ObjectOf<IVariantArray>(value)) {
     return std::ranges::all_of(ElementsOf(values.Get()), add);
   } else if (value.vt & VT_ARRAY) {
