@@ -56,8 +56,11 @@ HRESULT ContourFunction::Bind(Binding& binding) {
     case toviContourSmoothSurface: type = rstF32; break;
     default: return binding.Refuse(Args::ContourType, E_NOTIMPL);
   }
-  return binding.Describe(
-      m_input, {.pixelType = Forced(type), .newValues = true, .computesOnAnyGrid = true, .readOptions = ReadGrid});
+  RETURN_IF_FAILED(binding.Describe(
+      m_input, {.pixelType = Forced(type), .newValues = true, .computesOnAnyGrid = true, .readOptions = ReadGrid}));
+  // As on a map, lines are dark on whatever is below them.
+  if (m_type == toviContourLines) binding.DefineShades({m_levels.nthInBold > 0 ? 2.0 : 1.0, 0});
+  return S_OK;
 }
 
 // low > high when no pixel is valid.

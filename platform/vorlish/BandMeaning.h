@@ -13,7 +13,7 @@ namespace tovi {
 inline constexpr const char16_t* c_name_ValueScale = u"ValueScale";
 inline constexpr const char16_t* c_name_ValueOffset = u"ValueOffset";
 inline constexpr const char16_t* c_name_ValueUnit = u"ValueUnit";
-// The values that pictures show as black and as white. A band has both or neither.
+// The values that pictures show as black and as white. Stored bytes, which may be codes, state only that 255 is white.
 inline constexpr const char16_t* c_name_BlackValue = u"BlackValue";
 inline constexpr const char16_t* c_name_WhiteValue = u"WhiteValue";
 // "Red", "Green", "Blue" or "Alpha"; "Gray" in a file that has bands enough for colours but holds none.

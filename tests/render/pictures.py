@@ -71,6 +71,39 @@ def check_colours():
             if ending in ("png", "webp"): assert ((out[3] != 0) == known).all(), (kind, ending)
 
 
+def check_codes():
+    """Classes without colours are told apart by their greys, and keep their numbers where a table can hold these."""
+    codes = np.kron(np.array([[1, 2, 3, 4], [4, 6, 1, 2]]), np.ones((16, 16), int))
+    greys, valid = shades(codes, 1, 6), codes != 3
+    for kind in KINDS:
+        for ending in "png", "gif", "bmp", "webp":
+            for mask in None, valid:
+                render("Identity", f"few.{ending}", "Raster=" + write("few.tif", codes.astype(kind), mask))
+                picture = gdal.Open(f"{FOLDER}/few.{ending}")
+                if picture.GetRasterBand(1).GetColorTable():
+                    if kind == "u1": assert (picture.ReadAsArray() == codes)[valid].all(), ending
+                    picture = gdal.Translate("", picture, format="MEM", rgbExpand="rgba")
+                out = picture.ReadAsArray().reshape(-1, *codes.shape).astype(int)
+                case = kind, ending, mask is not None
+                assert np.abs(out[0] - greys)[valid].max() <= (8 if ending == "webp" else 0.51), case
+                if ending in ("png", "webp") and mask is not None: assert ((out[-1] != 0) == valid).all(), case
+    render("Identity", "few.png", "Raster=" + write("few.tif", codes.astype("u1"), valid))
+    again, shown = render("Identity", "again.tif", f"Raster={FOLDER}/few.png")
+    assert (shown == valid).all() and (again == codes)[valid].all()
+
+    for values, expected in ((codes > 2, 255 * (codes > 2)), (codes * 0 + 7, 255), (codes * 0, 0)):
+        render("Identity", "few.png", "Raster=" + write("few.tif", values.astype("u1")))
+        picture = gdal.Open(f"{FOLDER}/few.png")
+        if values.any(): picture = gdal.Translate("", picture, format="MEM", rgbExpand="gray")
+        assert (picture.ReadAsArray() == expected).all()
+
+    # What somebody has made to be looked at is no code, however dark it is.
+    dark = write("dark.tif", slope)
+    out, _ = render("Stretch", "dark.png", f"Raster={dark}", "StretchType=MinimumMaximum", "Max=5")
+    picture = gdal.Open(f"{FOLDER}/dark.png")
+    assert 0 < out.max() <= 5 and not picture.GetRasterBand(1).GetColorTable()
+
+
 def check_warning():
     done = subprocess.run([sys.argv[1], "Identity", "Raster=" + write("none.tif", slope, slope < 0), "-o", f"{FOLDER}/none.png"],
                           capture_output=True, text=True)
@@ -80,4 +113,5 @@ def check_warning():
 check_stated_shades()
 check_other_values()
 check_colours()
+check_codes()
 check_warning()

@@ -183,11 +183,9 @@ Variant KnownBandProperty(GDALDataset& dataset, std::int32_t index, TextView nam
   if (is(c_name_ValueUnit)) return UnitOf(band);
   if (is(c_name_ColorInterpretation)) return ColorOf(band);
   // Bytes are shades, also in a wider type. Fewer bits or a sign are known by the type.
-  if (band.GetRasterDataType() == GDT_Byte && !band.GetMetadataItem("NBITS", "IMAGE_STRUCTURE") &&
-      !band.GetMetadataItem("PIXELTYPE", "IMAGE_STRUCTURE")) {
-    if (is(c_name_BlackValue)) return 0.0;
-    if (is(c_name_WhiteValue)) return 255.0;
-  }
+  if (is(c_name_WhiteValue) && band.GetRasterDataType() == GDT_Byte &&
+      !band.GetMetadataItem("NBITS", "IMAGE_STRUCTURE") && !band.GetMetadataItem("PIXELTYPE", "IMAGE_STRUCTURE"))
+    return 255.0;
   return {};
 }
 

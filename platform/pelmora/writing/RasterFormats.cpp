@@ -101,26 +101,52 @@ bool RasterWriter::ShowsColours() const {
          (m_type != rstU8 || m_anyInvalid || m_driver == "JPEG" || m_driver == "WEBP");
 }
 
-// Pictures hold bytes, and show the first three bands, or the first one in grey. Other values are scaled, for all bands
-// alike, from those that the raster states as black and white, or else from the range of its pixels.
-void RasterWriter::ShowAsPicture(CPLStringList& options) {
-  Add(options, {"-ot", "Byte"});
-  const bool colours = m_dataset->GetRasterCount() >= 3 && m_driver != "GIF";
-  PixelRange shades = m_shades.value_or(Tally().Range());
-  for (std::size_t band = 0; band < (colours ? 3 : 1) && !m_shades; ++band) {
+// Shades are those that the raster tells, or else span the range of the pixels that are shown, for all bands alike. A
+// single value is white, unless it is 0. Codes keep their numbers where the format has a table for their shades.
+void RasterWriter::SettleShades() {
+  const bool areCodes = m_highestCode > 0 && m_tallies.front().Range().high <= m_highestCode;
+  if (m_colormap || (m_shades && !areCodes)) return;
+  PixelRange shades = Tally().Range();
+  for (std::size_t band = 0; band < (ShowsBandsAsColours() ? 3 : 1); ++band) {
     const PixelRange range = m_tallies[band].Range();
     shades = {std::min(shades.low, range.low), std::max(shades.high, range.high)};
   }
-  const bool fits = m_colormap || !(shades.low <= shades.high) || (shades.low == 0 && shades.high == 255);
+  if (!(shades.low <= shades.high)) return;
+  if (shades.low == shades.high) shades = {std::min(shades.low, 0.0), std::max(shades.high, 0.0)};
+  m_shades = shades;
+  m_keepsCodes = areCodes && m_type <= rstU8 && shades.low < shades.high &&
+                 (m_driver == "PNG" || m_driver == "GIF" || m_driver == "BMP");
+}
+
+// Pictures show the first three bands, or the first one in grey.
+bool RasterWriter::ShowsBandsAsColours() const { return m_dataset->GetRasterCount() >= 3 && m_driver != "GIF"; }
+
+// Pictures hold bytes.
+void RasterWriter::ShowAsPicture(CPLStringList& options) {
+  Add(options, {"-ot", "Byte"});
+  if (m_keepsCodes && !HasMask()) return TabulateShades();
+  const bool colours = ShowsBandsAsColours();
+  const auto [low, high] = m_shades.value_or(QueryMinMax(rstU8));
+  const bool fits = m_colormap || low == high || (low == 0 && high == 255);
   const int shown = colours || m_driver == "WEBP" ? 3 : 1;  // WEBP has no grey
   for (int out = 1; out <= shown; ++out) {
     Add(options, {"-b", CPLSPrintf("%d", colours ? out : 1)});
     if (!fits)
-      Add(options, {CPLSPrintf("-scale_%d", out), CPLSPrintf("%.17g", shades.low), CPLSPrintf("%.17g", shades.high),
-                    "0", "255"});
+      Add(options, {CPLSPrintf("-scale_%d", out), CPLSPrintf("%.17g", low), CPLSPrintf("%.17g", high), "0", "255"});
   }
   if ((m_anyInvalid || m_hasAlpha) && HasAlpha(m_driver)) AddAlpha(options, shown + 1);
   Add(options, {"-mask", "none", "-a_nodata", "none"});
+}
+
+// The number of invalid pixels is the only one without a colour, by which readers know it.
+void RasterWriter::TabulateShades() {
+  std::vector<ColourEntry> greys;
+  for (int code = 0; code <= 255; ++code) {
+    const double share = std::clamp((code - m_shades->low) / (m_shades->high - m_shades->low), 0.0, 1.0);
+    const auto grey = static_cast<std::uint32_t>(std::lround(255 * share));
+    greys.push_back(m_anyInvalid && code == m_noData ? noColour : MakeEntry(grey, grey, grey));
+  }
+  WriteColormap(*MakeColormap(std::move(greys)), *m_dataset->GetRasterBand(1));
 }
 
 void RasterWriter::KeepInGeoPackage(CPLStringList& options) const {

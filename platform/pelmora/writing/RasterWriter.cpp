@@ -85,7 +85,7 @@ bool AreEqual(const PixelRange& a, const PixelRange& b) { return a.low == b.low 
 std::optional<PixelRange> ShadesOfBand(const Raster& raster, std::int32_t band) {
   const Variant black = raster.BandProperty(c_name_BlackValue, band);
   const Variant white = raster.BandProperty(c_name_WhiteValue, band);
-  if (IsNumeric(black) && IsNumeric(white)) return PixelRange{To<double>(black), To<double>(white)};
+  if (IsNumeric(white)) return PixelRange{IsNumeric(black) ? To<double>(black) : 0, To<double>(white)};
   const BasicRasterDataset::Description& about = raster.view.bands[static_cast<std::size_t>(band)].dataset->About();
   const rstPixelType type = std::min(raster.view.pixelType, about.pixelType);
   if (type > rstU8) return std::nullopt;
@@ -98,6 +98,15 @@ std::optional<PixelRange> ShadesOfAllBands(const Raster& raster) {
   for (std::int32_t band = 1; first && band < raster.BandCount(); ++band)
     if (const auto other = ShadesOfBand(raster, band); !other || !AreEqual(*first, *other)) return std::nullopt;
   return first;
+}
+
+// Up to which highest value the bytes of a raster are codes and no shades. Few rasters say that they hold classes, so
+// numbers that four bits would hold are taken for codes: as shades, all of them are black to the eye.
+double HighestCode(const Raster& raster) {
+  const std::optional<PixelRange> shades = ShadesOfBand(raster, 0);
+  const bool areShades = IsNumeric(raster.BandProperty(c_name_BlackValue, 0)) || (shades && shades->high < 255);
+  if (raster.BandCount() != 1 || areShades) return 0;
+  return QueryMinMax(raster.view.bands.front().dataset->About().isThematic ? rstU8 : rstU4).high;
 }
 
 // Whether the coordinates are still the columns and rows of a file without a place on the map. A function may have
@@ -251,7 +260,10 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
   PlanStorage(options, creation);
   m_dataset = CreatePlain(grid.columns, grid.rows, raster.BandCount(), m_type, creation);
   Describe(raster, grid, options);
-  if (IsPicture(m_driver)) m_shades = ShadesOfAllBands(raster);
+  if (IsPicture(m_driver)) {
+    m_shades = ShadesOfAllBands(raster);
+    m_highestCode = HighestCode(raster);
+  }
 
   // JPEG changes numbers, so they cannot tell what is valid.
   if (!m_isJpeg) m_noData = m_firstNoData = NoDataOfFile(raster.view, type);
@@ -497,7 +509,7 @@ bool RasterWriter::IsHopeless() const {
 // A mask is the same for all bands, and few formats have one. A number says more, if one is free.
 void RasterWriter::SettleValidity() {
   if (!HasMask() || m_hasAlpha) return;
-  if (!m_isJpeg && !IsPicture(m_driver) && (m_masksDiffer || m_driver != "GTiff"))
+  if (!m_isJpeg && (!IsPicture(m_driver) || m_keepsCodes) && (m_masksDiffer || m_driver != "GTiff"))
     if (const std::optional<double> number = FindFreeNumber()) {
       for (const Written& part : m_written) {
         if (!part.hasInvalid) continue;
@@ -580,6 +592,7 @@ void RasterWriter::StateStatistics(GDALDataset& dataset) const {
 
 bool RasterWriter::Finish() {
   ForgetGdalError();
+  if (IsPicture(m_driver)) SettleShades();
   if (ShowsColours()) ShowColours();
   SettleValidity();
   if (m_standsIn && m_losesPixels) return false;

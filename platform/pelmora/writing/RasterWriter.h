@@ -92,7 +92,10 @@ class RasterWriter {
   bool HidesPixels() const;
   bool KeepsNumbers() const;
   bool ConvertToChunks();
+  bool ShowsBandsAsColours() const;
+  void SettleShades();
   void ShowAsPicture(CPLStringList& options);
+  void TabulateShades();
   bool ShowsColours() const;
   void ShowColours();
   void KeepInGeoPackage(CPLStringList& options) const;
@@ -106,6 +109,8 @@ class RasterWriter {
   rstPixelType m_type;
   ComPtr<IRasterColormap> m_colormap;
   std::optional<PixelRange> m_shades;  // the values that a picture shows as black and as white, where the raster tells
+  double m_highestCode = 0;            // bytes without a higher value are codes in a picture
+  bool m_keepsCodes = false;           // a table of greys shows them
   bool m_isJpeg = false, m_standsIn = false;
   std::optional<double> m_firstNoData;  // the number that invalid pixels are written as at first
   std::optional<double> m_noData;       // the one that they have now; else their masks are kept
