@@ -68,6 +68,12 @@ TEST(ValuesTest, AListedTextGetsItsOwnSpelling) {
   EXPECT_THROW(ValueFor(row, "Format", "GIF"), std::runtime_error);
 }
 
+TEST(ValuesTest, ADocumentThatIsKeptAsATextIsRead) {
+  const ArgumentRow row{.name = u"Filter", .kind = ArgumentKind::Text, .form = u"[]"};
+  EXPECT_EQ(To<String>(ValueFor(row, "Filter", "[1]")), u"[1]");
+  for (const char* text : {"[{", "StdTime"}) EXPECT_THROW(ValueFor(row, "Filter", text), std::runtime_error) << text;
+}
+
 TEST(ValuesTest, WhatIsNotOfTheKindIsRefused) {
   using enum ArgumentKind;
   const std::pair<ArgumentKind, const char*> cases[] = {{Long, "1.5"},

@@ -104,6 +104,7 @@ enum Traits {
   Leads = 1,      // the first operand decides about the others, and counts neither for the type nor for the bands
   HasGaps = 2,    // operands may be invalid, but for one that leads
   TakesMore = 4,  // any number of operands from `operands` on
+  Chooses = 8,    // each pixel is that of an operand as it is
 };
 
 struct Operation {
@@ -150,7 +151,7 @@ constexpr Operation operations[] = {
     {toviLocalRoundDown, 1, Result::Kept, OfOne<[](double x) { return std::floor(x); }>::Compute},
     {toviLocalRoundUp, 1, Result::Kept, OfOne<[](double x) { return std::ceil(x); }>::Compute},
     {toviLocalSetNull, 2, Result::Kept, OfTwo<[](double a, double b) { return a == 0 ? b : undefined; }>::Compute,
-     Leads},
+     Leads | Chooses},
     {toviLocalSin, 1, Result::Real, OfOne<[](double x) { return std::sin(x); }>::Compute},
     {toviLocalSinH, 1, Result::Real, OfOne<[](double x) { return std::sinh(x); }>::Compute},
     {toviLocalSquare, 1, Result::Squared, OfOne<[](double x) { return x * x; }>::Compute},
@@ -158,10 +159,12 @@ constexpr Operation operations[] = {
     {toviLocalTanH, 1, Result::Real, OfOne<[](double x) { return std::tanh(x); }>::Compute},
     {toviLocalASinH, 1, Result::Real, OfOne<[](double x) { return std::asinh(x); }>::Compute},
     {toviLocalATan2, 2, Result::Real, OfTwo<[](double a, double b) { return std::atan2(a, b); }>::Compute},
-    {toviLocalLargest, 2, Result::Kept, OfMany<[](double a, double b) { return a < b ? b : a; }>::Compute, TakesMore},
-    {toviLocalSmallest, 2, Result::Kept, OfMany<[](double a, double b) { return b < a ? b : a; }>::Compute, TakesMore},
-    {toviLocalConditional, 3, Result::Kept, ChooseByCondition, Leads | HasGaps},
-    {toviLocalPick, 2, Result::Kept, ChooseByPosition, Leads | HasGaps | TakesMore},
+    {toviLocalLargest, 2, Result::Kept, OfMany<[](double a, double b) { return a < b ? b : a; }>::Compute,
+     TakesMore | Chooses},
+    {toviLocalSmallest, 2, Result::Kept, OfMany<[](double a, double b) { return b < a ? b : a; }>::Compute,
+     TakesMore | Chooses},
+    {toviLocalConditional, 3, Result::Kept, ChooseByCondition, Leads | HasGaps | Chooses},
+    {toviLocalPick, 2, Result::Kept, ChooseByPosition, Leads | HasGaps | TakesMore | Chooses},
     {toviLocalACosH, 1, Result::Real, OfOne<[](double x) { return std::acosh(x); }>::Compute},
     {toviLocalATanH, 1, Result::Real, OfOne<[](double x) { return std::atanh(x); }>::Compute},
 };
@@ -234,9 +237,25 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
 
   const rstPixelType result = TypeOf(m_operation->result, kept);
   m_range = QueryMinMax(result);
-  const auto described = std::ranges::find(isConstant, false) - isConstant.begin();
-  Input& like = m_operands[described < count ? static_cast<std::size_t>(described) : 0];
-  return binding.Describe(like, {.pixelType = result, .bands = bands, .newValues = true, .picksBands = true});
+  const auto firstRaster = [&](std::size_t from) {
+    while (from < isConstant.size() && isConstant[from]) ++from;
+    return from;
+  };
+  const std::size_t firstChoice = m_operation->Is(Leads) ? 1 : 0;
+  std::size_t described = firstRaster(firstChoice);
+  const bool keepsKind = m_operation->Is(Chooses) && described < m_operands.size();
+  if (!keepsKind) described = firstRaster(0);
+  Input& like = m_operands[described < m_operands.size() ? described : 0];
+  RETURN_IF_FAILED(
+      binding.Describe(like, {.pixelType = result, .bands = bands, .newValues = !keepsKind, .picksBands = true}));
+  if (!keepsKind) return S_OK;
+  const std::span choices = std::span(m_operands).subspan(firstChoice);
+  binding.KeepCommonMeaning(choices);
+  if (choices.size() > 1) {  // what one raster says of its classes need not hold for the numbers of the others
+    binding.info->put_Colormap(nullptr);
+    binding.info->put_AttributeTable(nullptr);
+  }
+  return S_OK;
 }
 
 HRESULT LocalOperationFunction::Read(const Request& request, PixelBlock& out) const {

@@ -76,9 +76,10 @@ Variant ReadListed(const ArgumentRow& row, const VARIANT& written) {
   return {};
 }
 
-// A document that is kept as a text may be written as JSON.
+// A document that is kept as a text may be written as JSON, and a row that shows its form takes nothing else.
 Variant ReadText(const ArgumentRow& row, const VARIANT& written) {
   if (!row.texts.empty()) return ReadListed(row, written);
+  if (row.form && !TextIn(written).empty() && ParsedJson(written).vt == VT_BSTR) return {};
   const Variant value = ValueFromJSON(written);
   const auto object = ObjectOf<IUnknown>(value);
   String text;

@@ -106,6 +106,8 @@ TEST_F(MosaicRastersCache, StatesOfNumbersWhatAllRastersState) {
         {"MosaicRastersFunction", {{u"Rasters", list}, {u"_cachefile", Variant(PathOf(u"kept"))}}},
         {"MergeRastersFunction", {{u"Rasters", list}}},
         {"PyramidFunction", {{u"Rasters", list}}},
+        {"MosaicByBandIndicesFunction", {{u"Rasters", list}, {u"BandIndices", Variant(u"B1")}}},
+        {"LocalOperationFunction", {{u"Rasters", list}, {u"Operation", Variant(u"Largest")}}},
         {"BlendFunction", {{u"Raster", one}, {u"BackgroundRaster", c.other}}}};
     for (const auto& [function, values] : functions) {
       SCOPED_TRACE(function + (" " + ToUtf8(To<String>(c.other))));
