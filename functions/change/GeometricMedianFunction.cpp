@@ -136,7 +136,9 @@ HRESULT GeometricMedianFunction::BindList(Binding& binding) {
   }
   RETURN_IF_FAILED(binding.ShareGrid(m_inputs, {.rounding = 0.8}));
   if (bands % m_inputs.front().BandCount() != 0) return binding.Refuse(Args::Rasters, E_FAIL, incompleteVectors);
-  return Describe(binding, m_inputs.front());
+  RETURN_IF_FAILED(Describe(binding, m_inputs.front()));
+  binding.KeepCommonMeaning(m_inputs);
+  return S_OK;
 }
 
 HRESULT GeometricMedianFunction::Describe(Binding& binding, Input& like) {
