@@ -34,7 +34,7 @@ struct Outcome {
   std::exception_ptr exception;
 };
 
-[[maybe_unused]] Outcome RunPart(FunctionRef<HRESULT()> part, CancelQuestion question, std::int32_t depth) noexcept {
+Outcome RunPart(FunctionRef<HRESULT()> part, CancelQuestion question, std::int32_t depth) noexcept {
   const ThreadLimit alone(1);
   const CancelQuestion own = std::exchange(cancelQuestion, question);
   const std::int32_t ownDepth = std::exchange(readDepth, depth);  // its reads belong to the reader that waits
@@ -52,32 +52,51 @@ struct Outcome {
 
 using PartBody = FunctionRef<HRESULT(std::int64_t first, std::int64_t end)>;
 
+// Calls take(part) for all parts, on so many threads.
+using Distribute = void(std::int64_t parts, std::int32_t threads, FunctionRef<void(std::int64_t part)> take);
+
+// On threads that are there already. They keep their processors busy while they wait for the last part, and for a while
+// after it.
+void UsePool(std::int64_t parts, [[maybe_unused]] std::int32_t threads, FunctionRef<void(std::int64_t)> take) {
+#ifdef _OPENMP
+#pragma omp parallel for schedule(dynamic) num_threads(threads)
+#endif
+  for (std::int64_t part = 0; part < parts; ++part) take(part);
+}
+
+// On new ones, which cost less than such a wait where parts take long.
+void UseNewThreads(std::int64_t parts, std::int32_t threads, FunctionRef<void(std::int64_t)> take) {
+  std::atomic<std::int64_t> next{0};
+  const auto work = [&] {
+    for (std::int64_t part; (part = next++) < parts;) take(part);
+  };
+  std::vector<std::jthread> others;
+  for (std::int32_t i = 1; i < threads; ++i) others.emplace_back(work);
+  work();
+}
+
 // At most so many threads take at most so many parts, one after the other.
-HRESULT Share(std::int64_t count, [[maybe_unused]] std::int64_t step, [[maybe_unused]] std::int64_t mostThreads,
-              [[maybe_unused]] std::int64_t mostParts, PartBody body) {
+HRESULT Share(std::int64_t count, std::int64_t step, std::int64_t mostThreads, std::int64_t mostParts,
+              Distribute* distribute, PartBody body) {
   if (count <= 0) return S_OK;
   if (IsCancelled()) return E_CANCELLED;
-#ifdef _OPENMP
   const std::int64_t steps = (count + step - 1) / step, parts = std::min(mostParts, steps);
   const std::int32_t threads = AllowedThreads(static_cast<std::int32_t>(std::min(mostThreads, parts)));
-  if (threads > 1) {
-    const CancelQuestion question = cancelQuestion;
-    const std::int32_t depth = readDepth;
-    std::vector<Outcome> outcomes(static_cast<std::size_t>(parts));
-    const auto start = [&](std::int64_t part) { return std::min(steps * part / parts * step, count); };
-#pragma omp parallel for schedule(dynamic) num_threads(threads)
-    for (std::int64_t part = 0; part < parts; ++part)
-      outcomes[static_cast<std::size_t>(part)] =
-          RunPart([&] { return body(start(part), start(part + 1)); }, question, depth);
-    for (const Outcome& outcome : outcomes) {
-      if (outcome.exception) std::rethrow_exception(outcome.exception);
-      if (outcome.error) SetErrorInfo(outcome.error);
-      RETURN_IF_FAILED(outcome.result);
-    }
-    return S_OK;
+  if (threads <= 1) return body(0, count);
+  const CancelQuestion question = cancelQuestion;
+  const std::int32_t depth = readDepth;
+  std::vector<Outcome> outcomes(static_cast<std::size_t>(parts));
+  const auto start = [&](std::int64_t part) { return std::min(steps * part / parts * step, count); };
+  distribute(parts, threads, [&](std::int64_t part) {
+    outcomes[static_cast<std::size_t>(part)] =
+        RunPart([&] { return body(start(part), start(part + 1)); }, question, depth);
+  });
+  for (const Outcome& outcome : outcomes) {
+    if (outcome.exception) std::rethrow_exception(outcome.exception);
+    if (outcome.error) SetErrorInfo(outcome.error);
+    RETURN_IF_FAILED(outcome.result);
   }
-#endif
-  return body(0, count);
+  return S_OK;
 }
 
 }  // namespace
@@ -112,13 +131,13 @@ HRESULT ParallelParts(std::int64_t count, std::int64_t step, std::int64_t fewest
                       FunctionRef<HRESULT(std::int64_t, std::int64_t)> body) {
   static const std::int64_t most = GetDefaultThreadCount();
   const std::int64_t threads = std::min(most, count / fewest);
-  return Share(count, step, threads, threads, body);
+  return Share(count, step, threads, threads, UsePool, body);
 }
 
 HRESULT ParallelWork(std::int64_t count, FunctionRef<HRESULT(std::int64_t, std::int64_t)> body) {
   constexpr std::int64_t partsOfThread = 16;
   static const std::int64_t most = GetProcessorCount();
-  return Share(count, 1, most, most * partsOfThread, body);
+  return Share(count, 1, most, most * partsOfThread, UseNewThreads, body);
 }
 
 }  // namespace tovi

@@ -5,6 +5,7 @@
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/DatasetInterfaces.h"
 #include "platform/host/rasters/Tiles.h"
+#include "platform/pelmora/function/SpreadSample.h"
 #include "platform/pelmora/kernels/StretchCurves.h"
 #include "platform/runtime/ErrorInfo.h"
 
@@ -46,23 +47,6 @@ std::int64_t CountPixels(const Raster& raster) {
   return std::int64_t{raster.view.grid.columns} * raster.view.grid.rows * raster.SliceCount();
 }
 
-// How many times larger cells must be, along each side, for a raster to have only so many pixels.
-double CoarsenessFor(const Raster& raster, std::int64_t pixels) {
-  return std::max(std::sqrt(static_cast<double>(CountPixels(raster)) / static_cast<double>(pixels)), 1.0);
-}
-
-// Pixels of pyramids are often means, whose range is much narrower than that of the pixels below. So samples are of the
-// raster's own cells, unless it is so large that reading them all would take minutes.
-void LimitPixels(Raster& raster) {
-  constexpr std::int64_t mostPixels = std::int64_t{1} << 27;
-  const double factor = CoarsenessFor(raster, mostPixels);
-  if (factor == 1) return;
-  RasterView& view = raster.view;
-  view.grid.columns = std::max(static_cast<std::int32_t>(view.grid.columns / factor), 1);
-  view.grid.rows = std::max(static_cast<std::int32_t>(view.grid.rows / factor), 1);
-  view.resampling = rstNearest;
-}
-
 // Items of a mosaic may show at small cells only; 0 for all other datasets.
 double LargestCellSize(const Raster& raster) {
   double smallest = 0, largest = 0;
@@ -83,15 +67,12 @@ Grid Middle(const Grid& grid, double cell) {
           grid.reference};
 }
 
-ComPtr<PixelBlock> MakeSampleBlock(const Raster& raster, std::int32_t columns, std::int32_t rows) {
-  return PixelBlock::Create(columns, rows, raster.BandCount(), RealPixelType(raster.view.pixelType));
-}
-
-// The slices stand one below the other in the block, here and in a spread sample.
+// The slices stand one below the other in the block.
 HRESULT ReadWhole(std::span<const ComPtr<Raster>> slices, ComPtr<PixelBlock>& out) {
   constexpr std::int32_t rowsAtOnce = 64;  // so that threads share the work
   const Grid& grid = slices[0]->view.grid;
-  out = MakeSampleBlock(*slices[0], grid.columns, grid.rows * static_cast<std::int32_t>(slices.size()));
+  out = PixelBlock::Create(grid.columns, grid.rows * static_cast<std::int32_t>(slices.size()), slices[0]->BandCount(),
+                           RealPixelType(slices[0]->view.pixelType));
   const auto keep = [&](std::size_t slice, std::int32_t, std::int32_t row, PixelBlock& tile) -> FinishTile {
     return [&, slice, row] {
       const std::int32_t first = static_cast<std::int32_t>(slice) * grid.rows + row;
@@ -102,52 +83,12 @@ HRESULT ReadWhole(std::span<const ComPtr<Raster>> slices, ComPtr<PixelBlock>& ou
   return PrepareTiles(slices, {}, out->Type(), {grid.columns, rowsAtOnce}, keep);
 }
 
-// Groups of neighbouring cells, at equal distances along a side of the grid.
-struct Groups {
-  std::int32_t count, size, cells;
-
-  Groups(std::int32_t ofSide, double distance)
-      : count(std::max(static_cast<std::int32_t>(ofSide / distance), 1)),
-        size(std::min(ofSide, groupSize)),
-        cells(ofSide) {}
-  std::int32_t Start(std::int32_t group) const {
-    const auto middle = static_cast<std::int32_t>((group + 0.5) * cells / count);
-    return std::clamp(middle - size / 2, 0, cells - size);
-  }
-
-  // A function of neighbouring pixels then computes few others besides.
-  static constexpr std::int32_t groupSize = 4;
-};
-
-HRESULT ReadSpread(std::span<const ComPtr<Raster>> slices, double coarseness, ComPtr<PixelBlock>& out) {
-  const Grid& grid = slices[0]->view.grid;
-  const Groups across(grid.columns, coarseness * Groups::groupSize), down(grid.rows, coarseness * Groups::groupSize);
-  const std::int64_t strips = std::ssize(slices) * down.count;
-  out = MakeSampleBlock(*slices[0], across.count * across.size, static_cast<std::int32_t>(strips) * down.size);
-  const auto read = [&](std::int64_t first, std::int64_t end) -> HRESULT {
-    const ComPtr<PixelBlock> strip = MakeSampleBlock(*slices[0], grid.columns, down.size);
-    for (std::int64_t i = first; i < end; ++i) {
-      if (IsCancelled()) return E_CANCELLED;
-      const Raster& slice = *slices[static_cast<std::size_t>(i / down.count)];
-      RETURN_IF_FAILED(slice.Read(0, down.Start(static_cast<std::int32_t>(i % down.count)), *strip));
-      for (std::int32_t group = 0; group < across.count; ++group)
-        CopyWindow(*strip, across.Start(group), 0, *out, group * across.size, static_cast<std::int32_t>(i) * down.size,
-                   across.size, down.size);
-    }
-    return S_OK;
-  };
-  constexpr std::int64_t step = 8;  // whose rows have whole bytes of the mask
-  return ParallelParts(strips, step, step, read);
-}
-
 HRESULT ReadSample(const Raster& raster, ComPtr<PixelBlock>& out) {
   if (!IsReal(RealPixelType(raster.view.pixelType))) return E_PIXEL_TYPE;
   const ComPtr<Raster> source = raster.Copy();
   source->view.showsAllItems = true;
-  LimitPixels(*source);
   const std::vector<ComPtr<Raster>> slices = source->EachSlice();
-  const double coarseness = CoarsenessFor(*source, samplePixels);
-  return coarseness == 1 ? ReadWhole(slices, out) : ReadSpread(slices, coarseness, out);
+  return CountsWhole(raster) ? ReadWhole(slices, out) : ReadSpreadSample(slices, samplePixels, out);
 }
 
 }  // namespace
@@ -207,7 +148,8 @@ HRESULT SummarizeSample(const Input& input, const std::optional<Tails>& tails, s
         RETURN_IF_FAILED(ReadSample(*middle, sample));
         out = SummarizeBlock(*sample, tails);
       }
-    const auto skip = static_cast<std::int32_t>(std::lround(CoarsenessFor(raster, samplePixels)));
+    const double pixelsForOne = static_cast<double>(CountPixels(raster)) / static_cast<double>(samplePixels);
+    const auto skip = static_cast<std::int32_t>(std::lround(std::sqrt(std::max(pixelsForOne, 1.0))));
     for (BandSummary& band : out) band.statistics.skipFactorX = band.statistics.skipFactorY = skip;
     return S_OK;
   });

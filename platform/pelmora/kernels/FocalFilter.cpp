@@ -4,6 +4,7 @@
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
+#include "platform/pelmora/kernels/RankNumbers.h"
 #include "platform/pelmora/kernels/RankedWindows.h"
 
 namespace tovi {
@@ -142,10 +143,23 @@ HRESULT ComputeStrip(const FocalFilter& filter, const PixelBlock& in, std::int64
   Windows windows(filter, static_cast<std::size_t>(strip.width), column + strip.left, row + strip.top);
   std::vector<double> results(static_cast<std::size_t>(strip.width));
   std::vector<double> cells(static_cast<std::size_t>(strip.width + filter.columns - 1));
-  for (std::int64_t taken = strip.top; taken < strip.bottom + filter.rows - 1; ++taken) {
+  const std::int64_t end = strip.bottom + filter.rows - 1;
+  const auto load = [&](std::int64_t taken, double* to) {
+    LoadPixelsOrNaN(in, strip.band, taken * in.Width() + strip.left, std::ssize(cells), to);
+  };
+  std::vector<double> places;  // for windows that take these
+  [[maybe_unused]] const auto placesOf = [&](std::int64_t taken) {
+    return &places[static_cast<std::size_t>(taken - strip.top) * cells.size()];
+  };
+  if constexpr (requires { windows.SetValues(places); }) {
+    places.resize(static_cast<std::size_t>(end - strip.top) * cells.size());
+    for (std::int64_t taken = strip.top; taken < end; ++taken) load(taken, placesOf(taken));
+    windows.SetValues(RankNumbers(places));
+  }
+  for (std::int64_t taken = strip.top; taken < end; ++taken) {
     if (IsCancelled()) return E_CANCELLED;
-    LoadPixelsOrNaN(in, strip.band, taken * in.Width() + strip.left, std::ssize(cells), cells.data());
-    windows.Take(cells.data());
+    if (places.empty()) load(taken, cells.data());
+    windows.Take(places.empty() ? cells.data() : placesOf(taken));
     const std::int64_t done = taken - (filter.rows - 1);
     if (done < strip.top) continue;
     windows.Results(results.data());
@@ -188,12 +202,12 @@ Walk* RankingWalkFor(const FocalFilter& filter, rstPixelType input) {
     if (filter.rows == 3) return fits ? &ComputeBand<MedianWindows<3, float>> : &ComputeBand<MedianWindows<3, double>>;
     if (filter.rows == 5) return fits ? &ComputeBand<MedianWindows<5, float>> : &ComputeBand<MedianWindows<5, double>>;
   }
-  if (std::int64_t{filter.columns} * filter.rows > mostCountedCells) return &ComputeBand<TalliedWindows>;
-  if (input <= rstU8) return &ComputeBand<CountedWindows<0>>;
-  if (input == rstS8) return &ComputeBand<CountedWindows<-128>>;
-  if (filter.statistic == toviFocalMedian && input == rstU16) return &ComputeBand<SlidWindows<0>>;
-  if (filter.statistic == toviFocalMedian && input == rstS16) return &ComputeBand<SlidWindows<-32768>>;
-  return &ComputeBand<TalliedWindows>;
+  if (std::int64_t{filter.columns} * filter.rows <= mostCountedCells) {
+    if (input <= rstU8) return &ComputeBand<CountedWindows<0>>;
+    if (input == rstS8) return &ComputeBand<CountedWindows<-128>>;
+  }
+  return filter.statistic == toviFocalMedian ? &ComputeBand<SlidWindows<MiddleCounts>>
+                                             : &ComputeBand<SlidWindows<ScoredCounts>>;
 }
 
 Walk* WalkFor(const FocalFilter& filter, rstPixelType input) {

@@ -13,7 +13,7 @@
 
 namespace tovi {
 
-// A missing cell, and the result of a window that has no others.
+// Missing cells are NaN, and so is the result of a window without any other.
 inline constexpr double missingCell = std::numeric_limits<double>::quiet_NaN();
 
 // So many columns of a window's rows stay in the cache.
@@ -141,7 +141,7 @@ class MedianWindows {
 
 // ---- bytes
 
-inline constexpr std::int64_t mostCountedCells = std::numeric_limits<std::int16_t>::max();
+inline constexpr std::int64_t mostCountedCells = std::numeric_limits<std::int16_t>::max();  // of a window of bytes
 
 // After Perreault and Hébert, "Median filtering in constant time" (2007): each column of the window has a histogram,
 // and a window's is that of its left neighbour with one column exchanged.
@@ -278,157 +278,156 @@ class CountedWindows {
   std::size_t m_oldest = 0;
 };
 
-// ---- short integers
+// ---- all others
 
-// The median, after Huang, Yang and Tang, "A fast two-dimensional median filtering algorithm" (1979): a window's
-// histogram is that of its left neighbour with one column of cells exchanged.
-template <int lowest>
+// A number for each place, and above these one for each group of them, one for each group of such groups …
+struct Levels {
+  static constexpr std::size_t groupSize = 16;
+
+  explicit Levels(std::size_t places) {
+    do {
+      places = std::max<std::size_t>((places + groupSize - 1) / groupSize, 1);
+      numbers.emplace_back(places * groupSize);
+    } while (places > 1);
+  }
+
+  std::vector<std::vector<std::int32_t>> numbers;
+};
+
+// How often each value occurs in a window, with sums of groups, by which the middle is found.
+class MiddleCounts {
+ public:
+  MiddleCounts(toviFocalStatistic, std::size_t places) : m_sums(places) {}
+
+  void Add(std::size_t place, std::int32_t times) {
+    m_total += times;
+    for (std::vector<std::int32_t>& level : m_sums.numbers) {
+      level[place] += times;
+      place /= Levels::groupSize;
+    }
+  }
+
+  double Result(const std::vector<double>& values) const {
+    if (m_total == 0) return missingCell;
+    const std::size_t lower = PlaceOfRank((m_total + 1) / 2);
+    const std::size_t upper = m_total % 2 == 1 ? lower : PlaceOfRank(m_total / 2 + 1);
+    return lower == upper ? values[lower] : values[lower] / 2 + values[upper] / 2;
+  }
+
+ private:
+  std::size_t PlaceOfRank(std::int32_t rank) const {
+    std::size_t place = 0;
+    for (auto level = m_sums.numbers.rbegin(); level != m_sums.numbers.rend(); ++level)
+      for (place *= Levels::groupSize; (*level)[place] < rank; ++place) rank -= (*level)[place];
+    return place;
+  }
+
+  Levels m_sums;
+  std::int32_t m_total = 0;
+};
+
+// The same with the highest score of each group, by which the most or the least frequent value is found.
+class ScoredCounts {
+ public:
+  ScoredCounts(toviFocalStatistic statistic, std::size_t places)
+      : m_wantsRare(statistic == toviFocalMinority), m_best(places) {}
+
+  void Add(std::size_t place, std::int32_t times) {
+    std::int32_t& score = m_best.numbers[0][place];
+    const std::int32_t before = score, count = (m_wantsRare && score > 0 ? rarest - score : score) + times;
+    score = m_wantsRare && count > 0 ? rarest - count : count;
+    if (score > before) Raise(place, score);
+    else Lower(place, before);
+  }
+
+  // Of several the smallest value.
+  double Result(const std::vector<double>& values) const {
+    const std::int32_t best = std::ranges::max(m_best.numbers.back());
+    if (best == 0) return missingCell;
+    std::size_t place = 0;
+    for (auto level = m_best.numbers.rbegin(); level != m_best.numbers.rend(); ++level)
+      for (place *= Levels::groupSize; (*level)[place] != best;) ++place;
+    return values[place];
+  }
+
+ private:
+  static constexpr std::int32_t rarest = std::numeric_limits<std::int32_t>::max();
+
+  void Raise(std::size_t place, std::int32_t score) {
+    for (std::size_t level = 1; level < m_best.numbers.size(); ++level) {
+      std::int32_t& best = m_best.numbers[level][place /= Levels::groupSize];
+      if (best >= score) return;
+      best = score;
+    }
+  }
+
+  void Lower(std::size_t place, std::int32_t before) {
+    for (std::size_t level = 1; level < m_best.numbers.size(); ++level) {
+      const std::size_t group = place / Levels::groupSize;
+      std::int32_t& best = m_best.numbers[level][group];
+      if (best != before) return;
+      const std::int32_t* const scores = &m_best.numbers[level - 1][group * Levels::groupSize];
+      std::int32_t left = 0;
+      for (std::size_t i = 0; i < Levels::groupSize; ++i) left = std::max(left, scores[i]);
+      if (left == before) return;
+      best = left;
+      place = group;
+    }
+  }
+
+  bool m_wantsRare;
+  Levels m_best;
+};
+
+// For any numbers and windows. After Huang, Yang and Tang, "A fast two-dimensional median filtering algorithm" (1979):
+// a window's histogram is that of its left neighbour with one column of cells exchanged.
+template <class Counts>
 class SlidWindows {
  public:
   static std::int64_t StripWidth(const FocalFilter& filter) { return CachedColumns(filter); }
 
   SlidWindows(const FocalFilter& filter, std::size_t width, std::int64_t, std::int64_t)
-      : m_columns(static_cast<std::size_t>(filter.columns)),
+      : m_statistic(filter.statistic),
+        m_columns(static_cast<std::size_t>(filter.columns)),
         m_rows(static_cast<std::size_t>(filter.rows)),
         m_width(width + m_columns - 1),
         m_recent(m_width * m_rows, none) {}
 
-  void Take(const double* cells) {
+  // Those among which Take's cells are places.
+  void SetValues(std::vector<double> values) {
+    m_values = std::move(values);
+    m_counts = Counts(m_statistic, m_values.size());
+  }
+
+  void Take(const double* places) {
     for (std::size_t i = 0; i < m_width; ++i)
-      m_recent[i * m_rows + m_oldest] = cells[i] == cells[i] ? static_cast<std::int32_t>(cells[i]) - lowest : none;
+      m_recent[i * m_rows + m_oldest] = places[i] == places[i] ? static_cast<std::int32_t>(places[i]) : none;
     m_oldest = (m_oldest + 1) % m_rows;
   }
 
   void Results(double* out) {
-    for (std::size_t i = 0; i < m_width; ++i) {
-      CountColumn(i, 1);
-      if (i >= m_columns) CountColumn(i - m_columns, -1);
-      if (i + 1 < m_columns) continue;
-      const std::int32_t lower = (m_total + 1) / 2, upper = m_total / 2 + 1;
-      if (m_total == 0) *out++ = missingCell;
-      else if (lower == upper) *out++ = ValueOfRank(lower) + lowest;
-      else *out++ = (ValueOfRank(lower) + ValueOfRank(upper)) / 2.0 + lowest;
+    const std::vector<std::int32_t> nothing(m_rows, none);
+    for (std::size_t i = 0; i < m_width + m_columns; ++i) {
+      const std::int32_t* const entering = i < m_width ? &m_recent[i * m_rows] : nothing.data();
+      const std::int32_t* const leaving = i < m_columns ? nothing.data() : &m_recent[(i - m_columns) * m_rows];
+      for (std::size_t row = 0; row < m_rows; ++row) {
+        if (entering[row] == leaving[row]) continue;
+        if (entering[row] != none) m_counts.Add(static_cast<std::size_t>(entering[row]), 1);
+        if (leaving[row] != none) m_counts.Add(static_cast<std::size_t>(leaving[row]), -1);
+      }
+      if (i + 1 >= m_columns && i < m_width) *out++ = m_counts.Result(m_values);
     }
-    for (std::size_t i = m_width - m_columns; i < m_width; ++i) CountColumn(i, -1);
   }
 
  private:
-  static constexpr std::int32_t none = -1, levels = 4, valuesOfGroup = 16;
+  static constexpr std::int32_t none = -1;
 
-  void CountColumn(std::size_t column, std::int16_t times) {
-    for (std::size_t i = column * m_rows; i < (column + 1) * m_rows; ++i) {
-      std::int32_t place = m_recent[i];
-      if (place == none) continue;
-      m_total += times;
-      for (std::vector<std::int16_t>& level : m_counts) {
-        std::int16_t& count = level[static_cast<std::size_t>(place)];
-        count = static_cast<std::int16_t>(count + times);
-        place /= valuesOfGroup;
-      }
-    }
-  }
-
-  std::int32_t ValueOfRank(std::int32_t rank) const {
-    std::size_t place = 0;
-    for (auto level = m_counts.rbegin(); level != m_counts.rend(); ++level)
-      for (place *= valuesOfGroup; (*level)[place] < rank; ++place) rank -= (*level)[place];
-    return static_cast<std::int32_t>(place);
-  }
-
+  const toviFocalStatistic m_statistic;
   const std::size_t m_columns, m_rows, m_width;
   std::vector<std::int32_t> m_recent;  // the last rows, as a ring; each column's cells lie together
   std::size_t m_oldest = 0;
-  std::int32_t m_total = 0;
-  // Of all values, of groups of 16 values, of groups of such groups …
-  std::array<std::vector<std::int16_t>, levels> m_counts{
-      std::vector<std::int16_t>(1 << 16), std::vector<std::int16_t>(1 << 12), std::vector<std::int16_t>(1 << 8),
-      std::vector<std::int16_t>(1 << 4)};
-};
-
-// ---- all others
-
-// How often each value occurs, in ascending order.
-class ValueCounts {
- public:
-  void Clear() {
-    m_entries.clear();
-    m_total = 0;
-  }
-
-  // Both lists ascend.
-  void Exchange(std::span<const double> leaving, std::span<const double> entering) {
-    m_next.clear();
-    auto leaves = leaving.begin(), enters = entering.begin();
-    const auto enter = [&](double value) {
-      if (m_next.empty() || m_next.back().value != value) m_next.push_back({value, 0});
-      ++m_next.back().count;
-    };
-    for (Entry entry : m_entries) {
-      for (; enters != entering.end() && *enters < entry.value; ++enters) enter(*enters);
-      for (; enters != entering.end() && *enters == entry.value; ++enters) ++entry.count;
-      for (; leaves != leaving.end() && *leaves == entry.value; ++leaves) --entry.count;
-      if (entry.count > 0) m_next.push_back(entry);
-    }
-    for (; enters != entering.end(); ++enters) enter(*enters);
-    m_entries.swap(m_next);
-    m_total += std::ssize(entering) - std::ssize(leaving);
-  }
-
-  double Result(toviFocalStatistic statistic) const {
-    if (m_entries.empty()) return missingCell;
-    if (statistic == toviFocalMajority) return std::ranges::max_element(m_entries, {}, &Entry::count)->value;
-    if (statistic == toviFocalMinority) return std::ranges::min_element(m_entries, {}, &Entry::count)->value;
-    auto middle = m_entries.begin();
-    std::int64_t passed = middle->count;
-    while (2 * passed < m_total) passed += (++middle)->count;
-    return 2 * passed > m_total ? middle->value : middle->value / 2 + std::next(middle)->value / 2;
-  }
-
- private:
-  struct Entry {
-    double value;
-    std::int64_t count;
-  };
-  std::vector<Entry> m_entries, m_next;
-  std::int64_t m_total = 0;
-};
-
-// For any numbers and windows. Each column of the window is kept sorted; a window is its left neighbour with one
-// exchanged.
-class TalliedWindows {
- public:
-  static std::int64_t StripWidth(const FocalFilter& filter) { return CachedColumns(filter); }
-
-  TalliedWindows(const FocalFilter& filter, std::size_t width, std::int64_t, std::int64_t)
-      : m_filter(filter),
-        m_sorted(width + static_cast<std::size_t>(filter.columns) - 1),
-        m_recent(m_sorted.size() * static_cast<std::size_t>(filter.rows), missingCell) {}
-
-  void Take(const double* cells) {
-    for (std::vector<double>& column : m_sorted) {
-      const double entering = *cells++ + 0.0;  // -0 becomes 0, so that a tally never has to choose between them
-      const double leaving = std::exchange(m_recent[m_oldest++], entering);
-      if (leaving == leaving) column.erase(std::ranges::lower_bound(column, leaving));
-      if (entering == entering) column.insert(std::ranges::upper_bound(column, entering), entering);
-    }
-    m_oldest %= m_recent.size();
-  }
-
-  void Results(double* out) {
-    const auto columns = static_cast<std::size_t>(m_filter.columns);
-    m_values.Clear();
-    for (std::size_t i = 0; i < m_sorted.size(); ++i) {
-      m_values.Exchange(i < columns ? std::span<const double>() : m_sorted[i - columns], m_sorted[i]);
-      if (i + 1 >= columns) *out++ = m_values.Result(m_filter.statistic);
-    }
-  }
-
- private:
-  const FocalFilter& m_filter;
-  std::vector<std::vector<double>> m_sorted;
-  std::vector<double> m_recent;  // the last rows, as a ring
-  std::size_t m_oldest = 0;
-  ValueCounts m_values;
+  std::vector<double> m_values;
+  Counts m_counts{m_statistic, 0};
 };
 
 }  // namespace tovi
