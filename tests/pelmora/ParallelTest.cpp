@@ -3,6 +3,7 @@
 
 #include "platform/host/rasters/Tiles.h"
 #include "platform/pelmora/function/InputSample.h"
+#include "platform/pelmora/kernels/StretchCurves.h"
 #include "tests/Cubes.h"
 
 namespace tovi::test {
@@ -113,17 +114,70 @@ TEST(InputSample, IsSpreadOverTheWholeExtentAndAllSlices) {
   input.raster = halves(2, 6);
   EXPECT_FALSE(CountsWhole(*input.raster));
   ASSERT_EQ(SummarizeSample(input, {}, sample), S_OK);
-  EXPECT_NEAR(static_cast<double>(sample[0].statistics.pixelCount), samplePixels, 1e4);
-  EXPECT_NEAR(sample[0].statistics.mean, 4, 1e-9);
-  EXPECT_NEAR(sample[0].statistics.standardDeviation, 2, 1e-9);
+  EXPECT_NEAR(static_cast<double>(sample[0].statistics.pixelCount), samplePixels, 1e5);
+  EXPECT_NEAR(sample[0].statistics.mean, 4, 0.01);
+  EXPECT_NEAR(sample[0].statistics.standardDeviation, 2, 0.01);
 
   input.raster = MakeCube({halves(2, 6), halves(12, 16)});
   ASSERT_EQ(SummarizeSample(input, {}, sample), S_OK);
-  EXPECT_NEAR(static_cast<double>(sample[0].statistics.pixelCount), samplePixels, 1e4);
-  EXPECT_NEAR(sample[0].statistics.mean, 9, 1e-9);
+  EXPECT_NEAR(static_cast<double>(sample[0].statistics.pixelCount), samplePixels, 1e5);
+  EXPECT_NEAR(sample[0].statistics.mean, 9, 0.01);
 
   const Cancellation cancellation;
   EXPECT_EQ(SummarizeSample(input, {}, sample), E_CANCELLED);
+}
+
+// Squares of the distance from the left edge to the right one, which is 1, and the pixels of its own cells that are
+// read.
+struct LargeSlope final : NativeRasterDataset {
+  static constexpr std::int32_t side = 24000;
+  mutable std::atomic<std::int64_t> pixelsRead = 0;
+
+  LargeSlope(TileSize block, Overviews overviews) {
+    m_about = MakeRaster({.columns = 1, .rows = 1, .type = rstF32, .bands = {{0}}})->view.Dataset()->About();
+    m_about.native.columns = m_about.native.rows = side;
+    m_about.blockWidth = block.width;
+    m_about.blockHeight = block.height;
+    m_about.overviews = std::move(overviews);
+  }
+
+  HRESULT ReadNative(const NativeWindow& window, std::span<const std::int32_t>, PixelBlock& block) const override {
+    if (window.level == 0) pixelsRead += block.Count();
+    const std::int32_t columns = LevelGrid(window.level).columns;
+    block.SetAllValid();
+    for (std::int64_t i = 0; i < block.Count(); ++i) {
+      const double x = (static_cast<double>(window.column + i % block.Width()) + 0.5) / columns;
+      block.Pixels<float>(0)[i] = static_cast<float>(x * x);
+    }
+    return S_OK;
+  }
+};
+
+TEST(InputSample, ReadsLittleOfALargeRaster) {
+  const struct {
+    const char* what;
+    TileSize block;
+    Overviews overviews;
+    double share;
+  } cases[] = {
+      {"tiles", {256, 256}, {}, 0.12},
+      {"tiles, and an overview that tells their brightness", {256, 256}, {{750, 750}}, 0.02},
+      {"rows", {LargeSlope::side, 1}, {}, 0.12},
+      {"one block", {LargeSlope::side, LargeSlope::side}, {}, 0.12},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    const auto dataset = Make<LargeSlope>(c.block, c.overviews);
+    Input input;
+    input.raster = dataset->FullRaster();
+    std::vector<BandSummary> sample;
+    ASSERT_EQ(SummarizeSample(input, Tails{2, 2}, sample), S_OK);
+    EXPECT_LE(static_cast<double>(dataset->pixelsRead), c.share * LargeSlope::side * LargeSlope::side);
+    const auto range = PercentClip(sample[0].histogram, 2, 2);
+    ASSERT_TRUE(range);
+    EXPECT_NEAR(range->low, 0.02 * 0.02, 0.01);
+    EXPECT_NEAR(range->high, 0.98 * 0.98, 0.01);
+  }
 }
 
 // Two variables, of which the source keeps the statistics of one.

@@ -98,7 +98,7 @@ def focal_statistics():
         valid = random.random(values.shape) > 0.02
         path = write("numbers.tif", values, valid)
         for name in ("Median", "Majority", "Minority"):
-            for size in (3, 5, 8, 21) if kind != "f4" else (3, 5):
+            for size in (3, 5, 8, 21):
                 ours, _ = render("Statistics", "f.tif", f"Raster={path}", f"Type={name}", f"Columns={size}", f"Rows={size}", "--type", "F64")
                 rows, columns = random.integers(0, 60, 300), random.integers(0, 610, 300)
                 for row, column in zip(rows, columns):

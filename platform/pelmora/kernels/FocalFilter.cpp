@@ -196,12 +196,18 @@ HRESULT ComputeBand(const FocalFilter& filter, const PixelBlock& in, std::int64_
 
 using Walk = HRESULT(const FocalFilter&, const PixelBlock&, std::int64_t, std::int64_t, PixelBlock&, std::int32_t);
 
+template <std::size_t side, class Number>
+Walk* SmallWalkFor(toviFocalStatistic statistic) {
+  return statistic == toviFocalMedian ? &ComputeBand<MedianWindows<side, Number>>
+                                      : &ComputeBand<FrequentWindows<side, Number>>;
+}
+
 Walk* RankingWalkFor(const FocalFilter& filter, rstPixelType input) {
-  if (filter.statistic == toviFocalMedian && filter.columns == filter.rows) {
-    const bool fits = Holds(rstF32, input);
-    if (filter.rows == 3) return fits ? &ComputeBand<MedianWindows<3, float>> : &ComputeBand<MedianWindows<3, double>>;
-    if (filter.rows == 5) return fits ? &ComputeBand<MedianWindows<5, float>> : &ComputeBand<MedianWindows<5, double>>;
-  }
+  const bool fits = Holds(rstF32, input);
+  if (filter.columns == 3 && filter.rows == 3)
+    return fits ? SmallWalkFor<3, float>(filter.statistic) : SmallWalkFor<3, double>(filter.statistic);
+  if (filter.columns == 5 && filter.rows == 5)
+    return fits ? SmallWalkFor<5, float>(filter.statistic) : SmallWalkFor<5, double>(filter.statistic);
   if (std::int64_t{filter.columns} * filter.rows <= mostCountedCells) {
     if (input <= rstU8) return &ComputeBand<CountedWindows<0>>;
     if (input == rstS8) return &ComputeBand<CountedWindows<-128>>;

@@ -2,7 +2,9 @@
 
 #include <array>
 #include <bit>
+#include <cmath>
 #include <cstdint>
+#include <limits>
 #include <utility>
 
 namespace tovi {
@@ -39,14 +41,39 @@ void Sort(std::vector<Entry>& entries) {
   }
 }
 
+// Whole numbers that lie close together, like those of short integers, are found in a table. False for all others.
+bool RankByTable(std::span<double> numbers, std::vector<double>& different) {
+  constexpr double longest = 1 << 16;
+  double low = std::numeric_limits<double>::infinity(), high = -low;
+  bool areWhole = true;
+  for (const double number : numbers) {
+    low = number < low ? number : low;
+    high = number > high ? number : high;
+    areWhole = areWhole && (number != number || number == std::trunc(number));
+  }
+  if (!areWhole || !(high - low < longest)) return false;
+  std::vector<std::int32_t> places(static_cast<std::size_t>(high - low) + 1);
+  for (const double number : numbers)
+    if (number == number) places[static_cast<std::size_t>(number - low)] = 1;
+  for (std::size_t i = 0; i < places.size(); ++i)
+    if (places[i] != 0) {
+      places[i] = static_cast<std::int32_t>(different.size());
+      different.push_back(low + static_cast<double>(i));
+    }
+  for (double& number : numbers)
+    if (number == number) number = places[static_cast<std::size_t>(number - low)];
+  return true;
+}
+
 }  // namespace
 
 std::vector<double> RankNumbers(std::span<double> numbers) {
+  std::vector<double> different;
+  if (RankByTable(numbers, different)) return different;
   std::vector<Entry> entries;
   entries.reserve(numbers.size());
   for (std::size_t i = 0; i < numbers.size(); ++i)
     if (numbers[i] == numbers[i]) entries.push_back({KeyOf(numbers[i]), i});
-  std::vector<double> different;
   if (entries.empty()) return different;
   Sort(entries);
   for (std::uint64_t last = ~entries[0].key; const Entry& entry : entries) {

@@ -139,6 +139,54 @@ class MedianWindows {
   std::size_t m_oldest = 0;
 };
 
+// The most or the least frequent value of such windows, and of several the smallest: each cell is compared with all.
+template <std::size_t side, class Number>
+class FrequentWindows {
+ public:
+  static std::int64_t StripWidth(const FocalFilter& filter) { return CachedColumns(filter); }
+
+  FrequentWindows(const FocalFilter& filter, std::size_t width, std::int64_t, std::int64_t)
+      : m_wantsRare(filter.statistic == toviFocalMinority), m_width(width) {
+    for (std::vector<Number>& row : m_rows) row.resize(width + side - 1 + lanes);
+  }
+
+  void Take(const double* cells) {
+    std::vector<Number>& row = m_rows[m_oldest];
+    for (std::size_t i = 0; i < m_width + side - 1; ++i) row[i] = static_cast<Number>(cells[i] + 0.0);  // -0 becomes 0
+    m_oldest = (m_oldest + 1) % side;
+  }
+
+  FOR_WIDE_VECTORS void Results(double* out) const {
+    constexpr std::size_t count = side * side;
+    for (std::size_t first = 0; first < m_width; first += lanes) {
+      Lanes cells[count], best = Lanes{} + static_cast<Number>(missing);
+      for (std::size_t i = 0; i < count; ++i)
+        std::memcpy(&cells[i], &m_rows[i / side][first + i % side], sizeof(Lanes));
+      Counts highest{};
+      for (const Lanes& cell : cells) {
+        Counts score{};  // 0 for a missing cell, which does not equal itself
+        for (const Lanes& other : cells) score -= cell == other;
+        if (m_wantsRare) score = (score > 0) & (static_cast<Whole>(count + 1) - score);
+        const Counts isBetter = (score > highest) | ((score == highest) & (cell < best));
+        best = isBetter ? cell : best;
+        highest = isBetter ? score : highest;
+      }
+      for (std::size_t i = 0; i < std::min(lanes, m_width - first); ++i) out[first + i] = best[i];
+    }
+  }
+
+ private:
+  static constexpr std::size_t lanes = 8;
+  using Whole = std::conditional_t<sizeof(Number) == 4, std::int32_t, std::int64_t>;
+  using Lanes [[gnu::vector_size(lanes * sizeof(Number))]] = Number;
+  using Counts [[gnu::vector_size(lanes * sizeof(Number))]] = Whole;
+
+  const bool m_wantsRare;
+  const std::size_t m_width;
+  std::array<std::vector<Number>, side> m_rows;  // the last ones in any order
+  std::size_t m_oldest = 0;
+};
+
 // ---- bytes
 
 inline constexpr std::int64_t mostCountedCells = std::numeric_limits<std::int16_t>::max();  // of a window of bytes
@@ -258,18 +306,16 @@ class CountedWindows {
 
   // Of several the smallest value.
   [[gnu::always_inline]] double MostOrLeastFrequent(const Histogram& window) const {
-    constexpr std::int32_t never = std::numeric_limits<std::int32_t>::max();
-    std::int32_t most = 0, least = never;
-    if (m_filter.statistic == toviFocalMajority) {
+    std::int32_t best = 0;
+    const auto take = [&](std::int32_t value, std::int32_t score) {
+      best = std::max(best, score * binCount + (binCount - 1 - value));
+    };
+    if (m_filter.statistic == toviFocalMajority)
+      for (std::int32_t value = 0; value < binCount; ++value) take(value, window.counts[value]);
+    else
       for (std::int32_t value = 0; value < binCount; ++value)
-        most = std::max(most, window.counts[value] * binCount + (binCount - 1 - value));
-      return binCount - 1 - most % binCount;
-    }
-    for (std::int32_t value = 0; value < binCount; ++value) {
-      const std::int32_t count = window.counts[value];
-      least = std::min(least, count == 0 ? never : count * binCount + value);
-    }
-    return least % binCount;
+        take(value, -(window.counts[value] > 0) & (std::int32_t{mostCountedCells} + 1 - window.counts[value]));
+    return binCount - 1 - best % binCount;
   }
 
   const FocalFilter& m_filter;
