@@ -102,7 +102,7 @@ TEST(Lazy, IsBuiltOnceAndForgetsFailures) {
 }
 
 TEST(InputSample, IsSpreadOverTheWholeExtentAndAllSlices) {
-  constexpr std::int32_t columns = 2000, rows = 1000;
+  constexpr std::int32_t columns = 3000, rows = 1000;
   const auto halves = [](double left, double right) {
     Values values(columns * rows, left);
     for (std::size_t i = 0; i < values.size(); ++i)

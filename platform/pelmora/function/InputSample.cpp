@@ -123,7 +123,7 @@ bool GetStoredHistogram(const Raster& raster, std::int32_t band, Tails tails, Ba
   return true;
 }
 
-bool CountsWhole(const Raster& raster) { return CountPixels(raster) <= samplePixels; }
+bool CountsWhole(const Raster& raster) { return CountPixels(raster) < 2 * samplePixels; }
 
 std::vector<BandSummary> SummarizeBlock(const PixelBlock& block, const std::optional<Tails>& tails) {
   std::vector<BandSummary> summaries = ComputeSummaries(block, true);

@@ -25,8 +25,8 @@ struct Tails {
 // level, as one pixel far from all others can make them.
 bool GetStoredHistogram(const Raster& raster, std::int32_t band, Tails tails, BandHistogram& out);
 
-// A sample has about so many pixels in all slices of a raster together, spread evenly over the whole extent. A smaller
-// raster counts whole.
+// A sample has about so many pixels in all slices of a raster together, spread evenly over the whole extent. A raster
+// with less than twice as many counts whole.
 inline constexpr std::int64_t samplePixels = 1'000'000;
 bool CountsWhole(const Raster& raster);
 

@@ -134,6 +134,7 @@ HRESULT ReadSpreadSample(std::span<const ComPtr<Raster>> slices, std::int64_t pi
   const auto width = static_cast<std::int32_t>(std::ssize(counted)) * groups.tile.width;
   const rstPixelType type = RealPixelType(first.view.pixelType);
   out = PixelBlock::Create(width, static_cast<std::int32_t>(count) * groups.tile.height, first.BandCount(), type);
+  out->Clear();  // the last groups of a part may reach beyond it
   // Each thread opens a stored raster anew, which is worth it for many parts.
   constexpr std::int64_t storedAtOnce = 1 << 21;
   const bool isComputed = first.view.bands.front().dataset->About().isComputed;
