@@ -159,7 +159,7 @@ class FrequentWindows {
   FOR_WIDE_VECTORS void Results(double* out) const {
     constexpr std::size_t count = side * side;
     for (std::size_t first = 0; first < m_width; first += lanes) {
-      Lanes cells[count], best = Lanes{} + static_cast<Number>(missing);
+      Lanes cells[count], best = Lanes{} + static_cast<Number>(missingCell);
       for (std::size_t i = 0; i < count; ++i)
         std::memcpy(&cells[i], &m_rows[i / side][first + i % side], sizeof(Lanes));
       Counts highest{};
