@@ -83,12 +83,23 @@ HRESULT ReadWhole(std::span<const ComPtr<Raster>> slices, ComPtr<PixelBlock>& ou
   return PrepareTiles(slices, {}, out->Type(), {grid.columns, rowsAtOnce}, keep);
 }
 
-HRESULT ReadSample(const Raster& raster, ComPtr<PixelBlock>& out) {
+HRESULT Summarize(const Raster& raster, const std::optional<Tails>& tails, std::vector<BandSummary>& out) {
   if (!IsReal(RealPixelType(raster.view.pixelType))) return E_PIXEL_TYPE;
   const ComPtr<Raster> source = raster.Copy();
   source->view.showsAllItems = true;
   const std::vector<ComPtr<Raster>> slices = source->EachSlice();
-  return CountsWhole(raster) ? ReadWhole(slices, out) : ReadSpreadSample(slices, samplePixels, out);
+  ComPtr<PixelBlock> sample;
+  std::vector<Tally> read;
+  RETURN_IF_FAILED(CountsWhole(raster) ? ReadWhole(slices, sample)
+                                       : ReadSpreadSample(slices, samplePixels, sample, read));
+  out = SummarizeBlock(*sample, tails);
+  for (std::size_t band = 0; band < read.size(); ++band) {  // the more pixels, the better the range
+    BandStatistics& statistics = out[band].statistics;
+    if (!statistics.isValid) continue;
+    statistics.minimum = read[band].Range().low;
+    statistics.maximum = read[band].Range().high;
+  }
+  return S_OK;
 }
 
 }  // namespace
@@ -137,16 +148,13 @@ std::vector<BandSummary> SummarizeBlock(const PixelBlock& block, const std::opti
 HRESULT SummarizeSample(const Input& input, const std::optional<Tails>& tails, std::vector<BandSummary>& out) {
   const HRESULT result = Guard([&]() -> HRESULT {
     const Raster& raster = *input.raster;
-    ComPtr<PixelBlock> sample;
-    RETURN_IF_FAILED(ReadSample(raster, sample));
-    out = SummarizeBlock(*sample, tails);
+    RETURN_IF_FAILED(Summarize(raster, tails, out));
     const auto hasData = [](const BandSummary& band) { return band.statistics.isValid; };
     if (!CountsWhole(raster) && !std::ranges::any_of(out, hasData))
       if (const double largest = LargestCellSize(raster); largest > 0) {
         const ComPtr<Raster> middle = raster.Copy();
         middle->view.grid = Middle(raster.view.grid, largest);
-        RETURN_IF_FAILED(ReadSample(*middle, sample));
-        out = SummarizeBlock(*sample, tails);
+        RETURN_IF_FAILED(Summarize(*middle, tails, out));
       }
     const double pixelsForOne = static_cast<double>(CountPixels(raster)) / static_cast<double>(samplePixels);
     const auto skip = static_cast<std::int32_t>(std::lround(std::sqrt(std::max(pixelsForOne, 1.0))));

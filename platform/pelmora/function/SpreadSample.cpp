@@ -119,7 +119,8 @@ HRESULT ChooseParts(const Raster& raster, const Tiling& tiling, std::size_t slic
 
 }  // namespace
 
-HRESULT ReadSpreadSample(std::span<const ComPtr<Raster>> slices, std::int64_t pixels, ComPtr<PixelBlock>& out) {
+HRESULT ReadSpreadSample(std::span<const ComPtr<Raster>> slices, std::int64_t pixels, ComPtr<PixelBlock>& out,
+                         std::vector<Tally>& read) {
   const Raster& first = *slices[0];
   const Tiling tiling({first.view.grid.columns, first.view.grid.rows}, PartSize(first));
   std::vector<std::int64_t> parts;
@@ -139,6 +140,7 @@ HRESULT ReadSpreadSample(std::span<const ComPtr<Raster>> slices, std::int64_t pi
   constexpr std::int64_t storedAtOnce = 1 << 21;
   const bool isComputed = first.view.bands.front().dataset->About().isComputed;
   const std::int64_t bundle = isComputed ? 1 : std::max<std::int64_t>(storedAtOnce / Area(tiling.tile), 1);
+  read.assign(static_cast<std::size_t>(first.BandCount()), {});
   std::mutex mutex;  // rows of the block share bytes of its mask
   return ParallelWork((count + bundle - 1) / bundle, [&](std::int64_t begin, std::int64_t end) -> HRESULT {
     const auto part = PixelBlock::Create(tiling.tile.width, tiling.tile.height, first.BandCount(), type);
@@ -146,7 +148,11 @@ HRESULT ReadSpreadSample(std::span<const ComPtr<Raster>> slices, std::int64_t pi
       if (IsCancelled()) return E_CANCELLED;
       const PixelWindow window = tiling.Window(parts[static_cast<std::size_t>(i % std::ssize(parts))]);
       RETURN_IF_FAILED(slices[static_cast<std::size_t>(i / std::ssize(parts))]->Read(window.column, window.row, *part));
+      std::vector<Tally> ofPart(read.size());
+      for (std::int32_t band = 0; band < first.BandCount(); ++band)
+        ofPart[static_cast<std::size_t>(band)].Add(*part, band, part->Mask(band));
       const std::lock_guard lock(mutex);
+      for (std::size_t band = 0; band < read.size(); ++band) read[band].Add(ofPart[band]);
       std::int32_t column = 0;
       for (const std::int64_t group : counted) {
         const PixelWindow from = groups.Window(group);
