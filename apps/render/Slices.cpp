@@ -52,7 +52,7 @@ DimensionValue ValueOf(const CubeDimension& dimension, const Assignment& chosen)
   return {value, EndOfPeriod(text, value)};
 }
 
-std::vector<std::string> NamesOf(const CubeInfo& cube) {
+std::vector<std::string> VariablesOf(const CubeInfo& cube) {
   std::vector<std::string> names;
   for (const CubeVariable& variable : cube.variables) names.push_back(ToUtf8(variable.name));
   return names;
@@ -69,7 +69,7 @@ std::vector<const CubeVariable*> FindVariables(const Settings& settings, const C
       return cube.Find(name) ? variable.name == name : EqualNoCase(variable.name, name);
     });
     if (found == cube.variables.end())
-      Complain("--slice " + choice.name + ": There is no " + choice.text + ", but " + Listed(NamesOf(cube)) + ".");
+      Complain("--slice " + choice.name + ": There is no " + choice.text + ", but " + Listed(VariablesOf(cube)) + ".");
     chosen.push_back(&*found);
   }
   if (chosen.empty())

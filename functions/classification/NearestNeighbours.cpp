@@ -4,7 +4,7 @@
 namespace tovi {
 namespace {
 
-constexpr std::int64_t samplesAtOnce = 128;
+constexpr std::int64_t samplesOfNeighbours = 128;
 
 // The nearest references vote for their classes, each with the inverse of its squared distance.
 class NearestNeighbours final : public Classifier {
@@ -15,9 +15,9 @@ class NearestNeighbours final : public Classifier {
         m_references(std::move(references)) {}
 
   void Classify(const Samples& samples, double* classes) const override {
-    std::vector<Neighbour> neighbours(static_cast<std::size_t>(m_count * samplesAtOnce));
+    std::vector<Neighbour> neighbours(static_cast<std::size_t>(m_count * samplesOfNeighbours));
     std::vector<double> votes(m_classCount);
-    samples.ForeachPart(samplesAtOnce, [&](const Samples& some, std::int64_t first) {
+    samples.ForeachPart(samplesOfNeighbours, [&](const Samples& some, std::int64_t first) {
       FindNeighbours(some, neighbours);
       for (std::int64_t i = 0; i < some.count; ++i)
         classes[first + i] = Vote({neighbours.data() + i * m_count, static_cast<std::size_t>(m_count)}, votes);
@@ -33,7 +33,7 @@ class NearestNeighbours final : public Classifier {
   // Of each sample, the nearest first; of references at one distance, those before others.
   void FindNeighbours(const Samples& samples, std::vector<Neighbour>& out) const {
     std::ranges::fill(out, Neighbour());
-    double distances[samplesAtOnce];
+    double distances[samplesOfNeighbours];
     for (std::size_t reference = 0; reference < m_references.spectra.size(); ++reference) {
       Measure(samples, m_references.spectra[reference].data(), distances);
       for (std::int64_t i = 0; i < samples.count; ++i) {

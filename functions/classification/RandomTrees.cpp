@@ -11,7 +11,7 @@
 namespace tovi {
 namespace {
 
-constexpr std::int64_t samplesAtOnce = 256;  // their values and the upper nodes of a tree stay in the nearest cache
+constexpr std::int64_t samplesOfTrees = 256;  // their values and the upper nodes of a tree stay in the nearest cache
 constexpr std::int64_t sideBySide = 8;
 
 // Where the value of a variable lies: samples that walk side by side lie together, variable by variable.
@@ -156,9 +156,9 @@ HRESULT RandomTrees::TakeTrees() {
 }
 
 void RandomTrees::Predict(const float* values, std::int64_t stride, std::int64_t count, float* results) const {
-  std::vector<float> samples(static_cast<std::size_t>(samplesAtOnce * m_variableCount));
-  for (std::int64_t first = 0; first < count; first += samplesAtOnce) {
-    const std::int64_t some = std::min(samplesAtOnce, count - first);
+  std::vector<float> samples(static_cast<std::size_t>(samplesOfTrees * m_variableCount));
+  for (std::int64_t first = 0; first < count; first += samplesOfTrees) {
+    const std::int64_t some = std::min(samplesOfTrees, count - first);
     for (std::int32_t v = 0; v < m_variableCount; ++v)
       for (std::int64_t i = 0; i < some; ++i) {
         const float value = values[v * stride + first + i];
@@ -179,8 +179,8 @@ void RandomTrees::PredictSome(const float* samples, std::int64_t count, float* r
     return;
   }
   const std::size_t labels = m_labels.size();
-  std::vector<std::uint16_t> votes(labels * samplesAtOnce);
-  double sums[samplesAtOnce] = {};
+  std::vector<std::uint16_t> votes(labels * samplesOfTrees);
+  double sums[samplesOfTrees] = {};
   const float* const limits = m_limits.data();
   const std::uint32_t *const variables = m_variables.data(), *const left = m_left.data();
   for (const Tree& tree : m_trees)

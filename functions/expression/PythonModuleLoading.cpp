@@ -15,7 +15,7 @@ namespace {
 
 using Args = IPythonAdapterFunctionArguments;
 
-constexpr const char16_t* errorContext = u"PAFArguments";
+constexpr const char16_t* moduleContext = u"PAFArguments";
 
 // The 64-bit hash of Fowler, Noll and Vo (FNV-1a), over the text's bytes.
 std::uint64_t HashOf(TextView text) {
@@ -48,22 +48,22 @@ HRESULT MakeKey(const NamedValues& written, String& out) {
 
 HRESULT FindPythonModule(BasicFunctionArguments& arguments, String& path) {
   if (const HRESULT result = GetAbsoluteModulePath(arguments, path); Failed(result))
-    return ChainError(result, errorContext, path, u"Only modules of this installation may run here.");
-  if (path.empty()) return ChainError(E_FAIL, errorContext, Args::PythonModule, u"No module is given.");
+    return ChainError(result, moduleContext, path, u"Only modules of this installation may run here.");
+  if (path.empty()) return ChainError(E_FAIL, moduleContext, Args::PythonModule, u"No module is given.");
   const bool isModule = std::ranges::any_of(std::initializer_list<const char16_t*>{u"py", u"pyc", u"pyd"},
                                             [&](const char16_t* known) { return HasExtension(path, known); });
   if (!isModule || !FileExists(path))
-    return ChainError(E_PYTHON_MODULE, errorContext, FormatString(u"%s: %s", Args::PythonModule.name, path));
+    return ChainError(E_PYTHON_MODULE, moduleContext, FormatString(u"%s: %s", Args::PythonModule.name, path));
   return S_OK;
 }
 
 HRESULT LoadPythonModule(BasicFunctionArguments& arguments, const String& path, ComPtr<IPyModule>& out) {
   out = Create<IPyModule>(CLSID_PyModule);
-  if (!out) return ChainError(REGDB_E_CLASSNOTREG, errorContext, path, u"Python is not installed.");
+  if (!out) return ChainError(REGDB_E_CLASSNOTREG, moduleContext, path, u"Python is not installed.");
   const String given = arguments.Get<String>(Args::ClassName), name = given.empty() ? String(BaseNameOf(path)) : given;
   RETURN_IF_FAILED(out->Load(Variant(path), name.c_str(), 0));
   const HRESULT result = out->Initialize(&arguments);
-  return Failed(result) ? ChainError(result == E_PYTHON ? result : E_PYTHON_INITIALIZE, errorContext, path) : S_OK;
+  return Failed(result) ? ChainError(result == E_PYTHON ? result : E_PYTHON_INITIALIZE, moduleContext, path) : S_OK;
 }
 
 HRESULT SharePythonModule(BasicFunctionArguments& arguments, const NamedValues& written, const String& path,

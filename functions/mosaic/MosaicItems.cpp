@@ -10,7 +10,6 @@
 #include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/runtime/ServerLogger.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -18,8 +17,6 @@ namespace {
 
 // Wide blocks touch many items, and several threads read at once. Each entry may hold an open file.
 constexpr std::size_t mostEntries = 64;
-constexpr std::int32_t logCode = 80020;
-constexpr const char16_t* source = u"MosaicFunction";
 constexpr std::int32_t mapUnits = 2;  // of a seam's width
 
 HRESULT OpenTableArgument(const Variant& value, ComPtr<BasicTable>& out) {
@@ -81,8 +78,8 @@ void MosaicItems::Forget() const {
 HRESULT MosaicItems::ReportFailure(std::int64_t identifier) const {
   const String name = m_catalog->Path().empty() ? m_catalog->Name() : GetSecurePath(m_catalog->Path());
   const String message = FormatString(u"Failed to open raster item: [%s %ld]", name, identifier);
-  ServerLogger::LogMessage(ServerLogger::levelError, source, logCode, message);
-  return ChainError(E_ITEM_OPEN, source, {}, message);
+  LogError(message);
+  return ChainError(E_ITEM_OPEN, u"MosaicFunction", {}, message);
 }
 
 // ---- opening
@@ -301,8 +298,7 @@ HRESULT MosaicItems::CutOut(Row& row, const MosaicSettings& settings, const Item
 HRESULT MosaicItems::Prepare(Row& row, const MosaicSettings& settings, const ItemRequest& request,
                              PreparedItem& out) const {
   if (row.identifier > std::numeric_limits<std::int32_t>::max()) {
-    ServerLogger::LogMessage(ServerLogger::levelError, source, logCode,
-                             u"The identifier does not fit 32 bits: " + NumberToText(row.identifier));
+    LogError(u"The identifier does not fit 32 bits: " + NumberToText(row.identifier));
     return E_VALUE_32BIT;
   }
   const RasterProfile step = BeginRaster(row.identifier, ItemStep::Prepare);

@@ -88,13 +88,14 @@ RasterProfile BeginJoining(const ItemWindow& place) {
 
 RasterProfile BeginCutting() { return MakeProfileScope(readScope, __LINE__, u"MosaicFunction::Read ClipGeometry()"); }
 
+void LogError(TextView message) { ServerLogger::LogMessage(ServerLogger::levelError, source, logCode, message); }
+
 void LogFailedSearch(HRESULT result) {
   RasterLogMessage("MosaicFunction::Read - query failed, error = " + std::to_string(static_cast<int>(result)));
 }
 
 void LogTooManyRasters(std::int32_t limit) {
-  ServerLogger::LogMessage(ServerLogger::levelError, source, logCode,
-                           FormatString(u"Exceeds the maximum number of rasters per mosaic: %ld.", limit));
+  LogError(FormatString(u"Exceeds the maximum number of rasters per mosaic: %ld.", limit));
 }
 
 void LogItem(Row& row, std::int32_t cellSizeField, TextView clause) {

@@ -21,6 +21,7 @@ RasterProfile BeginRaster(std::int64_t identifier, ItemStep step);
 RasterProfile BeginJoining(const ItemWindow& place);
 RasterProfile BeginCutting();
 
+void LogError(TextView message);  // for those who run the host
 void LogFailedSearch(HRESULT result);
 void LogTooManyRasters(std::int32_t limit);
 // The item, its cell size, and the clause that it was found by, for hosts that log every detail.

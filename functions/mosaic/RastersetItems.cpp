@@ -11,8 +11,6 @@
 namespace tovi {
 namespace {
 
-bool StartsWithNoCase(TextView text, TextView start) { return EqualNoCase(text.substr(0, start.size()), start); }
-
 String TextOf(Row& row, TextView field) {
   Variant value;
   const std::int32_t position = row.TableFields()->IndexOf(field);
@@ -129,7 +127,7 @@ HRESULT RastersetWalk::OpenPath(Row& row, const String& path, Item& item) {
   } else {
     place = To<String>(ItemSource(*m_source.catalog, row, m_source.rasterField));
   }
-  if (StartsWithNoCase(place, u"http")) place.insert(0, u"/vsicurl/");
+  if (EqualNoCase(TextView(place).substr(0, 4), u"http")) place.insert(0, u"/vsicurl/");
   return OpenRasterDataset(place, item.dataset);
 }
 

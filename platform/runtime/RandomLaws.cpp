@@ -14,7 +14,7 @@ namespace {
 
 constexpr double rare = 1e-7;  // what is rarer than this is computed when it comes up
 
-std::int32_t Whole(double value) {
+std::int32_t WholeNumber(double value) {
   if (std::isnan(value)) return 0;
   constexpr double low = std::numeric_limits<std::int32_t>::min(), high = std::numeric_limits<std::int32_t>::max();
   return static_cast<std::int32_t>(std::clamp(value, low, high));
@@ -40,7 +40,7 @@ void WholeNumberLaw::Tabulate(const Function& distribution) {
   constexpr double most = 1 << 14;
   const double first = m_quantile(rare), last = m_quantile(1 - rare);
   if (!(last - first < most && last < std::numeric_limits<std::int32_t>::max())) return;
-  m_first = Whole(first);
+  m_first = WholeNumber(first);
   m_below = first > 0 ? distribution(first - 1) : 0;
   for (double value = first; value <= last; ++value) m_reached.push_back(distribution(value));
   m_starts.resize(std::bit_ceil(2 * m_reached.size()));
@@ -54,7 +54,7 @@ void WholeNumberLaw::Tabulate(const Function& distribution) {
 
 std::int32_t WholeNumberLaw::Quantile(double probability) const {
   if (m_reached.empty() || probability <= m_below || probability > m_reached.back())
-    return m_quantile ? Whole(m_quantile(probability)) : m_first;
+    return m_quantile ? WholeNumber(m_quantile(probability)) : m_first;
   const auto part = static_cast<std::size_t>(probability * static_cast<double>(m_starts.size()));
   auto at = static_cast<std::size_t>(m_starts[std::min(part, m_starts.size() - 1)]);
   while (m_reached[at] < probability) ++at;

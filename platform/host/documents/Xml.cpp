@@ -18,10 +18,10 @@ namespace {
 
 // Levels of a document that is read, and of objects inside each other when written. A function in another one takes
 // three, and in JSON two: the same chains fit into both.
-constexpr int deepest = 300;
+constexpr int mostLevels = 300;
 HRESULT RefuseDepth(const pugi::xml_node& element) {
   return ChainError(E_FAIL, {}, {},
-                    FormatString(u"XML documents have at most %d levels. An element %s lies deeper.", deepest,
+                    FormatString(u"XML documents have at most %d levels. An element %s lies deeper.", mostLevels,
                                  FromUtf8(element.name())));
 }
 
@@ -234,7 +234,7 @@ HRESULT Element::AddObject(const char16_t* name, IUnknown* object) {
 }
 
 HRESULT Element::WriteObject(IUnknown* object) {
-  if (m_depth > deepest) return RefuseDepth(m_element);
+  if (m_depth > mostLevels) return RefuseDepth(m_element);
   if (!object) {
     m_element.append_attribute("xsi:nil").set_value(true);
     return S_OK;
@@ -342,7 +342,7 @@ HRESULT Element::ReadObject(pugi::xml_node element, TextView typeName, IUnknown*
 struct DepthLimit final : pugi::xml_tree_walker {
   bool for_each(pugi::xml_node& element) override {
     last = element;
-    return depth() < deepest;
+    return depth() < mostLevels;
   }
   pugi::xml_node last;
 };

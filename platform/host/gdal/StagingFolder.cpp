@@ -189,7 +189,7 @@ bool SayTheSame(const fs::path& file, const fs::path& other) {
   throw ResultError(ChainError(code, FromFileName(target.string()), {}, reason));
 }
 
-bool Contains(const std::vector<fs::path>& files, const fs::path& file) {
+bool HasFile(const std::vector<fs::path>& files, const fs::path& file) {
   return std::ranges::find(files, file) != files.end();
 }
 
@@ -278,7 +278,7 @@ void StagingFolder::CheckOthers(const fs::path& name, const Names& own) const {
   const fs::path parent = m_target.parent_path(), trial = m_folder->Path() / trialName;
   for (const fs::directory_entry& entry : fs::directory_iterator(parent)) {
     const fs::path& other = entry.path();
-    const bool isMeant = Contains(own, other) || EntryExists(*this / other.filename());  // as what was linked
+    const bool isMeant = HasFile(own, other) || EntryExists(*this / other.filename());  // as what was linked
     if (isMeant || other.stem() != name.stem() || !entry.is_regular_file()) continue;
     // A header makes data of any file.
     if (const DatasetContents contents = ContentsOf(other); contents.rasters + contents.tables == 0) continue;
@@ -287,7 +287,7 @@ void StagingFolder::CheckOthers(const fs::path& name, const Names& own) const {
       if (file.parent_path() == parent) fs::create_symlink(file, trial / file.filename());
     fs::create_symlink(*this / name, trial / name);
     const fs::path tried = trial / other.filename(), leading = parent / LeadingFile(tried).filename();
-    const bool isRead = Contains(FilesOfDataset(tried), trial / name);
+    const bool isRead = HasFile(FilesOfDataset(tried), trial / name);
     fs::remove_all(trial);
     if (isRead)
       Refuse(E_FILE_EXISTS, m_target, u"change", leading, u"would be read with the new " + FromFileName(name.string()));
@@ -300,8 +300,8 @@ void StagingFolder::CheckSideFiles(const Names& names, const Names& own) const {
   Names others;
   for (const fs::directory_entry& entry : fs::directory_iterator(parent)) {
     const fs::path name = entry.path().filename();
-    const bool hasName = entry.is_regular_file() && name.stem() == m_target.stem() && !Contains(names, name);
-    if (hasName && !Contains(own, entry.path()) && !EntryExists(*this / name)) others.push_back(name);
+    const bool hasName = entry.is_regular_file() && name.stem() == m_target.stem() && !HasFile(names, name);
+    if (hasName && !HasFile(own, entry.path()) && !EntryExists(*this / name)) others.push_back(name);
   }
   if (others.empty()) return;
   fs::create_directory(trial);
@@ -309,7 +309,7 @@ void StagingFolder::CheckSideFiles(const Names& names, const Names& own) const {
     if (EntryExists(*this / name)) fs::create_symlink(*this / name, trial / name);
   for (const fs::path& name : others) fs::create_symlink(parent / name, trial / name);
   const Names read = FilesOfDataset(trial / m_target.filename());
-  const auto found = std::ranges::find_if(others, [&](const fs::path& name) { return Contains(read, trial / name); });
+  const auto found = std::ranges::find_if(others, [&](const fs::path& name) { return HasFile(read, trial / name); });
   fs::remove_all(trial);
   if (found != others.end()) Refuse(E_FILE_EXISTS, m_target, u"use", parent / *found, u"belongs to other data");
 }
@@ -323,13 +323,13 @@ StagingFolder::Names StagingFolder::Plan() const {
   Names names;
   for (const fs::path& file : own) names.push_back(file.filename());
   for (const fs::directory_entry& made : fs::directory_iterator(m_folder->Files()))
-    if (const fs::path name = made.path().filename(); !made.is_symlink() && !Contains(names, name))
+    if (const fs::path name = made.path().filename(); !made.is_symlink() && !HasFile(names, name))
       names.push_back(name);
   std::erase(names, m_target.filename());
   names.push_back(m_target.filename());
   std::erase_if(names, [&](const fs::path& name) {
     const fs::path placed = parent / name;
-    const bool isOthers = placed != m_target && !Contains(own, placed), exists = EntryExists(placed);
+    const bool isOthers = placed != m_target && !HasFile(own, placed), exists = EntryExists(placed);
     if (isOthers && exists && SayTheSame(*this / name, placed)) return true;
     CheckSpared(placed);
     if (isOthers && exists) Refuse(E_FILE_EXISTS, m_target, u"destroy", placed, u"may belong to other data");

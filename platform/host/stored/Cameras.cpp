@@ -7,12 +7,11 @@
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/products/CameraFacts.h"
 #include "platform/host/rasters/MemoryDataset.h"
+#include "platform/host/stored/HandlePool.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {
 namespace {
-
-using Handle = std::unique_ptr<GDALDataset, decltype(&GDALClose)>;
 
 std::string ItemOf(GDALDataset& image, const char* name, const char* domain = nullptr) {
   const char* const text = image.GetMetadataItem(name, domain);
@@ -136,7 +135,7 @@ HRESULT CameraUtil::QueryRadiometricProps(const BasicRasterDataset& dataset, Com
   const String path = dataset.About().path;
   if (!FileExists(path) || IsFolder(path)) return S_FALSE;
   SetUpGdal();
-  const Handle image(GDALDataset::Open(ToNative(path).c_str(), GDAL_OF_RASTER), GDALClose);
+  const Handle image(GDALDataset::Open(ToNative(path).c_str(), GDAL_OF_RASTER));
   if (!image) return S_FALSE;
   TiffTags tags(path);
   const pugi::xml_document xmp = XmpOf(*image);
@@ -189,7 +188,7 @@ ComPtr<BasicRasterDataset> ReadThermalCounts(const String& path, GDALDataset& pi
   char** const subdatasets = picture.GetMetadata("SUBDATASETS");
   const char* const name = CSLFetchNameValue(subdatasets, "SUBDATASET_1_NAME");
   if (!name || !std::string_view(name).ends_with("FLIR_RAW_THERMAL_IMAGE")) return nullptr;
-  const Handle counts(GDALDataset::Open(name, GDAL_OF_RASTER), GDALClose);
+  const Handle counts(GDALDataset::Open(name, GDAL_OF_RASTER));
   if (!counts || counts->GetRasterCount() != 1) return nullptr;
   const int columns = counts->GetRasterXSize(), rows = counts->GetRasterYSize();
   const auto block = PixelBlock::Create(columns, rows, 1, rstU16);

@@ -66,7 +66,7 @@ bool MayHold(const CubeArray& array, double value) {
 }
 
 // False for codes and directions, as the file says, or for flags.
-bool HasMeans(const CubeVariable& variable) {
+bool MayAverage(const CubeVariable& variable) {
   return !EqualNoCase(variable.properties.Text(c_name_HasMeans), u"NO") &&
          IsEmpty(variable.properties.Get(u"flag_values")) && IsEmpty(variable.properties.Get(u"flag_masks"));
 }
@@ -77,7 +77,7 @@ class SliceDataset final : public NativeRasterDataset {
       : m_file(std::move(file)), m_slice(std::move(slice)) {
     DescribeArray(*m_file, m_file->Array(m_slice.variable), m_about);
     m_about.path = path;
-    m_about.hasMeans = HasMeans(m_file->Info().variables[m_slice.variable]);
+    m_about.hasMeans = MayAverage(m_file->Info().variables[m_slice.variable]);
   }
 
   HRESULT ReadNative(const NativeWindow& window, std::span<const std::int32_t> bands,
@@ -131,7 +131,7 @@ class CubeDataset final : public BasicRasterDataset {
     m_about.path = m_file->Path();
     m_about.isComputed = true;  // which pixels it has depends on the slices that its reader wants
     m_about.slices = Make<MultidimensionalInfo>(m_file->Info());
-    m_about.hasMeans = std::ranges::any_of(m_file->Info().variables, HasMeans);
+    m_about.hasMeans = std::ranges::any_of(m_file->Info().variables, MayAverage);
     for (std::size_t i = 0; i < m_file->Info().variables.size(); ++i) {
       const CubeArray& array = m_file->Array(i);
       m_about.bandCount = std::max(m_about.bandCount, array.bandCount);

@@ -47,9 +47,9 @@ struct OpenCube {
 };
 
 // Every handle of a file is opened with the options that were in force at the first opening.
-class Opener {
+class HandleOpener {
  public:
-  explicit Opener(std::string name) : m_name(std::move(name)), m_options(CPLGetThreadLocalConfigOptions()) {}
+  explicit HandleOpener(std::string name) : m_name(std::move(name)), m_options(CPLGetThreadLocalConfigOptions()) {}
 
   std::shared_ptr<OpenCube> operator()() const {
     const CPLStringList before(CPLGetThreadLocalConfigOptions());
@@ -114,7 +114,7 @@ std::shared_ptr<CubeFile::Handles> CubeFile::Handles::For(const String& path, co
   static std::map<std::string, std::weak_ptr<Handles>> all;
   double changed = 0;  // a file that was written anew is another one
   const bool isFile = Succeeded(GetTimeStamp(path, changed)) && !IsFolder(path) && !HasExtension(path, u"vrt");
-  if (!isFile) return std::make_shared<Handles>(Opener(name));  // made of other files, or from the web
+  if (!isFile) return std::make_shared<Handles>(HandleOpener(name));  // made of other files, or from the web
   std::string key = name + "\n" + ToUtf8(NumberToText(changed));
   const CPLStringList options(CPLGetThreadLocalConfigOptions());
   for (int i = 0; i < options.size(); ++i)
@@ -122,7 +122,7 @@ std::shared_ptr<CubeFile::Handles> CubeFile::Handles::For(const String& path, co
   const std::lock_guard lock(mutex);
   std::erase_if(all, [](const auto& entry) { return entry.second.expired(); });
   std::shared_ptr<Handles> found = all[key].lock();
-  if (!found) all[key] = found = std::make_shared<Handles>(Opener(name));
+  if (!found) all[key] = found = std::make_shared<Handles>(HandleOpener(name));
   return found;
 }
 

@@ -40,7 +40,7 @@ Variant MemberOf(const Variant& whole, TextView key) {
 }
 
 // Where values come from.
-struct Source {
+struct ValueSource {
   IRow* row;
   IPropertySet* properties;
 
@@ -128,7 +128,7 @@ Variant Convert(const ArgumentRow& row, const Variant& value) {
 }
 
 // A list of rasters: one reference for all of it, or one for each element.
-Variant ResolveList(const Source& source, const VARIANT& value) {
+Variant ResolveList(const ValueSource& source, const VARIANT& value) {
   if (Variant whole = source.Resolve(value); !IsEmpty(whole)) return whole;
   std::vector<Variant> elements;
   if (value.vt == VT_BSTR) {
@@ -173,7 +173,7 @@ std::optional<FieldReference> ParseFieldReference(TextView text) {
 Variant ReferredField(IRasterFunctionArguments& arguments, const char16_t* name, IRow* row) {
   Variant stored;
   arguments.GetValue(name, &stored);
-  return Source{row, nullptr}.ReferredBy(stored);
+  return ValueSource{row, nullptr}.ReferredBy(stored);
 }
 
 void ResolveArgument(BasicFunctionArguments& arguments, const ArgumentRow& argument, IRow* row,
@@ -182,7 +182,7 @@ void ResolveArgument(BasicFunctionArguments& arguments, const ArgumentRow& argum
   if (arguments.BasicFunctionArguments::GetValue(argument.name, &stored) != S_OK) return;
   ArgumentRow wanted = argument;
   if (properties && properties->GetProperty(acceptsScalarProperty, &mark) == S_OK) wanted.acceptsNumbers = true;
-  const Source source{row, properties};
+  const ValueSource source{row, properties};
   const bool isList = argument.kind == ArgumentKind::Rasters;
   const Variant value = isList ? ResolveList(source, stored) : Convert(wanted, source.Resolve(stored));
   if (!IsEmpty(value)) arguments.PutValue(argument.name, value);

@@ -7,16 +7,16 @@
 namespace tovi {
 namespace {
 
-using Row = std::vector<double>;
+using Numbers = std::vector<double>;
 
 // sums += weight · values, for a whole row: the one loop in which the time goes.
-FOR_WIDE_VECTORS void AddWeighted(double weight, const double* values, Row& sums) {
+FOR_WIDE_VECTORS void AddWeighted(double weight, const double* values, Numbers& sums) {
   double* to = sums.data();
   for (std::size_t i = 0; i < sums.size(); ++i) to[i] += weight * values[i];
 }
 
 // In both rows, for the pixels from `start` on. Most rows lack few pixels, so whole stretches are passed over.
-void ZeroInvalidPixels(const BitMask& mask, std::int64_t start, Row& values, Row& present) {
+void ZeroInvalidPixels(const BitMask& mask, std::int64_t start, Numbers& values, Numbers& present) {
   constexpr std::int64_t stretch = 128;
   for (std::int64_t first = 0; first < std::ssize(values); first += stretch) {
     const std::int64_t end = std::min(first + stretch, std::ssize(values));
@@ -34,10 +34,10 @@ class Weights {
       : m_sum(std::accumulate(weights.begin(), weights.end(), 0.0)), m_scale(1 / m_sum) {}
 
   double Sum() const { return m_sum; }
-  void Divide(Row& sums) const {
+  void Divide(Numbers& sums) const {
     for (double& sum : sums) sum *= m_scale;
   }
-  void Divide(Row& sums, const Row& found) const {
+  void Divide(Numbers& sums, const Numbers& found) const {
     for (std::size_t i = 0; i < sums.size(); ++i) sums[i] = found[i] == m_sum ? sums[i] * m_scale : sums[i] / found[i];
   }
 
@@ -97,7 +97,7 @@ void RowSmoother::Add(const BandOfBlock& source, std::int32_t sourceRow, std::in
   }
 }
 
-void RowSmoother::SumAcross(const Row& line, std::int32_t row, Row& out) const {
+void RowSmoother::SumAcross(const Numbers& line, std::int32_t row, Numbers& out) const {
   const std::span<const double> weights = m_smoothing.across;
   out.assign(static_cast<std::size_t>(m_out.Width()), 0);
   if (!m_smoothing.needed) {

@@ -75,11 +75,11 @@ void RemoveSpikes(double threshold, std::vector<double>& values) {
 // ---- vertices
 
 // Where a segment is farthest from its own line, and how far it is on the whole.
-struct Deviation {
+struct Departure {
   std::size_t farthest;
   double meanSquare = 0;
 };
-Deviation DeviationOf(const Yearly& series, std::size_t first, std::size_t last) {
+Departure DepartureOf(const Yearly& series, std::size_t first, std::size_t last) {
   const double n = static_cast<double>(last - first + 1);
   double meanYear = 0, mean = 0, product = 0, square = 0;
   for (std::size_t i = first; i <= last; ++i) {
@@ -91,7 +91,7 @@ Deviation DeviationOf(const Yearly& series, std::size_t first, std::size_t last)
     square += (series.years[i] - meanYear) * (series.years[i] - meanYear);
   }
   const double slope = square > 0 ? product / square : 0;
-  Deviation result{first, 0};
+  Departure result{first, 0};
   double largest = -1;
   for (std::size_t i = first; i <= last; ++i) {
     const double distance = std::fabs(series.values[i] - mean - slope * (series.years[i] - meanYear));
@@ -118,13 +118,13 @@ double TurnAt(const Yearly& series, const Vertices& vertices, std::size_t vertex
 Vertices FindVertices(const Yearly& series, std::size_t wanted, std::size_t overshoot, double range) {
   Vertices vertices{0, series.Count() - 1};
   while (vertices.size() < wanted + overshoot) {
-    Deviation worst{};
+    Departure worst{};
     std::size_t piece = 0;
     for (std::size_t i = 0; i + 1 < vertices.size(); ++i) {
       if (vertices[i + 1] - vertices[i] < 2) continue;
-      const Deviation deviation = DeviationOf(series, vertices[i], vertices[i + 1]);
-      if (deviation.meanSquare > worst.meanSquare) {
-        worst = deviation;
+      const Departure departure = DepartureOf(series, vertices[i], vertices[i + 1]);
+      if (departure.meanSquare > worst.meanSquare) {
+        worst = departure;
         piece = i;
       }
     }

@@ -8,7 +8,7 @@ namespace tovi {
 namespace {
 
 using Type = SvmModel::Type;
-using Kernel = SvmModel::Kernel;
+using KernelType = SvmModel::Kernel;
 
 constexpr std::int64_t samplesAtOnce = 64;
 
@@ -30,15 +30,15 @@ void Compare(const SvmModel& model, const double* vector, const Samples& samples
   for (std::int32_t feature = 0; feature < model.features; ++feature) {
     const double* const values = samples.values + feature * samples.stride;
     const double own = vector[feature];
-    if (model.kernel == Kernel::rbf)
+    if (model.kernel == KernelType::rbf)
       for (std::int64_t i = 0; i < samples.count; ++i) out[i] += (values[i] - own) * (values[i] - own);
     else
       for (std::int64_t i = 0; i < samples.count; ++i) out[i] += values[i] * own;
   }
   for (std::int64_t i = 0; i < samples.count; ++i) {
-    if (model.kernel == Kernel::rbf) out[i] = std::exp(-model.gamma * out[i]);
-    if (model.kernel == Kernel::polynomial) out[i] = Power(model.gamma * out[i] + model.coef0, model.degree);
-    if (model.kernel == Kernel::sigmoid) out[i] = std::tanh(model.gamma * out[i] + model.coef0);
+    if (model.kernel == KernelType::rbf) out[i] = std::exp(-model.gamma * out[i]);
+    if (model.kernel == KernelType::polynomial) out[i] = Power(model.gamma * out[i] + model.coef0, model.degree);
+    if (model.kernel == KernelType::sigmoid) out[i] = std::tanh(model.gamma * out[i] + model.coef0);
   }
 }
 
@@ -114,7 +114,7 @@ bool IsClassifier(const SvmModel& model) { return model.type == Type::c_svc || m
 }  // namespace
 
 bool CanPredict(const SvmModel& model) {
-  return model.kernel != Kernel::precomputed && model.classCount > 1 &&
+  return model.kernel != KernelType::precomputed && model.classCount > 1 &&
          !(IsClassifier(model) && model.vectorsOfClass.empty());
 }
 
