@@ -234,6 +234,7 @@ HRESULT FunctionRasterDataset::TakeDescription() {
   if (const auto function = m_chain.function.Query<BasicFunction>()) {
     m_computedType = function->ComputedType();
     about.overviews = function->InputOverviews();
+    about.computesOnAnyCells = function->ComputesOnAnyCells();
   }
   m_masksNoData = NeedsNoDataMask(m_chain.function, StatedInfo());
   about.computesOnAnyGrid = onAnyGrid == VARIANT_TRUE && !m_isMoved;

@@ -32,6 +32,10 @@ class ForwardingFunction : public BasicFunction {
     const auto function = m_function.Query<BasicFunction>();
     return function ? function->InputOverviews() : Overviews();
   }
+  bool ComputesOnAnyCells() const override {
+    const auto function = m_function.Query<BasicFunction>();
+    return function && function->ComputesOnAnyCells();
+  }
 
   HRESULT RefreshCache() override { return Ask(&IRasterFunction2::RefreshCache); }
   HRESULT ClearCache(IUnknown* arguments) override {

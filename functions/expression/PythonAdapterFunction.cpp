@@ -131,6 +131,8 @@ HRESULT PythonAdapterFunction::DescribeOutput(Binding& binding, IPropertySet* ar
   Output output{.newValues = m_updatesPixels && !saysWhatIsUntrue,
                 .computesOnAnyGrid = m_configuration.Get(c_name_PAF_Resampling, !m_isInImageSpace),
                 .picksBands = m_picksBands};
+  if (m_configuration.Has(c_name_PAF_Resampling) && !output.computesOnAnyGrid)
+    binding.Owner<PythonAdapterObject>().put_Resampling(VARIANT_FALSE);
   // Inputs keep their own pixel types and NoData, as numpy would see them, unless the class wants those of the output.
   if (m_configuration.Has(c_name_PAF_InheritProperties))
     output.readOptions = m_configuration.Get(c_name_PAF_InheritProperties, std::int32_t{-1});

@@ -4,9 +4,11 @@
 #include <limits>
 #include <numeric>
 
+#include "platform/host/geometry/Projecting.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/ComputeOnce.h"
 #include "platform/host/rasters/PixelKey.h"
+#include "platform/host/rasters/Placement.h"
 #include "platform/host/rasters/RasterDataset.h"
 #include "platform/host/rasters/Resample.h"
 #include "platform/host/rasters/SeriesBlocks.h"
@@ -141,6 +143,12 @@ bool TakesGrid(const RasterView& view, const BasicRasterDataset::Description& ab
   return about.computesOnAnyGrid && (!IsRealTransform(view.transform) || view.transform == about.transform);
 }
 
+// Whether a function computes on the cells of the view although they are not its own.
+bool TakesCells(const RasterView& view, const BasicRasterDataset::Description& about) {
+  return about.computesOnAnyCells && !IsRealTransform(view.transform) && !ReachesAround(view.grid, about.native) &&
+         !DifferInPlace(view.grid.reference, about.native.reference);
+}
+
 // Bands of one dataset that stand next to each other in a raster.
 struct BandRun {
   BasicRasterDataset* dataset;
@@ -157,19 +165,44 @@ std::vector<BandRun> RunsOf(const RasterView& view, std::int32_t count) {
   return runs;
 }
 
-// Makes the pixels invalid that lie outside the grid.
-void CutToGrid(const Grid& grid, std::int64_t column, std::int64_t row, PixelBlock& block) {
-  if (column >= 0 && row >= 0 && column + block.Width() <= grid.columns && row + block.Height() <= grid.rows) return;
+// Cells of a grid; the last column and row lie outside.
+struct CellRange {
+  std::int64_t left, top, right, bottom;
+};
+
+// Makes the pixels invalid that lie outside the range. The block begins at (column, row).
+void CutTo(const CellRange& range, std::int64_t column, std::int64_t row, PixelBlock& block) {
   const auto clampToBlock = [](std::int64_t value, std::int32_t end) {
     return static_cast<std::int32_t>(std::clamp<std::int64_t>(value, 0, end));
   };
-  const std::int32_t left = clampToBlock(-column, block.Width()), top = clampToBlock(-row, block.Height());
-  const std::int32_t right = clampToBlock(grid.columns - column, block.Width());
-  const std::int32_t bottom = clampToBlock(grid.rows - row, block.Height());
+  const std::int32_t left = clampToBlock(range.left - column, block.Width());
+  const std::int32_t top = clampToBlock(range.top - row, block.Height());
+  const std::int32_t right = std::max(clampToBlock(range.right - column, block.Width()), left);
+  const std::int32_t bottom = std::max(clampToBlock(range.bottom - row, block.Height()), top);
+  if (left == 0 && top == 0 && right == block.Width() && bottom == block.Height()) return;
   std::vector<std::uint8_t> bits(MaskBytes(block.Count()) + 1);
   BitMask inside(bits.data(), block.Width(), block.Height());
   inside.SetValid(left, top, right - left, bottom - top);
   for (std::int32_t band = 0; band < block.Bands(); ++band) block.Mask(band).Intersect(inside);
+}
+
+void CutToGrid(const Grid& grid, std::int64_t column, std::int64_t row, PixelBlock& block) {
+  CutTo({0, 0, grid.columns, grid.rows}, column, row, block);
+}
+
+// The cells of a grid whose centres lie on another of the same map.
+CellRange CellsOn(const Grid& native, const Grid& grid) {
+  const auto firstFrom = [](double way, double cell, double nativeCell) {
+    constexpr double farthest = 1e15;
+    return static_cast<std::int64_t>(
+        std::clamp(std::ceil((way - hair * nativeCell) / cell - 0.5), -farthest, farthest));
+  };
+  const double width = grid.CellWidth(), height = grid.CellHeight();
+  const double nativeWidth = native.CellWidth(), nativeHeight = native.CellHeight();
+  return {firstFrom(native.extent.xmin - grid.extent.xmin, width, nativeWidth),
+          firstFrom(grid.extent.ymax - native.extent.ymax, height, nativeHeight),
+          firstFrom(native.extent.xmax - grid.extent.xmin, width, nativeWidth),
+          firstFrom(grid.extent.ymax - native.extent.ymin, height, nativeHeight)};
 }
 
 // The number that a host has put on a raster makes pixels invalid that are valid in the dataset. Its own number only
@@ -214,9 +247,12 @@ HRESULT ReadRun(const RasterView& view, const BandRun& run, const Variant& noDat
   if (TakesGrid(view, about)) {
     RETURN_IF_FAILED(ComputeRun(view, run, column, row, block));
   } else if (NeedsResampling(view, *run.dataset, place)) {
-    // Stored and resampled pixels come one slice at a time.
-    return block.SeriesLength() != 1 ? E_INVALIDARG
-                                     : ResampleBands(view, *run.dataset, run.bands, noData, column, row, block);
+    if (!TakesCells(view, about)) {  // stored and resampled pixels come one slice at a time
+      return block.SeriesLength() != 1 ? E_INVALIDARG
+                                       : ResampleBands(view, *run.dataset, run.bands, noData, column, row, block);
+    }
+    RETURN_IF_FAILED(ComputeRun(view, run, column, row, block));
+    CutTo(CellsOn(about.native, view.grid), column, row, block);
   } else if (about.isComputed) {
     RasterView own = view;  // the function counts columns and rows from its output's corner
     own.grid = run.dataset->LevelGrid(place.level);
@@ -271,7 +307,7 @@ bool Raster::ReadsSeriesAtOnce(rstPixelType type) const {
   if (!dataset || view.filter || (view.hasNaNGaps && view.pixelType != type)) return false;
   const BasicRasterDataset::Description& about = dataset->About();
   NativeWindow place{};
-  if (!TakesGrid(view, about) && NeedsResampling(view, *dataset, place)) return false;
+  if (!TakesGrid(view, about) && NeedsResampling(view, *dataset, place) && !TakesCells(view, about)) return false;
   return ComputesSeries(about) || dataset->ReadsSeries(view, view.pixelType);
 }
 

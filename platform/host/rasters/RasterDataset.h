@@ -159,6 +159,8 @@ class BasicRasterDataset
     bool hasMeans = true;     // false for classes, codes and directions, of which other grids get the nearest
     bool isComputed = false;  // the pixels come from a function
     bool computesOnAnyGrid = false;  // a reader's grid is handed on, instead of resampling native pixels
+    // So is one that lies on the dataset's own map, and differs in its cells alone.
+    bool computesOnAnyCells = false;
     // Of the blocks in which the pixels, or those that they come from, are computed whatever a reader asks for; 0 when
     // there are none.
     PointPair tileSize;

@@ -341,12 +341,13 @@ HRESULT Binding::DescribeDifferences(const Output& output) {
     info->put_AttributeTable(nullptr);
     WithholdMeaning();
   }
+  m_averagesCodes = false;
   if (output.hasMeans) {
     // On another grid an input without means shows its nearest cells, where those of the output can be averaged.
     std::int32_t resampling = -1;
     info->get_PyramidResamplingType(&resampling);
-    if (*output.hasMeans && resampling == rstNearest)
-      info->put_ComputesOnAnyGrid(ToVariantBool(output.computesOnAnyGrid));
+    m_averagesCodes = *output.hasMeans && resampling == rstNearest;
+    if (m_averagesCodes) info->put_ComputesOnAnyGrid(ToVariantBool(output.computesOnAnyGrid));
     DescribeMeans(*output.hasMeans);
   }
 
@@ -379,6 +380,10 @@ Overviews Binding::InputOverviews() const {
     own.emplace_back(part(width, columns, native.columns), part(height, rows, native.rows));
   }
   return own;
+}
+
+bool Binding::ComputesOnAnyCells() const {
+  return !m_needsOwnCells && !m_averagesCodes && !m_function.m_about.worksByBlock && AskedResampling().value_or(true);
 }
 
 PointPair Binding::InputTiles() const {

@@ -62,11 +62,11 @@ struct Output {
   std::optional<Grid> grid = {};
   // The output's slices, when they are not the input's; null: it has none. The information must be the function's own.
   std::optional<ComPtr<MultidimensionalInfo>> slices = {};
-  // The function computes on its reader's grid. Otherwise it computes on its own, and the result is resampled.
+  // A function computes on its reader's cells, so that it is the same as on a raster with such cells. With this one it
+  // does so in any spatial reference, too, and an image that a transform places is resampled to the map first.
+  // Otherwise readers of other references, and of such images, get the result resampled.
   bool computesOnAnyGrid = false;
-  // The result is defined on the input's own cells only. Others are computed on the cells of an overview for a reader
-  // who wants no finer ones.
-  bool needsOwnCells = false;
+  bool needsOwnCells = false;  // the result is defined on the input's own cells only, and is resampled to all others
   bool picksBands = false;     // the function computes the bands that its reader asks for, instead of all
   bool choosesSlices = false;  // the inputs are read in slices that the function chooses, instead of the reader's
   std::int32_t readOptions = usualReadOptions;
@@ -182,6 +182,7 @@ class Binding {
   void ForgetInVariables(std::span<const FactsTogether> attributes);
   void DescribeMeans(bool hasMeans);
   Overviews InputOverviews() const;
+  bool ComputesOnAnyCells() const;
   PointPair InputTiles() const;
 
   BasicFunction& m_function;
@@ -193,6 +194,7 @@ class Binding {
   std::span<const FactsTogether> m_untrueOfVariables;  // attributes that the output's variables lack
   bool m_hasOwnGrid = false;                           // the output's cells are not those of a described input
   bool m_needsOwnCells = false;                        // and of no others
+  bool m_averagesCodes = false;  // the output has means although the input has none, so it has to be made of all cells
   bool m_hasOnlyType = false;  // the function computes in the described type, whatever a host has asked for
   KeyProperties m_keyProperties;
 };

@@ -88,6 +88,7 @@ void BasicFunction::Unbind() {
   m_ownShape = nullptr;
   m_inputs.clear();
   m_overviews.clear();
+  m_computesOnAnyCells = false;
   m_tilesOfInput = {};
   m_keyProperties = ClassKeyProperties();
 }
@@ -126,6 +127,7 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
     if (!binding.m_hasOnlyType) m_computedType = binding.PixelType();
     m_inputs = std::move(binding.m_opened);
     m_overviews = binding.InputOverviews();
+    m_computesOnAnyCells = binding.ComputesOnAnyCells();
     m_tilesOfInput = binding.InputTiles();
     m_keyProperties = std::move(binding.m_keyProperties);
     m_bound = std::move(bound);

@@ -174,6 +174,8 @@ class BasicFunction
   }
   // Of the bound function's input, on whose cells it computes as well.
   virtual Overviews InputOverviews() const { return m_overviews; }
+  // Whether the bound function computes on whatever cells its reader has, as long as they lie on its own map.
+  virtual bool ComputesOnAnyCells() const { return m_computesOnAnyCells; }
   // The rasters that the bound function has opened.
   virtual std::span<const ComPtr<Raster>> Inputs() const { return m_inputs; }
   // The type as it was before a Bind chose one, so that the next Bind chooses anew.
@@ -259,6 +261,7 @@ class BasicFunction
   bool m_servesAnyType = false;
   std::vector<ComPtr<Raster>> m_inputs;
   Overviews m_overviews;
+  bool m_computesOnAnyCells = false;
   PointPair m_tilesOfInput;
   std::int16_t m_resampling = resamplingUndecided;
   std::int32_t m_invalidProperties = 0;
