@@ -20,6 +20,8 @@ constexpr const char* trend = R"(Raster={"rasterFunction": "TrendAnalysis",
 constexpr const char* calibrated = R"(Raster={"rasterFunction": "S1RadiometricCalibration",
     "rasterFunctionArguments": {"Raster": "radar.tif", "CalibrationType": 0}})";
 
+const Exception otherNeighbours{Rule::Codes, "on other cells, a pixel has other neighbours"};
+
 }  // namespace
 
 const std::vector<ExampleFamily>& ExampleFamilies() {
@@ -90,7 +92,8 @@ const std::vector<ExampleFamily>& ExampleFamilies() {
       {"expression",
        {{"RasterCalculator", {R"(Rasters=["heights.tif", "depths.tif"])", "InputNames=A,B", "Expression=A - B / 2"}},
         {"PythonAdapter",
-         {"PythonModule=smooth_difference.py", "ClassName=SmoothDifference", "Raster=heights.tif", "Radius=1"}},
+         {"PythonModule=smooth_difference.py", "ClassName=SmoothDifference", "Raster=heights.tif", "Radius=1"},
+         otherNeighbours},
         {"Random", {area, "MaximumUniform=5"}},
         {"RasterCache", {"Raster=image.tif", "CacheLocation=caches"}}}},
       {"geometry",
@@ -192,13 +195,13 @@ const std::vector<ExampleFamily>& ExampleFamilies() {
        {{"Selection", {"Raster=classes.tif", "UniqueValues=1 3"}},
         {"Table", {"Raster=classes.tif", "AttributeTable=classes.csv"}, Numbers::AreCodes}}},
       {"terrain",
-       {{"Aspect", {"Raster=heights.tif"}, Numbers::AreCodes},
+       {{"Aspect", {"Raster=heights.tif"}, Numbers::AreCodes, otherNeighbours},
         {"Contour", {"DEM=heights.tif", "ContourInterval=10", "SigmaGaussian=0"}},
         {"Convolution", {"Raster=heights.tif"}},
         {"Curvature", {"Raster=heights.tif"}},
         {"FlowDirection", {"DEM=heights.tif"}, Numbers::AreCodes},
         {"Hillshade", {"DEM=heights.tif"}},
-        {"SAI", {"DEM=heights.tif"}, Numbers::AreCodes},
+        {"SAI", {"DEM=heights.tif"}, Numbers::AreCodes, otherNeighbours},
         {"ShadedRelief", {"Raster=heights.tif", "ColorRamp=Elevation"}},
         {"Slope", {"DEM=heights.tif", "SlopeType=PercentRise"}}}},
       {"trend",

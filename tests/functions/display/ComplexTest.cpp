@@ -15,12 +15,13 @@ ComPtr<Raster> OfParts(rstPixelType type, const char16_t* valueType) {
                                    {u"ValueType", valueType}});
 }
 
-TEST(ComplexTest, OtherGridsGetNoMeansOfPhases) {
+// The mean of the two phases would be 0, but that of the two numbers points the other way.
+TEST(ComplexTest, OtherCellsGetThePhaseOfTheMean) {
   const auto phases = Apply("ComplexFunction", {{u"Raster", ValueOf(Row(rstF64, {-1, -1}))},
                                                 {u"ImaginaryRaster", ValueOf(Row(rstF64, {1, -1}))},
                                                 {u"ValueType", u"Phase"}});
   phases->view.grid.columns = 1;
-  EXPECT_DOUBLE_EQ(std::abs(Read(phases).front().value()), 0.75 * std::numbers::pi);
+  EXPECT_DOUBLE_EQ(std::abs(Read(phases).front().value()), std::numbers::pi);
 }
 
 TEST(ComplexTest, PartsAndPairsGiveTheSame) {

@@ -172,15 +172,39 @@ TEST(TerrainTest, GivesTheSamePictureInAnyBlocks) {
   }
 }
 
+// A view is what the function makes of a raster with such cells.
+TEST(TerrainTest, ComputesOnTheCellsOfTheReader) {
+  constexpr std::int32_t columns = 18, rows = 14;
+  const auto hills = Hills(), coarse = hills->Copy();
+  const Grid cells{{0, 9e6 - rows * 2e5, columns * 2e5, 9e6}, columns, rows, hills->view.grid.reference};
+  coarse->view.grid = cells;
+  const auto coarseHills = MakeRaster({.columns = columns,
+                                       .rows = rows,
+                                       .bands = {Read(coarse)},
+                                       .top = 9e6,
+                                       .cellSize = 2e5,
+                                       .reference = "EPSG:3857"});
+  for (const char* function :
+       {"SlopeFunction", "AspectFunction", "SAIFunction", "HillshadeFunction", "CurvatureFunction"}) {
+    SCOPED_TRACE(function);
+    const auto apply = [&](const ComPtr<Raster>& input) {
+      return Apply(function, {{u"Raster", ValueOf(input)}, {u"DEM", ValueOf(input)}, {u"SlopeType", 3}});
+    };
+    const auto view = apply(hills);
+    view->view.grid = cells;
+    ExpectValues(Read(view), Read(apply(coarseHills)));
+  }
+}
+
 // The mean of 1 and 359 degrees is no direction, and that of two codes is no code.
-TEST(TerrainTest, GivesOtherGridsTheNearestDirection) {
+TEST(TerrainTest, GivesOtherReferencesTheNearestDirection) {
   const auto hills = Hills();
   for (const char* function : {"AspectFunction", "SAIFunction"}) {
     const auto whole = Apply(function, {{u"Raster", ValueOf(hills)}, {u"DEM", ValueOf(hills)}});
     const Values values = Read(whole);
-    const auto coarse = whole->Copy();
-    coarse->view.grid.columns = 20;
-    for (const auto& value : Read(coarse)) EXPECT_GT(std::count(values.begin(), values.end(), value), 0) << function;
+    const auto elsewhere = whole->Copy();
+    ASSERT_EQ(elsewhere->putref_SpatialReference(MakeSpatialReference("EPSG:4326")), S_OK);
+    for (const auto& value : Read(elsewhere)) EXPECT_GT(std::count(values.begin(), values.end(), value), 0) << function;
   }
 }
 
