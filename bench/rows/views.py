@@ -34,6 +34,7 @@ rows = [
     view("Identity", "Identity Raster=$DATA/large.tif"),
     view("Arithmetic", "Arithmetic Raster=$DATA/large.tif Raster2=2"),
     view("Slope", "Slope DEM=$DATA/large.tif"),
+    view("Hillshade", "Hillshade DEM=$DATA/large.tif"),
     view("Stretch", "Stretch Raster=$DATA/large.tif StretchType=MinimumMaximum EstimateStatsHistogram=true"),
     view("Arithmetic, Slope, Identity", f"Identity Raster={CHAIN}"),
 ]

@@ -3,6 +3,8 @@
 #include "functions/geometry/DownsampleFunctionArguments.h"
 #include "functions/geometry/DownsampleKernels.h"
 #include "module/ObjectMap.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/Placement.h"
 #include "platform/host/rasters/Resample.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/kernels/GaussianFilter.h"
@@ -17,31 +19,25 @@ constexpr double blurWidthRatio = 0.25;  // the Gaussian's standard deviation, i
 
 bool NeedsProjection(const Grid& a, const Grid& b) { return !IsSameSpatialReference(a.reference, b.reference); }
 
-WKSEnvelope CentreOf(const WKSEnvelope& box) {
-  const double x = (box.xmin + box.xmax) / 2, y = (box.ymin + box.ymax) / 2;
-  return {x, y, x, y};
-}
+// The part of a reader's grid that one strength of blur serves.
+struct Square {
+  static constexpr std::int32_t side = 256;
+  std::int64_t column, row;
+};
 
-// The size of the reader's cells in cells of the input. One cell speaks for all, so that blocks meet without a seam:
-// the one in the middle of the reader's grid or, when that misses the input, the one in the middle of the input.
-HRESULT FindScaleFactors(const Grid& reader, const Grid& input, PointPair& out) {
-  PointPair cell{reader.CellWidth(), reader.CellHeight()};
+// The size of the reader's cells in cells of the input. On another map it changes from place to place.
+PointPair FindScaleFactors(const Grid& reader, const Grid& input, const Square& square) {
+  PointPair cell{reader.CellWidth() / input.CellWidth(), reader.CellHeight() / input.CellHeight()};
   if (NeedsProjection(reader, input)) {
-    WKSEnvelope middle = CentreOf(reader.extent);
-    if (Failed(Project(middle, reader.reference, input.reference)) || input.extent.Disjoint(middle))
-      middle = CentreOf(input.extent);
-    RETURN_IF_FAILED(Project(middle, input.reference, reader.reference));
-    WKSEnvelope box{middle.xmin - cell.x / 2, middle.ymin - cell.y / 2, middle.xmin + cell.x / 2,
-                    middle.ymin + cell.y / 2};
-    RETURN_IF_FAILED(Project(box, reader.reference, input.reference));
-    cell = {box.Width(), box.Height()};
+    RasterView view;
+    view.grid = reader;
+    cell = Placement(view, input).CellSize(square.column, square.row, Square::side, Square::side);
   }
   // Cell sizes are quotients, and a factor that is meant to be 2 must not miss that threshold by its last bit.
   const auto withoutNoise = [](double factor) {
     return std::fabs(factor - std::round(factor)) < 1e-9 ? std::round(factor) : factor;
   };
-  out = {withoutNoise(cell.x / input.CellWidth()), withoutNoise(cell.y / input.CellHeight())};
-  return S_OK;
+  return {withoutNoise(cell.x), withoutNoise(cell.y)};
 }
 
 // Along an axis of so many input cells. Weights farther out than that would never meet a pixel.
@@ -62,11 +58,32 @@ class DownsampleFunction final : public RasterFunction {
     return binding.Describe(m_input, {.computesOnAnyGrid = true, .readOptions = ReadGrid});
   }
 
+  // Squares belong to the reader's grid, so that a pixel is the same in every block.
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     const Grid& own = m_input.raster->view.grid;
     if (IsValidSpatialReference(own.reference) != IsValidSpatialReference(request.grid.reference)) return E_FAIL;
-    PointPair factor;
-    RETURN_IF_FAILED(FindScaleFactors(request.grid, own, factor));
+    if (!NeedsProjection(request.grid, own)) return ReadSquare(request, {0, 0}, out);
+    const auto firstOf = [](std::int64_t pixel) {
+      return pixel - (pixel % Square::side + Square::side) % Square::side;
+    };
+    const std::int64_t right = request.column + out.Width(), bottom = request.row + out.Height();
+    for (std::int64_t top = firstOf(request.row); top < bottom; top += Square::side)
+      for (std::int64_t left = firstOf(request.column); left < right; left += Square::side) {
+        const std::int64_t column = std::max(left, request.column), row = std::max(top, request.row);
+        const auto width = static_cast<std::int32_t>(std::min(left + Square::side, right) - column);
+        const auto height = static_cast<std::int32_t>(std::min(top + Square::side, bottom) - row);
+        const auto part = PixelBlock::Create(width, height, out.Bands(), out.Type());
+        RETURN_IF_FAILED(ReadSquare({column, row, request.output, request.grid}, {left, top}, *part));
+        CopyWindow(*part, 0, 0, out, static_cast<std::int32_t>(column - request.column),
+                   static_cast<std::int32_t>(row - request.row), width, height);
+      }
+    return S_OK;
+  }
+
+ private:
+  HRESULT ReadSquare(const Request& request, const Square& square, PixelBlock& out) const {
+    const Grid& own = m_input.raster->view.grid;
+    const PointPair factor = FindScaleFactors(request.grid, own, square);
     const double largest = std::max(factor.x, factor.y);
     if (!(largest >= m_startFactor)) return m_input.Read(request, out);
     const Blur blur{MakeGaussianWeights(factor.x, own.columns), MakeGaussianWeights(factor.y, own.rows),
@@ -80,7 +97,6 @@ class DownsampleFunction final : public RasterFunction {
     return IsReal(m_input.PixelType()) ? ReadBlurred(m_input, blur, request, out) : E_NOTIMPL;
   }
 
- private:
   bool MissesInput(const Request& request, const PixelBlock& block) const {
     const Grid& own = m_input.raster->view.grid;
     if (NeedsProjection(request.grid, own) || ReachesAround(request.grid, own)) return false;  // its pixels will tell

@@ -71,6 +71,8 @@ HRESULT ReprojectFunction::ChooseGrid(const Binding& binding, Grid& out) const {
   const Grid& own = m_input.raster->view.grid;
   if (own.extent.IsEmpty()) return binding.Refuse(Args::Raster, E_FAIL);
   PointPair cell{Args::XCellsize(arguments), Args::YCellsize(arguments)};
+  if (!(cell.x > 0)) cell.x = cell.y;  // one alone makes square cells
+  if (!(cell.y > 0)) cell.y = cell.x;
   const bool derivesCell = !(cell.x > 0 && cell.y > 0);
   if (derivesCell) cell = {own.CellWidth(), own.CellHeight()};
   if (!(cell.x > 0 && cell.y > 0)) return binding.Refuse(Args::Raster, E_INVALIDARG);

@@ -13,12 +13,12 @@ struct IReprojectFunctionArguments : ArgumentsInterface {
            .help = u"Coordinate system into which the raster is projected.")
   ARGUMENT(double, XCellsize, .low = 0,
            .help =
-               u"Width of the output's cells in units of its coordinate system; unless both sizes are above 0, they "
-               u"follow from the raster's cells.")
+               u"Width of the output's cells in units of its coordinate system; 0 stands for their height, and where "
+               u"both are 0 they follow from the raster's cells.")
   ARGUMENT(double, YCellsize, .low = 0,
            .help =
-               u"Height of the output's cells in units of its coordinate system; unless both sizes are above 0, they "
-               u"follow from the raster's cells.")
+               u"Height of the output's cells in units of its coordinate system; 0 stands for their width, and where "
+               u"both are 0 they follow from the raster's cells.")
   ARGUMENT(
       double, XOrigin,
       .help =

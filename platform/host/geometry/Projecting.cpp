@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/host/geometry/CellSize.h"
+
 namespace tovi {
 namespace {
 
@@ -119,12 +121,11 @@ HRESULT ProjectCellSize(const WKSEnvelope& extent, ISpatialReference* from, ISpa
   std::vector<PointPair> sizes;
   for (const PointPair& place : places) {
     const double x = extent.xmin + place.x * extent.Width(), y = extent.ymin + place.y * extent.Height();
-    const double left = x - cell.x / 2, right = x + cell.x / 2, bottom = y - cell.y / 2, top = y + cell.y / 2;
-    WKSPoint corners[] = {{left, bottom}, {right, bottom}, {left, top}, {right, top}};
-    RETURN_IF_FAILED(Project(corners, from, to));
-    if (std::ranges::any_of(corners, &WKSPoint::IsEmpty)) continue;
-    const WKSEnvelope bounds = BoundsOf(corners);
-    if (bounds.Width() > 0 && bounds.Height() > 0) sizes.push_back({bounds.Width(), bounds.Height()});
+    WKSPoint ends[] = {{x - cell.x / 2, y}, {x + cell.x / 2, y}, {x, y + cell.y / 2}, {x, y - cell.y / 2}};
+    RETURN_IF_FAILED(Project(ends, from, to));
+    const auto way = [](WKSPoint a, WKSPoint b) { return WKSPoint{b.x - a.x, b.y - a.y}; };
+    const PointPair size = SizeOnAxes(way(ends[0], ends[1]), way(ends[2], ends[3]));
+    if (size.x > 0 && size.y > 0 && std::isfinite(size.x + size.y)) sizes.push_back(size);
   }
   if (sizes.empty()) return E_FAIL;
   const PointPair middle = sizes.front();

@@ -13,8 +13,8 @@ inline bool DifferInPlace(ISpatialReference* a, ISpatialReference* b) {
 // In place; a point without an image becomes empty. E_FAIL when there is no way between the references.
 HRESULT Project(std::span<WKSPoint> points, ISpatialReference* from, ISpatialReference* to);
 
-// The size of a raster's cells in another reference: the bounds of the cell in the middle of the raster's extent, or
-// of a more usual one where a pole or the edge of the map tears that apart. E_FAIL and unchanged when no cell has any.
+// The size of a raster's cells in another reference: that of the cell in the middle of the raster's extent, or of a
+// more usual one where a pole or the edge of the map tears that apart. E_FAIL and unchanged when no cell has any.
 HRESULT ProjectCellSize(const WKSEnvelope& extent, ISpatialReference* from, ISpatialReference* to, PointPair& cell);
 
 // How many cells of another grid one cell covers on the ground, for grids in any references; E_FAIL when it has no

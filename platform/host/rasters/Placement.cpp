@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
+#include "platform/host/geometry/CellSize.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/rasters/Resample.h"
 #include "platform/host/rasters/SensorTransform.h"
@@ -71,13 +73,37 @@ HRESULT Placement::Exact(std::span<WKSPoint> points) const {
   return S_OK;
 }
 
+PointPair Placement::CellSize(std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height) const {
+  // The middle alone would not do: it may lie on a pole, where a cell covers all longitudes.
+  constexpr PointPair places[] = {{0.5, 0.5}, {0.25, 0.25}, {0.75, 0.25}, {0.25, 0.75}, {0.75, 0.75}};
+  const auto cut = [](std::int64_t& first, std::int32_t& count, std::int32_t cells) {
+    const std::int64_t end = std::min<std::int64_t>(first + count, cells), start = std::max<std::int64_t>(first, 0);
+    if (start >= end) return;  // some readers want pixels around the raster
+    first = start;
+    count = static_cast<std::int32_t>(end - start);
+  };
+  cut(column, width, m_grid.columns);
+  cut(row, height, m_grid.rows);
+  std::vector<WKSPoint> points;  // of each place its own, then those of the next cells to the right and below
+  for (const PointPair& place : std::span(places).first(m_isUpright ? 1 : std::size(places))) {
+    const double x = static_cast<double>(column) + std::floor(place.x * width);
+    const double y = static_cast<double>(row) + std::floor(place.y * height);
+    points.insert(points.end(), {{x, y}, {x + 1, y}, {x, y + 1}});
+  }
+  constexpr double unknown = std::numeric_limits<double>::infinity();
+  PointPair fewest{unknown, unknown};
+  if (Failed(Exact(points))) return {1, 1};
+  for (std::size_t i = 0; i < points.size(); i += 3) {
+    const WKSPoint own = points[i], right = points[i + 1], below = points[i + 2];
+    const PointPair size = SizeOnAxes({right.x - own.x, right.y - own.y}, {below.x - own.x, below.y - own.y});
+    if (std::isfinite(size.x + size.y)) fewest = {std::min(fewest.x, size.x), std::min(fewest.y, size.y)};
+  }
+  return std::isfinite(fewest.x) ? fewest : PointPair{1, 1};
+}
+
 double Placement::Coarseness() const {
-  const double column = m_grid.columns / 2, row = m_grid.rows / 2;
-  WKSPoint p[] = {{column, row}, {column + 1, row}, {column, row + 1}};
-  if (Failed(Exact(p))) return 1;
-  const double across = std::hypot(p[1].x - p[0].x, p[1].y - p[0].y);
-  const double down = std::hypot(p[2].x - p[0].x, p[2].y - p[0].y);
-  return std::isfinite(across + down) ? std::min(across, down) : 1;
+  const PointPair cell = CellSize(0, 0, m_grid.columns, m_grid.rows);
+  return std::min(cell.x, cell.y);
 }
 
 // An exact point costs as much as a hundred pixels. So the grid is cut into square patches, each with 3 × 3 exact

@@ -31,7 +31,10 @@ class Placement {
 
   bool IsUpright() const { return m_isUpright; }
   HRESULT Window(std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height, Places& out) const;
-  // Native cells that one cell of the raster covers, in the middle of the raster.
+  // Native columns and rows that one cell of the raster covers, where these are fewest in a part of it. (1, 1) where
+  // the part has no place.
+  PointPair CellSize(std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height) const;
+  // The same for the whole raster, along the axis where they are fewer.
   double Coarseness() const;
 
  private:

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "platform/host/geometry/CellSize.h"
 #include "platform/host/geometry/Transforms.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Placement.h"
@@ -180,15 +181,27 @@ void CopyPixel(std::uint8_t* to, const std::uint8_t* from, std::size_t size) {
   else std::memcpy(to, from, size);
 }
 
+// The cells along one axis that a pixel of this size covers with their centres, at least one, as far as they are held.
+struct Covered {
+  std::int64_t first, end;
+
+  Covered(double middle, double size, std::int64_t firstHeld, std::int32_t held)
+      : first(static_cast<std::int64_t>(std::floor(middle - size / 2 + 0.5))),
+        end(std::max(static_cast<std::int64_t>(std::ceil(middle + size / 2 - 0.5)), first + 1)) {
+    first = std::max(first, firstHeld);
+    end = std::min(end, firstHeld + held);
+  }
+};
+
 // The most frequent value of the cells that a pixel covers; the smallest of several.
 template <class T>
-double Majority(const Source& source, const T* pixels, const BitMask& mask, double x, double y, double half) {
+double Majority(const Source& source, const T* pixels, const BitMask& mask, WKSPoint place, PointPair size) {
   std::map<T, int> counts;
-  const auto from = [&](double place) { return static_cast<std::int64_t>(std::floor(place - half + 0.5)); };
-  const auto to = [&](double place) { return static_cast<std::int64_t>(std::ceil(place + half - 0.5)); };
-  for (std::int64_t r = from(y); r < std::max(to(y), from(y) + 1); ++r)
-    for (std::int64_t c = from(x); c < std::max(to(x), from(x) + 1); ++c)
-      if (source.Holds(c, r) && mask.IsValid(source.At(c, r))) ++counts[pixels[source.At(c, r)]];
+  const Covered columns(place.x, size.x, source.column, source.block.Width());
+  const Covered rows(place.y, size.y, source.row, source.block.Height());
+  for (std::int64_t r = rows.first; r < rows.end; ++r)
+    for (std::int64_t c = columns.first; c < columns.end; ++c)
+      if (mask.IsValid(source.At(c, r))) ++counts[pixels[source.At(c, r)]];
   const auto most =
       std::max_element(counts.begin(), counts.end(), [](const auto& a, const auto& b) { return a.second < b.second; });
   return most == counts.end() ? std::numeric_limits<double>::quiet_NaN() : static_cast<double>(most->first);
@@ -213,7 +226,10 @@ class Resampler {
   struct Part {
     std::int32_t column, row, width, height;
   };
-  void ChooseLevel(double coarseness);
+  void ChooseLevel(PointPair cell);
+  HRESULT FillPlaced(const Placement& placement, std::int64_t column, std::int64_t row);
+  PointPair CellsUnder(std::int32_t column, std::int32_t row) const;
+  PointPair MostCellsUnder(const Part& part) const;
   HRESULT Fill(const Part& part);
   WKSEnvelope Reach(const Part& part) const;
   Line LineAt(double place, std::int32_t levelCells, std::int64_t firstHeld, std::int32_t held) const;
@@ -246,14 +262,18 @@ class Resampler {
   PixelBlock& m_block;
   rstResamplingTypes m_method;
   std::int32_t m_level = 0, m_levelColumns = 0, m_levelRows = 0;
-  double m_coarseness = 1;      // cells of the level that a pixel covers
+  PointPair m_covered{1, 1};    // columns and rows of the level that a pixel covers
   PointPair m_levelCell{1, 1};  // in native cells
   Part m_placed{};              // the part of the block whose places are known
   Places m_places;              // in cells of the level
 };
 
-void Resampler::ChooseLevel(double coarseness) {
+// For pixels that cover so many native columns and rows.
+void Resampler::ChooseLevel(PointPair cell) {
   const Description& about = m_dataset.About();
+  const double coarseness = std::min(cell.x, cell.y);
+  m_level = 0;
+  m_levelCell = {1, 1};
   m_levelColumns = about.native.columns;
   m_levelRows = about.native.rows;
   for (const auto& [columns, rows] : about.overviews) {
@@ -264,29 +284,64 @@ void Resampler::ChooseLevel(double coarseness) {
     m_levelRows = rows;
     m_levelCell = {coarser, static_cast<double>(about.native.rows) / rows};
   }
-  m_coarseness = coarseness / m_levelCell.x;
+  m_covered = {cell.x / m_levelCell.x, cell.y / m_levelCell.y};
 }
 
-// Pixels that follow no upright grid have a place each, and are done in squares: their places then fit into the
-// processor's cache, and a long slanting block reads little that it does not need.
+// Pixels that follow no upright grid have a place each, and their scale changes over the map. They are done in squares:
+// each reads the overview that suits it, its places fit into the processor's cache, and a long slanting block reads
+// little that it does not need. Squares belong to the raster's grid, so that a pixel is the same in every block.
 HRESULT Resampler::Run(std::int64_t column, std::int64_t row) {
   const Placement placement(m_view, m_dataset.About().native);
-  ChooseLevel(placement.Coarseness());
   m_block.Clear();
-  constexpr std::int32_t square = 256;
-  const std::int32_t width = m_block.Width(), height = m_block.Height();
-  const std::int32_t side = placement.IsUpright() ? std::max(width, height) : square;
-  for (std::int32_t top = 0; top < height; top += m_placed.height)
-    for (std::int32_t left = 0; left < width; left += m_placed.width) {
-      m_placed = {left, top, std::min(side, width - left), std::min(side, height - top)};
-      RETURN_IF_FAILED(placement.Window(column + left, row + top, m_placed.width, m_placed.height, m_places));
-      if (m_level > 0) {
-        for (double& x : m_places.x) x /= m_levelCell.x;
-        for (double& y : m_places.y) y /= m_levelCell.y;
-      }
-      RETURN_IF_FAILED(Fill(m_placed));
+  if (placement.IsUpright()) {
+    m_placed = {0, 0, m_block.Width(), m_block.Height()};
+    ChooseLevel(placement.CellSize(0, 0, m_view.grid.columns, m_view.grid.rows));
+    return FillPlaced(placement, column, row);
+  }
+  constexpr std::int32_t side = 256;
+  const auto squareOf = [](std::int64_t pixel) { return pixel - (pixel % side + side) % side; };
+  const std::int64_t right = column + m_block.Width(), bottom = row + m_block.Height();
+  for (std::int64_t top = squareOf(row); top < bottom; top += side)
+    for (std::int64_t left = squareOf(column); left < right; left += side) {
+      const std::int64_t x = std::max(left, column), y = std::max(top, row);
+      m_placed = {static_cast<std::int32_t>(x - column), static_cast<std::int32_t>(y - row),
+                  static_cast<std::int32_t>(std::min(left + side, right) - x),
+                  static_cast<std::int32_t>(std::min(top + side, bottom) - y)};
+      ChooseLevel(placement.CellSize(left, top, side, side));
+      RETURN_IF_FAILED(FillPlaced(placement, column, row));
     }
   return S_OK;
+}
+
+HRESULT Resampler::FillPlaced(const Placement& placement, std::int64_t column, std::int64_t row) {
+  const std::int32_t more = m_method == rstMajority && !placement.IsUpright() ? 1 : 0;  // see CellsUnder
+  RETURN_IF_FAILED(placement.Window(column + m_placed.column, row + m_placed.row, m_placed.width + more,
+                                    m_placed.height + more, m_places));
+  if (m_level > 0) {
+    for (double& x : m_places.x) x /= m_levelCell.x;
+    for (double& y : m_places.y) y /= m_levelCell.y;
+  }
+  return Fill(m_placed);
+}
+
+// The columns and rows of the level that one pixel covers, from the places of its neighbours to the right and below.
+PointPair Resampler::CellsUnder(std::int32_t column, std::int32_t row) const {
+  if (m_places.isUpright) return m_covered;
+  const double x = X(column, row), y = Y(column, row);
+  const PointPair size =
+      SizeOnAxes({X(column + 1, row) - x, Y(column + 1, row) - y}, {X(column, row + 1) - x, Y(column, row + 1) - y});
+  // Where the map is torn, a neighbour lies at the other end of the dataset.
+  return size.x < m_levelColumns / 2.0 && size.y < m_levelRows / 2.0 ? size : m_covered;
+}
+
+PointPair Resampler::MostCellsUnder(const Part& part) const {
+  PointPair most = m_covered;
+  for (std::int32_t r = part.row; r < part.row + part.height && !m_places.isUpright; ++r)
+    for (std::int32_t c = part.column; c < part.column + part.width; ++c) {
+      const PointPair size = CellsUnder(c, r);
+      most = {std::max(most.x, size.x), std::max(most.y, size.y)};
+    }
+  return most;
 }
 
 // The box around those places of a part that lie on the dataset or close to it; inverted when there is none.
@@ -320,11 +375,15 @@ HRESULT Resampler::Fill(const Part& part) {
   const WKSEnvelope reach = Reach(part);
   const double left = reach.xmin, right = reach.xmax, top = reach.ymin, bottom = reach.ymax;
   if (left > right || top > bottom) return S_OK;  // nothing of the dataset lies here
-  const double margin = m_method == rstNearest ? 1 : m_method == rstMajority ? m_coarseness / 2 + 1 : 3;
-  const auto c0 = static_cast<std::int64_t>(std::floor(std::max(left - margin, 0.0)));
-  const auto r0 = static_cast<std::int64_t>(std::floor(std::max(top - margin, 0.0)));
-  const auto c1 = static_cast<std::int64_t>(std::ceil(std::min(right + margin, m_levelColumns + 0.0)));
-  const auto r1 = static_cast<std::int64_t>(std::ceil(std::min(bottom + margin, m_levelRows + 0.0)));
+  PointPair margin = m_method == rstNearest ? PointPair{1, 1} : PointPair{3, 3};
+  if (m_method == rstMajority) {
+    const PointPair most = MostCellsUnder(part);
+    margin = {most.x / 2 + 1, most.y / 2 + 1};
+  }
+  const auto c0 = static_cast<std::int64_t>(std::floor(std::max(left - margin.x, 0.0)));
+  const auto r0 = static_cast<std::int64_t>(std::floor(std::max(top - margin.y, 0.0)));
+  const auto c1 = static_cast<std::int64_t>(std::ceil(std::min(right + margin.x, m_levelColumns + 0.0)));
+  const auto r1 = static_cast<std::int64_t>(std::ceil(std::min(bottom + margin.y, m_levelRows + 0.0)));
   if (c0 >= c1 || r0 >= r1) return S_OK;
 
   // A coarse pixel grid over a fine dataset would ask for more memory than there is: go on by halves.
@@ -430,20 +489,25 @@ void Resampler::Sample(const Part& part, const Source& source, std::int32_t band
   VisitPixelType(source.block.Type(), [&]<class T>(T) {
     const T* pixels = source.block.Pixels<T>(band);
     const WholeSupport<cells, T> whole(source, band, m_method);
-    // False where the cell under the place is not valid.
-    const auto sampleAnywhere = [&](double x, double y, double& out) {
+    const auto isValidAt = [&](double x, double y) {
       const double u = x + hair, v = y + hair;
-      if (!(u >= 0 && v >= 0 && u < m_levelColumns && v < m_levelRows)) return false;
-      if (!from.IsValid(source.At(static_cast<std::int64_t>(u), static_cast<std::int64_t>(v)))) return false;
-      out = m_method == rstMajority ? Majority(source, pixels, from, x, y, m_coarseness / 2)
-                                    : Interpolate(source, pixels, from, SupportAt(m_method, x), SupportAt(m_method, y));
+      return u >= 0 && v >= 0 && u < m_levelColumns && v < m_levelRows &&
+             from.IsValid(source.At(static_cast<std::int64_t>(u), static_cast<std::int64_t>(v)));
+    };
+    const auto sampleAnywhere = [&](double x, double y, double& out) {
+      if (!isValidAt(x, y)) return false;
+      out = Interpolate(source, pixels, from, SupportAt(m_method, x), SupportAt(m_method, y));
       return true;
     };
     for (std::int32_t r = part.row; r < part.row + part.height; ++r) {
       const std::int64_t first = std::int64_t{r} * m_block.Width() + part.column;
       if (m_method == rstMajority) {
-        for (std::int32_t c = 0; c < part.width; ++c)
-          if (!sampleAnywhere(X(part.column + c, r), Y(part.column + c, r), values[c])) to.SetInvalid(first + c);
+        for (std::int32_t c = 0; c < part.width; ++c) {
+          const WKSPoint place{X(part.column + c, r), Y(part.column + c, r)};
+          if (isValidAt(place.x, place.y))
+            values[c] = Majority(source, pixels, from, place, CellsUnder(part.column + c, r));
+          else to.SetInvalid(first + c);
+        }
       } else {
         const double *x = &m_places.x[PlacesOf(part, r)], *y = &m_places.y[PlacesOf(part, r)];
         for (std::int32_t c = 0; c < part.width; ++c)

@@ -29,7 +29,7 @@ TEST(ReprojectTest, GridHasWholeCellsFromTheLowerLeftCorner) {
       {9.9, 20, by10 + origin, {5, 5, 25, 25}, 2},
       {10, 20, by10 + origin, {15, 5, 35, 25}, 2},  // a tie goes up
       {12, 20, by10 + Named{{u"XOrigin", 5.0}}, {12, 0, 32, 20}, 2},
-      {0, 1000, {{u"XCellsize", 30.0}}, {0, 0, 1000, 1000}, 1},  // cell sizes count as a pair
+      {0, 1000, {{u"XCellsize", 30.0}}, {0, 0, 1020, 1020}, 34},  // one size alone makes square cells
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
@@ -61,6 +61,15 @@ TEST(ReprojectTest, DerivedCellsAreNotThoseOfATornPlace) {
                                                      {u"SpatialReference", Reference("EPSG:4326")}});
     EXPECT_LT(degrees->view.grid.CellWidth(), 30) << picture.reference;
   }
+}
+
+// Here north on the polar map is 45 degrees from north on the other. Both are true to scale within a hundredth.
+TEST(ReprojectTest, DerivedCellsAreAsLargeWhereTheGridTurns) {
+  const Picture polar{11, 11, rstU8, {Values(11 * 11, 1)}, 1546e3, -1546e3, 1000, "EPSG:3413"};
+  const auto upright = Apply("ReprojectFunction",
+                             {{u"Raster", ValueOf(MakeRaster(polar))}, {u"SpatialReference", Reference("EPSG:32631")}});
+  EXPECT_NEAR(upright->view.grid.CellWidth(), 1000, 10);
+  EXPECT_NEAR(upright->view.grid.CellHeight(), 1000, 10);
 }
 
 TEST(ReprojectTest, RefusalsNameTheirArgument) {
@@ -202,6 +211,23 @@ TEST_F(CoarseViews, OfMovedPixelsComeFromOverviews) {
     coarse->view.grid.rows = rows / 4;
     ExpectValues(Read(coarse), Values(static_cast<std::size_t>(columns / 4) * (rows / 4), 25), 10);
   }
+}
+
+// In the middle of the map is the pole, where a cell covers all longitudes. The rows alternate, and an overview would
+// mix them.
+TEST_F(CoarseViews, OfThePoleKeepTheDetailAroundIt) {
+  constexpr std::int32_t columns = 720, rows = 120;
+  Values lines(static_cast<std::size_t>(columns) * rows);
+  for (std::size_t i = 0; i < lines.size(); ++i) lines[i] = i / columns % 2 == 0 ? 100 : 0;
+  const Variant path(Store(u"north.tif", {columns, rows, rstU8, {lines}, -180, 90, 0.5, "EPSG:4326"}));
+  ASSERT_EQ(Chain("IdentityFunction", {{u"Raster", path}}).Query<IRasterPyramid3>()->Build(-1, rstBilinear), S_OK);
+  const ComPtr<Raster> polar = Apply(
+      "ReprojectFunction", {{u"Raster", path}, {u"SpatialReference", Reference("EPSG:3413")}, {u"XCellsize", 60000.0}});
+  polar->view.resampling = rstNearest;
+  const Values values = Read(polar);
+  EXPECT_GT(std::ranges::count(values, Values::value_type(100)), 1000);
+  EXPECT_GT(std::ranges::count(values, Values::value_type(0)), 1000);
+  for (const auto& value : values) EXPECT_TRUE(!value || *value == 0 || *value == 100) << *value;
 }
 
 }  // namespace

@@ -1,0 +1,16 @@
+// How large a cell is in another space, where it may be turned and curved.
+#pragma once
+
+#include <cmath>
+
+#include "platform/host/geometry/Geometry.h"
+
+namespace tovi {
+
+// `across` and `down` lead from a cell's image to those of its neighbours to the right and below. Each axis of the
+// other space counts apart. A turned square has the size of an upright one; its bounds would be up to half larger.
+inline PointPair SizeOnAxes(WKSPoint across, WKSPoint down) {
+  return {std::hypot(across.x, down.x), std::hypot(across.y, down.y)};
+}
+
+}  // namespace tovi
