@@ -96,6 +96,24 @@ void WarnOfPackedValues(BasicRasterDataset& output) {
   ForeachDataset(output.Identity(), Members::Functions, checkFunction);
 }
 
+// What the functions of the chain say about themselves, the innermost first.
+void CollectWarnings(BasicRasterDataset& dataset, std::vector<String>& warnings) {
+  ComPtr<IRasterFunction> function;
+  if (const auto chain = Query<IFunctionRasterDataset>(dataset.Identity())) chain->get_Function(&function);
+  const auto own = function.Query<BasicFunction>();
+  if (!own) return;
+  for (const ComPtr<Raster>& input : own->Inputs())
+    if (BasicRasterDataset* const behind = input->view.Dataset()) CollectWarnings(*behind, warnings);
+  for (const String& warning : own->Warnings())
+    if (std::ranges::find(warnings, warning) == warnings.end()) warnings.push_back(warning);
+}
+
+void ShowWarnings(BasicRasterDataset& output) {
+  std::vector<String> warnings;
+  CollectWarnings(output, warnings);
+  for (const String& warning : warnings) Warn(ToUtf8(warning));
+}
+
 void WarnOfTimes(const std::vector<String>& inputs) {
   for (const String& path : inputs)
     if (ComPtr<BasicRasterDataset> input; !IsFunctionDatasetFile(path) && Succeeded(OpenRasterDataset(path, input)))
@@ -110,6 +128,7 @@ std::vector<String> CheckInputs(const Settings& settings, BasicRasterDataset& ou
   RefuseToReplace(settings, files);
   WarnOfTimes(inputs);
   WarnOfPackedValues(output);
+  ShowWarnings(output);
   ClearErrors();  // of paths that are no rasters
   return files;
 }

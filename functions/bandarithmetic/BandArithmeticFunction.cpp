@@ -1,10 +1,11 @@
 // Vegetation and other indices of an image's bands, and users' own formulas over them.
 #include <algorithm>
-#include "functions/bandarithmetic/BandArithmeticFunctionArguments.h"
 
+#include "functions/bandarithmetic/BandArithmeticFunctionArguments.h"
 #include "functions/bandarithmetic/Expression.h"
 #include "functions/bandarithmetic/Indices.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/function/AssumedBands.h"
 #include "platform/pelmora/function/BandDescriptions.h"
 #include "platform/pelmora/function/PackedValues.h"
 #include "platform/pelmora/function/RasterFunction.h"
@@ -25,6 +26,8 @@ class BandArithmeticFunction final : public RasterFunction {
  private:
   HRESULT BindExpression(Binding& binding, TextView text);
   HRESULT BindIndex(Binding& binding, std::int32_t number, TextView list);
+  HRESULT BindWithoutList(Binding& binding);
+  HRESULT RefuseMissingList(const Binding& binding) const;
   HRESULT TakeList(const Binding& binding, const std::vector<double>& items, std::vector<std::int32_t>& bands);
   HRESULT Describe(Binding& binding, std::span<const std::int32_t> bands, std::int32_t outputBands, rstPixelType type);
 
@@ -77,28 +80,39 @@ HRESULT BandArithmeticFunction::BindExpression(Binding& binding, TextView text) 
     ChainError(result, {}, {}, wrong);
     return binding.Refuse(Args::BandIndexes, result, u"Unable to parse expression.");
   }
+  WarnOfStoredNumbers(binding, *m_input.raster);
   return Describe(binding, m_expression->Bands(), 1, rstF32);
+}
+
+// Bands that are known by their light count as if they had been listed.
+HRESULT BandArithmeticFunction::BindWithoutList(Binding& binding) {
+  const std::vector<String> light(m_index->light.begin(), m_index->light.begin() + m_index->bands);
+  std::vector<std::int32_t> bands = FindBands(*m_input.raster, light);
+  if (!bands.empty()) return Describe(binding, bands, m_index->outputBands, rstF32);
+  if (!m_index->HasDefaultBands()) return RefuseMissingList(binding);
+  std::int32_t least = 3;
+  for (const std::int8_t band : m_index->defaultBands)
+    if (band) {
+      bands.push_back(band - 1);
+      least = std::max<std::int32_t>(least, band);
+    }
+  if (m_input.BandCount() < least) return binding.Refuse(m_input.argument, E_TOO_FEW_BANDS);
+  WarnOfAssumedBands(binding, bands, light, u"BandIndexes chooses others.");
+  return Describe(binding, bands, m_index->outputBands, m_index->defaultType);
+}
+
+HRESULT BandArithmeticFunction::RefuseMissingList(const Binding& binding) const {
+  const auto number = Args::Method(binding.arguments);
+  const auto method = std::ranges::find(bandArithmeticMethods, number, &Choice::value);
+  return binding.Refuse(Args::BandIndexes, E_BAND_LIST,
+                        FormatString(u"%s needs the numbers of these bands, counted from 1%s: %s.", method->name,
+                                     m_index->parameters > 0 ? u", and its own numbers" : u"", method->help));
 }
 
 HRESULT BandArithmeticFunction::BindIndex(Binding& binding, std::int32_t number, TextView list) {
   m_index = FindIndexMethod(number);
+  if (list.empty() && m_index) return m_index->parameters > 0 ? RefuseMissingList(binding) : BindWithoutList(binding);
   std::vector<std::int32_t> bands;
-  if (list.empty() && m_index && m_index->parameters == 0) {
-    // Bands that are known by their light count as if they had been listed.
-    const auto end = m_index->light.begin() + m_index->bands;
-    bands = FindBands(*m_input.raster, {m_index->light.begin(), end});
-    if (!bands.empty()) return Describe(binding, bands, m_index->outputBands, rstF32);
-  }
-  if (list.empty() && m_index && m_index->HasDefaultBands()) {
-    std::int32_t least = 3;
-    for (const std::int8_t band : m_index->defaultBands)
-      if (band) {
-        bands.push_back(band - 1);
-        least = std::max<std::int32_t>(least, band);
-      }
-    if (m_input.BandCount() < least) return binding.Refuse(m_input.argument, E_TOO_FEW_BANDS);
-    return Describe(binding, bands, m_index->outputBands, m_index->defaultType);
-  }
   BandFinder finder(*m_input.raster);
   std::vector<double> items;
   String wrong;

@@ -5,6 +5,7 @@
 #include "functions/bands/GrayscaleFunctionArguments.h"
 #include "functions/bands/WeightedSum.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/function/AssumedBands.h"
 #include "platform/pelmora/function/BandDescriptions.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -24,8 +25,13 @@ HRESULT WeightsOf(const Binding& binding, const Raster& raster, std::vector<doub
   const Variant value = Args::ConversionParameters.Value(binding.arguments);
   const std::vector<double> given = NumbersOf(value);
   if (given.empty() && !ObjectOf<IDoubleArray>(value)) {
-    const std::vector<std::int32_t> colours = FindBands(raster, {c_band_Red, c_band_Green, c_band_Blue});
-    if (colours.empty()) return S_OK;
+    const std::vector<String> light = {c_band_Red, c_band_Green, c_band_Blue};
+    const std::vector<std::int32_t> colours = FindBands(raster, light);
+    if (colours.empty()) {
+      if (raster.BandCount() > std::ssize(light))  // three bands are mostly those of a picture
+        WarnOfAssumedBands(binding, std::array{0, 1, 2}, light, u"ConversionParameters gives each band its weight.");
+      return S_OK;
+    }
     std::ranges::fill(weights, 0.0);
     for (std::size_t i = 0; i < colours.size(); ++i) weights[static_cast<std::size_t>(colours[i])] += luma[i];
     return S_OK;

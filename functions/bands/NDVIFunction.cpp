@@ -1,6 +1,7 @@
 // The normalized difference vegetation index, (infrared - red) / (infrared + red) (Rouse et al. 1974).
 #include "functions/bands/NDVIFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/function/AssumedBands.h"
 #include "platform/pelmora/function/BandDescriptions.h"
 #include "platform/pelmora/function/Maps.h"
 #include "platform/pelmora/function/PackedValues.h"
@@ -32,50 +33,70 @@ BandPair GivenBands(const Binding& binding, const Raster& raster) {
   return {Args::VisibleBandID(binding.arguments), Args::InfraredBandID(binding.arguments)};
 }
 
-// What is looked for before the given indices count. When these are of no use, it is the light that the index needs,
-// also of an image whose bands do not say that they are red and near infrared.
-BandQuery QueryFor(const BasicFunctionArguments& arguments, const Raster& raster, BandPair given) {
+// What is looked for before the given indices count.
+BandQuery AskedBands(const BasicFunctionArguments& arguments) {
   BandQuery query{.tolerance = Args::WavelengthMatchTolerance(arguments), .action = Args::MissingBandAction(arguments)};
   const String visibleName = Args::VisibleBandName(arguments), infraredName = Args::InfraredBandName(arguments);
   if (!visibleName.empty() && !infraredName.empty()) query.names = {visibleName, infraredName};
   // Documents hold the default, -1, for a wavelength that nobody chose.
   const double visible = Args::VisibleBandWavelength(arguments), infrared = Args::InfraredBandWavelength(arguments);
   if (visible > 0 && infrared > 0) query.wavelengths = {visible, infrared};
-  if (!query.names.empty() || !query.wavelengths.empty()) return query;
-
-  const auto exists = [&](std::int32_t band) { return band >= 0 && band < raster.BandCount(); };
-  const bool areUsable = exists(given.visible) && exists(given.infrared) && given.visible != given.infrared;
-  if (areUsable) return query;
-  const std::vector<String> light = {c_band_Red, c_band_NearInfrared};
-  if (!FindBands(raster, light).empty()) query.names = light;
-  else if (query.action == toviMissingBandBestMatch && exists(0) &&
-           raster.BandProperty(c_name_WavelengthMin, 0).vt == VT_R8)
-    query.wavelengths = {c_WavelengthMid_Red, c_WavelengthMid_Infrared};
   return query;
 }
 
-HRESULT SelectBands(const Binding& binding, const Raster& raster, BandPair& out) {
-  if (binding.Typed<INDVIFunctionArguments3>()) {  // a bare raster has the usual bands
-    out = GivenBands(binding, raster);
-    const BandQuery query = QueryFor(binding.arguments, raster, out);
-    std::vector<std::int32_t> found;
-    if (const HRESULT result = ComputeBandIndexes(raster, query, found); Failed(result)) {
-      const bool visibleIsFound = found[0] != noBand;
-      if (query.names.empty())
-        return binding.Refuse(visibleIsFound ? Args::InfraredBandWavelength : Args::VisibleBandWavelength, result);
-      return binding.Refuse(visibleIsFound ? Args::InfraredBandName : Args::VisibleBandName, result);
-    }
-    if (!found.empty()) out = {found[0], found[1]};
+HRESULT FindAskedBands(const Binding& binding, const Raster& raster, const BandQuery& query, BandPair& out) {
+  std::vector<std::int32_t> found;
+  const HRESULT result = ComputeBandIndexes(raster, query, found);
+  if (Succeeded(result)) {
+    out = {found[0], found[1]};
+    return S_OK;
   }
-  const std::int32_t count = raster.BandCount();
-  if (out.visible == noBand || out.infrared == noBand) {
-    if (Args::MissingBandAction(binding.arguments) == toviMissingBandFail)
-      return binding.Refuse(out.visible == noBand ? Args::VisibleBandID : Args::InfraredBandID, E_BAND_MISSING);
-    out = UsualBands(count);
-  }
-  if (out.visible < 0 || out.visible >= count) return binding.Refuse(Args::VisibleBandID, E_BAND_INDEX);
-  if (out.infrared < 0 || out.infrared >= count) return binding.Refuse(Args::InfraredBandID, E_BAND_INDEX);
+  const bool visibleIsFound = found[0] != noBand;
+  if (query.names.empty())
+    return binding.Refuse(visibleIsFound ? Args::InfraredBandWavelength : Args::VisibleBandWavelength, result);
+  return binding.Refuse(visibleIsFound ? Args::InfraredBandName : Args::VisibleBandName, result);
+}
+
+// What is nearest to red and near infrared light, else where images with so many bands usually have them.
+HRESULT AssumeBands(const Binding& binding, const Raster& raster, BandPair& out) {
+  std::vector<std::int32_t> nearest;
+  RETURN_IF_FAILED(
+      ComputeBandIndexes(raster, {.wavelengths = {c_WavelengthMid_Red, c_WavelengthMid_Infrared}}, nearest));
+  if (nearest[0] != noBand && nearest[0] == nearest[1])
+    return binding.Refuse(Args::InfraredBandID, E_BAND_MISSING, u"No two bands see red and near infrared light.");
+  out = nearest[0] == noBand ? UsualBands(raster.BandCount()) : BandPair{nearest[0], nearest[1]};
+  WarnOfAssumedBands(binding, std::array{out.visible, out.infrared}, {c_band_Red, c_band_NearInfrared},
+                     u"VisibleBandID and InfraredBandID, which count from 0, choose others.");
   return S_OK;
+}
+
+HRESULT SelectBands(const Binding& binding, const Raster& raster, BandPair& out) {
+  const std::int32_t count = raster.BandCount();
+  if (count < 2)
+    return binding.Refuse(Args::InfraredBandID, E_BAND_INDEX,
+                          u"The image has one band, but the index needs red and near infrared light. The function "
+                          u"CompositeBand joins the bands of several files.");
+  BandPair given;
+  if (binding.Typed<INDVIFunctionArguments3>()) {  // a bare raster has no arguments
+    given = GivenBands(binding, raster);
+    if (const BandQuery query = AskedBands(binding.arguments); !query.names.empty() || !query.wavelengths.empty())
+      RETURN_IF_FAILED(FindAskedBands(binding, raster, query, out));
+  }
+  if (out.visible != noBand && out.infrared != noBand) return S_OK;
+
+  out = given;
+  const auto exists = [&](std::int32_t band) { return band >= 0 && band < count; };
+  if (exists(out.visible) && exists(out.infrared) && out.visible != out.infrared) return S_OK;
+  if (const std::vector<std::int32_t> known = FindBands(raster, {c_band_Red, c_band_NearInfrared}); !known.empty()) {
+    out = {known[0], known[1]};
+    return S_OK;
+  }
+  if (out.visible == noBand || out.infrared == noBand) {
+    if (Args::MissingBandAction(binding.arguments) != toviMissingBandFail) return AssumeBands(binding, raster, out);
+    return binding.Refuse(out.visible == noBand ? Args::VisibleBandID : Args::InfraredBandID, E_BAND_MISSING);
+  }
+  if (!exists(out.visible)) return binding.Refuse(Args::VisibleBandID, E_BAND_INDEX);
+  return exists(out.infrared) ? S_OK : binding.Refuse(Args::InfraredBandID, E_BAND_INDEX);
 }
 
 class NDVIFunction final : public RasterFunction {

@@ -3,7 +3,9 @@
 #include <cmath>
 
 #include "platform/host/rasters/SensorTransform.h"
+#include "platform/pelmora/function/AssumedBands.h"
 #include "platform/pelmora/function/InputSample.h"
+#include "platform/pelmora/kernels/BandMatching.h"
 
 namespace tovi {
 namespace {
@@ -93,9 +95,16 @@ HRESULT PansharpeningInputs::Open(Binding& binding, HRESULT forTooFewBands) {
   constexpr std::int32_t fewestBands = 3;
   if (colour.BandCount() < fewestBands)
     return binding.Refuse(colour.argument, forTooFewBands, u"The image needs at least three bands.");
-  static constexpr std::int32_t firstBands[] = {0, 1, 2, 3};
-  constexpr std::int32_t mostBands = std::size(firstBands);
-  if (colour.BandCount() > mostBands) colour.raster = colour.raster->WithBands(firstBands);
+  const std::vector<String> light = {c_band_Red, c_band_Green, c_band_Blue, c_band_NearInfrared};
+  const auto mostBands = static_cast<std::int32_t>(light.size());
+  if (colour.BandCount() > mostBands) {
+    std::vector<std::int32_t> bands = FindBands(*colour.raster, light);
+    if (bands.empty()) {
+      bands = {0, 1, 2, 3};
+      WarnOfAssumedBands(binding, bands, light, u"The function ExtractBand can choose these before.");
+    }
+    colour.raster = colour.raster->WithBands(bands);
+  }
   if (colour.BandCount() < mostBands)
     RETURN_IF_FAILED(binding.Open(u"InfraredImage", infrared, {.isOptional = true, .onlyFirstBand = true}));
   for (const Input* input : {&pan, &colour}) {

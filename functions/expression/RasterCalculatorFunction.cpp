@@ -11,6 +11,7 @@
 #include "platform/pelmora/function/Chain.h"
 #include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/function/PackedValues.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -69,6 +70,7 @@ HRESULT RasterCalculatorFunction::OpenInputs(Binding& binding) {
     m_values.push_back({names[i], isNumber ? Variant(AsObject(Dereference(values[i]))) : Variant()});
     if (!isNumber && Failed(binding.Open(Args::Rasters, values[i], m_rasters.emplace_back()))) return E_INVALIDARG;
   }
+  for (const Input& raster : m_rasters) WarnOfStoredNumbers(binding, *raster.raster);
   return S_OK;
 }
 

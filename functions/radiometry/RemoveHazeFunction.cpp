@@ -6,6 +6,7 @@
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/LazyBySlice.h"
+#include "platform/pelmora/function/AssumedBands.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/vorlish/Names.h"
@@ -14,7 +15,8 @@ namespace tovi {
 namespace {
 
 using Args = FunctionArguments<IRemoveHazeFunctionArguments>;
-using ColourBands = std::array<std::int32_t, 3>;  // red, green, blue
+constexpr std::int32_t colourCount = 3;
+using ColourBands = std::array<std::int32_t, colourCount>;  // red, green, blue
 
 // Where nobody says how large windows are. Tiles need room for something dark; the paper on the dark channel looks at
 // 15 × 15 pixels.
@@ -23,20 +25,33 @@ constexpr std::int32_t usualTile = 1000, usualWindow = 15;
 // Bands that are marked as colours, all three of them, or that see these, or else the order that images with so many
 // bands mostly have.
 // Hosts look for the line that tells which order was assumed.
-ColourBands FindColours(const Raster& raster) {
+ColourBands FindColours(const Binding& binding, const Raster& raster) {
   constexpr const char16_t* marks[] = {u"RedBandIndex", u"GreenBandIndex", u"BlueBandIndex"};
-  ColourBands marked{-1, -1, -1};
+  ColourBands colours{-1, -1, -1};
   for (std::int32_t band = 0; band < raster.BandCount(); ++band)
-    for (std::size_t i = 0; i < marked.size(); ++i)
-      if (!IsEmpty(raster.BandProperty(marks[i], band))) marked[i] = band;
-  if (std::ranges::find(marked, -1) == marked.end()) return marked;
-  if (const auto known = FindBands(raster, {c_band_Red, c_band_Green, c_band_Blue}); !known.empty())
-    return {known[0], known[1], known[2]};
-  switch (raster.BandCount()) {
-    case 8: std::puts("GetRGBBandIndexes_WV2"); return {4, 2, 1};
-    case 3: std::puts("GetRGBBandIndexes_RGB"); return {0, 1, 2};
-    default: std::puts("GetRGBBandIndexes_BGR"); return {2, 1, 0};
+    for (std::size_t i = 0; i < colours.size(); ++i)
+      if (!IsEmpty(raster.BandProperty(marks[i], band))) colours[i] = band;
+  if (std::ranges::find(colours, -1) == colours.end()) return colours;
+  const std::vector<String> light = {c_band_Red, c_band_Green, c_band_Blue};
+  if (const auto known = FindBands(raster, light); !known.empty()) return {known[0], known[1], known[2]};
+  if (raster.BandCount() == 3) {
+    std::puts("GetRGBBandIndexes_RGB");
+    return {0, 1, 2};
   }
+  const bool hasEight = raster.BandCount() == 8;
+  std::puts(hasEight ? "GetRGBBandIndexes_WV2" : "GetRGBBandIndexes_BGR");
+  colours = hasEight ? ColourBands{4, 2, 1} : ColourBands{2, 1, 0};
+  WarnOfAssumedBands(binding, colours, light, u"The function ExtractBand can choose red, green and blue before.");
+  return colours;
+}
+
+// Red, green and blue, and then the other bands.
+ComPtr<Raster> PutColoursFirst(const Binding& binding, const Raster& raster) {
+  const ColourBands colours = FindColours(binding, raster);
+  std::vector<std::int32_t> bands(colours.begin(), colours.end());
+  for (std::int32_t band = 0; band < raster.BandCount(); ++band)
+    if (std::ranges::find(colours, band) == colours.end()) bands.push_back(band);
+  return raster.WithBands(bands);
 }
 
 // Gives all bands the pixels that are valid in every one. Where whole numbers of more than a byte are 0 in all bands,
@@ -57,6 +72,17 @@ void KeepCommonPixels(PixelBlock& block) {
   for (std::int32_t band = 1; band < block.Bands(); ++band) block.Mask(band).Intersect(common);
 }
 
+// The first three bands, as numbers to compute with.
+ComPtr<PixelBlock> TakeColours(PixelBlock& image) {
+  KeepCommonPixels(image);
+  const ComPtr<PixelBlock> colours = PixelBlock::Create(image.Width(), image.Height(), colourCount, rstF64);
+  for (std::int32_t i = 0; i < colours->Bands(); ++i) {
+    LoadPixels(image, i, 0, image.Count(), colours->Pixels<double>(i));
+    colours->Mask(i).Intersect(image.Mask(0));
+  }
+  return colours;
+}
+
 class RemoveHazeFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override;
@@ -64,14 +90,12 @@ class RemoveHazeFunction final : public RasterFunction {
 
  private:
   std::int32_t CellSide(const Grid& grid) const;
-  ComPtr<PixelBlock> TakeColours(PixelBlock& image) const;
   HRESULT LearnLight(const Input& slice, Airlight& out) const;
   HRESULT RemoveHaze(const Request& request, PixelBlock& colours, std::int32_t cellSide, bool wantsHaze) const;
 
   Input m_input;
   toviHazeMethod m_method = toviHazeTileMinimum;
   std::int32_t m_windowSize = 1;
-  ColourBands m_colours{};
   LazyBySlice<Airlight> m_lights;
 };
 
@@ -82,22 +106,18 @@ HRESULT RemoveHazeFunction::Bind(Binding& binding) {
   m_windowSize = Args::WindowSize(binding.arguments);
   if (m_windowSize < 0) return binding.Refuse(Args::WindowSize, E_INVALIDARG);
   if (m_windowSize == 0) m_windowSize = m_method == toviHazeTileMinimum ? usualTile : usualWindow;
-  if (m_input.BandCount() < std::ssize(m_colours))
+  if (m_input.BandCount() < colourCount)
     return binding.Refuse(Args::Raster, E_TOO_FEW_BANDS,
                           u"The raster needs at least three bands: red, green and blue.");
-  m_colours = FindColours(*m_input.raster);
   // Nothing lies beyond the image. One tile covers it, and a window around any of its pixels.
   const Grid& grid = m_input.raster->view.grid;
   const std::int32_t side = std::max(grid.columns, grid.rows);
   m_windowSize = std::min(m_windowSize, m_method == toviHazeTileMinimum ? side : 2 * side + 1);
-  std::vector<std::int32_t> sources(m_colours.begin(), m_colours.end());
-  for (auto band = static_cast<std::int32_t>(sources.size()); band < m_input.BandCount(); ++band)
-    sources.push_back(band);
-  binding.PassBandProperties(m_input, sources);
+  m_input.raster = PutColoursFirst(binding, *m_input.raster);
   // A picture stays one, with its opacity.
-  for (std::size_t i = 0; i < sources.size(); ++i)
-    if (const Variant colour = m_input.raster->BandProperty(c_name_ColorInterpretation, sources[i]); !IsEmpty(colour))
-      binding.DefineBandProperty(static_cast<std::int32_t>(i), c_name_ColorInterpretation, colour);
+  for (std::int32_t band = 0; band < m_input.BandCount(); ++band)
+    if (const Variant colour = m_input.raster->BandProperty(c_name_ColorInterpretation, band); !IsEmpty(colour))
+      binding.DefineBandProperty(band, c_name_ColorInterpretation, colour);
   return binding.Describe(m_input, {.pixelType = Only(m_input.PixelType()), .newValues = true});
 }
 
@@ -109,17 +129,6 @@ std::int32_t RemoveHazeFunction::CellSide(const Grid& grid) const {
   const std::int32_t radius = m_windowSize / 2;
   const bool isLarge = std::min(grid.columns, grid.rows) + 2 * radius > smallSide;
   return m_method == toviHazeLayer && radius > 1 && isLarge ? coarse : 1;
-}
-
-ComPtr<PixelBlock> RemoveHazeFunction::TakeColours(PixelBlock& image) const {
-  KeepCommonPixels(image);
-  const ComPtr<PixelBlock> colours =
-      PixelBlock::Create(image.Width(), image.Height(), static_cast<std::int32_t>(m_colours.size()), rstF64);
-  for (std::int32_t i = 0; i < colours->Bands(); ++i) {
-    LoadPixels(image, m_colours[static_cast<std::size_t>(i)], 0, image.Count(), colours->Pixels<double>(i));
-    colours->Mask(i).Intersect(image.Mask(0));
-  }
-  return colours;
 }
 
 // One light shines on the whole image. A large one is seen in a sample that is spread over all of it.
@@ -164,8 +173,7 @@ Border Surroundings(const Request& request, const PixelBlock& block, std::int32_
           upToCell(-request.column - block.Width() - radius), upToCell(-request.row - block.Height() - radius)};
 }
 
-// The cleaned red, green and blue become the first three bands, wherever they came from. A block of one band gets the
-// haze itself.
+// A block of one band gets the haze itself.
 HRESULT RemoveHazeFunction::Read(const Request& request, PixelBlock& out) const {
   const bool wantsHaze = out.Bands() == 1;
   if (!wantsHaze && out.Bands() != m_input.BandCount()) return E_FAIL;

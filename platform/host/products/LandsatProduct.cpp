@@ -6,66 +6,15 @@
 #include <algorithm>
 #include <array>
 #include <optional>
-#include <span>
 
 #include "platform/host/products/OpticalFacts.h"
 #include "platform/host/products/ProductDocument.h"
+#include "platform/host/products/SatelliteBands.h"
 #include "platform/vorlish/BandMeaning.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
-
-// ---- The instruments
-
-struct SensorBand {
-  const char* number;  // as the documents call it
-  const char16_t* name;
-  double minimum, maximum;  // nanometres
-};
-
-constexpr SensorBand scanner[] = {
-    {"1", c_band_Green, 500, 600},
-    {"2", c_band_Red, 600, 700},
-    {"3", u"NearInfrared_1", 700, 800},
-    {"4", c_band_NearInfrared, 800, 1100},
-};
-constexpr SensorBand thematicMapper[] = {
-    {"1", c_band_Blue, 450, 520},
-    {"2", c_band_Green, 520, 600},
-    {"3", c_band_Red, 630, 690},
-    {"4", c_band_NearInfrared, 760, 900},
-    {"5", c_band_ShortWaveInfrared_1, 1550, 1750},
-    {"6", c_band_Thermal, 10400, 12500},
-    {"7", c_band_ShortWaveInfrared_2, 2080, 2350},
-};
-constexpr SensorBand enhancedMapper[] = {
-    {"1", c_band_Blue, 450, 520},
-    {"2", c_band_Green, 520, 600},
-    {"3", c_band_Red, 630, 690},
-    {"4", c_band_NearInfrared, 770, 900},
-    {"5", c_band_ShortWaveInfrared_1, 1550, 1750},
-    {"6", c_band_Thermal, 10400, 12500},
-    {"7", c_band_ShortWaveInfrared_2, 2090, 2350},
-    {"8", u"Panchromatic", 520, 900},
-    {"6_VCID_1", c_band_Thermal, 10400, 12500},
-    {"6_VCID_2", u"Thermal_2", 10400, 12500},  // the same light with more gain
-};
-constexpr SensorBand landImager[] = {
-    {"1", u"CoastalAerosol", 435, 451},
-    {"2", c_band_Blue, 452, 512},
-    {"3", c_band_Green, 533, 590},
-    {"4", c_band_Red, 636, 673},
-    {"5", c_band_NearInfrared, 851, 879},
-    {"6", c_band_ShortWaveInfrared_1, 1566, 1651},
-    {"7", c_band_ShortWaveInfrared_2, 2107, 2294},
-    {"8", u"Panchromatic", 503, 676},
-    {"9", u"Cirrus", 1363, 1384},
-    {"10", c_band_Thermal, 10600, 11190},
-    {"11", u"Thermal_2", 11500, 12510},
-};
-
-constexpr double reflectiveEnd = 3000;  // nanometres; beyond it the ground glows
 
 // Documents before the collections lead to radiance only. The way from there to reflectance is the sun's light above
 // the air, in W/(m²·µm) for the bands from 1 (Chander, Markham and Helder 2009).
@@ -147,18 +96,27 @@ std::vector<Item> ReadXml(const std::string& path) {
   return items;
 }
 
+constexpr const char* unknown = "unknown";
+
 // "LC08_L2SP_008059_20191201_20200825_02_T1_SR_B4.TIF" tells the instrument, the satellite, the level, the date and the
-// collection, also where the document was not downloaded.
+// collection, also where the document was not downloaded. "LC08_008059_20191201" tells less.
 std::vector<Item> ItemsInName(const std::string& file) {
-  const std::vector<String> parts = Split(FromUtf8(file), u"_");
-  if (parts.size() < 7 || parts[0].size() != 4 || parts[0][0] != u'L' || parts[3].size() != 8) return {};
-  const std::string instrument = ToUtf8(parts[0]), date = ToUtf8(parts[3]);
+  const std::vector<String> parts = Split(FromUtf8(file.substr(0, file.find('.'))), u"_");
+  const std::size_t place = parts.size() < 7 ? 2 : 3;
+  const auto isNumber = [&](std::size_t part, std::size_t digits) {
+    return parts[part].size() == digits && parts[part].find_first_not_of(u"0123456789") == String::npos;
+  };
+  if (parts.size() < 3 || parts[0].size() != 4 || parts[0][0] != u'L' || !isNumber(place - 1, 6) || !isNumber(place, 8))
+    return {};
+  const std::string instrument = ToUtf8(parts[0]), date = ToUtf8(parts[place]);
   if (instrument[2] != '0' || instrument[3] < '1' || instrument[3] > '9') return {};
-  return {{"", "SPACECRAFT_ID", std::string("LANDSAT_") + instrument[3]},
-          {"", "SENSOR_ID", instrument[1] == 'M' ? "MSS" : ""},
-          {"", "PROCESSING_LEVEL", ToUtf8(parts[1])},
-          {"", "DATE_ACQUIRED", date.substr(0, 4) + "-" + date.substr(4, 2) + "-" + date.substr(6)},
-          {"", "COLLECTION_NUMBER", ToUtf8(parts[5])}};
+  std::vector<Item> items{{"", "SPACECRAFT_ID", std::string("LANDSAT_") + instrument[3]},
+                          {"", "SENSOR_ID", instrument[1] == 'M' ? "MSS" : ""},
+                          {"", "DATE_ACQUIRED", date.substr(0, 4) + "-" + date.substr(4, 2) + "-" + date.substr(6)}};
+  const bool isComplete = parts.size() >= 7;
+  items.push_back({"", "PROCESSING_LEVEL", isComplete ? ToUtf8(parts[1]) : unknown});
+  items.push_back({"", "COLLECTION_NUMBER", isComplete ? ToUtf8(parts[5]) : unknown});
+  return items;
 }
 
 // X_SR_B4.TIF and X_B4.TIF belong to X_MTL.txt.
@@ -234,11 +192,7 @@ class Scene {
   bool m_isScanner = false;
 };
 
-std::span<const SensorBand> Scene::Bands() const {
-  if (m_isScanner) return scanner;
-  if (m_satellite == "LANDSAT_4" || m_satellite == "LANDSAT_5") return thematicMapper;
-  return m_satellite == "LANDSAT_7" ? std::span<const SensorBand>(enhancedMapper) : landImager;
-}
+std::span<const SensorBand> Scene::Bands() const { return BandsOfLandsat(m_satellite.back() - '0', m_isScanner); }
 
 NamedValues Scene::Facts() const {
   NamedValues values;
@@ -272,7 +226,7 @@ std::vector<BandFile> Scene::BandsOfStack(GDALDataset& dataset) const {
     const BandFile file{band.number, isSurface};
     all.push_back(file);
     if (band.minimum > reflectiveEnd) thermal.push_back(file);
-    else if (name != u"Panchromatic" && name != u"Cirrus") reflective.push_back(file);
+    else if (name != c_band_Panchromatic && name != u"Cirrus") reflective.push_back(file);
   }
   if (isSurface) all = reflective;
   if (isSurface && !thermal.empty()) all.push_back(thermal.front());
@@ -306,11 +260,7 @@ void Scene::PutCalibration(const std::string& number, NamedValues& values) const
 NamedValues Scene::FactsOf(const BandFile& file, bool hasOwnNumbers) const {
   const std::string own = file.number.substr(file.number.find('B') + 1);  // "ST_B10" is band 10
   const std::span<const SensorBand> bands = Bands();
-  std::string number = own;
-  // The scanners of the first three satellites counted on from another instrument's three bands.
-  if (m_isScanner && m_satellite < "LANDSAT_4" && own >= "4") number = std::to_string(std::atoi(own.c_str()) - 3);
-  const auto band =
-      std::ranges::find(bands, std::string_view(number), [](const SensorBand& row) { return row.number; });
+  const auto band = std::ranges::find(bands, std::string_view(own), [](const SensorBand& row) { return row.number; });
   if (band == bands.end()) return {};
 
   NamedValues values;
@@ -338,6 +288,7 @@ NamedValues Scene::FactsOf(const BandFile& file, bool hasOwnNumbers) const {
   }
   if (values.Find(c_name_ValueScale)) return values;
   // Each collection packs all reflectances and all temperatures alike. Documents of the first one do not say so.
+  if (Find("COLLECTION_NUMBER") == unknown) return values;
   const bool isThermal = band->minimum > reflectiveEnd, isSecond = Find("COLLECTION_NUMBER") == "02";
   values.Put(c_name_ValueScale, Variant(isSecond ? (isThermal ? 0.00341802 : 2.75e-5) : (isThermal ? 0.1 : 1e-4)));
   values.Put(c_name_ValueOffset, Variant(isSecond ? (isThermal ? 149.0 : -0.2) : 0.0));

@@ -1,5 +1,6 @@
 #include "platform/host/products/ProductFacts.h"
 
+#include <cpl_conv.h>
 #include <gdal_priv.h>
 
 #include <cstring>
@@ -7,6 +8,7 @@
 #include <map>
 
 #include "platform/host/gdal/CloudAccess.h"
+#include "platform/host/products/BandNames.h"
 #include "platform/host/products/CameraFacts.h"
 #include "platform/host/products/OpticalFacts.h"
 #include "platform/host/products/ProductDocument.h"
@@ -44,6 +46,14 @@ namespace {
 
 ProductFacts ReadFacts(GDALDataset& dataset, const String& path, int depth);
 
+// "cut_B08.tif" and "nir.tif" tell what their band sees.
+void NameByFile(GDALDataset& dataset, const std::string& image, ProductFacts& facts) {
+  if (dataset.GetRasterCount() != 1 || *dataset.GetRasterBand(1)->GetDescription()) return;
+  const String name = FromUtf8(CPLGetBasename(image.c_str()));
+  if (TellsLight(name))
+    facts.bands.emplace_back().Put(c_name_BandName, Variant(name));
+}
+
 // Asking a storage in the cloud for files that are not there takes long. Files that keep their names tell whose they
 // are.
 ProductFacts ReadImage(GDALDataset& dataset, const std::string& image) {
@@ -53,7 +63,9 @@ ProductFacts ReadImage(GDALDataset& dataset, const std::string& image) {
   ProductFacts facts;
   if (isLandsat) facts = ReadLandsat(dataset, image);
   if (facts.dataset.Count() == 0 && isSentinel) facts = ReadSentinel2(dataset, image);
-  return facts.dataset.Count() == 0 ? ReadCameraFacts(dataset) : facts;
+  if (facts.dataset.Count() == 0) facts = ReadCameraFacts(dataset);
+  if (facts.bands.empty()) NameByFile(dataset, image, facts);
+  return facts;
 }
 
 // ---- A virtual raster whose bands are the bands of a product's images
@@ -129,6 +141,8 @@ ProductFacts ReadStack(GDALDataset& stack, const std::string& path, int depth) {
     const ProductFacts& own = factsOfImages[image];
     const std::size_t index = source.child("SourceBand").text().as_uint(1) - 1;
     if (index < own.bands.size()) ofBand = own.bands[index];
+    const bool hasOwnName = !band.child("Description").empty();
+    if (hasOwnName && !ofBand.Find(c_name_ProductBand)) ofBand.Remove(c_name_BandName);
     if (own.dataset.Count() == 0) continue;
     if (facts.dataset.Count() == 0) facts.dataset = own.dataset;
     else KeepCommon(facts.dataset, own.dataset);

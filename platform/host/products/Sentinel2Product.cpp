@@ -4,41 +4,37 @@
 #include <cpl_vsi.h>
 #include <gdal_priv.h>
 
+#include <algorithm>
 #include <cmath>
+#include <optional>
+#include <regex>
 
 #include "platform/host/products/OpticalFacts.h"
 #include "platform/host/products/ProductDocument.h"
+#include "platform/host/products/SatelliteBands.h"
 #include "platform/vorlish/BandMeaning.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
 
-constexpr std::pair<std::string_view, const char16_t*> bandNames[] = {
-    {"B1", u"CoastalAerosol"},
-    {"B2", c_band_Blue},
-    {"B3", c_band_Green},
-    {"B4", c_band_Red},
-    {"B5", u"RedEdge_1"},
-    {"B6", u"RedEdge_2"},
-    {"B7", u"RedEdge_3"},
-    {"B8", c_band_NearInfrared},
-    {"B8A", u"NarrowNearInfrared"},
-    {"B9", u"WaterVapour"},
-    {"B10", u"Cirrus"},
-    {"B11", c_band_ShortWaveInfrared_1},
-    {"B12", c_band_ShortWaveInfrared_2},
-};
+// "B04" and "B4" are one band; its number is "4". Null for any other text.
+const SensorBand* BandCalled(std::string_view name) {
+  if (!name.starts_with('B')) return nullptr;
+  name.remove_prefix(name.starts_with("B0") ? 2 : 1);
+  const auto found = std::ranges::find(multispectralInstrument, name, [](const SensorBand& row) { return row.number; });
+  return found == std::end(multispectralInstrument) ? nullptr : found;
+}
 
 pugi::xml_node Find(const pugi::xml_node& node, const char* name) {
   return node.find_node([name](const pugi::xml_node& each) { return std::string_view(each.name()) == name; });
 }
 
-// What the product tells about the light of a band, by what a file's name or GDAL calls it: "B04", "B8A" or "B4".
-pugi::xml_node SpectrumOf(const pugi::xml_node& product, std::string name) {
-  if (name.size() == 3 && name[1] == '0') name.erase(1, 1);
+// What the product tells about the light of a band.
+pugi::xml_node SpectrumOf(const pugi::xml_node& product, const SensorBand& band) {
   return product.find_node([&](const pugi::xml_node& each) {
-    return std::string_view(each.name()) == "Spectral_Information" && name == each.attribute("physicalBand").value();
+    return std::string_view(each.name()) == "Spectral_Information" &&
+           BandCalled(each.attribute("physicalBand").value()) == &band;
   });
 }
 
@@ -52,15 +48,24 @@ std::string ValueForBand(const pugi::xml_node& product, const char* name, const 
       .child_value();
 }
 
-NamedValues FactsOfBand(const pugi::xml_node& product, const std::string& called) {
+NamedValues LightOf(const SensorBand& band) {
   NamedValues values;
-  const pugi::xml_node spectrum = SpectrumOf(product, called);
-  if (!spectrum) return values;
-  const std::string_view physical = spectrum.attribute("physicalBand").value();
-  for (const auto& [band, name] : bandNames)
-    if (band == physical) values.Put(c_name_BandName, Variant(name));
-  values.Put(c_name_ProductBand, Variant(FromUtf8(physical)));
-  const pugi::xml_node light = spectrum.child("Wavelength");
+  values.Put(c_name_BandName, Variant(band.name));
+  values.Put(c_name_ProductBand, Variant(u"B" + FromUtf8(band.number)));
+  values.Put(c_name_WavelengthMin, Variant(band.minimum));
+  values.Put(c_name_WavelengthMax, Variant(band.maximum));
+  values.Put(c_name_Wavelength, Variant((band.minimum + band.maximum) / 2));
+  return values;
+}
+
+void PutPacking(NamedValues& values, double steps, std::int32_t offset) {  // so many steps of a reflectance of 1
+  values.Put(c_name_ValueScale, Variant(1 / steps));
+  values.Put(c_name_ValueOffset, Variant(offset / steps));
+}
+
+NamedValues FactsOfBand(const pugi::xml_node& product, const SensorBand& band) {
+  NamedValues values = LightOf(band);
+  const pugi::xml_node spectrum = SpectrumOf(product, band), light = spectrum.child("Wavelength");
   PutNumber(values, c_name_WavelengthMin, light.child("MIN").child_value());
   PutNumber(values, c_name_WavelengthMax, light.child("MAX").child_value());
   PutNumber(values, c_name_Wavelength, light.child("CENTRAL").child_value());
@@ -72,10 +77,8 @@ NamedValues FactsOfBand(const pugi::xml_node& product, const std::string& called
     if (To(Variant(FromUtf8(ValueForBand(product, name, number))), offset))
       values.Put(c_name_BOA_Add_Offset, Variant(offset));
   for (const char* name : {"QUANTIFICATION_VALUE", "BOA_QUANTIFICATION_VALUE"}) {
-    double steps = 0;  // of a reflectance of 1
-    if (!ParseNumber(FromUtf8(Find(product, name).child_value()), steps) || !(steps > 0)) continue;
-    values.Put(c_name_ValueScale, Variant(1 / steps));
-    values.Put(c_name_ValueOffset, Variant(offset / steps));
+    double steps = 0;
+    if (ParseNumber(FromUtf8(Find(product, name).child_value()), steps) && steps > 0) PutPacking(values, steps, offset);
   }
   return values;
 }
@@ -122,33 +125,90 @@ NamedValues FactsOfProduct(const pugi::xml_node& product) {
   return values;
 }
 
-// GDAL tells a band's name when it opens the whole product. Otherwise the file is a band: T46RER_20210908_B04_10m.jp2.
-std::vector<std::string> NamesOfBands(GDALDataset& dataset, const std::string& image, const pugi::xml_node& product) {
-  std::vector<std::string> names;
+// The band of the instrument that each band of the file holds; null for others. GDAL names them when it opens the whole
+// product, and copies keep these names. Otherwise the file is a band: T46RER_20210908_B04_10m.jp2.
+std::vector<const SensorBand*> BandsOf(GDALDataset& dataset, const std::string& image) {
+  std::vector<const SensorBand*> bands;
+  bool areNamed = false;
   for (GDALRasterBand* const band : dataset.GetBands()) {
     const char* const name = band->GetMetadataItem("BANDNAME");
-    names.emplace_back(name ? name : "");
+    bands.push_back(BandCalled(name ? name : ""));
+    areNamed |= name != nullptr;
   }
-  if (names.size() != 1 || !names[0].empty()) return names;
+  if (areNamed || bands.size() != 1) return bands;
   const std::string file = image.substr(image.rfind('/') + 1);
   for (const String& part : Split(FromUtf8(file.substr(0, file.find('.'))), u"_"))
-    if (const std::string called = ToUtf8(part); SpectrumOf(product, called)) names[0] = called;
-  return names;
+    if (const SensorBand* const called = BandCalled(ToUtf8(part))) bands[0] = called;
+  return bands;
+}
+
+// ---- Copies and cuts that have left their product behind. GDAL's keep the items of the document's head, and files
+// mostly keep their names: those of products hold "S2A_MSIL1C_20210908T042701_N0301_", and those of bands
+// "T46RER_20210908T042701_".
+
+struct Origin {
+  String satellite;
+  std::string time;                      // "20210908T042701"
+  std::optional<std::int32_t> baseline;  // of the processing: 301
+
+  // Numbers have an offset from one baseline on. It came into use on a day, but older images were processed anew later.
+  std::optional<std::int32_t> Offset() const {
+    constexpr std::int32_t firstWithOffset = 400, offset = -1000;
+    if (baseline) return *baseline >= firstWithOffset ? offset : 0;
+    return time >= "20220126" ? std::optional(offset) : std::nullopt;
+  }
+};
+
+std::optional<Origin> FindOrigin(GDALDataset& dataset, const std::string& image) {
+  Origin origin;
+  const char* const product = dataset.GetMetadataItem("PRODUCT_URI");
+  const char* const baseline = dataset.GetMetadataItem("PROCESSING_BASELINE");
+  const std::regex ofProduct("(?:^|/)(S2[A-D])_MSIL[12][AC]_(\\d{8}T\\d{6})_N(\\d{4})_");
+  const std::regex ofBand("(?:^|/|_)T\\d{2}[A-Z]{3}_(\\d{8}T\\d{6})_[^/]*$");
+  for (const std::string& text : {std::string(product ? product : ""), image}) {
+    std::smatch found;
+    if (std::regex_search(text, found, ofProduct))
+      return Origin{u"Sentinel-2" + FromUtf8(found.str(1).substr(2)), found[2], std::stoi(found[3])};
+    if (std::regex_search(text, found, ofBand)) origin = {u"Sentinel-2", found[1], {}};
+  }
+  double number = 0;
+  if (baseline && ParseNumber(FromUtf8(baseline), number)) origin.baseline = static_cast<std::int32_t>(number * 100);
+  return origin.satellite.empty() ? std::nullopt : std::optional(origin);
+}
+
+ProductFacts FactsOfCopy(GDALDataset& dataset, const std::string& image) {
+  ProductFacts facts;
+  const std::optional<Origin> origin = FindOrigin(dataset, image);
+  if (!origin) return facts;
+  constexpr double steps = 10000;
+  facts.dataset.Put(c_name_SensorName, Variant(origin->satellite));
+  const std::string& time = origin->time;
+  PutDate(facts.dataset, time.substr(0, 4) + "-" + time.substr(4, 2) + "-" + time.substr(6, 2) + " " +
+                             time.substr(9, 2) + ":" + time.substr(11, 2) + ":" + time.substr(13));
+  const std::optional<std::int32_t> offset = origin->Offset();
+  const bool hasOwnNumbers = dataset.GetRasterBand(1)->GetRasterDataType() == GDT_UInt16;
+  for (const SensorBand* const band : BandsOf(dataset, image)) {
+    NamedValues& values = facts.bands.emplace_back(band ? LightOf(*band) : NamedValues());
+    if (!band || !hasOwnNumbers || !offset) continue;
+    values.Put(c_name_BOA_Add_Offset, Variant(*offset));
+    PutPacking(values, steps, *offset);
+  }
+  return facts;
 }
 
 }  // namespace
 
 ProductFacts ReadSentinel2(GDALDataset& dataset, const std::string& image) {
   const std::string path = FindProduct(image);
-  if (path.empty()) return {};
+  if (path.empty()) return FactsOfCopy(dataset, image);
   const ProductDocument document(path);
   const pugi::xml_node product = document.Root();
   if (!product) return {};
   ProductFacts facts;
   facts.dataset = FactsOfProduct(product);
   PutSunElevation(FolderOf(path), image, facts.dataset);
-  for (const std::string& name : NamesOfBands(dataset, image, product))
-    facts.bands.push_back(FactsOfBand(product, name));
+  for (const SensorBand* const band : BandsOf(dataset, image))
+    facts.bands.push_back(band ? FactsOfBand(product, *band) : NamedValues());
   return facts;
 }
 

@@ -7,6 +7,7 @@
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/RasterOpenOptions.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/products/BandNames.h"
 #include "platform/host/rasters/SeriesBlocks.h"
 #include "platform/host/stored/GdalTypes.h"
 #include "platform/host/stored/KeyProperties.h"
@@ -236,7 +237,11 @@ class CubeDataset final : public BasicRasterDataset {
 
  private:
   std::vector<String> BandNames() const {
-    return m_file->Info().variables.empty() ? std::vector<String>() : m_file->Array(0).bandNames;
+    const auto& variables = m_file->Info().variables;
+    if (variables.empty()) return {};
+    const CubeArray& array = m_file->Array(0);
+    if (variables.size() == 1 && array.bandCount == 1 && TellsLight(variables[0].name)) return {variables[0].name};
+    return array.bandNames;
   }
   // All slices in one pass over the file.
   HRESULT ReadSeries(std::int64_t column, std::int64_t row, const Raster& raster, const std::vector<Slice>& slices,

@@ -103,8 +103,8 @@ Variant KnownProperty(GDALDataset& dataset, TextView name) {
 // ---- bands
 
 // Element `index` of a header's list, like "{ 1, 0, 1 }".
-String ElementOfList(GDALDataset& dataset, const char* name, std::int32_t index) {
-  const char* list = dataset.GetMetadataItem(name, "ENVI");
+String ElementOfList(GDALDataset& dataset, const char* name, std::int32_t index, const char* domain = "ENVI") {
+  const char* list = dataset.GetMetadataItem(name, domain);
   const std::vector<String> elements = Split(FromUtf8(list ? list : ""), u"{}, ");
   return static_cast<std::size_t>(index) < elements.size() ? elements[static_cast<std::size_t>(index)] : String();
 }
@@ -168,9 +168,8 @@ Variant KnownBandProperty(GDALDataset& dataset, std::int32_t index, TextView nam
   const auto is = [&](const char16_t* known) { return EqualNoCase(name, known); };
   GDALRasterBand& band = *dataset.GetRasterBand(index + 1);
   if (is(c_name_BandName)) {
-    if (const char* text = band.GetMetadataItem("BANDNAME")) return FromUtf8(text);
-    const String description = FromUtf8(band.GetDescription());
-    return description.empty() ? FormatString(u"Band_%ld", index + 1) : description;
+    const char* const text = band.GetMetadataItem("BANDNAME");
+    return text ? FromUtf8(text) : NameOfBand(dataset, index);
   }
   if (is(c_name_SourceBandIndex)) return index;
   if (is(c_name_Wavelength)) return Wavelength(dataset, index, 0);
@@ -238,6 +237,13 @@ NamedValues ListNames(std::vector<String> names, std::initializer_list<const cha
 }
 
 }  // namespace
+
+String NameOfBand(GDALDataset& dataset, std::int32_t band) {
+  String name = FromUtf8(dataset.GetRasterBand(band + 1)->GetDescription());
+  if (name.empty()) name = ElementOfList(dataset, "NETCDF_DIM_band_VALUES", band, nullptr);
+  double number = 0;  // such a dimension only counts
+  return name.empty() || ParseNumber(name, number) ? FormatString(u"Band_%ld", band + 1) : name;
+}
 
 NamedValues ListKeyProperties(GDALDataset& dataset, const ProductFacts& product) {
   std::vector<String> names = ItemNames(dataset, &product.dataset);

@@ -13,6 +13,9 @@ namespace tovi {
 Variant ReadKeyProperty(GDALDataset& dataset, const ProductFacts& product, TextView name);
 Variant ReadKeyProperty(GDALDataset& dataset, const ProductFacts& product, std::int32_t band, TextView name);  // from 0
 
+// What the file calls a band, else "Band_1" and so on.
+String NameOfBand(GDALDataset& dataset, std::int32_t band);
+
 // All that is known of the dataset, or of a band. What somebody put comes first.
 NamedValues ListKeyProperties(GDALDataset& dataset, const ProductFacts& product);
 NamedValues ListKeyProperties(GDALDataset& dataset, const ProductFacts& product, std::int32_t band);

@@ -276,8 +276,7 @@ void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
     const rstPixelType type = TypeOfBand(band);
     m_about.pixelType = i == 1 ? type : type == m_about.pixelType ? type : CommonPixelType(type, m_about.pixelType);
     StoredBand stored;
-    const std::string_view description = band.GetDescription();
-    stored.name = description.empty() ? BasicRasterDataset::BandName(i - 1) : FromUtf8(description);
+    stored.name = NameOfBand(dataset, i - 1);
     int hasNoData = FALSE;
     stored.noData = band.GetNoDataValue(&hasNoData);
     const int flags = band.GetMaskFlags();

@@ -9,6 +9,7 @@
 #include "platform/pelmora/function/Naming.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/RasterLog.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/pelmora/kernels/CommonGrid.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -55,6 +56,13 @@ HRESULT Binding::Refuse(const char16_t* name, HRESULT code, TextView message) co
   if (reason.empty()) reason = RefusalOfText(arguments, m_function.About().rows, name);
   if (reason.empty() && name) reason = MissingFile(arguments, name);
   return ChainError(code, m_function.m_name, View(name), reason);
+}
+
+void Binding::Warn(TextView sentence) const {
+  String warning = m_function.m_name + u": " + String(sentence);
+  if (std::ranges::find(m_warnings, warning) != m_warnings.end()) return;
+  RasterLogMessage(ToUtf8(warning));
+  m_warnings.push_back(std::move(warning));
 }
 
 // ---- inputs

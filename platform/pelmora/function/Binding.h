@@ -99,6 +99,9 @@ class Binding {
   // Chains a failure of an argument (or of the whole, without a name) and returns its code.
   HRESULT Refuse(const char16_t* name, HRESULT code, TextView message = {}) const;
 
+  // What the function has assumed where nobody told it better, as a whole sentence. Hosts show it; the Bind goes on.
+  void Warn(TextView sentence) const;
+
   // ---- Inputs. Each has a copy of its raster, whose view the function may change. All of them are read with the
   // settings of Describe, whether they are opened before it or after.
 
@@ -189,6 +192,7 @@ class Binding {
   const std::shared_ptr<ReadSettings> m_readSettings = std::make_shared<ReadSettings>();  // shared by all inputs
   rstPixelType m_pixelType;  // asked for by the host or remembered; rstUnknown when neither
   bool m_sharesGrid = false;
+  mutable std::vector<String> m_warnings;
   mutable std::vector<ComPtr<Raster>> m_opened;  // all of them: after Describe the function may still look at one
   ComPtr<MultidimensionalInfo> m_slices;  // of several inputs together; null when the described one's are the output's
   std::span<const FactsTogether> m_untrueOfVariables;  // attributes that the output's variables lack

@@ -91,6 +91,7 @@ void BasicFunction::Unbind() {
   m_computesOnAnyCells = false;
   m_tilesOfInput = {};
   m_keyProperties = ClassKeyProperties();
+  m_warnings.clear();
 }
 
 HRESULT BasicFunction::Bind(IUnknown* arguments) {
@@ -130,6 +131,7 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
     m_computesOnAnyCells = binding.ComputesOnAnyCells();
     m_tilesOfInput = binding.InputTiles();
     m_keyProperties = std::move(binding.m_keyProperties);
+    m_warnings = std::move(binding.m_warnings);
     m_bound = std::move(bound);
     return S_OK;
   });

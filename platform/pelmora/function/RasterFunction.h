@@ -178,6 +178,8 @@ class BasicFunction
   virtual bool ComputesOnAnyCells() const { return m_computesOnAnyCells; }
   // The rasters that the bound function has opened.
   virtual std::span<const ComPtr<Raster>> Inputs() const { return m_inputs; }
+  // What the last Bind has assumed where nobody told it better, each with the function's name.
+  const std::vector<String>& Warnings() const { return m_warnings; }
   // The type as it was before a Bind chose one, so that the next Bind chooses anew.
   void ForgetChosenType() { m_pixelType = m_askedType; }
   HRESULT Bind(IUnknown* arguments) override;
@@ -269,6 +271,7 @@ class BasicFunction
   ComPtr<IRasterInfo3> m_info;
   ComPtr<Raster> m_ownShape;  // of an output with a grid of its own: stands in when a host names no reader
   KeyProperties m_keyProperties;
+  std::vector<String> m_warnings;
   std::unique_ptr<RasterFunction> m_bound;
   std::weak_ptr<const void> m_reader;
 };

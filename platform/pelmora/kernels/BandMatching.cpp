@@ -59,22 +59,53 @@ std::int32_t FindColour(const Raster& raster, TextView wanted) {
              : noBand;
 }
 
+std::int32_t FindNamedLight(const std::vector<String>& names, TextView kind) {
+  std::int32_t best = noBand;
+  std::size_t least = std::numeric_limits<std::size_t>::max();
+  for (std::size_t band = 0; band < names.size(); ++band) {
+    const NamedLight light = ReadLight(names[band]);
+    if (View(light.kind) != kind || light.rank >= least) continue;
+    best = static_cast<std::int32_t>(band);
+    least = light.rank;
+  }
+  return best;
+}
+
+// Only where all satellites agree that may have seen these bands.
+std::int32_t FindNumberedLight(const std::vector<std::vector<BandLight>>& ofSatellites, const BandRole& role) {
+  std::optional<std::int32_t> found;
+  for (const std::vector<BandLight>& light : ofSatellites) {
+    const std::int32_t band = FindWavelength(light, role.wavelength, role.tolerance);
+    if (found && *found != band) return noBand;
+    found = band;
+  }
+  return found.value_or(noBand);
+}
+
 std::int32_t FindRole(const Raster& raster, TextView wanted, bool anyLight) {
-  const auto role = std::ranges::find_if(roles, [&](const BandRole& row) { return EqualNoCase(row.name, wanted); });
+  const NamedLight light = ReadLight(wanted);
+  const auto role = std::ranges::find_if(roles, [&](const BandRole& row) { return View(light.kind) == row.name; });
   if (role == std::end(roles)) return noBand;
-  const std::vector<BandLight> light = LightOfBands(raster);
-  const std::int32_t band = FindWavelength(light, role->wavelength, anyLight ? anyDistance : role->tolerance);
-  return band == noBand ? FindColour(raster, wanted) : band;
+  std::int32_t band = FindNamedLight(NamesOfBands(raster), role->name);
+  if (band == noBand)
+    band = FindWavelength(LightOfBands(raster), role->wavelength, anyLight ? anyDistance : role->tolerance);
+  if (band != noBand) return band;
+  // The colours of a file whose bands have numbers are mostly those that its format has by default.
+  const std::vector<std::vector<BandLight>> ofSatellites = LightByNumbers(raster);
+  return ofSatellites.empty() ? FindColour(raster, role->name) : FindNumberedLight(ofSatellites, *role);
 }
 
 // "B04" and "b4" are one band.
-std::int32_t FindProductBand(const Raster& raster, TextView wanted) {
-  String name = MakeLower(wanted);
-  if (name.size() == 3 && name[1] == u'0') name.erase(1, 1);
-  std::vector<String> names;
+std::int32_t FindNumber(const Raster& raster, TextView wanted) {
+  const String number = ReadBandNumber(wanted);
+  std::vector<String> numbers;
   for (std::int32_t band = 0; band < raster.BandCount(); ++band)
-    names.push_back(To<String>(raster.BandProperty(c_name_ProductBand, band)));
-  return FindBandName(names, name);
+    numbers.push_back(ReadBandNumber(To<String>(raster.BandProperty(c_name_ProductBand, band))));
+  const std::int32_t ofProduct = FindBandName(numbers, number);
+  if (ofProduct != noBand) return ofProduct;
+  numbers = NamesOfBands(raster);
+  for (String& name : numbers) name = ReadBandNumber(name);
+  return FindBandName(numbers, number);
 }
 
 }  // namespace
@@ -106,7 +137,7 @@ HRESULT ComputeBandIndexes(const Raster& raster, const BandQuery& query, std::ve
     for (std::size_t i = 0; i < out.size(); ++i) {
       out[i] = FindBandName(properties, query.names[i]);
       if (out[i] == noBand) out[i] = FindBandName(own, query.names[i]);
-      if (out[i] == noBand) out[i] = FindProductBand(raster, query.names[i]);
+      if (out[i] == noBand) out[i] = FindNumber(raster, query.names[i]);
       if (out[i] == noBand) out[i] = FindRole(raster, query.names[i], false);
     }
   }

@@ -1,7 +1,7 @@
 // Finds the bands that people ask for by name or by wavelength.
 #pragma once
 
-#include "platform/host/rasters/Raster.h"
+#include "platform/pelmora/kernels/NamedLight.h"
 
 namespace tovi {
 
@@ -12,7 +12,6 @@ enum toviMissingBandAction : std::int32_t {
 
 inline constexpr double usualWavelengthTolerance = 60;  // nanometres
 inline constexpr std::int32_t noBand = -1;
-inline constexpr const char16_t* c_band_RedEdge = u"RedEdge";
 
 // The i-th name and the i-th wavelength ask for the same band; the wavelength serves where the name finds none.
 struct BandQuery {
@@ -23,9 +22,10 @@ struct BandQuery {
 };
 
 // The indices of the bands, in the order asked. A name is the band's own, that of its product, like "B4", or one of
-// those that say what a band sees, like "Red": then its wavelengths or its colour may tell instead. A wavelength finds
-// a band whose range holds it, else the nearest one within the tolerance. For a band that is not found the action
-// decides: E_BAND_MISSING, or the nearest band however far, and noBand when nothing can be compared.
+// those that say what a band sees, like "Red" or "NIR": then a band's name in other words, its wavelengths, its number
+// on a known satellite or its colour may tell instead. A wavelength finds a band whose range holds it, else the nearest
+// one within the tolerance. For a band that is not found the action decides: E_BAND_MISSING, or the nearest band
+// however far, and noBand when nothing can be compared.
 HRESULT ComputeBandIndexes(const Raster& raster, const BandQuery& query, std::vector<std::int32_t>& out);
 
 // The bands that see these kinds of light, by names like c_band_Red; none unless the raster tells for all of them.

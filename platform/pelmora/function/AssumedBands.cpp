@@ -1,0 +1,26 @@
+#include "platform/pelmora/function/AssumedBands.h"
+
+#include "platform/pelmora/kernels/NamedLight.h"
+
+namespace tovi {
+namespace {
+
+String JoinWithAnd(const std::vector<String>& items) {
+  String text;
+  for (std::size_t i = 0; i < items.size(); ++i)
+    text += (i == 0 ? u"" : i + 1 < items.size() ? u", " : u" and ") + items[i];
+  return text;
+}
+
+}  // namespace
+
+void WarnOfAssumedBands(const Binding& binding, std::span<const std::int32_t> bands, const std::vector<String>& light,
+                        TextView remedy) {
+  std::vector<String> numbers, kinds;
+  for (const std::int32_t band : bands) numbers.push_back(FormatString(u"%d", band + 1));
+  for (const String& kind : light) kinds.push_back(DescribeLight(kind));
+  binding.Warn(FormatString(u"The image does not tell what its bands see. Bands %s count as %s light. %s",
+                            JoinWithAnd(numbers), JoinWithAnd(kinds), remedy));
+}
+
+}  // namespace tovi

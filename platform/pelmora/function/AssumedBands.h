@@ -1,0 +1,13 @@
+// For functions that need bands of certain light, of an image that does not tell what its bands see.
+#pragma once
+
+#include "platform/pelmora/function/Binding.h"
+
+namespace tovi {
+
+// Warns that these bands of the input, counted from 0, count as those of the light, by names like c_band_Red. The
+// remedy is a sentence that says how a user can choose others.
+void WarnOfAssumedBands(const Binding& binding, std::span<const std::int32_t> bands, const std::vector<String>& light,
+                        TextView remedy);
+
+}  // namespace tovi

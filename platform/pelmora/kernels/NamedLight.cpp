@@ -1,0 +1,102 @@
+#include "platform/pelmora/kernels/NamedLight.h"
+
+#include <algorithm>
+
+#include "platform/host/products/SatelliteBands.h"
+
+namespace tovi {
+namespace {
+
+struct Numbering {
+  std::vector<String> numbers;   // of each band; empty for bands without one
+  bool hasZeros = false;         // "B04"
+  std::vector<bool> isFinished;  // surface's reflectance, "SR_B4"
+
+  explicit Numbering(const std::vector<String>& names) {
+    for (const String& name : names) {
+      numbers.push_back(ReadBandNumber(name));
+      hasZeros |= !numbers.back().empty() && FindNoCase(name, u"b0") >= 0;
+      isFinished.push_back(FindNoCase(name, u"sr_") >= 0);
+    }
+  }
+  bool Has(TextView number) const { return std::ranges::find(numbers, number) != numbers.end(); }
+};
+
+using Instrument = std::span<const SensorBand>;
+
+bool IsSentinel(Instrument instrument) { return instrument.data() == multispectralInstrument; }
+
+const SensorBand* FindBand(Instrument instrument, TextView number) {
+  const auto found = std::ranges::find_if(
+      instrument, [&](const SensorBand& band) { return number == u"b" + MakeLower(FromUtf8(band.number)); });
+  return found == instrument.end() ? nullptr : &*found;
+}
+
+// None when the sensor's name tells nothing.
+Instrument InstrumentOf(const Raster& raster) {
+  const String name = MakeLower(To<String>(raster.Property(c_name_SensorName)));
+  if (name.find(u"sentinel-2") != String::npos) return multispectralInstrument;
+  const std::size_t landsat = name.find(u"landsat"), number = name.find_first_of(u"0123456789");
+  if (landsat == String::npos || number == String::npos) return {};
+  return BandsOfLandsat(name[number] - u'0', name.find(u"mss") != String::npos);
+}
+
+// Panchromatic bands have other cells than the rest, so that only files of all bands hold them.
+bool MayHaveSeen(Instrument instrument, const Numbering& numbering) {
+  bool hasAll = true, hasPan = false;
+  for (const SensorBand& band : instrument) {
+    const bool isThere = numbering.Has(u"b" + FromUtf8(band.number));
+    if (TextView(band.name) == c_band_Panchromatic) hasPan = isThere;
+    else hasAll &= isThere || band.maximum > reflectiveEnd || TextView(band.name) == u"Cirrus";
+  }
+  for (std::size_t i = 0; i < numbering.numbers.size(); ++i) {
+    if (numbering.numbers[i].empty()) continue;
+    const SensorBand* const band = FindBand(instrument, numbering.numbers[i]);
+    if (!band || (numbering.isFinished[i] && (IsSentinel(instrument) || band->minimum > reflectiveEnd))) return false;
+  }
+  const bool writesZeros = IsSentinel(instrument) || instrument.data() == landImager;
+  return (hasAll || !hasPan) && (writesZeros || !numbering.hasZeros);
+}
+
+// That may have seen bands of these numbers; none without any number.
+std::vector<Instrument> FindInstruments(const Raster& raster, const Numbering& numbering) {
+  if (std::ranges::all_of(numbering.numbers, [](const String& number) { return number.empty(); })) return {};
+  if (const Instrument known = InstrumentOf(raster); !known.empty()) return {known};
+  std::vector<Instrument> instruments{multispectralInstrument, landImager, enhancedMapper, thematicMapper};
+  std::erase_if(instruments, [&](Instrument instrument) { return !MayHaveSeen(instrument, numbering); });
+  return instruments;
+}
+
+}  // namespace
+
+std::vector<String> NamesOfBands(const Raster& raster) {
+  std::vector<String> names;
+  for (std::int32_t band = 0; band < raster.BandCount(); ++band) {
+    names.push_back(To<String>(raster.BandProperty(c_name_BandName, band)));
+    const BandOf& own = raster.view.bands[static_cast<std::size_t>(band)];
+    if (names.back().empty()) names.back() = own.dataset->BandName(own.index);
+  }
+  return names;
+}
+
+std::vector<std::vector<BandLight>> LightByNumbers(const Raster& raster) {
+  const Numbering numbering(NamesOfBands(raster));
+  std::vector<std::vector<BandLight>> all;
+  for (const Instrument instrument : FindInstruments(raster, numbering)) {
+    std::vector<BandLight>& light = all.emplace_back();
+    for (const String& number : numbering.numbers) {
+      BandLight& ofBand = light.emplace_back();
+      if (const SensorBand* const band = FindBand(instrument, number)) ofBand.range = {band->minimum, band->maximum};
+    }
+  }
+  return all;
+}
+
+bool IsOfSentinel2(const Raster& raster) {
+  const Instrument known = InstrumentOf(raster);
+  if (!known.empty() || raster.view.pixelType != rstU16) return !known.empty() && IsSentinel(known);
+  const std::vector<Instrument> instruments = FindInstruments(raster, Numbering(NamesOfBands(raster)));
+  return instruments.size() == 1 && IsSentinel(instruments[0]);
+}
+
+}  // namespace tovi

@@ -1,0 +1,107 @@
+// Which bands are red, near infrared and so on, where only their names tell.
+#include "platform/pelmora/kernels/BandMatching.h"
+#include "tests/functions/bands/Bands.h"
+
+namespace tovi::test {
+namespace {
+
+std::string Join(const std::vector<String>& names) {
+  std::string text;
+  for (const String& name : names) text += ToUtf8(name) + ", ";
+  return text;
+}
+
+ComPtr<Raster> Called(const std::vector<String>& names, const char16_t* sensor = nullptr, rstPixelType type = rstU16) {
+  std::vector<Values> bands(names.size(), {1});
+  return Described(RowOfBands(type, bands), {{c_name_BandName, {names.begin(), names.end()}}},
+                   sensor ? Named{{c_name_SensorName, sensor}} : Named{});
+}
+
+TEST(LightInNames, IsFoundInManySpellings) {
+  struct Case {
+    std::vector<String> names;
+    std::vector<std::int32_t> redAndInfrared;  // none: the names do not tell for both
+    const char16_t* sensor = nullptr;
+  };
+  const Case cases[] = {
+      {{u"Near-Infrared", u"RED", u"green"}, {1, 0}},
+      {{u"Band 4 - Red", u"Band 5 - Near Infrared (NIR)"}, {0, 1}},
+      {{u"red edge", u"nir2", u"nir", u"sr_red"}, {3, 2}},
+      {{u"R", u"G", u"B", u"N"}, {0, 3}},
+      {{u"NIR", u"red / green"}, {}},
+      // Sentinel-2. Its images of 20 m have no B08.
+      {{u"B02", u"B03", u"B04", u"B08"}, {2, 3}},
+      {{u"B2", u"B3", u"B4", u"B8"}, {2, 3}},
+      {{u"B8, central wavelength 842 nm", u"B4, central wavelength 665 nm"}, {1, 0}},
+      {{u"T33_20200101_B8A_20m", u"T33_20200101_B04_20m"}, {1, 0}},
+      // Landsat's numbers mean other light on each satellite.
+      {{u"B3", u"B4", u"B5"}, {}},
+      {{u"B3", u"B4", u"B5"}, {1, 2}, u"LANDSAT_8"},
+      {{u"B3", u"B4", u"B5"}, {0, 1}, u"Landsat-5-TM"},
+      {{u"B5", u"B7"}, {0, 1}, u"Landsat-2-MSS"},
+      {{u"SR_B3", u"SR_B4", u"SR_B5", u"SR_B6"}, {1, 2}},  // band 6 of the older ones sees heat
+      // These only count bands.
+      {{u"Band_1", u"Band_2", u"Band_3", u"Band_4", u"Band_5"}, {}},
+      {{u"B8 - B4", u"B4"}, {}},
+  };
+  for (const Case& c : cases)
+    EXPECT_EQ(FindBands(*Called(c.names, c.sensor), {c_band_Red, c_band_NearInfrared}), c.redAndInfrared)
+        << Join(c.names);
+}
+
+TEST(LightInNames, CountsBeforeTheColoursThatFormatsMakeUp) {
+  const auto image = Called({u"B08", u"B04", u"B03", u"B02"});
+  for (std::int32_t band = 0; band < 3; ++band)
+    image->view.Dataset()->SetBandProperty(
+        c_name_ColorInterpretation, band,
+        std::array{c_band_Red, c_band_Green, c_band_Blue}[static_cast<std::size_t>(band)]);
+  EXPECT_EQ(FindBands(*image, {c_band_Red, c_band_Green, c_band_Blue}), (std::vector<std::int32_t>{1, 2, 3}));
+}
+
+TEST(LightInNames, AlsoFindsBandsThatAreAskedForByNumber) {
+  EXPECT_EQ(FindBands(*Called({u"B8A", u"B04"}), {u"b4", u"B8A", u"Red"}), (std::vector<std::int32_t>{1, 0, 1}));
+}
+
+// ---- What functions say where nothing tells
+
+std::string WarningsOf(const char* function, const Named& values) {
+  const ComPtr<BasicFunction> bound = CreateFunction(function).Query<BasicFunction>();
+  EXPECT_EQ(bound->Bind(CreateArguments(function, values)), S_OK) << ToUtf8(ErrorText());
+  std::string text;
+  for (const String& warning : bound->Warnings()) text += ToUtf8(warning) + "\n";
+  return text;
+}
+
+TEST(AssumedBands, AreNamed) {
+  const struct {
+    const char* function;
+    Named values;
+    const char* expected;
+  } cases[] = {
+      {"NDVIFunction", {}, "Bands 4 and 5 count as red and near infrared light. VisibleBandID"},
+      {"BandArithmeticFunction",
+       {{u"Method", 18}},
+       "Bands 1 and 2 count as near infrared and green light. BandIndexes"},
+      {"GrayscaleFunction", {}, "Bands 1, 2 and 3 count as red, green and blue light."},
+      {"RemoveHazeFunction", {}, "Bands 3, 2 and 1 count as red, green and blue light."},
+  };
+  for (const auto& [function, values, expected] : cases) {
+    EXPECT_NE(WarningsOf(function, With(NumberedBands(7), values)).find(expected), std::string::npos)
+        << function << ": " << WarningsOf(function, With(NumberedBands(7), values));
+    const auto known = Called({u"Blue", u"Green", u"Red", u"NIR", u"SWIR1", u"SWIR2", u"Thermal"}, nullptr, rstU8);
+    EXPECT_EQ(WarningsOf(function, With(known, values)), "") << function;
+  }
+}
+
+// Of 3 and 5, and 1000 more.
+TEST(NumbersOfSentinel2, MayHaveAnOffset) {
+  const auto image = Described(RowOfBands(rstU16, {{1300}, {1500}}), {{c_name_BandName, {u"B04", u"B08"}}});
+  EXPECT_NE(WarningsOf("NDVIFunction", With(image)).find("BOA_Add_OffsetValues"), std::string::npos);
+  const auto reflectance =
+      Apply("ReflectanceFunction", With(image, {{u"BOA_Add_OffsetValues", Longs({-1000, -1000})}}));
+  ExpectValues(SpectrumOf(reflectance), {0.03, 0.05}, 1e-7);
+  ExpectValues(Read(Apply("NDVIFunction", With(reflectance, {{u"ScientificOutput", true}}))), {0.25}, 1e-6);
+}
+
+}  // namespace
+}  // namespace tovi::test
