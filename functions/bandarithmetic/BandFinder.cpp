@@ -2,13 +2,18 @@
 
 #include <algorithm>
 
+#include "platform/pelmora/kernels/NamedLight.h"
+
 namespace tovi {
 
 const std::vector<BandFinder::Band>& BandFinder::Bands() {
   if (m_bands) return *m_bands;
   m_bands.emplace();
+  std::vector<BandLight> all = LightOfBands(m_raster);
+  if (std::ranges::none_of(all, [](const BandLight& light) { return light.Middle().has_value(); }))
+    if (auto ofSatellites = LightByNumbers(m_raster); ofSatellites.size() == 1) all = std::move(ofSatellites[0]);
   std::int32_t index = 0;
-  for (const BandLight& light : LightOfBands(m_raster)) {
+  for (const BandLight& light : all) {
     if (light.Middle() && !IsBadBand(m_raster, index)) m_bands->push_back({index, light});
     ++index;
   }

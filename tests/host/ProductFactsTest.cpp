@@ -210,5 +210,33 @@ TEST_F(ProductFacts, ComeFromTheHeadOfASentinelProduct) {
                {c_name_WavelengthMax, 685.0}});
 }
 
+// Copies and cuts have left their product's documents behind. Numbers have an offset since the processing baseline 4.
+TEST_F(ProductFacts, LieInWhatCopiesOfSentinelsImagesKeep) {
+  const std::vector<std::pair<const char16_t*, Variant>> withOffset{{c_name_BandName, c_band_Red},
+                                                                    {c_name_BOA_Add_Offset, -1000},
+                                                                    {c_name_ValueScale, 1e-4},
+                                                                    {c_name_ValueOffset, -0.1}};
+  ExpectFacts(StoreBand(u"T33UUP_20230101T100000_B04_10m.tif"), 0, withOffset);
+  ExpectFacts(StoreBand(u"S2B_MSIL2A_20200101T100419_N0500_R122_T33UUP_20230501T000000_B04.tif"), 0, withOffset);
+  ExpectFacts(StoreBand(u"S2B_MSIL1C_20200101T100419_N0208_R122_T33UUP_20200101T120000_B04.tif"), 0,
+              {{c_name_ValueScale, 1e-4}, {c_name_ValueOffset, 0.0}});
+  // Some images of that time were processed again.
+  const auto old = StoreBand(u"T33UUP_20200101T100000_B04.tif");
+  ExpectFacts(old, -1, {{c_name_SensorName, u"Sentinel-2"}, {c_name_AcquisitionDate, Date(u"2020-01-01 10:00:00")}});
+  ExpectFacts(old, 0, {{c_name_BandName, c_band_Red}, {c_name_WavelengthMin, 646.0}, {c_name_ValueScale, {}}});
+
+  // What GDAL has cut out of the whole product.
+  StoreBand(u"cut.tif");
+  Write(u"cut.tif.aux.xml", R"(<PAMDataset><Metadata>
+    <MDI key="PRODUCT_URI">S2A_MSIL2A_20230821T221941_N0509_R029_T01KAB_20230822T021825.SAFE</MDI></Metadata>
+    <PAMRasterBand band="1"><Metadata><MDI key="BANDNAME">B4</MDI></Metadata></PAMRasterBand></PAMDataset>)");
+  ExpectFacts(Open(u"cut.tif"), 0, withOffset);
+}
+
+TEST_F(ProductFacts, AreTheNamesOfFilesThatTellTheLight) {
+  ExpectFacts(StoreBand(u"cut_B08.tif"), 0, {{c_name_BandName, u"cut_B08"}});
+  ExpectFacts(StoreBand(u"red river.tif"), 0, {{c_name_BandName, u"Band_1"}});
+}
+
 }  // namespace
 }  // namespace tovi::test

@@ -57,17 +57,17 @@ for satellite, sensor, level, bands, red, infrared in (
     gdal.BuildVRT(f"{FOLDER}/virtual.vrt", files, separate=True).FlushCache()
     x = values.astype(float)
     reflectance = x * gain + bias if isSurface else (x * gain + bias) / SUN
-    known = reflectance if isSurface else x  # surface reflectance is only packed
     gdal.Warp(f"{FOLDER}/warped.vrt", f"{FOLDER}/virtual.vrt", format="VRT")
     for path in (f"{FOLDER}/virtual.vrt", f"{FOLDER}/warped.vrt", write(scene + "_stack.tif", values)):
-        check("NDVI", path, ratio(known[infrared], known[red]), "ScientificOutput=true")
-        check("BandArithmetic", path, ratio(known[infrared], known[red]), "Method=NDVI")
+        check("NDVI", path, ratio(reflectance[infrared], reflectance[red]), "ScientificOutput=true")
+        check("BandArithmetic", path, ratio(reflectance[infrared], reflectance[red]), "Method=NDVI")
         check("ExtractBand", path, x[red], "BandNames=Red")
         check("Reflectance", path, reflectance, "Albedo=true")
         if satellite in BRIGHTNESS:
             weights = np.array(BRIGHTNESS[satellite])
             components, _ = render("KauthThomas", "cap.tif", "Raster=" + path)
-            expected = np.tensordot(weights, known[-6:], 1)
+            ofNumbers = satellite == "LANDSAT_4"  # later coefficients are for reflectances
+            expected = np.tensordot(weights, (x if ofNumbers else reflectance)[-6:], 1)
             assert np.allclose(components[0].flat[1:], expected.flat[1:], rtol=1e-6), path
 
 # ---- Sentinel-2: numbers have an offset since 2022

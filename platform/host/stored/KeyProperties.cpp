@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "platform/host/documents/Json.h"
+#include "platform/host/products/BandNames.h"
 #include "platform/host/products/RadarKeys.h"
 #include "platform/host/stored/AttributeTable.h"
 #include "platform/host/stored/GdalTypes.h"
@@ -239,7 +240,10 @@ NamedValues ListNames(std::vector<String> names, std::initializer_list<const cha
 }  // namespace
 
 String NameOfBand(GDALDataset& dataset, std::int32_t band) {
-  String name = FromUtf8(dataset.GetRasterBand(band + 1)->GetDescription());
+  GDALRasterBand& own = *dataset.GetRasterBand(band + 1);
+  String name = FromUtf8(own.GetDescription());
+  if (const char* const variable = own.GetMetadataItem("NETCDF_VARNAME"); variable && dataset.GetRasterCount() == 1)
+    if (name.empty() && TellsLight(FromUtf8(variable))) name = FromUtf8(variable);
   if (name.empty()) name = ElementOfList(dataset, "NETCDF_DIM_band_VALUES", band, nullptr);
   double number = 0;  // such a dimension only counts
   return name.empty() || ParseNumber(name, number) ? FormatString(u"Band_%ld", band + 1) : name;

@@ -19,8 +19,8 @@ void WarnOfAssumedBands(const Binding& binding, std::span<const std::int32_t> ba
   std::vector<String> numbers, kinds;
   for (const std::int32_t band : bands) numbers.push_back(FormatString(u"%d", band + 1));
   for (const String& kind : light) kinds.push_back(DescribeLight(kind));
-  binding.Warn(FormatString(u"The image does not tell what its bands see. Bands %s count as %s light. %s",
-                            JoinWithAnd(numbers), JoinWithAnd(kinds), remedy));
+  binding.Warn(FormatString(u"The image does not tell which of its bands see %s light. Bands %s count as these. %s",
+                            JoinWithAnd(kinds), JoinWithAnd(numbers), remedy));
 }
 
 }  // namespace tovi

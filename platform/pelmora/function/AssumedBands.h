@@ -1,4 +1,4 @@
-// For functions that need bands of certain light, of an image that does not tell what its bands see.
+// For functions that need bands of certain light, of an image that does not tell which these are.
 #pragma once
 
 #include "platform/pelmora/function/Binding.h"

@@ -51,10 +51,9 @@ TEST(LightInNames, IsFoundInManySpellings) {
 
 TEST(LightInNames, CountsBeforeTheColoursThatFormatsMakeUp) {
   const auto image = Called({u"B08", u"B04", u"B03", u"B02"});
-  for (std::int32_t band = 0; band < 3; ++band)
-    image->view.Dataset()->SetBandProperty(
-        c_name_ColorInterpretation, band,
-        std::array{c_band_Red, c_band_Green, c_band_Blue}[static_cast<std::size_t>(band)]);
+  std::int32_t band = 0;
+  for (const char16_t* const colour : {c_band_Red, c_band_Green, c_band_Blue})
+    image->view.Dataset()->SetBandProperty(c_name_ColorInterpretation, band++, Variant(colour));
   EXPECT_EQ(FindBands(*image, {c_band_Red, c_band_Green, c_band_Blue}), (std::vector<std::int32_t>{1, 2, 3}));
 }
 
@@ -78,12 +77,12 @@ TEST(AssumedBands, AreNamed) {
     Named values;
     const char* expected;
   } cases[] = {
-      {"NDVIFunction", {}, "Bands 4 and 5 count as red and near infrared light. VisibleBandID"},
+      {"NDVIFunction", {}, "red and near infrared light. Bands 4 and 5 count as these. VisibleBandID"},
       {"BandArithmeticFunction",
        {{u"Method", 18}},
-       "Bands 1 and 2 count as near infrared and green light. BandIndexes"},
-      {"GrayscaleFunction", {}, "Bands 1, 2 and 3 count as red, green and blue light."},
-      {"RemoveHazeFunction", {}, "Bands 3, 2 and 1 count as red, green and blue light."},
+       "near infrared and green light. Bands 1 and 2 count as these. BandIndexes"},
+      {"GrayscaleFunction", {}, "red, green and blue light. Bands 1, 2 and 3 count as these."},
+      {"RemoveHazeFunction", {}, "red, green and blue light. Bands 3, 2 and 1 count as these."},
   };
   for (const auto& [function, values, expected] : cases) {
     EXPECT_NE(WarningsOf(function, With(NumberedBands(7), values)).find(expected), std::string::npos)

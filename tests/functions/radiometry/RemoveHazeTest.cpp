@@ -44,6 +44,14 @@ TEST(RemoveHaze, TakesItsColoursFromMarkedBands) {
   ExpectValues(Read(output, 1), {43, 53, 83, hole, 45, hole, 92, 86});
 }
 
+TEST(RemoveHaze, PutsItsColoursFirstAndKeepsTheOtherBands) {
+  const std::vector<Variant> names{u"Coastal", c_band_Blue, c_band_Green, c_band_Red, c_band_NearInfrared};
+  const auto output = Apply(
+      function, {{u"Raster", ValueOf(Described(NumberedBands(5), {{c_name_BandName, names}}))}, {u"WindowSize", 1}});
+  ExpectValues(SpectrumOf(output), {2, 1, 0, 0, 4});  // without the 1 of blue
+  EXPECT_EQ(To<String>(output->BandProperty(c_name_BandName, 3)), u"Coastal");
+}
+
 TEST(RemoveHaze, IsSoundAndSaysWhatItNeeds) {
   for (const std::int32_t method : {0, 1, 2})
     ExpectSound(
