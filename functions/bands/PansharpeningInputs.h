@@ -38,8 +38,8 @@ class PansharpeningInputs {
  public:
   Input pan, colour, infrared;  // the last is optional
 
-  // Opens "PanImage", "MSImage" and, for three bands, "InfraredImage". Of more than four bands those of red, green, blue
-  // and near infrared light count, or the first four. Too few bands are refused with the code.
+  // Opens "PanImage", "MSImage" and, for three bands, "InfraredImage". Of more than four bands those of red, green,
+  // blue and near infrared light count, or the first four. Too few bands are refused with the code.
   HRESULT Open(Binding& binding, HRESULT forTooFewBands);
   HRESULT Describe(Binding& binding);
 

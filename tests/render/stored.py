@@ -125,6 +125,8 @@ def packed_values_keep_their_meaning():
         assert status == 0 and ("packed values (scale 0.1, offset 220)" in message) != passes, (words, message)
         meaning = bands_of("out.tif", lambda band: (band.GetScale() or 1, band.GetOffset() or 0, band.GetUnitType()))
         assert meaning == [(0.1, 220, "K") if passes else (1, 0, "")], (words, meaning)
+    assert run("Identity", "Raster=packed.tif", "-o", "out.nc") == (0, "")
+    assert bands_of("out.nc", lambda band: (band.GetScale(), band.GetOffset(), band.GetUnitType())) == [(0.1, 220, "K")]
 
 
 def alpha_stays_alpha():

@@ -50,8 +50,7 @@ ProductFacts ReadFacts(GDALDataset& dataset, const String& path, int depth);
 void NameByFile(GDALDataset& dataset, const std::string& image, ProductFacts& facts) {
   if (dataset.GetRasterCount() != 1 || *dataset.GetRasterBand(1)->GetDescription()) return;
   const String name = FromUtf8(CPLGetBasename(image.c_str()));
-  if (TellsLight(name))
-    facts.bands.emplace_back().Put(c_name_BandName, Variant(name));
+  if (TellsLight(name)) facts.bands.emplace_back().Put(c_name_BandName, Variant(name));
 }
 
 // Asking a storage in the cloud for files that are not there takes long. Files that keep their names tell whose they

@@ -333,6 +333,8 @@ void RasterWriter::Describe(const Raster& raster, const Grid& grid, const SaveOp
     if (options.standsIn && band.dataset->GetAllBandProperties(band.index, &names, &values) == S_OK)
       keepProperties(*out);
     DescribeValues(raster, i, *out);
+    // GDAL gives netCDF files a band's items, but not its unit.
+    if (m_driver == "netCDF" && *out->GetUnitType()) out->SetMetadataItem("units", out->GetUnitType());
     const String name = band.dataset->BandName(band.index);
     if (name != FormatString(u"Band_%ld", i + 1)) out->SetDescription(ToUtf8(name).c_str());
     const BasicRasterDataset::Description& about = band.dataset->About();
