@@ -8,9 +8,8 @@ namespace tovi {
 struct IGrayscaleFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "8CE85547-6AD1-4748-BC50-446FE423AEA3"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(
-      IDoubleArray*, ConversionParameters,
-      .help = u"The weight of each band, in any scale; without it the first three bands count as red, green and blue.")
+  ARGUMENT(IDoubleArray*, ConversionParameters,
+           .help = u"The weight of each band, in any scale; without it red, green and blue count as the eye sees them.")
 };
 
 }  // namespace tovi

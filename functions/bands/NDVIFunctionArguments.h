@@ -8,14 +8,14 @@ namespace tovi {
 struct INDVIFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "B8C15BA4-ED8C-4E85-9166-F4F149CC3170"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(
-      std::int32_t, VisibleBandID, .fallback = noBand, .isUnset = true,
-      .help =
-          u"The band of red light, counted from 0; without it the band is chosen by wavelength or is the usual one.")
+  ARGUMENT(std::int32_t, VisibleBandID, .fallback = noBand, .isUnset = true,
+           .help =
+               u"The band of red light, counted from 0; without it the band is found by its name or wavelength, or is "
+               u"the usual one.")
   ARGUMENT(std::int32_t, InfraredBandID, .fallback = noBand, .isUnset = true,
            .help =
-               u"The band of near infrared light, counted from 0; without it the band is chosen by wavelength or is "
-               u"the usual one.")
+               u"The band of near infrared light, counted from 0; without it the band is found by its name or "
+               u"wavelength, or is the usual one.")
 };
 
 struct INDVIFunctionArguments2 : Interface<INDVIFunctionArguments> {
