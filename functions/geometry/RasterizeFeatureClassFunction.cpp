@@ -142,6 +142,8 @@ HRESULT RasterizeFeatureClassFunction::Bind(Binding& binding) {
   const char16_t* const cells = hasRaster ? Args::Raster.name : Args::RasterInfo.name;
   const auto like = hasRaster ? ObjectOf<IRasterInfo3>(Args::Raster.Value(binding.arguments))
                               : Args::RasterInfo(binding.arguments).Query<IRasterInfo3>();
+  if (!like && !hasRaster && Args::RasterInfo.IsGiven(binding.arguments))
+    return binding.Refuse(Args::RasterInfo, E_INVALIDARG);
   RETURN_IF_FAILED(like ? DescribeByInfo(binding, cells, *like) : DescribeByRaster(binding));
   binding.info->put_ComputesOnAnyGrid(VARIANT_FALSE);
   binding.info->put_AttributeTable(nullptr);

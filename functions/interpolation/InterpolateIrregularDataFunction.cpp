@@ -152,7 +152,9 @@ HRESULT InterpolateIrregularDataFunction::Bind(Binding& binding) {
   m_minimum = Args::MinimumZ(arguments);
   m_maximum = Args::MaximumZ(arguments);
   m_query.selection = Args::SelectionFilter(arguments);
+  RETURN_IF_FAILED(m_source.CheckFilter(binding, Args::SelectionFilter, m_query.selection));
   m_query.whereClause = Args::Where(arguments);
+  RETURN_IF_FAILED(m_source.CheckFilter(binding, Args::Where, MakeQueryFilter({.whereClause = m_query.whereClause})));
   if (m_radius > 0) binding.DefineKeyProperty(c_name_Memoization, Variant(std::int32_t{0}));
   else if (arguments.Has(c_name_Memoization))
     binding.DefineKeyProperty(c_name_Memoization, arguments.Value(c_name_Memoization));

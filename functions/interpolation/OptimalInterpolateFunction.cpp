@@ -84,6 +84,7 @@ HRESULT OptimalInterpolateFunction::Bind(Binding& binding) {
   m_query.extent = grid.extent;
   m_query.reference = grid.reference;
   m_query.selection = Args::SelectionFilter(arguments);
+  RETURN_IF_FAILED(m_source.CheckFilter(binding, Args::SelectionFilter, m_query.selection));
   return S_OK;
 }
 

@@ -40,6 +40,13 @@ HRESULT PointSource::FindBounds(ComPtr<IEnvelope>& out) const {
   return features ? tovi::FindBounds(*features, reference, out) : geometry->get_Envelope(&out);
 }
 
+HRESULT PointSource::CheckFilter(const Binding& binding, const char16_t* argument, IQueryFilter* filter) const {
+  if (!features || !filter) return S_OK;
+  ComPtr<IFeatureCursor> trial;
+  const HRESULT result = features->Search(filter, VARIANT_TRUE, &trial);
+  return Failed(result) ? binding.Refuse(argument, result) : S_OK;
+}
+
 HRESULT PointSource::Read(PointQuery query, TablePoints& out) const {
   query.valueField = valueField;
   return features ? ReadPoints(features, query, out) : ReadPoints(geometry, query, out);

@@ -98,6 +98,7 @@ HRESULT QuadraticInterpolateFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(TakePeriods(binding));
   m_query.furtherFields = {m_source.timeField};
   m_query.selection = Args::SelectionFilter(binding.arguments);
+  RETURN_IF_FAILED(m_source.CheckFilter(binding, Args::SelectionFilter, m_query.selection));
   binding.NameBands({u"Value", u"N_samples", u"Valid_Periods", u"Effective_Temporal_Resolution", u"RMSE"});
   binding.DefineKeyProperty(c_name_ChangeAnalysisParameters, Variant(MakePropertySet()));
   return S_OK;

@@ -83,12 +83,20 @@ HRESULT RegionGrowFunctionArguments::FromJSON(IJSONObject* json, IRasterFunction
          {Raster.name, MaxGrowthRadiusField.name, SimilarityThresholdField.name, FillValueField.name, NoDataValue.name})
       RETURN_IF_FAILED(UpdateFromJSON(name, json, mapper));
     const HRESULT table = UpdateTableFromJSON(json, mapper);
-    ComPtr<IJSONArray> seeds;
-    const bool hasSeeds = TryGet(json, seedPoints, seeds);
     const Variant held = PointFeatureClass.Value(*this);
-    const bool hasRows = ObjectOf<ITable>(held) || ObjectOf<IRecordSet>(held);
-    if (table != S_FALSE && (Failed(table) || hasRows || !hasSeeds)) return table;
-    const HRESULT result = hasSeeds ? PutSeedPoints(seeds) : E_INVALIDARG;
+    if (Failed(table) || ObjectOf<ITable>(held) || ObjectOf<IRecordSet>(held)) return table;
+    const HRESULT seeds = ReadRows(json);
+    if (seeds != S_FALSE) return seeds;
+    return table == S_FALSE ? ChainError(E_INVALIDARG, About().name, seedPoints) : table;
+  });
+}
+
+HRESULT RegionGrowFunctionArguments::ReadRows(IJSONObject* json) {
+  return Guard([&]() -> HRESULT {
+    ComPtr<IJSONArray> seeds;
+    if (!TryGet(json, seedPoints, seeds)) return S_FALSE;
+    Remove(seedPoints);  // no argument
+    const HRESULT result = PutSeedPoints(seeds);
     return Failed(result) ? ChainError(result, About().name, seedPoints) : S_OK;
   });
 }

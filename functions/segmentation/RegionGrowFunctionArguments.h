@@ -44,6 +44,9 @@ class RegionGrowFunctionArguments final
   // with the names of the fields, where they are given, in place of these three.
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
 
+ protected:
+  HRESULT ReadRows(IJSONObject* json) override;
+
  private:
   HRESULT PutSeedPoints(IJSONArray* seeds);
 };

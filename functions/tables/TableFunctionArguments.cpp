@@ -7,6 +7,8 @@
 namespace tovi {
 namespace {
 
+constexpr const char16_t *valueList = u"Values", *nameList = u"ClassNames", *colourList = u"RGBAColors";
+
 // The table that people write as lists: a value and a name for each class, and four numbers for its colour.
 HRESULT MakeClassTable(std::span<const double> values, std::span<const String> names, std::span<const double> colours,
                        ComPtr<IRecordSet>& out) {
@@ -44,22 +46,29 @@ HRESULT TableFunctionArguments::FromJSON(IJSONObject* json, IRasterFunctionTempl
       RETURN_IF_FAILED(UpdateFromJSON(Raster.name, json, mapper));
       if (const HRESULT result = UpdateTableFromJSON(json, mapper); result != S_FALSE) return result;
     }
+    const HRESULT result = ReadRows(json);
+    if (result != S_FALSE) return result;
+    return ChainError(E_INVALIDARG, About().name, AttributeTable, u"There is neither a table nor Values.");
+  });
+}
+
+HRESULT TableFunctionArguments::ReadRows(IJSONObject* json) {
+  return Guard([&]() -> HRESULT {
     Variant values, names, colours;
     ComPtr<IRecordSet> table;
-    TryGet(json, u"Values", values);
-    TryGet(json, u"ClassNames", names);
-    TryGet(json, u"RGBAColors", colours);
+    TryGet(json, valueList, values);
+    TryGet(json, nameList, names);
+    TryGet(json, colourList, colours);
+    for (const char16_t* list : {valueList, nameList, colourList}) Remove(list);  // no arguments
     const auto list = [](const Variant& value) { return ElementsOf(ToDoubleArray(ObjectOf<IJSONArray>(value)).Get()); };
     const std::vector<double> codes = list(values), parts = list(colours);
     // A class may be without a name.
     const std::vector<String> texts = ElementsOf(ToStringArrayWithEmptyValues(ObjectOf<IJSONArray>(names)).Get());
-    if (codes.empty())
-      return ChainError(E_INVALIDARG, About().name, AttributeTable, u"There is neither a table nor Values.");
+    if (codes.empty()) return S_FALSE;
     if (texts.size() != codes.size())
-      return ChainError(E_INVALIDARG, About().name, u"ClassNames", u"There must be one for each of the Values.");
+      return ChainError(E_INVALIDARG, About().name, nameList, u"There must be one for each of the Values.");
     if (parts.size() != 4 * codes.size())
-      return ChainError(E_INVALIDARG, About().name, u"RGBAColors",
-                        u"There must be four numbers for each of the Values.");
+      return ChainError(E_INVALIDARG, About().name, colourList, u"There must be four numbers for each of the Values.");
     RETURN_IF_FAILED(MakeClassTable(codes, texts, parts, table));
     return put_AttributeTable(table.Query<IUnknown>());
   });

@@ -21,6 +21,10 @@ class TableFunctionArguments final
   using TableArguments::TableArguments;
 
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
+
+ protected:
+  // "Values", "ClassNames" and "RGBAColors".
+  HRESULT ReadRows(IJSONObject* json) override;
 };
 
 }  // namespace tovi

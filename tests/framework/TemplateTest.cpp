@@ -453,7 +453,10 @@ TEST_F(TemplateFiles, HoldTheirLettersInAnyEncoding) {
   if (body.starts_with(u"<?")) body.erase(0, body.find(u"?>") + 2);
   std::string latin = R"(<?xml version="1.0" encoding="ISO-8859-1"?>)";
   for (const char16_t c : body) latin += static_cast<char>(c);
-  for (const std::string& bytes : {wide(uR"(<?xml version="1.0" encoding="UTF-16"?>)" + body), latin, wide(jsonText)}) {
+  std::string windows = latin;
+  windows.replace(windows.find("ISO-8859-1"), std::strlen("ISO-8859-1"), "windows-1252");
+  for (const std::string& bytes :
+       {wide(uR"(<?xml version="1.0" encoding="UTF-16"?>)" + body), latin, windows, wide(jsonText)}) {
     std::ofstream(root / "here/chain", std::ios::binary) << bytes;
     ComPtr<IRasterFunctionTemplate> read;
     ASSERT_EQ(LoadRasterFunction((root / "here/chain").u16string(), read), S_OK) << ToUtf8(ErrorText());

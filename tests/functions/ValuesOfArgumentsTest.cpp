@@ -81,13 +81,26 @@ ComPtr<BasicRasterDataset> InFullTemplate(const std::string& function, const std
   return render::OpenSource({.function = "template.json"});
 }
 
+// What has two names is called by the second one.
+std::vector<Assignment> ByOtherNames(const std::string& function, std::vector<Assignment> assignments) {
+  const auto found = render::FindFunction(function);
+  for (Assignment& given : assignments)
+    if (const ArgumentRow* row = found->Row(FromUtf8(given.name)); row && row->alias)
+      if (found->Row(row->alias) == row) given.name = ToUtf8(row->alias);
+  return assignments;
+}
+
 TEST_P(ArgumentsOf, ReadTheSameInATemplate) {
   const std::vector<Assignment> assignments = AssignmentsOf(GetParam());
+  const std::vector<Assignment> renamed = ByOtherNames(GetParam().function, assignments);
   const auto expected = OnCommandLine(GetParam().function, assignments);
   for (const auto open : {InTemplate, InFullTemplate}) {
-    ComPtr<BasicRasterDataset> actual;
-    ASSERT_NO_THROW(actual = open(GetParam().function, assignments));
-    ExpectSamePixels(actual->FullRaster(), expected->FullRaster());
+    for (const auto* given : {&assignments, &renamed}) {
+      ComPtr<BasicRasterDataset> actual;
+      ASSERT_NO_THROW(actual = open(GetParam().function, *given));
+      ExpectSamePixels(actual->FullRaster(), expected->FullRaster());
+      if (std::ranges::equal(assignments, renamed, {}, &Assignment::name, &Assignment::name)) break;
+    }
   }
 }
 
@@ -261,6 +274,13 @@ TEST_F(WhatPeopleWrite, IsUnderstoodOrRefused) {
       {"RasterizeFeatureClass", {heights, areas, {"QueryFilter", R"({"where": "class = 2"})"}}, "where"},
       {"Recast", {heights, {"Arguments", "[1]"}}, "Arguments"},
       {"Resample", {heights, {"OutputCellsize", "-20 -20"}}, "OutputCellsize"},
+      {"Clip",
+       {heights, {"Extent", R"({"xmin": 0, "ymin": 0, "xmax": 9, "ymax": 9, "spatialReference": {"wkidd": 4326}})"}},
+       "Extent"},
+      {"RasterizeFeatureClass", {areas, {"RasterInfo", "nowhere.tif"}}, "RasterInfo"},
+      {"InterpolateIrregularData",
+       {{"PointFeatureClass", "points.csv"}, {"ValueField", "value"}, {"SelectionFilter", "value >"}},
+       "SelectionFilter"},
       {"MultidimensionalRaster", {{"Raster", "seasons.nc"}, {"SpatialReference", "junk"}}, "SpatialReference"},
   };
   for (const Wrong& wrong : cases) {

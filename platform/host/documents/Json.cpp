@@ -538,12 +538,13 @@ String FaultInJSON(TextView text) {
   Builder builder(*root);
   if (nlohmann::json::sax_parse(bytes, &builder)) return {};
   const std::size_t end = builder.isTooDeep ? FindTooDeep(bytes) : builder.faultAt;
-  if (end == 0) return {};
+  const String fault = builder.isTooDeep ? FormatString(u"JSON documents have at most %d levels.", deepest)
+                                         : u"The text is no valid JSON.";
+  if (end == 0) return fault;
   const std::string_view read = std::string_view(bytes).substr(0, end - 1);
   const auto line = static_cast<std::int32_t>(std::ranges::count(read, '\n')) + 1;
   const auto column = static_cast<std::int32_t>(read.size() - (read.rfind('\n') + 1)) + 1;
-  const String place = FormatString(u"See line %d, column %d.", line, column);
-  return builder.isTooDeep ? FormatString(u"It has more than %d levels. ", deepest) + place : place;
+  return fault + FormatString(u" See line %d, column %d.", line, column);
 }
 
 }  // namespace tovi

@@ -1,5 +1,7 @@
 #include "platform/host/documents/Xml.h"
 
+#include <iconv.h>
+
 #include <map>
 #include <pugixml.hpp>
 #include <sstream>
@@ -361,6 +363,37 @@ HRESULT ReadDocument(const std::shared_ptr<Document>& document, const pugi::xml_
   return Make<Element>(document, root, 0)->ReadObject(root, FromUtf8(root.name()), &out);
 }
 
+// The encoding that a document says to have, if it is one that the parser does not know.
+std::string ForeignEncoding(std::string_view document) {
+  constexpr std::string_view marks = "\"'";
+  if (!document.starts_with("<?xml")) return {};
+  const std::string_view declaration = document.substr(0, document.find("?>"));
+  const std::size_t word = declaration.find("encoding");
+  const std::size_t start = word == std::string_view::npos ? word : declaration.find_first_of(marks, word);
+  if (start == std::string_view::npos) return {};
+  const std::size_t end = declaration.find(declaration[start], start + 1);
+  std::string name(declaration.substr(start + 1, end - start - 1));
+  for (char& c : name) c = static_cast<char>(std::toupper(static_cast<unsigned char>(c)));
+  const bool isKnown = name.starts_with("UTF") || name == "ISO-8859-1" || name == "LATIN1";
+  return isKnown ? std::string() : name;
+}
+
+HRESULT Recode(const std::string& encoding, std::vector<char>& text) {
+  constexpr std::size_t longest = 4;  // bytes of a letter in UTF-8
+  const iconv_t converter = iconv_open("UTF-8", encoding.c_str());
+  if (converter == iconv_t(-1))
+    return ChainError(E_FAIL, {}, {}, FormatString(u"There is no encoding \"%s\".", FromUtf8(encoding)));
+  std::vector<char> converted(text.size() * longest);
+  char *from = text.data(), *to = converted.data();
+  std::size_t left = text.size(), room = converted.size();
+  const bool isDone = iconv(converter, &from, &left, &to, &room) != std::size_t(-1);
+  iconv_close(converter);
+  if (!isDone) return ChainError(E_FAIL, {}, {}, FormatString(u"The text is not in %s.", FromUtf8(encoding)));
+  converted.resize(converted.size() - room);
+  text = std::move(converted);
+  return S_OK;
+}
+
 constexpr unsigned parseOptions = pugi::parse_cdata | pugi::parse_escapes | pugi::parse_ws_pcdata_single;
 
 HRESULT WriteDocument(IUnknown* object, TextView elementName, TextView documentNamespace, std::string& out) {
@@ -414,8 +447,11 @@ HRESULT LoadFromXmlFile(TextView path, ComPtr<IUnknown>& out) {
   return Guard([&]() -> HRESULT {
     std::vector<char> bytes;
     RETURN_IF_FAILED(ReadFile(path, bytes));
+    const std::string encoding = ForeignEncoding({bytes.data(), bytes.size()});
+    if (!encoding.empty()) RETURN_IF_FAILED(Recode(encoding, bytes));
     const auto document = std::make_shared<Document>();
-    return ReadDocument(document, document->tree.load_buffer(bytes.data(), bytes.size(), parseOptions), out);
+    const auto written = encoding.empty() ? pugi::encoding_auto : pugi::encoding_utf8;
+    return ReadDocument(document, document->tree.load_buffer(bytes.data(), bytes.size(), parseOptions, written), out);
   });
 }
 

@@ -227,6 +227,9 @@ HRESULT ReadGeometry(IJSONObject* json, toviGeometryType type, ComPtr<IGeometry>
   ComPtr<IJSONObject> system;
   TryGet(json, u"spatialReference", system);
   const ComPtr<ISpatialReference> reference = ParseSpatialReference(system);
+  std::int32_t members = 0;
+  if (system) system->get_Count(&members);
+  if (members > 0 && !reference) return E_FAIL;  // elsewhere the coordinates would mean another place
   out = type == toviGeometryPoint      ? ReadPoint(json, reference)
         : type == toviGeometryEnvelope ? ReadEnvelope(json, reference)
                                        : MakeGeometry(ReadShape(json, type).get(), reference);

@@ -180,6 +180,7 @@ ComPtr<ISpatialReference> MakeSpatialReference(const OGRSpatialReference* source
 }
 
 ComPtr<ISpatialReference> MakeSpatialReference(const std::string& definition) {
+  SetUpGdal();  // which keeps PROJ's messages off the screen
   OGRSpatialReference system;
   if (system.SetFromUserInput(definition.c_str(), OGRSpatialReference::SET_FROM_USER_INPUT_LIMITATIONS_get()) !=
       OGRERR_NONE)

@@ -61,6 +61,8 @@ BasicFunctionArguments::BasicFunctionArguments(const ArgumentsClass& about)
 const ArgumentRow* BasicFunctionArguments::FindRow(TextView name) const {
   for (const ArgumentRow& row : m_about.rows)
     if (EqualNoCase(row.name, name)) return &row;
+  for (const ArgumentRow& row : m_about.rows)
+    if (row.alias && EqualNoCase(row.alias, name)) return &row;
   return nullptr;
 }
 

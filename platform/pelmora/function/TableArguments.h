@@ -37,8 +37,16 @@ class TableArguments : public FunctionArguments<Interfaces...> {
     if (EqualNoCase(View(name), table.name)) Base::Remove(detail::carriedRows);
     return Base::Remove(name);
   }
+  HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
+    RETURN_IF_FAILED(Base::DeserializeJSONObject(options, json));
+    if (Base::Has(table.name) || Base::Has(detail::carriedRows)) return S_OK;
+    const HRESULT result = ReadRows(json);
+    return Failed(result) ? result : S_OK;
+  }
 
  protected:
+  // The rows as people list them, which has members that are no arguments. S_FALSE when there are none.
+  virtual HRESULT ReadRows(IJSONObject* json) = 0;
   // The table of a function's JSON. Rows that stand there count before a place where they may be. S_FALSE when there is
   // neither.
   HRESULT UpdateTableFromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) {

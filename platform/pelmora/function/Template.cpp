@@ -25,7 +25,7 @@ HRESULT LoadText(TextView text, ComPtr<IRasterFunctionTemplate>& out) {
   }
   if (!content.starts_with(u'{')) return S_FALSE;
   const ComPtr<IJSONObjectEx> json = ParseJSONObject(content);
-  if (!json) return ChainError(E_FAIL, {}, {}, u"The text is no valid JSON. " + FaultInJSON(content));
+  if (!json) return ChainError(E_FAIL, {}, {}, FaultInJSON(content));
   ComPtr<IUnknown> read;
   RETURN_IF_FAILED(
       Explained(ObjectFromJSON(json, u"RasterFunctionTemplate", read), earlier, u"The JSON is no template."));

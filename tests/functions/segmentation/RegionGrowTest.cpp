@@ -198,14 +198,16 @@ Values GrowBy(const ComPtr<IRasterFunctionArguments>& arguments) {
 }
 
 TEST(RegionGrowTest, ReadsSeedsFromJSON) {
-  const auto arguments = CreateArguments(name, {});
+  const auto arguments = CreateArguments(name, {}), inFull = CreateArguments(name, {});
   // The first seed has no fill value, but a later one has.
-  EXPECT_EQ(FromJSON(arguments,
-                     uR"({"SeedPoints": [
+  const String seeds =
+      uR"({"SeedPoints": [
       {"geometry": {"x": 0.5, "y": -0.5}, "MaxGrowthRadius": 3, "SimilarityThreshold": 2},
-      {"geometry": {"x": 3.5, "y": -0.5}, "MaxGrowthRadius": 3, "SimilarityThreshold": 2, "FillValue": 5}]})"),
-            S_OK);
+      {"geometry": {"x": 3.5, "y": -0.5}, "MaxGrowthRadius": 3, "SimilarityThreshold": 2, "FillValue": 5}]})";
+  EXPECT_EQ(FromJSON(arguments, seeds), S_OK);
   ExpectValues(GrowBy(arguments), {1, 1, 5, 5});
+  EXPECT_EQ(inFull.Query<IJSONObjectSerialize>()->DeserializeJSONObject(nullptr, ParseJSONObject(seeds)), S_OK);
+  ExpectValues(GrowBy(inFull), {1, 1, 5, 5});
 
   for (const char16_t* wrong :
        {u"{}", uR"({"SeedPoints": []})", uR"({"SeedPoints": [{"MaxGrowthRadius": 3, "SimilarityThreshold": 2}]})",

@@ -35,6 +35,12 @@ ComPtr<IRasterFunctionArguments> FromJSON(const char16_t* text, HRESULT expected
   EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(ParseJSONObject(text), nullptr), expected);
   return arguments;
 }
+// The JSON that the library writes itself.
+ComPtr<IRasterFunctionArguments> FromFullJSON(const char16_t* text, HRESULT expected = S_OK) {
+  const auto arguments = CreateArguments("TableFunction", {});
+  EXPECT_EQ(arguments.Query<IJSONObjectSerialize>()->DeserializeJSONObject(nullptr, ParseJSONObject(text)), expected);
+  return arguments;
+}
 
 // The table that the bound function gives its raster.
 std::string TableOf(IRasterFunctionArguments* arguments) {
@@ -52,7 +58,8 @@ constexpr const char16_t* classes =
                                          "RGBAColors": [256, 0, 0, 300, 0, 255, 0, 128]})";
 
 TEST(TableTest, MakesATableOfLists) {
-  EXPECT_EQ(TableOf(FromJSON(classes)), "1 1 a 0 0 0 300\n2 2 b 0 255 0 128\n");
+  for (const auto read : {FromJSON, FromFullJSON})
+    EXPECT_EQ(TableOf(read(classes, S_OK)), "1 1 a 0 0 0 300\n2 2 b 0 255 0 128\n");
   EXPECT_EQ(
       TableOf(FromJSON(uR"({"Values": [1, 2], "ClassNames": ["", "b"], "RGBAColors": [0, 0, 0, 0, 1, 1, 1, 1]})")),
       "1 1  0 0 0 0\n2 2 b 1 1 1 1\n");
@@ -63,6 +70,7 @@ TEST(TableTest, MakesATableOfLists) {
     ClearErrors();
     FromJSON(json, E_INVALIDARG);
     EXPECT_NE(ErrorText().find(named), String::npos) << ToUtf8(ErrorText());
+    FromFullJSON(json, E_INVALIDARG);
   }
   FromJSON(uR"({"Values": [], "ClassNames": [], "RGBAColors": []})", E_INVALIDARG);
 }
