@@ -124,6 +124,15 @@ double SampleNumber(const ArgumentRow& row) {
   return above != row.fallback ? above : std::clamp(row.fallback - step, row.low, row.high);
 }
 
+// As the library writes it.
+String Compact(const char16_t* json) {
+  const auto array = MakeJSONArray();
+  const bool isArray = Succeeded(array->Parse(json));
+  String text;
+  TextOf(isArray ? array.Query<IUnknown>() : ParseJSONObject(json).Query<IUnknown>(), text);
+  return text;
+}
+
 Variant SampleValue(const ArgumentRow& row) {
   const auto wgs84 = MakeSpatialReference("EPSG:4326");
   const auto listOf = [](const ComPtr<IUnknown>& element) {
@@ -138,7 +147,9 @@ Variant SampleValue(const ArgumentRow& row) {
     case ArgumentKind::Short: return Variant(static_cast<std::int16_t>(SampleNumber(row)));
     case ArgumentKind::Double: return Variant(SampleNumber(row));
     case ArgumentKind::Boolean: return Variant(row.fallback == 0);
-    case ArgumentKind::Text: return Variant(row.texts.empty() ? u"a <b> & \"c\"" : row.texts.back());
+    case ArgumentKind::Text:
+      if (row.form) return Variant(Compact(row.form));
+      return Variant(row.texts.empty() ? u"a <b> & \"c\"" : row.texts.back());
     case ArgumentKind::DoubleArray: return Variant(MakeDoubleArray(std::vector<double>{0.1, std::max(-3.0, row.low)}));
     case ArgumentKind::LongArray: return Variant(MakeLongArray(std::vector<std::int32_t>{1, -2}));
     case ArgumentKind::StringArray: return Variant(MakeStringArray(std::vector<String>{u"a", u"b c"}));
@@ -178,7 +189,8 @@ std::vector<Variant> EdgeValues(const ArgumentRow& row) {
     case ArgumentKind::Double:
       if (!row.choices.empty()) return {};
       return std::isinf(row.high) ? std::vector{Variant(infinite)} : std::vector<Variant>();
-    case ArgumentKind::Text: return row.texts.empty() ? std::vector{Variant(u"Infinity")} : std::vector<Variant>();
+    case ArgumentKind::Text:
+      return row.texts.empty() && !row.form ? std::vector{Variant(u"Infinity")} : std::vector<Variant>();
     case ArgumentKind::DoubleArray:
       if (std::isfinite(row.low)) return {doubles({}), doubles({2, infinite})};
       return {doubles({}), doubles({-infinite, 5}), doubles({1, 2}), doubles({-infinite, infinite})};

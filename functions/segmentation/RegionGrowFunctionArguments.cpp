@@ -84,7 +84,8 @@ HRESULT RegionGrowFunctionArguments::FromJSON(IJSONObject* json, IRasterFunction
       RETURN_IF_FAILED(UpdateFromJSON(name, json, mapper));
     const HRESULT table = UpdateTableFromJSON(json, mapper);
     const Variant held = PointFeatureClass.Value(*this);
-    if (Failed(table) || ObjectOf<ITable>(held) || ObjectOf<IRecordSet>(held)) return table;
+    const bool hasRows = ObjectOf<ITable>(held) || ObjectOf<IRecordSet>(held);
+    if (table != S_FALSE && (Failed(table) || hasRows)) return table;
     const HRESULT seeds = ReadRows(json);
     if (seeds != S_FALSE) return seeds;
     return table == S_FALSE ? ChainError(E_INVALIDARG, About().name, seedPoints) : table;

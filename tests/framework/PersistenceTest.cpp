@@ -119,6 +119,7 @@ std::string Described(const Variant& value) {
   };
   if (double number = 0; IsNumeric(value) && To(value, number)) return real(number);
   if (value.vt == VT_BSTR) return "\"" + ToUtf8(View(value.bstrVal)) + "\"";
+  if (String json; value.vt == VT_UNKNOWN && TextOf(value.punkVal, json) == S_OK) return "\"" + ToUtf8(json) + "\"";
   if (const auto numbers = ObjectOf<IDoubleArray>(value)) {
     std::string list = "doubles";
     for (const double number : ElementsOf(numbers.Get())) list += " " + real(number);
