@@ -107,8 +107,8 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT get_MaximumPyramidLevel(std::int32_t* out) override;
   HRESULT get_FirstPyramidLevel(std::int32_t* out) override;
   HRESULT GetCellSizeRange(double* smallest, double* largest) override;
-  HRESULT ReleaseRasterCountLimit() override;
-  HRESULT RestoreRasterCountLimit() override;
+  HRESULT ReleaseRasterCountLimit() override { return ShowAllItems(true); }
+  HRESULT RestoreRasterCountLimit() override { return ShowAllItems(false); }
 
   // Placement.cpp
   bool IsOnMap() const;
@@ -186,6 +186,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   std::vector<std::int32_t> MapBands(const Raster& raster, bool& inOrder) const;
   HRESULT TakeDescription();
   bool IsThematic();
+  HRESULT ShowAllItems(bool all);
   void NameBands();
   // The function datasets of the chain with their functions, the innermost first and this one last.
   HRESULT ForCaches(const std::function<HRESULT(FunctionRasterDataset&, IRasterFunction2*)>& use);
@@ -220,7 +221,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
 
   std::mutex m_mutex;  // of the following, which are made when somebody asks
   ComPtr<IRawBlocks> m_rawBlockSource;
-  std::int32_t m_savedRasterLimit = -1;  // of the mosaic, while it is lifted
+  std::atomic<bool> m_showsAllItems{false};  // of the mosaics below, also for readers who do not want that
 
   DatasetFile m_file{*this};
   DatasetPlace m_place{*this};

@@ -3,7 +3,6 @@
 
 #include "dataset/FunctionRasterDataset.h"
 #include "dataset/FunctionRasterDatasetName.h"
-#include "platform/pelmora/catalogs/MosaicFunction.h"
 #include "platform/pelmora/function/Chain.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/runtime/Files.h"
@@ -191,24 +190,10 @@ HRESULT FunctionRasterDataset::GetCellSizeRange(double* smallest, double* larges
   return input ? input->GetCellSizeRange(smallest, largest) : S_OK;
 }
 
-HRESULT FunctionRasterDataset::ReleaseRasterCountLimit() {
-  if (const auto mosaic = m_chain.function.Query<IMosaicFunction>()) {
-    const std::lock_guard lock(m_mutex);
-    if (m_savedRasterLimit >= 0) return S_OK;
-    RETURN_IF_FAILED(mosaic->get_MaxRastersPerMosaic(&m_savedRasterLimit));
-    return mosaic->put_MaxRastersPerMosaic(-1);
-  }
-  const auto input = FirstMultiresolutionInput();
-  return input ? input->ReleaseRasterCountLimit() : S_OK;
-}
-HRESULT FunctionRasterDataset::RestoreRasterCountLimit() {
-  if (const auto mosaic = m_chain.function.Query<IMosaicFunction>()) {
-    const std::lock_guard lock(m_mutex);
-    if (m_savedRasterLimit < 0) return S_OK;
-    return mosaic->put_MaxRastersPerMosaic(std::exchange(m_savedRasterLimit, -1));
-  }
-  const auto input = FirstMultiresolutionInput();
-  return input ? input->RestoreRasterCountLimit() : S_OK;
+HRESULT FunctionRasterDataset::ShowAllItems(bool all) {
+  if (m_showsAllItems.exchange(all) != all)
+    m_about.serial = Description().serial;  // blocks that were kept may lack some
+  return S_OK;
 }
 
 }  // namespace tovi

@@ -98,6 +98,10 @@ HRESULT FunctionRasterDataset::ReadPixels(std::int64_t column, std::int64_t row,
   ComPtr<Raster> reader = const_cast<Raster*>(&raster);
   if (!isDirect || m_isMoved) reader = raster.Copy();
   if (m_isMoved) reader->view.grid.reference = m_ownReference;
+  if (m_showsAllItems && !reader->view.showsAllItems) {
+    reader = reader->Copy();
+    reader->view.showsAllItems = true;
+  }
   if (m_about.slices) {
     // The inputs may have other slices, so they are asked for exactly those that are meant here.
     SliceDefinition exact = AskSources(m_about.slices->cube, raster.view.slices, block.SeriesLength() > 1);

@@ -12,6 +12,9 @@ namespace tovi::render {
 namespace {
 
 std::string ShownValue(const CubeDimension& dimension, const DimensionValue& value) {
+  const std::vector<String> names = ElementsOf(ObjectOf<IStringArray>(dimension.properties.Get(u"Labels")).Get());
+  const auto place = std::ranges::find(dimension.values, value) - dimension.values.begin();
+  if (place < std::ssize(names)) return ToUtf8(names[static_cast<std::size_t>(place)]);
   const auto text = [&](double number) {
     return ToUtf8(dimension.IsTime() && !RECURRING(value.start) ? TimeToString(number) : NumberToText(number));
   };

@@ -115,12 +115,11 @@ HRESULT ItemCollections::MakeRaster(Collection& collection, const std::vector<co
   return S_OK;
 }
 
-HRESULT ItemCollections::MakeRasters(ICursor& rows, std::vector<ComPtr<Raster>>& out) {
+HRESULT ItemCollections::MakeRasters(ICursor& rows, std::int32_t most, std::vector<ComPtr<Raster>>& out) {
   const HRESULT hasTemplate = GetGroupTemplate(m_settings.itemFunction, m_template);
   if (hasTemplate != S_OK) return hasTemplate;
   FindFields();
   const std::int32_t category = ItemFields(*m_items.Catalog()->TableFields(), m_settings).category;
-  const std::int32_t most = m_settings.maxRastersPerMosaic;
   std::int32_t accepted = 0;
   HRESULT result = S_OK;
   for (ComPtr<IRow> next; (result = rows.Next(&next)) == S_OK;) {

@@ -13,7 +13,7 @@ class ItemCollections {
 
   // One raster for each value of the template's group field; rows whose value is "*" belong to every group. S_FALSE
   // when the item function is not for groups. Items that cannot be opened are reported and left out.
-  HRESULT MakeRasters(ICursor& rows, std::vector<ComPtr<Raster>>& out);
+  HRESULT MakeRasters(ICursor& rows, std::int32_t most, std::vector<ComPtr<Raster>>& out);
 
  private:
   struct Collection {

@@ -206,10 +206,14 @@ bool ItemSearch::FindReferencePoint(const WKSEnvelope& area, MosaicSort& sort) c
   return true;
 }
 
+// A blend begins with what lies below.
+bool ItemSearch::IsReversed(const ItemQuery& query) const {
+  const bool isUpward = m_settings.method == toviMosaicSeamline || m_settings.isAscending;
+  return isUpward == (query.operatorType == rstMosaicBlend);
+}
+
 // False when the method's fields are missing: the table then sorts by its own comparison.
 bool ItemSearch::PrepareSort(const ItemQuery& query, double cellSize, bool comparesZ, MosaicSort& sort) const {
-  const bool isUpward = m_settings.method == toviMosaicSeamline || m_settings.isAscending;
-  sort.isAscending = isUpward != (query.operatorType == rstMosaicBlend);  // a blend begins with what lies below
   if (m_settings.method == toviMosaicLockRaster) {
     if (m_fields.lock < 0) return false;
     sort.lockField = m_fields.lock;
@@ -269,14 +273,14 @@ HRESULT ItemSearch::Run(const ItemQuery& query, ICursor** out) const {
     const ComPtr<QueryFilter> filter = MakeQueryFilter(std::move(terms));
 
     const String fields = SortFields(query.area);
-    if (fields.empty()) {
+    if (fields.empty() && !IsReversed(query)) {
       const HRESULT result = m_catalog->Search(filter, VARIANT_TRUE, out);
       if (Failed(result)) LogFailure("Search", result, nullptr, clause, own);
       return result;
     }
     const auto sort = Make<MosaicSort>();
     const bool hasRules = PrepareSort(query, cellSize, fields.ends_with(u"CenterZ"), *sort);
-    const HRESULT result = SortRows(m_catalog, filter, fields, hasRules ? sort.Get() : nullptr, out);
+    const HRESULT result = SortRows(m_catalog, filter, fields, hasRules ? sort.Get() : nullptr, out, IsReversed(query));
     if (Failed(result)) LogFailure("Search sort", result, &fields, clause, own);
     return result;
   });

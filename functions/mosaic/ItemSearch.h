@@ -15,7 +15,7 @@ struct ItemQuery {
   IQueryFilter* filter;              // never changed
   PointPair cellSize;                // in the catalog's units; below 0: any
   std::int32_t levelPreference = 0;  // which of two levels serves a cell size between them, 0 to 4
-  WKSEnvelope area;                  // in the coordinates of the catalog; empty when there is none
+  WKSEnvelope area;                  // of all that is asked for, in the catalog's coordinates; empty for none
   rstMosaicOperatorType operatorType = rstMosaicFirst;
 };
 
@@ -40,6 +40,7 @@ class ItemSearch {
   String NameOf(std::int32_t field) const { return ToText(SqlColumn((*m_catalog->TableFields())[field].name)); }
   HRESULT MakeLockClause(String& out) const;
   String SortFields(const WKSEnvelope& area) const;
+  bool IsReversed(const ItemQuery& query) const;
   bool PrepareSort(const ItemQuery& query, double cellSize, bool comparesZ, class MosaicSort& sort) const;
   bool FindReferencePoint(const WKSEnvelope& area, class MosaicSort& sort) const;
   double OrderBaseValue() const;

@@ -1,5 +1,6 @@
 // Shows a catalog of overlapping rasters as one.
 #include "functions/mosaic/MosaicFunctionArguments.h"
+#include "functions/mosaic/MosaicMessages.h"
 #include "functions/mosaic/MosaicObject.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
@@ -13,27 +14,47 @@ namespace {
 
 using Args = MosaicFunctionArguments;
 
-// Settings that the arguments make.
-void TakeArguments(const BasicFunctionArguments& arguments, MosaicSettings& settings) {
-  const auto take = [&](const auto& argument, auto& setting) {
-    if (const auto given = argument.IfGiven(arguments)) setting = *given;
-  };
-  settings.cellSizeTolerance = Args::CellSizeTolerance(arguments);
-  settings.minimumPixelContribution = std::max(1, Args::MinimumPixelContribution(arguments));
-  take(Args::MosaicMethod, settings.method);
-  take(Args::MosaicOperator, settings.operatorType);
-  take(Args::WhereClause, settings.whereClause);
-  take(Args::OrderField, settings.orderFieldName);
-  take(Args::OrderBaseValue, settings.orderBaseValue);
-  take(Args::LockRasterIDs, settings.lockRasterIds);
-  take(Args::Viewpoint, settings.viewpoint);
-  take(Args::Ascending, settings.isAscending);
-  take(Args::BlendWidth, settings.blendWidth);
-  take(Args::ClipToFootprint, settings.clipsToFootprint);
-  take(Args::MaxRastersPerMosaic, settings.maxRastersPerMosaic);
+// Arguments that say what a host can also put.
+template <class Use>
+void ForEachSetting(Use&& use) {
+  use(Args::MosaicMethod, &MosaicSettings::method);
+  use(Args::MosaicOperator, &MosaicSettings::operatorType);
+  use(Args::WhereClause, &MosaicSettings::whereClause);
+  use(Args::OrderField, &MosaicSettings::orderFieldName);
+  use(Args::OrderBaseValue, &MosaicSettings::orderBaseValue);
+  use(Args::LockRasterIDs, &MosaicSettings::lockRasterIds);
+  use(Args::Viewpoint, &MosaicSettings::viewpoint);
+  use(Args::Ascending, &MosaicSettings::isAscending);
+  use(Args::BlendWidth, &MosaicSettings::blendWidth);
+  use(Args::ClipToFootprint, &MosaicSettings::clipsToFootprint);
+  use(Args::MaxRastersPerMosaic, &MosaicSettings::maxRastersPerMosaic);
+}
+
+template <class T>
+Variant AsArgument(const T& setting) {
+  if constexpr (std::is_enum_v<T>) return Variant(static_cast<std::int32_t>(setting));
+  else return Variant(setting);
 }
 
 }  // namespace
+
+void TakeArguments(const BasicFunctionArguments& arguments, MosaicSettings& settings) {
+  settings.cellSizeTolerance = Args::CellSizeTolerance(arguments);
+  settings.minimumPixelContribution = std::max(1, Args::MinimumPixelContribution(arguments));
+  ForEachSetting([&](const auto& argument, auto setting) {
+    if (const auto given = argument.IfGiven(arguments)) settings.*setting = *given;
+  });
+  settings.PutLockRasterIds(String(settings.lockRasterIds));
+  if (Args::DodgingTable.IsGiven(arguments)) settings.isDodgingEnabled = true;
+}
+
+void UpdateArguments(BasicFunctionArguments& arguments, const MosaicSettings& settings) {
+  ForEachSetting([&](const auto& argument, auto setting) {
+    const Variant own = AsArgument(settings.*setting);
+    if (argument.IsGiven(arguments) && !IsEqual(AsArgument(argument(arguments)), own))
+      arguments.PutValue(argument, own);
+  });
+}
 
 // A feature class may stand in place of the arguments.
 HRESULT MosaicFunction::OpenCatalog(const Binding& binding, bool anew, ComPtr<BasicTable>& out) const {
@@ -66,7 +87,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   MosaicMemory& memory = binding.Owner<MosaicMemory>();
   m_settings = memory.settings;
   const ComPtr<BasicFunctionArguments> arguments = binding.arguments.Copy();
-  m_settings->PutArguments([arguments](MosaicSettings& settings) { TakeArguments(*arguments, settings); });
+  m_settings->PutArguments([&](MosaicSettings& own) { TakeArguments(*arguments, own); });
   const SharedSettings::Values settings = m_settings->Now();
 
   ComPtr<BasicTable> catalog;
@@ -83,21 +104,24 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   if (!info) info = Args::RasterInfo(binding.arguments).Query<IRasterInfo3>();
   if (!info) info = binding.info;
   MosaicLayout& layout = m_source.layout;
-  if (const HRESULT result = PrepareLayout(*info, *m_source.items, *settings, layout); Failed(result))
-    return binding.Refuse(Args::Catalog, result, result == E_ITEM_OPEN ? u"None of its rasters can be opened." : u"");
+  LayoutProblem problem;
+  if (const HRESULT result = PrepareLayout(*info, *m_source.items, *settings, layout, problem); Failed(result))
+    return binding.Refuse(problem.isOfClause ? Args::WhereClause : Args::Catalog, result, problem.text);
   if (!layout.IsComplete())
     return binding.Refuse(Args::Catalog, E_ITEM_OPEN, u"None of the first items can be opened.");
-  if (const HRESULT result =
-          PutBoundary(ObjectOf<IUnknown>(Args::Boundary.Value(binding.arguments)), *settings, layout);
-      Failed(result))
+  const auto boundary = ObjectOf<IUnknown>(Args::Boundary.Value(binding.arguments));
+  if (const HRESULT result = PutBoundary(boundary ? boundary : memory.boundary, *settings, layout); Failed(result))
     return binding.Refuse(Args::Boundary, result);
   if (layout.boundary) m_source.boundary = std::make_shared<GeometryClipFilter>(layout.boundary, toviClippingOutside);
   m_source.items->PutBandCount(layout.bandCount);
+  if (!layout.isTypeStated) m_source.items->PutPixelType(layout.pixelType);
   WKSEnvelope extent = layout.grid.extent;
   m_source.ownCellSize = {layout.grid.CellWidth(), layout.grid.CellHeight()};
   ProjectCellSize(layout.grid.reference, CatalogReference(), m_source.ownCellSize.x, m_source.ownCellSize.y);
   if (Succeeded(Project(extent, layout.grid.reference, CatalogReference())))
     m_source.corner = {extent.xmin, extent.ymax};
+  if (layout.sample) m_source.bulge = BulgeOf(layout.sample->view.grid, CatalogReference());
+  ReportCatalog(*m_source.items->Catalog(), *settings);
 
   Input sample;
   sample.raster = layout.sample;
@@ -109,7 +133,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Describe({.pixelType = layout.pixelType,
                                      .bands = layout.bandCount,
                                      .newValues = settings->Operator() == rstMosaicSum,
-                                     .hasMeans = !sample.raster || sample.raster->view.HasMeans(),
+                                     .hasMeans = layout.hasMeans,
                                      .grid = layout.grid,
                                      .slices = ownSlices,
                                      .computesOnAnyGrid = true,

@@ -115,9 +115,19 @@ HRESULT MosaicItems::Open(Row& row, const MosaicSettings& settings, bool applies
   if (isNew) {
     entry->result = OpenAnew(row, ItemSource(*m_catalog, row, field), settings, appliesFunction, entry->raster);
     if (Failed(entry->result)) ReportFailure(row.identifier);  // once, not for every block
+    else if (!settings.itemFunction) ReportLostNumbers(row, entry->raster->view.pixelType);
   }
   out = entry->raster;
   return entry->result;
+}
+
+// The first of them stands for all.
+void MosaicItems::ReportLostNumbers(const Row& row, rstPixelType type) const {
+  if (m_pixelType == rstUnknown || Holds(m_pixelType, type) || m_hasReportedType.exchange(true)) return;
+  ServerLogger::LogMessage(ServerLogger::levelError, source, logCode,
+                           FormatString(u"Raster %lld has pixels of the type %s, which the mosaic cuts to its own, %s. "
+                                        u"RasterInfo can state another.",
+                                        row.identifier, PixelTypeName(type), PixelTypeName(m_pixelType)));
 }
 
 HRESULT MosaicItems::OpenAnew(Row& row, const Variant& found, const MosaicSettings& settings, bool appliesFunction,
@@ -134,7 +144,8 @@ HRESULT MosaicItems::OpenAnew(Row& row, const Variant& found, const MosaicSettin
   if (raster->BandCount() == 1 && (m_bandCount == 3 || (m_bandCount == 0 && dataset && dataset->Colormap())))
     if (ComPtr<Raster> colours; Succeeded(ApplyFunction({u"ColormapToRGBFunction", {{u"Raster", raster}}}, colours)))
       raster = colours;
-  if (appliesFunction && settings.isDodgingEnabled && WholeNumber(row, fields.category, 0) == toviItemPrimary)
+  if (appliesFunction && settings.isDodgingEnabled &&
+      WholeNumber(row, fields.category, toviItemPrimary) == toviItemPrimary)
     Balance(static_cast<std::int32_t>(row.identifier), settings, raster);
   out = raster;
   return S_OK;
@@ -278,14 +289,14 @@ HRESULT MosaicItems::CutOut(Row& row, const MosaicSettings& settings, const Item
   if (blends) {
     const Seam seam = SeamOf(*border, isSeamline && border.Get() != &row, settings, request.catalogCellSize);
     const double grown = seam.type == toviSeamInside ? 0 : seam.type == toviSeamCentred ? seam.width / 2 : seam.width;
-    if (grown > 0) {
+    if (grown > 0) area = GrowArea(area, grown * (request.cellSize.x + request.cellSize.y) / 2);
+    if (!area) return E_FAIL;
+    if (border.Get() != &row) {  // an item ends at its footprint, wherever its seamline runs
       ComPtr<IGeometry> whole;
-      ComPtr<IGeometry> wider = GrowArea(area, grown * (request.cellSize.x + request.cellSize.y) / 2);
-      if (!wider) return E_FAIL;
       RETURN_IF_FAILED(row.get_ShapeCopy(&whole));
-      if (whole) RETURN_IF_FAILED(whole->Project(ReferenceOf(wider)));
-      const ComPtr<IGeometry> inside = whole ? IntersectAreas(wider, whole) : nullptr;
-      area = inside ? inside : wider;
+      if (whole) RETURN_IF_FAILED(whole->Project(ReferenceOf(area)));
+      if (whole) area = IntersectAreas(area, whole);
+      if (!area) return S_FALSE;
     }
     out.seamWidth = static_cast<std::int32_t>(std::clamp(seam.width, 0.0, 1e6));
     out.seamType = seam.type;
@@ -305,6 +316,13 @@ HRESULT MosaicItems::Prepare(Row& row, const MosaicSettings& settings, const Ite
   ComPtr<Raster> own;
   RETURN_IF_FAILED(Open(row, settings, request.catalogCellSize > 0, own));
   out = {.raster = ChooseBands(*own, request.bands)};
+  const Grid& grid = own->view.grid;
+  out.extent = grid.extent;
+  ComPtr<IGeometry> footprint;
+  ComPtr<IEnvelope> box;
+  if (Succeeded(row.get_Shape(&footprint)) && footprint && Succeeded(footprint->get_Envelope(&box)))
+    if (WKSEnvelope place = CoordsOf(box); Succeeded(Project(place, ReferenceOf(footprint), grid.reference)))
+      out.extent = Intersection(out.extent, place);
   if (!(request.catalogCellSize > 0)) return S_OK;
   const HRESULT cut = CutOut(row, settings, request, out);
   if (Failed(cut)) ReportFailure(row.identifier);

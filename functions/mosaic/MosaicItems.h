@@ -21,7 +21,8 @@ struct ItemRequest {
 
 struct PreparedItem {
   ComPtr<Raster> raster;       // a view of the item's own; its grid is still the item's
-  ComPtr<IGeometry> area;      // to which it was cut, in the reader's reference; null: all of it
+  WKSEnvelope extent;          // as far as the box of its footprint reaches, in its own reference
+  ComPtr<IGeometry> area;      // to which it was cut, in the reader's reference; null: to none
   std::int32_t seamWidth = 0;  // pixels; 0: it does not blend
   std::int32_t seamType = toviSeamInside;
 };
@@ -44,6 +45,8 @@ class MosaicItems {
   HRESULT Open(Row& row, const MosaicSettings& settings, bool appliesFunction, ComPtr<Raster>& out) const;
   // How many bands the mosaic has; 0 while that is not known. Items with a colormap become as many.
   void PutBandCount(std::int32_t bands) { m_bandCount = bands; }
+  // In which all items are shown. Those whose numbers it does not hold are reported; rstUnknown: nobody wants to know.
+  void PutPixelType(rstPixelType type) { m_pixelType = type; }
   void Forget() const;
 
   HRESULT ReportFailure(std::int64_t identifier) const;
@@ -87,11 +90,14 @@ class MosaicItems {
   void Balance(std::int32_t identifier, const MosaicSettings& settings, ComPtr<Raster>& raster) const;
   ComPtr<Row> SeamlineOf(std::int64_t identifier) const;
   Seam SeamOf(Row& row, bool isSeamline, const MosaicSettings& settings, double cellSize) const;
+  void ReportLostNumbers(const Row& row, rstPixelType type) const;
   HRESULT CutOut(Row& row, const MosaicSettings& settings, const ItemRequest& request, PreparedItem& out) const;
 
   ComPtr<BasicTable> m_catalog, m_seamlines, m_dodgingTable;
   Variant m_seamlineSource, m_dodgingSource;
   std::int32_t m_sigmoidLevel = 0, m_bandCount = 0;
+  rstPixelType m_pixelType = rstUnknown;
+  mutable std::atomic<bool> m_hasReportedType{false};
   Lazy<Balancer> m_balancer;
   mutable std::mutex m_mutex;
   mutable std::list<std::shared_ptr<Entry>> m_entries;  // the last used first

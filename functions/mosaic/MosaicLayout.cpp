@@ -13,13 +13,12 @@ namespace tovi {
 namespace {
 
 constexpr int mostSamples = 10;
-constexpr double defaultMaxCells = 4;  // the mosaic shows up to so many times its own cell size
 
 bool IsArea(const WKSEnvelope& box) { return !box.IsEmpty() && std::isfinite(box.Width() + box.Height()); }
 
 // The rows of a clause's table that a mosaic is made of.
 String PrimaryItems(const ItemFields& fields, const MosaicSettings& settings) {
-  return CombineQueryExpression(settings.whereClause, fields.category >= 0 ? u"Category = 1" : u"");
+  return CombineQueryExpression(settings.whereClause, fields.category >= 0 ? u"Category = 1 OR Category IS NULL" : u"");
 }
 
 HRESULT UniteFootprints(BasicTable& catalog, const MosaicSettings& settings, WKSEnvelope& out) {
@@ -52,17 +51,40 @@ double SmallestCell(BasicTable& catalog, const ItemFields& fields, const MosaicS
   return smallest;
 }
 
-// The first of a few items that opens.
-HRESULT OpenSample(const MosaicItems& items, const ItemFields& fields, const MosaicSettings& settings,
-                   ComPtr<Raster>& out) {
+rstPixelType RealTypeFor(rstPixelType type) { return IsComplex(type) ? RealPixelType(type) : type; }
+
+// Looks at a few items that open. The first is the sample; all of them have to fit the pixel type, unless that is
+// stated.
+HRESULT OpenSamples(MosaicItems& items, const ItemFields& fields, const MosaicSettings& settings, MosaicLayout& out) {
   ComPtr<ICursor> rows;
   RETURN_IF_FAILED(
       items.Catalog()->Search(MakeQueryFilter({.whereClause = PrimaryItems(fields, settings)}), VARIANT_FALSE, &rows));
   HRESULT result = S_OK;
   ComPtr<IRow> row;
-  for (int i = 0; i < mostSamples && (result = rows->Next(&row)) == S_OK; ++i)
-    if (Succeeded(items.Open(*row.Query<Row>(), settings, false, out))) return S_OK;
+  for (int i = 0; i < mostSamples && (result = rows->Next(&row)) == S_OK; ++i) {
+    ComPtr<Raster> item;
+    if (Failed(items.Open(*row.Query<Row>(), settings, false, item))) continue;
+    const rstPixelType type = RealTypeFor(item->view.pixelType);
+    if (!out.isTypeStated) out.pixelType = out.sample ? CommonPixelType(out.pixelType, type) : type;
+    out.hasMeans = out.hasMeans && item->view.HasMeans();
+    if (out.sample) continue;
+    out.sample = item;
+    if (out.bandCount < 1) items.PutBandCount(item->BandCount());  // the others are shown with as many
+  }
   return Failed(result) ? result : S_OK;
+}
+
+// What a catalog without an extent lacks.
+LayoutProblem WhyNoExtent(BasicTable& catalog, const MosaicSettings& settings) {
+  ComPtr<ICursor> rows;
+  ComPtr<IRow> row;
+  const auto hasRows = [&](const String& clause) {
+    return Succeeded(catalog.Search(MakeQueryFilter({.whereClause = clause}), VARIANT_TRUE, &rows)) &&
+           rows->Next(&row) == S_OK;
+  };
+  if (!hasRows({})) return {u"It has no rows."};
+  if (!hasRows(settings.whereClause)) return {u"No row of the catalog fulfils it.", true};
+  return {u"Its rows have no footprints."};
 }
 
 // Whether the catalog lists rasters of which none can be opened, when the first few cannot: these are all, or the files
@@ -96,8 +118,6 @@ void CutToHorizon(WKSEnvelope& extent, const PointPair& cell, ISpatialReference*
   extent.ymax -= beyond(extent.ymax - horizon.ymax, cell.y);
 }
 
-rstPixelType RealTypeFor(rstPixelType type) { return IsComplex(type) ? RealPixelType(type) : type; }
-
 }  // namespace
 
 HRESULT AlignExtent(WKSEnvelope& extent, PointPair& cell, const WKSEnvelope* reference, ISpatialReference* onMap) {
@@ -121,11 +141,28 @@ HRESULT AlignExtent(WKSEnvelope& extent, PointPair& cell, const WKSEnvelope* ref
   return extent.Width() > 0 && extent.Height() > 0 ? S_OK : E_FAIL;
 }
 
-HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettings& settings, MosaicLayout& out) {
+PointPair BulgeOf(const Grid& item, ISpatialReference* ofCatalog) {
+  const WKSEnvelope& own = item.extent;
+  WKSPoint corners[] = {{own.xmin, own.ymin}, {own.xmin, own.ymax}, {own.xmax, own.ymin}, {own.xmax, own.ymax}};
+  WKSEnvelope whole = own, seen;
+  if (!DifferInPlace(item.reference, ofCatalog) || Failed(Project(whole, item.reference, ofCatalog)) ||
+      Failed(Project(corners, item.reference, ofCatalog)))
+    return {};
+  for (const WKSPoint& corner : corners) seen = Union(seen, {corner.x, corner.y, corner.x, corner.y});
+  if (seen.IsEmpty()) return {};
+  return {std::max(seen.xmin - whole.xmin, whole.xmax - seen.xmax),
+          std::max(seen.ymin - whole.ymin, whole.ymax - seen.ymax)};
+}
+
+HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettings& settings, MosaicLayout& out,
+                      LayoutProblem& problem) {
   BasicTable& catalog = *items.Catalog();
   const Fields& columns = *catalog.TableFields();
   const ItemFields fields(columns, settings);
-  if (fields.raster < 0) return E_INVALIDARG;
+  if (fields.raster < 0) {
+    problem.text = u"It has no column that names rasters: Raster, URI, Path or location.";
+    return E_INVALIDARG;
+  }
   const ComPtr<ISpatialReference> ofShapes = fields.shape < 0 ? nullptr : columns[fields.shape].reference;
 
   ComPtr<IEnvelope> statedExtent;
@@ -137,6 +174,7 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
   info.get_PixelType(&out.pixelType);
   info.get_NoData(&out.noData);
   if (out.pixelType < rstUnknown || out.pixelType > rstComplexS32) out.pixelType = rstUnknown;
+  out.isTypeStated = out.pixelType != rstUnknown;
   if (!out.grid.reference && IsValidSpatialReference(ofShapes)) out.grid.reference = ofShapes;
   PointPair cell = statedCell ? CoordsOf(statedCell) : PointPair{};
 
@@ -144,27 +182,36 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
   extent = CoordsOf(statedExtent);
   ComPtr<ISpatialReference> ofExtent = ReferenceOf(statedExtent);
   if (extent.IsEmpty()) {
-    RETURN_IF_FAILED(UniteFootprints(catalog, settings, extent));
+    if (const HRESULT result = UniteFootprints(catalog, settings, extent); Failed(result)) {
+      problem.isOfClause = result == E_WHERE_CLAUSE || result == E_UNKNOWN_COLUMN;
+      return result;
+    }
     ofExtent = ofShapes;
     if (WKSEnvelope horizon; GetHorizon(ofExtent, horizon)) extent = Intersection(extent, horizon);
   }
-  if (!IsArea(extent)) return E_FAIL;
+  if (!IsArea(extent)) {
+    problem = WhyNoExtent(catalog, settings);
+    return E_FAIL;
+  }
   RETURN_IF_FAILED(Project(extent, ofExtent, out.grid.reference));
   if (cell.x > extent.Width() || cell.y > extent.Height()) cell = {};
 
   WKSEnvelope sampleExtent;
-  const bool isStated =
-      out.grid.reference && cell.x > 0 && cell.y > 0 && out.bandCount > 0 && out.pixelType != rstUnknown;
+  const bool isStated = out.grid.reference && cell.x > 0 && cell.y > 0 && out.bandCount > 0 && out.isTypeStated;
   items.PutBandCount(std::max(out.bandCount, 0));
-  const HRESULT found = OpenSample(items, fields, settings, out.sample);
+  const HRESULT found = OpenSamples(items, fields, settings, out);
   if (Failed(found) && !isStated) return found;
-  if (!out.sample && OpensNone(items, fields, settings)) return E_ITEM_OPEN;
+  if (!out.sample && OpensNone(items, fields, settings)) {
+    problem.text = u"None of its rasters can be opened.";
+    return E_ITEM_OPEN;
+  }
   if (out.sample || isStated) ClearErrors();  // of single items, which the layout is complete without
   if (out.sample && !isStated) {
     const Grid& grid = out.sample->view.grid;
     if (out.grid.reference) out.sharesReference = IsSameSpatialReference(out.grid.reference, grid.reference);
     else out.grid.reference = grid.reference ? grid.reference : MakeUnknownReference();
-    if (out.pixelType == rstUnknown) out.pixelType = RealTypeFor(out.sample->view.pixelType);
+    // The writer of a file takes the number only where no pixel has it.
+    if (IsEmpty(out.noData)) out.noData = out.sample->view.noData;
     if (!(cell.x > 0 && cell.y > 0)) {
       cell.x = cell.y = SmallestCell(catalog, fields, settings);
       ProjectCellSize(ofShapes, out.grid.reference, cell.x, cell.y);
@@ -177,14 +224,17 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
     sampleExtent = grid.extent;
   }
   out.sharesReference = out.sharesReference || settings.sharesReference;
-  RETURN_IF_FAILED(AlignExtent(extent, cell, out.sharesReference ? &sampleExtent : nullptr, out.grid.reference));
+  if (const HRESULT result =
+          AlignExtent(extent, cell, out.sharesReference ? &sampleExtent : nullptr, out.grid.reference);
+      Failed(result)) {
+    problem.text = FormatString(u"Its footprints cover less than one cell of %g by %g, a size that %s gives.", cell.x,
+                                cell.y, fields.lowPS < 0 ? u"the first raster" : u"the field LowPS");
+    return result;
+  }
   if (cell.x > 0 && cell.y > 0) {
     out.grid.columns = static_cast<std::int32_t>(std::llround(extent.Width() / cell.x));
     out.grid.rows = static_cast<std::int32_t>(std::llround(extent.Height() / cell.y));
   }
-  out.maxCellSize = {settings.maxCellSizeX, settings.maxCellSizeY};
-  if (out.maxCellSize.x < 0 || out.maxCellSize.y < 0)
-    out.maxCellSize = {defaultMaxCells * cell.x, defaultMaxCells * cell.y};
   return S_OK;
 }
 
@@ -202,10 +252,14 @@ HRESULT PutBoundary(IUnknown* geometryOrTable, const MosaicSettings& settings, M
     if (const auto feature = first.Query<IFeatureRow>()) RETURN_IF_FAILED(feature->get_ShapeCopy(&area));
   }
   Grid& grid = layout.grid;
+  if (!area) return S_OK;
+  if (!IsValidSpatialReference(ReferenceOf(area))) {
+    const ComPtr<IGeometry> given = area;  // it stays as it is
+    RETURN_IF_FAILED(CloneAs(given.Get(), &area));
+    RETURN_IF_FAILED(area->putref_SpatialReference(grid.reference));
+  }
   const double own = AreaOf(area), whole = grid.extent.Width() * grid.extent.Height();
-  if (!area || !IsValidSpatialReference(ReferenceOf(area)) || !(own > 0) || !(whole > 0) ||
-      !(std::fabs(own / whole - 1) > 1e-11))
-    return S_OK;
+  if (!(own > 0) || !(whole > 0) || !(std::fabs(own / whole - 1) > 1e-11)) return S_OK;
   layout.boundary = area;
   if (!settings.clipsToBoundary) return S_OK;
 

@@ -10,11 +10,12 @@ struct MosaicLayout {
   std::int32_t bandCount = 0;
   rstPixelType pixelType = rstUnknown;
   Variant noData;
-  PointPair maxCellSize;         // at which the mosaic shows
   ComPtr<IGeometry> boundary;    // to which the output is cut; null: its extent
   bool sharesReference = false;  // the items have the output's
-  // One of the first items, whose bands and numbers are taken for those of all; null: none opens.
+  // The first of a few items that are looked at. Its bands are taken for those of all; null: none opens.
   ComPtr<Raster> sample;
+  bool isTypeStated = false;  // otherwise the pixel type holds the numbers of the few
+  bool hasMeans = true;       // false when one of them has classes
   // Of a catalog whose items are slices; null when a block shows all items of its place.
   ComPtr<MultidimensionalInfo> slices;
 
@@ -23,11 +24,21 @@ struct MosaicLayout {
   }
 };
 
-// Takes what the info tells, then what the catalog does, and for the rest looks at one of the first items. E_INVALIDARG
-// for a catalog that does not say where its rasters are.
-HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettings& settings, MosaicLayout& out);
+// Why a catalog cannot be shown.
+struct LayoutProblem {
+  String text;
+  bool isOfClause = false;  // which selects its rows
+};
+// Takes what the info tells, then what the catalog does, and for the rest looks at a few items. E_INVALIDARG for a
+// catalog that does not say where its rasters are.
+HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettings& settings, MosaicLayout& out,
+                      LayoutProblem& problem);
 
-// Cuts the layout to an area. One as large as the extent, or without a reference, changes nothing.
+// How far an item reaches beyond a footprint of its four corners, whose edges run straight in the catalog's reference
+// and not in its own.
+PointPair BulgeOf(const Grid& item, ISpatialReference* ofCatalog);
+
+// Cuts the layout to an area. One as large as the extent changes nothing; one without a reference has the layout's.
 HRESULT PutBoundary(IUnknown* geometryOrTable, const MosaicSettings& settings, MosaicLayout& layout);
 
 // Moves the extent to whole cells, and to those of the other extent where there is one. E_FAIL when it is smaller than

@@ -1,5 +1,6 @@
 #include "functions/mosaic/MosaicMessages.h"
 
+#include "platform/host/tables/BasicTable.h"
 #include "platform/pelmora/function/RasterLog.h"
 #include "platform/runtime/ServerLogger.h"
 
@@ -89,6 +90,45 @@ RasterProfile BeginJoining(const ItemWindow& place) {
 RasterProfile BeginCutting() { return MakeProfileScope(readScope, __LINE__, u"MosaicFunction::Read ClipGeometry()"); }
 
 void LogError(TextView message) { ServerLogger::LogMessage(ServerLogger::levelError, source, logCode, message); }
+namespace {
+
+// The fields by which the method tells items apart, when the catalog has none of them.
+TextView MissingFields(const ItemFields& fields, const MosaicSettings& settings) {
+  const bool hasCenter = fields.centerX >= 0 && fields.centerY >= 0;
+  const bool hasNadir = fields.nadirX >= 0 && fields.nadirY >= 0;
+  switch (settings.method) {
+    case toviMosaicCenter:
+    case toviMosaicNorthwest: return hasCenter ? u"" : u"CenterX and CenterY";
+    case toviMosaicNadir:
+    case toviMosaicViewpoint: return hasCenter || hasNadir ? u"" : u"NadirX and NadirY, or CenterX and CenterY";
+    default: return {};
+  }
+}
+
+}  // namespace
+
+void ReportCatalog(BasicTable& catalog, const MosaicSettings& settings) {
+  constexpr std::int64_t most = 10000;  // of which a catalog may have millions
+  const ItemFields fields(*catalog.TableFields(), settings);
+  const TextView missing = MissingFields(fields, settings);
+  std::int64_t shown = 0, hidden = 0, unplaced = 0;
+  ComPtr<ICursor> rows;
+  if (Failed(catalog.Search(MakeQueryFilter({.whereClause = settings.whereClause}), VARIANT_TRUE, &rows))) return;
+  for (ComPtr<IRow> next; shown + hidden + unplaced < most && rows->Next(&next) == S_OK;) {
+    ComPtr<IGeometry> shape;
+    if (!IsDrawn(WholeNumber(*next, fields.category, toviItemPrimary))) ++hidden;
+    else if (fields.shape >= 0 && (Failed(next.Query<Row>()->get_Shape(&shape)) || !shape)) ++unplaced;
+    else ++shown;
+  }
+  String text =
+      FormatString(u"The mosaic shows %s%lld rasters", shown + hidden + unplaced == most ? u"more than " : u"", shown);
+  if (hidden > 0) text += FormatString(u", leaves out %lld by their Category", hidden);
+  if (unplaced > 0) text += FormatString(u", leaves out %lld without a footprint", unplaced);
+  if (!missing.empty()) text += u", and cannot order them by its method: the catalog has no fields " + String(missing);
+  const bool isWhole = missing.empty() && unplaced == 0;
+  ServerLogger::LogMessage(isWhole ? ServerLogger::levelDetail : ServerLogger::levelError, source, logCode,
+                           text + u".");
+}
 
 void LogFailedSearch(HRESULT result) {
   RasterLogMessage("MosaicFunction::Read - query failed, error = " + std::to_string(static_cast<int>(result)));

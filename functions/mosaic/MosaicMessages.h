@@ -2,6 +2,7 @@
 // long as the object that stands for it.
 #pragma once
 
+#include "functions/mosaic/ItemFields.h"
 #include "platform/host/tables/Row.h"
 #include "platform/pelmora/catalogs/Composition.h"
 #include "platform/pelmora/function/Input.h"
@@ -22,6 +23,9 @@ RasterProfile BeginJoining(const ItemWindow& place);
 RasterProfile BeginCutting();
 
 void LogError(TextView message);  // for those who run the host
+// One line about the rows that a mosaic is made of, those that it leaves out, and fields that its order lacks. It goes
+// to those who log details, and to all when something is missing.
+void ReportCatalog(BasicTable& catalog, const MosaicSettings& settings);
 void LogFailedSearch(HRESULT result);
 void LogTooManyRasters(std::int32_t limit);
 // The item, its cell size, and the clause that it was found by, for hosts that log every detail.

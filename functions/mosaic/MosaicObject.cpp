@@ -1,5 +1,6 @@
 #include "functions/mosaic/MosaicObject.h"
 
+#include "functions/mosaic/MosaicFunctionArguments.h"
 #include "platform/host/geometry/DatumTransform.h"
 #include "platform/host/geometry/PolygonRasterizer.h"
 #include "platform/host/geometry/Projecting.h"
@@ -16,7 +17,7 @@ HRESULT MosaicObject::Update() {
 HRESULT MosaicObject::Copy(ComPtr<BasicFunction>& out) {
   return Guard([&] {
     const auto copy = Make<MosaicObject>(About());
-    const MosaicSettings own = Own();
+    const MosaicSettings own = settings->Own();
     copy->settings->Change([&](MosaicSettings& theirs) { theirs = own; });
     copy->boundary = boundary;
     copy->m_name = m_name;
@@ -30,20 +31,29 @@ void MosaicObject::PersistOwnFields(Archive& archive) {
   ComPtr<IRasterInfo3> info = loadedInfo;
   if (!archive.reads && Bound()) get_RasterInfo(&info);
   archive(u"RasterInfo", info);
-  MosaicSettings own = Own();
+  MosaicSettings own = settings->Own();
   if (!archive.reads && Bound()) own.sharesReference = Bound()->Source().layout.sharesReference;
   own.Persist(archive);
   if (!archive.reads) return;
   loadedInfo = info;
-  settings->Change([&](MosaicSettings& mine) { mine = std::move(own); });
+  settings->Change([&](MosaicSettings& mine) { mine = own; });
+}
+
+void MosaicObject::UpdateArguments() const {
+  if (const auto arguments = Query<BasicFunctionArguments>(Arguments()))
+    tovi::UpdateArguments(*arguments, *settings->Now());
 }
 
 // ---- settings that do more than store
 
 HRESULT MosaicObject::get_MaxCellSize(IPnt** out) {
-  const MosaicSettings own = Own();
-  PointPair size{own.maxCellSizeX, own.maxCellSizeY};
-  if (Bound()) size = Bound()->Source().layout.maxCellSize;
+  constexpr double usualFactor = 4;  // the mosaic shows up to so many times its own cell size
+  const SharedSettings::Values now = settings->Now();
+  PointPair size{now->maxCellSizeX, now->maxCellSizeY};
+  if (Bound() && (size.x < 0 || size.y < 0)) {
+    const Grid& grid = Bound()->Source().layout.grid;
+    size = {usualFactor * grid.CellWidth(), usualFactor * grid.CellHeight()};
+  }
   return Guard([&] { return HandOut(Make<Pnt>(size.x, size.y), out); });
 }
 HRESULT MosaicObject::put_MaxCellSize(IPnt* size) {
@@ -59,7 +69,7 @@ HRESULT MosaicObject::putref_FootprintSymbol(IUnknown* symbol) {
 }
 
 HRESULT MosaicObject::put_MosaicMethod(toviMosaicMethod method) {
-  const toviMosaicMethod current = Own().method;
+  const toviMosaicMethod current = Now().method;
   if (method == current) return S_OK;
   if (method == toviMosaicSeamline || current == toviMosaicSeamline)
     if (!Bound() || Bound()->Catalog()->TableFields()->IndexOf(u"SOrder") < 0) return S_FALSE;
@@ -70,14 +80,11 @@ HRESULT MosaicObject::put_OrderBaseValue(const VARIANT& value) {
   return Put([&](MosaicSettings& own) { own.orderBaseValue = Variant(value); });
 }
 HRESULT MosaicObject::put_LockRasterIDs(const char16_t* text) {
-  return Put([&](MosaicSettings& own) {
-    own.lockRasterIds = View(text);
-    std::replace(own.lockRasterIds.begin(), own.lockRasterIds.end(), u';', u',');
-  });
+  return Put([&](MosaicSettings& own) { own.PutLockRasterIds(View(text)); });
 }
 
 HRESULT MosaicObject::put_MosaicOperator(rstMosaicOperatorType type) {
-  if (type == Own().operatorType) return S_OK;
+  if (type == Now().operatorType) return S_OK;
   return Put([&](MosaicSettings& own) {
     own.customOperator = MakeMosaicOperator(type);
     own.operatorType = type;
@@ -171,13 +178,16 @@ HRESULT MosaicObject::get_Boundary(IGeometry** out) {
 // The output's extent depends on it, so the function is bound anew.
 HRESULT MosaicObject::putref_Boundary(IUnknown* geometryOrTable) {
   boundary = geometryOrTable;
+  const auto arguments = Query<BasicFunctionArguments>(Arguments());
+  if (arguments && MosaicFunctionArguments::Boundary.IsGiven(*arguments))
+    RETURN_IF_FAILED(arguments->PutValue(MosaicFunctionArguments::Boundary, Variant(geometryOrTable)));
   return Bound() ? BasicFunction::Update() : S_OK;
 }
 
 HRESULT MosaicObject::CreateGeoTransformationHelper(IUnknown** out) {
   if (!out) return E_POINTER;
   const auto helper = Create<IDatumTransformHelper>(CLSID_DatumTransformHelper);
-  RETURN_IF_FAILED(helper->Init(Own().geoTransformation, nullptr));
+  RETURN_IF_FAILED(helper->Init(Now().geoTransformation, nullptr));
   return HandOut(helper, out);
 }
 
@@ -223,7 +233,7 @@ HRESULT MosaicObject::RasterizeFootprints(IPnt* origin, IUnknown* symbol, IPixel
   const auto pixels = Query<PixelBlock>(block);
   if (!origin || !pixels) return E_INVALIDARG;
   auto style = Query<IFillStyle>(symbol);
-  if (!style) style = Query<IFillStyle>(Own().footprintSymbol.Get());
+  if (!style) style = Query<IFillStyle>(Now().footprintSymbol.Get());
   if (pixels->Type() != rstU8 || !style) return S_FALSE;
   return WhenBound([&](const MosaicFunction& bound) -> HRESULT {
     const Grid& grid = bound.Source().layout.grid;
@@ -235,7 +245,7 @@ HRESULT MosaicObject::RasterizeFootprints(IPnt* origin, IUnknown* symbol, IPixel
     ComPtr<ICursor> rows;
     std::uint32_t colour = 0;
     RETURN_IF_FAILED(style->get_Color(&colour));
-    RETURN_IF_FAILED(bound.Catalog()->Search(MakeQueryFilter({.whereClause = Own().whereClause,
+    RETURN_IF_FAILED(bound.Catalog()->Search(MakeQueryFilter({.whereClause = Now().whereClause,
                                                               .geometry = MakeEnvelope(place, grid.reference),
                                                               .outputReference = grid.reference}),
                                              VARIANT_TRUE, &rows));

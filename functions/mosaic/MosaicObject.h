@@ -32,6 +32,11 @@ class MosaicFunction final : public RasterFunction {
   Lazy<CubeInfo> m_ranges;  // that the items have along dimensions
 };
 
+// Settings that arguments make, and the way back: an argument that is given takes over what a host has set since, so
+// that it does not undo that when the mosaic is bound or opened again.
+void TakeArguments(const BasicFunctionArguments& arguments, MosaicSettings& settings);
+void UpdateArguments(BasicFunctionArguments& arguments, const MosaicSettings& settings);
+
 // What the object keeps from one Bind to the next.
 struct MosaicMemory {
   virtual ~MosaicMemory() = default;
@@ -54,22 +59,22 @@ class MosaicObject final : public FunctionObject<MosaicFunction, IMosaicFunction
 
 // One line for each pair of operations that only reads and writes a setting.
 #define MOSAIC_VALUE(Type, Name, member)                                                          \
-  HRESULT get_##Name(Type* out) override { return Answer(static_cast<Type>(Own().member), out); } \
+  HRESULT get_##Name(Type* out) override { return Answer(static_cast<Type>(Now().member), out); } \
   HRESULT put_##Name(Type value) override {                                                       \
     return Put([&](MosaicSettings& own) { own.member = value; });                                 \
   }
 #define MOSAIC_FLAG(Name, member)                                                                     \
-  HRESULT get_##Name(VARIANT_BOOL* out) override { return Answer(ToVariantBool(Own().member), out); } \
+  HRESULT get_##Name(VARIANT_BOOL* out) override { return Answer(ToVariantBool(Now().member), out); } \
   HRESULT put_##Name(VARIANT_BOOL value) override {                                                   \
     return Put([&](MosaicSettings& own) { own.member = value != VARIANT_FALSE; });                    \
   }
 #define MOSAIC_TEXT(Name, member)                                                     \
-  HRESULT get_##Name(BSTR* out) override { return tovi::HandOut(Own().member, out); } \
+  HRESULT get_##Name(BSTR* out) override { return tovi::HandOut(Now().member, out); } \
   HRESULT put_##Name(const char16_t* text) override {                                 \
     return Put([&](MosaicSettings& own) { own.member = View(text); });                \
   }
 #define MOSAIC_OBJECT(Type, Name, member)                                              \
-  HRESULT get_##Name(Type** out) override { return tovi::HandOut(Own().member, out); } \
+  HRESULT get_##Name(Type** out) override { return tovi::HandOut(Now().member, out); } \
   HRESULT putref_##Name(Type* object) override {                                       \
     return Put([&](MosaicSettings& own) { own.member = object; });                     \
   }
@@ -110,21 +115,21 @@ class MosaicObject final : public FunctionObject<MosaicFunction, IMosaicFunction
 
   HRESULT get_MaxCellSize(IPnt** out) override;
   HRESULT put_MaxCellSize(IPnt* size) override;
-  HRESULT get_FootprintSymbol(IUnknown** out) override { return HandOut(Own().footprintSymbol, out); }
+  HRESULT get_FootprintSymbol(IUnknown** out) override { return HandOut(Now().footprintSymbol, out); }
   HRESULT putref_FootprintSymbol(IUnknown* symbol) override;
-  HRESULT get_MosaicMethod(toviMosaicMethod* out) override { return Answer(Own().method, out); }
+  HRESULT get_MosaicMethod(toviMosaicMethod* out) override { return Answer(Now().method, out); }
   HRESULT put_MosaicMethod(toviMosaicMethod method) override;
-  HRESULT get_OrderBaseValue(VARIANT* out) override { return VariantCopy(out, Own().orderBaseValue); }
+  HRESULT get_OrderBaseValue(VARIANT* out) override { return VariantCopy(out, Now().orderBaseValue); }
   HRESULT put_OrderBaseValue(const VARIANT& value) override;
-  HRESULT get_LockRasterIDs(BSTR* out) override { return HandOut(Own().lockRasterIds, out); }
+  HRESULT get_LockRasterIDs(BSTR* out) override { return HandOut(Now().lockRasterIds, out); }
   HRESULT put_LockRasterIDs(const char16_t* text) override;
-  HRESULT get_MosaicOperator(rstMosaicOperatorType* out) override { return Answer(Own().operatorType, out); }
+  HRESULT get_MosaicOperator(rstMosaicOperatorType* out) override { return Answer(Now().operatorType, out); }
   HRESULT put_MosaicOperator(rstMosaicOperatorType type) override;
-  HRESULT get_CustomMosaicOperator(IMosaicOperator** out) override { return HandOut(Own().customOperator, out); }
+  HRESULT get_CustomMosaicOperator(IMosaicOperator** out) override { return HandOut(Now().customOperator, out); }
   HRESULT putref_CustomMosaicOperator(IMosaicOperator* object) override;
   HRESULT put_MaxPSLimit(double cellSize) override;
   HRESULT ResetMaxPSLimit() override { return put_MaxPSLimit(-1); }
-  HRESULT get_FallbackRaster(IRaster** out) override { return HandOut(Own().fallbackRaster, out); }
+  HRESULT get_FallbackRaster(IRaster** out) override { return HandOut(Now().fallbackRaster, out); }
   HRESULT putref_FallbackRaster(IRaster* raster) override;
 
   HRESULT get_Catalog(ITable** out) override;
@@ -164,14 +169,16 @@ class MosaicObject final : public FunctionObject<MosaicFunction, IMosaicFunction
   void PersistOwnFields(Archive& archive) override;
 
  private:
-  MosaicSettings Own() const { return settings->Own(); }
+  MosaicSettings Now() const { return *settings->Now(); }
   template <class Edit>
-  HRESULT Put(Edit&& edit) {
+  HRESULT Put(const Edit& edit) {
     return Guard([&] {
       settings->Change(edit);
+      UpdateArguments();
       return S_OK;
     });
   }
+  void UpdateArguments() const;
   HRESULT ForgetItems() const {
     if (Bound()) Bound()->Source().items->Forget();
     return S_OK;

@@ -1,5 +1,5 @@
 // Mosaics a list of rasters: the mosaic function over a catalog that is made of the list. Of cubes, each slice that
-// they have in common is a mosaic.
+// they have in common is a mosaic; one cube alone stands for the list of its slices.
 #include "functions/mosaic/MosaicRastersFunction.h"
 #include "functions/mosaic/MosaicRastersFunctionArguments.h"
 #include "functions/mosaic/RasterListCatalog.h"
@@ -27,7 +27,8 @@ class MosaicRastersFunction final : public RasterFunction {
   const ComPtr<IMosaicFunction>& Mosaic() const { return m_function; }
 
  private:
-  HRESULT OpenCatalog(Binding& binding, std::span<const Variant> rasters, RasterListCatalog& out) const;
+  HRESULT OpenCatalog(Binding& binding, std::span<const Variant> rasters, bool hasVariables,
+                      RasterListCatalog& out) const;
   HRESULT MakeMosaic(Binding& binding, std::int32_t count);
 
   ComPtr<IMosaicFunction> m_function;
@@ -67,13 +68,14 @@ HRESULT MosaicRastersObject::LockRaster(std::int32_t row, IRasterDataset** out) 
   });
 }
 
-HRESULT MosaicRastersFunction::OpenCatalog(Binding& binding, std::span<const Variant> rasters,
+HRESULT MosaicRastersFunction::OpenCatalog(Binding& binding, std::span<const Variant> rasters, bool hasVariables,
                                            RasterListCatalog& out) const {
   const CatalogFile file(Args::CacheFile(binding.arguments), rasters);
   out = file.Load();
   if (out.table) return S_OK;
   std::size_t failed = 0;
-  if (const HRESULT result = MakeRasterListCatalog(rasters, out, failed); result == E_CANCELLED) return result;
+  if (const HRESULT result = MakeRasterListCatalog(rasters, hasVariables, out, failed); result == E_CANCELLED)
+    return result;
   else if (Failed(result))
     return binding.Refuse(
         Args::Rasters, result,
@@ -102,11 +104,28 @@ HRESULT MosaicRastersFunction::MakeMosaic(Binding& binding, std::int32_t count) 
   return S_OK;
 }
 
-HRESULT MosaicRastersFunction::Bind(Binding& binding) {
-  const std::vector<Variant> rasters = ListedRasters(Args::Rasters.Value(binding.arguments));
+// The slices in place of a cube that is listed alone. Its variables are different things: each has a mosaic of its own.
+HRESULT ListSlices(Binding& binding, std::vector<Variant>& rasters, ComPtr<MultidimensionalInfo>& variables) {
+  ComPtr<Raster> cube;
+  if (rasters.size() != 1 || Failed(OpenRaster(rasters.front(), cube)) || !cube->Slices()) return S_OK;
+  const CubeInfo& info = cube->Slices()->cube;
+  rasters.clear();
+  for (const ComPtr<Raster>& slice : cube->EachSlice()) rasters.emplace_back(static_cast<IRaster*>(slice));
   if (rasters.empty()) return binding.Refuse(Args::Rasters, E_INVALIDARG);
+  if (info.variables.size() < 2) return S_OK;
+  CubeInfo joined;
+  for (const CubeVariable& variable : info.variables) joined.variables.push_back({.name = variable.name});
+  variables = Make<MultidimensionalInfo>(std::move(joined));
+  return S_OK;
+}
+
+HRESULT MosaicRastersFunction::Bind(Binding& binding) {
+  std::vector<Variant> rasters = ListedRasters(Args::Rasters.Value(binding.arguments));
+  if (rasters.empty()) return binding.Refuse(Args::Rasters, E_INVALIDARG);
+  ComPtr<MultidimensionalInfo> variables;
+  RETURN_IF_FAILED(ListSlices(binding, rasters, variables));
   RasterListCatalog catalog;
-  RETURN_IF_FAILED(OpenCatalog(binding, rasters, catalog));
+  RETURN_IF_FAILED(OpenCatalog(binding, rasters, variables != nullptr, catalog));
   RETURN_IF_FAILED(MakeMosaic(binding, static_cast<std::int32_t>(rasters.size())));
 
   GUID argumentsClass;
@@ -115,6 +134,7 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
   if (!arguments) return REGDB_E_CLASSNOTREG;
   RETURN_IF_FAILED(arguments->PutValue(u"Catalog", Variant(static_cast<ITable*>(catalog.table))));
   const auto given = Args::RasterInfo(binding.arguments);
+  if (variables) RETURN_IF_FAILED(catalog.info->put_MdInfo(variables->Identity()));
   RETURN_IF_FAILED(arguments->PutValue(u"RasterInfo", given ? Variant(given) : Variant(catalog.info)));
   // It is a part of this function, and computes in the type that is asked of this one.
   m_function.Query<IRasterFunction>()->put_PixelType(binding.PixelType());

@@ -7,6 +7,7 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/ImageSpaceDataset.h"
 #include "platform/pelmora/function/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"
 
@@ -60,6 +61,7 @@ HRESULT MosaicReader::Fill() {
   const NestedRead nested;
   if (nested.IsTooDeep()) return ChainError(E_FAIL, u"MosaicFunction", {}, u"The catalog contains the mosaic itself.");
   if (!IsReal(m_block.Type())) return E_FAIL;
+  if (const auto image = m_request.grid.reference.Query<IImageSystem>()) return ShowImage(*image);
   const RasterProfile reading = BeginRead(m_request, m_block);
   bool hasPixels = false;
   RETURN_IF_FAILED(FindWindow(hasPixels));
@@ -115,15 +117,21 @@ HRESULT MosaicReader::Search(ICursor** out) const {
   const std::int32_t shape = catalog.TableFields()->IndexOf(toviFieldGeometry);
   const ComPtr<ISpatialReference> ofShapes = shape < 0 ? nullptr : (*catalog.TableFields())[shape].reference;
 
-  WKSEnvelope area = m_window.extent;
-  RETURN_IF_FAILED(Project(area, grid.reference, ofShapes));
-  const ComPtr<QueryFilter> filter =
-      MakeQueryFilter({.whereClause = String(OwnClause()), .geometry = MakeEnvelope(m_window.extent, grid.reference)});
+  // Items are ordered for all that the reader shows, and reach as far as the boxes of their footprints: so a pixel has
+  // the same items in any block.
+  WKSEnvelope place = m_window.extent, whole = Intersection(grid.extent, m_outline);
+  RETURN_IF_FAILED(Project(place, grid.reference, ofShapes));
+  RETURN_IF_FAILED(Project(whole, grid.reference, ofShapes));
+  const PointPair& bulge = m_source.bulge;
+  place = {place.xmin - bulge.x, place.ymin - bulge.y, place.xmax + bulge.x, place.ymax + bulge.y};
+  const ComPtr<QueryFilter> filter = MakeQueryFilter({.whereClause = String(OwnClause()),
+                                                      .geometry = MakeEnvelope(place, ofShapes),
+                                                      .relation = toviEnvelopesIntersect});
   const ItemSearch search(m_source.items->Catalog(), m_settings, m_source.ownCellSize, m_source.corner);
   const HRESULT result = search.Run({.filter = filter,
                                      .cellSize = m_catalogCell,
                                      .levelPreference = LevelPreference(m_request.output),
-                                     .area = area,
+                                     .area = whole,
                                      .operatorType = m_settings.Operator()},
                                     out);
   if (Failed(result)) LogFailedSearch(result);
@@ -155,25 +163,25 @@ HRESULT MosaicReader::Compose(ICursor& rows) {
                             .bands = m_bands,
                             .operatorType = m_operator};
   std::vector<ComPtr<Raster>> groups;
-  const HRESULT grouped = ItemCollections(*m_source.items, m_settings, request).MakeRasters(rows, groups);
+  const HRESULT grouped =
+      ItemCollections(*m_source.items, m_settings, request).MakeRasters(rows, MostRasters(), groups);
   RETURN_IF_FAILED(grouped);
   RETURN_IF_FAILED(grouped == S_OK ? ComposeGroups(groups) : ComposeItems(rows, request));
   if (!m_settings.fallbackRaster || m_isDone || IsFull()) return S_OK;
-  m_operator = rstMosaicFirst;
-  return ComposeRaster(*ChooseBands(*m_settings.fallbackRaster, m_bands), nullptr);
+  return ComposeRaster(*ChooseBands(*m_settings.fallbackRaster, m_bands), nullptr, rstMosaicFirst);
 }
 
 HRESULT MosaicReader::ComposeGroups(const std::vector<ComPtr<Raster>>& groups) {
   for (const ComPtr<Raster>& group : groups) {
     if (m_isDone || IsLimitReached()) break;
     const RasterProfile step = BeginItem(m_composed);
-    RETURN_IF_FAILED(ComposeRaster(*group, nullptr));
+    RETURN_IF_FAILED(ComposeRaster(*group, nullptr, m_operator));
     m_isDone = m_operator == rstMosaicFirst && IsFull();
   }
   return S_OK;
 }
 
-HRESULT MosaicReader::ComposeItems(ICursor& rows, ItemRequest request) {
+HRESULT MosaicReader::ComposeItems(ICursor& rows, const ItemRequest& request) {
   m_uncovered = MakePolygon(m_window.extent, m_request.grid.reference);
   while (!m_isDone) {
     const RasterProfile step = BeginItem(m_composed);
@@ -182,13 +190,11 @@ HRESULT MosaicReader::ComposeItems(ICursor& rows, ItemRequest request) {
     RETURN_IF_FAILED(fetched);
     if (fetched != S_OK || IsLimitReached()) break;
     PreparedItem item;
-    request.operatorType = m_operator;
     const HRESULT prepared = Prepare(*next.Query<Row>(), request, item);
     RETURN_IF_FAILED(prepared);
     if (prepared != S_OK) continue;
-    // A seam without a width is none, for all that lies above as well.
-    if (m_operator == rstMosaicBlend && item.area && item.seamWidth < 1) m_operator = rstMosaicLast;
-    RETURN_IF_FAILED(ComposeRaster(*item.raster, &item));
+    const bool isHard = m_operator == rstMosaicBlend && item.area && item.seamWidth < 1;
+    RETURN_IF_FAILED(ComposeRaster(*item.raster, &item, isHard ? rstMosaicLast : m_operator));
     if (m_operator == rstMosaicFirst) m_isDone = LeavesNothing(item);
   }
   return S_OK;
@@ -213,9 +219,13 @@ bool MosaicReader::LeavesNothing(const PreparedItem& item) {
   return AreaOf(m_uncovered) < m_settings.minimumPixelContribution * m_cell.x * m_cell.y;
 }
 
+std::int32_t MosaicReader::MostRasters() const {
+  return m_request.output && m_request.output->view.showsAllItems ? -1 : m_settings.maxRastersPerMosaic;
+}
+
 bool MosaicReader::IsLimitReached() const {
-  const std::int32_t most = m_settings.maxRastersPerMosaic;
-  if (most < 0 || m_composed < most || (m_request.output && m_request.output->view.showsAllItems)) return false;
+  const std::int32_t most = MostRasters();
+  if (most < 0 || m_composed < most) return false;
   LogTooManyRasters(most);
   return true;
 }
@@ -251,8 +261,9 @@ SliceDefinition MosaicReader::SlicesOfItems() const {
 }
 
 // Which pixels of the part the raster can change; S_FALSE when there are none.
-HRESULT MosaicReader::Place(const Raster& raster, const PreparedItem* item, ItemWindow& out) const {
-  WKSEnvelope extent = raster.view.grid.extent;
+HRESULT MosaicReader::Place(const Raster& raster, const PreparedItem* item, rstMosaicOperatorType type,
+                            ItemWindow& out) const {
+  WKSEnvelope extent = item ? item->extent : raster.view.grid.extent;
   RETURN_IF_FAILED(Project(extent, raster.view.grid.reference, m_request.grid.reference));
   if (item && item->area) {
     ComPtr<IEnvelope> box;
@@ -260,7 +271,7 @@ HRESULT MosaicReader::Place(const Raster& raster, const PreparedItem* item, Item
     extent = Intersection(extent, CoordsOf(box));
   }
   if (!PlaceItem(extent, m_window.extent, m_cell.x, m_cell.y, out)) return S_FALSE;
-  if (m_operator != rstMosaicFirst) return S_OK;
+  if (type != rstMosaicFirst) return S_OK;
   const std::int32_t right = std::min(out.column + out.width, m_open.column + m_open.width);
   const std::int32_t bottom = std::min(out.row + out.height, m_open.row + m_open.height);
   out.column = std::max(out.column, m_open.column);
@@ -291,21 +302,42 @@ HRESULT MosaicReader::PutSeam(const PreparedItem& item, const ItemWindow& place)
   return seam->SetItem(place.width, place.height, MakeEnvelope(place.extent), item.area);
 }
 
-HRESULT MosaicReader::ComposeRaster(const Raster& raster, const PreparedItem* item) {
+HRESULT MosaicReader::ComposeRaster(const Raster& raster, const PreparedItem* item, rstMosaicOperatorType type) {
   ItemWindow place;
-  const HRESULT placed = Place(raster, item, place);
+  const HRESULT placed = Place(raster, item, type, place);
   if (placed != S_OK) return Failed(placed) ? placed : S_OK;
   // The first raster needs no block of its own when it fills the whole part.
-  const bool isAlone =
-      m_composed == 0 && !m_object && place.width == m_part->Width() && place.height == m_part->Height();
+  const bool isAlone = m_composed == 0 && (type == rstMosaicLast || !m_object) && place.width == m_part->Width() &&
+                       place.height == m_part->Height();
   const auto pixels = isAlone ? m_part : PixelBlock::Create(place.width, place.height, m_part->Bands(), m_part->Type());
   RETURN_IF_FAILED(ShowOnGrid(raster)->Read(m_request.column + m_window.column + place.column,
                                             m_request.row + m_window.row + place.row, *pixels, true));
-  if (m_operator == rstMosaicBlend && item) RETURN_IF_FAILED(PutSeam(*item, place));
+  if (type == rstMosaicBlend && item) RETURN_IF_FAILED(PutSeam(*item, place));
   const RasterProfile step = BeginJoining(place);
-  if (!isAlone) RETURN_IF_FAILED(ComposeBlock(*pixels, place.column, place.row, *m_part, m_operator, m_object));
+  if (!isAlone) RETURN_IF_FAILED(ComposeBlock(*pixels, place.column, place.row, *m_part, type, m_object));
   ++m_composed;
   return S_OK;
+}
+
+// ---- an item in its own pixels
+
+HRESULT MosaicReader::ShowImage(IImageSystem& image) {
+  const auto identifiers = Make<IdentifierSet>();
+  std::int32_t identifier = -1;
+  image.get_ItemID(&identifier);
+  identifiers->values.insert(identifier);
+  const ItemSearch search(m_source.items->Catalog(), m_settings, m_source.ownCellSize, m_source.corner);
+  ComPtr<ICursor> rows;
+  ComPtr<IRow> row;
+  RETURN_IF_FAILED(search.Run({.filter = MakeQueryFilter({.identifiers = identifiers}), .cellSize = {-1, -1}}, &rows));
+  const HRESULT found = rows->Next(&row);
+  if (found != S_OK) return Failed(found) ? found : S_OK;
+  MosaicSettings settings = m_settings;
+  settings.isDodgingEnabled = false;  // nothing lies beside the item that it had to match
+  ComPtr<Raster> item;
+  for (std::int32_t band = 0; band < m_block.Bands(); ++band) m_bands.push_back(m_request.Band(band));
+  RETURN_IF_FAILED(m_source.items->Open(*row.Query<Row>(), settings, true, item));
+  return ReadImage(*ChooseBands(*item, m_bands), m_request.grid, m_request.column, m_request.row, m_block);
 }
 
 // ---- what is cut off at the end

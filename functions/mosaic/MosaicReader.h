@@ -11,6 +11,8 @@
 
 namespace tovi {
 
+struct IImageSystem;
+
 // How long one step of all reads took, for the raster log.
 class StepTime {
  public:
@@ -46,6 +48,7 @@ struct MosaicSource {
   std::shared_ptr<const GeometryClipFilter> boundary;  // null: none
   PointPair ownCellSize;                               // of the mosaic, in the catalog's units
   WKSPoint corner;                                     // its upper left one, in the catalog's coordinates
+  PointPair bulge;                                     // see BulgeOf
   std::shared_ptr<ReadTimes> times = std::make_shared<ReadTimes>();
 };
 
@@ -68,18 +71,21 @@ class MosaicReader {
   HRESULT Search(ICursor** out) const;
   HRESULT MakeOperator();
   HRESULT Compose(ICursor& rows);
-  HRESULT ComposeItems(ICursor& rows, ItemRequest request);
+  HRESULT ComposeItems(ICursor& rows, const ItemRequest& request);
   HRESULT ComposeGroups(const std::vector<ComPtr<Raster>>& groups);
-  HRESULT ComposeRaster(const Raster& raster, const PreparedItem* item);  // `item` when the raster is one
+  // `item` when the raster is one.
+  HRESULT ComposeRaster(const Raster& raster, const PreparedItem* item, rstMosaicOperatorType type);
+  HRESULT ShowImage(IImageSystem& image);
 
   HRESULT Prepare(Row& row, const ItemRequest& request, PreparedItem& out) const;
+  std::int32_t MostRasters() const;  // below 0: no limit
   bool IsLimitReached() const;
   bool AddsNothing(Row& row, const PreparedItem& item) const;
   bool LeavesNothing(const PreparedItem& item);
   bool IsFull();
 
   SliceDefinition SlicesOfItems() const;
-  HRESULT Place(const Raster& raster, const PreparedItem* item, ItemWindow& out) const;
+  HRESULT Place(const Raster& raster, const PreparedItem* item, rstMosaicOperatorType type, ItemWindow& out) const;
   ComPtr<Raster> ShowOnGrid(const Raster& raster) const;
   HRESULT PutSeam(const PreparedItem& item, const ItemWindow& place) const;
   HRESULT CutToAreas();

@@ -1,5 +1,7 @@
 #include "functions/mosaic/MosaicSettings.h"
 
+#include <algorithm>
+
 namespace tovi {
 namespace {
 
@@ -10,6 +12,11 @@ void Carry(Archive& archive, const char16_t* name, bool& value) {
 }
 
 }  // namespace
+
+void MosaicSettings::PutLockRasterIds(TextView list) {
+  lockRasterIds = list;
+  std::ranges::replace(lockRasterIds, u';', u',');
+}
 
 void MosaicSettings::Persist(Archive& archive) {
   archive(u"WhereClause", whereClause);

@@ -13,8 +13,8 @@ struct MosaicSettings {
   // ---- which items
   String whereClause = {}, extraWhereClause = {};
   ComPtr<IIdentifierSet> filterDefinition = {}, extraFilterDefinition = {};
-  String lockFieldName = {}, lockRasterIds = {};
-  double maxPSLimit = -1;  // below 0: none
+  String lockFieldName = {}, lockRasterIds = {};  // the identifiers with commas between
+  double maxPSLimit = -1;                         // below 0: none
   std::int32_t minimumPixelContribution = 1;
 
   // ---- the catalog's fields; the usual ones where these are empty
@@ -55,11 +55,13 @@ struct MosaicSettings {
 
   // Seamlines are always blended.
   rstMosaicOperatorType Operator() const { return method == toviMosaicSeamline ? rstMosaicBlend : operatorType; }
+  void PutLockRasterIds(TextView list);             // semicolons may stand for the commas
   static constexpr std::int16_t newestVersion = 9;  // of streams; 10 is read too
   void Persist(Archive& archive);
 };
 
-// The settings of one function object, which a host may change while others read. A read takes them once.
+// The settings of one function object, which a host may change while others read. A read takes them once. Who speaks
+// last counts: a Bind puts what its arguments say over what the host has set, and the host may change that again.
 class SharedSettings {
  public:
   using Values = std::shared_ptr<const MosaicSettings>;
@@ -68,33 +70,32 @@ class SharedSettings {
     const std::lock_guard lock(m_mutex);
     return m_effective;
   }
-  MosaicSettings Own() const {
+  MosaicSettings Own() const {  // without what arguments say
     const std::lock_guard lock(m_mutex);
     return m_own;
   }
   template <class Edit>
-  void Change(Edit&& edit) {
+  void Change(const Edit& edit) {
     const std::lock_guard lock(m_mutex);
     edit(m_own);
-    Combine();
+    Replace(*m_effective, edit);
   }
-  // What the arguments of the last Bind say counts more than what the host has set.
-  void PutArguments(std::function<void(MosaicSettings&)> fromArguments) {
+  template <class Edit>
+  void PutArguments(const Edit& edit) {
     const std::lock_guard lock(m_mutex);
-    m_fromArguments = std::move(fromArguments);
-    Combine();
+    Replace(m_own, edit);
   }
 
  private:
-  void Combine() {
-    auto effective = std::make_shared<MosaicSettings>(m_own);
-    if (m_fromArguments) m_fromArguments(*effective);
-    m_effective = std::move(effective);
+  template <class Edit>
+  void Replace(const MosaicSettings& base, const Edit& edit) {
+    auto changed = std::make_shared<MosaicSettings>(base);
+    edit(*changed);
+    m_effective = std::move(changed);
   }
 
   mutable std::mutex m_mutex;
   MosaicSettings m_own;
-  std::function<void(MosaicSettings&)> m_fromArguments;
   Values m_effective = std::make_shared<MosaicSettings>();
 };
 

@@ -8,25 +8,23 @@ namespace tovi {
 namespace {
 
 constexpr double anglePerClass = 0.35;  // radians
-constexpr std::int32_t last = std::numeric_limits<std::int32_t>::max();
+constexpr std::int64_t last = std::numeric_limits<std::int64_t>::max();
+constexpr double farthest = std::numeric_limits<double>::max();
 
-int Sign(double difference) { return (difference > 0) - (difference < 0); }
-int Compared(std::int32_t a, std::int32_t b) { return (a > b) - (a < b); }
-std::int32_t LongOf(const VARIANT& value, std::int32_t otherwise) { return value.vt == VT_I4 ? value.lVal : otherwise; }
-double Square(double v) { return v * v; }
-
-// Cell sizes that are nearly the same do not separate items. Others are ordered by how far they are from the size that
-// was asked for.
-int CompareCellSizes(double a, double b, const MosaicSort& sort) {
-  const double difference = std::fabs(a - b);
-  if (!(a > 0 && b > 0) || a == b || (difference <= sort.tolerance * a && difference <= sort.tolerance * b)) return 0;
-  const auto distance = [&](double size) {
-    const double off = size - sort.cellSize;
-    return off < 0 ? -off * sort.finerFactor : off;
-  };
-  const double da = distance(a), db = distance(b);
-  return da != db && std::fabs(da - db) / (da + db) > 1e-12 ? Sign(da - db) : 0;
+template <class T>
+int Compared(T a, T b) {
+  return (a > b) - (a < b);
 }
+std::int64_t IntegerOf(const VARIANT& value, std::int64_t otherwise) {
+  return IsInteger(value) ? To<std::int64_t>(value) : otherwise;
+}
+// Also of a date; NaN for all else.
+double NumberOf(const VARIANT& value) {
+  double number = noCoordinate;
+  if (IsNumeric(value) || value.vt == VT_DATE) To(value, number);
+  return number;
+}
+double Square(double v) { return v * v; }
 
 // Where the camera stood that took an item; false for items without a sensor model that knows.
 bool SensorPosition(const VARIANT& item, WKSPointZ& out) {
@@ -39,63 +37,64 @@ bool SensorPosition(const VARIANT& item, WKSPointZ& out) {
 
 }  // namespace
 
-std::int32_t MosaicSort::RankOf(std::int32_t identifier) const {
+std::int64_t MosaicSort::RankOf(std::int64_t identifier) const {
   const auto found = std::ranges::find(lockIds, identifier);
-  return found == lockIds.end() ? identifier : static_cast<std::int32_t>(found - lockIds.begin());
+  return found == lockIds.end() ? identifier : found - lockIds.begin();
 }
 
-int MosaicSort::CompareAscending(const VARIANT& a, const VARIANT& b, std::int32_t field) {
-  const bool areNumbers = IsNumeric(a) && IsNumeric(b);
-  double x = 0, y = 0;
-  if (areNumbers || (a.vt == VT_DATE && b.vt == VT_DATE) || (IsNumeric(a) && b.vt == VT_DATE) ||
-      (a.vt == VT_DATE && IsNumeric(b))) {
-    To(a, x);
-    To(b, y);
-  }
-  if (field == lockField) {
-    if (!IsInteger(a) || !IsInteger(b) || x == y) return 0;
-    return RankOf(To<std::int32_t>(a)) > RankOf(To<std::int32_t>(b)) ? 1 : -1;
-  }
-  if (field == zOrderField) return Compared(LongOf(a, 0), LongOf(b, 0));
+// How badly cells of a size serve the one that was asked for. Sizes fall into steps, as nearly equal ones must not
+// separate items. The steps are counted from the size that was asked for: if items were compared with each other, their
+// order would depend on which others a block has.
+double MosaicSort::MisfitOf(double size) const {
+  const double step = std::log1p(tolerance), away = size > 0 ? std::log(size / cellSize) : 0;
+  constexpr double slack = 1e-9;
+  const double steps = std::ceil(std::fabs(away) / step - slack) - 1;  // 0: as good as equal
+  if (!(steps > 0)) return 0;
+  const double middle = cellSize * std::exp(std::copysign((steps + 0.5) * step, away));
+  return middle > cellSize ? middle - cellSize : (cellSize - middle) * finerFactor;
+}
+
+double MosaicSort::SquareTo(double x, double y) const {
+  const double square = Square(x - refX) + Square(y - refY);
+  return std::isnan(square) ? farthest : square;
+}
+
+// Each rule compares what a row is by itself. So rows have one order, whichever of them a search finds.
+int MosaicSort::CompareField(const VARIANT& a, const VARIANT& b, std::int32_t field) {
+  if (field == lockField) return Compared(RankOf(IntegerOf(a, last)), RankOf(IntegerOf(b, last)));
+  if (field == zOrderField) return Compared(IntegerOf(a, 0), IntegerOf(b, 0));
   if (field == sOrderField) {
-    const auto order = [](const VARIANT& value) { return LongOf(value, 0) >= 1 ? value.lVal : last; };
+    const auto order = [](const VARIANT& value) {
+      const std::int64_t own = IntegerOf(value, 0);
+      return own >= 1 ? own : last;
+    };
     return Compared(order(a), order(b));
   }
+  const double x = NumberOf(a), y = NumberOf(b);
   if (field == distanceField) {
-    const auto isValue = [](const VARIANT& value) { return IsNumeric(value) || value.vt == VT_DATE; };
-    if (!isValue(a) || !isValue(b)) return 0;
-    if (sOrderField >= 0) {
-      if (x <= 0) x = std::numeric_limits<double>::max();
-      if (y <= 0) y = std::numeric_limits<double>::max();
-    }
-    return Sign(std::fabs(x - baseValue) - std::fabs(y - baseValue));
+    const auto distance = [&](double value) {
+      return std::isnan(value) || (sOrderField >= 0 && value <= 0) ? farthest : std::fabs(value - baseValue);
+    };
+    return Compared(distance(x), distance(y));
   }
-  if (field == lowPSField && tolerance > 0) return areNumbers ? CompareCellSizes(x, y, *this) : 0;
-  if (field == sortValueField) return areNumbers ? Compared(To<std::int32_t>(a), To<std::int32_t>(b)) : 0;
+  if (field == lowPSField && tolerance > 0) return Compared(MisfitOf(x), MisfitOf(y));
+  if (field == sortValueField) return Compared(x, y);
   if (field == xField) {
-    if (!areNumbers) return 0;
     m_x1 = x;
     m_x2 = y;
-    return 0;
-  }
-  if (field == yField) {
-    if (!areNumbers) return 0;
+  } else if (field == yField) {
     m_y1 = x;
     m_y2 = y;
-    if (zField != -1) return 0;
-    return Sign(Square(m_x1 - refX) + Square(m_y1 - refY) - (Square(m_x2 - refX) + Square(m_y2 - refY)));
-  }
-  if (field == zField) {
-    const double za = areNumbers ? x - refZ : 0, zb = areNumbers ? y - refZ : 0;
-    return Sign(Square(m_x1 - refX) + Square(m_y1 - refY) + Square(za) -
-                (Square(m_x2 - refX) + Square(m_y2 - refY) + Square(zb)));
+    if (zField == -1) return Compared(SquareTo(m_x1, m_y1), SquareTo(m_x2, m_y2));
+  } else if (field == zField) {
+    const auto square = [&](double z) { return std::isnan(z) ? 0 : Square(z - refZ); };
+    return Compared(SquareTo(m_x1, m_y1) + square(x), SquareTo(m_x2, m_y2) + square(y));
   }
   return 0;
 }
 
 HRESULT MosaicSort::Compare(const VARIANT& a, const VARIANT& b, std::int32_t field, std::int32_t, std::int32_t* out) {
-  const int result = CompareAscending(a, b, field);
-  return Answer(isAscending ? result : -result, out);
+  return Answer(CompareField(a, b, field), out);
 }
 
 HRESULT MosaicSort::DescribeSortValue(const Field* field, std::int32_t* type, std::int32_t* size) {

@@ -12,11 +12,10 @@ class MosaicSort final : public Object<ITableSortCallBack, ITableSortValueCallBa
   double baseValue = 0;    // with which the distance field is compared
   double cellSize = 0;     // that was asked for
   double finerFactor = 0;  // how much it counts against an item that its cells are finer than that
-  double tolerance = 0;    // cell sizes that differ by less, as a part of both, are equal
+  double tolerance = 0;    // sizes that differ from it by less, as a part of both, are as good
   std::int32_t zOrderField = -1, sOrderField = -1, distanceField = -1, lowPSField = -1;
   std::int32_t xField = -1, yField = -1, zField = -1, lockField = -1, sortValueField = -1;
-  std::vector<std::int32_t> lockIds = {};  // in the order that is wanted
-  bool isAscending = true;
+  std::vector<std::int32_t> lockIds = {};        // in the order that is wanted
   double refX = 0, refY = 0, refZ = 0;           // to which distances are measured
   double viewerX = 0, viewerY = 0, viewerZ = 0;  // from where the reference point is seen
 
@@ -27,8 +26,10 @@ class MosaicSort final : public Object<ITableSortCallBack, ITableSortValueCallBa
   HRESULT ComputeSortValue(const VARIANT& value, std::int32_t field, std::int32_t* out) override;
 
  private:
-  int CompareAscending(const VARIANT& a, const VARIANT& b, std::int32_t field);
-  std::int32_t RankOf(std::int32_t identifier) const;
+  int CompareField(const VARIANT& a, const VARIANT& b, std::int32_t field);
+  std::int64_t RankOf(std::int64_t identifier) const;
+  double MisfitOf(double size) const;
+  double SquareTo(double x, double y) const;
 
   double m_x1 = 0, m_y1 = 0, m_x2 = 0, m_y2 = 0;
 };

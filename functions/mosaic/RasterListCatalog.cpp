@@ -30,17 +30,19 @@ String NewCatalogName() {
   return name;
 }
 
-ComPtr<Fields> CatalogFields(ComPtr<ISpatialReference> reference) {
-  return MakeFields({{.name = u"OBJECTID", .type = toviFieldOID},
-                     {.name = u"Shape",
-                      .type = toviFieldGeometry,
-                      .geometryType = toviGeometryPolygon,
-                      .reference = std::move(reference)},
-                     {.name = u"Raster", .type = toviFieldRaster},
-                     {.name = u"Name", .type = toviFieldText, .length = 256},
-                     {.name = u"CenterX", .type = toviFieldDouble},
-                     {.name = u"CenterY", .type = toviFieldDouble},
-                     {.name = u"LowPS", .type = toviFieldDouble}});
+ComPtr<Fields> CatalogFields(ComPtr<ISpatialReference> reference, bool hasVariables) {
+  ComPtr<Fields> fields = MakeFields({{.name = u"OBJECTID", .type = toviFieldOID},
+                                      {.name = u"Shape",
+                                       .type = toviFieldGeometry,
+                                       .geometryType = toviGeometryPolygon,
+                                       .reference = std::move(reference)},
+                                      {.name = u"Raster", .type = toviFieldRaster},
+                                      {.name = u"Name", .type = toviFieldText, .length = 256},
+                                      {.name = u"CenterX", .type = toviFieldDouble},
+                                      {.name = u"CenterY", .type = toviFieldDouble},
+                                      {.name = u"LowPS", .type = toviFieldDouble}});
+  if (hasVariables) fields->Add({.name = c_name_Variable, .type = toviFieldText, .length = 256});
+  return fields;
 }
 
 // What the dataset says, else the outline of its extent.
@@ -48,6 +50,12 @@ HRESULT OutlineOf(const Raster& raster, ISpatialReference* reference, ComPtr<IGe
   auto outline = ObjectOf<IGeometry>(raster.Property(c_name_Footprint));
   if (!outline) RETURN_IF_FAILED(ComputeFootprint(raster, 0, &outline, nullptr));
   return ProjectShape(outline, reference, out);
+}
+
+// Whose slice the raster is.
+String VariableOf(const Raster& raster) {
+  const std::vector<SliceDefinition::Entry>& slices = raster.view.slices.entries;
+  return raster.view.slicesAreFixed && !slices.empty() ? slices.front().variable : String();
 }
 
 HRESULT MakeRow(const ComPtr<Raster>& raster, ISpatialReference* reference, PointPair& cell, RowValues& out) {
@@ -97,10 +105,12 @@ String PlaceOf(const Variant& listed) {
 
 }  // namespace
 
-HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, RasterListCatalog& out, std::size_t& failed) {
+HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariables, RasterListCatalog& out,
+                              std::size_t& failed) {
   ComPtr<ISpatialReference> reference;
   PointPair finest;
   Variant noData;
+  rstPixelType type = rstUnknown;
   ComPtr<Raster> first;
   RowMap rows;
   for (const Variant& source : rasters) {
@@ -114,18 +124,22 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, RasterListCatalo
       first = raster;
       reference = raster->view.grid.reference ? raster->view.grid.reference : MakeUnknownReference();
       noData = raster->view.noData;
+      type = raster->view.pixelType;
     }
+    if (type != raster->view.pixelType) type = CommonPixelType(type, raster->view.pixelType);
     if (!IsEqual(noData, raster->view.noData)) noData = Variant();
     for (const char16_t* name : DifferencesInMeaning(*first, *raster)) out.differences.insert(name);
     RETURN_IF_FAILED(MakeRow(raster, reference, cell, row));
+    if (hasVariables) row.emplace_back(VariableOf(*raster));
     if (raster->Slices()) out.cubes.push_back(raster);
     if (rows.empty() || cell.x < finest.x) finest = cell;
     rows.emplace(std::ssize(rows) + 1, std::make_shared<const RowValues>(std::move(row)));
   }
-  out.table = MakeMemoryTable(CatalogFields(reference), NewCatalogName(), std::move(rows));
+  out.table = MakeMemoryTable(CatalogFields(reference, hasVariables), NewCatalogName(), std::move(rows));
   out.info = Create<IRasterInfo3>(CLSID_RasterInfo);
   if (!out.info) return REGDB_E_CLASSNOTREG;
   RETURN_IF_FAILED(out.info->put_CellSize(Make<Pnt>(finest.x, finest.y)));
+  if (!IsComplex(type)) RETURN_IF_FAILED(out.info->put_PixelType(type));
   return out.info->put_NoData(noData);
 }
 

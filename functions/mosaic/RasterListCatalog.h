@@ -11,14 +11,16 @@ namespace tovi {
 
 struct RasterListCatalog {
   ComPtr<BasicTable> table;  // null: there is none
-  // The finest raster's cells, and the number for NoData when all have the same. Nothing else.
+  // The finest raster's cells, a type that holds all pixels, and the number for NoData when all have the same.
   ComPtr<IRasterInfo3> info;
   std::vector<ComPtr<Raster>> cubes = {};  // those of the list that have slices
   std::set<String> differences = {};       // facts about their numbers that the rasters state differently
 };
 
-// In the reference of the first raster. A failure is that of opening a raster; `failed` tells which.
-HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, RasterListCatalog& out, std::size_t& failed);
+// In the reference of the first raster. A failure is that of opening a raster; `failed` tells which. Slices of several
+// variables are kept apart by a field for these.
+HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariables, RasterListCatalog& out,
+                              std::size_t& failed);
 
 // A file that keeps the catalog, so that the next Bind need not open all rasters. Nothing is done to a file that is no
 // such cache.

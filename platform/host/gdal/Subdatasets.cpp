@@ -81,7 +81,8 @@ String ResolveItem(const String& path) {
   const TextView file = ContainerOf(path);
   if (file.size() == path.size()) {
     const String list = JoinPath(path, FromUtf8(bandListName));
-    return FileExists(JoinPath(path, u".zgroup")) && FileExists(list) ? list : path;
+    if (FileExists(JoinPath(path, u".zgroup")) && FileExists(list)) return list;
+    return FileExists(path) ? FromFileName(ToNative(path)) : path;  // tables may keep paths with "\\"
   }
   const std::optional<Subdataset> found = FindSubdataset(file, TextView(path).substr(file.size() + 1));
   return found ? found->path : String();

@@ -72,6 +72,13 @@ void OwnProperties::Merge(const OwnProperties& more) {
 }
 
 HRESULT ParseDimensionValue(const CubeDimension& dimension, TextView text, double& out) {
+  // Groups are known by their names.
+  const std::vector<String> labels = ElementsOf(ObjectOf<IStringArray>(dimension.properties.Get(u"Labels")).Get());
+  for (std::size_t i = 0; i < std::min(labels.size(), dimension.values.size()); ++i)
+    if (EqualNoCase(labels[i], text)) {
+      out = dimension.values[i].start;
+      return S_OK;
+    }
   bool isRecurring = !dimension.values.empty() && RECURRING(dimension.values.front().start);
   GetBoolProperty(dimension.properties.Set(), c_name_MdInfo_Dimension_Recurring, isRecurring);
   if (dimension.IsTime() && !isRecurring) return StringToTime(text, out);

@@ -1,5 +1,7 @@
 #include "platform/host/tables/TableSorter.h"
 
+#include <algorithm>
+
 #include "platform/host/tables/BasicTable.h"
 
 namespace tovi {
@@ -109,7 +111,8 @@ HRESULT MakeKeys(const Fields& fields, std::int32_t field, std::size_t index, IT
 
 }  // namespace
 
-HRESULT SortRows(ITable* source, IQueryFilter* filter, TextView names, ITableSortCallBack* callback, ICursor** out) {
+HRESULT SortRows(ITable* source, IQueryFilter* filter, TextView names, ITableSortCallBack* callback, ICursor** out,
+                 bool isReversed) {
   if (!out) return E_POINTER;
   *out = nullptr;
   return Guard([&]() -> HRESULT {
@@ -136,6 +139,7 @@ HRESULT SortRows(ITable* source, IQueryFilter* filter, TextView names, ITableSor
     std::vector<SortedRow> spare(rows.size());
     Sort(rows, spare, order);
     RETURN_IF_FAILED(order.Failure());
+    if (isReversed) std::ranges::reverse(rows);
     return HandOut(Make<SortedCursor>(table, filter, std::move(rows)), out);
   });
 }

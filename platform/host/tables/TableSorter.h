@@ -23,7 +23,8 @@ struct ITableSortValueCallBack : Interface<> {
 
 // The rows that the filter selects, sorted by fields whose names stand with commas between; names that the table lacks
 // are passed over. Without a callback empty values come first, then numbers and dates by value and texts without regard
-// to case. Equal rows keep the order of the search.
-HRESULT SortRows(ITable* table, IQueryFilter* filter, TextView fields, ITableSortCallBack* callback, ICursor** out);
+// to case. Equal rows keep the order of the search. All of that the other way round when it is reversed.
+HRESULT SortRows(ITable* table, IQueryFilter* filter, TextView fields, ITableSortCallBack* callback, ICursor** out,
+                 bool isReversed = false);
 
 }  // namespace tovi

@@ -2,6 +2,7 @@
 
 #include "platform/host/documents/Xml.h"
 #include "platform/host/rasters/DatasetInterfaces.h"
+#include "platform/host/rasters/ImageSpaceDataset.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/runtime/ServerLogger.h"
@@ -35,7 +36,7 @@ TEST(MosaicFunctionTest, JoinsItemsByOperatorAndOrder) {
       {{{u"MosaicMethod", 4}, {u"OrderField", u"Weight"}, {u"OrderBaseValue", 0.5}}, {10, 20, 250, 5, 60, 70}},
       {{{u"MosaicMethod", 4}, {u"OrderField", u"Weight"}, {u"OrderBaseValue", 7.0}}, {10, 1, 2, 3, 4, 70}},
       {{{u"MosaicMethod", 4}, {u"OrderField", u"Weight"}, {u"Ascending", false}}, {10, 1, 2, 3, 4, 70}},
-      {{{u"MosaicMethod", 5}, {u"LockRasterIDs", u"3,1"}}, {10, 1, 2, 3, 4, hole}},
+      {{{u"MosaicMethod", 5}, {u"LockRasterIDs", u"3;1"}}, {10, 1, 2, 3, 4, hole}},
       {{{u"WhereClause", u"Weight < 5"}}, {10, 20, 30, 5, 60, 70}},
       {{{u"MaxRastersPerMosaic", 1}}, {10, 20, 30, hole, hole, hole}},
   };
@@ -212,6 +213,106 @@ TEST(MosaicFunctionTest, Persists) {
   check(copy);
 }
 
+// Who speaks last counts: a host also over the arguments, and for the next Bind as well.
+TEST(MosaicFunctionTest, TakesSettingsThatArePutAfterItsArguments) {
+  const ComPtr<Raster> mosaic = Apply(
+      "MosaicFunction", {{u"Catalog", ValueOf(ThreeItems())}, {u"MosaicOperator", 5}, {u"WhereClause", u"Weight < 5"}});
+  ComPtr<IRasterFunction> function;
+  ASSERT_EQ(Query<IFunctionRasterDataset>(mosaic->view.Dataset())->get_Function(&function), S_OK);
+  const auto settings = function.Query<IMosaicFunction3>();
+  rstMosaicOperatorType type{};
+  EXPECT_EQ(settings->get_MosaicOperator(&type), S_OK);
+  EXPECT_EQ(type, rstMosaicMean);
+  EXPECT_EQ(settings->put_MosaicOperator(rstMosaicMax), S_OK);
+  EXPECT_EQ(settings->put_WhereClause(u""), S_OK);
+  ExpectValues(Read(mosaic), {10, 20, 250, 5, 60, 70});
+  ASSERT_EQ(function->Update(), S_OK);
+  ExpectValues(Read(mosaic), {10, 20, 250, 5, 60, 70});
+
+  EXPECT_EQ(settings->put_MaxCellSize(Make<Pnt>(5, 6)), S_OK);
+  ComPtr<IPnt> size;
+  EXPECT_EQ(settings->get_MaxCellSize(&size), S_OK);
+  EXPECT_EQ(CoordsOf(size).x, 5);
+  EXPECT_EQ(CoordsOf(size).y, 6);
+
+  const auto impl = function.Query<IMosaicFunctionImpl>();
+  ASSERT_EQ(impl->putref_Boundary(MakePolygon({1, -1, 3, 0}, nullptr)), S_OK);  // in the mosaic's own reference
+  ComPtr<IRasterInfo3> info;
+  std::int32_t columns = 0;
+  ASSERT_EQ(function->get_RasterInfo(&info), S_OK);
+  info->get_Width(&columns);
+  EXPECT_EQ(columns, 2);
+}
+
+// GeoPackages have whole numbers of 64 bits.
+TEST(MosaicFunctionTest, OrdersByWholeNumbersOfAnySize) {
+  const auto item = [](double value, std::int64_t order) {
+    return CatalogItem{MakeRaster({.columns = 1, .rows = 1, .bands = {{value}}}),
+                       {{u"ZOrder", Variant(order)}, {u"CenterX", 0.5}, {u"CenterY", -0.5}}};
+  };
+  const auto catalog = MakeCatalog({item(1, 30), item(2, std::int64_t{1} << 40), item(3, 10)});
+  ExpectValues(Read(Apply("MosaicFunction", {{u"Catalog", ValueOf(catalog)}, {u"MosaicMethod", 1}})), {3});
+}
+
+// A blend shows on top what the first operator does, also among items that nothing tells apart.
+TEST(MosaicFunctionTest, BlendsWhatLiesOnTop) {
+  const auto item = [](double value) {
+    return CatalogItem{MakeRaster({.columns = 9, .rows = 1, .bands = {Values(9, value)}}), {{u"Rank", 1}}};
+  };
+  const Variant catalog = ValueOf(MakeCatalog({item(1), item(2), item(3)}));
+  for (const int method : {toviMosaicNone, toviMosaicAttribute})
+    for (const bool isAscending : {true, false})
+      for (const int type : {rstMosaicFirst, rstMosaicBlend}) {
+        const auto mosaic = Apply("MosaicFunction", {{u"Catalog", catalog},
+                                                     {u"MosaicMethod", method},
+                                                     {u"OrderField", u"Rank"},
+                                                     {u"Ascending", isAscending},
+                                                     {u"MosaicOperator", type}});
+        EXPECT_EQ(Read(mosaic)[4], isAscending ? 1 : 3) << method << type;
+      }
+}
+
+TEST(MosaicFunctionTest, HoldsTheNumbersOfTheItemsThatItLooksAt) {
+  const auto item = [](rstPixelType type, double left, double value) {
+    return CatalogItem{MakeRaster({.columns = 1, .rows = 1, .type = type, .bands = {{value}}, .left = left})};
+  };
+  const auto mosaic =
+      Apply("MosaicFunction", {{u"Catalog", ValueOf(MakeCatalog({item(rstU8, 0, 7), item(rstF32, 1, 1000.5)}))}});
+  ExpectValues(Read(mosaic), {7, 1000.5});
+}
+
+// The mean of item 1 goes from 20 to 100, its deviation from 5 to 20.
+TEST(MosaicFunctionTest, ATableOfColourCorrectionsTurnsThemOn) {
+  const auto fields = Make<Fields>();
+  for (const char16_t* name : {u"RasterOID", u"Band", u"Mean", u"Deviation"})
+    fields->AddField({.name = name, .type = toviFieldDouble});
+  const auto tone = [](double item, double mean, double deviation) {
+    return std::make_shared<const RowValues>(RowValues{item, 0.0, mean, deviation});
+  };
+  const Variant tones = ValueOf(MakeMemoryTable(fields, u"Tones", {{1, tone(-1, 100, 20)}, {2, tone(1, 20, 5)}}));
+  const Variant catalog =
+      ValueOf(MakeCatalog({{MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = {{10, 30}}})}}));
+  ExpectValues(Read(Apply("MosaicFunction", {{u"Catalog", catalog}, {u"DodgingTable", tones}})), {60, 140});
+}
+
+// One item is asked for in its own reference, and shows nothing but its own pixels.
+TEST(MosaicFunctionTest, ShowsAnItemInItsOwnPixels) {
+  const auto mosaic = Apply("MosaicFunction", {{u"Catalog", ValueOf(ThreeItems())}})->Copy();
+  const auto image = Create<IImageSpaceDataset>(CLSID_ImageSpaceDataset);
+  ASSERT_TRUE(image);
+  ComPtr<ISpatialReference> reference, same;
+  EXPECT_EQ(image->get_ImageReference(&reference), E_PENDING);
+  image->putref_RasterDataset(mosaic->view.Dataset());
+  image->put_ItemID(2);
+  ASSERT_EQ(image->get_ImageReference(&reference), S_OK);
+  ASSERT_EQ(image->get_ImageReference(&same), S_OK);
+  VARIANT_BOOL isEqual = VARIANT_FALSE;
+  EXPECT_EQ(reference.Query<IClone>()->IsEqual(same.Query<IClone>(), &isEqual), S_OK);
+  EXPECT_TRUE(isEqual);
+  ASSERT_EQ(mosaic->putref_SpatialReference(reference), S_OK);
+  ExpectValues(Read(mosaic), {hole, hole, 250, 5, 60, 70});
+}
+
 // Two rasters of the same place meet in its middle, and mix over two pixels there.
 TEST(MosaicFunctionTest, BlendsAlongSeamlines) {
   const auto item = [](double value, std::int32_t order) {
@@ -230,6 +331,27 @@ TEST(MosaicFunctionTest, BlendsAlongSeamlines) {
   ExpectValues(Read(mosaic), {0, 0, 0, 25, 75, 100, 100, 100}, 1e-9);
 }
 
+// A seam without a width is hard, and leaves the others soft. No item shows beyond its footprint.
+TEST(MosaicFunctionTest, EachSeamHasItsOwnWidth) {
+  const auto item = [](double value, std::int32_t order, double right) {
+    return CatalogItem{MakeRaster({.columns = 12, .rows = 1, .bands = {Values(12, value)}}),
+                       {{u"SOrder", order}},
+                       MakePolygon({0, -1, right, 0}, nullptr)};
+  };
+  const auto seam = [](double left, double right, std::int32_t raster, double width) {
+    return CatalogItem{MakeRaster({.columns = 1, .rows = 1, .bands = {{0}}}),
+                       {{u"RasterID", raster}, {u"BlendWidth", width}, {u"BlendType", 1}},
+                       MakePolygon({left, -1, right, 0}, nullptr)};
+  };
+  const ComPtr<BasicTable> seams = MakeCatalog({seam(0, 4, 1, 2), seam(4, 8, 2, 2), seam(8, 12, 3, 0)});
+  const ComPtr<Raster> mosaic =
+      Apply("MosaicFunction", {{u"Catalog", ValueOf(MakeCatalog({item(0, 1, 12), item(100, 2, 12), item(200, 3, 11)}))},
+                               {u"Seamline", ValueOf(seams)},
+                               {u"MosaicMethod", 7}});
+  ExpectSound(mosaic);
+  ExpectValues(Read(mosaic), {0, 0, 0, 25, 75, 100, 100, 100, 175, 200, 200, hole}, 1e-9);
+}
+
 TEST(MosaicFunctionTest, CutsItemsAndItself) {
   const auto item = [](double value, double right) {
     return CatalogItem{MakeRaster({.columns = 4, .rows = 1, .bands = {Values(4, value)}}),
@@ -237,8 +359,11 @@ TEST(MosaicFunctionTest, CutsItemsAndItself) {
                        MakePolygon({0, -1, right, 0}, nullptr)};
   };
   const Variant catalog = ValueOf(MakeCatalog({item(1, 2), item(2, 4)}));
-  ExpectValues(Read(Apply("MosaicFunction", {{u"Catalog", catalog}})), {1, 1, 1, 1});
   ExpectValues(Read(Apply("MosaicFunction", {{u"Catalog", catalog}, {u"ClipToFootprint", true}})), {1, 1, 2, 2});
+  // Without that it still ends where the footprint's box does, in any block.
+  const ComPtr<Raster> mosaic = Apply("MosaicFunction", {{u"Catalog", catalog}});
+  ExpectSound(mosaic);
+  ExpectValues(Read(mosaic), {1, 1, 2, 2});
 }
 
 // Each pixel of a footprint has the colour; the last band has its lowest byte.
@@ -403,7 +528,9 @@ TEST(MosaicFunctionTest, RefusesWhatItCannotUse) {
   expectRefusal({{u"Catalog", u"/missing.gpkg"}}, u"Catalog");
   expectRefusal({{u"Catalog", catalog}, {u"MosaicMethod", 5}, {u"LockRasterIDs", u"1) OR (1=1"}}, u"LockRasterIDs");
   expectRefusal({{u"Catalog", catalog}, {u"MosaicMethod", 4}, {u"OrderField", u"Missing"}}, u"OrderField");
-  expectRefusal({{u"Catalog", catalog}, {u"WhereClause", u"Weight <"}}, u"Catalog");
+  expectRefusal({{u"Catalog", catalog}, {u"WhereClause", u"Weight < 0"}},
+                u"WhereClause: No row of the catalog fulfils");
+  expectRefusal({{u"Catalog", catalog}, {u"WhereClause", u"Weight <"}}, u"WhereClause");
 }
 
 }  // namespace

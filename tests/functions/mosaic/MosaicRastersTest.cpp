@@ -4,6 +4,7 @@
 #include "platform/parallel/Threads.h"
 #include "platform/runtime/Files.h"
 #include "platform/vorlish/BandMeaning.h"
+#include "platform/vorlish/Names.h"
 #include "tests/Cubes.h"
 #include "tests/Folders.h"
 
@@ -42,8 +43,25 @@ TEST(MosaicRasters, EachSliceOfCubesIsAMosaic) {
   EXPECT_EQ(mosaic->SliceCount(), 2);  // the days that both have
   ExpectValues(Read(At(mosaic, u"StdTime", 1)), {1, 3, 5, 7, 8});
   ExpectValues(Read(At(mosaic, u"StdTime", 2)), {10, 30, 50, 7, 8});
-  const auto alone = Apply("MosaicRastersFunction", {{u"Rasters", ListOf({west})}});
-  ExpectValues(Read(At(alone, u"StdTime", 3)), {100, 200});
+}
+
+// A cube that is listed alone stands for its slices. Those of different variables do not mix.
+TEST(MosaicRasters, OneCubeIsAListOfItsSlices) {
+  const auto day = [](const Values& values) { return MakeRaster({2, 1, rstU8, {values}, 0, 0, 1, "EPSG:32633"}); };
+  const auto mean = [](const ComPtr<Raster>& cube) {
+    return Apply("MosaicRastersFunction", {{u"Rasters", ListOf({cube})}, {u"MosaicType", Variant(u"Mean")}});
+  };
+  const auto alone = mean(MakeCube({day({1, 2}), day({10, 20}), day({100, 200})}));
+  EXPECT_FALSE(alone->Slices());
+  ExpectValues(Read(alone), {37, 74});
+
+  CubeDimension days{c_name_StdTime};
+  days.PutValues({{1, 1}, {2, 2}});
+  const auto both = mean(MakeCube({day({1, 2}), day({3, 4}), day({10, 20}), day({30, 40})},
+                                  {.variables = {{u"sst", {days}}, {u"ice", {days}}}}));
+  EXPECT_EQ(both->Slices()->cube.variables.size(), 2u);
+  ExpectValues(Read(both->SliceAt({.entries = {{.variable = u"sst"}}})), {2, 3});
+  ExpectValues(Read(both->SliceAt({.entries = {{.variable = u"ice"}}})), {20, 30});
 }
 
 TEST(MosaicRasters, HostsSeeTheCatalogAndLockOneRow) {
