@@ -75,6 +75,11 @@ void MosaicItems::Forget() const {
   m_entries.clear();
 }
 
+void MosaicItems::ForgetFailures() const {
+  const std::lock_guard lock(m_mutex);
+  std::erase_if(m_entries, [](const auto& entry) { return Failed(entry->result) && entry->result != E_PENDING; });
+}
+
 HRESULT MosaicItems::ReportFailure(std::int64_t identifier) const {
   const String name = m_catalog->Path().empty() ? m_catalog->Name() : GetSecurePath(m_catalog->Path());
   const String message = FormatString(u"Failed to open raster item: [%s %ld]", name, identifier);

@@ -48,6 +48,7 @@ class MosaicItems {
   // In which all items are shown. Those whose numbers it does not hold are reported; rstUnknown: nobody wants to know.
   void PutPixelType(rstPixelType type) { m_pixelType = type; }
   void Forget() const;
+  void ForgetFailures() const;
 
   HRESULT ReportFailure(std::int64_t identifier) const;
   const ComPtr<BasicTable>& Catalog() const { return m_catalog; }
