@@ -11,8 +11,13 @@
 namespace tovi::render {
 namespace {
 
+// Those of groups.
+std::vector<String> ValueNames(const CubeDimension& dimension) {
+  return ElementsOf(ObjectOf<IStringArray>(dimension.properties.Get(u"Labels")).Get());
+}
+
 std::string ShownValue(const CubeDimension& dimension, const DimensionValue& value) {
-  const std::vector<String> names = ElementsOf(ObjectOf<IStringArray>(dimension.properties.Get(u"Labels")).Get());
+  const std::vector<String> names = ValueNames(dimension);
   const auto place = std::ranges::find(dimension.values, value) - dimension.values.begin();
   if (place < std::ssize(names)) return ToUtf8(names[static_cast<std::size_t>(place)]);
   const auto text = [&](double number) {
@@ -47,9 +52,10 @@ double EndOfPeriod(TextView text, double time) {
 DimensionValue ValueOf(const CubeDimension& dimension, const Assignment& chosen) {
   const String text = FromUtf8(chosen.text);
   double value = 0;
+  const char* const kind = dimension.IsTime() ? "time" : ValueNames(dimension).empty() ? "number" : "group";
   if (Failed(ParseDimensionValue(dimension, text, value)))
-    Complain("--slice " + chosen.name + ": " + chosen.text + " is no " + (dimension.IsTime() ? "time" : "number") +
-             ". There are " + FirstValuesOf(dimension) + ".");
+    Complain("--slice " + chosen.name + ": " + chosen.text + " is no " + kind + ". There are " +
+             FirstValuesOf(dimension) + ".");
   const DimensionValue point{value, value};
   if (!dimension.IsTime() || !dimension.Match(point).empty()) return point;
   return {value, EndOfPeriod(text, value)};

@@ -37,8 +37,8 @@ struct IMosaicFunctionArguments2 : Interface<IMosaicFunctionArguments> {
   static constexpr GUID iid = "25A76A1C-4592-49E1-93A5-7351B0C87389"_guid;
   ARGUMENT_PUT_FIRST(double, CellSizeTolerance, .fallback = 0.8,
                      .help =
-                         u"By which part the cell sizes of two rasters may differ and still count as equal; otherwise "
-                         u"the one that fits the reader better comes first.")
+                         u"By which part a raster's cells may be larger or smaller than the reader's and still fit as "
+                         u"well as equal ones. Rasters whose cells fit better come first.")
   ARGUMENT_ROW(std::int32_t, MinimumPixelContribution, .fallback = 1, .low = 1, .raises = true,
                .help = u"Leaves out rasters of which fewer pixels than this would show.")
   ARGUMENT_ROW(toviMosaicMethod, MosaicMethod, .choices = mosaicMethods,

@@ -178,8 +178,7 @@ HRESULT MosaicObject::get_Boundary(IGeometry** out) {
 // The output's extent depends on it, so the function is bound anew.
 HRESULT MosaicObject::putref_Boundary(IUnknown* geometryOrTable) {
   boundary = geometryOrTable;
-  const auto arguments = Query<BasicFunctionArguments>(Arguments());
-  if (arguments && MosaicFunctionArguments::Boundary.IsGiven(*arguments))
+  if (const auto arguments = Query<BasicFunctionArguments>(Arguments()))
     RETURN_IF_FAILED(arguments->PutValue(MosaicFunctionArguments::Boundary, Variant(geometryOrTable)));
   return Bound() ? BasicFunction::Update() : S_OK;
 }

@@ -19,6 +19,12 @@ void Lock(IMosaicFunction& mosaic, std::int32_t row) {
   mosaic.put_MosaicMethod(row > 0 ? toviMosaicLockRaster : toviMosaicAttribute);
 }
 
+HRESULT RefuseRaster(const Binding& binding, HRESULT result, std::size_t place) {
+  return binding.Refuse(
+      Args::Rasters, result,
+      FormatString(u"Raster %lld of the list cannot be shown.", static_cast<std::int64_t>(place) + 1));
+}
+
 class MosaicRastersFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override;
@@ -76,10 +82,7 @@ HRESULT MosaicRastersFunction::OpenCatalog(Binding& binding, std::span<const Var
   std::size_t failed = 0;
   if (const HRESULT result = MakeRasterListCatalog(rasters, hasVariables, out, failed); result == E_CANCELLED)
     return result;
-  else if (Failed(result))
-    return binding.Refuse(
-        Args::Rasters, result,
-        FormatString(u"Raster %lld of the list cannot be shown.", std::ssize(rasters.first(failed)) + 1));
+  else if (Failed(result)) return RefuseRaster(binding, result, failed);
   file.Save(out);
   return S_OK;
 }
@@ -105,9 +108,11 @@ HRESULT MosaicRastersFunction::MakeMosaic(Binding& binding, std::int32_t count) 
 }
 
 // The slices in place of a cube that is listed alone. Its variables are different things: each has a mosaic of its own.
-HRESULT ListSlices(Binding& binding, std::vector<Variant>& rasters, ComPtr<MultidimensionalInfo>& variables) {
+HRESULT ListSlices(const Binding& binding, std::vector<Variant>& rasters, ComPtr<MultidimensionalInfo>& variables) {
   ComPtr<Raster> cube;
-  if (rasters.size() != 1 || Failed(OpenRaster(rasters.front(), cube)) || !cube->Slices()) return S_OK;
+  if (rasters.size() != 1) return S_OK;
+  if (const HRESULT result = OpenRaster(rasters.front(), cube); Failed(result)) return RefuseRaster(binding, result, 0);
+  if (!cube->Slices()) return S_OK;
   const CubeInfo& info = cube->Slices()->cube;
   rasters.clear();
   for (const ComPtr<Raster>& slice : cube->EachSlice()) rasters.emplace_back(static_cast<IRaster*>(slice));

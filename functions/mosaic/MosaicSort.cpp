@@ -15,8 +15,13 @@ template <class T>
 int Compared(T a, T b) {
   return (a > b) - (a < b);
 }
+// Tables hand out whole numbers of 64 bits as doubles.
 std::int64_t IntegerOf(const VARIANT& value, std::int64_t otherwise) {
-  return IsInteger(value) ? To<std::int64_t>(value) : otherwise;
+  double number = 0;
+  constexpr double most = 9e18;
+  const bool isWhole =
+      IsNumeric(value) && To(value, number) && number == std::trunc(number) && std::fabs(number) < most;
+  return isWhole ? static_cast<std::int64_t>(number) : otherwise;
 }
 // Also of a date; NaN for all else.
 double NumberOf(const VARIANT& value) {

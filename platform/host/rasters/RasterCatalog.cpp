@@ -100,6 +100,7 @@ std::vector<String> FindRasters(TextView path) {
         fnmatch(wanted.c_str(), name.c_str(), FNM_NOESCAPE | FNM_PERIOD) == 0 &&
         GDALIdentifyDriverEx(entry.path().c_str(), GDAL_OF_RASTER, nullptr, nullptr))
       found.insert(entry.path().filename());
+  if (found.empty()) return {String(path)};
   std::vector<String> paths;
   for (const std::filesystem::path& name : found) paths.push_back(JoinPath(folder, FromFileName(name.string())));
   return paths;

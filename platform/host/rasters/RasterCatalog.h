@@ -20,7 +20,7 @@ std::vector<String> PathsOfItems(TextView table, std::span<const String> contain
 
 // The rasters that one path stands for in a list: the items of a catalog or, with "*" and "?" in its last element, the
 // files of that folder that GDAL knows as rasters, in order. Any other path stands for itself, whether there is a file
-// or not.
+// or not, and so does a pattern that fits none.
 std::vector<String> FindRasters(TextView path);
 
 }  // namespace tovi

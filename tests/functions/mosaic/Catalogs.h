@@ -23,7 +23,7 @@ inline ComPtr<BasicTable> MakeCatalog(const std::vector<CatalogItem>& items) {
                                    .reference = items.front().raster->view.grid.reference},
                                   {.name = u"Raster", .type = toviFieldRaster}});
   const auto typeOf = [](const Variant& value) {
-    return IsInteger(value) ? toviFieldInteger : value.vt == VT_BSTR ? toviFieldText : toviFieldDouble;
+    return value.vt == VT_I4 ? toviFieldInteger : value.vt == VT_BSTR ? toviFieldText : toviFieldDouble;
   };
   for (const CatalogItem& item : items)
     for (const auto& [name, value] : item.values)

@@ -244,13 +244,13 @@ TEST(MosaicFunctionTest, TakesSettingsThatArePutAfterItsArguments) {
   EXPECT_EQ(columns, 2);
 }
 
-// GeoPackages have whole numbers of 64 bits.
+// Whole numbers of 64 bits, as GeoPackages have them, arrive as doubles.
 TEST(MosaicFunctionTest, OrdersByWholeNumbersOfAnySize) {
-  const auto item = [](double value, std::int64_t order) {
+  const auto item = [](double value, double order) {
     return CatalogItem{MakeRaster({.columns = 1, .rows = 1, .bands = {{value}}}),
                        {{u"ZOrder", Variant(order)}, {u"CenterX", 0.5}, {u"CenterY", -0.5}}};
   };
-  const auto catalog = MakeCatalog({item(1, 30), item(2, std::int64_t{1} << 40), item(3, 10)});
+  const auto catalog = MakeCatalog({item(1, 30), item(2, 1e12), item(3, 10)});
   ExpectValues(Read(Apply("MosaicFunction", {{u"Catalog", ValueOf(catalog)}, {u"MosaicMethod", 1}})), {3});
 }
 

@@ -154,9 +154,12 @@ TEST(RasterCollectionTest, GroupsItemsByAField) {
   EXPECT_EQ(raster->SliceCount(), 2);
   ExpectValues(Read(SliceOf(raster, u"Sensor", 0)), {3, 5, 7, 3, 5, 7});
   ExpectValues(Read(SliceOf(raster, u"Sensor", 1)), {5, 9, 9, 4, 5, 6});
-  const auto labels =
-      ObjectOf<IStringArray>(raster->Slices()->cube.variables[0].dimensions[0].properties.Get(u"Labels"));
+  const CubeDimension& sensors = raster->Slices()->cube.variables[0].dimensions[0];
+  const auto labels = ObjectOf<IStringArray>(sensors.properties.Get(u"Labels"));
   EXPECT_EQ(ElementsOf(labels), (std::vector<String>{u"a", u"b"}));
+  double group = -1;
+  EXPECT_EQ(ParseDimensionValue(sensors, u"b", group), S_OK);
+  EXPECT_EQ(group, 1);
 
   aggregation->put_Group(u"Nothing");
   ExpectRefusal(Collection(settings), E_INVALIDARG, u"Invalid group field name");
