@@ -129,10 +129,10 @@ HRESULT MosaicItems::Open(Row& row, const MosaicSettings& settings, bool applies
 // The first of them stands for all.
 void MosaicItems::ReportLostNumbers(const Row& row, rstPixelType type) const {
   if (m_pixelType == rstUnknown || Holds(m_pixelType, type) || m_hasReportedType.exchange(true)) return;
-  ServerLogger::LogMessage(ServerLogger::levelError, source, logCode,
-                           FormatString(u"Raster %lld has pixels of the type %s, which the mosaic cuts to its own, %s. "
-                                        u"RasterInfo can state another.",
-                                        row.identifier, PixelTypeName(type), PixelTypeName(m_pixelType)));
+  LogError(
+      FormatString(u"Raster %lld has pixels of the type %s, which the mosaic cuts to its own, %s. "
+                   u"RasterInfo can state another.",
+                   row.identifier, PixelTypeName(type), PixelTypeName(m_pixelType)));
 }
 
 HRESULT MosaicItems::OpenAnew(Row& row, const Variant& found, const MosaicSettings& settings, bool appliesFunction,
