@@ -56,6 +56,10 @@ void ShowProgress(double done) {
 
 void Report(Finding finding) {
   if (finding == Finding::NoPixels) return Warn("The output has no valid pixel.");
+  if (finding == Finding::NoColours)
+    return Warn(
+        "The picture leaves out most pixels, as the colormap lists no colour for their values. A colour ramp spans "
+        "them all.");
   Warn(
       "Pixels that are invalid in some bands became invalid in all, as the file has one mask. --type F32 keeps them "
       "apart.");

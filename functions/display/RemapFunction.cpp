@@ -13,19 +13,19 @@ namespace {
 
 using Args = RemapFunctionArguments;
 
-// F32 for fractions; else the first type from the input's on that holds them all, and S32 when none below it does.
-// Where pixels keep their values, the type holds those too.
+// F32 for fractions; else the first type from the input's on that holds them all. Where pixels keep their values, the
+// type holds those too.
 rstPixelType TypeForOutputs(std::span<const double> outputs, rstPixelType input, bool keepsValues) {
   const auto withKept = [&](rstPixelType type) { return keepsValues ? CommonPixelType(type, input) : type; };
   if (std::ranges::any_of(outputs, [](double output) { return std::floor(output) != output; })) return withKept(rstF32);
-  if (outputs.empty() || input >= rstS32) return input;
+  if (outputs.empty() || !IsInteger(input)) return input;
   const auto [low, high] = std::ranges::minmax(outputs);
-  for (std::int32_t code = input; code < rstS32; ++code) {
+  for (std::int32_t code = input; code <= rstS32; ++code) {
     const auto type = static_cast<rstPixelType>(code);
     const PixelRange held = QueryMinMax(type);
     if (low >= held.low && high <= held.high && withKept(type) == type) return type;
   }
-  return withKept(rstS32);
+  return rstF64;
 }
 
 // Outputs fit the block already; the rule is for pixels that keep their values.

@@ -104,14 +104,19 @@ def check_codes():
     assert 0 < out.max() <= 5 and not picture.GetRasterBand(1).GetColorTable()
 
 
-def check_warning():
-    done = subprocess.run([sys.argv[1], "Identity", "Raster=" + write("none.tif", slope, slope < 0), "-o", f"{FOLDER}/none.png"],
-                          capture_output=True, text=True)
-    assert done.returncode == 0 and "no valid pixel" in done.stderr, done.stderr
+def check_warnings():
+    empty, heights = write("none.tif", slope, slope < 0), write("heights.tif", slope.astype("f4"))
+    with open(f"{FOLDER}/heights.clr", "w") as listed:
+        listed.write(f"{int(slope.min())} 0 0 255\n{int(slope.max())} 255 0 0\n")
+    for expected, *arguments in (("no valid pixel", "Identity", f"Raster={empty}"),
+                                 ("leaves out most", "Colormap", f"Raster={heights}", f"Colormap={listed.name}"),
+                                 ("", "Colormap", f"Raster={heights}", "ColorRamp=Elevation")):
+        done = subprocess.run([sys.argv[1], *arguments, "-o", f"{FOLDER}/none.png"], capture_output=True, text=True)
+        assert done.returncode == 0 and expected in done.stderr and bool(expected) == bool(done.stderr), done.stderr
 
 
 check_stated_shades()
 check_other_values()
 check_colours()
 check_codes()
-check_warning()
+check_warnings()

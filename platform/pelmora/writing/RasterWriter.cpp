@@ -553,18 +553,22 @@ void RasterWriter::WriteMask() {
 // Makes the plain pixels red, green and blue. What has no colour becomes invalid.
 void RasterWriter::ShowColours() {
   const ColourTable table(*m_colormap);
-  const fs::path codes = m_raw;
+  const fs::path plain = m_raw;
   m_raw += ".colours";
   GdalFile picture = CreatePlain(m_dataset->GetRasterXSize(), m_dataset->GetRasterYSize(), 3, rstU8, PlainOptions());
+  std::int64_t valid = 0, coloured = 0;
   for (Written& part : m_written) {
-    const ComPtr<PixelBlock> block = ColoursOf(*Reread(part), table);
+    const ComPtr<PixelBlock> codes = Reread(part), block = ColoursOf(*codes, table);
+    valid += codes->Mask(0).CountValidBits();
+    coloured += block->Mask(0).CountValidBits();
     part.hasInvalid = !block->Mask(0).AllValid();
     part.masks = part.hasInvalid ? PackedMasks(*block) : PackedMasks();
     m_anyInvalid = m_anyInvalid || part.hasInvalid;
     WritePixels(*picture, part.column, part.row, *block);
   }
+  m_lacksColours = coloured < valid / 2;
   m_dataset = std::move(picture);
-  fs::remove(codes);
+  fs::remove(plain);
   m_type = rstU8;
   m_colormap = nullptr;
   m_noData = std::nullopt;

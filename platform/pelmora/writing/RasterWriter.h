@@ -55,6 +55,8 @@ class RasterWriter {
   // Pixels that are invalid in some bands only become invalid in all, which does not matter in a picture.
   bool LosesPixels() const { return m_losesPixels && !IsPicture(m_driver); }
   bool HasPixels() const { return m_anyValid; }  // valid ones
+  // Whether most valid pixels are left out of a picture, because the colormap does not know their values.
+  bool LacksColours() const { return m_lacksColours; }
 
  private:
   struct Close {
@@ -117,7 +119,7 @@ class RasterWriter {
   bool m_keepsNoData = false;           // the number is the raster's own, and is stated even if no pixel has it
   bool m_hasAlpha = false;              // the last band is the mask of the others
   bool m_gaveUpNoData = false;          // a valid pixel had the first number
-  bool m_anyInvalid = false, m_anyValid = false, m_masksDiffer = false, m_losesPixels = false;
+  bool m_anyInvalid = false, m_anyValid = false, m_masksDiffer = false, m_losesPixels = false, m_lacksColours = false;
   std::vector<Written> m_written;
   std::vector<std::uint8_t> m_tile;
   std::vector<Tally> m_tallies;             // of each band

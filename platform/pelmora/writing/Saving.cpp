@@ -38,6 +38,7 @@ HRESULT SaveAs(const Raster& raster, rstPixelType type, const fs::path& target, 
   if (!output.Finish()) return S_FALSE;
   if (!options.tell) return S_OK;
   if (!output.HasPixels()) options.tell(Finding::NoPixels);
+  if (output.LacksColours()) options.tell(Finding::NoColours);
   if (output.LosesPixels()) options.tell(Finding::SharedMask);
   return S_OK;
 }

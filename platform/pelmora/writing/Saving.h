@@ -13,6 +13,7 @@ enum class Compression { None, Lossless, Jpeg };
 // What the one who saves may want to hear.
 enum class Finding {
   NoPixels,    // all are invalid
+  NoColours,   // the colormap has none for most of the valid ones, which a picture leaves out
   SharedMask,  // pixels that were invalid in some bands only have become invalid in all of the file
 };
 

@@ -89,6 +89,8 @@ TEST(Remap, MapsValues) {
       {"S8", rstU8, {1, 2}, Ranges({1, 1}, {-1}, strict), rstS8, {-1, hole}},
       {"S16", rstU8, {1}, Ranges({1, 1, 2, 2}, {-1, 300}), rstS16, {-1}},
       {"U32", rstU8, {1}, Ranges({1, 1}, {70000}), rstU32, {70000}},
+      {"no integer type", rstS16, {1, -2}, Ranges({1, 1}, {4e9}), rstF64, {4e9, -2}},
+      {"nor for the largest", rstS32, {1, 2}, Ranges({1, 1}, {4e9}, strict), rstF64, {4e9, hole}},
       {"a table", rstU8, {9, 20, 21, 30}, ByTable(rules), rstF32, {0.5, 7, 21, hole}},
       {"its filter", rstU8, {9, 20}, ByTable(rules, {{u"DefinitionExpression", u"Gives > 1"}}), rstF32, {9, 7}},
       {"no filter", rstU8, {9}, ByTable(rules, {{u"DefinitionExpression", u"#"}}), rstF32, {0.5}},
