@@ -63,6 +63,16 @@ def large_scenes():
         assert abs(ours.mean() - 127.5) < 15, kind
 
 
+def islands():
+    """Few valid pixels in one place of a large raster."""
+    valid = np.zeros((2000, 2500), bool)
+    valid[1930:1990, 40:90] = True
+    values = random.normal(5000, 500, valid.shape).astype("u2")
+    ours, _ = render("Stretch", "s.tif", f"Raster={write('island.tif', values, valid)}", "StretchType=PercentClip")
+    expected = np.interp(values, np.percentile(values[valid], [2, 98]), [0, 255])
+    assert np.abs(ours - expected)[valid].max() <= 1
+
+
 def thresholds():
     """They depend on the numbers, not on the type that holds them."""
     for values in ([[10, 21, 200, 210]], random.gamma(4, 10, (200, 300)).round().clip(0, 250)):
@@ -146,6 +156,7 @@ def remapping():
 stretches()
 plain_percent_clips()
 large_scenes()
+islands()
 thresholds()
 focal_statistics()
 remapping()

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <mutex>
 #include <numeric>
+#include <set>
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Tiles.h"
@@ -117,6 +118,92 @@ HRESULT ChooseParts(const Raster& raster, const Tiling& tiling, std::size_t slic
   return S_OK;
 }
 
+// Many threads call `visit` with the pixels of a part of a slice, and its place among all of them.
+HRESULT ForeachPart(std::span<const ComPtr<Raster>> slices, const Tiling& tiling, std::span<const std::int64_t> parts,
+                    FunctionRef<void(std::int64_t, const PixelBlock&)> visit) {
+  const Raster& first = *slices[0];
+  const std::int64_t count = std::ssize(parts) * std::ssize(slices);
+  // Each thread opens a stored raster anew, which is worth it for many parts.
+  constexpr std::int64_t storedAtOnce = 1 << 21;
+  const bool isComputed = first.view.bands.front().dataset->About().isComputed;
+  const std::int64_t bundle = isComputed ? 1 : std::max<std::int64_t>(storedAtOnce / Area(tiling.tile), 1);
+  return ParallelWork((count + bundle - 1) / bundle, [&](std::int64_t begin, std::int64_t end) -> HRESULT {
+    const auto part = PixelBlock::Create(tiling.tile.width, tiling.tile.height, first.BandCount(),
+                                         RealPixelType(first.view.pixelType));
+    for (std::int64_t i = begin * bundle; i < std::min(end * bundle, count); ++i) {
+      if (IsCancelled()) return E_CANCELLED;
+      const PixelWindow window = tiling.Window(parts[static_cast<std::size_t>(i % std::ssize(parts))]);
+      RETURN_IF_FAILED(slices[static_cast<std::size_t>(i / std::ssize(parts))]->Read(window.column, window.row, *part));
+      visit(i, *part);
+    }
+    return S_OK;
+  });
+}
+
+HRESULT SampleParts(std::span<const ComPtr<Raster>> slices, const Tiling& tiling, std::span<const std::int64_t> parts,
+                    std::int64_t pixels, ComPtr<PixelBlock>& out, std::vector<Tally>& read) {
+  const Raster& first = *slices[0];
+  const std::int64_t count = std::ssize(parts) * std::ssize(slices);
+  // Pixels of one part are alike, so those that count lie as far apart in it as they can. Small groups are quick to
+  // copy.
+  const Tiling groups(tiling.tile, {std::min(tiling.tile.width, 4), std::min(tiling.tile.height, 4)});
+  const std::vector<std::int64_t> counted =
+      EvenlySpread(groups, static_cast<double>(pixels) / static_cast<double>(count * Area(groups.tile)));
+  const auto width = static_cast<std::int32_t>(std::ssize(counted)) * groups.tile.width;
+  out = PixelBlock::Create(width, static_cast<std::int32_t>(count) * groups.tile.height, first.BandCount(),
+                           RealPixelType(first.view.pixelType));
+  out->Clear();  // the last groups of a part may reach beyond it
+  read.assign(static_cast<std::size_t>(first.BandCount()), {});
+  std::mutex mutex;  // rows of the block share bytes of its mask
+  return ForeachPart(slices, tiling, parts, [&](std::int64_t index, const PixelBlock& part) {
+    std::vector<Tally> ofPart(read.size());
+    for (std::int32_t band = 0; band < part.Bands(); ++band)
+      ofPart[static_cast<std::size_t>(band)].Add(part, band, part.Mask(band));
+    const std::lock_guard lock(mutex);
+    for (std::size_t band = 0; band < read.size(); ++band) read[band].Add(ofPart[band]);
+    std::int32_t column = 0;
+    for (const std::int64_t group : counted) {
+      const PixelWindow from = groups.Window(group);
+      CopyWindow(part, from.column, from.row, *out, column, static_cast<std::int32_t>(index) * from.height, from.width,
+                 from.height);
+      column += from.width;
+    }
+  });
+}
+
+std::int64_t CountValid(const PixelBlock& block) {
+  std::int64_t most = 0;
+  for (std::int32_t band = 0; band < block.Bands(); ++band) most = std::max(most, block.Mask(band).CountValidBits());
+  return most;
+}
+
+// Whether all parts can be read in a few seconds.
+bool CanSearch(std::span<const ComPtr<Raster>> slices, const Tiling& tiling) {
+  constexpr double mostStored = 1 << 30, mostComputed = 1 << 28;
+  const double pixels = static_cast<double>(Area(tiling.count)) * static_cast<double>(Area(tiling.tile));
+  const bool isComputed = slices[0]->view.bands.front().dataset->About().isComputed;
+  return pixels * static_cast<double>(slices.size()) <= (isComputed ? mostComputed : mostStored);
+}
+
+// At most so many of the parts that have valid pixels, at equal distances.
+HRESULT FindFilledParts(std::span<const ComPtr<Raster>> slices, const Tiling& tiling, std::size_t most,
+                        std::vector<std::int64_t>& out) {
+  std::vector<std::int64_t> all(static_cast<std::size_t>(Area(tiling.count)));
+  std::iota(all.begin(), all.end(), 0);
+  std::set<std::int64_t> filled;
+  std::mutex mutex;
+  RETURN_IF_FAILED(ForeachPart(slices, tiling, all, [&](std::int64_t index, const PixelBlock& part) {
+    if (CountValid(part) == 0) return;
+    const std::lock_guard lock(mutex);
+    filled.insert(index % std::ssize(all));
+  }));
+  const std::vector<std::int64_t> found(filled.begin(), filled.end());
+  const std::size_t count = std::min(most, found.size());
+  out.clear();
+  for (std::size_t i = 0; i < count; ++i) out.push_back(found[(2 * i + 1) * found.size() / (2 * count)]);
+  return S_OK;
+}
+
 }  // namespace
 
 HRESULT ReadSpreadSample(std::span<const ComPtr<Raster>> slices, std::int64_t pixels, ComPtr<PixelBlock>& out,
@@ -125,44 +212,13 @@ HRESULT ReadSpreadSample(std::span<const ComPtr<Raster>> slices, std::int64_t pi
   const Tiling tiling({first.view.grid.columns, first.view.grid.rows}, PartSize(first));
   std::vector<std::int64_t> parts;
   RETURN_IF_FAILED(ChooseParts(first, tiling, slices.size(), parts));
-  const std::int64_t count = std::ssize(parts) * std::ssize(slices);
+  RETURN_IF_FAILED(SampleParts(slices, tiling, parts, pixels, out, read));
 
-  // Pixels of one part are alike, so those that count lie as far apart in it as they can. Small groups are quick to
-  // copy.
-  const Tiling groups(tiling.tile, {std::min(tiling.tile.width, 4), std::min(tiling.tile.height, 4)});
-  const std::vector<std::int64_t> counted =
-      EvenlySpread(groups, static_cast<double>(pixels) / static_cast<double>(count * Area(groups.tile)));
-  const auto width = static_cast<std::int32_t>(std::ssize(counted)) * groups.tile.width;
-  const rstPixelType type = RealPixelType(first.view.pixelType);
-  out = PixelBlock::Create(width, static_cast<std::int32_t>(count) * groups.tile.height, first.BandCount(), type);
-  out->Clear();  // the last groups of a part may reach beyond it
-  // Each thread opens a stored raster anew, which is worth it for many parts.
-  constexpr std::int64_t storedAtOnce = 1 << 21;
-  const bool isComputed = first.view.bands.front().dataset->About().isComputed;
-  const std::int64_t bundle = isComputed ? 1 : std::max<std::int64_t>(storedAtOnce / Area(tiling.tile), 1);
-  read.assign(static_cast<std::size_t>(first.BandCount()), {});
-  std::mutex mutex;  // rows of the block share bytes of its mask
-  return ParallelWork((count + bundle - 1) / bundle, [&](std::int64_t begin, std::int64_t end) -> HRESULT {
-    const auto part = PixelBlock::Create(tiling.tile.width, tiling.tile.height, first.BandCount(), type);
-    for (std::int64_t i = begin * bundle; i < std::min(end * bundle, count); ++i) {
-      if (IsCancelled()) return E_CANCELLED;
-      const PixelWindow window = tiling.Window(parts[static_cast<std::size_t>(i % std::ssize(parts))]);
-      RETURN_IF_FAILED(slices[static_cast<std::size_t>(i / std::ssize(parts))]->Read(window.column, window.row, *part));
-      std::vector<Tally> ofPart(read.size());
-      for (std::int32_t band = 0; band < first.BandCount(); ++band)
-        ofPart[static_cast<std::size_t>(band)].Add(*part, band, part->Mask(band));
-      const std::lock_guard lock(mutex);
-      for (std::size_t band = 0; band < read.size(); ++band) read[band].Add(ofPart[band]);
-      std::int32_t column = 0;
-      for (const std::int64_t group : counted) {
-        const PixelWindow from = groups.Window(group);
-        CopyWindow(*part, from.column, from.row, *out, column, static_cast<std::int32_t>(i) * from.height, from.width,
-                   from.height);
-        column += from.width;
-      }
-    }
-    return S_OK;
-  });
+  // What lies in a small part of an empty raster is looked for.
+  constexpr std::int64_t fewestValid = 1 << 13;
+  if (CountValid(*out) >= fewestValid || !CanSearch(slices, tiling)) return S_OK;
+  RETURN_IF_FAILED(FindFilledParts(slices, tiling, parts.size(), parts));
+  return parts.empty() ? S_OK : SampleParts(slices, tiling, parts, pixels, out, read);
 }
 
 }  // namespace tovi
