@@ -5,6 +5,7 @@
 #include <chrono>
 #include <exception>
 #include <limits>
+#include <system_error>
 #include <thread>
 #include <vector>
 
@@ -71,7 +72,10 @@ void UseNewThreads(std::int64_t parts, std::int32_t threads, FunctionRef<void(st
     for (std::int64_t part; (part = next++) < parts;) take(part);
   };
   std::vector<std::jthread> others;
-  for (std::int32_t i = 1; i < threads; ++i) others.emplace_back(work);
+  try {
+    for (std::int32_t i = 1; i < threads; ++i) others.emplace_back(work);
+  } catch (const std::system_error&) {  // the system has no more: those that there are do the work
+  }
   work();
 }
 
