@@ -113,7 +113,7 @@ HRESULT RemapFunction::TakeGeometries(const Binding& binding) {
   if (Failed(result)) return binding.Refuse(Args::Geometries, result);
   for (const ComPtr<IGeometry>& geometry : ElementsOf<IGeometry>(geometries.Get())) {
     m_hasGeometries = true;
-    if (const auto area = geometry ? UniteAreas(geometry) : nullptr) m_areas.emplace_back(area, toviClippingOutside);
+    if (const auto area = CollectAreas(geometry)) m_areas.emplace_back(area, toviClippingOutside);
   }
   return S_OK;
 }

@@ -3,6 +3,7 @@
 
 #include "functions/local/ClipFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
@@ -17,9 +18,9 @@ using Args = ClipFunctionArguments;
 
 // The extent of the cells that a box touches; empty when it touches none. A side less than a tenth of a cell beyond a
 // border of cells lies on that border.
-WKSEnvelope SnapToCells(const WKSEnvelope& box, const WKSEnvelope& extent, std::int32_t columns, std::int32_t rows) {
-  const WKSEnvelope common = Intersection(box, extent);
-  const double width = extent.Width() / columns, height = extent.Height() / rows;
+WKSEnvelope SnapToCells(const WKSEnvelope& box, const Grid& grid) {
+  const WKSEnvelope &extent = grid.extent, common = PartOf(extent, grid.reference, box);
+  const double width = grid.CellWidth(), height = grid.CellHeight();
   const double left = std::trunc((common.xmin - extent.xmin) / width + 0.1);
   const double right = std::trunc((common.xmax - extent.xmin) / width + 0.9);
   const double top = std::trunc((extent.ymax - common.ymax) / height + 0.1);
@@ -71,7 +72,7 @@ HRESULT ClipFunction::CropOutput(const Binding& binding, IEnvelope* asked, WKSEn
   const Grid& grid = m_input.raster->view.grid;
   WKSEnvelope box = CoordsOf(asked);
   RETURN_IF_FAILED(Project(box, ReferenceOf(asked), grid.reference));
-  out = SnapToCells(box, grid.extent, grid.columns, grid.rows);
+  out = SnapToCells(box, grid);
   if (out.IsEmpty()) return S_OK;
   const ComPtr<IEnvelope> extent = MakeEnvelope(out, grid.reference);
   RETURN_IF_FAILED(binding.info->put_Extent(extent));
@@ -108,7 +109,7 @@ HRESULT ClipFunction::Bind(Binding& binding) {
   } else {
     if (const HRESULT result = typed->get_ClippingGeometry(&area); Failed(result))
       return binding.Refuse(Args::ClippingGeometry, result);
-    area = UniteAreas(area);
+    area = CollectAreas(area);
   }
 
   RETURN_IF_FAILED(binding.Describe(

@@ -97,7 +97,7 @@ HRESULT ContourFunction::FindRange(const Input& slice, PixelRange& out) const {
     return S_OK;
   }
   BandStatistics heights;
-  if (!GetCountedStatistics(*slice.raster, 0, heights)) {
+  if (!GetCountedStatistics(*slice.raster, 0, heights) || heights.minimum == missingHeight) {
     std::vector<BandSummary> sampled;
     RETURN_IF_FAILED(SummarizeSample(slice, {}, sampled));
     heights = sampled[0].statistics;

@@ -38,21 +38,22 @@ class CurvatureFunction final : public RasterFunction {
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
-    const double cell = request.grid.CellWidth(), square = cell * cell;  // of square cells
+    const double width = request.grid.CellWidth(), height = request.grid.CellHeight();
     const double k = (m_zFactor + m_zFactor) * 100;
     const auto map = [&](auto&& formula) {
-      return MapNeighbourhoods<LevelWindow>(
-          m_input, request, out, Store::RoundWrap, [=](const Window& z, std::int32_t) {
-            const double d = ((z[W] + z[E]) * 0.5 - z[Centre]) / square, e = ((z[N] + z[S]) * 0.5 - z[Centre]) / square;
-            return formula(z, d, e);
-          });
+      return MapNeighbourhoods<LevelWindow>(m_input, request, out, Store::RoundWrap,
+                                            [=](const Window& z, std::int32_t) {
+                                              const double d = ((z[W] + z[E]) * 0.5 - z[Centre]) / (width * width);
+                                              const double e = ((z[N] + z[S]) * 0.5 - z[Centre]) / (height * height);
+                                              return formula(z, d, e);
+                                            });
     };
     if (m_type == toviCurvatureStandard) return map([=](const Window&, double d, double e) { return -k * (d + e); });
 
     const bool profile = m_type == toviCurvatureProfile;
     return map([=](const Window& z, double d, double e) {
-      const double f = (z[NE] - z[NW] + z[SW] - z[SE]) / (4 * square);
-      const double g = (z[E] - z[W]) / (2 * cell), h = (z[N] - z[S]) / (2 * cell), steepness = g * g + h * h;
+      const double f = (z[NE] - z[NW] + z[SW] - z[SE]) / (4 * (width * height));
+      const double g = (z[E] - z[W]) / (2 * width), h = (z[N] - z[S]) / (2 * height), steepness = g * g + h * h;
       const double bend =
           profile ? k * (d * (g * g) + e * (h * h) + f * g * h) : -k * (d * (h * h) + e * (g * g) - f * g * h);
       return steepness == 0 ? 0 : bend / steepness;

@@ -8,7 +8,10 @@ HRESULT OpenElevation(Binding& binding, const char16_t* argument, rstResamplingT
 
 HRESULT OpenElevation(Binding& binding, const Variant& value, const char16_t* argument, rstResamplingTypes resampling,
                       Input& out) {
-  return binding.Open(argument, value, out, {.onlyFirstBand = true, .resampling = resampling});
+  RETURN_IF_FAILED(binding.Open(argument, value, out, {.onlyFirstBand = true, .resampling = resampling}));
+  RasterView& view = out.raster->view;
+  if (IsFloating(view.pixelType) && IsEmpty(view.noData)) view.noData = Variant(missingHeight);
+  return S_OK;
 }
 
 bool NeedsMapGrid(const Input& input) { return IsRealTransform(input.raster->view.transform); }

@@ -2,6 +2,7 @@
 // k · 45 degrees clockwise from east; in sets of neighbours it is bit k.
 #pragma once
 
+#include <cmath>
 #include <cstdint>
 
 namespace tovi {
@@ -22,8 +23,26 @@ struct Flow {
   std::uint8_t steepestSet = 0;
 };
 
-// A distance of one cell divided by the distance to neighbour k.
+// A distance of one square cell divided by the distance to neighbour k; records count in these.
 constexpr double InverseDistance(int k) { return k & 1 ? 0.7071067811865476 : 1; }
+
+// The mean side of a cell divided by the distance to each neighbour. Cells count as square where their sides differ by
+// rounding only, so that equal drops stay equally steep.
+class InverseDistances {
+ public:
+  InverseDistances(double width, double height) {
+    constexpr double rounding = 1e-6;
+    const double mean = (width + height) * 0.5;
+    const bool isSquare = !(std::fabs(width - height) > rounding * mean);
+    m_across = isSquare ? InverseDistance(0) : mean / width;
+    m_down = isSquare ? InverseDistance(2) : mean / height;
+    m_diagonal = isSquare ? InverseDistance(1) : mean / std::hypot(width, height);
+  }
+  double operator[](int k) const { return k & 1 ? m_diagonal : k & 2 ? m_down : m_across; }
+
+ private:
+  double m_across, m_down, m_diagonal;
+};
 
 // How much of the water a slope takes, from 0 to 255.
 double WeightOf(double slope);

@@ -3,6 +3,7 @@
 #include <bit>
 #include <limits>
 
+#include "functions/terrain/Elevation.h"
 #include "functions/terrain/Flow.h"
 #include "functions/terrain/FlowDirectionFunctionArguments.h"
 #include "module/ObjectMap.h"
@@ -132,8 +133,7 @@ HRESULT FlowDirectionFunction::FromElevations(const Request& request, PixelBlock
   constexpr std::int32_t border = 2;
   ComPtr<PixelBlock> in;
   RETURN_IF_FAILED(m_input.Read(request, out, 1, m_input.PixelType(), in, border));
-  // The lowest float marks missing cells, also where nothing else says so.
-  if (IsFloating(in->Type())) MaskValue(*in, 0, std::numeric_limits<float>::lowest(), true, false);
+  if (IsFloating(in->Type())) MaskValue(*in, 0, missingHeight, true, false);
   const BitMask mask = in->Mask(0);
   for (std::int32_t band = 0; band < out.Bands(); ++band)
     out.Mask(band).Copy(mask, 0, 0, border, border, out.Width(), out.Height());
@@ -142,13 +142,14 @@ HRESULT FlowDirectionFunction::FromElevations(const Request& request, PixelBlock
   const std::int32_t width = in->Width();
   const bool whole = mask.AllValid(), single = in->Type() == rstF32;
   const double slopeToMissing = m_forceFlow ? 1'000'000 : 0.000001;
+  const InverseDistances inverse(request.grid.CellWidth(), request.grid.CellHeight());
   Compute(request.grid, out, 1, [&](std::int32_t column, std::int32_t row, Flow::Slopes& slopes) {
     const std::int64_t cell = std::int64_t{row + border} * width + column + border;
     const double* height = heights.data() + cell;
     for (int k = 0; k < 8; ++k) {
       const std::ptrdiff_t neighbour = rowOf[k] * width + columnOf[k];
       const double drop = *height - height[neighbour];
-      slopes[k] = (single ? static_cast<float>(drop) : drop) * InverseDistance(k);
+      slopes[k] = (single ? static_cast<float>(drop) : drop) * inverse[k];
       if (!whole && !mask.IsValid(cell + neighbour)) slopes[k] = slopeToMissing;
     }
   });

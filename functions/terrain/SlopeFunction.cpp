@@ -3,6 +3,7 @@
 #include "functions/terrain/Elevation.h"
 #include "functions/terrain/SlopeFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/host/geometry/Projecting.h"
 #include "platform/pelmora/function/Neighbourhood.h"
 
 namespace tovi {
@@ -18,7 +19,7 @@ double MercatorScale(double y) { return std::isfinite(y) ? std::cosh(y / 6378137
 
 bool IsMercator(ISpatialReference* reference) {
   std::int32_t code = 0;
-  if (reference) reference->get_FactoryCode(&code);
+  if (const ComPtr<ISpatialReference> map = HorizontalPartOf(reference)) map->get_FactoryCode(&code);
   return code == 3857 || code == 54004;
 }
 

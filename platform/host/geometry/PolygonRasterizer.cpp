@@ -11,6 +11,9 @@ PolygonRasterizer::PolygonRasterizer(IGeometry* area) {
   double heights = 0;
   m_low = std::numeric_limits<double>::infinity();
   m_high = -m_low;
+  m_left = m_low;
+  m_right = m_high;
+  std::size_t polygons = 0;
   const auto addRing = [&](const OGRLinearRing& ring) {
     const int count = ring.getNumPoints();
     for (int i = 0; i < count; ++i) {
@@ -19,24 +22,28 @@ PolygonRasterizer::PolygonRasterizer(IGeometry* area) {
       const int a = ring.getY(i) < ring.getY(next) ? i : next, b = a == i ? next : i;
       const double low = ring.getY(a), high = ring.getY(b), slope = (ring.getX(b) - ring.getX(a)) / (high - low);
       if (!(low < high) || !std::isfinite(high - low) || !std::isfinite(slope)) continue;
-      edges.push_back({low, high, ring.getX(a), slope});
+      edges.push_back({low, high, ring.getX(a), slope, polygons});
       heights += high - low;
       m_low = std::min(m_low, low);
       m_high = std::max(m_high, high);
+      m_left = std::min({m_left, ring.getX(a), ring.getX(b)});
+      m_right = std::max({m_right, ring.getX(a), ring.getX(b)});
     }
   };
   const auto add = [&](const auto& self, const OGRGeometry& part) -> void {
     const OGRwkbGeometryType type = wkbFlatten(part.getGeometryType());
-    if (type == wkbPolygon)
+    if (type == wkbPolygon) {
       for (const OGRLinearRing* ring : *part.toPolygon()) addRing(*ring);
-    else if (OGR_GT_IsSubClassOf(type, wkbGeometryCollection))
+      ++polygons;
+    } else if (OGR_GT_IsSubClassOf(type, wkbGeometryCollection)) {
       for (const OGRGeometry* member : *part.toGeometryCollection()) self(self, *member);
+    }
   };
   if (const auto shape = OgrGeometry(area)) add(add, *shape);
   if (edges.empty()) return;
 
-  // Strips as high as the mean edge: an edge touches two of them on average.
-  m_stripHeight = heights / static_cast<double>(edges.size());
+  // Strips as high as the mean edge: an edge touches two of them on average. There are no more strips than edges.
+  m_stripHeight = std::max(heights, m_high - m_low) / static_cast<double>(edges.size());
   m_strips.resize(StripOf(m_high) + 2);
   for (const Edge& edge : edges)
     for (std::size_t strip = StripOf(edge.low); strip <= StripOf(edge.high); ++strip) ++m_strips[strip + 1];
@@ -47,13 +54,13 @@ PolygonRasterizer::PolygonRasterizer(IGeometry* area) {
     for (std::size_t strip = StripOf(edge.low); strip <= StripOf(edge.high); ++strip) m_edges[next[strip]++] = edge;
 }
 
-void PolygonRasterizer::Cross(double y, std::vector<double>& crossings) const {
+void PolygonRasterizer::Cross(double y, std::vector<Crossing>& crossings) const {
   crossings.clear();
   if (!(y >= m_low && y < m_high)) return;
   const std::size_t strip = StripOf(y);
   for (std::size_t i = m_strips[strip]; i < m_strips[strip + 1]; ++i) {
     const Edge& edge = m_edges[i];
-    if (y >= edge.low && y < edge.high) crossings.push_back(edge.x + (y - edge.low) * edge.slope);
+    if (y >= edge.low && y < edge.high) crossings.push_back({edge.polygon, edge.x + (y - edge.low) * edge.slope});
   }
   std::sort(crossings.begin(), crossings.end());
 }

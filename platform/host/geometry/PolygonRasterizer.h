@@ -1,31 +1,54 @@
-// The cells of a grid that lie in an area: those whose centres do. Rings combine by the even-odd rule, so inner rings
-// are holes. A centre on a left or lower border is inside, on a right or upper one outside: neighbours share no cell.
+// The cells of a grid that lie in an area: those whose centres do. The rings of one polygon combine by the even-odd
+// rule, so inner rings are holes; several polygons cover together what each of them covers. A centre on a left or lower
+// border is inside, on a right or upper one outside: neighbours share no cell.
 #pragma once
 
 #include <algorithm>
 
-#include "platform/host/geometry/Grid.h"
+#include "platform/host/geometry/Projecting.h"
 
 namespace tovi {
 
 // Prepared once for any number of grids and windows; serves many threads.
 class PolygonRasterizer {
  public:
-  // A polygon, or an envelope; the coordinates are those of the grids.
+  // A polygon, an envelope, or a bag of them; the coordinates are those of the grids, but for whole turns of
+  // longitudes.
   explicit PolygonRasterizer(IGeometry* area);
 
   // Calls use(row, first column, end column) for each run of covered cells in the window of the grid that begins at
   // (column, row): rows downwards, runs to the right, all counted from the window's corner. A cell's answer does not
-  // depend on the window.
+  // depend on the window, and may come twice.
   template <class Use>
   void ForEachRun(const Grid& grid, std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height,
                   Use&& use) const {
-    const double cellWidth = grid.CellWidth(), cellHeight = grid.CellHeight();
+    const double left = grid.extent.xmin + static_cast<double>(column) * grid.CellWidth();
+    const WKSEnvelope window{left, m_low, left + width * grid.CellWidth(), m_high};
+    for (const double turn : TurnsOnto(window, grid.reference, m_left, m_right))
+      ForEachRun(grid, turn, column, row, width, height, use);
+  }
+
+ private:
+  struct Edge {
+    double low, high;  // y of its ends
+    double x, slope;   // x at the lower end, and its change for each unit of y
+    std::size_t polygon;
+  };
+  struct Crossing {
+    std::size_t polygon;
+    double x;
+    auto operator<=>(const Crossing&) const = default;
+  };
+
+  template <class Use>
+  void ForEachRun(const Grid& grid, double turn, std::int64_t column, std::int64_t row, std::int32_t width,
+                  std::int32_t height, Use& use) const {
+    const double cellWidth = grid.CellWidth(), cellHeight = grid.CellHeight(), origin = grid.extent.xmin - turn;
     const auto columnOf = [&](double x) {
-      const double first = std::ceil((x - grid.extent.xmin) / cellWidth - 0.5) - static_cast<double>(column);
+      const double first = std::ceil((x - origin) / cellWidth - 0.5) - static_cast<double>(column);
       return static_cast<std::int32_t>(std::clamp(first, 0.0, static_cast<double>(width)));
     };
-    std::vector<double> crossings;
+    std::vector<Crossing> crossings;
     const auto rowOf = [&](double y, double more) {
       const double near = std::floor((grid.extent.ymax - y) / cellHeight) + more - static_cast<double>(row);
       return static_cast<std::int32_t>(near > 0 ? std::min<double>(near, height) : 0);
@@ -34,24 +57,20 @@ class PolygonRasterizer {
     for (std::int32_t r = rowOf(m_high, 0); r < endRow; ++r) {
       Cross(grid.extent.ymax - (static_cast<double>(row + r) + 0.5) * cellHeight, crossings);
       for (std::size_t i = 0; i + 1 < crossings.size(); i += 2)
-        if (const std::int32_t first = columnOf(crossings[i]), end = columnOf(crossings[i + 1]); first < end)
+        if (const std::int32_t first = columnOf(crossings[i].x), end = columnOf(crossings[i + 1].x); first < end)
           use(r, first, end);
     }
   }
 
- private:
-  struct Edge {
-    double low, high;  // y of its ends
-    double x, slope;   // x at the lower end, and its change for each unit of y
-  };
-  // Where the border crosses a height, from left to right.
-  void Cross(double y, std::vector<double>& crossings) const;
+  // Where borders cross a height: polygon by polygon, from left to right.
+  void Cross(double y, std::vector<Crossing>& crossings) const;
   std::size_t StripOf(double y) const { return static_cast<std::size_t>((y - m_low) / m_stripHeight); }
 
   // The edges that touch a strip lie together, so a row looks at few more than those it crosses.
   std::vector<Edge> m_edges;
   std::vector<std::size_t> m_strips;  // where each begins in m_edges, and the end
   double m_low = 0, m_high = 0, m_stripHeight = 1;
+  double m_left = 0, m_right = 0;
 };
 
 }  // namespace tovi

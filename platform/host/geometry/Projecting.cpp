@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "platform/host/geometry/CellSize.h"
 
@@ -22,33 +23,32 @@ bool IsMercator(ISpatialReference* reference) {
   return says(u"METHOD[\"Mercator") || says(u"METHOD[\"Popular Visualisation Pseudo Mercator");
 }
 
-// Mercator's map has no poles. It ends where the world is a square, unless the envelope lies wholly beyond.
-WKSEnvelope WithinMercator(const WKSEnvelope& envelope, ISpatialReference* from, ISpatialReference* to) {
-  constexpr double lastLatitude = 85.0511287798066;
-  if (!IsGeographic(from) || (envelope.ymin >= -lastLatitude && envelope.ymax <= lastLatitude)) return envelope;
-  if (!IsMercator(to)) return envelope;
-  const WKSEnvelope cut = Intersection(envelope, {envelope.xmin, -lastLatitude, envelope.xmax, lastLatitude});
-  return cut.Height() > 0 ? cut : envelope;
-}
-
 // Two neighbouring points, and their images.
 struct Step {
   WKSPoint from, to, fromImage, toImage;
-  double Jump() const { return std::fabs(toImage.x - fromImage.x); }
+
+  bool Lands() const { return !fromImage.IsEmpty() || !toImage.IsEmpty(); }
+  // How far the images lie apart, along the axis on which that is more of a size; infinite when one is missing.
+  double Jump(PointPair size) const {
+    if (fromImage.IsEmpty() != toImage.IsEmpty()) return std::numeric_limits<double>::infinity();
+    return std::fmax(std::fabs(toImage.x - fromImage.x) / size.x, std::fabs(toImage.y - fromImage.y) / size.y);
+  }
 };
 
-// Where a step crosses the edge of the map, like the date line, the images reach that edge on both sides. It is found
+// Where a step crosses an edge of the map, like the date line or the horizon, the images reach that edge. It is found
 // by halving the step.
-HRESULT ReachEdge(Step step, ISpatialReference* from, ISpatialReference* to, WKSEnvelope& bounds) {
+HRESULT ReachEdge(Step step, PointPair size, ISpatialReference* from, ISpatialReference* to, WKSEnvelope& bounds) {
   constexpr int halvings = 48;
-  const double jump = step.Jump();
+  const double jump = step.Jump(size);
   for (int i = 0; i < halvings; ++i) {
     const WKSPoint middle{(step.from.x + step.to.x) / 2, (step.from.y + step.to.y) / 2};
     WKSPoint image = middle;
     RETURN_IF_FAILED(Project({&image, 1}, from, to));
     const Step first{step.from, middle, step.fromImage, image}, second{middle, step.to, image, step.toImage};
-    step = first.Jump() > second.Jump() ? first : second;
-    if (!(step.Jump() > jump / 2)) return S_OK;  // the map is steep here, not torn
+    if (image.IsEmpty() && !step.fromImage.IsEmpty() && !step.toImage.IsEmpty())  // a gap, which has two edges
+      RETURN_IF_FAILED(ReachEdge(second, size, from, to, bounds));
+    step = first.Lands() && !(second.Jump(size) > first.Jump(size)) ? first : second;
+    if (std::isfinite(jump) && !(step.Jump(size) > jump / 2)) break;  // the map is steep here, not torn
   }
   const WKSPoint sides[] = {step.fromImage, step.toImage};
   bounds = Union(bounds, BoundsOf(sides));
@@ -78,26 +78,47 @@ bool GetHorizon(ISpatialReference* reference, WKSEnvelope& out) {
   return true;
 }
 
+std::vector<double> TurnsOnto(const WKSEnvelope& extent, ISpatialReference* reference, double xmin, double xmax) {
+  constexpr double turn = 360, farthest = 2 * turn;  // what is further off was never counted in degrees
+  const double west = std::min(extent.xmin, xmin), east = std::max(extent.xmax, xmax);
+  std::vector<double> turns;
+  if (west >= -farthest && east <= farthest && IsGeographic(reference))
+    for (double way = std::ceil((extent.xmin - xmax) / turn); way * turn <= extent.xmax - xmin; ++way)
+      turns.push_back(way * turn);
+  else if (xmin <= extent.xmax && xmax >= extent.xmin) turns.push_back(0);
+  return turns;
+}
+
+WKSEnvelope PartOf(const WKSEnvelope& extent, ISpatialReference* reference, const WKSEnvelope& envelope) {
+  WKSEnvelope part;
+  for (const double turn : TurnsOnto(extent, reference, envelope.xmin, envelope.xmax))
+    part =
+        Union(part, Intersection(extent, {envelope.xmin + turn, envelope.ymin, envelope.xmax + turn, envelope.ymax}));
+  return part;
+}
+
 HRESULT Project(WKSEnvelope& envelope, ISpatialReference* from, ISpatialReference* to) {
   if (envelope.IsEmpty() || !DifferInPlace(from, to)) return S_OK;
   // The edges alone say nothing about what lies inside.
   constexpr std::size_t side = 21;
-  const WKSEnvelope box = WithinMercator(envelope, from, to);
   std::vector<WKSPoint> points;
   for (std::size_t row = 0; row < side; ++row)
     for (std::size_t column = 0; column < side; ++column)
-      points.push_back({std::lerp(box.xmin, box.xmax, static_cast<double>(column) / (side - 1)),
-                        std::lerp(box.ymin, box.ymax, static_cast<double>(row) / (side - 1))});
+      points.push_back({std::lerp(envelope.xmin, envelope.xmax, static_cast<double>(column) / (side - 1)),
+                        std::lerp(envelope.ymin, envelope.ymax, static_cast<double>(row) / (side - 1))});
   std::vector<WKSPoint> images = points;
   RETURN_IF_FAILED(Project(images, from, to));
   WKSEnvelope bounds = BoundsOf(images);
-  const double halfWidth = bounds.Width() / 2;
+  const PointPair size{bounds.Width(), bounds.Height()};
   for (std::size_t i = 0; i < points.size(); ++i)
     for (const std::size_t next : {i % side + 1 < side ? i + 1 : i, i + side < points.size() ? i + side : i})
-      if (const Step step{points[i], points[next], images[i], images[next]}; step.Jump() > halfWidth)
-        RETURN_IF_FAILED(ReachEdge(step, from, to, bounds));
+      if (const Step step{points[i], points[next], images[i], images[next]}; step.Jump(size) > 0.5)
+        RETURN_IF_FAILED(ReachEdge(step, size, from, to, bounds));
   ReachPoles(envelope, from, to, bounds);
   if (bounds.IsEmpty()) return E_FAIL;
+  // What lies wholly beyond the end of the map stays where it is.
+  if (WKSEnvelope horizon; GetHorizon(to, horizon))
+    if (const WKSEnvelope cut = Intersection(bounds, horizon); cut.Width() > 0 && cut.Height() > 0) bounds = cut;
   envelope = bounds;
   return S_OK;
 }
@@ -129,10 +150,13 @@ HRESULT ProjectCellSize(const WKSEnvelope& extent, ISpatialReference* from, ISpa
   }
   if (sizes.empty()) return E_FAIL;
   const PointPair middle = sizes.front();
-  std::ranges::sort(sizes, {}, &PointPair::x);
-  const PointPair usual = sizes[(sizes.size() - 1) / 2];
-  constexpr double torn = 4;  // times the usual width
-  cell = middle.x > torn * usual.x ? usual : middle;
+  const auto sizeOn = [&](double PointPair::*axis) {
+    constexpr double torn = 4;  // times the usual size
+    std::ranges::sort(sizes, {}, axis);
+    const double usual = sizes[(sizes.size() - 1) / 2].*axis;
+    return middle.*axis > torn * usual ? usual : middle.*axis;
+  };
+  cell = {sizeOn(&PointPair::x), sizeOn(&PointPair::y)};
   return S_OK;
 }
 

@@ -24,6 +24,17 @@ HRESULT CompareCells(const Grid& grid, const Grid& other, double& out);
 // The valid area of a map that ends somewhere: the square world of Mercator's projection. False for others.
 bool GetHorizon(ISpatialReference* reference, WKSEnvelope& out);
 
+// Longitudes are a circle: 340 is -20. How far east a place between `xmin` and `xmax` may be moved, in whole turns, to
+// touch the extent; 0 alone, if any, where x is no longitude.
+std::vector<double> TurnsOnto(const WKSEnvelope& extent, ISpatialReference* reference, double xmin, double xmax);
+
+// The bounds of what an envelope covers of an extent in the same reference, whichever way its longitudes are counted;
+// empty when they share no point.
+WKSEnvelope PartOf(const WKSEnvelope& extent, ISpatialReference* reference, const WKSEnvelope& envelope);
+
+// The reference without heights; itself where it has none.
+ComPtr<ISpatialReference> HorizontalPartOf(ISpatialReference* reference);
+
 // Whether heights mean the same in both. True when either does not say what its heights are: nothing can be converted.
 bool IsVCSSame(ISpatialReference* a, ISpatialReference* b);
 // A reference without heights counts as one in metres.

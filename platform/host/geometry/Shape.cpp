@@ -3,6 +3,7 @@
 #include <ogr_geometry.h>
 
 #include "platform/host/geometry/GeometryObject.h"
+#include "platform/host/geometry/Projecting.h"
 
 namespace tovi {
 namespace {
@@ -106,12 +107,15 @@ void ForEachPolygon(const OGRGeometry& geometry, Use&& use) {
     for (const OGRGeometry* part : *geometry.toGeometryCollection()) ForEachPolygon(*part, use);
 }
 
+// Each polygon apart: as parts of one shape, overlapping ones would cancel out.
 std::unique_ptr<OGRMultiPolygon> ValidPolygons(const OGRGeometry& geometry) {
   auto polygons = std::make_unique<OGRMultiPolygon>();
-  const std::unique_ptr<OGRGeometry> closed(geometry.clone());
-  closed->closeRings();
-  const std::unique_ptr<OGRGeometry> valid(closed->MakeValid());
-  if (valid) ForEachPolygon(*valid, [&](const OGRPolygon& part) { polygons->addGeometry(&part); });
+  ForEachPolygon(geometry, [&](const OGRPolygon& member) {
+    const std::unique_ptr<OGRGeometry> closed(member.clone());
+    closed->closeRings();
+    const std::unique_ptr<OGRGeometry> valid(closed->MakeValid());
+    if (valid) ForEachPolygon(*valid, [&](const OGRPolygon& part) { polygons->addGeometry(&part); });
+  });
   return polygons;
 }
 
@@ -198,6 +202,17 @@ ComPtr<IMapPoint> CentroidOf(IGeometry* area) {
   return MakePoint(centre.getX(), centre.getY(), ReferenceOf(area));
 }
 
+ComPtr<IGeometry> CollectAreas(IGeometry* geometry) {
+  const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(geometry);
+  const ComPtr<ISpatialReference> reference = ReferenceOf(geometry);
+  if (const auto envelope = Query<IEnvelope>(geometry)) return MakePolygon(CoordsOf(envelope), reference);
+  auto areas = std::make_unique<OGRMultiPolygon>();
+  if (shape) ForEachPolygon(*shape, [&](const OGRPolygon& part) { areas->addGeometry(&part); });
+  if (areas->IsEmpty()) return nullptr;
+  if (wkbFlatten(shape->getGeometryType()) == wkbPolygon) return geometry;
+  return MakeShape(std::move(areas), reference);
+}
+
 ComPtr<IGeometry> UniteAreas(IGeometry* geometry) {
   const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(geometry);
   toviGeometryType type = toviGeometryNull;
@@ -205,14 +220,9 @@ ComPtr<IGeometry> UniteAreas(IGeometry* geometry) {
   const ComPtr<ISpatialReference> reference = ReferenceOf(geometry);
   if (type == toviGeometryEnvelope) return MakePolygon(CoordsOf(Query<IEnvelope>(geometry)), reference);
   if (type == toviGeometryPolygon && shape->IsValid()) return geometry;
-  OGRMultiPolygon areas;
-  const auto add = [&](const OGRGeometry& part) {
-    ForEachPolygon(*ValidPolygons(part), [&](const OGRPolygon& area) { areas.addGeometry(&area); });
-  };
-  if (type == toviGeometryBag)  // a bag's parts may overlap
-    for (const OGRGeometry* part : *shape->toGeometryCollection()) add(*part);
-  else if (shape) add(*shape);
-  return areas.IsEmpty() ? nullptr : MakeGeometry(std::unique_ptr<OGRGeometry>(areas.UnionCascaded()).get(), reference);
+  const std::unique_ptr<OGRMultiPolygon> areas = shape ? ValidPolygons(*shape) : std::make_unique<OGRMultiPolygon>();
+  return areas->IsEmpty() ? nullptr
+                          : MakeGeometry(std::unique_ptr<OGRGeometry>(areas->UnionCascaded()).get(), reference);
 }
 
 ComPtr<IGeometry> Unite(IGeometry* a, IGeometry* b) {
@@ -225,13 +235,27 @@ ComPtr<IGeometry> CutPolygon(IGeometry* area, const WKSEnvelope& box) {
   const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(area);
   if (!shape) return nullptr;
   const ComPtr<ISpatialReference> reference = ReferenceOf(area);
-  OGREnvelope bounds, frame;
-  shape->getEnvelope(&bounds);
-  const std::unique_ptr<OGRPolygon> rectangle = Rectangle(box);
-  rectangle->getEnvelope(&frame);
-  std::unique_ptr<OGRGeometry> inside;
-  if (!frame.Contains(bounds)) inside.reset(ValidPolygons(*shape)->Intersection(rectangle.get()));
-  return inside ? MakeShape(ValidPolygons(*inside), reference) : MakeGeometry(shape.get(), reference);
+  auto inside = std::make_unique<OGRMultiPolygon>();
+  ForEachPolygon(*shape, [&](const OGRPolygon& member) {
+    OGREnvelope bounds;
+    member.getEnvelope(&bounds);
+    for (const double turn :
+         TurnsOnto({bounds.MinX, bounds.MinY, bounds.MaxX, bounds.MaxY}, reference, box.xmin, box.xmax)) {
+      const std::unique_ptr<OGRPolygon> frame = Rectangle({box.xmin + turn, box.ymin, box.xmax + turn, box.ymax});
+      OGREnvelope edges;
+      frame->getEnvelope(&edges);
+      if (edges.Contains(bounds)) {
+        inside->addGeometry(&member);
+        return;
+      }
+      if (!edges.Intersects(bounds)) continue;
+      const std::unique_ptr<OGRMultiPolygon> valid = ValidPolygons(member);
+      for (const OGRPolygon* part : *valid)
+        if (const std::unique_ptr<OGRGeometry> cut(part->Intersection(frame.get())); cut)
+          ForEachPolygon(*cut, [&](const OGRPolygon& piece) { inside->addGeometry(&piece); });
+    }
+  });
+  return MakeShape(std::move(inside), reference);
 }
 
 namespace {
@@ -362,6 +386,10 @@ ComPtr<IGeometry> FromPixels(IGeometry* source, PointPair origin, PointPair cell
   const std::unique_ptr<OGRGeometry> moved(shape->clone());
   PixelsToMap way(origin, cellSize);
   return moved->transform(&way) == OGRERR_NONE ? MakeGeometry(moved.get(), reference) : nullptr;
+}
+
+ComPtr<IGeometry> Shifted(IGeometry* source, PointPair way) {
+  return FromPixels(source, way, {1, -1}, ReferenceOf(source));
 }
 
 const LayerClass MultipointClass{multipoint.clsid, u"Multipoint", CreateEmpty<OGRMultiPoint>};

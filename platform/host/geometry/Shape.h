@@ -21,6 +21,9 @@ ComPtr<IGeometry> MakePolygon(const WKSEnvelope& box, ISpatialReference* referen
 // An area inside a ring; empty points are left out.
 ComPtr<IGeometry> MakePolygon(std::span<const WKSPoint> ring, ISpatialReference* reference);
 
+// A polygon of all areas that a bag, a polygon or an envelope holds, as they are: they may overlap, which
+// PolygonRasterizer allows. Null when there are none.
+ComPtr<IGeometry> CollectAreas(IGeometry* geometry);
 // One valid area of all areas that a bag, a polygon or an envelope holds; null when there are none. A valid polygon is
 // its own answer.
 ComPtr<IGeometry> UniteAreas(IGeometry* geometry);
@@ -33,7 +36,8 @@ ComPtr<IGeometry> MakeBag(std::span<const ComPtr<IGeometry>> parts);
 std::vector<ComPtr<IGeometry>> PartsOf(IGeometry* geometry);
 // The middle of an area, weighted by its surface; null for an empty one.
 ComPtr<IMapPoint> CentroidOf(IGeometry* area);
-// A new polygon: the part inside a box. It may be empty.
+// A new polygon: the part inside a box, whose longitudes may be counted another way. It may be empty, and its parts
+// overlap where those of the source do.
 ComPtr<IGeometry> CutPolygon(IGeometry* polygon, const WKSEnvelope& box);
 
 // Areas computed from areas; an envelope is one too. The result has the reference of the first, in whose coordinates
@@ -49,6 +53,8 @@ HRESULT ProjectShape(IGeometry* source, ISpatialReference* target, ComPtr<IGeome
 // leaves empty are left out, and edges longer than `step` get more points first. Null when no area is left.
 HRESULT MoveArea(IGeometry* source, double step, const std::function<HRESULT(std::span<WKSPoint>)>& move,
                  ISpatialReference* reference, ComPtr<IGeometry>& out);
+// The same shape, so much further east and north; null for none.
+ComPtr<IGeometry> Shifted(IGeometry* source, PointPair way);
 // The same shape on the map, from columns and rows counted from `origin`, the upper left corner of the first pixel.
 // Null for none.
 ComPtr<IGeometry> FromPixels(IGeometry* source, PointPair origin, PointPair cellSize, ISpatialReference* reference);

@@ -204,6 +204,11 @@ bool IsSameSpatialReference(ISpatialReference* a, ISpatialReference* b) {
   return AreEquivalent(first->horizontal, second->horizontal);
 }
 
+ComPtr<ISpatialReference> HorizontalPartOf(ISpatialReference* reference) {
+  const ComPtr<SpatialReference> concrete = Concrete(reference);
+  return concrete ? const_cast<SpatialReference*>(concrete->horizontal) : reference;
+}
+
 bool IsVCSSame(ISpatialReference* a, ISpatialReference* b) {
   const ComPtr<SpatialReference> first = Concrete(a), second = Concrete(b);
   if (!first || !second || !first->hasHeights || !second->hasHeights) return true;

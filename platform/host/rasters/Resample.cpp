@@ -20,6 +20,9 @@ struct Support {
   std::int64_t first;
   int count;
   double weight[4];
+  double way = 0;  // from the centre of the last cell that the place has passed, in cells
+
+  bool IsCubic() const { return count == 4 && weight[0] + weight[3] < 0; }
 };
 
 // On a cell's centre its own value counts alone.
@@ -32,7 +35,8 @@ inline Support WeightsAt(rstResamplingTypes method, std::int64_t first, double t
   if (method == rstCubic)
     return {first - 1,
             4,
-            {-0.5 * t3 + t2 - 0.5 * t, 1.5 * t3 - 2.5 * t2 + 1, -1.5 * t3 + 2 * t2 + 0.5 * t, 0.5 * t3 - 0.5 * t2}};
+            {-0.5 * t3 + t2 - 0.5 * t, 1.5 * t3 - 2.5 * t2 + 1, -1.5 * t3 + 2 * t2 + 0.5 * t, 0.5 * t3 - 0.5 * t2},
+            t};
   return {first - 1,
           4,
           {(1 - t) * (1 - t) * (1 - t) / 6, (3 * t3 - 6 * t2 + 4) / 6, (-3 * t3 + 3 * t2 + 3 * t + 1) / 6, t3 / 6}};
@@ -55,19 +59,26 @@ struct Source {
   std::int64_t At(std::int64_t c, std::int64_t r) const { return (r - row) * block.Width() + c - column; }
 };
 
+// The two cells around the place.
+Support Linear(const Support& support) { return WeightsAt(rstBilinear, support.first + 1, support.way); }
+
 // Between equal values there is exactly that value, so that a lake stays flat: the weights apply to the differences
-// from one of the values.
+// from one of the values. Where one of the cells for a cubic curve is missing, the others would lead far out of the
+// range of the data, and the pixel is interpolated linearly.
 template <class T>
 double Interpolate(const Source& source, const T* pixels, const BitMask& mask, const Support& across,
                    const Support& down) {
   double base = 0, sum = 0, weights = 0;
   bool isFirst = true;
+  const bool needsAll = across.IsCubic() || down.IsCubic();
   for (int j = 0; j < down.count; ++j)
     for (int i = 0; i < across.count; ++i) {
       const std::int64_t c = across.first + i, r = down.first + j;
-      if (!source.Holds(c, r)) continue;
       const std::int64_t at = source.At(c, r);
-      if (!mask.IsValid(at)) continue;
+      if (!source.Holds(c, r) || !mask.IsValid(at)) {
+        if (needsAll) return Interpolate(source, pixels, mask, Linear(across), Linear(down));
+        continue;
+      }
       const double weight = across.weight[i] * down.weight[j];
       if (weight == 0) continue;
       const auto value = static_cast<double>(pixels[at]);

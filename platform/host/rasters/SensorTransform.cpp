@@ -12,6 +12,38 @@
 namespace tovi {
 namespace {
 
+// Elevation models have small voids, where radar or stereo images saw nothing. A cell in one gets the heights around
+// it, the nearest count most; in others, and beyond the edge of all cells, there is ground on one side at most.
+class VoidFiller {
+ public:
+  static constexpr std::int64_t reach = 8;  // cells
+
+  VoidFiller(const double* cells, std::int64_t width) : m_cells(cells), m_width(width) {}
+
+  // All cells within reach must be there. NaN where the void is too large.
+  double HeightAt(std::int64_t cell) const {
+    double sum = 0, weights = 0;
+    for (const std::int64_t way : {std::int64_t{1}, m_width, m_width + 1, m_width - 1}) {
+      const std::int64_t ahead = StepsToGround(cell, way), behind = StepsToGround(cell, -way);
+      if (ahead > reach || behind > reach) continue;
+      sum += m_cells[cell + ahead * way] / static_cast<double>(ahead);
+      sum += m_cells[cell - behind * way] / static_cast<double>(behind);
+      weights += 1 / static_cast<double>(ahead) + 1 / static_cast<double>(behind);
+    }
+    return sum / weights;
+  }
+
+ private:
+  std::int64_t StepsToGround(std::int64_t cell, std::int64_t way) const {
+    std::int64_t steps = 1;
+    while (steps <= reach && std::isnan(m_cells[cell + steps * way])) ++steps;
+    return steps;
+  }
+
+  const double* m_cells;
+  std::int64_t m_width;
+};
+
 // Values of a raster's first band between the centres of its cells. It reads small tiles and keeps some, since the
 // points of one question may lie close together or all over the raster.
 class Surface {
@@ -53,10 +85,18 @@ class Surface {
     m_key = key;
     m_tile = &m_tiles[key];
     if (!m_tile->empty()) return S_OK;
-    const auto block = PixelBlock::Create(stride, stride, 1, rstF64);
-    RETURN_IF_FAILED(m_raster.Read(key.first * tileSize - 1, key.second * tileSize - 1, *block));
-    m_tile->resize(static_cast<std::size_t>(block->Count()));
-    LoadPixelsOrNaN(*block, 0, 0, block->Count(), m_tile->data());
+    constexpr std::int64_t margin = VoidFiller::reach, side = stride + 2 * margin;
+    const auto block = PixelBlock::Create(side, side, 1, rstF64);
+    RETURN_IF_FAILED(m_raster.Read(key.first * tileSize - 1 - margin, key.second * tileSize - 1 - margin, *block));
+    std::vector<double> cells(static_cast<std::size_t>(block->Count()));
+    LoadPixelsOrNaN(*block, 0, 0, block->Count(), cells.data());
+    const VoidFiller filler(cells.data(), side);
+    m_tile->reserve(std::size_t{stride} * stride);
+    for (std::int64_t row = margin; row < margin + stride; ++row)
+      for (std::int64_t cell = row * side + margin; cell < row * side + margin + stride; ++cell) {
+        const double height = cells[static_cast<std::size_t>(cell)];
+        m_tile->push_back(std::isnan(height) ? filler.HeightAt(cell) : height);
+      }
     return S_OK;
   }
 

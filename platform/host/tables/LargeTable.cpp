@@ -96,8 +96,8 @@ class FileCursor final : public BasicCursor {
         if (const OGRFeatureUniquePtr feature{m_layer->GetFeature(identifier)})
           m_found.emplace(identifier, m_owner->Reader().Read(*feature));
     } else if (m_rowFilter.HasPlace()) {
-      const WKSEnvelope& place = m_rowFilter.PlaceEnvelope();
-      if (!place.IsEmpty()) {
+      for (const WKSEnvelope& place : m_rowFilter.PlaceEnvelopes()) {
+        if (place.IsEmpty()) continue;
         m_layer->SetSpatialFilterRect(place.xmin, place.ymin, place.xmax, place.ymax);
         RETURN_IF_FAILED(m_owner->Reader().ReadAll(*m_layer, m_found));
       }

@@ -240,8 +240,12 @@ std::shared_ptr<const RowMap> MemoryTable::Candidates(const RowFilter& test) con
   }
   if (!test.HasPlace()) return m_rows;
   if (!m_places) m_places = std::make_unique<PlaceIndex>(*m_rows, m_fields->IndexOf(toviFieldGeometry));
-  if (m_places->IsWithin(test.PlaceEnvelope())) return m_rows;
-  return std::make_shared<RowMap>(m_places->Find(test.PlaceEnvelope()));
+  auto found = std::make_shared<RowMap>();
+  for (const WKSEnvelope& place : test.PlaceEnvelopes()) {
+    if (m_places->IsWithin(place)) return m_rows;
+    found->merge(m_places->Find(place));
+  }
+  return found;
 }
 
 HRESULT MemoryTable::Open(IQueryFilter* filter, VARIANT_BOOL recycling, bool edits, ICursor** out) {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/host/geometry/Projecting.h"
+#include "platform/host/geometry/Shape.h"
 #include "platform/host/tables/BasicTable.h"
 
 namespace tovi {
@@ -92,7 +94,10 @@ HRESULT Row::get_ShapeCopy(IGeometry** out) {
   *out = nullptr;
   if (m_shapeField < 0) return S_OK;
   ComPtr<IGeometry> copy;
-  RETURN_IF_FAILED(CloneAs(ObjectOf<IGeometry>(Values()[static_cast<std::size_t>(m_shapeField)]).Get(), &copy));
+  const ComPtr<IGeometry> own = ObjectOf<IGeometry>(Values()[static_cast<std::size_t>(m_shapeField)]);
+  if (own && DifferInPlace(ReferenceOf(own), outputReference))
+    RETURN_IF_FAILED(ProjectShape(own, outputReference, copy));
+  else RETURN_IF_FAILED(CloneAs(own.Get(), &copy));
   if (copy && outputReference) RETURN_IF_FAILED(copy->Project(outputReference));
   return HandOut(copy, out);
 }

@@ -2,8 +2,10 @@
 
 #include <ogr_geometry.h>
 
+#include <algorithm>
 #include <array>
 
+#include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 
 namespace tovi {
@@ -57,8 +59,13 @@ HRESULT RowFilter::Prepare(BasicTable& table, IQueryFilter* filter) {
     RETURN_IF_FAILED(place->get_Envelope(&envelope));
     RETURN_IF_FAILED(place->get_GeometryType(&type));
     m_hasPlace = true;
-    m_place = OgrGeometry(place);
-    m_envelope = CoordsOf(envelope);
+    const WKSEnvelope box = CoordsOf(envelope), longitudes{-180, box.ymin, 360, box.ymax};
+    std::vector<double> turns = TurnsOnto(longitudes, fields[m_shapeField].reference, box.xmin, box.xmax);
+    if (std::ranges::find(turns, 0) == turns.end()) turns.push_back(0);
+    for (const double turn : turns) {
+      m_places.push_back(OgrGeometry(turn == 0 ? place : Shifted(place, {turn, 0})));
+      m_envelopes.push_back({box.xmin + turn, box.ymin, box.xmax + turn, box.ymax});
+    }
     m_comparesEnvelopes = terms.relation == toviEnvelopesIntersect;
     m_isRectangle = type == toviGeometryEnvelope;
   }
@@ -97,10 +104,14 @@ bool RowFilter::IsInPlace(const RowValues& values) const {
   ComPtr<IEnvelope> envelope;
   if (!shape || Failed(shape->get_Envelope(&envelope))) return false;
   const WKSEnvelope box = CoordsOf(envelope);
-  if (m_envelope.Disjoint(box)) return false;
-  if (m_comparesEnvelopes || (m_isRectangle && m_envelope.Contains(box))) return true;
-  const std::shared_ptr<const OGRGeometry> exact = OgrGeometry(shape);
-  return exact && exact->Intersects(m_place.get());
+  std::shared_ptr<const OGRGeometry> exact;
+  for (std::size_t i = 0; i < m_places.size(); ++i) {
+    if (m_envelopes[i].Disjoint(box)) continue;
+    if (m_comparesEnvelopes || (m_isRectangle && m_envelopes[i].Contains(box))) return true;
+    if (!exact) exact = OgrGeometry(shape);
+    if (exact && exact->Intersects(m_places[i].get())) return true;
+  }
+  return false;
 }
 
 }  // namespace tovi

@@ -18,15 +18,16 @@ class RowFilter {
 
   const IdentifierSet* Identifiers() const { return m_identifiers; }  // null: any
   bool HasPlace() const { return m_hasPlace; }
-  const WKSEnvelope& PlaceEnvelope() const { return m_envelope; }  // in the table's reference
+  // In the table's reference; several where that counts longitudes, which may begin anywhere.
+  const std::vector<WKSEnvelope>& PlaceEnvelopes() const { return m_envelopes; }
 
  private:
   bool IsInPlace(const RowValues& values) const;
 
   ComPtr<IdentifierSet> m_identifiers;
   bool m_hasPlace = false, m_comparesEnvelopes = false, m_isRectangle = false;
-  std::shared_ptr<const OGRGeometry> m_place;
-  WKSEnvelope m_envelope;  // empty: no row is there
+  std::vector<std::shared_ptr<const OGRGeometry>> m_places;
+  std::vector<WKSEnvelope> m_envelopes;  // of the places; empty: no row is there
   std::int32_t m_shapeField = -1, m_oidField = -1;
   std::optional<SqlQuery> m_query;
   std::vector<std::int32_t> m_columns;  // the field of each column of the query

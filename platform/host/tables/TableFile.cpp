@@ -49,6 +49,7 @@ class LayerWriter {
   OGRLayer* m_layer = nullptr;
   std::vector<int> m_columns;  // of each field; -1: none
   std::int32_t m_shapeField = -1;
+  int m_shapeText = -1;  // the column for shapes as texts, in formats that have no other place for them
 };
 
 HRESULT LayerWriter::Create(GDALDataset& dataset, const std::string& name, const Fields& fields) {
@@ -79,6 +80,11 @@ HRESULT LayerWriter::Create(GDALDataset& dataset, const std::string& name, const
     if (field.type == toviFieldText) column.SetWidth(field.length);
     if (m_layer->CreateField(&column) != OGRERR_NONE) return E_FAIL;
   }
+  if (shapes && m_layer->GetLayerDefn()->GetGeomFieldCount() == 0) {
+    m_shapeText = m_layer->GetLayerDefn()->GetFieldCount();
+    OGRFieldDefn column(ToUtf8(shapes->name).c_str(), OFTString);
+    if (m_layer->CreateField(&column) != OGRERR_NONE) return E_FAIL;
+  }
   return S_OK;
 }
 
@@ -97,7 +103,8 @@ HRESULT LayerWriter::Add(std::int64_t identifier, const RowValues& values) const
   }
   const ComPtr<IGeometry> shape =
       m_shapeField < 0 ? nullptr : ObjectOf<IGeometry>(values[static_cast<std::size_t>(m_shapeField)]);
-  if (shape)
+  if (shape && m_shapeText >= 0) feature.SetField(m_shapeText, OgrGeometry(shape)->exportToWkt().c_str());
+  else if (shape)
     feature.SetGeometryDirectly(
         OGRGeometryFactory::forceTo(OgrGeometry(shape)->clone(), m_layer->GetGeomType(), nullptr));
   return m_layer->CreateFeature(&feature) == OGRERR_NONE ? S_OK : E_FAIL;

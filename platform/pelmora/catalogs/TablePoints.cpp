@@ -62,10 +62,15 @@ HRESULT Place(const PointQuery& query, ISpatialReference* from, TablePoints& fou
   const WKSEnvelope& box = query.extent;
   std::size_t kept = 0;
   for (std::size_t i = 0; i < found.points.size(); ++i) {
-    const auto [x, y, z] = found.points[i];
-    if (std::isnan(x) || std::isnan(y)) continue;
-    if (!box.IsEmpty() && !(x >= box.xmin && x <= box.xmax && y >= box.ymin && y <= box.ymax)) continue;
-    found.points[kept] = found.points[i];
+    ScatteredPoint point = found.points[i];
+    if (std::isnan(point.x) || std::isnan(point.y)) continue;
+    if (!box.IsEmpty() && !(point.y >= box.ymin && point.y <= box.ymax)) continue;
+    if (!box.IsEmpty() && !(point.x >= box.xmin && point.x <= box.xmax)) {
+      const std::vector<double> turns = TurnsOnto(box, query.reference, point.x, point.x);
+      if (turns.empty()) continue;
+      point.x += turns.front();
+    }
+    found.points[kept] = point;
     for (std::vector<double>& numbers : found.further) numbers[kept] = numbers[i];
     ++kept;
   }

@@ -108,27 +108,36 @@ void ShapeBurner::BurnArea(IGeometry* polygon, double value) {
   });
 }
 
+HRESULT ShapeBurner::BurnPointsOrLines(IGeometry* shape, double value) {
+  ComPtr<IEnvelope> envelope;
+  RETURN_IF_FAILED(shape->get_Envelope(&envelope));
+  const WKSEnvelope bounds = CoordsOf(envelope);
+  // The last pixel of a line may lie beside its end.
+  const double cell = m_grid.CellWidth(), left = m_grid.extent.xmin + static_cast<double>(m_column - 1) * cell;
+  const WKSEnvelope window{left, bounds.ymin, left + (m_block.Width() + 2) * cell, bounds.ymax};
+  for (const double turn : TurnsOnto(window, m_grid.reference, bounds.xmin, bounds.xmax)) {
+    const auto vertices = OgrGeometry(turn == 0 ? ComPtr<IGeometry>(shape) : Shifted(shape, {turn, 0}));
+    ForEachPart(*vertices, [&](const OGRGeometry& part) {
+      if (part.IsEmpty()) return;
+      if (wkbFlatten(part.getGeometryType()) == wkbPoint)
+        return BurnPoint({part.toPoint()->getX(), part.toPoint()->getY()}, value);
+      const OGRSimpleCurve& line = *part.toSimpleCurve();
+      for (int i = 1; i < line.getNumPoints(); ++i) BurnSegment(VertexOf(line, i - 1), VertexOf(line, i), value);
+    });
+  }
+  return S_OK;
+}
+
 HRESULT ShapeBurner::RasterizeGeometry(IGeometry* shape, double value) {
   if (!shape) return E_POINTER;
   toviGeometryType type = toviGeometryNull;
   RETURN_IF_FAILED(shape->get_GeometryType(&type));
-  const std::shared_ptr<const OGRGeometry> vertices = OgrGeometry(shape);
-  if (!vertices) return E_NOTIMPL;
   switch (type) {
     case toviGeometryPoint:
     case toviGeometryMultipoint:
-      ForEachPart(*vertices, [&](const OGRGeometry& part) {
-        if (!part.IsEmpty()) BurnPoint({part.toPoint()->getX(), part.toPoint()->getY()}, value);
-      });
-      return S_OK;
-    case toviGeometryPolyline:
-      ForEachPart(*vertices, [&](const OGRGeometry& part) {
-        const OGRSimpleCurve& line = *part.toSimpleCurve();
-        for (int i = 1; i < line.getNumPoints(); ++i) BurnSegment(VertexOf(line, i - 1), VertexOf(line, i), value);
-      });
-      return S_OK;
+    case toviGeometryPolyline: return BurnPointsOrLines(shape, value);
     case toviGeometryPolygon:
-      if (!AreRingsClosed(*vertices)) return S_FALSE;
+      if (!AreRingsClosed(*OgrGeometry(shape))) return S_FALSE;
       BurnArea(shape, value);
       return S_OK;
     default: return E_NOTIMPL;

@@ -22,9 +22,10 @@ class ShapeBurner {
   ShapeBurner(const Grid& grid, std::int64_t column, std::int64_t row, PixelBlock& block, toviOverlapMethod method)
       : m_grid(grid), m_column(column), m_row(row), m_block(block), m_method(method) {}
 
-  // The shape has the grid's coordinates, and the pixel type holds the value. A point burns the pixel that it lies in,
-  // a line one pixel in each column or row, a polygon those of PolygonRasterizer, over whatever they held. S_FALSE for
-  // a polygon that is not closed, and E_NOTIMPL for other kinds of shapes: they burn nothing.
+  // The shape has the grid's coordinates, but for whole turns of longitudes, and the pixel type holds the value. A
+  // point burns the pixel that it lies in, a line one pixel in each column or row, a polygon those of
+  // PolygonRasterizer, over whatever they held. S_FALSE for a polygon that is not closed, and E_NOTIMPL for other kinds
+  // of shapes: they burn nothing.
   HRESULT RasterizeGeometry(IGeometry* shape, double value);
 
  private:
@@ -38,6 +39,7 @@ class ShapeBurner {
   void BurnFlatSegment(WKSPoint left, WKSPoint right, double value);
   void BurnSteepSegment(WKSPoint lower, WKSPoint upper, double value);
   void BurnArea(IGeometry* polygon, double value);
+  HRESULT BurnPointsOrLines(IGeometry* shape, double value);
 
   const Grid& m_grid;
   std::int64_t m_column, m_row;

@@ -231,7 +231,9 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
   ForgetGdalError();
   if (m_driver.empty()) Refuse(target, E_NOTIMPL, u"GDAL writes no such format.");
   if (!KeepsColours(m_driver, m_type)) m_colormap = nullptr;
-  if (FileType(m_type) == GDT_Unknown) Refuse(target, E_PIXEL_TYPE, u"Pixels of this type cannot be written.");
+  if (FileType(m_type) == GDT_Unknown)
+    Refuse(target, E_PIXEL_TYPE,
+           u"Files hold no pixels of this type. An output with the extension \"zfr\" keeps what computes them.");
   // Some formats are folders, and replace an earlier one with all that it holds.
   if (const char* const only[] = {m_driver.c_str(), nullptr};
       fs::is_directory(m_target) && !GDALIdentifyDriverEx(m_target.c_str(), GDAL_OF_RASTER, only, nullptr))
