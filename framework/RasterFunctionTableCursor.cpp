@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "framework/RasterFunctionTable.h"
+#include "platform/host/geometry/Projecting.h"
 #include "platform/host/tables/RowFilter.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/function/Opening.h"
@@ -76,7 +77,7 @@ std::int32_t TileSide(IPropertySet* properties, const char16_t* name) {
 // The part of a grid that covers a place, in whole cells; without columns when they share none. What lies between two
 // cells belongs to the right and the lower one.
 Grid CutGrid(const Grid& grid, const WKSEnvelope& place) {
-  const WKSEnvelope box = Intersection(grid.extent, place);
+  const WKSEnvelope box = PartOf(grid.extent, grid.reference, place);
   if (box.IsEmpty()) return {};
   const double width = grid.CellWidth(), height = grid.CellHeight();
   const double left = std::floor((box.xmin - grid.extent.xmin) / width) * width + grid.extent.xmin;

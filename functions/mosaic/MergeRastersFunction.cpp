@@ -291,7 +291,9 @@ HRESULT MergeRastersFunction::Compose(const Part& part, const Request& request, 
   WKSEnvelope extent = own.extent;
   ItemWindow window;
   RETURN_IF_FAILED(Project(extent, own.reference, request.grid.reference));
-  if (!PlaceItem(extent, place, request.grid.CellWidth(), request.grid.CellHeight(), window)) return S_FALSE;
+  if (!PlaceItem(PartOf(place, request.grid.reference, extent), place, request.grid.CellWidth(),
+                 request.grid.CellHeight(), window))
+    return S_FALSE;
   const auto pixels = PixelBlock::Create(window.width, window.height, out.Bands(), out.Type());
   const Request inside{request.column + window.column, request.row + window.row, request.output, request.grid};
   RETURN_IF_FAILED(input->Read(inside, *pixels));
@@ -316,7 +318,7 @@ HRESULT MergeRastersFunction::Read(const Request& request, PixelBlock& out) cons
   if (object) RETURN_IF_FAILED(object->Init(out.Bands(), out.Width(), out.Height()));
   if (const auto blend = object.Query<IMosaicBlend>()) RETURN_IF_FAILED(blend->put_Width(usualSeamWidth));
   for (const Part& part : m_parts)
-    if (!area.Disjoint(part.extent)) RETURN_IF_FAILED(Compose(part, request, place, object, out));
+    if (!PartOf(area, m_reference, part.extent).IsEmpty()) RETURN_IF_FAILED(Compose(part, request, place, object, out));
   return S_OK;
 }
 

@@ -89,7 +89,8 @@ HRESULT MosaicReader::FindWindow(bool& hasPixels) {
   WKSEnvelope extent = own.extent;
   RETURN_IF_FAILED(Project(extent, own.reference, grid.reference));
   m_outline = extent;
-  hasPixels = PlaceItem(extent, m_request.Extent(m_block), m_cell.x, m_cell.y, m_window);
+  hasPixels = PlaceItem(PartOf(m_request.Extent(m_block), m_request.grid.reference, extent), m_request.Extent(m_block),
+                        m_cell.x, m_cell.y, m_window);
   m_open = m_window;
   m_open.column = m_open.row = 0;
   for (std::int32_t band = 0; band < m_block.Bands(); ++band) m_bands.push_back(m_request.Band(band));
@@ -268,8 +269,9 @@ HRESULT MosaicReader::Place(const Raster& raster, const PreparedItem* item, rstM
   if (item && item->area) {
     ComPtr<IEnvelope> box;
     RETURN_IF_FAILED(item->area->get_Envelope(&box));
-    extent = Intersection(extent, CoordsOf(box));
+    extent = PartOf(extent, m_request.grid.reference, CoordsOf(box));
   }
+  extent = PartOf(m_window.extent, m_request.grid.reference, extent);
   if (!PlaceItem(extent, m_window.extent, m_cell.x, m_cell.y, out)) return S_FALSE;
   if (type != rstMosaicFirst) return S_OK;
   const std::int32_t right = std::min(out.column + out.width, m_open.column + m_open.width);

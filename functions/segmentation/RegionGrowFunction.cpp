@@ -162,7 +162,9 @@ HRESULT RegionGrowFunction::LoadSeeds(std::vector<PlacedSeed>& out) const {
     WKSPoint place;
     point->get_X(&place.x);
     point->get_Y(&place.y);
-    if (!grid.extent.Contains({place.x, place.y, place.x, place.y})) continue;
+    const WKSEnvelope found = PartOf(grid.extent, grid.reference, {place.x, place.y, place.x, place.y});
+    if (found.IsEmpty()) continue;
+    place.x = found.xmin;
     // A radius of the raster's diagonal reaches all of it.
     out.push_back({place, std::min(numberOf(m_radiusField, 0), diagonal), numberOf(m_thresholdField, 0),
                    numberOf(m_fillField, noFillValue)});

@@ -51,6 +51,34 @@ TEST(ResampleTest, UprightGridsLeaveOutHolesAndCellsWithoutWeight) {
   }
 }
 
+// The steps are steep, so that a cubic curve through some of them only would lead far below 100 and above 200.
+TEST(ResampleTest, CubicStaysInTheRangeOfTheDataBesideHoles) {
+  constexpr std::int32_t side = 12;
+  Values cells;
+  for (int i = 0; i < side * side; ++i) {
+    const int x = i % side, y = i / side;
+    cells.push_back(x * y % 7 == 3 ? Values::value_type(hole) : (x / 2 + y / 2) % 2 ? 200 : 100);
+  }
+  const auto image = MakeRaster({.columns = side, .rows = side, .bands = {cells}});
+  const auto finer = image->Copy();
+  finer->view.grid.columns = finer->view.grid.rows = 5 * side;
+  const auto linear = finer->Copy();
+  finer->view.resampling = rstCubic;
+  linear->view.resampling = rstBilinear;
+  const Values curved = Read(finer), straight = Read(linear);
+  const auto hasAll = [&](int x, int y) {  // the 16 cells around the centre of a fine one
+    const int left = (x + 3) / 5 - 2, top = (y + 3) / 5 - 2;
+    for (int r = top; r < top + 4; ++r)
+      for (int c = left; c < left + 4; ++c)
+        if (r < 0 || c < 0 || r >= side || c >= side || !cells[static_cast<std::size_t>(r * side + c)]) return false;
+    return true;
+  };
+  for (int i = 0; i < 25 * side * side; ++i) {
+    const auto at = static_cast<std::size_t>(i);
+    if (!hasAll(i % (5 * side), i / (5 * side))) ExpectValues({curved[at]}, {straight[at]}, 1e-9);
+  }
+}
+
 // A pixel covers four columns and one row. The cell under its centre is not the most frequent.
 TEST(ResampleTest, MajorityCountsAllCellsOfAnOblongPixel) {
   const auto classes = MakeRaster({.columns = 8,

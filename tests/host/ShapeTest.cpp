@@ -1,5 +1,7 @@
 #include "platform/host/geometry/Shape.h"
 
+#include <set>
+
 #include "platform/host/geometry/JsonGeometry.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
 #include "tests/Support.h"
@@ -110,6 +112,22 @@ TEST(PolygonRasterizerTest, SharesNoCellBetweenNeighbours) {
             (std::vector{0, 0, 0, 1, 0, 0, 1, 1, 0, 1, 1, 1, 0, 1, 1, 1}));
   EXPECT_EQ(cellsOf(uR"({"rings":[[[0,0],[4,4],[0,4]]]})"),
             (std::vector{0, 1, 1, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}));
+}
+
+TEST(PolygonRasterizerTest, CoversWhatAnyPartDoesAroundTheWorld) {
+  const Grid world{{0, -90, 360, 90}, 8, 2, MakeSpatialReference("EPSG:4326")};
+  const auto cellsOf = [&](const char16_t* json) {
+    std::set<int> cells;
+    const auto add = [&](int row, int first, int end) {
+      for (int c = first; c < end; ++c) cells.insert(8 * row + c);
+    };
+    PolygonRasterizer(Shape(json)).ForEachRun(world, 0, 0, 8, 2, add);
+    return cells;
+  };
+  // -90 to 0 is 270 to 360.
+  EXPECT_EQ(cellsOf(uR"({"rings":[[[-90,0],[-90,90],[45,90],[45,0]]]})"), (std::set{0, 6, 7}));
+  EXPECT_EQ(cellsOf(uR"({"rings":[[[0,0],[0,90],[90,90],[90,0],[0,0]],[[45,0],[45,90],[135,90],[135,0],[45,0]]]})"),
+            (std::set{0, 1, 2}));
 }
 
 TEST(GeometryClipFilterTest, WorksOnEveryReadOfARaster) {

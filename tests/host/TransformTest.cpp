@@ -153,6 +153,10 @@ TEST(TransformTest, ElevationSettingsSayHowHighTheGroundIs) {
          s.put_ElevationRaster(dem({hole, 800}));
        },
        200},
+      {[&](Settings s) {  // a small void
+         s.put_ElevationRaster(MakeRaster({5, 1, rstF32, {{400, hole, hole, hole, 800}}, -0.5, 49.5, 1, "EPSG:4326"}));
+       },
+       600},
       {[&](Settings s) {
          s.put_ElevationRaster(dem({400, 800}));
          s.put_UseElevationRaster(VARIANT_FALSE);
@@ -217,6 +221,27 @@ TEST(ProjectingTest, ExtentsReachTheEdgesOfTheMap) {
     ASSERT_EQ(Project(extent, MakeSpatialReference(from), MakeSpatialReference(to)), S_OK);
     ExpectNear({extent.xmax, extent.ymax}, {xmax, ymax}, 1e-3);
     EXPECT_NEAR(extent.xmin, -xmax, 1e-3);
+  }
+}
+
+// A geostationary satellite at a distance d sees as far as the angle whose cosine is a / d: 81.2994 degrees, which is
+// the latitude 81.3284 on the ellipsoid.
+TEST(ProjectingTest, ExtentsEndWhereTheMapDoes) {
+  const struct {
+    const char *from, *to;
+    WKSEnvelope extent, expected;
+  } cases[] = {
+      {"+proj=geos +h=35785831 +a=6378169 +b=6356583.8",
+       "+proj=longlat +a=6378169 +b=6356583.8",
+       {-5.6e6, -5.6e6, 5.6e6, 5.6e6},
+       {-81.2994, -81.3284, 81.2994, 81.3284}},
+      {"EPSG:3412", "EPSG:3857", {-3e6, -3e6, 3e6, 3e6}, {-20037508.3428, -20037508.3428, 20037508.3428, 0}},
+  };
+  for (auto [from, to, extent, expected] : cases) {
+    ASSERT_EQ(Project(extent, MakeSpatialReference(from), MakeSpatialReference(to)), S_OK);
+    ExpectNear({extent.xmin, extent.ymin}, {expected.xmin, expected.ymin}, 0.01);
+    EXPECT_NEAR(extent.xmax, expected.xmax, 0.01);
+    if (expected.ymax != 0) EXPECT_NEAR(extent.ymax, expected.ymax, 0.01);
   }
 }
 

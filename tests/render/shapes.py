@@ -17,12 +17,12 @@ ogr.UseExceptions()
 LEFT, TOP, CELL = 500000, 5200000, 10
 
 
-def write_polygons(name, rings_of_polygons):
+def write_polygons(name, rings_of_polygons, epsg=32633):
     features = [
         {"type": "Feature", "properties": {"class": i + 1}, "geometry": {"type": "Polygon", "coordinates": rings}}
         for i, rings in enumerate(rings_of_polygons)
     ]
-    crs = {"type": "name", "properties": {"name": "EPSG:32633"}}
+    crs = {"type": "name", "properties": {"name": f"EPSG:{epsg}"}}
     with open(f"{FOLDER}/{name}", "w") as file:
         json.dump({"type": "FeatureCollection", "crs": crs, "features": features}, file)
     return f"{FOLDER}/{name}"
@@ -45,6 +45,19 @@ def check_polygons():
         values, valid = render("RasterizeFeatureClass", "burned.tif", f"Raster={cells}", f"FeatureClass={features}",
                                "ClassIndexField=class", "QueryFilter=class > 9")
         assert (values * valid == expected).all(), features
+
+    # Edges run straight between their ends in the reference of the shapes, and bend on the map.
+    corners = np.array([[-105, 27], [-88, 27], [-88, 42], [-105, 42], [-105, 27]])
+    many = [list(a + (b - a) * t) for a, b in zip(corners, corners[1:]) for t in np.linspace(0, 1, 2000)]
+    wide, dense = (write_polygons(f"{name}.geojson", [[ring]], 4326)
+                   for name, ring in [("wide", corners.tolist()), ("dense", many)])
+    gdal.VectorTranslate(f"{FOLDER}/moved.gpkg", dense, dstSRS="EPSG:5070")
+    expected = gdal.Rasterize("", f"{FOLDER}/moved.gpkg", format="MEM", burnValues=[1], outputType=gdal.GDT_Byte,
+                              outputBounds=[-1200000, 1000000, 1200000, 2800000], xRes=6000, yRes=6000).ReadAsArray()
+    plate = write("plate.tif", np.ones((300, 400), "u1"), placement=(-1200000, 6000, 0, 2800000, 0, -6000), epsg=5070)
+    for words in (["RasterizeFeatureClass", "burned.tif", f"FeatureClass={wide}"],
+                  ["Clip", "clipped.tif", f"ClippingGeometry={wide}"]):
+        assert (render(*words, f"Raster={plate}")[1] == expected).all(), words
 
     square = [[LEFT, TOP], [LEFT + 20, TOP], [LEFT + 20, TOP - 20], [LEFT, TOP - 20]]
     gap = write_polygons("open.geojson", [[square + square[:1]], [square]])
@@ -106,6 +119,10 @@ def check_features():
 
     for extension in ("gpkg", "shp", "geojson", "fgb", "csv"):
         assert features_of("P2V", f"out.{extension}", raster, "GeometryType=Polygon") == expected(100), extension
+    for extension in ("xlsx", "ods"):  # these have no shapes, but texts
+        assert run("P2V", raster, "GeometryType=Polygon", "-o", f"{FOLDER}/out.{extension}").returncode == 0
+        texts = [f.GetFieldAsString("Shape") for f in ogr.Open(f"{FOLDER}/out.{extension}").GetLayer(0)]
+        assert len(texts) == valid.sum() and ogr.CreateGeometryFromWkt(texts[0]).Area() == 100, texts[:2]
     window = np.zeros_like(valid)
     window[1:2, 500:560] = True
     assert features_of("P2V", "out.shp", raster, "GeometryType=4", "--window", "500", "1", "60", "1") == expected(

@@ -310,7 +310,12 @@ HRESULT ProjectShape(IGeometry* source, ISpatialReference* target, ComPtr<IGeome
     if (diagonal > 0) copy->segmentize(diagonal / 1024);
   }
   const ComPtr<IGeometry> moved = MakeGeometry(copy.get(), reference);
-  RETURN_IF_FAILED(moved->Project(target));
+  if (const HRESULT result = moved->Project(target); Failed(result)) {
+    // The map may end within an area. The rest of that has a place.
+    const auto project = [&](std::span<WKSPoint> points) { return Project(points, reference, target); };
+    RETURN_IF_FAILED(MoveArea(moved, 0, project, target, out));
+    return out ? S_OK : result;
+  }
   out = moved;
   return S_OK;
 }

@@ -72,6 +72,18 @@ TEST(ReprojectTest, DerivedCellsAreAsLargeWhereTheGridTurns) {
   EXPECT_NEAR(upright->view.grid.CellHeight(), 1000, 10);
 }
 
+// A zone's map of the world has both poles and the far side, and tears the cells there.
+TEST(ReprojectTest, CellsAreSquareAndAsLargeAsOnTheGround) {
+  const Picture world{72, 36, rstU8, {Values(2592, 1)}, -180, 90, 5, "EPSG:4326"};
+  for (const char* const target : {"EPSG:32601", "EPSG:32633", "EPSG:3857", "EPSG:5070"}) {
+    const auto moved =
+        Apply("ReprojectFunction", {{u"Raster", ValueOf(MakeRaster(world))}, {u"SpatialReference", Reference(target)}});
+    const Grid& grid = moved->view.grid;
+    EXPECT_NEAR(grid.CellWidth(), 5 * metresPerDegree, 1.5 * metresPerDegree) << target;
+    EXPECT_NEAR(grid.CellHeight(), grid.CellWidth(), 1e-6) << target;
+  }
+}
+
 TEST(ReprojectTest, RefusalsNameTheirArgument) {
   const Named utm{{u"SpatialReference", Reference("EPSG:32633")}}, cell{{u"Raster", OneCell(0, 1000)}};
   const auto farSide = Reference("+proj=ortho +lat_0=0 +lon_0=-170");

@@ -73,6 +73,17 @@ TEST(ClipTest, ShrinksToTheCellsOfTheExtent) {
   }
 }
 
+// 20 degrees west are 340 east.
+TEST(ClipTest, FindsLongitudesThatAreCountedAnotherWay) {
+  const auto world = MakeRaster({4, 2, rstU8, {{1, 2, 3, 4, 5, 6, 7, 8}}, 0, 90, 90, "EPSG:4326"});
+  const Variant box = Box(-90, 0, 0, 90, "EPSG:4326");
+  ExpectValues(Read(Apply("ClipFunction", {{u"Raster", ValueOf(world)}, {u"ClippingGeometry", box}})),
+               {hole, hole, hole, 4, hole, hole, hole, hole});
+  const auto shrunk = Apply("ClipFunction", {{u"Raster", ValueOf(world)}, {u"Extent", box}});
+  EXPECT_EQ(shrunk->view.grid.extent, (WKSEnvelope{270, 0, 360, 90}));
+  ExpectValues(Read(shrunk), {4});
+}
+
 // The output is 0 wherever it is invalid, and each band keeps its own holes.
 TEST(ClipTest, KeepsTheCellsOfARaster) {
   const auto input =

@@ -50,6 +50,7 @@ INSTANTIATE_TEST_SUITE_P(
                       Case{"on a steep slope the nearest level shows", {12, 45, 8}, {2, 2, 2}},
                       Case{"nothing runs towards unknown pixels", {4, o, 14}, {o, o, o}},
                       Case{"a plain has none", {10, 10, 10}, {o, o, o}},
+                      Case{"the lowest float means unknown", {4, -3.4028234663852886e38, 14, 17}, {o, o, o, o}},
                       // 160 is nearer to 200 than to 100, 150 is not: levels at 600, or at 500 and 600.
                       Case{"the interval that fits best", {450, 550, 650, o, 0, o, 1600}, {o, 1, o, o, o, o, o}, count},
                       Case{"the smaller one of two", {450, 550, 650, o, 0, o, 1500}, {2, 1, o, o, o, o, o}, count},

@@ -31,6 +31,7 @@ TEST_P(Terrain, Computes) {
                std::fabs(c.expected.value_or(0)) * 1e-14);
 }
 
+constexpr double unknown = std::numeric_limits<float>::lowest();
 const Values flat(9, 5.0);
 const Values east{0, 1, 2, 0, 1, 2, 0, 1, 2};   // rising to the east
 const Values south{0, 0, 0, 1, 1, 1, 2, 2, 2};  // rising to the south
@@ -66,6 +67,9 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"a z factor", "SlopeFunction", east, rstF64, 100.011, Z(1.00011), 1, 0, "EPSG:4326"},
         // At a latitude of 60 degrees the map is twice as wide as the ground.
         Case{"mercator", "SlopeFunction", east, rstF64, 200, percent, 1, 6378137 * std::acosh(2) + 1, "EPSG:3857"},
+        Case{"mercator with heights", "SlopeFunction", east, rstF64, 200, percent, 1, 6378137 * std::acosh(2) + 1,
+             "EPSG:3857+5773"},
+        Case{"a number that means unknown", "SlopeFunction", {0, 1, 2, 0, 1, unknown, 0, 1, 2}, rstF64, 100, percent},
         Case{"scaled by cells", "SlopeFunction", Times(30, east), rstF64,
              std::atan(240 * 0.005123438789954064) * 57.29578, scaled, 30},
         Case{"scaled by degrees", "SlopeFunction", east, rstF64, std::atan(1.024) * 57.29578, scaled, 1, 0,
@@ -146,6 +150,25 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"alone", "CurvatureFunction", {hole, hole, hole, hole, 7, hole, hole, hole, hole}, rstF64, 0},
         Case{"no elevation", "CurvatureFunction", {1, 1, 1, 1, hole, 1, 1, 1, 1}, rstF64, hole}),
     [](const auto& test) { return std::to_string(test.index); });
+
+// Three by three cells that are twice as wide as high.
+ComPtr<Raster> Oblong(const Values& heights) {
+  const auto block = PixelBlock::Create(3, 3, 1, rstF64);
+  EXPECT_EQ(MakeRaster({.columns = 3, .rows = 3, .bands = {heights}})->Read(0, 0, *block), S_OK);
+  return MakeMemoryDataset({{0, 0, 6, 3}, 3, 3, nullptr}, block)->FullRaster();
+}
+
+TEST(TerrainTest, EachDirectionHasItsOwnCellSize) {
+  const auto sunken = Oblong({5, 1, 5, 4, 0, 4, 5, 1, 5});  // x² + y²
+  ExpectValues({Read(Apply("CurvatureFunction", {{u"Raster", ValueOf(sunken)}}))[4]}, {-400});
+  // The east is lower by 2 and two units away, the south by 1.5 and one unit.
+  const auto slope = Oblong({10, 10, 10, 10, 10, 8, 10, 8.5, 8});
+  const auto flow = [&](int form) {
+    return Read(Apply("FlowDirectionFunction", {{u"DEM", ValueOf(slope)}, {u"FlowDirectionType", form}}))[4];
+  };
+  EXPECT_EQ(flow(1), 4);
+  EXPECT_NEAR(flow(2).value_or(0), 150, 1e-4);
+}
 
 // Elevations with holes, on a map where each row has a scale of its own.
 ComPtr<Raster> Hills() {
