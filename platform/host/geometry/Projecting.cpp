@@ -90,11 +90,14 @@ std::vector<double> TurnsOnto(const WKSEnvelope& extent, ISpatialReference* refe
 }
 
 WKSEnvelope PartOf(const WKSEnvelope& extent, ISpatialReference* reference, const WKSEnvelope& envelope) {
-  WKSEnvelope part;
-  for (const double turn : TurnsOnto(extent, reference, envelope.xmin, envelope.xmax))
-    part =
-        Union(part, Intersection(extent, {envelope.xmin + turn, envelope.ymin, envelope.xmax + turn, envelope.ymax}));
-  return part;
+  WKSEnvelope part, touched;  // a side that is only touched counts where nothing else does
+  for (const double turn : TurnsOnto(extent, reference, envelope.xmin, envelope.xmax)) {
+    const WKSEnvelope piece =
+        Intersection(extent, {envelope.xmin + turn, envelope.ymin, envelope.xmax + turn, envelope.ymax});
+    if (piece.Width() > 0) part = Union(part, piece);
+    else if (touched.IsEmpty()) touched = piece;
+  }
+  return part.IsEmpty() ? touched : part;
 }
 
 HRESULT Project(WKSEnvelope& envelope, ISpatialReference* from, ISpatialReference* to) {

@@ -51,6 +51,22 @@ TEST(GeometricTest, TerrainDecidesWhichPixelsAreSeen) {
   EXPECT_FALSE(ElevationRasterOf(photograph->view.transform)) << "the input's transform is not changed";
 }
 
+// The camera sees a thousandth of a degree in each column, and the first begins half of one west of 2 degrees.
+TEST(GeometricTest, FootprintsOfImagesLieOnTheMap) {
+  for (const char* name : {"IdentityFunction", "ContrastBrightnessFunction"}) {
+    const auto function = CreateFunction(name).Query<IRasterFunction2>();
+    ASSERT_EQ(function.Query<IRasterFunction>()->Bind(CreateArguments(name, {{u"Raster", ValueOf(Photograph())}})),
+              S_OK);
+    ComPtr<IGeometry> footprint;
+    ComPtr<IEnvelope> bounds;
+    ASSERT_EQ(function->ComputeFootprint(2, &footprint), S_OK);
+    ASSERT_EQ(footprint->get_Envelope(&bounds), S_OK);
+    EXPECT_TRUE(IsGeographic(ReferenceOf(footprint))) << name;
+    EXPECT_NEAR(CoordsOf(bounds).xmin, 1.9995, 1e-7) << name;
+    EXPECT_NEAR(CoordsOf(bounds).xmax, 2.0075, 1e-7) << name;
+  }
+}
+
 TEST(GeometricTest, TheHostsSettingOverrulesTheDem) {
   ScopedRasterEnvironmentSetting setting;
   setting.put(u"_DEM", Variant(false));

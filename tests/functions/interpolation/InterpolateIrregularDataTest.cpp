@@ -45,6 +45,16 @@ TEST(InterpolateIrregularDataTest, GivesTheSamePixelsInAnyBlocks) {
       ExpectSound(Apply(function, Arguments(Observations(points), method, 70, 70, {{u"Radius", radius}})));
 }
 
+// The table says nothing of its coordinates, so they are those of the raster: 90 degrees west are 270 east.
+TEST(InterpolateIrregularDataTest, FindsWesternLongitudesOnAMapFromZero) {
+  const auto world = MakeRaster({4, 1, rstF64, {{0, 0, 0, 0}}, 0, 90, 90, "EPSG:4326"});
+  ExpectValues(Read(Apply(function, {{u"PointFeatureClass", Observations({{-45, 45, 7.0}, {45, 45, 3.0}})},
+                                     {u"ValueField", u"Value"},
+                                     {u"InterpolationMethod", toviInterpolateCellMean},
+                                     {u"RasterInfo", ValueOf(world)}})),
+               {3, hole, hole, 7});
+}
+
 TEST(InterpolateIrregularDataTest, FewPointsMakeNoSurface) {
   const std::pair<std::vector<Observation>, Values> cases[] = {
       {{}, {hole, hole, hole}},
