@@ -38,7 +38,7 @@ def check_polygons():
 
     centres = LEFT + 11000 * random.random(200) + 1j * (TOP - 6000 * random.random(200))
     metres = write_polygons("metres.geojson", [[ring(centre, 600), ring(centre, 200)] for centre in centres])
-    gdal.VectorTranslate(f"{FOLDER}/degrees.gpkg", metres, dstSRS="EPSG:4326")
+    gdal.VectorTranslate(f"{FOLDER}/degrees.gpkg", metres, dstSRS="EPSG:4326", segmentizeMaxDist=10)
     expected = gdal.Rasterize("", metres, format="MEM", attribute="class", outputType=gdal.GDT_Int32, where="class > 9",
                               outputBounds=[LEFT, TOP - 6000, LEFT + 11000, TOP], xRes=CELL, yRes=CELL).ReadAsArray()
     for features in (metres, f"{FOLDER}/degrees.gpkg"):
@@ -121,7 +121,8 @@ def check_features():
         assert features_of("P2V", f"out.{extension}", raster, "GeometryType=Polygon") == expected(100), extension
     for extension in ("xlsx", "ods"):  # these have no shapes, but texts
         assert run("P2V", raster, "GeometryType=Polygon", "-o", f"{FOLDER}/out.{extension}").returncode == 0
-        texts = [f.GetFieldAsString("Shape") for f in ogr.Open(f"{FOLDER}/out.{extension}").GetLayer(0)]
+        file = ogr.Open(f"{FOLDER}/out.{extension}")
+        texts = [f.GetFieldAsString("Shape") for f in file.GetLayer(0)]
         assert len(texts) == valid.sum() and ogr.CreateGeometryFromWkt(texts[0]).Area() == 100, texts[:2]
     window = np.zeros_like(valid)
     window[1:2, 500:560] = True

@@ -204,13 +204,9 @@ ComPtr<IMapPoint> CentroidOf(IGeometry* area) {
 
 ComPtr<IGeometry> CollectAreas(IGeometry* geometry) {
   const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(geometry);
-  const ComPtr<ISpatialReference> reference = ReferenceOf(geometry);
-  if (const auto envelope = Query<IEnvelope>(geometry)) return MakePolygon(CoordsOf(envelope), reference);
-  auto areas = std::make_unique<OGRMultiPolygon>();
-  if (shape) ForEachPolygon(*shape, [&](const OGRPolygon& part) { areas->addGeometry(&part); });
-  if (areas->IsEmpty()) return nullptr;
-  if (wkbFlatten(shape->getGeometryType()) == wkbPolygon) return geometry;
-  return MakeShape(std::move(areas), reference);
+  if (const auto envelope = Query<IEnvelope>(geometry)) return MakePolygon(CoordsOf(envelope), ReferenceOf(geometry));
+  std::unique_ptr<OGRMultiPolygon> areas = shape ? ValidPolygons(*shape) : nullptr;
+  return areas && !areas->IsEmpty() ? MakeShape(std::move(areas), ReferenceOf(geometry)) : nullptr;
 }
 
 ComPtr<IGeometry> UniteAreas(IGeometry* geometry) {

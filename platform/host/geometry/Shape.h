@@ -21,7 +21,7 @@ ComPtr<IGeometry> MakePolygon(const WKSEnvelope& box, ISpatialReference* referen
 // An area inside a ring; empty points are left out.
 ComPtr<IGeometry> MakePolygon(std::span<const WKSPoint> ring, ISpatialReference* reference);
 
-// A polygon of all areas that a bag, a polygon or an envelope holds, as they are: they may overlap, which
+// A polygon of all areas that a bag, a polygon or an envelope holds. Each is valid, but they may overlap, which
 // PolygonRasterizer allows. Null when there are none.
 ComPtr<IGeometry> CollectAreas(IGeometry* geometry);
 // One valid area of all areas that a bag, a polygon or an envelope holds; null when there are none. A valid polygon is
