@@ -92,15 +92,17 @@ RasterProfile BeginCutting() { return MakeProfileScope(readScope, __LINE__, u"Mo
 void LogError(TextView message) { ServerLogger::LogMessage(ServerLogger::levelError, source, logCode, message); }
 namespace {
 
-// The fields by which the method tells items apart, when the catalog has none of them.
-TextView MissingFields(const ItemFields& fields, const MosaicSettings& settings) {
+// Why the method cannot tell items apart; empty when it can.
+TextView WhyUnordered(const ItemFields& fields, const MosaicSettings& settings) {
   const bool hasCenter = fields.centerX >= 0 && fields.centerY >= 0;
   const bool hasNadir = fields.nadirX >= 0 && fields.nadirY >= 0;
   switch (settings.method) {
     case toviMosaicCenter:
-    case toviMosaicNorthwest: return hasCenter ? u"" : u"CenterX and CenterY";
+    case toviMosaicNorthwest: return hasCenter ? u"" : u"the catalog has no fields CenterX and CenterY";
     case toviMosaicNadir:
-    case toviMosaicViewpoint: return hasCenter || hasNadir ? u"" : u"NadirX and NadirY, or CenterX and CenterY";
+    case toviMosaicViewpoint:
+      if (settings.method == toviMosaicViewpoint && !settings.viewpoint) return u"there is no Viewpoint";
+      return hasCenter || hasNadir ? u"" : u"the catalog has no fields NadirX and NadirY, or CenterX and CenterY";
     default: return {};
   }
 }
@@ -110,7 +112,7 @@ TextView MissingFields(const ItemFields& fields, const MosaicSettings& settings)
 void ReportCatalog(BasicTable& catalog, const MosaicSettings& settings) {
   constexpr std::int64_t most = 10000;  // of which a catalog may have millions
   const ItemFields fields(*catalog.TableFields(), settings);
-  const TextView missing = MissingFields(fields, settings);
+  const TextView missing = WhyUnordered(fields, settings);
   std::int64_t shown = 0, hidden = 0, unplaced = 0;
   ComPtr<ICursor> rows;
   if (Failed(catalog.Search(MakeQueryFilter({.whereClause = settings.whereClause}), VARIANT_TRUE, &rows))) return;
@@ -124,7 +126,7 @@ void ReportCatalog(BasicTable& catalog, const MosaicSettings& settings) {
       FormatString(u"The mosaic shows %s%lld rasters", shown + hidden + unplaced == most ? u"more than " : u"", shown);
   if (hidden > 0) text += FormatString(u", leaves out %lld by their Category", hidden);
   if (unplaced > 0) text += FormatString(u", leaves out %lld without a footprint", unplaced);
-  if (!missing.empty()) text += u", and cannot order them by its method: the catalog has no fields " + String(missing);
+  if (!missing.empty()) text += u", and cannot order them by its method: " + String(missing);
   const bool isWhole = missing.empty() && unplaced == 0;
   ServerLogger::LogMessage(isWhole ? ServerLogger::levelDetail : ServerLogger::levelError, source, logCode,
                            text + u".");

@@ -9,7 +9,8 @@ namespace tovi {
 
 struct IMosaicRastersFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "C67E338B-BDC7-4F41-9CAA-854871C2BE85"_guid;
-  ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters)
+  ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters,
+           .help = u"The rasters to join, in their order; a cube alone stands for all of its slices.")
   ARGUMENT(rstMosaicOperatorType, MosaicType, .fallback = rstMosaicFirst, .choices = mosaicOperators,
            .acceptsNames = true, .help = helpOfMosaicOperators)
   ARGUMENT_ROW(IRasterInfo*, RasterInfo,

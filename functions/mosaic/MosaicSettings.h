@@ -6,6 +6,7 @@
 #include "platform/host/documents/Persist.h"
 #include "platform/host/tables/QueryFilter.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
+#include "platform/pelmora/function/Arguments.h"
 
 namespace tovi {
 

@@ -435,6 +435,18 @@ TEST(MosaicFunctionTest, TellsWhichItemsItReads) {
   EXPECT_EQ(logged, (std::vector<String>{u"5 MosaicFunction 80020 OID = 1, PS = 0.5000000000, Expression = ()"}));
 }
 
+// An order that the catalog knows nothing of is told once, when the mosaic is bound.
+TEST(MosaicFunctionTest, TellsWhatItsOrderLacks) {
+  static std::vector<String> logged;
+  logged.clear();
+  ServerLogger::SetSink([](TextView line) { logged.emplace_back(line); });
+  Read(Apply("MosaicFunction", {{u"Catalog", ValueOf(ThreeItems())}, {u"MosaicMethod", 1}}));
+  ServerLogger::SetSink(nullptr);
+  ASSERT_EQ(logged.size(), 1u);
+  EXPECT_NE(logged[0].find(u"shows 3 rasters, and cannot order them"), String::npos) << ToUtf8(logged[0]);
+  EXPECT_NE(logged[0].find(u"CenterX"), String::npos) << ToUtf8(logged[0]);
+}
+
 ComPtr<IRasterFunctionTemplate> LoadTemplate(const char16_t* json, std::int32_t type) {
   ComPtr<IRasterFunctionTemplate> out;
   EXPECT_EQ(LoadRasterFunction(json, out), S_OK) << ToUtf8(ErrorText());
