@@ -288,6 +288,7 @@ ComPtr<Raster> MosaicReader::ShowOnGrid(const Raster& raster) const {
   RasterView view = raster.view;
   view.grid = m_request.grid;
   if (m_request.output) {
+    view.request = m_request.output->view.request;
     if (view.HasMeans()) view.resampling = m_request.output->view.resampling;
     view.overviewStep = m_request.output->view.overviewStep;
     view.showsAllItems = m_request.output->view.showsAllItems;

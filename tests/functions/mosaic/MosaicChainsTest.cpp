@@ -82,6 +82,20 @@ TEST_F(MosaicChainsTest, ShowTheSamePixelsInAStoredChain) {
   }
 }
 
+// An item may adapt to all that is written, and must not take a block of the mosaic for that.
+TEST_F(MosaicChainsTest, ItemsKnowWhatIsWritten) {
+  Values ramp;
+  for (int i = 0; i < 100; ++i) ramp.emplace_back(i);
+  const auto raster = MakeRaster({.columns = 100, .rows = 1, .type = rstU8, .bands = {ramp}});
+  const auto item = Apply("StretchFunction", {{u"Raster", ValueOf(raster)}, {u"StretchType", 5}, {u"DRA", true}});
+  const auto mosaic = Apply("MosaicFunction", {{u"Catalog", ValueOf(MakeCatalog({{item}}))}})->Copy();
+  mosaic->view.request = mosaic->view.grid.extent;
+  const Values whole = Read(mosaic);
+  EXPECT_EQ(whole.front(), 0);
+  EXPECT_EQ(whole.back(), 255);
+  ExpectValues(Read(mosaic, 0, 10), whole);
+}
+
 // A host lifts the limit for all who read a dataset, however deep the mosaic lies.
 TEST_F(MosaicChainsTest, ALiftedLimitReachesEveryMosaicBelow) {
   std::vector<CatalogItem> items;
