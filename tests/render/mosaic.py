@@ -1,5 +1,6 @@
 #!/usr/bin/python3
 """Mosaics of files by the index that gdaltindex writes, against numpy."""
+import json
 import os
 import subprocess
 import sys
@@ -120,6 +121,20 @@ def check_blends_are_the_same_in_any_window():
     whole, _ = render("Mosaic", "whole.tif", *words)
     part, _ = render("Mosaic", "part.tif", *words, "--window", "11", "13", "31", "29")
     np.testing.assert_array_equal(part, whole[13:42, 11:42])
+
+
+def check_templates_show_all_items():
+    """Also more than a mosaic joins for a map."""
+    files = [f"deep{i}.tif" for i in range(25)]
+    for i, name in enumerate(files):
+        write(name, random.integers(0, 9 * i + 9, (9, 9)).astype("u1"))
+    mosaic = dict(Catalog=index("deep.gpkg", files), MosaicOperator="Max")
+    chain = dict(rasterFunction="Arithmetic", rasterFunctionArguments=dict(
+        Raster=dict(rasterFunction="Mosaic", rasterFunctionArguments=mosaic), Raster2=0, Operation="Sum"))
+    with open(f"{FOLDER}/deep.json", "w") as file:
+        json.dump(chain, file)
+    want = np.max([gdal.Open(f"{FOLDER}/{name}").ReadAsArray() for name in files], 0)
+    np.testing.assert_array_equal(render(f"{FOLDER}/deep.json", "out.tif")[0], want)
 
 
 def check_lost_items_are_told():
