@@ -145,13 +145,8 @@ HRESULT RemapFunction::Read(const Request& request, PixelBlock& out) const {
 HRESULT RemapFunction::RemapInAreas(const ValueMapping& mapping, const Request& request, PixelBlock& out) const {
   std::vector<std::uint8_t> bits(MaskBytes(out.Count()));
   BitMask inside(bits.data(), out.Width(), out.Height());
-  for (const GeometryClipFilter& filter : m_areas) {
-    const PolygonRasterizer* area = nullptr;
-    RETURN_IF_FAILED(filter.AreaIn(request.grid.reference, area));
-    area->ForEachRun(
-        request.grid, request.column, request.row, out.Width(), out.Height(),
-        [&](std::int32_t row, std::int32_t first, std::int32_t end) { inside.SetValid(first, row, end - first, 1); });
-  }
+  for (const GeometryClipFilter& filter : m_areas)
+    RETURN_IF_FAILED(filter.MarkArea({request.grid, request.column, request.row}, inside));
   return MapRuns(m_input, request, out, RuleFor(out), [&](const Run<double>& run) {
     std::copy_n(run.In(0), run.count, run.Out());
     for (std::int64_t first = 0, end = 0; first < run.count; first = end + 1) {

@@ -95,8 +95,7 @@ HRESULT ClipFunction::MakeFilter(const ComPtr<IGeometry>& area) {
     if (!m_isAreaPlaced) near->putref_SpatialReference(grid.reference);
   }
   m_filter = std::make_unique<GeometryClipFilter>(near, m_type);
-  const PolygonRasterizer* prepared = nullptr;
-  return m_filter->AreaIn(grid.reference, prepared);
+  return DifferInPlace(reference, grid.reference) && !ThreadTransformation(reference, grid.reference) ? E_FAIL : S_OK;
 }
 
 HRESULT ClipFunction::Bind(Binding& binding) {

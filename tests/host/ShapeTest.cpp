@@ -130,6 +130,22 @@ TEST(PolygonRasterizerTest, CoversWhatAnyPartDoesAroundTheWorld) {
             (std::set{0, 1, 2}));
 }
 
+// Seen from far away the earth is a disk, and the corners of the image are empty. Most of the area's border is behind
+// it.
+TEST(GeometryClipFilterTest, CutsMapsThatEndWithinTheArea) {
+  constexpr double radius = 6378137;
+  const auto image = MakeRaster({.columns = 4,
+                                 .rows = 4,
+                                 .bands = {{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16}},
+                                 .left = -radius,
+                                 .top = radius,
+                                 .cellSize = radius / 2,
+                                 .reference = "+proj=ortho +lat_0=0 +lon_0=0 +datum=WGS84"});
+  const ComPtr<IGeometry> north = MakePolygon({-180, 0, 180, 90}, MakeSpatialReference("EPSG:4326"));
+  image->view.filter = std::make_shared<GeometryClipFilter>(north, toviClippingOutside);
+  ExpectValues(Read(image), {hole, 2, 3, hole, 5, 6, 7, 8, hole, hole, hole, hole, hole, hole, hole, hole});
+}
+
 TEST(GeometryClipFilterTest, WorksOnEveryReadOfARaster) {
   const auto raster = MakeRaster({.columns = 3, .rows = 1, .bands = {{1, 2, 3}}, .top = 1});
   const ComPtr<IGeometry> area = MakePolygon({1, 0, 2, 1}, nullptr);

@@ -307,8 +307,16 @@ HRESULT ProjectShape(IGeometry* source, ISpatialReference* target, ComPtr<IGeome
   }
   const ComPtr<IGeometry> moved = MakeGeometry(copy.get(), reference);
   if (const HRESULT result = moved->Project(target); Failed(result)) {
-    // The map may end within an area. The rest of that has a place.
-    const auto project = [&](std::span<WKSPoint> points) { return Project(points, reference, target); };
+    // Some maps show one pole infinitely far away. An area around that one goes on without end, as it does on the map.
+    // At any other edge of a map the border would have to follow that.
+    const auto project = [&](std::span<WKSPoint> points) -> HRESULT {
+      constexpr double pole = 90;
+      const std::vector<WKSPoint> own(points.begin(), points.end());
+      RETURN_IF_FAILED(Project(points, reference, target));
+      for (std::size_t i = 0; i < own.size(); ++i)
+        if (points[i].IsEmpty() && !(IsGeographic(reference) && std::fabs(own[i].y) == pole)) return E_FAIL;
+      return S_OK;
+    };
     RETURN_IF_FAILED(MoveArea(moved, 0, project, target, out));
     return out ? S_OK : result;
   }

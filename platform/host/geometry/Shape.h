@@ -48,7 +48,7 @@ ComPtr<IGeometry> GrowArea(IGeometry* area, double distance);  // in the units o
 double AreaOf(IGeometry* geometry);                            // planar, without holes; 0 for null
 
 // A copy in another reference whose edges run where the straight ones of the source do: long edges get more vertices.
-// Of an area, what lies beyond the end of the map is left out. E_FAIL when the shape has no place there.
+// E_FAIL when a part of the shape has no place there; the pole that some maps show infinitely far away may lack one.
 HRESULT ProjectShape(IGeometry* source, ISpatialReference* target, ComPtr<IGeometry>& out);
 // A valid area whose border runs where `move` puts the points of the source's: all at once, in place. Points that it
 // leaves empty are left out, and edges longer than `step` get more points first. Null when no area is left.

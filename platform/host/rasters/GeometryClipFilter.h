@@ -2,6 +2,7 @@
 #pragma once
 
 #include <list>
+#include <optional>
 
 #include "platform/host/geometry/PolygonRasterizer.h"
 #include "platform/host/rasters/Raster.h"
@@ -21,14 +22,17 @@ class GeometryClipFilter final : public PixelFilter {
   HRESULT Transform(PixelBlock& block, const Place& place) const override;
   // Makes the mask of a block valid where its pixels stay.
   HRESULT Select(const Place& place, BitMask& staying) const;
-  // The area in the coordinates of a reference, prepared when it is first asked for.
-  HRESULT AreaIn(ISpatialReference* reference, const PolygonRasterizer*& out) const;
+  // Makes the mask of a block valid where its pixels lie in the area, and leaves it as it is elsewhere.
+  HRESULT MarkArea(const Place& place, BitMask& inside) const;
 
  private:
   struct Prepared {
     ComPtr<ISpatialReference> reference;
-    PolygonRasterizer area;
+    std::optional<PolygonRasterizer> area;  // none when the map ends somewhere in it
   };
+  // The area in the coordinates of a reference, prepared when it is first asked for.
+  const std::optional<PolygonRasterizer>& AreaIn(ISpatialReference* reference) const;
+  HRESULT MarkByCentres(const Place& place, BitMask& inside) const;
 
   ComPtr<IGeometry> m_area;
   std::int32_t m_type;
