@@ -104,18 +104,22 @@ Departure DepartureOf(const Yearly& series, std::size_t first, std::size_t last)
   return result;
 }
 
-// How sharply the series turns at an inner vertex, with both axes scaled to 1.
-double TurnAt(const Yearly& series, const Vertices& vertices, std::size_t vertex, double range) {
-  const double span = series.years.back() - series.years.front();
-  const auto direction = [&](std::size_t from, std::size_t to) {
-    return std::atan2((series.values[to] - series.values[from]) / range,
-                      (series.years[to] - series.years[from]) / span);
-  };
-  return std::fabs(direction(vertices[vertex], vertices[vertex + 1]) -
-                   direction(vertices[vertex - 1], vertices[vertex]));
+// The line without the inner vertex that it needs least.
+Vertices WithoutWeakest(const Yearly& series, const Vertices& vertices) {
+  Vertices best;
+  double least = std::numeric_limits<double>::infinity();
+  for (std::size_t i = 1; i + 1 < vertices.size(); ++i) {
+    Vertices fewer = vertices;
+    fewer.erase(fewer.begin() + static_cast<std::ptrdiff_t>(i));
+    if (const double error = FitLine(series, fewer).squaredError; best.empty() || error < least) {
+      least = error;
+      best = std::move(fewer);
+    }
+  }
+  return best;
 }
 
-Vertices FindVertices(const Yearly& series, std::size_t wanted, std::size_t overshoot, double range) {
+Vertices FindVertices(const Yearly& series, std::size_t wanted, std::size_t overshoot) {
   Vertices vertices{0, series.Count() - 1};
   while (vertices.size() < wanted + overshoot) {
     Departure worst{};
@@ -131,12 +135,7 @@ Vertices FindVertices(const Yearly& series, std::size_t wanted, std::size_t over
     if (!(worst.meanSquare > 0)) break;
     vertices.insert(vertices.begin() + static_cast<std::ptrdiff_t>(piece) + 1, worst.farthest);
   }
-  while (vertices.size() > wanted) {
-    std::size_t weakest = 1;
-    for (std::size_t i = 2; i + 1 < vertices.size(); ++i)
-      if (TurnAt(series, vertices, i, range) < TurnAt(series, vertices, weakest, range)) weakest = i;
-    vertices.erase(vertices.begin() + static_cast<std::ptrdiff_t>(weakest));
-  }
+  while (vertices.size() > wanted) vertices = WithoutWeakest(series, vertices);
   return vertices;
 }
 
@@ -202,7 +201,7 @@ std::optional<Vertices> ChooseVertices(const Yearly& series, const LandTrendrSet
 
   const auto wanted = static_cast<std::size_t>(std::max(settings.maximumSegments, 1)) + 1;
   Vertices vertices =
-      FindVertices(series, wanted, static_cast<std::size_t>(std::max(settings.vertexCountOvershoot, 0)), range);
+      FindVertices(series, wanted, static_cast<std::size_t>(std::max(settings.vertexCountOvershoot, 0)));
   std::vector<Candidate> candidates;
   for (;;) {
     const BrokenLine line = Settle(series, vertices);
@@ -210,17 +209,7 @@ std::optional<Vertices> ChooseVertices(const Yearly& series, const LandTrendrSet
     if (pValue <= settings.pValueThreshold && !HasImpossibleRecovery(series, vertices, line, settings, range))
       candidates.push_back({vertices, pValue});
     if (vertices.size() == 2) break;
-    Vertices best;
-    double least = std::numeric_limits<double>::infinity();
-    for (std::size_t i = 1; i + 1 < vertices.size(); ++i) {
-      Vertices fewer = vertices;
-      fewer.erase(fewer.begin() + static_cast<std::ptrdiff_t>(i));
-      if (const double error = FitLine(series, fewer).squaredError; error < least) {
-        least = error;
-        best = std::move(fewer);
-      }
-    }
-    vertices = std::move(best);
+    vertices = WithoutWeakest(series, vertices);
   }
   if (candidates.empty()) return std::nullopt;
   const double smallest = std::ranges::min_element(candidates, {}, &Candidate::pValue)->pValue;
