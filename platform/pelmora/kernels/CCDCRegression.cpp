@@ -5,6 +5,7 @@
 #include <boost/math/distributions/chi_squared.hpp>
 #include <cmath>
 #include <limits>
+#include <numeric>
 
 namespace tovi {
 namespace {
@@ -20,13 +21,39 @@ using Selection = std::vector<int>;
 struct Model {
   Eigen::Matrix<double, terms, Eigen::Dynamic> coefficients;  // of the terms that Observations has
   Eigen::RowVectorXd rmse, scale;
-  double start = 0, end = 0;  // of the observations that it was fitted to
+  Eigen::Matrix<double, terms, terms> uncertainty;  // the coefficients' covariance, for a scale of 1
 };
 
-double MedianOf(std::vector<double>& values) {
-  const auto middle = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
-  std::nth_element(values.begin(), middle, values.end());
-  return values.empty() ? 0 : *middle;
+// The value below which this part of the others lies.
+double QuantileOf(std::vector<double>& values, double part) {
+  if (values.empty()) return 0;
+  const auto at = values.begin() + static_cast<std::ptrdiff_t>(static_cast<double>(values.size()) * part);
+  std::nth_element(values.begin(), at, values.end());
+  return *at;
+}
+Eigen::RowVectorXd QuantilesOf(const Eigen::MatrixXd& columns, double part) {
+  Eigen::RowVectorXd quantiles(columns.cols());
+  for (Eigen::Index b = 0; b < columns.cols(); ++b) {
+    std::vector<double> column(columns.col(b).begin(), columns.col(b).end());
+    quantiles[b] = QuantileOf(column, part);
+  }
+  return quantiles;
+}
+
+Eigen::MatrixXd StepsIn(const Eigen::MatrixXd& columns) {
+  const Eigen::Index count = columns.rows() - 1;
+  return columns.bottomRows(count) - columns.topRows(count);
+}
+// The smallest of these steps in each column, apart from none.
+Eigen::RowVectorXd UnitsOf(const Eigen::MatrixXd& steps) {
+  Eigen::RowVectorXd units(steps.cols());
+  for (Eigen::Index b = 0; b < steps.cols(); ++b) {
+    double least = std::numeric_limits<double>::infinity();
+    for (const double step : steps.col(b))
+      if (step != 0) least = std::min(least, std::fabs(step));
+    units[b] = std::isfinite(least) ? least : 0;
+  }
+  return units;
 }
 
 int TermsFor(std::size_t observations) { return observations < 18 ? 4 : observations < 24 ? 6 : 8; }
@@ -56,26 +83,41 @@ class Observations {
       }
     }
     m_values = Take(values, settings.bands);
+    if (Count() < fewest) return;
+    const Eigen::MatrixXd steps = StepsIn(m_values);
     m_noise = NoiseOf(m_values);
+    // Where most values are equal, the median step says nothing: no value is known better than by half a unit.
+    constexpr double steady = 1.5;
+    m_steadyScale = steady * m_noise.cwiseMax(UnitsOf(steps) / 2).cwiseMax(smallestScale);
+    m_usualStep = QuantilesOf(steps.cwiseAbs(), 0.5);
     m_tmaskValues = Take(values, settings.tmaskBands);
     m_tmaskNoise = NoiseOf(m_tmaskValues);
     m_limit = Limit(settings.probability, settings.bands.size());
+    m_stableLimit = Limit(settings.probability, 3 * settings.bands.size());
     m_outlierLimit = std::max(m_limit, Limit(outlierProbability, settings.bands.size()));
   }
 
   int Count() const { return static_cast<int>(m_dates.size()); }
   double Date(int i) const { return m_dates[static_cast<std::size_t>(i)]; }
 
+  // Segments follow one another without gaps: each begins at the change that ended the one before.
   void FindSegments(std::vector<CCDCModelSegment>& out) const {
-    int free = 0;  // the first observation that belongs to no segment
-    for (int start = 0; start < Count();) {
+    Model model;
+    for (int first = 0, end = 0; first < Count(); first = end) {
       Selection joined;
-      if (!FindStart(start, joined)) return;
-      Model model = Fit(joined);
-      while (start > free && Score(model, start - 1) <= m_limit) joined.insert(joined.begin(), --start);
-      const int end = Extend(joined, model);
-      out.push_back(SegmentOf(joined));
-      start = free = end;
+      if (!FindStart(first, joined)) {
+        if (!out.empty()) out.push_back(SegmentOf(FitRest(first, model), first, Count()));
+        return;
+      }
+      model = Fit(joined);
+      const int start = Extend(joined, model, -1, first - 1) + 1;
+      if (const Model brief = FitLevel(first, start, model); IsPlateau(brief, first, start)) {
+        out.push_back(SegmentOf(brief, first, start));
+        first = start;
+      }
+      end = Extend(joined, model, 1, Count());
+      model = Fit(joined);
+      out.push_back(SegmentOf(model, first, end));
     }
   }
 
@@ -90,17 +132,12 @@ class Observations {
                             [static_cast<std::size_t>(m_positions[static_cast<std::size_t>(i)])];
     return taken;
   }
-  static Eigen::RowVectorXd NoiseOf(const Eigen::MatrixXd& values) {
-    Eigen::RowVectorXd noise(values.cols());
-    std::vector<double> steps(static_cast<std::size_t>(values.rows() - 1));
-    for (Eigen::Index b = 0; b < values.cols(); ++b) {
-      for (std::size_t i = 0; i < steps.size(); ++i) {
-        const auto row = static_cast<Eigen::Index>(i);
-        steps[i] = std::fabs(values(row + 1, b) - values(row, b));
-      }
-      noise[b] = MedianOf(steps);
-    }
-    return noise;
+  // The median step from one observation to the next, apart from what the trend and the season add to it. A change is
+  // a single large step.
+  Eigen::RowVectorXd NoiseOf(const Eigen::MatrixXd& values) const {
+    const Eigen::MatrixXd steps = StepsIn(values);
+    const Eigen::MatrixXd design = StepsIn(m_terms.middleCols(1, TermsFor(m_dates.size()) - 1));
+    return QuantilesOf((steps - design * design.colPivHouseholderQr().solve(steps)).cwiseAbs(), 0.5);
   }
 
   Model Fit(const Selection& selected) const {
@@ -110,18 +147,46 @@ class Observations {
     Model model;
     model.coefficients.setZero(terms, values.cols());
     model.coefficients.topRows(used) = design.colPivHouseholderQr().solve(values);
+    model.uncertainty.setZero();
+    model.uncertainty.topLeftCorner(used, used) =
+        (design.transpose() * design).ldlt().solve(Eigen::MatrixXd::Identity(used, used));
     const Eigen::MatrixXd residuals = values - design * model.coefficients.topRows(used);
     const double freedom = std::max<double>(1, static_cast<double>(selected.size()) - used);
     model.rmse = (residuals.colwise().squaredNorm() / freedom).cwiseSqrt();
     model.scale = model.rmse.cwiseMax(m_noise).cwiseMax(smallestScale);
-    model.start = Date(selected.front());
-    model.end = Date(selected.back());
     return model;
+  }
+  // Of observations that are too few to tell their season: it is that of another model, on a level of their own.
+  Model FitLevel(int first, int end, const Model& seasonal) const {
+    if (end <= first) return seasonal;
+    Model model = seasonal;
+    model.coefficients.topRows(2).setZero();
+    const auto rows = Eigen::seq(first, end - 1);
+    const Eigen::MatrixXd values = m_values(rows, Eigen::all) - m_terms(rows, Eigen::all) * model.coefficients;
+    model.coefficients.row(0) = QuantilesOf(values, 0.5);
+    const double freedom = std::max(1, end - first - 1);
+    model.rmse = ((values.rowwise() - model.coefficients.row(0)).colwise().squaredNorm() / freedom).cwiseSqrt();
+    return model;
+  }
+  // Of all observations after the last change, when they hold no stable year.
+  Model FitRest(int first, const Model& before) const {
+    if (Count() - first < fewest || Date(Count() - 1) - Date(first) < year) return FitLevel(first, Count(), before);
+    Selection rest(static_cast<std::size_t>(Count() - first));
+    std::iota(rest.begin(), rest.end(), first);
+    return Fit(rest);
   }
   Eigen::RowVectorXd Residuals(const Model& model, int i) const {
     return m_values.row(i) - m_terms.row(i) * model.coefficients;
   }
   double Score(const Model& model, int i) const { return Residuals(model, i).cwiseQuotient(model.scale).squaredNorm(); }
+
+  // How much higher the score of an observation may be because the model has seen too little of its season, or of the
+  // trend. The whole variance would hide changes that are seen in the second or third year; of its root, false changes
+  // are still rare.
+  double Allowance(const Model& model, int i) const {
+    const auto at = m_terms.row(i);
+    return std::sqrt(1 + at * model.uncertainty * at.transpose());
+  }
 
   // ---- the search
 
@@ -136,8 +201,8 @@ class Observations {
     return false;
   }
 
-  // Moves `start` to the next stable period, and selects its observations.
-  bool FindStart(int& start, Selection& out) const {
+  // Selects the observations of the next stable period.
+  bool FindStart(int start, Selection& out) const {
     for (; start < Count(); ++start) {
       std::vector<bool> isCloudy(static_cast<std::size_t>(Count()));
       if (!Window(start, isCloudy, out)) return false;
@@ -166,7 +231,7 @@ class Observations {
             (roots.asDiagonal() * design).colPivHouseholderQr().solve(Eigen::VectorXd(roots.cwiseProduct(values)));
         residuals = (values - design * fit).cwiseAbs();
         std::vector<double> sorted(residuals.begin(), residuals.end());
-        const double deviation = std::max(MedianOf(sorted) / perDeviation, smallestScale);
+        const double deviation = std::max(QuantileOf(sorted, 0.5) / perDeviation, smallestScale);
         weights = (residuals / (bisquare * deviation)).unaryExpr([](double u) {
           return u < 1 ? (1 - u * u) * (1 - u * u) : 0.0;
         });
@@ -177,50 +242,62 @@ class Observations {
     }
   }
 
+  // The ends of a stable period do not stand out from the noise, nor its trend from what values differ by anyway. The
+  // model's own error is no measure where a change within the period has raised it.
   bool IsStable(const Selection& selected) const {
     const Model model = Fit(selected);
-    const double span = (model.end - model.start) / year;
-    const Eigen::RowVectorXd drift = (model.coefficients.row(1) * span).cwiseAbs() +
-                                     Residuals(model, selected.front()).cwiseAbs() +
-                                     Residuals(model, selected.back()).cwiseAbs();
-    return drift.cwiseQuotient(model.scale).squaredNorm() <= m_limit;
+    const double span = (Date(selected.back()) - Date(selected.front())) / year;
+    const Eigen::RowVectorXd scale = model.scale.cwiseMin(m_steadyScale);
+    const Eigen::RowVectorXd drift = model.coefficients.row(1) * span;
+    const Eigen::RowVectorXd first = Residuals(model, selected.front()), last = Residuals(model, selected.back());
+    return drift.cwiseQuotient(scale.cwiseMax(m_usualStep)).squaredNorm() + first.cwiseQuotient(scale).squaredNorm() +
+               last.cwiseQuotient(scale).squaredNorm() <=
+           m_stableLimit;
   }
 
-  // Whether this observation and the next ones all lie off the model.
-  bool IsBreak(const Model& model, int first) const {
+  // Whether the observations before a stable period, too few for one of their own, have a level that they keep to.
+  bool IsPlateau(const Model& level, int first, int end) const {
+    int fitting = 0;
+    for (int i = first; i < end; ++i) fitting += Score(level, i) <= m_limit;
+    return end > first && fitting * 4 >= (end - first) * 3;
+  }
+
+  // Whether a test holds for as many observations in a row as make a change.
+  template <class Test>
+  bool HoldsInARow(int first, int direction, int end, const Test& test) const {
     const int anomalies = std::max(m_settings.minimumAnomalies, 1);
-    if (anomalies > Count() - first) return false;
-    for (int i = first; i < first + anomalies; ++i)
-      if (Score(model, i) <= m_limit) return false;
+    if (anomalies > (end - first) * direction) return false;
+    for (int i = 0; i < anomalies; ++i)
+      if (!test(first + i * direction)) return false;
     return true;
   }
 
-  // Joins what fits, up to the next change, and answers where that begins.
-  int Extend(Selection& joined, Model& model) const {
-    std::size_t fitted = joined.size();
+  // Joins what fits, forwards or back, up to the next change, and answers where that is.
+  int Extend(Selection& joined, Model& model, int direction, int end) const {
+    int last = direction > 0 ? joined.back() : joined.front(), lastFitted = last;
     const auto refit = [&] {
       model = Fit(joined);
-      fitted = joined.size();
+      lastFitted = last;
     };
-    for (int i = joined.back() + 1; i < Count(); ++i) {
-      if (IsBreak(model, i)) {
+    const auto isOff = [&](int i) { return Score(model, i) > m_limit; };
+    const auto isUnforeseen = [&](int i) { return Score(model, i) > m_limit * Allowance(model, i); };
+    for (int i = last + direction; i != end; i += direction) {
+      if (HoldsInARow(i, direction, end, isOff)) {
         // A model that has not seen the last observations may be all that is off.
-        if (fitted == joined.size()) return i;
-        refit();
-        if (IsBreak(model, i)) return i;
+        if (lastFitted != last) refit();
+        if (HoldsInARow(i, direction, end, isUnforeseen)) return i;
       }
-      if (Score(model, i) > m_outlierLimit) continue;
+      if (Score(model, i) > m_outlierLimit && Score(model, i) > m_outlierLimit * Allowance(model, i)) continue;
       joined.push_back(i);
-      if (Date(i) - model.end >= m_settings.updatingFrequency) refit();
+      last = i;
+      if (std::fabs(Date(last) - Date(lastFitted)) >= m_settings.updatingFrequency) refit();
     }
-    return Count();
+    return end;
   }
 
-  CCDCModelSegment SegmentOf(const Selection& joined) const {
-    const Model model = Fit(joined);
-    CCDCModelSegment segment{m_positions[static_cast<std::size_t>(joined.front())],
-                             m_positions[static_cast<std::size_t>(joined.back())],
-                             {}};
+  CCDCModelSegment SegmentOf(const Model& model, int first, int end) const {
+    CCDCModelSegment segment{
+        m_positions[static_cast<std::size_t>(first)], m_positions[static_cast<std::size_t>(end - 1)], {}};
     for (Eigen::Index b = 0; b < model.coefficients.cols(); ++b) {
       auto& numbers = segment.models.emplace_back();
       numbers[ccdcSlope] = model.coefficients(1, b) / year;
@@ -237,8 +314,8 @@ class Observations {
   double m_middle = 0;
   Eigen::Matrix<double, Eigen::Dynamic, terms> m_terms;
   Eigen::MatrixXd m_values, m_tmaskValues;
-  Eigen::RowVectorXd m_noise, m_tmaskNoise;  // median step from one observation to the next
-  double m_limit = 0, m_outlierLimit = 0;
+  Eigen::RowVectorXd m_noise, m_steadyScale, m_usualStep, m_tmaskNoise;
+  double m_limit = 0, m_stableLimit = 0, m_outlierLimit = 0;
 };
 
 }  // namespace
