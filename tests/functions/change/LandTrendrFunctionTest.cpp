@@ -64,6 +64,17 @@ TEST(LandTrendrFunctionTest, EachYearHasThePieceThatBeginsInIt) {
   }
 }
 
+// Zero is a good result, also where it stands for missing pixels in the images.
+TEST(LandTrendrFunctionTest, PixelsThatDoNotChangeAreCounted) {
+  for (const bool isStated : {false, true}) {
+    const auto series = SeriesOf({[](int) { return 500.0; }, [](int year) { return 10.0 * year; }});
+    if (isStated) series->view.noData = Variant(0);
+    const auto models = Apply("LandTrendrFunction", {{u"Raster", ValueOf(series)}, {u"ProcessingBand", u"Band_2"}});
+    const auto changes = Apply("DetectChangeFunction", {{u"Raster", ValueOf(models)}, {u"ChangeType", 3}});
+    ExpectValues(Read(changes), {0, 1});
+  }
+}
+
 TEST(LandTrendrFunctionTest, PixelsWithoutEnoughYearsAreInvalid) {
   CubePicture picture;
   CubeDimension time{u"StdTime"};
