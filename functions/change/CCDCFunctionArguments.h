@@ -9,7 +9,9 @@ namespace tovi {
 struct ICCDCFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "04D78906-E91D-451B-AAC9-E236FE860448"_guid;
   ARGUMENT(IUnknown*, Raster,
-           .help = u"A multidimensional raster of images over more than a year, at least twelve of them.")
+           .help =
+               u"A multidimensional raster of images over more than a year, at least twelve of them. Of several "
+               u"variables only the first counts.")
   ARGUMENT(ILongArray*, BandIDs, .resolves = false,
            .help =
                u"The bands that are modelled, counted from 0; without them all are. A text in a template, like \"1 "

@@ -7,7 +7,9 @@ namespace tovi {
 
 struct ILandTrendrFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "8D4DF7CC-CAAF-464E-8DD0-F6DAD028DF41"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"A multidimensional raster of images over several years.")
+  ARGUMENT(
+      IUnknown*, Raster,
+      .help = u"A multidimensional raster of images over several years. Of several variables only the first counts.")
   ARGUMENT(String, ProcessingBand, .resolves = false,
            .help = u"The name of the band in which changes are looked for; without it the first band.")
   ARGUMENT(String, SnappingDate, .resolves = false,

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <numeric>
 #include <random>
 
 #include "platform/pelmora/kernels/CCDCRegression.h"
@@ -65,6 +66,63 @@ TEST(CCDCRegression, FindsTheDateOfAChangeAndPassesOverClouds) {
     EXPECT_EQ(segments[0].last, 139);
     EXPECT_GE(segments[1].first, 140);
     EXPECT_LE(segments[1].first, 143);
+  }
+}
+
+// A change of ten times the noise in five bands shows wherever eight clear images follow it, and as many come before.
+TEST(CCDCRegression, DatesChangesAtAnyTime) {
+  std::mt19937 generator(5);
+  std::normal_distribution<double> error(0, 20);
+  const std::int32_t bands[] = {0, 1, 2, 3, 4};
+  const struct {
+    const char* what;
+    double interval;
+    int count, changed;  // observations, and the first one after the change
+  } cases[] = {{"in the first months", 16, 120, 8},       {"in the second year", 16, 120, 30},
+               {"in the midst of years", 16, 120, 70},    {"in the last year", 16, 120, 108},
+               {"in the last months", 16, 120, 112},      {"between few images", 50, 70, 40},
+               {"in the last of few images", 50, 70, 62}, {"never", 16, 120, 120}};
+  for (const auto& c : cases) {
+    int right = 0;
+    constexpr int pixels = 20;
+    for (int pixel = 0; pixel < pixels; ++pixel) {
+      std::vector<double> dates;
+      std::vector<std::vector<double>> values(std::size(bands));
+      for (int i = 0; i < c.count; ++i) {
+        dates.push_back(30000 + c.interval * i);
+        for (std::vector<double>& band : values)
+          band.push_back(1000 + 150 * std::sin(ccdcOmega * dates.back()) + (i < c.changed ? 0 : 200) +
+                         error(generator));
+      }
+      std::vector<CCDCModelSegment> segments;
+      ASSERT_EQ(CCDCRegression(dates, values, {.bands = bands}, segments), S_OK) << c.what;
+      right += c.changed == c.count ? segments.size() == 1
+                                    : segments.size() == 2 && std::abs(segments[1].first - c.changed) <= 1;
+    }
+    EXPECT_GE(right, pixels - 1) << c.what;
+  }
+}
+
+// Whatever the number of bands, a pixel that does not change is stable.
+TEST(CCDCRegression, DescribesManyBandsAndRoundedValues) {
+  std::mt19937 generator(6);
+  std::vector<std::int32_t> bands(10);
+  std::iota(bands.begin(), bands.end(), 0);
+  for (const double noise : {0.3, 30.0}) {
+    std::normal_distribution<double> error(0, noise);
+    int single = 0;
+    constexpr int pixels = 20;
+    for (int pixel = 0; pixel < pixels; ++pixel) {
+      std::vector<double> dates;
+      std::vector<std::vector<double>> values(bands.size());
+      for (int i = 0; i < 46; ++i) {
+        dates.push_back(30000 + 16.0 * i);
+        for (std::vector<double>& band : values) band.push_back(std::round(100 + error(generator)));
+      }
+      std::vector<CCDCModelSegment> segments;
+      single += CCDCRegression(dates, values, {.bands = bands}, segments) == S_OK && segments.size() == 1;
+    }
+    EXPECT_GE(single, pixels - 1) << noise;
   }
 }
 
@@ -137,6 +195,25 @@ TEST(LandTrendrRegression, FindsTheYearsInWhichALineTurns) {
   EXPECT_NEAR(recovery[landTrendrMagnitude], 320, 1e-6);
   EXPECT_NEAR(segments[2].models[1][landTrendrSlope], 40, 1e-6);
   EXPECT_NEAR(segments[1].models[0][landTrendrMagnitude], -500, 1e-6);
+}
+
+TEST(LandTrendrRegression, FindsALossInItsYear) {
+  std::mt19937 generator(4);
+  std::normal_distribution<double> error(0, 20);
+  std::uniform_int_distribution<int> anyYear(1994, 2017);
+  int right = 0;
+  for (int i = 0; i < 100; ++i) {
+    const int lost = anyYear(generator);
+    const Years years([&](int year) { return (year < lost ? 800 : 600) + error(generator); });
+    LandTrendrSettings settings = years.Settings();
+    settings.vertexCountOvershoot = 3;
+    std::vector<LandTrendrSegment> segments;
+    ASSERT_EQ(LandTrendrRegression(years.series, settings, segments), S_OK);
+    const auto loss = std::ranges::min_element(
+        segments, {}, [](const LandTrendrSegment& segment) { return segment.models[0][landTrendrMagnitude]; });
+    right += years.years[static_cast<std::size_t>(loss->last)] == lost;
+  }
+  EXPECT_GE(right, 97);
 }
 
 TEST(LandTrendrRegression, NoiseAndSpikesAreNoTurns) {

@@ -13,7 +13,7 @@ DAYS = np.cumsum(np.random.default_rng(2).integers(5, 30, 90)).astype("f8")
 ROWS, COLUMNS = 3, 5
 
 
-def write_cube(name, days, cube):
+def write_cube(name, days, **variables):
     path = f"{FOLDER}/{name}"
     with netCDF4.Dataset(path, "w") as file:
         for axis, values, unit in (("time", days, "days since 1899-12-30"), ("y", -30.0 * np.arange(ROWS), "m"),
@@ -22,13 +22,14 @@ def write_cube(name, days, cube):
             coordinate = file.createVariable(axis, "f8", (axis,))
             coordinate[:] = values
             coordinate.units = unit
-        file.createVariable("red", "f8", ("time", "y", "x"))[:] = cube
+        for variable, cube in variables.items():
+            file.createVariable(variable, "f8", ("time", "y", "x"))[:] = cube
     return path
 
 
-def models_of(function, path, *words):
+def models_of(function, path, *words, argument="Raster"):
     """Time, band, row, column."""
-    render(function, "models.nc", f"Raster={path}", *words)
+    render(function, "models.nc", f"{argument}={path}", *words)
     with netCDF4.Dataset(f"{FOLDER}/models.nc") as file:
         return np.ma.filled(file["Change_Analysis"][:], np.nan)
 
@@ -43,7 +44,7 @@ def check_seasons():
     want = np.linalg.lstsq(centred, series, rcond=None)[0]
     rmse = np.sqrt(((series - centred @ want) ** 2).sum(0) / (len(days) - 8))
     want[1] -= want[0] * days.mean()
-    models = models_of("CCDC", write_cube("seasons.nc", days, series.reshape(-1, ROWS, COLUMNS)))
+    models = models_of("CCDC", write_cube("seasons.nc", days, red=series.reshape(-1, ROWS, COLUMNS)))
     assert models.shape == (len(days), 9, ROWS, COLUMNS)
     np.testing.assert_allclose(models.reshape(len(days), 9, -1), np.tile(np.vstack([want, rmse]), (len(days), 1, 1)),
                                rtol=1e-6, atol=1e-6)
@@ -56,7 +57,7 @@ def check_trends():
     noise = np.random.default_rng(4).uniform(-20, 20, (len(years), ROWS * COLUMNS))
     series = 30.0 * (years - 1990)[:, None] + noise
     slope, intercept = np.polyfit(years - 2000.0, series, 1)
-    models = models_of("LandTrendr", write_cube("trends.nc", days, series.reshape(-1, ROWS, COLUMNS)),
+    models = models_of("LandTrendr", write_cube("trends.nc", days, red=series.reshape(-1, ROWS, COLUMNS)),
                        "MaxSegments=1", "SpikeThreshold=1")
     assert models.shape == (len(years), 5, ROWS, COLUMNS)
     models = models.reshape(len(years), 5, -1)
@@ -64,5 +65,18 @@ def check_trends():
     np.testing.assert_allclose(models[:, 2], slope * (years - 2000.0)[:, None] + intercept, rtol=1e-7, atol=1e-6)
 
 
+def check_variables():
+    """The template of the examples takes two variables as bands: only the second one changes."""
+    days = 40000 + 16.0 * np.arange(100)
+    noise = np.random.default_rng(5).uniform(-20, 20, (2, len(days), ROWS, COLUMNS))
+    red, nir = 500 + noise
+    nir[60:] += 300
+    path = write_cube("variables.nc", days, red=red, nir=nir)
+    models_of(os.path.abspath(os.path.dirname(__file__) + "/../../examples/changes.json"), path, argument="Images")
+    dates, _ = render("DetectChange", "changes.tif", f"Raster={FOLDER}/models.nc", "ChangeType=Latest")
+    np.testing.assert_allclose(dates, days[60], atol=16)
+
+
 check_seasons()
 check_trends()
+check_variables()
