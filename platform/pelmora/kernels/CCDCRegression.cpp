@@ -24,20 +24,18 @@ struct Model {
   Eigen::Matrix<double, terms, terms> uncertainty;  // the coefficients' covariance, for a scale of 1
 };
 
-// The value below which this part of the others lies.
-double QuantileOf(std::vector<double>& values, double part) {
-  if (values.empty()) return 0;
-  const auto at = values.begin() + static_cast<std::ptrdiff_t>(static_cast<double>(values.size()) * part);
-  std::nth_element(values.begin(), at, values.end());
-  return *at;
+double MedianOf(std::vector<double>& values) {
+  const auto middle = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
+  std::nth_element(values.begin(), middle, values.end());
+  return values.empty() ? 0 : *middle;
 }
-Eigen::RowVectorXd QuantilesOf(const Eigen::MatrixXd& columns, double part) {
-  Eigen::RowVectorXd quantiles(columns.cols());
+Eigen::RowVectorXd MediansOf(const Eigen::MatrixXd& columns) {
+  Eigen::RowVectorXd medians(columns.cols());
   for (Eigen::Index b = 0; b < columns.cols(); ++b) {
     std::vector<double> column(columns.col(b).begin(), columns.col(b).end());
-    quantiles[b] = QuantileOf(column, part);
+    medians[b] = MedianOf(column);
   }
-  return quantiles;
+  return medians;
 }
 
 Eigen::MatrixXd StepsIn(const Eigen::MatrixXd& columns) {
@@ -89,7 +87,7 @@ class Observations {
     // Where most values are equal, the median step says nothing: no value is known better than by half a unit.
     constexpr double steady = 1.5;
     m_steadyScale = steady * m_noise.cwiseMax(UnitsOf(steps) / 2).cwiseMax(smallestScale);
-    m_usualStep = QuantilesOf(steps.cwiseAbs(), 0.5);
+    m_usualStep = MediansOf(steps.cwiseAbs());
     m_tmaskValues = Take(values, settings.tmaskBands);
     m_tmaskNoise = NoiseOf(m_tmaskValues);
     m_limit = Limit(settings.probability, settings.bands.size());
@@ -111,6 +109,7 @@ class Observations {
       }
       model = Fit(joined);
       const int start = Extend(joined, model, -1, first - 1) + 1;
+      std::ranges::sort(joined);
       if (const Model brief = FitLevel(first, start, model); IsPlateau(brief, first, start)) {
         out.push_back(SegmentOf(brief, first, start));
         first = start;
@@ -137,7 +136,7 @@ class Observations {
   Eigen::RowVectorXd NoiseOf(const Eigen::MatrixXd& values) const {
     const Eigen::MatrixXd steps = StepsIn(values);
     const Eigen::MatrixXd design = StepsIn(m_terms.middleCols(1, TermsFor(m_dates.size()) - 1));
-    return QuantilesOf((steps - design * design.colPivHouseholderQr().solve(steps)).cwiseAbs(), 0.5);
+    return MediansOf((steps - design * design.colPivHouseholderQr().solve(steps)).cwiseAbs());
   }
 
   Model Fit(const Selection& selected) const {
@@ -163,7 +162,7 @@ class Observations {
     model.coefficients.topRows(2).setZero();
     const auto rows = Eigen::seq(first, end - 1);
     const Eigen::MatrixXd values = m_values(rows, Eigen::all) - m_terms(rows, Eigen::all) * model.coefficients;
-    model.coefficients.row(0) = QuantilesOf(values, 0.5);
+    model.coefficients.row(0) = MediansOf(values);
     const double freedom = std::max(1, end - first - 1);
     model.rmse = ((values.rowwise() - model.coefficients.row(0)).colwise().squaredNorm() / freedom).cwiseSqrt();
     return model;
@@ -231,7 +230,7 @@ class Observations {
             (roots.asDiagonal() * design).colPivHouseholderQr().solve(Eigen::VectorXd(roots.cwiseProduct(values)));
         residuals = (values - design * fit).cwiseAbs();
         std::vector<double> sorted(residuals.begin(), residuals.end());
-        const double deviation = std::max(QuantileOf(sorted, 0.5) / perDeviation, smallestScale);
+        const double deviation = std::max(MedianOf(sorted) / perDeviation, smallestScale);
         weights = (residuals / (bisquare * deviation)).unaryExpr([](double u) {
           return u < 1 ? (1 - u * u) * (1 - u * u) : 0.0;
         });
