@@ -17,6 +17,9 @@ struct PlacedInput {
   std::int32_t position;
 };
 
+// One number for a range of the dimension, or for a season.
+double WrittenValue(const DimensionValue& value) { return RECURRING(value.start) ? value.end : value.start; }
+
 HRESULT ReadLayers(const StackStatistic& statistic, const std::vector<PlacedInput>& inputs, const Request& request,
                    PixelBlock& out) {
   constexpr std::int64_t mostBytes = 64 << 20;  // of all layers, for each reading thread
@@ -52,7 +55,7 @@ class ArgStatisticsFunction final : public RasterFunction {
   std::int64_t StackLength() const;
   rstPixelType OutputType() const;
   SeriesAxis AxisIn(const Input& input, const Request& request) const;
-  std::vector<PlacedInput> Layers(const Request& request) const;
+  std::vector<PlacedInput> Layers(const Request& request, std::vector<double>& values) const;
 
   std::vector<Input> m_inputs;
   StackStatistic m_statistic;
@@ -65,7 +68,7 @@ class ArgStatisticsFunction final : public RasterFunction {
 HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(ReadArguments(binding));
   RETURN_IF_FAILED(binding.OpenList(Args::Rasters, m_inputs));
-  RETURN_IF_FAILED(binding.ShareGrid(m_inputs));
+  RETURN_IF_FAILED(binding.ShareGrid(m_inputs, {.sharesSlices = m_keepsSlices}));
   RETURN_IF_FAILED(ChooseInputType(binding));
   Output output{.bands = 1, .newValues = true, .hasMeans = false};
   if (!m_keepsSlices) RETURN_IF_FAILED(ChooseSlices(binding, output.slices.emplace()));
@@ -174,33 +177,45 @@ SeriesAxis ArgStatisticsFunction::AxisIn(const Input& input, const Request& requ
 
 HRESULT ArgStatisticsFunction::Read(const Request& request, PixelBlock& out) const {
   StackStatistic statistic = m_statistic;
-  if (m_sliceCount == 0) return ReadLayers(statistic, Layers(request), request, out);
+  if (m_sliceCount == 0 || m_inputs.size() > 1) {
+    const std::vector<PlacedInput> layers = Layers(request, statistic.valuesOfPositions);
+    return ReadLayers(statistic, layers, request, out);
+  }
   const SeriesAxis axis = AxisIn(m_inputs.front(), request);
   if (m_givesDimensionValues)
-    for (const auto& [start, end] : axis.values) statistic.valuesOfPositions.push_back(RECURRING(start) ? end : start);
-  if (m_inputs.size() > 1) return ReadLayers(statistic, Layers(request), request, out);
+    for (const DimensionValue& value : axis.values) statistic.valuesOfPositions.push_back(WrittenValue(value));
   return MapSeriesRuns(m_inputs.front(), axis, request, out, RuleOf(statistic), SeriesBands::First,
                        [&](const SeriesRun& run) { ComputeSeriesStatistic(statistic, run); });
 }
 
-// Bands count on from raster to raster. Slices count anew in each, so that several rasters share their positions.
-std::vector<PlacedInput> ArgStatisticsFunction::Layers(const Request& request) const {
+// Bands count on from raster to raster. Slices count anew in each, so that several rasters share their positions. Where
+// values of the dimension are wanted, each layer has its own: `values` gets those of all positions.
+std::vector<PlacedInput> ArgStatisticsFunction::Layers(const Request& request, std::vector<double>& values) const {
   std::vector<PlacedInput> layers;
+  const auto add = [&](const Input& input, std::int32_t position, double value) {
+    if (m_givesDimensionValues) {
+      position = static_cast<std::int32_t>(values.size());
+      values.resize(values.size() + static_cast<std::size_t>(input.BandCount()), value);
+    }
+    layers.push_back({input, position});
+  };
   std::int32_t bands = 0;
   for (const Input& input : m_inputs) {
     const ComPtr<MultidimensionalInfo> slices = StackedSlices(input);
     if (!slices) {
-      layers.push_back({input, bands});
+      add(input, bands, noNumber);
       bands += input.BandCount();
       continue;
     }
+    const SeriesAxis axis = AxisIn(input, request);
     std::int32_t position = 0;
-    for (const Slice& slice : MatchSlices(slices->cube, AxisIn(input, request).slices).Slices()) {
-      layers.push_back({input, position++});
-      Input& layer = layers.back().input;
+    for (const Slice& slice : MatchSlices(slices->cube, axis.slices).Slices()) {
+      Input layer = input;
       layer.raster = layer.raster->Copy();
       layer.raster->view.slices = slices->cube.DefinitionOf(slice);
       layer.raster->view.slicesAreFixed = true;
+      add(layer, position, WrittenValue(axis.values[static_cast<std::size_t>(position)]));
+      ++position;
     }
   }
   return layers;

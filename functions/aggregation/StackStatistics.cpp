@@ -26,7 +26,8 @@ Outcome OutcomeOf(const StackStatistic& statistic, std::int32_t position) {
   const std::vector<double>& values = statistic.valuesOfPositions;
   if (values.empty()) return {position + 0.0};
   if (position >= std::ssize(values)) return {0, false};
-  return {values[static_cast<std::size_t>(position)]};
+  const double value = values[static_cast<std::size_t>(position)];
+  return {value, value == value};
 }
 
 // What each statistic does for one pixel: it starts anew, takes the values that are there, and tells the outcome.

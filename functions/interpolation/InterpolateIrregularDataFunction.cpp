@@ -61,6 +61,13 @@ struct SlicePoints {
   const String whereClause;
   Lazy<CutSurface> surface;
   Lazy<PointIndex> points;
+
+  std::size_t Bytes() const {
+    constexpr std::size_t ofNode = 90, ofPoint = 40;  // a node has two triangles
+    const PointIndex* const index = points.IfBuilt();
+    const CutSurface* const cut = surface.IfBuilt();
+    return (index ? index->Points().size() * ofPoint : 0) + (cut ? cut->surface->triangles.Nodes().size() * ofNode : 0);
+  }
 };
 
 class InterpolateIrregularDataFunction final : public RasterFunction {
@@ -87,9 +94,10 @@ class InterpolateIrregularDataFunction final : public RasterFunction {
   toviInterpolationMethod m_method = toviInterpolateLinear;
   double m_radius = 0, m_minimum = 0, m_maximum = 0;
   PointPair m_cell;
-  ComPtr<IGeometry> m_area;  // to which surfaces are cut
-  String m_store;            // of the surface; empty for none
-  String m_identity;         // of what the surface is made of
+  bool m_isAroundPoints = false;  // the extent is theirs, instead of a given one
+  ComPtr<IGeometry> m_area;       // to which surfaces are cut
+  String m_store;                 // of the surface; empty for none
+  String m_identity;              // of what the surface is made of
 
   mutable std::mutex m_mutex;
   mutable std::deque<std::shared_ptr<const SlicePoints>> m_slices;  // the last ones that were read
@@ -107,7 +115,8 @@ HRESULT InterpolateIrregularDataFunction::Describe(Binding& binding) {
     if (const HRESULT result = CopyOfRasterInfo(given, like); Failed(result))
       return binding.Refuse(Args::RasterInfo, result);
   if (like) like->get_Extent(&extent);
-  if (CoordsOf(extent).IsEmpty()) RETURN_IF_FAILED(m_source.FindBounds(bounds));
+  m_isAroundPoints = CoordsOf(extent).IsEmpty();
+  if (m_isAroundPoints) RETURN_IF_FAILED(m_source.FindBounds(bounds));
   if (!bounds) bounds = MakeEnvelope({}, m_source.reference);
   if (const HRESULT result =
           binding.Describe(like, bounds, {.pixelType = rstF64, .bands = 1, .newValues = true, .hasMeans = true});
@@ -177,6 +186,13 @@ HRESULT InterpolateIrregularDataFunction::ReadSource(const SlicePoints& slice, s
 HRESULT InterpolateIrregularDataFunction::IndexPoints(const SlicePoints& slice, PointIndex& out) const {
   std::vector<ScatteredPoint> points;
   RETURN_IF_FAILED(ReadSource(slice, points));
+  // Cells have their left and upper edges only, but a raster around the points has the outermost ones, too.
+  constexpr double inside = 1e-6;
+  if (m_isAroundPoints && (m_method == toviInterpolateCellMean || m_method == toviInterpolateCellMedian))
+    for (ScatteredPoint& point : points) {
+      point.x = std::min(point.x, m_query.extent.xmax - inside * m_cell.x);
+      point.y = std::max(point.y, m_query.extent.ymin + inside * m_cell.y);
+    }
   out = PointIndex(std::move(points));
   return S_OK;
 }
@@ -254,7 +270,7 @@ HRESULT InterpolateIrregularDataFunction::ChooseRadius(double& out) const {
 }
 
 std::shared_ptr<const SlicePoints> InterpolateIrregularDataFunction::SliceOf(const Raster* reader) const {
-  constexpr std::size_t mostKept = 8;
+  constexpr std::size_t mostBytes = 512 << 20, mostKept = 4096;  // writers of cubes go through all slices for each part
   String clause;
   if (reader && m_source.timeField >= 0)
     clause = ConstructQueryExpression(reader->view.slices, nullptr, nullptr,
@@ -262,7 +278,12 @@ std::shared_ptr<const SlicePoints> InterpolateIrregularDataFunction::SliceOf(con
   const std::lock_guard lock(m_mutex);
   for (const auto& slice : m_slices)
     if (slice->whereClause == clause) return slice;
-  if (m_slices.size() == mostKept) m_slices.pop_front();
+  std::size_t bytes = 0;
+  for (const auto& slice : m_slices) bytes += slice->Bytes();
+  while (!m_slices.empty() && (bytes > mostBytes || m_slices.size() >= mostKept)) {
+    bytes -= std::min(bytes, m_slices.front()->Bytes());
+    m_slices.pop_front();
+  }
   m_slices.push_back(std::make_shared<const SlicePoints>(clause));
   return m_slices.back();
 }

@@ -7,10 +7,7 @@
 namespace tovi {
 namespace {
 
-constexpr int side = 2 * analysisReach + 1, cellsOfWindow = side * side;
-using Numbers = Eigen::Matrix<double, Eigen::Dynamic, 1, 0, cellsOfWindow, 1>;
-using Matrix = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, 0, cellsOfWindow, cellsOfWindow>;
-
+template <class Numbers>
 double MeanOf(const Numbers& values, const Numbers& weights) {
   double sum = 0, count = 0;
   for (Eigen::Index i = 0; i < values.size(); ++i)
@@ -29,8 +26,29 @@ Correlations CorrelationsOf(double length) {
   return correlations;
 }
 
-double AnalysisIncrement(const AnalysisField& field, std::int32_t column, std::int32_t row,
-                         const Correlations& correlations) {
+// Solved for the cell itself, of which alone an increment is asked. `noise` is that of the observations, in units of
+// what is known about the background.
+void Analysis::Weigh(std::int32_t width, std::int32_t own, const Numbers& noise) {
+  const bool isSame = width == m_width && own == m_own && noise.size() == m_noise.size() && noise == m_noise;
+  if (isSame) return;
+  using Matrix = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, 0, cellsOfWindow, cellsOfWindow>;
+  const auto count = static_cast<std::int32_t>(noise.size());
+  Matrix sum(count, count);
+  for (std::int32_t i = 0; i < count; ++i)
+    for (std::int32_t k = 0; k < count; ++k) {
+      const std::int32_t dx = i % width - k % width, dy = i / width - k / width;
+      sum(i, k) = m_correlations[static_cast<std::size_t>(dx * dx + dy * dy)];
+    }
+  const Numbers correlation = sum.col(own);
+  sum.diagonal() += noise;
+  m_weights = sum.partialPivLu().solve(correlation);
+  m_width = width;
+  m_own = own;
+  m_noise = noise;
+}
+
+double Analysis::IncrementAt(std::int32_t column, std::int32_t row) {
+  const AnalysisField& field = m_field;
   const std::int32_t firstColumn = std::max(column - analysisReach, field.firstColumn),
                      endColumn = std::min(column + analysisReach + 1, field.endColumn),
                      firstRow = std::max(row - analysisReach, field.firstRow),
@@ -61,17 +79,8 @@ double AnalysisIncrement(const AnalysisField& field, std::int32_t column, std::i
     if (std::isnan(spread[i])) spread[i] = meanSpread;
   }
 
-  Matrix correlation(count, count);
-  for (std::int32_t i = 0; i < count; ++i)
-    for (std::int32_t k = 0; k < count; ++k) {
-      const std::int32_t dx = i % width - k % width, dy = i / width - k / width;
-      correlation(i, k) = correlations[static_cast<std::size_t>(dx * dx + dy * dy)];
-    }
-  Matrix sum = correlation;
-  sum.diagonal() += (error.array() / spread.array()).square().matrix();
-  const Numbers weights = sum.partialPivLu().solve(observed - background);
-  const std::int32_t own = (row - firstRow) * width + column - firstColumn;
-  const double increment = correlation.row(own).dot(weights);
+  Weigh(width, (row - firstRow) * width + column - firstColumn, (error.array() / spread.array()).square().matrix());
+  const double increment = m_weights.dot(observed - background);
   return std::isfinite(increment) ? increment : 0;
 }
 

@@ -4,6 +4,8 @@
 #include "functions/interpolation/PointSource.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
+#include "platform/host/multidimensional/Aggregation.h"
+#include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Lazy.h"
 #include "platform/parallel/Threads.h"
@@ -22,7 +24,28 @@ using Args = OptimalInterpolateFunctionArguments;
 struct Observed {
   PointIndex points;
   std::vector<double> variances;  // of each point, unless all have the same
+  std::vector<double> times;      // the same, when slices have their own
 };
+
+constexpr DimensionValue always{-std::numeric_limits<double>::infinity(), std::numeric_limits<double>::infinity()};
+
+// The time whose observations belong to a slice. A moment has those that are nearer to it than to other slices; the
+// first and the last one reach as far outwards as inwards.
+DimensionValue ObservedTimeOf(DimensionValue slice, std::vector<DimensionValue> slices) {
+  if (slice.start != slice.end || RECURRING(slice.start)) return slice;
+  SortValues(slices);
+  const auto own = std::ranges::find(slices, slice);
+  if (slices.size() < 2 || own == slices.end()) return always;
+  const double after = own + 1 == slices.end() ? 0 : (own + 1)->start - own->start,
+               before = own == slices.begin() ? after : own->start - (own - 1)->start;
+  return {slice.start - before / 2, slice.start + (after > 0 ? after : before) / 2};
+}
+
+bool LiesIn(double time, DimensionValue span) {
+  if (span == always) return true;
+  if (RECURRING(span.start)) return SeasonOf(time, span.start) == static_cast<std::int32_t>(span.end);
+  return time >= span.start && time < span.end;
+}
 
 class OptimalInterpolateFunction final : public RasterFunction {
  public:
@@ -34,6 +57,7 @@ class OptimalInterpolateFunction final : public RasterFunction {
  private:
   HRESULT OpenBackgroundVariance(const Binding& binding);
   HRESULT FindVarianceField(const Binding& binding);
+  DimensionValue ObservedTime(const Request& request) const;
   HRESULT ReadObservations(Observed& out) const;
   HRESULT ReadField(const Request& request, const PixelBlock& out, AnalysisField& field) const;
   void PlaceObservations(const Observed& observed, const Request& request, AnalysisField& field) const;
@@ -43,6 +67,7 @@ class OptimalInterpolateFunction final : public RasterFunction {
   PointQuery m_query;
   double m_backgroundVariance = variesByPlace, m_observationVariance = variesByPlace;
   Correlations m_correlations{};
+  bool m_hasTimes = false;  // of slices and of observations, whose field is the last further one
   Lazy<Observed> m_observed;
 };
 
@@ -85,10 +110,23 @@ HRESULT OptimalInterpolateFunction::Bind(Binding& binding) {
   m_query.reference = grid.reference;
   m_query.selection = Args::SelectionFilter(arguments);
   RETURN_IF_FAILED(m_source.CheckFilter(binding, Args::SelectionFilter, m_query.selection));
+  m_hasTimes = m_source.timeField >= 0 && m_background.raster->Slices();
+  if (m_hasTimes) m_query.furtherFields.push_back(m_source.timeField);
   return S_OK;
 }
 
 // ---- reading
+
+DimensionValue OptimalInterpolateFunction::ObservedTime(const Request& request) const {
+  if (!m_hasTimes || !request.output) return always;
+  const CubeInfo cube = m_background.raster->Slices()->cube;
+  const std::vector<Slice> asked = MatchSlices(cube, request.output->view.slices).Slices(1);
+  if (asked.empty()) return always;
+  const std::vector<CubeDimension>& dimensions = cube.variables[asked[0].variable].dimensions;
+  for (std::size_t i = 0; i < asked[0].values.size(); ++i)
+    if (dimensions[i].IsTime()) return ObservedTimeOf(dimensions[i].values[asked[0].values[i]], dimensions[i].values);
+  return always;
+}
 
 // Multipoints and lines are no observations.
 HRESULT OptimalInterpolateFunction::ReadObservations(Observed& out) const {
@@ -96,11 +134,13 @@ HRESULT OptimalInterpolateFunction::ReadObservations(Observed& out) const {
   if (m_source.shapes == toviGeometryPoint)
     if (const HRESULT result = m_source.Read(m_query, found); Failed(result))
       return ChainError(result, {}, Args::PointFeatureClass);
+  const bool hasVariances = found.further.size() > (m_hasTimes ? 1 : 0);
   std::vector<ScatteredPoint> points;
   for (std::size_t i = 0; i < found.points.size(); ++i) {
-    if (!found.further.empty() && std::isnan(found.further[0][i])) continue;
+    if (hasVariances && std::isnan(found.further[0][i])) continue;
     points.push_back(found.points[i]);
-    if (!found.further.empty()) out.variances.push_back(found.further[0][i]);
+    if (hasVariances) out.variances.push_back(found.further[0][i]);
+    if (m_hasTimes && !found.further.empty()) out.times.push_back(DateToTime(found.further.back()[i]));
   }
   out.points = PointIndex(std::move(points));
   return S_OK;
@@ -145,10 +185,12 @@ void OptimalInterpolateFunction::PlaceObservations(const Observed& observed, con
   field.observationVariance.assign(field.background.size(), isConstant ? m_observationVariance : 0);
   field.observations.assign(field.background.size(), 0);
   const Request grown = request.Grown(analysisReach, analysisReach);
+  const DimensionValue time = ObservedTime(request);
   std::vector<std::uint32_t> near;
   observed.points.Find({grown.X(0), grown.Y(field.height), grown.X(field.width), grown.Y(0)}, near);
   for (const std::uint32_t position : near) {
     const ScatteredPoint& point = observed.points.Points()[position];
+    if (!observed.times.empty() && !LiesIn(observed.times[position], time)) continue;
     const BlockPlace::Cell place = BlockPlace{request.grid, grown.column, grown.row}.CellOf(point);
     if (!place.IsIn(field.width, field.height)) continue;
     const std::size_t cell =
@@ -175,6 +217,7 @@ HRESULT OptimalInterpolateFunction::Read(const Request& request, PixelBlock& out
 
   const bool isWhole = out.Type() < rstF32;
   return ParallelRows(out.Height(), [&](std::int32_t firstRow, std::int32_t endRow) -> HRESULT {
+    Analysis analysis(field, m_correlations);
     std::vector<double> values(static_cast<std::size_t>(out.Width()));
     BitMask mask = out.Mask(0);
     for (std::int32_t row = firstRow; row < endRow; ++row) {
@@ -184,12 +227,12 @@ HRESULT OptimalInterpolateFunction::Read(const Request& request, PixelBlock& out
         const std::int32_t x = column + analysisReach, y = row + analysisReach;
         double value = field.background[field.IndexOf(x, y)];
         if (std::isnan(value)) continue;
-        const double increment = AnalysisIncrement(field, x, y, m_correlations);
+        const double increment = analysis.IncrementAt(x, y);
         value = isWhole ? std::trunc(value) + std::trunc(increment) : value + increment;
         values[static_cast<std::size_t>(column)] = value;
         mask.SetValid(first + column);
       }
-      StorePixels(values.data(), out, 0, first, out.Width(), Store::TruncateWrap);
+      StorePixels(values.data(), out, 0, first, out.Width(), Store::TruncateClamp);
     }
     return S_OK;
   });

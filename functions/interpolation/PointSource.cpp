@@ -4,6 +4,22 @@
 #include "platform/pelmora/function/Opening.h"
 
 namespace tovi {
+namespace {
+
+// A column of a text file is one of texts as soon as one of its numbers is missing, or stands in quotes.
+bool HasNumbersInTexts(IFeatureClass& features, std::int32_t field) {
+  ComPtr<IFeatureCursor> cursor;
+  ComPtr<IFeatureRow> feature;
+  if (Failed(features.Search(nullptr, VARIANT_TRUE, &cursor))) return false;
+  while (cursor->Next(&feature) == S_OK) {
+    Variant value;
+    double number = 0;
+    if (Succeeded(feature->get_Value(field, &value)) && value.vt == VT_BSTR && To(value, number)) return true;
+  }
+  return false;
+}
+
+}  // namespace
 
 HRESULT PointSource::Open(const Binding& binding, const ArgumentRow& points, TextView valueName) {
   const Variant value = binding.arguments.ValueOf(points);
@@ -27,7 +43,8 @@ HRESULT PointSource::Open(const Binding& binding, const ArgumentRow& points, Tex
 
   reference = (*fields)[shapeField].reference;
   valueField = valueName.empty() ? -1 : fields->IndexOf(valueName);
-  const bool hasNumbers = valueField >= 0 && IsNumeric((*fields)[valueField].type);
+  const toviFieldType type = valueField >= 0 ? (*fields)[valueField].type : toviFieldGeometry;
+  const bool hasNumbers = IsNumeric(type) || (type == toviFieldText && HasNumbersInTexts(*features, valueField));
   if (!hasNumbers && !(*fields)[shapeField].hasZ)
     return binding.Refuse(points.name, E_VALUE_FIELD,
                           FormatString(u"The points have no Z, and no numbers in a field \"%s\".", valueName));

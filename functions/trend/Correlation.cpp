@@ -6,6 +6,7 @@
 #include <limits>
 #include <numeric>
 
+#include "functions/trend/CountingSort.h"
 #include "platform/pelmora/numerics/Probabilities.h"
 
 namespace tovi {
@@ -65,39 +66,19 @@ double Correlator::Coefficient(const SeriesPairs& pairs) {
 }
 
 // Kendall's tau-a: pairs of points that rise together, less those where one rises and the other falls, as a share of
-// all. They are counted by sorting, as in W. R. Knight, "A Computer Method for Calculating Kendall's Tau with Ungrouped
-// Data", 1966.
+// all.
 double Correlator::Kendall(const SeriesPairs& pairs) {
   m_points.resize(pairs.Count());
   for (std::size_t i = 0; i < pairs.Count(); ++i) m_points[i] = {pairs.x[i], pairs.y[i]};
   std::ranges::sort(m_points, [](const Point& a, const Point& b) { return a.x != b.x ? a.x < b.x : a.y < b.y; });
   const std::int64_t tiedX = CountTies(m_points, [](const Point&a, const Point&b) { return a.x == b.x; }),
                      tied = CountTies(m_points, [](const Point&a, const Point&b) { return a == b; }),
-                     falling = SortByY(),
+                     falling = SortCounting(std::span(m_points), m_merged,
+                                            [](const Point&a, const Point&b) { return a.y < b.y; }),
                      tiedY = CountTies(m_points, [](const Point&a, const Point&b) { return a.y == b.y; });
   const auto count = static_cast<std::int64_t>(pairs.Count());
   const std::int64_t all = count * (count - 1) / 2, decided = all - tiedX - tiedY + tied;
   return static_cast<double>(decided - 2 * falling) / static_cast<double>(all);
-}
-
-// Answers how many pairs of points had to change places.
-std::int64_t Correlator::SortByY() {
-  const std::size_t count = m_points.size();
-  m_merged.resize(count);
-  std::int64_t swaps = 0;
-  for (std::size_t length = 1; length < count; length *= 2) {
-    for (std::size_t start = 0; start < count; start += 2 * length) {
-      const std::size_t middle = std::min(start + length, count), end = std::min(middle + length, count);
-      std::size_t low = start, high = middle;
-      for (std::size_t k = start; k < end; ++k) {
-        const bool takesHigh = low == middle || (high < end && m_points[high].y < m_points[low].y);
-        if (takesHigh) swaps += static_cast<std::int64_t>(middle - low);
-        m_merged[k] = m_points[takesHigh ? high++ : low++];
-      }
-    }
-    m_points.swap(m_merged);
-  }
-  return swaps;
 }
 
 // Without a correction for ties, which share the mean of their ranks.

@@ -39,7 +39,6 @@ class Correlator {
 
   double Kendall(const SeriesPairs& pairs);
   double Spearman(const SeriesPairs& pairs);
-  std::int64_t SortByY();
   void Rank(std::span<const double> values, std::vector<double>& ranks);
 
   toviCorrelationMethod m_method;

@@ -4,57 +4,48 @@
 #include <array>
 #include <cmath>
 #include <cstddef>
-#include <cstdint>
+#include <limits>
 
+#include "functions/trend/CountingSort.h"
 #include "platform/host/pixels/PixelRows.h"
 
 namespace tovi {
 namespace {
 
+constexpr double steepest = std::numeric_limits<double>::infinity();
+
 // n (n - 1) (2 n + 5) / 18: the variance of the score of n different values, and what n equal ones take away from it.
 double VarianceOf(double n) { return n * (n - 1) * (2 * n + 5) / 18.0; }
 
-template <class T>
-FOR_WIDE_VECTORS void ComputeSlopes(std::span<const double> values, T* out) {
-  const std::size_t n = values.size();
+std::int64_t PairsOf(std::int64_t n) { return n * (n - 1) / 2; }
+
+template <class Point>
+double SlopeOf(const Point& a, const Point& b) {
+  return (b.value - a.value) / (b.position - a.position);
+}
+
+template <class Point>
+FOR_WIDE_VECTORS double* ComputeSlopes(std::span<const Point> points, double* out) {
+  const std::size_t n = points.size();
   for (std::size_t distance = 1; distance < n; ++distance)
     for (std::size_t i = 0; i + distance < n; ++i)
-      *out++ = static_cast<T>(values[i + distance] - values[i]) / static_cast<T>(distance);
+      *out++ = (points[i + distance].value - points[i].value) / static_cast<double>(distance);
+  return out;
 }
 
-template <class T>
-void Append(std::span<const double> values, std::vector<T>& slopes) {
-  const std::size_t n = values.size(), first = slopes.size();
-  if (n < 2) return;
-  slopes.resize(first + n * (n - 1) / 2);
-  ComputeSlopes(values, slopes.data() + first);
-}
-
-// The pairs that rise less those that fall.
-FOR_WIDE_VECTORS std::int64_t CountRises(std::span<const double> values) {
-  std::int64_t rises = 0;
-  for (std::size_t i = 0; i < values.size(); ++i)
-    for (std::size_t j = i + 1; j < values.size(); ++j) rises += (values[j] > values[i]) - (values[j] < values[i]);
-  return rises;
-}
-
-// The element of rank n / 2, or the mean of it and the one before. Changes the order.
-template <class T>
-double MiddleOf(std::span<T> values, std::size_t rank, bool isEven) {
-  const auto middle = values.begin() + static_cast<std::ptrdiff_t>(rank);
-  std::nth_element(values.begin(), middle, values.end());
-  const double upper = *middle;
-  return isEven ? (upper + static_cast<double>(*std::max_element(values.begin(), middle))) * 0.5 : upper;
+// Slopes this near may be the same one, rounded.
+double Beside(double slope, double side) {
+  constexpr double roundings = 8 * std::numeric_limits<double>::epsilon();
+  return slope + side * (std::fabs(slope) * roundings + std::numeric_limits<double>::min());
 }
 
 struct Counts {
   std::size_t below = 0, between = 0;
 };
 
-template <class T>
-FOR_WIDE_VECTORS Counts CountAround(std::span<const T> values, T low, T high) {
+FOR_WIDE_VECTORS Counts CountAround(std::span<const double> values, double low, double high) {
   std::size_t below = 0, between = 0;
-  for (const T value : values) {
+  for (const double value : values) {
     below += value < low;
     between += (value >= low) & (value <= high);
   }
@@ -63,14 +54,13 @@ FOR_WIDE_VECTORS Counts CountAround(std::span<const T> values, T low, T high) {
 
 // A sample tells between which two values an element very probably lies. One pass counts what is outside, and one moves
 // what is between, which is little, to the front (Floyd and Rivest 1975). False when that does not help.
-template <class T>
-bool Narrow(std::span<T>& values, std::size_t& rank, bool isEven) {
+bool Narrow(std::span<double>& values, std::size_t& rank, bool isEven) {
   constexpr std::size_t sampleSize = 512, reach = 40, fewest = 4 * sampleSize;
   const std::size_t count = values.size();
   if (count < fewest) return false;
-  std::array<T, sampleSize> sample;
+  std::array<double, sampleSize> sample;
   std::uint64_t random = 1;  // regular steps would fall into step with the order of the slopes
-  for (T& value : sample) {
+  for (double& value : sample) {
     random = random * 6364136223846793005U + 1442695040888963407U;
     value = values[(random >> 33) % count];
   }
@@ -78,12 +68,12 @@ bool Narrow(std::span<T>& values, std::size_t& rank, bool isEven) {
   const auto lower = sample.begin() + (expected - reach), upper = sample.begin() + (expected + reach);
   std::nth_element(sample.begin(), lower, sample.end());
   std::nth_element(lower + 1, upper, sample.end());
-  const T low = *lower, high = *upper;
-  const auto [below, between] = CountAround<T>(values, low, high);
+  const double low = *lower, high = *upper;
+  const auto [below, between] = CountAround(values, low, high);
   // Many equal values leave little to gain, and a rare sample misses the element.
   if (rank < below + isEven || rank >= below + between || between > count / 2) return false;
   std::size_t kept = 0;
-  for (const T value : values) {
+  for (const double value : values) {
     values[kept] = value;
     kept += (value >= low) & (value <= high);
   }
@@ -92,12 +82,12 @@ bool Narrow(std::span<T>& values, std::size_t& rank, bool isEven) {
   return true;
 }
 
-template <class T>
-double Median(std::span<T> values) {
-  std::size_t rank = values.size() / 2;
-  const bool isEven = values.size() % 2 == 0;
+// The value of a rank, or the mean of it and the one before. Changes the order.
+double MiddleOf(std::span<double> values, std::size_t rank, bool isEven) {
   while (Narrow(values, rank, isEven)) continue;
-  return MiddleOf(values, rank, isEven);
+  const auto middle = values.begin() + static_cast<std::ptrdiff_t>(rank);
+  std::nth_element(values.begin(), middle, values.end());
+  return isEven ? (*std::max_element(values.begin(), middle) + *middle) * 0.5 : *middle;
 }
 
 }  // namespace
@@ -107,23 +97,152 @@ double MannKendallScore::Z() const {
   return (score > 0 ? score - 1 : score + 1) / std::sqrt(variance);
 }
 
-MannKendallScore ScoreOf(std::span<const double> values, std::vector<double>& sorted) {
-  const std::size_t n = values.size();
-  if (n < 2) return {};
-  double variance = VarianceOf(static_cast<double>(n));
-  sorted.assign(values.begin(), values.end());
-  std::ranges::sort(sorted);
-  for (auto tie = sorted.begin(); tie != sorted.end();) {
-    const auto end = std::upper_bound(tie, sorted.end(), *tie);
-    if (end - tie > 1) variance -= VarianceOf(static_cast<double>(end - tie));
-    tie = end;
-  }
-  return {static_cast<double>(CountRises(values)), variance};
+void MannKendallTest::Start() {
+  m_score = {};
+  m_pairs = 0;
+  m_points.clear();
+  m_ends.clear();
 }
 
-void AppendSlopes(std::span<const double> values, std::vector<double>& slopes) { Append(values, slopes); }
-void AppendSlopes(std::span<const double> values, std::vector<float>& slopes) { Append(values, slopes); }
-double MedianOf(std::vector<double>& values) { return Median(std::span(values)); }
-double MedianOf(std::vector<float>& values) { return Median(std::span(values)); }
+void MannKendallTest::Take(std::span<const double> series) {
+  const auto count = std::ssize(series);
+  if (count < 2) return;
+  m_turned.resize(series.size());
+  for (std::size_t i = 0; i < series.size(); ++i) m_turned[i] = {static_cast<double>(i), series[i]};
+  m_points.insert(m_points.end(), m_turned.begin(), m_turned.end());
+  m_ends.push_back(m_points.size());
+  m_pairs += PairsOf(count);
+
+  const std::int64_t falls =
+      SortCounting(std::span(m_turned), m_room, [](const Point& a, const Point& b) { return a.value < b.value; });
+  std::int64_t ties = 0;
+  m_score.variance += VarianceOf(static_cast<double>(count));
+  for (auto tie = m_turned.cbegin(); tie != m_turned.cend();) {
+    const auto end = std::find_if(tie, m_turned.cend(), [&](const Point& point) { return point.value != tie->value; });
+    if (end - tie > 1) {
+      ties += PairsOf(end - tie);
+      m_score.variance -= VarianceOf(static_cast<double>(end - tie));
+    }
+    tie = end;
+  }
+  m_score.score += static_cast<double>(PairsOf(count) - ties - 2 * falls);
+}
+
+// Of slopes among which the median still has to be found.
+struct MannKendallTest::Range {
+  double start = -steepest, end = steepest;  // m_points are in the order of the start
+  std::int64_t count;                        // of the slopes
+  std::int64_t lower, upper;                 // the ranks among them of the middle two, or twice of the middle one
+};
+
+// Puts points into the order that they have on lines of this slope, which is at least that of their present order.
+// Answers how many pairs have a slope in between.
+template <class Pass>
+std::int64_t MannKendallTest::Turn(Order& order, double slope, const Pass& pass) {
+  const auto isBelow = [slope](const Point& a, const Point& b) {
+    return a.value - b.value < slope * (a.position - b.position);
+  };
+  std::int64_t passed = 0;
+  std::size_t start = 0;
+  for (const std::size_t end : m_ends) {
+    passed += SortCounting(std::span(order).subspan(start, end - start), m_room, isBelow, pass);
+    start = end;
+  }
+  return passed;
+}
+std::int64_t MannKendallTest::Turn(Order& order, double slope) {
+  return Turn(order, slope, [](std::span<const Point>, const Point&) {});
+}
+
+// The slopes of a range; or, evenly spread, as many as wanted.
+void MannKendallTest::ListSlopes(const Range& range, std::int64_t wanted) {
+  m_slopes.clear();
+  m_turned = m_points;
+  const double step = static_cast<double>(range.count) / static_cast<double>(wanted);
+  std::uint64_t random = 1;  // regular steps would fall into step with the order of the slopes
+  const auto choose = [&] {
+    random = random * 6364136223846793005U + 1442695040888963407U;
+    const double within = static_cast<double>(random >> 33) * 0x1p-31;
+    return static_cast<std::int64_t>((static_cast<double>(m_slopes.size()) + within) * step);
+  };
+  std::int64_t seen = 0, next = choose();
+  Turn(m_turned, range.end, [&](std::span<const Point> passed, const Point& point) {
+    const std::int64_t end = seen + std::ssize(passed);
+    for (; next < end; next = choose())
+      m_slopes.push_back(SlopeOf(passed[static_cast<std::size_t>(next - seen)], point));
+    seen = end;
+  });
+}
+
+// Leaves the part of the range that holds the median, below the slope or above it. True when the slope parts the middle
+// two, which are then known.
+bool MannKendallTest::Split(double slope, Range& range, double& median) {
+  if (slope <= range.start || slope >= range.end) return false;
+  m_turned = m_points;
+  const std::int64_t below = Turn(m_turned, slope);
+  if (range.upper < below) {
+    range.end = slope;
+    range.count = below;
+    return false;
+  }
+  if (range.lower >= below) {
+    m_points.swap(m_turned);
+    range.start = slope;
+    range.count -= below;
+    range.lower -= below;
+    range.upper -= below;
+    return false;
+  }
+  double lower = -steepest, upper = steepest;
+  Turn(m_turned, range.end, [&](std::span<const Point> passed, const Point& point) {
+    for (const Point& other : passed) upper = std::min(upper, SlopeOf(other, point));
+  });
+  Turn(m_points, slope, [&](std::span<const Point> passed, const Point& point) {
+    for (const Point& other : passed) lower = std::max(lower, SlopeOf(other, point));
+  });
+  median = (lower + upper) * 0.5;
+  return true;
+}
+
+// A sample of the slopes tells between which two the median very probably lies. What is outside is only counted, until
+// few enough are left to be listed (after J. Matousek, "Randomized Optimal Algorithm for Slope Selection", 1991).
+double MannKendallTest::MedianSlope() {
+  constexpr std::int64_t mostListed = 1 << 18, sampleSize = 1 << 13, reach = 180;  // 4 standard deviations
+  constexpr int mostRounds = 100;  // values that have no order, as infinite ones, would never end
+  Range range{.count = m_pairs, .lower = (m_pairs - 1) / 2, .upper = m_pairs / 2};
+  if (m_pairs <= mostListed) {
+    m_slopes.resize(static_cast<std::size_t>(m_pairs));
+    double* out = m_slopes.data();
+    std::size_t start = 0;
+    for (const std::size_t end : m_ends) {
+      out = ComputeSlopes(std::span<const Point>(m_points).subspan(start, end - start), out);
+      start = end;
+    }
+    return MiddleOf(m_slopes, static_cast<std::size_t>(range.upper), range.lower < range.upper);
+  }
+  double median = 0;
+  for (int round = 0; round < mostRounds && range.upper < range.count; ++round) {
+    const bool isLast = range.count <= mostListed;
+    ListSlopes(range, isLast ? range.count : sampleSize);
+    const std::int64_t last = std::ssize(m_slopes) - 1;
+    if (last < 0) break;
+    if (isLast)
+      return MiddleOf(m_slopes, static_cast<std::size_t>(std::min(range.upper, last)), range.lower < range.upper);
+
+    std::ranges::sort(m_slopes);
+    const std::int64_t expected =
+                           static_cast<std::int64_t>(static_cast<double>(range.lower) * static_cast<double>(last) /
+                                                     static_cast<double>(range.count)),
+                       before = range.count;
+    const double low = m_slopes[static_cast<std::size_t>(std::max(expected - reach, std::int64_t{0}))],
+                 high = m_slopes[static_cast<std::size_t>(std::min(expected + reach, last))];
+    if (Split(Beside(low, -1), range, median) || Split(Beside(high, 1), range, median)) return median;
+    if (range.count <= before / 2) continue;
+    // Many slopes are equal.
+    if (Split(Beside(low, 1), range, median)) return median;
+    if (range.start >= Beside(low, -1) && range.end <= Beside(low, 1)) return low;
+  }
+  return std::numeric_limits<double>::quiet_NaN();
+}
 
 }  // namespace tovi

@@ -6,6 +6,7 @@
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
+#include "platform/host/multidimensional/SourceTime.h"
 #include "platform/pelmora/function/FunctionInterfaces.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/numerics/Probabilities.h"
@@ -16,9 +17,10 @@ namespace {
 
 using Args = TrendAnalysisFunctionArguments;
 
-void PutTestResults(double slope, const MannKendallScore& score, std::span<double> results) {
-  const double z = score.Z();
-  std::ranges::copy(std::initializer_list<double>{slope, BothTailsOfNormal(z), score.score, score.variance, z},
+void PutTestResults(MannKendallTest& test, std::span<double> results) {
+  const auto [score, variance] = test.Score();
+  const double z = test.Score().Z();
+  std::ranges::copy(std::initializer_list<double>{test.MedianSlope(), BothTailsOfNormal(z), score, variance, z},
                     results.begin());
 }
 
@@ -37,10 +39,14 @@ class TrendAnalysisFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
  private:
+  using Seasons = std::map<std::int32_t, std::vector<std::size_t>>;
+
   HRESULT ReadModel(const Binding& binding);
-  HRESULT ReadCycle(const Binding& binding);
+  HRESULT ReadCycle(const Binding& binding, const CubeInfo& cube);
+  HRESULT CheckModel(const Binding& binding, const CubeInfo& cube) const;
   HRESULT ChooseDimension(const Binding& binding, const CubeInfo& cube);
-  HRESULT ChooseSeasons(const Binding& binding, const CubeInfo& aggregated);
+  HRESULT ChooseSeasons(const Binding& binding, const CubeInfo& cube, const CubeInfo& aggregated);
+  Seasons SeasonsOf(std::span<const double> positions) const;
   std::vector<String> BandNames() const;
   HRESULT TestSeries(const SeriesAxis& axis, const Request& request, PixelBlock& out, const Store& rule) const;
   HRESULT TestSeasons(const SeriesAxis& axis, const Request& request, PixelBlock& out, const Store& rule) const;
@@ -57,23 +63,31 @@ HRESULT TrendAnalysisFunction::Bind(Binding& binding) {
   if (!IsReal(m_input.PixelType())) return binding.Refuse(Args::Raster, E_NOTIMPL);
   RETURN_IF_FAILED(ReadModel(binding));
   const ComPtr<MultidimensionalInfo> slices = m_input.raster->Slices();
-  if (!slices || slices->cube.variables.empty()) return binding.Refuse(Args::Raster, E_INVALIDARG);
+  if (!slices || slices->cube.SliceCount() == 0)
+    return binding.Refuse(Args::Raster, E_INVALIDARG, u"It needs slices along a dimension.");
   RETURN_IF_FAILED(ChooseDimension(binding, slices->cube));
-  RETURN_IF_FAILED(ReadCycle(binding));
+  RETURN_IF_FAILED(ReadCycle(binding, slices->cube));
+  RETURN_IF_FAILED(CheckModel(binding, slices->cube));
   CubeInfo output;
   if (const HRESULT result = Aggregate(slices->cube, {.dimension = m_parameters.dimension}, output); Failed(result))
     return binding.Refuse(Args::DimensionName, result);
-  RETURN_IF_FAILED(ChooseSeasons(binding, output));
-  for (CubeVariable& variable : output.variables)
-    variable.properties.Put(u"description",
-                            Variant(FormatString(u"Trend for %s along %s", variable.name, m_parameters.dimension)));
+  RETURN_IF_FAILED(ChooseSeasons(binding, slices->cube, output));
 
   const std::vector<String> names = BandNames();
   m_bands = static_cast<std::int32_t>(names.size());
   binding.NameBands(names);
   binding.DefineKeyProperty(c_name_TrendParameters, m_parameters.ToProperty());
-  RETURN_IF_FAILED(binding.Describe(m_input, {.pixelType = rstF64, .bands = m_bands, .newValues = true}));
-  return binding.info->put_MdInfo(Make<MultidimensionalInfo>(std::move(output))->Identity());
+  const auto described = Make<MultidimensionalInfo>(std::move(output));
+  RETURN_IF_FAILED(
+      binding.Describe(m_input, {.pixelType = rstF64, .bands = m_bands, .newValues = true, .slices = described}));
+  for (CubeVariable& variable : described->cube.variables) {
+    variable.properties.Put(u"description",
+                            Variant(FormatString(u"Trend for %s along %s", variable.name, m_parameters.dimension)));
+    const CubeVariable* const source = slices->cube.Find(variable.name);
+    if (const String unit = source ? source->properties.Text(c_name_units) : String(); !unit.empty())
+      variable.properties.Put(c_name_SeriesUnits, Variant(unit));
+  }
+  return S_OK;
 }
 
 HRESULT TrendAnalysisFunction::ReadModel(const Binding& binding) {
@@ -114,20 +128,40 @@ HRESULT TrendAnalysisFunction::ChooseDimension(const Binding& binding, const Cub
   return S_OK;
 }
 
-HRESULT TrendAnalysisFunction::ReadCycle(const Binding& binding) {
+// The cycle's length becomes one in the unit of the dimension.
+HRESULT TrendAnalysisFunction::ReadCycle(const Binding& binding, const CubeInfo& cube) {
   if (m_parameters.regressionType != toviTrendHarmonic) return S_OK;
-  constexpr double daysOfYear = 365.25;
   const BasicFunctionArguments& arguments = binding.arguments;
   double length = Args::CycleLength(arguments);
   if (!Args::CycleLength.IsGiven(arguments) || !(length > 0)) return binding.Refuse(Args::CycleLength, E_INVALIDARG);
   if (!Args::CycleUnit.IsGiven(arguments)) return binding.Refuse(Args::CycleUnit, E_INVALIDARG);
-  const bool isYears = StringToTimeUnits(Args::CycleUnit(arguments)) == toviTimeYears;
-  if (isYears && EqualNoCase(m_parameters.dimension, c_name_StdTime)) length *= daysOfYear;
+  if (const String text = Args::CycleUnit(arguments); !text.empty()) {
+    const CubeDimension& dimension = *cube.variables.front().Find(m_parameters.dimension);
+    const String ownText = dimension.properties.Text(c_name_MdInfo_Dimension_Unit);
+    const toviTimeUnits unit = SourceTimeUnit(text), own = dimension.IsTime() ? toviTimeDays : SourceTimeUnit(ownText);
+    if (unit == toviTimeUnknown && !EqualNoCase(text, ownText))
+      return binding.Refuse(Args::CycleUnit, E_INVALIDARG, FormatString(u"\"%s\" is no known unit of time.", text));
+    if (unit != toviTimeUnknown && own != toviTimeUnknown) length *= DaysIn(unit) / DaysIn(own);
+  }
   m_parameters.cycleLength = length;
   return S_OK;
 }
 
-HRESULT TrendAnalysisFunction::ChooseSeasons(const Binding& binding, const CubeInfo& aggregated) {
+// Waves are alike, or constant, at dates that are whole cycles apart. No pixel would have a trend.
+HRESULT TrendAnalysisFunction::CheckModel(const Binding& binding, const CubeInfo& cube) const {
+  if (!HasModel(m_parameters.regressionType)) return S_OK;
+  for (const CubeVariable& variable : cube.variables) {
+    std::vector<double> positions;
+    for (const DimensionValue& value : variable.Find(m_parameters.dimension)->values)
+      positions.push_back(PositionOf(value));
+    if (TrendModel(m_parameters, positions).IsSolvable()) continue;
+    return binding.Refuse(m_parameters.regressionType == toviTrendHarmonic ? Args::CycleLength.name : Args::Order.name,
+                          E_INVALIDARG, u"The slices lie where the terms of the trend cannot be told apart.");
+  }
+  return S_OK;
+}
+
+HRESULT TrendAnalysisFunction::ChooseSeasons(const Binding& binding, const CubeInfo& cube, const CubeInfo& aggregated) {
   if (m_parameters.regressionType != toviTrendSeasonalMannKendall) return S_OK;
   constexpr double shortestSpan = 365;
   if (!EqualNoCase(m_parameters.dimension, c_name_StdTime)) return binding.Refuse(Args::DimensionName, E_INVALIDARG);
@@ -136,8 +170,29 @@ HRESULT TrendAnalysisFunction::ChooseSeasons(const Binding& binding, const CubeI
     if (!(all.end - all.start > shortestSpan)) return binding.Refuse(Args::Raster, E_SEASONAL_TIME_SPAN);
   }
   if (!Args::SeasonalPeriod.IsGiven(binding.arguments)) return binding.Refuse(Args::SeasonalPeriod, E_INVALIDARG);
-  m_season = StringToTimeUnits(Args::SeasonalPeriod(binding.arguments));
+  m_season = SourceTimeUnit(Args::SeasonalPeriod(binding.arguments));
+  if (m_season != toviTimeDays && m_season != toviTimeMonths)
+    return binding.Refuse(Args::SeasonalPeriod, E_INVALIDARG, u"Seasons are days or months.");
+  for (const CubeVariable& variable : cube.variables) {
+    std::vector<double> positions;
+    for (const DimensionValue& value : variable.Find(m_parameters.dimension)->values)
+      positions.push_back(PositionOf(value));
+    const Seasons seasons = SeasonsOf(positions);
+    const auto recurs = [](const auto& season) { return season.second.size() > 1; };
+    if (seasons.size() < 2 || std::ranges::none_of(seasons, recurs))
+      return binding.Refuse(Args::SeasonalPeriod, E_INVALIDARG,
+                            u"The slices lie in one season only, or each of them in another one.");
+  }
   return S_OK;
+}
+
+// The places in the series that belong to each season of the year.
+TrendAnalysisFunction::Seasons TrendAnalysisFunction::SeasonsOf(std::span<const double> positions) const {
+  const double kind = RecurringValue(m_season, 1, 0).start;
+  Seasons seasons;
+  for (std::size_t i = 0; i < positions.size(); ++i)
+    if (const std::int32_t season = SeasonOf(positions[i], kind); season > 0) seasons[season].push_back(i);
+  return seasons;
 }
 
 std::vector<String> TrendAnalysisFunction::BandNames() const {
@@ -174,13 +229,12 @@ HRESULT TrendAnalysisFunction::Read(const Request& request, PixelBlock& out) con
 
 HRESULT TrendAnalysisFunction::TestSeries(const SeriesAxis& axis, const Request& request, PixelBlock& out,
                                           const Store& rule) const {
-  const auto test = [this, values = std::vector<double>(), sorted = std::vector<double>(),
-                     slopes = std::vector<double>()](std::span<const double> series,
-                                                     std::span<double> results) mutable {
+  const auto test = [this, values = std::vector<double>(), own = MannKendallTest()](std::span<const double> series,
+                                                                                    std::span<double> results) mutable {
     if (!TakeValues(series, m_options.ignoresGaps, values) || values.size() < 2) return false;
-    slopes.clear();
-    AppendSlopes(values, slopes);
-    PutTestResults(MedianOf(slopes), ScoreOf(values, sorted), results);
+    own.Start();
+    own.Take(values);
+    PutTestResults(own, results);
     return true;
   };
   return MapSeries(m_input, axis, request, out, rule, test);
@@ -189,26 +243,17 @@ HRESULT TrendAnalysisFunction::TestSeries(const SeriesAxis& axis, const Request&
 // Values are compared with those of the same season only. A season with a gap that counts is left out.
 HRESULT TrendAnalysisFunction::TestSeasons(const SeriesAxis& axis, const Request& request, PixelBlock& out,
                                            const Store& rule) const {
-  const bool recurs = m_season == toviTimeDays || m_season == toviTimeMonths;  // all else is one season
-  const double kind = RecurringValue(m_season, 1, 0).start;
-  std::map<std::int32_t, std::vector<std::size_t>> seasons;
-  for (std::size_t i = 0; i < axis.Length(); ++i)
-    if (const std::int32_t season = recurs ? SeasonOf(axis.positions[i], kind) : 1; season > 0)
-      seasons[season].push_back(i);
+  const Seasons seasons = SeasonsOf(axis.positions);
   const auto test = [this, &seasons, ofSeason = std::vector<double>(), values = std::vector<double>(),
-                     sorted = std::vector<double>(),
-                     slopes = std::vector<float>()](std::span<const double> series, std::span<double> results) mutable {
-    MannKendallScore sum;
-    slopes.clear();
+                     own = MannKendallTest()](std::span<const double> series, std::span<double> results) mutable {
+    own.Start();
     for (const auto& [season, places] : seasons) {
       ofSeason.clear();
       for (const std::size_t place : places) ofSeason.push_back(series[place]);
-      if (!TakeValues(ofSeason, m_options.ignoresGaps, values)) continue;
-      sum += ScoreOf(values, sorted);
-      AppendSlopes(values, slopes);
+      if (TakeValues(ofSeason, m_options.ignoresGaps, values)) own.Take(values);
     }
-    if (slopes.empty()) return false;
-    PutTestResults(MedianOf(slopes), sum, results);
+    if (!own.HasPairs()) return false;
+    PutTestResults(own, results);
     return true;
   };
   return MapSeries(m_input, axis, request, out, rule, test);

@@ -104,8 +104,13 @@ HRESULT TrendFunction::BindPrediction(Binding& binding) {
   m_output = output->cube;
 
   if (m_trend.regressionType < 0) return binding.Refuse(Args::Raster, E_NO_TREND);
-  RETURN_IF_FAILED(binding.Describe(m_input, {.bands = 1, .newValues = true, .choosesSlices = true}));
-  return binding.info->put_MdInfo(output->Identity());
+  RETURN_IF_FAILED(binding.Describe(m_input, {.bands = 1, .newValues = true, .slices = output, .choosesSlices = true}));
+  for (CubeVariable& variable : output->cube.variables) {
+    const String unit = variable.properties.Text(c_name_SeriesUnits);
+    if (!unit.empty()) variable.properties.Put(c_name_units, Variant(unit));
+    variable.properties.Set()->RemoveProperty(c_name_SeriesUnits);
+  }
+  return S_OK;
 }
 
 // The dimension with the values at which the trend is wanted. `own` is that of the trend's raster, or null.
@@ -127,6 +132,7 @@ HRESULT TrendFunction::ReadDimension(const Binding& binding, const CubeDimension
           return binding.Refuse(Args::DimensionValues, result);
         values.push_back({value, value});
       }
+      SortValues(values);
       wanted.PutValues(std::move(values));
       break;
     }

@@ -27,6 +27,8 @@ class TrendModel {
 
   // A pixel is invalid when it has fewer values than the model has coefficients, or values at places that do not tell
   // the terms of the model apart.
+  // False when the places themselves don't tell them apart.
+  bool IsSolvable() const { return m_isSolvable; }
   void Fit(const SeriesRun& run, const TrendFitOptions& options) const;
 
  private:

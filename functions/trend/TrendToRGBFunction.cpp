@@ -38,6 +38,7 @@ class TrendToRGBFunction final : public RasterFunction {
   HRESULT ReadParameters(const Binding& binding, TrendParameters& out);
   HRESULT BindWave(Binding& binding, const TrendParameters& trend);
   HRESULT BindRiseAndFall(Binding& binding, const TrendParameters& trend);
+  double PlaceOf(const Request& request) const;
   HRESULT ShowWave(const Request& request, PixelBlock& out) const;
   HRESULT ShowRiseAndFall(const Request& request, PixelBlock& out) const;
   HRESULT FindStrongestWave(const Input& slice, double& out) const;
@@ -50,7 +51,8 @@ class TrendToRGBFunction final : public RasterFunction {
   // Of the picture of rise and fall.
   std::int32_t m_bands = 0, m_fallBand = 0;
   std::int32_t m_valueBand = -1;  // that of the fitted value; -1 when the trend has none
-  double m_place = 0;             // on the trend's dimension, of the fitted value
+  String m_dimension;             // of the trend
+  double m_place = 0;             // on it, of the fitted value; slices of a change analysis have their own
 
   LazyBySlice<double> m_strongestWave;  // has full saturation in the picture of waves
 };
@@ -121,6 +123,7 @@ HRESULT TrendToRGBFunction::BindRiseAndFall(Binding& binding, const TrendParamet
     if (!dimension) dimension = variable.Find(trend.dimension);
   if (!dimension || dimension->values.empty() || (!m_isChangeAnalysis && dimension->values.size() != 1))
     return binding.Refuse(Args::Raster, E_INVALIDARG, u"The trend has no single place on its dimension.");
+  m_dimension = dimension->name;
   m_place = dimension->values.front().start;
 
   // Each band of the output with the band of the input from which it is made. The slope goes into two, or three with
@@ -150,14 +153,22 @@ HRESULT TrendToRGBFunction::Read(const Request& request, PixelBlock& out) const 
   return m_picture == Picture::Wave ? ShowWave(request, out) : ShowRiseAndFall(request, out);
 }
 
+double TrendToRGBFunction::PlaceOf(const Request& request) const {
+  if (!m_isChangeAnalysis || !request.output) return m_place;
+  const ComPtr<MultidimensionalInfo> slices = m_input.raster->Slices();
+  const std::vector<Slice> asked = MatchSlices(slices->cube, request.output->view.slices).Slices(1);
+  return asked.empty() ? m_place : slices->cube.PositionOf(asked[0], m_dimension);
+}
+
 HRESULT TrendToRGBFunction::ShowRiseAndFall(const Request& request, PixelBlock& out) const {
   ComPtr<PixelBlock> trend;
   RETURN_IF_FAILED(m_input.Read(request, out, m_bands, m_input.PixelType(), trend));
   const Store rule = RoundWithin(out.Type()).With(Store::NaN::High);
-  return MapValues({*trend, FirstBandOf(*trend)}, request, out, rule, [this](double own, double slope, At at) {
+  const double place = PlaceOf(request);
+  return MapValues({*trend, FirstBandOf(*trend)}, request, out, rule, [this, place](double own, double slope, At at) {
     if (at.band == 0) return slope < 0 ? 0 : std::fabs(slope);
     if (at.band == m_fallBand) return slope < 0 ? std::fabs(slope) : 0;
-    return at.band == m_valueBand ? slope * m_place + own : own;
+    return at.band == m_valueBand ? slope * place + own : own;
   });
 }
 

@@ -63,13 +63,13 @@ TEST(TriangulationTest, PlanesStayPlanes) {
   }
 }
 
-TEST(TriangulationTest, NeighborsWeighByTheirBorders) {
+TEST(TriangulationTest, NeighborsWeighByTheAreaThatIsTakenFromThem) {
   Triangulation surface;
   ASSERT_EQ(surface.Build({{0, 0, 0}, {1, 0, 1}, {0, 1, 0}, {1, 1, 5}, {1, 1, 9}}), S_OK);
   EXPECT_EQ(surface.Nodes().size(), 4U);  // of two at one place the first counts
-  // At (0.25, 0.5) the borders meet in (0.5, 0.0625) and (0.5, 0.9375), and in (-0.375, 0.5) and (0.7916…, 0.5).
-  const double leftWeight = std::hypot(0.875, 0.4375) / std::hypot(0.25, 0.5),
-               rightWeight = std::hypot(0.875 / 3, 0.4375) / std::hypot(0.75, 0.5);
+  // At (0.25, 0.5) the borders meet in (0.5, 0.0625) and (0.5, 0.9375), and in (-0.375, 0.5) and (0.7916…, 0.5). The
+  // old ones met in the middle.
+  const double leftWeight = 0.875 * 0.4375 / 2, rightWeight = 0.875 / 3 * 0.4375 / 2;
   Triangulation::Facet near = 0;
   EXPECT_NEAR(surface.NaturalNeighbor(0.5, 0.5, near), 6 / 4.0, 1e-12);
   EXPECT_NEAR(surface.NaturalNeighbor(0.25, 0.5, near), 6 * rightWeight / (2 * leftWeight + 2 * rightWeight), 1e-12);

@@ -22,12 +22,6 @@ constexpr UnitName shortNames[] = {
     {u"yr", toviTimeYears},        {u"yrs", toviTimeYears},
 };
 
-toviTimeUnits UnitOf(TextView text) {
-  for (const UnitName& known : shortNames)
-    if (EqualNoCase(known.name, text)) return known.unit;
-  return StringToTimeUnits(text);
-}
-
 // "1800-1-1 00:00:0.0 +1:00", also "… UTC": what stands behind the day, in milliseconds.
 bool ParseClock(TextView text, std::int64_t& out) {
   const std::vector<String> parts = Split(text, u" ");
@@ -110,6 +104,28 @@ constexpr unsigned monthLengths[] = {31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30,
 
 }  // namespace
 
+toviTimeUnits SourceTimeUnit(TextView text) {
+  for (const UnitName& known : shortNames)
+    if (EqualNoCase(known.name, text)) return known.unit;
+  return StringToTimeUnits(text);
+}
+
+double DaysIn(toviTimeUnits unit) {
+  constexpr double year = 365.25;
+  switch (unit) {
+    case toviTimeMilliseconds: return 1.0 / 86400000;
+    case toviTimeSeconds: return 1.0 / 86400;
+    case toviTimeMinutes: return 1.0 / 1440;
+    case toviTimeHours: return 1.0 / 24;
+    case toviTimeWeeks: return 7;
+    case toviTimeMonths: return year / 12;
+    case toviTimeYears: return year;
+    case toviTimeDecades: return 10 * year;
+    case toviTimeCenturies: return 100 * year;
+    default: return 1;
+  }
+}
+
 bool SourceTime::LooksLikeTime(TextView unit) {
   return FindNoCase(unit, u" since ") >= 0 || EqualNoCase(Trim(unit), u"sec UTC");
 }
@@ -180,7 +196,7 @@ bool SourceTime::Parse(TextView unit, TextView calendar, SourceTime& out) {
   }
   const std::ptrdiff_t since = FindNoCase(unit, u" since ");
   if (since < 0) return false;
-  parsed.m_unit = UnitOf(Trim(unit.substr(0, static_cast<std::size_t>(since))));
+  parsed.m_unit = SourceTimeUnit(Trim(unit.substr(0, static_cast<std::size_t>(since))));
   if (parsed.m_unit == toviTimeUnknown) return false;
 
   parsed.m_calendar = Calendar::Standard;  // also without a name

@@ -5,6 +5,11 @@
 
 namespace tovi {
 
+// The unit of a text in full or as files write it, like "yr" or "hrs".
+toviTimeUnits SourceTimeUnit(TextView text);
+// The mean length of the unit, where years have 365.25 days.
+double DaysIn(toviTimeUnits unit);
+
 class SourceTime {
  public:
   // False for a unit that is no time since a date, and for an unknown calendar: then the numbers stay what they are.

@@ -170,6 +170,24 @@ HRESULT WriteFeatures(ICursor& rows, GDALDriver& driver, const fs::path& path, T
 
 namespace {
 
+// Text states no reference, but coordinates that are called longitude and latitude need none.
+void PlaceDegrees(GDALDataset& file) {
+  if (!EQUAL(file.GetDriverName(), "CSV")) return;
+  for (OGRLayer* const layer : file.GetLayers()) {
+    OGRFeatureDefn& definition = *layer->GetLayerDefn();
+    const auto has = [&](std::initializer_list<const char*> names) {
+      return std::ranges::any_of(names, [&](const char* name) { return definition.GetFieldIndex(name) >= 0; });
+    };
+    if (definition.GetGeomFieldCount() != 1 || layer->GetSpatialRef() || has({"x", "y"})) continue;
+    if (!has({"lon", "longitude"}) || !has({"lat", "latitude"})) continue;
+    auto* const degrees = new OGRSpatialReference;
+    degrees->SetWellKnownGeogCS("WGS84");
+    degrees->SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
+    definition.GetGeomFieldDefn(0)->SetSpatialRef(degrees);
+    degrees->Release();
+  }
+}
+
 Handle OpenTables(TextView path) {
   // Formats that hold only texts: a column of numbers is one of numbers, unless they stand in quotes, and two of
   // coordinates make points.
@@ -181,7 +199,9 @@ Handle OpenTables(TextView path) {
                                      nullptr};
   const std::string name = ToFileName(WithSignature(GrantCloudAccess(path)));
   if (!StagingFolder::SettleDelivery(name)) return nullptr;
-  return Handle(GDALDataset::Open(name.c_str(), GDAL_OF_VECTOR | GDAL_OF_READONLY, nullptr, options));
+  Handle file(GDALDataset::Open(name.c_str(), GDAL_OF_VECTOR | GDAL_OF_READONLY, nullptr, options));
+  if (file) PlaceDegrees(*file);
+  return file;
 }
 
 // The first table of a file, or the one that "file/table" names.

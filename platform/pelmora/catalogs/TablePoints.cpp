@@ -135,8 +135,8 @@ HRESULT ReadPoints(IFeatureClass* features, const PointQuery& query, TablePoints
       RETURN_IF_FAILED(feature->get_Value(query.furtherFields[i], &number));
       further[i] = NumberOf(number);
     }
-    const bool hasValue = IsNumeric(value);
-    const double given = hasValue ? To<double>(value) : none;
+    const double given = NumberOf(value);
+    const bool hasValue = IsNumeric(value) || !std::isnan(given);
     ForEachVertex(shape, [&](double x, double y, double z) {
       const double worth = hasValue ? given : z;
       if (std::isnan(worth)) return;

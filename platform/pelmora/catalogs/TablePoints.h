@@ -22,6 +22,7 @@ struct TablePoints {
   std::vector<ScatteredPoint> points;        // z is the value
   std::vector<std::vector<double>> further;  // for each further field, a number for each point; NaN where there is none
 };
+// A field of texts holds numbers where they can be read as such, beside words like "NA" for what is missing.
 HRESULT ReadPoints(IFeatureClass* features, const PointQuery& query, TablePoints& out);
 // The vertices of one geometry. A lone point is none.
 HRESULT ReadPoints(IGeometry* geometry, const PointQuery& query, TablePoints& out);

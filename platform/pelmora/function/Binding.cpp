@@ -181,7 +181,7 @@ HRESULT Binding::MergeSlices(std::span<Input* const> inputs) {
 }
 
 HRESULT Binding::PutOnGrid(std::span<Input* const> inputs, const GridRules& rules) {
-  RETURN_IF_FAILED(MergeSlices(inputs));
+  if (rules.sharesSlices) RETURN_IF_FAILED(MergeSlices(inputs));
   std::vector<ComPtr<Raster>> rasters;
   for (const Input* input : inputs) {
     if (!input->raster) continue;  // an optional one
@@ -300,14 +300,16 @@ HRESULT Binding::Describe(IRasterInfo3* like, IEnvelope* bounds, const Output& o
   if (!IsValidSpatialReference(reference)) reference = ReferenceOf(extent);
   if (!IsValidSpatialReference(reference)) reference = ReferenceOf(bounds);
   WKSEnvelope box = CoordsOf(extent);
-  if (box.IsEmpty()) {
+  const bool isAroundBounds = box.IsEmpty();
+  if (isAroundBounds) {
     box = CoordsOf(bounds);
     if (box.IsEmpty()) return Refuse(nullptr, E_INVALIDARG, u"The output has no extent.");
     if (const HRESULT result = Project(box, ReferenceOf(bounds), reference); Failed(result))
       return Refuse(nullptr, result);
   }
   PointPair cell = cellSize ? CoordsOf(cellSize) : PointPair{};
-  if (!(cell.x > 0 && cell.y > 0)) cell.x = cell.y = std::max(box.Width(), box.Height()) / cellsOfLongerSide;
+  const bool hasCells = cell.x > 0 && cell.y > 0;
+  if (!hasCells) cell.x = cell.y = std::max(box.Width(), box.Height()) / cellsOfLongerSide;
   if (!(cell.x > 0)) return Refuse(nullptr, E_CELL_SIZE);
   // What lies on a line, or at one place, is in the middle of its cells.
   const auto widen = [](double& low, double& high, double size) {
@@ -317,6 +319,11 @@ HRESULT Binding::Describe(IRasterInfo3* like, IEnvelope* bounds, const Output& o
   };
   widen(box.xmin, box.xmax, cell.x);
   widen(box.ymin, box.ymax, cell.y);
+  if (isAroundBounds && hasCells) {  // given cells keep their size
+    constexpr double rounding = 1e-6;
+    box.xmax = box.xmin + std::ceil(box.Width() / cell.x - rounding) * cell.x;
+    box.ymin = box.ymax - std::ceil(box.Height() / cell.y - rounding) * cell.y;
+  }
 
   PutCells(*info, box, cell, reference, output);
   m_hasOwnGrid = true;

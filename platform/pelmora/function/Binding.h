@@ -27,6 +27,7 @@ struct GridRules {
   std::optional<std::int32_t> extentType = {};    // a toviExtentType; none: the argument "ExtentType"
   std::optional<std::int32_t> cellsizeType = {};  // a toviCellsizeType; none: the argument "CellsizeType"
   double rounding = 0.5;                          // added to columns and rows before they are truncated
+  bool sharesSlices = true;                       // else each input keeps its own
 };
 
 // The pixel type that a function chooses for its output, and what becomes of a type that the host has asked for.

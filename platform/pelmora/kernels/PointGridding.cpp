@@ -82,10 +82,17 @@ class TileGridding {
   TileGridding(const Tile& tile, const PointIndex& points)
       : m_tile(tile), m_points(points), m_values(static_cast<std::size_t>(tile.Count())), m_weights(m_values.size()) {}
 
+  // The search widens until each pixel has a point, beyond which none can be nearer.
   void Nearest(double radius) {
-    std::fill(m_weights.begin(), m_weights.end(), radius * radius);
-    Spread(radius, TakeNearest);
-    MarkValid([&](std::size_t i) { return m_weights[i] < radius * radius; });
+    for (double reach = std::min(m_points.SideOfBin(), radius);; reach = std::min(2 * reach, radius)) {
+      const double square = reach * reach;
+      std::fill(m_weights.begin(), m_weights.end(), square);
+      Spread(reach, TakeNearest);
+      const auto isFound = [square](double distance) { return distance < square; };
+      if (reach < radius && !std::ranges::all_of(m_weights, isFound)) continue;
+      MarkValid([&](std::size_t i) { return isFound(m_weights[i]); });
+      return;
+    }
   }
 
   void InverseDistance(double radius) {

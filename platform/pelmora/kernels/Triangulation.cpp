@@ -347,6 +347,21 @@ double Triangulation::Linear(double x, double y, Facet& near) const {
   return IsOutside(m_triangles[static_cast<std::size_t>(near)]) ? unknown : InPlane(place, point);
 }
 
+namespace {
+
+// Of the circle through three points that run against the clock; false when they are nearly in line.
+bool FindCentre(const ScatteredPoint& first, const ScatteredPoint& second, const ScatteredPoint& third,
+                ScatteredPoint& out) {
+  constexpr double flatness = 1e-7;
+  const double ax = second.x - first.x, ay = second.y - first.y, bx = third.x - first.x, by = third.y - first.y;
+  const double area = ax * by - ay * bx, squareA = ax * ax + ay * ay, squareB = bx * bx + by * by;
+  if (!(area > flatness * std::sqrt(squareA * squareB))) return false;
+  out = {first.x + (by * squareA - ay * squareB) / (2 * area), first.y + (ax * squareB - bx * squareA) / (2 * area), 0};
+  return true;
+}
+
+}  // namespace
+
 double Triangulation::NaturalNeighbor(double x, double y, Facet& near) const {
   if (m_triangles.empty() || !HasPlace({x, y, 0})) return unknown;
   const Point point{x, y, 0};
@@ -368,7 +383,7 @@ double Triangulation::NaturalNeighbor(double x, double y, Facet& near) const {
     int across;             // the corner that lies across from the edge
   };
   thread_local std::vector<Side> open;
-  thread_local std::vector<std::int32_t> rim;
+  thread_local std::vector<Side> rim;
   open.clear();
   rim.clear();
   for (int i = 2; i >= 0; --i) open.push_back({start, i});
@@ -384,30 +399,48 @@ double Triangulation::NaturalNeighbor(double x, double y, Facet& near) const {
       open.push_back({beyond, last[entry]});
       open.push_back({beyond, next[entry]});
     } else {
-      rim.push_back(inside.corner[static_cast<std::size_t>(next[across])]);
+      rim.push_back({triangle, across});
     }
   }
 
-  // The new borders meet in the centres of the circles through the point and two neighbours on the rim. Where these lie
-  // nearly in line with the point, as beside the hull, the centre is too far away to be told.
-  constexpr double flatness = 1e-9;
-  const auto offset = [&](std::size_t i) {
-    const Point& node = m_nodes[static_cast<std::size_t>(rim[i % rim.size()])];
-    return Point{node.x - x, node.y - y, node.z};
+  // The new borders meet in the centres of the circles through the point and two neighbours on the rim, the old ones in
+  // those of the triangles in the hole. Where three points are nearly in line, as beside the hull, the centre is too
+  // far away to be told. All places are seen from the point.
+  const auto offset = [&](std::int32_t node) {
+    const Point& place = m_nodes[static_cast<std::size_t>(node)];
+    return Point{place.x - x, place.y - y, place.z};
+  };
+  const auto firstOf = [&](const Side& side) {
+    return m_triangles[static_cast<std::size_t>(side.triangle)].corner[static_cast<std::size_t>(next[side.across])];
   };
   double sum = 0, weights = 0;
   Point centre{};
   for (std::size_t i = 0; i <= rim.size(); ++i) {
-    const Point a = offset(i), b = offset(i + 1), before = centre;
-    const double area = a.x * b.y - a.y * b.x, squareA = a.x * a.x + a.y * a.y, squareB = b.x * b.x + b.y * b.y;
-    if (!(area > flatness * std::sqrt(squareA * squareB))) return InPlane(place, point);
-    centre = {(b.y * squareA - a.y * squareB) / area, (a.x * squareB - b.x * squareA) / area, 0};
+    const Side &side = rim[i % rim.size()], &sideBefore = rim[(i + rim.size() - 1) % rim.size()];
+    const std::int32_t node = firstOf(side);
+    const Point a = offset(node), b = offset(firstOf(rim[(i + 1) % rim.size()])), before = centre;
+    if (!FindCentre({}, a, b, centre)) return InPlane(place, point);
     if (i == 0) continue;
-    // The border is upright on the way to its neighbour. Its length has a sign, so that planes stay planes where the
-    // hole is a triangle too small.
-    const double weight = ((centre.y - before.y) * a.x - (centre.x - before.x) * a.y) / squareA;
-    sum += weight * a.z;
-    weights += weight;
+    // What the point takes lies between its border with the neighbour and the neighbour's old ones, which lead around
+    // the node from this side of the rim to the one before.
+    double area = before.x * centre.y - centre.x * before.y;
+    Point corner = centre;
+    std::int32_t triangle = side.triangle;
+    for (std::size_t steps = 0;; ++steps) {
+      const Triangle& inside = m_triangles[static_cast<std::size_t>(triangle)];
+      Point old{};
+      if (steps > rim.size() ||
+          !FindCentre(offset(inside.corner[0]), offset(inside.corner[1]), offset(inside.corner[2]), old))
+        return InPlane(place, point);
+      area += corner.x * old.y - old.x * corner.y;
+      corner = old;
+      if (triangle == sideBefore.triangle) break;
+      const int own = inside.corner[0] == node ? 0 : inside.corner[1] == node ? 1 : 2;
+      triangle = inside.neighbour[static_cast<std::size_t>(next[own])];
+    }
+    area += corner.x * before.y - before.x * corner.y;
+    sum += area * a.z;
+    weights += area;
   }
   return sum / weights;
 }

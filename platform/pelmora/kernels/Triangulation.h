@@ -28,8 +28,8 @@ class Triangulation {
 
   // The value at a place, the same whatever was asked before; NaN outside the hull of the points.
   double Linear(double x, double y, Facet& near) const;  // in the plane of the triangle
-  // The neighbours that the place would have as a point weigh as much as their new borders are long for their distance:
-  // Belikov et al., "The non-Sibsonian interpolation", 1997. Smooth but for the points themselves.
+  // The neighbours that the place would have as a point weigh as much as the area that it would take from theirs:
+  // R. Sibson, "A brief description of natural neighbour interpolation", 1981. Smooth but for the points themselves.
   double NaturalNeighbor(double x, double y, Facet& near) const;
 
  private:

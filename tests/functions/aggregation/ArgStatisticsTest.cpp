@@ -234,6 +234,19 @@ TEST(ArgStatisticsTest, CubesShareTheirPositions) {
   ExpectValues(Read(output), {0, 2});
 }
 
+TEST(ArgStatisticsTest, CubesOfDifferentTimesTellTheirOwnDates) {
+  const auto cube = [](const std::vector<Values>& lines, std::vector<DimensionValue> times) {
+    std::vector<Picture> slices;
+    for (const Values& line : lines) slices.push_back({.columns = 3, .rows = 1, .bands = {line}});
+    return ValueOf(MakeCube({.dimensions = {{u"StdTime", std::move(times)}}, .slices = slices}));
+  };
+  const Variant years = Objects(
+      {cube({{5, 1, 7}, {1, 1, 1}}, {{100, 100}, {110, 110}}), cube({{1, 1, 1}, {2, 9, 7}}, {{465, 465}, {475, 475}})});
+  const auto latest = Apply(function, {{u"Rasters", years}, {u"ArgStatisticsType", u"ArgMaxValue"}});
+  ExpectValues(Read(latest), {100, 475, 100});  // the last is a tie, whose class is 100
+  ExpectValues(Read(Apply(function, {{u"Rasters", years}, {u"Dimension", u"StdTime"}})), {0, 1, 100});
+}
+
 TEST(ArgStatisticsTest, KnowsItsSlicesOnceItIsBound) {
   const auto object = CreateFunction(function);
   const auto aggregation = object.Query<IRasterAggregationFunction>();

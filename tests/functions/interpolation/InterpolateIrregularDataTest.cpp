@@ -98,6 +98,19 @@ TEST(InterpolateIrregularDataTest, TakesThePointsOfEachCell) {
   ExpectValues(Interpolate(points, toviInterpolateCellMean, 3, 1), {8.25, 13 / 3.0, hole}, 1e-12);
 }
 
+TEST(InterpolateIrregularDataTest, ARasterAroundThePointsHoldsAllOfThem) {
+  const Variant points = Observations({{0, 0, 1.0}, {50, 0, 2.0}, {50, 30, 3.0}, {0, 30, 4.0}});
+  const auto raster = Apply(function, {{u"PointFeatureClass", points},
+                                       {u"ValueField", u"Value"},
+                                       {u"InterpolationMethod", std::int32_t{toviInterpolateCellMean}},
+                                       {u"RasterInfo", Variant(ParseJSONObject(uR"({"dx": 20, "dy": 20})"))}});
+  const Grid& grid = raster->view.grid;
+  EXPECT_EQ(grid.columns, 3);
+  EXPECT_EQ(grid.CellWidth(), 20);
+  EXPECT_EQ(grid.CellHeight(), 20);
+  ExpectValues(Read(raster), {4, hole, 3, 1, hole, 2});
+}
+
 TEST(InterpolateIrregularDataTest, ChoosesPoints) {
   const Variant points =
       Observations({{0.5, 0.5, 1.0, 1.0}, {1.5, 0.5, 2.0, 0.0}, {2.5, 0.5, 3.0, 1.0}, {3.5, 0.5, 4.0, 1.0}});

@@ -1,5 +1,6 @@
 #include "functions/interpolation/OptimalInterpolateFunctionArguments.h"
 #include "platform/pelmora/function/RasterizingFunction.h"
+#include "tests/Cubes.h"
 #include "tests/functions/interpolation/Points.h"
 
 namespace tovi::test {
@@ -74,7 +75,21 @@ TEST(OptimalInterpolateTest, WholeNumbersAreCutOff) {
   };
   EXPECT_EQ(corrected(100, 121.8), 110);
   EXPECT_EQ(corrected(100, 94.6), 98);
-  EXPECT_EQ(corrected(250, 270.8), 4);  // 260
+  EXPECT_EQ(corrected(250, 270.8), 255);  // 260 is beyond the type
+}
+
+TEST(OptimalInterpolateTest, ObservationsCorrectTheSliceOfTheirTime) {
+  const Variant points = Observations({{0.5, 0.5, 20.0, Variant::Date(100.3)},
+                                       {0.5, 0.5, 30.0, Variant::Date(104.5)},
+                                       {0.5, 0.5, 90.0, Variant::Date(120)},  // long after the last slice
+                                       {0.5, 0.5, 90.0, Variant()}},
+                                      toviFieldDate);
+  const Picture ten{.columns = 1, .rows = 1, .bands = {{10}}};
+  const auto cube =
+      MakeCube({.dimensions = {{u"StdTime", {{100, 100}, {102, 102}, {104, 104}}}}, .slices = {ten, ten, ten}});
+  const auto corrected = Apply(function, Arguments(cube, points));
+  for (const auto& [time, expected] : {std::pair(100.0, 15.0), {102.0, 10.0}, {104.0, 20.0}})
+    ExpectValues(Read(At(corrected, u"StdTime", time)), {expected}, 1e-9);
 }
 
 TEST(OptimalInterpolateTest, NamesWhatIsWrong) {

@@ -61,10 +61,6 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"as many values as coefficients leave no error", {1, hole, 5}, linear, {2, -1, 0, 1, -1}},
         Case{"fewer are no trend", {1, hole, hole}, linear, {hole, hole, hole, hole, hole}},
         Case{"a constant series", {0.1, 0.1, 0.1, 0.1}, linear, {0, 0.1, 0, 1, -1}},
-        Case{"waves that the times cannot tell from a constant",
-             {1, 3, 2, 5, 4, 6},
-             {{u"RegressionType", 1}, {u"CycleLength", 1.0}, {u"CycleUnit", u""}},
-             {hole, hole, hole, hole, hole}},
         Case{"the highest power first", {2, 5, 10, 17}, Parabola(), {1, 0, 1}}));
 
 INSTANTIATE_TEST_SUITE_P(
@@ -91,6 +87,19 @@ TEST(TrendAnalysisTest, SeasonsAreComparedWithTheirOwnKind) {
   ExpectValues(of({1, hole, 2, hole, 4}), januaries, 1e-5);
   ExpectValues(of({1, hole, 2, 3, 4}, strict), januaries, 1e-5);
   ExpectValues(of({1, 5, hole, hole, hole}), {hole, hole, hole, hole, hole});
+}
+
+// Whole numbers that rise by 3 in every 4 days have eight million slopes, many of them equal.
+TEST(TrendAnalysisTest, LongSeriesHaveTheSlopeOfTheirTrend) {
+  Times times;
+  Values series;
+  for (int day = 0; day < 4000; ++day) {
+    times.push_back(36526 + day);
+    series.push_back(std::floor(day * 0.75));
+  }
+  const Values whole = Trend(Series(series, times), test);
+  EXPECT_EQ(whole[0], 0.75);
+  EXPECT_EQ(whole[2], 4000 * 3999 / 2 - 1000);  // one of four days is like the one before
 }
 
 // Days since 1899 are far from 0, and the fifth power of one has 23 digits.
@@ -158,6 +167,19 @@ TEST(TrendAnalysisTest, TellsItsModel) {
   EXPECT_EQ(variable.dimensions[0].values[0].end, 9);
 }
 
+TEST(TrendAnalysisTest, KnowsTheUnitsOfCycles) {
+  const std::pair<const char16_t*, double> units[] = {{u"yr", 365.25},      {u"Months", 30.4375}, {u"week", 7},
+                                                      {u"decades", 3652.5}, {u"", 1.5},           {u"hours", 1 / 24.0}};
+  for (const auto& [unit, days] : units) {
+    const double length = *unit ? 1 : 1.5;
+    const Times times{0, 0.2, 0.7, 1.3, 1.9, 2.2, 40.1, 80.3, 99.8};
+    const auto trend = Apply(function, On(Series(Values(9, 1), times),
+                                          {{u"RegressionType", 1}, {u"CycleLength", length}, {u"CycleUnit", unit}}));
+    const auto model = ObjectOf<IPropertySet>(trend->Property(c_name_TrendParameters));
+    EXPECT_DOUBLE_EQ(To<double>(PropertyOf(model, u"CycleLength")), days) << ToUtf8(unit);
+  }
+}
+
 TEST(TrendAnalysisTest, RefusesWhatItCannotFit) {
   const auto cube = MakeSpeckledCube(4);
   const Named wave{{u"RegressionType", 1}}, seasons{{u"RegressionType", 4}, {u"SeasonalPeriod", u"months"}};
@@ -173,6 +195,12 @@ TEST(TrendAnalysisTest, RefusesWhatItCannotFit) {
   ExpectRefused(function, On(Series({1, 2}, {0, 365}), seasons), "Raster", E_SEASONAL_TIME_SPAN);
   ExpectRefused(function, On(Series({1, 2}, {0, 400}, u"depth"), seasons), "DimensionName");
   ExpectRefused(function, On(Series({1, 2}, {0, 366}), {{u"RegressionType", 4}}), "SeasonalPeriod");
+  ExpectRefused(function, On(Series({1, 2, 3}, {0, 40, 366}), With(seasons, {{u"SeasonalPeriod", u"quarters"}})),
+                "SeasonalPeriod");
+  ExpectRefused(function, On(Series({1, 2}, {0, 366}), seasons), "SeasonalPeriod");  // two Decembers
+  ExpectRefused(function, On(Series({1, 2}, {0, 400}), seasons), "SeasonalPeriod");  // no month comes again
+  ExpectRefused(function, On(cube, With(wave, {{u"CycleLength", 1.0}, {u"CycleUnit", u"fortnights"}})), "CycleUnit");
+  ExpectRefused(function, On(cube, With(wave, {{u"CycleLength", 1.0}, {u"CycleUnit", u"days"}})), "CycleLength");
 }
 
 TEST(TrendAnalysisTest, TellsHostsNothingWhereNothingIsGiven) {

@@ -58,9 +58,10 @@ std::vector<DimensionValue> ValuesOf(const ComPtr<Raster>& raster, const char16_
 
 TEST(TrendFunction, HasASliceForEachWantedValue) {
   const Trend perDay{{{1}, {0}}, {{u"RegressionType", 0}}};
-  const auto listed = Apply(trendFunction, Wanting(perDay, u"1900-01-01;1899-12-31"));
-  EXPECT_EQ(ValuesOf(listed, u"StdTime"), (std::vector<DimensionValue>{{2, 2}, {1, 1}}));
-  ExpectValues(Read(listed), {2});
+  const auto listed = Apply(trendFunction, Wanting(perDay, u"1900-01-01;1899-12-31;1900-01-01"));
+  EXPECT_EQ(ValuesOf(listed, u"StdTime"), (std::vector<DimensionValue>{{1, 1}, {2, 2}}));
+  ExpectValues(Read(listed), {1});
+  ExpectValues(Read(At(listed, u"StdTime", 2)), {2});
   ExpectValues(Read(At(listed, u"StdTime", 1)), {1});
 
   const Named monthly{{u"DimensionDefinitionType", 1},

@@ -77,8 +77,11 @@ TEST(TrendToRGB, SavesTheCallersArguments) {
 TEST(TrendToRGB, ShowsChangeAnalysesToo) {
   Trend change = Waves({{u"RegressionType", 1}});
   change.property = c_name_ChangeAnalysisParameters;
-  change.places = {{10, 10}, {20, 20}};  // its first place counts
+  change.places = {{10, 10}, {20, 20}};
+  change.coefficients[0] = {2, 2, 2, 2, 2, 2, hole};
   const auto picture = Apply(toRGB, On(MakeTrend(change)));
+  ExpectValues(Read(At(picture, u"StdTime", 10), 1), {21, 21, 21, 21, 21, 21, hole});
+  ExpectValues(Read(At(picture, u"StdTime", 20), 1), {41, 41, 41, 41, 41, 41, hole});
   EXPECT_EQ(picture->BandCount(), 5);
   ExpectValues(Read(picture, 4), {0, 40, 0, -40, 8, 0, hole});
   ExpectValues(Read(Apply(toRGB, On(MakeTrend(change), {{u"ModelType", 1}, {u"HSV", true}})), 1),
