@@ -84,7 +84,7 @@ HRESULT TrendAnalysisFunction::Bind(Binding& binding) {
     variable.properties.Put(u"description",
                             Variant(FormatString(u"Trend for %s along %s", variable.name, m_parameters.dimension)));
     const CubeVariable* const source = slices->cube.Find(variable.name);
-    if (const String unit = source ? source->properties.Text(c_name_units) : String(); !unit.empty())
+    if (const String unit = source ? source->properties.Text(c_name_MdInfo_Variable_Unit) : String(); !unit.empty())
       variable.properties.Put(c_name_SeriesUnits, Variant(unit));
   }
   return S_OK;

@@ -107,7 +107,7 @@ HRESULT TrendFunction::BindPrediction(Binding& binding) {
   RETURN_IF_FAILED(binding.Describe(m_input, {.bands = 1, .newValues = true, .slices = output, .choosesSlices = true}));
   for (CubeVariable& variable : output->cube.variables) {
     const String unit = variable.properties.Text(c_name_SeriesUnits);
-    if (!unit.empty()) variable.properties.Put(c_name_units, Variant(unit));
+    if (!unit.empty()) variable.properties.Put(c_name_MdInfo_Variable_Unit, Variant(unit));
     variable.properties.Set()->RemoveProperty(c_name_SeriesUnits);
   }
   return S_OK;

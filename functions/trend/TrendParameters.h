@@ -23,8 +23,8 @@ enum TrendRegressionType : std::int32_t {
 // Whether bands hold the coefficients of a model, as opposed to the results of a test.
 constexpr bool HasModel(std::int32_t type) { return type >= toviTrendLinear && type <= toviTrendPolynomial; }
 
-// Attributes of variables: the unit, and that of the series to which trends were fitted, in which predictions are.
-inline constexpr const char16_t *c_name_units = u"units", *c_name_SeriesUnits = u"series_units";
+// The attribute of a variable that tells the unit of the series to which trends were fitted. Predictions are in it.
+inline constexpr const char16_t* c_name_SeriesUnits = u"series_units";
 
 struct TrendParameters {
   std::int32_t regressionType = -1;  // a TrendRegressionType; -1: not stated

@@ -92,6 +92,9 @@ def check_tests():
     check_test(np.round(make_cube(True) * 2) / 2)  # with ties
     long = np.concatenate([make_cube(False) for _ in range(160 // len(DAYS) + 1)])[:, :4, :5]
     check_test(np.concatenate([long, np.round(long)], axis=2))
+    # A million slopes are not listed any more.
+    longest = RANDOM.normal(0, 9, (1500, 1, 4)).astype("f4") + np.array([0, 0.01, 0, -0.01], "f4") * np.arange(1500)[:, None, None]
+    check_test(np.concatenate([longest, np.round(longest / 3)], axis=2).astype("f4"))
 
 
 def check_test(cube):
@@ -122,12 +125,18 @@ def check_variables():
 def check_stored():
     """A file of trends tells their model, also to what copies it."""
     path = write_cube("stored.nc", make_cube(False))
+    with netCDF4.Dataset(path, "a") as file:
+        file["rain"].units = "mm"
     render("TrendAnalysis", "trend.nc", f"Raster={path}", "RegressionType=Harmonic", "CycleLength=1", "CycleUnit=years")
     render("Identity", "copy.nc", f"Raster={FOLDER}/trend.nc")
     for name in ("trend.nc", "copy.nc"):
         with netCDF4.Dataset(f"{FOLDER}/{name}") as file:
             assert json.loads(file.TrendParameters) == {"RegressionType": 1, "Frequency": 1, "DimensionName": "StdTime",
                                                         "CycleLength": 365.25}, name
+            assert "units" not in file["rain"].ncattrs(), "a slope is in other units than the rain"
+    render("Trend", "forecast.nc", f"Raster={FOLDER}/copy.nc", "DimensionValues=2030-01-01")
+    with netCDF4.Dataset(f"{FOLDER}/forecast.nc") as file:
+        assert file["rain"].units == "mm"
 
 
 check_models()

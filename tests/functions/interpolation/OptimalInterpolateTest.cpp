@@ -84,7 +84,7 @@ TEST(OptimalInterpolateTest, ObservationsCorrectTheSliceOfTheirTime) {
                                        {0.5, 0.5, 90.0, Variant::Date(120)},  // long after the last slice
                                        {0.5, 0.5, 90.0, Variant()}},
                                       toviFieldDate);
-  const Picture ten{.columns = 1, .rows = 1, .bands = {{10}}};
+  const Picture ten{1, 1, rstF64, {{10}}, 0, 1};
   const auto cube =
       MakeCube({.dimensions = {{u"StdTime", {{100, 100}, {102, 102}, {104, 104}}}}, .slices = {ten, ten, ten}});
   const auto corrected = Apply(function, Arguments(cube, points));
