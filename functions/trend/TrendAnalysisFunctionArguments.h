@@ -42,7 +42,7 @@ struct ITrendAnalysisFunctionArguments : ArgumentsInterface {
 struct ITrendAnalysisFunctionArguments2 : Interface<ITrendAnalysisFunctionArguments> {
   static constexpr GUID iid = "638E4DD5-242B-4436-9648-D75F4422B48C"_guid;
   ARGUMENT(String, CycleUnit, .resolves = false,
-           .help = u"Unit of CycleLength: \"years\", or an empty text for the dimension's own unit.")
+           .help = u"Unit of CycleLength, like \"years\" or \"weeks\", or an empty text for the dimension's own unit.")
   ARGUMENT(String, SeasonalPeriod, .resolves = false,
            .help =
                u"SeasonalMannKendall compares values only with those of the same season: \"days\" or \"months\" of the "

@@ -407,8 +407,8 @@ double Triangulation::NaturalNeighbor(double x, double y, Facet& near) const {
   // those of the triangles in the hole. Where three points are nearly in line, as beside the hull, the centre is too
   // far away to be told. All places are seen from the point.
   const auto offset = [&](std::int32_t node) {
-    const Point& place = m_nodes[static_cast<std::size_t>(node)];
-    return Point{place.x - x, place.y - y, place.z};
+    const Point& corner = m_nodes[static_cast<std::size_t>(node)];
+    return Point{corner.x - x, corner.y - y, corner.z};
   };
   const auto firstOf = [&](const Side& side) {
     return m_triangles[static_cast<std::size_t>(side.triangle)].corner[static_cast<std::size_t>(next[side.across])];
