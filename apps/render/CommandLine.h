@@ -26,6 +26,7 @@ struct Settings {
   std::vector<Assignment> slices;  // a name may stand there several times
   std::string out;
   std::vector<String> openedFiles;               // that were read for the arguments; known once these are bound
+  std::vector<String> openedDatasets;            // the same without what belongs to them, like the tiles of a mosaic
   std::int32_t width = 0, height = 0;            // 0: the function's own size
   PixelWindow window = {};                       // no width: all
   rstPixelType type = rstUnknown;                // unknown: the function's own

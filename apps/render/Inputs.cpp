@@ -6,6 +6,7 @@
 
 #include "apps/render/Messages.h"
 #include "apps/render/Slices.h"
+#include "platform/host/gdal/DatasetFiles.h"
 #include "platform/host/gdal/RasterFiles.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/chains/Members.h"
@@ -27,22 +28,20 @@ std::vector<String> InputPaths(BasicRasterDataset& output) {
 }
 
 std::vector<String> FilesOf(const Settings& settings, const std::vector<String>& inputs) {
-  std::set<String> files;
+  std::set<String> files(settings.openedDatasets.begin(), settings.openedDatasets.end());
   const String out = FromFileName(settings.out);
   // Shapes are read before the function sees them, so the chain does not know their file.
   for (const Assignment& assignment : settings.assignments) files.insert(FromFileName(assignment.text));
-  files.insert(settings.openedFiles.begin(), settings.openedFiles.end());
   files.insert(FromFileName(settings.function));  // may be the file of a template
   for (String& item : FilesOfItems({files.begin(), files.end()}, out)) files.insert(std::move(item));
+  files.insert(settings.openedFiles.begin(), settings.openedFiles.end());
   for (String& file : FilesOfPaths(inputs, out)) files.insert(std::move(file));
   return {files.begin(), files.end()};
 }
 
 void RefuseToReplace(const Settings& settings, const std::vector<String>& files) {
-  std::error_code none;
-  for (const String& file : files)
-    if (std::filesystem::equivalent(ToFileName(file), settings.out, none))
-      Complain(settings.out + ": The function reads this file and cannot replace it.");
+  if (FindSameFile(settings.out, files))
+    Complain(settings.out + ": The function reads this file and cannot replace it.");
 }
 
 bool IsFunction(BasicRasterDataset& dataset) { return Query<IFunctionRasterDataset>(dataset.Identity()) != nullptr; }

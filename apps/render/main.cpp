@@ -79,6 +79,7 @@ void Render(Settings settings) {
   OpenChosenVariables(settings, options);
   const OpenedFileLog log;
   const ComPtr<BasicRasterDataset> dataset = OpenSource(settings);
+  settings.openedDatasets = log.Datasets();
   settings.openedFiles = log.Files();
   WriteOutput(settings, dataset);
 }

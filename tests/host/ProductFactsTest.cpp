@@ -233,6 +233,32 @@ TEST_F(ProductFacts, LieInWhatCopiesOfSentinelsImagesKeep) {
   ExpectFacts(Open(u"cut.tif"), 0, withOffset);
 }
 
+// Stacks mostly name their bands after the files that these were.
+TEST_F(ProductFacts, LieInTheNamesOfBands) {
+  const auto stack = [&](const std::vector<std::string>& names) {
+    const std::vector<Values> pixels(names.size(), {0, 7});
+    Store(u"stack.tif", {.columns = 2, .rows = 1, .type = rstU16, .bands = pixels});
+    std::string bands;
+    for (std::size_t i = 0; i < names.size(); ++i)
+      bands += "<PAMRasterBand band=\"" + std::to_string(i + 1) + "\"><Description>" + names[i] +
+               "</Description></PAMRasterBand>";
+    Write(u"stack.tif.aux.xml", "<PAMDataset>" + bands + "</PAMDataset>");
+    return Open(u"stack.tif");
+  };
+  const std::string old = "LT05_L2SP_092091_19910506_20200913_02_T1_SR_B",
+                    late = "LC08_L2SP_092091_20180506_20200913_02_T1_SR_B";
+  const auto landsat5 = stack({old + "4", old + "3", "ndvi"});
+  ExpectFacts(landsat5, -1, {{c_name_SensorName, u"Landsat-5-TM"}, {c_name_AcquisitionDate, Date(u"1991-05-06")}});
+  ExpectFacts(landsat5, 0, {{c_name_Wavelength, 830.0}, {c_name_ValueScale, 2.75e-5}});
+  ExpectFacts(landsat5, 1, {{c_name_Wavelength, 660.0}});
+  ExpectFacts(landsat5, 2, {{c_name_Wavelength, {}}, {c_name_ValueScale, {}}});
+  ExpectFacts(stack({old + "4", late + "4"}), -1, {{c_name_SensorName, {}}});
+  const auto sentinel = stack({"T33UUP_20230101T100000_B8A_20m", "T33UUP_20230101T100000_B04_20m"});
+  ExpectFacts(sentinel, -1, {{c_name_SensorName, u"Sentinel-2"}});
+  ExpectFacts(sentinel, 0, {{c_name_WavelengthMin, 837.0}, {c_name_ValueOffset, -0.1}});
+  ExpectFacts(sentinel, 1, {{c_name_WavelengthMin, 646.0}, {c_name_ValueOffset, -0.1}});
+}
+
 TEST_F(ProductFacts, AreTheNamesOfFilesThatTellTheLight) {
   ExpectFacts(StoreBand(u"cut_B08.tif"), 0, {{c_name_BandName, u"cut_B08"}});
   ExpectFacts(StoreBand(u"red river.tif"), 0, {{c_name_BandName, u"Band_1"}});

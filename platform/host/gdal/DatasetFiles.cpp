@@ -1,6 +1,7 @@
 #include "platform/host/gdal/DatasetFiles.h"
 
 #include <gdal_priv.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 #include <string_view>
@@ -8,6 +9,7 @@
 
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/runtime/FileEntries.h"
+#include "platform/runtime/FileNames.h"
 
 namespace tovi {
 namespace {
@@ -119,6 +121,17 @@ DatasetContents ContentsOf(const fs::path& path) {
   contents.rasters = CSLCount(dataset->GetMetadata("SUBDATASETS")) / 2;  // each has a name and a description
   if (contents.rasters == 0 && dataset->GetRasterCount() > 0) contents.rasters = 1;
   return contents;
+}
+
+const String* FindSameFile(const fs::path& file, std::span<const String> files) {
+  struct stat wanted {
+  }, other{};
+  if (stat(file.c_str(), &wanted) != 0) return nullptr;
+  const auto found = std::ranges::find_if(files, [&](const String& each) {
+    return stat(ToFileName(each).c_str(), &other) == 0 && other.st_dev == wanted.st_dev &&
+           other.st_ino == wanted.st_ino;
+  });
+  return found == files.end() ? nullptr : &*found;
 }
 
 }  // namespace tovi

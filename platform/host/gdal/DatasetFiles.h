@@ -2,7 +2,10 @@
 #pragma once
 
 #include <filesystem>
+#include <span>
 #include <vector>
+
+#include "platform/runtime/Text.h"
 
 namespace tovi {
 
@@ -24,5 +27,8 @@ struct DatasetContents {
   int rasters = 0, tables = 0;
 };
 DatasetContents ContentsOf(const std::filesystem::path& path);
+
+// The first of the files that is the given one, perhaps by another name; null when none is.
+const String* FindSameFile(const std::filesystem::path& file, std::span<const String> files);
 
 }  // namespace tovi

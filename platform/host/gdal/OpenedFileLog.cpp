@@ -18,7 +18,8 @@ OpenedFileLog::~OpenedFileLog() { innermost = m_outer; }
 
 void OpenedFileLog::Note(GDALDataset& dataset) {
   if (!innermost) return;
-  innermost->m_files.push_back(FromFileName(dataset.GetDescription()));
+  innermost->m_datasets.push_back(FromFileName(dataset.GetDescription()));
+  innermost->m_files.push_back(innermost->m_datasets.back());
   const CPLStringList files(dataset.GetFileList(), TRUE);
   for (int i = 0; i < files.size(); ++i) innermost->m_files.push_back(FromFileName(files[i]));
 }

@@ -19,11 +19,12 @@ class OpenedFileLog {
   OpenedFileLog& operator=(const OpenedFileLog&) = delete;
 
   static void Note(GDALDataset& dataset);  // with its side files
+  const std::vector<String>& Datasets() const { return m_datasets; }
   const std::vector<String>& Files() const { return m_files; }
 
  private:
   OpenedFileLog* m_outer;
-  std::vector<String> m_files;
+  std::vector<String> m_datasets, m_files;
 };
 
 }  // namespace tovi

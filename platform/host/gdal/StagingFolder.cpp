@@ -266,10 +266,8 @@ fs::path StagingFolder::Link(const fs::path& dataset) const {
 }
 
 void StagingFolder::CheckSpared(const fs::path& file) const {
-  std::error_code none;
-  for (const String& spared : m_spared)
-    if (fs::equivalent(file, ToFileName(spared), none))
-      Refuse(E_FAIL, m_target, u"destroy", ToFileName(spared), u"belongs to an input");
+  if (const String* const spared = FindSameFile(file, m_spared))
+    Refuse(E_FAIL, m_target, u"destroy", ToFileName(*spared), u"belongs to an input");
 }
 
 // A new side file belongs to all data of its name that have none yet: their reference would be another one's.

@@ -38,6 +38,7 @@ constexpr Sunlight sunlight[] = {
 
 struct Item {
   std::string group, key, value;
+  bool operator==(const Item&) const = default;
 };
 
 // Landsat 7's documents before 2012 had other keys: "LMAX_BAND61" is now "RADIANCE_MAXIMUM_BAND_6_VCID_1".
@@ -119,8 +120,19 @@ std::vector<Item> ItemsInName(const std::string& file) {
   return items;
 }
 
+// Stacks mostly name their bands after the files that these were. Bands of several scenes tell nothing together.
+std::vector<Item> ItemsInBands(GDALDataset& dataset) {
+  std::vector<Item> items;
+  for (GDALRasterBand* const band : dataset.GetBands()) {
+    std::vector<Item> own = ItemsInName(band->GetDescription());
+    if (items.empty()) items = std::move(own);
+    else if (!own.empty() && own != items) return {};
+  }
+  return items;
+}
+
 // X_SR_B4.TIF and X_B4.TIF belong to X_MTL.txt.
-std::vector<Item> FindItems(const std::string& image) {
+std::vector<Item> FindItems(GDALDataset& dataset, const std::string& image) {
   std::string start = image;
   const std::size_t nameStart = image.rfind('/') + 1;
   for (std::size_t end = start.rfind('_'); end != std::string::npos && end > nameStart; end = start.rfind('_')) {
@@ -128,7 +140,8 @@ std::vector<Item> FindItems(const std::string& image) {
     if (const std::string text = start + "_MTL.txt"; IsDocument(text)) return ReadText(text);
     if (const std::string xml = start + "_MTL.xml"; IsDocument(xml)) return ReadXml(xml);
   }
-  return ItemsInName(image.substr(nameStart));
+  const std::vector<Item> items = ItemsInName(image.substr(nameStart));
+  return items.empty() ? ItemsInBands(dataset) : items;
 }
 
 // A band of the scene as "4" or "6_VCID_1". The surface's reflectance and temperature are finished products.
@@ -316,7 +329,7 @@ std::vector<NamedValues> Scene::FactsOfBands(GDALDataset& dataset, const std::st
 }  // namespace
 
 ProductFacts ReadLandsat(GDALDataset& dataset, const std::string& image) {
-  const Scene scene(FindItems(image));
+  const Scene scene(FindItems(dataset, image));
   ProductFacts facts;
   if (!scene.IsKnown()) return facts;
   facts.dataset = scene.Facts();

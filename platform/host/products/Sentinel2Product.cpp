@@ -9,6 +9,7 @@
 #include <optional>
 #include <regex>
 
+#include "platform/host/products/BandNames.h"
 #include "platform/host/products/OpticalFacts.h"
 #include "platform/host/products/ProductDocument.h"
 #include "platform/host/products/SatelliteBands.h"
@@ -125,20 +126,25 @@ NamedValues FactsOfProduct(const pugi::xml_node& product) {
   return values;
 }
 
+// By names like "T46RER_20210908_B04_10m.jp2"; null for others.
+const SensorBand* BandIn(const std::string& name) {
+  String number = ReadBandNumber(FromUtf8(name));
+  std::ranges::transform(number, number.begin(), [](char16_t c) { return UpperCase(c); });
+  return BandCalled(ToUtf8(number));
+}
+
 // The band of the instrument that each band of the file holds; null for others. GDAL names them when it opens the whole
-// product, and copies keep these names. Otherwise the file is a band: T46RER_20210908_B04_10m.jp2.
+// product, and copies keep these names. Stacks mostly name them after the files that these were. Otherwise the file is
+// a band.
 std::vector<const SensorBand*> BandsOf(GDALDataset& dataset, const std::string& image) {
   std::vector<const SensorBand*> bands;
   bool areNamed = false;
   for (GDALRasterBand* const band : dataset.GetBands()) {
     const char* const name = band->GetMetadataItem("BANDNAME");
-    bands.push_back(BandCalled(name ? name : ""));
-    areNamed |= name != nullptr;
+    bands.push_back(name ? BandCalled(name) : BandIn(band->GetDescription()));
+    areNamed |= name || bands.back();
   }
-  if (areNamed || bands.size() != 1) return bands;
-  const std::string file = image.substr(image.rfind('/') + 1);
-  for (const String& part : Split(FromUtf8(file.substr(0, file.find('.'))), u"_"))
-    if (const SensorBand* const called = BandCalled(ToUtf8(part))) bands[0] = called;
+  if (!areNamed && bands.size() == 1) bands[0] = BandIn(image.substr(image.rfind('/') + 1));
   return bands;
 }
 
@@ -159,13 +165,28 @@ struct Origin {
   }
 };
 
+// What the bands of a stack are called after, when all of them are of one time.
+std::string NameOfBands(GDALDataset& dataset) {
+  const std::regex time("\\d{8}T\\d{6}_");
+  std::string name, first;
+  for (GDALRasterBand* const band : dataset.GetBands()) {
+    const std::string own = band->GetDescription();
+    std::smatch found;
+    if (!std::regex_search(own, found, time)) continue;
+    if (!first.empty() && found.str() != first) return {};
+    first = found.str();
+    name = own;
+  }
+  return name;
+}
+
 std::optional<Origin> FindOrigin(GDALDataset& dataset, const std::string& image) {
   Origin origin;
   const char* const product = dataset.GetMetadataItem("PRODUCT_URI");
   const char* const baseline = dataset.GetMetadataItem("PROCESSING_BASELINE");
   const std::regex ofProduct("(?:^|/)(S2[A-D])_MSIL[12][AC]_(\\d{8}T\\d{6})_N(\\d{4})_");
   const std::regex ofBand("(?:^|/|_)T\\d{2}[A-Z]{3}_(\\d{8}T\\d{6})_[^/]*$");
-  for (const std::string& text : {std::string(product ? product : ""), image}) {
+  for (const std::string& text : {NameOfBands(dataset), std::string(product ? product : ""), image}) {
     std::smatch found;
     if (std::regex_search(text, found, ofProduct))
       return Origin{u"Sentinel-2" + FromUtf8(found.str(1).substr(2)), found[2], std::stoi(found[3])};
