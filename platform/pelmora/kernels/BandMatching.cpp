@@ -72,10 +72,10 @@ std::int32_t FindNamedLight(const std::vector<String>& names, TextView kind) {
 }
 
 // Only where all satellites agree that may have seen these bands.
-std::int32_t FindNumberedLight(const std::vector<std::vector<BandLight>>& ofSatellites, const BandRole& role) {
+std::int32_t FindNumberedLight(const std::vector<std::vector<String>>& ofSatellites, TextView kind) {
   std::optional<std::int32_t> found;
-  for (const std::vector<BandLight>& light : ofSatellites) {
-    const std::int32_t band = FindWavelength(light, role.wavelength, role.tolerance);
+  for (const std::vector<String>& names : ofSatellites) {
+    const std::int32_t band = FindNamedLight(names, kind);
     if (found && *found != band) return noBand;
     found = band;
   }
@@ -86,13 +86,18 @@ std::int32_t FindRole(const Raster& raster, TextView wanted, bool anyLight) {
   const NamedLight light = ReadLight(wanted);
   const auto role = std::ranges::find_if(roles, [&](const BandRole& row) { return View(light.kind) == row.name; });
   if (role == std::end(roles)) return noBand;
-  std::int32_t band = FindNamedLight(NamesOfBands(raster), role->name);
-  if (band == noBand)
-    band = FindWavelength(LightOfBands(raster), role->wavelength, anyLight ? anyDistance : role->tolerance);
+  const std::vector<String> names = NamesOfBands(raster);
+  std::int32_t band = FindNamedLight(names, role->name);
+  if (band == noBand) {
+    std::vector<BandLight> seen = LightOfBands(raster);
+    for (std::size_t i = 0; i < seen.size() && !anyLight; ++i)
+      if (ReadLight(names[i]).kind) seen[i] = {};  // red edge is not red, however near
+    band = FindWavelength(seen, role->wavelength, anyLight ? anyDistance : role->tolerance);
+  }
   if (band != noBand) return band;
   // The colours of a file whose bands have numbers are mostly those that its format has by default.
-  const std::vector<std::vector<BandLight>> ofSatellites = LightByNumbers(raster);
-  return ofSatellites.empty() ? FindColour(raster, role->name) : FindNumberedLight(ofSatellites, *role);
+  const std::vector<std::vector<String>> ofSatellites = NamesByNumbers(raster);
+  return ofSatellites.empty() ? FindColour(raster, role->name) : FindNumberedLight(ofSatellites, role->name);
 }
 
 // "B04" and "b4" are one band.

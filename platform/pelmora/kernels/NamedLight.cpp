@@ -67,6 +67,21 @@ std::vector<Instrument> FindInstruments(const Raster& raster, const Numbering& n
   return instruments;
 }
 
+// What is true of each of the raster's bands by its number, once for each satellite that may have seen them.
+template <class T, class Convert>
+std::vector<std::vector<T>> BySatellite(const Raster& raster, const Convert& convert) {
+  const Numbering numbering(NamesOfBands(raster));
+  std::vector<std::vector<T>> all;
+  for (const Instrument instrument : FindInstruments(raster, numbering)) {
+    std::vector<T>& bands = all.emplace_back();
+    for (const String& number : numbering.numbers) {
+      const SensorBand* const band = FindBand(instrument, number);
+      bands.push_back(band ? convert(*band) : T());
+    }
+  }
+  return all;
+}
+
 }  // namespace
 
 std::vector<String> NamesOfBands(const Raster& raster) {
@@ -80,16 +95,15 @@ std::vector<String> NamesOfBands(const Raster& raster) {
 }
 
 std::vector<std::vector<BandLight>> LightByNumbers(const Raster& raster) {
-  const Numbering numbering(NamesOfBands(raster));
-  std::vector<std::vector<BandLight>> all;
-  for (const Instrument instrument : FindInstruments(raster, numbering)) {
-    std::vector<BandLight>& light = all.emplace_back();
-    for (const String& number : numbering.numbers) {
-      BandLight& ofBand = light.emplace_back();
-      if (const SensorBand* const band = FindBand(instrument, number)) ofBand.range = {band->minimum, band->maximum};
-    }
-  }
-  return all;
+  return BySatellite<BandLight>(raster, [](const SensorBand& band) {
+    BandLight light;
+    light.range = {band.minimum, band.maximum};
+    return light;
+  });
+}
+
+std::vector<std::vector<String>> NamesByNumbers(const Raster& raster) {
+  return BySatellite<String>(raster, [](const SensorBand& band) { return String(band.name); });
 }
 
 bool IsOfSentinel2(const Raster& raster) {

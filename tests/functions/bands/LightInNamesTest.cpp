@@ -34,6 +34,7 @@ TEST(LightInNames, IsFoundInManySpellings) {
       {{u"B2", u"B3", u"B4", u"B8"}, {2, 3}},
       {{u"B8, central wavelength 842 nm", u"B4, central wavelength 665 nm"}, {1, 0}},
       {{u"T33_20200101_B8A_20m", u"T33_20200101_B04_20m"}, {1, 0}},
+      {{u"B05", u"B06", u"B07", u"B8A", u"B11", u"B12"}, {}},  // red edge, but no red
       // Landsat's numbers mean other light on each satellite.
       {{u"B3", u"B4", u"B5"}, {}},
       {{u"B3", u"B4", u"B5"}, {1, 2}, u"LANDSAT_8"},
