@@ -6,6 +6,7 @@
 #include "platform/host/gdal/Compression.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
+#include "platform/host/pixels/PixelType.h"
 #include "platform/host/rasters/DatasetInterfaces.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
 #include "platform/host/rasters/StatisticsLists.h"
@@ -171,6 +172,7 @@ HRESULT MergeRastersFunction::Describe(Binding& binding, std::span<const Input> 
   std::vector<DescribedBand> statistics = StoredStatistics(*inputs.front().raster);
   WKSEnvelope extent;
   bool isMixed = false, sharesNoData = true;
+  rstPixelType type = inputs.front().raster->view.pixelType;
   for (std::size_t i = 0; i < inputs.size(); ++i) {
     const RasterView& view = inputs[i].raster->view;
     Part& part = m_parts[i];
@@ -179,6 +181,7 @@ HRESULT MergeRastersFunction::Describe(Binding& binding, std::span<const Input> 
       return binding.Refuse(Args::Rasters, result);
     extent = Union(extent, part.extent);
     isMixed |= mayMix && (DifferInPlace(view.grid.reference, cells.reference) || inputs[i].ComputesOnAnyGrid());
+    if (IsReal(type) && IsReal(view.pixelType)) type = CommonPixelType(type, view.pixelType);
     sharesNoData &= IsEqual(view.noData, inputs.front().raster->view.noData);
     if (mergesStatistics && i > 0) statistics = MergeStatistics(statistics, StoredStatistics(*inputs[i].raster));
   }
@@ -187,8 +190,11 @@ HRESULT MergeRastersFunction::Describe(Binding& binding, std::span<const Input> 
   if (Failed(CutIntoCells(extent, {cells.CellWidth(), cells.CellHeight()}, cells.reference, rounding, grid)))
     return binding.Refuse(Args::Rasters, E_CELL_SIZE, tooManyCells);
   Input first = inputs.front();
-  RETURN_IF_FAILED(binding.Describe(
-      first, {.newValues = makesNewValues, .grid = grid, .computesOnAnyGrid = isMixed, .picksBands = true}));
+  RETURN_IF_FAILED(binding.Describe(first, {.pixelType = type,
+                                            .newValues = makesNewValues,
+                                            .grid = grid,
+                                            .computesOnAnyGrid = isMixed,
+                                            .picksBands = true}));
   m_haveOneMeaning = binding.KeepCommonMeaning(inputs);
   // The first raster's number for NoData may be a value in another.
   if (!sharesNoData) binding.info->put_NoData(Variant());

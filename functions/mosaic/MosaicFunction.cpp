@@ -109,8 +109,9 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
     return binding.Refuse(problem.isOfClause ? Args::WhereClause : Args::Catalog, result, problem.text);
   if (!layout.IsComplete())
     return binding.Refuse(Args::Catalog, E_ITEM_OPEN, u"None of the first items can be opened.");
-  const auto boundary = ObjectOf<IUnknown>(Args::Boundary.Value(binding.arguments));
-  if (const HRESULT result = PutBoundary(boundary ? boundary : memory.boundary, *settings, layout); Failed(result))
+  const bool isGiven = Args::Boundary.IsGiven(binding.arguments);
+  const Variant boundary = isGiven ? Args::Boundary.Value(binding.arguments) : Variant(memory.boundary);
+  if (const HRESULT result = PutBoundary(boundary, *settings, layout); Failed(result))
     return binding.Refuse(Args::Boundary, result);
   if (layout.boundary) m_source.boundary = std::make_shared<GeometryClipFilter>(layout.boundary, toviClippingOutside);
   m_source.items->PutBandCount(layout.bandCount);

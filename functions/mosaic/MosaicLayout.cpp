@@ -239,15 +239,15 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
   return S_OK;
 }
 
-HRESULT PutBoundary(IUnknown* geometryOrTable, const MosaicSettings& settings, MosaicLayout& layout) {
+HRESULT PutBoundary(const VARIANT& geometryOrTable, const MosaicSettings& settings, MosaicLayout& layout) {
   layout.boundary = nullptr;
-  if (!geometryOrTable) return S_OK;
-  auto area = Query<IGeometry>(geometryOrTable);
+  if (geometryOrTable.vt != VT_BSTR && !ObjectOf<IUnknown>(geometryOrTable)) return S_OK;
+  auto area = ObjectOf<IGeometry>(geometryOrTable);
   if (!area) {
     ComPtr<ITable> table;
     ComPtr<ICursor> rows;
     ComPtr<IRow> first;
-    RETURN_IF_FAILED(OpenTable(Variant(geometryOrTable), table));
+    RETURN_IF_FAILED(OpenTable(geometryOrTable, table));
     RETURN_IF_FAILED(table->Search(nullptr, VARIANT_TRUE, &rows));
     RETURN_IF_FAILED(rows->Next(&first));
     if (const auto feature = first.Query<IFeatureRow>()) RETURN_IF_FAILED(feature->get_ShapeCopy(&area));

@@ -39,7 +39,7 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
 PointPair BulgeOf(const Grid& item, ISpatialReference* ofCatalog);
 
 // Cuts the layout to an area. One as large as the extent changes nothing; one without a reference has the layout's.
-HRESULT PutBoundary(IUnknown* geometryOrTable, const MosaicSettings& settings, MosaicLayout& layout);
+HRESULT PutBoundary(const VARIANT& geometryOrTable, const MosaicSettings& settings, MosaicLayout& layout);
 
 // Moves the extent to whole cells, and to those of the other extent where there is one. E_FAIL when it is smaller than
 // one cell. Cells that are too many for 32 bits become larger. Nothing reaches beyond the end of the map that `onMap`,

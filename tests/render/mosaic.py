@@ -123,6 +123,15 @@ def check_blends_are_the_same_in_any_window():
     np.testing.assert_array_equal(part, whole[13:42, 11:42])
 
 
+def check_a_boundary_in_a_file_cuts():
+    corners = [[500100, 5199800], [500400, 5199800], [500400, 5199600], [500100, 5199600], [500100, 5199800]]
+    area = dict(type="Feature", properties={}, geometry=dict(type="Polygon", coordinates=[corners]))
+    with open(f"{FOLDER}/area.geojson", "w") as file:
+        json.dump(dict(type="FeatureCollection", features=[area],
+                       crs=dict(type="name", properties=dict(name="EPSG:32633"))), file)
+    expect(first_of(LAYERS)[20:40, 10:40], f"Boundary={FOLDER}/area.geojson")
+
+
 def check_templates_show_all_items():
     """Also more than a mosaic joins for a map."""
     files = [f"deep{i}.tif" for i in range(25)]

@@ -13,15 +13,15 @@ struct PixelPoint {
 };
 
 // Distances of pixels to the nearest edge of an area, as far as a seam is wide. Outlines may have many thousands of
-// edges: a rectangle of pixels is halved until few are left that can be the nearest to one of them.
+// edges. Neighbours among these lie in a common box, as do neighbours among boxes, so few edges are measured for a
+// pixel.
 class EdgeDistances {
  public:
   EdgeDistances(const Grid& grid, std::int32_t width, const WKSEnvelope& outline)
       : m_grid(grid),
         m_first(PixelOf(outline.xmin, outline.ymax)),
         m_last(PixelOf(outline.xmax, outline.ymin)),
-        m_reach(width),
-        m_distances(static_cast<std::size_t>(grid.columns) * static_cast<std::size_t>(grid.rows), m_reach) {}
+        m_reach(width) {}
 
   void AddRing(const OGRLinearRing& ring) {
     const int count = ring.getNumPoints();
@@ -32,16 +32,37 @@ class EdgeDistances {
       m_edges.push_back({a, dx, dy, square > 0 ? 1 / square : 0});
     }
   }
-  void Compute() {
-    std::vector<Candidate> all;
-    for (const Edge& edge : m_edges) all.push_back({&edge});
-    Divide({0, 0, m_grid.columns, m_grid.rows}, all);
+  void PutIntoBoxes() {
+    std::vector<Box> boxes;
+    for (std::size_t i = 0; i < m_edges.size(); ++i) {
+      if (i % edgesPerBox == 0) boxes.emplace_back();
+      const Edge& edge = m_edges[i];
+      boxes.back().Add({edge.start.column, edge.start.row});
+      boxes.back().Add({edge.start.column + edge.dx, edge.start.row + edge.dy});
+    }
+    while (boxes.size() > 1) {
+      std::vector<Box> pairs((boxes.size() + 1) / 2);
+      for (std::size_t i = 0; i < boxes.size(); ++i) {
+        pairs[i / 2].Add(boxes[i].low);
+        pairs[i / 2].Add(boxes[i].high);
+      }
+      m_levels.push_back(std::exchange(boxes, std::move(pairs)));
+    }
+    if (!boxes.empty()) m_levels.push_back(std::move(boxes));
   }
   // In multiples of 1/1024 pixel. Coordinates that are counted from the corner of another block differ in their last
-  // digits, and a mixture that lies halfway between two integers must not.
-  double Distance(std::size_t pixel) const { return std::floor(m_distances[pixel] * 1024 + 0.5) / 1024; }
+  // digits, and a mixture that lies halfway between two integers must not. The edge that was nearest to the pixel
+  // before is near this one, too: most others are farther away.
+  double Distance(double column, double row, std::size_t& nearest) const {
+    double square = m_reach * m_reach;
+    if (nearest < m_edges.size()) square = std::min(square, m_edges[nearest].SquareTo(column, row));
+    if (!m_levels.empty()) Search(m_levels.size() - 1, 0, {column, row}, square, nearest);
+    return std::floor(std::sqrt(square) * 1024 + 0.5) / 1024;
+  }
 
  private:
+  static constexpr std::size_t edgesPerBox = 4;
+
   struct Edge {
     PixelPoint start;
     double dx, dy, scale;
@@ -53,12 +74,19 @@ class EdgeDistances {
       return offX * offX + offY * offY;
     }
   };
-  struct Candidate {
-    const Edge* edge;
-    double distance = 0;  // from the middle of the rectangle
-  };
-  struct Rectangle {
-    std::int32_t left, top, right, bottom;
+  struct Box {
+    static constexpr double far = std::numeric_limits<double>::infinity();
+    PixelPoint low{far, far}, high{-far, -far};
+
+    void Add(PixelPoint point) {
+      low = {std::min(low.column, point.column), std::min(low.row, point.row)};
+      high = {std::max(high.column, point.column), std::max(high.row, point.row)};
+    }
+    double SquareTo(PixelPoint point) const {
+      const double x = std::max({low.column - point.column, point.column - high.column, 0.0});
+      const double y = std::max({low.row - point.row, point.row - high.row, 0.0});
+      return x * x + y * y;
+    }
   };
 
   // Counted from the centre of the first pixel.
@@ -73,48 +101,35 @@ class EdgeDistances {
            areNear(a.row, b.row, m_first.row) || areNear(a.row, b.row, m_last.row);
   }
 
-  void Divide(const Rectangle& place, std::vector<Candidate>& edges) {
-    constexpr std::size_t few = 4;
-    const std::int32_t width = place.right - place.left, height = place.bottom - place.top;
-    if (width < 1 || height < 1) return;
-    const double column = (place.left + place.right - 1) * 0.5, row = (place.top + place.bottom - 1) * 0.5;
-    const double radius = std::hypot(width - 1, height - 1) * 0.5;  // to the centres of the corner pixels
-    double nearest = m_reach + radius;
-    for (Candidate& candidate : edges) {
-      candidate.distance = std::sqrt(candidate.edge->SquareTo(column, row));
-      nearest = std::min(nearest, candidate.distance + radius);
-    }
-    constexpr double slack = 1e-6;
-    std::vector<Candidate> left;
-    for (const Candidate& candidate : edges)
-      if (candidate.distance <= nearest + radius + slack) left.push_back(candidate);
-    if (left.empty()) return;
-    if (left.size() <= few || width * height == 1) return Measure(place, left);
-    const std::int32_t middle = width >= height ? place.left + width / 2 : place.top + height / 2;
-    const bool isWide = width >= height;
-    Divide(isWide ? Rectangle{place.left, place.top, middle, place.bottom}
-                  : Rectangle{place.left, place.top, place.right, middle},
-           left);
-    Divide(isWide ? Rectangle{middle, place.top, place.right, place.bottom}
-                  : Rectangle{place.left, middle, place.right, place.bottom},
-           left);
-  }
-  void Measure(const Rectangle& place, const std::vector<Candidate>& edges) {
-    for (std::int32_t row = place.top; row < place.bottom; ++row) {
-      double* const line = &m_distances[static_cast<std::size_t>(row) * static_cast<std::size_t>(m_grid.columns)];
-      for (std::int32_t column = place.left; column < place.right; ++column) {
-        double square = m_reach * m_reach;
-        for (const Candidate& candidate : edges) square = std::min(square, candidate.edge->SquareTo(column, row));
-        line[column] = std::sqrt(square);
+  // Looks in a box for an edge that is nearer than the one found so far.
+  void Search(std::size_t level, std::size_t box, PixelPoint pixel, double& square, std::size_t& nearest) const {
+    if (level == 0) {
+      const std::size_t end = std::min(m_edges.size(), (box + 1) * edgesPerBox);
+      for (std::size_t i = box * edgesPerBox; i < end; ++i) {
+        const double own = m_edges[i].SquareTo(pixel.column, pixel.row);
+        if (own >= square) continue;
+        square = own;
+        nearest = i;
       }
+      return;
     }
+    const std::vector<Box>& inside = m_levels[level - 1];
+    std::size_t first = 2 * box, second = first + 1;
+    double toFirst = inside[first].SquareTo(pixel), toSecond = Box::far;
+    if (second < inside.size()) toSecond = inside[second].SquareTo(pixel);
+    if (toSecond < toFirst) {
+      std::swap(first, second);
+      std::swap(toFirst, toSecond);
+    }
+    if (toFirst < square) Search(level - 1, first, pixel, square, nearest);
+    if (toSecond < square) Search(level - 1, second, pixel, square, nearest);
   }
 
   const Grid& m_grid;
   PixelPoint m_first, m_last;  // corners of the outline; NaN without one
   double m_reach;
   std::vector<Edge> m_edges;
-  std::vector<double> m_distances;
+  std::vector<std::vector<Box>> m_levels;  // the first has the edges, the last is one box
 };
 
 void AddEdges(const OGRGeometry& area, EdgeDistances& distances) {
@@ -133,12 +148,14 @@ std::vector<double> SeamWeights(const Grid& grid, IGeometry* area, std::int32_t 
   if (!shape) return weights;
   EdgeDistances distances(grid, width, outline);
   AddEdges(*shape, distances);
-  distances.Compute();
+  distances.PutIntoBoxes();
   PolygonRasterizer(area).ForEachRun(
       grid, 0, 0, grid.columns, grid.rows, [&](std::int32_t row, std::int32_t first, std::int32_t end) {
         const auto line = static_cast<std::size_t>(row) * static_cast<std::size_t>(grid.columns);
-        for (auto pixel = line + static_cast<std::size_t>(first); pixel < line + static_cast<std::size_t>(end); ++pixel)
-          weights[pixel] = std::min(1.0, distances.Distance(pixel) / width);
+        std::size_t nearest = std::numeric_limits<std::size_t>::max();  // none yet
+        for (std::int32_t column = first; column < end; ++column)
+          weights[line + static_cast<std::size_t>(column)] =
+              std::min(1.0, distances.Distance(column, row, nearest) / width);
       });
   return weights;
 }

@@ -36,6 +36,14 @@ TEST(MergeRasters, OperatorsDecideWhereRastersOverlap) {
   }
 }
 
+TEST(MergeRasters, KeepsTheNumbersOfRastersOfOtherTypes) {
+  const auto wide = MakeRaster({2, 1, rstF32, {{1000.5, -7}}, 2});
+  const auto merged = Apply("MergeRastersFunction", {{u"Rasters", ListOf({Left(), wide})}});
+  EXPECT_EQ(merged->view.pixelType, rstF32);
+  ExpectValues(Read(merged), {10, 20, 30, -7});
+  ExpectValues(Read(Apply("MergeRastersFunction", {{u"Rasters", ListOf({wide, Left()})}})), {10, 20, 1000.5, -7});
+}
+
 TEST(MergeRasters, CoversAllRastersInWholeCellsOfTheFirst) {
   const auto columns = [](double end) {
     const auto first = MakeRaster({10, 1, rstU8, {Values(10, 1)}});
