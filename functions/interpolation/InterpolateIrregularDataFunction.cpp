@@ -38,7 +38,29 @@ constexpr const char16_t* surfaceProperty = u"_TIN";
 struct CutSurface {
   std::shared_ptr<Surface> surface;
   std::optional<GeometryClipFilter> edge;
+  double middle = 0;  // of its longitudes
 };
+
+constexpr double fullTurn = 360;
+
+// Points that leave half of the globe free lie in one region, which the edge of a map around the world may part. A
+// surface goes through one whole image of the region: through several it would also fill what lies between them.
+void KeepOneRegion(std::vector<ScatteredPoint>& points) {
+  std::vector<double> longitudes;
+  for (const ScatteredPoint& point : points) longitudes.push_back(point.x);
+  std::ranges::sort(longitudes);
+  const auto gap =
+      std::ranges::adjacent_find(longitudes, [](double west, double east) { return east - west >= fullTurn / 2; });
+  if (gap == longitudes.end()) return;
+  const double first = gap[1];
+  std::erase_if(points, [=](const ScatteredPoint& point) { return !(point.x >= first && point.x < first + fullTurn); });
+}
+
+double MiddleOf(const std::vector<ScatteredPoint>& points) {
+  if (points.empty()) return 0;
+  const auto [west, east] = std::ranges::minmax(points, {}, &ScatteredPoint::x);
+  return (west.x + east.x) / 2;
+}
 
 // What a surface is made of, apart from its place. A failure when nothing tells.
 HRESULT IdentifySource(const BasicFunctionArguments& arguments, String& out) {
@@ -200,6 +222,7 @@ HRESULT InterpolateIrregularDataFunction::IndexPoints(const SlicePoints& slice, 
 HRESULT InterpolateIrregularDataFunction::BuildSurface(const SlicePoints& slice, Surface& out) const {
   std::vector<ScatteredPoint> points;
   RETURN_IF_FAILED(ReadSource(slice, points));
+  if (GoesAround(m_query.extent, m_query.reference)) KeepOneRegion(points);
   out.area = m_area;
   out.extent = m_query.extent;
   out.reference = m_query.reference;
@@ -238,6 +261,7 @@ HRESULT InterpolateIrregularDataFunction::GetSurface(const SlicePoints& slice, c
     fresh.surface = std::make_shared<Surface>();
     const bool isStored = !m_store.empty() && slice.whereClause.empty();
     RETURN_IF_FAILED(isStored ? ShareSurface(slice, *fresh.surface) : BuildSurface(slice, *fresh.surface));
+    fresh.middle = MiddleOf(fresh.surface->triangles.Nodes());
     if (fresh.surface->area) fresh.edge.emplace(fresh.surface->area, toviClippingOutside);
     return S_OK;
   });
@@ -294,7 +318,12 @@ HRESULT InterpolateIrregularDataFunction::Read(const Request& request, PixelBloc
   if (UsesSurface(m_method)) {
     const CutSurface* cut = nullptr;
     RETURN_IF_FAILED(GetSurface(*slice, cut));
-    RETURN_IF_FAILED(GridSurface(cut->surface->triangles, m_method, place, out));
+    ToPlane toPlane;  // to the image of the world that the surface lies in
+    if (GoesAround(m_query.extent, m_query.reference))
+      toPlane = [middle = cut->middle](const WKSPoint& onMap) {
+        return WKSPoint{onMap.x - fullTurn * std::round((onMap.x - middle) / fullTurn), onMap.y};
+      };
+    RETURN_IF_FAILED(GridSurface(cut->surface->triangles, m_method, place, out, toPlane));
     return cut->edge ? cut->edge->Transform(out, {request.grid, request.column, request.row}) : S_OK;
   }
   const PointIndex* points = nullptr;

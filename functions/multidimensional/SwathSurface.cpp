@@ -31,7 +31,7 @@ HRESULT BuildHalf(const std::vector<ScatteredPoint>& all, double pole, Triangula
 
 // Gives the pixels without a value those of a further surface.
 HRESULT AddSurface(const Triangulation& surface, toviInterpolationMethod method, const BlockPlace& place,
-                   PixelBlock& block, ToPlane toPlane = nullptr) {
+                   PixelBlock& block, const ToPlane& toPlane = {}) {
   if (surface.Nodes().empty()) return S_OK;
   const auto more = PixelBlock::Create(block.Width(), block.Height(), 1, rstF64);
   RETURN_IF_FAILED(GridSurface(surface, method, place, *more, toPlane));

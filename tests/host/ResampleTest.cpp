@@ -79,16 +79,15 @@ TEST(ResampleTest, CubicStaysInTheRangeOfTheDataBesideHoles) {
   }
 }
 
-// A pixel covers four columns and one row. The cell under its centre is not the most frequent.
-TEST(ResampleTest, MajorityCountsAllCellsOfAnOblongPixel) {
-  const auto classes = MakeRaster({.columns = 8,
-                                   .rows = 2,
-                                   .bands = {{1, 1, 2, 1, 3, 4, 5, 4,  //
-                                              6, 7, 8, 7, 9, 9, 2, 9}}});
+// A pixel covers four columns and one row. The cell under its centre is not the most frequent, or missing.
+TEST(ResampleTest, MajorityCountsAllValidCellsOfAnOblongPixel) {
+  const auto classes = MakeRaster({.columns = 8, .rows = 3, .bands = {{1, 1,    2,    1,    3,    4,    5,    4,  //
+                                                                       6, 7,    8,    7,    9,    9,    2,    9,  //
+                                                                       5, hole, hole, hole, hole, hole, hole, hole}}});
   const auto wide = classes->Copy();
   wide->view.grid.columns = 2;
   wide->view.resampling = rstMajority;
-  ExpectValues(Read(wide), {1, 4, 7, 9});
+  ExpectValues(Read(wide), {1, 4, 7, 9, 5, hole});
 }
 
 // The same place has several numbers: 190 degrees east is 170 west.

@@ -204,9 +204,9 @@ struct Covered {
   }
 };
 
-// The most frequent value of the cells that a pixel covers; the smallest of several.
+// The most frequent value of the valid cells that a pixel covers; the smallest of several. False when there is none.
 template <class T>
-double Majority(const Source& source, const T* pixels, const BitMask& mask, WKSPoint place, PointPair size) {
+bool Majority(const Source& source, const T* pixels, const BitMask& mask, WKSPoint place, PointPair size, double& out) {
   std::map<T, int> counts;
   const Covered columns(place.x, size.x, source.column, source.block.Width());
   const Covered rows(place.y, size.y, source.row, source.block.Height());
@@ -215,7 +215,9 @@ double Majority(const Source& source, const T* pixels, const BitMask& mask, WKSP
       if (mask.IsValid(source.At(c, r))) ++counts[pixels[source.At(c, r)]];
   const auto most =
       std::max_element(counts.begin(), counts.end(), [](const auto& a, const auto& b) { return a.second < b.second; });
-  return most == counts.end() ? std::numeric_limits<double>::quiet_NaN() : static_cast<double>(most->first);
+  if (most == counts.end()) return false;
+  out = static_cast<double>(most->first);
+  return true;
 }
 
 // ---- one block
@@ -500,13 +502,13 @@ void Resampler::Sample(const Part& part, const Source& source, std::int32_t band
   VisitPixelType(source.block.Type(), [&]<class T>(T) {
     const T* pixels = source.block.Pixels<T>(band);
     const WholeSupport<cells, T> whole(source, band, m_method);
-    const auto isValidAt = [&](double x, double y) {
-      const double u = x + hair, v = y + hair;
-      return u >= 0 && v >= 0 && u < m_levelColumns && v < m_levelRows &&
-             from.IsValid(source.At(static_cast<std::int64_t>(u), static_cast<std::int64_t>(v)));
+    const auto isInside = [&](double x, double y) {
+      return x + hair >= 0 && y + hair >= 0 && x + hair < m_levelColumns && y + hair < m_levelRows;
     };
     const auto sampleAnywhere = [&](double x, double y, double& out) {
-      if (!isValidAt(x, y)) return false;
+      if (!isInside(x, y)) return false;
+      if (!from.IsValid(source.At(static_cast<std::int64_t>(x + hair), static_cast<std::int64_t>(y + hair))))
+        return false;
       out = Interpolate(source, pixels, from, SupportAt(m_method, x), SupportAt(m_method, y));
       return true;
     };
@@ -515,9 +517,9 @@ void Resampler::Sample(const Part& part, const Source& source, std::int32_t band
       if (m_method == rstMajority) {
         for (std::int32_t c = 0; c < part.width; ++c) {
           const WKSPoint place{X(part.column + c, r), Y(part.column + c, r)};
-          if (isValidAt(place.x, place.y))
-            values[c] = Majority(source, pixels, from, place, CellsUnder(part.column + c, r));
-          else to.SetInvalid(first + c);
+          if (!isInside(place.x, place.y) ||
+              !Majority(source, pixels, from, place, CellsUnder(part.column + c, r), values[c]))
+            to.SetInvalid(first + c);
         }
       } else {
         const double *x = &m_places.x[PlacesOf(part, r)], *y = &m_places.y[PlacesOf(part, r)];

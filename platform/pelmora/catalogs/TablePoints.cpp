@@ -2,6 +2,8 @@
 
 #include <ogr_geometry.h>
 
+#include <algorithm>
+
 #include "platform/gavrinth/WhereClause.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
@@ -47,6 +49,22 @@ double NumberOf(const Variant& value) {
   return value.vt != VT_NULL && !IsEmpty(value) && To(value, number) ? number : none;
 }
 
+constexpr double fullTurn = 360;
+
+void RepeatBeyondEdges(const WKSEnvelope& extent, TablePoints& found) {
+  const double middle = (extent.xmin + extent.xmax) / 2;
+  const std::size_t count = found.points.size();
+  for (std::size_t i = 0; i < count; ++i) {
+    ScatteredPoint point = found.points[i];
+    point.x += point.x < middle ? fullTurn : -fullTurn;
+    found.points.push_back(point);
+  }
+  for (std::vector<double>& numbers : found.further) {
+    numbers.resize(2 * count);
+    std::copy_n(numbers.begin(), count, numbers.begin() + static_cast<std::ptrdiff_t>(count));
+  }
+}
+
 // Carries the points into the reference of the query, and leaves out those beyond its extent.
 HRESULT Place(const PointQuery& query, ISpatialReference* from, TablePoints& found) {
   if (DifferInPlace(from, query.reference)) {
@@ -76,6 +94,7 @@ HRESULT Place(const PointQuery& query, ISpatialReference* from, TablePoints& fou
   }
   found.points.resize(kept);
   for (std::vector<double>& numbers : found.further) numbers.resize(kept);
+  if (GoesAround(box, query.reference)) RepeatBeyondEdges(box, found);
   return S_OK;
 }
 
@@ -92,6 +111,11 @@ ComPtr<IQueryFilter> FilterOf(const PointQuery& query, ISpatialReference* ofTabl
 }
 
 }  // namespace
+
+bool GoesAround(const WKSEnvelope& extent, ISpatialReference* reference) {
+  constexpr double tolerance = 1e-6;
+  return std::fabs(extent.Width() - fullTurn) < tolerance && IsGeographic(reference);
+}
 
 ComPtr<IGeometry> SearchArea(const WKSEnvelope& extent, ISpatialReference* reference, ISpatialReference* ofTable) {
   const ComPtr<IEnvelope> area = MakeEnvelope(extent, reference);

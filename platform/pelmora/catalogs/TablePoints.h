@@ -16,8 +16,12 @@ struct PointQuery {
   std::vector<std::int32_t> furtherFields = {};
 };
 
+// Whether the extent goes once around the world, so that its left edge is its right one.
+bool GoesAround(const WKSEnvelope& extent, ISpatialReference* reference);
+
 // Points come in the order of their features, and the vertices of a multipoint or a line in theirs. A point without a
-// value or a place is left out.
+// value or a place is left out. Where the extent goes around the world, all points follow once more, a full turn away,
+// so that those near one edge are also found beyond the other.
 struct TablePoints {
   std::vector<ScatteredPoint> points;        // z is the value
   std::vector<std::vector<double>> further;  // for each further field, a number for each point; NaN where there is none

@@ -290,7 +290,7 @@ HRESULT GridPoints(const PointIndex& points, toviInterpolationMethod method, dou
 }
 
 HRESULT GridSurface(const Triangulation& surface, toviInterpolationMethod method, const BlockPlace& place,
-                    PixelBlock& block, ToPlane toPlane) {
+                    PixelBlock& block, const ToPlane& toPlane) {
   return ForEachTile(place, block, [&](const Tile& tile) {
     std::vector<double> values(tile.x.size());
     Triangulation::Facet near = 0;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cmath>
+#include <functional>
 
 #include "platform/host/geometry/Grid.h"
 #include "platform/host/pixels/PixelBlock.h"
@@ -72,8 +73,8 @@ HRESULT GridPoints(const PointIndex& points, toviInterpolationMethod method, dou
                    PixelBlock& block);
 
 // The values of a surface at the centres of pixels. Where it lies on another plane than the map, `toPlane` leads there.
-using ToPlane = WKSPoint (*)(const WKSPoint& onMap);
+using ToPlane = std::function<WKSPoint(const WKSPoint& onMap)>;
 HRESULT GridSurface(const Triangulation& surface, toviInterpolationMethod method, const BlockPlace& place,
-                    PixelBlock& block, ToPlane toPlane = nullptr);
+                    PixelBlock& block, const ToPlane& toPlane = {});
 
 }  // namespace tovi

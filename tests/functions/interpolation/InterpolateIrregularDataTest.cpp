@@ -55,6 +55,40 @@ TEST(InterpolateIrregularDataTest, FindsWesternLongitudesOnAMapFromZero) {
                {3, hole, hole, 7});
 }
 
+// Eight cells of 45 degrees; each point lies at the centre of one. The edge of the map parts the points.
+TEST(InterpolateIrregularDataTest, ReachesAcrossTheEdgeOfAMapAroundTheWorld) {
+  struct Case {
+    toviInterpolationMethod method;
+    double radius;
+    std::vector<Observation> points;
+    Values want;
+  };
+  const std::vector<Observation> region{{-67.5, 20, 1.0}, {-67.5, -20, 1.0}, {67.5, 20, 4.0}, {67.5, -20, 4.0}};
+  std::vector<Observation> ring;
+  for (const double y : {-20.0, 20.0})
+    for (int i = 0; i < 4; ++i) ring.push_back({67.5 + 90 * i, y, i % 2 * 2.0});
+  const Case cases[] = {
+      {toviInterpolateLinear, 0, region, {3, 4, hole, hole, hole, hole, 1, 2}},
+      {toviInterpolateNaturalNeighbor, 0, region, {3, 4, hole, hole, hole, hole, 1, 2}},
+      {toviInterpolateLinear, 0, ring, {1, 0, 1, 2, 1, 0, 1, 2}},
+      {toviInterpolateNearest, 50, {{-22.5, 0, 7.0}}, {7, hole, hole, hole, hole, hole, 7, 7}},
+      {toviInterpolateInverseDistance, 50, {{22.5, 0, 7.0}}, {7, 7, hole, hole, hole, hole, hole, 7}},
+  };
+  for (const double left : {0.0, -180.0}) {
+    const auto world = MakeRaster({8, 1, rstF64, {Values(8, 0)}, left, 22.5, 45, "EPSG:4326"});
+    for (const auto& [method, radius, points, want] : cases) {
+      Values turned = want;
+      if (left < 0) std::ranges::rotate(turned, turned.begin() + 4);
+      ExpectValues(Read(Apply(function, {{u"PointFeatureClass", Observations(points)},
+                                         {u"ValueField", u"Value"},
+                                         {u"InterpolationMethod", method},
+                                         {u"Radius", radius},
+                                         {u"RasterInfo", ValueOf(world)}})),
+                   turned, 1e-9);
+    }
+  }
+}
+
 TEST(InterpolateIrregularDataTest, FewPointsMakeNoSurface) {
   const std::pair<std::vector<Observation>, Values> cases[] = {
       {{}, {hole, hole, hole}},
