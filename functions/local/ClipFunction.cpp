@@ -125,7 +125,9 @@ HRESULT ClipFunction::Bind(Binding& binding) {
 
   m_type = Args::ClippingType(binding.arguments);
   if (m_clipping.raster) return S_OK;
-  if (!area) return binding.Refuse(Args::ClippingGeometry, E_INVALIDARG);
+  if (!area)
+    return binding.Refuse(Args::ClippingGeometry, E_INVALIDARG,
+                          asked ? u"It is missing, and Extent lies outside the raster." : u"");
   if (m_type == toviClippingOutside) binding.DefineKeyProperty(c_name_Footprint, Variant(area));
   const HRESULT result = MakeFilter(area);
   return Failed(result) ? binding.Refuse(Args::ClippingGeometry, result) : S_OK;

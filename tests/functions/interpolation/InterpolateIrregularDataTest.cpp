@@ -78,7 +78,7 @@ TEST(InterpolateIrregularDataTest, ReachesAcrossTheEdgeOfAMapAroundTheWorld) {
     const auto world = MakeRaster({8, 1, rstF64, {Values(8, 0)}, left, 22.5, 45, "EPSG:4326"});
     for (const auto& [method, radius, points, want] : cases) {
       Values turned = want;
-      if (left < 0) std::ranges::rotate(turned, turned.begin() + 4);
+      if (left < 0) std::rotate(turned.begin(), turned.begin() + 4, turned.end());
       ExpectValues(Read(Apply(function, {{u"PointFeatureClass", Observations(points)},
                                          {u"ValueField", u"Value"},
                                          {u"InterpolationMethod", method},
