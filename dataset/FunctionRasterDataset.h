@@ -9,14 +9,15 @@
 #include "dataset/DatasetProduct.h"
 #include "dataset/DatasetPyramids.h"
 #include "dataset/DatasetTools.h"
+#include "platform/host/rasters/VariableRasters.h"
 #include "platform/pelmora/function/FunctionInterfaces.h"
 #include "platform/runtime/ConnectionPoint.h"
 
 namespace tovi {
 
-using FunctionRasterDatasetBase =
-    Extended<BasicRasterDataset, IFunctionRasterDataset2, IRasterDataset4, INativeTypeInfo, IMetadataEdit,
-             IRasterDatasetEdit3, IGeoDatasetSchemaEdit2, IPixelConversion, IMultiresolutionRasterDataset>;
+using FunctionRasterDatasetBase = Extended<BasicRasterDataset, IFunctionRasterDataset2, IRasterDataset4,
+                                           INativeTypeInfo, IMetadataEdit, IRasterDatasetEdit3, IGeoDatasetSchemaEdit2,
+                                           IPixelConversion, IMultiresolutionRasterDataset, IVariableRasters>;
 
 class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase> {
  public:
@@ -58,6 +59,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT putref_Properties(IPropertySet* properties) override;
   HRESULT get_RasterInfo(IRasterInfo3** out) override { return HandOut(m_info, out); }
   HRESULT get_ItemDescription(BSTR* out) override;
+  HRESULT OpenVariable(const char16_t* name, IRaster** out) override;
   bool HasCatalog() const override { return m_catalog.HasItems(); }
   HRESULT Refresh() override;
   HRESULT RefreshFromFunction() override;

@@ -105,6 +105,7 @@ HRESULT FunctionRasterDataset::ReadPixels(std::int64_t column, std::int64_t row,
   if (m_about.slices) {
     // The inputs may have other slices, so they are asked for exactly those that are meant here.
     SliceDefinition exact = AskSources(m_about.slices->cube, raster.view.slices, block.SeriesLength() > 1);
+    if (exact.entries.empty() && m_chain.function.Query<IInterpolatesSlices>()) exact = raster.view.slices;
     if (exact.entries.empty()) {
       block.Clear();
       return S_OK;
@@ -119,6 +120,11 @@ HRESULT FunctionRasterDataset::ReadPixels(std::int64_t column, std::int64_t row,
     MaskNoData(SelectNoData(m_about.noData, bands), block);
   }
   return S_OK;
+}
+
+HRESULT FunctionRasterDataset::OpenVariable(const char16_t* name, IRaster** out) {
+  const auto variables = m_converter || m_isMoved ? nullptr : m_chain.function.Query<IVariableRasters>();
+  return variables ? variables->OpenVariable(name, out) : Answer(nullptr, out, S_FALSE);
 }
 
 HRESULT FunctionRasterDataset::putref_PixelConverter(IPixelConverter* converter) {

@@ -113,10 +113,13 @@ void ShowWarnings(BasicRasterDataset& output) {
   for (const String& warning : warnings) Warn(ToUtf8(warning));
 }
 
-void WarnOfTimes(const std::vector<String>& inputs) {
-  for (const String& path : inputs)
-    if (ComPtr<BasicRasterDataset> input; !IsFunctionDatasetFile(path) && Succeeded(OpenRasterDataset(path, input)))
-      WarnOfUnknownTimes(path, *input);
+void WarnOfCubes(const std::vector<String>& inputs) {
+  for (const String& path : inputs) {
+    ComPtr<BasicRasterDataset> input;
+    if (IsFunctionDatasetFile(path) || Failed(OpenRasterDataset(path, input))) continue;
+    WarnOfUnknownTimes(path, *input);
+    WarnOfOtherGrids(path, *input);
+  }
 }
 
 }  // namespace
@@ -125,7 +128,7 @@ std::vector<String> CheckInputs(const Settings& settings, BasicRasterDataset& ou
   const std::vector<String> inputs = InputPaths(output);
   std::vector<String> files = FilesOf(settings, inputs);
   RefuseToReplace(settings, files);
-  WarnOfTimes(inputs);
+  WarnOfCubes(inputs);
   WarnOfPackedValues(output);
   ShowWarnings(output);
   ClearErrors();  // of paths that are no rasters

@@ -170,13 +170,32 @@ void WarnOfUnknownTimes(const String& path, BasicRasterDataset& input) {
       const String unit = dimension.properties.Text(c_name_MdInfo_Dimension_Unit);
       const String calendar = dimension.properties.Text(u"calendar");
       SourceTime scale;
-      if (dimension.IsTime() || !SourceTime::LooksLikeTime(unit) || SourceTime::Parse(unit, calendar, scale) ||
+      const bool isKnown = SourceTime::Parse(unit, calendar, scale);
+      if (dimension.IsTime() || !SourceTime::LooksLikeTime(unit) || (isKnown && variable.Find(c_name_StdTime)) ||
           !told.insert(dimension.name).second)
         continue;
+      if (isKnown) {
+        Warn(ToUtf8(path + u": Some times along " + dimension.name + u" are missing, so its slices are counted."));
+        continue;
+      }
       Warn(ToUtf8(path + u": The times along " + dimension.name +
                   u" cannot be understood and stay numbers. Their unit is \"" + unit +
                   (calendar.empty() ? u"\"." : u"\", their calendar \"" + calendar + u"\".")));
     }
+}
+
+void WarnOfOtherGrids(const String& path, const BasicRasterDataset& input) {
+  std::shared_ptr<const CubeFile> file;
+  if (!input.About().slices || Failed(CubeFile::Open(path, CubeOptions::InForce(), file))) return;
+  const auto& variables = file->Info().variables;
+  const Grid& shown = file->Array(0).grid;
+  std::vector<std::string> others;
+  for (std::size_t i = 1; i < variables.size(); ++i)
+    if (!file->Array(i).grid.HasCellsOf(shown)) others.push_back(ToUtf8(variables[i].name));
+  if (others.empty()) return;
+  Warn(ToUtf8(path) + ": Cells of " + Listed(others) + " are brought to those of " + ToUtf8(variables[0].name) +
+       ". Each variable keeps its own when it is opened by itself, as in '" + ToUtf8(file->Path()) + "\\" +
+       others.front() + "'.");
 }
 
 }  // namespace tovi::render

@@ -16,5 +16,7 @@ void ChooseSlices(const Settings& settings, Raster& raster);
 void TakeOneSlice(Raster& raster);
 // Says of which dimensions of an input the times cannot be understood.
 void WarnOfUnknownTimes(const String& path, BasicRasterDataset& input);
+// Says of which variables an input cannot show their own cells.
+void WarnOfOtherGrids(const String& path, const BasicRasterDataset& input);
 
 }  // namespace tovi::render

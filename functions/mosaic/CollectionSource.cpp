@@ -147,7 +147,7 @@ HRESULT CopySelected(BasicRasterDataset& dataset, const CollectionSource& source
   if (values) values = values->Copy();
   if (const auto mosaic = copy.Query<IMosaicFunction>()) {
     RETURN_IF_FAILED(PutSelection(*mosaic, values, source, operation));
-  } else if (values) {
+  } else if (values && !copy.Query<IMultidimensionalRasterFunctionImpl>()) {  // whose input is a file of slices
     for (const char16_t* name : {u"Raster", u"RasterCollection"}) {
       ComPtr<Raster> input;
       ComPtr<BasicRasterDataset> selected;

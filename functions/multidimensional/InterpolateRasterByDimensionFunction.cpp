@@ -1,6 +1,7 @@
 // Slices at values that a multidimensional raster does not have, from the slices around them.
 #include "functions/multidimensional/InterpolateRasterByDimensionFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/function/FunctionInterfaces.h"
 #include "platform/pelmora/function/Maps.h"
 #include "platform/vorlish/Names.h"
 
@@ -123,17 +124,18 @@ Neighbours InterpolateRasterByDimensionFunction::Around(const CubeDimension& dim
   return {nearest, nearest};
 }
 
-// A block shows the first slice that its reader asks for.
+// A block shows the first slice that its reader asks for, or what lies between slices where the reader asks for that.
 HRESULT InterpolateRasterByDimensionFunction::Read(const Request& request, PixelBlock& out) const {
   const SliceDefinition asked = request.output ? request.output->view.slices : SliceDefinition();
   const std::vector<Slice> first = MatchSlices(m_output, asked).Slices(1);
-  if (first.empty()) {
-    MarkInvalid(out);
-    return S_OK;
+  const CubeVariable* shown = first.empty() ? m_output.Find(asked.VariableName()) : nullptr;
+  if (!shown) shown = &m_output.variables[first.empty() ? 0 : first[0].variable];
+  Place place{*m_slices.Find(shown->name)};
+  for (const CubeDimension& dimension : place.variable.dimensions) {
+    double wanted = first.empty() ? asked.PositionOn(dimension.name) : m_output.PositionOf(first[0], dimension.name);
+    if (std::isnan(wanted)) wanted = PositionOf(dimension.values.front());
+    place.around.push_back(Around(dimension, wanted));
   }
-  Place place{*m_slices.Find(m_output.variables[first[0].variable].name)};
-  for (const CubeDimension& dimension : place.variable.dimensions)
-    place.around.push_back(Around(dimension, m_output.PositionOf(first[0], dimension.name)));
   place.chosen.entries.push_back({.variable = place.variable.name});
   return ReadFrom(place, 0, request, out);
 }
@@ -198,8 +200,10 @@ constexpr FunctionClass about{
     .dataType = c_value_Scientific,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "8858BD26-EE1C-4ABD-8742-54618259711F"_guid,
-                                        .namesErrorSource = false});
+using InterpolatingObject = FunctionObject<InterpolateRasterByDimensionFunction, IInterpolatesSlices>;
+
+const FunctionEntry<about, Args, InterpolatingObject> entry({.clsid = "8858BD26-EE1C-4ABD-8742-54618259711F"_guid,
+                                                             .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

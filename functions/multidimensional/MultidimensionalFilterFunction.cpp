@@ -1,6 +1,7 @@
 // Shows some slices of a multidimensional raster, under other names if that is wanted.
 #include <algorithm>
 
+#include "functions/multidimensional/InfoOnceBound.h"
 #include "functions/multidimensional/MultidimensionalFilterFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/Merging.h"
@@ -37,9 +38,11 @@ class MultidimensionalFilterFunction final : public RasterFunction {
     ComPtr<MultidimensionalInfo> info = m_input.raster->Slices();
     if (!info) info = InformationOf(ObjectOf<IUnknown>(Args::MultidimensionalInfo(arguments)));
     if (!info) {
-      RETURN_IF_FAILED(binding.OpenResult(
-          Args::Raster, {u"MultidimensionalRasterFunction", {{u"Raster", Args::Raster(arguments)}}}, m_input));
-      info = m_input.raster->Slices();
+      const HRESULT result = binding.OpenResult(
+          Args::Raster, {u"MultidimensionalRasterFunction", {{u"Raster", Args::Raster(arguments)}}}, m_input);
+      if (result == E_CANCELLED) return result;
+      if (Succeeded(result)) info = m_input.raster->Slices();
+      else ClearErrors();
     }
     if (!info) return binding.Refuse(Args::Raster, E_NOT_MULTIDIMENSIONAL);
     const auto shown = Make<MultidimensionalInfo>(info->cube);
@@ -176,7 +179,7 @@ constexpr FunctionClass about{
     .isOffered = false,
 };
 
-using MultidimensionalFilterObject = FunctionObject<MultidimensionalFilterFunction, ILeafRasterFunction>;
+using MultidimensionalFilterObject = InfoOnceBound<FunctionObject<MultidimensionalFilterFunction, ILeafRasterFunction>>;
 
 const FunctionEntry<about, Args, MultidimensionalFilterObject> entry(
     {.clsid = "31ACADFA-B5B8-4BE1-A58A-72F76CDC1FD7"_guid});

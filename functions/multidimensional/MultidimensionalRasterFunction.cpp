@@ -3,12 +3,14 @@
 
 #include <algorithm>
 
+#include "functions/multidimensional/InfoOnceBound.h"
 #include "functions/multidimensional/MultidimensionalRasterFunctionArguments.h"
 #include "functions/multidimensional/SliceCatalog.h"
 #include "functions/multidimensional/VariableAttributes.h"
 #include "module/ObjectMap.h"
 #include "platform/host/datasets/Names.h"
 #include "platform/host/gdal/RasterOpenOptions.h"
+#include "platform/host/rasters/VariableRasters.h"
 #include "platform/host/stored/CubeDataset.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
 #include "platform/pelmora/function/ArgumentValues.h"
@@ -100,6 +102,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     return function;
   }
   const String& Path() const { return m_path; }
+  const Raster& Shown() const { return *m_input.raster; }
 
  private:
   HRESULT FindFirstVariable(String& out) const {
@@ -203,10 +206,11 @@ class MultidimensionalRasterFunction final : public RasterFunction {
 };
 
 class MultidimensionalRasterObject final
-    : public FunctionObject<MultidimensionalRasterFunction, ILeafRasterFunction, IMultidimensionalRasterFunctionImpl>,
+    : public InfoOnceBound<FunctionObject<MultidimensionalRasterFunction, ILeafRasterFunction,
+                                          IMultidimensionalRasterFunctionImpl, IVariableRasters>>,
       public CatalogRefresh {
  public:
-  using FunctionObject::FunctionObject;
+  using InfoOnceBound::InfoOnceBound;
 
   HRESULT Update() override {
     isAsked = true;
@@ -220,6 +224,10 @@ class MultidimensionalRasterObject final
   HRESULT get_MosaicFunction(IUnknown** out) override {
     const ComPtr<IRasterFunction> mosaic = Bound() ? Bound()->Mosaic() : nullptr;
     return mosaic ? HandOut(mosaic, out) : Answer(nullptr, out, E_FAIL);
+  }
+  HRESULT OpenVariable(const char16_t* name, IRaster** out) override {
+    const auto variables = Bound() ? Query<IVariableRasters>(Bound()->Shown().view.Dataset()) : nullptr;
+    return variables ? variables->OpenVariable(name, out) : Answer(nullptr, out, S_FALSE);
   }
   HRESULT get_Path(BSTR* out) override {
     return Bound() && !Bound()->Path().empty() ? HandOut(Bound()->Path(), out) : Answer(nullptr, out, S_FALSE);

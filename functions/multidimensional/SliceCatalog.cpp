@@ -7,6 +7,7 @@
 #include "platform/host/gdal/Compression.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
+#include "platform/host/multidimensional/CatalogClauses.h"
 #include "platform/host/stored/CubeFile.h"
 #include "platform/pelmora/function/FunctionCall.h"
 #include "platform/pelmora/function/FunctionDataset.h"
@@ -19,8 +20,6 @@
 
 namespace tovi {
 namespace {
-
-String EndFieldOf(const String& dimension) { return dimension + u"_Max"; }
 
 // The swath function over one slice. It is bound when its pixels are wanted.
 HRESULT NameSwath(const String& slice, const String& variable, const CatalogSources& sources,
@@ -134,7 +133,7 @@ HRESULT CatalogBuilder::AddVariable(const CubeFile& file, std::size_t variable) 
   }
   m_hasUnevenGrids = m_hasUnevenGrids || isSwath;
   m_isIrregular[about.name] = m_isIrregular[about.name] || isSwath;
-  m_type = std::max(m_type, type);
+  m_type = m_type == rstUnknown ? type : CommonPixelType(m_type, type);
   if (!isSwath)
     m_packings[about.name].push_back(
         {array.scale, array.offset, array.fillValues.empty() ? std::nan("") : array.fillValues[0]});
@@ -175,6 +174,9 @@ ComPtr<Fields> CatalogBuilder::MakeCatalogFields() const {
       if (fields->IndexOf(dimension.name) < 0) fields->Add({.name = dimension.name, .type = toviFieldDouble});
       if (dimension.HasRanges() && fields->IndexOf(EndFieldOf(dimension.name)) < 0)
         fields->Add({.name = EndFieldOf(dimension.name), .type = toviFieldDouble});
+      const bool hasTwins = std::ranges::any_of(dimension.values, [](const auto& value) { return value.twin != 0; });
+      if (hasTwins && fields->IndexOf(TwinFieldOf(dimension.name)) < 0)
+        fields->Add({.name = TwinFieldOf(dimension.name), .type = toviFieldDouble});
     }
   return fields;
 }
@@ -196,6 +198,7 @@ RowValues CatalogBuilder::ValuesOf(const Item& item, const Fields& fields) const
   for (const auto& [name, value] : item.dimensions) {
     put(name, Variant(value.start));
     put(EndFieldOf(name), Variant(value.end));
+    put(TwinFieldOf(name), Variant(static_cast<double>(value.twin)));
   }
   return values;
 }
@@ -257,6 +260,13 @@ namespace {
 // What a record holds of each row: all but its number and its shape, which many rows have in common.
 bool IsInRecords(const Field& field) { return field.type != toviFieldOID && field.type != toviFieldGeometry; }
 
+template <class Cube, class Use>
+void ForEachValue(Cube& cube, const Use& use) {
+  for (auto& variable : cube.variables)
+    for (auto& dimension : variable.dimensions)
+      for (auto& value : dimension.values) use(value);
+}
+
 }  // namespace
 
 HRESULT SliceCatalog::Save(ComPtr<IPropertySet>& record) const {
@@ -282,12 +292,15 @@ HRESULT SliceCatalog::Save(ComPtr<IPropertySet>& record) const {
   RETURN_IF_FAILED(RescaleMapToVariant(m_packings, packings));
   RETURN_IF_FAILED(IrregularMapToVariant(m_isIrregular, areIrregular));
 
+  std::vector<double> centres;
+  ForEachValue(m_cube, [&](const DimensionValue& value) { centres.push_back(value.centre); });
   record = MakePropertySet();
   const std::pair<const char16_t*, Variant> entries[] = {
       {u"Fields", Variant(m_fields->Identity())},
       {u"Memo-Fields", Variant(rowFields->Identity())},
       {u"CatalogSRS", Variant((*m_fields)[shape].reference)},
       {u"MdInfo", Variant(Make<MultidimensionalInfo>(m_cube)->Identity())},
+      {u"Centres", Variant(MakeDoubleArray(centres))},
       {u"Footprints", Variant(footprints)},
       {u"Memo-Records", Variant(rows)},
       {u"RasterInfo", Variant(info)},
@@ -308,6 +321,9 @@ HRESULT SliceCatalog::Load(IPropertySet* record) {
   if (!fields || !cube || !footprints || !rows || !raster) return E_FAIL;
   m_fields = fields;
   m_cube = *cube;
+  const std::vector<double> centres = ElementsOf(ObjectOf<IDoubleArray>(PropertyOf(record, u"Centres")).Get());
+  auto centre = centres.begin();
+  ForEachValue(m_cube, [&](auto& value) { value.centre = centre == centres.end() ? value.centre : *centre++; });
   RETURN_IF_FAILED(raster->get_PixelType(&m_type));
   RETURN_IF_FAILED(VariantToRescaleMap(m_packings, PropertyOf(record, u"VariableRescaleMap")));
   RETURN_IF_FAILED(VariantToIrregularMap(m_isIrregular, PropertyOf(record, u"VariableIsIrregular")));

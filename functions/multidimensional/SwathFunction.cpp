@@ -102,6 +102,25 @@ HRESULT SwathFunction::OpenVariable(const Binding& binding) {
                       {.onlyFirstBand = true});
 }
 
+// Cells keep their size, and the extent takes in what part of one is needed. Like an even grid, an uneven one reaches
+// half a cell beyond its outermost centres.
+WKSEnvelope ExtentOfCells(const WKSEnvelope& centres, const SwathPlaces& places, PointPair size) {
+  const bool isGrid = places.HasVectors();
+  const PointPair spacing = places.Measures().spacing;
+  const auto lengthOf = [&](double length, double space, double cell) {
+    if (!(length > 0)) return length;
+    const double cells = (length + (isGrid ? space : 0)) / cell;
+    constexpr double sameNumber = 1e-6;
+    return std::max(isGrid ? std::round(cells) : std::ceil(cells - sameNumber), 1.0) * cell;
+  };
+  WKSEnvelope extent = centres;
+  if (isGrid && extent.Width() > 0) extent.xmin -= spacing.x / 2;
+  if (isGrid && extent.Height() > 0) extent.ymax += spacing.y / 2;
+  extent.xmax = extent.xmin + lengthOf(centres.Width(), spacing.x, size.x);
+  extent.ymin = extent.ymax - lengthOf(centres.Height(), spacing.y, size.y);
+  return extent;
+}
+
 HRESULT SwathFunction::Describe(Binding& binding) {
   const SwathMeasures& measures = m_places->Measures();
   const WKSEnvelope& found = measures.extent;
@@ -129,8 +148,8 @@ HRESULT SwathFunction::Describe(Binding& binding) {
   m_radius = m_method == toviSwathNearest ? measures.widest : 2 * measures.widest;
 
   const rstPixelType type = m_array.scale != 1 ? rstF64 : m_input.PixelType();
-  if (const HRESULT result =
-          binding.Describe(like, MakeEnvelope(found, degrees), {.pixelType = type, .bands = 1, .newValues = true});
+  if (const HRESULT result = binding.Describe(like, MakeEnvelope(ExtentOfCells(found, *m_places, size), degrees),
+                                              {.pixelType = type, .bands = 1, .newValues = true});
       Failed(result))
     return binding.Refuse(Args::RasterInfo, result);
   binding.info->put_CompressionQuality(0);

@@ -24,16 +24,19 @@ void SwathMeasuring::Differences::Add(double difference) {
   largest = std::max(largest, difference);
 }
 
-// A repeated coordinate leaves no even grid.
+// A repeated coordinate leaves no even grid. Gaussian grids are nearly even, and keep as many rows.
 void SwathMeasuring::AddVectors(const CellPlaces& places) {
   const auto measure = [&](const std::vector<double>& numbers) {
-    double smallest = numbers.size() > 1 ? std::numeric_limits<double>::max() : 0;
+    constexpr double nearlyEven = 0.9;
+    double smallest = numbers.size() > 1 ? std::numeric_limits<double>::max() : 0, sum = 0;
     for (std::size_t i = 1; i < numbers.size(); ++i) {
       const double difference = AroundGlobe(std::fabs(numbers[i] - numbers[i - 1]));
+      sum += difference;
       if (difference < smallest) smallest = difference;
       if (difference > m_ofVectors.widest) m_ofVectors.widest = difference;
     }
-    return smallest;
+    const double mean = numbers.size() > 1 ? sum / static_cast<double>(numbers.size() - 1) : 0;
+    return smallest > nearlyEven * mean ? mean : smallest;
   };
   m_ofVectors.spacing = {measure(places.longitudes), measure(places.latitudes)};
 }

@@ -14,6 +14,7 @@ class SwathPlaces {
 
   std::int32_t Columns() const { return m_reader.Columns(); }
   std::int32_t Rows() const { return m_reader.Rows(); }
+  bool HasVectors() const { return m_reader.HasVectors(); }  // an uneven grid, whose columns and rows are straight
   const SwathMeasures& Measures() const { return m_measures; }
 
   // The cells that may lie in a box, or between whose neighbours some of it may lie, whichever way around the globe:

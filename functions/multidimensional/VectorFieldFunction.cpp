@@ -1,4 +1,6 @@
 // Two rasters as the two bands of a vector field: its parts along U and V, or magnitude and direction.
+#include <algorithm>
+
 #include "functions/multidimensional/VectorFieldFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/function/Maps.h"
@@ -22,6 +24,15 @@ Part PartOf(const Input& input) {
   return EqualNoCase(text, c_value_Vector_Direction) ? Part::Direction : Part::Unknown;
 }
 
+// By the standard names of climate and forecast data, like "eastward_wind" and "sea_water_y_velocity".
+Part PartOf(const CubeVariable& variable) {
+  const String name = variable.properties.Text(u"standard_name");
+  const auto has = [&](TextView word) { return name.find(word) != String::npos; };
+  if (has(u"eastward") || has(u"_x_") || name.starts_with(u"x_")) return Part::U;
+  if (has(u"northward") || has(u"_y_") || name.starts_with(u"y_")) return Part::V;
+  return has(u"direction") ? Part::Direction : has(u"speed") ? Part::Magnitude : Part::Unknown;
+}
+
 bool IsKnownType(const String& dataType) {
   return EqualNoCase(dataType, c_value_Vector_UV) || EqualNoCase(dataType, c_value_Vector_MagDir);
 }
@@ -34,6 +45,7 @@ class VectorFieldFunction final : public RasterFunction {
  private:
   enum class Conversion { None, ToParts, ToMagnitude, ToGeographic };
 
+  HRESULT TakeParts(const Binding& binding);
   HRESULT Recognise(const Binding& binding, String& dataType);
   HRESULT Swap(const Binding& binding);
   HRESULT ChooseConversion(const Binding& binding, String& outputType);
@@ -50,12 +62,13 @@ class VectorFieldFunction final : public RasterFunction {
 HRESULT VectorFieldFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster1, m_first, {.onlyFirstBand = true}));
   RETURN_IF_FAILED(binding.Open(Args::Raster2, m_second, {.onlyFirstBand = true}));
+  RETURN_IF_FAILED(TakeParts(binding));
   String outputType;
   RETURN_IF_FAILED(ChooseConversion(binding, outputType));
   RETURN_IF_FAILED(binding.ShareGrid({&m_first, &m_second},
                                      {.extentType = toviExtentIntersection, .cellsizeType = toviCellsizeMean}));
-  const rstPixelType type = std::max(m_first.PixelType(), m_second.PixelType());
-  if (!IsReal(type)) return binding.Refuse(nullptr, E_NOTIMPL);
+  if (!IsReal(m_first.PixelType()) || !IsReal(m_second.PixelType())) return binding.Refuse(nullptr, E_NOTIMPL);
+  const rstPixelType type = CommonPixelType(m_first.PixelType(), m_second.PixelType());
   RETURN_IF_FAILED(binding.OpenResult(
       Args::Raster1, {u"CompositeBandFunction", {{u"Rasters", std::vector<Input>{m_first, m_second}}}}, m_both));
 
@@ -69,6 +82,31 @@ HRESULT VectorFieldFunction::Bind(Binding& binding) {
                                    .newValues = m_conversion != Conversion::None,
                                    .hasMeans = !hasDirections,
                                    .slices = NameVariables(outputType)});
+}
+
+// One file may hold both parts, and be given for each.
+HRESULT VectorFieldFunction::TakeParts(const Binding& binding) {
+  const auto sourceOf = [](const Input& input) {
+    const BasicRasterDataset* const dataset = input.raster->view.Dataset();
+    return dataset ? dataset->About().path : String();
+  };
+  const ComPtr<MultidimensionalInfo> slices = m_first.raster->Slices();
+  if (!slices || sourceOf(m_first).empty() || sourceOf(m_first) != sourceOf(m_second) ||
+      !(m_first.raster->view.slices == m_second.raster->view.slices))
+    return S_OK;
+  const bool isMagDir = EqualNoCase(Args::InputDataType(binding.arguments), c_value_Vector_MagDir);
+  const auto take = [&](const char16_t* argument, Input& input, Part part) -> HRESULT {
+    const CubeInfo& cube = slices->cube;
+    const auto found = std::ranges::find_if(cube.variables, [&](const auto& own) { return PartOf(own) == part; });
+    if (found == cube.variables.end())
+      return binding.Refuse(argument, E_INVALIDARG,
+                            u"Both rasters are the same, and no standard name tells its parts. Name the variables, as "
+                            u"in 'winds.nc\\u'.");
+    input.raster->view.slices = Resolve(cube, {.entries = {{.variable = found->name}}});
+    return S_OK;
+  };
+  RETURN_IF_FAILED(take(Args::Raster1, m_first, isMagDir ? Part::Magnitude : Part::U));
+  return take(Args::Raster2, m_second, isMagDir ? Part::Direction : Part::V);
 }
 
 // Slices of the output belong to one variable, which has the name of the data type.

@@ -49,6 +49,40 @@ TEST(SlicesTest, DefinitionsSelectByNamesAndValues) {
             "temp 43831 10; temp 43832 10; temp 43833 10");
 }
 
+TEST(SlicesTest, AtTheSamePlaceAreSeveral) {
+  std::vector<DimensionValue> days = Points({1, 2, 2, 2, 3});
+  NumberTwins(days);
+  const CubeInfo cube{.variables = {{.name = u"rain", .dimensions = {{u"Day", days}}}}};
+  const std::vector<Slice> all = MatchSlices(cube, {}).Slices();
+  ASSERT_EQ(all.size(), 5U);
+  for (const Slice& slice : all) {
+    const SliceDefinition exact = cube.DefinitionOf(slice);
+    const CubeInfo alone = Subset(cube, exact);  // still knows which it was
+    ASSERT_EQ(alone.SliceCount(), 1);
+    for (const SliceDefinition& asked : {exact, alone.DefinitionOf(MatchSlices(alone, {}).Slices()[0])}) {
+      const std::vector<Slice> found = MatchSlices(cube, asked).Slices();
+      ASSERT_EQ(found.size(), 1U);
+      EXPECT_EQ(found[0].index, slice.index);
+    }
+  }
+  EXPECT_EQ(MatchSlices(cube, {{{u"rain", u"Day", Points({2})}}}).SliceCount(), 3);
+  // Sources that share slices have them once.
+  CubeInfo both = cube;
+  both.Add({.variables = {{.name = u"rain", .dimensions = {{u"Day", Points({2, 4})}}}}});
+  EXPECT_EQ(both.SliceCount(), 6);
+}
+
+// As the months of a climatology do, which all span the same years.
+TEST(SlicesTest, OfRangesThatOverlapTheNearestIsMeant) {
+  const CubeInfo cube{.variables = {{.name = u"rain",
+                                     .dimensions = {{u"Day",
+                                                     {{.start = 0, .end = 100, .centre = 20},
+                                                      {.start = 10, .end = 110, .centre = 40},
+                                                      {.start = 20, .end = 120, .centre = 60}}}}}}};
+  EXPECT_EQ(Listed(cube, MatchSlices(cube, {{{u"rain", u"Day", Points({41})}}})), "rain 10");
+  EXPECT_EQ(Listed(cube, MatchSlices(cube, {{{u"rain", u"Day", Points({105})}}})), "rain 20");
+}
+
 TEST(SlicesTest, KnowTheirIndexAndPlace) {
   const CubeInfo sea = Sea(), months = Months();
   const std::vector<Slice> slices = MatchSlices(sea, {{{u"temp", u"Depth", Points({10})}, {u"salt"}}}).Slices();

@@ -84,8 +84,13 @@ TEST(SourceTimeTest, UnderstandsUnitsAndCalendars) {
       {u"days since 1582-10-04", u"standard", 1, -115858},  // the day after is the 15th
       {u"days since 2000-01-01", u"julian", 0, 36539},
       {u"days since 1999-01-01", u"noleap", 365, 36526},
-      {u"days since 2000-01-01", u"365_day", 59, 36586},           // there is no 29 February
-      {u"days since 2001-01-01", u"360_day", 180, 36892 + 182.5},  // the middle of the year
+      {u"days since 2000-01-01", u"365_day", 59, 36586},         // there is no 29 February
+      {u"days since 2000-01-01", u"360_day", 30, 36557},         // 1 February
+      {u"days since 2000-01-01", u"360_day", 45, 36557 + 14.5},  // the middle of the month
+      {u"days since -4713-01-01 12:00:00", u"standard", 2451545, 36526.5},
+      {u"days since -4713-01-01 12:00:00", u"julian", 2451545, 36526.5},
+      {u"microseconds since 2000-01-01", u"", 3.6e9, 36526 + 1 / 24.0},
+      {u"ns since 2000-01-01", u"", 8.64e13, 36527},
       {u"days since 2001-01-01", u"all_leap", 366, 37257},
       {u"months since 2000-01-31", u"standard", 1, 36585},
       {u"months since 2001-02-01", u"", 0.5, 36923 + 14},
@@ -95,6 +100,7 @@ TEST(SourceTimeTest, UnderstandsUnitsAndCalendars) {
     SourceTime axis;
     ASSERT_TRUE(SourceTime::Parse(c.unit, c.calendar, axis)) << ToUtf8(c.unit);
     EXPECT_NEAR(axis.ToStdTime(c.value), c.time, 1e-8) << ToUtf8(c.unit) << " " << ToUtf8(c.calendar);
+    EXPECT_NEAR(axis.FromStdTime(c.time), c.value, 1e-6 * std::max(1.0, c.value)) << ToUtf8(c.unit);
   }
   for (const auto& [unit, calendar] : {std::pair{u"metres", u""},
                                        {u"fortnights since 2000-01-01", u""},

@@ -4,6 +4,7 @@ import json
 import os
 import subprocess
 import sys
+from datetime import datetime
 
 import netCDF4
 import numpy as np
@@ -272,8 +273,179 @@ def check_variables_of_their_own():
         np.testing.assert_array_equal(stored(f"{FOLDER}/parts.nc", variable),
                                       values == values.max(axis=(1, 2), keepdims=True), err_msg=variable)
 
+DAYS = {"units": "days since 2001-01-01"}
+
+
+def dates_of(file, name):
+    times = file[name]
+    return [str(time) for time in netCDF4.num2date(times[:], times.units, getattr(times, "calendar", "standard"))]
+
+
+def copy_of(path, *words):
+    done = run("Identity", f"Raster={path}", *words, "-o", "same.nc")
+    assert done.returncode == 0, done.stderr
+    return done.stderr
+
+
+def expect_same(path, variables):
+    """All slices in the order of their coordinates, in the same type, with the same times."""
+    with netCDF4.Dataset(path) as source, netCDF4.Dataset(f"{FOLDER}/same.nc") as copy:
+        for variable in variables:
+            found = []
+            for file in (source, copy):
+                values, along = file[variable][:], file[variable].dimensions
+                for axis, name in enumerate(along):
+                    values = values.take(np.argsort(file[name][:], kind="stable"), axis)
+                found.append(np.ma.transpose(values, np.argsort(along)))
+            assert source[variable].dtype == copy[variable].dtype, variable
+            np.testing.assert_array_equal(*map(np.ma.getmaskarray, found), err_msg=variable)
+            np.testing.assert_array_equal(*(np.ma.filled(values, 0) for values in found), err_msg=variable)
+        for name in set(source.variables) & {"time"}:
+            assert sorted(dates_of(source, name)) == dates_of(copy, name)
+            for attribute in ("units", "calendar"):
+                assert getattr(source[name], attribute, "") == getattr(copy[name], attribute, "")
+
+
+def check_each_variable_as_it_is():
+    """Neighbours change neither type nor cells, in a copy; functions get all values in a type that holds them."""
+    shape = (2, 6, 8)
+    numbers = {"low": ("i2", -5), "high": ("u2", 60000), "exact": ("i4", 2**24 + 1), "half": ("f4", 0.5)}
+    path = cube("types.nc", {"time": ([0, 1], DAYS), "lat": LATITUDES, "lon": LONGITUDES,
+                             "north": ([80.0, 79, 78], {"units": "degrees_north"}),
+                             "east": ([5.0, 7, 9, 11], {"units": "degrees_east"})},
+                {name: (("time", "lat", "lon"), np.full(shape, value, kind), {}) for name, (kind, value)
+                 in numbers.items()} | {"far": (("time", "north", "east"), np.arange(24.0).reshape(2, 3, 4), {})})
+    assert "Cells of far are brought to those of low" in copy_of(path)
+    with netCDF4.Dataset(path) as source, netCDF4.Dataset(f"{FOLDER}/same.nc") as copy:
+        for name in source.variables:
+            if source[name].ndim < 3:
+                continue
+            assert copy[name].dtype == source[name].dtype
+            np.testing.assert_array_equal(stored(f"{FOLDER}/same.nc", name), stored(path, name))
+    assert run("Arithmetic", f"Raster={path}", "Raster2=0", "Operation=Sum", "-o", "sum.nc").returncode == 0
+    for name, (_, value) in numbers.items():
+        assert (stored(f"{FOLDER}/sum.nc", name) == value).all(), name
+    np.testing.assert_array_equal(shown(f"Raster={path}\\far", "--slice", "StdTime=2001-01-02"), stored(path, "far")[1])
+
+
+def check_slices_at_the_same_place():
+    places = {"lat": LATITUDES, "lon": LONGITUDES}
+    numbers = np.arange(4 * 48.0).reshape(4, 6, 8)
+    twins = cube("twins.nc", {"time": ([3, 1, 1, 2], DAYS), **places}, {"rain": (("time", "lat", "lon"), numbers, {})})
+    copy_of(twins)
+    expect_same(twins, ["rain"])
+    assert run("Arithmetic", f"Raster={twins}", "Raster2=1", "Operation=Sum", "-o", "more.nc").returncode == 0
+    np.testing.assert_array_equal(stored(f"{FOLDER}/more.nc", "rain"), stored(twins, "rain")[[1, 2, 3, 0]] + 1)
+
+    # Without coordinates each slice is one all the same.
+    lost = cube("lost.nc", {"time": ([0, 0, 0, 0], DAYS), **places}, {"rain": (("time", "lat", "lon"), numbers, {})})
+    with netCDF4.Dataset(lost, "a") as file:
+        file["time"][:] = netCDF4.default_fillvals["i8"]
+    assert "Some times along time are missing" in copy_of(lost)
+    np.testing.assert_array_equal(stored(f"{FOLDER}/same.nc", "rain"), stored(lost, "rain"))
+
+
+def check_slices_that_nobody_wrote():
+    path = cube("half.nc", {"time": (np.arange(2), DAYS), "lat": LATITUDES, "lon": LONGITUDES}, {})
+    kinds = ["f4", "f8", "i2", "u2", "i4", "u1"]
+    with netCDF4.Dataset(path, "a") as file:
+        for kind in kinds:
+            file.createVariable(kind, kind, ("time", "lat", "lon"))[0] = 7
+    copy_of(path)
+    expect_same(path, kinds)
+
+
+def check_calendars():
+    """Times stay the same moments for all who read the copy, and months keep their season."""
+    places = {"lat": LATITUDES, "lon": LONGITUDES}
+    numbers = np.arange(13 * 48, dtype="f4").reshape(13, 6, 8)
+    steps = np.arange(13) * 30.0
+    for calendar, unit, first in (("standard", "days since -4713-01-01 12:00:00", 2451545), ("julian", "days", 0),
+                                  ("360_day", "days", 0), ("noleap", "days", 31), ("all_leap", "days", 0),
+                                  ("proleptic_gregorian", "hours", 0), ("standard", "microseconds", 0)):
+        length = {"hours": 24, "microseconds": 86400e6}.get(unit, 1)
+        attributes = {"units": unit if "since" in unit else f"{unit} since 2000-01-01", "calendar": calendar}
+        path = cube("calendar.nc", {"time": (first + steps * length, attributes), **places},
+                    {"rain": (("time", "lat", "lon"), numbers, {})})
+        copy_of(path)
+        expect_same(path, ["rain"])
+        if calendar == "360_day":
+            np.testing.assert_array_equal(shown(f"Raster={path}", "--slice", "StdTime=2000-02-01"),
+                                          stored(path, "rain")[1])
+            words = ["MultidimensionalFilter", f"Raster={path}", 'RenameDimensionMap={"when": "StdTime"}']
+            assert run(*words, "-o", "renamed.nc").returncode == 0
+            with netCDF4.Dataset(f"{FOLDER}/renamed.nc") as file:
+                assert dates_of(file, "when")[:2] == ["2000-01-01 00:00:00", "2000-02-01 00:00:00"]
+
+
+def check_climatology():
+    """All months span the same years; the one around the wanted day is shown."""
+    starts = [netCDF4.date2num(datetime(1991, month, 1), "days since 1960-01-01")
+              for month in range(1, 13)]
+    middles = [netCDF4.date2num(datetime(2000, month, 16), "days since 1960-01-01")
+               for month in range(1, 13)]
+    numbers = np.repeat(np.arange(1.0, 13), 48).reshape(12, 6, 8)
+    path = cube("climatology.nc", {"time": (middles, {"units": "days since 1960-01-01", "climatology": "years"}),
+                                   "lat": LATITUDES, "lon": LONGITUDES, "ends": ([0, 1], {})},
+                {"years": (("time", "ends"), np.transpose([starts, np.add(starts, 29 * 365 + 38)]), {}),
+                 "rain": (("time", "lat", "lon"), numbers, {})})
+    assert (shown(f"Raster={path}", "--slice", "StdTime=2000-07-14") == 7).all()
+    copy_of(path)
+    expect_same(path, ["rain"])
+
+
+def check_files_cut_short():
+    path = f"{FOLDER}/classic.nc"
+    with netCDF4.Dataset(path, "w", format="NETCDF3_CLASSIC") as file:
+        for name, values, unit in (("lat", np.arange(20), "degrees_north"), ("lon", np.arange(30), "degrees_east")):
+            file.createDimension(name, len(values))
+            file.createVariable(name, "f8", (name,)).units = unit
+            file[name][:] = values
+        file.createDimension("time", None)
+        for name in ("rain", "snow"):
+            file.createVariable(name, "i2", ("time", "lat", "lon"))[:] = np.ones((5, 20, 30))
+    copy_of(path)
+    size = os.path.getsize(path)
+    for length in (size - 3, size // 2, 200):
+        os.truncate(path, length)
+        for raster in (path, f"{path}\\snow"):
+            done = run("Identity", f"Raster={raster}", "-o", "none.nc")
+            assert done.returncode == 1 and ("cut short" in done.stderr or length == 200), done.stderr
+
+
+def check_wind():
+    """The two parts of one file, by their names or as the file tells them."""
+    places = {"time": (np.arange(4), DAYS), "lat": LATITUDES, "lon": LONGITUDES}
+    east, north = RANDOM.random((2, 4, 6, 8)).astype("f4")
+    along = ("time", "lat", "lon")
+    path = cube("wind.nc", places, {"north": (along, north, {"standard_name": "northward_wind"}),
+                                    "east": (along, east, {"standard_name": "eastward_wind"})})
+    strength = np.hypot(stored(path, "east"), stored(path, "north"))
+    for first, second in ((path, path), (f"{path}\\east", f"{path}\\north")):
+        done = run("VectorField", f"Raster1={first}", f"Raster2={second}", "InputDataType=Vector_UV",
+                   "OutputDataType=Vector_MagDir", "-o", "field.nc")
+        assert done.returncode == 0, done.stderr
+        with netCDF4.Dataset(f"{FOLDER}/field.nc") as file:
+            field = next(file[name] for name in file.variables if file[name].ndim == 4)
+            np.testing.assert_allclose(field[:, 0], strength, rtol=1e-6)
+    done = run("VectorField", f"Raster1={path}\\east", f"Raster2={path}\\east", "InputDataType=Vector_UV", "-o",
+               "field.nc")
+    assert done.returncode == 1 and "Name the variables" in done.stderr, done.stderr
+    words = ["RasterCorrelation", f"Raster1={path}\\east", f"Raster2={path}\\north", "-o", "correlation.tif"]
+    assert run(*words).returncode == 0
+    expected = np.vectorize(lambda r, c: np.corrcoef(stored(path, "east")[:, r, c], stored(path, "north")[:, r, c])[0, 1])
+    np.testing.assert_allclose(gdal.Open(f"{FOLDER}/correlation.tif").ReadAsArray(),
+                               np.fromfunction(expected, (6, 8), dtype=int), rtol=1e-5)
+
 
 check_slices()
+check_each_variable_as_it_is()
+check_slices_at_the_same_place()
+check_slices_that_nobody_wrote()
+check_calendars()
+check_climatology()
+check_files_cut_short()
+check_wind()
 check_variables_of_their_own()
 check_blocks()
 check_messages()

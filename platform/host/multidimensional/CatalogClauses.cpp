@@ -12,8 +12,6 @@
 namespace tovi {
 namespace {
 
-String EndFieldOf(TextView field) { return String(field) + u"_Max"; }
-
 // ---- clauses
 
 // Tests that must all hold, or of which one must; brackets show what belongs together.
@@ -85,11 +83,14 @@ class ClauseWriter {
     const auto test = [&](Sql kind, const String& column, double number) {
       return ToText({kind, {SqlColumn(column), literal(number)}});
     };
-    if (value.start == value.end) return test(Sql::Equal, field, value.start);
-    if (m_isExact) {
-      const String end = EndFieldOf(field);
-      if (!HasField(end)) return test(Sql::Equal, field, value.start);
-      return AllOf({test(Sql::Equal, field, value.start), test(Sql::Equal, end, value.end)});
+    if (m_isExact || value.start == value.end) {
+      std::vector<String> tests{test(Sql::Equal, field, value.start)};
+      if (value.start != value.end && HasField(EndFieldOf(field)))
+        tests.push_back(test(Sql::Equal, EndFieldOf(field), value.end));
+      if (value.twin != 0 && m_fields && HasField(TwinFieldOf(field)))
+        tests.push_back(ToText(
+            {Sql::Equal, {SqlColumn(TwinFieldOf(field)), SqlLiteral(Variant(static_cast<double>(value.twin)))}}));
+      return AllOf(tests);
     }
     if (m_options.usesBetween)
       return ToText({Sql::Between, {SqlColumn(field), literal(value.start), literal(value.end)}});

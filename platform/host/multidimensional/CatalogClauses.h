@@ -10,6 +10,10 @@ struct IFields;
 struct IQueryFilter;
 struct ITable;
 
+// The fields beside a dimension's own: where a range ends, and which of several slices at the same place a row is.
+inline String EndFieldOf(TextView dimension) { return String(dimension) + u"_Max"; }
+inline String TwinFieldOf(TextView dimension) { return String(dimension) + u"_Twin"; }
+
 struct ClauseOptions {
   bool hasVariableField = true;
   String timeField = u"StdTime";  // compared instead of "StdTime"; "" leaves time out

@@ -1,6 +1,8 @@
 #include "platform/host/multidimensional/CubeInfo.h"
 
 #include <algorithm>
+#include <optional>
+#include <tuple>
 
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/vorlish/Names.h"
@@ -10,6 +12,14 @@ namespace {
 
 // Numbers on the scale of times are equal within a millisecond; all others exactly.
 constexpr double timeTolerance = 1e-8;
+
+double Tolerance(const CubeDimension& dimension) { return dimension.IsTime() ? timeTolerance : 0; }
+
+// Whether two values mean the same slice; one without a number among its twins means all of them.
+bool IsSameValue(const DimensionValue& a, const DimensionValue& b, double tolerance) {
+  if (a.twin != b.twin && a.twin != 0 && b.twin != 0) return false;
+  return a.IsAt(b) || (std::abs(a.start - b.start) <= tolerance && std::abs(a.end - b.end) <= tolerance);
+}
 
 template <class List>
 auto* FindByName(List& list, TextView name) {
@@ -90,9 +100,24 @@ HRESULT ParseDimensionValue(const CubeDimension& dimension, TextView text, doubl
 
 void SortValues(std::vector<DimensionValue>& values) {
   std::ranges::sort(values, [](const DimensionValue& a, const DimensionValue& b) {
-    return a.start != b.start ? a.start < b.start : a.end < b.end;
+    return std::tuple(a.start, a.end, a.twin) < std::tuple(b.start, b.end, b.twin);
   });
+  // One that is alone at its place in one source is the first of several in another.
+  const auto isSame = [](const DimensionValue& a, const DimensionValue& b) {
+    return a.IsAt(b) && (a.twin == b.twin || (a.twin == 0 && b.twin == 1));
+  };
+  for (std::size_t i = 1; i < values.size(); ++i)
+    if (isSame(values[i - 1], values[i])) values[i - 1].twin = values[i].twin;
   values.erase(std::unique(values.begin(), values.end()), values.end());
+}
+
+void NumberTwins(std::vector<DimensionValue>& values) {
+  for (std::size_t i = 1; i < values.size(); ++i) {
+    DimensionValue &before = values[i - 1], &value = values[i];
+    if (!before.IsAt(value)) continue;
+    before.twin = std::max(before.twin, 1);
+    value.twin = before.twin + 1;
+  }
 }
 
 double PositionOf(const DimensionValue& value) {
@@ -106,6 +131,10 @@ bool CubeDimension::AnswersTo(TextView dimension) const {
          (EqualNoCase(name, dimension) || EqualNoCase(properties.Text(c_name_MdInfo_Dimension_Alias), dimension));
 }
 
+bool CubeDimension::IsRecurring() const {
+  return std::ranges::any_of(values, [](const DimensionValue& value) { return RECURRING(value.start); });
+}
+
 bool CubeDimension::HasRanges() const {
   return std::ranges::any_of(values, [](const DimensionValue& value) { return value.start != value.end; });
 }
@@ -116,11 +145,8 @@ void CubeDimension::PutValues(std::vector<DimensionValue> newValues) {
 }
 
 bool CubeDimension::Holds(DimensionValue value) const {
-  const double tolerance = IsTime() ? timeTolerance : 0;
-  return std::ranges::any_of(values, [&](const DimensionValue& own) {
-    return own == value ||
-           (std::abs(own.start - value.start) <= tolerance && std::abs(own.end - value.end) <= tolerance);
-  });
+  return std::ranges::any_of(values,
+                             [&](const DimensionValue& own) { return IsSameValue(own, value, Tolerance(*this)); });
 }
 
 void CubeDimension::Insert(DimensionValue value) {
@@ -133,25 +159,43 @@ void CubeDimension::Insert(DimensionValue value) {
 }
 
 std::vector<std::size_t> CubeDimension::Match(DimensionValue pair) const {
-  const double tolerance = IsTime() ? timeTolerance : 0;
-  const auto isSame = [&](double a, double b) { return a == b || std::abs(a - b) <= tolerance; };
+  const double tolerance = Tolerance(*this);
+  // Lists ascend nearly always, and most questions are for one exact value of a long one.
+  const auto found = std::ranges::lower_bound(
+      values, pair, [](const auto& a, const auto& b) { return std::pair(a.start, a.end) < std::pair(b.start, b.end); });
+  if (found != values.end() && found->IsAt(pair)) {
+    const auto place = static_cast<std::size_t>(found - values.begin());
+    const std::size_t own = place + static_cast<std::size_t>(found->twin == 1 ? std::max(pair.twin, 1) - 1 : 0);
+    const bool isAlone = found->twin == 0 && (place + 1 == values.size() || !values[place + 1].IsAt(pair));
+    if (isAlone || (pair.twin > 0 && own < values.size() && values[own] == pair)) return {own};
+  }
   const auto select = [&](const auto& isWanted) {
     std::vector<std::size_t> positions;
     for (std::size_t i = 0; i < values.size(); ++i)
       if (isWanted(values[i])) positions.push_back(i);
     return positions;
   };
-  auto positions =
-      select([&](const DimensionValue& v) { return isSame(v.start, pair.start) && isSame(v.end, pair.end); });
+  auto positions = select([&](const DimensionValue& v) { return IsSameValue(v, pair, tolerance); });
   if (!positions.empty()) return positions;
   if (RECURRING(pair.start)) {
     const auto season = static_cast<std::int32_t>(std::clamp(pair.end, 0.0, 1e6));
     return select([&](const DimensionValue& v) { return season > 0 && SeasonOf(PositionOf(v), pair.start) == season; });
   }
-  if (isSame(pair.start, pair.end))
-    return select([&](const DimensionValue& v) {
+  const auto isSame = [&](double a, double b) { return a == b || std::abs(a - b) <= tolerance; };
+  if (isSame(pair.start, pair.end)) {
+    positions = select([&](const DimensionValue& v) {
       return (v.start <= pair.start || isSame(v.start, pair.start)) && pair.start < v.end && !isSame(pair.start, v.end);
     });
+    // Ranges may overlap, and those of a climatology do.
+    const auto distance = [&](std::size_t i) {
+      const DimensionValue& v = values[i];
+      return std::abs((std::isnan(v.centre) ? PositionOf(v) : v.centre) - pair.start);
+    };
+    double nearest = std::numeric_limits<double>::infinity();
+    for (const std::size_t i : positions) nearest = std::min(nearest, distance(i));
+    std::erase_if(positions, [&](std::size_t i) { return distance(i) > nearest; });
+    return positions;
+  }
   return select([&](const DimensionValue& v) {
     const double position = PositionOf(v);
     return (pair.start <= position || isSame(pair.start, position)) &&
@@ -281,7 +325,7 @@ SliceSelection MatchSlices(const CubeInfo& cube, const SliceDefinition& definiti
   for (std::size_t i = 0; i < cube.variables.size(); ++i) {
     const CubeVariable& variable = cube.variables[i];
     SliceSelection::OfVariable chosen{i, {}, {}, {}};
-    std::vector<std::vector<bool>> isChosen(variable.dimensions.size());  // empty: not restricted
+    std::vector<std::optional<std::vector<std::size_t>>> asked(variable.dimensions.size());  // none: not restricted
     bool isAddressed = definition.entries.empty(), lacksDimension = false;
     for (const SliceDefinition::Entry& entry : definition.entries) {
       if (!takesAnyName && !IsAnyVariable(entry.variable) && entry.variable != variable.name) continue;
@@ -290,17 +334,21 @@ SliceSelection MatchSlices(const CubeInfo& cube, const SliceDefinition& definiti
       const CubeDimension* dimension = variable.Find(entry.dimension);
       lacksDimension |= !dimension;
       if (!dimension || entry.values.empty()) continue;
-      auto& marks = isChosen[static_cast<std::size_t>(dimension - variable.dimensions.data())];
-      marks.resize(dimension->values.size());
-      for (const DimensionValue& value : entry.values)
-        for (const std::size_t position : dimension->Match(value)) marks[position] = true;
+      auto& positions = asked[static_cast<std::size_t>(dimension - variable.dimensions.data())];
+      if (!positions) positions.emplace();
+      for (const DimensionValue& value : entry.values) {
+        const std::vector<std::size_t> places = dimension->Match(value);
+        positions->insert(positions->end(), places.begin(), places.end());
+      }
     }
     if (!isAddressed || (lacksDimension && matching == Matching::Strict)) continue;
     for (std::size_t d = 0; d < variable.dimensions.size(); ++d) {
-      std::vector<std::size_t> positions = AllOf(variable.dimensions[d].values.size());
-      if (!isChosen[d].empty()) std::erase_if(positions, [&](std::size_t position) { return !isChosen[d][position]; });
-      chosen.lengths.push_back(variable.dimensions[d].values.size());
-      chosen.isAsked.push_back(!isChosen[d].empty());
+      const std::size_t length = variable.dimensions[d].values.size();
+      std::vector<std::size_t> positions = asked[d] ? std::move(*asked[d]) : AllOf(length);
+      if (!std::ranges::is_sorted(positions, std::ranges::less_equal())) std::ranges::sort(positions);
+      positions.erase(std::unique(positions.begin(), positions.end()), positions.end());
+      chosen.lengths.push_back(length);
+      chosen.isAsked.push_back(asked[d].has_value());
       chosen.values.push_back(std::move(positions));
     }
     if (chosen.RasterCount() > 0) selection.variables.push_back(std::move(chosen));

@@ -40,6 +40,7 @@ struct CubeDimension {
 
   bool IsTime() const;                                        // on the scale of StdTime.h
   bool AnswersTo(TextView dimension) const;                   // its name or its alias, ignoring case
+  bool IsRecurring() const;                                   // whether it has seasons of every year
   bool HasRanges() const;                                     // whether any value is more than a point
   void PutValues(std::vector<DimensionValue> newValues);      // sets the property "HasRanges" too
   bool Holds(DimensionValue value) const;                     // exactly this one
@@ -94,6 +95,8 @@ struct CubeInfo {
 HRESULT ParseDimensionValue(const CubeDimension& dimension, TextView text, double& out);
 // Ascending, each once.
 void SortValues(std::vector<DimensionValue>& values);
+// Tells values at the same place apart, which follow each other.
+void NumberTwins(std::vector<DimensionValue>& values);
 
 // Where a value lies when one number stands for it: in the middle, or at the number of a recurring season.
 double PositionOf(const DimensionValue& value);

@@ -55,7 +55,11 @@ bool Intersect(const DimensionValue& a, const DimensionValue& b, DimensionValue&
     out = time;
     return SeasonOf(PositionOf(time), season.start) == season.end;
   }
-  if (a == b || IsWithin(a, b)) {
+  if (a.IsAt(b)) {
+    out = a.twin != 0 ? a : b;
+    return a.twin == b.twin || a.twin == 0 || b.twin == 0;
+  }
+  if (IsWithin(a, b)) {
     out = a;
     return true;
   }

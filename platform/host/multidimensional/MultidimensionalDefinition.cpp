@@ -17,6 +17,7 @@ class DefinitionEntry final : public Object<IDefinitionEntry, IClone> {
     for (const DimensionValue& value : entry.values) {
       starts.push_back(value.start);
       ends.push_back(value.end);
+      m_twins.push_back(value.twin);
     }
     m_starts = MakeDoubleArray(starts);
     if (starts != ends) m_ends = MakeDoubleArray(ends);
@@ -35,6 +36,7 @@ class DefinitionEntry final : public Object<IDefinitionEntry, IClone> {
   HRESULT get_Values(IDoubleArray** out) override { return HandOut(m_starts, out); }
   HRESULT put_Values(IDoubleArray* values) override {
     m_starts = values;
+    m_twins.clear();
     return S_OK;
   }
   HRESULT get_EndValues(IDoubleArray** out) override { return HandOut(m_ends ? m_ends : m_starts, out); }
@@ -54,9 +56,15 @@ class DefinitionEntry final : public Object<IDefinitionEntry, IClone> {
   HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_DefinitionEntry, out); }
 
+  // Lists of numbers do not tell them.
+  void TellTwins(std::vector<DimensionValue>& values) const {
+    for (std::size_t i = 0; i < std::min(values.size(), m_twins.size()); ++i) values[i].twin = m_twins[i];
+  }
+
  private:
   String m_variable, m_dimension;
   ComPtr<IDoubleArray> m_starts, m_ends;
+  std::vector<std::int32_t> m_twins;
   ComPtr<IPropertySet> m_properties;
 };
 
@@ -75,6 +83,7 @@ SliceDefinition::Entry ValueOf(IDefinitionEntry& entry) {
   const std::vector<double> first = ElementsOf(starts.Get()), last = ElementsOf(ends.Get());
   if (first.size() != last.size()) throw ResultError(E_INVALIDARG);
   for (std::size_t i = 0; i < first.size(); ++i) value.values.push_back({first[i], last[i]});
+  if (const auto* const own = dynamic_cast<const DefinitionEntry*>(&entry)) own->TellTwins(value.values);
   return value;
 }
 

@@ -166,6 +166,7 @@ HRESULT MultidimensionalInfo::SetDimensionValues(const char16_t* dimension, cons
     if (found.empty() || !starts || first.size() != last.size()) return E_INVALIDARG;
     std::vector<DimensionValue> values;
     for (std::size_t i = 0; i < first.size(); ++i) values.push_back({first[i], last[i]});
+    NumberTwins(values);
     for (CubeDimension* own : found) own->PutValues(values);
     return S_OK;
   });
@@ -210,6 +211,11 @@ HRESULT MultidimensionalInfo::RenameDimension(const char16_t* variable, const ch
       renamed.properties.Adopt(dimension->properties.Set());
       if (!EqualNoCase(renamed.name, View(newName)))
         renamed.properties.Put(c_name_MdInfo_Dimension_Alias, renamed.name);
+      // The numbers are no longer the source's.
+      if (dimension->IsTime() && !EqualNoCase(dimension->name, View(newName)) && !dimension->IsRecurring()) {
+        renamed.properties.Put(c_name_MdInfo_Dimension_Unit, Variant(unitOfStdTime));
+        renamed.properties.Put(u"calendar", Variant(u"proleptic_gregorian"));
+      }
       renamed.name = newName;
       if (!renamed.IsTime()) {
         *dimension = std::move(renamed);

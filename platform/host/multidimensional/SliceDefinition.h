@@ -2,6 +2,8 @@
 // its dimensions, such as time or depth.
 #pragma once
 
+#include <limits>
+
 #include "platform/host/documents/PropertySet.h"
 
 namespace tovi {
@@ -9,8 +11,14 @@ namespace tovi {
 // A place on a dimension. A point ends where it starts.
 struct DimensionValue {
   double start, end;
+  // Tells slices at the same place apart: 1, 2 and so on in the order of their source, 0 for one that is alone there.
+  // Whoever asks with 0 asks for all of them.
+  std::int32_t twin = 0;
+  // Where the source itself puts a range, if anywhere. Months of a climatology share thirty years.
+  double centre = std::numeric_limits<double>::quiet_NaN();
 
-  bool operator==(const DimensionValue&) const = default;
+  bool IsAt(const DimensionValue& other) const { return start == other.start && end == other.end; }
+  bool operator==(const DimensionValue& other) const { return IsAt(other) && twin == other.twin; }
 };
 
 // Entries of one variable on different dimensions must all hold; values on the same dimension are alternatives; entries

@@ -22,6 +22,15 @@ constexpr UnitName shortNames[] = {
     {u"yr", toviTimeYears},        {u"yrs", toviTimeYears},
 };
 
+struct PartOfMillisecond {
+  TextView name;
+  double length;
+};
+constexpr PartOfMillisecond shortUnits[] = {
+    {u"us", 1e-3}, {u"microsec", 1e-3}, {u"microsecs", 1e-3}, {u"microsecond", 1e-3}, {u"microseconds", 1e-3},
+    {u"ns", 1e-6}, {u"nanosec", 1e-6},  {u"nanosecs", 1e-6},  {u"nanosecond", 1e-6},  {u"nanoseconds", 1e-6},
+};
+
 // "1800-1-1 00:00:0.0 +1:00", also "… UTC": what stands behind the day, in milliseconds.
 bool ParseClock(TextView text, std::int64_t& out) {
   const std::vector<String> parts = Split(text, u" ");
@@ -101,6 +110,10 @@ double LengthOf(toviTimeUnits unit) {
 }
 
 constexpr unsigned monthLengths[] = {31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31};
+
+std::int64_t LengthOfGregorianMonth(std::int64_t year, unsigned month) {
+  return DaysFromGregorian(month == 12 ? year + 1 : year, month % 12 + 1, 1) - DaysFromGregorian(year, month, 1);
+}
 
 }  // namespace
 
@@ -196,7 +209,13 @@ bool SourceTime::Parse(TextView unit, TextView calendar, SourceTime& out) {
   }
   const std::ptrdiff_t since = FindNoCase(unit, u" since ");
   if (since < 0) return false;
-  parsed.m_unit = SourceTimeUnit(Trim(unit.substr(0, static_cast<std::size_t>(since))));
+  const TextView step = Trim(unit.substr(0, static_cast<std::size_t>(since)));
+  parsed.m_unit = SourceTimeUnit(step);
+  for (const PartOfMillisecond& known : shortUnits)
+    if (EqualNoCase(known.name, step)) {
+      parsed.m_unit = toviTimeMilliseconds;
+      parsed.m_parts = known.length;
+    }
   if (parsed.m_unit == toviTimeUnknown) return false;
 
   parsed.m_calendar = Calendar::Standard;  // also without a name
@@ -215,7 +234,9 @@ bool SourceTime::Parse(TextView unit, TextView calendar, SourceTime& out) {
   if (fields.empty() || fields.size() > 3) return false;
   for (std::size_t i = 0; i < fields.size(); ++i)
     if (!ParseNumber(fields[i], numbers[i]) || numbers[i] != std::floor(numbers[i])) return false;
-  const double year = day.front() == u'-' ? -numbers[0] : numbers[0];
+  double year = day.front() == u'-' ? -numbers[0] : numbers[0];
+  // Before the year 1 of these calendars there is the year -1; the others count as astronomers do.
+  if (year < 0 && (parsed.m_calendar == Calendar::Standard || parsed.m_calendar == Calendar::Julian)) ++year;
   if (std::abs(year) > 9999 || numbers[1] < 1 || numbers[1] > 12 || numbers[2] < 1) return false;
   parsed.m_date = {static_cast<std::int64_t>(year), static_cast<unsigned>(numbers[1]), 1};
   if (numbers[2] > parsed.LengthOf(parsed.m_date.year, parsed.m_date.month)) return false;
@@ -235,24 +256,28 @@ SourceTime::Moment SourceTime::AfterMonths(std::int64_t months) const {
   return DayNumber(date) * dayLength + m_milliseconds;
 }
 
-SourceTime::Moment SourceTime::After(double value) const {
-  const auto steps = [&](std::int64_t months) {
-    const double whole = std::floor(value);
-    const Moment from = AfterMonths(static_cast<std::int64_t>(whole) * months);
-    const Moment next = AfterMonths((static_cast<std::int64_t>(whole) + 1) * months);
-    return from + std::llround((value - whole) * static_cast<double>(next - from));
-  };
+std::int64_t SourceTime::MonthsOfUnit() const {
   switch (m_unit) {
-    case toviTimeMonths: return steps(1);
-    case toviTimeYears: return steps(12);
-    case toviTimeDecades: return steps(120);
-    case toviTimeCenturies: return steps(1200);
-    default: return DayNumber(m_date) * dayLength + m_milliseconds + std::llround(value * tovi::LengthOf(m_unit));
+    case toviTimeMonths: return 1;
+    case toviTimeYears: return 12;
+    case toviTimeDecades: return 120;
+    case toviTimeCenturies: return 1200;
+    default: return 0;
   }
+}
+
+SourceTime::Moment SourceTime::After(double value) const {
+  const std::int64_t months = MonthsOfUnit();
+  if (months == 0) return DayNumber(m_date) * dayLength + m_milliseconds + std::llround(value * tovi::LengthOf(m_unit));
+  const double whole = std::floor(value);
+  const Moment from = AfterMonths(static_cast<std::int64_t>(whole) * months);
+  const Moment next = AfterMonths((static_cast<std::int64_t>(whole) + 1) * months);
+  return from + std::llround((value - whole) * static_cast<double>(next - from));
 }
 
 double SourceTime::ToStdTime(double value) const {
   constexpr double furthest = 3e6 * dayLength;  // some eighty centuries from the reference
+  value *= m_parts;
   if (!(std::abs(value * tovi::LengthOf(m_unit)) < furthest)) return std::nan("");
   const Moment moment = After(value);
   std::int64_t day = moment / dayLength, clock = moment % dayLength;
@@ -260,19 +285,45 @@ double SourceTime::ToStdTime(double value) const {
     clock += dayLength;
     --day;
   }
-  if (!HasEvenYears()) return FromTimePoint(sys_days(std::chrono::days(day)) + std::chrono::milliseconds(clock));
+  const auto at = [](std::int64_t days, std::int64_t milliseconds) {
+    return FromTimePoint(sys_days(std::chrono::days(days)) + std::chrono::milliseconds(milliseconds));
+  };
+  if (!HasEvenYears()) return at(day, clock);
+  // The same fraction of the month keeps the season and the order, and distinct times distinct.
   const Date date = DateInEvenYears(day);
-  if (m_calendar == Calendar::NoLeap)  // every such date is one of ours too
-    return FromTimePoint(sys_days(std::chrono::days(DaysFromGregorian(date.year, date.month, date.day))) +
-                         std::chrono::milliseconds(clock));
-  // The same fraction of the year keeps order, and distinct times distinct.
-  const std::int64_t ownYear = day - date.year * DayLengthOfYear();
-  const std::int64_t newYear = DaysFromGregorian(date.year, 1, 1), nextYear = DaysFromGregorian(date.year + 1, 1, 1);
-  const double fraction =
-      (static_cast<double>(ownYear) + static_cast<double>(clock) / dayLength) / static_cast<double>(DayLengthOfYear());
-  return FromTimePoint(
-      sys_days(std::chrono::days(newYear)) +
-      std::chrono::milliseconds(std::llround(fraction * static_cast<double>((nextYear - newYear) * dayLength))));
+  const auto own = static_cast<double>(LengthOf(date.year, date.month));
+  const auto length = static_cast<double>(LengthOfGregorianMonth(date.year, date.month));
+  const std::int64_t first = DaysFromGregorian(date.year, date.month, 1);
+  const std::int64_t passed = (static_cast<std::int64_t>(date.day) - 1) * dayLength + clock;
+  const bool keepsDate = m_calendar == Calendar::NoLeap;  // each of its dates is one of ours
+  return at(first, keepsDate ? passed : std::llround(static_cast<double>(passed) * length / own));
+}
+
+double SourceTime::FromStdTime(double time) const {
+  const TimePoint point = ToTimePoint(time);
+  const auto day = std::chrono::floor<std::chrono::days>(point);
+  Moment moment = point.time_since_epoch().count();
+  if (HasEvenYears()) {
+    const std::chrono::year_month_day date(day);
+    const int year = static_cast<int>(date.year());
+    const auto month = static_cast<unsigned>(date.month());
+    const auto own = static_cast<double>(LengthOf(year, month));
+    const auto length = static_cast<double>(LengthOfGregorianMonth(year, month));
+    const std::int64_t passed = (point - sys_days(date.year() / date.month() / 1)).count();
+    const bool keepsDate = m_calendar == Calendar::NoLeap;
+    if (keepsDate && passed >= LengthOf(year, month) * dayLength) return std::nan("");
+    moment = DayNumber({year, month, 1}) * dayLength +
+             (keepsDate ? passed : std::llround(static_cast<double>(passed) * own / length));
+  }
+  const std::int64_t months = MonthsOfUnit();
+  if (months == 0)
+    return static_cast<double>(moment - DayNumber(m_date) * dayLength - m_milliseconds) / tovi::LengthOf(m_unit) /
+           m_parts;
+  const auto after = [&](double steps) { return AfterMonths(static_cast<std::int64_t>(steps) * months); };
+  double whole = std::floor(static_cast<double>(moment - after(0)) / tovi::LengthOf(m_unit));  // about
+  while (after(whole) > moment) --whole;
+  while (after(whole + 1) <= moment) ++whole;
+  return whole + static_cast<double>(moment - after(whole)) / static_cast<double>(after(whole + 1) - after(whole));
 }
 
 }  // namespace tovi

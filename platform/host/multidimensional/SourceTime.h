@@ -17,9 +17,11 @@ class SourceTime {
   // Whether the unit looks like one of time ("… since …"), so that a failure to parse it is worth telling.
   static bool LooksLikeTime(TextView unit);
 
-  // NaN for what no calendar reaches. Years of 360 or 366 days are stretched over ours; days of all others keep their
-  // date, and those of the Julian calendar are the same physical day.
+  // NaN for what no calendar reaches. Months of 30 days, and a February of 29, are stretched over ours; days of all
+  // others keep their date, and those of the Julian calendar are the same physical day.
   double ToStdTime(double value) const;
+  // The number that means this time; NaN for a date that the calendar lacks.
+  double FromStdTime(double time) const;
 
  private:
   enum class Calendar { Standard, Proleptic, Julian, NoLeap, AllLeap, Days360 };
@@ -34,11 +36,13 @@ class SourceTime {
   unsigned LengthOf(std::int64_t year, unsigned month) const;
   std::int64_t DayNumber(const Date& date) const;
   Date DateInEvenYears(std::int64_t dayNumber) const;
+  std::int64_t MonthsOfUnit() const;  // 0 for units of one length
   Moment AfterMonths(std::int64_t months) const;
   Moment After(double value) const;
 
   Calendar m_calendar = Calendar::Proleptic;
   toviTimeUnits m_unit = toviTimeDays;
+  double m_parts = 1;  // of the unit that one step is: nanoseconds are parts of a millisecond
   Date m_date{1970, 1, 1};
   std::int64_t m_milliseconds = 0;  // of the reference's day
 };

@@ -9,10 +9,12 @@
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/products/BandNames.h"
 #include "platform/host/rasters/SeriesBlocks.h"
+#include "platform/host/rasters/VariableRasters.h"
 #include "platform/host/stored/GdalTypes.h"
 #include "platform/host/stored/KeyProperties.h"
 #include "platform/host/stored/MultidimensionalSources.h"
 #include "platform/runtime/FileNames.h"
+#include "platform/runtime/Files.h"
 #include "platform/vorlish/BandMeaning.h"
 #include "platform/vorlish/Names.h"
 
@@ -109,17 +111,20 @@ HRESULT OpenOnEvenGrids(const String& path, const CubeOptions& options, std::sha
   return S_OK;
 }
 
-class CubeDataset final : public BasicRasterDataset {
+class CubeDataset final : public Extended<BasicRasterDataset, IVariableRasters> {
  public:
   CubeDataset() : m_file(CubeFile::Empty()) {}
-  explicit CubeDataset(std::shared_ptr<const CubeFile> file) { Take(std::move(file)); }
+  CubeDataset(std::shared_ptr<const CubeFile> file, CubeOptions options) : m_options(std::move(options)) {
+    Take(std::move(file));
+  }
 
   // What a host creates opens its source later.
   HRESULT OpenFromPath(const char16_t* path) override {
     if (!EqualNoCase(RasterOpenOptions::InForce("OPEN_AS_MDIM"), u"YES")) return E_NOTIMPL;
     return Guard([&]() -> HRESULT {
       std::shared_ptr<const CubeFile> file;
-      RETURN_IF_FAILED(OpenOnEvenGrids(String(View(path)), CubeOptions::InForce(), file));
+      m_options = CubeOptions::InForce();
+      RETURN_IF_FAILED(OpenOnEvenGrids(String(View(path)), m_options, file));
       Take(std::move(file));
       return S_OK;
     });
@@ -129,14 +134,14 @@ class CubeDataset final : public BasicRasterDataset {
     m_file = std::move(file);
     m_about = Description();
     DescribeArray(*m_file, m_file->Array(0), m_about);
-    m_about.path = m_file->Path();
+    m_about.path = m_file->Name();
     m_about.isComputed = true;  // which pixels it has depends on the slices that its reader wants
     m_about.slices = Make<MultidimensionalInfo>(m_file->Info());
     m_about.hasMeans = std::ranges::any_of(m_file->Info().variables, MayAverage);
     for (std::size_t i = 0; i < m_file->Info().variables.size(); ++i) {
       const CubeArray& array = m_file->Array(i);
       m_about.bandCount = std::max(m_about.bandCount, array.bandCount);
-      m_about.pixelType = std::max(m_about.pixelType, array.type);
+      m_about.pixelType = CommonPixelType(m_about.pixelType, array.type);
     }
     // A number that is a value elsewhere, or after unpacking, cannot stand for missing ones in what is made of these
     // pixels.
@@ -170,6 +175,19 @@ class CubeDataset final : public BasicRasterDataset {
     if (selection.variables.size() != 1) return false;
     const CubeArray& array = m_file->Array(selection.variables[0].variable);
     return (array.type == type || IsFloating(type)) && HasSameCells(m_about.native, array.grid);
+  }
+
+  HRESULT OpenVariable(const char16_t* name, IRaster** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    return Guard([&]() -> HRESULT {
+      if (!m_file->Info().Find(View(name))) return S_FALSE;
+      CubeOptions options = m_options;
+      options.variables = {String(View(name))};
+      std::shared_ptr<const CubeFile> file;
+      RETURN_IF_FAILED(CubeFile::Open(m_file->Path(), options, file));
+      return HandOut(Make<CubeDataset>(file, options)->FullRaster(), out);
+    });
   }
 
   bool HasChunks() const { return m_file->Array(0).blockWidth > 0 && m_file->Array(0).blockHeight > 0; }
@@ -259,6 +277,7 @@ class CubeDataset final : public BasicRasterDataset {
   }
 
   std::shared_ptr<const CubeFile> m_file;
+  CubeOptions m_options;  // with which it was opened
 };
 
 const char* DriverOf(TextView path) {
@@ -273,7 +292,7 @@ HRESULT OpenCubeDataset(const String& path, const CubeOptions& options, ComPtr<B
   out = nullptr;
   std::shared_ptr<const CubeFile> file;
   RETURN_IF_FAILED(OpenOnEvenGrids(path, options, file));
-  out = Make<CubeDataset>(file);
+  out = Make<CubeDataset>(file, options);
   return S_OK;
 }
 
@@ -299,10 +318,24 @@ HRESULT OpenSliceDataset(const String& path, ComPtr<BasicRasterDataset>& out) {
 }
 
 bool IsCommonNDPath(TextView path) {
-  return std::ranges::any_of(
-      std::initializer_list<const char16_t*>{u"nc", u"nc4", u"cdf", u"h5", u"hdf5", u"he5", u"hdf", u"grb", u"grib",
-                                             u"grb2", u"grib2", u"zarr"},
-      [&](const char16_t* extension) { return HasExtension(path, extension); });
+  const TextView container = ContainerOf(path);
+  const bool hasExtension =
+      std::ranges::any_of(std::initializer_list<const char16_t*>{u"nc", u"nc4", u"cdf", u"h5", u"hdf5", u"he5", u"hdf",
+                                                                 u"grb", u"grib", u"grb2", u"grib2", u"zarr"},
+                          [&](const char16_t* extension) { return HasExtension(container, extension); });
+  if (hasExtension || IsDatasetURL(container)) return hasExtension;  // a look into a file of the web takes long
+  const std::string_view driver = DriverOf(container);
+  constexpr std::string_view known[] = {"netCDF", "HDF5", "HDF4", "GRIB"};  // folders of Zarr also hold plain rasters
+  if (std::ranges::count(known, driver) > 0) return true;
+  if (driver != "VRT") return false;
+  // Only the multidimensional ones have groups.
+  const std::string name = ToFileName(container);
+  VSILFILE* const file = VSIFOpenL(name.c_str(), "rb");
+  if (!file) return false;
+  std::string text(4096, '\0');
+  text.resize(VSIFReadL(text.data(), 1, text.size(), file));
+  VSIFCloseL(file);
+  return text.find("<Group") != std::string::npos;
 }
 
 bool IsNDPath(const String& path) {

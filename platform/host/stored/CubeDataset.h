@@ -15,7 +15,7 @@ HRESULT OpenSliceDataset(const String& path, ComPtr<BasicRasterDataset>& out);
 // Whether the file keeps its series in chunks, the blocks of the dataset. Reading a part of a chunk unpacks all of it.
 bool HasChunks(const BasicRasterDataset& dataset);
 
-bool IsCommonNDPath(TextView path);  // by its extension: nc, h5, grb …
+bool IsCommonNDPath(TextView path);  // by its extension or its format: netCDF, HDF, GRIB, …
 // Whether it opens with at least one variable. Not for the path of a slice.
 bool IsNDPath(const String& path);
 bool IsZarr(TextView path);

@@ -4,6 +4,7 @@
 #include <ogr_spatialref.h>
 
 #include <algorithm>
+#include <cstring>
 #include <map>
 #include <numeric>
 #include <set>
@@ -74,6 +75,22 @@ std::vector<String> LabelsOf(const GDALDimension& dimension) {
 void PutAttributes(const GDALIHasAttribute& object, OwnProperties& out) {
   for (const Attribute& attribute : object.GetAttributes(allAttributes))
     if (Variant value = ValueOf(*attribute); !IsEmpty(value)) out.Put(FromUtf8(attribute->GetName()).c_str(), value);
+}
+
+// What the format's own library writes where nobody did, unless the file states another number. Bytes have none.
+std::optional<double> UnwrittenNumber(const GDALMDArray& array, std::string_view driver) {
+  if (driver != "netCDF" || array.GetAttribute("_FillValue")) return std::nullopt;
+  switch (array.GetDataType().GetNumericDataType()) {
+    case GDT_Int16: return -32767;
+    case GDT_UInt16: return 65535;
+    case GDT_Int32: return -2147483647;
+    case GDT_UInt32: return 4294967295;
+    case GDT_Int64: return -9223372036854775806.0;
+    case GDT_UInt64: return 18446744073709551614.0;
+    case GDT_Float32:
+    case GDT_Float64: return 9.9692099683868690e36;
+    default: return std::nullopt;
+  }
 }
 
 // All numbers of a coordinate or bounds array, unpacked.
@@ -159,6 +176,7 @@ struct CubeArrays {
   std::vector<Array> all;
   std::map<std::string, MapSide> sides;  // by the arrays' paths
   std::set<std::string> coordinates;     // paths of arrays that describe others
+  std::set<std::string> ofCells;         // of those that have a longitude or latitude for each cell
   std::vector<std::vector<Dimension>> longitudes;
   std::string driver, conventions;  // of the file
 
@@ -178,11 +196,43 @@ struct CubeArrays {
     for (const Array& coordinate : array.GetCoordinateVariables()) coordinates.insert(coordinate->GetFullName());
     for (const Dimension& dimension : array.GetDimensions())
       if (const Array indexing = dimension->GetIndexingVariable()) coordinates.insert(indexing->GetFullName());
-    if (array.GetDimensionCount() == 2 && side != MapSide::None) {
+    if (side != MapSide::None && TellsEachCell(array)) {
       coordinates.insert(array.GetFullName());
-      if (side == MapSide::Longitude) longitudes.push_back(array.GetDimensions());
+      ofCells.insert(array.GetFullName());
+      const auto& dimensions = array.GetDimensions();
+      if (side == MapSide::Longitude) longitudes.emplace_back(dimensions.end() - 2, dimensions.end());
     }
   }
+
+  // Coordinates of cells vary over the map alone: along dimensions in front of it, such as time, they stay the same.
+  static bool TellsEachCell(const GDALMDArray& array) {
+    const auto& dimensions = array.GetDimensions();
+    if (dimensions.size() < 2 || array.GetDataType().GetClass() != GEDTC_NUMERIC) return false;
+    std::vector<GUInt64> start(dimensions.size());
+    std::vector<std::size_t> count(dimensions.size(), 1);
+    std::size_t layers = 1, cells = 1;
+    for (std::size_t i = 0; i < dimensions.size(); ++i) {
+      const auto size = static_cast<std::size_t>(dimensions[i]->GetSize());
+      if (i + 2 < dimensions.size()) layers *= size;
+      else cells *= count[i] = size;
+    }
+    const auto read = [&](std::size_t layer, std::vector<double>& numbers) {
+      for (std::size_t i = dimensions.size() - 2; i-- > 0; layer /= static_cast<std::size_t>(dimensions[i]->GetSize()))
+        start[i] = layer % dimensions[i]->GetSize();
+      numbers.resize(cells);
+      return array.Read(start.data(), count.data(), nullptr, nullptr, GDALExtendedDataType::Create(GDT_Float64),
+                        numbers.data());
+    };
+    if (cells == 0 || layers == 0) return false;
+    std::vector<double> first, other;
+    for (std::size_t layer = 1; layer < layers; ++layer) {
+      if (layer == 1 && !read(0, first)) return false;
+      if (!read(layer, other) || std::memcmp(first.data(), other.data(), cells * sizeof(double)) != 0) return false;
+    }
+    return true;
+  }
+
+  bool IsOfCells(const GDALMDArray& array) const { return ofCells.contains(array.GetFullName()); }
 
   MapSide SideOf(const GDALMDArray& array) const {
     const auto found = sides.find(array.GetFullName());
@@ -361,8 +411,10 @@ class Describer {
         if (side == MapSide::None || !IsNumeric(*candidate)) continue;
         const bool isLongitude = side == MapSide::Longitude;
         const auto& own = candidate->GetDimensions();
-        const bool fits = isVector ? own.size() == 1 && own[0]->GetFullName() == (isLongitude ? x : y)
-                                   : own.size() == 2 && own[0]->GetFullName() == y && own[1]->GetFullName() == x;
+        const std::size_t count = own.size();
+        const bool fits = isVector ? count == 1 && own[0]->GetFullName() == (isLongitude ? x : y)
+                                   : count >= 2 && own[count - 2]->GetFullName() == y &&
+                                         own[count - 1]->GetFullName() == x && m_file.IsOfCells(*candidate);
         if (std::string& path = found[isLongitude]; fits && path.empty()) path = candidate->GetFullName();
       }
       if (found[0].empty() || found[1].empty()) continue;
@@ -400,7 +452,9 @@ class Describer {
       const Packing packing = PackingOf(source);
       array.scale = packing.scale;
       array.offset = packing.offset;
-      if (array.IsPacked()) array.type = rstF32;
+      // As many digits as the stored numbers have.
+      const bool isLong = array.type == rstU32 || array.type == rstS32 || array.type == rstF64;
+      if (array.IsPacked()) array.type = isLong ? rstF64 : rstF32;
     }
     bool hasNoData = false;
     const double noData = source.GetNoDataValueAsDouble(&hasNoData);
@@ -410,6 +464,8 @@ class Describer {
         for (const double missing : attribute->ReadAsDoubleArray())
           if (!std::isnan(missing) && std::ranges::count(array.fillValues, missing) == 0)
             array.fillValues.push_back(missing);
+    const std::optional<double> unwritten = UnwrittenNumber(source, m_file.driver);
+    if (unwritten && std::ranges::count(array.fillValues, *unwritten) == 0) array.fillValues.push_back(*unwritten);
   }
 
   void Place(const GDALMDArray& source, const MapAxes& map, CubeArray& array) const {
@@ -458,18 +514,28 @@ class Describer {
     const auto size = static_cast<std::size_t>(source->GetSize());
     const String ownName = FromUtf8(source->GetName());
     CubeDimension dimension{.name = ownName};
-    std::vector<DimensionValue> values(size);
-    for (std::size_t i = 0; i < size; ++i) values[i].start = values[i].end = static_cast<double>(i);
+    std::vector<DimensionValue> counted(size);
+    for (std::size_t i = 0; i < size; ++i) counted[i].start = counted[i].end = static_cast<double>(i);
+    std::vector<DimensionValue> values = counted;
     if (const Array coordinates = source->GetIndexingVariable()) {
       PutAttributes(*coordinates, dimension.properties);
       const String unit = FromUtf8(coordinates->GetUnit());
       if (!unit.empty()) dimension.properties.Put(c_name_MdInfo_Dimension_Unit, Variant(unit));
       ReadValues(coordinates, values);
       SourceTime scale;
-      if (!hasTime && SourceTime::Parse(unit, FromUtf8(TextOf(*coordinates, "calendar")), scale)) {
+      const bool isTime = !hasTime && SourceTime::Parse(unit, FromUtf8(TextOf(*coordinates, "calendar")), scale);
+      if (isTime)
+        for (DimensionValue& value : values)
+          value = {.start = scale.ToStdTime(value.start),
+                   .end = scale.ToStdTime(value.end),
+                   .centre = scale.ToStdTime(value.centre)};
+      // Without all of its coordinates nothing tells where a slice is, but that it is there.
+      const bool isWhole =
+          std::ranges::none_of(values, [](const DimensionValue& value) { return std::isnan(value.start + value.end); });
+      if (!isWhole) values = std::move(counted);
+      if (isTime && isWhole) {
         dimension.name = u"StdTime";
         if (ownName != dimension.name) dimension.properties.Put(c_name_MdInfo_Dimension_Alias, Variant(ownName));
-        for (DimensionValue& value : values) value = {scale.ToStdTime(value.start), scale.ToStdTime(value.end)};
       }
     }
     places.resize(size);
@@ -480,23 +546,37 @@ class Describer {
     std::ranges::stable_sort(places, isBefore);
     std::vector<DimensionValue> sorted;
     for (const std::uint64_t place : places) sorted.push_back(values[place]);
+    NumberTwins(sorted);
     dimension.PutValues(std::move(sorted));
     return dimension;
   }
 
+  void DropMissing(const GDALMDArray& array, std::vector<double>& numbers) const {
+    const std::optional<double> unwritten = UnwrittenNumber(array, m_file.driver);
+    bool hasNoData = false;
+    const double noData = array.GetNoDataValueAsDouble(&hasNoData);
+    for (double& number : numbers)
+      if (number == unwritten || (hasNoData && number == noData)) number = std::nan("");
+  }
+
   void ReadValues(const Array& coordinates, std::vector<DimensionValue>& values) const {
-    const std::vector<double> points = NumbersOf(coordinates);
+    std::vector<double> points = NumbersOf(coordinates);
     if (points.size() != values.size()) return;  // names instead of numbers
+    DropMissing(*coordinates, points);
     for (std::size_t i = 0; i < values.size(); ++i) values[i] = {points[i], points[i]};
     std::string bounds = TextOf(*coordinates, "climatology");
     if (bounds.empty()) bounds = TextOf(*coordinates, "bounds");
     const std::string path = coordinates->GetFullName().substr(0, coordinates->GetFullName().rfind('/') + 1) + bounds;
     const auto found = std::ranges::find(m_file.all, path, [](const Array& array) { return array->GetFullName(); });
     if (bounds.empty() || found == m_file.all.end()) return;
-    const std::vector<double> ends = NumbersOf(*found);
-    if (ends.size() != 2 * values.size()) return;
+    std::vector<double> ends = NumbersOf(*found);
+    DropMissing(**found, ends);
+    if (ends.size() != 2 * values.size() || std::ranges::any_of(ends, [](double end) { return std::isnan(end); }))
+      return;
     for (std::size_t i = 0; i < values.size(); ++i)
-      values[i] = {std::min(ends[2 * i], ends[2 * i + 1]), std::max(ends[2 * i], ends[2 * i + 1])};
+      values[i] = {.start = std::min(ends[2 * i], ends[2 * i + 1]),
+                   .end = std::max(ends[2 * i], ends[2 * i + 1]),
+                   .centre = points[i]};
   }
 
   const CubeArrays& m_file;

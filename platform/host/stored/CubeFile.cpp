@@ -13,6 +13,7 @@
 #include "platform/host/gdal/OpenedFileLog.h"
 #include "platform/host/gdal/RasterOpenOptions.h"
 #include "platform/host/pixels/Store.h"
+#include "platform/host/stored/ClassicNetcdf.h"
 #include "platform/host/stored/CubeDescription.h"
 #include "platform/host/stored/HandlePool.h"
 #include "platform/host/stored/SharedBlocks.h"
@@ -129,11 +130,21 @@ std::shared_ptr<CubeFile::Handles> CubeFile::Handles::For(const String& path, co
 CubeFile::~CubeFile() = default;
 std::shared_ptr<const CubeFile> CubeFile::Empty() { return std::shared_ptr<const CubeFile>(new CubeFile); }
 
-HRESULT CubeFile::Open(const String& signedPath, const CubeOptions& options, std::shared_ptr<const CubeFile>& out) {
+// The variable that an item of a file names, by itself or with its groups; "" for none.
+static String VariableOf(const CubeDescription& file, TextView item) {
+  for (std::size_t i = 0; i < file.arrays.size(); ++i)
+    if (const String& name = file.info.variables[i].name;
+        EqualNoCase(name, item) || EqualNoCase(FromUtf8(file.arrays[i].path), u"/" + String(item)))
+      return name;
+  return {};
+}
+
+HRESULT CubeFile::Open(const String& signedPath, const CubeOptions& given, std::shared_ptr<const CubeFile>& out) {
   SetUpGdal();
   ForgetGdalError();
   out = nullptr;
-  const String path = GrantCloudAccess(signedPath);
+  CubeOptions options = given;
+  const String whole = GrantCloudAccess(signedPath), path(ContainerOf(whole));
   std::string name = ToFileName(WithSignature(path));
   if (path.starts_with(u"http://") || path.starts_with(u"https://")) {
     if (!EqualNoCase(RasterOpenOptions::InForce("GDAL_NETCDF_OPEN_HTTP_URLS"), u"YES"))
@@ -142,11 +153,19 @@ HRESULT CubeFile::Open(const String& signedPath, const CubeOptions& options, std
   }
   const std::shared_ptr<CubeFile> file(new CubeFile);
   file->m_path = path;
+  file->m_name = whole;
   file->m_handles = Handles::For(path, name);
   const std::shared_ptr<OpenCube> cube = file->m_handles->Borrow();
   if (!cube) return ChainGdalError(path);
+  if (IsCutNetcdf(*cube->dataset, path)) return ChainError(E_FAIL, path, {}, u"The file is cut short.");
   OpenedFileLog::Note(*cube->dataset);
   if (GDALDriver* const driver = cube->dataset->GetDriver()) file->m_format = FromUtf8(driver->GetDescription());
+  if (path.size() < whole.size() && options.array.empty()) {
+    const TextView item = TextView(whole).substr(path.size() + 1);
+    options.variables.clear();
+    const String variable = VariableOf(cube->Describe(options), item);
+    options.variables = {variable.empty() ? String(item) : variable};
+  }
   CubeDescription description = cube->Describe(options);
   file->m_handles->Return(cube);
   if (description.info.variables.empty()) {

@@ -61,12 +61,14 @@ struct CubeWindow {
 
 class CubeFile {
  public:
-  // E_FAIL for a file without any variable. `path` may be anything that GDAL opens.
+  // E_FAIL for a file without any variable. `path` may be anything that GDAL opens, and "a.nc\wind" is the file with
+  // only this variable.
   static HRESULT Open(const String& path, const CubeOptions& options, std::shared_ptr<const CubeFile>& out);
   static std::shared_ptr<const CubeFile> Empty();  // without variables
   ~CubeFile();
 
-  const String& Path() const { return m_path; }
+  const String& Path() const { return m_path; }  // of the file
+  const String& Name() const { return m_name; }  // as it was asked for
   const String& Format() const { return m_format; }
   const CubeInfo& Info() const { return m_info; }
   const CubeArray& Array(std::size_t variable) const { return m_arrays[variable]; }
@@ -88,7 +90,7 @@ class CubeFile {
   CubeFile() = default;
   class Handles;
 
-  String m_path, m_format;
+  String m_path, m_name, m_format;
   CubeInfo m_info;
   std::vector<CubeArray> m_arrays;  // one for each variable
   std::shared_ptr<Handles> m_handles;

@@ -19,6 +19,7 @@
 #include "platform/host/rasters/Raster.h"
 #include "platform/host/stored/AttributeTable.h"
 #include "platform/host/stored/Cameras.h"
+#include "platform/host/stored/ClassicNetcdf.h"
 #include "platform/host/stored/GdalTypes.h"
 #include "platform/host/stored/HandlePool.h"
 #include "platform/host/stored/KeyProperties.h"
@@ -475,6 +476,7 @@ HRESULT OpenStoredRasterDataset(const String& signedPath, ComPtr<BasicRasterData
     if (!missing && !HasGdalError()) return ChainError(E_FAIL, path, {}, u"GDAL reads no raster from it.");
     return ChainGdalError(path, missing ? E_FILE_NOT_FOUND : E_FAIL);
   }
+  if (IsCutNetcdf(*handle, path)) return ChainError(E_FAIL, path, {}, u"The file is cut short.");
   if (handle->GetRasterCount() == 0) return ChainError(E_FAIL, path, {}, WhyNoBands(path));
   if (RasterOpenOptions::InForce("JPEG_READ_FLIR") == u"YES") {
     out = ReadThermalCounts(path, *handle);

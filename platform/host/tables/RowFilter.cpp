@@ -88,7 +88,11 @@ HRESULT RowFilter::Prepare(BasicTable& table, IQueryFilter* filter) {
 
 bool RowFilter::Accepts(std::int64_t identifier, const RowValues& values) const {
   if (m_identifiers && !m_identifiers->values.contains(identifier)) return false;
-  if (m_hasPlace && !IsInPlace(values)) return false;
+  // Shapes are compared last, as that takes longest.
+  return SatisfiesQuery(identifier, values) && (!m_hasPlace || IsInPlace(values));
+}
+
+bool RowFilter::SatisfiesQuery(std::int64_t identifier, const RowValues& values) const {
   if (!m_query) return true;
   std::array<const VARIANT*, 8> few;
   std::vector<const VARIANT*> many(m_columns.size() > few.size() ? m_columns.size() : 0);

@@ -22,6 +22,7 @@ class RowFilter {
   const std::vector<WKSEnvelope>& PlaceEnvelopes() const { return m_envelopes; }
 
  private:
+  bool SatisfiesQuery(std::int64_t identifier, const RowValues& values) const;
   bool IsInPlace(const RowValues& values) const;
 
   ComPtr<IdentifierSet> m_identifiers;

@@ -1,6 +1,7 @@
 // Functions through which a dataset reaches the catalog of the rasters below it.
 #pragma once
 
+#include "platform/host/rasters/VariableRasters.h"
 #include "platform/pelmora/catalogs/ImageCatalog.h"
 #include "platform/pelmora/function/RasterFunction.h"
 
@@ -12,11 +13,12 @@ struct ISimpleCollectionFunction : Interface<> {
   virtual HRESULT get_QueryFilter(IQueryFilter** out) = 0;  // what the function selects from it; null: all
 };
 
-// The object of a function that shows its input's catalog as its own. The function has an operation InputDataset().
+// The object of a function that shows its input's pixels and catalog as its own. The function has an operation
+// InputDataset().
 template <class Function>
-class CatalogFunctionObject : public FunctionObject<Function, ISimpleCollectionFunction> {
+class CatalogFunctionObject : public FunctionObject<Function, ISimpleCollectionFunction, IVariableRasters> {
  public:
-  using FunctionObject<Function, ISimpleCollectionFunction>::FunctionObject;
+  using FunctionObject<Function, ISimpleCollectionFunction, IVariableRasters>::FunctionObject;
 
   HRESULT get_Catalog(IImageCatalog** out) override {
     if (!out) return E_POINTER;
@@ -25,6 +27,11 @@ class CatalogFunctionObject : public FunctionObject<Function, ISimpleCollectionF
     return catalog ? HandOut(catalog, out) : S_FALSE;
   }
   HRESULT get_QueryFilter(IQueryFilter** out) override { return Answer(nullptr, out, S_FALSE); }
+  HRESULT OpenVariable(const char16_t* name, IRaster** out) override {
+    BasicRasterDataset* const dataset = this->Bound() ? this->Bound()->InputDataset() : nullptr;
+    const auto variables = dataset ? Query<IVariableRasters>(dataset->Identity()) : nullptr;
+    return variables ? variables->OpenVariable(name, out) : Answer(nullptr, out, S_FALSE);
+  }
 };
 
 }  // namespace tovi

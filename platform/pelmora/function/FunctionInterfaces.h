@@ -18,6 +18,11 @@ struct ILeafRasterFunction : Interface<> {
   static constexpr GUID iid = "7686FD51-6554-489E-8092-9C27AEB7474E"_guid;
 };
 
+// Marks a function that has pixels between the slices that its output lists, and is asked for what its reader wants.
+struct IInterpolatesSlices : Interface<> {
+  static constexpr GUID iid = "C2E235F2-7F9E-46A8-821D-E557F8B53CC8"_guid;
+};
+
 // Brings computed pixels into a block of another type.
 struct IPixelConverter : Interface<> {
   static constexpr GUID iid = "8050B99F-C33C-4830-9471-46A5D25836CF"_guid;

@@ -1,9 +1,15 @@
 // What a path leads to when a raster is wanted: a slice or all of a scientific file, a chain of functions, or any other
 // file that GDAL opens.
+#include <glob.h>
+
+#include <algorithm>
+
 #include "platform/host/stored/CubeDataset.h"
 #include "platform/host/stored/StoredRasterDataset.h"
 #include "platform/pelmora/function/FunctionCall.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/FileNames.h"
+#include "platform/runtime/Files.h"
 
 namespace tovi {
 namespace {
@@ -19,11 +25,10 @@ bool OpenAsCube(const String& path, const CubeOptions& options, ComPtr<BasicRast
 }
 
 // Files with swaths or curved grids, which the class library brings to even ones.
-bool OpenAsSwaths(const String& path, const CubeFile& file, const CubeOptions& options,
-                  ComPtr<BasicRasterDataset>& out) {
+bool OpenAsSwaths(const CubeFile& file, const CubeOptions& options, ComPtr<BasicRasterDataset>& out) {
   String swath;  // stands for the whole file: opened by itself it is stored pixels, where walks over chains end
   for (std::size_t i = 0; i < file.Info().variables.size() && swath.empty(); ++i)
-    if (!file.Array(i).longitudes.empty()) swath = ToText(SlicePath{path, file.Array(i).path, {}});
+    if (!file.Array(i).longitudes.empty()) swath = ToText(SlicePath{file.Path(), file.Array(i).path, {}});
   ComPtr<Raster> raster;
   if (!swath.empty())
     ApplyFunction({u"MultidimensionalRasterFunction",
@@ -44,7 +49,35 @@ bool OpenAsVariables(const String& path, ComPtr<BasicRasterDataset>& out) {
     return false;
   }
   options.variables = ChosenVariables(path);
-  return OpenAsCube(path, options, out) || OpenAsSwaths(path, *file, options, out);
+  if (file->Name() != file->Path()) options.variables = {file->Info().variables[0].name};
+  return OpenAsCube(path, options, out) || OpenAsSwaths(*file, options, out);
+}
+
+// The files behind "a.nc;b.nc" or "*.nc", also where a variable is named behind each, as in "*.nc\\wind". None when the
+// text is a plain path.
+std::vector<String> FilesOfList(const String& text) {
+  const bool isAddress = text.find(u"://") != String::npos || text.starts_with(u"/vsi") || text.starts_with(u"<");
+  if (text.find_first_of(u";*?") == String::npos || isAddress || FileExists(ContainerOf(text))) return {};
+  std::vector<String> files;
+  for (const String& part : Split(text, u";")) {
+    const std::size_t item = std::min(part.find(u'\\'), part.size());
+    glob_t found{};
+    if (glob(ToFileName(part.substr(0, item)).c_str(), 0, nullptr, &found) == 0)
+      for (std::size_t i = 0; i < found.gl_pathc; ++i)
+        files.push_back(FromFileName(found.gl_pathv[i]) + part.substr(item));
+    globfree(&found);
+  }
+  return std::ranges::all_of(files, IsCommonNDPath) ? files : std::vector<String>();
+}
+
+// All slices of files that follow each other in time, say.
+HRESULT OpenTogether(const std::vector<String>& files, ComPtr<BasicRasterDataset>& out) {
+  String list;
+  for (const String& file : files) list += (list.empty() ? u"" : u";") + file;
+  ComPtr<Raster> raster;
+  RETURN_IF_FAILED(ApplyFunction({u"MultidimensionalRasterFunction", {{u"Raster", Variant(list)}}}, raster));
+  out = raster->view.Dataset();
+  return S_OK;
 }
 
 HRESULT OpenChain(const String& path, ComPtr<BasicRasterDataset>& out) {
@@ -58,6 +91,7 @@ HRESULT OpenChain(const String& path, ComPtr<BasicRasterDataset>& out) {
 HRESULT Open(const String& path, ComPtr<BasicRasterDataset>& out) {
   if (ParseSlicePath(path)) return OpenSliceDataset(path, out);
   if (IsFunctionDatasetFile(path)) return OpenChain(path, out);
+  if (const std::vector<String> files = FilesOfList(path); !files.empty()) return OpenTogether(files, out);
   return OpenAsVariables(path, out) ? S_OK : OpenStoredRasterDataset(path, out);
 }
 

@@ -5,14 +5,17 @@
 #include <ogr_spatialref.h>
 
 #include <algorithm>
+#include <deque>
 #include <map>
+#include <set>
 
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/StagingFolder.h"
 #include "platform/host/geometry/Units.h"
-#include "platform/host/multidimensional/StdTime.h"
+#include "platform/host/multidimensional/SourceTime.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Tally.h"
+#include "platform/host/rasters/VariableRasters.h"
 #include "platform/host/stored/GdalTypes.h"
 #include "platform/host/stored/KeyProperties.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -29,14 +32,25 @@ namespace fs = std::filesystem;
 using Array = std::shared_ptr<GDALMDArray>;
 using Dimension = std::shared_ptr<GDALDimension>;
 
-constexpr const char* timeUnit = "days since 1899-12-30 00:00:00";
-
 // Names of the file have no "/", which would be a group, and begin with a letter, a digit or "_".
 std::string FileNameOf(TextView name) {
   std::string plain = ToUtf8(name);
   std::ranges::replace(plain, '/', '_');
   const auto first = static_cast<unsigned char>(plain.empty() ? '*' : plain[0]);
   return std::isalnum(first) || first == '_' || first >= 0x80 ? plain : "variable" + (plain == "*" ? "" : "_" + plain);
+}
+
+// What a time has to be written as, by the unit and the calendar of its source. None when these lack one of the times.
+std::optional<SourceTime> ScaleOf(const CubeDimension& times) {
+  constexpr double sameTime = 1e-8;
+  SourceTime scale;
+  if (!SourceTime::Parse(times.properties.Text(c_name_MdInfo_Dimension_Unit), times.properties.Text(u"calendar"),
+                         scale))
+    return std::nullopt;
+  for (const DimensionValue& value : times.values)
+    for (const double time : {value.start, value.end, PositionOf(value)})
+      if (!(std::fabs(scale.ToStdTime(scale.FromStdTime(time)) - time) < sameTime)) return std::nullopt;
+  return scale;
 }
 
 // Attributes that describe how the numbers of another file were stored, or that are written in another way.
@@ -52,11 +66,64 @@ bool IsOfStorage(TextView name, bool wasPacked) {
   return wasPacked && name.starts_with(u"valid_");
 }
 
+// What invalid pixels become where a type has no NaN: the number that the raster states, one that no pixel has, or one
+// that no pixel can have.
+enum class Gaps { Stated, Found, WithRoom };
+
+// One variable, as it is read and as it is written.
+struct Layer {
+  ComPtr<Raster> source = {};
+  PixelWindow window = {};
+  Grid grid = {};  // of the window
+  rstPixelType type = rstUnknown;
+  std::optional<double> noData = {};  // stated in the file
+  double gap = 0;                     // what invalid pixels are written as
+  bool hasGaps = false;
+  bool isAmbiguous = false;  // a valid pixel has the number of the gaps
+  Tally tally = {};
+  std::shared_ptr<GDALMDArray> array = {};
+
+  bool IsMistakable() const { return isAmbiguous && (hasGaps || noData); }
+};
+
+// A raster of several variables shows them all alike. Where it is a file's own, each is written as the file has it.
+Layer LayerOf(const Raster& raster, const CubeVariable& variable, const PixelWindow& window, Gaps gaps) {
+  Layer layer{.source = raster.Copy(), .window = window};
+  const auto isOwn = [&](const Raster& own) {
+    const ComPtr<MultidimensionalInfo> slices = own.Slices();
+    const CubeVariable* const found = slices ? slices->cube.Find(variable.name) : nullptr;
+    return found && std::ranges::all_of(variable.dimensions, [&](const CubeDimension& dimension) {
+             const CubeDimension* const theirs = found->Find(dimension.name);
+             return theirs && theirs->name == dimension.name;
+           });
+  };
+  const ComPtr<Raster> all = raster.Copy();
+  all->view.slices = {};
+  const bool isWhole = window.width == 0 && all->ShowsWholeDataset();
+  if (const auto variables = isWhole ? Query<IVariableRasters>(raster.view.Dataset()->Identity()) : nullptr) {
+    ComPtr<IRaster> found;
+    if (variables->OpenVariable(variable.name.c_str(), &found) == S_OK)
+      if (const auto own = found.Query<Raster>(); own && isOwn(*own)) layer.source = own;
+  }
+  const RasterView& shown = layer.source->view;
+  layer.grid = WindowOf(shown.grid, window);
+  layer.type = gaps == Gaps::WithRoom ? TypeWithRoom(shown.pixelType) : shown.pixelType;
+  const auto [low, high] = QueryMinMax(layer.type);
+  double noData = 0;
+  // One variable's NoData may be a value of another, or of unpacked numbers; NaN never is.
+  if (IsFloating(layer.type)) layer.noData = std::nan("");
+  else if (gaps == Gaps::Stated && NoDataOfBand(shown.noData, 0, noData) && noData >= low && noData <= high)
+    layer.noData = noData;
+  layer.gap = layer.noData                    ? *layer.noData
+              : layer.type == shown.pixelType ? To<double>(GetNoDataValue(layer.type))
+                                              : low;
+  return layer;
+}
+
 class CubeWriter {
  public:
-  CubeWriter(const Raster& raster, const CubeInfo& cube, rstPixelType type, bool statesNoData, const Grid& grid,
-             const fs::path& file)
-      : m_raster(raster), m_cube(cube), m_type(type), m_grid(grid), m_file(file) {
+  CubeWriter(const Raster& raster, const CubeInfo& cube, Gaps gaps, const PixelWindow& window, const fs::path& file)
+      : m_cube(cube), m_file(file) {
     GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName("netCDF");
     const char* const options[] = {"FORMAT=NC4", nullptr};
     if (driver) m_dataset.reset(driver->CreateMultiDimensional(file.c_str(), nullptr, options));
@@ -65,27 +132,24 @@ class CubeWriter {
     PutText(*m_root, "Conventions", "CF-1.8");
     PutAttributes(cube.properties.Set(), *m_root, false);
     PutKeyPropertySets(raster);
-    double noData = 0;
-    const auto [low, high] = QueryMinMax(type);
-    // One variable's NoData may be a value of another, or of unpacked numbers; NaN never is.
-    if (IsFloating(type)) m_noData = std::nan("");
-    else if (statesNoData && NoDataOfBand(raster.view.noData, 0, noData) && noData >= low && noData <= high)
-      m_noData = noData;
-    m_gap = m_noData ? *m_noData : type == raster.view.pixelType ? To<double>(GetNoDataValue(type)) : low;
-    PlaceOnMap();
-    for (const CubeVariable& variable : cube.variables) m_arrays.push_back(Create(variable));
-    m_tallies.resize(m_arrays.size());
+    for (const CubeVariable& variable : cube.variables) {
+      Layer& layer = m_layers.emplace_back(LayerOf(raster, variable, window, gaps));
+      layer.array = Create(variable, layer);
+    }
   }
+
+  const Layer& LayerOfVariable(std::size_t variable) const { return m_layers[variable]; }
 
   // A part of the slices; it lies in the written window.
   HRESULT Write(std::span<const Slice> slices, const PixelWindow& part, const SaveOptions& options,
                 FunctionRef<void(std::int64_t)> tellPixels) {
+    Layer& own = m_layers[slices[0].variable];
     std::vector<ComPtr<Raster>> layers;
     for (const Slice& slice : slices) {
-      RasterView& view = layers.emplace_back(m_raster.Copy())->view;
+      RasterView& view = layers.emplace_back(own.source->Copy())->view;
       view.slices = m_cube.DefinitionOf(slice);
       view.slicesAreFixed = true;
-      view.request = m_grid.extent;
+      view.request = own.grid.extent;
       view.showsAllItems = true;
     }
     const auto prepare = [&](std::size_t layer, std::int32_t column, std::int32_t row,
@@ -93,81 +157,84 @@ class CubeWriter {
       const Slice& slice = slices[layer];
       const Tally tally = Count(block);
       return [&, column, row, tally]() -> HRESULT {
-        m_tallies[slice.variable].Add(tally);
+        own.tally.Add(tally);
         for (std::int32_t band = 0; band < block.Bands(); ++band)
           WriteBand(slice, part.column + column, part.row + row, block, band);
         tellPixels(block.Count());
-        return IsMistakable() ? E_ABORT : S_OK;
+        return own.IsMistakable() ? E_ABORT : S_OK;
       };
     };
-    const PixelWindow window{options.window.column + part.column, options.window.row + part.row, part.width,
-                             part.height};
-    return PrepareTiles(layers, window, m_type, BlocksOf(m_raster, {2048, 512}), prepare, options.threads);
+    const PixelWindow window{own.window.column + part.column, own.window.row + part.row, part.width, part.height};
+    return PrepareTiles(layers, window, own.type, BlocksOf(*own.source, {2048, 512}), prepare, options.threads);
   }
 
   // All slices of a variable, for a source that computes them together and would do so again for each.
   HRESULT WriteTogether(std::span<const Slice> slices, const SaveOptions& options,
                         FunctionRef<void(std::int64_t)> tellPixels) {
-    const ComPtr<Raster> layer = m_raster.Copy();
+    Layer& own = m_layers[slices[0].variable];
+    const ComPtr<Raster> layer = own.source->Copy();
     layer->view.hasNaNGaps = true;
-    layer->view.request = m_grid.extent;
+    layer->view.request = own.grid.extent;
     layer->view.showsAllItems = true;
     layer->view.slices.entries.clear();
     const CubeVariable& variable = m_cube.variables[slices[0].variable];
     for (const CubeDimension& dimension : variable.dimensions)
       layer->view.slices.entries.push_back({variable.name, dimension.name, dimension.values});
     const auto take = [&](std::int32_t column, std::int32_t row, PixelBlock& series) -> HRESULT {
-      const auto block = PixelBlock::Create(series.Width(), series.Height(), series.Bands(), m_type);
+      const auto block = PixelBlock::Create(series.Width(), series.Height(), series.Bands(), own.type);
       for (std::size_t k = 0; k < slices.size(); ++k) {
         TakeSlice(series, k, *block);
-        m_tallies[slices[k].variable].Add(Count(*block));
+        own.tally.Add(Count(*block));
         for (std::int32_t band = 0; band < series.Bands(); ++band) WriteBand(slices[k], column, row, *block, band);
         tellPixels(series.Count());
       }
       return S_OK;
     };
     constexpr std::size_t tileBytes = std::size_t{64} << 20;
-    const std::size_t pixelBytes = PixelSize(m_type) * slices.size() * static_cast<std::size_t>(m_raster.BandCount());
+    const std::size_t pixelBytes = PixelSize(own.type) * slices.size() * static_cast<std::size_t>(layer->BandCount());
     const auto pixels = static_cast<std::int32_t>(std::clamp<std::size_t>(tileBytes / pixelBytes, 1, 1 << 20));
-    const std::int32_t width = std::min(pixels, m_grid.columns);
-    return ReadTiles(*layer, options.window, m_type, {width, pixels / width}, take, options.threads,
+    const std::int32_t width = std::min(pixels, own.grid.columns);
+    return ReadTiles(*layer, own.window, own.type, {width, pixels / width}, take, options.threads,
                      static_cast<std::int32_t>(slices.size()));
+  }
+
+  bool HasPixels() const {
+    return std::ranges::any_of(m_layers, [](const Layer& layer) { return layer.tally.Count() > 0; });
   }
 
   // False when an integer type has no number left for invalid pixels.
   bool Finish() {
-    if (IsMistakable()) return false;
-    // The number of the gaps is stated at the end: a file without any needs none.
-    if (m_hasGaps && !m_noData && IsInteger(m_type))
-      for (const Array& array : m_arrays)
-        if (const auto attribute = array->CreateAttribute("missing_value", {}, array->GetDataType()))
-          attribute->Write(m_gap);
+    if (std::ranges::any_of(m_layers, &Layer::IsMistakable)) return false;
     std::vector<std::string> paths;
-    for (std::size_t i = 0; i < m_arrays.size(); ++i) {
-      paths.push_back(m_arrays[i]->GetFullName());
-      const double range[] = {m_tallies[i].Range().low, m_tallies[i].Range().high};
-      if (m_tallies[i].Count() == 0) continue;
-      if (const auto attribute = m_arrays[i]->CreateAttribute("actual_range", {2}, m_arrays[i]->GetDataType()))
-        attribute->Write(range, 2);
+    for (Layer& layer : m_layers) {
+      // The number of the gaps is stated at the end: a file without any needs none.
+      if (layer.hasGaps && !layer.noData && IsInteger(layer.type))
+        if (const auto attribute = layer.array->CreateAttribute("missing_value", {}, layer.array->GetDataType()))
+          attribute->Write(layer.gap);
+      paths.push_back(layer.array->GetFullName());
+      const double range[] = {layer.tally.Range().low, layer.tally.Range().high};
+      if (layer.tally.Count() > 0)
+        if (const auto attribute = layer.array->CreateAttribute("actual_range", {2}, layer.array->GetDataType()))
+          attribute->Write(range, 2);
+      layer.array = nullptr;
     }
-    m_arrays.clear();
     m_dimensions.clear();
-    m_x = m_y = m_bands = nullptr;
+    m_maps.clear();
+    m_bands.clear();
+    m_ends = nullptr;
     m_root = nullptr;
     ForgetGdalError();
     m_dataset.reset();
     if (HasGdalError()) Fail();
     GDALPamMultiDim beside(m_file.string());
     for (std::size_t i = 0; i < paths.size(); ++i)
-      if (const BandStatistics all = m_tallies[i].Summarise(); all.isValid)
+      if (const BandStatistics all = m_layers[i].tally.Summarise(); all.isValid)
         beside.SetStatistics(paths[i], false, all.minimum, all.maximum, all.mean, all.standardDeviation,
                              static_cast<GUInt64>(all.pixelCount));
     return true;
   }
 
  private:
-  bool IsMistakable() const { return m_isAmbiguous && (m_hasGaps || m_noData); }
-
   [[noreturn]] static void Fail() { throw ResultError(ChainGdalError(u"netCDF")); }
 
   static void PutText(GDALIHasAttribute& object, const char* name, const std::string& text) {
@@ -231,116 +298,133 @@ class CubeWriter {
       Fail();
   }
 
-  void NameBands() {
+  // A dimension of this name, or with a number behind it where that is taken.
+  Dimension CreateDimension(std::string name, const char* type, std::size_t size) {
+    const std::string plain = name;
+    for (int next = 2; !m_names.insert(name).second; ++next) name = plain + "_" + std::to_string(next);
+    Dimension dimension = m_root->CreateDimension(name, type, "", size);
+    if (!dimension) Fail();
+    return dimension;
+  }
+
+  // Null for a single band.
+  Dimension BandsOf(const Raster& raster) {
+    if (raster.BandCount() < 2) return nullptr;
     std::vector<std::string> names;
     bool isAnyNamed = false;
-    for (std::int32_t i = 0; i < m_raster.BandCount(); ++i) {
-      const BandOf& band = m_raster.view.bands[static_cast<std::size_t>(i)];
+    for (std::int32_t i = 0; i < raster.BandCount(); ++i) {
+      const BandOf& band = raster.view.bands[static_cast<std::size_t>(i)];
       const String name = band.dataset->BandName(band.index);
       isAnyNamed = isAnyNamed || name != FormatString(u"Band_%ld", i + 1);
       names.push_back(ToUtf8(name));
     }
-    if (!isAnyNamed) return;
+    Dimension& bands = m_bands[names];
+    if (bands) return bands;
+    bands = CreateDimension("band", "", names.size());
+    if (!isAnyNamed) return bands;
     std::vector<const char*> texts;
     for (const std::string& name : names) texts.push_back(name.c_str());
     const GUInt64 start = 0;
     const std::size_t count = texts.size();
     const GDALExtendedDataType type = GDALExtendedDataType::CreateString();
-    const Array labels = m_root->CreateMDArray("band", {m_bands}, type, nullptr);
+    const Array labels = m_root->CreateMDArray(bands->GetName(), {bands}, type, nullptr);
     if (!labels || !labels->Write(&start, &count, nullptr, nullptr, type, texts.data())) Fail();
+    return bands;
   }
 
-  void PlaceOnMap() {
-    const bool isGeographic = IsGeographic(m_grid.reference);
-    const auto side = [&](const char* name, const char* type, std::int32_t size) {
-      Dimension dimension = m_root->CreateDimension(name, type, "", static_cast<GUInt64>(size));
-      if (!dimension) Fail();
-      return dimension;
-    };
-    m_y = side(isGeographic ? "lat" : "y", GDAL_DIM_TYPE_HORIZONTAL_Y, m_grid.rows);
-    m_x = side(isGeographic ? "lon" : "x", GDAL_DIM_TYPE_HORIZONTAL_X, m_grid.columns);
-    if (m_raster.BandCount() > 1) {
-      m_bands = side("band", "", m_raster.BandCount());
-      NameBands();
-    }
-    const OGRSpatialReference* const system = OgrReference(m_grid.reference);
+  // The two sides of the map, which variables on the same cells share.
+  struct Map {
+    Grid grid;
+    Dimension x, y;
+  };
+  const Map& MapOf(const Grid& grid) {
+    for (const Map& known : m_maps)
+      if (known.grid.HasCellsOf(grid) && IsSameSpatialReference(known.grid.reference, grid.reference)) return known;
+    const bool isGeographic = IsGeographic(grid.reference);
+    const OGRSpatialReference* const system = OgrReference(grid.reference);
     const std::string length = system && system->IsProjected() && system->GetLinearUnits() != 1 ? "" : "m";
-    const auto put = [&](const Dimension& dimension, const char* standardName, const std::string& unit, double first,
-                         double step) {
+    const auto side = [&](const char* name, const char* type, std::int32_t size, const char* standardName,
+                          const std::string& unit, double first, double step) {
+      Dimension dimension = CreateDimension(name, type, static_cast<std::size_t>(size));
       const Array array = CreateArray(dimension->GetName(), {dimension}, GDT_Float64);
       PutText(*array, "standard_name", standardName);
       if (!unit.empty()) array->SetUnit(unit);
-      std::vector<double> centres(static_cast<std::size_t>(dimension->GetSize()));
+      std::vector<double> centres(static_cast<std::size_t>(size));
       for (std::size_t i = 0; i < centres.size(); ++i) centres[i] = first + (static_cast<double>(i) + 0.5) * step;
       WriteAll(array, centres);
+      return dimension;
     };
-    put(m_y, isGeographic ? "latitude" : "projection_y_coordinate", isGeographic ? "degrees_north" : length,
-        m_grid.extent.ymax, -m_grid.CellHeight());
-    put(m_x, isGeographic ? "longitude" : "projection_x_coordinate", isGeographic ? "degrees_east" : length,
-        m_grid.extent.xmin, m_grid.CellWidth());
+    const Dimension y = side(isGeographic ? "lat" : "y", GDAL_DIM_TYPE_HORIZONTAL_Y, grid.rows,
+                             isGeographic ? "latitude" : "projection_y_coordinate",
+                             isGeographic ? "degrees_north" : length, grid.extent.ymax, -grid.CellHeight());
+    const Dimension x = side(isGeographic ? "lon" : "x", GDAL_DIM_TYPE_HORIZONTAL_X, grid.columns,
+                             isGeographic ? "longitude" : "projection_x_coordinate",
+                             isGeographic ? "degrees_east" : length, grid.extent.xmin, grid.CellWidth());
+    return m_maps.emplace_back(Map{grid, x, y});
   }
 
   // Variables share a dimension when it has the same values for them.
   Dimension DimensionOf(const CubeDimension& wanted) {
-    const bool isTime = wanted.IsTime() && !std::ranges::any_of(wanted.values, [](const DimensionValue& value) {
-                          return RECURRING(value.start);
-                        });
+    const bool isTime = wanted.IsTime() && !wanted.IsRecurring();
     String shown = wanted.name;
     if (isTime) shown = wanted.properties.Text(c_name_MdInfo_Dimension_Alias);
     if (shown.empty()) shown = u"time";
-    std::string name = FileNameOf(shown);
-    for (int next = 2;; ++next) {
-      const auto known = m_dimensions.find(name);
-      if (known == m_dimensions.end()) break;
-      if (known->second.second == wanted.values) return known->second.first;
-      name = FileNameOf(shown) + "_" + std::to_string(next);
-    }
-    const Dimension dimension = m_root->CreateDimension(name, isTime ? GDAL_DIM_TYPE_TEMPORAL : "", "",
-                                                        static_cast<GUInt64>(wanted.values.size()));
-    if (!dimension) Fail();
-    m_dimensions[name] = {dimension, wanted.values};
+    for (const auto& [known, values, ofName] : m_dimensions)
+      if (ofName == shown && values == wanted.values) return known;
+    const Dimension dimension =
+        CreateDimension(FileNameOf(shown), isTime ? GDAL_DIM_TYPE_TEMPORAL : "", wanted.values.size());
+    const std::string name = dimension->GetName();
+    m_dimensions.push_back({dimension, wanted.values, shown});
 
     const Array array = CreateArray(name, {dimension}, GDT_Float64);
     PutAttributes(wanted.properties.Set(), *array, false);
-    if (isTime) {
-      array->SetUnit(timeUnit);
-      PutText(*array, "calendar", "proleptic_gregorian");
-    } else if (const String unit = wanted.properties.Text(c_name_MdInfo_Dimension_Unit); !unit.empty()) {
-      array->SetUnit(ToUtf8(UnitInFiles(unit)));
+    const std::optional<SourceTime> scale = isTime ? ScaleOf(wanted) : std::nullopt;
+    const String unit = wanted.properties.Text(c_name_MdInfo_Dimension_Unit);
+    String calendar = wanted.properties.Text(u"calendar");
+    if (isTime && !scale) {
+      array->SetUnit(ToUtf8(unitOfStdTime));
+      calendar = u"proleptic_gregorian";
+    } else if (!unit.empty()) {
+      array->SetUnit(ToUtf8(SourceTime::LooksLikeTime(unit) ? unit : UnitInFiles(unit)));
     }
+    if (!calendar.empty()) PutText(*array, "calendar", ToUtf8(calendar));
+    const auto numberOf = [&](double value) { return scale ? scale->FromStdTime(value) : value; };
     std::vector<double> positions, bounds;
     for (const DimensionValue& value : wanted.values) {
-      positions.push_back(PositionOf(value));
-      bounds.push_back(value.start);
-      bounds.push_back(value.end);
+      positions.push_back(numberOf(std::isnan(value.centre) ? PositionOf(value) : value.centre));
+      bounds.push_back(numberOf(value.start));
+      bounds.push_back(numberOf(value.end));
     }
     WriteAll(array, positions);
     if (!wanted.HasRanges()) return dimension;
     if (!m_ends) m_ends = m_root->CreateDimension("bnds", "", "", 2);
-    PutText(*array, "bounds", name + "_bnds");
+    const bool isClimatology = !wanted.properties.Text(u"climatology").empty();
+    PutText(*array, isClimatology ? "climatology" : "bounds", name + "_bnds");
     WriteAll(CreateArray(name + "_bnds", {dimension, m_ends}, GDT_Float64), bounds);
     return dimension;
   }
 
-  Array Create(const CubeVariable& variable) {
+  Array Create(const CubeVariable& variable, const Layer& layer) {
     std::vector<Dimension> dimensions;
     for (const CubeDimension& dimension : variable.dimensions) dimensions.push_back(DimensionOf(dimension));
-    if (m_bands) dimensions.push_back(m_bands);
-    dimensions.push_back(m_y);
-    dimensions.push_back(m_x);
-    const Array array = CreateArray(FileNameOf(variable.name), dimensions, StoredType());
-    if (const OGRSpatialReference* const system = OgrReference(m_grid.reference)) array->SetSpatialRef(system);
-    if (m_noData) array->SetNoDataValue(*m_noData);
+    if (const Dimension bands = BandsOf(*layer.source)) dimensions.push_back(bands);
+    const Map& map = MapOf(layer.grid);
+    dimensions.push_back(map.y);
+    dimensions.push_back(map.x);
+    const Array array = CreateArray(FileNameOf(variable.name), dimensions, StoredType(layer.type));
+    if (const OGRSpatialReference* const system = OgrReference(layer.grid.reference)) array->SetSpatialRef(system);
+    if (layer.noData) array->SetNoDataValue(*layer.noData);
     if (const String unit = variable.properties.Text(c_name_MdInfo_Variable_Unit); !unit.empty())
       array->SetUnit(ToUtf8(UnitInFiles(unit)));
     PutAttributes(variable.properties.Set(), *array, !IsEmpty(variable.properties.Get(u"scale_factor")));
-    if (!m_raster.view.bands.front().dataset->About().hasMeans && IsEmpty(variable.properties.Get(c_name_HasMeans)))
+    if (!layer.source->view.bands.front().dataset->About().hasMeans &&
+        IsEmpty(variable.properties.Get(c_name_HasMeans)))
       PutText(*array, ToUtf8(c_name_HasMeans).c_str(), "NO");
     return array;
   }
 
   // The format's signed bytes are no type of GDAL's.
-  GDALDataType StoredType() const { return m_type == rstS8 ? GDT_Int16 : GdalType(m_type); }
+  static GDALDataType StoredType(rstPixelType type) { return type == rstS8 ? GDT_Int16 : GdalType(type); }
 
   static Tally Count(const PixelBlock& block) {
     Tally tally;
@@ -364,55 +448,59 @@ class CubeWriter {
   }
 
   void WriteBand(const Slice& slice, std::int32_t column, std::int32_t row, PixelBlock& block, std::int32_t band) {
+    Layer& layer = m_layers[slice.variable];
     const BitMask mask = block.Mask(band);
     const bool allValid = mask.AllValid();
-    m_hasGaps = m_hasGaps || !allValid;
-    const bool mayBeAmbiguous = IsInteger(m_type);
+    layer.hasGaps = layer.hasGaps || !allValid;
+    const bool mayBeAmbiguous = IsInteger(layer.type);
     std::vector<std::int16_t> wide;
-    VisitPixelType(m_type, [&](auto tag) {
+    VisitPixelType(layer.type, [&](auto tag) {
       using Pixel = decltype(tag);
       Pixel* const pixels = block.Pixels<Pixel>(band);
-      const Pixel gap = StoreValue<Pixel>(m_gap, Store::RoundClamp);
+      const Pixel gap = StoreValue<Pixel>(layer.gap, Store::RoundClamp);
       for (std::int64_t i = 0; i < block.Count() && (mayBeAmbiguous || !allValid); ++i) {
         if (!mask.IsValid(i)) pixels[i] = gap;
-        else if (mayBeAmbiguous && pixels[i] == gap) m_isAmbiguous = true;
+        else if (mayBeAmbiguous && pixels[i] == gap) layer.isAmbiguous = true;
       }
       if constexpr (std::is_same_v<Pixel, std::int8_t>) wide.assign(pixels, pixels + block.Count());
     });
     std::vector<GUInt64> start(slice.values.begin(), slice.values.end());
-    if (m_bands) start.push_back(static_cast<GUInt64>(band));
+    if (layer.source->BandCount() > 1) start.push_back(static_cast<GUInt64>(band));
     start.push_back(static_cast<GUInt64>(row));
     start.push_back(static_cast<GUInt64>(column));
     std::vector<std::size_t> count(start.size(), 1);
     count[count.size() - 2] = static_cast<std::size_t>(block.Height());
     count[count.size() - 1] = static_cast<std::size_t>(block.Width());
     const void* const pixels = wide.empty() ? static_cast<const void*>(block.Pixels(band)) : wide.data();
-    if (!m_arrays[slice.variable]->Write(start.data(), count.data(), nullptr, nullptr,
-                                         GDALExtendedDataType::Create(StoredType()), pixels))
+    if (!layer.array->Write(start.data(), count.data(), nullptr, nullptr,
+                            GDALExtendedDataType::Create(StoredType(layer.type)), pixels))
       Fail();
   }
 
-  const Raster& m_raster;
+  // With the name that it was wanted under.
+  struct Known {
+    Dimension dimension;
+    std::vector<DimensionValue> values;
+    String name;
+  };
+
   const CubeInfo& m_cube;
-  const rstPixelType m_type;
-  const Grid& m_grid;
   const fs::path m_file;
   GDALDatasetUniquePtr m_dataset;
   std::shared_ptr<GDALGroup> m_root;
-  Dimension m_x, m_y, m_bands, m_ends;
-  std::map<std::string, std::pair<Dimension, std::vector<DimensionValue>>> m_dimensions;
-  std::vector<Array> m_arrays;     // one for each variable
-  std::vector<Tally> m_tallies;    // likewise
-  std::optional<double> m_noData;  // stated in the file
-  double m_gap = 0;                // what invalid pixels are written as
-  bool m_hasGaps = false;
-  bool m_isAmbiguous = false;  // a valid pixel has the number of the gaps
+  std::set<std::string> m_names;  // of all dimensions
+  std::vector<Known> m_dimensions;
+  std::map<std::vector<std::string>, Dimension> m_bands;  // by their names
+  std::deque<Map> m_maps;
+  Dimension m_ends;
+  std::vector<Layer> m_layers;  // one for each variable
 };
 
 // The parts of the written window, each of which is best read in all slices before the next: whole blocks of the
 // source's file that fit into the memory where they are kept unpacked.
-std::vector<PixelWindow> PartsOf(const Raster& raster, const CubeVariable& variable, const SaveOptions& options,
-                                 const Grid& grid) {
+std::vector<PixelWindow> PartsOf(const Layer& layer, const CubeVariable& variable) {
+  const Raster& raster = *layer.source;
+  const Grid& grid = layer.grid;
   if (variable.slicesInBlock < 2 || !raster.view.Dataset()) return {{0, 0, grid.columns, grid.rows}};
   constexpr std::int64_t mostBytes = std::int64_t{64} << 20;
   const std::int64_t pixels = std::max<std::int64_t>(mostBytes / 4 / variable.slicesInBlock, 1);
@@ -429,9 +517,9 @@ std::vector<PixelWindow> PartsOf(const Raster& raster, const CubeVariable& varia
   };
   std::vector<PixelWindow> parts;
   for (std::int32_t row = 0, bottom = 0; row < grid.rows; row = bottom) {
-    bottom = endOf(row, options.window.row, height, grid.rows);
+    bottom = endOf(row, layer.window.row, height, grid.rows);
     for (std::int32_t column = 0, right = 0; column < grid.columns; column = right) {
-      right = endOf(column, options.window.column, width, grid.columns);
+      right = endOf(column, layer.window.column, width, grid.columns);
       parts.push_back({column, row, right - column, bottom - row});
     }
   }
@@ -439,22 +527,24 @@ std::vector<PixelWindow> PartsOf(const Raster& raster, const CubeVariable& varia
 }
 
 // S_FALSE when invalid pixels would not be told from others.
-HRESULT SaveAs(const Raster& raster, const CubeInfo& cube, rstPixelType type, bool statesNoData, const fs::path& target,
+HRESULT SaveAs(const Raster& raster, const CubeInfo& cube, Gaps gaps, const fs::path& target,
                const SaveOptions& options) {
-  const Grid grid = WindowOf(raster.view.grid, options.window);
   StagingFolder staging(target, options.spared);
-  CubeWriter writer(raster, cube, type, statesNoData, grid, staging.File());
+  CubeWriter writer(raster, cube, gaps, options.window, staging.File());
   const SliceSelection all = MatchSlices(cube, {});
-  const double total = static_cast<double>(grid.columns) * grid.rows * static_cast<double>(all.RasterCount());
-  double done = 0;
+  double total = 0, done = 0;
+  for (const SliceSelection::OfVariable& variable : all.variables) {
+    const Grid& grid = writer.LayerOfVariable(variable.variable).grid;
+    total += static_cast<double>(grid.columns) * grid.rows * static_cast<double>(variable.RasterCount());
+  }
   const auto tell = [&](std::int64_t pixels) {
     done += static_cast<double>(pixels);
     if (options.showProgress) options.showProgress(done / total);
   };
   const std::vector<Slice> slices = all.Slices();
   const BasicRasterDataset* const source = raster.view.Dataset();
-  const bool isTogether =
-      IsFloating(type) && source && source->About().slices && source->About().slices->layout == LayoutSeries;
+  const bool isTogether = IsFloating(raster.view.pixelType) && source && source->About().slices &&
+                          source->About().slices->layout == LayoutSeries;
   for (std::size_t i = 0, end = 0; i < slices.size(); i = end) {
     end = i + 1;
     while (end < slices.size() && slices[end].variable == slices[i].variable) ++end;
@@ -463,7 +553,8 @@ HRESULT SaveAs(const Raster& raster, const CubeInfo& cube, rstPixelType type, bo
     if (isTogether && ofVariable.size() > 1) {
       result = writer.WriteTogether(ofVariable, options, tell);
     } else {
-      for (const PixelWindow& part : PartsOf(raster, cube.variables[slices[i].variable], options, grid))
+      const std::size_t variable = slices[i].variable;
+      for (const PixelWindow& part : PartsOf(writer.LayerOfVariable(variable), cube.variables[variable]))
         if (Succeeded(result)) result = writer.Write(ofVariable, part, options, tell);
     }
     if (result == E_ABORT) return S_FALSE;
@@ -471,6 +562,7 @@ HRESULT SaveAs(const Raster& raster, const CubeInfo& cube, rstPixelType type, bo
   }
   if (!writer.Finish()) return S_FALSE;
   staging.Deliver();
+  if (options.tell && !writer.HasPixels()) options.tell(Finding::NoPixels);
   return S_OK;
 }
 
@@ -482,15 +574,15 @@ HRESULT SaveCube(const Raster& raster, TextView path, const SaveOptions& options
   return Guard([&]() -> HRESULT {
     const ComPtr<MultidimensionalInfo> slices = raster.Slices();
     if (!slices) return ChainError(E_NOT_MULTIDIMENSIONAL, path, {});
-    const rstPixelType type = raster.view.pixelType;
-    if (!IsReal(type)) return ChainError(E_PIXEL_TYPE, path, {}, u"The format holds real numbers only.");
+    if (!IsReal(raster.view.pixelType))
+      return ChainError(E_PIXEL_TYPE, path, {}, u"The format holds real numbers only.");
     SetUpGdal();
     ForgetGdalError();
     const fs::path target = fs::absolute(ToNative(path));
     try {
-      HRESULT result = SaveAs(raster, slices->cube, type, true, target, options);
-      if (result == S_FALSE) result = SaveAs(raster, slices->cube, type, false, target, options);
-      if (result == S_FALSE) result = SaveAs(raster, slices->cube, TypeWithRoom(type), false, target, options);
+      HRESULT result = S_FALSE;
+      for (const Gaps gaps : {Gaps::Stated, Gaps::Found, Gaps::WithRoom})
+        if (result == S_FALSE) result = SaveAs(raster, slices->cube, gaps, target, options);
       return result;
     } catch (const fs::filesystem_error& error) {
       return ChainError(ResultFromErrno(error.code().value()), path, {});

@@ -72,6 +72,13 @@ TEST(MultidimensionalFilter, MakesAnOrdinaryRasterOfASingleSlice) {
   EXPECT_EQ(Apply(filter, On(DeepCube(), {{u"Filter", later}, {u"Dimensionless", true}}))->SliceCount(), 2);
 }
 
+TEST(MultidimensionalFilter, NeedsSlices) {
+  ExpectRefused(filter, On(Line(rstF32, {{1}})), "Raster", E_NOT_MULTIDIMENSIONAL);
+  ComPtr<IRasterInfo3> info;
+  EXPECT_EQ(CreateFunction(filter)->get_RasterInfo(&info), S_FALSE);
+  EXPECT_FALSE(info);
+}
+
 // Keeps what its reader asks for.
 class Asked final : public BasicRasterDataset {
  public:
@@ -109,6 +116,7 @@ TEST(InterpolateByDimension, MixesTheSlicesAroundEachValue) {
   };
   ExpectValues(deeper(100), {2, 2});
   ExpectValues(deeper(103), {6.5, hole});
+  ExpectValues(Read(At(Apply(interpolate, On(DeepCube())), u"StdTime", 101)), {2, hole});  // as its reader asks
 
   const Named both{
       {u"DimensionDefinition", uR"([{"dimension":"StdTime","values":[102]},{"dimension":"depth","values":[15]}])"}};
@@ -252,6 +260,12 @@ TEST(SimpleCollection, MakesSlicesOfTheItemsOfACatalog) {
   EXPECT_EQ(output->SliceCount(), 2);
   ExpectValues(Read(At(output, u"StdTime", 10)), {1, 1});
   ExpectValues(Read(At(output, u"StdTime", 20)), {2, 2});
+
+  const auto collection = Apply("RasterCollectionFunction", {{u"RasterCollection", ValueOf(mosaic)}});
+  const auto again = Apply("SimpleCollectionFunction", {{u"Raster", ValueOf(collection)}});
+  ASSERT_EQ(again->SliceCount(), 2);
+  ExpectValues(Read(At(again, u"StdTime", 10)), {1, 1});
+  ExpectValues(Read(At(again, u"StdTime", 20)), {2, 2});
 }
 
 TEST(VectorFieldOfCubes, HasOneVariableNamedLikeItsType) {

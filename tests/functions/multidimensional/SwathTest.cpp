@@ -49,9 +49,12 @@ TEST_F(SwathTest, PixelsLieBetweenTheCells) {
       SwathFile file = EvenGrid();
       file.hasVectors = hasVectors;
       const auto raster = Grid(file, c.method);
-      EXPECT_EQ(raster->view.grid.extent.xmin, 10);
-      EXPECT_EQ(raster->view.grid.extent.ymax, 50);
-      ExpectValues(Read(raster), c.expected, 1e-12);
+      // Like an even grid, an uneven one reaches half a cell beyond its centres, and here has the same cells.
+      EXPECT_EQ(raster->view.grid.extent.xmin, hasVectors ? 9.5 : 10);
+      EXPECT_EQ(raster->view.grid.extent.ymax, hasVectors ? 50.5 : 50);
+      Values onCells;
+      for (int i = 0; i < 12; ++i) onCells.emplace_back(Plane(10 + i % 4, 50 - i / 4));
+      ExpectValues(Read(raster), hasVectors ? onCells : c.expected, 1e-12);
     }
 }
 

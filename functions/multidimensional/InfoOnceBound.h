@@ -1,0 +1,18 @@
+// The object of a function that describes nothing before it is bound.
+#pragma once
+
+#include "platform/pelmora/function/RasterFunction.h"
+
+namespace tovi {
+
+template <class Object>
+class InfoOnceBound : public Object {
+ public:
+  using Object::Object;
+
+  HRESULT get_RasterInfo(IRasterInfo3** out) override {
+    return this->Bound() ? Object::get_RasterInfo(out) : Answer(nullptr, out, S_FALSE);
+  }
+};
+
+}  // namespace tovi

@@ -1,0 +1,132 @@
+#include "platform/host/stored/ClassicNetcdf.h"
+
+#include <gdal_priv.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdint>
+#include <cstring>
+#include <memory>
+#include <vector>
+
+#include "platform/runtime/FileNames.h"
+#include "platform/runtime/Files.h"
+
+namespace tovi {
+namespace {
+
+constexpr std::uint64_t Padded(std::uint64_t bytes) { return (bytes + 3) / 4 * 4; }
+
+// The header, number after number. Sizes and counts have four bytes, or eight in the latest of the formats; places have
+// four in the first one only.
+class Header {
+ public:
+  explicit Header(const std::string& file) : m_file(VSIFOpenL(file.c_str(), "rb")) {
+    if (!m_file) return;
+    VSIFSeekL(m_file.get(), 0, SEEK_END);
+    m_size = VSIFTellL(m_file.get());
+    VSIFSeekL(m_file.get(), 0, SEEK_SET);
+    std::array<char, 4> mark{};
+    const bool isWhole = VSIFReadL(mark.data(), 1, mark.size(), m_file.get()) == mark.size();
+    m_version = isWhole && std::memcmp(mark.data(), "CDF", 3) == 0 ? mark[3] : 0;
+  }
+
+  bool IsKnown() const { return m_version == 1 || m_version == 2 || m_version == 5; }
+  bool HasEnded() const { return m_hasEnded; }
+  std::uint64_t FileSize() const { return m_size; }
+
+  std::uint64_t Word() { return Number(4); }
+  std::uint64_t Count() { return Number(m_version == 5 ? 8 : 4); }
+  std::uint64_t Place() { return Number(m_version == 1 ? 4 : 8); }
+  std::uint64_t CountOfList() {
+    Word();  // what kind of list it is
+    return Count();
+  }
+  void SkipText() { Skip(Padded(Count())); }
+  void SkipAttributes() {
+    for (std::uint64_t left = CountOfList(); left > 0 && !m_hasEnded; --left) {
+      SkipText();
+      const std::uint64_t size = SizeOf(Word()), count = Count();
+      Skip(count > m_size ? m_size : Padded(count * size));
+    }
+  }
+  static std::uint64_t SizeOf(std::uint64_t type) {
+    constexpr std::array<std::uint64_t, 12> sizes{0, 1, 1, 2, 4, 4, 8, 1, 2, 4, 8, 8};
+    return type < sizes.size() ? sizes[type] : 0;
+  }
+  bool IsOpenEnded(std::uint64_t records) const { return records == (m_version == 5 ? ~std::uint64_t{0} : 0xFFFFFFFF); }
+
+ private:
+  struct Close {
+    void operator()(VSILFILE* file) const { VSIFCloseL(file); }
+  };
+
+  std::uint64_t Number(int bytes) {
+    std::array<std::uint8_t, 8> read{};
+    const auto wanted = static_cast<std::size_t>(bytes);
+    m_hasEnded = m_hasEnded || VSIFReadL(read.data(), 1, wanted, m_file.get()) != wanted;
+    std::uint64_t number = 0;
+    for (std::size_t i = 0; i < wanted && !m_hasEnded; ++i) number = number << 8 | read[i];
+    return number;
+  }
+  void Skip(std::uint64_t bytes) {
+    const std::uint64_t place = VSIFTellL(m_file.get());
+    m_hasEnded = m_hasEnded || bytes > m_size - std::min(place, m_size);
+    if (!m_hasEnded) VSIFSeekL(m_file.get(), place + bytes, SEEK_SET);
+  }
+
+  std::unique_ptr<VSILFILE, Close> m_file;
+  std::uint64_t m_size = 0;
+  int m_version = 0;
+  bool m_hasEnded = false;
+};
+
+}  // namespace
+
+bool IsCutNetcdf(GDALDataset& dataset, TextView path) {
+  GDALDriver* const driver = dataset.GetDriver();
+  if (!driver || std::string_view(driver->GetDescription()) != "netCDF") return false;
+  Header header(ToFileName(ContainerOf(path)));
+  if (!header.IsKnown()) return false;
+  const std::uint64_t records = header.Count();
+  if (header.IsOpenEnded(records)) return false;
+  std::vector<std::uint64_t> dimensions;  // 0 for that of the records
+  for (std::uint64_t left = header.CountOfList(); left > 0 && !header.HasEnded(); --left) {
+    header.SkipText();
+    dimensions.push_back(header.Count());
+  }
+  header.SkipAttributes();
+
+  std::uint64_t end = 0, recordLength = 0;
+  struct OfRecords {
+    std::uint64_t place, bytes;
+  };
+  std::vector<OfRecords> ofRecords;
+  for (std::uint64_t left = header.CountOfList(); left > 0 && !header.HasEnded(); --left) {
+    header.SkipText();
+    std::uint64_t cells = 1;
+    bool hasRecords = false;
+    for (std::uint64_t more = header.Count(); more > 0 && !header.HasEnded(); --more) {
+      const std::uint64_t dimension = header.Count();
+      if (dimension >= dimensions.size()) return header.HasEnded();
+      hasRecords = hasRecords || dimensions[dimension] == 0;
+      if (dimensions[dimension] > 0) cells *= dimensions[dimension];
+    }
+    header.SkipAttributes();
+    const std::uint64_t bytes = cells * Header::SizeOf(header.Word());
+    header.Count();  // the same size, which large variables do not have there
+    const std::uint64_t place = header.Place();
+    if (hasRecords) {
+      ofRecords.push_back({place, bytes});
+      recordLength += Padded(bytes);
+    } else if (bytes > 0) {
+      end = std::max(end, place + bytes);
+    }
+  }
+  if (ofRecords.size() == 1) recordLength = ofRecords[0].bytes;  // a lone variable is not padded
+  for (const OfRecords& variable : ofRecords)
+    if (records > 0) end = std::max(end, variable.place + (records - 1) * recordLength + variable.bytes);
+  return header.HasEnded() || end > header.FileSize();
+}
+
+}  // namespace tovi

@@ -1,0 +1,14 @@
+// The classic formats of netCDF, whose files begin with a list of all that follows.
+#pragma once
+
+#include "platform/runtime/Text.h"
+
+class GDALDataset;
+
+namespace tovi {
+
+// Whether the opened file ends before its last number. The format's library reads zeros from there on. False for files
+// of other formats, and for those whose writer left open how many records there are.
+bool IsCutNetcdf(GDALDataset& dataset, TextView path);
+
+}  // namespace tovi
