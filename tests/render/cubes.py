@@ -187,6 +187,16 @@ def check_meeting():
     for rule, times in ((), 1), (["UnionDimension=true"], 3):
         assert run("Arithmetic", f"Raster={paths[0]}", f"Raster2={paths[1]}", *rule, "-o", "met.nc").returncode == 0
         assert stored(f"{FOLDER}/met.nc", "hits").shape[0] == times, rule
+    # A list of files is one cube, also where each names a variable; none of them may be missing.
+    for files in ("early.nc;late.nc", "early.nc\\hits;late.nc\\hits"):
+        assert run("Identity", f"Raster={files}", "-o", "joined.nc").returncode == 0, files
+        assert stored(f"{FOLDER}/joined.nc", "hits").shape[0] == 3, files
+        os.remove(f"{FOLDER}/joined.nc")
+    assert run("Identity", "Raster=early.nc;lost_file.nc", "-o", "joined.nc").returncode == 1
+
+    definition = '[{"dimension": "StdTime", "values": ["2001-01-02T12:00", "2009-01-01"]}]'
+    done = run("InterpolateRasterByDimension", f"Raster={paths[0]}", f"DimensionDefinition={definition}", "-o", "met.nc")
+    assert done.returncode == 0 and "beyond the input's slices" in done.stderr, done.stderr
 
 
 def check_gaps():

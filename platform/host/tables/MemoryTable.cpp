@@ -31,17 +31,18 @@ class PlaceIndex {
     for (const auto& row : rows) m_all = Union(m_all, PlaceOf(row));
   }
 
-  bool IsWithin(const WKSEnvelope& place) const { return place.Contains(m_all); }
-  RowMap Find(const WKSEnvelope& place) {
-    RowMap found;
-    if (place.IsEmpty() || m_all.IsEmpty()) return found;
+  // Adds the rows of a place. True when all rows are there, which are then not listed.
+  bool Find(const WKSEnvelope& place, RowMap& found) {
+    if (place.Contains(m_all)) return true;
+    if (place.IsEmpty() || m_all.IsEmpty()) return false;
     if (!m_tree) MakeTree();
     const CPLRectObj rectangle = Rectangle(place);
     int count = 0;
     void** const rows = CPLQuadTreeSearch(m_tree.get(), &rectangle, &count);
-    for (int i = 0; i < count; ++i) found.insert(*static_cast<const RowMap::value_type*>(rows[i]));
+    const bool hasAll = static_cast<std::size_t>(count) == m_rows.size();
+    for (int i = 0; i < count && !hasAll; ++i) found.insert(*static_cast<const RowMap::value_type*>(rows[i]));
     CPLFree(rows);
-    return found;
+    return hasAll;
   }
 
  private:
@@ -241,10 +242,8 @@ std::shared_ptr<const RowMap> MemoryTable::Candidates(const RowFilter& test) con
   if (!test.HasPlace()) return m_rows;
   if (!m_places) m_places = std::make_unique<PlaceIndex>(*m_rows, m_fields->IndexOf(toviFieldGeometry));
   auto found = std::make_shared<RowMap>();
-  for (const WKSEnvelope& place : test.PlaceEnvelopes()) {
-    if (m_places->IsWithin(place)) return m_rows;
-    found->merge(m_places->Find(place));
-  }
+  for (const WKSEnvelope& place : test.PlaceEnvelopes())
+    if (m_places->Find(place, *found)) return m_rows;
   return found;
 }
 

@@ -57,12 +57,14 @@ bool OpenAsVariables(const String& path, ComPtr<BasicRasterDataset>& out) {
 // text is a plain path.
 std::vector<String> FilesOfList(const String& text) {
   const bool isAddress = text.find(u"://") != String::npos || text.starts_with(u"/vsi") || text.starts_with(u"<");
-  if (text.find_first_of(u";*?") == String::npos || isAddress || FileExists(ContainerOf(text))) return {};
+  if (text.find_first_of(u";*?") == String::npos || isAddress) return {};
+  const TextView first = ContainerOf(text);
+  if (FileExists(first) && text.find(u';', first.size()) == String::npos) return {};
   std::vector<String> files;
   for (const String& part : Split(text, u";")) {
     const std::size_t item = std::min(part.find(u'\\'), part.size());
     glob_t found{};
-    if (glob(ToFileName(part.substr(0, item)).c_str(), 0, nullptr, &found) == 0)
+    if (glob(ToFileName(part.substr(0, item)).c_str(), GLOB_NOCHECK, nullptr, &found) == 0)
       for (std::size_t i = 0; i < found.gl_pathc; ++i)
         files.push_back(FromFileName(found.gl_pathv[i]) + part.substr(item));
     globfree(&found);
