@@ -107,12 +107,6 @@ void CollectWarnings(BasicRasterDataset& dataset, std::vector<String>& warnings)
     if (std::ranges::find(warnings, warning) == warnings.end()) warnings.push_back(warning);
 }
 
-void ShowWarnings(BasicRasterDataset& output) {
-  std::vector<String> warnings;
-  CollectWarnings(output, warnings);
-  for (const String& warning : warnings) Warn(ToUtf8(warning));
-}
-
 void WarnOfCubes(const std::vector<String>& inputs) {
   for (const String& path : inputs) {
     ComPtr<BasicRasterDataset> input;
@@ -123,6 +117,12 @@ void WarnOfCubes(const std::vector<String>& inputs) {
 }
 
 }  // namespace
+
+void ShowWarnings(BasicRasterDataset& output) {
+  std::vector<String> warnings;
+  CollectWarnings(output, warnings);
+  for (const String& warning : warnings) Warn(ToUtf8(warning));
+}
 
 std::vector<String> CheckInputs(const Settings& settings, BasicRasterDataset& output) {
   const std::vector<String> inputs = InputPaths(output);

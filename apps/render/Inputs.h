@@ -11,4 +11,7 @@ namespace tovi::render {
 // Returns the files that the inputs consist of.
 std::vector<String> CheckInputs(const Settings& settings, BasicRasterDataset& output);
 
+// What the functions that make it have to say.
+void ShowWarnings(BasicRasterDataset& output);
+
 }  // namespace tovi::render

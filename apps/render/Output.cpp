@@ -23,6 +23,7 @@ void SaveChain(const Settings& settings, const ComPtr<BasicRasterDataset>& datas
   if (settings.width > 0 || settings.window.width > 0 || settings.type != rstUnknown || settings.resampling ||
       !settings.slices.empty())
     Complain("A chain keeps no pixels: --size, --window, --type, --resampling and --slice belong to its rendering.");
+  ShowWarnings(*dataset);
   const String name = FromFileName(std::filesystem::path(settings.out).filename().string());
   ComPtr<IWorkspace> folder;
   ComPtr<IDataset> saved;

@@ -154,7 +154,10 @@ HRESULT TrendAnalysisFunction::CheckModel(const Binding& binding, const CubeInfo
     std::vector<double> positions;
     for (const DimensionValue& value : variable.Find(m_parameters.dimension)->values)
       positions.push_back(PositionOf(value));
-    if (TrendModel(m_parameters, positions).IsSolvable()) continue;
+    const TrendModel model(m_parameters, positions);
+    if (!model.TellsWaves() && model.IsSolvable())
+      binding.Warn(u"The slices hardly tell such waves from a line: small errors of values make large ones.");
+    if (model.IsSolvable()) continue;
     return binding.Refuse(m_parameters.regressionType == toviTrendHarmonic ? Args::CycleLength.name : Args::Order.name,
                           E_INVALIDARG, u"The slices lie where the terms of the trend cannot be told apart.");
   }

@@ -88,6 +88,7 @@ TrendModel::TrendModel(const TrendParameters& parameters, std::span<const double
   m_basis = (factors.householderQ() * PreciseMatrix::Identity(rows, columns)).cast<double>();
   m_isSolvable = (upper.diagonal().cwiseAbs().array() > leastOwnShare * std::sqrt(static_cast<double>(rows))).all();
   if (!m_isSolvable) return;
+  m_tellsWaves = parameters.regressionType != toviTrendHarmonic || (upper.diagonal().cwiseAbs().array() >= 1).all();
   const PreciseMatrix toScaled = upper.triangularView<Eigen::Upper>().solve(PreciseMatrix::Identity(columns, columns));
   m_toCoefficients = (Unscaled(parameters, scale) * toScaled).cast<double>();
 }

@@ -29,6 +29,8 @@ class TrendModel {
   // the terms of the model apart.
   // False when the places themselves don't tell them apart.
   bool IsSolvable() const { return m_isSolvable; }
+  // False when all places together tell less about a wave than one value could: it then consists of errors.
+  bool TellsWaves() const { return m_tellsWaves; }
   void Fit(const SeriesRun& run, const TrendFitOptions& options) const;
 
  private:
@@ -41,7 +43,7 @@ class TrendModel {
   std::vector<double> m_positions;
   Eigen::MatrixXd m_basis;           // a row for each place
   Eigen::MatrixXd m_toCoefficients;  // from the basis's weights
-  bool m_isSolvable = false;
+  bool m_isSolvable = false, m_tellsWaves = false;
 };
 
 }  // namespace tovi

@@ -1,6 +1,7 @@
 // Which bands are red, near infrared and so on, where only their names tell.
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "tests/functions/bands/Bands.h"
+#include "tests/functions/display/Lines.h"
 
 namespace tovi::test {
 namespace {
@@ -64,14 +65,6 @@ TEST(LightInNames, AlsoFindsBandsThatAreAskedForByNumber) {
 
 // ---- What functions say where nothing tells
 
-std::string WarningsOf(const char* function, const Named& values) {
-  const ComPtr<BasicFunction> bound = CreateFunction(function).Query<BasicFunction>();
-  EXPECT_EQ(bound->Bind(CreateArguments(function, values)), S_OK) << ToUtf8(ErrorText());
-  std::string text;
-  for (const String& warning : bound->Warnings()) text += ToUtf8(warning) + "\n";
-  return text;
-}
-
 TEST(AssumedBands, AreNamed) {
   const struct {
     const char* function;
@@ -86,17 +79,17 @@ TEST(AssumedBands, AreNamed) {
       {"RemoveHazeFunction", {}, "red, green and blue light. Bands 3, 2 and 1 count as these."},
   };
   for (const auto& [function, values, expected] : cases) {
-    EXPECT_NE(WarningsOf(function, With(NumberedBands(7), values)).find(expected), std::string::npos)
-        << function << ": " << WarningsOf(function, With(NumberedBands(7), values));
+    EXPECT_NE(lines::WarningsOf(function, With(NumberedBands(7), values)).find(expected), std::string::npos)
+        << function << ": " << lines::WarningsOf(function, With(NumberedBands(7), values));
     const auto known = Called({u"Blue", u"Green", u"Red", u"NIR", u"SWIR1", u"SWIR2", u"Thermal"}, nullptr, rstU8);
-    EXPECT_EQ(WarningsOf(function, With(known, values)), "") << function;
+    EXPECT_EQ(lines::WarningsOf(function, With(known, values)), "") << function;
   }
 }
 
 // Of 3 and 5, and 1000 more.
 TEST(NumbersOfSentinel2, MayHaveAnOffset) {
   const auto image = Described(RowOfBands(rstU16, {{1300}, {1500}}), {{c_name_BandName, {u"B04", u"B08"}}});
-  EXPECT_NE(WarningsOf("NDVIFunction", With(image)).find("BOA_Add_OffsetValues"), std::string::npos);
+  EXPECT_NE(lines::WarningsOf("NDVIFunction", With(image)).find("BOA_Add_OffsetValues"), std::string::npos);
   const auto reflectance =
       Apply("ReflectanceFunction", With(image, {{u"BOA_Add_OffsetValues", Longs({-1000, -1000})}}));
   ExpectValues(SpectrumOf(reflectance), {0.03, 0.05}, 1e-7);

@@ -1,6 +1,7 @@
 #include "functions/change/CCDCFunctionArguments.h"
 #include "functions/change/ChangeAnalysis.h"
 #include "tests/Cubes.h"
+#include "tests/functions/display/Lines.h"
 
 namespace tovi::test {
 namespace {
@@ -120,6 +121,21 @@ TEST(CCDCFunctionTest, SaysWhatItsBandsAre) {
   EXPECT_EQ(cube.variables[0].name, u"Change_Analysis");
   ASSERT_EQ(cube.variables[0].dimensions.size(), 1u);
   EXPECT_EQ(cube.variables[0].dimensions[0].values, series->Slices()->cube.variables[0].dimensions[0].values);
+}
+
+TEST(CCDCFunctionTest, WarnsOfVariablesThatDoNotCount) {
+  CubeDimension time{u"StdTime"};
+  for (int date = 0; date < 12; ++date) time.values.push_back({DayOf(3 * date), DayOf(3 * date)});
+  const auto warnings = [&](const std::vector<String>& names) {
+    CubeInfo cube;
+    for (const String& name : names) cube.variables.push_back({.name = name, .dimensions = {time}});
+    std::vector<ComPtr<Raster>> slices;
+    for (std::size_t i = 0; i < 12 * names.size(); ++i)
+      slices.push_back(MakeRaster({.columns = 1, .rows = 1, .bands = {{1}}}));
+    return lines::WarningsOf("CCDCFunction", {{u"Raster", ValueOf(MakeCube(slices, cube))}});
+  };
+  EXPECT_NE(warnings({u"red", u"nir"}).find("2 variables only red counts"), std::string::npos);
+  EXPECT_EQ(warnings({u"red"}), "");
 }
 
 TEST(CCDCFunctionTest, RefusesWhatItCannotAnalyse) {

@@ -67,4 +67,12 @@ inline void ExpectRefused(const char* function, const Named& arguments, const ch
   EXPECT_NE(ToUtf8(ErrorText()).find(culprit), std::string::npos) << ToUtf8(ErrorText());
 }
 
+inline std::string WarningsOf(const char* function, const Named& values) {
+  const ComPtr<BasicFunction> bound = CreateFunction(function).Query<BasicFunction>();
+  EXPECT_EQ(bound->Bind(CreateArguments(function, values)), S_OK) << ToUtf8(ErrorText());
+  std::string text;
+  for (const String& warning : bound->Warnings()) text += ToUtf8(warning) + "\n";
+  return text;
+}
+
 }  // namespace tovi::test::lines

@@ -180,6 +180,17 @@ TEST(TrendAnalysisTest, KnowsTheUnitsOfCycles) {
   }
 }
 
+// Waves of the distance between slices, but for what months differ by.
+TEST(TrendAnalysisTest, WarnsOfWavesThatSlicesHardlyTell) {
+  const auto warnings = [](double cycleLength) {
+    const auto series = Series(Values(12, 1), {14, 45, 73, 104, 134, 165, 195, 226, 257, 287, 318, 348});
+    return WarningsOf(function,
+                      On(series, {{u"RegressionType", 1}, {u"CycleLength", cycleLength}, {u"CycleUnit", u"months"}}));
+  };
+  EXPECT_NE(warnings(1).find("hardly tell"), std::string::npos);
+  EXPECT_EQ(warnings(6), "");
+}
+
 TEST(TrendAnalysisTest, RefusesWhatItCannotFit) {
   const auto cube = MakeSpeckledCube(4);
   const Named wave{{u"RegressionType", 1}}, seasons{{u"RegressionType", 4}, {u"SeasonalPeriod", u"months"}};
