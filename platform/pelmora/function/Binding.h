@@ -200,7 +200,7 @@ class Binding {
   bool m_hasOwnGrid = false;                           // the output's cells are not those of a described input
   bool m_needsOwnCells = false;                        // and of no others
   bool m_averagesCodes = false;  // the output has means although the input has none, so it has to be made of all cells
-  bool m_hasOnlyType = false;  // the function computes in the described type, whatever a host has asked for
+  bool m_hasOnlyType = false;    // the function computes in the described type, whatever a host has asked for
   KeyProperties m_keyProperties;
 };
 
