@@ -676,7 +676,7 @@ TEST(ObjectsThatHoldThemselves, AreRefused) {
 
 TEST(ObjectsThatHoldThemselves, AreNoDeeperThanTheStack) {
   ComPtr<IRasterFunctionTemplate> chain = MakeTemplate("ArithmeticFunction", {{u"Raster", 1}, {u"Raster2", 1}});
-  for (int level = 0; level < 3000; ++level)
+  for (int level = 0; level < 700; ++level)
     chain = MakeTemplate("ArithmeticFunction", {{u"Raster", chain}, {u"Raster2", 1}});
   EXPECT_TRUE(Failed(chain.Query<IRasterFunction>()->Bind(nullptr)));
 }

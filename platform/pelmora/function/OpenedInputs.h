@@ -15,8 +15,8 @@ class OpeningScope {
   OpeningScope(const OpeningScope&) = delete;
   OpeningScope& operator=(const OpeningScope&) = delete;
 
-  // How many functions may be bound inside each other, before the thread's stack ends: as many as a stream can hold.
-  static constexpr int deepest = 1000;
+  // How many functions may be bound inside each other, before the thread's stack ends: as many as XML can hold.
+  static constexpr int deepest = 300;
   static bool IsTooDeep() noexcept;
 };
 
