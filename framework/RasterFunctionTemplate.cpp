@@ -8,6 +8,7 @@
 #include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/pelmora/function/Naming.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/Nesting.h"
 #include "platform/runtime/Settings.h"
 
 namespace tovi {
@@ -22,13 +23,8 @@ constexpr FunctionClass about{
 };
 
 // Counts registered templates that are bound inside each other: one may lead back to itself.
-struct Lookup {
-  static constexpr int limit = 100;
-  static thread_local int depth;
-  Lookup() { ++depth; }
-  ~Lookup() { --depth; }
-};
-thread_local int Lookup::depth = 0;
+constexpr int mostLookups = 100;
+thread_local int lookups = 0;
 
 // The templates that this thread binds, one inside the other.
 class Binds {
@@ -140,10 +136,10 @@ HRESULT RasterFunctionTemplate::Bind(IUnknown* source) {
   return Guard([&]() -> HRESULT {
     const Binds binds(*this);
     if (binds.isCycle) return ChainError(E_FAIL, m_name, {}, u"The template contains itself.");
-    std::optional<Lookup> lookup;
+    std::optional<Nesting> lookup;
     if (!m_function) {
-      lookup.emplace();
-      if (Lookup::depth > Lookup::limit) return E_FAIL;
+      lookup.emplace(lookups);
+      if (lookups > mostLookups) return E_FAIL;
       RETURN_IF_FAILED(TakeRegisteredTemplate());
     }
     RETURN_IF_FAILED(ResolveTemplateArguments(m_arguments, source));

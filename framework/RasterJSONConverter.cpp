@@ -10,6 +10,7 @@
 #include "platform/host/tables/RecordSet.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/Nesting.h"
 #include "platform/runtime/ObjectStreams.h"
 
 namespace tovi {
@@ -22,12 +23,7 @@ constexpr const char16_t* referenceId = u"_object_ref_id";
 constexpr std::uint64_t largestSize = 1'000'000;
 
 // Objects that hold themselves end here.
-struct Nesting {
-  static constexpr int limit = 200;
-  explicit Nesting(int& d) : depth(++d) {}
-  ~Nesting() { --depth; }
-  int& depth;
-};
+constexpr int deepestObject = 200;
 
 HRESULT WritePairs(INameValueList& list, IJSONObject& json) {
   RETURN_IF_FAILED(list.Reset());
@@ -94,7 +90,7 @@ class RasterJSONConverter final : public Object<IRasterJSONConverter> {
     return ChainError(E_FAIL, u"RasterJSONConverter", {}, FormatString(message, insert));
   }
   static HRESULT RefuseDepth() {
-    return Fail(u"JSON documents have at most %s levels.", NumberToText(std::int64_t{Nesting::limit}));
+    return Fail(u"JSON documents have at most %s levels.", NumberToText(std::int64_t{deepestObject}));
   }
   static HRESULT FailToRead(TextView message, IUnknown* json) {
     String text = u"*";
@@ -127,7 +123,7 @@ HRESULT RasterJSONConverter::ToJSON(IUnknown* object, IUnknown** out) {
   if (!object) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
     const Nesting nesting(m_depth);
-    if (m_depth > Nesting::limit) return RefuseDepth();
+    if (m_depth > deepestObject) return RefuseDepth();
     if (m_depth == 1 && !m_usesDictionary) Forget();
     const ComPtr<IUnknown> identity = Query<IUnknown>(object);
     const auto number = [&](Written& written) -> HRESULT {
@@ -220,7 +216,7 @@ HRESULT RasterJSONConverter::FromJSON(IUnknown* json, const char16_t* typeName, 
   *out = nullptr;
   return Guard([&]() -> HRESULT {
     const Nesting nesting(m_depth);
-    if (m_depth > Nesting::limit) return RefuseDepth();
+    if (m_depth > deepestObject) return RefuseDepth();
     if (m_depth == 1) m_size = 0;
     if (m_depth == 1 && !m_usesDictionary) Forget();
     const std::uint64_t before = m_size++;

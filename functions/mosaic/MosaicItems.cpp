@@ -83,7 +83,7 @@ void MosaicItems::ForgetFailures() const {
 HRESULT MosaicItems::ReportFailure(std::int64_t identifier) const {
   const String name = m_catalog->Path().empty() ? m_catalog->Name() : GetSecurePath(m_catalog->Path());
   const String message = FormatString(u"Failed to open raster item: [%s %ld]", name, identifier);
-  LogError(message);
+  LogMosaicError(message);
   return ChainError(E_ITEM_OPEN, u"MosaicFunction", {}, message);
 }
 
@@ -129,7 +129,7 @@ HRESULT MosaicItems::Open(Row& row, const MosaicSettings& settings, bool applies
 // The first of them stands for all.
 void MosaicItems::ReportLostNumbers(const Row& row, rstPixelType type) const {
   if (m_pixelType == rstUnknown || Holds(m_pixelType, type) || m_hasReportedType.exchange(true)) return;
-  LogError(
+  LogMosaicError(
       FormatString(u"Raster %lld has pixels of the type %s, which the mosaic cuts to its own, %s. "
                    u"RasterInfo can state another.",
                    row.identifier, PixelTypeName(type), PixelTypeName(m_pixelType)));
@@ -314,7 +314,7 @@ HRESULT MosaicItems::CutOut(Row& row, const MosaicSettings& settings, const Item
 HRESULT MosaicItems::Prepare(Row& row, const MosaicSettings& settings, const ItemRequest& request,
                              PreparedItem& out) const {
   if (row.identifier > std::numeric_limits<std::int32_t>::max()) {
-    LogError(u"The identifier does not fit 32 bits: " + NumberToText(row.identifier));
+    LogMosaicError(u"The identifier does not fit 32 bits: " + NumberToText(row.identifier));
     return E_VALUE_32BIT;
   }
   const RasterProfile step = BeginRaster(row.identifier, ItemStep::Prepare);

@@ -89,7 +89,8 @@ RasterProfile BeginJoining(const ItemWindow& place) {
 
 RasterProfile BeginCutting() { return MakeProfileScope(readScope, __LINE__, u"MosaicFunction::Read ClipGeometry()"); }
 
-void LogError(TextView message) { ServerLogger::LogMessage(ServerLogger::levelError, source, logCode, message); }
+void LogMosaicError(TextView message) { ServerLogger::LogMessage(ServerLogger::levelError, source, logCode, message); }
+
 namespace {
 
 // Why the method cannot tell items apart; empty when it can.
@@ -137,7 +138,7 @@ void LogFailedSearch(HRESULT result) {
 }
 
 void LogTooManyRasters(std::int32_t limit) {
-  LogError(FormatString(u"Exceeds the maximum number of rasters per mosaic: %ld.", limit));
+  LogMosaicError(FormatString(u"Exceeds the maximum number of rasters per mosaic: %ld.", limit));
 }
 
 void LogItem(Row& row, std::int32_t cellSizeField, TextView clause) {

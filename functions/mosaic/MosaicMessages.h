@@ -22,7 +22,7 @@ RasterProfile BeginRaster(std::int64_t identifier, ItemStep step);
 RasterProfile BeginJoining(const ItemWindow& place);
 RasterProfile BeginCutting();
 
-void LogError(TextView message);  // for those who run the host
+void LogMosaicError(TextView message);  // for those who run the host
 // One line about the rows that a mosaic is made of, those that it leaves out, and fields that its order lacks. It goes
 // to those who log details, and to all when something is missing.
 void ReportCatalog(BasicTable& catalog, const MosaicSettings& settings);

@@ -89,8 +89,6 @@ SwathMeasures SwathMeasuring::Result() const {
 
 namespace {
 
-double TurnBetween(double from, double to) { return std::remainder(to - from, wholeCircle); }
-
 // Whether a row leads all around the globe, with its ends not much farther apart than neighbours.
 bool IsRowClosed(const CellPlaces& places, std::int32_t row) {
   constexpr double farthest = 2;

@@ -1,6 +1,7 @@
 // From cells that lie anywhere on the globe to an even grid of longitudes and latitudes.
 #pragma once
 
+#include <cmath>
 #include <limits>
 #include <span>
 
@@ -10,6 +11,8 @@
 namespace tovi {
 
 constexpr double wholeCircle = 360, halfCircle = 180, highest = 90;  // degrees; the last is a pole's latitude
+// The short way from one longitude to another.
+inline double TurnBetween(double from, double to) { return std::remainder(to - from, wholeCircle); }
 
 struct SwathMeasures {
   WKSEnvelope extent;  // of the cells' centres; empty when none has a place

@@ -49,11 +49,6 @@ HRESULT AddSurface(const Triangulation& surface, toviInterpolationMethod method,
 
 // From 0 to 360.
 double OnGlobe(double longitude) { return longitude - wholeCircle * std::floor(longitude / wholeCircle); }
-// The short way from one such longitude to another.
-double TurnOfLongitude(double from, double to) {
-  const double turn = to - from;
-  return turn > halfCircle ? turn - wholeCircle : turn < -halfCircle ? turn + wholeCircle : turn;
-}
 
 // The cells on the rim, in order. Those without a place are left out.
 std::vector<WKSPoint> OutlineOf(const CellPlaces& places) {
@@ -75,7 +70,7 @@ std::vector<double> CrossingsOf(const std::vector<WKSPoint>& outline, double mer
   std::vector<double> latitudes;
   for (std::size_t i = 0; i < outline.size(); ++i) {
     const WKSPoint &from = outline[i], &to = outline[i + 1 < outline.size() ? i + 1 : 0];
-    const double turn = TurnOfLongitude(from.x, to.x), ahead = TurnOfLongitude(from.x, meridian);
+    const double turn = TurnBetween(from.x, to.x), ahead = TurnBetween(from.x, meridian);
     if ((ahead >= 0) != (ahead >= turn)) latitudes.push_back(from.y + (to.y - from.y) * ahead / turn);
   }
   std::sort(latitudes.begin(), latitudes.end());

@@ -5,6 +5,7 @@
 
 #include "platform/runtime/Class.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/Nesting.h"
 #include "platform/runtime/ObjectStreams.h"
 
 namespace tovi {
@@ -81,18 +82,12 @@ std::uint64_t Position(IStream* stream) {
 
 // Counts records inside each other, so that neither a crafted stream nor an object that holds itself exhausts the
 // stack.
-struct Nesting {
-  static constexpr int limit = 1000;
-  static thread_local int depth;
-  Nesting() { ++depth; }
-  ~Nesting() { --depth; }
-  bool IsTooDeep() const { return depth > limit; }
-};
-thread_local int Nesting::depth = 0;
+thread_local int recordDepth = 0;
+constexpr int deepestRecord = 1000;
 
 HRESULT RefuseDepth() {
   return ChainError(E_FAIL, {}, {},
-                    FormatString(u"Objects lie more than %d levels deep inside each other.", Nesting::limit));
+                    FormatString(u"Objects lie more than %d levels deep inside each other.", deepestRecord));
 }
 
 // The records of a stream that later ones may refer to, as long as the thread writes or reads the outermost of them.
@@ -188,8 +183,8 @@ HRESULT ReadBstr(IStream* stream, BSTR& out) {
 }
 
 HRESULT WriteArray(IStream* stream, const SAFEARRAY* array) {
-  const Nesting nesting;
-  if (nesting.IsTooDeep()) return RefuseDepth();
+  const Nesting nesting(recordDepth);
+  if (recordDepth > deepestRecord) return RefuseDepth();
   const std::size_t count = array ? array->Count() : 0;
   RETURN_IF_FAILED(Write(stream, static_cast<std::uint32_t>(count)));
   const VARTYPE kind = array ? array->kind : VARTYPE{VT_EMPTY};
@@ -204,8 +199,8 @@ HRESULT WriteArray(IStream* stream, const SAFEARRAY* array) {
 }
 
 HRESULT ReadArray(IStream* stream, VARTYPE kind, Variant& out) {
-  const Nesting nesting;
-  if (nesting.IsTooDeep()) return RefuseDepth();
+  const Nesting nesting(recordDepth);
+  if (recordDepth > deepestRecord) return RefuseDepth();
   std::uint32_t count = 0;
   RETURN_IF_FAILED(Read(stream, count));
   const std::size_t size = ElementSize(kind);
@@ -327,8 +322,8 @@ static HRESULT SaveRecord(IUnknown* object, IStream* stream, bool clearDirty) {
   }
   const ComPtr<IPersistStream> persist = Query<IPersistStream>(object);
   if (!persist) return E_NOINTERFACE;
-  const Nesting nesting;
-  if (nesting.IsTooDeep()) return RefuseDepth();
+  const Nesting nesting(recordDepth);
+  if (recordDepth > deepestRecord) return RefuseDepth();
   const SharedRecords scope(stream);
   SharedRecords& records = SharedRecords::Current();
   const std::uint64_t start = Position(stream);
@@ -384,8 +379,8 @@ HRESULT LoadObject(const GUID& iid, void** out, IStream* stream) {
   if (clsid == GUID()) return S_OK;
   if (const auto sharing = clsid == SharingStream::iid ? Query<SharingStream>(stream) : nullptr)
     return sharing->HandOutShared(length, iid, out);
-  const Nesting nesting;
-  if (nesting.IsTooDeep()) return RefuseDepth();
+  const Nesting nesting(recordDepth);
+  if (recordDepth > deepestRecord) return RefuseDepth();
   if (length > BytesLeft(stream)) return E_FAIL;
   const SharedRecords scope(stream);
   if (clsid == referenceRecord) {

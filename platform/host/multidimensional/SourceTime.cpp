@@ -126,16 +126,11 @@ toviTimeUnits SourceTimeUnit(TextView text) {
 double DaysIn(toviTimeUnits unit) {
   constexpr double year = 365.25;
   switch (unit) {
-    case toviTimeMilliseconds: return 1.0 / 86400000;
-    case toviTimeSeconds: return 1.0 / 86400;
-    case toviTimeMinutes: return 1.0 / 1440;
-    case toviTimeHours: return 1.0 / 24;
-    case toviTimeWeeks: return 7;
     case toviTimeMonths: return year / 12;
     case toviTimeYears: return year;
     case toviTimeDecades: return 10 * year;
     case toviTimeCenturies: return 100 * year;
-    default: return 1;
+    default: return LengthOf(unit) / dayLength;
   }
 }
 

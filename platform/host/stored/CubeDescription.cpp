@@ -205,6 +205,7 @@ struct CubeArrays {
   }
 
   // Coordinates of cells vary over the map alone: along dimensions in front of it, such as time, they stay the same.
+  // Where a map moves, some of the layers tell; all of them can be as much to read as the data.
   static bool TellsEachCell(const GDALMDArray& array) {
     const auto& dimensions = array.GetDimensions();
     if (dimensions.size() < 2 || array.GetDataType().GetClass() != GEDTC_NUMERIC) return false;
@@ -224,10 +225,14 @@ struct CubeArrays {
                         numbers.data());
     };
     if (cells == 0 || layers == 0) return false;
+    constexpr std::size_t mostRead = 8;
+    const std::size_t steps = std::min(layers, mostRead) - 1;
     std::vector<double> first, other;
-    for (std::size_t layer = 1; layer < layers; ++layer) {
-      if (layer == 1 && !read(0, first)) return false;
-      if (!read(layer, other) || std::memcmp(first.data(), other.data(), cells * sizeof(double)) != 0) return false;
+    for (std::size_t step = 1; step <= steps; ++step) {
+      if (step == 1 && !read(0, first)) return false;
+      if (!read(step * (layers - 1) / steps, other) ||
+          std::memcmp(first.data(), other.data(), cells * sizeof(double)) != 0)
+        return false;
     }
     return true;
   }

@@ -8,6 +8,7 @@
 #include "platform/pelmora/function/ArgumentArray.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/runtime/Files.h"
+#include "platform/runtime/Nesting.h"
 
 namespace tovi {
 namespace {
@@ -123,12 +124,8 @@ HRESULT DocumentNames::Get(BasicRasterDataset& dataset, ComPtr<IName>& out) {
 HRESULT ConvertFunctionArgument(const VARIANT& value, bool inDocument, Variant& out) {
   static thread_local int depth = 0;  // a list or a set may hold itself
   constexpr int deepest = 200;
-  struct Level {
-    Level() { ++depth; }
-    ~Level() { --depth; }
-  };
   return Guard([&]() -> HRESULT {
-    const Level level;
+    const Nesting nesting(depth);
     if (depth > deepest) return E_FAIL;
     out = Variant(value);
     if (value.vt == VT_BSTR && IsCloudStorage(View(value.bstrVal))) out = GrantCloudAccess(View(value.bstrVal));
