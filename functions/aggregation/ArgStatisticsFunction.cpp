@@ -20,6 +20,12 @@ struct PlacedInput {
 // One number for a range of the dimension, or for a season.
 double WrittenValue(const DimensionValue& value) { return RECURRING(value.start) ? value.end : value.start; }
 
+// Of a raster without slices.
+double AcquisitionDateOf(const Raster& raster) {
+  Variant date = raster.Property(c_name_AcquisitionDate);
+  return !IsEmpty(date) && Succeeded(date.ChangeType(VT_DATE)) ? date.dblVal : noNumber;
+}
+
 HRESULT ReadLayers(const StackStatistic& statistic, const std::vector<PlacedInput>& inputs, const Request& request,
                    PixelBlock& out) {
   constexpr std::int64_t mostBytes = 64 << 20;  // of all layers, for each reading thread
@@ -62,7 +68,7 @@ class ArgStatisticsFunction final : public RasterFunction {
   // Of multidimensional rasters; without a dimension all their slices are one stack.
   std::int32_t m_sliceCount = 0;
   String m_dimension;
-  bool m_keepsSlices = false, m_givesDimensionValues = false;
+  bool m_keepsSlices = false, m_givesDimensionValues = false, m_isAlongTime = false;
 };
 
 HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
@@ -110,17 +116,20 @@ HRESULT ArgStatisticsFunction::ChooseInputType(const Binding& binding) {
   return S_OK;
 }
 
-// The output keeps the other dimensions.
+// The output keeps the other dimensions, as the first raster that has slices knows them.
 HRESULT ArgStatisticsFunction::ChooseSlices(Binding& binding, ComPtr<MultidimensionalInfo>& output) {
-  const ComPtr<MultidimensionalInfo> slices = m_inputs.front().raster->Slices();
-  if (!slices) return S_OK;
-  CubeInfo cube = slices->cube;
-  m_sliceCount = static_cast<std::int32_t>(cube.SliceCount());
-  if (m_sliceCount > 0 && m_inputs.front().BandCount() > 1) return binding.Refuse(Args::Rasters, E_INVALIDARG);
-  m_dimension = Args::Dimension(binding.arguments);
   const toviArgStatisticsType type = m_statistic.type;
-  const bool isOccurrence = type == toviOccurrenceValue;
-  m_givesDimensionValues = isOccurrence || (type >= toviArgMaxValue && type <= toviArgMedianValue);
+  const bool wantsValues = type == toviOccurrenceValue || (type >= toviArgMaxValue && type <= toviArgMedianValue);
+  const auto first = std::ranges::find_if(m_inputs, [](const Input& input) { return input.raster->Slices(); });
+  if (first == m_inputs.end()) {
+    if (wantsValues) binding.Warn(u"No raster has slices, so that positions stand in place of dates or depths.");
+    return S_OK;
+  }
+  CubeInfo cube = first->raster->Slices()->cube;
+  m_sliceCount = static_cast<std::int32_t>(cube.SliceCount());
+  if (m_sliceCount > 0 && first->BandCount() > 1) return binding.Refuse(Args::Rasters, E_INVALIDARG);
+  m_dimension = Args::Dimension(binding.arguments);
+  m_givesDimensionValues = wantsValues;
   for (const CubeVariable& variable : cube.variables)
     if (m_dimension.empty() && m_givesDimensionValues && !variable.dimensions.empty())
       m_dimension = variable.dimensions.front().name;
@@ -130,7 +139,8 @@ HRESULT ArgStatisticsFunction::ChooseSlices(Binding& binding, ComPtr<Multidimens
   for (CubeVariable& variable : cube.variables) {
     const CubeDimension* const dimension = variable.Find(m_dimension);
     if (!dimension) continue;
-    if (!isThere && m_givesDimensionValues && dimension->IsTime() &&
+    m_isAlongTime = dimension->IsTime();
+    if (!isThere && m_givesDimensionValues && m_isAlongTime &&
         !To<bool>(dimension->properties.Get(c_name_MdInfo_Dimension_Recurring))) {
       binding.DefineKeyProperty(c_name_DataType, Variant(m_dimension));
       if (type != toviArgMedianValue)
@@ -203,7 +213,7 @@ std::vector<PlacedInput> ArgStatisticsFunction::Layers(const Request& request, s
   for (const Input& input : m_inputs) {
     const ComPtr<MultidimensionalInfo> slices = StackedSlices(input);
     if (!slices) {
-      add(input, bands, noNumber);
+      add(input, bands, m_isAlongTime ? AcquisitionDateOf(*input.raster) : noNumber);
       bands += input.BandCount();
       continue;
     }

@@ -76,19 +76,25 @@ String StoreOf(const BasicFunctionArguments& arguments) {
   return Args::Radius(arguments) > 0 ? String() : Args::TempPath(arguments);
 }
 
+struct ReachedPoints {
+  PointIndex index;
+  double radius = 0;  // around a pixel, of the points that it sees
+};
+
 // What one slice is made of, when time parts the points into slices; else the only one.
 struct SlicePoints {
   explicit SlicePoints(String clause) : whereClause(std::move(clause)) {}
 
   const String whereClause;
   Lazy<CutSurface> surface;
-  Lazy<PointIndex> points;
+  Lazy<ReachedPoints> points;
 
   std::size_t Bytes() const {
     constexpr std::size_t ofNode = 90, ofPoint = 40;  // a node has two triangles
-    const PointIndex* const index = points.IfBuilt();
+    const ReachedPoints* const reached = points.IfBuilt();
     const CutSurface* const cut = surface.IfBuilt();
-    return (index ? index->Points().size() * ofPoint : 0) + (cut ? cut->surface->triangles.Nodes().size() * ofNode : 0);
+    return (reached ? reached->index.Points().size() * ofPoint : 0) +
+           (cut ? cut->surface->triangles.Nodes().size() * ofNode : 0);
   }
 };
 
@@ -106,10 +112,10 @@ class InterpolateIrregularDataFunction final : public RasterFunction {
   HRESULT Describe(Binding& binding);
   HRESULT OpenMask(const Binding& binding);
   HRESULT ReadSource(const SlicePoints& slice, std::vector<ScatteredPoint>& out) const;
-  HRESULT IndexPoints(const SlicePoints& slice, PointIndex& out) const;
+  HRESULT IndexPoints(const SlicePoints& slice, ReachedPoints& out) const;
   HRESULT BuildSurface(const SlicePoints& slice, Surface& out) const;
   HRESULT ShareSurface(const SlicePoints& slice, Surface& out) const;
-  HRESULT ChooseRadius(double& out) const;
+  HRESULT ChooseRadius(const SlicePoints& slice, std::size_t count, double& out) const;
 
   PointSource m_source;
   PointQuery m_query;
@@ -123,7 +129,6 @@ class InterpolateIrregularDataFunction final : public RasterFunction {
 
   mutable std::mutex m_mutex;
   mutable std::deque<std::shared_ptr<const SlicePoints>> m_slices;  // the last ones that were read
-  Lazy<double> m_chosenRadius;
 };
 
 // ---- binding
@@ -205,9 +210,12 @@ HRESULT InterpolateIrregularDataFunction::ReadSource(const SlicePoints& slice, s
   return S_OK;
 }
 
-HRESULT InterpolateIrregularDataFunction::IndexPoints(const SlicePoints& slice, PointIndex& out) const {
+HRESULT InterpolateIrregularDataFunction::IndexPoints(const SlicePoints& slice, ReachedPoints& out) const {
   std::vector<ScatteredPoint> points;
   RETURN_IF_FAILED(ReadSource(slice, points));
+  out.radius = m_radius;
+  const bool usesRadius = m_method == toviInterpolateNearest || m_method == toviInterpolateInverseDistance;
+  if (usesRadius && !(m_radius > 0)) RETURN_IF_FAILED(ChooseRadius(slice, points.size(), out.radius));
   // Cells have their left and upper edges only, but a raster around the points has the outermost ones, too.
   constexpr double inside = 1e-6;
   if (m_isAroundPoints && (m_method == toviInterpolateCellMean || m_method == toviInterpolateCellMedian))
@@ -215,7 +223,7 @@ HRESULT InterpolateIrregularDataFunction::IndexPoints(const SlicePoints& slice, 
       point.x = std::min(point.x, m_query.extent.xmax - inside * m_cell.x);
       point.y = std::max(point.y, m_query.extent.ymin + inside * m_cell.y);
     }
-  out = PointIndex(std::move(points));
+  out.index = PointIndex(std::move(points));
   return S_OK;
 }
 
@@ -267,9 +275,9 @@ HRESULT InterpolateIrregularDataFunction::GetSurface(const SlicePoints& slice, c
   });
 }
 
-// Without a given radius it follows from how many points lie around the raster. Few points tell nothing: then only the
-// nearest cells are reached.
-HRESULT InterpolateIrregularDataFunction::ChooseRadius(double& out) const {
+// Without a given radius it follows from how many points the raster has or, when these are few, how many lie around it.
+// Where there are few as well, only the nearest cells are reached.
+HRESULT InterpolateIrregularDataFunction::ChooseRadius(const SlicePoints& slice, std::size_t count, double& out) const {
   constexpr int attempts = 4;
   constexpr double growth = 1.2, spacings = 5;
   constexpr std::int64_t tooFew = 20;
@@ -277,17 +285,21 @@ HRESULT InterpolateIrregularDataFunction::ChooseRadius(double& out) const {
   out = m_method == toviInterpolateNearest ? cell : 2 * cell;
   if (m_source.shapes != toviGeometryPoint) return S_OK;
   const ComPtr<IEnvelope> window = MakeEnvelope(m_query.extent, m_query.reference);
+  auto found = static_cast<std::int64_t>(count);
+  if (GoesAround(m_query.extent, m_query.reference)) found /= 2;  // each is there twice
   for (int i = 0; i < attempts; ++i) {
-    std::int64_t count = 0;
     if (IsCancelled()) return E_CANCELLED;
     window->Expand(growth, growth, VARIANT_TRUE);
-    const auto filter = MakeQueryFilter({.whereClause = m_query.whereClause,
-                                         .geometry = window.Query<IGeometry>(),
-                                         .relation = toviEnvelopesIntersect});
-    RETURN_IF_FAILED(m_source.features->FeatureCount(filter, &count));
-    if (count <= tooFew) continue;
+    if (found <= tooFew) {
+      const auto filter =
+          MakeQueryFilter({.whereClause = CombineQueryExpression(m_query.whereClause, slice.whereClause),
+                           .geometry = window.Query<IGeometry>(),
+                           .relation = toviEnvelopesIntersect});
+      RETURN_IF_FAILED(m_source.features->FeatureCount(filter, &found));
+    }
+    if (found <= tooFew) continue;
     const WKSEnvelope box = CoordsOf(window);
-    out = spacings * std::sqrt(box.Width() * box.Height() / static_cast<double>(count));
+    out = spacings * std::sqrt(box.Width() * box.Height() / static_cast<double>(found));
     return S_OK;
   }
   return S_OK;
@@ -326,11 +338,9 @@ HRESULT InterpolateIrregularDataFunction::Read(const Request& request, PixelBloc
     RETURN_IF_FAILED(GridSurface(cut->surface->triangles, m_method, place, out, toPlane));
     return cut->edge ? cut->edge->Transform(out, {request.grid, request.column, request.row}) : S_OK;
   }
-  const PointIndex* points = nullptr;
-  const double* radius = &m_radius;
-  RETURN_IF_FAILED(slice->points.Get(points, [&](PointIndex& fresh) { return IndexPoints(*slice, fresh); }));
-  if (!(m_radius > 0)) RETURN_IF_FAILED(m_chosenRadius.Get(radius, [&](double& fresh) { return ChooseRadius(fresh); }));
-  return GridPoints(*points, m_method, *radius, place, out);
+  const ReachedPoints* points = nullptr;
+  RETURN_IF_FAILED(slice->points.Get(points, [&](ReachedPoints& fresh) { return IndexPoints(*slice, fresh); }));
+  return GridPoints(points->index, m_method, points->radius, place, out);
 }
 
 class InterpolatingObject final : public RasterizingObject<InterpolateIrregularDataFunction, ILeafRasterFunction> {

@@ -5,7 +5,8 @@
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
-#include "platform/pelmora/function/InputSample.h"
+#include "platform/host/rasters/LazyBySlice.h"
+#include "platform/host/rasters/Tiles.h"
 #include "platform/pelmora/function/Maps.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"
@@ -23,10 +24,9 @@ constexpr double degreesOfRadian = 57.29577951308232, fullSaturation = 255, full
 
 // Bands of harmonic trends.
 constexpr std::int32_t slopeBand = 0, sineBand = 2, cosineBand = 3;
+constexpr std::int32_t waveBands[] = {sineBand, cosineBand, slopeBand};  // the slope's gaps count too
 
-double LargestMagnitude(const BandStatistics& statistics) {
-  return std::max(std::fabs(statistics.minimum), std::fabs(statistics.maximum));
-}
+double MagnitudeOf(double sine, double cosine) { return std::sqrt(sine * sine + cosine * cosine); }
 
 class TrendToRGBFunction final : public RasterFunction {
  public:
@@ -178,11 +178,10 @@ HRESULT TrendToRGBFunction::ShowWave(const Request& request, PixelBlock& out) co
   RETURN_IF_FAILED(
       m_strongestWave.Get({slice.raster}, strongest, [&](double& fresh) { return FindStrongestWave(slice, fresh); }));
   Input wave = m_input;
-  constexpr std::int32_t bands[] = {sineBand, cosineBand, slopeBand};  // the slope's gaps count too
-  wave.raster = m_input.raster->WithBands(bands);
+  wave.raster = m_input.raster->WithBands(waveBands);
   return MapBands<3>(
       wave, request, out, RoundWithin(out.Type()), [full = *strongest](double sine, double cosine, double) {
-        const double saturation = full > 0 ? std::sqrt(sine * sine + cosine * cosine) / full : 1;
+        const double saturation = full > 0 ? MagnitudeOf(sine, cosine) / full : 1;
         const double hue =
             std::fmod(std::atan2(cosine, sine) * degreesOfRadian + 360, 360) / 3 * 2;  // the circle has 240 units
         const std::array colour{hue, std::min(saturation * fullSaturation, fullSaturation), fullValue};
@@ -190,22 +189,29 @@ HRESULT TrendToRGBFunction::ShowWave(const Request& request, PixelBlock& out) co
       });
 }
 
-// The length of the vector of the largest sine and the largest cosine.
 HRESULT TrendToRGBFunction::FindStrongestWave(const Input& slice, double& out) const {
-  constexpr std::int32_t bands[] = {sineBand, cosineBand};
-  Input waves = slice;
-  waves.raster = slice.raster->WithBands(bands);
-  BandStatistics sine, cosine;
-  // What is stored with a change analysis is true for all its slices together.
-  if (m_isChangeAnalysis || !GetCountedStatistics(*waves.raster, 0, sine) ||
-      !GetCountedStatistics(*waves.raster, 1, cosine)) {
-    std::vector<BandSummary> sampled;
-    RETURN_IF_FAILED(SummarizeSample(waves, {}, sampled));
-    sine = sampled[0].statistics;
-    cosine = sampled[1].statistics;
-  }
-  out = std::hypot(LargestMagnitude(sine), LargestMagnitude(cosine));
-  return S_OK;
+  const ComPtr<Raster> waves = slice.raster->WithBands(waveBands);
+  waves->view.showsAllItems = true;
+  out = 0;
+  const auto prepare = [&out](std::int32_t, std::int32_t, PixelBlock& tile) -> FinishTile {
+    std::vector<double> sines(runLength), cosines(runLength), slopes(runLength);
+    double strongest = 0;
+    for (std::int64_t first = 0; first < tile.Count(); first += runLength) {
+      const std::int64_t count = std::min(runLength, tile.Count() - first);
+      LoadPixelsOrNaN(tile, 0, first, count, sines.data());
+      LoadPixelsOrNaN(tile, 1, first, count, cosines.data());
+      LoadPixelsOrNaN(tile, 2, first, count, slopes.data());
+      for (std::size_t i = 0; i < static_cast<std::size_t>(count); ++i)
+        if (const double magnitude = MagnitudeOf(sines[i], cosines[i]); magnitude > strongest && !std::isnan(slopes[i]))
+          strongest = magnitude;
+    }
+    return [&out, strongest] {
+      out = std::max(out, strongest);
+      return S_OK;
+    };
+  };
+  const HRESULT result = PrepareTiles(*waves, {}, m_input.PixelType(), BlocksOf(*waves, {1024, 512}), prepare);
+  return Failed(result) ? ChainError(result, {}, slice.argument, u"The strongest wave cannot be found.") : S_OK;
 }
 
 constexpr const char16_t* withheld[] = {c_name_BandName, c_name_TrendParameters, c_name_ChangeAnalysisParameters};

@@ -245,6 +245,17 @@ TEST(ArgStatisticsTest, CubesOfDifferentTimesTellTheirOwnDates) {
   const auto latest = Apply(function, {{u"Rasters", years}, {u"ArgStatisticsType", u"ArgMaxValue"}});
   ExpectValues(Read(latest), {100, 475, 100});  // the last is a tie, whose class is 100
   ExpectValues(Read(Apply(function, {{u"Rasters", years}, {u"Dimension", u"StdTime"}})), {0, 1, 100});
+
+  // A raster without slices may come first, and knows no date unless it tells when it was taken.
+  const Variant dated = cube({{5, 1, 7}, {1, 9, 1}}, {{100, 100}, {110, 110}});
+  for (const bool isDated : {false, true}) {
+    const ComPtr<Raster> scene = Apply("IdentityFunction", On(Line(rstF32, {{1, 1, 8}})));
+    if (isDated) EXPECT_EQ(scene->view.Dataset()->SetProperty(c_name_AcquisitionDate, Variant::Date(90)), S_OK);
+    const auto output =
+        Apply(function, {{u"Rasters", Objects({ValueOf(scene), dated})}, {u"ArgStatisticsType", u"ArgMaxValue"}});
+    ExpectValues(Read(output), {100, 110, isDated ? std::optional(90.0) : hole});
+    EXPECT_EQ(To<String>(output->Property(c_name_DataType)), u"StdTime");
+  }
 }
 
 TEST(ArgStatisticsTest, KnowsItsSlicesOnceItIsBound) {

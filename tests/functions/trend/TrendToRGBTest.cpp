@@ -38,9 +38,10 @@ TEST(TrendToRGB, PartsRiseFromFall) {
   ExpectValues(Read(Apply(toRGB, On(MakeTrend(narrow))), 1), {-128, 127});
 }
 
-// The wave of the first pixel has its crest in the sine, that of the second in the cosine, and so on.
+// The wave of the first pixel has its crest in the sine, that of the second in the cosine, and so on. The
+// last pixel has no slope, so that nobody sees its wave.
 Trend Waves(Properties parameters = {{u"RegressionType", 1}, {u"Frequency", 1}}) {
-  return {{{0, 0, 0, 0, 0, 0, hole}, {1, 1, 1, 1, 1, 1, 1}, {30, 0, -30, 0, 6, 0, 1}, {0, 40, 0, -40, 8, 0, 1}},
+  return {{{0, 0, 0, 0, 0, 0, hole}, {1, 1, 1, 1, 1, 1, 1}, {30, 0, -30, 0, 6, 0, 90}, {0, 40, 0, -40, 8, 0, 1}},
           std::move(parameters)};
 }
 
@@ -48,14 +49,14 @@ TEST(TrendToRGB, ShowsTheWaveAsHueAndSaturation) {
   const Named hsv{{u"ModelType", 1}, {u"HSV", true}};
   const auto wave = Apply(toRGB, On(MakeTrend(Waves()), hsv));
   ExpectValues(Read(wave, 0), {0, 60, 120, 180, 35.4200682363, 0, hole}, 1e-9);
-  ExpectValues(Read(wave, 1), {153, 204, 153, 204, 51, 0, hole}, 1e-9);
+  ExpectValues(Read(wave, 1), {191.25, 255, 191.25, 255, 63.75, 0, hole}, 1e-9);
   ExpectValues(Read(wave, 2), {255, 255, 255, 255, 255, 255, hole});
 
   const auto colours = Apply(toRGB, On(MakeTrend(Waves()), {{u"ModelType", 1}}));
   EXPECT_EQ(colours->view.pixelType, rstU8);
-  ExpectValues(Read(colours, 0), {255, 153, 102, 153, 255, 255, hole}, 1);
-  ExpectValues(Read(colours, 1), {102, 255, 255, 51, 249, 255, hole}, 1);
-  ExpectValues(Read(colours, 2), {102, 51, 255, 255, 204, 255, hole}, 1);
+  ExpectValues(Read(colours, 0), {255, 127.5, 63.75, 127.5, 255, 255, hole}, 1);
+  ExpectValues(Read(colours, 1), {63.75, 255, 255, 0, 247.7, 255, hole}, 1);
+  ExpectValues(Read(colours, 2), {63.75, 0, 255, 255, 191.25, 255, hole}, 1);
 }
 
 TEST(TrendToRGB, MeasuresWavesByTheStrongestOfTheirSlice) {
@@ -85,7 +86,7 @@ TEST(TrendToRGB, ShowsChangeAnalysesToo) {
   EXPECT_EQ(picture->BandCount(), 5);
   ExpectValues(Read(picture, 4), {0, 40, 0, -40, 8, 0, hole});
   ExpectValues(Read(Apply(toRGB, On(MakeTrend(change), {{u"ModelType", 1}, {u"HSV", true}})), 1),
-               {153, 204, 153, 204, 51, 0, hole}, 1e-9);
+               {191.25, 255, 191.25, 255, 63.75, 0, hole}, 1e-9);
   change.parameters = {};
   ExpectRefused(toRGB, On(MakeTrend(change)), "Raster");
 }
