@@ -25,12 +25,14 @@ class TrendModel {
  public:
   TrendModel(const TrendParameters& parameters, std::span<const double> positions);
 
-  // A pixel is invalid when it has fewer values than the model has coefficients, or values at places that do not tell
-  // the terms of the model apart.
-  // False when the places themselves don't tell them apart.
+  // False when the places do not tell the terms of the model apart.
   bool IsSolvable() const { return m_isSolvable; }
   // False when all places together tell less about a wave than one value could: it then consists of errors.
   bool TellsWaves() const { return m_tellsWaves; }
+  // False when the terms of a polynomial are so much larger than their sum that doubles hold too little of it.
+  bool HoldsValues() const { return m_holdsValues; }
+  // A pixel is invalid when it has fewer values than the model has coefficients, or values at places that do not tell
+  // the terms of the model apart.
   void Fit(const SeriesRun& run, const TrendFitOptions& options) const;
 
  private:
@@ -38,12 +40,13 @@ class TrendModel {
 
   Eigen::Index Terms() const { return m_basis.cols(); }
   double At(double position, const Eigen::VectorXd& coefficients) const;
+  double RoundingShare() const;
 
   TrendParameters m_parameters;
   std::vector<double> m_positions;
   Eigen::MatrixXd m_basis;           // a row for each place
   Eigen::MatrixXd m_toCoefficients;  // from the basis's weights
-  bool m_isSolvable = false, m_tellsWaves = false;
+  bool m_isSolvable = false, m_tellsWaves = false, m_holdsValues = false;
 };
 
 }  // namespace tovi

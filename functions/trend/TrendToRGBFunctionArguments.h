@@ -10,7 +10,7 @@ inline constexpr Choice trendModelTypes[] = {{u"Trend", toviTrendModelTrend}, {u
 
 struct ITrendToRGBFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "956C8EDB-09F9-46DE-9009-4A11B36A8B1B"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"Trends as the trend analysis gives them, or the output of a change analysis.")
+  ARGUMENT(IUnknown*, Raster, .help = u"Trends as the trend analysis gives them, or the output of CCDC.")
   ARGUMENT(toviTrendModelType, ModelType, .choices = trendModelTypes, .putsAny = true, .resolves = false,
            .whenAbsent = S_OK,
            .help =

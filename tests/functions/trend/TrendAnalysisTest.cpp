@@ -191,6 +191,17 @@ TEST(TrendAnalysisTest, WarnsOfWavesThatSlicesHardlyTell) {
   EXPECT_EQ(warnings(6), "");
 }
 
+// The powers of dates, which lie far from 0, are much larger than their sum.
+TEST(TrendAnalysisTest, WarnsOfPolynomialsThatLoseTheirDigits) {
+  Times years;
+  for (int year = 0; year < 12; ++year) years.push_back(36526 + 365 * year);
+  const auto warnings = [&](std::int32_t order) {
+    return WarningsOf(function, On(Series(Values(12, 1), years), {{u"RegressionType", 2}, {u"Order", order}}));
+  };
+  EXPECT_EQ(warnings(3), "");
+  EXPECT_NE(warnings(10).find("lower Order"), std::string::npos);
+}
+
 TEST(TrendAnalysisTest, RefusesWhatItCannotFit) {
   const auto cube = MakeSpeckledCube(4);
   const Named wave{{u"RegressionType", 1}}, seasons{{u"RegressionType", 4}, {u"SeasonalPeriod", u"months"}};
