@@ -149,7 +149,9 @@ HRESULT ArgStatisticsFunction::ChooseSlices(Binding& binding, ComPtr<Multidimens
     isThere = true;
     variable.dimensions.erase(variable.dimensions.begin() + (dimension - variable.dimensions.data()));
   }
-  if (!isThere) return binding.Refuse(Args::Dimension, E_INVALIDARG);
+  if (!isThere)
+    return binding.Refuse(Args::Dimension, E_INVALIDARG,
+                          FormatString(u"The first raster with slices has no dimension %s.", m_dimension));
   // Variables that had no other dimension are single layers now, among which readers still choose.
   if (cube.SliceCount() > 0 || cube.variables.size() > 1) output = Make<MultidimensionalInfo>(std::move(cube));
   return S_OK;
