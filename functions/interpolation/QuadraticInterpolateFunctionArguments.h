@@ -11,7 +11,7 @@ struct IQueryFilter;
 struct IQuadraticInterpolateFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "D4933C75-8395-4D7D-8836-353882ACF28C"_guid;
   ARGUMENT_ROW(ITable*, PointFeatureClass, .alias = u"Table", .resolves = false, .need = Need::Always,
-               .help = u"The observations: a file of points with a field of dates.")
+               .help = u"The observations: a file of points with a field of dates, ten or more in each cell.")
   ARGUMENT_GET(IUnknown*, get_PointFeatureClass, PointFeatureClass)
   ARGUMENT_PUT(IUnknown*, put_PointFeatureClass, PointFeatureClass)
   ARGUMENT(String, ValueField, .need = Need::Depends,

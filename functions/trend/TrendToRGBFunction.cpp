@@ -202,8 +202,8 @@ HRESULT TrendToRGBFunction::FindStrongestWave(const Input& slice, double& out) c
       LoadPixelsOrNaN(tile, 1, first, count, cosines.data());
       LoadPixelsOrNaN(tile, 2, first, count, slopes.data());
       for (std::size_t i = 0; i < static_cast<std::size_t>(count); ++i)
-        if (const double magnitude = MagnitudeOf(sines[i], cosines[i]); magnitude > strongest && !std::isnan(slopes[i]))
-          strongest = magnitude;
+        if (const double magnitude = MagnitudeOf(sines[i], cosines[i]); std::isfinite(magnitude + slopes[i]))
+          strongest = std::max(strongest, magnitude);
     }
     return [&out, strongest] {
       out = std::max(out, strongest);

@@ -14,8 +14,8 @@ struct ITrendToRGBFunctionArguments : ArgumentsInterface {
   ARGUMENT(toviTrendModelType, ModelType, .choices = trendModelTypes, .putsAny = true, .resolves = false,
            .whenAbsent = S_OK,
            .help =
-               u"Trend shows how much pixels rise and fall; Harmonic shows strength and time of the yearly wave as "
-               u"saturation and hue.")
+               u"Trend shows how much pixels rise and fall; Harmonic shows strength and time of the first wave as "
+               u"saturation and hue, with the strongest one in full colour.")
 };
 
 }  // namespace tovi
