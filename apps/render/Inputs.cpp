@@ -8,6 +8,7 @@
 #include "apps/render/Slices.h"
 #include "platform/host/gdal/DatasetFiles.h"
 #include "platform/host/gdal/RasterFiles.h"
+#include "platform/host/rasters/VariableRasters.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/chains/Members.h"
 #include "platform/pelmora/function/FunctionDataset.h"
@@ -95,11 +96,15 @@ void WarnOfPackedValues(BasicRasterDataset& output) {
   ForeachDataset(output.Identity(), Members::Functions, checkFunction);
 }
 
-// What the functions of the chain say about themselves, the innermost first.
-void CollectWarnings(BasicRasterDataset& dataset, std::vector<String>& warnings) {
+ComPtr<BasicFunction> FunctionOf(BasicRasterDataset& dataset) {
   ComPtr<IRasterFunction> function;
   if (const auto chain = Query<IFunctionRasterDataset>(dataset.Identity())) chain->get_Function(&function);
-  const auto own = function.Query<BasicFunction>();
+  return function.Query<BasicFunction>();
+}
+
+// What the functions of the chain say about themselves, the innermost first.
+void CollectWarnings(BasicRasterDataset& dataset, std::vector<String>& warnings) {
+  const ComPtr<BasicFunction> own = FunctionOf(dataset);
   if (!own) return;
   for (const ComPtr<Raster>& input : own->Inputs())
     if (BasicRasterDataset* const behind = input->view.Dataset()) CollectWarnings(*behind, warnings);
@@ -112,7 +117,19 @@ void WarnOfCubes(const std::vector<String>& inputs) {
     ComPtr<BasicRasterDataset> input;
     if (IsFunctionDatasetFile(path) || Failed(OpenRasterDataset(path, input))) continue;
     WarnOfUnknownTimes(path, *input);
-    WarnOfOtherGrids(path, *input);
+  }
+}
+
+// Functions that hand pixels on leave each variable on its own cells.
+void WarnOfMovedVariables(BasicRasterDataset& dataset, std::set<const BasicRasterDataset*>& seen) {
+  const ComPtr<BasicFunction> function = FunctionOf(dataset);
+  if (!function) return;
+  const bool computes = !function.Query<IVariableRasters>();
+  for (const ComPtr<Raster>& input : function->Inputs()) {
+    BasicRasterDataset* const behind = input->view.Dataset();
+    if (!behind) continue;
+    WarnOfMovedVariables(*behind, seen);
+    if (computes && seen.insert(behind).second) WarnOfOtherGrids(*behind);
   }
 }
 
@@ -129,6 +146,8 @@ std::vector<String> CheckInputs(const Settings& settings, BasicRasterDataset& ou
   std::vector<String> files = FilesOf(settings, inputs);
   RefuseToReplace(settings, files);
   WarnOfCubes(inputs);
+  std::set<const BasicRasterDataset*> seen;
+  WarnOfMovedVariables(output, seen);
   WarnOfPackedValues(output);
   ShowWarnings(output);
   ClearErrors();  // of paths that are no rasters

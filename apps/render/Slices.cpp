@@ -5,6 +5,7 @@
 
 #include "apps/render/Messages.h"
 #include "platform/host/multidimensional/SourceTime.h"
+#include "platform/host/rasters/VariableRasters.h"
 #include "platform/host/stored/CubeFile.h"
 #include "platform/vorlish/Names.h"
 
@@ -184,18 +185,23 @@ void WarnOfUnknownTimes(const String& path, BasicRasterDataset& input) {
     }
 }
 
-void WarnOfOtherGrids(const String& path, const BasicRasterDataset& input) {
-  std::shared_ptr<const CubeFile> file;
-  if (!input.About().slices || Failed(CubeFile::Open(path, CubeOptions::InForce(), file))) return;
-  const auto& variables = file->Info().variables;
-  const Grid& shown = file->Array(0).grid;
+void WarnOfOtherGrids(BasicRasterDataset& input) {
+  const ComPtr<Raster> shown = input.FullRaster();
+  const ComPtr<MultidimensionalInfo> slices = shown->Slices();
+  if (!slices || slices->cube.variables.size() < 2) return;
+  const auto& variables = slices->cube.variables;
   std::vector<std::string> others;
-  for (std::size_t i = 1; i < variables.size(); ++i)
-    if (!file->Array(i).grid.HasCellsOf(shown)) others.push_back(ToUtf8(variables[i].name));
+  String path;
+  for (const CubeVariable& variable : variables) {
+    const ComPtr<Raster> own = OpenOwnRaster(*shown, variable.name);
+    if (!own || own->view.grid.HasCellsOf(shown->view.grid)) continue;
+    others.push_back(ToUtf8(variable.name));
+    path = own->view.Dataset()->About().path;
+  }
   if (others.empty()) return;
   Warn(ToUtf8(path) + ": Cells of " + Listed(others) + " are brought to those of " + ToUtf8(variables[0].name) +
-       ". Each variable keeps its own when it is opened by itself, as in '" + ToUtf8(file->Path()) + "\\" +
-       others.front() + "'.");
+       ". Each variable keeps its own when it is opened by itself, as in '" + ToUtf8(path) + "\\" + others.back() +
+       "'.");
 }
 
 }  // namespace tovi::render

@@ -16,7 +16,7 @@ void ChooseSlices(const Settings& settings, Raster& raster);
 void TakeOneSlice(Raster& raster);
 // Says of which dimensions of an input the times cannot be understood.
 void WarnOfUnknownTimes(const String& path, BasicRasterDataset& input);
-// Says of which variables an input cannot show their own cells.
-void WarnOfOtherGrids(const String& path, const BasicRasterDataset& input);
+// Says of which variables a function that computes on this input does not see their own cells.
+void WarnOfOtherGrids(BasicRasterDataset& input);
 
 }  // namespace tovi::render

@@ -5,6 +5,7 @@
 #include "functions/multidimensional/MultidimensionalFilterFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/Merging.h"
+#include "platform/host/rasters/VariableRasters.h"
 #include "platform/pelmora/function/FunctionInterfaces.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/function/RasterLog.h"
@@ -47,6 +48,9 @@ class MultidimensionalFilterFunction final : public RasterFunction {
     if (!info) return binding.Refuse(Args::Raster, E_NOT_MULTIDIMENSIONAL);
     const auto shown = Make<MultidimensionalInfo>(info->cube);
     RETURN_IF_FAILED(ApplyFilter(binding, shown->cube));
+    if (shown->cube.variables.size() == 1 && info->cube.variables.size() > 1)
+      if (const ComPtr<Raster> own = OpenOwnRaster(*m_input.raster, shown->cube.variables[0].name))
+        m_input.raster->view = own->view;
 
     RETURN_IF_FAILED(binding.Describe(m_input));
     if (const Variant own = m_input.raster->Property(c_name_DataType); !IsEmpty(own))

@@ -97,14 +97,8 @@ Layer LayerOf(const Raster& raster, const CubeVariable& variable, const PixelWin
              return theirs && theirs->name == dimension.name;
            });
   };
-  const ComPtr<Raster> all = raster.Copy();
-  all->view.slices = {};
-  const bool isWhole = window.width == 0 && all->ShowsWholeDataset();
-  if (const auto variables = isWhole ? Query<IVariableRasters>(raster.view.Dataset()->Identity()) : nullptr) {
-    ComPtr<IRaster> found;
-    if (variables->OpenVariable(variable.name.c_str(), &found) == S_OK)
-      if (const auto own = found.Query<Raster>(); own && isOwn(*own)) layer.source = own;
-  }
+  if (const ComPtr<Raster> own = window.width == 0 ? OpenOwnRaster(raster, variable.name) : nullptr; own && isOwn(*own))
+    layer.source = own;
   const RasterView& shown = layer.source->view;
   layer.grid = WindowOf(shown.grid, window);
   layer.type = gaps == Gaps::WithRoom ? TypeWithRoom(shown.pixelType) : shown.pixelType;
