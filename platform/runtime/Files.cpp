@@ -133,9 +133,11 @@ bool FileExists(TextView path) {
 }
 TextView ContainerOf(TextView path) {
   const std::size_t item = path.find(u'\\');
-  if (item == TextView::npos || item == 0 || item + 1 == path.size() || FileExists(path)) return path;
-  // From the root on, files of this system have no other "\\"; the file itself may have moved.
+  if (item == TextView::npos || item == 0 || item + 1 == path.size()) return path;
   const TextView container = path.substr(0, item);
+  const bool keepsItemsInFolders = FileExists(JoinPath(container, u".zgroup"));
+  if (FileExists(path) && !keepsItemsInFolders) return path;
+  // From the root on, files of this system have no other "\\"; the file itself may have moved.
   return path.front() == u'/' || FileExists(container) ? container : path;
 }
 namespace {

@@ -325,17 +325,21 @@ def check_each_variable_as_it_is():
                              "east": ([5.0, 7, 9, 11], {"units": "degrees_east"})},
                 {name: (("time", "lat", "lon"), np.full(shape, value, kind), {}) for name, (kind, value)
                  in numbers.items()} | {"far": (("time", "north", "east"), np.arange(24.0).reshape(2, 3, 4), {})})
-    assert "Cells of far are brought to those of low" in copy_of(path)
+    assert "are brought to" not in copy_of(path)
     with netCDF4.Dataset(path) as source, netCDF4.Dataset(f"{FOLDER}/same.nc") as copy:
         for name in source.variables:
             if source[name].ndim < 3:
                 continue
             assert copy[name].dtype == source[name].dtype
             np.testing.assert_array_equal(stored(f"{FOLDER}/same.nc", name), stored(path, name))
-    assert run("Arithmetic", f"Raster={path}", "Raster2=0", "Operation=Sum", "-o", "sum.nc").returncode == 0
+    done = run("Arithmetic", f"Raster={path}", "Raster2=0", "Operation=Sum", "-o", "sum.nc")
+    assert done.returncode == 0 and "Cells of far are brought to those of low" in done.stderr, done.stderr
     for name, (_, value) in numbers.items():
         assert (stored(f"{FOLDER}/sum.nc", name) == value).all(), name
     np.testing.assert_array_equal(shown(f"Raster={path}\\far", "--slice", "StdTime=2001-01-02"), stored(path, "far")[1])
+    done = run("MultidimensionalFilter", f"Raster={path}", 'Filter=[{"variable": "far"}]', "-o", "far.nc")
+    assert done.returncode == 0 and done.stderr == "", done.stderr
+    np.testing.assert_array_equal(stored(f"{FOLDER}/far.nc", "far"), stored(path, "far"))
 
 
 def check_slices_at_the_same_place():
@@ -359,10 +363,41 @@ def check_slices_that_nobody_wrote():
     path = cube("half.nc", {"time": (np.arange(2), DAYS), "lat": LATITUDES, "lon": LONGITUDES}, {})
     kinds = ["f4", "f8", "i2", "u2", "i4", "u1"]
     with netCDF4.Dataset(path, "a") as file:
-        for kind in kinds:
+        for kind in [*kinds, "i8", "u8"]:
             file.createVariable(kind, kind, ("time", "lat", "lon"))[0] = 7
     copy_of(path)
     expect_same(path, kinds)
+    for kind in ("i8", "u8"):  # which become doubles
+        values = stored(f"{FOLDER}/same.nc", kind)
+        assert (values[0] == 7).all() and np.isnan(values[1]).all(), kind
+
+
+def check_formats():
+    """Files are known by what they hold, not by their names, and those that GDAL knows by their arrays alone, too."""
+    gdal.MultiDimTranslate(f"{FOLDER}/store", OCEAN, format="Zarr")
+    for raster, variables in (("store", ["temp", "ice"]), ("store\\ice", ["ice"])):
+        copy_of(raster)
+        for variable in variables:
+            np.testing.assert_allclose(stored(f"{FOLDER}/same.nc", variable), stored(OCEAN, variable), rtol=1e-6)
+    rain = RANDOM.random((3, 6, 8)).astype("f4")
+    for name, along in (("large_series", ("time", "lat", "lon")), ("large_layer", ("lat", "lon"))):
+        with netCDF4.Dataset(f"{FOLDER}/{name}", "w", format="NETCDF3_64BIT_DATA") as file:
+            for dimension, (values, own) in {"time": (np.arange(3), DAYS), "lat": LATITUDES, "lon": LONGITUDES}.items():
+                file.createDimension(dimension, len(values))
+                file.createVariable(dimension, "f8", (dimension,)).setncatts(own)
+                file[dimension][:] = values
+            file.createVariable("rain", "f4", along)[:] = rain if len(along) == 3 else rain[0]
+        copy_of(name)
+        np.testing.assert_array_equal(stored(f"{FOLDER}/same.nc", "rain"), stored(f"{FOLDER}/{name}", "rain"))
+
+
+def check_many_files():
+    """Threads read them, and nobody talks."""
+    for day in range(30):
+        places = {"time": ([day], DAYS), "lat": LATITUDES, "lon": LONGITUDES}
+        cube(f"day{day:02}.nc", places, {"rain": (("time", "lat", "lon"), np.full((1, 6, 8), day, "f4"), {})})
+    assert copy_of("day*.nc") == ""
+    assert (stored(f"{FOLDER}/same.nc", "rain") == np.arange(30.0)[:, None, None]).all()
 
 
 def check_calendars():
@@ -454,6 +489,8 @@ check_slices_at_the_same_place()
 check_slices_that_nobody_wrote()
 check_calendars()
 check_climatology()
+check_formats()
+check_many_files()
 check_files_cut_short()
 check_wind()
 check_variables_of_their_own()

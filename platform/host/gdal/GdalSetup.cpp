@@ -2,8 +2,10 @@
 
 #include <cpl_conv.h>
 #include <cpl_error.h>
+#include <dlfcn.h>
 #include <gdal_priv.h>
 
+#include <cstdint>
 #include <cstring>
 #include <mutex>
 
@@ -27,6 +29,18 @@ void CPL_STDCALL Remember(CPLErr severity, CPLErrorNum number, const char* text)
   last.number = number;
 }
 
+// The library below netCDF prints all that it looks for in vain, on each thread that has not asked it to be silent.
+// Where it serves one thread at a time, netCDF has asked for all.
+bool SilenceHdf5() {
+  using AskForThreads = int (*)(unsigned* hasThreads);
+  using SetPrinter = int (*)(std::int64_t messages, void* printer, void* context);
+  static const auto askForThreads = reinterpret_cast<AskForThreads>(dlsym(RTLD_DEFAULT, "H5is_library_threadsafe"));
+  static const auto setPrinter = reinterpret_cast<SetPrinter>(dlsym(RTLD_DEFAULT, "H5Eset_auto2"));
+  unsigned hasThreads = 0;
+  return askForThreads && setPrinter && askForThreads(&hasThreads) >= 0 && hasThreads &&
+         setPrinter(0, nullptr, nullptr) >= 0;
+}
+
 }  // namespace
 
 void SetUpGdal() {
@@ -40,7 +54,9 @@ void SetUpGdal() {
       CPLSetConfigOption("GDAL_DISABLE_READDIR_ON_OPEN", "YES");
     return true;
   }();
+  thread_local const bool isSilent = SilenceHdf5();
   (void)done;
+  (void)isSilent;
 }
 
 void ForgetGdalError() noexcept { last = {}; }

@@ -5,7 +5,7 @@
 
 namespace tovi {
 
-void SetUpGdal();
+void SetUpGdal();  // on each thread that uses it
 // Chains what GDAL said last on this thread. `fallback` is the code when the message tells of nothing special.
 HRESULT ChainGdalError(TextView context, HRESULT fallback = E_FAIL);
 void ForgetGdalError() noexcept;

@@ -32,6 +32,7 @@ class Header {
   }
 
   bool IsKnown() const { return m_version == 1 || m_version == 2 || m_version == 5; }
+  bool IsLatest() const { return m_version == 5; }
   bool HasEnded() const { return m_hasEnded; }
   std::uint64_t FileSize() const { return m_size; }
 
@@ -82,6 +83,10 @@ class Header {
 };
 
 }  // namespace
+
+std::string NameWithFormat(const std::string& file) {
+  return Header(file).IsLatest() ? "NETCDF:\"" + file + "\"" : file;
+}
 
 bool IsCutNetcdf(GDALDataset& dataset, TextView path) {
   GDALDriver* const driver = dataset.GetDriver();

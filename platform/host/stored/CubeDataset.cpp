@@ -6,10 +6,12 @@
 
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/RasterOpenOptions.h"
+#include "platform/host/gdal/Subdatasets.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/products/BandNames.h"
 #include "platform/host/rasters/SeriesBlocks.h"
 #include "platform/host/rasters/VariableRasters.h"
+#include "platform/host/stored/ClassicNetcdf.h"
 #include "platform/host/stored/GdalTypes.h"
 #include "platform/host/stored/KeyProperties.h"
 #include "platform/host/stored/MultidimensionalSources.h"
@@ -282,7 +284,7 @@ class CubeDataset final : public Extended<BasicRasterDataset, IVariableRasters> 
 
 const char* DriverOf(TextView path) {
   SetUpGdal();
-  GDALDriverH driver = GDALIdentifyDriverEx(ToFileName(path).c_str(), 0, nullptr, nullptr);
+  GDALDriverH driver = GDALIdentifyDriverEx(NameWithFormat(ToFileName(path)).c_str(), 0, nullptr, nullptr);
   return driver ? GDALGetDriverShortName(driver) : "";
 }
 
@@ -319,13 +321,14 @@ HRESULT OpenSliceDataset(const String& path, ComPtr<BasicRasterDataset>& out) {
 
 bool IsCommonNDPath(TextView path) {
   const TextView container = ContainerOf(path);
+  if (FileExists(JoinPath(container, FromUtf8(bandListName)))) return false;  // its arrays are the bands of one raster
   const bool hasExtension =
       std::ranges::any_of(std::initializer_list<const char16_t*>{u"nc", u"nc4", u"cdf", u"h5", u"hdf5", u"he5", u"hdf",
                                                                  u"grb", u"grib", u"grb2", u"grib2", u"zarr"},
                           [&](const char16_t* extension) { return HasExtension(container, extension); });
   if (hasExtension || IsDatasetURL(container)) return hasExtension;  // a look into a file of the web takes long
   const std::string_view driver = DriverOf(container);
-  constexpr std::string_view known[] = {"netCDF", "HDF5", "HDF4", "GRIB"};  // folders of Zarr also hold plain rasters
+  constexpr std::string_view known[] = {"netCDF", "HDF5", "HDF4", "GRIB", "Zarr"};
   if (std::ranges::count(known, driver) > 0) return true;
   if (driver != "VRT") return false;
   // Only the multidimensional ones have groups.

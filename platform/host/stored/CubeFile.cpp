@@ -151,6 +151,7 @@ HRESULT CubeFile::Open(const String& signedPath, const CubeOptions& given, std::
       return ChainError(E_FAIL, path, {}, u"Addresses of the web are not opened as multidimensional rasters.");
     name.insert(0, "/vsicurl/");
   }
+  name = NameWithFormat(name);
   const std::shared_ptr<CubeFile> file(new CubeFile);
   file->m_path = path;
   file->m_name = whole;
@@ -260,23 +261,15 @@ struct Target {
   std::int32_t columns;
 };
 
-// The nearest number of a type; 0 for NaN in integers.
-template <class T>
-T NearestNumber(double value) {
-  if constexpr (sizeof(T) == 8 && std::is_integral_v<T>)
-    return std::fabs(value) < 0x1p63 ? static_cast<T>(static_cast<std::int64_t>(value)) : T{0};
-  else return StoreValue<T>(value, Store::RoundClamp);
-}
-
 template <class Stored, class Pixel>
 class Unpacker {
  public:
   Unpacker(const CubeArray& array, double missing) : m_scale(array.scale), m_offset(array.offset) {
     m_isPacked = array.IsPacked();
-    m_missing = NearestNumber<Pixel>(missing);
+    m_missing = StoreValue<Pixel>(missing, Store::RoundClamp);
     for (const double fill : array.fillValues) {
-      const Stored stored = NearestNumber<Stored>(fill);
-      if (std::is_floating_point_v<Stored> || static_cast<double>(stored) == fill) m_fills.push_back(stored);
+      const auto comparable = StoreValue<Comparable>(fill, Store::RoundClamp);
+      if (std::is_floating_point_v<Stored> || static_cast<double>(comparable) == fill) m_fills.push_back(comparable);
     }
   }
 
@@ -305,6 +298,9 @@ class Unpacker {
 
  private:
   static constexpr std::int32_t columnsAtOnce = 128;
+  static constexpr bool isLong = std::is_integral_v<Stored> && sizeof(Stored) == 8;
+  // Fill values are known as doubles, which round the longest integers.
+  using Comparable = std::conditional_t<isLong, double, Stored>;
 
   // Each loop does one thing, so that the compiler vectorises it.
   void Unpack(const Stored* numbers, std::ptrdiff_t stride, std::int32_t count, Pixel* out,
@@ -316,9 +312,9 @@ class Unpacker {
     }
     bool isValid[columnsAtOnce];
     for (std::int32_t i = 0; i < count; ++i) isValid[i] = numbers[i] == numbers[i];
-    for (const Stored fill : m_fills)
-      for (std::int32_t i = 0; i < count; ++i) isValid[i] &= numbers[i] != fill;
-    if constexpr (sizeof(Stored) == 8 && std::is_integral_v<Stored>)
+    for (const Comparable fill : m_fills)
+      for (std::int32_t i = 0; i < count; ++i) isValid[i] &= static_cast<Comparable>(numbers[i]) != fill;
+    if constexpr (isLong)
       for (std::int32_t i = 0; i < count; ++i)
         if (isValid[i] && static_cast<long double>(numbers[i]) != static_cast<double>(numbers[i])) m_losesDigits = true;
     if (m_isPacked)
@@ -331,7 +327,7 @@ class Unpacker {
   }
 
   mutable std::atomic<bool> m_losesDigits{false};  // of an integer that no double holds
-  std::vector<Stored> m_fills;
+  std::vector<Comparable> m_fills;
   double m_scale, m_offset;
   bool m_isPacked;
   Pixel m_missing;
@@ -429,7 +425,8 @@ HRESULT CubeFile::Read(std::span<const Slice> slices, std::int32_t band, const C
       });
       if (!isKnownType) return E_INVALIDARG;
       if (losesDigits)
-        return ChainError(E_PIXEL_TYPE, m_path, {}, u"It holds 64-bit integers too large to be kept exactly.");
+        return ChainError(E_PIXEL_TYPE, m_path, m_info.variables[slices[0].variable].name,
+                          u"The variable holds 64-bit integers too large to be kept exactly.");
     }
     m_handles->Return(cube);
   }

@@ -12,6 +12,8 @@
 #include <string>
 #include <vector>
 
+#include "platform/host/gdal/GdalSetup.h"
+
 namespace tovi {
 
 using Handle = GDALDatasetUniquePtr;
@@ -28,6 +30,7 @@ class Pool {
   Pool& operator=(const Pool&) = delete;
 
   T Borrow() const {
+    SetUpGdal();
     {
       const std::lock_guard lock(All().mutex);
       if (!m_free.empty()) {

@@ -94,7 +94,15 @@ HRESULT Open(const String& path, ComPtr<BasicRasterDataset>& out) {
   if (ParseSlicePath(path)) return OpenSliceDataset(path, out);
   if (IsFunctionDatasetFile(path)) return OpenChain(path, out);
   if (const std::vector<String> files = FilesOfList(path); !files.empty()) return OpenTogether(files, out);
-  return OpenAsVariables(path, out) ? S_OK : OpenStoredRasterDataset(path, out);
+  if (OpenAsVariables(path, out)) return S_OK;
+  const HRESULT opened = OpenStoredRasterDataset(path, out);
+  if (Succeeded(opened) || !IsCommonNDPath(path)) return opened;
+  // Of some files GDAL shows the arrays, but no bands.
+  ComPtr<IErrorInfo> reason;
+  GetErrorInfo(&reason);
+  if (Succeeded(OpenCubeDataset(path, CubeOptions::InForce(), out))) return S_OK;
+  SetErrorInfo(reason);
+  return opened;
 }
 
 const Provider rastersAt(openRasterAt, [](const String& path, ComPtr<IUnknown>& out) -> HRESULT {
