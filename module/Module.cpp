@@ -1,6 +1,7 @@
 // The door of the library: what a host calls to get classes and to have them registered.
 #include <dlfcn.h>
 
+#include <algorithm>
 #include <unordered_map>
 
 #include "module/ClassFactory.h"
@@ -62,8 +63,10 @@ HRESULT Attach(void* instance) {
 constexpr std::uint32_t processAttach = 1;
 
 // Compares a class with all that are registered, also those of other libraries, and with the layer's.
-HRESULT CheckHasNoTwin(const Class& row) {
+HRESULT CheckHasNoTwin(const Class& row, const String& path) {
   if (const Class* other = LayerTwinOf(row)) return RefuseTwins(row, other->clsid, other->name);
+  if (registry::GetText(ClassKey(row.clsid) + u"\\InprocServer32").value_or(path) != path)
+    return RefuseTwins(row, row.clsid, row.name);
   BString registered;
   if (Succeeded(ProgIDFromCLSID(row.clsid, &registered))) {
     const TextView name = registered.Text().substr(registered.Text().find(u'.') + 1);
@@ -74,9 +77,16 @@ HRESULT CheckHasNoTwin(const Class& row) {
   return S_OK;
 }
 
+// A copy that kept name and identifier looks like the same class in the registry, but not in the map, which is sorted.
+HRESULT CheckNamesDiffer(std::span<const ObjectMapEntry* const> map) {
+  const auto twin =
+      std::ranges::adjacent_find(map, {}, [](const ObjectMapEntry* entry) { return TextView(entry->row.name); });
+  return twin == map.end() ? S_OK : RefuseTwins(twin[0]->row, twin[1]->row.clsid, twin[1]->row.name);
+}
+
 HRESULT Register(const ObjectMapEntry& entry, const String& path) {
   const Class& row = entry.row;
-  RETURN_IF_FAILED(CheckHasNoTwin(row));
+  RETURN_IF_FAILED(CheckHasNoTwin(row, path));
   const String clsid = StringFromGUID(row.clsid), key = ClassKey(row.clsid), plain = ProgID(row),
                versioned = VersionedProgID(row);
   RemoveStaleRegistration(row);
@@ -136,6 +146,7 @@ EXPORTED HRESULT toviDllRegisterServer() {
   return Guard([&]() -> HRESULT {
     const String path = OwnPath();
     if (path.empty()) return SELFREG_E_CLASS;
+    RETURN_IF_FAILED(CheckNamesDiffer(ObjectMap()));
     for (const ObjectMapEntry* entry : ObjectMap()) RETURN_IF_FAILED(Register(*entry, path));
     return S_OK;
   });

@@ -105,9 +105,9 @@ HRESULT RefuseTwins(const Class& one, const GUID& clsidOfOther, TextView nameOfO
   const String own = StringFromGUID(one.clsid);
   return ChainError(
       E_FAIL, {}, {},
-      one.clsid == clsidOfOther
-          ? FormatString(u"The classes %s and %s have the same identifier, %s.", one.name, nameOfOther, own)
-          : FormatString(u"Two classes have the name %s: %s and %s.", one.name, own, StringFromGUID(clsidOfOther)));
+      one.name == nameOfOther
+          ? FormatString(u"Two classes have the name %s: %s and %s.", one.name, own, StringFromGUID(clsidOfOther))
+          : FormatString(u"The classes %s and %s have the same identifier, %s.", one.name, nameOfOther, own));
 }
 
 std::vector<TextView> LayerClassNames() {

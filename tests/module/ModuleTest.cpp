@@ -79,7 +79,9 @@ TEST(ModuleTest, RefusesASecondClassWithOneIdentifierOrName) {
   } cases[] = {{u"CLSID\\" + clsid + u"\\VersionIndependentProgID", u"toviDataSourcesRaster.CopiedFunction",
                 u"The classes ArithmeticFunction and CopiedFunction have the same identifier, " + clsid},
                {u"toviDataSourcesRaster.ArithmeticFunction\\CLSID", other,
-                u"Two classes have the name ArithmeticFunction: " + clsid + u" and " + other}};
+                u"Two classes have the name ArithmeticFunction: " + clsid + u" and " + other},
+               {u"CLSID\\" + clsid + u"\\InprocServer32", u"/elsewhere/libcopy.so",
+                u"Two classes have the name ArithmeticFunction: " + clsid + u" and " + clsid}};
   for (const auto& [place, text, message] : cases) {
     const String before = registry::GetText(place).value_or(u"");
     registry::PutText(place, {}, text);
@@ -89,6 +91,8 @@ TEST(ModuleTest, RefusesASecondClassWithOneIdentifierOrName) {
     registry::PutText(place, {}, before);
   }
   EXPECT_EQ(registerServer(), S_OK);
+  EXPECT_EQ(LoadClassLibrary(BuiltFile("libquarnel_test_twins.so")), E_FAIL);
+  EXPECT_NE(ErrorText().find(u"Two classes have the name TwinFunction"), String::npos) << ToUtf8(ErrorText());
 }
 
 // A 128-bit FNV-1a hash of the name in UTF-16, with the version 8 that is for identifiers of one's own making.

@@ -1,6 +1,7 @@
 // How the values of one dimension are grouped, and what they are then.
 #pragma once
 
+#include <bit>
 #include <limits>
 
 #include "platform/host/multidimensional/CubeInfo.h"
