@@ -10,7 +10,6 @@
 #include "platform/host/gdal/RasterFiles.h"
 #include "platform/host/rasters/VariableRasters.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
-#include "platform/pelmora/chains/Members.h"
 #include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
@@ -45,7 +44,42 @@ void RefuseToReplace(const Settings& settings, const std::vector<String>& files)
     Complain(settings.out + ": The function reads this file and cannot replace it.");
 }
 
-bool IsFunction(BasicRasterDataset& dataset) { return Query<IFunctionRasterDataset>(dataset.Identity()) != nullptr; }
+ComPtr<BasicFunction> FunctionOf(BasicRasterDataset& dataset) {
+  ComPtr<IRasterFunction> function;
+  if (const auto chain = Query<IFunctionRasterDataset>(dataset.Identity())) chain->get_Function(&function);
+  return function.Query<BasicFunction>();
+}
+
+// A function of the chain as it is bound: what it gives, and what it reads.
+struct Step {
+  BasicFunction& function;
+  BasicRasterDataset& output;
+  std::vector<BasicRasterDataset*> inputs;
+};
+
+// The functions behind a dataset, each once, the innermost first.
+class Steps {
+ public:
+  explicit Steps(BasicRasterDataset& output) { Collect(output); }
+  auto begin() const { return m_steps.begin(); }
+  auto end() const { return m_steps.end(); }
+
+ private:
+  void Collect(BasicRasterDataset& output) {
+    const ComPtr<BasicFunction> function = FunctionOf(output);
+    if (!function || !m_seen.insert(&output).second) return;
+    Step step{*function, output, {}};
+    for (const ComPtr<Raster>& input : function->Inputs())
+      if (BasicRasterDataset* const behind = input->view.Dataset()) {
+        Collect(*behind);
+        step.inputs.push_back(behind);
+      }
+    m_steps.push_back(std::move(step));
+  }
+
+  std::vector<Step> m_steps;
+  std::set<const BasicRasterDataset*> m_seen;
+};
 
 struct Packing {
   bool isStated = false;
@@ -66,50 +100,30 @@ Packing PackingOf(BasicRasterDataset& dataset) {
 
 // The first stored raster behind a part of the chain that holds packed values.
 String PackedFileBehind(BasicRasterDataset& part) {
-  String file = IsFunction(part) ? String() : part.About().path;
-  const auto choose = [&](BasicRasterDataset& dataset) {
-    if (file.empty() && !IsFunction(dataset) && PackingOf(dataset).IsReal()) file = dataset.About().path;
-    return S_OK;
-  };
-  if (file.empty()) ForeachDataset(part.Identity(), Members::All, choose);
-  return file;
+  const Steps steps(part);
+  if (steps.begin() == steps.end()) return part.About().path;
+  for (const Step& step : steps)
+    for (BasicRasterDataset* const input : step.inputs)
+      if (!FunctionOf(*input) && PackingOf(*input).IsReal()) return input->About().path;
+  return {};
 }
 
 // A function that leaves the values alone, unpacks them or packs them anew says so by stating a scale. All others take
 // the stored numbers for what was measured.
-void WarnOfPackedValues(BasicRasterDataset& output) {
+void WarnOfPackedValues(const Steps& steps) {
   std::set<String> files;
-  const auto checkFunction = [&](BasicRasterDataset& function) {
-    if (PackingOf(function).isStated) return S_OK;
-    return ForeachDataset(function.Identity(), Members::Direct, [&](BasicRasterDataset& input) {
-      const Packing packing = PackingOf(input);
-      if (!packing.IsReal()) return S_OK;
-      if (const String file = PackedFileBehind(input); !file.empty() && files.insert(file).second)
+  for (const Step& step : steps) {
+    if (PackingOf(step.output).isStated) continue;
+    for (BasicRasterDataset* const input : step.inputs) {
+      const Packing packing = PackingOf(*input);
+      if (!packing.IsReal()) continue;
+      if (const String file = PackedFileBehind(*input); !file.empty() && files.insert(file).second)
         Warn(ToUtf8(file + u" holds packed values (scale " + NumberToText(packing.scale) + u", offset " +
                     NumberToText(packing.offset) +
                     u"), and functions compute on the stored numbers. The function Reflectance unpacks them, with "
                     u"Albedo=true."));
-      return S_OK;
-    });
-  };
-  checkFunction(output);
-  ForeachDataset(output.Identity(), Members::Functions, checkFunction);
-}
-
-ComPtr<BasicFunction> FunctionOf(BasicRasterDataset& dataset) {
-  ComPtr<IRasterFunction> function;
-  if (const auto chain = Query<IFunctionRasterDataset>(dataset.Identity())) chain->get_Function(&function);
-  return function.Query<BasicFunction>();
-}
-
-// What the functions of the chain say about themselves, the innermost first.
-void CollectWarnings(BasicRasterDataset& dataset, std::vector<String>& warnings) {
-  const ComPtr<BasicFunction> own = FunctionOf(dataset);
-  if (!own) return;
-  for (const ComPtr<Raster>& input : own->Inputs())
-    if (BasicRasterDataset* const behind = input->view.Dataset()) CollectWarnings(*behind, warnings);
-  for (const String& warning : own->Warnings())
-    if (std::ranges::find(warnings, warning) == warnings.end()) warnings.push_back(warning);
+    }
+  }
 }
 
 void WarnOfCubes(const std::vector<String>& inputs) {
@@ -121,35 +135,36 @@ void WarnOfCubes(const std::vector<String>& inputs) {
 }
 
 // Functions that hand pixels on leave each variable on its own cells.
-void WarnOfMovedVariables(BasicRasterDataset& dataset, std::set<const BasicRasterDataset*>& seen) {
-  const ComPtr<BasicFunction> function = FunctionOf(dataset);
-  if (!function) return;
-  const bool computes = !function.Query<IVariableRasters>();
-  for (const ComPtr<Raster>& input : function->Inputs()) {
-    BasicRasterDataset* const behind = input->view.Dataset();
-    if (!behind) continue;
-    WarnOfMovedVariables(*behind, seen);
-    if (computes && seen.insert(behind).second) WarnOfOtherGrids(*behind);
+void WarnOfMovedVariables(const Steps& steps) {
+  std::set<const BasicRasterDataset*> seen;
+  for (const Step& step : steps) {
+    if (Query<IVariableRasters>(step.function.Identity())) continue;
+    for (BasicRasterDataset* const input : step.inputs)
+      if (seen.insert(input).second) WarnOfOtherGrids(*input);
   }
+}
+
+// What the functions of the chain say about themselves.
+void ShowWarnings(const Steps& steps) {
+  std::vector<String> shown;
+  for (const Step& step : steps)
+    for (const String& warning : step.function.Warnings())
+      if (std::ranges::find(shown, warning) == shown.end()) Warn(ToUtf8(shown.emplace_back(warning)));
 }
 
 }  // namespace
 
-void ShowWarnings(BasicRasterDataset& output) {
-  std::vector<String> warnings;
-  CollectWarnings(output, warnings);
-  for (const String& warning : warnings) Warn(ToUtf8(warning));
-}
+void ShowWarnings(BasicRasterDataset& output) { ShowWarnings(Steps(output)); }
 
 std::vector<String> CheckInputs(const Settings& settings, BasicRasterDataset& output) {
   const std::vector<String> inputs = InputPaths(output);
   std::vector<String> files = FilesOf(settings, inputs);
   RefuseToReplace(settings, files);
   WarnOfCubes(inputs);
-  std::set<const BasicRasterDataset*> seen;
-  WarnOfMovedVariables(output, seen);
-  WarnOfPackedValues(output);
-  ShowWarnings(output);
+  const Steps steps(output);
+  WarnOfMovedVariables(steps);
+  WarnOfPackedValues(steps);
+  ShowWarnings(steps);
   ClearErrors();  // of paths that are no rasters
   return files;
 }
