@@ -181,7 +181,7 @@ HRESULT RemapFunction::RemapInFeatures(const Request& request, PixelBlock& out) 
     };
     PolygonRasterizer(shape).ForEachRun(request.grid, request.column, request.row, out.Width(), out.Height(), remapRun);
   };
-  RETURN_IF_FAILED(m_table->ForEachFeature(request.Extent(out), request.grid.reference, remap));
+  RETURN_IF_FAILED(m_table->ForEachFeature(request.grid, request.Extent(out), remap));
   return MapValues(*pixels, request, out, RuleFor(out), [](double value) { return value; });
 }
 

@@ -1,6 +1,7 @@
 #include "functions/display/RemapTable.h"
 
 #include "platform/host/geometry/Shape.h"
+#include "platform/pelmora/catalogs/TablePoints.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -53,6 +54,8 @@ HRESULT RemapTable::FindFields(const Binding& binding) {
   if (!upper.empty()) fields->FindField(upper.c_str(), &m_upperField);
   if (lower.empty() || m_lowerField < 0) return binding.Refuse(Args::InputField, E_INVALIDARG);
   if (m_outputField < 0) return binding.Refuse(Args::OutputField, E_INVALIDARG);
+  if (const auto known = fields.Query<Fields>(); known && known->IndexOf(toviFieldGeometry) >= 0)
+    m_shapeReference = (*known)[known->IndexOf(toviFieldGeometry)].reference;
   m_subFields = lower + u"," + output + (m_upperField < 0 ? u"" : u"," + upper);
 
   Field field;
@@ -84,13 +87,17 @@ HRESULT RemapTable::ReadRows(std::vector<RemapRow>& out) const {
   });
 }
 
-HRESULT RemapTable::ForEachFeature(const WKSEnvelope& extent, ISpatialReference* reference,
+HRESULT RemapTable::ForEachFeature(const Grid& grid, const WKSEnvelope& part,
                                    FunctionRef<void(const RemapRow&, IGeometry*)> use) const {
-  const QueryFilter::Terms terms{.geometry = MakePolygon(extent, reference), .outputReference = reference};
+  const QueryFilter::Terms terms{.geometry = SearchArea(part, grid.reference, m_shapeReference),
+                                 .relation = toviEnvelopesIntersect};
+  ShapePlacer placer(grid.extent, grid.reference);
   return ForEachRow(terms, [&](const RemapRow& row, IRow* values) -> HRESULT {
-    ComPtr<IGeometry> shape;
-    if (const auto feature = Query<IFeatureRow>(values)) RETURN_IF_FAILED(feature->get_Shape(&shape));
-    if (shape) use(row, shape);
+    ComPtr<IGeometry> own, shape;
+    if (const auto feature = Query<IFeatureRow>(values)) RETURN_IF_FAILED(feature->get_Shape(&own));
+    if (!own) return S_OK;
+    RETURN_IF_FAILED(placer.Place(own, shape));
+    use(row, shape);
     return S_OK;
   });
 }

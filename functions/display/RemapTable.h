@@ -18,8 +18,8 @@ class RemapTable {
 
   // Rows without a number in the input field are left out; one without a number as its output makes NoData.
   HRESULT ReadRows(std::vector<RemapRow>& out) const;
-  // The same for the features that touch an extent, with their shapes in its reference.
-  HRESULT ForEachFeature(const WKSEnvelope& extent, ISpatialReference* reference,
+  // The same for the features that may touch a part of a grid, with their shapes in its reference.
+  HRESULT ForEachFeature(const Grid& grid, const WKSEnvelope& part,
                          FunctionRef<void(const RemapRow&, IGeometry*)> use) const;
 
  private:
@@ -27,6 +27,7 @@ class RemapTable {
   HRESULT ForEachRow(QueryFilter::Terms terms, FunctionRef<HRESULT(const RemapRow&, IRow*)> use) const;
 
   ComPtr<ITable> m_table;
+  ComPtr<ISpatialReference> m_shapeReference;
   toviRemapTableType m_type = toviRemapAutomatic;
   String m_subFields, m_whereClause;
   std::int32_t m_lowerField = -1, m_upperField = -1, m_outputField = -1;

@@ -2,6 +2,7 @@
 
 #include "functions/geometry/RasterizeFeatureClassFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/host/geometry/Shape.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/tables/QueryFilter.h"
 #include "platform/host/tables/Table.h"
@@ -58,7 +59,7 @@ class RasterizeFeatureClassFunction final : public RasterFunction {
 
   HRESULT Search(const Request& request, const PixelBlock& block, IFeatureCursor** out) const;
   HRESULT ValueOf(IFeatureRow& feature, rstPixelType type, double& out) const;
-  HRESULT Burn(IFeatureRow& feature, rstPixelType type, ShapeBurner& burner) const;
+  HRESULT Burn(IFeatureRow& feature, rstPixelType type, ShapePlacer& placer, ShapeBurner& burner) const;
 
   ComPtr<IFeatureClass> m_features;
   ComPtr<Fields> m_fields;
@@ -168,7 +169,6 @@ HRESULT RasterizeFeatureClassFunction::Search(const Request& request, const Pixe
     if (!ThreadTransformation(grid.reference, m_reference)) return E_FAIL;
     if (Failed(place->Project(m_reference))) return S_FALSE;
     place->Expand(growth, growth, VARIANT_TRUE);
-    terms.outputReference = grid.reference;
   }
   terms.geometry = place;
   terms.relation = toviEnvelopesIntersect;
@@ -191,16 +191,17 @@ HRESULT RasterizeFeatureClassFunction::ValueOf(IFeatureRow& feature, rstPixelTyp
   return out < range.low || out > range.high ? refuse(E_VALUE_OUTSIDE_PIXEL_TYPE) : S_OK;
 }
 
-HRESULT RasterizeFeatureClassFunction::Burn(IFeatureRow& feature, rstPixelType type, ShapeBurner& burner) const {
+HRESULT RasterizeFeatureClassFunction::Burn(IFeatureRow& feature, rstPixelType type, ShapePlacer& placer,
+                                            ShapeBurner& burner) const {
   const auto skip = [&](const char* reason) {
     RasterLogWrite("Feature " + std::to_string(IdentifierOf(feature)) + " is left out: " + reason,
                    "RasterizeFeatureClassFunction");
     return S_OK;
   };
-  ComPtr<IGeometry> shape;
-  const HRESULT fetched = feature.get_Shape(&shape);
-  if (fetched == E_FAIL) return skip("it has no place in the raster's reference.");
-  if (Failed(fetched) || !shape) return fetched;
+  ComPtr<IGeometry> own, shape;
+  RETURN_IF_FAILED(feature.get_Shape(&own));
+  if (!own) return S_OK;
+  RETURN_IF_FAILED(placer.Place(own, shape));
   double value = 0;
   if (const HRESULT result = ValueOf(feature, type, value); result != S_OK) return result;
   const HRESULT burned = burner.RasterizeGeometry(shape, value);
@@ -218,6 +219,7 @@ HRESULT RasterizeFeatureClassFunction::Read(const Request& request, PixelBlock& 
     return ChainError(result, {}, Args::FeatureClass);
   if (!cursor) return S_FALSE;
 
+  ShapePlacer placer(request.grid.extent, request.grid.reference);
   ShapeBurner burner(request.grid, request.column, request.row, out, m_overlapMethod);
   for (std::int64_t count = 0;; ++count) {
     ComPtr<IFeatureRow> feature;
@@ -225,7 +227,7 @@ HRESULT RasterizeFeatureClassFunction::Read(const Request& request, PixelBlock& 
     if (Failed(result)) return ChainError(result, {}, Args::FeatureClass);
     if (result != S_OK) return count > 0 ? S_OK : S_FALSE;
     if (count % featuresBetweenQuestions == 0 && IsCancelled()) return E_CANCELLED;
-    RETURN_IF_FAILED(Burn(*feature, out.Type(), burner));
+    RETURN_IF_FAILED(Burn(*feature, out.Type(), placer, burner));
   }
 }
 

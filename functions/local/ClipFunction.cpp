@@ -91,7 +91,7 @@ HRESULT ClipFunction::MakeFilter(const ComPtr<IGeometry>& area) {
       Succeeded(Project(box, grid.reference, reference))) {
     const ComPtr<IEnvelope> around = MakeEnvelope(box);
     around->Expand(1.5, 1.5, VARIANT_TRUE);
-    near = CutPolygon(area, CoordsOf(around));
+    near = CutShape(area, around);
     if (!m_isAreaPlaced) near->putref_SpatialReference(grid.reference);
   }
   m_filter = std::make_unique<GeometryClipFilter>(near, m_type);

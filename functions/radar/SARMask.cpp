@@ -289,11 +289,11 @@ HRESULT MaskBuilder::CollectFeatures(ComPtr<IGeometry>& out) const {
   const auto known = fields.Query<Fields>();
   const std::int32_t shapeField = known ? known->IndexOf(toviFieldGeometry) : -1;
   const ComPtr<ISpatialReference> own = shapeField < 0 ? nullptr : (*known)[shapeField].reference;
+  ShapePlacer placer(CoordsOf(place), m_reference);
   QueryFilter::Terms terms{.relation = toviEnvelopesIntersect};
   if (DifferInPlace(m_reference, own)) {
     RETURN_IF_FAILED(place->Project(own));
     place->Expand(growth, growth, VARIANT_TRUE);
-    terms.outputReference = m_reference;
   }
   terms.geometry = place;
 
@@ -311,6 +311,7 @@ HRESULT MaskBuilder::CollectFeatures(ComPtr<IGeometry>& out) const {
     toviGeometryType type = toviGeometryNull;
     if (shape) shape->get_GeometryType(&type);
     if (type != toviGeometryPolygon) continue;
+    RETURN_IF_FAILED(placer.Place(ComPtr<IGeometry>(shape), shape));
     if (const auto seen = IntersectAreas(UniteAreas(shape), footprint)) areas.push_back(seen);
   }
   out = areas.empty() ? nullptr : UniteAreas(MakeBag(areas));

@@ -97,7 +97,8 @@ HRESULT ContourFunction::FindRange(const Input& slice, PixelRange& out) const {
     return S_OK;
   }
   BandStatistics heights;
-  if (!GetCountedStatistics(*slice.raster, 0, heights) || heights.minimum == missingHeight) {
+  const bool counted = GetCountedStatistics(*slice.raster, 0, heights);  // perhaps with what marks missing cells
+  if (!counted || heights.minimum <= -beyondMeasure || heights.maximum >= beyondMeasure) {
     std::vector<BandSummary> sampled;
     RETURN_IF_FAILED(SummarizeSample(slice, {}, sampled));
     heights = sampled[0].statistics;

@@ -29,6 +29,7 @@ class CurvatureFunction final : public RasterFunction {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input, {.resampling = rstBilinear}));
     if (m_input.BandCount() != 1) return binding.Refuse(Args::Raster, E_BAND_COUNT);
     if (!HasCells(m_input)) return binding.Refuse(Args::Raster, E_CELL_SIZE);
+    LeaveOutMissingHeights(m_input);
     m_input.raster->view.overviewStep = 0.5;
     return binding.Describe(m_input, {.pixelType = Remembered(rstF32),
                                       .newValues = true,

@@ -1,6 +1,19 @@
 #include "functions/terrain/Elevation.h"
 
+#include <limits>
+
+#include "platform/host/pixels/PixelRows.h"
+
 namespace tovi {
+
+void LeaveOutMissingHeights(Input& input) {
+  RasterView& view = input.raster->view;
+  if (!IsFloating(view.pixelType) || view.bands.empty()) return;
+  // What the dataset itself calls NoData is invalid anyhow, but a number that a host has put has to stay.
+  const BandOf& band = view.bands.front();
+  if (IsEqual(NoDataElement(view.noData, 0), NoDataElement(band.dataset->About().noData, band.index)))
+    view.noData = Variant(-std::numeric_limits<double>::infinity());
+}
 
 HRESULT OpenElevation(Binding& binding, const char16_t* argument, rstResamplingTypes resampling, Input& out) {
   return OpenElevation(binding, binding.arguments.Value(argument), argument, resampling, out);
@@ -9,8 +22,7 @@ HRESULT OpenElevation(Binding& binding, const char16_t* argument, rstResamplingT
 HRESULT OpenElevation(Binding& binding, const Variant& value, const char16_t* argument, rstResamplingTypes resampling,
                       Input& out) {
   RETURN_IF_FAILED(binding.Open(argument, value, out, {.onlyFirstBand = true, .resampling = resampling}));
-  RasterView& view = out.raster->view;
-  if (IsFloating(view.pixelType) && IsEmpty(view.noData)) view.noData = Variant(missingHeight);
+  LeaveOutMissingHeights(out);
   return S_OK;
 }
 

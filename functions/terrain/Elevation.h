@@ -1,16 +1,14 @@
 // The elevations that terrain functions take.
 #pragma once
 
-#include <limits>
-
 #include "platform/pelmora/function/BandDescriptions.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
 
-// The lowest float marks missing cells in many elevation models, also where nothing says so.
-inline constexpr double missingHeight = std::numeric_limits<float>::lowest();
+// Numbers like the lowest float mark missing cells in many elevation models, also where nothing says so.
+void LeaveOutMissingHeights(Input& input);
 
 // Opens an argument as elevations: its first band, with the resampling that serves a reader on another grid.
 HRESULT OpenElevation(Binding& binding, const char16_t* argument, rstResamplingTypes resampling, Input& out);

@@ -102,6 +102,7 @@ HRESULT FlowDirectionFunction::Bind(Binding& binding) {
   RasterView& view = m_input.raster->view;
   if (view.bands.empty()) return binding.Refuse(Args::DEM, E_BAND_COUNT);
   if (!CanRead(view)) return binding.Refuse(Args::DEM, E_PIXEL_TYPE);
+  LeaveOutMissingHeights(m_input);
   view.overviewStep = 0.5;
 
   m_zFactor = Args::ZFactor(arguments);
@@ -133,7 +134,6 @@ HRESULT FlowDirectionFunction::FromElevations(const Request& request, PixelBlock
   constexpr std::int32_t border = 2;
   ComPtr<PixelBlock> in;
   RETURN_IF_FAILED(m_input.Read(request, out, 1, m_input.PixelType(), in, border));
-  if (IsFloating(in->Type())) MaskValue(*in, 0, missingHeight, true, false);
   const BitMask mask = in->Mask(0);
   for (std::int32_t band = 0; band < out.Bands(); ++band)
     out.Mask(band).Copy(mask, 0, 0, border, border, out.Width(), out.Height());

@@ -3,6 +3,7 @@
 #include <ogr_geometry.h>
 
 #include "platform/host/geometry/GeometryObject.h"
+#include "platform/host/geometry/MapReach.h"
 #include "platform/host/geometry/Projecting.h"
 
 namespace tovi {
@@ -100,11 +101,16 @@ ComPtr<IGeometry> MakeShape(std::unique_ptr<OGRGeometry> vertices, ISpatialRefer
 }
 
 template <class Use>
+void ForEachSimplePart(const OGRGeometry& geometry, Use&& use) {
+  if (!OGR_GT_IsSubClassOf(wkbFlatten(geometry.getGeometryType()), wkbGeometryCollection)) return use(geometry);
+  for (const OGRGeometry* part : *geometry.toGeometryCollection()) ForEachSimplePart(*part, use);
+}
+
+template <class Use>
 void ForEachPolygon(const OGRGeometry& geometry, Use&& use) {
-  const OGRwkbGeometryType type = wkbFlatten(geometry.getGeometryType());
-  if (type == wkbPolygon) use(*geometry.toPolygon());
-  else if (OGR_GT_IsSubClassOf(type, wkbGeometryCollection))
-    for (const OGRGeometry* part : *geometry.toGeometryCollection()) ForEachPolygon(*part, use);
+  ForEachSimplePart(geometry, [&](const OGRGeometry& part) {
+    if (wkbFlatten(part.getGeometryType()) == wkbPolygon) use(*part.toPolygon());
+  });
 }
 
 // Each polygon apart: as parts of one shape, overlapping ones would cancel out.
@@ -227,33 +233,6 @@ ComPtr<IGeometry> Unite(IGeometry* a, IGeometry* b) {
   return MakeGeometry(std::unique_ptr<OGRGeometry>(first->Union(second.get())).get(), ReferenceOf(a));
 }
 
-ComPtr<IGeometry> CutPolygon(IGeometry* area, const WKSEnvelope& box) {
-  const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(area);
-  if (!shape) return nullptr;
-  const ComPtr<ISpatialReference> reference = ReferenceOf(area);
-  auto inside = std::make_unique<OGRMultiPolygon>();
-  ForEachPolygon(*shape, [&](const OGRPolygon& member) {
-    OGREnvelope bounds;
-    member.getEnvelope(&bounds);
-    for (const double turn :
-         TurnsOnto({bounds.MinX, bounds.MinY, bounds.MaxX, bounds.MaxY}, reference, box.xmin, box.xmax)) {
-      const std::unique_ptr<OGRPolygon> frame = Rectangle({box.xmin + turn, box.ymin, box.xmax + turn, box.ymax});
-      OGREnvelope edges;
-      frame->getEnvelope(&edges);
-      if (edges.Contains(bounds)) {
-        inside->addGeometry(&member);
-        return;
-      }
-      if (!edges.Intersects(bounds)) continue;
-      const std::unique_ptr<OGRMultiPolygon> valid = ValidPolygons(member);
-      for (const OGRPolygon* part : *valid)
-        if (const std::unique_ptr<OGRGeometry> cut(part->Intersection(frame.get())); cut)
-          ForEachPolygon(*cut, [&](const OGRPolygon& piece) { inside->addGeometry(&piece); });
-    }
-  });
-  return MakeShape(std::move(inside), reference);
-}
-
 namespace {
 
 // The areas of a result; null when it has none.
@@ -290,38 +269,114 @@ double AreaOf(IGeometry* geometry) {
   return area;
 }
 
+namespace {
+
+using MovePoints = std::function<HRESULT(std::span<WKSPoint>)>;
+
+// GDAL moves all vertices of a shape through one of these.
+class PointMover final : public OGRCoordinateTransformation {
+ public:
+  explicit PointMover(MovePoints move) : m_move(std::move(move)) {}
+
+  int Transform(int count, double* x, double* y, double*, double*, int* successes) override {
+    std::vector<WKSPoint> points;
+    for (int i = 0; i < count; ++i) points.push_back({x[i], y[i]});
+    const bool moved = Succeeded(m_move(points));
+    bool all = moved;
+    for (int i = 0; i < count; ++i) {
+      const WKSPoint& point = points[static_cast<std::size_t>(i)];
+      const bool isPlaced = moved && !point.IsEmpty();
+      x[i] = point.x;
+      y[i] = point.y;
+      if (successes) successes[i] = isPlaced;
+      all = all && isPlaced;
+    }
+    return all;
+  }
+  OGRCoordinateTransformation* Clone() const override { return new PointMover(*this); }
+  OGRCoordinateTransformation* GetInverse() const override { return nullptr; }
+#if GDAL_VERSION_NUM >= 3100000
+  const OGRSpatialReference* GetSourceCS() const override { return nullptr; }
+  const OGRSpatialReference* GetTargetCS() const override { return nullptr; }
+#else
+  OGRSpatialReference* GetSourceCS() override { return nullptr; }
+  OGRSpatialReference* GetTargetCS() override { return nullptr; }
+#endif
+
+ private:
+  MovePoints m_move;
+};
+
+// Null when a vertex has no place.
+std::unique_ptr<OGRGeometry> MoveVertices(const OGRGeometry& source, MovePoints move) {
+  std::unique_ptr<OGRGeometry> moved(source.clone());
+  PointMover way(std::move(move));
+  return moved->transform(&way) == OGRERR_NONE ? std::move(moved) : nullptr;
+}
+
+// Of its diagonal, the longest edge of a shape that is to be projected. An edge strays by the square of its length:
+// then, by less than a hundredth of a cell of any raster that shows the shape in ten thousand columns.
+constexpr double longestEdge = 1.0 / 1024;
+
+double DiagonalOf(const OGRGeometry& shape) {
+  OGREnvelope bounds;
+  shape.getEnvelope(&bounds);
+  return std::hypot(bounds.MaxX - bounds.MinX, bounds.MaxY - bounds.MinY);
+}
+
+std::unique_ptr<OGRGeometry> WithShortEdges(const OGRGeometry& shape) {
+  std::unique_ptr<OGRGeometry> dense(shape.clone());
+  if (const double diagonal = shape.IsEmpty() ? 0 : DiagonalOf(shape); diagonal > 0)
+    dense->segmentize(diagonal * longestEdge);
+  return dense;
+}
+
+// Whether an edge that was short before the shape was projected leads across the map.
+bool IsTorn(const OGRGeometry& projected) {
+  struct Visitor final : OGRDefaultConstGeometryVisitor {
+    using OGRDefaultConstGeometryVisitor::visit;
+    void visit(const OGRLineString* line) override {
+      for (int i = 1; i < line->getNumPoints(); ++i)
+        longest = std::fmax(longest, std::hypot(line->getX(i) - line->getX(i - 1), line->getY(i) - line->getY(i - 1)));
+    }
+    double longest = 0;
+  };
+  constexpr double usualStretch = 128;
+  if (projected.IsEmpty()) return false;
+  Visitor edges;
+  projected.accept(&edges);
+  return edges.longest > usualStretch * longestEdge * DiagonalOf(projected);
+}
+
+// Where the map ends or is cut open, so is the shape.
+HRESULT PutOnMap(IGeometry* source, const MapReach& map, ISpatialReference* target, ComPtr<IGeometry>& out) {
+  ComPtr<IGeometry> placed;
+  RETURN_IF_FAILED(ProjectShape(source, map.Degrees(), placed));
+  const std::unique_ptr<OGRGeometry> shown = WithShortEdges(*OgrGeometry(CutShape(placed, map.Area())));
+  const auto show = [&](std::span<WKSPoint> points) { return map.Show(points); };
+  out = MakeGeometry(MoveVertices(*shown, show).get(), target);
+  return out ? S_OK : E_FAIL;
+}
+
+}  // namespace
+
 HRESULT ProjectShape(IGeometry* source, ISpatialReference* target, ComPtr<IGeometry>& out) {
   out = nullptr;
   const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(source);
   if (!shape) return E_INVALIDARG;
   const ComPtr<ISpatialReference> reference = ReferenceOf(source);
-  std::unique_ptr<OGRGeometry> copy(shape->clone());
-  if (!copy->IsEmpty() && IsValidSpatialReference(reference) && IsValidSpatialReference(target) &&
-      !IsSameSpatialReference(reference, target)) {
-    OGREnvelope bounds;
-    copy->getEnvelope(&bounds);
-    // An edge strays by the square of its length: after this, by less than a hundredth of a cell of any raster that
-    // shows the shape in ten thousand columns.
-    const double diagonal = std::hypot(bounds.MaxX - bounds.MinX, bounds.MaxY - bounds.MinY);
-    if (diagonal > 0) copy->segmentize(diagonal / 1024);
+  const bool differs = DifferInPlace(reference, target);
+  const ComPtr<IGeometry> moved = MakeGeometry((differs ? WithShortEdges(*shape) : shape).get(), reference);
+  const HRESULT result = moved->Project(target);
+  if (Failed(result) && !ThreadTransformation(reference, target)) return result;
+  if (Failed(result) && wkbFlatten(shape->getGeometryType()) == wkbPoint) {
+    out = MakePoint(noCoordinate, noCoordinate, target);
+    return S_OK;
   }
-  const ComPtr<IGeometry> moved = MakeGeometry(copy.get(), reference);
-  if (const HRESULT result = moved->Project(target); Failed(result)) {
-    // Some maps show one pole infinitely far away. An area around that one goes on without end, as it does on the map.
-    // At any other edge of a map the border would have to follow that.
-    const auto project = [&](std::span<WKSPoint> points) -> HRESULT {
-      constexpr double pole = 90;
-      const std::vector<WKSPoint> own(points.begin(), points.end());
-      RETURN_IF_FAILED(Project(points, reference, target));
-      for (std::size_t i = 0; i < own.size(); ++i)
-        if (points[i].IsEmpty() && !(IsGeographic(reference) && std::fabs(own[i].y) == pole)) return E_FAIL;
-      return S_OK;
-    };
-    RETURN_IF_FAILED(MoveArea(moved, 0, project, target, out));
-    return out ? S_OK : result;
-  }
-  out = moved;
-  return S_OK;
+  if (Failed(result) || (differs && IsTorn(*OgrGeometry(moved))))
+    if (const MapReach* const map = MapReach::Of(target)) return PutOnMap(source, *map, target, out);
+  if (Succeeded(result)) out = moved;
+  return result;
 }
 
 HRESULT MoveArea(IGeometry* source, double step, const std::function<HRESULT(std::span<WKSPoint>)>& move,
@@ -358,47 +413,95 @@ HRESULT MoveArea(IGeometry* source, double step, const std::function<HRESULT(std
   return S_OK;
 }
 
-namespace {
-
-// GDAL moves all vertices of a shape through one of these.
-class PixelsToMap final : public OGRCoordinateTransformation {
- public:
-  PixelsToMap(PointPair origin, PointPair cellSize) : m_origin(origin), m_cellSize(cellSize) {}
-
-  int Transform(int count, double* x, double* y, double*, double*, int* successes) override {
-    for (int i = 0; i < count; ++i) {
-      x[i] = m_origin.x + x[i] * m_cellSize.x;
-      y[i] = m_origin.y - y[i] * m_cellSize.y;
-      if (successes) successes[i] = TRUE;
-    }
-    return TRUE;
-  }
-  OGRCoordinateTransformation* Clone() const override { return new PixelsToMap(*this); }
-  OGRCoordinateTransformation* GetInverse() const override { return nullptr; }
-#if GDAL_VERSION_NUM >= 3100000
-  const OGRSpatialReference* GetSourceCS() const override { return nullptr; }
-  const OGRSpatialReference* GetTargetCS() const override { return nullptr; }
-#else
-  OGRSpatialReference* GetSourceCS() override { return nullptr; }
-  OGRSpatialReference* GetTargetCS() override { return nullptr; }
-#endif
-
- private:
-  PointPair m_origin, m_cellSize;
-};
-
-}  // namespace
-
 ComPtr<IGeometry> FromPixels(IGeometry* source, PointPair origin, PointPair cellSize, ISpatialReference* reference) {
   const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(source);
-  if (!shape) return nullptr;
-  const std::unique_ptr<OGRGeometry> moved(shape->clone());
-  PixelsToMap way(origin, cellSize);
-  return moved->transform(&way) == OGRERR_NONE ? MakeGeometry(moved.get(), reference) : nullptr;
+  const auto toMap = [=](std::span<WKSPoint> points) -> HRESULT {
+    for (WKSPoint& point : points) point = {origin.x + point.x * cellSize.x, origin.y - point.y * cellSize.y};
+    return S_OK;
+  };
+  return shape ? MakeGeometry(MoveVertices(*shape, toMap).get(), reference) : nullptr;
 }
 
 ComPtr<IGeometry> Shifted(IGeometry* source, PointPair way) {
   return FromPixels(source, way, {1, -1}, ReferenceOf(source));
+}
+
+namespace {
+
+// The pieces of a part of a shape, moved by whole turns, inside an area. Where the two only touch there are none.
+void AddPieces(const OGRGeometry& part, const OGRGeometry& area, bool isBox, ISpatialReference* reference,
+               OGRGeometryCollection& out) {
+  OGREnvelope edges, bounds;
+  area.getEnvelope(&edges);
+  part.getEnvelope(&bounds);
+  std::vector<std::unique_ptr<OGRGeometry>> placed;
+  for (const double turn :
+       TurnsOnto({edges.MinX, edges.MinY, edges.MaxX, edges.MaxY}, reference, bounds.MinX, bounds.MaxX)) {
+    const auto shift = [&](std::span<WKSPoint> points) -> HRESULT {
+      for (WKSPoint& point : points) point.x += turn;
+      return S_OK;
+    };
+    OGREnvelope moved = bounds;
+    moved.MinX += turn;
+    moved.MaxX += turn;
+    if (!edges.Intersects(moved)) continue;
+    placed.push_back(MoveVertices(part, shift));
+    if (!isBox || !edges.Contains(moved)) continue;
+    out.addGeometry(placed.back().get());
+    return;
+  }
+  for (const std::unique_ptr<OGRGeometry>& whole : placed) {
+    const std::unique_ptr<OGRGeometry> valid(whole->MakeValid());
+    const std::unique_ptr<OGRGeometry> cut(valid ? valid->Intersection(&area) : nullptr);
+    if (!cut) continue;
+    ForEachSimplePart(*cut, [&](const OGRGeometry& piece) {
+      if (piece.getDimension() == part.getDimension()) out.addGeometry(&piece);
+    });
+  }
+}
+
+}  // namespace
+
+ComPtr<IGeometry> CutShape(IGeometry* source, IGeometry* area) {
+  const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(source), frame = OgrGeometry(area);
+  const bool isBox = Query<IEnvelope>(area) != nullptr;
+  OGREnvelope edges, bounds;
+  frame->getEnvelope(&edges);
+  shape->getEnvelope(&bounds);
+  if (shape->IsEmpty() || (isBox && edges.Contains(bounds))) {
+    ComPtr<IGeometry> whole;
+    CloneAs(source, &whole);
+    return whole;
+  }
+
+  const OGRwkbGeometryType type = wkbFlatten(shape->getGeometryType());
+  const bool isCollection = OGR_GT_IsSubClassOf(type, wkbGeometryCollection);
+  const std::unique_ptr<OGRGeometry> inside(
+      OGRGeometryFactory::createGeometry(isCollection ? type : OGR_GT_GetCollection(type)));
+  const ComPtr<ISpatialReference> reference = ReferenceOf(source);
+  ForEachSimplePart(*shape, [&](const OGRGeometry& part) {
+    if (!part.IsEmpty()) AddPieces(part, *frame, isBox, reference, *inside->toGeometryCollection());
+  });
+  return MakeGeometry(inside.get(), reference);
+}
+
+ShapePlacer::ShapePlacer(const WKSEnvelope& extent, ISpatialReference* reference)
+    : m_extent(extent), m_reference(reference) {}
+
+HRESULT ShapePlacer::Place(IGeometry* shape, ComPtr<IGeometry>& out) {
+  const ComPtr<ISpatialReference> own = ReferenceOf(shape);
+  if (!DifferInPlace(own, m_reference)) return ProjectShape(shape, m_reference, out);
+  if (own != m_own) {
+    constexpr double growth = 1.5;
+    WKSEnvelope box = m_extent;
+    m_own = own;
+    m_near = nullptr;
+    if (Succeeded(Project(box, m_reference, own))) {
+      m_near = MakeEnvelope(box, own);
+      m_near->Expand(growth, growth, VARIANT_TRUE);
+    }
+  }
+  return ProjectShape(m_near ? CutShape(shape, m_near) : ComPtr<IGeometry>(shape), m_reference, out);
 }
 
 const LayerClass MultipointClass{multipoint.clsid, u"Multipoint", CreateEmpty<OGRMultiPoint>};

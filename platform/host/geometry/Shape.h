@@ -36,9 +36,9 @@ ComPtr<IGeometry> MakeBag(std::span<const ComPtr<IGeometry>> parts);
 std::vector<ComPtr<IGeometry>> PartsOf(IGeometry* geometry);
 // The middle of an area, weighted by its surface; null for an empty one.
 ComPtr<IMapPoint> CentroidOf(IGeometry* area);
-// A new polygon: the part inside a box, whose longitudes may be counted another way. It may be empty, and its parts
-// overlap where those of the source do.
-ComPtr<IGeometry> CutPolygon(IGeometry* polygon, const WKSEnvelope& box);
+// A new shape: the part inside a polygon or an envelope of the same reference, whose longitudes may be counted another
+// way. It may be empty, and its parts overlap where those of the shape do.
+ComPtr<IGeometry> CutShape(IGeometry* shape, IGeometry* area);
 
 // Areas computed from areas; an envelope is one too. The result has the reference of the first, in whose coordinates
 // the other must be. Null when nothing is left.
@@ -48,8 +48,21 @@ ComPtr<IGeometry> GrowArea(IGeometry* area, double distance);  // in the units o
 double AreaOf(IGeometry* geometry);                            // planar, without holes; 0 for null
 
 // A copy in another reference whose edges run where the straight ones of the source do: long edges get more vertices.
-// E_FAIL when a part of the shape has no place there; the pole that some maps show infinitely far away may lack one.
+// What lies beyond the edge of a map is cut off, and what crosses the line at which it was cut open comes in two parts;
+// a shape of which the map shows nothing becomes empty. E_FAIL when there is no way between the references.
 HRESULT ProjectShape(IGeometry* source, ISpatialReference* target, ComPtr<IGeometry>& out);
+// Projects shapes for a raster. Only what lies on its extent and around that counts, and what is far away may have no
+// sound form on the raster's map.
+class ShapePlacer {
+ public:
+  ShapePlacer(const WKSEnvelope& extent, ISpatialReference* reference);
+  HRESULT Place(IGeometry* shape, ComPtr<IGeometry>& out);
+
+ private:
+  WKSEnvelope m_extent;
+  ComPtr<ISpatialReference> m_reference, m_own;
+  ComPtr<IEnvelope> m_near;  // in the reference of the last shape
+};
 // A valid area whose border runs where `move` puts the points of the source's: all at once, in place. Points that it
 // leaves empty are left out, and edges longer than `step` get more points first. Null when no area is left.
 HRESULT MoveArea(IGeometry* source, double step, const std::function<HRESULT(std::span<WKSPoint>)>& move,

@@ -137,11 +137,15 @@ OGRCoordinateTransformation* WayBetween(const SpatialReference* a, const Spatial
     void operator()(OGRCoordinateTransformation* t) const { OGRCoordinateTransformation::DestroyCT(t); }
   };
   // A copy makes GDAL open its PROJ context for the thread, which transformations need until they are destroyed.
-  thread_local const OGRSpatialReference opensContext(a->system);
+  thread_local const OGRSpatialReference opensContext = [&] {
+    const std::lock_guard lock(KnownReferences().mutex);
+    return OGRSpatialReference(a->system);
+  }();
   thread_local std::map<Pair, std::unique_ptr<OGRCoordinateTransformation, Destroy>> known;
   const auto [entry, isNew] = known.try_emplace({a, b});
   if (isNew) {
     SetUpGdal();
+    const std::lock_guard lock(KnownReferences().mutex);
     // Without the grid of a geoid, PROJ's rough way would leave heights as they are and call that a success.
     OGRCoordinateTransformationOptions options;
     options.SetBallparkAllowed(!a->hasHeights || !b->hasHeights);

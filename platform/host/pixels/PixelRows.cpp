@@ -107,6 +107,44 @@ std::int64_t ElementsPerPixel(const PixelBlock& block) {
   return std::int64_t{block.SeriesLength()} * (IsComplex(block.Type()) ? 2 : 1);
 }
 
+// Makes the pixels of a band invalid for which `isMissing` holds; of a series, all values, and of a complex pixel the
+// real part while the other is 0.
+template <class T, class IsMissing>
+void MaskWhere(PixelBlock& block, std::int32_t band, IsMissing isMissing) {
+  const T* pixels = block.Pixels<T>(band);
+  BitMask mask = block.Mask(band);
+  const std::int64_t count = block.Count(), elements = ElementsPerPixel(block);
+  if (elements == 1) {
+    for (std::int64_t first = 0; first < count; first += runLength) {
+      const std::int64_t end = std::min(count, first + runLength);
+      int any = 0;  // nearly all runs hold no NoData, and this loop is fast
+      for (std::int64_t i = first; i < end; ++i) any |= isMissing(pixels[i]);
+      if (any)
+        for (std::int64_t i = first; i < end; ++i)
+          if (isMissing(pixels[i])) mask.SetInvalid(i);
+    }
+    return;
+  }
+  const bool complex = IsComplex(block.Type());
+  const std::int64_t step = complex ? 2 : 1;
+  for (std::int64_t i = 0; i < count; ++i) {
+    const T* const pixel = pixels + i * elements;
+    bool all = true;
+    for (std::int64_t k = 0; k < elements && all; k += step)
+      all = isMissing(pixel[k]) && (!complex || pixel[k + 1] == T{0});
+    if (all) mask.SetInvalid(i);
+  }
+}
+
+// The ends of the floats' range mark missing pixels. Texts round them, and overviews hold means of them and of others.
+void MaskBeyondMeasure(PixelBlock& block, std::int32_t band) {
+  VisitPixelType(RealPixelType(block.Type()), [&](auto tag) {
+    using T = decltype(tag);
+    if constexpr (std::is_floating_point_v<T>)
+      MaskWhere<T>(block, band, [](T v) { return !(std::fabs(v) < static_cast<T>(beyondMeasure)); });
+  });
+}
+
 // Limits of a type by its code, so that U4 ends at 15 although it is stored in a byte.
 template <class To, class From>
 void ConvertElements(const From* source, std::int64_t sourceStep, To* target, std::int64_t targetStep,
@@ -246,44 +284,16 @@ bool NoDataOfBand(const VARIANT& noData, std::int32_t band, double& out) {
 void MaskValue(PixelBlock& block, std::int32_t band, double value, bool hasValue, bool nanToo) {
   VisitPixelType(RealPixelType(block.Type()), [&](auto tag) {
     using T = decltype(tag);
-    T wanted{};
     if constexpr (std::is_floating_point_v<T>) {
-      wanted = static_cast<T>(value);
+      const T wanted = static_cast<T>(value);
+      const bool hasNumber = hasValue && !std::isnan(value);
       nanToo = nanToo || (hasValue && std::isnan(value));
-    } else {
-      hasValue = hasValue && value >= static_cast<double>(std::numeric_limits<T>::min()) &&
-                 value <= static_cast<double>(std::numeric_limits<T>::max()) && value == std::trunc(value);
-      if (hasValue) wanted = static_cast<T>(value);
-      nanToo = false;
-    }
-    if (!hasValue && !nanToo) return;
-    const T* pixels = block.Pixels<T>(band);
-    BitMask mask = block.Mask(band);
-    const std::int64_t count = block.Count(), elements = ElementsPerPixel(block);
-    const bool complex = IsComplex(block.Type());
-    const auto isNoData = [&](const T* pixel) {
-      const bool match = (hasValue && *pixel == wanted) || (nanToo && *pixel != *pixel);
-      return match && (!complex || pixel[1] == T{0});
-    };
-    if (elements == 1) {
-      for (std::int64_t first = 0; first < count; first += runLength) {
-        const std::int64_t end = std::min(count, first + runLength);
-        int any = 0;  // nearly all runs hold no NoData, and this loop is fast
-        if (nanToo)
-          for (std::int64_t i = first; i < end; ++i) any |= (pixels[i] == wanted) | (pixels[i] != pixels[i]);
-        else
-          for (std::int64_t i = first; i < end; ++i) any |= pixels[i] == wanted;
-        if (any)
-          for (std::int64_t i = first; i < end; ++i)
-            if (isNoData(pixels + i)) mask.SetInvalid(i);
-      }
-      return;
-    }
-    const std::int64_t step = complex ? 2 : 1;
-    for (std::int64_t i = 0; i < count; ++i) {  // a series is NoData when all its values are
-      bool all = true;
-      for (std::int64_t k = 0; k < elements && all; k += step) all = isNoData(pixels + i * elements + k);
-      if (all) mask.SetInvalid(i);
+      if (hasNumber && nanToo) MaskWhere<T>(block, band, [=](T v) { return (v == wanted) | (v != v); });
+      else if (hasNumber) MaskWhere<T>(block, band, [=](T v) { return v == wanted; });
+      else if (nanToo) MaskWhere<T>(block, band, [](T v) { return v != v; });
+    } else if (hasValue && value >= static_cast<double>(std::numeric_limits<T>::min()) &&
+               value <= static_cast<double>(std::numeric_limits<T>::max()) && value == std::trunc(value)) {
+      MaskWhere<T>(block, band, [wanted = static_cast<T>(value)](T v) { return v == wanted; });
     }
   });
 }
@@ -291,7 +301,10 @@ void MaskValue(PixelBlock& block, std::int32_t band, double value, bool hasValue
 void MaskNoData(const VARIANT& noData, PixelBlock& block, std::span<const std::int32_t> bandMap) {
   for (std::int32_t band = 0; band < block.Bands(); ++band) {
     const std::int32_t from = SourceBand(bandMap, band);
-    if (double value = 0; from >= 0 && NoDataOfBand(noData, from, value)) MaskValue(block, band, value, true, false);
+    double value = 0;
+    if (from < 0 || !NoDataOfBand(noData, from, value)) continue;
+    if (std::isinf(value)) MaskBeyondMeasure(block, band);
+    else MaskValue(block, band, value, true, false);
   }
 }
 

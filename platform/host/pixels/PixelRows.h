@@ -51,7 +51,11 @@ ComPtr<PixelBlock> Amplitudes(const PixelBlock& complex);
 // one.
 HRESULT Convert(const PixelBlock& source, PixelBlock& target, std::span<const std::int32_t> bandMap = {});
 
-// Makes pixels invalid whose value is NoData: one value, or an array with one for each band. Never makes one valid.
+// Only what marks missing pixels is as far from 0 as this.
+inline constexpr double beyondMeasure = 1e30;
+
+// Makes pixels invalid whose value is NoData: one value, or an array with one for each band. Never makes one valid. An
+// infinite one stands for all floating numbers beyond measure.
 void MaskNoData(const VARIANT& noData, PixelBlock& block, std::span<const std::int32_t> bandMap = {});
 // What a band has of it, in its own kind: the last element of an array counts for all bands after it. Empty for none.
 Variant NoDataElement(const VARIANT& noData, std::int32_t band);

@@ -18,33 +18,10 @@ const std::optional<PolygonRasterizer>& GeometryClipFilter::AreaIn(ISpatialRefer
 
 HRESULT GeometryClipFilter::MarkArea(const Place& place, BitMask& inside) const {
   const std::optional<PolygonRasterizer>& area = AreaIn(place.grid.reference);
-  if (!area) return MarkByCentres(place, inside);
+  if (!area) return E_FAIL;
   area->ForEachRun(
       place.grid, place.column, place.row, inside.GetWidth(), inside.GetHeight(),
       [&](std::int32_t row, std::int32_t first, std::int32_t end) { inside.SetValid(first, row, end - first, 1); });
-  return S_OK;
-}
-
-// Pixels can be carried to the area where its border cannot be carried to them, as on the disk that a satellite sees.
-HRESULT GeometryClipFilter::MarkByCentres(const Place& place, BitMask& inside) const {
-  const ComPtr<ISpatialReference> own = ReferenceOf(m_area);
-  const std::optional<PolygonRasterizer>& area = AreaIn(own);
-  if (!area) return E_FAIL;
-  const double width = place.grid.CellWidth(), height = place.grid.CellHeight();
-  Grid around{{}, 1, 1, own};  // one cell with a pixel's centre in its middle
-  std::vector<WKSPoint> centres(static_cast<std::size_t>(inside.GetWidth()));
-  for (std::int32_t row = 0; row < inside.GetHeight(); ++row) {
-    for (std::size_t i = 0; i < centres.size(); ++i)
-      centres[i] = {place.grid.extent.xmin + (static_cast<double>(place.column) + static_cast<double>(i) + 0.5) * width,
-                    place.grid.extent.ymax - (static_cast<double>(place.row + row) + 0.5) * height};
-    RETURN_IF_FAILED(Project(centres, place.grid.reference, own));
-    for (std::int32_t column = 0; column < inside.GetWidth(); ++column) {
-      const WKSPoint& centre = centres[static_cast<std::size_t>(column)];
-      if (centre.IsEmpty()) continue;
-      around.extent = {centre.x - 0.5, centre.y - 0.5, centre.x + 0.5, centre.y + 0.5};
-      area->ForEachRun(around, 0, 0, 1, 1, [&](auto, auto, auto) { inside.SetValid(column, row, 1, 1); });
-    }
-  }
   return S_OK;
 }
 

@@ -28,11 +28,10 @@ class GeometryClipFilter final : public PixelFilter {
  private:
   struct Prepared {
     ComPtr<ISpatialReference> reference;
-    std::optional<PolygonRasterizer> area;  // none when the map ends somewhere in it
+    std::optional<PolygonRasterizer> area;  // none when there is no way to the reference
   };
   // The area in the coordinates of a reference, prepared when it is first asked for.
   const std::optional<PolygonRasterizer>& AreaIn(ISpatialReference* reference) const;
-  HRESULT MarkByCentres(const Place& place, BitMask& inside) const;
 
   ComPtr<IGeometry> m_area;
   std::int32_t m_type;

@@ -1,0 +1,144 @@
+#include "platform/host/geometry/MapReach.h"
+
+#include <ogr_geometry.h>
+
+#include <algorithm>
+#include <map>
+#include <mutex>
+#include <numbers>
+#include <numeric>
+
+#include "platform/host/geometry/Projecting.h"
+#include "platform/host/geometry/Shape.h"
+
+namespace tovi {
+namespace {
+
+constexpr double pole = 90, halfTurn = 180;
+
+// The meridian in the middle of the map.
+double MiddleOf(const OGRSpatialReference& system, ISpatialReference* map, ISpatialReference* degrees) {
+  OGRErr found = OGRERR_FAILURE;
+  const double stated = system.GetNormProjParm(SRS_PP_CENTRAL_MERIDIAN, 0, &found);
+  if (found == OGRERR_NONE) return stated;
+  WKSPoint origin{0, 0};  // views from space state none, and have this in their middle
+  return Succeeded(Project({&origin, 1}, map, degrees)) && !origin.IsEmpty() ? origin.x : 0;
+}
+
+WKSPoint MiddleInDegrees(WKSPoint a, WKSPoint b) { return {std::midpoint(a.x, b.x), std::midpoint(a.y, b.y)}; }
+
+// On the shortest way over the ground.
+WKSPoint MiddleOnGround(WKSPoint a, WKSPoint b) {
+  constexpr double radian = std::numbers::pi / halfTurn;
+  double x = 0, y = 0, z = 0;
+  for (const WKSPoint& end : {a, b}) {
+    x += std::cos(end.y * radian) * std::cos(end.x * radian);
+    y += std::cos(end.y * radian) * std::sin(end.x * radian);
+    z += std::sin(end.y * radian);
+  }
+  return {std::atan2(y, x) / radian, std::atan2(z, std::hypot(x, y)) / radian};
+}
+
+// Halves the ways from places that the map shows to others that it does not, until each of the first is at its edge.
+HRESULT ApproachEdge(std::span<WKSPoint> shown, std::vector<WKSPoint> beyond, WKSPoint (*middleOf)(WKSPoint, WKSPoint),
+                     ISpatialReference* degrees, ISpatialReference* map) {
+  constexpr int halvings = 24;
+  for (int step = 0; step < halvings; ++step) {
+    std::vector<WKSPoint> middles;
+    for (std::size_t i = 0; i < shown.size(); ++i) middles.push_back(middleOf(shown[i], beyond[i]));
+    std::vector<WKSPoint> images = middles;
+    RETURN_IF_FAILED(Project(images, degrees, map));
+    for (std::size_t i = 0; i < shown.size(); ++i) (images[i].IsEmpty() ? beyond[i] : shown[i]) = middles[i];
+  }
+  return S_OK;
+}
+
+// Moves places that the map shows as far on the given way as it shows them without a gap.
+HRESULT Walk(std::span<WKSPoint> places, PointPair way, ISpatialReference* degrees, ISpatialReference* map) {
+  constexpr std::size_t steps = 36;
+  std::vector<WKSPoint> passed;
+  for (const WKSPoint& place : places)
+    for (std::size_t step = 0; step <= steps; ++step) {
+      const double part = static_cast<double>(step) / steps;
+      passed.push_back({place.x + way.x * part, place.y + way.y * part});
+    }
+  std::vector<WKSPoint> images = passed, beyond;
+  RETURN_IF_FAILED(Project(images, degrees, map));
+  for (std::size_t i = 0; i < places.size(); ++i) {
+    const std::size_t start = i * (steps + 1);
+    std::size_t last = 0;
+    while (last < steps && !images[start + last + 1].IsEmpty()) ++last;
+    places[i] = passed[start + last];
+    beyond.push_back(passed[start + std::min(last + 1, steps)]);
+  }
+  return ApproachEdge(places, std::move(beyond), MiddleInDegrees, degrees, map);
+}
+
+}  // namespace
+
+// The area goes from south to north, and on each parallel from the middle to both sides.
+HRESULT MapReach::Find(ISpatialReference* map) {
+  constexpr std::size_t rows = 1440;
+  BString definition;
+  OGRSpatialReference system;  // GDAL allows no reference to two threads
+  map->get_WellKnownText(&definition);
+  if (system.importFromWkt(ToUtf8(definition.Text()).c_str()) != OGRERR_NONE) return E_FAIL;
+  const std::unique_ptr<OGRSpatialReference> degrees(system.CloneGeogCS());
+  m_map = map;
+  m_degrees = MakeSpatialReference(degrees.get());
+  if (!m_degrees) return E_FAIL;
+  const double middle = MiddleOf(system, map, m_degrees);
+  std::vector<WKSPoint> meridian;
+  for (double y = 1 - pole; y < pole; ++y) meridian.push_back({middle, y});
+  std::vector<WKSPoint> images = meridian;
+  RETURN_IF_FAILED(Project(images, m_degrees, map));
+  const auto first = std::ranges::find_if(images, [](const WKSPoint& image) { return !image.IsEmpty(); });
+  if (first == images.end()) return E_FAIL;
+  WKSPoint south = meridian[static_cast<std::size_t>(first - images.begin())], north = south;
+  RETURN_IF_FAILED(Walk({&south, 1}, {0, -pole - south.y}, m_degrees, map));
+  RETURN_IF_FAILED(Walk({&north, 1}, {0, pole - north.y}, m_degrees, map));
+  m_middle = {middle, std::midpoint(south.y, north.y)};
+
+  std::vector<WKSPoint> east;  // the rows lie closer where a round map ends
+  for (std::size_t row = 0; row <= rows; ++row)
+    east.push_back(
+        {middle, m_middle.y - (north.y - south.y) / 2 * std::cos(std::numbers::pi * static_cast<double>(row) / rows)});
+  std::vector<WKSPoint> west(east.rbegin(), east.rend());
+  RETURN_IF_FAILED(Walk(east, {halfTurn, 0}, m_degrees, map));
+  RETURN_IF_FAILED(Walk(west, {-halfTurn, 0}, m_degrees, map));
+  east.insert(east.end(), west.begin(), west.end());
+  m_area = UniteAreas(MakePolygon(east, m_degrees));
+  return m_area ? S_OK : E_FAIL;
+}
+
+const MapReach* MapReach::Of(ISpatialReference* map) {
+  static std::mutex mutex;
+  static std::map<ISpatialReference*, MapReach> known;  // references with one definition are one object
+  const ComPtr<ISpatialReference> flat = HorizontalPartOf(map);
+  if (!IsProjected(flat)) return nullptr;
+  const std::lock_guard lock(mutex);
+  const auto [entry, isNew] = known.try_emplace(flat.Get());
+  MapReach& reach = entry->second;
+  if (isNew && Failed(reach.Find(flat))) reach.m_area = nullptr;
+  return reach.m_area ? &reach : nullptr;
+}
+
+HRESULT MapReach::Show(std::span<WKSPoint> places) const {
+  const std::vector<WKSPoint> own(places.begin(), places.end());
+  RETURN_IF_FAILED(Project(places, m_degrees, m_map));
+  std::vector<std::size_t> missing;
+  std::vector<WKSPoint> beyond;
+  for (std::size_t i = 0; i < own.size(); ++i)
+    if (places[i].IsEmpty()) {
+      missing.push_back(i);
+      beyond.push_back(own[i]);
+    }
+  if (missing.empty()) return S_OK;
+  std::vector<WKSPoint> shown(missing.size(), m_middle);
+  RETURN_IF_FAILED(ApproachEdge(shown, std::move(beyond), MiddleOnGround, m_degrees, m_map));
+  RETURN_IF_FAILED(Project(shown, m_degrees, m_map));
+  for (std::size_t i = 0; i < missing.size(); ++i) places[missing[i]] = shown[i];
+  return S_OK;
+}
+
+}  // namespace tovi
