@@ -17,9 +17,9 @@ namespace {
 constexpr double pole = 90, halfTurn = 180;
 
 // The meridian in the middle of the map.
-double MiddleOf(const OGRSpatialReference& system, ISpatialReference* map, ISpatialReference* degrees) {
+double MiddleOf(ISpatialReference* map, ISpatialReference* degrees) {
   OGRErr found = OGRERR_FAILURE;
-  const double stated = system.GetNormProjParm(SRS_PP_CENTRAL_MERIDIAN, 0, &found);
+  const double stated = OgrReference(map)->GetNormProjParm(SRS_PP_CENTRAL_MERIDIAN, 0, &found);
   if (found == OGRERR_NONE) return stated;
   WKSPoint origin{0, 0};  // views from space state none, and have this in their middle
   return Succeeded(Project({&origin, 1}, map, degrees)) && !origin.IsEmpty() ? origin.x : 0;
@@ -79,15 +79,11 @@ HRESULT Walk(std::span<WKSPoint> places, PointPair way, ISpatialReference* degre
 // The area goes from south to north, and on each parallel from the middle to both sides.
 HRESULT MapReach::Find(ISpatialReference* map) {
   constexpr std::size_t rows = 1440;
-  BString definition;
-  OGRSpatialReference system;  // GDAL allows no reference to two threads
-  map->get_WellKnownText(&definition);
-  if (system.importFromWkt(ToUtf8(definition.Text()).c_str()) != OGRERR_NONE) return E_FAIL;
-  const std::unique_ptr<OGRSpatialReference> degrees(system.CloneGeogCS());
+  const std::unique_ptr<OGRSpatialReference> degrees(OgrReference(map)->CloneGeogCS());
   m_map = map;
   m_degrees = MakeSpatialReference(degrees.get());
   if (!m_degrees) return E_FAIL;
-  const double middle = MiddleOf(system, map, m_degrees);
+  const double middle = MiddleOf(map, m_degrees);
   std::vector<WKSPoint> meridian;
   for (double y = 1 - pole; y < pole; ++y) meridian.push_back({middle, y});
   std::vector<WKSPoint> images = meridian;

@@ -18,27 +18,26 @@ class SpatialReference final : public Object<ISpatialReference, IPersistStream, 
   static constexpr GUID iid = "3C0D83C2-7C2F-4E1B-9AF3-64A7C9B1E0D5"_guid;
   static constexpr GUID clsid = "5B2F7C0E-90C6-4B0B-8B6B-0A5B9E0E7A11"_guid;
 
-  SpatialReference() { system.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER); }
-
+  // Only of the known objects. GDAL's object caches answers even in constant operations, so a thread that uses it holds
+  // the mutex of the known references.
   OGRSpatialReference system;
-  std::string text;  // the definition, by which equal systems are found
-  bool hasHeights = false;
+  struct Facts {       // which any thread may ask for at any time
+    std::string text;  // the definition, by which equal systems are found
+    std::string name;
+    std::int32_t code = 0;
+    double metersPerUnit = 0;  // of a projected system
+    bool isGeographic = false, isProjected = false, hasHeights = false;
+  };
+  Facts facts;
   // The known objects, which live as long as the process, for the whole system and for its horizontal part.
   const SpatialReference *whole = nullptr, *horizontal = nullptr;
 
-  HRESULT get_Name(BSTR* out) override {
-    const char* name = system.GetName();
-    return HandOut(FromUtf8(name ? name : ""), out);
-  }
-  HRESULT get_FactoryCode(std::int32_t* out) override {
-    const char* code = system.GetAuthorityCode(nullptr);
-    return Answer(code ? std::atoi(code) : 0, out);
-  }
+  HRESULT get_Name(BSTR* out) override { return HandOut(FromUtf8(facts.name), out); }
+  HRESULT get_FactoryCode(std::int32_t* out) override { return Answer(facts.code, out); }
   HRESULT get_MetersPerUnit(double* out) override {
-    if (!system.IsProjected()) return S_FALSE;
-    return Answer(system.GetLinearUnits(), out);
+    return facts.isProjected ? Answer(facts.metersPerUnit, out) : S_FALSE;
   }
-  HRESULT get_WellKnownText(BSTR* out) override { return HandOut(FromUtf8(text), out); }
+  HRESULT get_WellKnownText(BSTR* out) override { return HandOut(FromUtf8(facts.text), out); }
 
   HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
   HRESULT IsDirty() override { return S_OK; }
@@ -47,14 +46,13 @@ class SpatialReference final : public Object<ISpatialReference, IPersistStream, 
     RETURN_IF_FAILED(Read(stream, definition));
     const auto known = MakeSpatialReference(ToUtf8(definition)).Query<SpatialReference>();
     if (!known) return E_FAIL;
-    system = known->system;
-    text = ToUtf8(definition);
-    hasHeights = known->hasHeights;
+    facts = known->facts;
+    facts.text = ToUtf8(definition);
     whole = known->whole;
     horizontal = known->horizontal;
     return S_OK;
   }
-  HRESULT Save(IStream* stream, bool) override { return Write(stream, FromUtf8(text)); }
+  HRESULT Save(IStream* stream, bool) override { return Write(stream, FromUtf8(facts.text)); }
   HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
 
   HRESULT Clone(IClone** out) override { return HandOut(static_cast<IClone*>(this), out); }
@@ -69,8 +67,8 @@ class SpatialReference final : public Object<ISpatialReference, IPersistStream, 
   void* Find(const GUID& wanted) noexcept override {
     if (wanted == iid) return this;
     // The marks have no operations, so any interface pointer of the object serves for them.
-    if ((wanted == IGeographicSystem::iid && system.IsGeographic()) ||
-        (wanted == IProjectedSystem::iid && system.IsProjected()))
+    if ((wanted == IGeographicSystem::iid && facts.isGeographic) ||
+        (wanted == IProjectedSystem::iid && facts.isProjected))
       return static_cast<ISpatialReference*>(this);
     return Object::Find(wanted);
   }
@@ -131,25 +129,29 @@ bool AreEquivalent(const SpatialReference* a, const SpatialReference* b) {
   return answer->second;
 }
 
+// The thread's own copy of a known reference's system, also for others who write it into files.
+const OGRSpatialReference& OwnSystem(const SpatialReference* known) {
+  thread_local std::map<const SpatialReference*, OGRSpatialReference> copies;
+  const auto found = copies.find(known);
+  if (found != copies.end()) return found->second;
+  const std::lock_guard lock(KnownReferences().mutex);
+  return copies.emplace(known, known->system).first->second;
+}
+
 // PROJ's objects serve one thread at a time, and a rendered chain asks for few pairs.
 OGRCoordinateTransformation* WayBetween(const SpatialReference* a, const SpatialReference* b) {
   struct Destroy {
     void operator()(OGRCoordinateTransformation* t) const { OGRCoordinateTransformation::DestroyCT(t); }
   };
-  // A copy makes GDAL open its PROJ context for the thread, which transformations need until they are destroyed.
-  thread_local const OGRSpatialReference opensContext = [&] {
-    const std::lock_guard lock(KnownReferences().mutex);
-    return OGRSpatialReference(a->system);
-  }();
+  OwnSystem(a);  // makes GDAL open its PROJ context for the thread, which transformations need until they are destroyed
   thread_local std::map<Pair, std::unique_ptr<OGRCoordinateTransformation, Destroy>> known;
   const auto [entry, isNew] = known.try_emplace({a, b});
   if (isNew) {
     SetUpGdal();
-    const std::lock_guard lock(KnownReferences().mutex);
     // Without the grid of a geoid, PROJ's rough way would leave heights as they are and call that a success.
     OGRCoordinateTransformationOptions options;
-    options.SetBallparkAllowed(!a->hasHeights || !b->hasHeights);
-    entry->second.reset(OGRCreateCoordinateTransformation(&a->system, &b->system, options));
+    options.SetBallparkAllowed(!a->facts.hasHeights || !b->facts.hasHeights);
+    entry->second.reset(OGRCreateCoordinateTransformation(&OwnSystem(a), &OwnSystem(b), options));
   }
   return entry->second.get();
 }
@@ -175,8 +177,15 @@ ComPtr<ISpatialReference> MakeSpatialReference(const OGRSpatialReference* source
     entry = Make<SpatialReference>();
     entry->system = *source;
     entry->system.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
-    entry->text = text;
-    entry->hasHeights = horizontal != nullptr;
+    const OGRSpatialReference& system = entry->system;
+    const char *const name = system.GetName(), *const code = system.GetAuthorityCode(nullptr);
+    entry->facts = {text,
+                    name ? name : "",
+                    code ? std::atoi(code) : 0,
+                    system.IsProjected() ? system.GetLinearUnits() : 0,
+                    system.IsGeographic() != 0,
+                    system.IsProjected() != 0,
+                    horizontal != nullptr};
     entry->whole = entry;
     entry->horizontal = horizontal ? horizontal : entry;
   }
@@ -196,7 +205,7 @@ ComPtr<ISpatialReference> MakeUnknownReference() { return Make<UnknownSystem>();
 
 const OGRSpatialReference* OgrReference(ISpatialReference* reference) {
   const ComPtr<SpatialReference> concrete = Concrete(reference);
-  return concrete ? &concrete->system : nullptr;
+  return concrete ? &OwnSystem(concrete->whole) : nullptr;
 }
 
 bool IsValidSpatialReference(ISpatialReference* reference) { return reference && !Query<IUnknownSystem>(reference); }
@@ -215,9 +224,9 @@ ComPtr<ISpatialReference> HorizontalPartOf(ISpatialReference* reference) {
 
 bool IsVCSSame(ISpatialReference* a, ISpatialReference* b) {
   const ComPtr<SpatialReference> first = Concrete(a), second = Concrete(b);
-  if (!first || !second || !first->hasHeights || !second->hasHeights) return true;
+  if (!first || !second || !first->facts.hasHeights || !second->facts.hasHeights) return true;
   const std::lock_guard lock(KnownReferences().mutex);
-  const OGRSpatialReference &one = first->system, &other = second->system;
+  const OGRSpatialReference &one = first->whole->system, &other = second->whole->system;
   if (one.IsCompound() != other.IsCompound()) return false;
   if (one.IsCompound()) return one.IsSameVertCS(&other);
   return first->horizontal->system.IsSameGeogCS(&second->horizontal->system);  // heights above their ellipsoids
@@ -229,7 +238,7 @@ bool HaveSameHeightUnit(ISpatialReference* a, ISpatialReference* b) {
     double metres = 1;
     const ComPtr<SpatialReference> concrete = Concrete(reference);
     const std::lock_guard lock(KnownReferences().mutex);
-    if (concrete && concrete->hasHeights) concrete->system.GetAxis(nullptr, heightAxis, nullptr, &metres);
+    if (concrete && concrete->facts.hasHeights) concrete->whole->system.GetAxis(nullptr, heightAxis, nullptr, &metres);
     return metres;
   };
   return metresPerUnit(a) == metresPerUnit(b);

@@ -18,7 +18,7 @@ struct Feature {
 };
 
 // Identifiers run from 1.
-Variant Features(const std::vector<Feature>& features) {
+Variant Features(const std::vector<Feature>& features, const ComPtr<ISpatialReference>& reference = nullptr) {
   RowMap rows;
   for (const auto& [json, value] : features) {
     ComPtr<IGeometry> shape;
@@ -26,10 +26,11 @@ Variant Features(const std::vector<Feature>& features) {
       if (json && !shape) ReadGeometry(ParseJSONObject(json), type, shape);
     rows.emplace(rows.size() + 1, std::make_shared<const RowValues>(RowValues{{}, value, u"text", shape}));
   }
-  const auto fields = MakeFields({{.name = u"ID", .type = toviFieldOID},
-                                  {.name = u"Class", .type = toviFieldDouble},
-                                  {.name = u"Name"},
-                                  {.name = u"Shape", .type = toviFieldGeometry, .geometryType = toviGeometryPolygon}});
+  const auto fields = MakeFields(
+      {{.name = u"ID", .type = toviFieldOID},
+       {.name = u"Class", .type = toviFieldDouble},
+       {.name = u"Name"},
+       {.name = u"Shape", .type = toviFieldGeometry, .geometryType = toviGeometryPolygon, .reference = reference}});
   return Variant(MakeMemoryTable(fields, u"Features", std::move(rows))->Identity());
 }
 
@@ -71,6 +72,50 @@ TEST(RasterizeTest, BurnsEachKindOfShape) {
       {nullptr, ".... .... ...."},
   };
   for (const auto& [shape, expected] : cases) EXPECT_EQ(Draw({{shape, 1.0}}), expected) << ToUtf8(View(shape));
+}
+
+// Shapes in degrees on 8 × 8 cells around the origin of a map.
+TEST(RasterizeTest, BurnsWhatTheMapShowsOfAShape) {
+  constexpr const char16_t *world = u"[[-180,-90],[-180,90],[180,90],[180,-90],[-180,-90]]",
+                           *north = u"[[-180,0],[-180,90],[180,90],[180,0],[-180,0]]",
+                           *acrossDateLine = u"[[150,-40],[150,40],[220,40],[220,-40],[150,-40]]",
+                           *farSide = u"[[150,-40],[150,40],[170,40],[170,-40],[150,-40]]";
+  constexpr const char *disk = "+proj=geos +lon_0=0 +h=35785831 +ellps=WGS84", *mercator = "EPSG:3857",
+                       *globe = "+proj=ortho +lat_0=45 +lon_0=10 +ellps=WGS84", *zone = "EPSG:32633";
+  const std::string none(64, '.'), all(64, '1'),
+      round = "..1111..  .111111. 11111111 11111111 11111111 11111111 .111111.  ..1111..";
+  const struct {
+    const char* map;
+    double side;  // of the cells together
+    const char16_t* ring;
+    std::string expected;
+  } cases[] = {
+      {disk, 11140497, world, round},
+      {disk, 11140497, north, round.substr(0, 37)},
+      {disk, 11140497, farSide, ""},
+      {globe, 13000000, world, round},
+      {mercator, 40075016, acrossDateLine, none.substr(0, 24) + "1......11......1" + none.substr(0, 24)},
+      {zone, 800000, world, all},
+  };
+  for (const auto& c : cases) {
+    std::string expected = c.expected;
+    std::erase(expected, ' ');
+    expected.resize(64, '.');
+    const auto cells = MakeRaster({.columns = 8,
+                                   .rows = 8,
+                                   .bands = {Values(64, 0)},
+                                   .left = -c.side / 2,
+                                   .top = c.side / 2,
+                                   .cellSize = c.side / 8,
+                                   .reference = c.map});
+    const String shape = u"{\"rings\":[" + String(c.ring) + u"],\"spatialReference\":{\"wkid\":4326}}";
+    std::string picture;
+    for (const auto& value : Read(
+             Apply(function, {{u"Raster", ValueOf(cells)},
+                              {u"FeatureClass", Features({{shape.c_str(), 1.0}}, MakeSpatialReference("EPSG:4326"))}})))
+      picture += value ? static_cast<char>('0' + static_cast<int>(*value)) : '.';
+    EXPECT_EQ(picture, expected) << c.map << ToUtf8(View(c.ring));
+  }
 }
 
 TEST(RasterizeTest, OnlyPointsAndLinesAskWhichValueStays) {

@@ -251,6 +251,25 @@ TEST(TerrainTest, TakesTheFirstBand) {
   EXPECT_EQ(Bind("CurvatureFunction", {{u"Raster", ValueOf(bands)}}, dataset), E_BAND_COUNT);
 }
 
+// Texts round the lowest float, which marks missing cells, and overviews hold means of it and of heights.
+TEST(TerrainTest, TakesNumbersBeyondMeasureForMissingHeights) {
+  const auto heights = [](std::optional<double> middle) {
+    Values values;
+    for (int i = 0; i < 49; ++i) values.emplace_back(i % 7 * (i % 5) * 3 + i);
+    values[24] = middle;
+    return MakeRaster({.columns = 7, .rows = 7, .type = rstF32, .bands = {values}});
+  };
+  for (const char* function : {"SlopeFunction", "AspectFunction", "HillshadeFunction", "SAIFunction",
+                               "CurvatureFunction", "FlowDirectionFunction", "ContourFunction"}) {
+    const auto compute = [&](const ComPtr<Raster>& dem) {
+      return Read(Apply(function, {{u"Raster", ValueOf(dem)}, {u"DEM", ValueOf(dem)}}));
+    };
+    const Values expected = compute(heights(hole));
+    for (const double number : {unknown, -3.4e38, -3.40282306e38, -8.5e37, 3.4e38})
+      ExpectValues(compute(heights(number)), expected);
+  }
+}
+
 // The number that stands for NoData among the elevations is a value like others in the output.
 TEST(TerrainTest, KeepsNoDataOfElevationsOutOfTheOutput) {
   const auto steep = MakeRaster({.columns = 3, .rows = 3, .bands = {Times(-10, east)}});
