@@ -126,6 +126,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   // Reading.cpp
   HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) override;
   using BasicRasterDataset::ReadPixels;
+  bool ReadsSeries(const RasterView& view, rstPixelType type) const override;
   HRESULT ReadBlock(std::int32_t column, std::int32_t row, std::int32_t level, IPixelBlock* block) override;
   HRESULT WriteBlock(std::int32_t column, std::int32_t row, std::int32_t level, IPixelBlock* block) override;
   HRESULT get_PixelConverter(IPixelConverter** out) override { return HandOut(m_converter, out); }

@@ -122,6 +122,12 @@ HRESULT FunctionRasterDataset::ReadPixels(std::int64_t column, std::int64_t row,
   return S_OK;
 }
 
+bool FunctionRasterDataset::ReadsSeries(const RasterView& view, rstPixelType type) const {
+  const auto function = m_chain.function.Query<ISeriesFunction>();
+  const bool isPlain = !m_converter && !m_isMoved && !m_masksNoData && !m_worksByBlock;
+  return function && isPlain && IsFloating(type) && function->ReadsSeries(view);
+}
+
 HRESULT FunctionRasterDataset::OpenVariable(const char16_t* name, IRaster** out) {
   const auto variables = m_converter || m_isMoved ? nullptr : m_chain.function.Query<IVariableRasters>();
   return variables ? variables->OpenVariable(name, out) : Answer(nullptr, out, S_FALSE);

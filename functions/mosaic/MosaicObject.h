@@ -3,6 +3,7 @@
 
 #include "functions/mosaic/MosaicReader.h"
 #include "platform/host/tables/TableEvents.h"
+#include "platform/pelmora/catalogs/MultidimensionalRasterFunction.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/function/RasterizingFunction.h"
 
@@ -46,9 +47,10 @@ struct MosaicMemory {
   bool reopensCatalog = false;
 };
 
-class MosaicObject final : public FunctionObject<MosaicFunction, IMosaicFunction3, IMosaicFunctionImpl,
-                                                 IRasterizingRasterFunction, IObjectClassEvents, IInternalCursorEvents>,
-                           public MosaicMemory {
+class MosaicObject final
+    : public FunctionObject<MosaicFunction, IMosaicFunction3, IMosaicFunctionImpl, IRasterizingRasterFunction,
+                            IObjectClassEvents, IInternalCursorEvents, IMosaicEdits>,
+      public MosaicMemory {
  public:
   using FunctionObject::FunctionObject;
 
@@ -164,6 +166,7 @@ class MosaicObject final : public FunctionObject<MosaicFunction, IMosaicFunction
   HRESULT FifthReserved() override { return S_OK; }
 
   HRESULT get_SourceTable(ITable** out) override { return get_Catalog(out); }
+  bool IsEdited() const override { return settings->IsChanged() || boundary || m_hasOtherItems; }
 
  protected:
   void PersistOwnFields(Archive& archive) override;
@@ -179,13 +182,16 @@ class MosaicObject final : public FunctionObject<MosaicFunction, IMosaicFunction
     });
   }
   void UpdateArguments() const;
-  HRESULT ForgetItems() const {
+  HRESULT ForgetItems() {
+    m_hasOtherItems = true;
     if (Bound()) Bound()->Source().items->Forget();
     return S_OK;
   }
   HRESULT AnswerField(std::int32_t ItemFields::*field, std::int32_t* out) const;
   PointPair CellSizeIn(IMapPoint* cellSize) const;  // in the catalog's units; -1 without a point
   HRESULT FindRow(const char16_t* whereClause, ComPtr<Row>& out) const;
+
+  std::atomic<bool> m_hasOtherItems{false};  // than the catalog had at first
 };
 
 }  // namespace tovi

@@ -78,8 +78,13 @@ class SharedSettings {
   template <class Edit>
   void Change(const Edit& edit) {
     const std::lock_guard lock(m_mutex);
+    m_isChanged = true;
     edit(m_own);
     Replace(*m_effective, edit);
+  }
+  bool IsChanged() const {  // by a host
+    const std::lock_guard lock(m_mutex);
+    return m_isChanged;
   }
   template <class Edit>
   void PutArguments(const Edit& edit) {
@@ -96,6 +101,7 @@ class SharedSettings {
   }
 
   mutable std::mutex m_mutex;
+  bool m_isChanged = false;
   MosaicSettings m_own;
   Values m_effective = std::make_shared<MosaicSettings>();
 };

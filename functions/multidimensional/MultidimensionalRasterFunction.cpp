@@ -5,7 +5,7 @@
 
 #include "functions/multidimensional/InfoOnceBound.h"
 #include "functions/multidimensional/MultidimensionalRasterFunctionArguments.h"
-#include "functions/multidimensional/SliceCatalog.h"
+#include "functions/multidimensional/SliceStacks.h"
 #include "functions/multidimensional/VariableAttributes.h"
 #include "module/ObjectMap.h"
 #include "platform/host/datasets/Names.h"
@@ -87,6 +87,8 @@ class MultidimensionalRasterFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     RasterOpenOptions options;
     options.SetOption(u"GDAL_NETCDF_OPEN_HTTP_URLS", u"YES");
+    if (m_stacks && request.output && !IsMosaicEdited() && m_stacks->Has(request.output->view.slices))
+      if (const HRESULT result = m_stacks->Read(request, out); result != S_FALSE) return result;
     const String variable = request.output ? request.output->view.slices.VariableName() : String();
     const VariablePacking packing = m_catalog ? m_catalog->PackingOf(variable) : VariablePacking();
     if (packing.IsTrivial()) return m_input.Read(request, out);
@@ -94,6 +96,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
                      [=](double stored) { return stored * packing.scale + packing.offset; });
   }
 
+  bool ReadsSeries(const RasterView& view) const { return m_stacks && !IsMosaicEdited() && m_stacks->Has(view.slices); }
   const ComPtr<BasicTable>& Catalog() const { return m_table; }
   ComPtr<IRasterFunction> Mosaic() const {
     ComPtr<IRasterFunction> function;
@@ -105,6 +108,12 @@ class MultidimensionalRasterFunction final : public RasterFunction {
   const Raster& Shown() const { return *m_input.raster; }
 
  private:
+  // Hosts choose and join items by their own rules, which only the mosaic knows.
+  bool IsMosaicEdited() const {
+    const auto edits = Mosaic().Query<IMosaicEdits>();
+    return edits && edits->IsEdited();
+  }
+
   HRESULT FindFirstVariable(String& out) const {
     std::shared_ptr<const CubeFile> file;
     RETURN_IF_FAILED(CubeFile::Open(m_path, {}, file));
@@ -162,6 +171,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     if (const HRESULT result = SliceCatalog::BuildOnce(sources, refresh.isAsked, m_catalog); Failed(result))
       return binding.Refuse(Args::Raster, result == E_CANCELLED ? result : E_MDIM_CATALOG);
     refresh.isAsked = false;
+    m_stacks.emplace(m_catalog);
     CubeInfo cube = m_catalog->Info();
     RETURN_IF_FAILED(ChooseVariables(binding, variables, cube));
     m_table = m_catalog->MakeTable();
@@ -202,12 +212,13 @@ class MultidimensionalRasterFunction final : public RasterFunction {
   String m_path, m_reference;  // the reference that counts in place of the file's
   Input m_input;
   std::shared_ptr<const SliceCatalog> m_catalog;  // null for a source that is read directly
+  std::optional<SliceStacks> m_stacks;            // of the catalog
   ComPtr<BasicTable> m_table;
 };
 
 class MultidimensionalRasterObject final
     : public InfoOnceBound<FunctionObject<MultidimensionalRasterFunction, ILeafRasterFunction,
-                                          IMultidimensionalRasterFunctionImpl, IVariableRasters>>,
+                                          IMultidimensionalRasterFunctionImpl, IVariableRasters, ISeriesFunction>>,
       public CatalogRefresh {
  public:
   using InfoOnceBound::InfoOnceBound;
@@ -229,6 +240,7 @@ class MultidimensionalRasterObject final
     const auto variables = Bound() ? Query<IVariableRasters>(Bound()->Shown().view.Dataset()) : nullptr;
     return variables ? variables->OpenVariable(name, out) : Answer(nullptr, out, S_FALSE);
   }
+  bool ReadsSeries(const RasterView& view) const override { return Bound() && Bound()->ReadsSeries(view); }
   HRESULT get_Path(BSTR* out) override {
     return Bound() && !Bound()->Path().empty() ? HandOut(Bound()->Path(), out) : Answer(nullptr, out, S_FALSE);
   }

@@ -8,7 +8,7 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/multidimensional/CatalogClauses.h"
-#include "platform/host/stored/CubeFile.h"
+#include "platform/host/stored/CubeDataset.h"
 #include "platform/pelmora/function/FunctionCall.h"
 #include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/pelmora/function/RasterFieldValue.h"
@@ -229,8 +229,29 @@ HRESULT SliceCatalog::Build(const CatalogSources& sources, std::shared_ptr<const
   CatalogBuilder builder(sources);
   for (const String& file : sources.files) RETURN_IF_FAILED(builder.AddFile(file));
   builder.Finish(*catalog);
+  catalog->m_sources = sources;
   catalog->m_name = String(BaseNameOf(sources.files[0])) + GetFormattedTime();
   out = catalog;
+  return S_OK;
+}
+
+HRESULT SliceCatalog::OpenStack(const String& path, const String& variable, ComPtr<Raster>& out) const {
+  const CubeOptions options{.variables = {variable}, .spatialReference = m_sources.spatialReference};
+  std::shared_ptr<const CubeFile> file;
+  RETURN_IF_FAILED(CubeFile::Open(path, options, file));
+  ComPtr<BasicRasterDataset> dataset;
+  if (file->Array(0).isRegular) {
+    RETURN_IF_FAILED(OpenCubeDataset(path, options, dataset));
+  } else {
+    ComPtr<IFunctionRasterDatasetName> name;
+    ComPtr<IUnknown> opened;
+    const SlicePath whole{file->Path(), file->Array(0).path, {}};
+    RETURN_IF_FAILED(NameSwath(ToText(whole), variable, m_sources, name));
+    RETURN_IF_FAILED(name.Query<IName>()->Open(&opened));
+    dataset = opened.Query<BasicRasterDataset>();
+  }
+  if (!dataset) return E_FAIL;
+  out = dataset->FullRaster();
   return S_OK;
 }
 
@@ -394,6 +415,7 @@ HRESULT SliceCatalog::BuildOnce(const CatalogSources& sources, bool anew, std::s
   if (const auto packed = kept.Query<IStream>(); packed && Succeeded(Unpack(packed, record))) {
     const auto catalog = std::make_shared<SliceCatalog>();
     if (Succeeded(catalog->Load(record))) {
+      catalog->m_sources = sources;
       catalog->m_name = String(BaseNameOf(sources.files[0])) + GetFormattedTime();
       out = catalog;
       return S_OK;

@@ -3,6 +3,7 @@
 
 #include "platform/host/multidimensional/CubeInfo.h"
 #include "platform/host/multidimensional/VariableMaps.h"
+#include "platform/host/rasters/Raster.h"
 #include "platform/host/tables/MemoryTable.h"
 
 namespace tovi {
@@ -34,6 +35,12 @@ class SliceCatalog {
   ComPtr<BasicTable> MakeTable() const {
     return MakeMemoryTable(m_fields, m_name, m_rows);
   }  // with a row for each slice
+  const RowMap& Rows() const { return m_rows; }
+  const Fields& TableFields() const { return *m_fields; }
+  // Of each row: its file and variable with "|" between.
+  const std::vector<String>& PlacesOfRows() const { return m_places; }
+  // All slices that a file has of a variable, on an even grid and with their values.
+  HRESULT OpenStack(const String& file, const String& variable, ComPtr<Raster>& out) const;
 
  private:
   friend class CatalogBuilder;
@@ -42,13 +49,14 @@ class SliceCatalog {
   HRESULT Save(ComPtr<IPropertySet>& record) const;
   HRESULT Load(IPropertySet* record);
 
+  CatalogSources m_sources;
   String m_name;
   CubeInfo m_cube;
   RescaleMap m_packings;
   IrregularMap m_isIrregular;
   ComPtr<Fields> m_fields;
   RowMap m_rows;
-  std::vector<String> m_places;  // of each row: where it lies, which many have in common
+  std::vector<String> m_places;
   rstPixelType m_type = rstUnknown;
 };
 

@@ -1,10 +1,12 @@
 // Brings a variable whose cells have longitudes and latitudes of their own, like a satellite's swath, to an even grid.
 #include "functions/multidimensional/SwathFunctionArguments.h"
+#include "functions/multidimensional/SwathLookup.h"
 #include "functions/multidimensional/SwathPlaces.h"
 #include "functions/multidimensional/SwathSurface.h"
 #include "module/ObjectMap.h"
 #include "platform/host/gdal/Subdatasets.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/SeriesBlocks.h"
 #include "platform/parallel/Lazy.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/function/FunctionInterfaces.h"
@@ -41,24 +43,37 @@ class SwathFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override;
   HRESULT Read(const Request& request, PixelBlock& out) const override;
+  bool ReadsSeries() const { return m_method == toviSwathNearest || m_method == toviSwathBilinear; }
 
  private:
+  struct Wanted {
+    BlockPlace place;
+    std::span<const Slice> slices;  // one for each value of a pixel
+    double missing;                 // in series
+  };
+
   HRESULT OpenVariable(const Binding& binding);
   HRESULT Describe(Binding& binding);
-  HRESULT ReadValues(std::int32_t firstRow, std::int32_t rows, std::vector<double>& out) const;
-  HRESULT BuildSurface(SwathSurface& out) const;
-  HRESULT ReadFromCells(const BlockPlace& place, PixelBlock& out) const;
-  HRESULT ReadHalves(const BlockPlace& place, PixelBlock& out) const;
-  HRESULT LoadCells(std::vector<SwathWindow> windows, std::vector<SwathCells>& out) const;
+  HRESULT ReadValues(const Slice& slice, std::int32_t firstRow, std::int32_t rows, std::vector<double>& out) const;
+  HRESULT BuildSurface(const Slice& slice, SwathSurface& out) const;
+  HRESULT FindSurface(const Slice& slice, std::shared_ptr<const SwathSurface>& out) const;
+  HRESULT ReadFromCells(const Wanted& wanted, PixelBlock& out) const;
+  HRESULT ReadHalves(const Wanted& wanted, PixelBlock& out) const;
+  HRESULT ReadSeries(const Wanted& wanted, const WKSEnvelope& box, std::span<const SwathCells> cells,
+                     PixelBlock& out) const;
+  HRESULT LoadPlaces(std::vector<SwathWindow> windows, std::vector<SwathCells>& out) const;
+  HRESULT LoadValues(const Slice& slice, std::span<SwathCells> cells) const;
 
   Input m_input;
+  std::shared_ptr<const CubeFile> m_file;  // of a variable that is shown with all its slices; else null
   toviSwathMethod m_method = toviSwathNearest;
   CubeArray m_array;
   std::shared_ptr<const SwathPlaces> m_places;
   WKSEnvelope m_extent;  // of the output
+  rstPixelType m_type = rstUnknown;
   double m_radius = 0;
 
-  KeptParts m_values;
+  KeptParts m_values, m_surfaces;
   Lazy<SwathSurface> m_surface;
 };
 
@@ -97,6 +112,8 @@ HRESULT SwathFunction::OpenVariable(const Binding& binding) {
   if (const HRESULT result = SwathPlaces::Open(wanted.file, m_array, m_places); Failed(result))
     return binding.Refuse(Args::Raster, result);
   if (!Args::Reopen(binding.arguments) && value.vt != VT_BSTR) return binding.Open(Args::Raster, m_input);
+  // A path without places leads to the whole variable.
+  if (wanted.slice && wanted.slice->places.empty() && variables[chosen].SliceCount() > 0) m_file = file;
   const Slice first{chosen, std::vector<std::size_t>(variables[chosen].dimensions.size()), 0};
   return binding.Open(Args::Raster, Variant(ToText(wanted.slice ? *wanted.slice : PathOf(*file, first))), m_input,
                       {.onlyFirstBand = true});
@@ -145,16 +162,17 @@ HRESULT SwathFunction::Describe(Binding& binding) {
     return binding.Refuse(Args::Raster, E_SWATH_EXTENT);
   if (!(size.x > 0 && size.y > 0)) return binding.Refuse(Args::Raster, E_CELL_SIZE);
   like->put_CellSize(Make<Pnt>(size.x, size.y));
+  m_type = m_array.scale != 1 ? rstF64 : m_input.PixelType();
   m_radius = m_method == toviSwathNearest ? measures.widest : 2 * measures.widest;
 
-  const rstPixelType type = m_array.scale != 1 ? rstF64 : m_input.PixelType();
   if (const HRESULT result = binding.Describe(like, MakeEnvelope(ExtentOfCells(found, *m_places, size), degrees),
-                                              {.pixelType = type, .bands = 1, .newValues = true});
+                                              {.pixelType = m_type, .bands = 1, .newValues = true});
       Failed(result))
     return binding.Refuse(Args::RasterInfo, result);
   binding.info->put_CompressionQuality(0);
   binding.info->get_Extent(&extent);
   m_extent = CoordsOf(extent);
+  if (m_file) RETURN_IF_FAILED(binding.info->put_MdInfo(Make<MultidimensionalInfo>(m_file->Info())->Identity()));
   return m_array.fillValues.empty() ? S_OK : binding.info->put_NoData(Variant(m_array.fillValues[0]));
 }
 
@@ -171,48 +189,79 @@ HRESULT SwathFunction::Bind(Binding& binding) {
 
 // ---- reading
 
-HRESULT SwathFunction::ReadValues(std::int32_t firstRow, std::int32_t rows, std::vector<double>& out) const {
-  const auto block = PixelBlock::Create(m_places->Columns(), rows, 1, rstF64);
-  RETURN_IF_FAILED(m_input.raster->Read(0, firstRow, *block));
-  out.resize(static_cast<std::size_t>(m_places->Columns()) * static_cast<std::size_t>(rows));
+HRESULT SwathFunction::ReadValues(const Slice& slice, std::int32_t firstRow, std::int32_t rows,
+                                  std::vector<double>& out) const {
+  const std::int32_t columns = m_places->Columns();
+  const auto block = PixelBlock::Create(columns, rows, 1, rstF64);
+  RETURN_IF_FAILED(m_file ? m_file->Read({&slice, 1}, 0, {0, firstRow, columns, rows}, 0, *block, 0, 0, 0)
+                          : m_input.raster->Read(0, firstRow, *block));
+  out.resize(static_cast<std::size_t>(columns) * static_cast<std::size_t>(rows));
   LoadPixelsOrNaN(*block, 0, 0, static_cast<std::int64_t>(out.size()), out.data());
-  for (double& value : out) value = value * m_array.scale + m_array.offset;
+  if (!m_file)
+    for (double& value : out) value = value * m_array.scale + m_array.offset;
   return S_OK;
 }
 
 // Each triangle may depend on any cell, so this needs them all.
-HRESULT SwathFunction::BuildSurface(SwathSurface& out) const {
+HRESULT SwathFunction::BuildSurface(const Slice& slice, SwathSurface& out) const {
   CellPlaces places;
   std::vector<double> values;
   RETURN_IF_FAILED(m_places->ReadAll(places));
-  RETURN_IF_FAILED(ReadValues(0, places.rows, values));
+  RETURN_IF_FAILED(ReadValues(slice, 0, places.rows, values));
   return out.Build(places, values);
 }
 
-HRESULT SwathFunction::LoadCells(std::vector<SwathWindow> windows, std::vector<SwathCells>& out) const {
+// The only one stays, however large it is. Those of many slices come and go.
+HRESULT SwathFunction::FindSurface(const Slice& slice, std::shared_ptr<const SwathSurface>& out) const {
+  if (!m_file) {
+    const SwathSurface* surface = nullptr;
+    RETURN_IF_FAILED(m_surface.Get(surface, [&](SwathSurface& fresh) { return BuildSurface(slice, fresh); }));
+    out = {std::shared_ptr<const void>(), surface};
+    return S_OK;
+  }
+  return m_surfaces.Get<SwathSurface>(
+      static_cast<std::size_t>(slice.index), out, [&](SwathSurface& fresh, std::size_t& bytes) {
+        constexpr std::size_t bytesOfCell = 100;  // with its triangles
+        bytes =
+            bytesOfCell * static_cast<std::size_t>(m_places->Columns()) * static_cast<std::size_t>(m_places->Rows());
+        return BuildSurface(slice, fresh);
+      });
+}
+
+HRESULT SwathFunction::LoadPlaces(std::vector<SwathWindow> windows, std::vector<SwathCells>& out) const {
   for (SwathWindow& window : windows) {
     if (IsCancelled()) return E_CANCELLED;
-    const std::int32_t first = window.firstRow, rows = window.rows;
-    SwathCells cells{std::move(window), nullptr, nullptr};
+    SwathCells& cells = out.emplace_back(SwathCells{std::move(window), nullptr, nullptr});
     RETURN_IF_FAILED(m_places->Read(cells.window, cells.places));
-    RETURN_IF_FAILED(m_values.Get<std::vector<double>>(static_cast<std::size_t>(first), cells.values,
-                                                       [&](std::vector<double>& fresh, std::size_t& bytes) -> HRESULT {
-                                                         RETURN_IF_FAILED(ReadValues(first, rows, fresh));
-                                                         bytes = fresh.size() * sizeof(double);
-                                                         return S_OK;
-                                                       }));
-    out.push_back(std::move(cells));
   }
   return S_OK;
 }
 
-HRESULT SwathFunction::ReadHalves(const BlockPlace& place, PixelBlock& out) const {
+HRESULT SwathFunction::LoadValues(const Slice& slice, std::span<SwathCells> cells) const {
+  const auto firstOfSlice =
+      static_cast<std::size_t>(std::max(slice.index, 0)) * static_cast<std::size_t>(m_places->Rows());
+  for (SwathCells& part : cells) {
+    if (IsCancelled()) return E_CANCELLED;
+    const std::int32_t first = part.window.firstRow, rows = part.window.rows;
+    RETURN_IF_FAILED(m_values.Get<std::vector<double>>(firstOfSlice + static_cast<std::size_t>(first), part.values,
+                                                       [&](std::vector<double>& fresh, std::size_t& bytes) -> HRESULT {
+                                                         RETURN_IF_FAILED(ReadValues(slice, first, rows, fresh));
+                                                         bytes = fresh.size() * sizeof(double);
+                                                         return S_OK;
+                                                       }));
+  }
+  return S_OK;
+}
+
+HRESULT SwathFunction::ReadHalves(const Wanted& wanted, PixelBlock& out) const {
   const std::int32_t width = out.Width(), height = out.Height();
   const bool isWide = width > height;
   const std::int32_t right = isWide ? width / 2 : 0, lower = isWide ? 0 : height / 2;  // where the second one begins
   const auto read = [&](std::int32_t column, std::int32_t row, std::int32_t columns, std::int32_t rows) -> HRESULT {
-    const auto half = PixelBlock::Create(columns, rows, out.Bands(), out.Type());
-    RETURN_IF_FAILED(ReadFromCells({place.grid, place.column + column, place.row + row}, *half));
+    const auto half = PixelBlock::Create(columns, rows, out.Bands(), out.Type(), out.SeriesLength());
+    const BlockPlace& whole = wanted.place;
+    const Wanted part{{whole.grid, whole.column + column, whole.row + row}, wanted.slices, wanted.missing};
+    RETURN_IF_FAILED(ReadFromCells(part, *half));
     CopyWindow(*half, 0, 0, out, column, row, columns, rows);
     return S_OK;
   };
@@ -220,10 +269,36 @@ HRESULT SwathFunction::ReadHalves(const BlockPlace& place, PixelBlock& out) cons
   return read(right, lower, width - right, height - lower);
 }
 
+// All slices find their cells at once, and read them in few passes over the file.
+HRESULT SwathFunction::ReadSeries(const Wanted& wanted, const WKSEnvelope& box, std::span<const SwathCells> cells,
+                                  PixelBlock& out) const {
+  constexpr std::int64_t mostBytes = std::int64_t{128} << 20;
+  const bool isNearest = m_method == toviSwathNearest;
+  SwathLookup lookup(wanted.place, out, wanted.missing);
+  RETURN_IF_FAILED(isNearest
+                       ? lookup.FindNearest(m_places->Columns(), PointsIn(box, cells, m_extent, m_radius), m_radius)
+                       : lookup.FindBetween(m_places->Columns(), cells, m_type));
+  out.Clear();
+  const CubeWindow& window = lookup.Window();
+  const rstPixelType type = isNearest ? out.Type() : rstF64;
+  const std::int64_t bytes = std::max<std::int64_t>(
+      std::int64_t{window.columns} * window.rows * static_cast<std::int64_t>(PixelSize(type)), 1);
+  const auto atOnce = static_cast<std::size_t>(std::max<std::int64_t>(mostBytes / bytes, 1));
+  for (std::size_t first = 0; first < wanted.slices.size(); first += atOnce) {
+    const std::span<const Slice> slices = wanted.slices.subspan(first, std::min(atOnce, wanted.slices.size() - first));
+    const auto values = PixelBlock::Create(std::max(window.columns, 1), std::max(window.rows, 1), 1, type,
+                                           static_cast<std::int32_t>(slices.size()));
+    RETURN_IF_FAILED(m_file->Read(slices, 0, window, std::nan(""), *values, 0, 0, 0));
+    RETURN_IF_FAILED(lookup.Fill(*values, static_cast<std::int32_t>(first)));
+  }
+  return S_OK;
+}
+
 // Which cells a pixel takes, and in which order, does not depend on the block.
-HRESULT SwathFunction::ReadFromCells(const BlockPlace& place, PixelBlock& out) const {
+HRESULT SwathFunction::ReadFromCells(const Wanted& wanted, PixelBlock& out) const {
   constexpr std::int64_t mostCells = 4 << 20;  // in memory for one block, as far as smaller blocks need fewer
   constexpr std::int32_t smallestSide = 64;
+  const BlockPlace& place = wanted.place;
   const double width = place.grid.CellWidth(), height = place.grid.CellHeight();
   const double left = place.grid.extent.xmin + static_cast<double>(place.column) * width;
   const double top = place.grid.extent.ymax - static_cast<double>(place.row) * height;
@@ -235,10 +310,12 @@ HRESULT SwathFunction::ReadFromCells(const BlockPlace& place, PixelBlock& out) c
   for (std::size_t i = 0; i < windows.size(); ++i)
     if (i == 0 || windows[i].firstRow != windows[i - 1].firstRow)
       count += std::int64_t{windows[i].rows} * m_places->Columns();
-  if (count > mostCells && std::max(out.Width(), out.Height()) >= 2 * smallestSide) return ReadHalves(place, out);
+  if (count > mostCells && std::max(out.Width(), out.Height()) >= 2 * smallestSide) return ReadHalves(wanted, out);
 
   std::vector<SwathCells> cells;
-  RETURN_IF_FAILED(LoadCells(std::move(windows), cells));
+  RETURN_IF_FAILED(LoadPlaces(std::move(windows), cells));
+  if (out.SeriesLength() > 1) return ReadSeries(wanted, box, cells, out);
+  RETURN_IF_FAILED(LoadValues(wanted.slices[0], cells));
   if (m_method == toviSwathBilinear) return GridSwathCells(cells, place, out);
   const PointIndex points(PointsIn(box, cells, m_extent, m_radius));
   const bool isNearest = m_method == toviSwathNearest;
@@ -246,21 +323,32 @@ HRESULT SwathFunction::ReadFromCells(const BlockPlace& place, PixelBlock& out) c
 }
 
 HRESULT SwathFunction::Read(const Request& request, PixelBlock& out) const {
+  const auto length = static_cast<std::size_t>(out.SeriesLength());
+  std::vector<Slice> slices{{0, {}, 0}};
+  if (m_file)
+    slices =
+        MatchSlices(m_file->Info(), request.output ? request.output->view.slices : SliceDefinition()).Slices(length);
+  if (slices.size() != length || (length > 1 && !(m_file && ReadsSeries()))) return E_INVALIDARG;
   const BlockPlace place{request.grid, request.column, request.row};
-  if (m_method != toviSwathLinear && m_method != toviSwathNaturalNeighbor) return ReadFromCells(place, out);
-  const SwathSurface* surface = nullptr;
-  RETURN_IF_FAILED(m_surface.Get(surface, [&](SwathSurface& fresh) { return BuildSurface(fresh); }));
+  if (m_method != toviSwathLinear && m_method != toviSwathNaturalNeighbor) {
+    const double missing = length > 1 ? GapValue(request.output->view, out.Type(), 0) : 0;
+    return ReadFromCells({place, slices, missing}, out);
+  }
+  std::shared_ptr<const SwathSurface> surface;
+  RETURN_IF_FAILED(FindSurface(slices[0], surface));
   const bool isLinear = m_method == toviSwathLinear;
   return surface->Grid(isLinear ? toviInterpolateLinear : toviInterpolateNaturalNeighbor, place, out);
 }
 
-class SwathObject final : public FunctionObject<SwathFunction, IRasterFunction3, IRasterizingRasterFunction> {
+class SwathObject final
+    : public FunctionObject<SwathFunction, IRasterFunction3, IRasterizingRasterFunction, ISeriesFunction> {
  public:
   using FunctionObject::FunctionObject;
   HRESULT get_SourceTable(ITable** out) override { return Answer(nullptr, out, S_FALSE); }
   // The reported NoData is that of the stored numbers; cells without a value are known by their masks.
   HRESULT get_NeedsNoDataMask(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out); }
   HRESULT Reserved() override { return S_FALSE; }
+  bool ReadsSeries(const RasterView&) const override { return Bound() && Bound()->ReadsSeries(); }
 };
 
 constexpr FunctionClass about{

@@ -1,7 +1,6 @@
 #include "functions/multidimensional/SwathGrid.h"
 
 #include <algorithm>
-#include <array>
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
@@ -142,13 +141,13 @@ std::vector<ScatteredPoint> PointsIn(const WKSEnvelope& box, std::span<const Swa
   const auto repeat = [&](const ScatteredPoint& point) {
     if (point.x > extent.xmin - margin && point.x < extent.xmax + margin) add(point);
   };
-  for (const auto& [window, places, values] : cells)
-    for (std::int32_t r = window.top; r < window.bottom; ++r)
-      for (const auto& [left, right] : window.columns)
+  for (const SwathCells& part : cells)
+    for (std::int32_t r = part.window.top; r < part.window.bottom; ++r)
+      for (const auto& [left, right] : part.window.columns)
         for (std::int32_t c = left; c < right; ++c) {
-          const double x = places->Longitude(c, r), y = places->Latitude(c, r);
+          const double x = part.places->Longitude(c, r), y = part.places->Latitude(c, r);
           if (!(y >= box.ymin && y <= box.ymax) || !std::isfinite(x)) continue;
-          const double z = (*values)[places->Index(c, r)];
+          const double z = part.Value(c, r);
           if (std::isnan(z)) continue;
           add({x, y, z});
           repeat({x - wholeCircle, y, z});
@@ -215,8 +214,8 @@ struct Corners {
     return {left.x, bottom.y, right.x, top.y};
   }
 
-  // Where the place lies between the corners: x = x0 + u·ex + v·fx + u·v·gx, and y alike. NaN outside of them.
-  double Blend(double x, double y) const {
+  // Where the place lies between the corners: x = x0 + u·ex + v·fx + u·v·gx, and y alike. False outside of them.
+  bool Find(double x, double y, double& across, double& down) const {
     constexpr double onEdge = 1e-9;  // a place on the edge belongs to both sides, so that none is left out
     const auto& [p0, p1, p2, p3] = at;
     const double hx = x - p0.x, hy = y - p0.y, ex = p1.x - p0.x, ey = p1.y - p0.y, fx = p2.x - p0.x, fy = p2.y - p0.y;
@@ -227,65 +226,72 @@ struct Corners {
     for (const double v : {c / q, q / a}) {
       const double dx = ex + v * gx, dy = ey + v * gy;
       const double u = std::fabs(dx) > std::fabs(dy) ? (hx - v * fx) / dx : (hy - v * fy) / dy;
-      if (u >= -onEdge && u <= 1 + onEdge && v >= -onEdge && v <= 1 + onEdge)
-        return (p0.z * (1 - u) + p1.z * u) * (1 - v) + (p2.z * (1 - u) + p3.z * u) * v;
+      across = u;
+      down = v;
+      if (u >= -onEdge && u <= 1 + onEdge && v >= -onEdge && v <= 1 + onEdge) return true;
     }
-    return std::nan("");
+    return false;
   }
 };
 
 }  // namespace
 
-HRESULT GridSwathCells(std::span<const SwathCells> cells, const BlockPlace& place, PixelBlock& block) {
-  block.Clear();
-  const double width = place.grid.CellWidth(), height = place.grid.CellHeight();
-  // From the whole grid, so that a pixel has the same centre in every block.
-  const auto xOf = [&](std::int32_t c) {
-    return place.grid.extent.xmin + (static_cast<double>(place.column + c) + 0.5) * width;
-  };
-  const auto yOf = [&](std::int32_t r) {
-    return place.grid.extent.ymax - (static_cast<double>(place.row + r) + 0.5) * height;
-  };
+HRESULT FindBetweenCells(std::span<const SwathCells> cells, const BlockPlace& place, std::int32_t width,
+                         std::int32_t top, std::int32_t bottom,
+                         FunctionRef<void(const PlaceBetweenCells&, const std::array<double, 4>& values)> take) {
+  const double cellWidth = place.grid.CellWidth(), cellHeight = place.grid.CellHeight();
+  const WKSPoint first = place.Centre(0, top);
   const auto limit = [](double pixel, std::int32_t count) {
     return static_cast<std::int32_t>(std::clamp(pixel, 0.0, static_cast<double>(count)));
   };
-  return ParallelRows(block.Height(), [&](std::int32_t top, std::int32_t bottom) -> HRESULT {
-    const std::int32_t rows = bottom - top;
-    const auto count = static_cast<std::size_t>(rows) * static_cast<std::size_t>(block.Width());
-    std::vector<double> found(count, std::nan(""));
-    const auto draw = [&](const Corners& corners, const WKSEnvelope& extent, double turn) {
-      constexpr double aside = 1e-3;  // pixels; those on an edge are tried whatever the block begins with
-      const std::int32_t left = limit(std::floor((extent.xmin + turn - xOf(0)) / width - aside), block.Width());
-      const std::int32_t right = limit(std::ceil((extent.xmax + turn - xOf(0)) / width) + 1, block.Width());
-      const std::int32_t first = limit(std::floor((yOf(top) - extent.ymax) / height - aside), rows);
-      const std::int32_t end = limit(std::ceil((yOf(top) - extent.ymin) / height) + 1, rows);
-      for (std::int32_t r = first; r < end; ++r)
-        for (std::int32_t c = left; c < right; ++c)
-          if (const double value = corners.Blend(xOf(c) - turn, yOf(top + r)); !std::isnan(value))
-            found[static_cast<std::size_t>(r) * static_cast<std::size_t>(block.Width()) + static_cast<std::size_t>(c)] =
-                value;
+  const auto draw = [&](const Corners& corners, const WKSEnvelope& extent, double turn) {
+    constexpr double aside = 1e-3;  // pixels; those on an edge are tried whatever the block begins with
+    const std::int32_t left = limit(std::floor((extent.xmin + turn - first.x) / cellWidth - aside), width);
+    const std::int32_t right = limit(std::ceil((extent.xmax + turn - first.x) / cellWidth) + 1, width);
+    const std::int32_t upper = limit(std::floor((first.y - extent.ymax) / cellHeight - aside), bottom - top);
+    const std::int32_t lower = limit(std::ceil((first.y - extent.ymin) / cellHeight) + 1, bottom - top);
+    for (std::int32_t r = top + upper; r < top + lower; ++r)
+      for (std::int32_t c = left; c < right; ++c) {
+        const WKSPoint centre = place.Centre(c, r);
+        PlaceBetweenCells found{c, r, 0, 0};
+        if (corners.Find(centre.x - turn, centre.y, found.across, found.down))
+          take(found, {corners.at[0].z, corners.at[1].z, corners.at[2].z, corners.at[3].z});
+      }
+  };
+  const double north = first.y + cellHeight, south = place.Centre(0, bottom - 1).y - cellHeight;
+  for (const SwathCells& part : cells) {
+    const CellPlaces& places = *part.places;
+    const SwathWindow& window = part.window;
+    if (IsCancelled()) return E_CANCELLED;
+    const auto cell = [&](std::int32_t column, std::int32_t row) {
+      return ScatteredPoint{places.Longitude(column, row), places.Latitude(column, row), part.Value(column, row)};
     };
-    const double north = yOf(top) + height, south = yOf(bottom - 1) - height;
-    for (const SwathCells& part : cells) {
-      const CellPlaces& places = *part.places;
-      const SwathWindow& window = part.window;
-      if (IsCancelled()) return E_CANCELLED;
-      const auto cell = [&](std::int32_t column, std::int32_t row) {
-        return ScatteredPoint{places.Longitude(column, row), places.Latitude(column, row),
-                              (*part.values)[places.Index(column, row)]};
-      };
-      for (std::int32_t r = window.top; r < std::min(window.bottom, places.rows - 1); ++r)
-        for (const auto& [left, right] : window.columns)
-          for (std::int32_t c = left; c < std::min(right, places.columns - 1); ++c) {
-            Corners corners{{cell(c, r), cell(c + 1, r), cell(c, r + 1), cell(c + 1, r + 1)}};
-            if (!corners.Join()) continue;
-            const WKSEnvelope extent = corners.Extent();
-            if (!(extent.ymin <= north && extent.ymax >= south)) continue;
-            for (const double turn : {0.0, wholeCircle, -wholeCircle}) draw(corners, extent, turn);
-          }
-    }
+    for (std::int32_t r = window.top; r < std::min(window.bottom, places.rows - 1); ++r)
+      for (const auto& [left, right] : window.columns)
+        for (std::int32_t c = left; c < std::min(right, places.columns - 1); ++c) {
+          Corners corners{{cell(c, r), cell(c + 1, r), cell(c, r + 1), cell(c + 1, r + 1)}};
+          if (!corners.Join()) continue;
+          const WKSEnvelope extent = corners.Extent();
+          if (!(extent.ymin <= north && extent.ymax >= south)) continue;
+          for (const double turn : {0.0, wholeCircle, -wholeCircle}) draw(corners, extent, turn);
+        }
+  }
+  return S_OK;
+}
+
+HRESULT GridSwathCells(std::span<const SwathCells> cells, const BlockPlace& place, PixelBlock& block) {
+  block.Clear();
+  const std::int32_t width = block.Width();
+  return ParallelRows(block.Height(), [&](std::int32_t top, std::int32_t bottom) -> HRESULT {
+    const auto count = static_cast<std::size_t>(bottom - top) * static_cast<std::size_t>(width);
+    std::vector<double> found(count, std::nan(""));
+    RETURN_IF_FAILED(FindBetweenCells(cells, place, width, top, bottom, [&](const auto& at, const auto& values) {
+      const double value = at.Blend(values[0], values[1], values[2], values[3]);
+      const std::int64_t pixel = std::int64_t{at.row - top} * width + at.column;
+      if (!std::isnan(value)) found[static_cast<std::size_t>(pixel)] = value;
+    }));
     BitMask mask = block.Mask(0);
-    const std::int64_t first = std::int64_t{top} * block.Width();
+    const std::int64_t first = std::int64_t{top} * width;
     for (std::size_t i = 0; i < count; ++i)
       if (!std::isnan(found[i])) mask.SetValid(first + static_cast<std::int64_t>(i));
     StorePixels(found.data(), block, 0, first, static_cast<std::int64_t>(count), Store::RoundClamp);

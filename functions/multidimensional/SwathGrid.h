@@ -1,11 +1,13 @@
 // From cells that lie anywhere on the globe to an even grid of longitudes and latitudes.
 #pragma once
 
+#include <array>
 #include <cmath>
 #include <limits>
 #include <span>
 
 #include "platform/host/stored/CellPlaces.h"
+#include "platform/parallel/FunctionRef.h"
 #include "platform/pelmora/kernels/PointGridding.h"
 
 namespace tovi {
@@ -59,7 +61,15 @@ struct SwathWindow {
 struct SwathCells {
   SwathWindow window;
   std::shared_ptr<const CellPlaces> places;           // of the part
-  std::shared_ptr<const std::vector<double>> values;  // alike, with NaN where a cell has none
+  std::shared_ptr<const std::vector<double>> values;  // alike, with NaN where a cell has none; null: their numbers
+
+  // Cells are counted row by row through the whole swath.
+  std::int64_t NumberOf(std::int32_t column, std::int32_t row) const {
+    return (std::int64_t{window.firstRow} + row) * places->columns + column;
+  }
+  double Value(std::int32_t column, std::int32_t row) const {
+    return values ? (*values)[places->Index(column, row)] : static_cast<double>(NumberOf(column, row));
+  }
 };
 
 // The points of the cells that lie in a box, in their order. Longitudes run around the globe, so what lies at one end
@@ -71,6 +81,22 @@ std::vector<ScatteredPoint> PointsIn(const WKSEnvelope& box, std::span<const Swa
 std::vector<ScatteredPoint> PointsOf(const CellPlaces& places, const std::vector<double>& values);
 // With longitudes that do not jump inside the swath, whichever meridian it crosses.
 std::vector<ScatteredPoint> InOnePiece(std::vector<ScatteredPoint> points);
+
+// Where a pixel lies between four neighbouring cells: from 0 at the first one to 1 at the next column and row.
+struct PlaceBetweenCells {
+  std::int32_t column, row;  // the pixel's, in the block
+  double across, down;
+
+  double Blend(double upperLeft, double upperRight, double lowerLeft, double lowerRight) const {
+    return (upperLeft * (1 - across) + upperRight * across) * (1 - down) +
+           (lowerLeft * (1 - across) + lowerRight * across) * down;
+  }
+};
+// Finds those of some rows of a block, in the order of the cells. Cells without a value are no neighbours. `take` also
+// gets the values of the four.
+HRESULT FindBetweenCells(std::span<const SwathCells> cells, const BlockPlace& place, std::int32_t width,
+                         std::int32_t top, std::int32_t bottom,
+                         FunctionRef<void(const PlaceBetweenCells&, const std::array<double, 4>& values)> take);
 
 // Each pixel takes its value from the four neighbouring cells that it lies between, by where it does. Where a swath
 // covers a place twice, the later cells decide. Without a value of all four there is none.

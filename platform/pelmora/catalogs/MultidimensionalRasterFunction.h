@@ -12,4 +12,10 @@ struct IMultidimensionalRasterFunctionImpl : Interface<> {
   virtual HRESULT get_Path(BSTR* out) = 0;  // S_FALSE before a Bind
 };
 
+// Answered by mosaics.
+struct IMosaicEdits : Interface<> {
+  static constexpr GUID iid = "8D076B50-AD95-4535-960E-FBFA0549E31D"_guid;
+  virtual bool IsEdited() const = 0;  // whether a host has set anything, or changed items, apart from the arguments
+};
+
 }  // namespace tovi

@@ -6,6 +6,8 @@
 
 namespace tovi {
 
+struct RasterView;
+
 struct IRasterFunction3 : Interface<> {
   static constexpr GUID iid = "1B2C9C83-514C-4E5C-B9CF-7EE517DE43AA"_guid;
   // False, or any other answer than S_OK, stops the dataset from marking NoData values invalid after a read.
@@ -21,6 +23,12 @@ struct ILeafRasterFunction : Interface<> {
 // Marks a function that has pixels between the slices that its output lists, and is asked for what its reader wants.
 struct IInterpolatesSlices : Interface<> {
   static constexpr GUID iid = "C2E235F2-7F9E-46A8-821D-E557F8B53CC8"_guid;
+};
+
+// Answered by a function that computes many slices at once. Its Read then gets blocks with a series in each pixel.
+struct ISeriesFunction : Interface<> {
+  static constexpr GUID iid = "3DF6A8AB-861F-4B00-AE84-13F2FD0F67D3"_guid;
+  virtual bool ReadsSeries(const RasterView& view) const = 0;  // those that the view selects; others come one by one
 };
 
 // Brings computed pixels into a block of another type.

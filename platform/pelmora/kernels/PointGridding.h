@@ -31,6 +31,8 @@ class PointIndex {
   const std::vector<ScatteredPoint>& Points() const { return m_points; }
   // The positions of all points in a box, and of some around it, ascending.
   void Find(const WKSEnvelope& box, std::vector<std::uint32_t>& out) const;
+  // The positions of all points nearer than the radius, the nearest first. Equally near ones keep their order.
+  void FindAround(const WKSPoint& place, double radius, std::vector<std::uint32_t>& out) const;
   double SideOfBin() const { return m_side; }  // has a few points on average
 
  private:
@@ -49,6 +51,13 @@ class PointIndex {
 struct BlockPlace {
   const Grid& grid;
   std::int64_t column, row;
+
+  // The centre of a pixel, counted from the block's corner. It comes from the whole grid, and so is the same in every
+  // block.
+  WKSPoint Centre(std::int32_t ofColumn, std::int32_t ofRow) const {
+    return {grid.extent.xmin + (static_cast<double>(column + ofColumn) + 0.5) * grid.CellWidth(),
+            grid.extent.ymax - (static_cast<double>(row + ofRow) + 0.5) * grid.CellHeight()};
+  }
 
   // The pixel that a point lies in, counted from the block's corner in whole numbers that may be beyond the block, and
   // where it lies there, from 0 at the left and the top to 1. A pixel has its left and upper edge.

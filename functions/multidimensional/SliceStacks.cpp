@@ -1,0 +1,207 @@
+#include "functions/multidimensional/SliceStacks.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "platform/host/geometry/Projecting.h"
+#include "platform/host/multidimensional/CatalogClauses.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/SeriesBlocks.h"
+#include "platform/pelmora/catalogs/Composition.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+
+// Rows of one file and variable follow each other in the order of its slices.
+SliceStacks::SliceStacks(std::shared_ptr<const SliceCatalog> catalog) : m_catalog(std::move(catalog)) {
+  for (const CubeVariable& variable : m_catalog->Info().variables)
+    m_variables.emplace_back().places.resize(
+        static_cast<std::size_t>(std::max<std::int64_t>(variable.SliceCount(), 1)));
+  String last;
+  std::size_t next = 0;
+  for (const auto& [id, row] : m_catalog->Rows()) {
+    const String& place = m_catalog->PlacesOfRows()[next++];
+    if (m_stacks.empty() || place != last) {
+      const std::size_t end = place.rfind(u'|');
+      m_stacks.push_back(std::make_unique<Stack>());
+      m_stacks.back()->file = place.substr(0, end);
+      m_stacks.back()->variable = place.substr(end + 1);
+      last = place;
+    }
+    PlaceRow(*row, {m_stacks.size() - 1, m_stacks.back()->length++});
+  }
+}
+
+void SliceStacks::PlaceRow(const RowValues& row, const Place& place) {
+  const CubeInfo& cube = m_catalog->Info();
+  const CubeVariable* const variable = cube.Find(m_stacks[place.stack]->variable);
+  if (!variable) return;
+  OfVariable& own = m_variables[static_cast<std::size_t>(variable - cube.variables.data())];
+  const auto number = [&](const String& field, double& out) {
+    const std::int32_t column = m_catalog->TableFields().IndexOf(field);
+    return column >= 0 && IsNumeric(row[static_cast<std::size_t>(column)]) &&
+           To(row[static_cast<std::size_t>(column)], out);
+  };
+  std::size_t index = 0;
+  for (const CubeDimension& dimension : variable->dimensions) {
+    DimensionValue value{};
+    double twin = 0;
+    if (!number(dimension.name, value.start)) {  // the file lacks the dimension
+      own.isPlain = false;
+      return;
+    }
+    if (!number(EndFieldOf(dimension.name), value.end)) value.end = value.start;
+    if (number(TwinFieldOf(dimension.name), twin)) value.twin = static_cast<std::int32_t>(twin);
+    const std::vector<std::size_t> found = dimension.Match(value);
+    if (found.empty()) return;
+    index = index * dimension.values.size() + found.front();
+  }
+  if (own.places[index].index >= 0) own.isPlain = false;
+  own.places[index] = place;
+}
+
+bool SliceStacks::Has(const SliceDefinition& slices) const {
+  if (slices.entries.empty()) return false;
+  const SliceSelection selection = MatchSlices(m_catalog->Info(), slices);
+  return selection.variables.size() == 1 && m_variables[selection.variables[0].variable].isPlain;
+}
+
+HRESULT SliceStacks::Open(const Stack& stack, const Input*& out) const {
+  return stack.input.Get(out, [&](Input& fresh) -> HRESULT {
+    ComPtr<Raster> raster;
+    RETURN_IF_FAILED(m_catalog->OpenStack(stack.file, stack.variable, raster));
+    if (raster->SliceCount() != stack.length) return E_FAIL;  // the file has changed since
+    raster->view.slicesAreFixed = true;
+    fresh.raster = raster;
+    return S_OK;
+  });
+}
+
+// What a file has of the slices that are read is a cube again, so that one definition names them.
+static SliceDefinition DefinitionOf(const CubeVariable& variable, const std::vector<std::int32_t>& indices) {
+  SliceDefinition definition;
+  std::size_t step = 1;  // from one value of the dimension to the next
+  for (std::size_t d = variable.dimensions.size(); d-- > 0;) {
+    const CubeDimension& dimension = variable.dimensions[d];
+    std::vector<bool> isWanted(dimension.values.size());
+    for (const std::int32_t index : indices) isWanted[static_cast<std::size_t>(index) / step % isWanted.size()] = true;
+    step *= isWanted.size();
+    SliceDefinition::Entry entry{variable.name, dimension.name};
+    for (std::size_t i = 0; i < isWanted.size(); ++i)
+      if (isWanted[i]) entry.values.push_back(dimension.values[i]);
+    definition.entries.push_back(std::move(entry));
+  }
+  return definition;
+}
+
+// The file's dimensions may follow each other in another order than the catalog's.
+SliceStacks::Part SliceStacks::InOrder(const Part& part) {
+  if (std::ranges::is_sorted(part.indices)) return part;
+  std::vector<std::size_t> order(part.indices.size());
+  std::iota(order.begin(), order.end(), std::size_t{0});
+  std::ranges::sort(order, {}, [&](std::size_t i) { return part.indices[i]; });
+  Part sorted;
+  for (const std::size_t i : order) {
+    sorted.indices.push_back(part.indices[i]);
+    sorted.positions.push_back(part.positions[i]);
+  }
+  return sorted;
+}
+
+HRESULT SliceStacks::ReadPart(const Stack& stack, const Part& part, const Request& request, PixelBlock& out) const {
+  const Input* input = nullptr;
+  if (const HRESULT opened = Open(stack, input); Failed(opened)) {
+    if (opened == E_CANCELLED) return opened;
+    ClearErrors();
+    return S_FALSE;
+  }
+  Input source = *input;
+  source.raster = source.raster->Copy();
+  if (const ComPtr<MultidimensionalInfo>& info = input->raster->view.Dataset()->About().slices) {
+    source.raster->view.slices = DefinitionOf(info->cube.variables[0], part.indices);
+    if (source.raster->SliceCount() != std::ssize(part.indices)) return E_FAIL;
+  }
+  if (out.SeriesLength() > 1) {
+    source.raster->view.pixelType = out.Type();
+    source.raster->view.hasNaNGaps = true;
+  }
+
+  // Like an item of a mosaic, a file shows the pixels that it covers by more than half.
+  const Grid& own = source.raster->view.grid;
+  WKSEnvelope extent = own.extent;
+  RETURN_IF_FAILED(Project(extent, own.reference, request.grid.reference));
+  const WKSEnvelope block = request.Extent(out);
+  ItemWindow window;
+  if (!PlaceItem(PartOf(block, request.grid.reference, extent), block, request.grid.CellWidth(),
+                 request.grid.CellHeight(), window))
+    return S_OK;
+  const auto length = static_cast<std::int32_t>(part.indices.size());
+  const bool isWhole = length == out.SeriesLength() && window.width == out.Width() && window.height == out.Height() &&
+                       std::ranges::is_sorted(part.positions);
+  if (isWhole) return source.Read(request, out);
+  const auto pixels = PixelBlock::Create(window.width, window.height, out.Bands(), out.Type(), length);
+  RETURN_IF_FAILED(
+      source.Read({request.column + window.column, request.row + window.row, request.output, request.grid}, *pixels));
+  if (out.SeriesLength() == 1) {
+    CopyWindow(*pixels, 0, 0, out, window.column, window.row, window.width, window.height);
+    return S_OK;
+  }
+  for (std::int32_t band = 0; band < out.Bands(); ++band) {
+    const BitMask from = pixels->Mask(band);
+    BitMask to = out.Mask(band);
+    VisitPixelType(out.Type(), [&]<class T>(T) {
+      for (std::int64_t i = 0; i < pixels->Count(); ++i) {
+        if (!from.IsValid(i)) continue;
+        const std::int64_t pixel = (window.row + i / window.width) * out.Width() + window.column + i % window.width;
+        to.SetValid(pixel);
+        const T* const values = pixels->Pixels<T>(band) + i * length;
+        T* const series = out.Pixels<T>(band) + pixel * out.SeriesLength();
+        for (std::size_t k = 0; k < part.positions.size(); ++k) series[part.positions[k]] = values[k];
+      }
+    });
+  }
+  return S_OK;
+}
+
+// Series have floating values.
+template <class ValueOf, class IsGap>
+static void PutGaps(PixelBlock& series, const ValueOf& valueOf, const IsGap& isGap) {
+  for (std::int32_t band = 0; band < series.Bands(); ++band)
+    VisitPixelType(series.Type(), [&]<class T>(T) {
+      const auto gap = static_cast<T>(valueOf(band));
+      const std::span values(series.Pixels<T>(band), static_cast<std::size_t>(series.Count() * series.SeriesLength()));
+      for (T& value : values)
+        if (isGap(value)) value = gap;
+    });
+}
+
+HRESULT SliceStacks::Read(const Request& request, PixelBlock& out) const {
+  const std::int32_t length = out.SeriesLength();
+  const std::vector<Slice> slices =
+      MatchSlices(m_catalog->Info(), request.output->view.slices).Slices(static_cast<std::size_t>(length));
+  if (std::ssize(slices) != length) return E_INVALIDARG;
+  std::map<std::size_t, Part> parts;
+  const std::vector<Place>& places = m_variables[slices[0].variable].places;
+  for (std::int32_t i = 0; i < length; ++i) {
+    const Place& place = places[static_cast<std::size_t>(std::max(slices[static_cast<std::size_t>(i)].index, 0))];
+    if (place.index < 0) continue;
+    parts[place.stack].indices.push_back(place.index);
+    parts[place.stack].positions.push_back(i);
+  }
+  out.Clear();
+  if (length > 1)
+    PutGaps(
+        out, [](std::int32_t) { return std::nan(""); }, [](auto) { return true; });
+  for (const auto& [stack, part] : parts) {
+    const HRESULT result = ReadPart(*m_stacks[stack], InOrder(part), request, out);
+    if (result != S_OK) return result;
+  }
+  if (length > 1 && !request.output->view.hasNaNGaps)
+    PutGaps(
+        out, [&](std::int32_t band) { return GapValue(request.output->view, out.Type(), band); },
+        [](auto value) { return value != value; });
+  return S_OK;
+}
+
+}  // namespace tovi

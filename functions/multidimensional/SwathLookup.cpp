@@ -1,0 +1,127 @@
+#include "functions/multidimensional/SwathLookup.h"
+
+#include <algorithm>
+#include <mutex>
+
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/parallel/Threads.h"
+
+namespace tovi {
+
+void SwathLookup::Widen(std::int64_t firstCell, std::int64_t lastCell) {
+  const std::int64_t left = firstCell % m_columns, right = lastCell % m_columns + 1;
+  const std::int64_t top = firstCell / m_columns, bottom = lastCell / m_columns + 1;
+  if (m_window.columns == 0) m_window = {left, top, 0, 0};
+  const std::int64_t end = std::max(m_window.column + m_window.columns, right);
+  const std::int64_t below = std::max(m_window.row + m_window.rows, bottom);
+  m_window.column = std::min(m_window.column, left);
+  m_window.row = std::min(m_window.row, top);
+  m_window.columns = static_cast<std::int32_t>(end - m_window.column);
+  m_window.rows = static_cast<std::int32_t>(below - m_window.row);
+}
+
+HRESULT SwathLookup::FindNearest(std::int32_t columns, std::vector<ScatteredPoint> cells, double radius) {
+  m_columns = columns;
+  m_radius = radius;
+  m_points = PointIndex(std::move(cells));
+  for (const ScatteredPoint& point : m_points.Points())
+    Widen(static_cast<std::int64_t>(point.z), static_cast<std::int64_t>(point.z));
+  const auto numbers = PixelBlock::Create(m_out.Width(), m_out.Height(), 1, rstF64);
+  RETURN_IF_FAILED(GridPoints(m_points, toviInterpolateNearest, radius, m_place, *numbers));
+  const BitMask isFound = numbers->Mask(0);
+  for (std::int64_t i = 0; i < numbers->Count(); ++i)
+    m_nearest.push_back(isFound.IsValid(i) ? static_cast<std::int64_t>(numbers->Pixels<double>(0)[i]) : -1);
+  return S_OK;
+}
+
+HRESULT SwathLookup::FindBetween(std::int32_t columns, std::span<const SwathCells> cells, rstPixelType type) {
+  m_columns = columns;
+  m_type = type;
+  std::mutex mutex;
+  RETURN_IF_FAILED(ParallelRows(m_out.Height(), [&](std::int32_t top, std::int32_t bottom) -> HRESULT {
+    std::vector<Neighbours> found;
+    RETURN_IF_FAILED(FindBetweenCells(cells, m_place, m_out.Width(), top, bottom, [&](const auto& at, const auto& of) {
+      found.push_back({std::int64_t{at.row} * m_out.Width() + at.column, static_cast<std::int64_t>(of[0]), at});
+    }));
+    const std::lock_guard lock(mutex);
+    m_neighbours.insert(m_neighbours.end(), found.begin(), found.end());
+    return S_OK;
+  }));
+  std::ranges::stable_sort(m_neighbours, {}, &Neighbours::pixel);
+  m_first.resize(static_cast<std::size_t>(m_out.Count()) + 1);
+  for (const Neighbours& four : m_neighbours) {
+    ++m_first[static_cast<std::size_t>(four.pixel) + 1];
+    Widen(four.first, four.first + m_columns + 1);
+  }
+  for (std::size_t i = 1; i < m_first.size(); ++i) m_first[i] += m_first[i - 1];
+  return S_OK;
+}
+
+// Where a cell has no value the next nearest one counts.
+template <class T>
+void SwathLookup::FillFromNearest(const PixelBlock& cells, std::int64_t pixel, std::span<T> series) const {
+  const std::int64_t nearest = m_nearest[static_cast<std::size_t>(pixel)];
+  if (nearest < 0) return;
+  const T* const values = cells.Pixels<T>(0);
+  const auto seriesOf = [&](std::int64_t cell) { return values + InWindow(cell) * series.size(); };
+  std::copy_n(seriesOf(nearest), series.size(), series.data());
+  const auto countGaps = [&] {
+    std::int32_t gaps = 0;
+    for (const T value : series) gaps += value != value;
+    return gaps;
+  };
+  if (countGaps() == 0) return;
+  std::vector<std::uint32_t> around;
+  const std::int32_t width = m_out.Width();
+  m_points.FindAround(
+      m_place.Centre(static_cast<std::int32_t>(pixel % width), static_cast<std::int32_t>(pixel / width)), m_radius,
+      around);
+  for (const std::uint32_t position : around) {
+    const T* const other = seriesOf(static_cast<std::int64_t>(m_points.Points()[position].z));
+    for (std::size_t i = 0; i < series.size(); ++i) series[i] = series[i] == series[i] ? series[i] : other[i];
+    if (countGaps() == 0) return;
+  }
+}
+
+template <class T>
+void SwathLookup::FillFromFour(const PixelBlock& cells, std::int64_t pixel, std::span<T> series) const {
+  const auto place = static_cast<std::size_t>(pixel);
+  for (std::size_t k = m_first[place]; k < m_first[place + 1]; ++k) {
+    const double* const upper = cells.Pixels<double>(0) + InWindow(m_neighbours[k].first) * series.size();
+    const double* const lower = upper + static_cast<std::size_t>(m_window.columns) * series.size();
+    for (std::size_t i = 0; i < series.size(); ++i) {
+      const double value =
+          m_neighbours[k].at.Blend(upper[i], upper[series.size() + i], lower[i], lower[series.size() + i]);
+      if (value != value) continue;
+      VisitPixelType(m_type,
+                     [&]<class Own>(Own) { series[i] = static_cast<T>(StoreValue<Own>(value, Store::RoundClamp)); });
+    }
+  }
+}
+
+HRESULT SwathLookup::Fill(const PixelBlock& cells, std::int32_t firstSlice) const {
+  const auto fill = [&]<class T>(T) {
+    return ParallelRows(m_out.Height(), [&](std::int32_t top, std::int32_t bottom) -> HRESULT {
+      BitMask mask = m_out.Mask(0);
+      const auto count = static_cast<std::size_t>(cells.SeriesLength());
+      for (std::int64_t pixel = std::int64_t{top} * m_out.Width(); pixel < std::int64_t{bottom} * m_out.Width();
+           ++pixel) {
+        if (pixel % m_out.Width() == 0 && IsCancelled()) return E_CANCELLED;
+        const std::span series(m_out.Pixels<T>(0) + pixel * m_out.SeriesLength() + firstSlice, count);
+        std::ranges::fill(series, std::numeric_limits<T>::quiet_NaN());
+        if (m_first.empty()) FillFromNearest(cells, pixel, series);
+        else FillFromFour(cells, pixel, series);
+        bool hasAny = false;
+        for (T& value : series) {
+          hasAny |= value == value;
+          value = value == value ? value : static_cast<T>(m_missing);
+        }
+        if (hasAny) mask.SetValid(pixel);
+      }
+      return S_OK;
+    });
+  };
+  return m_out.Type() == rstF32 ? fill(float{}) : m_out.Type() == rstF64 ? fill(double{}) : E_INVALIDARG;
+}
+
+}  // namespace tovi
