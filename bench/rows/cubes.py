@@ -21,6 +21,32 @@ def months(path):
             cube[month] = random.random((1000, 1000), dtype="f4")
 
 
+def days(path, latitudes):
+    """1200 days of 94 x 192 cells: 87 MB."""
+    import netCDF4
+
+    with netCDF4.Dataset(path, "w") as file:
+        for name, values, unit in (("time", np.arange(1200), "days since 2003-01-01"),
+                                   ("lat", latitudes, "degrees_north"),
+                                   ("lon", np.arange(192) * 1.875, "degrees_east")):
+            file.createDimension(name, len(values))
+            coordinates = file.createVariable(name, "f8", (name,))
+            coordinates.units = unit
+            coordinates[:] = values
+        heat = file.createVariable("heat", "f4", ("time", "lat", "lon"))
+        heat[:] = np.random.default_rng(1).random((1200, 94, 192), dtype="f4")
+
+
+@data("gaussian.nc")
+def gaussian(path):
+    days(path, np.degrees(np.arcsin(np.polynomial.legendre.leggauss(94)[0]))[::-1])
+
+
+@data("even.nc")
+def even(path):
+    days(path, np.linspace(89, -89, 94))
+
+
 ARGMAX = """import netCDF4, numpy, sys
 cube = netCDF4.Dataset(sys.argv[1])
 cube.set_auto_mask(False)
@@ -40,5 +66,11 @@ rows = [
         f"/usr/bin/python3 -c '{ARGMAX}' $DATA/cube.nc $OUT",
         target=1,
         memory_target=0.5,
+    ),
+    Row(
+        "Slice of the maximum of 1200, on a Gaussian grid | on an even grid",
+        "render ArgStatistics Rasters=$DATA/gaussian.nc Dimension=StdTime ArgStatisticsType=ArgMax -o $OUT",
+        "render ArgStatistics Rasters=$DATA/even.nc Dimension=StdTime ArgStatisticsType=ArgMax -o $OUT",
+        target=1.5,
     ),
 ]

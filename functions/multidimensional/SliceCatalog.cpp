@@ -108,7 +108,7 @@ HRESULT CatalogBuilder::AddVariable(const CubeFile& file, std::size_t variable) 
   Place place{S_OK, array.grid.extent, array.grid.reference};
   if (isSwath && !slices.empty()) {
     RETURN_IF_FAILED(PlaceOfSwath(file, array, ToText(PathOf(file, slices[0])), about.name, place));
-    if (array.scale != 1) type = rstF64;
+    if (array.IsPacked()) type = rstF64;
   }
   if (!m_reference) m_reference = place.reference;
   RETURN_IF_FAILED(Project(place.extent, place.reference, m_reference));

@@ -62,20 +62,8 @@ void SliceStacks::PlaceRow(const RowValues& row, const Place& place) {
 }
 
 bool SliceStacks::Has(const SliceDefinition& slices) const {
-  if (slices.entries.empty()) return false;
   const SliceSelection selection = MatchSlices(m_catalog->Info(), slices);
   return selection.variables.size() == 1 && m_variables[selection.variables[0].variable].isPlain;
-}
-
-HRESULT SliceStacks::Open(const Stack& stack, const Input*& out) const {
-  return stack.input.Get(out, [&](Input& fresh) -> HRESULT {
-    ComPtr<Raster> raster;
-    RETURN_IF_FAILED(m_catalog->OpenStack(stack.file, stack.variable, raster));
-    if (raster->SliceCount() != stack.length) return E_FAIL;  // the file has changed since
-    raster->view.slicesAreFixed = true;
-    fresh.raster = raster;
-    return S_OK;
-  });
 }
 
 // What a file has of the slices that are read is a cube again, so that one definition names them.
@@ -95,6 +83,30 @@ static SliceDefinition DefinitionOf(const CubeVariable& variable, const std::vec
   return definition;
 }
 
+HRESULT SliceStacks::Open(const Stack& stack, const Part& part, const PixelBlock& out, Input& source) const {
+  const Input* whole = nullptr;
+  const HRESULT opened = stack.input.Get(whole, [&](Input& fresh) -> HRESULT {
+    RETURN_IF_FAILED(m_catalog->OpenStack(stack.file, stack.variable, fresh.raster));
+    return fresh.raster->SliceCount() == stack.length ? S_OK : E_FAIL;  // the file has changed since
+  });
+  if (Failed(opened)) {
+    if (opened == E_CANCELLED) return opened;
+    ClearErrors();
+    return S_FALSE;
+  }
+  source = *whole;
+  source.raster = whole->raster->Copy();
+  RasterView& view = source.raster->view;
+  view.slicesAreFixed = true;
+  if (const ComPtr<MultidimensionalInfo>& info = view.Dataset()->About().slices)
+    view.slices = DefinitionOf(info->cube.variables[0], part.indices);
+  if (out.SeriesLength() > 1) {
+    view.pixelType = out.Type();
+    view.hasNaNGaps = true;
+  }
+  return S_OK;
+}
+
 // The file's dimensions may follow each other in another order than the catalog's.
 SliceStacks::Part SliceStacks::InOrder(const Part& part) {
   if (std::ranges::is_sorted(part.indices)) return part;
@@ -109,71 +121,56 @@ SliceStacks::Part SliceStacks::InOrder(const Part& part) {
   return sorted;
 }
 
-HRESULT SliceStacks::ReadPart(const Stack& stack, const Part& part, const Request& request, PixelBlock& out) const {
-  const Input* input = nullptr;
-  if (const HRESULT opened = Open(stack, input); Failed(opened)) {
-    if (opened == E_CANCELLED) return opened;
-    ClearErrors();
-    return S_FALSE;
-  }
-  Input source = *input;
-  source.raster = source.raster->Copy();
-  if (const ComPtr<MultidimensionalInfo>& info = input->raster->view.Dataset()->About().slices) {
-    source.raster->view.slices = DefinitionOf(info->cube.variables[0], part.indices);
-    if (source.raster->SliceCount() != std::ssize(part.indices)) return E_FAIL;
-  }
-  if (out.SeriesLength() > 1) {
-    source.raster->view.pixelType = out.Type();
-    source.raster->view.hasNaNGaps = true;
-  }
+// Nothing but gaps, which are NaN in series. These have floating values.
+static void PutNothing(PixelBlock& out) {
+  out.Clear();
+  if (out.SeriesLength() == 1) return;
+  for (std::int32_t band = 0; band < out.Bands(); ++band)
+    VisitPixelType(out.Type(), [&]<class T>(T) {
+      std::fill_n(out.Pixels<T>(band), out.Count() * out.SeriesLength(), static_cast<T>(std::nan("")));
+    });
+}
 
-  // Like an item of a mosaic, a file shows the pixels that it covers by more than half.
+// Some slices of a window into the series of a block.
+static void PutSlices(const PixelBlock& from, std::span<const std::int32_t> positions, const ItemWindow& window,
+                      PixelBlock& out) {
+  for (std::int32_t band = 0; band < out.Bands(); ++band)
+    VisitPixelType(out.Type(), [&]<class T>(T) {
+      const BitMask isThere = from.Mask(band);
+      BitMask mask = out.Mask(band);
+      for (std::int64_t i = 0; i < from.Count(); ++i) {
+        if (!isThere.IsValid(i)) continue;
+        const std::int64_t pixel = (window.row + i / window.width) * out.Width() + window.column + i % window.width;
+        mask.SetValid(pixel);
+        const T* const values = from.Pixels<T>(band) + i * from.SeriesLength();
+        T* const series = out.Pixels<T>(band) + pixel * out.SeriesLength();
+        for (std::size_t k = 0; k < positions.size(); ++k) series[positions[k]] = values[k];
+      }
+    });
+}
+
+// Like an item of a mosaic, a file shows the pixels that it covers by more than half.
+HRESULT SliceStacks::ReadPart(const Input& source, const Part& part, bool isFirst, const Request& request,
+                              PixelBlock& out) {
   const Grid& own = source.raster->view.grid;
   WKSEnvelope extent = own.extent;
   RETURN_IF_FAILED(Project(extent, own.reference, request.grid.reference));
   const WKSEnvelope block = request.Extent(out);
   ItemWindow window;
-  if (!PlaceItem(PartOf(block, request.grid.reference, extent), block, request.grid.CellWidth(),
-                 request.grid.CellHeight(), window))
-    return S_OK;
+  const bool isThere = PlaceItem(PartOf(block, request.grid.reference, extent), block, request.grid.CellWidth(),
+                                 request.grid.CellHeight(), window);
   const auto length = static_cast<std::int32_t>(part.indices.size());
-  const bool isWhole = length == out.SeriesLength() && window.width == out.Width() && window.height == out.Height() &&
-                       std::ranges::is_sorted(part.positions);
-  if (isWhole) return source.Read(request, out);
+  if (length == out.SeriesLength() && window.width == out.Width() && window.height == out.Height() &&
+      std::ranges::is_sorted(part.positions))
+    return source.Read(request, out);
+  if (isFirst) PutNothing(out);
+  if (!isThere) return S_OK;
   const auto pixels = PixelBlock::Create(window.width, window.height, out.Bands(), out.Type(), length);
   RETURN_IF_FAILED(
       source.Read({request.column + window.column, request.row + window.row, request.output, request.grid}, *pixels));
-  if (out.SeriesLength() == 1) {
-    CopyWindow(*pixels, 0, 0, out, window.column, window.row, window.width, window.height);
-    return S_OK;
-  }
-  for (std::int32_t band = 0; band < out.Bands(); ++band) {
-    const BitMask from = pixels->Mask(band);
-    BitMask to = out.Mask(band);
-    VisitPixelType(out.Type(), [&]<class T>(T) {
-      for (std::int64_t i = 0; i < pixels->Count(); ++i) {
-        if (!from.IsValid(i)) continue;
-        const std::int64_t pixel = (window.row + i / window.width) * out.Width() + window.column + i % window.width;
-        to.SetValid(pixel);
-        const T* const values = pixels->Pixels<T>(band) + i * length;
-        T* const series = out.Pixels<T>(band) + pixel * out.SeriesLength();
-        for (std::size_t k = 0; k < part.positions.size(); ++k) series[part.positions[k]] = values[k];
-      }
-    });
-  }
+  if (out.SeriesLength() > 1) PutSlices(*pixels, part.positions, window, out);
+  else CopyWindow(*pixels, 0, 0, out, window.column, window.row, window.width, window.height);
   return S_OK;
-}
-
-// Series have floating values.
-template <class ValueOf, class IsGap>
-static void PutGaps(PixelBlock& series, const ValueOf& valueOf, const IsGap& isGap) {
-  for (std::int32_t band = 0; band < series.Bands(); ++band)
-    VisitPixelType(series.Type(), [&]<class T>(T) {
-      const auto gap = static_cast<T>(valueOf(band));
-      const std::span values(series.Pixels<T>(band), static_cast<std::size_t>(series.Count() * series.SeriesLength()));
-      for (T& value : values)
-        if (isGap(value)) value = gap;
-    });
 }
 
 HRESULT SliceStacks::Read(const Request& request, PixelBlock& out) const {
@@ -181,7 +178,7 @@ HRESULT SliceStacks::Read(const Request& request, PixelBlock& out) const {
   const std::vector<Slice> slices =
       MatchSlices(m_catalog->Info(), request.output->view.slices).Slices(static_cast<std::size_t>(length));
   if (std::ssize(slices) != length) return E_INVALIDARG;
-  std::map<std::size_t, Part> parts;
+  std::map<std::size_t, Part> parts;  // by their stacks
   const std::vector<Place>& places = m_variables[slices[0].variable].places;
   for (std::int32_t i = 0; i < length; ++i) {
     const Place& place = places[static_cast<std::size_t>(std::max(slices[static_cast<std::size_t>(i)].index, 0))];
@@ -189,18 +186,21 @@ HRESULT SliceStacks::Read(const Request& request, PixelBlock& out) const {
     parts[place.stack].indices.push_back(place.index);
     parts[place.stack].positions.push_back(i);
   }
-  out.Clear();
-  if (length > 1)
-    PutGaps(
-        out, [](std::int32_t) { return std::nan(""); }, [](auto) { return true; });
-  for (const auto& [stack, part] : parts) {
-    const HRESULT result = ReadPart(*m_stacks[stack], InOrder(part), request, out);
-    if (result != S_OK) return result;
+  if (parts.empty()) PutNothing(out);
+  for (auto part = parts.begin(); part != parts.end(); ++part) {
+    const Part sorted = InOrder(part->second);
+    Input source;
+    const HRESULT opened = Open(*m_stacks[part->first], sorted, out, source);
+    if (opened != S_OK) return opened;
+    RETURN_IF_FAILED(ReadPart(source, sorted, part == parts.begin(), request, out));
   }
-  if (length > 1 && !request.output->view.hasNaNGaps)
-    PutGaps(
-        out, [&](std::int32_t band) { return GapValue(request.output->view, out.Type(), band); },
-        [](auto value) { return value != value; });
+  if (length == 1 || request.output->view.hasNaNGaps) return S_OK;
+  for (std::int32_t band = 0; band < out.Bands(); ++band)
+    VisitPixelType(out.Type(), [&]<class T>(T) {
+      const auto gap = static_cast<T>(GapValue(request.output->view, out.Type(), band));
+      for (T& value : std::span(out.Pixels<T>(band), static_cast<std::size_t>(out.Count() * length)))
+        if (value != value) value = gap;
+    });
   return S_OK;
 }
 

@@ -40,8 +40,9 @@ class SliceStacks {
 
   static Part InOrder(const Part& part);
   void PlaceRow(const RowValues& row, const Place& place);
-  HRESULT Open(const Stack& stack, const Input*& out) const;
-  HRESULT ReadPart(const Stack& stack, const Part& part, const Request& request, PixelBlock& out) const;
+  // For a block that takes some of its slices. S_FALSE when the file does not open as the catalog has it.
+  HRESULT Open(const Stack& stack, const Part& part, const PixelBlock& out, Input& source) const;
+  static HRESULT ReadPart(const Input& source, const Part& part, bool isFirst, const Request& request, PixelBlock& out);
 
   const std::shared_ptr<const SliceCatalog> m_catalog;
   std::vector<std::unique_ptr<Stack>> m_stacks;

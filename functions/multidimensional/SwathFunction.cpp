@@ -162,7 +162,7 @@ HRESULT SwathFunction::Describe(Binding& binding) {
     return binding.Refuse(Args::Raster, E_SWATH_EXTENT);
   if (!(size.x > 0 && size.y > 0)) return binding.Refuse(Args::Raster, E_CELL_SIZE);
   like->put_CellSize(Make<Pnt>(size.x, size.y));
-  m_type = m_array.scale != 1 ? rstF64 : m_input.PixelType();
+  m_type = m_array.IsPacked() ? rstF64 : m_input.PixelType();
   m_radius = m_method == toviSwathNearest ? measures.widest : 2 * measures.widest;
 
   if (const HRESULT result = binding.Describe(like, MakeEnvelope(ExtentOfCells(found, *m_places, size), degrees),

@@ -57,66 +57,69 @@ HRESULT SwathLookup::FindBetween(std::int32_t columns, std::span<const SwathCell
   return S_OK;
 }
 
+template <class T>
+static std::int32_t CountGaps(std::span<const T> series) {
+  std::int32_t gaps = 0;
+  for (const T value : series) gaps += value != value;
+  return gaps;
+}
+
 // Where a cell has no value the next nearest one counts.
 template <class T>
-void SwathLookup::FillFromNearest(const PixelBlock& cells, std::int64_t pixel, std::span<T> series) const {
+std::int32_t SwathLookup::FillFromNearest(const PixelBlock& cells, std::int64_t pixel, std::span<T> series) const {
+  const auto seriesOf = [&](std::int64_t cell) { return cells.Pixels<T>(0) + InWindow(cell) * series.size(); };
   const std::int64_t nearest = m_nearest[static_cast<std::size_t>(pixel)];
-  if (nearest < 0) return;
-  const T* const values = cells.Pixels<T>(0);
-  const auto seriesOf = [&](std::int64_t cell) { return values + InWindow(cell) * series.size(); };
-  std::copy_n(seriesOf(nearest), series.size(), series.data());
-  const auto countGaps = [&] {
-    std::int32_t gaps = 0;
-    for (const T value : series) gaps += value != value;
-    return gaps;
-  };
-  if (countGaps() == 0) return;
-  std::vector<std::uint32_t> around;
-  const std::int32_t width = m_out.Width();
-  m_points.FindAround(
-      m_place.Centre(static_cast<std::int32_t>(pixel % width), static_cast<std::int32_t>(pixel / width)), m_radius,
-      around);
-  for (const std::uint32_t position : around) {
-    const T* const other = seriesOf(static_cast<std::int64_t>(m_points.Points()[position].z));
-    for (std::size_t i = 0; i < series.size(); ++i) series[i] = series[i] == series[i] ? series[i] : other[i];
-    if (countGaps() == 0) return;
+  if (nearest < 0) {
+    std::ranges::fill(series, std::numeric_limits<T>::quiet_NaN());
+    return static_cast<std::int32_t>(series.size());
   }
+  std::copy_n(seriesOf(nearest), series.size(), series.data());
+  std::int32_t gaps = CountGaps<T>(series);
+  if (gaps == 0) return 0;
+  std::vector<std::uint32_t> around;
+  const auto column = static_cast<std::int32_t>(pixel % m_out.Width());
+  const auto row = static_cast<std::int32_t>(pixel / m_out.Width());
+  m_points.FindAround(m_place.Centre(column, row), m_radius, around);
+  for (std::size_t k = 0; k < around.size() && gaps > 0; ++k) {
+    const T* const other = seriesOf(static_cast<std::int64_t>(m_points.Points()[around[k]].z));
+    for (std::size_t i = 0; i < series.size(); ++i) series[i] = series[i] == series[i] ? series[i] : other[i];
+    gaps = CountGaps<T>(series);
+  }
+  return gaps;
 }
 
 template <class T>
-void SwathLookup::FillFromFour(const PixelBlock& cells, std::int64_t pixel, std::span<T> series) const {
+std::int32_t SwathLookup::FillFromFour(const PixelBlock& cells, std::int64_t pixel, std::span<T> series) const {
+  std::ranges::fill(series, std::numeric_limits<T>::quiet_NaN());
   const auto place = static_cast<std::size_t>(pixel);
   for (std::size_t k = m_first[place]; k < m_first[place + 1]; ++k) {
     const double* const upper = cells.Pixels<double>(0) + InWindow(m_neighbours[k].first) * series.size();
     const double* const lower = upper + static_cast<std::size_t>(m_window.columns) * series.size();
-    for (std::size_t i = 0; i < series.size(); ++i) {
-      const double value =
-          m_neighbours[k].at.Blend(upper[i], upper[series.size() + i], lower[i], lower[series.size() + i]);
-      if (value != value) continue;
-      VisitPixelType(m_type,
-                     [&]<class Own>(Own) { series[i] = static_cast<T>(StoreValue<Own>(value, Store::RoundClamp)); });
-    }
+    const double *const upperRight = upper + series.size(), *const lowerRight = lower + series.size();
+    VisitPixelType(m_type, [&]<class Own>(Own) {
+      for (std::size_t i = 0; i < series.size(); ++i) {
+        const double value = m_neighbours[k].at.Blend(upper[i], upperRight[i], lower[i], lowerRight[i]);
+        if (value == value) series[i] = static_cast<T>(StoreValue<Own>(value, Store::RoundClamp));
+      }
+    });
   }
+  return CountGaps<T>(series);
 }
 
 HRESULT SwathLookup::Fill(const PixelBlock& cells, std::int32_t firstSlice) const {
   const auto fill = [&]<class T>(T) {
+    const std::int32_t width = m_out.Width(), count = cells.SeriesLength();
     return ParallelRows(m_out.Height(), [&](std::int32_t top, std::int32_t bottom) -> HRESULT {
       BitMask mask = m_out.Mask(0);
-      const auto count = static_cast<std::size_t>(cells.SeriesLength());
-      for (std::int64_t pixel = std::int64_t{top} * m_out.Width(); pixel < std::int64_t{bottom} * m_out.Width();
-           ++pixel) {
-        if (pixel % m_out.Width() == 0 && IsCancelled()) return E_CANCELLED;
-        const std::span series(m_out.Pixels<T>(0) + pixel * m_out.SeriesLength() + firstSlice, count);
-        std::ranges::fill(series, std::numeric_limits<T>::quiet_NaN());
-        if (m_first.empty()) FillFromNearest(cells, pixel, series);
-        else FillFromFour(cells, pixel, series);
-        bool hasAny = false;
-        for (T& value : series) {
-          hasAny |= value == value;
-          value = value == value ? value : static_cast<T>(m_missing);
-        }
-        if (hasAny) mask.SetValid(pixel);
+      for (std::int64_t pixel = std::int64_t{top} * width; pixel < std::int64_t{bottom} * width; ++pixel) {
+        if (pixel % width == 0 && IsCancelled()) return E_CANCELLED;
+        const std::span series(m_out.Pixels<T>(0) + pixel * m_out.SeriesLength() + firstSlice,
+                               static_cast<std::size_t>(count));
+        const std::int32_t gaps =
+            m_first.empty() ? FillFromNearest(cells, pixel, series) : FillFromFour(cells, pixel, series);
+        if (gaps < count) mask.SetValid(pixel);
+        if (gaps > 0 && !std::isnan(m_missing))
+          for (T& value : series) value = value == value ? value : static_cast<T>(m_missing);
       }
       return S_OK;
     });

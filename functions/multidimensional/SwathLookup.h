@@ -36,10 +36,11 @@ class SwathLookup {
     return static_cast<std::size_t>((cell / m_columns - m_window.row) * m_window.columns + cell % m_columns -
                                     m_window.column);
   }
+  // How many gaps are left, with NaN.
   template <class T>
-  void FillFromNearest(const PixelBlock& cells, std::int64_t pixel, std::span<T> series) const;
+  std::int32_t FillFromNearest(const PixelBlock& cells, std::int64_t pixel, std::span<T> series) const;
   template <class T>
-  void FillFromFour(const PixelBlock& cells, std::int64_t pixel, std::span<T> series) const;
+  std::int32_t FillFromFour(const PixelBlock& cells, std::int64_t pixel, std::span<T> series) const;
 
   const BlockPlace& m_place;
   PixelBlock& m_out;

@@ -439,6 +439,38 @@ def check_climatology():
     expect_same(path, ["rain"])
 
 
+def check_uneven_grids():
+    """Gaussian latitudes: each slice is shown by its own values, alone or with others, in one file or several."""
+    latitudes = np.degrees(np.arcsin(np.polynomial.legendre.leggauss(12)[0]))[::-1]
+    places = {"lat": (latitudes, {"units": "degrees_north"}), "lon": (np.arange(0, 360, 15.0), {"units": "degrees_east"})}
+    numbers = RANDOM.integers(0, 30000, (9, 12, 24)).astype("i2")
+    heat = numbers[::-1] * 0.5 + 270.25
+    for name, days in (("gauss.nc", slice(None)), ("gauss1.nc", slice(0, 4)), ("gauss2.nc", slice(4, 9))):
+        cube(name, {"time": (np.arange(9)[days], DAYS), **places}, {
+            "rain": (("time", "lat", "lon"), numbers[days], {}),
+            "heat": (("time", "lat", "lon"), numbers[::-1][days], {"scale_factor": 0.5, "add_offset": 270.25}),
+            "kelvin": (("time", "lat", "lon"), numbers[days], {"add_offset": 273.25})})
+    for path in (f"{FOLDER}/gauss.nc", f"{FOLDER}/gauss1.nc;{FOLDER}/gauss2.nc"):
+        for variable, values in (("rain", numbers), ("heat", heat), ("kelvin", numbers + 273.25)):
+            choice = ["--slice", f"Variable={variable}"]
+            np.testing.assert_array_equal(shown(f"Raster={path}", *choice, "--slice", "StdTime=2001-01-06"), values[5])
+            last, _ = render("ArgStatistics", "last.tif", f"Rasters={path}", "Dimension=StdTime",
+                             "ArgStatisticsType=ArgMax", *choice)
+            np.testing.assert_array_equal(last, values.argmax(axis=0), err_msg=variable)
+
+
+def check_moving_cells():
+    """No map shows cells that lie elsewhere at each time."""
+    rows, columns = np.indices((5, 6))
+    path = cube("nest.nc", {"time": ([0, 1], DAYS), "y": (np.arange(5), {}), "x": (np.arange(6), {})}, {
+        "XLAT": (("time", "y", "x"), np.stack([40.0 + rows, 41.0 + rows]), {"units": "degree_north"}),
+        "XLONG": (("time", "y", "x"), np.stack([columns + 0.1 * rows] * 2), {"units": "degree_east"}),
+        "T2": (("time", "y", "x"), np.ones((2, 5, 6)), {"coordinates": "XLONG XLAT"})})
+    for name in (path, path + "\\T2"):
+        done = run("Identity", f"Raster={name}", "-o", "none.tif")
+        assert done.returncode == 1 and "do not stay where they are: XLAT" in done.stderr, done.stderr
+
+
 def check_files_cut_short():
     path = f"{FOLDER}/classic.nc"
     with netCDF4.Dataset(path, "w", format="NETCDF3_CLASSIC") as file:
@@ -491,6 +523,8 @@ check_calendars()
 check_climatology()
 check_formats()
 check_many_files()
+check_uneven_grids()
+check_moving_cells()
 check_files_cut_short()
 check_wind()
 check_variables_of_their_own()

@@ -43,10 +43,18 @@ HRESULT CellPlaceReader::Degrees::Read(std::int32_t firstRow, std::int32_t rows,
   return S_OK;
 }
 
+String WhyNoPlaces(const CubeArray& array) {
+  const String name = FromUtf8(array.path.substr(array.path.rfind('/') + 1));
+  if (array.movingCoordinates.empty()) return u"No array of the file tells longitudes and latitudes for " + name + u".";
+  String moving;
+  for (const String& coordinates : array.movingCoordinates) moving += (moving.empty() ? u"" : u", ") + coordinates;
+  return u"The cells of " + name + u" do not stay where they are: " + moving +
+         u" differ from slice to slice. Only grids that stay in place are shown.";
+}
+
 HRESULT CellPlaceReader::Open(const String& file, const CubeArray& array) {
   if (array.longitudes.empty() || array.latitudes.empty())
-    return ChainError(E_GEOLOCATION, file, {},
-                      u"No array of the file tells longitudes and latitudes for " + FromUtf8(array.path) + u".");
+    return ChainError(E_GEOLOCATION, file, {}, WhyNoPlaces(array));
   m_columns = array.grid.columns;
   m_rows = array.grid.rows;
   m_longitudes.farthest = farthestLongitude;

@@ -24,6 +24,9 @@ struct CellPlaces {
   }
 };
 
+// Why no longitudes and latitudes are known for an array.
+String WhyNoPlaces(const CubeArray& array);
+
 // Reads them by whole rows, from any thread.
 class CellPlaceReader {
  public:

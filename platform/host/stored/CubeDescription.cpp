@@ -177,6 +177,7 @@ struct CubeArrays {
   std::map<std::string, MapSide> sides;  // by the arrays' paths
   std::set<std::string> coordinates;     // paths of arrays that describe others
   std::set<std::string> ofCells;         // of those that have a longitude or latitude for each cell
+  std::set<std::string> moving;          // and of those whose cells do not stay where they are
   std::vector<std::vector<Dimension>> longitudes;
   std::string driver, conventions;  // of the file
 
@@ -196,7 +197,9 @@ struct CubeArrays {
     for (const Array& coordinate : array.GetCoordinateVariables()) coordinates.insert(coordinate->GetFullName());
     for (const Dimension& dimension : array.GetDimensions())
       if (const Array indexing = dimension->GetIndexingVariable()) coordinates.insert(indexing->GetFullName());
-    if (side != MapSide::None && TellsEachCell(array)) {
+    const Cells cells = side == MapSide::None ? Cells::Unknown : CellsOf(array);
+    if (cells == Cells::Move) moving.insert(array.GetFullName());
+    if (cells == Cells::Stay) {
       coordinates.insert(array.GetFullName());
       ofCells.insert(array.GetFullName());
       const auto& dimensions = array.GetDimensions();
@@ -206,9 +209,10 @@ struct CubeArrays {
 
   // Coordinates of cells vary over the map alone: along dimensions in front of it, such as time, they stay the same.
   // Where a map moves, some of the layers tell; all of them can be as much to read as the data.
-  static bool TellsEachCell(const GDALMDArray& array) {
+  enum class Cells { Unknown, Stay, Move };
+  static Cells CellsOf(const GDALMDArray& array) {
     const auto& dimensions = array.GetDimensions();
-    if (dimensions.size() < 2 || array.GetDataType().GetClass() != GEDTC_NUMERIC) return false;
+    if (dimensions.size() < 2 || array.GetDataType().GetClass() != GEDTC_NUMERIC) return Cells::Unknown;
     std::vector<GUInt64> start(dimensions.size());
     std::vector<std::size_t> count(dimensions.size(), 1);
     std::size_t layers = 1, cells = 1;
@@ -224,17 +228,15 @@ struct CubeArrays {
       return array.Read(start.data(), count.data(), nullptr, nullptr, GDALExtendedDataType::Create(GDT_Float64),
                         numbers.data());
     };
-    if (cells == 0 || layers == 0) return false;
+    if (cells == 0 || layers == 0) return Cells::Unknown;
     constexpr std::size_t mostRead = 8;
     const std::size_t steps = std::min(layers, mostRead) - 1;
     std::vector<double> first, other;
     for (std::size_t step = 1; step <= steps; ++step) {
-      if (step == 1 && !read(0, first)) return false;
-      if (!read(step * (layers - 1) / steps, other) ||
-          std::memcmp(first.data(), other.data(), cells * sizeof(double)) != 0)
-        return false;
+      if ((step == 1 && !read(0, first)) || !read(step * (layers - 1) / steps, other)) return Cells::Unknown;
+      if (std::memcmp(first.data(), other.data(), cells * sizeof(double)) != 0) return Cells::Move;
     }
-    return true;
+    return Cells::Stay;
   }
 
   bool IsOfCells(const GDALMDArray& array) const { return ofCells.contains(array.GetFullName()); }
@@ -426,6 +428,12 @@ class Describer {
       array.latitudes = found[0];
       array.longitudes = found[1];
       return;
+    }
+    for (const std::string& path : m_file.moving) {
+      const Array coordinates = m_file.root->OpenMDArrayFromFullname(path);
+      const auto& own = coordinates->GetDimensions();
+      if (own[own.size() - 2]->GetFullName() == y && own[own.size() - 1]->GetFullName() == x)
+        array.movingCoordinates.push_back(FromUtf8(coordinates->GetName()));
     }
   }
 

@@ -33,6 +33,7 @@ struct CubeArray {
   bool isPlaced = true;  // false for an array without coordinates
   // The arrays that tell where cells without even spaces lie: each of them, or each column and each row. May be empty.
   std::string longitudes, latitudes;
+  std::vector<String> movingCoordinates = {};  // that are other ones in each slice, so that no map shows the array
   std::size_t axisCount = 0, xAxis = 0, yAxis = 0;  // a vector has no axis for y: then it is axisCount
   std::optional<std::size_t> bandAxis;
   std::int32_t bandCount = 1;

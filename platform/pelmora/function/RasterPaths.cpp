@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "platform/host/stored/CellPlaces.h"
 #include "platform/host/stored/CubeDataset.h"
 #include "platform/host/stored/StoredRasterDataset.h"
 #include "platform/pelmora/function/FunctionCall.h"
@@ -39,18 +40,23 @@ bool OpenAsSwaths(const CubeFile& file, const CubeOptions& options, ComPtr<Basic
   return out != nullptr;
 }
 
-bool OpenAsVariables(const String& path, ComPtr<BasicRasterDataset>& out) {
+// S_FALSE for a file that is better opened as an ordinary raster.
+HRESULT OpenAsVariables(const String& path, ComPtr<BasicRasterDataset>& out) {
   std::shared_ptr<const CubeFile> file;  // stays open, so that those who look into it again need not start anew
-  if (!IsCommonNDPath(path)) return false;
+  if (!IsCommonNDPath(path)) return S_FALSE;
   CubeOptions options = CubeOptions::InForce();
   options.variables = {};
   if (Failed(CubeFile::Open(path, options, file))) {
     ClearErrors();
-    return false;
+    return S_FALSE;
   }
   options.variables = ChosenVariables(path);
   if (file->Name() != file->Path()) options.variables = {file->Info().variables[0].name};
-  return OpenAsCube(path, options, out) || OpenAsSwaths(*file, options, out);
+  if (OpenAsCube(path, options, out) || OpenAsSwaths(*file, options, out)) return S_OK;
+  for (std::size_t i = 0; i < file->Info().variables.size(); ++i)
+    if (!file->Array(i).movingCoordinates.empty())
+      return ChainError(E_GEOLOCATION, path, {}, WhyNoPlaces(file->Array(i)));
+  return S_FALSE;
 }
 
 // The files behind "a.nc;b.nc" or "*.nc", also where a variable is named behind each, as in "*.nc\\wind". None when the
@@ -94,7 +100,7 @@ HRESULT Open(const String& path, ComPtr<BasicRasterDataset>& out) {
   if (ParseSlicePath(path)) return OpenSliceDataset(path, out);
   if (IsFunctionDatasetFile(path)) return OpenChain(path, out);
   if (const std::vector<String> files = FilesOfList(path); !files.empty()) return OpenTogether(files, out);
-  if (OpenAsVariables(path, out)) return S_OK;
+  if (const HRESULT asVariables = OpenAsVariables(path, out); asVariables != S_FALSE) return asVariables;
   const HRESULT opened = OpenStoredRasterDataset(path, out);
   if (Succeeded(opened) || !IsCommonNDPath(path)) return opened;
   // Of some files GDAL shows the arrays, but no bands.

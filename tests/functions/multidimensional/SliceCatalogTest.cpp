@@ -92,6 +92,51 @@ TEST_F(SliceCatalogTest, ItemsAreUnpacked) {
   EXPECT_EQ(raster->SliceCount(), 2);
 }
 
+// Read at once, slices share the way from pixels to cells. Each lacks the value of another cell.
+TEST_F(SliceCatalogTest, SeriesHaveThePixelsOfTheirSlices) {
+  constexpr int days = 4;
+  const SwathFile turned{
+      .columns = 9,
+      .rows = 7,
+      .longitude = [](int c, int r) { return 175 + c + 0.3 * r - (c + 0.3 * r >= 5 ? 360 : 0); },
+      .latitude = [](int c, int r) { return 40 - r - 0.4 * c; },
+      .value = [](int c, int r) { return 100 * (c % 4) + 10 * r + c; },
+      .times = days,
+      .attributes = "<NoDataValue>322</NoDataValue>",
+  };
+  SwathFile even = turned;
+  even.hasVectors = true;
+  even.longitude = [](int c, int) { return 10 + c; };
+  even.latitude = [](int, int r) { return 50 - r - 0.05 * r * r; };
+  for (const SwathFile& file : {turned, even})
+    for (const std::int32_t method : {0, 1}) {
+      SCOPED_TRACE(method);
+      Named arguments = Arguments(WriteSwath(PathOf(u"days.vrt"), file));
+      arguments.push_back({u"InterpolationMethod", method});
+      arguments.push_back({u"InterpolationCellsize", 0.7});
+      const auto raster = Apply(function, arguments);
+      raster->view.hasNaNGaps = true;
+      ASSERT_TRUE(raster->view.Dataset()->ReadsSeries(raster->view, rstF64));
+      const std::int32_t width = raster->view.grid.columns - 1, height = raster->view.grid.rows - 2;
+      const auto series = PixelBlock::Create(width, height, 1, rstF64, days);
+      ASSERT_EQ(raster->Read(1, 2, *series), S_OK);
+      int gaps = 0;
+      for (int day = 0; day < days; ++day) {
+        const auto slice = raster->Copy();
+        slice->view.slices.entries = {{u"v", u"StdTime", {{newYear + day, newYear + day}}}};
+        const auto plain = PixelBlock::Create(width, height, 1, rstF64);
+        ASSERT_EQ(slice->Read(1, 2, *plain), S_OK);
+        for (std::int64_t i = 0; i < plain->Count(); ++i) {
+          const double value = series->Pixels<double>(0)[i * days + day];
+          if (plain->Mask(0).IsValid(i)) EXPECT_EQ(value, plain->Pixels<double>(0)[i]) << day << " " << i;
+          else EXPECT_TRUE(std::isnan(value)) << day << " " << i;
+          gaps += !plain->Mask(0).IsValid(i) && series->Mask(0).IsValid(i);
+        }
+      }
+      if (method == 1) EXPECT_GT(gaps, 0);  // between cells, a missing one leaves a hole
+    }
+}
+
 TEST_F(SliceCatalogTest, SeveralFilesAreOneRaster) {
   const String east = Write(u"east.vrt", 13, 2, 500), west = Write(u"west.vrt", 10, 2);
   const auto raster = Apply(function, Arguments(west + u";" + east));
