@@ -59,8 +59,9 @@ class SwathFunction final : public RasterFunction {
   HRESULT FindSurface(const Slice& slice, std::shared_ptr<const SwathSurface>& out) const;
   HRESULT ReadFromCells(const Wanted& wanted, PixelBlock& out) const;
   HRESULT ReadHalves(const Wanted& wanted, PixelBlock& out) const;
-  HRESULT ReadSeries(const Wanted& wanted, const WKSEnvelope& box, std::span<const SwathCells> cells,
-                     PixelBlock& out) const;
+  HRESULT FindLookup(const BlockPlace& place, const PixelBlock& out, const WKSEnvelope& box,
+                     const std::vector<SwathWindow>& windows, std::shared_ptr<const SwathLookup>& lookup) const;
+  HRESULT ReadSlices(const Wanted& wanted, const SwathLookup& lookup, PixelBlock& out) const;
   HRESULT LoadPlaces(std::vector<SwathWindow> windows, std::vector<SwathCells>& out) const;
   HRESULT LoadValues(const Slice& slice, std::span<SwathCells> cells) const;
 
@@ -269,28 +270,64 @@ HRESULT SwathFunction::ReadHalves(const Wanted& wanted, PixelBlock& out) const {
   return read(right, lower, width - right, height - lower);
 }
 
-// All slices find their cells at once, and read them in few passes over the file.
-HRESULT SwathFunction::ReadSeries(const Wanted& wanted, const WKSEnvelope& box, std::span<const SwathCells> cells,
-                                  PixelBlock& out) const {
-  constexpr std::int64_t mostBytes = std::int64_t{128} << 20;
+// Slices and variables with the same cells share what is found for a block. A block is known by a number, which hardly
+// ever stands for two.
+HRESULT SwathFunction::FindLookup(const BlockPlace& place, const PixelBlock& out, const WKSEnvelope& box,
+                                  const std::vector<SwathWindow>& windows,
+                                  std::shared_ptr<const SwathLookup>& lookup) const {
   const bool isNearest = m_method == toviSwathNearest;
-  SwathLookup lookup(wanted.place, out, wanted.missing);
-  RETURN_IF_FAILED(isNearest
-                       ? lookup.FindNearest(m_places->Columns(), PointsIn(box, cells, m_extent, m_radius), m_radius)
-                       : lookup.FindBetween(m_places->Columns(), cells, m_type));
-  out.Clear();
+  const SwathLookup::Block block{place.grid, place.column, place.row, out.Width(), out.Height()};
+  const auto build = [&](SwathLookup& fresh) -> HRESULT {
+    std::vector<SwathCells> cells;
+    RETURN_IF_FAILED(LoadPlaces(windows, cells));
+    if (!isNearest) return fresh.FindBetween(block, m_places->Columns(), cells);
+    return fresh.FindNearest(block, m_places->Columns(), PointsIn(box, cells, m_extent, m_radius), m_radius);
+  };
+  std::size_t number = isNearest;
+  const WKSEnvelope& extent = place.grid.extent;
+  for (const double part :
+       {extent.xmin, extent.ymin, extent.xmax, extent.ymax, static_cast<double>(place.column),
+        static_cast<double>(place.row), static_cast<double>(out.Width()), static_cast<double>(out.Height()),
+        place.grid.CellWidth(), place.grid.CellHeight(), m_extent.xmin, m_extent.xmax})
+    number = number * 0x9E3779B97F4A7C15 + std::hash<double>()(part);
+  RETURN_IF_FAILED(m_places->Lookups().Get<SwathLookup>(number, lookup, [&](SwathLookup& fresh, std::size_t& bytes) {
+    const HRESULT result = build(fresh);
+    bytes = fresh.Bytes();
+    return result;
+  }));
+  if (lookup->Of().IsSame(block)) return S_OK;
+  const auto own = std::make_shared<SwathLookup>();
+  lookup = own;
+  return build(*own);
+}
+
+// S_FALSE for a single slice with so many gaps that it is quicker to look among its other cells only.
+HRESULT SwathFunction::ReadSlices(const Wanted& wanted, const SwathLookup& lookup, PixelBlock& out) const {
+  // Of cells: as many as the processor's cache holds, and more only where the file unpacks several slices together.
+  constexpr std::int64_t usualBytes = std::int64_t{4} << 20, mostBytes = std::int64_t{128} << 20, pixelsOfGap = 32;
   const CubeWindow& window = lookup.Window();
-  const rstPixelType type = isNearest ? out.Type() : rstF64;
+  const bool isNearest = m_method == toviSwathNearest, isSeries = out.SeriesLength() > 1;
+  const rstPixelType type = isNearest && isSeries ? out.Type() : rstF64;
   const std::int64_t bytes = std::max<std::int64_t>(
       std::int64_t{window.columns} * window.rows * static_cast<std::int64_t>(PixelSize(type)), 1);
-  const auto atOnce = static_cast<std::size_t>(std::max<std::int64_t>(mostBytes / bytes, 1));
+  const std::int64_t inBlock = std::max<std::int64_t>(m_file->Info().variables[0].slicesInBlock, 1);
+  const std::int64_t wholeBlocks = std::max<std::int64_t>(usualBytes / bytes / inBlock, 1) * inBlock;
+  const auto atOnce = static_cast<std::size_t>(std::max<std::int64_t>(std::min(wholeBlocks, mostBytes / bytes), 1));
+  ComPtr<PixelBlock> pixels(&out);
+  if (!isSeries) pixels = PixelBlock::Create(out.Width(), out.Height(), 1, rstF64);
+  pixels->Mask(0).SetAllInvalid();
   for (std::size_t first = 0; first < wanted.slices.size(); first += atOnce) {
     const std::span<const Slice> slices = wanted.slices.subspan(first, std::min(atOnce, wanted.slices.size() - first));
     const auto values = PixelBlock::Create(std::max(window.columns, 1), std::max(window.rows, 1), 1, type,
                                            static_cast<std::int32_t>(slices.size()));
     RETURN_IF_FAILED(m_file->Read(slices, 0, window, std::nan(""), *values, 0, 0, 0));
-    RETURN_IF_FAILED(lookup.Fill(*values, static_cast<std::int32_t>(first)));
+    if (!isSeries && lookup.CountGaps(*values) > out.Count() / pixelsOfGap) return S_FALSE;
+    RETURN_IF_FAILED(lookup.Fill(*values, static_cast<std::int32_t>(first), m_type, wanted.missing, *pixels));
   }
+  if (isSeries) return S_OK;
+  out.Clear();
+  out.Mask(0).Union(pixels->Mask(0));
+  StorePixels(pixels->Pixels<double>(0), out, 0, 0, out.Count(), Store::RoundClamp);
   return S_OK;
 }
 
@@ -312,9 +349,13 @@ HRESULT SwathFunction::ReadFromCells(const Wanted& wanted, PixelBlock& out) cons
       count += std::int64_t{windows[i].rows} * m_places->Columns();
   if (count > mostCells && std::max(out.Width(), out.Height()) >= 2 * smallestSide) return ReadHalves(wanted, out);
 
+  if (m_file && ReadsSeries()) {
+    std::shared_ptr<const SwathLookup> lookup;
+    RETURN_IF_FAILED(FindLookup(place, out, box, windows, lookup));
+    if (const HRESULT result = ReadSlices(wanted, *lookup, out); result != S_FALSE) return result;
+  }
   std::vector<SwathCells> cells;
   RETURN_IF_FAILED(LoadPlaces(std::move(windows), cells));
-  if (out.SeriesLength() > 1) return ReadSeries(wanted, box, cells, out);
   RETURN_IF_FAILED(LoadValues(wanted.slices[0], cells));
   if (m_method == toviSwathBilinear) return GridSwathCells(cells, place, out);
   const PointIndex points(PointsIn(box, cells, m_extent, m_radius));
@@ -331,7 +372,7 @@ HRESULT SwathFunction::Read(const Request& request, PixelBlock& out) const {
   if (slices.size() != length || (length > 1 && !(m_file && ReadsSeries()))) return E_INVALIDARG;
   const BlockPlace place{request.grid, request.column, request.row};
   if (m_method != toviSwathLinear && m_method != toviSwathNaturalNeighbor) {
-    const double missing = length > 1 ? GapValue(request.output->view, out.Type(), 0) : 0;
+    const double missing = length > 1 ? GapValue(request.output->view, out.Type(), 0) : std::nan("");
     return ReadFromCells({place, slices, missing}, out);
   }
   std::shared_ptr<const SwathSurface> surface;

@@ -8,6 +8,19 @@
 
 namespace tovi {
 
+bool SwathLookup::Block::IsSame(const Block& other) const {
+  const WKSEnvelope &a = grid.extent, &b = other.grid.extent;
+  return a.xmin == b.xmin && a.ymin == b.ymin && a.xmax == b.xmax && a.ymax == b.ymax &&
+         grid.columns == other.grid.columns && grid.rows == other.grid.rows && column == other.column &&
+         row == other.row && width == other.width && height == other.height;
+}
+
+std::size_t SwathLookup::Bytes() const {
+  return m_points.Points().size() * (sizeof(ScatteredPoint) + sizeof(std::uint32_t)) +
+         m_nearest.size() * sizeof(std::int64_t) + m_neighbours.size() * sizeof(Neighbours) +
+         m_first.size() * sizeof(std::size_t);
+}
+
 void SwathLookup::Widen(std::int64_t firstCell, std::int64_t lastCell) {
   const std::int64_t left = firstCell % m_columns, right = lastCell % m_columns + 1;
   const std::int64_t top = firstCell / m_columns, bottom = lastCell / m_columns + 1;
@@ -20,35 +33,37 @@ void SwathLookup::Widen(std::int64_t firstCell, std::int64_t lastCell) {
   m_window.rows = static_cast<std::int32_t>(below - m_window.row);
 }
 
-HRESULT SwathLookup::FindNearest(std::int32_t columns, std::vector<ScatteredPoint> cells, double radius) {
+HRESULT SwathLookup::FindNearest(const Block& block, std::int32_t columns, std::vector<ScatteredPoint> cells,
+                                 double radius) {
+  m_block = block;
   m_columns = columns;
   m_radius = radius;
   m_points = PointIndex(std::move(cells));
   for (const ScatteredPoint& point : m_points.Points())
     Widen(static_cast<std::int64_t>(point.z), static_cast<std::int64_t>(point.z));
-  const auto numbers = PixelBlock::Create(m_out.Width(), m_out.Height(), 1, rstF64);
-  RETURN_IF_FAILED(GridPoints(m_points, toviInterpolateNearest, radius, m_place, *numbers));
+  const auto numbers = PixelBlock::Create(m_block.width, m_block.height, 1, rstF64);
+  RETURN_IF_FAILED(GridPoints(m_points, toviInterpolateNearest, radius, Place(), *numbers));
   const BitMask isFound = numbers->Mask(0);
   for (std::int64_t i = 0; i < numbers->Count(); ++i)
     m_nearest.push_back(isFound.IsValid(i) ? static_cast<std::int64_t>(numbers->Pixels<double>(0)[i]) : -1);
   return S_OK;
 }
 
-HRESULT SwathLookup::FindBetween(std::int32_t columns, std::span<const SwathCells> cells, rstPixelType type) {
+HRESULT SwathLookup::FindBetween(const Block& block, std::int32_t columns, std::span<const SwathCells> cells) {
+  m_block = block;
   m_columns = columns;
-  m_type = type;
   std::mutex mutex;
-  RETURN_IF_FAILED(ParallelRows(m_out.Height(), [&](std::int32_t top, std::int32_t bottom) -> HRESULT {
+  RETURN_IF_FAILED(ParallelRows(m_block.height, [&](std::int32_t top, std::int32_t bottom) -> HRESULT {
     std::vector<Neighbours> found;
-    RETURN_IF_FAILED(FindBetweenCells(cells, m_place, m_out.Width(), top, bottom, [&](const auto& at, const auto& of) {
-      found.push_back({std::int64_t{at.row} * m_out.Width() + at.column, static_cast<std::int64_t>(of[0]), at});
+    RETURN_IF_FAILED(FindBetweenCells(cells, Place(), m_block.width, top, bottom, [&](const auto& at, const auto& of) {
+      found.push_back({std::int64_t{at.row} * m_block.width + at.column, static_cast<std::int64_t>(of[0]), at});
     }));
     const std::lock_guard lock(mutex);
     m_neighbours.insert(m_neighbours.end(), found.begin(), found.end());
     return S_OK;
   }));
   std::ranges::stable_sort(m_neighbours, {}, &Neighbours::pixel);
-  m_first.resize(static_cast<std::size_t>(m_out.Count()) + 1);
+  m_first.resize(static_cast<std::size_t>(std::int64_t{m_block.width} * m_block.height) + 1);
   for (const Neighbours& four : m_neighbours) {
     ++m_first[static_cast<std::size_t>(four.pixel) + 1];
     Widen(four.first, four.first + m_columns + 1);
@@ -58,7 +73,7 @@ HRESULT SwathLookup::FindBetween(std::int32_t columns, std::span<const SwathCell
 }
 
 template <class T>
-static std::int32_t CountGaps(std::span<const T> series) {
+static std::int32_t GapsIn(std::span<const T> series) {
   std::int32_t gaps = 0;
   for (const T value : series) gaps += value != value;
   return gaps;
@@ -74,57 +89,66 @@ std::int32_t SwathLookup::FillFromNearest(const PixelBlock& cells, std::int64_t 
     return static_cast<std::int32_t>(series.size());
   }
   std::copy_n(seriesOf(nearest), series.size(), series.data());
-  std::int32_t gaps = CountGaps<T>(series);
+  std::int32_t gaps = GapsIn<T>(series);
   if (gaps == 0) return 0;
   std::vector<std::uint32_t> around;
-  const auto column = static_cast<std::int32_t>(pixel % m_out.Width());
-  const auto row = static_cast<std::int32_t>(pixel / m_out.Width());
-  m_points.FindAround(m_place.Centre(column, row), m_radius, around);
+  const auto column = static_cast<std::int32_t>(pixel % m_block.width);
+  const auto row = static_cast<std::int32_t>(pixel / m_block.width);
+  m_points.FindAround(Place().Centre(column, row), m_radius, around);
   for (std::size_t k = 0; k < around.size() && gaps > 0; ++k) {
     const T* const other = seriesOf(static_cast<std::int64_t>(m_points.Points()[around[k]].z));
     for (std::size_t i = 0; i < series.size(); ++i) series[i] = series[i] == series[i] ? series[i] : other[i];
-    gaps = CountGaps<T>(series);
+    gaps = GapsIn<T>(series);
   }
   return gaps;
 }
 
 template <class T>
-std::int32_t SwathLookup::FillFromFour(const PixelBlock& cells, std::int64_t pixel, std::span<T> series) const {
+std::int32_t SwathLookup::FillFromFour(const PixelBlock& cells, std::int64_t pixel, rstPixelType type,
+                                       std::span<T> series) const {
   std::ranges::fill(series, std::numeric_limits<T>::quiet_NaN());
   const auto place = static_cast<std::size_t>(pixel);
   for (std::size_t k = m_first[place]; k < m_first[place + 1]; ++k) {
     const double* const upper = cells.Pixels<double>(0) + InWindow(m_neighbours[k].first) * series.size();
     const double* const lower = upper + static_cast<std::size_t>(m_window.columns) * series.size();
     const double *const upperRight = upper + series.size(), *const lowerRight = lower + series.size();
-    VisitPixelType(m_type, [&]<class Own>(Own) {
+    VisitPixelType(type, [&]<class Own>(Own) {
       for (std::size_t i = 0; i < series.size(); ++i) {
         const double value = m_neighbours[k].at.Blend(upper[i], upperRight[i], lower[i], lowerRight[i]);
         if (value == value) series[i] = static_cast<T>(StoreValue<Own>(value, Store::RoundClamp));
       }
     });
   }
-  return CountGaps<T>(series);
+  return GapsIn<T>(series);
 }
 
-HRESULT SwathLookup::Fill(const PixelBlock& cells, std::int32_t firstSlice) const {
+std::int64_t SwathLookup::CountGaps(const PixelBlock& cells) const {
+  const BitMask mask = cells.Mask(0);
+  return std::ranges::count_if(m_nearest, [&](std::int64_t cell) {
+    return cell >= 0 && !mask.IsValid(static_cast<std::int64_t>(InWindow(cell)));
+  });
+}
+
+HRESULT SwathLookup::Fill(const PixelBlock& cells, std::int32_t firstSlice, rstPixelType type, double missing,
+                          PixelBlock& out) const {
   const auto fill = [&]<class T>(T) {
-    const std::int32_t width = m_out.Width(), count = cells.SeriesLength();
-    return ParallelRows(m_out.Height(), [&](std::int32_t top, std::int32_t bottom) -> HRESULT {
-      BitMask mask = m_out.Mask(0);
+    const std::int32_t width = out.Width(), count = cells.SeriesLength();
+    return ParallelRows(out.Height(), [&](std::int32_t top, std::int32_t bottom) -> HRESULT {
+      BitMask mask = out.Mask(0);
       for (std::int64_t pixel = std::int64_t{top} * width; pixel < std::int64_t{bottom} * width; ++pixel) {
         if (pixel % width == 0 && IsCancelled()) return E_CANCELLED;
-        const std::span series(m_out.Pixels<T>(0) + pixel * m_out.SeriesLength() + firstSlice,
+        const std::span series(out.Pixels<T>(0) + pixel * out.SeriesLength() + firstSlice,
                                static_cast<std::size_t>(count));
         const std::int32_t gaps =
-            m_first.empty() ? FillFromNearest(cells, pixel, series) : FillFromFour(cells, pixel, series);
+            m_first.empty() ? FillFromNearest(cells, pixel, series) : FillFromFour(cells, pixel, type, series);
         if (gaps < count) mask.SetValid(pixel);
-        if (gaps > 0 && !std::isnan(m_missing))
-          for (T& value : series) value = value == value ? value : static_cast<T>(m_missing);
+        if (gaps > 0 && !std::isnan(missing))
+          for (T& value : series) value = value == value ? value : static_cast<T>(missing);
       }
       return S_OK;
     });
   };
-  return m_out.Type() == rstF32 ? fill(float{}) : m_out.Type() == rstF64 ? fill(double{}) : E_INVALIDARG;
+  return out.Type() == rstF32 ? fill(float{}) : out.Type() == rstF64 ? fill(double{}) : E_INVALIDARG;
 }
 
 }  // namespace tovi

@@ -22,6 +22,8 @@ class SwathPlaces {
   std::vector<SwathWindow> Near(const WKSEnvelope& box) const;
   HRESULT Read(const SwathWindow& window, std::shared_ptr<const CellPlaces>& out) const;
   HRESULT ReadAll(CellPlaces& out) const { return m_reader.Read(0, Rows(), out); }
+  // What slices and variables share that find the same pixels among these cells.
+  const KeptParts& Lookups() const { return m_lookups; }
 
  private:
   HRESULT Survey();
@@ -31,7 +33,7 @@ class SwathPlaces {
   SwathMeasures m_measures;
   std::int32_t m_rowsOfPart = 0;       // a multiple of a tile's
   std::vector<WKSEnvelope> m_extents;  // of tiles of cells, row by row; without a place: empty
-  KeptParts m_parts;
+  KeptParts m_parts, m_lookups;
 };
 
 }  // namespace tovi
