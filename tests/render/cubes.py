@@ -391,6 +391,18 @@ def check_formats():
         np.testing.assert_array_equal(stored(f"{FOLDER}/same.nc", "rain"), stored(f"{FOLDER}/{name}", "rain"))
 
 
+def check_lone_layers():
+    """They keep their names, and lie where their coordinates say, whichever comes first."""
+    rain = RANDOM.random((6, 8)).astype("f4")
+    for along in (("lat", "lon"), ("lon", "lat")):
+        path = cube("lone.nc", {"lat": LATITUDES, "lon": LONGITUDES},
+                    {"rain": (along, rain if along[0] == "lat" else rain.T, {"units": "mm"})})
+        copy_of(path)
+        np.testing.assert_array_equal(stored(f"{FOLDER}/same.nc", "rain"), rain[::-1])
+        with netCDF4.Dataset(f"{FOLDER}/same.nc") as file:
+            assert file["rain"].units == "mm"
+
+
 def check_many_files():
     """Threads read them, and nobody talks."""
     for day in range(30):
@@ -522,6 +534,7 @@ check_slices_that_nobody_wrote()
 check_calendars()
 check_climatology()
 check_formats()
+check_lone_layers()
 check_many_files()
 check_uneven_grids()
 check_moving_cells()

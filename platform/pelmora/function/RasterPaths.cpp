@@ -15,12 +15,14 @@
 namespace tovi {
 namespace {
 
-// Files with slices, or with several variables, on even grids. A single layer is an ordinary raster, unless it was
+// Files with slices, or with variables, on even grids. GDAL also writes ordinary rasters into such files, as "Band1",
+// and may know from side files where a layer without coordinates lies; so these stay ordinary rasters, unless they were
 // chosen among others.
-bool OpenAsCube(const String& path, const CubeOptions& options, ComPtr<BasicRasterDataset>& out) {
-  const bool isCube = Succeeded(OpenCubeDataset(path, options, out)) &&
-                      (out->About().slices->cube.SliceCount() > 0 || out->About().slices->cube.variables.size() > 1 ||
-                       !options.variables.empty());
+bool OpenAsCube(const CubeFile& file, const CubeOptions& options, ComPtr<BasicRasterDataset>& out) {
+  const CubeInfo& cube = file.Info();
+  const bool isOrdinary = cube.SliceCount() == 0 && cube.variables.size() == 1 && options.variables.empty() &&
+                          (cube.variables[0].name == u"Band1" || !file.Array(0).isPlaced);
+  const bool isCube = !isOrdinary && Succeeded(OpenCubeDataset(file.Name(), options, out));
   if (!isCube) ClearErrors();
   return isCube;
 }
@@ -52,7 +54,7 @@ HRESULT OpenAsVariables(const String& path, ComPtr<BasicRasterDataset>& out) {
   }
   options.variables = ChosenVariables(path);
   if (file->Name() != file->Path()) options.variables = {file->Info().variables[0].name};
-  if (OpenAsCube(path, options, out) || OpenAsSwaths(*file, options, out)) return S_OK;
+  if (OpenAsCube(*file, options, out) || OpenAsSwaths(*file, options, out)) return S_OK;
   for (std::size_t i = 0; i < file->Info().variables.size(); ++i)
     if (!file->Array(i).movingCoordinates.empty())
       return ChainError(E_GEOLOCATION, path, {}, WhyNoPlaces(file->Array(i)));
