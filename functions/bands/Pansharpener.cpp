@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "platform/host/rasters/Placement.h"
+#include "platform/host/rasters/Resample.h"
 #include "platform/host/rasters/Tiles.h"
 #include "platform/runtime/ErrorInfo.h"
 
@@ -203,7 +204,7 @@ HRESULT Pansharpener::Read(const Request& asked, PixelBlock& out) const {
 
   // Cells that are repeated over finer ones would show as blocks.
   const ComPtr<Raster> reader = request.output->Copy();
-  if (rstResamplingTypes& method = reader->view.resampling; method == rstNearest || method == rstMajority)
+  if (rstResamplingTypes& method = reader->view.resampling; method == rstNearest || TakesAllCells(method))
     method = rstBilinear;
   return MapRunsAcross(m_operands, {request.column, request.row, reader, request.grid}, out,
                        m_inputs.colour.BandCount(), Store::RoundClamp.Within(m_range),

@@ -1,14 +1,15 @@
 // Coarse pixels from all the fine cells that they cover.
 #pragma once
 
+#include "platform/host/rasters/Resample.h"
 #include "platform/pelmora/function/Input.h"
 
 namespace tovi {
 
 enum Aggregate : std::int32_t {
-  aggregateAverage = 7,
-  aggregateMinimum = 8,
-  aggregateMaximum = 9,
+  aggregateAverage = rstAverage,
+  aggregateMinimum = rstMinimum,
+  aggregateMaximum = rstMaximum,
   aggregateVectorAverage = 10,  // of two bands: magnitude, and direction in degrees
 };
 constexpr bool IsAggregate(std::int32_t method) {

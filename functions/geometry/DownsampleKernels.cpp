@@ -4,6 +4,7 @@
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Placement.h"
+#include "platform/host/rasters/Resample.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/kernels/GaussianFilter.h"
 
@@ -110,8 +111,7 @@ HRESULT ReadBlurred(const Input& input, const Blur& blur, const Request& request
   RasterView& view = raster->view;
   view.grid = request.grid;
   view.resampling = input.raster->view.resampling;
-  if (blur.isOfAllPixels || view.resampling == rstMajority)  // a majority looks at every pixel
-    return raster->Read(request.column, request.row, out, true);
+  if (blur.isOfAllPixels || TakesAllCells(view.resampling)) return raster->Read(request.column, request.row, out, true);
 
   const auto readNeeded = [&](std::int64_t column, std::int64_t row, PixelBlock& block) {
     RETURN_IF_FAILED(blurred->LimitTo(view, column, row, block));

@@ -51,15 +51,19 @@ HRESULT ResampleFunction::Bind(Binding& binding) {
   PointPair outputCell;
   RETURN_IF_FAILED(ReadCellSize(binding, Args::InputCellsize, m_inputCell));
   RETURN_IF_FAILED(ReadCellSize(binding, Args::OutputCellsize, outputCell));
-  if (m_inputCell.x == 0) m_inputCell = {view.grid.CellWidth(), view.grid.CellHeight()};
+  const bool hasGivenSize = m_inputCell.x > 0;
+  if (!hasGivenSize) m_inputCell = {view.grid.CellWidth(), view.grid.CellHeight()};
   if (!(m_inputCell.x > 0 && m_inputCell.y > 0)) return binding.Refuse(Args::Raster, E_FAIL);
   Grid grid = m_inputGrid;
   if (outputCell.x > 0 && Failed(CutIntoCells(m_inputGrid.extent, outputCell, grid.reference, rounding, grid)))
     return binding.Refuse(Args::OutputCellsize, E_CELL_SIZE, tooManyCells);
 
-  // A method that the raster does not know leaves it its own.
   m_method = Args::ResamplingType(binding.arguments);
-  m_input.raster->put_ResampleMethod(IsAggregate(m_method) ? rstNearest : static_cast<rstResamplingTypes>(m_method));
+  // Where the raster's cells lie otherwise than those that are summed up, as on another map, whoever reads the stored
+  // ones sums up these. Directions have no sum, and cells of a given size are a choice of the raster's.
+  const bool readsNearest = hasGivenSize || m_method == aggregateVectorAverage;
+  if (IsAggregate(m_method)) view.resampling = readsNearest ? rstNearest : static_cast<rstResamplingTypes>(m_method);
+  else m_input.raster->put_ResampleMethod(static_cast<rstResamplingTypes>(m_method));  // an unknown one changes nothing
   view.overviewStep = OverviewStep(binding.arguments);
 
   // Coarser cells are the purpose, and readers on other grids get those. Finer ones, or none, stand for any size.

@@ -94,7 +94,6 @@ class MergeRastersFunction final : public RasterFunction {
   rstMosaicOperatorType m_operator = rstMosaicFirst;
   bool m_renewsSources = false;
   bool m_haveOneMeaning = true;  // all rasters state the same about their numbers
-  ReadSettings m_settings;
 };
 
 // Saves what Bind has found out, so that a function that is loaded opens only the rasters that it reads.
@@ -251,9 +250,6 @@ HRESULT MergeRastersFunction::Bind(Binding& binding) {
     RETURN_IF_FAILED(Describe(binding, inputs));
   }
   RETURN_IF_FAILED(PutGivenStatistics(binding));
-  VARIANT_BOOL isMixed = VARIANT_FALSE;
-  binding.info->get_ComputesOnAnyGrid(&isMixed);
-  m_settings = {ReadGrid | (isMixed ? ReadResampling : 0), true};
   for (std::size_t i = 0; i < inputs.size(); ++i) {
     if (m_renewsSources) {
       m_parts[i].bound = inputs[i];
@@ -274,7 +270,7 @@ HRESULT MergeRastersFunction::Adopt(const Part& part, const Input& opened, Input
   out = opened;
   out.raster = opened.raster->Copy();
   out.argument = Args::Rasters;
-  out.UseOwnSettings(m_settings);
+  out.UseOwnSettings({.picksBands = true});
   if (part.footprint)
     out.raster->view.filter = std::make_shared<GeometryClipFilter>(part.footprint, toviClippingOutside);
   return S_OK;

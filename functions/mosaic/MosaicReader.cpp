@@ -8,6 +8,7 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/ImageSpaceDataset.h"
+#include "platform/host/rasters/Resample.h"
 #include "platform/pelmora/function/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"
 
@@ -289,7 +290,8 @@ ComPtr<Raster> MosaicReader::ShowOnGrid(const Raster& raster) const {
   view.grid = m_request.grid;
   if (m_request.output) {
     view.request = m_request.output->view.request;
-    if (view.HasMeans()) view.resampling = m_request.output->view.resampling;
+    if (const rstResamplingTypes method = m_request.output->view.resampling; view.HasMeans() || ChoosesCell(method))
+      view.resampling = method;
     view.overviewStep = m_request.output->view.overviewStep;
     view.showsAllItems = m_request.output->view.showsAllItems;
     if (!view.slicesAreFixed && !m_slices.entries.empty()) view.slices = m_slices;

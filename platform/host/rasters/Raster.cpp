@@ -190,19 +190,26 @@ void CutToGrid(const Grid& grid, std::int64_t column, std::int64_t row, PixelBlo
   CutTo({0, 0, grid.columns, grid.rows}, column, row, block);
 }
 
-// The cells of a grid whose centres lie on another of the same map.
-CellRange CellsOn(const Grid& native, const Grid& grid) {
-  const auto firstFrom = [](double way, double cell, double nativeCell) {
-    constexpr double farthest = 1e15;
-    return static_cast<std::int64_t>(
-        std::clamp(std::ceil((way - hair * nativeCell) / cell - 0.5), -farthest, farthest));
-  };
+// The cells of a grid that show another of the same map: those whose centres lie on it, or that cover any of it when
+// the method takes all that a cell covers.
+CellRange CellsOn(const Grid& native, const Grid& grid, rstResamplingTypes method) {
+  const double reach = TakesAllCells(method) ? 0.5 : 0;  // from a cell's centre
   const double width = grid.CellWidth(), height = grid.CellHeight();
-  const double nativeWidth = native.CellWidth(), nativeHeight = native.CellHeight();
-  return {firstFrom(native.extent.xmin - grid.extent.xmin, width, nativeWidth),
-          firstFrom(grid.extent.ymax - native.extent.ymax, height, nativeHeight),
-          firstFrom(native.extent.xmax - grid.extent.xmin, width, nativeWidth),
-          firstFrom(grid.extent.ymax - native.extent.ymin, height, nativeHeight)};
+  const double slackX = hair * native.CellWidth() / width, slackY = hair * native.CellHeight() / height;
+  // Both ways are measured from the grid's first centre, in its cells.
+  const auto cellsBetween = [reach](double from, double to, double slack) {
+    constexpr double farthest = 1e15;
+    const auto whole = [=](double cell) {
+      return static_cast<std::int64_t>(std::clamp(std::ceil(cell), -farthest, farthest));
+    };
+    return std::pair(whole(from - reach + (reach > 0 ? slack : -slack)), whole(to + reach - slack));
+  };
+  const WKSEnvelope &own = native.extent, &all = grid.extent;
+  const auto [left, right] =
+      cellsBetween((own.xmin - all.xmin) / width - 0.5, (own.xmax - all.xmin) / width - 0.5, slackX);
+  const auto [top, bottom] =
+      cellsBetween((all.ymax - own.ymax) / height - 0.5, (all.ymax - own.ymin) / height - 0.5, slackY);
+  return {left, top, right, bottom};
 }
 
 // The number that a host has put on a raster makes pixels invalid that are valid in the dataset. Its own number only
@@ -252,7 +259,7 @@ HRESULT ReadRun(const RasterView& view, const BandRun& run, const Variant& noDat
                                        : ResampleBands(view, *run.dataset, run.bands, noData, column, row, block);
     }
     RETURN_IF_FAILED(ComputeRun(view, run, column, row, block));
-    CutTo(CellsOn(about.native, view.grid), column, row, block);
+    CutTo(CellsOn(about.native, view.grid, view.resampling), column, row, block);
   } else if (about.isComputed) {
     RasterView own = view;  // the function counts columns and rows from its output's corner
     own.grid = run.dataset->LevelGrid(place.level);

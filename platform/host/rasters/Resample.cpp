@@ -1,7 +1,9 @@
 #include "platform/host/rasters/Resample.h"
 
 #include <algorithm>
+#include <functional>
 #include <map>
+#include <optional>
 
 #include "platform/host/geometry/CellSize.h"
 #include "platform/host/geometry/Transforms.h"
@@ -192,32 +194,99 @@ void CopyPixel(std::uint8_t* to, const std::uint8_t* from, std::size_t size) {
   else std::memcpy(to, from, size);
 }
 
-// The cells along one axis that a pixel of this size covers with their centres, at least one, as far as they are held.
-struct Covered {
-  std::int64_t first, end;
+// What a pixel covers along one axis, in cells, and which of these are held.
+class Stretch {
+ public:
+  Stretch(double middle, double size, std::int64_t firstHeld, std::int32_t held)
+      : m_low(middle - size / 2),
+        m_high(middle + size / 2),
+        first(std::max(static_cast<std::int64_t>(std::floor(m_low + hair)), firstHeld)),
+        end(std::min(static_cast<std::int64_t>(std::ceil(m_high - hair)), firstHeld + held)) {}
 
-  Covered(double middle, double size, std::int64_t firstHeld, std::int32_t held)
-      : first(static_cast<std::int64_t>(std::floor(middle - size / 2 + 0.5))),
-        end(std::max(static_cast<std::int64_t>(std::ceil(middle + size / 2 - 0.5)), first + 1)) {
-    first = std::max(first, firstHeld);
-    end = std::min(end, firstHeld + held);
+  // How much of a cell the pixel covers.
+  double PartOf(std::int64_t cell) const {
+    const auto low = static_cast<double>(cell);
+    return std::min(m_high, low + 1) - std::max(m_low, low);
   }
+  // Whether none of the pixel's neighbours covers more of the cell.
+  bool HasMostOf(std::int64_t cell) const { return PartOf(cell) + hair >= std::min(m_high - m_low, 1.0) / 2; }
+
+ private:
+  const double m_low, m_high;
+
+ public:
+  const std::int64_t first, end;
 };
 
-// The most frequent value of the valid cells that a pixel covers; the smallest of several. False when there is none.
-template <class T>
-bool Majority(const Source& source, const T* pixels, const BitMask& mask, WKSPoint place, PointPair size, double& out) {
-  std::map<T, int> counts;
-  const Covered columns(place.x, size.x, source.column, source.block.Width());
-  const Covered rows(place.y, size.y, source.row, source.block.Height());
-  for (std::int64_t r = rows.first; r < rows.end; ++r)
+// The cells that a pixel covers, one by one with the part of each that it covers.
+template <class T, class Visit>
+void VisitCovered(const Source& source, const T* pixels, const BitMask& mask, const Stretch& columns,
+                  const Stretch& rows, Visit visit) {
+  for (std::int64_t r = rows.first; r < rows.end; ++r) {
+    const double ofRow = rows.PartOf(r);
     for (std::int64_t c = columns.first; c < columns.end; ++c)
-      if (mask.IsValid(source.At(c, r))) ++counts[pixels[source.At(c, r)]];
-  const auto most =
-      std::max_element(counts.begin(), counts.end(), [](const auto& a, const auto& b) { return a.second < b.second; });
-  if (most == counts.end()) return false;
-  out = static_cast<double>(most->first);
-  return true;
+      if (const std::int64_t at = source.At(c, r); mask.IsValid(at)) visit(pixels[at], ofRow * columns.PartOf(c));
+  }
+}
+
+// The value that covers most of a pixel; the smallest of several.
+template <class T>
+std::optional<T> Majority(const Source& source, const T* pixels, const BitMask& mask, const Stretch& columns,
+                          const Stretch& rows) {
+  std::map<T, double> parts;
+  VisitCovered(source, pixels, mask, columns, rows, [&](T value, double part) { parts[value] += part; });
+  std::optional<T> most;
+  double largest = 0;
+  for (const auto& [value, part] : parts)
+    if (part > largest + hair) {
+      most = value;
+      largest = part;
+    }
+  return most;
+}
+
+// Differences from one of the values are summed up, so that the mean of equal values is exactly theirs.
+template <class T>
+std::optional<double> Average(const Source& source, const T* pixels, const BitMask& mask, const Stretch& columns,
+                              const Stretch& rows) {
+  std::optional<double> base;
+  double sum = 0, parts = 0;
+  VisitCovered(source, pixels, mask, columns, rows, [&](T pixel, double part) {
+    const auto value = static_cast<double>(pixel);
+    if (!base) base = std::isfinite(value) ? value : 0;
+    sum += part * (value - *base);
+    parts += part;
+  });
+  return base ? std::optional(*base + sum / parts) : std::nullopt;
+}
+
+// The first by `isBefore` of the cells that are more the pixel's than its neighbours'.
+template <class T, class Compare>
+std::optional<T> Extreme(const Source& source, const T* pixels, const BitMask& mask, const Stretch& columns,
+                         const Stretch& rows, Compare isBefore) {
+  std::optional<T> extreme;
+  for (std::int64_t r = rows.first; r < rows.end; ++r)
+    for (std::int64_t c = columns.first; c < columns.end && rows.HasMostOf(r); ++c)
+      if (const std::int64_t at = source.At(c, r);
+          columns.HasMostOf(c) && mask.IsValid(at) && (!extreme || isBefore(pixels[at], *extreme)))
+        extreme = pixels[at];
+  return extreme;
+}
+
+// A pixel of this size by a method over all cells that it covers. False when none of them is valid.
+template <class T>
+bool Summarise(rstResamplingTypes method, const Source& source, const T* pixels, const BitMask& mask, WKSPoint place,
+               PointPair size, double& out) {
+  const Stretch columns(place.x, size.x, source.column, source.block.Width());
+  const Stretch rows(place.y, size.y, source.row, source.block.Height());
+  const auto answer = [&out](const auto& value) {
+    if (value) out = static_cast<double>(*value);
+    return value.has_value();
+  };
+  if (method == rstAverage) return answer(Average(source, pixels, mask, columns, rows));
+  if (method == rstMinimum) return answer(Extreme(source, pixels, mask, columns, rows, std::less<T>()));
+  if (method == rstMaximum) return answer(Extreme(source, pixels, mask, columns, rows, std::greater<T>()));
+  return answer(Majority(source, pixels, mask, columns, rows));
 }
 
 // ---- one block
@@ -243,8 +312,13 @@ class Resampler {
   HRESULT FillPlaced(const Placement& placement, std::int64_t column, std::int64_t row);
   PointPair CellsUnder(std::int32_t column, std::int32_t row) const;
   PointPair MostCellsUnder(const Part& part) const;
+  // Whether a pixel of this size covers any of the level; false for one without a place.
+  bool Touches(WKSPoint place, PointPair size) const {
+    return place.x + size.x / 2 > 0 && place.x - size.x / 2 < m_levelColumns && place.y + size.y / 2 > 0 &&
+           place.y - size.y / 2 < m_levelRows;
+  }
   HRESULT Fill(const Part& part);
-  WKSEnvelope Reach(const Part& part) const;
+  WKSEnvelope Reach(const Part& part, PointPair margin) const;
   Line LineAt(double place, std::int32_t levelCells, std::int64_t firstHeld, std::int32_t held) const;
   Lines LinesOf(const Part& part, const Source& source) const;
   HRESULT ReadSource(std::int64_t column, std::int64_t row, PixelBlock& out) const;
@@ -327,7 +401,7 @@ HRESULT Resampler::Run(std::int64_t column, std::int64_t row) {
 }
 
 HRESULT Resampler::FillPlaced(const Placement& placement, std::int64_t column, std::int64_t row) {
-  const std::int32_t more = m_method == rstMajority && !placement.IsUpright() ? 1 : 0;  // see CellsUnder
+  const std::int32_t more = TakesAllCells(m_method) && !placement.IsUpright() ? 1 : 0;  // see CellsUnder
   RETURN_IF_FAILED(placement.Window(column + m_placed.column, row + m_placed.row, m_placed.width + more,
                                     m_placed.height + more, m_places));
   if (m_level > 0) {
@@ -357,26 +431,28 @@ PointPair Resampler::MostCellsUnder(const Part& part) const {
   return most;
 }
 
-// The box around those places of a part that lie on the dataset or close to it; inverted when there is none.
-WKSEnvelope Resampler::Reach(const Part& part) const {
+// The box around those places of a part that lie on the dataset or not farther from it than the margin; inverted when
+// there is none.
+WKSEnvelope Resampler::Reach(const Part& part, PointPair margin) const {
   constexpr double far = std::numeric_limits<double>::infinity();
   WKSEnvelope box{far, far, -far, -far};
-  const auto isNear = [](double place, std::int32_t cells) { return place > -1 && place < cells + 1.0; };
+  const auto isNearX = [&](double x) { return x > -margin.x && x < m_levelColumns + margin.x; };
+  const auto isNearY = [&](double y) { return y > -margin.y && y < m_levelRows + margin.y; };
   const auto widen = [](double& low, double& high, double place) {
     low = std::min(low, place);
     high = std::max(high, place);
   };
   if (m_places.isUpright) {
     for (std::int32_t c = part.column; c < part.column + part.width; ++c)
-      if (const double x = X(c, part.row); isNear(x, m_levelColumns)) widen(box.xmin, box.xmax, x);
+      if (const double x = X(c, part.row); isNearX(x)) widen(box.xmin, box.xmax, x);
     for (std::int32_t r = part.row; r < part.row + part.height; ++r)
-      if (const double y = Y(part.column, r); isNear(y, m_levelRows)) widen(box.ymin, box.ymax, y);
+      if (const double y = Y(part.column, r); isNearY(y)) widen(box.ymin, box.ymax, y);
     return box;
   }
   for (std::int32_t r = part.row; r < part.row + part.height; ++r) {
     const double *x = &m_places.x[PlacesOf(part, r)], *y = &m_places.y[PlacesOf(part, r)];
     for (std::int32_t c = 0; c < part.width; ++c) {
-      if (!isNear(x[c], m_levelColumns) || !isNear(y[c], m_levelRows)) continue;
+      if (!isNearX(x[c]) || !isNearY(y[c])) continue;
       widen(box.xmin, box.xmax, x[c]);
       widen(box.ymin, box.ymax, y[c]);
     }
@@ -385,14 +461,14 @@ WKSEnvelope Resampler::Reach(const Part& part) const {
 }
 
 HRESULT Resampler::Fill(const Part& part) {
-  const WKSEnvelope reach = Reach(part);
-  const double left = reach.xmin, right = reach.xmax, top = reach.ymin, bottom = reach.ymax;
-  if (left > right || top > bottom) return S_OK;  // nothing of the dataset lies here
   PointPair margin = m_method == rstNearest ? PointPair{1, 1} : PointPair{3, 3};
-  if (m_method == rstMajority) {
+  if (TakesAllCells(m_method)) {
     const PointPair most = MostCellsUnder(part);
     margin = {most.x / 2 + 1, most.y / 2 + 1};
   }
+  const WKSEnvelope reach = Reach(part, margin);
+  const double left = reach.xmin, right = reach.xmax, top = reach.ymin, bottom = reach.ymax;
+  if (left > right || top > bottom) return S_OK;  // nothing of the dataset lies here
   const auto c0 = static_cast<std::int64_t>(std::floor(std::max(left - margin.x, 0.0)));
   const auto r0 = static_cast<std::int64_t>(std::floor(std::max(top - margin.y, 0.0)));
   const auto c1 = static_cast<std::int64_t>(std::ceil(std::min(right + margin.x, m_levelColumns + 0.0)));
@@ -429,7 +505,7 @@ HRESULT Resampler::Fill(const Part& part) {
 }
 
 void Resampler::FillFrom(const Part& part, const Source& source) {
-  const bool byLines = m_places.isUpright && m_method != rstMajority;
+  const bool byLines = m_places.isUpright && !TakesAllCells(m_method);
   const Lines lines = byLines ? LinesOf(part, source) : Lines();
   for (std::int32_t band = 0; band < m_block.Bands(); ++band) {
     if (!byLines && m_method == rstNearest) PickNearest(part, source, band);
@@ -514,11 +590,11 @@ void Resampler::Sample(const Part& part, const Source& source, std::int32_t band
     };
     for (std::int32_t r = part.row; r < part.row + part.height; ++r) {
       const std::int64_t first = std::int64_t{r} * m_block.Width() + part.column;
-      if (m_method == rstMajority) {
+      if (TakesAllCells(m_method)) {
         for (std::int32_t c = 0; c < part.width; ++c) {
           const WKSPoint place{X(part.column + c, r), Y(part.column + c, r)};
-          if (!isInside(place.x, place.y) ||
-              !Majority(source, pixels, from, place, CellsUnder(part.column + c, r), values[c]))
+          const PointPair size = CellsUnder(part.column + c, r);
+          if (!Touches(place, size) || !Summarise(m_method, source, pixels, from, place, size, values[c]))
             to.SetInvalid(first + c);
         }
       } else {

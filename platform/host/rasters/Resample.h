@@ -5,6 +5,13 @@
 
 namespace tovi {
 
+// Methods over all cells that a pixel covers. Functions put them on the views that they read; hosts cannot.
+inline constexpr rstResamplingTypes rstAverage{7}, rstMinimum{8}, rstMaximum{9};
+
+constexpr bool TakesAllCells(rstResamplingTypes method) { return method == rstMajority || method >= rstAverage; }
+// Whether a pixel gets the value of a cell, as classes and codes need it, by another rule than that it is the nearest.
+constexpr bool ChoosesCell(rstResamplingTypes method) { return TakesAllCells(method) && method != rstAverage; }
+
 // Fills the block, which has the view's pixel type, with bands of the dataset for the window at (column, row) of the
 // view's grid. The result does not depend on how a raster is cut into blocks. Pixels of the dataset that have the
 // number `noData`, which may be empty or one for each band, count as invalid.

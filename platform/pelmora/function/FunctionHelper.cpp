@@ -1,5 +1,7 @@
 #include "platform/pelmora/function/FunctionHelper.h"
 
+#include "platform/host/rasters/Resample.h"
+
 namespace tovi {
 
 ComPtr<Raster> MatchBands(const ComPtr<Raster>& source, const Raster* bandSource) {
@@ -24,7 +26,8 @@ HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t col
   view.showsAllItems = reader.showsAllItems;
   if (options & ReadPixelType) view.pixelType = reader.pixelType;
   if (options & ReadNoData) view.noData = reader.noData;
-  if (options & ReadResampling) view.resampling = reader.resampling;
+  if (options & ReadResampling || (options & ReadChoice && ChoosesCell(reader.resampling)))
+    view.resampling = reader.resampling;
   if (options & ReadGrid) {
     view.grid = reader.grid;
     view.request = reader.request;

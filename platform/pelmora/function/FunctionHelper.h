@@ -13,6 +13,7 @@ enum ReadOptions : std::int32_t {
   ReadGrid = 4,
   ReadResampling = 8,
   ReadSlices = 32,
+  ReadChoice = 256,  // of the resampling methods those that choose one of the cells: classes take these, too
 };
 
 struct IRasterFunctionHelper : Interface<> {
