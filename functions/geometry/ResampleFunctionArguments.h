@@ -18,8 +18,8 @@ struct IResampleFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(std::int32_t, ResamplingType, .choices = resampleMethods, .resolves = false,
            .help =
-               u"How a pixel gets its value from the cells of the raster; Average, Minimum, Maximum and VectorAverage "
-               u"use all cells that it covers.")
+               u"How a pixel gets its value from the cells of the raster: Majority, Average, Minimum, Maximum and "
+               u"VectorAverage use all that it covers, the others those at its centre, however coarse it is.")
   ARGUMENT(IPnt*, InputCellsize, .kind = ArgumentKind::DoubleArray, .low = 0,
            .help =
                u"Size of the cells that Average, Minimum, Maximum and VectorAverage sum up, in map units: one number, "

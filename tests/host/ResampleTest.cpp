@@ -1,4 +1,5 @@
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/Resample.h"
 #include "tests/Support.h"
 
 namespace tovi::test {
@@ -88,6 +89,24 @@ TEST(ResampleTest, MajorityCountsAllValidCellsOfAnOblongPixel) {
   wide->view.grid.columns = 2;
   wide->view.resampling = rstMajority;
   ExpectValues(Read(wide), {1, 4, 7, 9, 5, hole});
+}
+
+// Two pixels of 2.5 cells begin a quarter into the first: they cover 0.75, 1 and 0.75, then 0.25, 1, 1 and 0.25 cells.
+TEST(ResampleTest, MethodsOverAllCellsWeighThemByWhatIsCovered) {
+  const struct {
+    rstResamplingTypes method;
+    Values expected;
+  } cases[] = {{rstAverage, {23, 57 / 2.25}}, {rstMajority, {20, 40}}, {rstMinimum, {10, 7}}, {rstMaximum, {40, 40}}};
+  const auto cells = MakeRaster({.columns = 6, .rows = 1, .type = rstF64, .bands = {{10, 20, 40, 40, 7, hole}}});
+  const auto wide = cells->Copy();
+  wide->view.grid.extent.xmin += 0.25 * cells->view.grid.CellWidth();
+  wide->view.grid.extent.xmax -= 0.75 * cells->view.grid.CellWidth();
+  wide->view.grid.columns = 2;
+  for (const auto& [method, expected] : cases) {
+    SCOPED_TRACE(method);
+    wide->view.resampling = method;
+    ExpectValues(Read(wide), expected, 1e-9);
+  }
 }
 
 // The same place has several numbers: 190 degrees east is 170 west.

@@ -99,6 +99,32 @@ def check_control_points():
         check_places(kind, ["GeodataXform=" + json.dumps(points | kind)], source, **options)
 
 
+def check_coarse():
+    """On another map, methods over all cells look at the stored ones, though other functions lie between."""
+    placement = 500000, 100, 0, 5200000, 0, -100
+    hills = write("hills.tif", HILLS, placement=placement)
+    classes = write("classes.tif", (3 + 2 * np.sin(COLUMN / 9) + np.cos(ROW / 7)).round().astype("u1"), placement=placement)
+    colours = gdal.ColorTable()
+    for value in range(8):
+        colours.SetColorEntry(value, (30 * value, 0, 0, 255))
+    coloured = gdal.Open(classes, gdal.GA_Update)
+    coloured.GetRasterBand(1).SetColorTable(colours)
+    coloured = None
+    chain = {"rasterFunction": "Reproject",
+             "rasterFunctionArguments": {"Raster": "$Raster", "SpatialReference": "EPSG:3857", "XCellsize": 150}}
+    for outer, more in ("Identity", {}), ("Resample", {"ResamplingType": "$Method", "OutputCellsize": 1500}):
+        chain = {"rasterFunction": outer, "rasterFunctionArguments": {"Raster": chain} | more}
+    with open(f"{FOLDER}/coarse.json", "w") as file:
+        json.dump(chain, file)
+    for source, method, theirs in (hills, "Average", "average"), (classes, "Majority", "mode"):
+        values, valid = render(f"{FOLDER}/coarse.json", "out.tif", f"Raster={source}", f"Method={method}")
+        want, want_valid = gdalwarp(source, theirs, outputType=gdal.GDT_Float32)
+        inside = (valid & want_valid)[1:-1, 1:-1]
+        off = abs(values - want)[1:-1, 1:-1][inside]
+        assert inside.sum() > 700, (method, inside.sum())
+        assert off.max() < 0.1 if method == "Average" else (off > 0).mean() < 0.05, (method, off.max(), (off > 0).mean())
+
+
 def check_aggregates():
     random = np.random.default_rng(1)
     cells = random.integers(-1000, 1000, (600, 900)).astype("i2")
@@ -119,4 +145,5 @@ def check_aggregates():
 check_reproject()
 check_camera()
 check_control_points()
+check_coarse()
 check_aggregates()

@@ -10,7 +10,7 @@ namespace tovi {
 // `across` and `down` lead from a cell's image to those of its neighbours to the right and below. Each axis of the
 // other space counts apart. A turned square has the size of an upright one; its bounds would be up to half larger.
 inline PointPair SizeOnAxes(WKSPoint across, WKSPoint down) {
-  return {std::hypot(across.x, down.x), std::hypot(across.y, down.y)};
+  return {std::sqrt(across.x * across.x + down.x * down.x), std::sqrt(across.y * across.y + down.y * down.y)};
 }
 
 }  // namespace tovi

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <functional>
-#include <map>
 #include <optional>
 
 #include "platform/host/geometry/CellSize.h"
@@ -16,6 +15,8 @@ namespace {
 using Description = BasicRasterDataset::Description;
 
 // ---- values between pixels
+// These come from the cells next to a pixel's centre, however many the pixel covers. Of a raster with overviews, the
+// cells are those of the overview that is about as coarse; without them, coarse pixels are samples.
 
 // The cells along one axis that a value is made of, and their weights.
 struct Support {
@@ -195,99 +196,112 @@ void CopyPixel(std::uint8_t* to, const std::uint8_t* from, std::size_t size) {
 }
 
 // What a pixel covers along one axis, in cells, and which of these are held.
-class Stretch {
- public:
+struct Stretch {
+  double low, high;
+  std::int64_t first, end;
+
   Stretch(double middle, double size, std::int64_t firstHeld, std::int32_t held)
-      : m_low(middle - size / 2),
-        m_high(middle + size / 2),
-        first(std::max(static_cast<std::int64_t>(std::floor(m_low + hair)), firstHeld)),
-        end(std::min(static_cast<std::int64_t>(std::ceil(m_high - hair)), firstHeld + held)) {}
+      : low(middle - size / 2),
+        high(middle + size / 2),
+        first(static_cast<std::int64_t>(std::floor(low + hair))),
+        end(std::max(static_cast<std::int64_t>(std::ceil(high - hair)), first + 1)) {
+    first = std::max(first, firstHeld);
+    end = std::min(end, firstHeld + held);
+  }
 
   // How much of a cell the pixel covers.
   double PartOf(std::int64_t cell) const {
-    const auto low = static_cast<double>(cell);
-    return std::min(m_high, low + 1) - std::max(m_low, low);
+    const auto left = static_cast<double>(cell);
+    return std::max(std::min(high, left + 1) - std::max(low, left), 0.0);
   }
+  // The most that the pixel can cover of one cell.
+  double LargestPart() const { return std::min(high - low, 1.0); }
   // Whether none of the pixel's neighbours covers more of the cell.
-  bool HasMostOf(std::int64_t cell) const { return PartOf(cell) + hair >= std::min(m_high - m_low, 1.0) / 2; }
-
- private:
-  const double m_low, m_high;
-
- public:
-  const std::int64_t first, end;
+  bool HasMostOf(std::int64_t cell) const { return PartOf(cell) + hair >= LargestPart() / 2; }
 };
 
-// The cells that a pixel covers, one by one with the part of each that it covers.
-template <class T, class Visit>
-void VisitCovered(const Source& source, const T* pixels, const BitMask& mask, const Stretch& columns,
-                  const Stretch& rows, Visit visit) {
-  for (std::int64_t r = rows.first; r < rows.end; ++r) {
-    const double ofRow = rows.PartOf(r);
-    for (std::int64_t c = columns.first; c < columns.end; ++c)
-      if (const std::int64_t at = source.At(c, r); mask.IsValid(at)) visit(pixels[at], ofRow * columns.PartOf(c));
+// Makes pixels by a method over all cells that they cover.
+template <class T>
+class CoveredCells {
+ public:
+  CoveredCells(const Source& source, std::int32_t band, rstResamplingTypes method)
+      : m_source(source), m_pixels(source.block.Pixels<T>(band)), m_mask(source.block.Mask(band)), m_method(method) {}
+
+  // For a pixel of this size. False when too little under it is valid.
+  bool Summarise(WKSPoint place, PointPair size, double& out) {
+    const Stretch columns(place.x, size.x, m_source.column, m_source.block.Width());
+    const Stretch rows(place.y, size.y, m_source.row, m_source.block.Height());
+    if (m_method == rstAverage) return FindAverage(columns, rows, out);
+    if (m_method == rstMinimum) return FindFirst(columns, rows, std::less<T>(), out);
+    if (m_method == rstMaximum) return FindFirst(columns, rows, std::greater<T>(), out);
+    return FindMajority(columns, rows, out);
   }
-}
 
-// The value that covers most of a pixel; the smallest of several.
-template <class T>
-std::optional<T> Majority(const Source& source, const T* pixels, const BitMask& mask, const Stretch& columns,
-                          const Stretch& rows) {
-  std::map<T, double> parts;
-  VisitCovered(source, pixels, mask, columns, rows, [&](T value, double part) { parts[value] += part; });
-  std::optional<T> most;
-  double largest = 0;
-  for (const auto& [value, part] : parts)
-    if (part > largest + hair) {
-      most = value;
-      largest = part;
+ private:
+  // The valid cells, each with the part of it that is covered.
+  template <class Visit>
+  void VisitCells(const Stretch& columns, const Stretch& rows, Visit visit) const {
+    for (std::int64_t r = rows.first; r < rows.end; ++r) {
+      const double ofRow = rows.PartOf(r);
+      for (std::int64_t c = columns.first; c < columns.end; ++c)
+        if (const std::int64_t at = m_source.At(c, r); m_mask.IsValid(at))
+          visit(m_pixels[at], ofRow * columns.PartOf(c));
     }
-  return most;
-}
+  }
 
-// Differences from one of the values are summed up, so that the mean of equal values is exactly theirs.
-template <class T>
-std::optional<double> Average(const Source& source, const T* pixels, const BitMask& mask, const Stretch& columns,
-                              const Stretch& rows) {
-  std::optional<double> base;
-  double sum = 0, parts = 0;
-  VisitCovered(source, pixels, mask, columns, rows, [&](T pixel, double part) {
-    const auto value = static_cast<double>(pixel);
-    if (!base) base = std::isfinite(value) ? value : 0;
-    sum += part * (value - *base);
-    parts += part;
-  });
-  return base ? std::optional(*base + sum / parts) : std::nullopt;
-}
+  // Differences from one of the values are summed up, so that the mean of equal values is exactly theirs. Less than
+  // half a cell is not enough: whoever takes means of means counts each as a whole.
+  bool FindAverage(const Stretch& columns, const Stretch& rows, double& out) const {
+    double base = 0, sum = 0, parts = 0;
+    VisitCells(columns, rows, [&](T pixel, double part) {
+      const auto value = static_cast<double>(pixel);
+      if (parts == 0 && std::isfinite(value)) base = value;
+      sum += part * (value - base);
+      parts += part;
+    });
+    out = base + sum / parts;
+    return parts > 0 && parts + hair >= columns.LargestPart() * rows.LargestPart() / 2;
+  }
 
-// The first by `isBefore` of the cells that are more the pixel's than its neighbours'.
-template <class T, class Compare>
-std::optional<T> Extreme(const Source& source, const T* pixels, const BitMask& mask, const Stretch& columns,
-                         const Stretch& rows, Compare isBefore) {
-  std::optional<T> extreme;
-  for (std::int64_t r = rows.first; r < rows.end; ++r)
-    for (std::int64_t c = columns.first; c < columns.end && rows.HasMostOf(r); ++c)
-      if (const std::int64_t at = source.At(c, r);
-          columns.HasMostOf(c) && mask.IsValid(at) && (!extreme || isBefore(pixels[at], *extreme)))
-        extreme = pixels[at];
-  return extreme;
-}
+  // The value that covers most of the pixel; the smallest of several.
+  bool FindMajority(const Stretch& columns, const Stretch& rows, double& out) {
+    m_parts.clear();
+    VisitCells(columns, rows, [&](T value, double part) {
+      if (!std::isnan(static_cast<double>(value))) m_parts.emplace_back(value, part);
+    });
+    std::ranges::sort(m_parts, {}, &std::pair<T, double>::first);
+    double largest = 0;
+    for (std::size_t i = 0; i < m_parts.size();) {
+      const T value = m_parts[i].first;
+      double parts = 0;
+      do parts += m_parts[i++].second;
+      while (i < m_parts.size() && m_parts[i].first == value);
+      if (parts <= largest * (1 + hair)) continue;
+      largest = parts;
+      out = static_cast<double>(value);
+    }
+    return largest > 0;
+  }
 
-// A pixel of this size by a method over all cells that it covers. False when none of them is valid.
-template <class T>
-bool Summarise(rstResamplingTypes method, const Source& source, const T* pixels, const BitMask& mask, WKSPoint place,
-               PointPair size, double& out) {
-  const Stretch columns(place.x, size.x, source.column, source.block.Width());
-  const Stretch rows(place.y, size.y, source.row, source.block.Height());
-  const auto answer = [&out](const auto& value) {
-    if (value) out = static_cast<double>(*value);
-    return value.has_value();
-  };
-  if (method == rstAverage) return answer(Average(source, pixels, mask, columns, rows));
-  if (method == rstMinimum) return answer(Extreme(source, pixels, mask, columns, rows, std::less<T>()));
-  if (method == rstMaximum) return answer(Extreme(source, pixels, mask, columns, rows, std::greater<T>()));
-  return answer(Majority(source, pixels, mask, columns, rows));
-}
+  // The first value by this order, of the cells that are more the pixel's than its neighbours'.
+  template <class Compare>
+  bool FindFirst(const Stretch& columns, const Stretch& rows, Compare isBefore, double& out) const {
+    std::optional<T> first;
+    for (std::int64_t r = rows.first; r < rows.end; ++r)
+      for (std::int64_t c = columns.first; c < columns.end && rows.HasMostOf(r); ++c)
+        if (const std::int64_t at = m_source.At(c, r);
+            columns.HasMostOf(c) && m_mask.IsValid(at) && (!first || isBefore(m_pixels[at], *first)))
+          first = m_pixels[at];
+    if (first) out = static_cast<double>(*first);
+    return first.has_value();
+  }
+
+  const Source& m_source;
+  const T* const m_pixels;
+  const BitMask m_mask;
+  const rstResamplingTypes m_method;
+  std::vector<std::pair<T, double>> m_parts;  // what a majority is found among
+};
 
 // ---- one block
 
@@ -578,6 +592,7 @@ void Resampler::Sample(const Part& part, const Source& source, std::int32_t band
   VisitPixelType(source.block.Type(), [&]<class T>(T) {
     const T* pixels = source.block.Pixels<T>(band);
     const WholeSupport<cells, T> whole(source, band, m_method);
+    CoveredCells<T> covered(source, band, m_method);
     const auto isInside = [&](double x, double y) {
       return x + hair >= 0 && y + hair >= 0 && x + hair < m_levelColumns && y + hair < m_levelRows;
     };
@@ -594,8 +609,7 @@ void Resampler::Sample(const Part& part, const Source& source, std::int32_t band
         for (std::int32_t c = 0; c < part.width; ++c) {
           const WKSPoint place{X(part.column + c, r), Y(part.column + c, r)};
           const PointPair size = CellsUnder(part.column + c, r);
-          if (!Touches(place, size) || !Summarise(m_method, source, pixels, from, place, size, values[c]))
-            to.SetInvalid(first + c);
+          if (!Touches(place, size) || !covered.Summarise(place, size, values[c])) to.SetInvalid(first + c);
         }
       } else {
         const double *x = &m_places.x[PlacesOf(part, r)], *y = &m_places.y[PlacesOf(part, r)];

@@ -70,6 +70,25 @@ TEST(ResampleFunctionTest, SmallPixelsTakeTheCellUnderThem) {
                   20, 20, 20, 20, 20, 10, 10, 10, 10, 10, 20, 20, 20, 20, 20, 10, 10, 10, 10, 10, 20, 20, 20, 20, 20});
 }
 
+// The cells of the input lie a quarter of a cell east of the stored ones, so that each is made of two of these.
+TEST(ResampleFunctionTest, AveragesAreThoseOfTheStoredCellsWhateverLiesBetween) {
+  const auto stored = MakeRaster({8, 1, rstF64, {{0, 4, 8, 12, 16, 20, 24, 28}}, 0, 1, 1, "EPSG:32633"});
+  const auto moved = Apply("ReprojectFunction", {{u"Raster", ValueOf(stored)},
+                                                 {u"SpatialReference", Reference("EPSG:32633")},
+                                                 {u"XCellsize", 1.0},
+                                                 {u"XOrigin", 0.25},
+                                                 {u"YOrigin", 0.0}});
+  const auto doubled =
+      Apply("ArithmeticFunction", {{u"Raster", ValueOf(moved)}, {u"Raster2", ValueOf(moved)}, {u"Operation", u"Sum"}});
+  const auto averagesOf = [](const ComPtr<Raster>& input) {
+    return Read(
+        Apply("ResampleFunction",
+              {{u"Raster", ValueOf(input)}, {u"ResamplingType", aggregateAverage}, {u"OutputCellsize", u"4 1"}}));
+  };
+  ExpectValues(averagesOf(moved), {7, 22.75}, 1e-9);
+  ExpectValues(averagesOf(doubled), {14, 45.5}, 1e-9);
+}
+
 TEST(ResampleFunctionTest, VectorsAreAveragedByTheirComponents) {
   const struct {
     rstPixelType type;
