@@ -104,6 +104,32 @@ TEST(CCDCRegression, DatesChangesAtAnyTime) {
   }
 }
 
+// Few images of many bands, with a season that the first of them tell little of.
+TEST(CCDCRegression, FindsNoChangeInSparseSteadySeries) {
+  std::mt19937 generator(11);
+  std::normal_distribution<double> error(0, 50);
+  std::bernoulli_distribution isClear(0.3);
+  std::vector<std::int32_t> bands(10);
+  std::iota(bands.begin(), bands.end(), 0);
+  int changed = 0;
+  constexpr int pixels = 400;
+  for (int pixel = 0; pixel < pixels; ++pixel) {
+    std::vector<double> dates;
+    std::vector<std::vector<double>> values(bands.size());
+    for (int i = 0; i < 450; ++i) {
+      if (!isClear(generator)) continue;
+      const double day = 30000 + 16.0 * i,
+                   season = 300 * std::sin(ccdcOmega * day) + 100 * std::cos(2 * ccdcOmega * day);
+      dates.push_back(day);
+      for (std::vector<double>& band : values) band.push_back(2000 + season + error(generator));
+    }
+    std::vector<CCDCModelSegment> segments;
+    ASSERT_EQ(CCDCRegression(dates, values, {.bands = bands}, segments), S_OK);
+    changed += segments.size() > 1;
+  }
+  EXPECT_LE(changed, pixels / 200);
+}
+
 // Whatever the number of bands, a pixel that does not change is stable.
 TEST(CCDCRegression, DescribesManyBandsAndRoundedValues) {
   std::mt19937 generator(6);
@@ -215,6 +241,24 @@ TEST(LandTrendrRegression, FindsALossInItsYear) {
     right += years.years[static_cast<std::size_t>(loss->last)] == lost;
   }
   EXPECT_GE(right, 97);
+}
+
+// Of all lines with three turns, the one in 2003, 2004 and 2008 is closest (numpy, over all years). From a turn in
+// 2011, no step to the year before or after comes closer.
+TEST(LandTrendrRegression, FindsTheBestYearsBeyondNearlyGoodOnes) {
+  const double since2004[] = {100, 350, 300, 500, 550, 600, 550, 700, 800, 650, 700, 700, 750, 800, 800, 850, 800};
+  const Years years([&](int year) { return year < 2004 ? 800 : since2004[year - 2004]; });
+  LandTrendrSettings settings = years.Settings();
+  settings.maximumSegments = 6;
+  settings.vertexCountOvershoot = 3;
+  settings.pValueThreshold = 0.01;
+  settings.preventsOneYearRecovery = false;
+  std::vector<LandTrendrSegment> segments;
+  ASSERT_EQ(LandTrendrRegression(years.series, settings, segments), S_OK);
+  std::vector<double> turns;
+  for (const LandTrendrSegment& segment : segments)
+    turns.push_back(years.years[static_cast<std::size_t>(segment.last)]);
+  EXPECT_EQ(turns, (std::vector<double>{2003, 2004, 2008, 2020}));
 }
 
 TEST(LandTrendrRegression, NoiseAndSpikesAreNoTurns) {

@@ -19,10 +19,24 @@ constexpr double smallestScale = 1e-12;
 using Selection = std::vector<int>;
 
 struct Model {
+  Selection observations;                                     // that it was fitted to
   Eigen::Matrix<double, terms, Eigen::Dynamic> coefficients;  // of the terms that Observations has
-  Eigen::RowVectorXd rmse, scale;
-  Eigen::Matrix<double, terms, terms> uncertainty;  // the coefficients' covariance, for a scale of 1
+  Eigen::Matrix<double, terms, terms> uncertainty;            // the coefficients' covariance, for a scale of 1
+  Eigen::RowVectorXd squaredError, scale;
+  int used = 0;  // terms
+
+  double Freedom() const { return std::max(1.0, static_cast<double>(observations.size()) - used); }
 };
+struct Piece {
+  int first, end;
+  Model model;
+};
+
+// How much an error is lowered by so many further terms, on a scale where noise alone gives chi-square numbers of that
+// many degrees (Bartlett). `freedom` is what the terms leave.
+double Gain(double before, double after, double more, double freedom) {
+  return std::max(0.0, freedom + more / 2 - 1) * std::log(std::max(1.0, before / after));
+}
 
 double MedianOf(std::vector<double>& values) {
   const auto middle = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
@@ -56,9 +70,10 @@ Eigen::RowVectorXd UnitsOf(const Eigen::MatrixXd& steps) {
 
 int TermsFor(std::size_t observations) { return observations < 18 ? 4 : observations < 24 ? 6 : 8; }
 
-double Limit(double probability, std::size_t bands) {
+// What noise exceeds with the rest of a probability.
+double Limit(double probability, double freedom) {
   if (probability >= 1) return std::numeric_limits<double>::infinity();
-  return quantile(boost::math::chi_squared(static_cast<double>(bands)), std::max(probability, 0.0));
+  return quantile(boost::math::chi_squared(freedom), std::max(probability, 0.0));
 }
 
 class Observations {
@@ -82,42 +97,42 @@ class Observations {
     }
     m_values = Take(values, settings.bands);
     if (Count() < fewest) return;
-    const Eigen::MatrixXd steps = StepsIn(m_values);
-    m_noise = NoiseOf(m_values);
-    // Where most values are equal, the median step says nothing: no value is known better than by half a unit.
-    constexpr double steady = 1.5;
-    m_steadyScale = steady * m_noise.cwiseMax(UnitsOf(steps) / 2).cwiseMax(smallestScale);
-    m_usualStep = MediansOf(steps.cwiseAbs());
+    m_noise = NoiseOf(m_values).cwiseMax(UnitsOf(StepsIn(m_values)) / 2).cwiseMax(smallestScale);
+    m_usualStep = MediansOf(StepsIn(m_values).cwiseAbs());
     m_tmaskValues = Take(values, settings.tmaskBands);
     m_tmaskNoise = NoiseOf(m_tmaskValues);
-    m_limit = Limit(settings.probability, settings.bands.size());
-    m_stableLimit = Limit(settings.probability, 3 * settings.bands.size());
-    m_outlierLimit = std::max(m_limit, Limit(outlierProbability, settings.bands.size()));
+    m_limit = Limit(settings.probability, Bands());
+    m_outlierLimit = std::max(m_limit, Limit(outlierProbability, Bands()));
   }
 
+  double Bands() const { return static_cast<double>(m_values.cols()); }
   int Count() const { return static_cast<int>(m_dates.size()); }
   double Date(int i) const { return m_dates[static_cast<std::size_t>(i)]; }
 
   // Segments follow one another without gaps: each begins at the change that ended the one before.
   void FindSegments(std::vector<CCDCModelSegment>& out) const {
+    std::vector<Piece> pieces;
     Model model;
     for (int first = 0, end = 0; first < Count(); first = end) {
-      Selection joined;
-      if (!FindStart(first, joined)) {
-        if (!out.empty()) out.push_back(SegmentOf(FitRest(first, model), first, Count()));
-        return;
+      int start = first;
+      if (FindStart(first, model)) {
+        start = Extend(model, model.observations.front(), -1, first - 1) + 1;
+        end = Extend(model, model.observations.back(), 1, Count());
+      } else {
+        model = FitRest(first, model);
+        end = Count();
       }
-      model = Fit(joined);
-      const int start = Extend(joined, model, -1, first - 1) + 1;
-      std::ranges::sort(joined);
-      if (const Model brief = FitLevel(first, start, model); IsPlateau(brief, first, start)) {
-        out.push_back(SegmentOf(brief, first, start));
-        first = start;
+      while (const int step = HiddenStep(model)) {
+        const auto changed = std::ranges::find(model.observations, step);
+        const Selection before(model.observations.begin(), changed), after(changed, model.observations.end());
+        end = step;
+        model = before.size() < fewest ? FitLevel(start, end, Fit(after)) : Fit(before);
       }
-      end = Extend(joined, model, 1, Count());
-      model = Fit(joined);
-      out.push_back(SegmentOf(model, first, end));
+      // What came before a stable period has its season.
+      if (start > first) Add(pieces, {first, start, FitLevel(first, start, model)});
+      Add(pieces, {start, end, model});
     }
+    for (const Piece& piece : pieces) out.push_back(SegmentOf(piece));
   }
 
  private:
@@ -140,7 +155,7 @@ class Observations {
     return MediansOf((steps - design * design.colPivHouseholderQr().solve(steps)).cwiseAbs());
   }
 
-  Model Fit(const Selection& selected) const {
+  Model Fit(Selection selected) const {
     const int used = TermsFor(selected.size());
     const Eigen::MatrixXd design = m_terms(selected, Eigen::seqN(0, used));
     const Eigen::MatrixXd values = m_values(selected, Eigen::all);
@@ -150,42 +165,138 @@ class Observations {
     model.uncertainty.setZero();
     model.uncertainty.topLeftCorner(used, used) =
         (design.transpose() * design).ldlt().solve(Eigen::MatrixXd::Identity(used, used));
-    const Eigen::MatrixXd residuals = values - design * model.coefficients.topRows(used);
-    const double freedom = std::max<double>(1, static_cast<double>(selected.size()) - used);
-    model.rmse = (residuals.colwise().squaredNorm() / freedom).cwiseSqrt();
-    model.scale = model.rmse.cwiseMax(m_noise).cwiseMax(smallestScale);
+    model.squaredError = (values - design * model.coefficients.topRows(used)).colwise().squaredNorm();
+    model.used = used;
+    model.observations = std::move(selected);
+    model.scale = (model.squaredError / model.Freedom()).cwiseSqrt().cwiseMax(m_noise);
     return model;
+  }
+  static Selection Range(int first, int end) {
+    Selection range(static_cast<std::size_t>(end - first));
+    std::iota(range.begin(), range.end(), first);
+    return range;
   }
   // Of observations that are too few to tell their season: it is that of another model, on a level of their own.
   Model FitLevel(int first, int end, const Model& seasonal) const {
-    if (end <= first) return seasonal;
     Model model = seasonal;
+    model.observations = Range(first, end);
+    model.used = 1;
     model.coefficients.topRows(2).setZero();
-    const auto rows = Eigen::seq(first, end - 1);
-    const Eigen::MatrixXd values = m_values(rows, Eigen::all) - m_terms(rows, Eigen::all) * model.coefficients;
+    const Eigen::MatrixXd values =
+        m_values(model.observations, Eigen::all) - m_terms(model.observations, Eigen::all) * model.coefficients;
     model.coefficients.row(0) = MediansOf(values);
-    const double freedom = std::max(1, end - first - 1);
-    model.rmse = ((values.rowwise() - model.coefficients.row(0)).colwise().squaredNorm() / freedom).cwiseSqrt();
+    model.squaredError = (values.rowwise() - model.coefficients.row(0)).colwise().squaredNorm();
     return model;
   }
-  // Of all observations after the last change, when they hold no stable year.
+  // Of all observations that are left, when they hold no stable year, apart from those that the others speak against.
   Model FitRest(int first, const Model& before) const {
-    if (Count() - first < fewest || Date(Count() - 1) - Date(first) < year) return FitLevel(first, Count(), before);
-    Selection rest(static_cast<std::size_t>(Count() - first));
-    std::iota(rest.begin(), rest.end(), first);
-    return Fit(rest);
+    const bool isBrief = Count() - first < fewest || Date(Count() - 1) - Date(first) < year;
+    if (first > 0 && isBrief) return FitLevel(first, Count(), before);
+    Model model = Fit(Range(first, Count()));
+    for (std::size_t odd; (odd = Oddest(model)) < model.observations.size();) {
+      model.observations.erase(model.observations.begin() + static_cast<std::ptrdiff_t>(odd));
+      model = Fit(std::move(model.observations));
+    }
+    return model;
   }
   Eigen::RowVectorXd Residuals(const Model& model, int i) const {
     return m_values.row(i) - m_terms.row(i) * model.coefficients;
   }
   double Score(const Model& model, int i) const { return Residuals(model, i).cwiseQuotient(model.scale).squaredNorm(); }
 
-  // How much higher the score of an observation may be because the model has seen too little of its season, or of the
-  // trend. The whole variance would hide changes that are seen in the second or third year; of its root, false changes
-  // are still rare.
-  double Allowance(const Model& model, int i) const {
-    const auto at = m_terms.row(i);
-    return std::sqrt(1 + at * model.uncertainty * at.transpose());
+  // The variance of what a model says where its terms are these, for a scale of 1.
+  static double Uncertainty(const Model& model, const Eigen::RowVectorXd& at) {
+    return at * model.uncertainty * at.transpose();
+  }
+
+  // ---- tests
+
+  // What a term more would explain of a model's errors: `sum` is their sum where the term is 1, `at` that of the
+  // model's terms, `count` the number of such observations.
+  double GainOf(const Model& model, const Eigen::RowVectorXd& sum, const Eigen::RowVectorXd& at, double count) const {
+    const double freedom = model.Freedom() - 1, own = count - Uncertainty(model, at);
+    if (freedom < 1 || own < 1e-6 * count) return 0;
+    double gain = 0;
+    for (Eigen::Index b = 0; b < sum.size(); ++b) {
+      const double explained = sum[b] * sum[b] / own;
+      const double left = std::max(model.squaredError[b] - explained, freedom * m_noise[b] * m_noise[b]);
+      gain += Gain(left + explained, left, 1, freedom);
+    }
+    return gain;
+  }
+  // The observation that a model would fit much better without, as a position among its own; their number if none.
+  std::size_t Oddest(const Model& model) const {
+    double most = m_outlierLimit;
+    std::size_t odd = model.observations.size();
+    for (std::size_t i = 0; i < model.observations.size(); ++i) {
+      const int at = model.observations[i];
+      if (const double gain = GainOf(model, Residuals(model, at), m_terms.row(at), 1); gain > most) {
+        most = gain;
+        odd = i;
+      }
+    }
+    return odd;
+  }
+  // Where a step would explain most of a model's errors, if noise hardly gives such a one: a position among its
+  // observations, or 0.
+  std::size_t StepIn(const Model& model, std::size_t margin) const {
+    const std::size_t count = model.observations.size();
+    Eigen::RowVectorXd sum = Eigen::RowVectorXd::Zero(m_values.cols()), at = Eigen::RowVectorXd::Zero(terms);
+    double most = LimitOfBest(static_cast<double>(count), Bands());
+    std::size_t step = 0;
+    for (std::size_t i = count - 1; i >= margin; --i) {
+      sum += Residuals(model, model.observations[i]);
+      at += m_terms.row(model.observations[i]);
+      if (count - i < margin) continue;
+      if (const double gain = GainOf(model, sum, at, static_cast<double>(count - i)); gain > most) {
+        most = gain;
+        step = i;
+      }
+    }
+    return step;
+  }
+  // What noise alone exceeds in one of so many places with the probability that the settings allow.
+  double LimitOfBest(double places, double freedom) const {
+    return Limit(1 - (1 - m_settings.probability) / places, freedom);
+  }
+
+  // A change that a model has learnt before it was seen: the observations on its shorter side don't fit a model of the
+  // others.
+  int HiddenStep(const Model& model) const {
+    const Selection& all = model.observations;
+    const auto anomalies = static_cast<std::size_t>(std::max(m_settings.minimumAnomalies, 1));
+    if (all.size() < fewest + anomalies) return 0;
+    const std::size_t step = StepIn(model, anomalies);
+    if (step == 0) return 0;
+    const auto changed = all.begin() + static_cast<std::ptrdiff_t>(step);
+    const auto count = static_cast<std::ptrdiff_t>(anomalies);
+    const bool isEarly = step < fewest;
+    const Model others = Fit(isEarly ? Selection(changed, all.end()) : Selection(all.begin(), changed));
+    const auto isOff = [&](int i) { return Score(others, i) > m_limit; };
+    const auto first = isEarly ? changed - count : changed;
+    return std::all_of(first, first + count, isOff) ? *changed : 0;
+  }
+
+  // Adds a piece, or joins it to the last one where a single model describes both as well.
+  void Add(std::vector<Piece>& pieces, Piece piece) const {
+    if (!pieces.empty()) {
+      Piece& last = pieces.back();
+      Selection both = last.model.observations;
+      both.insert(both.end(), piece.model.observations.begin(), piece.model.observations.end());
+      if (Model one = Fit(std::move(both)); IsAsGood(one, last.model, piece.model)) {
+        last = {last.first, piece.end, std::move(one)};
+        return;
+      }
+    }
+    pieces.push_back(std::move(piece));
+  }
+  bool IsAsGood(const Model& one, const Model& before, const Model& after) const {
+    const double freedom = std::max(1.0, static_cast<double>(one.observations.size()) - before.used - after.used);
+    const double more = std::max(1, before.used + after.used - one.used);
+    const Eigen::RowVectorXd apart = (before.squaredError + after.squaredError).cwiseMax(freedom * m_noise.cwiseAbs2());
+    double gain = 0;
+    for (Eigen::Index b = 0; b < apart.size(); ++b) gain += Gain(one.squaredError[b], apart[b], more, freedom);
+    return gain <= LimitOfBest(Count(), more * Bands());
   }
 
   // ---- the search
@@ -201,19 +312,37 @@ class Observations {
     return false;
   }
 
-  // Selects the observations of the next stable period.
-  bool FindStart(int start, Selection& out) const {
+  // Describes the next stable period.
+  bool FindStart(int start, Model& model) const {
     for (; start < Count(); ++start) {
       std::vector<bool> isCloudy(static_cast<std::size_t>(Count()));
-      if (!Window(start, isCloudy, out)) return false;
+      Selection selected;
+      if (!Window(start, isCloudy, selected)) return false;
       if (m_tmaskValues.cols() > 0) {
-        MarkClouds(out, isCloudy);
+        MarkClouds(selected, isCloudy);
         if (isCloudy[static_cast<std::size_t>(start)]) continue;
-        if (!Window(start, isCloudy, out)) return false;
+        if (!Window(start, isCloudy, selected)) return false;
       }
-      if (IsStable(out)) return true;
+      Model found = Fit(selected);
+      for (std::size_t odd; (odd = Oddest(found)) < selected.size(); found = Fit(selected)) {
+        isCloudy[static_cast<std::size_t>(selected[odd])] = true;
+        if (!Window(start, isCloudy, selected)) return false;
+      }
+      if (!isCloudy[static_cast<std::size_t>(start)] && IsStable(found)) {
+        model = std::move(found);
+        return true;
+      }
     }
     return false;
+  }
+  // Neither a step nor a trend within a stable period stands out from what values differ by anyway.
+  bool IsStable(const Model& model) const {
+    if (StepIn(model, 1) > 0) return false;
+    const double span = (Date(model.observations.back()) - Date(model.observations.front())) / year;
+    const Eigen::RowVectorXd drift = model.coefficients.row(1) * span;
+    const Eigen::RowVectorXd variance =
+        m_noise.cwiseAbs2() * model.uncertainty(1, 1) * span * span + m_usualStep.cwiseAbs2();
+    return drift.cwiseAbs2().cwiseQuotient(variance).sum() <= m_limit;
   }
 
   // Clouds and shadows are far from a robust fit of the season.
@@ -242,26 +371,6 @@ class Observations {
     }
   }
 
-  // The ends of a stable period do not stand out from the noise, nor its trend from what values differ by anyway. The
-  // model's own error is no measure where a change within the period has raised it.
-  bool IsStable(const Selection& selected) const {
-    const Model model = Fit(selected);
-    const double span = (Date(selected.back()) - Date(selected.front())) / year;
-    const Eigen::RowVectorXd scale = model.scale.cwiseMin(m_steadyScale);
-    const Eigen::RowVectorXd drift = model.coefficients.row(1) * span;
-    const Eigen::RowVectorXd first = Residuals(model, selected.front()), last = Residuals(model, selected.back());
-    return drift.cwiseQuotient(scale.cwiseMax(m_usualStep)).squaredNorm() + first.cwiseQuotient(scale).squaredNorm() +
-               last.cwiseQuotient(scale).squaredNorm() <=
-           m_stableLimit;
-  }
-
-  // Whether the observations before a stable period, too few for one of their own, have a level that they keep to.
-  bool IsPlateau(const Model& level, int first, int end) const {
-    int fitting = 0;
-    for (int i = first; i < end; ++i) fitting += Score(level, i) <= m_limit;
-    return end > first && fitting * 4 >= (end - first) * 3;
-  }
-
   // Whether a test holds for as many observations in a row as make a change.
   template <class Test>
   bool HoldsInARow(int first, int direction, int end, const Test& test) const {
@@ -272,38 +381,41 @@ class Observations {
     return true;
   }
 
-  // Joins what fits, forwards or back, up to the next change, and answers where that is.
-  int Extend(Selection& joined, Model& model, int direction, int end) const {
-    int last = direction > 0 ? joined.back() : joined.front(), lastFitted = last;
+  // Extends a model from its last observation in a direction up to the next change, and answers where that is.
+  int Extend(Model& model, int last, int direction, int end) const {
+    Selection joined = model.observations;
+    int fitted = last;
     const auto refit = [&] {
+      fitted = joined.back();
+      std::ranges::sort(joined);
       model = Fit(joined);
-      lastFitted = last;
     };
-    const auto isOff = [&](int i) { return Score(model, i) > m_limit; };
-    const auto isUnforeseen = [&](int i) { return Score(model, i) > m_limit * Allowance(model, i); };
-    for (int i = last + direction; i != end; i += direction) {
+    const auto isOff = [&](int at) { return Score(model, at) > m_limit; };
+    int i = last + direction;
+    for (; i != end; i += direction) {
       if (HoldsInARow(i, direction, end, isOff)) {
         // A model that has not seen the last observations may be all that is off.
-        if (lastFitted != last) refit();
-        if (HoldsInARow(i, direction, end, isUnforeseen)) return i;
+        if (model.observations.size() < joined.size()) refit();
+        if (HoldsInARow(i, direction, end, isOff)) break;
       }
-      if (Score(model, i) > m_outlierLimit && Score(model, i) > m_outlierLimit * Allowance(model, i)) continue;
+      if (Score(model, i) > m_outlierLimit * (1 + Uncertainty(model, m_terms.row(i)))) continue;
       joined.push_back(i);
-      last = i;
-      if (std::fabs(Date(last) - Date(lastFitted)) >= m_settings.updatingFrequency) refit();
+      if (std::fabs(Date(i) - Date(fitted)) >= m_settings.updatingFrequency) refit();
     }
-    return end;
+    if (model.observations.size() < joined.size()) refit();
+    return i;
   }
 
-  CCDCModelSegment SegmentOf(const Model& model, int first, int end) const {
+  CCDCModelSegment SegmentOf(const Piece& piece) const {
     CCDCModelSegment segment{
-        m_positions[static_cast<std::size_t>(first)], m_positions[static_cast<std::size_t>(end - 1)], {}};
+        m_positions[static_cast<std::size_t>(piece.first)], m_positions[static_cast<std::size_t>(piece.end - 1)], {}};
+    const Model& model = piece.model;
     for (Eigen::Index b = 0; b < model.coefficients.cols(); ++b) {
       auto& numbers = segment.models.emplace_back();
       numbers[ccdcSlope] = model.coefficients(1, b) / year;
       numbers[ccdcIntercept] = model.coefficients(0, b) - numbers[ccdcSlope] * m_middle;
       for (int k = 2; k < terms; ++k) numbers[static_cast<std::size_t>(k)] = model.coefficients(k, b);
-      numbers[ccdcRmse] = model.rmse[b];
+      numbers[ccdcRmse] = std::sqrt(model.squaredError[b] / model.Freedom());
     }
     return segment;
   }
@@ -314,8 +426,8 @@ class Observations {
   double m_middle = 0;
   Eigen::Matrix<double, Eigen::Dynamic, terms> m_terms;
   Eigen::MatrixXd m_values, m_tmaskValues;
-  Eigen::RowVectorXd m_noise, m_steadyScale, m_usualStep, m_tmaskNoise;
-  double m_limit = 0, m_stableLimit = 0, m_outlierLimit = 0;
+  Eigen::RowVectorXd m_noise, m_usualStep, m_tmaskNoise;
+  double m_limit = 0, m_outlierLimit = 0;
 };
 
 }  // namespace
@@ -334,7 +446,7 @@ HRESULT CCDCRegression(std::span<const double> dates, std::span<const std::vecto
   if (observations.Count() < fewest || observations.Date(observations.Count() - 1) - observations.Date(0) < year)
     return E_FAIL;
   observations.FindSegments(out);
-  return out.empty() ? E_FAIL : S_OK;
+  return S_OK;
 }
 
 }  // namespace tovi

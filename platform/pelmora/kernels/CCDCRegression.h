@@ -30,7 +30,7 @@ struct CCDCModelSegment {
 };
 
 // `values` has one list for each band of the input, as long as `dates`, which are in days. Segments are in time order
-// and do not overlap. A series without a stable period of a year and twelve observations has none, and fails.
+// and do not overlap. A series of less than a year, or of fewer than twelve observations, has none, and fails.
 HRESULT CCDCRegression(std::span<const double> dates, std::span<const std::vector<double>> values,
                        const CCDCSettings& settings, std::vector<CCDCModelSegment>& out);
 

@@ -1,6 +1,5 @@
 #include "platform/pelmora/kernels/LandTrendrRegression.h"
 
-#include <Eigen/Dense>
 #include <algorithm>
 #include <boost/math/distributions/fisher_f.hpp>
 #include <boost/math/special_functions/binomial.hpp>
@@ -36,20 +35,38 @@ struct BrokenLine {
   double squaredError;
 };
 BrokenLine FitLine(const Yearly& series, const Vertices& vertices) {
-  const auto count = static_cast<Eigen::Index>(series.Count()), corners = static_cast<Eigen::Index>(vertices.size());
-  Eigen::MatrixXd design = Eigen::MatrixXd::Zero(count, corners);
-  for (std::size_t piece = 0; piece + 1 < vertices.size(); ++piece) {
-    const double from = series.years[vertices[piece]], to = series.years[vertices[piece + 1]];
-    for (std::size_t i = vertices[piece]; i <= vertices[piece + 1]; ++i) {
-      const double part = (series.years[i] - from) / (to - from);
-      const auto row = static_cast<Eigen::Index>(i), column = static_cast<Eigen::Index>(piece);
-      design(row, column) = 1 - part;
-      design(row, column + 1) = part;
+  const std::size_t corners = vertices.size();
+  // Each year once, with the piece that it lies in and how far along it.
+  const auto visit = [&](const auto& use) {
+    for (std::size_t piece = 0; piece + 1 < corners; ++piece) {
+      const double from = series.years[vertices[piece]], length = series.years[vertices[piece + 1]] - from;
+      for (std::size_t i = vertices[piece] + (piece > 0); i <= vertices[piece + 1]; ++i)
+        use(piece, (series.years[i] - from) / length, series.values[i]);
     }
+  };
+  // A height counts only in the two pieces that meet there, so each normal equation has its neighbours' heights alone.
+  std::vector<double> own(corners), next(corners);
+  BrokenLine line{std::vector<double>(corners), 0};
+  std::vector<double>& heights = line.heights;
+  visit([&](std::size_t piece, double part, double value) {
+    own[piece] += (1 - part) * (1 - part);
+    own[piece + 1] += part * part;
+    next[piece] += part * (1 - part);
+    heights[piece] += (1 - part) * value;
+    heights[piece + 1] += part * value;
+  });
+  for (std::size_t i = 1; i < corners; ++i) {
+    const double share = next[i - 1] / own[i - 1];
+    own[i] -= share * next[i - 1];
+    heights[i] -= share * heights[i - 1];
   }
-  const Eigen::Map<const Eigen::VectorXd> values(series.values.data(), count);
-  const Eigen::VectorXd heights = design.colPivHouseholderQr().solve(values);
-  return {{heights.begin(), heights.end()}, (design * heights - values).squaredNorm()};
+  heights[corners - 1] /= own[corners - 1];
+  for (std::size_t i = corners - 1; i-- > 0;) heights[i] = (heights[i] - next[i] * heights[i + 1]) / own[i];
+  visit([&](std::size_t piece, double part, double value) {
+    const double error = heights[piece] + part * (heights[piece + 1] - heights[piece]) - value;
+    line.squaredError += error * error;
+  });
+  return line;
 }
 
 // ---- spikes
@@ -139,22 +156,21 @@ Vertices FindVertices(const Yearly& series, std::size_t wanted, std::size_t over
   return vertices;
 }
 
-// Moves inner vertices from year to year as long as the line comes closer to the values.
+// Moves inner vertices, each to the best year between its neighbours, as long as the line comes closer to the values.
 BrokenLine Settle(const Yearly& series, Vertices& vertices) {
   BrokenLine best = FitLine(series, vertices);
   for (bool isMoving = true; isMoving;) {
     isMoving = false;
-    for (std::size_t i = 1; i + 1 < vertices.size(); ++i)
-      for (const std::size_t to : {vertices[i] - 1, vertices[i] + 1}) {
-        if (to <= vertices[i - 1] || to >= vertices[i + 1]) continue;
-        Vertices moved = vertices;
-        moved[i] = to;
+    for (std::size_t i = 1; i + 1 < vertices.size(); ++i) {
+      Vertices moved = vertices;
+      for (moved[i] = vertices[i - 1] + 1; moved[i] < vertices[i + 1]; ++moved[i]) {
         BrokenLine line = FitLine(series, moved);
         if (!(line.squaredError < best.squaredError * (1 - 1e-9))) continue;
         best = std::move(line);
-        vertices = std::move(moved);
+        vertices[i] = moved[i];
         isMoving = true;
       }
+    }
   }
   return best;
 }
