@@ -391,12 +391,17 @@ class Observations {
       model = Fit(joined);
     };
     const auto isOff = [&](int at) { return Score(model, at) > m_limit; };
+    // A model that has seen too little of the season, or of the trend, errs more. The whole variance of what it says
+    // would hide changes in the second or third year; false ones are joined again.
+    const auto isUnforeseen = [&](int at) {
+      return Score(model, at) > m_limit * std::sqrt(1 + Uncertainty(model, m_terms.row(at)));
+    };
     int i = last + direction;
     for (; i != end; i += direction) {
       if (HoldsInARow(i, direction, end, isOff)) {
         // A model that has not seen the last observations may be all that is off.
         if (model.observations.size() < joined.size()) refit();
-        if (HoldsInARow(i, direction, end, isOff)) break;
+        if (HoldsInARow(i, direction, end, isUnforeseen)) break;
       }
       if (Score(model, i) > m_outlierLimit * (1 + Uncertainty(model, m_terms.row(i)))) continue;
       joined.push_back(i);
