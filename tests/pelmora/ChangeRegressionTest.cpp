@@ -79,10 +79,15 @@ TEST(CCDCRegression, DatesChangesAtAnyTime) {
     const char* what;
     double interval;
     int count, changed;  // observations, and the first one after the change
-  } cases[] = {{"in the first months", 16, 120, 8},       {"in the second year", 16, 120, 30},
-               {"in the midst of years", 16, 120, 70},    {"in the last year", 16, 120, 108},
-               {"in the last months", 16, 120, 112},      {"between few images", 50, 70, 40},
-               {"in the last of few images", 50, 70, 62}, {"never", 16, 120, 120}};
+  } cases[] = {{"in the first months", 16, 120, 8},
+               {"in the second year", 16, 120, 30},
+               {"in the midst of years", 16, 120, 70},
+               {"in the last year", 16, 120, 108},
+               {"in the last months", 16, 120, 112},
+               {"between few images", 50, 70, 40},
+               {"among the first of few images", 50, 70, 9},
+               {"in the last of few images", 50, 70, 62},
+               {"never", 16, 120, 120}};
   for (const auto& c : cases) {
     int right = 0;
     constexpr int pixels = 20;

@@ -71,7 +71,7 @@ Eigen::RowVectorXd UnitsOf(const Eigen::MatrixXd& steps) {
 int TermsFor(std::size_t observations) { return observations < 18 ? 4 : observations < 24 ? 6 : 8; }
 
 // What noise exceeds with the rest of a probability.
-double Limit(double probability, double freedom) {
+double ChiSquareLimit(double probability, double freedom) {
   if (probability >= 1) return std::numeric_limits<double>::infinity();
   return quantile(boost::math::chi_squared(freedom), std::max(probability, 0.0));
 }
@@ -101,8 +101,8 @@ class Observations {
     m_usualStep = MediansOf(StepsIn(m_values).cwiseAbs());
     m_tmaskValues = Take(values, settings.tmaskBands);
     m_tmaskNoise = NoiseOf(m_tmaskValues);
-    m_limit = Limit(settings.probability, Bands());
-    m_outlierLimit = std::max(m_limit, Limit(outlierProbability, Bands()));
+    m_limit = ChiSquareLimit(settings.probability, Bands());
+    m_outlierLimit = std::max(m_limit, ChiSquareLimit(outlierProbability, Bands()));
   }
 
   double Bands() const { return static_cast<double>(m_values.cols()); }
@@ -257,7 +257,7 @@ class Observations {
   }
   // What noise alone exceeds in one of so many places with the probability that the settings allow.
   double LimitOfBest(double places, double freedom) const {
-    return Limit(1 - (1 - m_settings.probability) / places, freedom);
+    return ChiSquareLimit(1 - (1 - m_settings.probability) / places, freedom);
   }
 
   // A change that a model has learnt before it was seen: the observations on its shorter side don't fit a model of the
