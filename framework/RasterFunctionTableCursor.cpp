@@ -102,6 +102,8 @@ HRESULT TileCursor::Prepare(IQueryFilter* filter) {
     RETURN_IF_FAILED(envelope->Project(shape.grid.reference));
     m_raster->view.grid = CutGrid(shape.grid, CoordsOf(envelope));
   }
+  m_raster->view.request = m_raster->view.grid.extent;  // the features of all tiles belong together
+  m_raster->view.showsAllItems = true;
   m_tileWidth = TileSide(properties, u"tx");
   m_tileHeight = TileSide(properties, u"ty");
   return S_OK;

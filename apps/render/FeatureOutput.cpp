@@ -5,6 +5,7 @@
 #include "platform/host/tables/QueryFilter.h"
 #include "platform/host/tables/TableFile.h"
 #include "platform/pelmora/catalogs/Vectorization.h"
+#include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 
 namespace tovi::render {
@@ -38,8 +39,12 @@ ComPtr<IEnvelope> PlaceOfWindow(const PixelWindow& window, const Grid& grid) {
 
 bool AsksForFeatures(const Settings& settings, BasicRasterDataset& dataset) {
   const auto finder = ChainOf(dataset).function.Query<IVectorizationFunction>();
-  ComPtr<IFields> fields;  // every template has the interface, but only some answer
-  return finder && Succeeded(finder->GetFields(&fields)) && IsFeatureFormat(FromFileName(settings.out));
+  if (!finder || !IsFeatureFormat(FromFileName(settings.out))) return false;
+  ComPtr<IFields> fields;
+  ClearErrors();
+  if (Succeeded(finder->GetFields(&fields))) return true;
+  if (!ErrorText().empty()) Complain(LibraryError());
+  return false;  // every template has the interface, but only some answer
 }
 
 void WriteFeatures(const Settings& settings, BasicRasterDataset& dataset) {

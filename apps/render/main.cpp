@@ -1,5 +1,6 @@
 // The smallest host: binds one raster function to its arguments and writes its output to a file.
 #include <malloc.h>
+#include <pthread.h>
 #include <semaphore.h>
 #include <signal.h>
 #include <unistd.h>
@@ -7,6 +8,7 @@
 #include <atomic>
 #include <cerrno>
 #include <cstdio>
+#include <cstdlib>
 #include <ctime>
 #include <thread>
 
@@ -26,6 +28,7 @@
 namespace tovi::render {
 namespace {
 
+constexpr int stoppingSignals[] = {SIGINT, SIGTERM, SIGHUP, SIGXCPU};
 std::atomic<int> stopSignal{0};  // the first that came
 sem_t stopSignals;
 
@@ -57,11 +60,18 @@ void EndWhenStopped() {
   DieOfSignal();
 }
 
+// A process that a library forks, as for Python's pools, has no thread that waits for signals.
+void DieOfSignalsAgain() {
+  for (const int number : stoppingSignals)
+    if (signal(number, SIG_DFL) == SIG_IGN) signal(number, SIG_IGN);
+}
+
 void StopOnSignals() {
   sem_init(&stopSignals, 0, 0);
   std::thread(EndWhenStopped).detach();
-  for (const int number : {SIGINT, SIGTERM, SIGHUP, SIGXCPU})
+  for (const int number : stoppingSignals)
     if (signal(number, Stop) == SIG_IGN) signal(number, SIG_IGN);  // as `nohup` wants it
+  pthread_atfork(nullptr, nullptr, DieOfSignalsAgain);
   // A file that grows too large and messages that nobody reads are errors like others.
   for (const int number : {SIGXFSZ, SIGPIPE}) signal(number, [](int) {});
   SetCancelCallback([](void*) { return stopSignal != 0; }, nullptr);
@@ -109,6 +119,10 @@ void Run(const Settings& settings) {
 
 int main(int count, char** words) {
   using namespace tovi::render;
+  // After all that libraries do at the end, like Python, whose pools of processes end there.
+  std::atexit([] {
+    if (stopSignal) DieOfSignal();
+  });
   int status = 0;
   try {
     Run(ParseCommandLine({words + 1, words + count}));
@@ -116,6 +130,5 @@ int main(int count, char** words) {
     std::fprintf(stderr, "render: %s\n", stopSignal ? "Stopped. Nothing was written." : error.what());
     status = 1;
   }
-  if (stopSignal) DieOfSignal();
   return status;
 }

@@ -329,27 +329,21 @@ HRESULT PythonAdapterFunction::UpdateTile(const Request& whole, const Request& t
   InputBlocks inputs;
   RETURN_IF_FAILED(ReadInputBlocks(tile, out.Width(), out.Height(), selection, inputs));
   out.Clear();
-  const ComPtr<IPropertySet> configuration = m_configuration.Copy();
+  out.SetAllValid();
+  for (const ComPtr<PixelBlock>& input : inputs.all) CombineInputMask(*input, out);  // the class may change the masks
   const auto topLeft = Make<Pnt>(static_cast<double>(whole.column), static_cast<double>(whole.row));
   const auto reader = const_cast<Raster*>(whole.output);  // a copy that only this read has
-  const HRESULT result =
-      m_module->UpdatePixels(inputs.names, inputs.blocks, inputs.references, topLeft, reader, configuration, &out);
-  if (Failed(result)) return Chain(result, E_PYTHON_PIXELS);
-  bool areMasksWritten = false;
-  GetBoolProperty(configuration, u"maskUpdated", areMasksWritten);
-  if (result == S_FALSE || areMasksWritten) return result;
-  out.SetAllValid();
-  for (const ComPtr<PixelBlock>& input : inputs.all) CombineInputMask(*input, out);
-  return S_OK;
+  const HRESULT result = m_module->UpdatePixels(inputs.names, inputs.blocks, inputs.references, topLeft, reader,
+                                                m_configuration.Copy(), &out);
+  return Failed(result) ? Chain(result, E_PYTHON_PIXELS) : result;
 }
 
-// Band by band. What no band of the input stands for is valid where all of them are.
+// Band by band when there are as many of them. Else nobody knows which bands a value came from, and all count.
 void PythonAdapterFunction::CombineInputMask(const PixelBlock& input, PixelBlock& out) const {
   const std::int32_t width = input.Width() - 2 * m_padding, height = input.Height() - 2 * m_padding;
-  const auto combine = [&](std::int32_t ofInput, std::int32_t ofOutput) {
-    const BitMask from = input.Mask(ofInput);
+  const auto combine = [&](const BitMask& from, std::int32_t band) {
     if (from.AllValid()) return;
-    BitMask to = out.Mask(ofOutput);
+    BitMask to = out.Mask(band);
     if (width == out.Width() && height == out.Height() && m_padding == 0) return to.Intersect(from);
     // With a sampling factor the input has other cells: the one counts that holds the pixel's centre.
     for (std::int64_t row = 0; row < out.Height(); ++row)
@@ -359,11 +353,13 @@ void PythonAdapterFunction::CombineInputMask(const PixelBlock& input, PixelBlock
         if (!from.IsValid(r * input.Width() + c)) to.SetInvalid(row * out.Width() + column);
       }
   };
-  for (std::int32_t band = 0; band < out.Bands(); ++band) {
-    if (band < input.Bands()) combine(band, band);
-    else
-      for (std::int32_t other = 0; other < input.Bands(); ++other) combine(other, band);
+  if (input.Bands() == out.Bands()) {
+    for (std::int32_t band = 0; band < out.Bands(); ++band) combine(input.Mask(band), band);
+    return;
   }
+  const ComPtr<PixelBlock> common = PixelBlock::Create(input.Width(), input.Height(), 1, rstU1);
+  for (std::int32_t band = 0; band < input.Bands(); ++band) common->Mask(0).Intersect(input.Mask(band));
+  for (std::int32_t band = 0; band < out.Bands(); ++band) combine(common->Mask(0), band);
 }
 
 // ---- the class

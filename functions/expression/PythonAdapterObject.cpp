@@ -114,12 +114,11 @@ namespace {
 
 // Fields come as {"fields": […]}, the form that record sets have in JSON.
 HRESULT ParseFields(const Variant& given, ComPtr<Fields>& out) {
-  if (given.vt != VT_BSTR) return S_OK;
-  const String text(Trim(View(given.bstrVal)));
-  if (!text.starts_with(u'{')) return S_OK;
+  const String text(given.vt == VT_BSTR ? Trim(View(given.bstrVal)) : TextView());
+  if (text.empty()) return S_OK;
   ComPtr<BasicTable> table;
   const ComPtr<IJSONObject> json = ParseJSONObject(text);
-  if (!json) return E_INVALIDARG;
+  if (!json) return ChainError(E_INVALIDARG, {}, {}, u"The method fields returns {\"fields\": [\u2026]}.");
   RETURN_IF_FAILED(ReadTable(json, table));
   if (table->TableFields()->Count() > 0) out = table->TableFields();
   return S_OK;

@@ -53,13 +53,17 @@ class Source {
     return OpenRaster(m_value, out);
   }
 
-  // Writes the line into the log, and gives it. The path goes there without a cloud storage's signature.
-  String ReportMissing() const {
-    constexpr std::int32_t logCode = 80020;
+  // What to tell when it does not open. The path stands there without a cloud storage's signature.
+  String MissingText() const {
     BString name;
     if (const auto named = ObjectOf<IName>(m_value)) named->get_NameString(&name);
-    const String text = FormatString(u"Missing raster: [%s]",
-                                     GrantCloudAccess(m_value.vt == VT_BSTR ? View(m_value.bstrVal) : name.Text()));
+    return FormatString(u"Missing raster: [%s]",
+                        GrantCloudAccess(m_value.vt == VT_BSTR ? View(m_value.bstrVal) : name.Text()));
+  }
+  // Writes the line into the log, and gives it.
+  String ReportMissing() const {
+    constexpr std::int32_t logCode = 80020;
+    const String text = MissingText();
     ServerLogger::LogMessage(ServerLogger::levelError, u"RasterInfoFunction", logCode, text);
     return text;
   }
@@ -132,6 +136,7 @@ class RasterInfoFunction final : public RasterFunction {
   HRESULT OpenLate(Input& out) const;
 
   Input m_input;  // or the placeholder
+  bool m_hasPlaceholder = false;
   Source m_source;
   std::optional<StatedProperties> m_stated;
   bool m_overwrites = false, m_opensLate = false;
@@ -178,6 +183,7 @@ HRESULT RasterInfoFunction::BindPlaceholder(Binding& binding, IRasterInfo3* give
       {u"ConstantFunction",
        {{u"RasterInfo", info}, {u"MinColor", dark}, {u"MaxColor", light}, {u"Method", checkerboard}}},
       m_input));
+  m_hasPlaceholder = true;
   m_input.raster->view.noData = properties.noData;
   VARIANT_BOOL onAnyGrid = VARIANT_FALSE;
   info->get_ComputesOnAnyGrid(&onAnyGrid);
@@ -258,6 +264,10 @@ HRESULT RasterInfoFunction::OpenLate(Input& out) const {
 HRESULT RasterInfoFunction::Read(const Request& request, PixelBlock& out) const {
   const Input* input = &m_input;
   if (m_opensLate) RETURN_IF_FAILED(m_lateInput.Get(input, [this](Input& fresh) { return OpenLate(fresh); }));
+  // A placeholder is for people who look at it: nobody wants it in a file.
+  const bool isPlaceholder = m_hasPlaceholder && input->raster == m_input.raster;
+  if (isPlaceholder && request.output && request.output->view.request)
+    return ChainError(E_MISSING_RASTER, {}, Args::Raster, m_source.MissingText());
   return input->Read(request, out);
 }
 

@@ -22,7 +22,7 @@ struct IPyModule : Interface<> {
   // select_rasters(top_left, properties, shape). Null: all inputs.
   virtual HRESULT SelectRasters(IPnt* topLeft, IRasterProps* properties, IPixelBlock* output, IPropertySet** out) = 0;
   // update_pixels(inputs, top_left, properties, configuration, output). S_FALSE: the caller shall fill the block as if
-  // there were no function. In the configuration "maskUpdated" tells whether the masks were written too.
+  // there were no function. The output's masks come as they are without the class, which may change them.
   virtual HRESULT UpdatePixels(IStringArray* names, IArray* blocks, IVariantArray* references, IPnt* topLeft,
                                IRasterProps* properties, IPropertySet* configuration, IPixelBlock* output) = 0;
   // update_key_metadata(names, band, values). Without names all are asked for; band -1 is the raster.

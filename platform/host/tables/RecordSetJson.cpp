@@ -1,6 +1,7 @@
 // Record sets in JSON.
 #include "platform/host/geometry/JsonGeometry.h"
 #include "platform/host/tables/RecordSet.h"
+#include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
 namespace {
@@ -23,13 +24,19 @@ constexpr ShapeName shapeNames[] = {{toviGeometryPoint, u"toviGeometryPoint"},
 HRESULT ReadField(const VARIANT& json, Field& field) {
   const auto object = ObjectOf<IJSONObject>(json);
   Variant type;
-  if (!TryGet(object.Get(), u"name", field.name) || !TryGet(object.Get(), u"type", type)) return E_INVALIDARG;
+  if (!TryGet(object.Get(), u"name", field.name) || !TryGet(object.Get(), u"type", type))
+    return ChainError(E_INVALIDARG, {}, field.name, u"A field needs a name and a type.");
   TryGet(object.Get(), u"alias", field.alias);
   TryGet(object.Get(), u"length", field.length);
   std::int32_t code = type.vt == VT_I4 ? type.lVal : -1;
   for (std::int32_t i = 0; i < std::ssize(typeNames); ++i)
     if (type.vt == VT_BSTR && EqualNoCase(View(type.bstrVal), typeNames[i])) code = i;
-  if (code < toviFieldSmallInteger || code > toviFieldRaster) return E_INVALIDARG;
+  if (code < toviFieldSmallInteger || code > toviFieldRaster) {
+    String known;
+    for (const TextView name : typeNames) known += (known.empty() ? u"" : u", ") + String(name);
+    return ChainError(E_INVALIDARG, {}, field.name,
+                      u"Fields have no type " + To<String>(type) + u", but one of these: " + known + u".");
+  }
   field.type = static_cast<toviFieldType>(code);
   return S_OK;
 }
@@ -101,7 +108,9 @@ HRESULT ReadFeature(const VARIANT& json, Row& row) {
     Variant value;
     RETURN_IF_FAILED(attributes->get_Member(i, &name, &value));
     const std::int32_t field = fields.IndexOf(name);
-    if (field < 0 || Failed(row.put_Value(field, value))) return E_INVALIDARG;
+    if (field < 0) return ChainError(E_INVALIDARG, {}, name.Text(), u"There is no such field.");
+    if (Failed(row.put_Value(field, value)))
+      return ChainError(E_INVALIDARG, {}, name.Text(), u"The value does not fit the type of its field.");
   }
   if (!TryGet(feature.Get(), u"geometry", geometry)) return S_OK;
   const std::int32_t field = fields.IndexOf(toviFieldGeometry);

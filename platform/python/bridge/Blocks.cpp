@@ -13,7 +13,7 @@ py::capsule Owner(const ComPtr<PixelBlock>& block) {
 
 }  // namespace
 
-py::list Block::Pixels() const {
+py::object Block::Pixels() const {
   const py::object name = DtypeName(m_block->Type());
   if (!py::isinstance<py::str>(name)) throw py::type_error("numpy has no type for these pixels.");
   const auto type = py::dtype::from_args(name);
@@ -23,9 +23,10 @@ py::list Block::Pixels() const {
   for (std::int32_t band = 0; band < m_block->Bands(); ++band) {
     const py::array pixels(type, shape, {}, m_block->Pixels(band), Owner(m_block));
     if (!m_isOutput) Protect(pixels);
-    bands.append(pixels);
+    if (m_isOutput && IsInteger(m_block->Type())) bands.append(pixels.attr("view")(Guidance("WholePixels")));
+    else bands.append(pixels);
   }
-  return bands;
+  return Guidance("Bands")(bands);
 }
 
 py::array_t<std::uint8_t> Block::Masks() {

@@ -12,10 +12,10 @@ class Block {
   Block(ComPtr<PixelBlock> block, bool isOutput) : m_block(std::move(block)), m_isOutput(isOutput) {}
 
   // One array a band: rows, columns and, in a block of series, values.
-  py::list Pixels() const;
+  py::object Pixels() const;
   // 1 for valid pixels, in an array of bands, rows and columns.
   py::array_t<std::uint8_t> Masks();
-  // What Python wrote into the masks. Those that it never asked for stay.
+  // What Python wrote into the masks, if it asked for them.
   void PutMasks();
 
  private:

@@ -1,7 +1,9 @@
 #include "platform/python/bridge/Interpreter.h"
 
+#include <cstdlib>
 #include <mutex>
 
+#include "platform/python/PythonModules.h"
 #include "platform/runtime/ErrorInfo.h"
 
 #ifndef __has_feature  // gcc
@@ -9,6 +11,9 @@
 #endif
 
 namespace tovi::python {
+
+extern const char* const guidance;  // the text of guidance.py
+
 namespace {
 
 constexpr bool checksLeaks = __has_feature(address_sanitizer);
@@ -39,12 +44,32 @@ void Initialize() {
 void FindNumpy() {
   try {
     py::dtype::of<double>();
+    Guidance("METHODS");
   } catch (const py::error_already_set&) {
     // The first use of pixels tries again, and tells why.
   }
 }
 
+py::cpp_function IsOwnFile() {
+  return {[](const std::string& path) { return !TrustedModule(FromUtf8(path)).empty(); }};
+}
+
+void EndWork() {
+  const py::gil_scoped_acquire lock;
+  try {
+    Guidance("end")(py::cpp_function(DropClasses), IsOwnFile());
+  } catch (py::error_already_set& error) {
+    error.discard_as_unraisable("the end of Python");
+  }
+}
+
 }  // namespace
+
+py::object Guidance(const char* name) {
+  const auto module = py::module_::import("quarnel");
+  if (!py::hasattr(module, name)) py::exec(guidance, module.attr("__dict__"));
+  return module.attr(name);
+}
 
 void StartInterpreter() {
   static std::once_flag once;
@@ -56,22 +81,22 @@ void StartInterpreter() {
     py::module_::import("quarnel");
     FindNumpy();
     PyGILState_Release(state);
-    if (isOurs) PyEval_SaveThread();
+    if (!isOurs) return;
+    PyEval_SaveThread();
+    std::atexit(EndWork);
   });
 }
 
 HRESULT ChainException(const py::error_already_set& error) {
-  const auto traceback = py::module_::import("traceback");
-  const py::list lines = traceback.attr("format_exception_only")(error.type(), error.value());
-  const py::list places = traceback.attr("extract_tb")(error.trace() ? error.trace() : py::object(py::none()));
-  String place;
-  if (!places.empty()) {
-    const py::object last = places[places.size() - 1];
-    place = FromUtf8(py::str(last.attr("filename")).cast<std::string>() + ", line " +
-                     py::str(last.attr("lineno")).cast<std::string>());
+  try {
+    const py::object trace = error.trace() ? error.trace() : py::object(py::none());
+    const py::object place = Guidance("place_of")(error.value(), trace, IsOwnFile());
+    const py::str where = place.is_none() ? py::str("") : py::str("{}, line {}").format(*place);
+    return ChainError(E_PYTHON, {}, FromUtf8(where.cast<std::string>()),
+                      FromUtf8(Guidance("text_of")(error.value()).cast<std::string>()));
+  } catch (const py::error_already_set&) {  // as without numpy
+    return ChainError(E_PYTHON, {}, {}, FromUtf8(error.what()));
   }
-  const String message(Trim(FromUtf8(py::str(lines[lines.size() - 1]).cast<std::string>())));
-  return ChainError(E_PYTHON, {}, place, message);
 }
 
 }  // namespace tovi::python

@@ -1,4 +1,5 @@
-// The one Python interpreter of the process. It starts with the first module and never ends.
+// The one Python interpreter of the process. It starts with the first module. At the end of the process it runs what
+// Python runs then, but stays, since the library may still hold objects of it.
 #pragma once
 
 #include <pybind11/embed.h>
@@ -12,8 +13,12 @@ namespace tovi::python {
 namespace py = pybind11;
 
 void StartInterpreter();
+void DropClasses();  // of all functions, as the process ends
 
-// Records the exception in the thread's error information: where it was raised, and its last line.
+// Something of guidance.py, which tells authors of classes what they have got wrong.
+py::object Guidance(const char* name);
+
+// Records the exception in the thread's error information: where in the class's files it was raised, and its last line.
 HRESULT ChainException(const py::error_already_set& error);
 
 // Runs `body` with the interpreter's lock. A Python exception becomes E_PYTHON.

@@ -1,6 +1,7 @@
 #include "platform/python/PyModule.h"
 
 #include <atomic>
+#include <set>
 
 #include "platform/python/PythonModules.h"
 #include "platform/python/bridge/Blocks.h"
@@ -12,9 +13,12 @@
 
 PYBIND11_EMBEDDED_MODULE(quarnel, module) {
   using tovi::python::Block;
+  const auto refuse = [](Block&, const pybind11::object&) {
+    throw pybind11::type_error("Write into the arrays, as in output.pixels[0][:] = values.");
+  };
   pybind11::class_<Block>(module, "PixelBlock")
-      .def_property_readonly("pixels", &Block::Pixels)
-      .def_property_readonly("masks", &Block::Masks);
+      .def_property("pixels", &Block::Pixels, refuse)
+      .def_property("masks", &Block::Masks, refuse);
 }
 
 namespace tovi::python {
@@ -83,8 +87,11 @@ py::object At(const std::vector<py::object>& list, std::size_t index) {
   return index < list.size() ? list[index] : py::none();
 }
 
+// What a class asks by names. Others than these it hears of.
+py::object Named(const char* what, const py::dict& values) { return Guidance("Named")(what, values); }
+
 // From each input's name to its block, list of blocks, or reference.
-py::dict InputsToPython(IStringArray* names, IArray* blocks, IVariantArray* references) {
+py::object InputsToPython(IStringArray* names, IArray* blocks, IVariantArray* references) {
   const std::vector<py::object> pixels = ElementsToPython(blocks, BlockToPython);
   const std::vector<Variant> texts = ElementsOf(references);
   py::dict inputs;
@@ -93,7 +100,7 @@ py::dict InputsToPython(IStringArray* names, IArray* blocks, IVariantArray* refe
     inputs[ToPython(name)] = index < texts.size() ? ToPython(texts[index]) : At(pixels, index);
     ++index;
   }
-  return inputs;
+  return Named("input", inputs);
 }
 
 // What an input is, with the properties and the pixels that the function asked for.
@@ -116,6 +123,9 @@ class PyModule final : public Object<IPyModule> {
     const py::gil_scoped_acquire lock;
     Drop();
   }
+  static void DropAll() {
+    while (!Loaded().empty()) (*Loaded().begin())->Drop();
+  }
 
   HRESULT Load(const VARIANT& path, const char16_t* className, std::int32_t) override {
     const String asked = To<String>(path), file = TrustedModule(asked);
@@ -124,11 +134,11 @@ class PyModule final : public Object<IPyModule> {
     return WithPython([&]() -> HRESULT {
       Drop();
       const py::object module = m_module = RunFile(file);
+      Loaded().insert(this);
       const String name = View(className).empty() ? String(BaseNameOf(asked)) : String(View(className));
-      const py::object type = module.attr(ToPython(name));
-      // The name may come from a document, which must not choose any function to be called.
-      if (!py::isinstance<py::type>(type)) throw py::type_error(ToUtf8(name) + " is no class.");
+      const py::object type = Guidance("class_named")(module, ToPython(name));
       m_object = type();
+      Guidance("check_class")(m_object);
       return S_OK;
     });
   }
@@ -142,15 +152,17 @@ class PyModule final : public Object<IPyModule> {
     *out = nullptr;
     return Use([&]() -> HRESULT {
       const ComPtr<IArray> records = MakeObjectArray();
-      if (const py::object method = Method("parameter_info"))
-        for (const py::handle record : method()) records->Add(SetFromPython(record));
+      for (const py::handle record : Parameters()) records->Add(SetFromPython(record));
       return HandOut(records, out);
     });
   }
 
   HRESULT GetConfiguration(IPropertySet* arguments, IPropertySet** out) override {
-    return Ask(out, "configuration",
-               [&](const py::object& method) { return SetFromPython(method(ArgumentsToPython(arguments))); });
+    return Ask(out, "configuration", [&](const py::object& method) {
+      const py::object configuration = method(WithDefaults(arguments));
+      Guidance("check_configuration")(method, configuration);
+      return SetFromPython(configuration);
+    });
   }
 
   HRESULT UpdateRasterInfo(IPropertySet* arguments, IStringArray* names, IArray* infos, IArray* keyMetadata,
@@ -173,9 +185,11 @@ class PyModule final : public Object<IPyModule> {
         inputs[ToPython(name)] = DescribeInput(info, At(metadata, index), At(pixels, index));
         ++index;
       }
-      const py::dict before = InfoToPython(output), after = before.attr("copy")();
-      method(ArgumentsToPython(arguments), inputs, after);
-      PutChanges(before, after, output);
+      const py::dict before = InfoToPython(output), after = Named("entry", before);
+      CheckAnswer("update_raster_info", method, method(WithDefaults(arguments), Named("input", inputs), after));
+      const py::dict changes = Guidance("changes")(before, after);
+      Guidance("check_raster_info")(method, changes);
+      PutChanges(changes, output);
       return S_OK;
     });
   }
@@ -195,16 +209,17 @@ class PyModule final : public Object<IPyModule> {
     if (!block || !configuration) return E_INVALIDARG;
     return Use([&]() -> HRESULT {
       const py::object method = Method("update_pixels");
-      if (!method) return S_FALSE;
-      const py::dict settings = ToPython(configuration);
+      if (!method) {
+        Guidance("check_purpose")(m_object);
+        return S_FALSE;
+      }
       const py::object filled = py::cast(Block(block, true));
       const py::object answer = method(InputsToPython(names, blocks, references), PointToPython(topLeft),
-                                       PropertiesToPython(properties), settings, filled);
-      if (answer.is(py::bool_(false))) return S_FALSE;
-      const bool areMasksWritten = settings.contains("maskUpdated") && py::bool_(settings["maskUpdated"]);
-      configuration->SetProperty(u"maskUpdated", Variant(areMasksWritten));
-      if (areMasksWritten) filled.cast<Block&>().PutMasks();
-      return S_OK;
+                                       Named("property", PropertiesToPython(properties)),
+                                       Named("entry of the configuration", ToPython(configuration)), filled);
+      CheckAnswer("update_pixels", method, answer);
+      filled.cast<Block&>().PutMasks();
+      return answer.is_none() || py::bool_(answer) ? S_OK : S_FALSE;
     });
   }
 
@@ -214,11 +229,8 @@ class PyModule final : public Object<IPyModule> {
       const py::object method = Method("update_key_metadata");
       if (!method) return S_OK;
       const py::dict before = ToPython(values), after = before.attr("copy")();
-      method(names ? ToPython(Variant(names)) : py::none(), band, after);
-      py::dict changed;  // what Python left alone keeps its own kind
-      for (const auto& [name, value] : after)
-        if (!before.contains(name) || !py::object(before[name]).equal(value)) changed[name] = value;
-      PutInto(values, changed);
+      CheckAnswer("update_key_metadata", method, method(names ? ToPython(Variant(names)) : py::none(), band, after));
+      PutInto(values, Guidance("changes")(before, after));  // what Python left alone keeps its own kind
       return S_OK;
     });
   }
@@ -227,7 +239,7 @@ class PyModule final : public Object<IPyModule> {
     if (!out) return E_POINTER;
     return Use([&]() -> HRESULT {
       const py::object method = Method("fields");
-      Variant fields = method ? FromPython(method()) : Variant();
+      Variant fields = method ? FromPython(JsonOf(method())) : Variant();
       *out = fields.Detach();
       return S_OK;
     });
@@ -247,14 +259,17 @@ class PyModule final : public Object<IPyModule> {
     return Use([&]() -> HRESULT {
       const py::object method = Method("vectorize");
       if (!method) return S_OK;
-      const py::object features = method(InputsToPython(names, blocks, nullptr), ToPython(configuration));
-      return features.is_none() ? S_OK : HandOut(FromUtf8(features.cast<std::string>()), out);
+      const py::object features =
+          method(InputsToPython(names, blocks, nullptr), Named("entry of the configuration", ToPython(configuration)));
+      return features.is_none() ? S_OK : HandOut(FromUtf8(py::str(JsonOf(features)).cast<std::string>()), out);
     });
   }
 
   HRESULT Initialize(IPropertySet* arguments) override {
     return Use([&]() -> HRESULT {
-      if (const py::object method = Method("initialize")) method(ArgumentsToPython(arguments));
+      // Without the declared values, which may depend on what the class learns here.
+      if (const py::object method = Method("initialize"))
+        CheckAnswer("initialize", method, method(Named("argument", ArgumentsToPython(arguments))));
       return S_OK;
     });
   }
@@ -262,7 +277,7 @@ class PyModule final : public Object<IPyModule> {
  private:
   template <class Body>
   HRESULT Use(Body&& body) const {
-    return m_object ? WithPython(body) : E_PENDING;
+    return WithPython([&]() -> HRESULT { return m_object ? body() : E_PENDING; });
   }
   // The answer of a method as a property set; null without the method.
   template <class Call>
@@ -278,7 +293,26 @@ class PyModule final : public Object<IPyModule> {
     return py::getattr(m_object, name, py::none()).is_none() ? py::object() : m_object.attr(name);
   }
 
+  static void CheckAnswer(const char* name, const py::object& method, const py::object& answer) {
+    Guidance("check_answer")(name, method, answer);
+  }
+  static py::object JsonOf(const py::object& value) {
+    return value.is_none() || py::isinstance<py::str>(value) ? value : py::module_::import("json").attr("dumps")(value);
+  }
+
+  py::list Parameters() const {
+    const py::object method = Method("parameter_info");
+    if (!method) return py::list();
+    const py::object records = method();
+    Guidance("check_parameters")(method, records);
+    return records;
+  }
+  py::object WithDefaults(IPropertySet* arguments) const {
+    return Guidance("with_defaults")(ArgumentsToPython(arguments), Parameters());
+  }
+
   void Drop() {
+    Loaded().erase(this);
     if (!m_module) return;
     try {
       py::module_::import("sys").attr("modules").attr("pop")(m_module.attr("__name__"), py::none());
@@ -287,10 +321,19 @@ class PyModule final : public Object<IPyModule> {
     m_object = m_module = py::object();
   }
 
+  // The interpreter's lock guards them.
+  static std::set<PyModule*>& Loaded() {
+    static std::set<PyModule*> loaded;
+    return loaded;
+  }
+
   py::object m_module, m_object;
 };
 
 }  // namespace
+
+void DropClasses() { PyModule::DropAll(); }
+
 }  // namespace tovi::python
 
 extern "C" __attribute__((visibility("default"))) tovi::Unknown* CreatePyModule() { return new tovi::python::PyModule; }

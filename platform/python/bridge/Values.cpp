@@ -226,11 +226,9 @@ py::dict InfoToPython(IRasterInfo3* info) {
   return values;
 }
 
-void PutChanges(const py::dict& before, const py::dict& after, IRasterInfo3* info) {
-  const auto changed = [&](const char* name) -> py::object {
-    if (!after.contains(name)) return {};
-    const py::object value = after[name];
-    return value.equal(before[name]) ? py::object() : value;
+void PutChanges(const py::dict& changes, IRasterInfo3* info) {
+  const auto changed = [&](const char* name) {
+    return changes.contains(name) ? py::object(changes[name]) : py::object();
   };
   if (const py::object bands = changed("band_count"))
     Require(info->put_BandCount(bands.cast<std::int32_t>()), "band_count");

@@ -23,8 +23,7 @@ void PutInto(IPropertySet* set, const py::dict& values);
 // {"band_count", "pixel_type", "width", "height", "extent", "cell_size", "spatial_reference", "nodata",
 //  "maximum_pyramid_level"}; what the info does not state is None. Pixel types have numpy's names.
 py::dict InfoToPython(IRasterInfo3* info);
-// Puts back the entries that differ from `before`.
-void PutChanges(const py::dict& before, const py::dict& after, IRasterInfo3* info);
+void PutChanges(const py::dict& changes, IRasterInfo3* info);
 py::dict PropertiesToPython(IRasterProps* properties);
 
 py::object DtypeName(rstPixelType type);  // the code of a type that numpy does not have

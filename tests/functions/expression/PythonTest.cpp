@@ -105,7 +105,7 @@ TEST_F(Python, PassesExceptionsOn) {
       {"import nothing_like_this", E_PYTHON_MODULE, "nothing_like_this"},
       {"class Other: pass", E_PYTHON_MODULE, "Sum"},
       {"class Sum:\n  def configuration(self, arguments): return {}['key']", E_PYTHON_CONFIGURATION, "KeyError: 'key'"},
-      {"class Sum:\n  def configuration(self, arguments): return 5", E_PYTHON_CONFIGURATION, "Expected a dict, not 5"},
+      {"class Sum:\n  def configuration(self, arguments): return 5", E_PYTHON_CONFIGURATION, "returns a dict, not 5"},
       {"class Sum:\n  def update_raster_info(self, a, i, output): output['pixel_type'] = 'text'", E_PYTHON, "text"}};
   for (const auto& c : cases) {
     ComPtr<BasicRasterDataset> dataset;
@@ -117,12 +117,99 @@ TEST_F(Python, PassesExceptionsOn) {
   EXPECT_EQ(Bind(python, {{u"PythonModule", module}}, dataset), E_PYTHON_SETUP);
   EXPECT_NE(ToUtf8(ErrorText()).find("raster"), std::string::npos) << ToUtf8(ErrorText());
 
-  const auto output = Apply(
-      python,
-      {{u"PythonModule", module}, {u"raster", ValueOf(MakeSpeckledRaster())}, {u"settings", u"{'Padding': 'wide'}"}});
+  const auto output = Apply(python, {{u"PythonModule", module},
+                                     {u"raster", ValueOf(MakeSpeckledRaster(2))},
+                                     {u"more", Variant(MakeList({MakeSpeckledRaster(1)}))}});
   ClearErrors();
-  EXPECT_EQ(output->Read(0, 0, *PixelBlock::Create(4, 4, 1, rstF64)), E_PYTHON);
-  EXPECT_NE(ToUtf8(ErrorText()).find("TypeError"), std::string::npos) << ToUtf8(ErrorText());
+  EXPECT_EQ(output->Read(0, 0, *PixelBlock::Create(4, 4, 2, rstF64)), E_PYTHON);
+  EXPECT_NE(ToUtf8(ErrorText()).find("IndexError"), std::string::npos) << ToUtf8(ErrorText());
+}
+
+// What a first class gets wrong ends in a message with the line and what to do.
+TEST_F(Python, TellsAuthorsWhatToMend) {
+  const std::string beginning = R"(import numpy as np
+class Sum:
+  def parameter_info(self):
+    return [{"Name": "Raster", "DataType": "Raster"}]
+)";
+  const std::string pixels = "  def update_pixels(self, inputs, top_left, properties, configuration, output):\n    ";
+  const std::string info = "  def update_raster_info(self, arguments, inputs, output):\n    ";
+  const std::string configuration = "  def configuration(self, arguments):\n    ";
+  const struct {
+    std::string text;
+    int line;
+    const char* mend;
+  } mistakes[] = {
+      {beginning + pixels + "output.pixels[0] = inputs['Raster'].pixels[0]", 6, "pixels[0][:] = values"},
+      {beginning + pixels + "output.pixels = inputs['Raster'].pixels[0]", 6, "output.pixels[0][:] = values"},
+      {beginning + pixels + "total = 0\n    return inputs['Raster'].pixels[0] + total", 7,
+       "output.pixels[0][:] = values"},
+      {beginning + pixels + "output.pixels[0][:] = inputs['raster'].pixels[0]", 6, "There is Raster."},
+      {beginning + pixels + "output.pixels[0][:] = inputs['Raster'] * 2", 6, ".pixels"},
+      {beginning + pixels + "output.pixels[0][:] = inputs['Raster'].pixels * 2", 6, "take pixels[0]"},
+      {beginning + pixels + "inputs['Raster'].pixels[0][0] = 5", 6, "copy()"},
+      {beginning + pixels + "output.pixels[0][:] = 0\n    output.pixels[0][:] += 0.5", 7, "pixel_type"},
+      {beginning + pixels + "output.pixels[0][:] = configuration['Scale']", 6, "There is none."},
+      {beginning + pixels + "output.pixels[0][:] =", 6, "SyntaxError"},
+      {beginning + "  def update_pixels(self, inputs, output):\n    pass", 5,
+       "def update_pixels(self, inputs, top_left"},
+      {beginning + "  def update_pixel(self, inputs, output):\n    pass", 5, "Is it update_pixels?"},
+      {beginning, 2, "has no method update_pixels"},
+      {beginning + info + "output['band_count'] = 1\n    output['pixeltype'] = 'float32'", 7, "Is it pixel_type?"},
+      {beginning + info + "output['unit'] = 'm'", 6, "It has band_count"},
+      {beginning + info + "output['pixel_type'] = bool", 6, "one of uint8"},
+      {beginning + info + "output['extent'] = 5", 6, "(xmin, ymin, xmax, ymax)"},
+      {beginning + info + "return {'band_count': 1}", 6, "output[\"pixel_type\"]"},
+      {beginning + configuration + "return {'Pading': 1}", 6, "Is it Padding?"},
+      {beginning + configuration + "return {'Padding': 'wide'}", 6, "a whole number"},
+      {beginning + configuration + "return {'Padding': arguments['Radius']}", 6, "There are PythonModule, Raster"},
+      {"class Sum:\n  def parameter_info(self):\n    return [{'Name': 'Raster', 'Type': 'Raster'}]", 3, "DataType"},
+      {"class Sum:\n  def parameter_info(self):\n    return [{'Name': 'N', 'DataType': 'Integer'}]", 3, "Numeric"},
+      {"class Sum:\n  def parameter_info(self):\n    return {'Name': 'N', 'DataType': 'Numeric'}", 3, "a list"},
+      {"class Total:\n  pass", 1, "There is Total."}};
+  const auto raster = MakeSpeckledRaster(1, rstU8);
+  for (const auto& mistake : mistakes) {
+    ComPtr<BasicRasterDataset> dataset;
+    const Named arguments{{u"PythonModule", Trust(mistake.text)}, {u"Raster", ValueOf(raster)}};
+    if (Bind(python, arguments, dataset) == S_OK) {
+      EXPECT_EQ(dataset->FullRaster()->Read(0, 0, *PixelBlock::Create(4, 4, 1, rstU8)), E_PYTHON) << mistake.text;
+    }
+    const std::string told = ToUtf8(ErrorText());
+    EXPECT_NE(told.find("Sum.py, line " + std::to_string(mistake.line) + ": "), std::string::npos) << told;
+    EXPECT_NE(told.find(mistake.mend), std::string::npos) << told << "\n" << mistake.text;
+  }
+}
+
+// Nobody knows which bands a value came from when the output has others than the input.
+TEST_F(Python, AHoleInAnyBandIsOneInOtherBands) {
+  const String module = Trust(R"(
+class Sum:
+  def parameter_info(self):
+    return [{"Name": "Raster", "DataType": "Raster"}, {"Name": "Bands", "DataType": "Numeric", "Value": 1},
+            {"Name": "Drops", "DataType": "Numeric", "Value": -1}]
+  def configuration(self, arguments):
+    self.dropped = arguments["Drops"]
+  def update_raster_info(self, arguments, inputs, output):
+    output["band_count"] = int(arguments["Bands"])
+  def update_pixels(self, inputs, top_left, properties, configuration, output):
+    for out, mask in zip(output.pixels, output.masks):
+      out[:] = sum(inputs["Raster"].pixels)
+      mask[out == self.dropped] = 0
+)");
+  const auto raster =
+      MakeRaster({.columns = 4, .rows = 1, .type = rstS16, .bands = {{3, 3, hole, 3}, {hole, 5, 5, 6}}});
+  const auto summed = [&](const Named& more) {
+    Named arguments{{u"PythonModule", module}, {u"Raster", ValueOf(raster)}};
+    arguments.insert(arguments.end(), more.begin(), more.end());
+    return Apply(python, arguments);
+  };
+  const auto one = summed({}), three = summed({{u"Bands", 3}});
+  ExpectSound(one);
+  ExpectValues(Read(one), {hole, 8, hole, 9});
+  ExpectValues(Read(three, 2), {hole, 8, hole, 9});
+  // Where there are as many, each stands for itself. What the class does to the masks comes on top.
+  const Values second = Read(summed({{u"Bands", 2}, {u"Drops", 9}}), 1);
+  EXPECT_TRUE(!second[0] && second[1] == 8 && second[2] && !second[3]);
 }
 
 // ---- which code runs

@@ -1,0 +1,343 @@
+"""What the authors of classes are told when the library does not get what it needs, or would not look at what it gets.
+
+The bridge holds the text of this file and runs it in its module `quarnel`.
+"""
+import atexit
+import difflib
+import gc
+import inspect
+import numbers
+import sys
+import threading
+import traceback
+import warnings
+
+import numpy
+
+# The methods that the library calls, and with what.
+METHODS = {
+    "initialize": ["arguments"],
+    "function_info": [],
+    "parameter_info": [],
+    "configuration": ["arguments"],
+    "update_raster_info": ["arguments", "inputs", "output"],
+    "select_rasters": ["top_left", "properties", "shape"],
+    "update_pixels": ["inputs", "top_left", "properties", "configuration", "output"],
+    "update_key_metadata": ["names", "band", "values"],
+    "fields": [],
+    "geometry_type": [],
+    "vectorize": ["inputs", "configuration"],
+}
+
+# Where each of these hands over its results.
+RESULTS = {
+    "initialize": "Keep what you need in self",
+    "update_raster_info": 'Change output, as in output["pixel_type"] = "float32"',
+    "update_pixels": "Write into the arrays, as in output.pixels[0][:] = values",
+    "update_key_metadata": 'Change values, as in values["Unit"] = "m"',
+}
+
+# What Python and numpy say, and what to do about it.
+MENDS = [
+    ("quarnel.PixelBlock'", "A block has its arrays in .pixels, one for each band."),
+    ("'Bands'", "pixels has one array for each band: take pixels[0]."),
+    ("read-only", "Inputs cannot be changed: change a copy() of them."),
+    ("could not broadcast", "The array of a band has rows and columns, and those of inputs have Padding on each side."),
+    ("casting rule 'same_kind'", 'Choose another type of pixels with output["pixel_type"] in update_raster_info.'),
+    ("No module named", f"Functions see the packages of {sys.executable} and the files beside their module."),
+]
+
+
+# ---- kinds of values
+
+def is_number(value):
+    return isinstance(value, numbers.Real)
+
+
+def is_whole(value):
+    return is_number(value) and value == value // 1
+
+
+def is_size(value):
+    return is_whole(value) and value > 0
+
+
+def is_text(value):
+    return isinstance(value, str)
+
+
+def is_truth(value):
+    return isinstance(value, (bool, numpy.bool_)) or is_number(value) and value in (0, 1)
+
+
+def is_list_of(check, length=None):
+    return lambda value: (isinstance(value, (list, tuple, numpy.ndarray)) and length in (None, len(value))
+                          and all(map(check, value)))
+
+
+def is_pixel_type(value):
+    if is_whole(value) or is_text(value) and value.upper() in OWN_PIXEL_TYPES:
+        return True
+    try:
+        return value is not None and numpy.dtype(value).name in PIXEL_TYPES
+    except TypeError:
+        return False
+
+
+OWN_PIXEL_TYPES = ["U1", "U2", "U4", "U8", "S8", "U16", "S16", "U32", "S32", "F32", "F64", "CF32", "CF64"]
+PIXEL_TYPES = ["uint8", "int8", "uint16", "int16", "uint32", "int32", "float32", "float64", "complex64", "complex128"]
+DATA_TYPES = ["Raster", "Rasters", "Numeric", "Boolean", "String"]
+
+WHOLE = is_whole, "a whole number"
+SIZE = is_size, "a whole number above 0"
+NUMBER = is_number, "a number"
+TEXT = is_text, "a text"
+TRUTH = is_truth, "True or False"
+
+PARAMETER = {
+    "Name": TEXT,
+    "DataType": (lambda value: is_text(value) and value.lower() in map(str.lower, DATA_TYPES),
+                 "one of " + ", ".join(DATA_TYPES)),
+    "Value": (lambda value: True, ""),
+    "Required": TRUTH,
+    "PreloadPixels": TRUTH,
+}
+CONFIGURATION = {
+    "Padding": WHOLE, "SamplingFactor": NUMBER, "tx": WHOLE, "ty": WHOLE, "fixedTileSize": TRUTH, "byRef": TRUTH,
+    "ExtractBands": (is_list_of(lambda band: is_whole(band) or is_text(band)), "a list of numbers or names of bands"),
+    "DataRange": (is_list_of(is_number, 2), "a list of two numbers"),
+    "KeyMetadata": (is_list_of(is_text), "a list of names"),
+    "CompositeRasters": TRUTH, "SupportsBandSelection": TRUTH, "Resampling": TRUTH, "ResamplingType": WHOLE,
+    "InheritProperties": WHOLE, "InvalidateProperties": WHOLE, "_noUpdatePixels": TRUTH,
+    "CropSizeFixed": WHOLE, "BlackenAroundFeature": WHOLE, "batch_size": WHOLE,
+}
+RASTER_INFO = {
+    "band_count": SIZE,
+    "pixel_type": (is_pixel_type, "one of " + ", ".join(PIXEL_TYPES)),
+    "width": SIZE,
+    "height": SIZE,
+    "extent": (is_list_of(is_number, 4), "(xmin, ymin, xmax, ymax)"),
+    "cell_size": (is_list_of(is_number, 2), "(width, height)"),
+    "spatial_reference": (lambda value: value is None or is_text(value), "a text, as EPSG:32633"),
+    "nodata": (lambda value: value is None or is_number(value) or is_list_of(is_number)(value),
+               "a number, or a list with one for each band"),
+    "maximum_pyramid_level": WHOLE,
+}
+
+
+# ---- mistakes
+
+def mistake(culprit, text, *signs):
+    """An error at the last line of a class or method that has one of the signs, else at its first line."""
+    error = TypeError(text)
+    try:
+        lines, first = inspect.getsourcelines(culprit)
+        found = [index for index, line in enumerate(lines) if any(sign in line for sign in signs)]
+        error.place = inspect.getsourcefile(culprit), first + (found[-1] if found else 0)
+    except (OSError, TypeError):  # there is no source, or the method is none of Python's
+        pass
+    return error
+
+
+def resembling(name, names):
+    """The one of the names that somebody may have meant, or None."""
+    def plain(text):
+        return text.lower().replace("_", "").removeprefix("get")
+
+    meant = difflib.get_close_matches(plain(name), map(plain, names), 1, 0.84)
+    return next((known for known in names if meant and plain(known) == meant[0]), None)
+
+
+def check_entry(method, what, name, value, known):
+    """Complains of an entry of a wrong kind, and of one that has the wrong name. What is neither may be the author's."""
+    entry = next((other for other in known if other.lower() == name.lower()), None)
+    if entry and not known[entry][0](value):
+        raise mistake(method, f"{entry} is {known[entry][1]}, not {value!r:.60}.", f'"{name}"', f"'{name}'")
+    if not entry and (meant := resembling(name, known)):
+        raise mistake(method, f"{what} has no entry {name}. Is it {meant}?", name)
+
+
+def class_named(module, name):
+    """The class that computes. Its name may come from a document, which must not choose any function to be called."""
+    found = getattr(module, name, None)
+    if isinstance(found, type):
+        return found
+    error = TypeError(f"{name} is no class here. There is " + (", ".join(
+        name for name, value in vars(module).items()
+        if isinstance(value, type) and value.__module__ == module.__name__) or "none") + ".")
+    error.place = module.__file__, 1
+    raise error
+
+
+def check_class(function):
+    """Complains of methods that nobody would call, or that cannot take what they get."""
+    names = [name for name in dir(type(function)) if name[0] != "_" and callable(getattr(type(function), name))]
+    for name in names:
+        method = getattr(function, name)
+        if name not in METHODS:
+            if meant := resembling(name, [other for other in METHODS if other not in names]):
+                raise mistake(method, f"Nobody calls {name}. Is it {meant}? Call it _{name} if it is a helper.")
+            continue
+        try:
+            inspect.signature(method).bind(*METHODS[name])
+        except TypeError:
+            raise mistake(method, f"{name} gets other arguments: def {signature_of(name)}.") from None
+        except ValueError:  # it does not tell what it takes
+            pass
+
+
+def signature_of(name):
+    return f"{name}({', '.join(['self', *METHODS[name]])})"
+
+
+def check_parameters(method, records):
+    if not isinstance(records, (list, tuple)) or not all(isinstance(record, dict) for record in records):
+        raise mistake(method, 'parameter_info returns a list with a dict for each parameter, as '
+                              '[{"Name": "Raster", "DataType": "Raster"}].', "return")
+    for record in records:
+        for name, value in record.items():
+            if value is not None:
+                check_entry(method, "A parameter", name, value, PARAMETER)
+        for entry in ("Name", "DataType"):
+            if entry.lower() not in map(str.lower, record):
+                raise mistake(method, f"A parameter lacks its {entry}: {record!r:.80}", *map(repr, record.values()))
+
+
+def check_configuration(method, values):
+    if values is None:
+        return
+    if not isinstance(values, dict):
+        raise mistake(method, f"configuration returns a dict, not {values!r:.60}.", "return")
+    for name, value in values.items():
+        if value is not None:
+            check_entry(method, "The configuration", name, value,
+                        {name: CONFIGURATION["ExtractBands"]} if name.endswith("_ExtractBands") else CONFIGURATION)
+
+
+def check_raster_info(method, changes):
+    for name, value in changes.items():
+        check_entry(method, "The output", name, value, RASTER_INFO)
+        if name not in RASTER_INFO:
+            raise mistake(method, f"The output has no entry {name}. It has {', '.join(RASTER_INFO)}.", name)
+
+
+def check_answer(name, method, answer):
+    """What a method returns although it has to put it elsewhere would be lost."""
+    if answer is None or name == "update_pixels" and isinstance(answer, (bool, numpy.bool_)):
+        return
+    raise mistake(method, f"Nobody takes the {type(answer).__name__} that {name} returns. {RESULTS[name]}, and return "
+                          "nothing.", "return")
+
+
+def check_purpose(function):
+    """Complains of a class without any method that does something: its output would be a copy of its input."""
+    if not any(hasattr(function, name) for name in (*RESULTS, "vectorize")):
+        raise mistake(type(function), f"{type(function).__name__} has no method {signature_of('update_pixels')}.")
+
+
+def place_of(error, trace, is_own):
+    """Where in the author's own files an exception comes from, or None."""
+    if isinstance(error, SyntaxError) and error.filename and is_own(error.filename):
+        return error.filename, error.lineno
+    own = [(frame.filename, frame.lineno) for frame in traceback.extract_tb(trace) if is_own(frame.filename)]
+    return getattr(error, "place", own[-1] if own else None)
+
+
+def text_of(error):
+    """The last line of an exception, with what can be done."""
+    text = traceback.format_exception_only(error)[-1].strip()
+    return ". ".join([text, *(mend for sign, mend in MENDS if sign in text)])
+
+
+# ---- what classes work with
+
+def changes(before, after):
+    """The entries that a class has changed."""
+    plain = {name: value.tolist() if isinstance(value, (numpy.ndarray, numpy.generic)) else value
+             for name, value in after.items()}
+    return {name: value for name, value in plain.items() if name not in before or before[name] != value}
+
+
+class KeyError(KeyError):
+    """With its text as it is, instead of in quotes."""
+    __module__ = "builtins"
+
+    def __str__(self):
+        return self.args[0]
+
+
+class Named(dict):
+    """A dict that tells what it has when it is asked for something else."""
+
+    def __init__(self, what, values):
+        super().__init__(values)
+        self.what = what
+
+    def __missing__(self, name):
+        raise KeyError(f"There is no {self.what} {name!r}. There " + (
+            f"are {', '.join(map(str, self))}." if len(self) > 1 else f"is {', '.join(map(str, self)) or 'none'}."))
+
+    def __reduce__(self):  # processes that Python starts do not know this class
+        return dict, (dict(self),)
+
+
+def with_defaults(arguments, records):
+    """The arguments of a function, with the values that its class declares for those that are not given."""
+    given = set(map(str.lower, arguments))
+    for record in records:
+        entries = {name.lower(): value for name, value in record.items()}
+        if entries.get("value") is not None and entries["name"].lower() not in given:
+            arguments[entries["name"]] = entries["value"]
+    return Named("argument", arguments)
+
+
+class Bands(tuple):
+    """The arrays of a block."""
+
+    def __setitem__(self, band, values):
+        if values is not self[band]:  # else it is the end of pixels[0] += 1, which has written its results
+            raise TypeError("Write into the array, as in pixels[0][:] = values.")
+
+    def __mul__(self, other):  # would give the same arrays again
+        raise TypeError("pixels has one array for each band: take pixels[0].")
+
+    __rmul__ = __mul__
+
+    def __reduce__(self):
+        return tuple, (tuple(self),)
+
+
+class WholePixels(numpy.ndarray):
+    """An array of whole numbers that tells when it is given fractions, which numpy cuts off in silence."""
+
+    def __setitem__(self, place, values):
+        given = numpy.asarray(values)
+        if given.dtype.kind == "f" and self.dtype.kind in "iu":
+            sample = given.flat[::31]
+            with numpy.errstate(invalid="ignore"):  # where there is no data
+                has_fractions = (abs(sample - numpy.rint(sample)) > 1e-3).any()
+            if has_fractions:
+                warnings.warn(f"Pixels of type {self.dtype} have no fractions, and these values do. Choose "
+                              'output["pixel_type"] = "float32" in update_raster_info, or round them.', stacklevel=2)
+        super().__setitem__(place, values)
+
+    def __reduce__(self):
+        return numpy.asarray(self).__reduce__()
+
+
+def end(drop_classes, is_own):
+    """What Python does at its own end. The interpreter stays, for what the library may still hold of it."""
+    for call in reversed(threading._threading_atexits):  # pools of processes end here
+        call()
+    for thread in threading.enumerate():
+        if not thread.daemon and thread not in (threading.main_thread(), threading.current_thread()):
+            thread.join()
+    atexit._run_exitfuncs()
+    drop_classes()
+    for name, module in list(sys.modules.items()):
+        if is_own(getattr(module, "__file__", None) or ""):
+            del sys.modules[name]
+    gc.collect()  # files are closed
+    for stream in (sys.stdout, sys.stderr):
+        if stream:
+            stream.flush()
