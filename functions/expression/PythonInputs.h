@@ -13,7 +13,7 @@ class PythonConfiguration {
 
   template <class T>
   T Get(const char16_t* name, T fallback) const {
-    To(PropertyOf(m_values, name), fallback);
+    if (const Variant value = Value(name); !IsEmpty(value)) To(value, fallback);  // an empty one is 0, too
     return fallback;
   }
   Variant Value(const char16_t* name) const { return PropertyOf(m_values, name); }

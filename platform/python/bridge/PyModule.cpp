@@ -74,9 +74,12 @@ py::object BlockToPython(const ComPtr<IUnknown>& element) {
   const auto block = element.Query<PixelBlock>();
   return block ? py::cast(Block(block, false)) : py::none();
 }
+// What a class asks by names. Others than these it hears of.
+py::object Named(const char* what, const py::dict& values) { return Guidance("Named")(what, values); }
+
 py::object InfoOfElement(const ComPtr<IUnknown>& element) {
   const auto info = element.Query<IRasterInfo3>();
-  return info ? py::object(InfoToPython(info)) : py::none();
+  return info ? Named("entry", InfoToPython(info)) : py::none();
 }
 py::object SetOfElement(const ComPtr<IUnknown>& element) {
   const auto set = element.Query<IPropertySet>();
@@ -86,9 +89,6 @@ py::object SetOfElement(const ComPtr<IUnknown>& element) {
 py::object At(const std::vector<py::object>& list, std::size_t index) {
   return index < list.size() ? list[index] : py::none();
 }
-
-// What a class asks by names. Others than these it hears of.
-py::object Named(const char* what, const py::dict& values) { return Guidance("Named")(what, values); }
 
 // From each input's name to its block, list of blocks, or reference.
 py::object InputsToPython(IStringArray* names, IArray* blocks, IVariantArray* references) {
@@ -239,7 +239,7 @@ class PyModule final : public Object<IPyModule> {
     if (!out) return E_POINTER;
     return Use([&]() -> HRESULT {
       const py::object method = Method("fields");
-      Variant fields = method ? FromPython(JsonOf(method())) : Variant();
+      Variant fields = method ? FromPython(Guidance("as_json")(method())) : Variant();
       *out = fields.Detach();
       return S_OK;
     });
@@ -259,9 +259,9 @@ class PyModule final : public Object<IPyModule> {
     return Use([&]() -> HRESULT {
       const py::object method = Method("vectorize");
       if (!method) return S_OK;
-      const py::object features =
-          method(InputsToPython(names, blocks, nullptr), Named("entry of the configuration", ToPython(configuration)));
-      return features.is_none() ? S_OK : HandOut(FromUtf8(py::str(JsonOf(features)).cast<std::string>()), out);
+      const py::object features = Guidance("as_json")(
+          method(InputsToPython(names, blocks, nullptr), Named("entry of the configuration", ToPython(configuration))));
+      return features.is_none() ? S_OK : HandOut(FromUtf8(features.cast<std::string>()), out);
     });
   }
 
@@ -296,10 +296,6 @@ class PyModule final : public Object<IPyModule> {
   static void CheckAnswer(const char* name, const py::object& method, const py::object& answer) {
     Guidance("check_answer")(name, method, answer);
   }
-  static py::object JsonOf(const py::object& value) {
-    return value.is_none() || py::isinstance<py::str>(value) ? value : py::module_::import("json").attr("dumps")(value);
-  }
-
   py::list Parameters() const {
     const py::object method = Method("parameter_info");
     if (!method) return py::list();

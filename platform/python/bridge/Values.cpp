@@ -36,6 +36,11 @@ py::object ObjectToPython(const VARIANT& value) {
     return dataset ? py::object(ToPython(dataset->About().path)) : py::none();
   }
   if (const auto set = ObjectOf<IPropertySet>(value)) return ToPython(set.Get());
+  if (const auto scalar = ObjectOf<IScalar>(value)) {
+    Variant held;
+    scalar->get_Value(&held);
+    return ToPython(held);
+  }
   return py::none();
 }
 
@@ -266,7 +271,7 @@ void PutChanges(const py::dict& changes, IRasterInfo3* info) {
   // Another number of columns over the same extent makes other cells.
   if (const py::object width = changed("width")) cell.x = CoordsOf(extent).Width() / width.cast<double>();
   if (const py::object height = changed("height")) cell.y = CoordsOf(extent).Height() / height.cast<double>();
-  if (cellSize || cell.x != 0) {
+  if (changed("cell_size") || changed("width") || changed("height")) {
     if (!(cell.x > 0 && cell.y > 0)) Require(E_INVALIDARG, "cell_size");
     info->put_CellSize(Make<Pnt>(cell.x, cell.y));
   }

@@ -6,6 +6,7 @@ import atexit
 import difflib
 import gc
 import inspect
+import json
 import numbers
 import sys
 import threading
@@ -289,6 +290,11 @@ def with_defaults(arguments, records):
         if entries.get("value") is not None and entries["name"].lower() not in given:
             arguments[entries["name"]] = entries["value"]
     return Named("argument", arguments)
+
+
+def as_json(value):
+    """Fields and features as a text, which classes may give themselves."""
+    return value if value is None or isinstance(value, str) else json.dumps(value, default=lambda own: own.tolist())
 
 
 class Bands(tuple):
