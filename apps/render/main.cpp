@@ -10,6 +10,8 @@
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
+#include <filesystem>
+#include <fstream>
 #include <thread>
 
 #include "apps/render/CommandLine.h"
@@ -44,6 +46,15 @@ void DieOfSignal() {
   raise(stopSignal);
 }
 
+// Workers of a Python pool would not notice that the program has gone.
+void StopChildren() {
+  std::error_code none;
+  for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task", none)) {
+    std::ifstream children(thread.path() / "children");
+    for (pid_t child = 0; children >> child;) kill(child, SIGTERM);
+  }
+}
+
 // The work is cancelled, and the program ends as usual. A library may be busy for long, or somebody be in a hurry and
 // send another signal: then the program ends in the midst of it.
 void EndWhenStopped() {
@@ -56,6 +67,7 @@ void EndWhenStopped() {
   // Disks that do not answer are not waited for. What is left there, the next one to write in the folder removes.
   signal(SIGALRM, [](int) { DieOfSignal(); });
   alarm(patience);
+  StopChildren();
   UnfinishedFiles::DiscardAll();
   DieOfSignal();
 }

@@ -2,11 +2,16 @@
 """Functions written in Python give what their classes give on numpy arrays directly, and only trusted ones run."""
 import json
 import os
+import re
+import shlex
+import signal
 import subprocess
 import sys
+import time
 from types import SimpleNamespace
 
 import numpy as np
+from osgeo import gdal
 
 TESTS = os.path.dirname(os.path.abspath(__file__)) + "/.."
 EXAMPLES = os.path.abspath(TESTS + "/../examples")
@@ -74,3 +79,99 @@ pixels = np.arange(1200 * 1200, dtype="i4").reshape(1200, 1200)
 words = [f"PythonModule={FOLDER}/add_one.py", "ClassName=AddOne", "Raster=" + write("many.tif", pixels)]
 found, _ = render("PythonAdapter", "many-out.tif", *words, "--trust", FOLDER)
 assert (found == pixels + 1).all()
+
+
+# The classes and commands of the page for authors.
+with open(f"{EXAMPLES}/python-classes.md", encoding="utf-8") as file:
+    page = file.read()
+for name, text in re.findall(r"`(\w+\.py)`[^`]*```python\n(.*?)```", page, re.DOTALL):
+    with open(f"{FOLDER}/{name}", "w", encoding="utf-8") as file:
+        file.write(text)
+heights = random.random((600, 500)).astype("f4") * 1000
+colours = (random.random((4, 300, 400)) * 10000).astype("u2")
+write("elevation.tif", heights)
+image = gdal.Open(write("image.tif", colours), gdal.GA_Update)
+for band, name in enumerate(["Blue", "Green", "Red", "NearInfrared"]):
+    image.GetRasterBand(band + 1).SetDescription(name)
+image = None
+commands = re.findall(r"^    (render .*)$", page, re.MULTILINE)
+assert len(commands) == 3
+for command in commands:
+    subprocess.run([sys.argv[1], *shlex.split(command)[1:]], cwd=FOLDER, check=True)
+assert np.allclose(gdal.Open(f"{FOLDER}/feet.tif").ReadAsArray(), heights / 0.3048)
+red, infrared = colours[2:].astype("f8")
+greenness = (infrared - red) / (infrared + red)
+found = gdal.Open(f"{FOLDER}/greenness.tif")
+valid = found.GetRasterBand(1).GetMaskBand().ReadAsArray() != 0
+assert (valid == (greenness >= 0.3)).mean() > 0.9999 and np.allclose(found.ReadAsArray()[valid], greenness[valid])
+with open(f"{FOLDER}/peaks.geojson", encoding="utf-8") as file:
+    peaks = [peak["properties"]["Height"] for peak in json.load(file)["features"]]
+assert peaks == [heights[row:row + 250, column:column + 250].max() for row in (0, 250, 500) for column in (0, 250)]
+
+# What a class prints and writes is kept, its processes end with the program, and fractions are not lost in silence.
+with open(f"{FOLDER}/Busy.py", "w", encoding="utf-8") as file:
+    file.write("""
+import atexit
+import multiprocessing
+import time
+
+log = open("log.txt", "w")
+
+
+class Busy:
+    def parameter_info(self):
+        return [{"Name": "Raster", "DataType": "Raster"}, {"Name": "Rest", "DataType": "Numeric", "Value": 0}]
+
+    def configuration(self, arguments):
+        self.pool = multiprocessing.Pool(2)
+        self.rest = arguments["Rest"]
+        with open("processes.txt", "w") as file:
+            print(*(process.pid for process in self.pool._pool), file=file)
+        atexit.register(print, "the end")
+
+    def update_pixels(self, inputs, top_left, properties, configuration, output):
+        log.write("seen")
+        time.sleep(self.rest)
+        output.pixels[0][:] = inputs["Raster"].pixels[0] / self.pool.map(abs, [-3])[0]
+""")
+words = [sys.argv[1], "PythonAdapter", "PythonModule=Busy.py", "Raster=u1.tif", "--trust", ".", "-o", "busy.tif"]
+
+
+def has_ended(process):
+    try:
+        os.kill(int(process), 0)
+    except ProcessLookupError:
+        return True
+    return False
+
+
+def expect_no_processes():
+    with open(f"{FOLDER}/processes.txt", encoding="utf-8") as file:
+        processes = file.read().split()
+    end = time.monotonic() + 10
+    while not all(map(has_ended, processes)) and time.monotonic() < end:
+        time.sleep(0.05)
+    assert len(processes) == 2 and all(map(has_ended, processes))
+    os.remove(f"{FOLDER}/processes.txt")
+
+
+done = subprocess.run(words, cwd=FOLDER, capture_output=True, text=True, check=True)
+assert "the end" in done.stdout and "Busy.py:23: " in done.stderr and "float32" in done.stderr, done
+with open(f"{FOLDER}/log.txt", encoding="utf-8") as file:
+    assert "seen" in file.read()
+expect_no_processes()
+stopped = subprocess.Popen([*words, "Rest=0.2"], cwd=FOLDER, stderr=subprocess.DEVNULL, stdout=subprocess.DEVNULL)
+while not os.path.exists(f"{FOLDER}/processes.txt") and stopped.poll() is None:
+    time.sleep(0.05)
+stopped.send_signal(signal.SIGTERM)
+assert stopped.wait() == -signal.SIGTERM
+expect_no_processes()
+
+# A function that may not run is no source of features either.
+subprocess.run([sys.argv[1], "PythonAdapter", "PythonModule=Feet.py", "Raster=elevation.tif", "--trust", ".", "-o",
+                "feet.zfr"], cwd=FOLDER, check=True)
+for words in (["P2V", f"Raster={FOLDER}/feet.zfr"], ["Identity", f"Raster={FOLDER}/feet.zfr"]):
+    done = subprocess.run([sys.argv[1], *words, "-o", f"{FOLDER}/no.{'geojson' if words[0] == 'P2V' else 'tif'}"],
+                          capture_output=True, text=True)
+    assert done.returncode == 1 and "trusted" in done.stderr, done.stderr
+assert not os.path.exists(f"{FOLDER}/no.geojson") and not os.path.exists(f"{FOLDER}/no.tif")

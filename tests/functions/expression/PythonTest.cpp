@@ -212,6 +212,45 @@ class Sum:
   EXPECT_TRUE(!second[0] && second[1] == 8 && second[2] && !second[3]);
 }
 
+TEST_F(Python, TilesAreWholeUnlessTheClassWantsOthers) {
+  const String module = Trust(R"(
+class Sum:
+  def parameter_info(self):
+    return [{"Name": "Raster", "DataType": "Raster"}, {"Name": "Whole", "DataType": "Boolean"}]
+  def configuration(self, arguments):
+    return {"tx": 3, "ty": 1, "fixedTileSize": arguments.get("Whole")}
+  def update_pixels(self, inputs, top_left, properties, configuration, output):
+    output.pixels[0][:] = output.pixels[0].shape[1]
+)");
+  const auto raster = MakeRaster({.columns = 5, .rows = 1, .type = rstU8, .bands = {{0, 0, 0, 0, 0}}});
+  const Variant input = ValueOf(raster);
+  ExpectValues(Read(Apply(python, {{u"PythonModule", module}, {u"Raster", input}})), {3, 3, 3, 3, 3});
+  ExpectValues(Read(Apply(python, {{u"PythonModule", module}, {u"Raster", input}, {u"Whole", false}})),
+               {3, 3, 3, 2, 2});
+}
+
+// Whoever asks for another one gets the numbers converted as those of other functions.
+TEST_F(Python, ComputesInTheTypeThatTheClassStates) {
+  const String module = Trust(R"(
+class Sum:
+  def parameter_info(self):
+    return [{"Name": "Raster", "DataType": "Raster"}]
+  def update_raster_info(self, arguments, inputs, output):
+    output["pixel_type"] = "float32"
+  def update_pixels(self, inputs, top_left, properties, configuration, output):
+    output.pixels[0][:] = inputs["Raster"].pixels[0] - 2.75
+)");
+  const auto raster = MakeRaster({.columns = 3, .rows = 1, .type = rstU8, .bands = {{0, 2, 9}}});
+  const auto function = CreateFunction(python);
+  function->put_PixelType(rstS16);
+  ComPtr<BasicRasterDataset> dataset;
+  const auto arguments = CreateArguments(python, {{u"PythonModule", module}, {u"Raster", ValueOf(raster)}});
+  ASSERT_EQ(MakeFunctionDataset(function, arguments, dataset), S_OK) << ToUtf8(ErrorText());
+  const ComPtr<Raster> whole = dataset->FullRaster()->Copy();
+  whole->view.pixelType = rstS16;
+  ExpectValues(Read(whole), {-3, -1, 6});
+}
+
 // ---- which code runs
 
 TEST_F(Python, RunsNoLineThatIsNotTrusted) {
