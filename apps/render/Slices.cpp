@@ -7,6 +7,7 @@
 #include "platform/host/multidimensional/SourceTime.h"
 #include "platform/host/rasters/VariableRasters.h"
 #include "platform/host/stored/CubeFile.h"
+#include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi::render {
@@ -22,7 +23,7 @@ std::string ShownValue(const CubeDimension& dimension, const DimensionValue& val
   const auto place = std::ranges::find(dimension.values, value) - dimension.values.begin();
   if (place < std::ssize(names)) return ToUtf8(names[static_cast<std::size_t>(place)]);
   const auto text = [&](double number) {
-    return ToUtf8(dimension.IsTime() && !RECURRING(value.start) ? TimeToString(number) : NumberToText(number));
+    return ToUtf8(dimension.IsTime() && !RECURRING(value.start) ? TimeToText(dimension, number) : NumberToText(number));
   };
   return value.start == value.end ? text(value.start) : text(value.start) + " to " + text(value.end);
 }
@@ -40,14 +41,6 @@ std::string FirstValuesOf(const CubeDimension& dimension) {
   return Listed(values);
 }
 
-// The end of a day, a month or a year that a text names without a time of day; the time itself for others.
-double EndOfPeriod(TextView text, double time) {
-  if (text.find_first_of(u"T :") != TextView::npos) return time;
-  const auto parts = std::ranges::count_if(text, [](char16_t c) { return c == u'-' || c == u'/'; });
-  constexpr double millisecond = 1.0 / 86400000;
-  return AddTime(time, 1, parts == 0 ? toviTimeYears : parts == 1 ? toviTimeMonths : toviTimeDays) - millisecond;
-}
-
 // The value that a text means on a dimension. A day without a time stands for all of it, unless a slice is at its
 // start.
 DimensionValue ValueOf(const CubeDimension& dimension, const Assignment& chosen) {
@@ -58,8 +51,9 @@ DimensionValue ValueOf(const CubeDimension& dimension, const Assignment& chosen)
     Complain("--slice " + chosen.name + ": " + chosen.text + " is no " + kind + ". There are " +
              FirstValuesOf(dimension) + ".");
   const DimensionValue point{value, value};
+  DimensionValue span = point;
   if (!dimension.IsTime() || !dimension.Match(point).empty()) return point;
-  return {value, EndOfPeriod(text, value)};
+  return Succeeded(TimeFromText(dimension, text, span.start, span.end)) ? span : point;
 }
 
 std::vector<std::string> VariablesOf(const CubeInfo& cube) {
@@ -191,17 +185,19 @@ void WarnOfOtherGrids(BasicRasterDataset& input) {
   if (!slices || slices->cube.variables.size() < 2) return;
   const auto& variables = slices->cube.variables;
   std::vector<std::string> others;
-  String path;
+  std::vector<String> files;  // that have the last of them
   for (const CubeVariable& variable : variables) {
     const ComPtr<Raster> own = OpenOwnRaster(*shown, variable.name);
     if (!own || own->view.grid.HasCellsOf(shown->view.grid)) continue;
     others.push_back(ToUtf8(variable.name));
-    path = own->view.Dataset()->About().path;
+    files = {own->view.Dataset()->About().path};
+    if (files[0].empty()) QueryDatasetPaths(own->view.Dataset()->Identity(), files);
   }
-  if (others.empty()) return;
-  Warn(ToUtf8(path) + ": Cells of " + Listed(others) + " are brought to those of " + ToUtf8(variables[0].name) +
-       ". Each variable keeps its own when it is opened by itself, as in '" + ToUtf8(path) + "\\" + others.back() +
-       "'.");
+  if (others.empty() || files.empty()) return;
+  const std::string path = ToUtf8(files[0]);
+  Warn(path + ": Cells of " + Listed(others) + " are brought to those of " + ToUtf8(variables[0].name) +
+       ". Each variable keeps its own when it is opened by itself, as in '" + path + "\\" + others.back() +
+       (files.size() > 1 ? ";…" : "") + "'.");
 }
 
 }  // namespace tovi::render

@@ -14,6 +14,7 @@
 #include "platform/host/stored/CubeDataset.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
 #include "platform/pelmora/function/ArgumentValues.h"
+#include "platform/pelmora/function/FunctionCall.h"
 #include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/pelmora/function/FunctionInterfaces.h"
 #include "platform/pelmora/function/Maps.h"
@@ -48,6 +49,9 @@ HRESULT FindSource(const Variant& value, String& path, ComPtr<BasicRasterDataset
   return path.empty() && !held ? E_INVALIDARG : S_OK;
 }
 
+// A path may be a list.
+std::vector<String> FilesAt(const String& path) { return Split(path, u";"); }
+
 // Updated functions look at their sources anew, whatever this thread knows about them.
 struct CatalogRefresh {
   virtual ~CatalogRefresh() = default;
@@ -70,7 +74,9 @@ class MultidimensionalRasterFunction final : public RasterFunction {
       if (const HRESULT result = FindFirstVariable(first); Failed(result)) return binding.Refuse(nullptr, result);
       variables = {first};
     }
-    if (variables.empty()) variables = ChosenVariables(m_path);
+    for (const String& file : variables.empty() ? FilesAt(m_path) : std::vector<String>())
+      for (String& name : ChosenVariables(file))
+        if (std::ranges::find(variables, name) == variables.end()) variables.push_back(std::move(name));
     // Any value but "false" counts.
     const Variant disabled = Args::DisableND(arguments);
     if (IsEmpty(disabled) || (disabled.vt == VT_BOOL && disabled.boolVal == VARIANT_FALSE)) {
@@ -105,9 +111,33 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     return function;
   }
   const String& Path() const { return m_path; }
-  const Raster& Shown() const { return *m_input.raster; }
+
+  HRESULT OpenVariable(const char16_t* name, IRaster** out) const {
+    if (m_catalog) return OpenFromCatalog(String(View(name)), out);
+    const auto variables = Query<IVariableRasters>(m_input.raster->view.Dataset());
+    return variables ? variables->OpenVariable(name, out) : Answer(nullptr, out, S_FALSE);
+  }
 
  private:
+  // The files that have the variable, as if nothing else were in them.
+  HRESULT OpenFromCatalog(const String& variable, IRaster** out) const {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    String files;
+    for (const String& file : m_catalog->FilesOf(variable)) files += (files.empty() ? u"" : u";") + file;
+    if (files.empty() || m_catalog->Info().variables.size() < 2 || IsMosaicEdited()) return S_FALSE;
+    const CatalogSources& sources = m_catalog->Sources();
+    ComPtr<Raster> own;
+    RETURN_IF_FAILED(ApplyFunction({u"MultidimensionalRasterFunction",
+                                    {{u"Raster", Variant(files)},
+                                     {u"Variables", Variant(MakeStringArray(std::vector{variable}))},
+                                     {u"SpatialReference", Variant(sources.spatialReference)},
+                                     {u"InterpolationMethod", Variant(sources.method)},
+                                     {u"InterpolationCellsize", Variant(sources.cellSize)}}},
+                                   own));
+    return HandOut(own, out);
+  }
+
   // Hosts choose and join items by their own rules, which only the mosaic knows.
   bool IsMosaicEdited() const {
     const auto edits = Mosaic().Query<IMosaicEdits>();
@@ -115,11 +145,13 @@ class MultidimensionalRasterFunction final : public RasterFunction {
   }
 
   HRESULT FindFirstVariable(String& out) const {
-    std::shared_ptr<const CubeFile> file;
-    RETURN_IF_FAILED(CubeFile::Open(m_path, {}, file));
     std::vector<String> names;
-    for (const CubeVariable& variable : file->Info().variables)
-      if (!EqualNoCase(variable.name, u"GDAL_METADATA")) names.push_back(variable.name);
+    for (const String& path : FilesAt(m_path)) {
+      std::shared_ptr<const CubeFile> file;
+      RETURN_IF_FAILED(CubeFile::Open(path, {}, file));
+      for (const CubeVariable& variable : file->Info().variables)
+        if (!EqualNoCase(variable.name, u"GDAL_METADATA")) names.push_back(variable.name);
+    }
     if (names.empty()) return E_FAIL;
     out = *std::ranges::min_element(names);
     return S_OK;
@@ -162,7 +194,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
   // A mosaic of all slices, of which a read asks for one.
   HRESULT BindCatalog(Binding& binding, const std::vector<String>& variables) {
     const BasicFunctionArguments& arguments = binding.arguments;
-    const CatalogSources sources{.files = Split(m_path, u";"),
+    const CatalogSources sources{.files = FilesAt(m_path),
                                  .variables = variables,
                                  .spatialReference = m_reference,
                                  .method = Args::InterpolationMethod(arguments),
@@ -171,6 +203,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     if (const HRESULT result = SliceCatalog::BuildOnce(sources, refresh.isAsked, m_catalog); Failed(result))
       return binding.Refuse(Args::Raster, result == E_CANCELLED ? result : E_MDIM_CATALOG);
     refresh.isAsked = false;
+    for (const String& warning : m_catalog->Warnings()) binding.Warn(warning);
     m_stacks.emplace(m_catalog);
     CubeInfo cube = m_catalog->Info();
     RETURN_IF_FAILED(ChooseVariables(binding, variables, cube));
@@ -237,8 +270,7 @@ class MultidimensionalRasterObject final
     return mosaic ? HandOut(mosaic, out) : Answer(nullptr, out, E_FAIL);
   }
   HRESULT OpenVariable(const char16_t* name, IRaster** out) override {
-    const auto variables = Bound() ? Query<IVariableRasters>(Bound()->Shown().view.Dataset()) : nullptr;
-    return variables ? variables->OpenVariable(name, out) : Answer(nullptr, out, S_FALSE);
+    return Bound() ? Bound()->OpenVariable(name, out) : Answer(nullptr, out, S_FALSE);
   }
   bool ReadsSeries(const RasterView& view) const override { return Bound() && Bound()->ReadsSeries(view); }
   HRESULT get_Path(BSTR* out) override {

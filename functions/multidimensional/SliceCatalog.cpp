@@ -42,6 +42,18 @@ HRESULT NameSwath(const String& slice, const String& variable, const CatalogSour
   return out->putref_Arguments(arguments);
 }
 
+// Whether both cut the map into the same cells, wherever they end. Files round the places of these.
+bool HaveCellsInCommon(const Grid& a, const Grid& b) {
+  constexpr double tolerance = 0.01;  // of a cell
+  const auto fit = [](double cell, double other, std::int32_t count, double distance) {
+    const double cells = distance / cell;
+    return std::fabs(other / cell - 1) * count <= tolerance && std::fabs(cells - std::round(cells)) <= tolerance;
+  };
+  return !DifferInPlace(a.reference, b.reference) &&
+         fit(a.CellWidth(), b.CellWidth(), b.columns, b.extent.xmin - a.extent.xmin) &&
+         fit(a.CellHeight(), b.CellHeight(), b.rows, b.extent.ymax - a.extent.ymax);
+}
+
 }  // namespace
 
 // Collects the slices of one file after another.
@@ -66,6 +78,14 @@ class CatalogBuilder {
     ComPtr<ISpatialReference> reference = {};
   };
 
+  // What all files show of a variable on even grids: the cells of the first one.
+  struct Cells {
+    String file;
+    Grid grid;
+    std::vector<String> others = {};  // files with other cells
+  };
+
+  bool IsWanted(const String& variable) const;
   HRESULT AddVariable(const CubeFile& file, std::size_t variable);
   HRESULT PlaceOfSwath(const CubeFile& file, const CubeArray& array, const String& slice, const String& variable,
                        Place& out);
@@ -77,6 +97,7 @@ class CatalogBuilder {
   CubeInfo m_cube;
   std::vector<Item> m_items;
   std::map<String, std::vector<VariablePacking>> m_packings;  // of each file that has the variable
+  std::map<String, Cells> m_cells;                            // by their variables
   IrregularMap m_isIrregular;
   ComPtr<ISpatialReference> m_reference;  // of the footprints
   rstPixelType m_type = rstUnknown;
@@ -134,20 +155,34 @@ HRESULT CatalogBuilder::AddVariable(const CubeFile& file, std::size_t variable) 
   m_hasUnevenGrids = m_hasUnevenGrids || isSwath;
   m_isIrregular[about.name] = m_isIrregular[about.name] || isSwath;
   m_type = m_type == rstUnknown ? type : CommonPixelType(m_type, type);
-  if (!isSwath)
-    m_packings[about.name].push_back(
-        {array.scale, array.offset, array.fillValues.empty() ? std::nan("") : array.fillValues[0]});
+  if (isSwath) return S_OK;
+  m_packings[about.name].push_back(
+      {array.scale, array.offset, array.fillValues.empty() ? std::nan("") : array.fillValues[0]});
+  Cells& cells = m_cells.try_emplace(about.name, Cells{file.Path(), array.grid}).first->second;
+  if (!HaveCellsInCommon(cells.grid, array.grid)) cells.others.push_back(file.Path());
   return S_OK;
 }
 
-// Variables that cannot be placed on a map are left out, unless they were asked for or nothing else is there.
+bool CatalogBuilder::IsWanted(const String& variable) const {
+  const auto isThis = [&](const String& name) { return EqualNoCase(name, variable); };
+  return m_sources.variables.empty() || std::ranges::any_of(m_sources.variables, isThis);
+}
+
+// Variables that cannot be placed on a map are left out, unless they were asked for or nothing else is there. Each of
+// several files may have others.
 HRESULT CatalogBuilder::AddFile(const String& path) {
   std::shared_ptr<const CubeFile> file;
-  RETURN_IF_FAILED(
-      CubeFile::Open(path, {.variables = m_sources.variables, .spatialReference = m_sources.spatialReference}, file));
+  CubeOptions options{.variables = m_sources.variables, .spatialReference = m_sources.spatialReference};
+  if (const HRESULT opened = CubeFile::Open(path, options, file); Failed(opened)) {
+    options.variables = {};
+    if (m_sources.variables.empty() || m_sources.files.size() == 1 || Failed(CubeFile::Open(path, options, file)))
+      return opened;
+    ClearErrors();
+  }
   CubeInfo shown{.properties = file->Info().properties};
   HRESULT failure = S_OK;
   for (std::size_t i = 0; i < file->Info().variables.size(); ++i) {
+    if (!IsWanted(file->Info().variables[i].name)) continue;
     const HRESULT result = AddVariable(*file, i);
     if (Succeeded(result)) shown.variables.push_back(file->Info().variables[i]);
     else if (!m_sources.variables.empty() || result == E_CANCELLED) return result;
@@ -218,6 +253,13 @@ void CatalogBuilder::Finish(SliceCatalog& out) {
     out.m_rows.emplace(std::ssize(out.m_rows) + 1, std::make_shared<const RowValues>(ValuesOf(item, *out.m_fields)));
     out.m_places.push_back(item.place);
   }
+  for (const auto& [variable, cells] : m_cells) {
+    if (cells.others.empty()) continue;
+    const auto more = static_cast<std::int32_t>(cells.others.size()) - 1;
+    const TextView rest = more == 0 ? u"" : more == 1 ? u" and %d other file" : u" and %d other files";
+    out.m_warnings.push_back(cells.others[0] + FormatString(rest, more) + u": Cells of " + variable +
+                             u" are brought to those of " + cells.file + u".");
+  }
   out.m_cube = std::move(m_cube);
   out.m_isIrregular = std::move(m_isIrregular);
   out.m_type = m_type;
@@ -274,6 +316,19 @@ String SliceCatalog::FirstPathOf(const String& variable) const {
   return {};
 }
 
+std::vector<String> SliceCatalog::FilesOf(const String& variable) const {
+  std::vector<String> files;
+  const String* last = nullptr;
+  for (const String& place : m_places) {
+    const std::size_t end = place.rfind(u'|');
+    if ((last && place == *last) || TextView(place).substr(end + 1) != variable) continue;
+    last = &place;
+    if (String file = place.substr(0, end); std::ranges::find(files, file) == files.end())
+      files.push_back(std::move(file));
+  }
+  return files;
+}
+
 // ---- records
 
 namespace {
@@ -327,6 +382,7 @@ HRESULT SliceCatalog::Save(ComPtr<IPropertySet>& record) const {
       {u"RasterInfo", Variant(info)},
       {u"VariableRescaleMap", packings},
       {u"VariableIsIrregular", areIrregular},
+      {u"Warnings", Variant(MakeStringArray(m_warnings))},
   };
   for (const auto& [name, value] : entries) RETURN_IF_FAILED(record->SetProperty(name, value));
   return S_OK;
@@ -348,6 +404,7 @@ HRESULT SliceCatalog::Load(IPropertySet* record) {
   RETURN_IF_FAILED(raster->get_PixelType(&m_type));
   RETURN_IF_FAILED(VariantToRescaleMap(m_packings, PropertyOf(record, u"VariableRescaleMap")));
   RETURN_IF_FAILED(VariantToIrregularMap(m_isIrregular, PropertyOf(record, u"VariableIsIrregular")));
+  m_warnings = ElementsOf(ObjectOf<IStringArray>(PropertyOf(record, u"Warnings")).Get());
   for (const Variant& entry : ElementsOf(rows.Get())) {
     const std::vector<Variant> stored = ElementsOf(ObjectOf<IVariantArray>(entry).Get());
     RowValues values(static_cast<std::size_t>(fields->Count()));

@@ -25,6 +25,7 @@ class SliceCatalog {
   // From the record that this thread keeps of the same sources, unless it is wanted anew.
   static HRESULT BuildOnce(const CatalogSources& sources, bool anew, std::shared_ptr<const SliceCatalog>& out);
 
+  const CatalogSources& Sources() const { return m_sources; }
   const CubeInfo& Info() const { return m_cube; }
   // By which a read turns the stored numbers of a variable into values. Variables on uneven grids do that themselves,
   // and so do those that are packed in another way in each file.
@@ -39,6 +40,9 @@ class SliceCatalog {
   const Fields& TableFields() const { return *m_fields; }
   // Of each row: its file and variable with "|" between.
   const std::vector<String>& PlacesOfRows() const { return m_places; }
+  std::vector<String> FilesOf(const String& variable) const;  // that have it, in the order of the sources
+  // Files whose cells of a variable had to move, in sentences for people.
+  const std::vector<String>& Warnings() const { return m_warnings; }
   // All slices that a file has of a variable, on an even grid and with their values.
   HRESULT OpenStack(const String& file, const String& variable, ComPtr<Raster>& out) const;
 
@@ -56,7 +60,7 @@ class SliceCatalog {
   IrregularMap m_isIrregular;
   ComPtr<Fields> m_fields;
   RowMap m_rows;
-  std::vector<String> m_places;
+  std::vector<String> m_places, m_warnings;
   rstPixelType m_type = rstUnknown;
 };
 

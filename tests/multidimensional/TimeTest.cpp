@@ -113,6 +113,47 @@ TEST(SourceTimeTest, UnderstandsUnitsAndCalendars) {
   }
 }
 
+// Texts name times as the file's own calendar does. The expected numbers are those of Python's cftime.
+TEST(SourceTimeTest, DatesAreThoseOfTheCalendar) {
+  const struct {
+    const char16_t *unit, *calendar, *text;
+    double value, length;
+  } cases[] = {
+      {u"days since 2000-01-01", u"360_day", u"2000-02-30", 59, 1},
+      {u"days since 2000-01-01", u"360_day", u"2000-02", 30, 30},
+      {u"days since 2000-01-01", u"360_day", u"2001", 360, 360},
+      {u"days since 2000-01-01", u"360_day", u"2000-12-30T07:00:01", 359 + 25201 / 86400.0, 0},
+      {u"days since 2001-01-01", u"366_day", u"2001-02-29", 59, 1},
+      {u"hours since 2001-01-01", u"all_leap", u"2001-02-28T07:00", 58 * 24 + 7, 0},
+      {u"days since 2000-01-01", u"noleap", u"2004-03-01", 1519, 1},
+      {u"days since 2000-01-01", u"julian", u"1999-12-25", -7, 1},
+      {u"days since 2000-01-01", u"julian", u"2100-02-29", 36584, 1},
+      {u"days since 1582-10-04", u"standard", u"1582-10-15", 1, 1},
+      {u"days since 1400-01-01", u"standard", u"1500-02-29", 36584, 1},
+      {u"days since 2000-01-01", u"", u"2000-12", 335, 31},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(ToUtf8(c.text) + " " + ToUtf8(c.calendar));
+    SourceTime axis;
+    ASSERT_TRUE(SourceTime::Parse(c.unit, c.calendar, axis));
+    constexpr double millisecond = 1.2e-8;
+    double start = 0, end = 0;
+    ASSERT_EQ(axis.FromText(c.text, start, end), S_OK);
+    EXPECT_EQ(start, axis.ToStdTime(c.value));
+    if (c.length == 0) EXPECT_EQ(end, start);
+    else EXPECT_NEAR(end, axis.ToStdTime(c.value + c.length), 2 * millisecond);
+    EXPECT_EQ(end<axis.ToStdTime(c.value + c.length), c.length> 0);
+    const String written = axis.ToText(start);
+    EXPECT_EQ(written.substr(0, View(c.text).size()), c.text);
+    EXPECT_EQ(written.size(), View(u"2000-01-01T00:00:00").size());
+  }
+  SourceTime axis;
+  ASSERT_TRUE(SourceTime::Parse(u"days since 2000-01-01", u"360_day", axis));
+  double start = 0, end = 0;
+  for (const char16_t* wrong : {u"2000-01-31", u"2000-13", u"2000-00-10", u"", u"5"})
+    EXPECT_EQ(axis.FromText(wrong, start, end), E_INVALIDARG) << ToUtf8(wrong);
+}
+
 TEST(SourceTimeTest, NumbersBeyondEveryCalendarAreNoTime) {
   SourceTime axis;
   ASSERT_TRUE(SourceTime::Parse(u"days since 2000-01-01", u"", axis));

@@ -342,6 +342,38 @@ def check_each_variable_as_it_is():
     np.testing.assert_array_equal(stored(f"{FOLDER}/far.nc", "far"), stored(path, "far"))
 
 
+def check_joined_files():
+    """Files that are one raster keep each variable as it is, too; what lies on other cells in some files is told."""
+    def part(name, first, step, variable, kind, left=0.0):
+        latitudes, longitudes = 4 - np.arange(0, 4, step) - step / 2, left + np.arange(0, 6, step) + step / 2
+        numbers = RANDOM.integers(0, 60000, (2, len(latitudes), len(longitudes))).astype(kind)
+        return cube(name, {"time": ([first, first + 1], DAYS), "lat": (latitudes, {"units": "degrees_north"}),
+                           "lon": (longitudes, {"units": "degrees_east"})},
+                    {variable: (("time", "lat", "lon"), numbers, {})})
+
+    heat = [part("heat1.nc", 0, 1, "heat", "u2"), part("heat2.nc", 2, 1, "heat", "u2")]
+    wind = [part("wind1.nc", 0, 0.5, "wind", "f4"), part("wind2.nc", 2, 0.5, "wind", "f4")]
+    assert copy_of("heat?.nc;wind?.nc") == ""
+    for variable, parts in (("heat", heat), ("wind", wind)):
+        values = np.concatenate([stored(path, variable) for path in parts])
+        with netCDF4.Dataset(f"{FOLDER}/same.nc") as copy, netCDF4.Dataset(parts[0]) as source:
+            assert copy[variable].dtype == source[variable].dtype
+        np.testing.assert_array_equal(stored(f"{FOLDER}/same.nc", variable), values)
+        choice = ["--slice", f"Variable={variable}", "--slice", "StdTime=2001-01-04"]
+        np.testing.assert_array_equal(shown(f"Raster={';'.join(heat + wind)}", *choice), values[3])
+    done = run("Arithmetic", "Raster=heat1.nc;wind1.nc", "Raster2=0", "Operation=Sum", "-o", "sum.nc")
+    assert done.returncode == 0 and "wind1.nc: Cells of wind are brought to those of heat" in done.stderr, done.stderr
+
+    part("finer.nc", 2, 0.5, "heat", "u2")
+    part("moved.nc", 4, 1, "heat", "u2", 0.3)
+    part("beside.nc", 0, 1, "heat", "u2", 6)
+    assert "Cells" not in copy_of("heat1.nc;beside.nc")
+    np.testing.assert_array_equal(stored(f"{FOLDER}/same.nc", "heat"),
+                                  np.dstack([stored(f"{FOLDER}/{name}.nc", "heat") for name in ("heat1", "beside")]))
+    assert "moved.nc: Cells of heat are brought to those of heat1.nc" in copy_of("heat1.nc;moved.nc")
+    assert "finer.nc and 1 other file: Cells of heat" in copy_of("heat1.nc;finer.nc;moved.nc")
+
+
 def check_slices_at_the_same_place():
     places = {"lat": LATITUDES, "lon": LONGITUDES}
     numbers = np.arange(4 * 48.0).reshape(4, 6, 8)
@@ -427,8 +459,9 @@ def check_calendars():
         copy_of(path)
         expect_same(path, ["rain"])
         if calendar == "360_day":
-            np.testing.assert_array_equal(shown(f"Raster={path}", "--slice", "StdTime=2000-02-01"),
-                                          stored(path, "rain")[1])
+            for date, step in (("2000-02-01", 1), ("2000-12-01", 11)):
+                np.testing.assert_array_equal(shown(f"Raster={path}", "--slice", f"StdTime={date}"),
+                                              stored(path, "rain")[step])
             words = ["MultidimensionalFilter", f"Raster={path}", 'RenameDimensionMap={"when": "StdTime"}']
             assert run(*words, "-o", "renamed.nc").returncode == 0
             with netCDF4.Dataset(f"{FOLDER}/renamed.nc") as file:
@@ -529,6 +562,7 @@ def check_wind():
 
 check_slices()
 check_each_variable_as_it_is()
+check_joined_files()
 check_slices_at_the_same_place()
 check_slices_that_nobody_wrote()
 check_calendars()

@@ -1,5 +1,7 @@
 #include "platform/host/datasets/Names.h"
 
+#include <algorithm>
+
 #include "platform/host/datasets/Dataset.h"
 #include "platform/host/documents/Persist.h"
 #include "platform/host/gdal/CloudAccess.h"
@@ -24,6 +26,13 @@ struct NameWithFile {
 
   String before, file, after;
 };
+
+// Files that are one raster together have one name, with ";" between their paths.
+std::vector<String> NamesIn(const String& name) {
+  if (name.find(u';') == String::npos || FileExists(name)) return {name};
+  std::vector<String> files = Split(name, u";");
+  return std::ranges::all_of(files, [](const String& file) { return IsFullPath(file); }) ? files : std::vector{name};
+}
 
 class NameWalk final : public Object<IEnumDatasetName> {
  public:
@@ -95,7 +104,8 @@ void BasicDatasetName::PutCompleteName(TextView signedPath) {
   const String text = GrantCloudAccess(signedPath);
   const NameWithFile parts(text, {});
   const String path = FileExists(parts.file) ? FullPath(parts.file) : parts.file;
-  const bool isFile = parts.before.empty() && IsFullPath(path) && !path.starts_with(u"/vsi") && !FileOf(path).empty();
+  const bool isFile = parts.before.empty() && IsFullPath(path) && !path.starts_with(u"/vsi") && !FileOf(path).empty() &&
+                      NamesIn(text).size() == 1;
   m_workspace = isFile ? MakeWorkspaceName(FolderOf(path)) : nullptr;
   m_name = isFile ? String(FileOf(path)) + parts.after : parts.Around(path);
 }
@@ -104,16 +114,28 @@ void BasicDatasetName::PutCompleteName(TextView signedPath) {
 String BasicDatasetName::NoteOfPlace() const {
   DataPlaces* const places = DataPlaces::Current();
   if (!places) return {};
-  const String name = CompleteName(), file(FilePathIn(name));
-  if (m_workspace || FileExists(file)) return places->Note(file);
-  if (!name.empty()) places->NoteElsewhere(name);
-  return {};
+  String ways;
+  for (const String& name : NamesIn(CompleteName())) {
+    const String file(FilePathIn(name));
+    if (m_workspace || FileExists(file)) ways += (ways.empty() ? u"" : u";") + places->Note(file);
+    else if (!name.empty()) places->NoteElsewhere(name);
+  }
+  return ways;
 }
 void BasicDatasetName::FindPlace(const String& note) {
   DataPlaces* const places = DataPlaces::Current();
-  const NameWithFile parts(CompleteName(), FileOf(note));
-  if (places && (m_workspace || !note.empty() || FileExists(parts.file)))
-    PutCompleteName(parts.Around(places->Find(parts.file, note)));
+  const std::vector<String> names = NamesIn(CompleteName());
+  const std::vector<String> ways = names.size() == 1 ? std::vector{note} : Split(note, u";");
+  String found;
+  bool isPlace = false;
+  for (std::size_t i = 0; places && i < names.size(); ++i) {
+    const String way = i < ways.size() ? ways[i] : String();
+    const NameWithFile parts(names[i], FileOf(way));
+    const bool isFile = m_workspace || !way.empty() || FileExists(parts.file);
+    found += (i == 0 ? u"" : u";") + (isFile ? parts.Around(places->Find(parts.file, way)) : names[i]);
+    isPlace = isPlace || isFile;
+  }
+  if (isPlace) PutCompleteName(found);
 }
 
 HRESULT BasicDatasetName::Save(IStream* stream, bool clearDirty) {

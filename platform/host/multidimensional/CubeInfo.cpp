@@ -5,6 +5,7 @@
 #include <tuple>
 
 #include "platform/host/multidimensional/Aggregation.h"
+#include "platform/host/multidimensional/SourceTime.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -91,7 +92,8 @@ HRESULT ParseDimensionValue(const CubeDimension& dimension, TextView text, doubl
     }
   bool isRecurring = !dimension.values.empty() && RECURRING(dimension.values.front().start);
   GetBoolProperty(dimension.properties.Set(), c_name_MdInfo_Dimension_Recurring, isRecurring);
-  if (dimension.IsTime() && !isRecurring) return StringToTime(text, out);
+  double end = 0;
+  if (dimension.IsTime() && !isRecurring) return TimeFromText(dimension, text, out, end);
   const double number = ToDouble(text);
   if (std::isnan(number)) return E_INVALIDARG;
   out = number;

@@ -2,12 +2,18 @@
 
 #include <algorithm>
 
+#include "platform/host/multidimensional/CubeInfo.h"
+#include "platform/host/multidimensional/NamedTime.h"
+#include "platform/vorlish/Names.h"
+
 namespace tovi {
 namespace {
 
 using std::chrono::sys_days;
 
 constexpr std::int64_t dayLength = 86400000;
+
+std::int64_t FloorOf(std::int64_t a, std::int64_t b) { return a / b - (a % b < 0 ? 1 : 0); }
 
 struct UnitName {
   TextView name;
@@ -169,16 +175,23 @@ std::int64_t SourceTime::DayNumber(const Date& date) const {
                                                                     : days;
 }
 
-SourceTime::Date SourceTime::DateInEvenYears(std::int64_t dayNumber) const {
-  const std::int64_t length = DayLengthOfYear();
-  std::int64_t year = dayNumber / length, day = dayNumber % length;
-  if (day < 0) {
-    day += length;
-    --year;
+SourceTime::Date SourceTime::DateOf(std::int64_t dayNumber) const {
+  if (HasEvenYears()) {
+    const std::int64_t year = FloorOf(dayNumber, DayLengthOfYear());
+    std::int64_t day = dayNumber - year * DayLengthOfYear();
+    unsigned month = 1;
+    for (; day >= LengthOf(year, month); ++month) day -= LengthOf(year, month);
+    return {year, month, static_cast<unsigned>(day) + 1};
   }
-  unsigned month = 1;
-  for (; day >= LengthOf(year, month); ++month) day -= LengthOf(year, month);
-  return {year, month, static_cast<unsigned>(day) + 1};
+  if (m_calendar == Calendar::Julian || (m_calendar == Calendar::Standard && dayNumber < gregorianReform)) {
+    // Its years begin with March, and four of them have 1461 days.
+    const std::int64_t marchDay = dayNumber - DaysFromJulian(0, 3, 1), year = FloorOf(4 * marchDay + 3, 1461);
+    const std::int64_t day = marchDay - FloorOf(1461 * year, 4), month = (5 * day + 2) / 153;  // 0: March
+    return {month < 10 ? year : year + 1, static_cast<unsigned>(month < 10 ? month + 3 : month - 9),
+            static_cast<unsigned>(day - (153 * month + 2) / 5) + 1};
+  }
+  const std::chrono::year_month_day date{sys_days(std::chrono::days(dayNumber))};
+  return {static_cast<int>(date.year()), static_cast<unsigned>(date.month()), static_cast<unsigned>(date.day())};
 }
 
 // ---- reading the unit
@@ -274,18 +287,17 @@ double SourceTime::ToStdTime(double value) const {
   constexpr double furthest = 3e6 * dayLength;  // some eighty centuries from the reference
   value *= m_parts;
   if (!(std::abs(value * tovi::LengthOf(m_unit)) < furthest)) return std::nan("");
-  const Moment moment = After(value);
-  std::int64_t day = moment / dayLength, clock = moment % dayLength;
-  if (clock < 0) {
-    clock += dayLength;
-    --day;
-  }
+  return TimeAt(After(value));
+}
+
+double SourceTime::TimeAt(Moment moment) const {
+  const std::int64_t day = FloorOf(moment, dayLength), clock = moment - day * dayLength;
   const auto at = [](std::int64_t days, std::int64_t milliseconds) {
     return FromTimePoint(sys_days(std::chrono::days(days)) + std::chrono::milliseconds(milliseconds));
   };
   if (!HasEvenYears()) return at(day, clock);
   // The same fraction of the month keeps the season and the order, and distinct times distinct.
-  const Date date = DateInEvenYears(day);
+  const Date date = DateOf(day);
   const auto own = static_cast<double>(LengthOf(date.year, date.month));
   const auto length = static_cast<double>(LengthOfGregorianMonth(date.year, date.month));
   const std::int64_t first = DaysFromGregorian(date.year, date.month, 1);
@@ -294,22 +306,29 @@ double SourceTime::ToStdTime(double value) const {
   return at(first, keepsDate ? passed : std::llround(static_cast<double>(passed) * length / own));
 }
 
-double SourceTime::FromStdTime(double time) const {
+std::optional<SourceTime::Moment> SourceTime::MomentOf(double time) const {
   const TimePoint point = ToTimePoint(time);
   const auto day = std::chrono::floor<std::chrono::days>(point);
-  Moment moment = point.time_since_epoch().count();
-  if (HasEvenYears()) {
-    const std::chrono::year_month_day date(day);
-    const int year = static_cast<int>(date.year());
-    const auto month = static_cast<unsigned>(date.month());
-    const auto own = static_cast<double>(LengthOf(year, month));
-    const auto length = static_cast<double>(LengthOfGregorianMonth(year, month));
-    const std::int64_t passed = (point - sys_days(date.year() / date.month() / 1)).count();
-    const bool keepsDate = m_calendar == Calendar::NoLeap;
-    if (keepsDate && passed >= LengthOf(year, month) * dayLength) return std::nan("");
-    moment = DayNumber({year, month, 1}) * dayLength +
-             (keepsDate ? passed : std::llround(static_cast<double>(passed) * own / length));
-  }
+  if (!HasEvenYears()) return point.time_since_epoch().count();
+  const std::chrono::year_month_day date(day);
+  const int year = static_cast<int>(date.year());
+  const auto month = static_cast<unsigned>(date.month());
+  const Moment first = DayNumber({year, month, 1}) * dayLength;
+  const std::int64_t passed = (point - sys_days(date.year() / date.month() / 1)).count();
+  if (m_calendar == Calendar::NoLeap)
+    return passed < LengthOf(year, month) * dayLength ? std::optional(first + passed) : std::nullopt;
+  const auto own = static_cast<double>(LengthOf(year, month));
+  const auto length = static_cast<double>(LengthOfGregorianMonth(year, month));
+  const Moment moment = first + std::llround(static_cast<double>(passed) * own / length);
+  // Stretched times are whole milliseconds again. Of those that become the same one, a whole second is meant.
+  const Moment second = FloorOf(moment + 500, 1000) * 1000;
+  return std::abs(second - moment) == 1 && TimeAt(second) == time ? second : moment;
+}
+
+double SourceTime::FromStdTime(double time) const {
+  const std::optional<Moment> found = MomentOf(time);
+  if (!found) return std::nan("");
+  const Moment moment = *found;
   const std::int64_t months = MonthsOfUnit();
   if (months == 0)
     return static_cast<double>(moment - DayNumber(m_date) * dayLength - m_milliseconds) / tovi::LengthOf(m_unit) /
@@ -319,6 +338,47 @@ double SourceTime::FromStdTime(double time) const {
   while (after(whole) > moment) --whole;
   while (after(whole + 1) <= moment) ++whole;
   return whole + static_cast<double>(moment - after(whole)) / static_cast<double>(after(whole + 1) - after(whole));
+}
+
+// ---- texts
+
+HRESULT SourceTime::FromText(TextView text, double& start, double& end) const {
+  NamedTime named;
+  if (!ReadNamedTime(text, named) || named.day > LengthOf(named.year, named.month)) return E_INVALIDARG;
+  const Date date{named.year, named.month, named.day};
+  const Moment moment = DayNumber(date) * dayLength + named.clock.count();
+  const bool isYear = named.span == NamedTime::Year || (named.span == NamedTime::Month && date.month == 12);
+  const Moment next = dayLength * (isYear                           ? DayNumber({date.year + 1, 1, 1})
+                                   : named.span == NamedTime::Month ? DayNumber({date.year, date.month + 1, 1})
+                                                                    : DayNumber(date) + 1);
+  start = TimeAt(moment);
+  end = named.span == NamedTime::Moment ? start : TimeAt(next - 1);
+  return S_OK;
+}
+
+String SourceTime::ToText(double time) const {
+  const std::optional<Moment> moment = MomentOf(time);
+  if (!moment) return TimeToString(time);
+  const std::int64_t day = FloorOf(*moment, dayLength);
+  const Date date = DateOf(day);
+  return tovi::ToText(
+      {static_cast<int>(date.year), date.month, date.day, std::chrono::milliseconds(*moment - day * dayLength)});
+}
+
+std::optional<SourceTime> SourceTime::Of(const CubeDimension& dimension) {
+  SourceTime scale;
+  const bool isKnown =
+      Parse(dimension.properties.Text(c_name_MdInfo_Dimension_Unit), dimension.properties.Text(u"calendar"), scale);
+  return isKnown ? std::optional(scale) : std::nullopt;
+}
+
+HRESULT TimeFromText(const CubeDimension& dimension, TextView text, double& start, double& end) {
+  const SourceTime ours, own = SourceTime::Of(dimension).value_or(ours);
+  return Succeeded(own.FromText(text, start, end)) ? S_OK : ours.FromText(text, start, end);
+}
+
+String TimeToText(const CubeDimension& dimension, double time) {
+  return SourceTime::Of(dimension).value_or(SourceTime()).ToText(time);
 }
 
 }  // namespace tovi

@@ -1,6 +1,8 @@
 // Times as climate and forecast files hold them: numbers with a unit like "days since 1850-01-01" and a calendar.
 #pragma once
 
+#include <optional>
+
 #include "platform/host/multidimensional/StdTime.h"
 
 namespace tovi {
@@ -10,8 +12,12 @@ toviTimeUnits SourceTimeUnit(TextView text);
 // The mean length of the unit, where years have 365.25 days.
 double DaysIn(toviTimeUnits unit);
 
+struct CubeDimension;
+
 class SourceTime {
  public:
+  // That of a dimension, whose values are times of ours; nothing when its source has none.
+  static std::optional<SourceTime> Of(const CubeDimension& dimension);
   // False for a unit that is no time since a date, and for an unknown calendar: then the numbers stay what they are.
   static bool Parse(TextView unit, TextView calendar, SourceTime& out);
   // Whether the unit looks like one of time ("… since …"), so that a failure to parse it is worth telling.
@@ -22,6 +28,11 @@ class SourceTime {
   double ToStdTime(double value) const;
   // The number that means this time; NaN for a date that the calendar lacks.
   double FromStdTime(double time) const;
+
+  // What the calendar itself calls a time. `end` is the last moment of the day, month or year that a text without a
+  // time of day names, else the same as `start`. E_INVALIDARG for dates that the calendar lacks.
+  HRESULT FromText(TextView text, double& start, double& end) const;
+  String ToText(double time) const;
 
  private:
   enum class Calendar { Standard, Proleptic, Julian, NoLeap, AllLeap, Days360 };
@@ -35,10 +46,12 @@ class SourceTime {
   std::int64_t DayLengthOfYear() const;
   unsigned LengthOf(std::int64_t year, unsigned month) const;
   std::int64_t DayNumber(const Date& date) const;
-  Date DateInEvenYears(std::int64_t dayNumber) const;
+  Date DateOf(std::int64_t dayNumber) const;
   std::int64_t MonthsOfUnit() const;  // 0 for units of one length
   Moment AfterMonths(std::int64_t months) const;
   Moment After(double value) const;
+  double TimeAt(Moment moment) const;
+  std::optional<Moment> MomentOf(double time) const;
 
   Calendar m_calendar = Calendar::Proleptic;
   toviTimeUnits m_unit = toviTimeDays;
@@ -46,5 +59,9 @@ class SourceTime {
   Date m_date{1970, 1, 1};
   std::int64_t m_milliseconds = 0;  // of the reference's day
 };
+
+// A time on a dimension, as the calendar of its source calls it; dates that only ours has are ours.
+HRESULT TimeFromText(const CubeDimension& dimension, TextView text, double& start, double& end);
+String TimeToText(const CubeDimension& dimension, double time);
 
 }  // namespace tovi

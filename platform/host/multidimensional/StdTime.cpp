@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/host/multidimensional/NamedTime.h"
+
 namespace tovi {
 namespace {
 
@@ -12,67 +14,6 @@ using std::chrono::year_month_day;
 
 constexpr sys_days epoch = std::chrono::year(1899) / 12 / 30;
 constexpr double millisecondsOfDay = 86400000;
-
-// Walks over a text of numbers and separators.
-class Scanner {
- public:
-  explicit Scanner(TextView text) : m_rest(text) {}
-  bool IsAtEnd() const { return m_rest.empty(); }
-  bool Take(TextView anyOf) {
-    if (m_rest.empty() || anyOf.find(m_rest.front()) == TextView::npos) return false;
-    m_rest.remove_prefix(1);
-    return true;
-  }
-  // Between `fewest` and `most` digits, and no more.
-  bool Number(std::size_t fewest, std::size_t most, int& out) {
-    std::size_t count = 0;
-    int value = 0;
-    for (; count < m_rest.size() && m_rest[count] >= u'0' && m_rest[count] <= u'9'; ++count) {
-      if (count == most) return false;
-      value = value * 10 + (m_rest[count] - u'0');
-    }
-    if (count < fewest) return false;
-    m_rest.remove_prefix(count);
-    out = value;
-    return true;
-  }
-  // The digits after a decimal point, cut to milliseconds.
-  bool Milliseconds(int& out) {
-    int value = 0;
-    std::size_t count = 0;
-    for (; count < m_rest.size() && m_rest[count] >= u'0' && m_rest[count] <= u'9'; ++count)
-      if (count < 3) value = value * 10 + (m_rest[count] - u'0');
-    for (std::size_t i = count; i < 3; ++i) value *= 10;
-    m_rest.remove_prefix(count);
-    out = value;
-    return count > 0;
-  }
-
- private:
-  TextView m_rest;
-};
-
-// "T12:30:15.5+01:00" behind a date; nothing is midnight.
-bool ScanClock(Scanner& text, milliseconds& out) {
-  out = {};
-  if (text.IsAtEnd()) return true;
-  int hour = 0, minute = 0, second = 0, fraction = 0;
-  if (!text.Take(u"T ") || !text.Number(1, 2, hour) || !text.Take(u":") || !text.Number(1, 2, minute)) return false;
-  if (text.Take(u":") && !text.Number(1, 2, second)) return false;
-  if (text.Take(u".") && !text.Milliseconds(fraction)) return false;
-  if (hour > 23 || minute > 59 || second > 59) return false;
-  out = std::chrono::hours(hour) + std::chrono::minutes(minute) + std::chrono::seconds(second) + milliseconds(fraction);
-  if (text.Take(u"Z")) return text.IsAtEnd();
-  const bool isEast = text.Take(u"+");
-  if (isEast || text.Take(u"-")) {
-    int hours = 0, minutes = 0;
-    if (!text.Number(2, 2, hours) || !text.Take(u":") || !text.Number(2, 2, minutes)) return false;
-    if (hours > 23 || minutes > 59) return false;
-    const milliseconds zone = std::chrono::hours(hours) + std::chrono::minutes(minutes);
-    out += isEast ? -zone : zone;
-  }
-  return text.IsAtEnd();
-}
 
 // The same day so many months later, or the last one of a shorter month.
 TimePoint AddMonths(TimePoint time, std::int64_t months) {
@@ -93,21 +34,11 @@ TimePoint ToTimePoint(double time) {
 double FromTimePoint(TimePoint time) { return static_cast<double>((time - epoch).count()) / millisecondsOfDay; }
 
 HRESULT StringToTime(TextView text, double& out) {
-  Scanner scanner(text);
-  int year = 0, month = 1, day = 1;
-  milliseconds clock{};
-  if (!scanner.Number(1, 4, year) || year < 1) return E_INVALIDARG;
-  if (!scanner.IsAtEnd()) {
-    if (!scanner.Take(u"-/") || !scanner.Number(1, 2, month)) return E_INVALIDARG;
-    if (!scanner.IsAtEnd() && (!scanner.Take(u"-/") || !scanner.Number(1, 2, day) || !ScanClock(scanner, clock)))
-      return E_INVALIDARG;
-  } else if (text.size() != 4) {
-    return E_INVALIDARG;  // a year alone has four digits, or any number would be one
-  }
-  const year_month_day date(std::chrono::year(year), std::chrono::month(static_cast<unsigned>(month)),
-                            std::chrono::day(static_cast<unsigned>(day)));
+  NamedTime time;
+  if (!ReadNamedTime(text, time)) return E_INVALIDARG;
+  const year_month_day date(std::chrono::year(time.year), std::chrono::month(time.month), std::chrono::day(time.day));
   if (!date.ok()) return E_INVALIDARG;
-  out = FromTimePoint(sys_days(date) + clock);
+  out = FromTimePoint(sys_days(date) + time.clock);
   return S_OK;
 }
 
@@ -115,12 +46,8 @@ String TimeToString(double time) {
   const TimePoint point = ToTimePoint(time);
   const sys_days day = std::chrono::floor<days>(point);
   const year_month_day date(day);
-  const std::chrono::hh_mm_ss clock(point - day);
-  String text = FormatString(u"%04d-%02d-%02dT%02d:%02d:%02d", static_cast<int>(date.year()),
-                             static_cast<unsigned>(date.month()), static_cast<unsigned>(date.day()),
-                             clock.hours().count(), clock.minutes().count(), clock.seconds().count());
-  if (clock.subseconds().count() != 0) text += FormatString(u".%03d", clock.subseconds().count());
-  return text;
+  return ToText({static_cast<int>(date.year()), static_cast<unsigned>(date.month()), static_cast<unsigned>(date.day()),
+                 point - day});
 }
 
 double TimeToDate(double time) {

@@ -14,6 +14,7 @@
 #include "platform/host/gdal/RasterOpenOptions.h"
 #include "platform/host/pixels/Store.h"
 #include "platform/host/stored/ClassicNetcdf.h"
+#include "platform/host/stored/CubeDataset.h"
 #include "platform/host/stored/CubeDescription.h"
 #include "platform/host/stored/HandlePool.h"
 #include "platform/host/stored/SharedBlocks.h"
@@ -157,7 +158,7 @@ HRESULT CubeFile::Open(const String& signedPath, const CubeOptions& given, std::
   file->m_name = whole;
   file->m_handles = Handles::For(path, name);
   const std::shared_ptr<OpenCube> cube = file->m_handles->Borrow();
-  if (!cube) return ChainGdalError(path);
+  if (!cube) return ChainGdalError(path, IsDatasetURL(path) || FileExists(path) ? E_FAIL : E_FILE_NOT_FOUND);
   if (IsCutNetcdf(*cube->dataset, path)) return ChainError(E_FAIL, path, {}, u"The file is cut short.");
   OpenedFileLog::Note(*cube->dataset);
   if (GDALDriver* const driver = cube->dataset->GetDriver()) file->m_format = FromUtf8(driver->GetDescription());

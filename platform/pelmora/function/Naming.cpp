@@ -7,6 +7,7 @@
 #include "platform/host/tables/RecordSet.h"
 #include "platform/pelmora/function/ArgumentArray.h"
 #include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/function/RasterPaths.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/Nesting.h"
 
@@ -90,6 +91,12 @@ Variant PlaceOfFile(TextView text, bool inDocument) {
 }
 
 Variant PlaceOfRaster(TextView text) {
+  String list;
+  for (const String& file : FilesOfList(String(text))) {
+    const TextView path = ContainerOf(file);
+    list += (list.empty() ? u"" : u";") + FullPath(path).append(TextView(file).substr(path.size()));
+  }
+  if (!list.empty()) return MakeRasterDatasetName(list);
   return FileExists(FilePathIn(text)) || IsFullPath(text) ? Variant(MakeRasterDatasetName(text)) : Variant(text);
 }
 

@@ -1,5 +1,7 @@
 // What a path leads to when a raster is wanted: a slice or all of a scientific file, a chain of functions, or any other
 // file that GDAL opens.
+#include "platform/pelmora/function/RasterPaths.h"
+
 #include <glob.h>
 
 #include <algorithm>
@@ -61,25 +63,6 @@ HRESULT OpenAsVariables(const String& path, ComPtr<BasicRasterDataset>& out) {
   return S_FALSE;
 }
 
-// The files behind "a.nc;b.nc" or "*.nc", also where a variable is named behind each, as in "*.nc\\wind". None when the
-// text is a plain path.
-std::vector<String> FilesOfList(const String& text) {
-  const bool isAddress = text.find(u"://") != String::npos || text.starts_with(u"/vsi") || text.starts_with(u"<");
-  if (text.find_first_of(u";*?") == String::npos || isAddress) return {};
-  const TextView first = ContainerOf(text);
-  if (FileExists(first) && text.find(u';', first.size()) == String::npos) return {};
-  std::vector<String> files;
-  for (const String& part : Split(text, u";")) {
-    const std::size_t item = std::min(part.find(u'\\'), part.size());
-    glob_t found{};
-    if (glob(ToFileName(part.substr(0, item)).c_str(), GLOB_NOCHECK, nullptr, &found) == 0)
-      for (std::size_t i = 0; i < found.gl_pathc; ++i)
-        files.push_back(FromFileName(found.gl_pathv[i]) + part.substr(item));
-    globfree(&found);
-  }
-  return std::ranges::all_of(files, IsCommonNDPath) ? files : std::vector<String>();
-}
-
 // All slices of files that follow each other in time, say.
 HRESULT OpenTogether(const std::vector<String>& files, ComPtr<BasicRasterDataset>& out) {
   String list;
@@ -121,4 +104,22 @@ const Provider rastersAt(openRasterAt, [](const String& path, ComPtr<IUnknown>& 
 });
 
 }  // namespace
+
+std::vector<String> FilesOfList(const String& text) {
+  const bool isAddress = text.find(u"://") != String::npos || text.starts_with(u"/vsi") || text.starts_with(u"<");
+  if (text.find_first_of(u";*?") == String::npos || isAddress) return {};
+  const TextView first = ContainerOf(text);
+  if (FileExists(first) && text.find(u';', first.size()) == String::npos) return {};
+  std::vector<String> files;
+  for (const String& part : Split(text, u";")) {
+    const std::size_t item = std::min(part.find(u'\\'), part.size());
+    glob_t found{};
+    if (glob(ToFileName(part.substr(0, item)).c_str(), GLOB_NOCHECK, nullptr, &found) == 0)
+      for (std::size_t i = 0; i < found.gl_pathc; ++i)
+        files.push_back(FromFileName(found.gl_pathv[i]) + part.substr(item));
+    globfree(&found);
+  }
+  return std::ranges::all_of(files, IsCommonNDPath) ? files : std::vector<String>();
+}
+
 }  // namespace tovi

@@ -43,13 +43,11 @@ std::string FileNameOf(TextView name) {
 // What a time has to be written as, by the unit and the calendar of its source. None when these lack one of the times.
 std::optional<SourceTime> ScaleOf(const CubeDimension& times) {
   constexpr double sameTime = 1e-8;
-  SourceTime scale;
-  if (!SourceTime::Parse(times.properties.Text(c_name_MdInfo_Dimension_Unit), times.properties.Text(u"calendar"),
-                         scale))
-    return std::nullopt;
+  const std::optional<SourceTime> scale = SourceTime::Of(times);
+  if (!scale) return std::nullopt;
   for (const DimensionValue& value : times.values)
     for (const double time : {value.start, value.end, PositionOf(value)})
-      if (!(std::fabs(scale.ToStdTime(scale.FromStdTime(time)) - time) < sameTime)) return std::nullopt;
+      if (!(std::fabs(scale->ToStdTime(scale->FromStdTime(time)) - time) < sameTime)) return std::nullopt;
   return scale;
 }
 
