@@ -11,6 +11,7 @@
 #include "platform/host/rasters/VariableRasters.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/function/FunctionDataset.h"
+#include "platform/pelmora/function/Placeholder.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
@@ -152,6 +153,14 @@ void ShowWarnings(const Steps& steps) {
       if (std::ranges::find(shown, warning) == shown.end()) Warn(ToUtf8(shown.emplace_back(warning)));
 }
 
+void RefusePlaceholders(const Steps& steps) {
+  for (const Step& step : steps) {
+    const auto function = Query<IPlaceholderFunction>(step.function.Identity());
+    BString missing;
+    if (function && Succeeded(function->get_Missing(&missing)) && !missing.IsEmpty()) Complain(ToUtf8(missing.Text()));
+  }
+}
+
 }  // namespace
 
 void ShowWarnings(BasicRasterDataset& output) { ShowWarnings(Steps(output)); }
@@ -160,8 +169,9 @@ std::vector<String> CheckInputs(const Settings& settings, BasicRasterDataset& ou
   const std::vector<String> inputs = InputPaths(output);
   std::vector<String> files = FilesOf(settings, inputs);
   RefuseToReplace(settings, files);
-  WarnOfCubes(inputs);
   const Steps steps(output);
+  RefusePlaceholders(steps);
+  WarnOfCubes(inputs);
   WarnOfMovedVariables(steps);
   WarnOfPackedValues(steps);
   ShowWarnings(steps);

@@ -56,6 +56,7 @@ HRESULT PythonAdapterFunction::Bind(Binding& binding) {
   m_processesFullImage = Args::ProcessFullImage(binding.arguments);
 
   Variant module;
+  ClearErrors();  // what comes now is the reason when there is no class
   if (Succeeded(binding.Typed<IRasterFunctionArguments>()->GetValue(pyModule, &module)))
     m_module = ObjectOf<IPyModule>(module);
   String path = binding.arguments.Get<String>(Args::PythonModule);
@@ -199,6 +200,7 @@ void DefineKnownProperties(Binding& binding) {
 HRESULT PythonAdapterFunction::BindPlaceholder(Binding& binding, const String& path) {
   IRasterInfo3* const stored = binding.Owner<PythonAdapterObject>().StoredInfo();
   if (!stored) return ChainError(E_PYTHON_MODULE, m_name, path);
+  m_missing = ErrorText();
   rstPixelType type = binding.PixelType();
   if (type == rstUnknown) stored->get_PixelType(&type);
   const auto [dark, light] = CheckerboardValues(type);
@@ -224,10 +226,10 @@ HRESULT PythonAdapterFunction::Chain(HRESULT code, HRESULT meaning) const {
   return ChainError(code == E_PYTHON ? code : meaning, m_name, {});
 }
 
-// As if there were no Python. A placeholder is for people who look at it: nobody wants it in a file.
+// As if there were no Python. Files get no placeholder, also where nobody has asked for it in time, as in mosaics.
 HRESULT PythonAdapterFunction::ReadInput(const Request& request, PixelBlock& out) const {
   if (m_placeholder.raster && request.output && request.output->view.request)
-    return ChainError(E_PYTHON_MODULE, m_name, {}, u"The module is missing, or no folder with it is trusted.");
+    return ChainError(E_PYTHON_MODULE, m_name, {}, m_missing);
   if (m_placeholder.raster) return m_placeholder.Read(request, out);
   for (const PythonInput& input : m_inputs.All())
     if (input.HasPixels()) return input.rasters[0].Read(request, out);

@@ -7,6 +7,7 @@
 #include "functions/expression/PythonInputs.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
 #include "platform/pelmora/catalogs/Vectorization.h"
+#include "platform/pelmora/function/Placeholder.h"
 #include "platform/pelmora/function/RasterFunction.h"
 
 namespace tovi {
@@ -16,7 +17,8 @@ class PythonAdapterFunction final : public RasterFunction {
   HRESULT Bind(Binding& binding) override;
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
-  IPyModule* Module() const { return m_module; }  // null while a placeholder stands in for the class
+  IPyModule* Module() const { return m_module; }       // null while a placeholder stands in for the class
+  const String& Missing() const { return m_missing; }  // why; else empty
   bool IsInImageSpace() const { return m_isInImageSpace; }
   HRESULT GetVectorizationProperties(IPropertySet** out) const;
   HRESULT Vectorize(const PixelRectangle& window, const Raster& reader, IFields* fields, IRecordSet** out) const;
@@ -54,6 +56,7 @@ class PythonAdapterFunction final : public RasterFunction {
   PythonConfiguration m_configuration;
   PythonInputs m_inputs;
   Input m_placeholder;
+  String m_missing;
   std::optional<GeometryClipFilter> m_edge;  // of an output that no input ends
   std::int32_t m_padding = 0;                // pixels on each side of an input's block
   double m_samplingFactor = 1;               // of the inputs' cells for one of the output's
@@ -62,7 +65,8 @@ class PythonAdapterFunction final : public RasterFunction {
 };
 
 // Keeps the output's description, so that a stored function opens where its module cannot run.
-class PythonAdapterObject final : public FunctionObject<PythonAdapterFunction, IVectorizationFunction> {
+class PythonAdapterObject final
+    : public FunctionObject<PythonAdapterFunction, IVectorizationFunction, IPlaceholderFunction> {
  public:
   using FunctionObject::FunctionObject;
 
@@ -75,6 +79,8 @@ class PythonAdapterObject final : public FunctionObject<PythonAdapterFunction, I
   HRESULT GetAllProperties(IStringArray** names, IVariantArray** values) override;
   HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) override;
   HRESULT GetAllBandProperties(std::int32_t band, IStringArray** names, IVariantArray** values) override;
+
+  HRESULT get_Missing(BSTR* out) override { return HandOut(Bound() ? Bound()->Missing() : String(), out); }
 
   HRESULT GetFields(IFields** out) override;
   HRESULT GetVectorizationProperties(IPropertySet** out) override;

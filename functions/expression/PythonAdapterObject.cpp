@@ -227,22 +227,26 @@ HRESULT PythonAdapterFunction::Vectorize(const PixelRectangle& window, const Ras
   const PointPair origin{request.X(0), request.Y(0)};
   const ComPtr<ISpatialReference> reference = m_isInImageSpace ? MakeUnknownReference() : grid.reference;
   const auto target = MakeMemoryTable(MakeFields(Query<Fields>(fields)->List()));
+  for (const Field& field : found->TableFields()->List())
+    if (field.type != toviFieldGeometry && field.type != toviFieldOID && target->TableFields()->IndexOf(field.name) < 0)
+      return ChainError(E_PYTHON_VECTORIZE, m_name, field.name, u"The method fields names no such field.");
   ComPtr<ICursor> rows, insert;
   RETURN_IF_FAILED(found->Search(nullptr, VARIANT_FALSE, &rows));
   RETURN_IF_FAILED(target->Insert(VARIANT_FALSE, &insert));
   const std::int32_t shapeField = found->TableFields()->IndexOf(toviFieldGeometry);
+  const std::int32_t ownShapeField = target->TableFields()->IndexOf(toviFieldGeometry);
   for (ComPtr<IRow> row; rows->Next(&row) == S_OK && row;) {
-    if (shapeField >= 0) {
+    const auto copy = Make<Row>(target->TableFields());
+    RETURN_IF_FAILED(copy->TakeValues(*row.Query<Row>()));
+    if (shapeField >= 0 && ownShapeField >= 0) {
       Variant shape;
       row->get_Value(shapeField, &shape);
       ComPtr<IGeometry> moved = FromPixels(ObjectOf<IGeometry>(shape), origin, cell, reference);
       toviGeometryType type = toviGeometryNull;
       if (moved) moved->get_GeometryType(&type);
       if (!m_isInImageSpace && type == toviGeometryPolygon) moved = UniteAreas(moved);
-      row->put_Value(shapeField, moved ? Variant(moved) : Variant());  // a feature without a shape stays a feature
+      copy->put_Value(ownShapeField, moved ? Variant(moved) : Variant());  // a feature without a shape stays a feature
     }
-    const auto copy = Make<Row>(target->TableFields());
-    RETURN_IF_FAILED(copy->TakeValues(*row.Query<Row>()));
     Variant identifier;
     RETURN_IF_FAILED(insert->InsertRow(copy, &identifier));
   }

@@ -184,6 +184,7 @@ HRESULT RasterInfoFunction::BindPlaceholder(Binding& binding, IRasterInfo3* give
        {{u"RasterInfo", info}, {u"MinColor", dark}, {u"MaxColor", light}, {u"Method", checkerboard}}},
       m_input));
   m_hasPlaceholder = true;
+  if (!m_opensLate) owner.PutMissing(m_source.MissingText());
   m_input.raster->view.noData = properties.noData;
   VARIANT_BOOL onAnyGrid = VARIANT_FALSE;
   info->get_ComputesOnAnyGrid(&onAnyGrid);
@@ -217,6 +218,7 @@ HRESULT RasterInfoFunction::Bind(Binding& binding) {
   const BasicFunctionArguments& arguments = binding.arguments;
   RasterInfoObject& owner = binding.Owner<RasterInfoObject>();
   m_source = Source(arguments);
+  owner.PutMissing({});
   m_opensLate = AllowsQuickOpen(arguments);
   m_overwrites = Overwrites(arguments);
   ComPtr<IRasterInfo3> given;

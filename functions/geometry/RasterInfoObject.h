@@ -2,12 +2,13 @@
 #pragma once
 
 #include "platform/pelmora/function/FunctionInterfaces.h"
+#include "platform/pelmora/function/Placeholder.h"
 #include "platform/pelmora/function/RasterFunction.h"
 
 namespace tovi {
 
 class RasterInfoObject final
-    : public Extended<BasicFunction, IRasterFunction3, ILeafRasterFunction, IPersistProperties> {
+    : public Extended<BasicFunction, IRasterFunction3, ILeafRasterFunction, IPersistProperties, IPlaceholderFunction> {
  public:
   explicit RasterInfoObject(const FunctionClass& about) : Extended(about) {}
 
@@ -15,6 +16,7 @@ class RasterInfoObject final
   IRasterInfo3* CachedInfo() const { return m_cachedInfo; }
   IRasterInfo3* PreviousInfo() const { return m_previousInfo; }
   void PutCachedInfo(IRasterInfo3* info) { m_cachedInfo = info; }
+  void PutMissing(const String& text) { m_missing = text; }  // of an input that a placeholder stands in for
   // Keeps the description, the files and, when the Bind succeeds, the key properties of an input that is not cached
   // yet.
   HRESULT Remember(const ComPtr<Raster>& input);
@@ -28,6 +30,7 @@ class RasterInfoObject final
 
   HRESULT get_NeedsNoDataMask(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out); }
   HRESULT Reserved() override { return S_FALSE; }
+  HRESULT get_Missing(BSTR* out) override { return HandOut(m_missing, out); }
 
   HRESULT SaveProperties(IPropertySet* set) override;
   HRESULT LoadProperties(IPropertySet* set) override;
@@ -55,7 +58,8 @@ class RasterInfoObject final
   ComPtr<IGeodataXform> m_lastTransform;
   ComPtr<IStringArray> m_files;
   ComPtr<IPropertySet> m_properties;  // those of the bands are a list of sets under "BandProperties"
-  bool m_wantsSnapshot = false;       // during a Bind
+  String m_missing;
+  bool m_wantsSnapshot = false;  // during a Bind
 };
 
 }  // namespace tovi

@@ -540,5 +540,39 @@ class Boxes:
   EXPECT_EQ(CoordsOf(box).ymin, 50 - 3 * 10);
 }
 
+TEST_F(Python, NamesFieldsThatFeaturesCannotHave) {
+  const struct {
+    const char *type, *attribute, *message;
+  } cases[] = {{"number", "Sum", "Sum: Fields have no type number, but one of these: int16,"},
+               {"double", "Total", "Total: The method fields names no such field."},
+               {"double", "Sum", ""}};
+  for (const auto& c : cases) {
+    const String module = Trust(std::string(R"(
+class Sum:
+  def parameter_info(self):
+    return [{"Name": "Raster", "DataType": "Raster"}]
+  def fields(self):
+    return {"fields": [{"name": "Sum", "type": ")") +
+                                c.type + R"("}, {"name": "Place", "type": "geometry"}]}
+  def geometry_type(self):
+    return 1
+  def vectorize(self, inputs, configuration):
+    return {"features": [{"attributes": {")" +
+                                c.attribute + R"(": inputs["Raster"].pixels[0].max()}, "geometry": {"x": 1, "y": 2}}]}
+)");
+    const auto raster = MakeSpeckledRaster();
+    const auto function = CreateFunction(python);
+    ASSERT_EQ(function->Bind(CreateArguments(python, {{u"PythonModule", module}, {u"Raster", ValueOf(raster)}})), S_OK);
+    const auto finder = function.Query<IVectorizationFunction>();
+    ComPtr<IFields> fields;
+    ComPtr<IRecordSet> features;
+    ClearErrors();
+    const bool isFound =
+        Succeeded(finder->GetFields(&fields)) && Succeeded(finder->Vectorize({0, 0, 4, 4}, raster, &features));
+    EXPECT_EQ(isFound, !*c.message) << ToUtf8(ErrorText());
+    EXPECT_NE(ToUtf8(ErrorText()).find(c.message), std::string::npos) << ToUtf8(ErrorText());
+  }
+}
+
 }  // namespace
 }  // namespace tovi::test

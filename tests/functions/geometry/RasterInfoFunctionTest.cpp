@@ -132,6 +132,10 @@ TEST_F(RasterInfoFunctionTest, AMissingInputBecomesACheckerboard) {
   ExpectGrid(output->view.grid, {0, 0, 100, 50}, 4, 2);
   ExpectValues(Read(output), Values(8, 170));
   ExpectRefusal("RasterInfoFunction", {{u"Raster", missing}}, E_INVALIDARG, u"RasterInfo:");
+  // It is for people who look at it, and gets into no file.
+  ClearErrors();
+  EXPECT_EQ(SaveRaster(*output, PathOf(u"no.tif")), E_MISSING_RASTER);
+  EXPECT_NE(ErrorText().find(text), String::npos);
 }
 
 TEST_F(RasterInfoFunctionTest, QuickOpenWaitsForTheFirstRead) {
