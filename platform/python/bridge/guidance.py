@@ -45,6 +45,7 @@ MENDS = [
     ("read-only", "Inputs cannot be changed: change a copy() of them."),
     ("could not broadcast", "The array of a band has rows and columns, and those of inputs have Padding on each side."),
     ("casting rule 'same_kind'", 'Choose another type of pixels with output["pixel_type"] in update_raster_info.'),
+    ("'float' object cannot be interpreted", "Numbers among the arguments are floats: take int() of them."),
     ("No module named", f"Functions see the packages of {sys.executable} and the files beside their module."),
 ]
 
@@ -150,7 +151,7 @@ def resembling(name, names):
 
 
 def check_entry(method, what, name, value, known):
-    """Complains of an entry of a wrong kind, and of one that has the wrong name. What is neither may be the author's."""
+    """Complains of an entry of a wrong kind, and of one with a wrong name. What is neither may be the author's own."""
     entry = next((other for other in known if other.lower() == name.lower()), None)
     if entry and not known[entry][0](value):
         raise mistake(method, f"{entry} is {known[entry][1]}, not {value!r:.60}.", f'"{name}"', f"'{name}'")
@@ -231,9 +232,10 @@ def check_answer(name, method, answer):
 
 
 def check_purpose(function):
-    """Complains of a class without any method that does something: its output would be a copy of its input."""
-    if not any(hasattr(function, name) for name in (*RESULTS, "vectorize")):
-        raise mistake(type(function), f"{type(function).__name__} has no method {signature_of('update_pixels')}.")
+    """Complains of a class that neither computes pixels nor finds features: its output would be a copy of its input."""
+    if not hasattr(function, "vectorize"):
+        raise mistake(type(function), f"{type(function).__name__} has no method {signature_of('update_pixels')}. It "
+                      'needs none when its configuration has {"_noUpdatePixels": True}.')
 
 
 def place_of(error, trace, is_own):
@@ -287,8 +289,10 @@ def with_defaults(arguments, records):
     given = set(map(str.lower, arguments))
     for record in records:
         entries = {name.lower(): value for name, value in record.items()}
-        if entries.get("value") is not None and entries["name"].lower() not in given:
-            arguments[entries["name"]] = entries["value"]
+        name, value = entries["name"], entries.get("value")
+        if value is not None and name.lower() not in given:
+            is_numeric = entries["datatype"].lower() == "numeric" and is_number(value)
+            arguments[name] = float(value) if is_numeric else value  # given numbers are floats, too
     return Named("argument", arguments)
 
 
@@ -333,17 +337,20 @@ class WholePixels(numpy.ndarray):
 
 def end(drop_classes, is_own):
     """What Python does at its own end. The interpreter stays, for what the library may still hold of it."""
-    for call in reversed(threading._threading_atexits):  # pools of processes end here
-        call()
-    for thread in threading.enumerate():
-        if not thread.daemon and thread not in (threading.main_thread(), threading.current_thread()):
-            thread.join()
-    atexit._run_exitfuncs()
-    drop_classes()
-    for name, module in list(sys.modules.items()):
-        if is_own(getattr(module, "__file__", None) or ""):
-            del sys.modules[name]
-    gc.collect()  # files are closed
-    for stream in (sys.stdout, sys.stderr):
-        if stream:
-            stream.flush()
+    def join_threads():
+        for thread in threading.enumerate():
+            if not thread.daemon and thread not in (threading.main_thread(), threading.current_thread()):
+                thread.join()
+
+    def drop_modules():
+        for name, module in list(sys.modules.items()):
+            if is_own(getattr(module, "__file__", None) or ""):
+                del sys.modules[name]
+
+    # Pools of processes end with the first ones. Files are closed when nobody holds them any more.
+    for step in (*reversed(threading._threading_atexits), join_threads, atexit._run_exitfuncs, drop_classes,
+                 drop_modules, gc.collect, *(stream.flush for stream in (sys.stdout, sys.stderr) if stream)):
+        try:
+            step()
+        except Exception:  # the others still have their turn
+            traceback.print_exc()
