@@ -51,7 +51,9 @@ void NamedFunction::AskForParameters() {
   const auto declaring = arguments.Query<IPythonAdapterFunctionArguments>();
   if (!declaring) return;
   ComPtr<IArray> records;
-  if (Failed(declaring->get_ParameterInfo(&records))) Complain(LibraryError());
+  const HRESULT result = declaring->get_ParameterInfo(&records);
+  if (result == E_ACCESSDENIED) Complain(LibraryError() + " --trust FOLDER lets those of a folder run.");
+  if (Failed(result)) Complain(LibraryError());
   const std::span<const ArgumentRow> own = OwnRows();
   m_rows.assign(own.begin(), own.end());
   for (const ComPtr<IUnknown>& record : ElementsOf(records.Get())) {

@@ -13,7 +13,8 @@ py::capsule Owner(const ComPtr<PixelBlock>& block) {
 
 }  // namespace
 
-py::object Block::Pixels() const {
+py::object Block::Pixels() {
+  m_wasAskedForPixels = true;
   const py::object name = DtypeName(m_block->Type());
   if (!py::isinstance<py::str>(name)) throw py::type_error("numpy has no type for these pixels.");
   const auto type = py::dtype::from_args(name);

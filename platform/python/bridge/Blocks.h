@@ -12,17 +12,18 @@ class Block {
   Block(ComPtr<PixelBlock> block, bool isOutput) : m_block(std::move(block)), m_isOutput(isOutput) {}
 
   // One array a band: rows, columns and, in a block of series, values.
-  py::object Pixels() const;
+  py::object Pixels();
   // 1 for valid pixels, in an array of bands, rows and columns.
   py::array_t<std::uint8_t> Masks();
   // What Python wrote into the masks, if it asked for them.
   void PutMasks();
+  bool WasAsked() const { return m_hasMasks || m_wasAskedForPixels; }
 
  private:
   ComPtr<PixelBlock> m_block;
   bool m_isOutput;  // inputs cannot be written
   py::array_t<std::uint8_t> m_masks;
-  bool m_hasMasks = false;
+  bool m_hasMasks = false, m_wasAskedForPixels = false;
 };
 
 }  // namespace tovi::python

@@ -218,8 +218,11 @@ class PyModule final : public Object<IPyModule> {
                                        Named("property", PropertiesToPython(properties)),
                                        Named("entry of the configuration", ToPython(configuration)), filled);
       CheckAnswer("update_pixels", method, answer);
-      filled.cast<Block&>().PutMasks();
-      return answer.is_none() || py::bool_(answer) ? S_OK : S_FALSE;
+      if (!answer.is_none() && !py::bool_(answer)) return S_FALSE;
+      Block& written = filled.cast<Block&>();
+      if (!written.WasAsked()) Guidance("complain_of_nothing")(method);
+      written.PutMasks();
+      return S_OK;
     });
   }
 

@@ -4,6 +4,7 @@ The bridge holds the text of this file and runs it in its module `quarnel`.
 """
 import atexit
 import difflib
+import dis
 import gc
 import inspect
 import json
@@ -42,6 +43,8 @@ RESULTS = {
 MENDS = [
     ("quarnel.PixelBlock'", "A block has its arrays in .pixels, one for each band."),
     ("'Bands'", "pixels has one array for each band: take pixels[0]."),
+    ("'Named' object has no attribute", 'Entries stand in brackets, as in inputs["Raster"].'),
+    ("tuple index out of range", "Bands count from 0."),
     ("read-only", "Inputs cannot be changed: change a copy() of them."),
     ("could not broadcast", "The array of a band has rows and columns, and those of inputs have Padding on each side."),
     ("casting rule 'same_kind'", 'Choose another type of pixels with output["pixel_type"] in update_raster_info.'),
@@ -185,7 +188,10 @@ def check_class(function):
         except TypeError:
             raise mistake(method, f"{name} gets other arguments: def {signature_of(name)}.") from None
         except ValueError:  # it does not tell what it takes
-            pass
+            continue
+        target = {"update_raster_info": "output", "update_key_metadata": "values"}.get(name)
+        if any(step.opname == "STORE_FAST" and step.argval == target for step in dis.get_instructions(method)):
+            raise mistake(method, f"Nobody sees what stands in another {target}. {RESULTS[name]}.", f"{target} =")
 
 
 def signature_of(name):
@@ -229,6 +235,10 @@ def check_answer(name, method, answer):
         return
     raise mistake(method, f"Nobody takes the {type(answer).__name__} that {name} returns. {RESULTS[name]}, and return "
                           "nothing.", "return")
+
+
+def complain_of_nothing(method):
+    raise mistake(method, f"update_pixels has written nothing. {RESULTS['update_pixels']}.")
 
 
 def check_purpose(function):
