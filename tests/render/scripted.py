@@ -113,6 +113,7 @@ with open(f"{FOLDER}/Busy.py", "w", encoding="utf-8") as file:
     file.write("""
 import atexit
 import multiprocessing
+import os
 import time
 
 log = open("log.txt", "w")
@@ -125,8 +126,9 @@ class Busy:
     def configuration(self, arguments):
         self.pool = multiprocessing.Pool(2)
         self.rest = arguments["Rest"]
-        with open("processes.txt", "w") as file:
+        with open("processes", "w") as file:
             print(*(process.pid for process in self.pool._pool), file=file)
+        os.rename("processes", "processes.txt")
         atexit.register(print, "the end")
 
     def update_pixels(self, inputs, top_left, properties, configuration, output):
@@ -156,7 +158,7 @@ def expect_no_processes():
 
 
 done = subprocess.run(words, cwd=FOLDER, capture_output=True, text=True, check=True)
-assert "the end" in done.stdout and "Busy.py:23: " in done.stderr and "float32" in done.stderr, done
+assert "the end" in done.stdout and "Busy.py:25: " in done.stderr and "float32" in done.stderr, done
 with open(f"{FOLDER}/log.txt", encoding="utf-8") as file:
     assert "seen" in file.read()
 expect_no_processes()
