@@ -28,6 +28,10 @@ class ForwardingFunction : public BasicFunction {
     const auto function = m_function.Query<BasicFunction>();
     return function ? function->Inputs() : std::span<const ComPtr<Raster>>();
   }
+  const std::vector<String>& Warnings() const override {
+    const auto function = m_function.Query<BasicFunction>();
+    return function ? function->Warnings() : BasicFunction::Warnings();
+  }
   Overviews InputOverviews() const override {
     const auto function = m_function.Query<BasicFunction>();
     return function ? function->InputOverviews() : Overviews();

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <functional>
 
+#include "platform/runtime/SyntaxErrors.h"
+
 namespace tovi {
 namespace {
 
@@ -62,10 +64,7 @@ class Expression::Parser {
     }
   }
 
-  [[noreturn]] void Fail(std::size_t at, TextView what) const {
-    throw SyntaxError{at < m_text.size() ? FormatString(u"%s, at character %d: %s", what, at + 1, m_text.substr(at))
-                                         : FormatString(u"%s at the end.", what)};
-  }
+  [[noreturn]] void Fail(std::size_t at, TextView what) const { throw SyntaxError{PointAt(m_text, at, what)}; }
 
   void SkipBlanks() {
     while (m_at < m_text.size() && (m_text[m_at] == u' ' || m_text[m_at] == u'\t')) ++m_at;

@@ -165,7 +165,7 @@ std::int32_t ArithmeticOperation(std::int32_t code) {
     case subtractionCode:
     case multiplicationCode:
     case powerCode: return code;
-    case divisionCode: return 4;
+    case divisionCode: return quotientOperation;
     case modeCode: return 6;
     default: return 0;
   }

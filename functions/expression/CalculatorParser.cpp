@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <limits>
+#include <utility>
+
+#include "platform/runtime/SyntaxErrors.h"
 
 namespace tovi::RasterCalculator {
 namespace {
@@ -11,36 +14,42 @@ constexpr TextView shortOperators = u"+-*/%^()|&=<>~,";  // without "!", which n
 
 bool IsSpace(char16_t c) { return c == u' ' || (c >= u'\t' && c <= u'\r') || c == 0x85 || c == 0xA0; }
 
+struct Piece {
+  String text;
+  std::size_t place;
+};
+
 // What stands between blanks, and operators.
-std::vector<String> SplitTokens(TextView text) {
-  std::vector<String> tokens;
+std::vector<Piece> SplitPieces(TextView text) {
+  std::vector<Piece> pieces;
   bool continues = false;
   for (std::size_t i = 0; i < text.size(); ++i) {
     const TextView pair = text.substr(i, 2);
     if (std::ranges::find(longOperators, pair) != std::end(longOperators)) {
-      tokens.emplace_back(pair == u"<>" ? u"!=" : pair);
+      pieces.push_back({String(pair == u"<>" ? u"!=" : pair), i});
       continues = false;
       ++i;
     } else if (IsSpace(text[i])) {
       continues = false;
     } else if (shortOperators.find(text[i]) != TextView::npos) {
-      tokens.emplace_back(1, text[i]);
+      pieces.push_back({String(1, text[i]), i});
       continues = false;
     } else {
-      if (!continues) tokens.emplace_back();
-      tokens.back() += text[i];
+      if (!continues) pieces.push_back({{}, i});
+      pieces.back().text += text[i];
       continues = true;
     }
   }
-  return tokens;
+  return pieces;
 }
 
 // A minus at the start, or behind an operator, a function, an opening parenthesis or a comma, has no left operand.
-void MarkUnaryMinus(std::vector<String>& tokens) {
-  for (std::size_t i = 0; i < tokens.size(); ++i) {
-    if (tokens[i] != u"-") continue;
-    const bool hasOperand = i > 0 && tokens[i - 1] != u"(" && tokens[i - 1] != u"," && !FindOperator(tokens[i - 1]);
-    if (!hasOperand) tokens[i] = unaryMinus;
+void MarkUnaryMinus(std::vector<Piece>& pieces) {
+  const Piece* before = nullptr;
+  for (Piece& piece : pieces) {
+    const bool hasOperand = before && before->text != u"(" && before->text != u"," && !FindOperator(before->text);
+    if (piece.text == u"-" && !hasOperand) piece.text = unaryMinus;
+    before = &piece;
   }
 }
 
@@ -51,44 +60,51 @@ bool HasPointAndExponent(TextView number) {
 String WhyUnreadable(const String& token) {
   const TextView begin = TextView(token).substr(0, token.size() - 1);
   const bool lostItsExponent = (token.back() == u'e' || token.back() == u'E') && IsNumber(begin);
-  if (lostItsExponent || IsNumber(token))
-    return FormatString(u"%s: a number has an exponent only without a point and a sign, like 1e5.", token);
-  return FormatString(u"\"%s\" is no number, function or name of an input.", token);
+  if (lostItsExponent || IsNumber(token)) return u"A number has an exponent only without a point and a sign, like 1e5";
+  return FormatString(u"\"%s\" is no number, function or name of an input", token);
 }
 
 // Puts operators behind their operands: Dijkstra's shunting yard.
 class Ordering {
  public:
-  Ordering(std::span<const String> inputNames, std::vector<Token>& out, String& wrong)
-      : m_names(inputNames), m_out(out), m_wrong(wrong) {}
+  Ordering(TextView expression, std::span<const String> inputNames, std::vector<Token>& out, String& wrong)
+      : m_expression(expression), m_names(inputNames), m_out(out), m_wrong(wrong) {}
 
-  HRESULT Add(const String& token) {
-    if (const OperatorToken* operation = FindOperator(token)) PushOperator(*operation);
-    else if (token == u"(") m_stack.push_back({nullptr, 0});
-    else if (token == u")") return Close();
-    else if (token == u",") Separate();
-    else return AddOperand(token);
-    return S_OK;
+  HRESULT Add(const Piece& piece) {
+    const HRESULT result = Take(piece);
+    const bool isValue = piece.text != u"(" && piece.text != u"," && !FindOperator(piece.text);
+    m_followsValue = isValue || (m_followsValue && piece.text == u"(");  // "A (B" too
+    return result;
   }
 
   HRESULT Finish() {
     PopToParenthesis();
-    return m_stack.empty() ? S_OK : Wrong(E_INVALIDARG, u"A parenthesis is not closed.");
+    return m_stack.empty() ? S_OK : Wrong(E_INVALIDARG, m_stack.back().place, u"This parenthesis is not closed");
   }
 
  private:
   struct Waiting {
     const OperatorToken* operation;  // null for "("
-    std::int32_t commas;
+    std::size_t place;
+    std::int32_t commas = 0;
   };
 
-  HRESULT Wrong(HRESULT code, String why) {
-    m_wrong = std::move(why);
+  HRESULT Take(const Piece& piece) {
+    if (const OperatorToken* operation = FindOperator(piece.text)) PushOperator(*operation, piece.place);
+    else if (piece.text == u"(") m_stack.push_back({nullptr, piece.place});
+    else if (piece.text == u")") return Close();
+    else if (piece.text == u",") Separate();
+    else return AddOperand(piece);
+    return S_OK;
+  }
+
+  HRESULT Wrong(HRESULT code, std::size_t place, TextView what) {
+    m_wrong = PointAt(m_expression, place, what);
     return code;
   }
 
   void Pop() {
-    m_out.push_back({m_stack.back().operation, {}});
+    m_out.push_back({m_stack.back().operation, {}, m_stack.back().place});
     m_stack.pop_back();
   }
   void PopToParenthesis() {
@@ -96,14 +112,14 @@ class Ordering {
   }
 
   // A function waits for its operands and takes none from before.
-  void PushOperator(const OperatorToken& next) {
+  void PushOperator(const OperatorToken& next, std::size_t place) {
     const auto bindsCloser = [&](const OperatorToken& waiting) {
       return next.associativity == Associativity::Left ? next.precedence <= waiting.precedence
                                                        : next.precedence < waiting.precedence;
     };
     while (next.isOperator && !m_stack.empty() && m_stack.back().operation && bindsCloser(*m_stack.back().operation))
       Pop();
-    m_stack.push_back({&next, 0});
+    m_stack.push_back({&next, place});
   }
 
   void Separate() {
@@ -117,29 +133,33 @@ class Ordering {
     const std::int32_t operands = m_stack.back().commas + 1;
     m_stack.pop_back();
     if (m_stack.empty() || !m_stack.back().operation || m_stack.back().operation->isOperator) return S_OK;
-    const OperatorToken& function = *m_stack.back().operation;
-    if (operands != function.arity)
+    const auto [function, place, commas] = m_stack.back();
+    if (operands != function->arity)
       return Wrong(
-          E_FAIL, FormatString(u"The function %s takes %d operands, not %d.", function.text, function.arity, operands));
+          E_FAIL, place,
+          FormatString(u"The function %s takes %d operands, not %d", function->text, function->arity, operands));
     Pop();
     return S_OK;
   }
 
-  HRESULT AddOperand(const String& token) {
-    const bool isNumber = IsNumber(token) && !HasPointAndExponent(token);
-    if (!isNumber && std::ranges::find(m_names, token) == m_names.end())
-      return Wrong(E_INVALIDARG, WhyUnreadable(token));
+  HRESULT AddOperand(const Piece& piece) {
+    const auto& [text, place] = piece;
+    const bool isNumber = IsNumber(text) && !HasPointAndExponent(text);
+    if (!isNumber && std::ranges::find(m_names, text) == m_names.end())
+      return Wrong(E_INVALIDARG, place, WhyUnreadable(text));
     const bool isNegative =
         isNumber && !m_stack.empty() && m_stack.back().operation && m_stack.back().operation->text == unaryMinus;
     if (isNegative) m_stack.pop_back();
-    m_out.push_back({nullptr, isNegative ? u"-" + token : token});
+    m_out.push_back({nullptr, isNegative ? u"-" + text : text, place, m_followsValue});
     return S_OK;
   }
 
+  const TextView m_expression;
   const std::span<const String> m_names;
   std::vector<Token>& m_out;
   String& m_wrong;
   std::vector<Waiting> m_stack;
+  bool m_followsValue = false;  // the next piece does
 };
 
 }  // namespace
@@ -161,12 +181,12 @@ bool IsNumber(TextView text, double* value) {
 
 HRESULT ToPostfix(String& expression, std::span<const String> inputNames, std::vector<Token>& out, String& wrong) {
   out.clear();
-  std::vector<String> tokens = SplitTokens(expression);
-  MarkUnaryMinus(tokens);
-  expression.clear();
-  for (const String& token : tokens) expression += (expression.empty() ? u"" : u" ") + token;
-  Ordering ordering(inputNames, out, wrong);
-  for (const String& token : tokens) RETURN_IF_FAILED(ordering.Add(token));
+  std::vector<Piece> pieces = SplitPieces(expression);
+  MarkUnaryMinus(pieces);
+  const String written = std::exchange(expression, {});
+  for (const Piece& piece : pieces) expression += (expression.empty() ? u"" : u" ") + piece.text;
+  Ordering ordering(written, inputNames, out, wrong);
+  for (const Piece& piece : pieces) RETURN_IF_FAILED(ordering.Add(piece));
   return ordering.Finish();
 }
 

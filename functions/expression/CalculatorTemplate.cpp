@@ -5,6 +5,7 @@
 
 #include "functions/expression/CalculatorCacheNodes.h"
 #include "platform/host/geometry/SpatialReference.h"
+#include "platform/runtime/SyntaxErrors.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi::RasterCalculator {
@@ -32,17 +33,28 @@ String MakeNodeKey(TextView operation, std::span<const String> operands) {
   return u"{" + String(operation) + u"(" + list + u")}";
 }
 
+// A number that is written with a point is a fraction, whatever stands behind the point: it is held in single precision
+// where that is exact, and a constant raster keeps such a kind.
+Variant ValueOfLiteral(TextView text, double number) {
+  const float single = static_cast<float>(number);
+  return text.find(u'.') != TextView::npos && static_cast<double>(single) == number ? Variant(single) : Variant(number);
+}
+
 // Computes with nodes in place of numbers.
 class Evaluation {
  public:
-  Evaluation(const std::vector<NamedInput>& inputs, String& wrong) : m_wrong(wrong) {
+  Evaluation(TextView expression, const std::vector<NamedInput>& inputs, String& wrong)
+      : m_expression(expression), m_wrong(wrong) {
     for (const auto& [name, value] : inputs) m_nodes.emplace(name, Node{value, 0});
   }
 
   HRESULT Run(std::span<const Token> postfix, ComPtr<IUnknown>& out) {
-    for (const Token& token : postfix)
-      RETURN_IF_FAILED(token.operation ? Apply(*token.operation) : PushOperand(token.text));
-    if (m_stack.size() != 1) return Wrong(E_FAIL, u"Two values follow each other without an operator between them.");
+    for (const Token& token : postfix) RETURN_IF_FAILED(token.operation ? Apply(token) : PushOperand(token));
+    if (m_stack.size() != 1) {
+      const auto surplus = std::ranges::find_if(postfix, &Token::followsValue);
+      return Wrong(E_FAIL, surplus == postfix.end() ? 0 : surplus->place,
+                   u"Two values follow each other without an operator between them");
+    }
     out = m_nodes.at(m_stack.back()).object;
     return S_OK;
   }
@@ -60,35 +72,37 @@ class Evaluation {
     std::int32_t levels;  // of operations, one inside the other
   };
 
-  HRESULT Wrong(HRESULT code, String why) {
-    m_wrong = std::move(why);
+  HRESULT Wrong(HRESULT code, std::size_t place, TextView what) {
+    m_wrong = PointAt(m_expression, place, what);
     return code;
   }
 
   // An input may be called like a number.
-  HRESULT PushOperand(const String& text) {
+  HRESULT PushOperand(const Token& token) {
     double number = 0;
-    if (!m_nodes.contains(text)) {
-      if (!IsNumber(text, &number)) return E_FAIL;
-      m_nodes.emplace(text, Node{AsObject(Variant(number)), 0});
+    if (!m_nodes.contains(token.text)) {
+      if (!IsNumber(token.text, &number)) return E_FAIL;
+      m_nodes.emplace(token.text, Node{AsObject(ValueOfLiteral(token.text, number)), 0});
     }
-    m_stack.push_back(text);
+    m_stack.push_back(token.text);
     return S_OK;
   }
 
-  HRESULT Apply(const OperatorToken& operation) {
-    const auto arity = static_cast<std::size_t>(operation.arity);
-    if (m_stack.size() < arity)
-      return Wrong(E_FAIL, FormatString(u"%s lacks a value.", operation.text == unaryMinus ? u"-" : operation.text));
+  HRESULT Apply(const Token& token) {
+    const OperatorToken& operation = *token.operation;
+    if (std::ssize(m_stack) < operation.arity)
+      return Wrong(E_FAIL, token.place,
+                   FormatString(u"%s lacks a value", operation.text == unaryMinus ? u"-" : operation.text));
     const std::vector<String> names(m_stack.end() - operation.arity, m_stack.end());
-    m_stack.resize(m_stack.size() - arity);
+    m_stack.resize(m_stack.size() - names.size());
     const String key = MakeNodeKey(operation.text, names);
-    if (!m_nodes.contains(key)) RETURN_IF_FAILED(MakeNode(operation, names, key));
+    if (!m_nodes.contains(key)) RETURN_IF_FAILED(MakeNode(token, names, key));
     m_stack.push_back(key);
     return S_OK;
   }
 
-  HRESULT MakeNode(const OperatorToken& operation, std::span<const String> names, const String& key) {
+  HRESULT MakeNode(const Token& token, std::span<const String> names, const String& key) {
+    const OperatorToken& operation = *token.operation;
     std::vector<ComPtr<IUnknown>> operands;
     std::int32_t levels = 0;
     for (const String& name : names) {
@@ -97,11 +111,12 @@ class Evaluation {
       levels = std::max(levels, operand.levels + 1);
     }
     if (levels > mostLevels)
-      return Wrong(E_FAIL, FormatString(u"More than %d operations stand inside each other.", mostLevels));
+      return Wrong(E_FAIL, token.place, FormatString(u"More than %d operations stand inside each other", mostLevels));
     MarkRepeated(operands);
     Call call;
     if (const HRESULT result = MakeCall(operation, operands, call); Failed(result))
-      return Wrong(result, FormatString(u"All values of %s but the first must be numbers.", operation.text));
+      return Wrong(result, token.place,
+                   FormatString(u"All values of %s but the first must be numbers", operation.text));
     if (!operation.builder) PutCommonArguments(call);
     call.function->put_Name(String(operation.text).c_str());
     call.function->put_Description(key.c_str());
@@ -130,6 +145,7 @@ class Evaluation {
     }
   }
 
+  const TextView m_expression;
   String& m_wrong;
   std::map<String, Node> m_nodes;  // inputs, numbers and operations, by the text that stands for them
   std::vector<String> m_stack;
@@ -140,6 +156,7 @@ class Evaluation {
 HRESULT MakeConstant(const Evaluation& evaluation, IScalar& number, ComPtr<IUnknown>& out) {
   Variant value;
   number.get_Value(&value);
+  value.ChangeType(VT_R8);
   ComPtr<IUnknown> function, arguments;
   RETURN_IF_FAILED(CreateByTypeName(u"ConstantFunction", function));
   RETURN_IF_FAILED(CreateByTypeName(u"ConstantFunctionArguments", arguments));
@@ -186,7 +203,7 @@ HRESULT ExpressionAsTemplate(TextView expression, const std::vector<NamedInput>&
     return E_FAIL;
   }
 
-  Evaluation evaluation(inputs, wrong);
+  Evaluation evaluation(expression, inputs, wrong);
   ComPtr<IUnknown> result;
   if (Failed(evaluation.Run(postfix, result))) return E_FAIL;
   if (const auto number = result.Query<IScalar>())

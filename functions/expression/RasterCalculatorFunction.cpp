@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <atomic>
 
+#include "dataset/BufferedRasterFunctionArguments.h"
 #include "functions/expression/CalculatorCacheNodes.h"
 #include "functions/expression/CalculatorTemplate.h"
 #include "functions/expression/CalculatorTemplateCache.h"
 #include "functions/expression/RasterCalculatorFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/host/multidimensional/Merging.h"
 #include "platform/pelmora/function/Chain.h"
 #include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/pelmora/function/Opening.h"
@@ -38,6 +40,7 @@ class RasterCalculatorFunction final : public RasterFunction {
 
  private:
   HRESULT OpenInputs(Binding& binding);
+  HRESULT SpreadSlices(Binding& binding);
   HRESULT BuildTemplate(const Binding& binding, ComPtr<IRasterFunctionTemplate>& out) const;
   HRESULT Buffer(Variant& raster);
 
@@ -60,17 +63,53 @@ HRESULT RasterCalculatorFunction::OpenInputs(Binding& binding) {
   if (values.empty() || names.size() > values.size())
     return binding.Refuse(Args::Rasters, E_INVALIDARG, u"Each of the InputNames needs a raster.");
   for (std::size_t i = 0; i < values.size(); ++i) {
-    const auto isOther = [&](const NamedValue& known) {
-      return known.name != names[i] && EqualNoCase(known.name, names[i]);
-    };
-    if (std::ranges::any_of(m_values, isOther))
+    if (FindOperator(names[i]))
       return binding.Refuse(Args::InputNames, E_INVALIDARG,
-                            FormatString(u"Two names differ only in the case of their letters: %s.", names[i]));
+                            FormatString(u"%s is taken: map algebra has an operation of that name.", names[i]));
+    const auto known =
+        std::ranges::find_if(m_values, [&](const NamedValue& other) { return EqualNoCase(other.name, names[i]); });
+    if (known != m_values.end())
+      return binding.Refuse(Args::InputNames, E_INVALIDARG,
+                            known->name == names[i]
+                                ? FormatString(u"Two rasters have the name %s.", names[i])
+                                : FormatString(u"Two names differ only in the case of their letters: %s.", names[i]));
     const bool isNumber = IsConstant(values[i]);
     m_values.push_back({names[i], isNumber ? Variant(AsObject(Dereference(values[i]))) : Variant()});
     if (!isNumber && Failed(binding.Open(Args::Rasters, values[i], m_rasters.emplace_back()))) return E_INVALIDARG;
   }
   for (const Input& raster : m_rasters) WarnOfStoredNumbers(binding, *raster.raster);
+  return S_OK;
+}
+
+// With the slices of any raster, each shows all of them, without pixels where it has none of its own: so every part of
+// the expression is computed in all slices, also one that asks where a raster has gaps.
+HRESULT RasterCalculatorFunction::SpreadSlices(Binding& binding) {
+  MergeRules rules;
+  To(binding.arguments.Value(c_name_MdInfo_MatchVariable), rules.matchVariable);
+  To(binding.arguments.Value(c_name_MdInfo_UnionDimension), rules.unionDimension);
+  if (!rules.unionDimension) return S_OK;
+  RETURN_IF_FAILED(binding.ShareSlices(m_rasters));
+  std::vector<ComPtr<MultidimensionalInfo>> described;
+  std::vector<const CubeInfo*> cubes;
+  for (const Input& raster : m_rasters) {
+    described.push_back(raster.raster->Slices());
+    if (described.back()) cubes.push_back(&described.back()->cube);
+  }
+  if (cubes.size() < 2) return S_OK;
+  const CubeInfo all = MergeCubes(cubes, rules);
+  for (std::size_t i = 0; i < m_rasters.size(); ++i) {
+    if (!described[i]) continue;
+    CubeInfo shown = all;
+    for (CubeVariable& variable : shown.variables) {
+      variable.name = m_rasters[i].OwnNameOf(variable.name);
+      if (const CubeVariable* const own = described[i]->cube.Find(variable.name)) variable.properties = own->properties;
+    }
+    const auto info = Make<MultidimensionalInfo>(std::move(shown));
+    RETURN_IF_FAILED(binding.OpenResult(
+        Args::Rasters,
+        {CLSID_IdentityFunction, {{u"Raster", m_rasters[i]}, {u"MultidimensionalInfo", Variant(info->Identity())}}},
+        m_rasters[i]));
+  }
   return S_OK;
 }
 
@@ -125,8 +164,42 @@ void KeepFractions(IRasterFunctionTemplate* algebra) {
   ForeachDatasetName(Query<IUnknown>(algebra), {.operate = keep});
 }
 
+// Looks in the bound chain of an expression for quotients of whole numbers that lose their fractions.
+class RoundedQuotients {
+ public:
+  explicit RoundedQuotients(std::span<const Input> inputs) {
+    for (const Input& input : inputs) m_inputs.insert(input.raster->view.Dataset());
+  }
+
+  // Whether the part of the chain has one, when its reader takes fractions or not.
+  bool AreIn(BasicRasterDataset* part, bool keepsFractions) {
+    if (!part || m_inputs.contains(part) || !m_seen.emplace(part, keepsFractions).second) return false;
+    FunctionParts parts;
+    GetFunctionParts(part->Identity(), parts);
+    while (const auto chain = parts.function.Query<IRasterFunctionTemplate>()) chain->get_Function(&parts.function);
+    const auto function = parts.function.Query<BasicFunction>();
+    if (!function) return false;
+    // Arithmetic with fractions reads them too; a cache node hands on what its reader wants.
+    const bool hasFractions = IsFloating(part->About().pixelType);
+    const auto arithmetic = Query<BasicFunctionArguments>(
+        View(function->About().name) == u"ArithmeticFunction" ? function->Arguments() : nullptr);
+    if (arithmetic && arithmetic->Get<std::int32_t>(u"Operation") == quotientOperation && !hasFractions &&
+        !keepsFractions)
+      return true;
+    const bool isCache = function->About().clsid == CLSID_BufferedRasterFunction;
+    const bool readsFractions = isCache ? keepsFractions : arithmetic && hasFractions;
+    return std::ranges::any_of(
+        function->Inputs(), [&](const ComPtr<Raster>& input) { return AreIn(input->view.Dataset(), readsFractions); });
+  }
+
+ private:
+  std::set<const BasicRasterDataset*> m_inputs;
+  std::set<std::pair<const BasicRasterDataset*, bool>> m_seen;
+};
+
 HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(OpenInputs(binding));
+  RETURN_IF_FAILED(SpreadSlices(binding));
   if (Args::Expression(binding.arguments).empty()) return binding.Refuse(Args::Expression, E_INVALIDARG);
   if (m_rasters.empty()) return binding.Refuse(Args::Rasters, E_FAIL, u"One of the inputs must be a raster.");
   for (const Input& raster : m_rasters)
@@ -159,6 +232,8 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
   if (const HRESULT result = MakeFunctionDataset(function, values, dataset); Failed(result))
     return binding.Refuse(Args::Expression, result);
   RETURN_IF_FAILED(binding.Open(Args::Expression, Variant(dataset->Identity()), m_result));
+  if (RoundedQuotients(m_rasters).AreIn(m_result.raster->view.Dataset(), false))
+    binding.Warn(u"A quotient of whole numbers is rounded to a whole number: float(A) / B keeps its fraction.");
   // The chain names its variables after the raster that comes first in the expression, the output after the first of
   // the list.
   if (m_rasters.size() > 1) {

@@ -1,10 +1,12 @@
 // Scores how much each pixel of an image stands out from the pixels around it, all bands taken together.
 #include <algorithm>
+#include <cmath>
 #include <limits>
 #include <opencv2/core.hpp>
 
 #include "functions/local/AnomalyDetectionFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/parallel/Threads.h"
 #include "platform/pelmora/function/Maps.h"
 
 namespace tovi {
@@ -30,60 +32,122 @@ Matrix SamplesOf(const PixelBlock& block) {
   return samples;
 }
 
-// Scores one pixel of a block after the other, in single precision; only sums of products are made in double precision.
+// A part of the output whose sums are held at a time.
+struct Tile {
+  std::int32_t column, row, columns, rows;
+};
+
+// Adds up the numbers around each pixel of a tile. Sums of one, two, four and more neighbours make up any number of
+// them, so the work hardly grows with the neighbourhood; and the additions come in the same order in every tile.
+class NeighbourhoodSums {
+ public:
+  // Of a tile of a block that has a border around the output's pixels. The neighbourhood reaches as far as `reach`.
+  NeighbourhoodSums(const Tile& tile, std::int32_t blockWidth, Border border, Border reach)
+      : m_tile(tile),
+        m_first(std::int64_t{tile.row + border.above - reach.above} * blockWidth + tile.column + border.left -
+                reach.left),
+        m_blockWidth(blockWidth),
+        m_across(reach.Columns() + 1),
+        m_down(reach.Rows() + 1),
+        m_width(tile.columns + reach.Columns()),
+        m_height(tile.rows + reach.Rows()) {}
+
+  // For each pixel of the tile; valueOf(i) is the number at pixel i of the block.
+  template <class ValueOf>
+  std::vector<double> Of(const ValueOf& valueOf) {
+    m_sums.resize(static_cast<std::size_t>(m_width * m_height));
+    for (std::int64_t row = 0; row < m_height; ++row)
+      for (std::int64_t column = 0; column < m_width; ++column)
+        m_sums[static_cast<std::size_t>(row * m_width + column)] = valueOf(m_first + row * m_blockWidth + column);
+    AddUp(m_across, 1);
+    AddUp(m_down, m_width);
+    std::vector<double> sums;
+    sums.reserve(static_cast<std::size_t>(m_tile.columns * m_tile.rows));
+    for (std::int64_t row = 0; row < m_tile.rows; ++row)
+      sums.insert(sums.end(), m_sums.begin() + row * m_width, m_sums.begin() + row * m_width + m_tile.columns);
+    return sums;
+  }
+
+ private:
+  // Each number becomes the sum of `length` numbers from it on, which are a step apart.
+  void AddUp(std::int64_t length, std::int64_t step) {
+    const std::int64_t count = std::ssize(m_sums);
+    m_result.assign(m_sums.size(), 0);
+    double *const sums = m_sums.data(), *const result = m_result.data();
+    for (std::int64_t span = 1, done = 0; done < length; span *= 2) {  // each of `sums` has so many numbers in it
+      if (length & span) {
+        for (std::int64_t i = 0; i < count - done * step; ++i) result[i] += sums[i + done * step];
+        done += span;
+      }
+      for (std::int64_t i = 0; i < count - span * step; ++i) sums[i] += sums[i + span * step];
+    }
+    m_sums.swap(m_result);
+  }
+
+  const Tile m_tile;
+  const std::int64_t m_first, m_blockWidth, m_across, m_down, m_width, m_height;
+  std::vector<double> m_sums, m_result;
+};
+
+// Scores the pixels of a tile. Missing pixels count as the mean of the others.
 class Scorer {
  public:
-  Scorer(const Settings& settings, const Matrix& samples, std::int32_t width, std::int32_t height)
+  Scorer(const Settings& settings, const Matrix& samples, bool haveSameGaps, NeighbourhoodSums around)
       : m_settings(settings),
         m_samples(samples),
-        m_width(width),
-        m_height(height),
-        m_deviations(samples.rows, std::min(settings.kernelSize, width) * std::min(settings.kernelSize, height)),
+        m_bands(samples.rows),
+        m_haveSameGaps(haveSameGaps),
         m_mean(samples.rows, 1),
         m_centre(samples.rows, 1),
         m_scatter(samples.rows, samples.rows),
-        m_inverse(samples.rows, samples.rows) {}
-
-  // NaN for a score that is not plausible.
-  float Score(std::int32_t column, std::int32_t row) {
-    const int count = TakeNeighbourhood(column, row);
-    for (int i = 0; i < m_scatter.rows; ++i)
-      for (int j = 0; j <= i; ++j) {
-        const float *const a = m_deviations[i], *const b = m_deviations[j];
-        double sum = 0;
-        for (int k = 0; k < count; ++k) sum += static_cast<double>(a[k]) * b[k];
-        m_scatter(i, j) = m_scatter(j, i) = static_cast<float>(sum);
+        m_inverse(samples.rows, samples.rows) {
+    const auto value = [&](int band, std::int64_t i) { return static_cast<double>(samples[band][i]); };
+    const auto isThere = [&](int band, std::int64_t i) { return samples[band][i] == samples[band][i]; };
+    for (int a = 0; a < m_bands; ++a)
+      for (int b = 0; b < m_bands; ++b) {
+        const auto areThere = [&](std::int64_t i) { return isThere(a, i) && isThere(b, i); };
+        Pair& pair = m_pairs.emplace_back();
+        if (b <= a) pair.products = around.Of([&](auto i) { return areThere(i) ? value(a, i) * value(b, i) : 0; });
+        if (a != b && haveSameGaps) continue;
+        pair.sums = around.Of([&](auto i) { return areThere(i) ? value(a, i) : 0; });
+        if (b <= a && !(haveSameGaps && a > 0)) pair.counts = around.Of([&](auto i) { return areThere(i) ? 1.0 : 0; });
       }
+  }
+
+  // How many numbers it holds for each pixel of a tile.
+  static std::int64_t RoomFor(std::int64_t bands, bool haveSameGaps) {
+    return haveSameGaps ? bands * (bands + 3) / 2 + 1 : bands * (2 * bands + 1);
+  }
+
+  // Of pixel `i` of the tile, which is pixel `ofBlock` of the block. NaN for a score that is not plausible.
+  float Score(std::size_t i, std::int64_t ofBlock) {
+    if (std::isnan(m_samples[0][ofBlock])) return nan;
+    for (int a = 0; a < m_bands; ++a) {
+      const double mean = Sum(a, a, i) / Count(a, a, i);
+      m_mean(a) = static_cast<float>(mean);
+      m_centre(a) = static_cast<float>(m_samples[a][ofBlock] - mean);
+      for (int b = 0; b <= a; ++b) {
+        const double other = Sum(b, b, i) / Count(b, b, i), products = PairOf(a, b).products[i];
+        const double scatter = products - mean * Sum(b, a, i) - other * Sum(a, b, i) + mean * other * Count(a, b, i);
+        // What is left of equal numbers is what rounding has made of them.
+        constexpr double rounding = 1e-14;
+        const double largest = std::sqrt(PairOf(a, a).products[i] * PairOf(b, b).products[i]);
+        m_scatter(a, b) = m_scatter(b, a) = std::fabs(scatter) <= rounding * largest ? 0 : static_cast<float>(scatter);
+      }
+    }
     cv::invert(m_scatter, m_inverse, cv::DECOMP_LU);  // of a singular matrix all zeros
     const float score = Distance();
     return (score >= 0 && score <= 1) || std::fabs(score) < 10 * m_mean(0) ? score : nan;
   }
 
  private:
-  // Takes the pixels around (column, row), less their mean; missing ones count as the mean. Returns how many they are.
-  int TakeNeighbourhood(std::int32_t column, std::int32_t row) {
-    const std::int32_t size = m_settings.kernelSize, half = size / 2;
-    const std::int32_t left = std::max(column - half, 0), right = std::min(column - half + size, m_width);
-    const std::int32_t top = std::max(row - half, 0), bottom = std::min(row - half + size, m_height);
-    const int count = (right - left) * (bottom - top), centre = (row - top) * (right - left) + column - left;
-    for (int band = 0; band < m_samples.rows; ++band) {
-      float* const deviations = m_deviations[band];
-      float sum = 0, found = 0, *next = deviations;
-      for (std::int32_t y = top; y < bottom; ++y)
-        for (std::int32_t x = left; x < right; ++x) {
-          const float value = m_samples[band][y * m_width + x];
-          *next++ = value;
-          if (!std::isnan(value)) {
-            sum += value;
-            ++found;
-          }
-        }
-      const float mean = m_mean(band) = sum / found;
-      for (int k = 0; k < count; ++k) deviations[k] = std::isnan(deviations[k]) ? 0 : deviations[k] - mean;
-      m_centre(band) = deviations[centre];
-    }
-    return count;
-  }
+  // Over the pixels that two bands have both: products of their values, the first one's values, how many there are.
+  struct Pair {
+    std::vector<double> products, sums, counts;
+  };
+  const Pair& PairOf(int a, int b) const { return m_pairs[static_cast<std::size_t>(a * m_bands + b)]; }
+  double Sum(int a, int b, std::size_t i) const { return PairOf(a, m_haveSameGaps ? a : b).sums[i]; }
+  double Count(int a, int b, std::size_t i) const { return (m_haveSameGaps ? m_pairs[0] : PairOf(a, b)).counts[i]; }
 
   // From the mean to the pixel, in units of the scatter.
   float Distance() {
@@ -105,9 +169,18 @@ class Scorer {
 
   const Settings& m_settings;
   const Matrix& m_samples;
-  const std::int32_t m_width, m_height;
-  Matrix m_deviations, m_mean, m_centre, m_scatter, m_inverse;
+  const int m_bands;
+  const bool m_haveSameGaps;  // all bands
+  std::vector<Pair> m_pairs;
+  Matrix m_mean, m_centre, m_scatter, m_inverse;
 };
+
+bool HaveSameGaps(const Matrix& samples) {
+  for (int band = 1; band < samples.rows; ++band)
+    for (int i = 0; i < samples.cols; ++i)
+      if (std::isnan(samples(band, i)) != std::isnan(samples(0, i))) return false;
+  return true;
+}
 
 class AnomalyDetectionFunction final : public RasterFunction {
  public:
@@ -128,34 +201,56 @@ class AnomalyDetectionFunction final : public RasterFunction {
     return binding.Describe(m_input, {.pixelType = rstF64, .bands = 1, .newValues = true});
   }
 
-  HRESULT Read(const Request& request, PixelBlock& out) const override {
-    if (!IsReal(out.Type())) return E_NOTIMPL;
-    const std::int32_t half = m_settings.kernelSize / 2;
-    // Nothing lies beyond the raster, however large the neighbourhood.
-    const Border border{std::min(half, request.grid.columns), std::min(half, request.grid.rows)};
-    ComPtr<PixelBlock> around;
-    RETURN_IF_FAILED(m_input.Read(request, out, m_input.BandCount(), m_input.PixelType(), around, border));
-    const Matrix samples = SamplesOf(*around);
-    const auto in = PixelBlock::Create(out.Width(), out.Height(), around->Bands(), around->Type());
-    CopyWindow(*around, border.left, border.above, *in, 0, 0, out.Width(), out.Height());
-    return MapRunsAcross<float>(*in, request, out, 1, Store::TruncateWrap, [&](const Run<float>& run) {
-      Scorer scorer(m_settings, samples, around->Width(), around->Height());
-      BitMask mask = run.mask;
-      for (std::int64_t i = 0; i < run.count; ++i) {
-        const At at = run.PlaceOf(i);
-        run.Out()[i] = mask.IsValid(run.first + i)
-                           ? std::clamp(scorer.Score(at.column + border.left, at.row + border.above), 0.0f, 1.0f)
-                           : nan;
-        if (!(run.Out()[i] >= m_threshold)) mask.SetInvalid(run.first + i);
-      }
-    });
-  }
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
 
  private:
   Input m_input;
   Settings m_settings;
   double m_threshold = 0;  // pixels with a lower score become invalid
 };
+
+HRESULT AnomalyDetectionFunction::Read(const Request& request, PixelBlock& out) const {
+  if (!IsReal(out.Type())) return E_NOTIMPL;
+  const std::int32_t half = m_settings.kernelSize / 2;
+  // Nothing lies beyond the raster, however large the neighbourhood.
+  const Border border{std::min(half, request.grid.columns), std::min(half, request.grid.rows)};
+  const std::int32_t isOdd = m_settings.kernelSize % 2;  // else it has one column and row less on the far side
+  const Border reach{border.left, border.above, std::max(border.right - 1 + isOdd, 0),
+                     std::max(border.below - 1 + isOdd, 0)};
+  ComPtr<PixelBlock> around;
+  RETURN_IF_FAILED(m_input.Read(request, out, m_input.BandCount(), m_input.PixelType(), around, border));
+  const Matrix samples = SamplesOf(*around);
+  const auto in = PixelBlock::Create(out.Width(), out.Height(), around->Bands(), around->Type());
+  CopyWindow(*around, border.left, border.above, *in, 0, 0, out.Width(), out.Height());
+
+  const bool haveSameGaps = HaveSameGaps(samples);
+  constexpr double mostNumbers = 4 << 20;  // that a thread holds for a tile
+  const double room = mostNumbers / static_cast<double>(Scorer::RoomFor(around->Bands(), haveSameGaps));
+  const std::int32_t side = std::clamp(static_cast<std::int32_t>(std::sqrt(room)), 8, 128);
+  const std::int32_t across = (out.Width() + side - 1) / side, down = (out.Height() + side - 1) / side;
+  std::vector<float> scores(static_cast<std::size_t>(out.Count()));
+  RETURN_IF_FAILED(ParallelWork(std::int64_t{across} * down, [&](std::int64_t first, std::int64_t end) -> HRESULT {
+    for (; first < end; ++first) {
+      if (IsCancelled()) return E_CANCELLED;
+      const auto column = static_cast<std::int32_t>(first % across) * side;
+      const auto row = static_cast<std::int32_t>(first / across) * side;
+      const Tile tile{column, row, std::min(side, out.Width() - column), std::min(side, out.Height() - row)};
+      Scorer scorer(m_settings, samples, haveSameGaps, {tile, around->Width(), border, reach});
+      for (std::int64_t y = 0, i = 0; y < tile.rows; ++y)
+        for (std::int64_t x = 0; x < tile.columns; ++x, ++i)
+          scores[static_cast<std::size_t>((row + y) * out.Width() + column + x)] = scorer.Score(
+              static_cast<std::size_t>(i), (row + y + border.above) * around->Width() + column + x + border.left);
+    }
+    return S_OK;
+  }));
+  return MapRunsAcross<float>(*in, request, out, 1, Store::TruncateWrap, [&](const Run<float>& run) {
+    BitMask mask = run.mask;
+    for (std::int64_t i = 0; i < run.count; ++i) {
+      run.Out()[i] = std::clamp(scores[static_cast<std::size_t>(run.first + i)], 0.0f, 1.0f);
+      if (!(run.Out()[i] >= m_threshold)) mask.SetInvalid(run.first + i);
+    }
+  });
+}
 
 constexpr FunctionClass about{
     .clsid = "CB382E9E-1DC5-41ED-A2F8-51948F7ABE1B"_guid,

@@ -3,6 +3,7 @@
 
 #include "functions/local/ArithmeticFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/function/AssumedBands.h"
 #include "platform/pelmora/function/Maps.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/vorlish/Names.h"
@@ -20,9 +21,10 @@ rstPixelType WorkType(rstPixelType first, rstPixelType second, std::int32_t oper
   switch (operation) {
     case toviArithmeticSum:
     case toviArithmeticProduct:
+      if (larger == rstU4) return rstU8;
       return !small ? rstF64 : common == larger ? static_cast<rstPixelType>(larger + 2) : common;
-    case toviArithmeticDifference: return larger < rstU8 ? larger : larger < rstU16 ? rstS16 : small ? rstS32 : rstF64;
-    case toviArithmeticPower: return small ? rstS32 : rstF64;
+    case toviArithmeticDifference: return larger < rstU8 ? rstS8 : larger < rstU16 ? rstS16 : small ? rstS32 : rstF64;
+    case toviArithmeticPower: return rstF64;  // powers of small numbers outgrow any integer
     case toviArithmeticRemainder: return small ? common : rstS32;
     default: return small ? common : rstF64;
   }
@@ -45,6 +47,7 @@ class ArithmeticFunction final : public RasterFunction {
 HRESULT ArithmeticFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.OpenOperands({{Args::Raster, m_first}, {Args::Raster2, m_second}}));
   RETURN_IF_FAILED(binding.ShareGrid({&m_first, &m_second}));
+  WarnOfLostBands(binding, std::array<const Input*, 2>{&m_first, &m_second});
   // The raster with more bands is reduced to those of the other.
   if (m_first.BandCount() > m_second.BandCount()) m_first.raster = MatchBands(m_first.raster, m_second.raster);
   else if (m_first.BandCount() < m_second.BandCount()) m_second.raster = MatchBands(m_second.raster, m_first.raster);
@@ -84,6 +87,8 @@ HRESULT ArithmeticFunction::Read(const Request& request, PixelBlock& out) const 
     case toviArithmeticQuotient: return map([](double a, double b) { return ValidIf(b != 0, a / b); });
     case toviArithmeticPower: return map([](double a, double b) { return std::pow(a, b); }, Store::NaN::Invalid);
     case toviArithmeticRemainder:
+      if (IsInteger(m_first.PixelType()) && IsInteger(m_second.PixelType()))  // the quotient and the product are exact
+        return map([](double a, double b) { return ValidIf(b != 0, a - std::trunc(a / b) * b + 0.0); });
       return map([](double a, double b) {
         return ValidIf(std::trunc(b) != 0, std::fmod(std::trunc(a), std::trunc(b)) + 0.0);
       });

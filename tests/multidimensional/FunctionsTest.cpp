@@ -17,7 +17,10 @@ class TimeDataset final : public BasicRasterDataset {
   HRESULT ReadPixels(std::int64_t, std::int64_t, const Raster& raster, PixelBlock& block) override {
     const CubeInfo& cube = m_about.slices->cube;
     const std::vector<Slice> slices = MatchSlices(cube, raster.view.slices).Slices(1);
-    if (slices.empty()) return E_FAIL;
+    if (slices.empty()) {  // as a stored cube
+      block.Clear();
+      return S_OK;
+    }
     block.SetAllValid();
     const double value = cube.PositionOf(slices[0], u"StdTime") + 1000.0 * static_cast<double>(slices[0].variable);
     for (std::int32_t i = 0; i < block.Width(); ++i) reinterpret_cast<double*>(block.Pixels(0))[i] = value;
@@ -272,6 +275,10 @@ TEST(FunctionSlicesTest, MapAlgebraComputesTheCommonSlices) {
     ExpectValues(ReadAt(result, {{{u"a", u"StdTime", Points({3})}}}), {33, 33});
   }
   EXPECT_EQ(TimesOf(calculate(u"A + B", 1)), "a1 a2 a3 a4 ");
+  // A raster has gaps only where it has no slice.
+  const auto filled = calculate(u"con(isnull(B), A * 100, B)", 1);
+  for (const auto& [time, value] : {std::pair{1.0, 100.0}, {3.0, 3.0}, {4.0, 4.0}})
+    ExpectValues(ReadAt(filled, {{{u"a", u"StdTime", Points({time})}}}), {value, value});
 }
 
 }  // namespace

@@ -35,9 +35,9 @@ TEST(LocalOperationTest, ComputesAtTheEdges) {
       {toviLocalIsNull, {Row(rstF64, {{1, nan, infinity, hole}})}, rstU8, {0, 1, 0, 1}},
       {toviLocalFloat, {Row(rstF64, {{1, nan, infinity, hole}})}, rstF64, {1, hole, hole, hole}},
       {toviLocalExp,
-       {Row(rstU8, {{0, 88, 89}})},
-       rstF32,
-       {1, 1.65163625499400185e38, hole}},  // the largest F32: 3.4e38
+       {Row(rstU8, {{0, 89, 255}})},
+       rstF64,
+       {1, 4.4896128191743455e38, 5.5602316477276757e110}},  // the largest F32: 3.4e38
       {toviLocalInteger, {Row(rstF64, {{-2.9, 2.9, 3e9}})}, rstS32, {-2, 2, hole}},
       {toviLocalInteger, {Row(rstU32, {{3e9}})}, rstU32, {3e9}},
       {toviLocalAbs, {Row(rstS8, {{-128, 5}})}, rstS16, {128, 5}},
@@ -65,7 +65,8 @@ TEST(LocalOperationTest, ComputesAtTheEdges) {
     const auto output = Apply("LocalOperationFunction",
                               {{u"Rasters", Variant(list)}, {u"Operation", Variant(std::int32_t{c.operation})}});
     EXPECT_EQ(output->view.pixelType, c.type);
-    ExpectValues(Read(output), c.expected, 1e31);
+    const double largest = std::abs(c.expected.front().value_or(0));
+    ExpectValues(Read(output), c.expected, c.operation == toviLocalExp ? 1e97 : largest * 1e-7);
   }
 }
 

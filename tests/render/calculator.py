@@ -45,19 +45,21 @@ class Value:
         return self.unrounded if kind[0] == "f" else self.numbers
 
 
-def constant(number):
+def constant(text):
+    number = float(text)
     fits = lambda kind: limits(kind)[0] <= number <= limits(kind)[1] and (
         float(np.float32(number)) == number if kind == "f4" else number == int(number))
-    return Value(np.full(SHAPE, float(number)), np.ones(SHAPE, bool), next((k for k in TYPES[:7] if fits(k)), "f8"))
+    return Value(np.full(SHAPE, float(number)), np.ones(SHAPE, bool), next((k for k in TYPES["." in text and 6:7] if fits(k)), "f8"))
 
 
 def arithmetic(operation):
     def compute(a, b):
         large, both = max(a.kind, b.kind, key=TYPES.index), common(a.kind, b.kind)
         place = TYPES.index(large)
-        kind = {"-": "i2" if place < 2 else "i4", "**": "i4", "/": both, "mode": both}.get(
+        kind = {"-": "i2" if place < 2 else "i4", "/": both, "mode": both}.get(
             operation, TYPES[min(place + 2, 7)] if both == large else both)
         if large not in SMALL: kind = "i4" if operation == "mode" else "f8"
+        if operation == "**": kind = "f8"
         x, y, valid = a.read(kind), b.read(kind), a.valid & b.valid
         with np.errstate(all="ignore"):
             if operation == "+": result = x + y
@@ -98,6 +100,7 @@ def is_null(a):
 
 keep = lambda kind: kind
 truth = lambda kind: "u1"
+huge = lambda kind: "f8"
 real = lambda kind: "f4" if kind in SMALL + ["f4"] else "f8"
 signed = lambda kind: {"u1": "i2", "i1": "i2", "u2": "i4", "i2": "i4", "f4": "f4"}.get(kind, "f8")
 squared = lambda kind: {"u1": "u2", "i1": "i2", "u2": "u4", "i2": "i4"}.get(kind, "f8")
@@ -114,8 +117,8 @@ BINARY = {  # how close they bind, and what they compute
 }
 UNARY = {"-": local(lambda a: -a, signed), "! ": local(lambda a: a == 0, truth), "~": local(lambda a: a == 0, truth)}
 FUNCTIONS = {
-    "abs": local(abs, lambda kind: signed(kind) if kind[0] == "i" else kind), "exp": local(math.exp, real),
-    "exp10": local(lambda a: math.pow(10, a), real), "exp2": local(lambda a: math.pow(2, a), real),
+    "abs": local(abs, lambda kind: signed(kind) if kind[0] == "i" else kind), "exp": local(math.exp, huge),
+    "exp10": local(lambda a: math.pow(10, a), huge), "exp2": local(lambda a: math.pow(2, a), huge),
     "float": local(float, real), "int": local(math.trunc, lambda kind: "i4" if kind[0] == "f" else kind),
     "ln": local(math.log, real), "log10": local(math.log10, real), "log2": local(math.log2, real),
     "pow": arithmetic("**"), "rounddown": local(math.floor, keep), "roundup": local(math.ceil, keep),
@@ -123,7 +126,7 @@ FUNCTIONS = {
     "squareroot": local(math.sqrt, real), "acos": local(math.acos, real), "acosh": local(math.acosh, real),
     "asin": local(math.asin, real), "asinh": local(math.asinh, real), "atan": local(math.atan, real),
     "atan2": local(math.atan2, real), "atanh": local(math.atanh, real), "cos": local(math.cos, real),
-    "cosh": local(math.cosh, real), "sin": local(math.sin, real), "sinh": local(math.sinh, real),
+    "cosh": local(math.cosh, huge), "sin": local(math.sin, real), "sinh": local(math.sinh, huge),
     "tan": local(math.tan, real), "tanh": local(math.tanh, real), "isnull": is_null,
     "setnull": local(lambda c, a: a if c == 0 else None, keep, slice(1, None)), "con": con,
     "min": local(min, keep), "max": local(max, keep), "mode": arithmetic("mode"),
@@ -168,7 +171,7 @@ class Writer:
             return text, OPERAND, FUNCTIONS[name](*(part[2] for part in inner))
         if choice < 0.9 or self.random.random() < 0.3:
             number = self.pick(["0", "1", "2", "3", "-1", "-2", "0.5", "-0.1", "7.25", "300", "1e2", ".25", "4."])
-            return number, 14 if number[0] == "-" else OPERAND, constant(float(number))
+            return number, 14 if number[0] == "-" else OPERAND, constant(number)
         name = self.pick(self.inputs)
         return name, OPERAND, self.inputs[name]
 
@@ -221,8 +224,8 @@ def check_masks(paths, inputs):
 
 def check_wrong(paths):
     """The message says what is wrong."""
-    for expression, reason in (("A +", "+ lacks a value"), ("A + x", '"x" is no number'), ("(A + 1", "not closed"),
-                               ("min(A)", "min takes 2 operands, not 1"), ("A 2", "follow each other"),
+    for expression, reason in (("A +", "+ lacks a value, at character 3"), ("A + x", '"x" is no number'), ("A + x", "character 5: x"), ("(A + 1", "not closed"),
+                               ("min(A)", "min takes 2 operands, not 1"), ("A * (A - 1) (2)", "follow each other without an operator between them, at character 14: 2"),
                                ("A + 2.5e3", "exponent"), ("slope(A, A)", "must be numbers"), ("!A", '"!A" is no'),
                                ("A", "no operation"), ("abs(" * 10000 + "A" + ")" * 10000, "inside each other")):
         done = subprocess.run([sys.argv[1], "RasterCalculator", f"Rasters={json.dumps(paths[:1])}", 'InputNames=["A"]',

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "platform/pelmora/algebra/LocalOperationFunctionArguments.h"
+#include "platform/pelmora/function/AssumedBands.h"
 #include "platform/pelmora/function/Maps.h"
 #include "platform/pelmora/function/Opening.h"
 
@@ -78,6 +79,7 @@ enum class Result {
   Kept,      // that type
   Boolean,   // 0 or 1
   Real,      // with room for fractions
+  Huge,      // with room for the exponentials of small numbers
   Signed,    // with room for the opposite number
   Absolute,  // with room for that of the lowest number
   Squared,
@@ -90,6 +92,7 @@ rstPixelType TypeOf(Result result, rstPixelType kept) {
     case Result::Kept: return kept;
     case Result::Boolean: return rstU8;
     case Result::Real: return kept == rstF32 || kept <= rstS16 ? rstF32 : rstF64;
+    case Result::Huge: return rstF64;
     case Result::Whole: return IsInteger(kept) ? kept : rstS32;
     case Result::Absolute:
       if (!isSigned) return kept;
@@ -130,11 +133,11 @@ constexpr Operation operations[] = {
     {toviLocalXor, 2, Result::Boolean,
      OfTwo<[](double a, double b) { return (a != 0) != (b != 0) ? 1.0 : 0; }>::Compute},
     {toviLocalCos, 1, Result::Real, OfOne<[](double x) { return std::cos(x); }>::Compute},
-    {toviLocalCosH, 1, Result::Real, OfOne<[](double x) { return std::cosh(x); }>::Compute},
+    {toviLocalCosH, 1, Result::Huge, OfOne<[](double x) { return std::cosh(x); }>::Compute},
     {toviLocalEqual, 2, Result::Boolean, OfTwo<[](double a, double b) { return a == b ? 1.0 : 0; }>::Compute},
-    {toviLocalExp, 1, Result::Real, OfOne<[](double x) { return std::exp(x); }>::Compute},
-    {toviLocalExp10, 1, Result::Real, OfOne<[](double x) { return std::pow(10, x); }>::Compute},
-    {toviLocalExp2, 1, Result::Real, OfOne<[](double x) { return std::exp2(x); }>::Compute},
+    {toviLocalExp, 1, Result::Huge, OfOne<[](double x) { return std::exp(x); }>::Compute},
+    {toviLocalExp10, 1, Result::Huge, OfOne<[](double x) { return std::pow(10, x); }>::Compute},
+    {toviLocalExp2, 1, Result::Huge, OfOne<[](double x) { return std::exp2(x); }>::Compute},
     {toviLocalGreater, 2, Result::Boolean, OfTwo<[](double a, double b) { return (a > b) ? 1.0 : 0; }>::Compute},
     {toviLocalGreaterEqual, 2, Result::Boolean, OfTwo<[](double a, double b) { return a >= b ? 1.0 : 0; }>::Compute},
     {toviLocalInteger, 1, Result::Whole, OfOne<[](double x) { return std::trunc(x); }>::Compute},
@@ -153,7 +156,7 @@ constexpr Operation operations[] = {
     {toviLocalSetNull, 2, Result::Kept, OfTwo<[](double a, double b) { return a == 0 ? b : undefined; }>::Compute,
      Leads | Chooses},
     {toviLocalSin, 1, Result::Real, OfOne<[](double x) { return std::sin(x); }>::Compute},
-    {toviLocalSinH, 1, Result::Real, OfOne<[](double x) { return std::sinh(x); }>::Compute},
+    {toviLocalSinH, 1, Result::Huge, OfOne<[](double x) { return std::sinh(x); }>::Compute},
     {toviLocalSquare, 1, Result::Squared, OfOne<[](double x) { return x * x; }>::Compute},
     {toviLocalTan, 1, Result::Real, OfOne<[](double x) { return std::tan(x); }>::Compute},
     {toviLocalTanH, 1, Result::Real, OfOne<[](double x) { return std::tanh(x); }>::Compute},
@@ -231,6 +234,10 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
     if (!IsReal(type)) return binding.Refuse(Args::Rasters, E_PIXEL_TYPE);
     if (i > 0 || !m_operation->Is(Leads)) kept = kept == rstUnknown ? type : CommonPixelType(kept, type);
   }
+  std::vector<const Input*> counted;  // those that CountBands looks at
+  for (std::size_t i = 0; i < m_operands.size(); ++i)
+    if (!isConstant[i] && (i > 0 || !m_operation->Is(Leads))) counted.push_back(&m_operands[i]);
+  if (!counted.empty()) WarnOfLostBands(binding, counted);
   Input& first = m_operands.front();
   if (m_operation->Is(Leads) && first.BandCount() != bands)  // its first band decides for all
     first.raster = first.raster->WithBands(std::vector<std::int32_t>(static_cast<std::size_t>(bands), 0));

@@ -1,5 +1,7 @@
 #include "platform/pelmora/function/AssumedBands.h"
 
+#include <algorithm>
+
 #include "platform/pelmora/kernels/NamedLight.h"
 
 namespace tovi {
@@ -21,6 +23,14 @@ void WarnOfAssumedBands(const Binding& binding, std::span<const std::int32_t> ba
   for (const String& kind : light) kinds.push_back(DescribeLight(kind));
   binding.Warn(FormatString(u"The image does not tell which of its bands see %s light. Bands %s count as these. %s",
                             JoinWithAnd(kinds), JoinWithAnd(numbers), remedy));
+}
+
+void WarnOfLostBands(const Binding& binding, std::span<const Input* const> rasters) {
+  const auto [fewest, most] = std::ranges::minmax(rasters, {}, [](const Input* raster) { return raster->BandCount(); });
+  if (fewest->BandCount() == most->BandCount()) return;
+  binding.Warn(FormatString(
+      u"One raster has %d bands, another %d: the output has %d. The function ExtractBand can repeat a band.",
+      most->BandCount(), fewest->BandCount(), fewest->BandCount()));
 }
 
 }  // namespace tovi

@@ -1,4 +1,4 @@
-// For functions that need bands of certain light, of an image that does not tell which these are.
+// What functions say of bands that they choose for lack of a word about them.
 #pragma once
 
 #include "platform/pelmora/function/Binding.h"
@@ -9,5 +9,8 @@ namespace tovi {
 // remedy is a sentence that says how a user can choose others.
 void WarnOfAssumedBands(const Binding& binding, std::span<const std::int32_t> bands, const std::vector<String>& light,
                         TextView remedy);
+
+// For functions that combine rasters band by band, before they leave out bands that only some of them have.
+void WarnOfLostBands(const Binding& binding, std::span<const Input* const> rasters);
 
 }  // namespace tovi

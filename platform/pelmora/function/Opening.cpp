@@ -24,7 +24,8 @@ namespace {
 // A raster that has one value for each band, on whatever grid it is read.
 class ConstantDataset final : public BasicRasterDataset {
  public:
-  ConstantDataset(const Grid& grid, std::span<const double> values) : m_values(values.begin(), values.end()) {
+  ConstantDataset(const Grid& grid, std::span<const double> values, rstPixelType type)
+      : m_values(values.begin(), values.end()) {
     m_about.format = u"MEM";
     m_about.native = grid;
     m_about.extent = grid.extent;
@@ -33,7 +34,7 @@ class ConstantDataset final : public BasicRasterDataset {
     m_about.bandCount = static_cast<std::int32_t>(values.size());
     m_about.blockWidth = 2048;
     m_about.blockHeight = 256;
-    m_about.pixelType = SmallestType(values);
+    m_about.pixelType = type == rstUnknown ? SmallestType(values) : type;
     m_about.isComputed = m_about.computesOnAnyGrid = true;
   }
 
@@ -205,10 +206,13 @@ HRESULT OpenRaster(const VARIANT& value, ComPtr<Raster>& out) {
 }
 
 HRESULT OpenRaster(const VARIANT& value, const RasterShape& shape, ComPtr<Raster>& out) {
-  std::vector<double> numbers = ConstantsOf(Dereference(value));
+  const Variant constant = Dereference(value);
+  std::vector<double> numbers = ConstantsOf(constant);
   if (numbers.empty()) return OpenRaster(value, out);
   if (numbers.size() == 1) numbers.assign(static_cast<std::size_t>(std::max(shape.bands, 1)), numbers[0]);
-  out = Make<ConstantDataset>(shape.grid, numbers)->FullRaster();
+  // Whoever states a number in single precision means a fraction, also where it is whole.
+  const rstPixelType type = constant.vt == VT_R4 ? rstF32 : rstUnknown;
+  out = Make<ConstantDataset>(shape.grid, numbers, type)->FullRaster();
   return S_OK;
 }
 

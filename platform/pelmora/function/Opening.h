@@ -19,6 +19,7 @@ std::vector<Variant> ListedRasters(const VARIANT& value);
 bool IsConstant(const VARIANT& value);
 
 // Opens a raster, or makes one of the shape out of a constant: an array has a value for each band, a number serves all.
+// It has the smallest pixel type for its values, but F32 for a number that is stated in single precision.
 struct RasterShape {
   Grid grid;
   std::int32_t bands = 1;

@@ -179,7 +179,7 @@ class BasicFunction
   // The rasters that the bound function has opened.
   virtual std::span<const ComPtr<Raster>> Inputs() const { return m_inputs; }
   // What the last Bind has assumed where nobody told it better, each with the function's name.
-  const std::vector<String>& Warnings() const { return m_warnings; }
+  virtual const std::vector<String>& Warnings() const { return m_warnings; }
   // The type as it was before a Bind chose one, so that the next Bind chooses anew.
   void ForgetChosenType() { m_pixelType = m_askedType; }
   HRESULT Bind(IUnknown* arguments) override;

@@ -184,6 +184,13 @@ TEST(BandArithmeticTest, RefusesWhatItCannotRead) {
   }
 }
 
+TEST(BandArithmeticTest, RefusesComplexNumbers) {
+  ComPtr<BasicRasterDataset> dataset;
+  for (const char16_t* expression : {u"B1 + 1", u"B2 / B1"})
+    EXPECT_EQ(Bind("BandArithmeticFunction", Arguments(Pixel({3, 4}, rstComplexF32), 0, expression), dataset),
+              E_COMPLEX_REFUSED);
+}
+
 TEST(BandArithmeticTest, FailsToReadWhatItDoesNotMake) {
   const auto raster = Pixel({1, 2, 3});
   const auto read = [&](const ComPtr<Raster>& input, std::int32_t method, const char16_t* list, rstPixelType type) {

@@ -3,7 +3,7 @@
 #include "platform/host/gdal/Compression.h"
 #include "platform/pelmora/function/Chain.h"
 #include "platform/runtime/Stream.h"
-#include "tests/Support.h"
+#include "tests/functions/display/Lines.h"
 
 namespace tovi::test {
 namespace {
@@ -209,12 +209,28 @@ TEST(RasterCalculatorTest, DividesWholeNumbers) {
       {u"(A / 2) * 1.5", rstF64, {0.75, 2.25, 191.25}},
       {u"(A / 2) * 1.5 + A / 2", rstF64, {1.25, 3.75, 318.75}},  // the quotient is buffered
       {u"float(A) / 2", rstF64, {0.5, 1.5, 127.5}},
+      {u"A / 2.0", rstF64, {0.5, 1.5, 127.5}},  // a point makes a fraction
+      {u"1.0 * A / 2", rstF64, {0.5, 1.5, 127.5}},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(ToUtf8(c.expression));
     const auto output = Calculate({{u"A", Row(rstU8, {1, 3, 255})}}, c.expression);
     EXPECT_EQ(output->view.pixelType, c.type);
     ExpectValues(Read(output), c.expected);
+  }
+}
+
+TEST(RasterCalculatorTest, WarnsOfRoundedQuotients) {
+  for (const auto& [expression, isRounded] : {std::pair{u"A / 2", true},
+                                              {u"A / 2 > 0.3", true},
+                                              {u"(A / 2) * 3 - A + 1", true},
+                                              {u"A / 2.0", false},
+                                              {u"(A / 2) * 1.5", false},
+                                              {u"(A / 2) * 1.5 + A / 2 - 0.5", false},
+                                              {u"A * 2", false}}) {
+    const std::string warnings =
+        lines::WarningsOf("RasterCalculatorFunction", Arguments({{u"A", Row(rstU8, {1})}}, expression));
+    EXPECT_EQ(warnings.find("float(A) / B") != std::string::npos, isRounded) << ToUtf8(expression) << warnings;
   }
 }
 
@@ -253,6 +269,8 @@ TEST(RasterCalculatorTest, RefusesWrongInputs) {
   EXPECT_NE(refusal(fewNames).find("InputNames"), std::string::npos);
   EXPECT_NE(refusal(fewRasters).find("Rasters"), std::string::npos);
   EXPECT_NE(refusal(Arguments({{u"A", a}, {u"a", a}}, u"A + 1")).find("InputNames"), std::string::npos);
+  EXPECT_NE(refusal(Arguments({{u"A", a}, {u"A", a}}, u"A + 1")).find("Two rasters"), std::string::npos);
+  EXPECT_NE(refusal(Arguments({{u"Slope", a}}, u"Slope > 1")).find("Slope is taken"), std::string::npos);
   EXPECT_NE(refusal(Arguments({{u"A", 1}}, u"A + 1")).find("Rasters"), std::string::npos);
   EXPECT_NE(refusal(Arguments({{u"A", u"/missing.tif"}}, u"A + 1")).find("Rasters"), std::string::npos);
   EXPECT_NE(refusal(Arguments({{u"A", a}}, u"")).find("Expression"), std::string::npos);

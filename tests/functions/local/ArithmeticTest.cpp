@@ -1,4 +1,4 @@
-#include "tests/Support.h"
+#include "tests/functions/display/Lines.h"
 
 namespace tovi::test {
 namespace {
@@ -45,6 +45,8 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"a sum has room to grow", rstU8, 1, {200, 1, hole}, {100, hole, 1}, rstU16, {300, hole, hole}},
         Case{"without that it saturates", rstU8, 1, {200}, {100}, rstU8, {255}, asIs},
         Case{"differences become signed", rstU8, 2, {10}, {20}, rstS16, {-10}},
+        Case{"also those of masks", rstU1, 2, {0, 1}, {1, 1}, rstS8, {-1, 0}},
+        Case{"products of half bytes", rstU4, 3, {15}, {15}, rstU8, {225}},
         Case{"and saturate in unsigned types", rstU32, 2, {1}, {2}, rstU32, {0}, asIs},
         Case{"products of large unsigned numbers", rstU16, 3, {65535}, {65535}, rstU16, {65535}, asIs},
         Case{"quotients round, zero divides nothing", rstU8, 4, {10, 9, 5}, {4, 4, 0}, rstU8, {3, 2, hole}},
@@ -85,6 +87,16 @@ TEST(ArithmeticTest, TakesConstantsAndTexts) {
   ExpectValues(Read(difference, 1), {-1, hole});
 }
 
+TEST(ArithmeticTest, WarnsOfLostBands) {
+  const Variant three = ValueOf(MakeSpeckledRaster(3)), one = ValueOf(MakeSpeckledRaster(1));
+  const auto warnings = [&](const Variant& second) {
+    return lines::WarningsOf("ArithmeticFunction", {{u"Raster", three}, {u"Raster2", second}});
+  };
+  EXPECT_NE(warnings(one).find("the output has 1"), std::string::npos);
+  EXPECT_EQ(warnings(three), "");
+  EXPECT_EQ(warnings(7), "");
+}
+
 TEST(ArithmeticTest, HasRoomForBothInputs) {
   const struct {
     rstPixelType type;
@@ -102,6 +114,7 @@ TEST(ArithmeticTest, HasRoomForBothInputs) {
       {rstS16, {-30000}, 4, 60000, rstS32, {0}},
       {rstU32, {4000000000}, 6, 4000000001, rstS32, {2147483647}},
       {rstU32, {4000000000}, 6, 7, rstS32, {3}},
+      {rstU8, {3}, 5, 20, rstF64, {3486784401}},
   };
   for (const auto& c : cases) {
     const auto output =

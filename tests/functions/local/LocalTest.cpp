@@ -3,7 +3,7 @@
 #include <numbers>
 
 #include "platform/vorlish/Names.h"
-#include "tests/Support.h"
+#include "tests/functions/display/Lines.h"
 
 namespace tovi::test {
 namespace {
@@ -184,6 +184,18 @@ TEST(TransposeBitsTest, IgnoresWhatWasNoDataInTheInput) {
   ExpectValues(Read(output), {hole, 1, hole});
 }
 
+TEST(TransposeBitsTest, WarnsOfIdleArguments) {
+  const Variant flags = ValueOf(Row(rstU8, {1}));
+  const auto warnings = [&](const Named& more) {
+    Named all{{u"Raster", flags}};
+    all.insert(all.end(), more.begin(), more.end());
+    return lines::WarningsOf(bits, all);
+  };
+  EXPECT_NE(warnings({{u"Invert", true}}).find("Invert does nothing"), std::string::npos);
+  EXPECT_NE(warnings({{u"FillRaster", flags}}).find("FillRaster does nothing"), std::string::npos);
+  EXPECT_EQ(warnings({{u"FillRaster", flags}, {u"Invert", true}, {u"ConstantFillCheck", false}}), "");
+}
+
 TEST(TransposeBitsTest, PutsTheBitsOfAllBandsIntoOneFill) {
   const auto flags = MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = {{1, 0}, {0, 1}}});
   const auto output = Apply(
@@ -285,6 +297,54 @@ TEST(AnomalyDetectionTest, LeavesOutWhatIsMissing) {
   };
   ExpectValues(scores(raster->WithBands(first)), {0.5, 0.5, hole, 0});
   ExpectValues(scores(raster), {0, 0, hole, 0});  // the second band has no scatter, so both together have none
+}
+
+// Two bands, some pixels missing in one of them only. The scatter is added up pixel by pixel here.
+TEST(AnomalyDetectionTest, ComparesWithTheWholeNeighbourhood) {
+  constexpr int columns = 9, rows = 8;
+  Picture picture{.columns = columns, .rows = rows, .type = rstF32, .bands = {{}, {}}};
+  for (int i = 0; i < columns * rows; ++i) {
+    picture.bands[0].push_back(i % 11 == 4 ? hole : std::optional<double>(1000 + i * i % 17));
+    picture.bands[1].push_back(i % 13 == 5 ? hole : std::optional<double>(500 + i * 7 % 23));
+  }
+  for (const int size : {4, 5, 100}) {
+    Values expected;
+    for (int centre = 0; centre < columns * rows; ++centre) {
+      double mean[2] = {}, scatter[2][2] = {}, count[2] = {}, rest[2];
+      const auto eachAround = [&](const auto& take) {
+        for (int i = 0; i < columns * rows; ++i) {
+          const int dx = i % columns - centre % columns + size / 2, dy = i / columns - centre / columns + size / 2;
+          if (dx >= 0 && dx < size && dy >= 0 && dy < size) take(static_cast<std::size_t>(i));
+        }
+      };
+      const auto deviation = [&](std::size_t band, std::size_t i) {
+        return picture.bands[band][i] ? *picture.bands[band][i] - mean[band] : 0;
+      };
+      eachAround([&](std::size_t i) {
+        for (std::size_t band = 0; band < 2; ++band)
+          if (picture.bands[band][i]) {
+            mean[band] += *picture.bands[band][i];
+            ++count[band];
+          }
+      });
+      for (int band = 0; band < 2; ++band) mean[band] /= count[band];
+      eachAround([&](std::size_t i) {
+        for (std::size_t a = 0; a < 2; ++a)
+          for (std::size_t b = 0; b < 2; ++b) scatter[a][b] += deviation(a, i) * deviation(b, i);
+      });
+      for (std::size_t band = 0; band < 2; ++band) rest[band] = deviation(band, static_cast<std::size_t>(centre));
+      const double determinant = scatter[0][0] * scatter[1][1] - scatter[0][1] * scatter[1][0];
+      const bool isValid =
+          picture.bands[0][static_cast<std::size_t>(centre)] && picture.bands[1][static_cast<std::size_t>(centre)];
+      const double distance = (rest[0] * rest[0] * scatter[1][1] - 2 * rest[0] * rest[1] * scatter[0][1] +
+                               rest[1] * rest[1] * scatter[0][0]) /
+                              determinant;
+      expected.push_back(isValid ? std::optional<double>(distance) : hole);
+    }
+    const auto output =
+        Apply("AnomalyDetectionFunction", {{u"Raster", ValueOf(MakeRaster(picture))}, {u"KernelSize", size}});
+    ExpectValues(Read(output), expected, 1e-5);
+  }
 }
 
 // ---- all
