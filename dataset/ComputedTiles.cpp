@@ -14,24 +14,22 @@ struct ComputedTiles::View {
   PixelKey key;
   rstPixelType type;
   std::int32_t bands, seriesLength;
-  KeptParts tiles;
+  std::shared_ptr<const KeptParts> tiles = nullptr;
 
-  View(const Raster& reader, const PixelBlock& shape)
-      : key(reader.view), type(shape.Type()), bands(shape.Bands()), seriesLength(shape.SeriesLength()) {}
-  bool Serves(const PixelKey& wanted, const PixelBlock& shape) const {
-    return type == shape.Type() && bands == shape.Bands() && seriesLength == shape.SeriesLength() && key == wanted;
+  bool ShowsSame(const View& other) const {
+    return type == other.type && bands == other.bands && seriesLength == other.seriesLength && key == other.key;
   }
 };
 
-std::shared_ptr<const ComputedTiles::View> ComputedTiles::Find(const Raster& reader, const PixelBlock& shape) const {
+std::shared_ptr<const ComputedTiles::View> ComputedTiles::Find(View wanted) const {
   constexpr std::size_t mostViews = 64;
-  const PixelKey key(reader.view);
   const std::lock_guard lock(m_mutex);
-  const auto found = std::ranges::find_if(m_views, [&](const auto& view) { return view->Serves(key, shape); });
+  const auto found = std::ranges::find_if(m_views, [&](const auto& view) { return view->ShowsSame(wanted); });
   if (found != m_views.end()) {
     m_views.splice(m_views.begin(), m_views, found);
   } else {
-    m_views.push_front(std::make_shared<const View>(reader, shape));
+    wanted.tiles = std::make_shared<const KeptParts>();
+    m_views.push_front(std::make_shared<const View>(std::move(wanted)));
     if (m_views.size() > mostViews) m_views.pop_back();
   }
   return m_views.front();
@@ -39,6 +37,18 @@ std::shared_ptr<const ComputedTiles::View> ComputedTiles::Find(const Raster& rea
 
 HRESULT ComputedTiles::Read(const Raster& reader, std::int64_t column, std::int64_t row, TileSize size, PixelBlock& out,
                             Compute compute) const {
+  const auto take = [&](const PixelBlock& tile, const CellOffset& place) {
+    const auto beyond = [](std::int64_t distance) {
+      return static_cast<std::int32_t>(std::max<std::int64_t>(distance, 0));
+    };
+    CopyWindow(tile, beyond(-place.column), beyond(-place.row), out, beyond(place.column), beyond(place.row),
+               out.Width(), out.Height());
+  };
+  return Read(reader, column, row, size, out.SeriesLength(), out, compute, take);
+}
+
+HRESULT ComputedTiles::Read(const Raster& reader, std::int64_t column, std::int64_t row, TileSize size,
+                            std::int32_t seriesLength, PixelBlock& out, Compute compute, Take take) const {
   const Grid& grid = reader.view.grid;
   const std::int64_t left = std::max<std::int64_t>(column, 0), top = std::max<std::int64_t>(row, 0);
   const std::int64_t right = std::min<std::int64_t>(column + out.Width(), grid.columns);
@@ -46,26 +56,30 @@ HRESULT ComputedTiles::Read(const Raster& reader, std::int64_t column, std::int6
   if (left > column || top > row || right < column + out.Width() || bottom < row + out.Height()) out.Clear();
   if (left >= right || top >= bottom) return S_OK;
 
-  const std::shared_ptr<const View> view = Find(reader, out);
+  const std::shared_ptr<const View> view = Find({PixelKey(reader.view), out.Type(), out.Bands(), seriesLength});
   const std::int64_t across = (std::int64_t{grid.columns} + size.width - 1) / size.width;
-  for (std::int64_t down = top / size.height; down * size.height < bottom; ++down)
-    for (std::int64_t along = left / size.width; along * size.width < right; ++along) {
-      const std::int64_t tileColumn = along * size.width, tileRow = down * size.height;
-      std::shared_ptr<const ComPtr<PixelBlock>> tile;
-      const auto build = [&](ComPtr<PixelBlock>& fresh, std::size_t& bytes) -> HRESULT {
-        const auto width = static_cast<std::int32_t>(std::min<std::int64_t>(size.width, grid.columns - tileColumn));
-        const auto height = static_cast<std::int32_t>(std::min<std::int64_t>(size.height, grid.rows - tileRow));
-        fresh = PixelBlock::Create(width, height, view->bands, view->type, view->seriesLength);
-        bytes = fresh->Bytes();
-        return compute(tileColumn, tileRow, *fresh);
-      };
-      RETURN_IF_FAILED(
-          view->tiles.Get<ComPtr<PixelBlock>>(static_cast<std::size_t>(down * across + along), tile, build));
-      const std::int64_t fromColumn = std::max(left, tileColumn), fromRow = std::max(top, tileRow);
-      CopyWindow(**tile, static_cast<std::int32_t>(fromColumn - tileColumn),
-                 static_cast<std::int32_t>(fromRow - tileRow), out, static_cast<std::int32_t>(fromColumn - column),
-                 static_cast<std::int32_t>(fromRow - row), out.Width(), out.Height());
-    }
+  const auto numberOf = [&](const CellOffset& tile) {
+    return static_cast<std::size_t>(tile.row / size.height * across + tile.column / size.width);
+  };
+  const auto takeTile = [&](const CellOffset& first) -> HRESULT {
+    std::shared_ptr<const ComPtr<PixelBlock>> tile;
+    const auto build = [&](ComPtr<PixelBlock>& fresh, std::size_t& bytes) -> HRESULT {
+      const auto width = static_cast<std::int32_t>(std::min<std::int64_t>(size.width, grid.columns - first.column));
+      const auto height = static_cast<std::int32_t>(std::min<std::int64_t>(size.height, grid.rows - first.row));
+      fresh = PixelBlock::Create(width, height, view->bands, view->type, view->seriesLength);
+      bytes = fresh->Bytes();
+      return compute(first.column, first.row, *fresh);
+    };
+    RETURN_IF_FAILED(view->tiles->Get<ComPtr<PixelBlock>>(numberOf(first), tile, build));
+    take(**tile, {first.column - column, first.row - row});
+    return S_OK;
+  };
+  std::vector<CellOffset> ofOthers;  // tiles that other readers are computing
+  for (std::int64_t y = top / size.height * size.height; y < bottom; y += size.height)
+    for (std::int64_t x = left / size.width * size.width; x < right; x += size.width)
+      if (const CellOffset tile{x, y}; view->tiles->Take(numberOf(tile))) RETURN_IF_FAILED(takeTile(tile));
+      else ofOthers.push_back(tile);
+  for (const CellOffset& tile : ofOthers) RETURN_IF_FAILED(takeTile(tile));
   return S_OK;
 }
 

@@ -1,4 +1,4 @@
-// The pixels of a function that depend on the block in which they are computed.
+// The pixels of a function that depend on the block in which they are computed, or that come with those of other slices.
 #pragma once
 
 #include <list>
@@ -17,14 +17,20 @@ class ComputedTiles {
  public:
   using Compute = FunctionRef<HRESULT(std::int64_t column, std::int64_t row, PixelBlock& tile)>;
 
+  // Where a tile's first pixel lies, from that of a block.
+  using Take = FunctionRef<void(const PixelBlock& tile, const CellOffset& place)>;
+
   // Fills the block that begins at (column, row) of the reader's grid, beyond which nothing is valid. Readers that want
-  // the same tile wait for the first.
+  // the same tiles share the work.
   HRESULT Read(const Raster& reader, std::int64_t column, std::int64_t row, TileSize size, PixelBlock& out,
                Compute compute) const;
+  // Has `take` fill the block from tiles with series of that length.
+  HRESULT Read(const Raster& reader, std::int64_t column, std::int64_t row, TileSize size, std::int32_t seriesLength,
+               PixelBlock& out, Compute compute, Take take) const;
 
  private:
   struct View;
-  std::shared_ptr<const View> Find(const Raster& reader, const PixelBlock& shape) const;
+  std::shared_ptr<const View> Find(View wanted) const;
 
   mutable std::mutex m_mutex;
   mutable std::list<std::shared_ptr<const View>> m_views;  // the last used first

@@ -171,6 +171,26 @@ bool FunctionRasterDataset::IsThematic() {
   return colormap || (table && !IsFloating(type)) || EqualNoCase(To<String>(dataType), c_value_Thematic);
 }
 
+// A function that computes the slices of a pixel together does so in blocks that can be kept while all slices are read.
+// Readers of its readers are told what such a block holds, in the same way as by files that pack several slices.
+void FunctionRasterDataset::ShapeSeriesBlocks(Description& about) {
+  constexpr std::int64_t mostBytes = std::int64_t{16} << 20, layerBytes = 8;
+  if (!about.slices || about.slices->layout != LayoutSeries) return;
+  std::int64_t pixelBytes = 1;
+  for (CubeVariable& variable : about.slices->cube.variables) {
+    const std::int64_t bytes = std::max<std::int64_t>(variable.SliceCount(), 1) * about.bandCount *
+                               static_cast<std::int64_t>(PixelSize(about.pixelType));
+    variable.slicesInBlock = std::max<std::int64_t>(bytes / layerBytes, 1);
+    pixelBytes = std::max(pixelBytes, bytes);
+  }
+  const std::int64_t pixels = std::max<std::int64_t>(mostBytes / pixelBytes, 1);
+  const auto side = static_cast<std::int64_t>(std::sqrt(static_cast<double>(pixels)));
+  const std::int64_t columns = about.native.columns, across = (columns + side - 1) / side;
+  about.blockWidth = static_cast<std::int32_t>((columns + across - 1) / across);
+  about.blockHeight = static_cast<std::int32_t>(
+      std::clamp<std::int64_t>(pixels / about.blockWidth, 1, std::max(about.native.rows, 1)));
+}
+
 HRESULT FunctionRasterDataset::TakeDescription() {
   Description about;
   ComPtr<IEnvelope> extent, nativeExtent;
@@ -239,6 +259,7 @@ HRESULT FunctionRasterDataset::TakeDescription() {
   m_masksNoData = NeedsNoDataMask(m_chain.function, StatedInfo());
   about.computesOnAnyGrid = onAnyGrid == VARIANT_TRUE && !m_isMoved;
   m_picksBands = picksBands == VARIANT_TRUE;
+  ShapeSeriesBlocks(about);
   m_about = std::move(about);
   return S_OK;
 }

@@ -180,6 +180,11 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT SpreadSliceRules();
   HRESULT ReserveFunction();  // a copy of it when another dataset reads it
 
+  // When the function computes only the series of all slices: picks those that the raster shows.
+  HRESULT ReadSlices(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block);
+  HRESULT ReadComputed(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block);
+  // Puts a view on cells that it shares with those of other windows, and tells where its first one is then.
+  CellOffset ShareCells(RasterView& view) const;
   HRESULT ReadAllBands(IPnt* topLeft, Raster& reader, std::span<const std::int32_t> map, PixelBlock& block);
   HRESULT ComputeInOwnType(IPnt* topLeft, Raster& reader, PixelBlock& block);
   HRESULT Compute(IPnt* topLeft, Raster& reader, PixelBlock& block);
@@ -188,6 +193,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   // The dataset's bands that a raster shows, in the raster's order; -1 for a band of another dataset.
   std::vector<std::int32_t> MapBands(const Raster& raster, bool& inOrder) const;
   HRESULT TakeDescription();
+  static void ShapeSeriesBlocks(Description& about);
   bool IsThematic();
   HRESULT ShowAllItems(bool all);
   void NameBands();
@@ -217,7 +223,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   bool m_masksNoData = false;                // the function leaves pixels valid that have the NoData number
   bool m_picksBands = false;                 // the function computes the bands that its reader asks for
   bool m_worksByBlock = false;               // the function computes whole tiles, which are kept
-  ComputedTiles m_tiles;
+  ComputedTiles m_tiles, m_series;
   bool m_isMoved = false;                    // to another place on the map than the function's
   ComPtr<ISpatialReference> m_ownReference;  // of the function's place then
   ComPtr<IPixelConverter> m_converter;

@@ -4,6 +4,7 @@
 #include "dataset/FunctionRasterDataset.h"
 #include "module/ErrorInformation.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/SeriesBlocks.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -22,14 +23,18 @@ std::vector<std::int32_t> FunctionRasterDataset::MapBands(const Raster& raster, 
   return map;
 }
 
+CellOffset FunctionRasterDataset::ShareCells(RasterView& view) const {
+  CellOffset offset{0, 0};
+  if (m_about.computesOnAnyGrid) view.grid = CellsOver(m_about.extent, m_about.reference, view.grid, offset);
+  return offset;
+}
+
 HRESULT FunctionRasterDataset::Compute(IPnt* topLeft, Raster& reader, PixelBlock& block) {
   if (!m_worksByBlock) return m_chain.function->Read(topLeft, &reader, &block);
   const TileSize tile{static_cast<std::int32_t>(m_about.tileSize.x), static_cast<std::int32_t>(m_about.tileSize.y)};
   const PointPair first = CoordsOf(topLeft);
   const ComPtr<Raster> whole = reader.Copy();
-  CellOffset offset{0, 0};
-  if (m_about.computesOnAnyGrid)
-    whole->view.grid = CellsOver(m_about.extent, m_about.reference, reader.view.grid, offset);
+  const CellOffset offset = ShareCells(whole->view);
   return m_tiles.Read(*whole, static_cast<std::int64_t>(first.x) + offset.column,
                       static_cast<std::int64_t>(first.y) + offset.row, tile, block,
                       [&](std::int64_t column, std::int64_t row, PixelBlock& fresh) {
@@ -85,6 +90,40 @@ HRESULT FunctionRasterDataset::ReadAllBands(IPnt* topLeft, Raster& reader, std::
 HRESULT FunctionRasterDataset::ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster,
                                           PixelBlock& block) {
   if (!m_chain.function) return E_FAIL;
+  const bool computesSeries = m_about.slices && m_about.slices->layout == LayoutSeries;
+  return computesSeries ? ReadSlices(column, row, raster, block) : ReadComputed(column, row, raster, block);
+}
+
+// Whoever wants one slice of a place mostly comes back for the others, so their series are kept.
+HRESULT FunctionRasterDataset::ReadSlices(std::int64_t column, std::int64_t row, const Raster& raster,
+                                          PixelBlock& block) {
+  const CubeInfo& cube = m_about.slices->cube;
+  const auto wanted = static_cast<std::size_t>(block.SeriesLength());
+  const std::vector<Slice> slices = MatchSlices(cube, raster.view.slices).Slices(wanted);
+  if (slices.empty()) {
+    block.Clear();
+    return S_OK;
+  }
+  const CubeVariable& variable = cube.variables[slices[0].variable];
+  if (slices.size() != wanted || slices.back().variable != slices[0].variable) return E_INVALIDARG;
+  const ComPtr<Raster> whole = raster.Copy();
+  whole->view.slices = {.entries = {{.variable = variable.name}}};
+  whole->view.showsAllItems = whole->view.showsAllItems || m_showsAllItems;
+  const auto length = static_cast<std::int32_t>(std::max<std::int64_t>(variable.SliceCount(), 1));
+  const auto isInPlace = [&](const Slice& slice) { return std::max(slice.index, 0) == &slice - slices.data(); };
+  if (block.SeriesLength() == length && std::ranges::all_of(slices, isInPlace))
+    return ReadComputed(column, row, *whole, block);
+  const CellOffset offset = ShareCells(whole->view);
+  return m_series.Read(
+      *whole, column + offset.column, row + offset.row, {m_about.blockWidth, m_about.blockHeight}, length, block,
+      [&](std::int64_t left, std::int64_t top, PixelBlock& series) { return ReadComputed(left, top, *whole, series); },
+      [&](const PixelBlock& series, const CellOffset& place) {
+        PickSlices(series, place, slices, raster.view, block);
+      });
+}
+
+HRESULT FunctionRasterDataset::ReadComputed(std::int64_t column, std::int64_t row, const Raster& raster,
+                                            PixelBlock& block) {
   if (IsCancelled()) return RaiseErrorInfo(*this, 0, RasterErrorMessage(E_CANCELLED));
   const auto isLost = [&](const BandOf& band) { return band.dataset.Get() == this && band.index >= m_about.bandCount; };
   if (std::ranges::any_of(raster.view.bands, isLost))

@@ -51,6 +51,11 @@ std::shared_ptr<KeptParts::Part> KeptParts::Find(std::size_t number) const {
   return entries.front().part;
 }
 
+bool KeptParts::Take(std::size_t number) const {
+  const std::shared_ptr<Part> part = Find(number);
+  return part->once.IsDone() || !part->isTaken.exchange(true);
+}
+
 void KeptParts::Count(Part& part, std::size_t bytes) const {
   const std::lock_guard lock(m_pool->mutex);
   part.bytes = bytes;

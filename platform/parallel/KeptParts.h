@@ -16,6 +16,9 @@ class KeptParts {
   KeptParts(const KeptParts&) = delete;
   KeptParts& operator=(const KeptParts&) = delete;
 
+  // Whether nobody else is building the part: it is there, or left to the caller. Readers that want the same parts ask
+  // for such ones first, and so share the work.
+  bool Take(std::size_t number) const;
   // `build` fills a new part and tells its bytes. Readers that want the same one wait for the first.
   template <class T>
   HRESULT Get(std::size_t number, std::shared_ptr<const T>& out,
@@ -37,6 +40,7 @@ class KeptParts {
   struct Pool;
   struct Part {
     Once once;
+    std::atomic<bool> isTaken{false};
     std::shared_ptr<const void> value;
     std::size_t bytes = 0;  // 0 until it is built
   };

@@ -133,7 +133,7 @@ bool NeedsResampling(const RasterView& view, const BasicRasterDataset& dataset, 
   return true;
 }
 
-// A function that knows no single slices.
+// Whether a function computes the slices of a pixel together, so that series cost no more than one of them.
 bool ComputesSeries(const BasicRasterDataset::Description& about) {
   return about.slices && about.slices->layout == LayoutSeries;
 }
@@ -231,7 +231,6 @@ Variant NoDataOfHost(const RasterView& view) {
 // A function's pixels, on the grid of the reader.
 HRESULT ComputeRun(const RasterView& view, const BandRun& run, std::int64_t column, std::int64_t row,
                    PixelBlock& block) {
-  const BasicRasterDataset::Description& about = run.dataset->About();
   std::vector<std::int32_t> bands(run.bands.size());
   std::iota(bands.begin(), bands.end(), run.first);
   RasterView part = view;
@@ -239,11 +238,7 @@ HRESULT ComputeRun(const RasterView& view, const BandRun& run, std::int64_t colu
                     view.bands.begin() + run.first + static_cast<std::ptrdiff_t>(run.bands.size()));
   part.noData = SelectNoData(view.noData, bands);
   part.filter = nullptr;
-  const auto compute = [&](const RasterView& asked, std::int64_t left, std::int64_t top, PixelBlock& pixels) {
-    return ComputeOnce(*run.dataset, left, top, *Make<Raster>(asked), pixels);
-  };
-  return ComputesSeries(about) ? PickFromSeries(part, about.slices->cube, column, row, block, compute)
-                               : compute(part, column, row, block);
+  return ComputeOnce(*run.dataset, column, row, *Make<Raster>(std::move(part)), block);
 }
 
 // The bands of one dataset into a block of the raster's own type. `noData` is what a host has put on them.

@@ -68,6 +68,38 @@ void PutSlice(const PixelBlock& slice, std::int32_t k, std::span<const std::vect
   }
 }
 
+// PickSlices for pixels of that size.
+template <std::size_t size>
+void Pick(const PixelBlock& series, const CellOffset& place, std::span<const Slice> slices,
+          std::span<const std::vector<std::uint8_t>> gaps, PixelBlock& block) {
+  const std::int64_t left = std::max<std::int64_t>(place.column, 0), top = std::max<std::int64_t>(place.row, 0);
+  const std::int64_t right = std::min<std::int64_t>(place.column + series.Width(), block.Width());
+  const std::int64_t bottom = std::min<std::int64_t>(place.row + series.Height(), block.Height());
+  const std::size_t stride = series.BytesPerPixel();
+  for (std::int32_t band = 0; band < block.Bands(); ++band) {
+    const std::uint8_t* const gap = gaps[static_cast<std::size_t>(band)].data();
+    const BitMask from = series.Mask(band);
+    BitMask to = block.Mask(band);
+    for (std::int64_t y = top; y < bottom; ++y) {
+      std::int64_t source = (y - place.row) * series.Width() + left - place.column, target = y * block.Width() + left;
+      const std::uint8_t* values = series.Pixels(band) + static_cast<std::size_t>(source) * stride;
+      std::uint8_t* out = block.Pixels(band) + static_cast<std::size_t>(target) * block.BytesPerPixel();
+      for (std::int64_t x = left; x < right; ++x, ++source, ++target, values += stride) {
+        bool isValid = false;
+        for (const Slice& slice : slices) {
+          const std::uint8_t* const value = values + static_cast<std::size_t>(std::max(slice.index, 0)) * size;
+          const bool hasValue = from.IsValid(source) && std::memcmp(value, gap, size) != 0;
+          std::memcpy(out, hasValue ? value : gap, size);
+          out += size;
+          isValid = isValid || hasValue;
+        }
+        if (isValid) to.SetValid(target);
+        else to.SetInvalid(target);
+      }
+    }
+  }
+}
+
 }  // namespace
 
 double GapValue(const RasterView& view, rstPixelType type, std::int32_t band) {
@@ -93,51 +125,15 @@ HRESULT ReadSliceBySlice(const Raster& raster, std::int64_t column, std::int64_t
   return S_OK;
 }
 
-HRESULT PickFromSeries(const RasterView& view, const CubeInfo& cube, std::int64_t column, std::int64_t row,
-                       PixelBlock& block, const ReadBlock& read) {
-  const auto wanted = static_cast<std::size_t>(block.SeriesLength());
-  const std::vector<Slice> slices = MatchSlices(cube, view.slices).Slices(wanted);
-  block.Clear();
-  if (slices.empty()) return S_OK;
-  const std::size_t variable = slices[0].variable;
-  if (slices.size() != wanted || slices.back().variable != variable) return E_INVALIDARG;
-
-  RasterView whole = view;
-  whole.slices = {.entries = {{.variable = cube.variables[variable].name}}};
-  const auto length = static_cast<std::int32_t>(std::max<std::int64_t>(cube.variables[variable].SliceCount(), 1));
-  const auto isInPlace = [&](const Slice& slice) { return slice.index == &slice - slices.data(); };
-  if (slices.size() == static_cast<std::size_t>(length) && std::ranges::all_of(slices, isInPlace))
-    return read(whole, column, row, block);
-  constexpr std::int64_t mostBytes = 268435456;
-  const std::size_t size = PixelSize(block.Type());
-  const std::int64_t rowBytes = std::int64_t{block.Width()} * block.Bands() * length * static_cast<std::int64_t>(size);
-  const auto rowsAtOnce = static_cast<std::int32_t>(std::clamp<std::int64_t>(mostBytes / rowBytes, 1, block.Height()));
-  for (std::int32_t top = 0; top < block.Height(); top += rowsAtOnce) {
-    const std::int32_t rows = std::min(rowsAtOnce, block.Height() - top);
-    const auto series = PixelBlock::Create(block.Width(), rows, block.Bands(), block.Type(), length);
-    RETURN_IF_FAILED(read(whole, column, row + top, *series));
-    for (std::int32_t band = 0; band < block.Bands(); ++band) {
-      const std::vector<std::uint8_t> gap = PixelOf(GapValue(view, block.Type(), band), block.Type());
-      const std::vector<std::uint8_t> theirs = PixelOf(GapValue(whole, block.Type(), band), block.Type());
-      const BitMask from = series->Mask(band);
-      BitMask to = block.Mask(band);
-      for (std::int64_t i = 0; i < series->Count(); ++i) {
-        const std::int64_t pixel = std::int64_t{top} * block.Width() + i;
-        const std::uint8_t* const values = series->Pixels(band) + static_cast<std::size_t>(i) * series->BytesPerPixel();
-        std::uint8_t* out = block.Pixels(band) + static_cast<std::size_t>(pixel) * block.BytesPerPixel();
-        bool isValid = false;
-        for (const Slice& slice : slices) {
-          const std::uint8_t* const value = values + static_cast<std::size_t>(std::max(slice.index, 0)) * size;
-          const bool hasValue = from.IsValid(i) && std::memcmp(value, theirs.data(), size) != 0;
-          std::memcpy(out, hasValue ? value : gap.data(), size);
-          out += size;
-          isValid = isValid || hasValue;
-        }
-        if (isValid) to.SetValid(pixel);
-      }
-    }
+void PickSlices(const PixelBlock& series, const CellOffset& place, std::span<const Slice> slices,
+                const RasterView& view, PixelBlock& block) {
+  switch (PixelSize(block.Type())) {
+    case 1: return Pick<1>(series, place, slices, GapsOf(view, block), block);
+    case 2: return Pick<2>(series, place, slices, GapsOf(view, block), block);
+    case 4: return Pick<4>(series, place, slices, GapsOf(view, block), block);
+    case 8: return Pick<8>(series, place, slices, GapsOf(view, block), block);
+    default: return Pick<16>(series, place, slices, GapsOf(view, block), block);
   }
-  return S_OK;
 }
 
 }  // namespace tovi

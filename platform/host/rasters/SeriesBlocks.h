@@ -2,7 +2,7 @@
 // for readers of sources that compute whole series.
 #pragma once
 
-#include "platform/host/rasters/Raster.h"
+#include "platform/host/rasters/PixelKey.h"
 
 namespace tovi {
 
@@ -13,10 +13,9 @@ double GapValue(const RasterView& view, rstPixelType type, std::int32_t band);
 // Reads the selected slices one after the other.
 HRESULT ReadSliceBySlice(const Raster& raster, std::int64_t column, std::int64_t row, PixelBlock& block, bool beyond);
 
-// For a dataset whose function computes only the series of all slices: reads these through `read`, and picks the ones
-// that the view selects, or the first of them for a plain block.
-using ReadBlock = std::function<HRESULT(const RasterView& view, std::int64_t column, std::int64_t row, PixelBlock&)>;
-HRESULT PickFromSeries(const RasterView& view, const CubeInfo& cube, std::int64_t column, std::int64_t row,
-                       PixelBlock& block, const ReadBlock& read);
+// Puts the values of these slices, of one variable, from a block with the series of all into one that wants them. `place`
+// is where the first pixel of the series lies, from that of the block. The view is the reader's.
+void PickSlices(const PixelBlock& series, const CellOffset& place, std::span<const Slice> slices,
+                const RasterView& view, PixelBlock& block);
 
 }  // namespace tovi

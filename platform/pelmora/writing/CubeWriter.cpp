@@ -493,15 +493,17 @@ class CubeWriter {
 std::vector<PixelWindow> PartsOf(const Layer& layer, const CubeVariable& variable) {
   const Raster& raster = *layer.source;
   const Grid& grid = layer.grid;
-  if (variable.slicesInBlock < 2 || !raster.view.Dataset()) return {{0, 0, grid.columns, grid.rows}};
+  if (variable.slicesInBlock < 2 || variable.SliceCount() < 2 || !raster.view.Dataset())
+    return {{0, 0, grid.columns, grid.rows}};
   constexpr std::int64_t mostBytes = std::int64_t{64} << 20;
   const std::int64_t pixels = std::max<std::int64_t>(mostBytes / 4 / variable.slicesInBlock, 1);
   const auto wholeBlocks = [](std::int64_t length, std::int32_t block) {
     return std::max<std::int64_t>(length / std::max(block, 1), 1) * std::max(block, 1);
   };
+  const std::int64_t fullWidth = std::int64_t{layer.window.column} + grid.columns;
   const BasicRasterDataset::Description& about = raster.view.Dataset()->About();
   const std::int64_t height = wholeBlocks(pixels / grid.columns, about.blockHeight);
-  const std::int64_t width = wholeBlocks(std::min<std::int64_t>(pixels / height, grid.columns), about.blockWidth);
+  const std::int64_t width = pixels / height >= fullWidth ? fullWidth : wholeBlocks(pixels / height, about.blockWidth);
   // Where the part ends that begins at `first`; blocks are counted from the raster's corner.
   const auto endOf = [](std::int32_t first, std::int32_t ofWindow, std::int64_t length, std::int32_t all) {
     const std::int64_t place = std::int64_t{ofWindow} + first;
