@@ -1,4 +1,5 @@
-// The pixels of a function that depend on the block in which they are computed, or that come with those of other slices.
+// The pixels of a function that depend on the block in which they are computed, or that come with those of other
+// slices.
 #pragma once
 
 #include <list>

@@ -187,8 +187,8 @@ void FunctionRasterDataset::ShapeSeriesBlocks(Description& about) {
   const auto side = static_cast<std::int64_t>(std::sqrt(static_cast<double>(pixels)));
   const std::int64_t columns = about.native.columns, across = (columns + side - 1) / side;
   about.blockWidth = static_cast<std::int32_t>((columns + across - 1) / across);
-  about.blockHeight = static_cast<std::int32_t>(
-      std::clamp<std::int64_t>(pixels / about.blockWidth, 1, std::max(about.native.rows, 1)));
+  about.blockHeight =
+      static_cast<std::int32_t>(std::clamp<std::int64_t>(pixels / about.blockWidth, 1, std::max(about.native.rows, 1)));
 }
 
 HRESULT FunctionRasterDataset::TakeDescription() {

@@ -1,8 +1,11 @@
 // A raster out of scattered points: by the nearest point, by distance, by the points in each cell, or on a surface of
 // triangles.
+#include <array>
+#include <atomic>
 #include <chrono>
 #include <deque>
 #include <mutex>
+#include <numeric>
 #include <thread>
 
 #include "functions/interpolation/InterpolateIrregularDataFunctionArguments.h"
@@ -13,6 +16,7 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/multidimensional/CatalogClauses.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
+#include "platform/host/tables/SqlQuery.h"
 #include "platform/parallel/Lazy.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/catalogs/FeatureBounds.h"
@@ -98,6 +102,32 @@ struct SlicePoints {
   }
 };
 
+// The points of all slices. A table is searched from end to end for those of one.
+struct DatedPoints {
+  std::vector<ScatteredPoint> points;
+  std::vector<double> dates;
+  std::vector<std::size_t> byDate;  // their places, from the earliest to the latest
+
+  // Those whose date qualifies, in the table's order.
+  std::vector<ScatteredPoint> Select(const SqlQuery& query) const {
+    std::vector<std::size_t> places;
+    for (std::size_t first = 0, end = 0; first < byDate.size(); first = end) {
+      const double date = dates[byDate[first]];
+      while (end < byDate.size() && dates[byDate[end]] == date) ++end;
+      const Variant value = Variant::Date(date);
+      const VARIANT* const only = &value;
+      if (query.Evaluate({&only, 1}))
+        places.insert(places.end(), byDate.begin() + static_cast<std::ptrdiff_t>(first),
+                      byDate.begin() + static_cast<std::ptrdiff_t>(end));
+    }
+    std::ranges::sort(places);
+    std::vector<ScatteredPoint> selected;
+    selected.reserve(places.size());
+    for (const std::size_t place : places) selected.push_back(points[place]);
+    return selected;
+  }
+};
+
 class InterpolateIrregularDataFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override;
@@ -112,6 +142,8 @@ class InterpolateIrregularDataFunction final : public RasterFunction {
   HRESULT Describe(Binding& binding);
   HRESULT OpenMask(const Binding& binding);
   HRESULT ReadSource(const SlicePoints& slice, std::vector<ScatteredPoint>& out) const;
+  HRESULT ReadDated(DatedPoints& out) const;
+  bool SharesPoints(const SqlQuery& query) const;
   HRESULT IndexPoints(const SlicePoints& slice, ReachedPoints& out) const;
   HRESULT BuildSurface(const SlicePoints& slice, Surface& out) const;
   HRESULT ShareSurface(const SlicePoints& slice, Surface& out) const;
@@ -127,6 +159,8 @@ class InterpolateIrregularDataFunction final : public RasterFunction {
   String m_store;                 // of the surface; empty for none
   String m_identity;              // of what the surface is made of
 
+  mutable std::atomic<bool> m_hasReadSlice{false};
+  mutable Lazy<DatedPoints> m_dated;
   mutable std::mutex m_mutex;
   mutable std::deque<std::shared_ptr<const SlicePoints>> m_slices;  // the last ones that were read
 };
@@ -199,7 +233,42 @@ HRESULT InterpolateIrregularDataFunction::Bind(Binding& binding) {
 
 // ---- reading
 
+HRESULT InterpolateIrregularDataFunction::ReadDated(DatedPoints& out) const {
+  PointQuery query = m_query;
+  query.furtherFields = {m_source.timeField};
+  TablePoints found;
+  if (const HRESULT result = m_source.Read(query, found); Failed(result))
+    return ChainError(result, {}, Args::PointFeatureClass);
+  out.points = std::move(found.points);
+  out.dates = std::move(found.further[0]);
+  out.byDate.resize(out.points.size());
+  std::iota(out.byDate.begin(), out.byDate.end(), std::size_t{0});
+  std::erase_if(out.byDate, [&](std::size_t place) {
+    const double value = out.points[place].z;
+    return std::isnan(out.dates[place]) || !(value >= m_minimum && value <= m_maximum);
+  });
+  std::ranges::sort(out.byDate, {}, [&](std::size_t place) { return std::pair(out.dates[place], place); });
+  return S_OK;
+}
+
+// Who wants a second slice will want more of them, and finds them among the points of all, unless these are too many.
+bool InterpolateIrregularDataFunction::SharesPoints(const SqlQuery& query) const {
+  constexpr std::int64_t mostPoints = std::int64_t{4} << 20;
+  const bool isOfTime = query.IsValid() && query.Columns().size() == 1;
+  if (!isOfTime || !m_hasReadSlice.exchange(true)) return false;
+  std::int64_t count = 0;
+  return m_dated.IfBuilt() || (Succeeded(m_source.features->FeatureCount(nullptr, &count)) && count <= mostPoints);
+}
+
 HRESULT InterpolateIrregularDataFunction::ReadSource(const SlicePoints& slice, std::vector<ScatteredPoint>& out) const {
+  SqlQuery ofSlice(slice.whereClause);
+  if (ofSlice.Columns() == std::vector{m_source.timeName}) ofSlice.SetColumnTypes(std::array{toviFieldDate});
+  if (SharesPoints(ofSlice)) {
+    const DatedPoints* all = nullptr;
+    RETURN_IF_FAILED(m_dated.Get(all, [&](DatedPoints& fresh) { return ReadDated(fresh); }));
+    out = all->Select(ofSlice);
+    return S_OK;
+  }
   PointQuery query = m_query;
   query.whereClause = CombineQueryExpression(query.whereClause, slice.whereClause);
   TablePoints found;

@@ -13,8 +13,8 @@ double GapValue(const RasterView& view, rstPixelType type, std::int32_t band);
 // Reads the selected slices one after the other.
 HRESULT ReadSliceBySlice(const Raster& raster, std::int64_t column, std::int64_t row, PixelBlock& block, bool beyond);
 
-// Puts the values of these slices, of one variable, from a block with the series of all into one that wants them. `place`
-// is where the first pixel of the series lies, from that of the block. The view is the reader's.
+// Puts the values of these slices, of one variable, from a block with the series of all into one that wants them.
+// `place` is where the first pixel of the series lies, from that of the block. The view is the reader's.
 void PickSlices(const PixelBlock& series, const CellOffset& place, std::span<const Slice> slices,
                 const RasterView& view, PixelBlock& block);
 
