@@ -364,6 +364,18 @@ def check_joined_files():
     done = run("Arithmetic", "Raster=heat1.nc;wind1.nc", "Raster2=0", "Operation=Sum", "-o", "sum.nc")
     assert done.returncode == 0 and "wind1.nc: Cells of wind are brought to those of heat" in done.stderr, done.stderr
 
+    # A chain finds all files of a list where they went together, from whatever folder it is opened.
+    os.makedirs(f"{FOLDER}/year")
+    part("year/a.nc", 0, 1, "heat", "u2")
+    part("year/b.nc", 2, 1, "heat", "u2")
+    days = [stored(f"{FOLDER}/year/{name}.nc", "heat") for name in "ab"]
+    for number, files in enumerate(("year/?.nc", "year/a.nc;year/b.nc", "year/a.nc\\heat;year/b.nc\\heat")):
+        assert run("Identity", f"Raster={files}", "-o", f"year/{number}.zfr").returncode == 0
+    os.rename(f"{FOLDER}/year", f"{FOLDER}/moved_year")
+    for number in range(3):
+        copy_of(f"moved_year/{number}.zfr")
+        np.testing.assert_array_equal(stored(f"{FOLDER}/same.nc", "heat"), np.concatenate(days), err_msg=str(number))
+
     part("finer.nc", 2, 0.5, "heat", "u2")
     part("moved.nc", 4, 1, "heat", "u2", 0.3)
     part("beside.nc", 0, 1, "heat", "u2", 6)

@@ -25,8 +25,38 @@
 namespace tovi {
 namespace {
 
+// The library of HDF4 serves one thread at a time, and GDAL lets others in that ask for arrays.
+using LibraryLock = std::unique_lock<std::recursive_mutex>;
+LibraryLock LockHdf4() {
+  static std::recursive_mutex& mutex = *new std::recursive_mutex;  // files may be closed after everything else is gone
+  return LibraryLock(mutex);
+}
+
+bool IsHdf4(const std::string& name) {
+  constexpr std::string_view mark = "\x0e\x03\x13\x01";
+  char first[mark.size()] = {};
+  if (name.starts_with("/vsi")) return false;
+  VSILFILE* const file = VSIFOpenL(name.c_str(), "rb");
+  if (!file) return false;
+  const std::size_t count = VSIFReadL(first, 1, mark.size(), file);
+  VSIFCloseL(file);
+  return std::string_view(first, count) == mark;
+}
+
 // An open file, and the arrays that its thread has asked for.
 struct OpenCube {
+  OpenCube() = default;
+  OpenCube(const OpenCube&) = delete;
+  OpenCube& operator=(const OpenCube&) = delete;
+  ~OpenCube() {
+    const LibraryLock lock = isHdf4 ? LockHdf4() : LibraryLock();
+    all = nullptr;
+    arrays.clear();
+    root = nullptr;
+    dataset = nullptr;
+  }
+
+  bool isHdf4 = false;
   Handle dataset;
   std::shared_ptr<GDALGroup> root;
   std::map<std::string, std::shared_ptr<GDALMDArray>> arrays = {};
@@ -51,12 +81,14 @@ struct OpenCube {
 // Every handle of a file is opened with the options that were in force at the first opening.
 class HandleOpener {
  public:
-  explicit HandleOpener(std::string name) : m_name(std::move(name)), m_options(CPLGetThreadLocalConfigOptions()) {}
+  HandleOpener(std::string name, bool isHdf4)
+      : m_name(std::move(name)), m_isHdf4(isHdf4), m_options(CPLGetThreadLocalConfigOptions()) {}
 
   std::shared_ptr<OpenCube> operator()() const {
     const CPLStringList before(CPLGetThreadLocalConfigOptions());
     CPLSetThreadLocalConfigOptions(m_options.List());
     auto cube = std::make_shared<OpenCube>();
+    cube->isHdf4 = m_isHdf4;
     cube->dataset.reset(GDALDataset::Open(m_name.c_str(), GDAL_OF_MULTIDIM_RASTER | GDAL_OF_READONLY));
     if (cube->dataset) cube->root = cube->dataset->GetRootGroup();
     CPLSetThreadLocalConfigOptions(before.List());
@@ -65,6 +97,7 @@ class HandleOpener {
 
  private:
   std::string m_name;
+  bool m_isHdf4;
   CPLStringList m_options;
 };
 
@@ -89,8 +122,10 @@ CubeOptions CubeOptions::InForce() {
 
 class CubeFile::Handles : public Pool<std::shared_ptr<OpenCube>> {
  public:
-  using Pool::Pool;
+  explicit Handles(const std::string& name) : Handles(name, IsHdf4(name)) {}
 
+  // To be held as long as a handle is borrowed.
+  LibraryLock Enter() const { return m_isHdf4 ? LockHdf4() : LibraryLock(); }
   // Whoever opens a file that is in use shares its handles, and what they have found out about it.
   static std::shared_ptr<Handles> For(const String& path, const std::string& name);
 
@@ -107,6 +142,9 @@ class CubeFile::Handles : public Pool<std::shared_ptr<OpenCube>> {
   }
 
  private:
+  Handles(const std::string& name, bool isHdf4) : Pool(HandleOpener(name, isHdf4)), m_isHdf4(isHdf4) {}
+
+  const bool m_isHdf4;
   mutable std::mutex m_mutex;
   mutable std::map<std::string, std::shared_ptr<const SharedBlocks>> m_blocks;  // of each array
 };
@@ -116,7 +154,7 @@ std::shared_ptr<CubeFile::Handles> CubeFile::Handles::For(const String& path, co
   static std::map<std::string, std::weak_ptr<Handles>> all;
   double changed = 0;  // a file that was written anew is another one
   const bool isFile = Succeeded(GetTimeStamp(path, changed)) && !IsFolder(path) && !HasExtension(path, u"vrt");
-  if (!isFile) return std::make_shared<Handles>(HandleOpener(name));  // made of other files, or from the web
+  if (!isFile) return std::make_shared<Handles>(name);  // made of other files, or from the web
   std::string key = name + "\n" + ToUtf8(NumberToText(changed));
   const CPLStringList options(CPLGetThreadLocalConfigOptions());
   for (int i = 0; i < options.size(); ++i)
@@ -124,7 +162,7 @@ std::shared_ptr<CubeFile::Handles> CubeFile::Handles::For(const String& path, co
   const std::lock_guard lock(mutex);
   std::erase_if(all, [](const auto& entry) { return entry.second.expired(); });
   std::shared_ptr<Handles> found = all[key].lock();
-  if (!found) all[key] = found = std::make_shared<Handles>(HandleOpener(name));
+  if (!found) all[key] = found = std::make_shared<Handles>(name);
   return found;
 }
 
@@ -157,6 +195,7 @@ HRESULT CubeFile::Open(const String& signedPath, const CubeOptions& given, std::
   file->m_path = path;
   file->m_name = whole;
   file->m_handles = Handles::For(path, name);
+  const LibraryLock lock = file->m_handles->Enter();
   const std::shared_ptr<OpenCube> cube = file->m_handles->Borrow();
   if (!cube) return ChainGdalError(path, IsDatasetURL(path) || FileExists(path) ? E_FAIL : E_FILE_NOT_FOUND);
   if (IsCutNetcdf(*cube->dataset, path)) return ChainError(E_FAIL, path, {}, u"The file is cut short.");
@@ -371,6 +410,7 @@ HRESULT CubeFile::Read(std::span<const Slice> slices, std::int32_t band, const C
   std::vector<std::uint8_t> anyValid(width * height);
   if (band < array.bandCount) {
     ForgetGdalError();
+    const LibraryLock lock = m_handles->Enter();
     const std::shared_ptr<OpenCube> cube = m_handles->Borrow();
     GDALMDArray* const source = cube ? cube->Array(array.path) : nullptr;
     if (!source) return ChainGdalError(m_path);
@@ -442,6 +482,7 @@ HRESULT CubeFile::Read(std::span<const Slice> slices, std::int32_t band, const C
 }
 
 std::optional<CubeFile::StoredStatistics> CubeFile::Statistics(std::size_t variable) const {
+  const LibraryLock lock = m_handles->Enter();
   const std::shared_ptr<OpenCube> cube = m_handles->Borrow();
   GDALMDArray* const source = cube ? cube->Array(m_arrays[variable].path) : nullptr;
   StoredStatistics found{};
