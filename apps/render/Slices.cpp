@@ -4,6 +4,7 @@
 #include <set>
 
 #include "apps/render/Messages.h"
+#include "platform/host/geometry/CommonCells.h"
 #include "platform/host/multidimensional/SourceTime.h"
 #include "platform/host/rasters/VariableRasters.h"
 #include "platform/host/stored/CubeFile.h"
@@ -188,7 +189,7 @@ void WarnOfOtherGrids(BasicRasterDataset& input) {
   std::vector<String> files;  // that have the last of them
   for (const CubeVariable& variable : variables) {
     const ComPtr<Raster> own = OpenOwnRaster(*shown, variable.name);
-    if (!own || own->view.grid.HasCellsOf(shown->view.grid)) continue;
+    if (!own || IsPartOf(own->view.grid, shown->view.grid)) continue;
     others.push_back(ToUtf8(variable.name));
     files = {own->view.Dataset()->About().path};
     if (files[0].empty()) QueryDatasetPaths(own->view.Dataset()->Identity(), files);

@@ -19,6 +19,7 @@
 #include "platform/pelmora/function/FunctionInterfaces.h"
 #include "platform/pelmora/function/Maps.h"
 #include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/function/RasterPaths.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"
 
@@ -49,8 +50,10 @@ HRESULT FindSource(const Variant& value, String& path, ComPtr<BasicRasterDataset
   return path.empty() && !held ? E_INVALIDARG : S_OK;
 }
 
-// A path may be a list.
-std::vector<String> FilesAt(const String& path) { return Split(path, u";"); }
+std::vector<String> FilesAt(const String& path) {
+  const std::vector<String> listed = FilesOfList(path);
+  return listed.empty() ? Split(path, u";") : listed;
+}
 
 // Updated functions look at their sources anew, whatever this thread knows about them.
 struct CatalogRefresh {

@@ -5,6 +5,7 @@
 #include "functions/multidimensional/SwathFunctionArguments.h"
 #include "platform/host/documents/KeyedStore.h"
 #include "platform/host/gdal/Compression.h"
+#include "platform/host/geometry/CommonCells.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/multidimensional/CatalogClauses.h"
@@ -40,18 +41,6 @@ HRESULT NameSwath(const String& slice, const String& variable, const CatalogSour
   for (const auto& [name, value] : values) RETURN_IF_FAILED(arguments->PutValue(name, value));
   RETURN_IF_FAILED(out->putref_Function(swath));
   return out->putref_Arguments(arguments);
-}
-
-// Whether both cut the map into the same cells, wherever they end. Files round the places of these.
-bool HaveCellsInCommon(const Grid& a, const Grid& b) {
-  constexpr double tolerance = 0.01;  // of a cell
-  const auto fit = [](double cell, double other, std::int32_t count, double distance) {
-    const double cells = distance / cell;
-    return std::fabs(other / cell - 1) * count <= tolerance && std::fabs(cells - std::round(cells)) <= tolerance;
-  };
-  return !DifferInPlace(a.reference, b.reference) &&
-         fit(a.CellWidth(), b.CellWidth(), b.columns, b.extent.xmin - a.extent.xmin) &&
-         fit(a.CellHeight(), b.CellHeight(), b.rows, b.extent.ymax - a.extent.ymax);
 }
 
 }  // namespace
@@ -159,7 +148,7 @@ HRESULT CatalogBuilder::AddVariable(const CubeFile& file, std::size_t variable) 
   m_packings[about.name].push_back(
       {array.scale, array.offset, array.fillValues.empty() ? std::nan("") : array.fillValues[0]});
   Cells& cells = m_cells.try_emplace(about.name, Cells{file.Path(), array.grid}).first->second;
-  if (!HaveCellsInCommon(cells.grid, array.grid)) cells.others.push_back(file.Path());
+  if (!HaveCommonCells(cells.grid, array.grid)) cells.others.push_back(file.Path());
   return S_OK;
 }
 

@@ -363,6 +363,10 @@ def check_joined_files():
         np.testing.assert_array_equal(shown(f"Raster={';'.join(heat + wind)}", *choice), values[3])
     done = run("Arithmetic", "Raster=heat1.nc;wind1.nc", "Raster2=0", "Operation=Sum", "-o", "sum.nc")
     assert done.returncode == 0 and "wind1.nc: Cells of wind are brought to those of heat" in done.stderr, done.stderr
+    assert run("MultidimensionalRaster", "Raster=heat?.nc", "-o", "same.nc").returncode == 0
+    part("far.nc", 0, 0.5, "mist", "i2", 90)  # the joined raster reaches from the first to the last
+    done = run("Arithmetic", "Raster=heat1.nc;far.nc", "Raster2=0", "Operation=Sum", "-o", "sum.nc")
+    assert done.returncode == 0 and "far.nc: Cells of mist are brought to those of heat" in done.stderr, done.stderr
 
     # A chain finds all files of a list where they went together, from whatever folder it is opened.
     os.makedirs(f"{FOLDER}/year")

@@ -1,0 +1,27 @@
+#include "platform/host/geometry/CommonCells.h"
+
+#include <cmath>
+
+#include "platform/host/geometry/Projecting.h"
+
+namespace tovi {
+
+bool HaveCommonCells(const Grid& a, const Grid& b) {
+  constexpr double tolerance = 0.01;  // of a cell
+  const auto fit = [](double cell, double other, std::int32_t count, double distance) {
+    const double cells = distance / cell;
+    return std::fabs(other / cell - 1) * count <= tolerance && std::fabs(cells - std::round(cells)) <= tolerance;
+  };
+  return !DifferInPlace(a.reference, b.reference) &&
+         fit(a.CellWidth(), b.CellWidth(), b.columns, b.extent.xmin - a.extent.xmin) &&
+         fit(a.CellHeight(), b.CellHeight(), b.rows, b.extent.ymax - a.extent.ymax);
+}
+
+bool IsPartOf(const Grid& part, const Grid& whole) {
+  const WKSEnvelope shared = Intersection(part.extent, whole.extent);
+  return HaveCommonCells(part, whole) && !shared.IsEmpty() &&
+         part.extent.Width() - shared.Width() < part.CellWidth() / 2 &&
+         part.extent.Height() - shared.Height() < part.CellHeight() / 2;
+}
+
+}  // namespace tovi
