@@ -146,7 +146,7 @@ void WarnOfMovedVariables(const Steps& steps) {
 }
 
 // What the functions of the chain say about themselves.
-void ShowWarnings(const Steps& steps) {
+void ShowWarningsOf(const Steps& steps) {
   std::vector<String> shown;
   for (const Step& step : steps)
     for (const String& warning : step.function.Warnings())
@@ -163,7 +163,7 @@ void RefusePlaceholders(const Steps& steps) {
 
 }  // namespace
 
-void ShowWarnings(BasicRasterDataset& output) { ShowWarnings(Steps(output)); }
+void ShowWarnings(BasicRasterDataset& output) { ShowWarningsOf(Steps(output)); }
 
 std::vector<String> CheckInputs(const Settings& settings, BasicRasterDataset& output) {
   const std::vector<String> inputs = InputPaths(output);
@@ -174,7 +174,7 @@ std::vector<String> CheckInputs(const Settings& settings, BasicRasterDataset& ou
   WarnOfCubes(inputs);
   WarnOfMovedVariables(steps);
   WarnOfPackedValues(steps);
-  ShowWarnings(steps);
+  ShowWarningsOf(steps);
   ClearErrors();  // of paths that are no rasters
   return files;
 }
