@@ -220,7 +220,7 @@ class PyModule final : public Object<IPyModule> {
       CheckAnswer("update_pixels", method, answer);
       if (!answer.is_none() && !py::bool_(answer)) return S_FALSE;
       Block& written = filled.cast<Block&>();
-      if (!written.WasAsked()) Guidance("complain_of_nothing")(method);
+      Guidance("check_written")(method, filled, written.WasAsked());
       written.PutMasks();
       return S_OK;
     });

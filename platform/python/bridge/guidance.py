@@ -2,14 +2,17 @@
 
 The bridge holds the text of this file and runs it in its module `quarnel`.
 """
+import ast
 import atexit
 import difflib
 import dis
+import functools
 import gc
 import inspect
 import json
 import numbers
 import sys
+import textwrap
 import threading
 import traceback
 import warnings
@@ -190,7 +193,8 @@ def check_class(function):
         except ValueError:  # it does not tell what it takes
             continue
         target = {"update_raster_info": "output", "update_key_metadata": "values"}.get(name)
-        if any(step.opname == "STORE_FAST" and step.argval == target for step in dis.get_instructions(method)):
+        steps = dis.get_instructions(method) if target and hasattr(method, "__code__") else ()
+        if any(step.opname == "STORE_FAST" and step.argval == target for step in steps):
             raise mistake(method, f"Nobody sees what stands in another {target}. {RESULTS[name]}.", f"{target} =")
 
 
@@ -237,8 +241,42 @@ def check_answer(name, method, answer):
                           "nothing.", "return")
 
 
-def complain_of_nothing(method):
-    raise mistake(method, f"update_pixels has written nothing. {RESULTS['update_pixels']}.")
+@functools.lru_cache
+def overwritten_array(code):
+    """Where update_pixels gives the name of an output's array to something else, as in `out = values`; or None."""
+    try:
+        lines, first = inspect.getsourcelines(code)
+        method = ast.parse(textwrap.dedent("".join(lines))).body[0]
+        pixels = method.args.args[-1].arg + ".pixels"
+    except (OSError, SyntaxError, AttributeError, IndexError):  # there is no source, or no ordinary method
+        return None
+    arrays = set()
+    assignments = [node for node in ast.walk(method) if isinstance(node, ast.Assign)]
+    for node in assignments:
+        if isinstance(node.value, ast.Subscript) and ast.unparse(node.value.value) == pixels:
+            arrays.add(ast.unparse(node.targets[0]))
+    for node in ast.walk(method):
+        if isinstance(node, ast.For):  # as in: for values, out in zip(…, output.pixels)
+            sources = node.iter.args if isinstance(node.iter, ast.Call) else [node.iter]
+            names = node.target.elts if isinstance(node.target, ast.Tuple) else [node.target]
+            arrays |= {ast.unparse(name) for source, name in zip(reversed(sources), reversed(names))
+                       if ast.unparse(source) == pixels}
+    for node in assignments:
+        name, used = ast.unparse(node.targets[0]), set(map(ast.unparse, ast.walk(node.value)))
+        if name in arrays and not used & {name, pixels}:
+            return name, first + node.lineno - 1
+    return None
+
+
+def check_written(method, output, was_asked):
+    """Complains of results that are nowhere in the output."""
+    if not was_asked:
+        raise mistake(method, f"update_pixels has written nothing. {RESULTS['update_pixels']}.")
+    overwritten = overwritten_array(method.__code__) if hasattr(method, "__code__") else None
+    if overwritten and not any(band.any() for band in output.pixels):
+        error = TypeError(f"Write into the array, as in {overwritten[0]}[:] = values.")
+        error.place = inspect.getsourcefile(method), overwritten[1]
+        raise error
 
 
 def check_purpose(function):
