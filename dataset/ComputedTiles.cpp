@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/SeriesBlocks.h"
 #include "platform/parallel/KeptParts.h"
 
 namespace tovi {
@@ -35,52 +36,73 @@ std::shared_ptr<const ComputedTiles::View> ComputedTiles::Find(View wanted) cons
   return m_views.front();
 }
 
-HRESULT ComputedTiles::Read(const Raster& reader, std::int64_t column, std::int64_t row, TileSize size, PixelBlock& out,
-                            Compute compute) const {
-  const auto take = [&](const PixelBlock& tile, const CellOffset& place) {
-    const auto beyond = [](std::int64_t distance) {
-      return static_cast<std::int32_t>(std::max<std::int64_t>(distance, 0));
-    };
-    CopyWindow(tile, beyond(-place.column), beyond(-place.row), out, beyond(place.column), beyond(place.row),
-               out.Width(), out.Height());
-  };
-  return Read(reader, column, row, size, out.SeriesLength(), out, compute, take);
-}
-
-HRESULT ComputedTiles::Read(const Raster& reader, std::int64_t column, std::int64_t row, TileSize size,
-                            std::int32_t seriesLength, PixelBlock& out, Compute compute, Take take) const {
+template <class Tile>
+HRESULT ComputedTiles::ReadTiles(const Raster& reader, const CellOffset& first, TileSize size,
+                                 std::int32_t seriesLength, PixelBlock& out, Compute compute,
+                                 FunctionRef<std::size_t(ComPtr<PixelBlock>, Tile&)> keep,
+                                 FunctionRef<void(const Tile&, const CellOffset&)> take) const {
   const Grid& grid = reader.view.grid;
-  const std::int64_t left = std::max<std::int64_t>(column, 0), top = std::max<std::int64_t>(row, 0);
-  const std::int64_t right = std::min<std::int64_t>(column + out.Width(), grid.columns);
-  const std::int64_t bottom = std::min<std::int64_t>(row + out.Height(), grid.rows);
-  if (left > column || top > row || right < column + out.Width() || bottom < row + out.Height()) out.Clear();
+  const std::int64_t left = std::max<std::int64_t>(first.column, 0), top = std::max<std::int64_t>(first.row, 0);
+  const std::int64_t right = std::min<std::int64_t>(first.column + out.Width(), grid.columns);
+  const std::int64_t bottom = std::min<std::int64_t>(first.row + out.Height(), grid.rows);
+  if (left > first.column || top > first.row || right < first.column + out.Width() || bottom < first.row + out.Height())
+    out.Clear();
   if (left >= right || top >= bottom) return S_OK;
 
   const std::shared_ptr<const View> view = Find({PixelKey(reader.view), out.Type(), out.Bands(), seriesLength});
   const std::int64_t across = (std::int64_t{grid.columns} + size.width - 1) / size.width;
-  const auto numberOf = [&](const CellOffset& tile) {
-    return static_cast<std::size_t>(tile.row / size.height * across + tile.column / size.width);
+  const auto numberOf = [&](const CellOffset& corner) {
+    return static_cast<std::size_t>(corner.row / size.height * across + corner.column / size.width);
   };
-  const auto takeTile = [&](const CellOffset& first) -> HRESULT {
-    std::shared_ptr<const ComPtr<PixelBlock>> tile;
-    const auto build = [&](ComPtr<PixelBlock>& fresh, std::size_t& bytes) -> HRESULT {
-      const auto width = static_cast<std::int32_t>(std::min<std::int64_t>(size.width, grid.columns - first.column));
-      const auto height = static_cast<std::int32_t>(std::min<std::int64_t>(size.height, grid.rows - first.row));
-      fresh = PixelBlock::Create(width, height, view->bands, view->type, view->seriesLength);
-      bytes = fresh->Bytes();
-      return compute(first.column, first.row, *fresh);
+  const auto takeTile = [&](const CellOffset& corner) -> HRESULT {
+    std::shared_ptr<const Tile> tile;
+    const auto build = [&](Tile& kept, std::size_t& bytes) -> HRESULT {
+      const auto width = static_cast<std::int32_t>(std::min<std::int64_t>(size.width, grid.columns - corner.column));
+      const auto height = static_cast<std::int32_t>(std::min<std::int64_t>(size.height, grid.rows - corner.row));
+      const auto fresh = PixelBlock::Create(width, height, view->bands, view->type, view->seriesLength);
+      RETURN_IF_FAILED(compute(corner.column, corner.row, *fresh));
+      bytes = keep(fresh, kept);
+      return S_OK;
     };
-    RETURN_IF_FAILED(view->tiles->Get<ComPtr<PixelBlock>>(numberOf(first), tile, build));
-    take(**tile, {first.column - column, first.row - row});
+    RETURN_IF_FAILED(view->tiles->Get<Tile>(numberOf(corner), tile, build));
+    take(*tile, {corner.column - first.column, corner.row - first.row});
     return S_OK;
   };
   std::vector<CellOffset> ofOthers;  // tiles that other readers are computing
   for (std::int64_t y = top / size.height * size.height; y < bottom; y += size.height)
     for (std::int64_t x = left / size.width * size.width; x < right; x += size.width)
-      if (const CellOffset tile{x, y}; view->tiles->Take(numberOf(tile))) RETURN_IF_FAILED(takeTile(tile));
-      else ofOthers.push_back(tile);
-  for (const CellOffset& tile : ofOthers) RETURN_IF_FAILED(takeTile(tile));
+      if (const CellOffset corner{x, y}; !view->tiles->Take(numberOf(corner))) ofOthers.push_back(corner);
+      else RETURN_IF_FAILED(takeTile(corner));
+  for (const CellOffset& corner : ofOthers) RETURN_IF_FAILED(takeTile(corner));
   return S_OK;
+}
+
+HRESULT ComputedTiles::Read(const Raster& reader, std::int64_t column, std::int64_t row, TileSize size, PixelBlock& out,
+                            Compute compute) const {
+  using Tile = ComPtr<PixelBlock>;
+  const auto keep = [](const Tile& fresh, Tile& kept) {
+    kept = fresh;
+    return fresh->Bytes();
+  };
+  const auto take = [&](const Tile& tile, const CellOffset& place) {
+    const auto beyond = [](std::int64_t distance) {
+      return static_cast<std::int32_t>(std::max<std::int64_t>(distance, 0));
+    };
+    CopyWindow(*tile, beyond(-place.column), beyond(-place.row), out, beyond(place.column), beyond(place.row),
+               out.Width(), out.Height());
+  };
+  return ReadTiles<Tile>(reader, {column, row}, size, out.SeriesLength(), out, compute, keep, take);
+}
+
+HRESULT ComputedTiles::ReadSlices(const Raster& reader, std::int64_t column, std::int64_t row, TileSize size,
+                                  std::int32_t seriesLength, std::span<const Slice> slices, const RasterView& view,
+                                  PixelBlock& out, Compute compute) const {
+  const auto keep = [](const ComPtr<PixelBlock>& fresh, PackedSeries& kept) {
+    kept = PackedSeries(*fresh);
+    return kept.Bytes();
+  };
+  const auto take = [&](const PackedSeries& series, const CellOffset& place) { series.Pick(place, slices, view, out); };
+  return ReadTiles<PackedSeries>(reader, {column, row}, size, seriesLength, out, compute, keep, take);
 }
 
 Grid CellsOver(WKSEnvelope extent, ISpatialReference* reference, const Grid& reader, CellOffset& offset) {

@@ -18,19 +18,24 @@ class ComputedTiles {
  public:
   using Compute = FunctionRef<HRESULT(std::int64_t column, std::int64_t row, PixelBlock& tile)>;
 
-  // Where a tile's first pixel lies, from that of a block.
-  using Take = FunctionRef<void(const PixelBlock& tile, const CellOffset& place)>;
-
   // Fills the block that begins at (column, row) of the reader's grid, beyond which nothing is valid. Readers that want
   // the same tiles share the work.
   HRESULT Read(const Raster& reader, std::int64_t column, std::int64_t row, TileSize size, PixelBlock& out,
                Compute compute) const;
-  // Has `take` fill the block from tiles with series of that length.
-  HRESULT Read(const Raster& reader, std::int64_t column, std::int64_t row, TileSize size, std::int32_t seriesLength,
-               PixelBlock& out, Compute compute, Take take) const;
+  // The same from tiles with series of that length, of which the block gets some slices. They are marked as the view
+  // has it.
+  HRESULT ReadSlices(const Raster& reader, std::int64_t column, std::int64_t row, TileSize size,
+                     std::int32_t seriesLength, std::span<const Slice> slices, const RasterView& view, PixelBlock& out,
+                     Compute compute) const;
 
  private:
   struct View;
+  // `keep` makes a tile of what was computed, and tells its bytes; `take` gets each with its place from that of the
+  // block.
+  template <class Tile>
+  HRESULT ReadTiles(const Raster& reader, const CellOffset& first, TileSize size, std::int32_t seriesLength,
+                    PixelBlock& out, Compute compute, FunctionRef<std::size_t(ComPtr<PixelBlock>, Tile&)> keep,
+                    FunctionRef<void(const Tile&, const CellOffset&)> take) const;
   std::shared_ptr<const View> Find(View wanted) const;
 
   mutable std::mutex m_mutex;

@@ -4,7 +4,6 @@
 #include "dataset/FunctionRasterDataset.h"
 #include "module/ErrorInformation.h"
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/host/rasters/SeriesBlocks.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -114,12 +113,10 @@ HRESULT FunctionRasterDataset::ReadSlices(std::int64_t column, std::int64_t row,
   if (block.SeriesLength() == length && std::ranges::all_of(slices, isInPlace))
     return ReadComputed(column, row, *whole, block);
   const CellOffset offset = ShareCells(whole->view);
-  return m_series.Read(
-      *whole, column + offset.column, row + offset.row, {m_about.blockWidth, m_about.blockHeight}, length, block,
-      [&](std::int64_t left, std::int64_t top, PixelBlock& series) { return ReadComputed(left, top, *whole, series); },
-      [&](const PixelBlock& series, const CellOffset& place) {
-        PickSlices(series, place, slices, raster.view, block);
-      });
+  return m_series.ReadSlices(
+      *whole, column + offset.column, row + offset.row, {m_about.blockWidth, m_about.blockHeight}, length, slices,
+      raster.view, block,
+      [&](std::int64_t left, std::int64_t top, PixelBlock& series) { return ReadComputed(left, top, *whole, series); });
 }
 
 HRESULT FunctionRasterDataset::ReadComputed(std::int64_t column, std::int64_t row, const Raster& raster,

@@ -68,35 +68,15 @@ void PutSlice(const PixelBlock& slice, std::int32_t k, std::span<const std::vect
   }
 }
 
-// PickSlices for pixels of that size.
-template <std::size_t size>
-void Pick(const PixelBlock& series, const CellOffset& place, std::span<const Slice> slices,
-          std::span<const std::vector<std::uint8_t>> gaps, PixelBlock& block) {
-  const std::int64_t left = std::max<std::int64_t>(place.column, 0), top = std::max<std::int64_t>(place.row, 0);
-  const std::int64_t right = std::min<std::int64_t>(place.column + series.Width(), block.Width());
-  const std::int64_t bottom = std::min<std::int64_t>(place.row + series.Height(), block.Height());
-  const std::size_t stride = series.BytesPerPixel();
-  for (std::int32_t band = 0; band < block.Bands(); ++band) {
-    const std::uint8_t* const gap = gaps[static_cast<std::size_t>(band)].data();
-    const BitMask from = series.Mask(band);
-    BitMask to = block.Mask(band);
-    for (std::int64_t y = top; y < bottom; ++y) {
-      std::int64_t source = (y - place.row) * series.Width() + left - place.column, target = y * block.Width() + left;
-      const std::uint8_t* values = series.Pixels(band) + static_cast<std::size_t>(source) * stride;
-      std::uint8_t* out = block.Pixels(band) + static_cast<std::size_t>(target) * block.BytesPerPixel();
-      for (std::int64_t x = left; x < right; ++x, ++source, ++target, values += stride) {
-        bool isValid = false;
-        for (const Slice& slice : slices) {
-          const std::uint8_t* const value = values + static_cast<std::size_t>(std::max(slice.index, 0)) * size;
-          const bool hasValue = from.IsValid(source) && std::memcmp(value, gap, size) != 0;
-          std::memcpy(out, hasValue ? value : gap, size);
-          out += size;
-          isValid = isValid || hasValue;
-        }
-        if (isValid) to.SetValid(target);
-        else to.SetInvalid(target);
-      }
-    }
+// Calls `use` with the size of a pixel as a constant.
+template <class Use>
+void WithPixelSize(rstPixelType type, const Use& use) {
+  switch (PixelSize(type)) {
+    case 1: return use(std::integral_constant<std::size_t, 1>());
+    case 2: return use(std::integral_constant<std::size_t, 2>());
+    case 4: return use(std::integral_constant<std::size_t, 4>());
+    case 8: return use(std::integral_constant<std::size_t, 8>());
+    default: return use(std::integral_constant<std::size_t, 16>());
   }
 }
 
@@ -125,14 +105,81 @@ HRESULT ReadSliceBySlice(const Raster& raster, std::int64_t column, std::int64_t
   return S_OK;
 }
 
-void PickSlices(const PixelBlock& series, const CellOffset& place, std::span<const Slice> slices,
-                const RasterView& view, PixelBlock& block) {
-  switch (PixelSize(block.Type())) {
-    case 1: return Pick<1>(series, place, slices, GapsOf(view, block), block);
-    case 2: return Pick<2>(series, place, slices, GapsOf(view, block), block);
-    case 4: return Pick<4>(series, place, slices, GapsOf(view, block), block);
-    case 8: return Pick<8>(series, place, slices, GapsOf(view, block), block);
-    default: return Pick<16>(series, place, slices, GapsOf(view, block), block);
+PackedSeries::PackedSeries(const PixelBlock& series)
+    : m_width(series.Width()), m_height(series.Height()), m_length(series.SeriesLength()) {
+  WithPixelSize(series.Type(), [&](auto size) { Pack<size>(series); });
+}
+
+template <std::size_t size>
+void PackedSeries::Pack(const PixelBlock& series) {
+  for (std::int32_t band = 0; band < series.Bands(); ++band) {
+    Band& packed = m_bands.emplace_back();
+    packed.runs.reserve(static_cast<std::size_t>(series.Count()) + 1);
+    const BitMask mask = series.Mask(band);
+    const std::uint8_t* value = series.Pixels(band);
+    for (std::int64_t i = 0; i < series.Count(); ++i) {
+      if (!mask.IsValid(i)) value += series.BytesPerPixel();
+      else
+        for (std::int32_t k = 1; k <= m_length; ++k, value += size) {
+          if (k < m_length && std::memcmp(value, value + size, size) == 0) continue;
+          packed.ends.push_back(k);
+          packed.values.insert(packed.values.end(), value, value + size);
+        }
+      packed.runs.push_back(packed.ends.size());
+    }
+    packed.ends.shrink_to_fit();
+    packed.values.shrink_to_fit();
+  }
+}
+
+std::size_t PackedSeries::Bytes() const {
+  std::size_t bytes = sizeof *this;
+  for (const Band& band : m_bands)
+    bytes += band.runs.size() * sizeof band.runs[0] + band.ends.size() * sizeof band.ends[0] + band.values.size();
+  return bytes;
+}
+
+void PackedSeries::Pick(const CellOffset& place, std::span<const Slice> slices, const RasterView& view,
+                        PixelBlock& block) const {
+  WithPixelSize(block.Type(), [&](auto size) { PickValues<size>(place, slices, view, block); });
+}
+
+template <std::size_t size>
+void PackedSeries::PickValues(const CellOffset& place, std::span<const Slice> slices, const RasterView& view,
+                              PixelBlock& block) const {
+  const std::int64_t left = std::max<std::int64_t>(place.column, 0), top = std::max<std::int64_t>(place.row, 0);
+  const std::int64_t right = std::min<std::int64_t>(place.column + m_width, block.Width());
+  const std::int64_t bottom = std::min<std::int64_t>(place.row + m_height, block.Height());
+  const auto gaps = GapsOf(view, block);
+  for (std::int32_t band = 0; band < block.Bands(); ++band) {
+    const Band& packed = m_bands[static_cast<std::size_t>(band)];
+    const std::uint8_t* const gap = gaps[static_cast<std::size_t>(band)].data();
+    BitMask mask = block.Mask(band);
+    for (std::int64_t y = top; y < bottom; ++y) {
+      std::int64_t target = y * block.Width() + left;
+      std::uint8_t* out = block.Pixels(band) + static_cast<std::size_t>(target) * block.BytesPerPixel();
+      const std::size_t* run = packed.runs.data() + (y - place.row) * m_width + left - place.column;
+      for (std::int64_t x = left; x < right; ++x, ++target, ++run) {
+        const std::int32_t* const ends = packed.ends.data();
+        const bool isOneByOne = run[1] - run[0] == static_cast<std::size_t>(m_length);
+        bool isValid = false;
+        for (const Slice& slice : slices) {
+          const std::int32_t k = std::max(slice.index, 0);
+          const std::uint8_t* value = gap;
+          if (run[0] < run[1]) {
+            const std::size_t found =
+                isOneByOne ? run[0] + static_cast<std::size_t>(k)
+                           : static_cast<std::size_t>(std::upper_bound(ends + run[0], ends + run[1], k) - ends);
+            value = packed.values.data() + found * size;
+          }
+          std::memcpy(out, value, size);
+          out += size;
+          isValid = isValid || std::memcmp(value, gap, size) != 0;
+        }
+        if (isValid) mask.SetValid(target);
+        else mask.SetInvalid(target);
+      }
+    }
   }
 }
 

@@ -13,9 +13,31 @@ double GapValue(const RasterView& view, rstPixelType type, std::int32_t band);
 // Reads the selected slices one after the other.
 HRESULT ReadSliceBySlice(const Raster& raster, std::int64_t column, std::int64_t row, PixelBlock& block, bool beyond);
 
-// Puts the values of these slices, of one variable, from a block with the series of all into one that wants them.
-// `place` is where the first pixel of the series lies, from that of the block. The view is the reader's.
-void PickSlices(const PixelBlock& series, const CellOffset& place, std::span<const Slice> slices,
-                const RasterView& view, PixelBlock& block);
+// The series of a block, for whoever picks slices from them. A value that stands in many slices one after the other, as
+// in models that hold for years, is kept once.
+class PackedSeries {
+ public:
+  PackedSeries() = default;
+  explicit PackedSeries(const PixelBlock& series);
+  std::size_t Bytes() const;
+  // Puts the values of these slices, of one variable, into a block. `place` is where the first pixel of the series
+  // lies, from that of the block. The view is the reader's.
+  void Pick(const CellOffset& place, std::span<const Slice> slices, const RasterView& view, PixelBlock& block) const;
+
+ private:
+  struct Band {
+    std::vector<std::size_t> runs = {0};  // the first of each pixel, and the end; invalid pixels have none
+    std::vector<std::int32_t> ends = {};  // the slice behind each run
+    std::vector<std::uint8_t> values = {};
+  };
+  template <std::size_t size>
+  void Pack(const PixelBlock& series);
+  template <std::size_t size>
+  void PickValues(const CellOffset& place, std::span<const Slice> slices, const RasterView& view,
+                  PixelBlock& block) const;
+
+  std::int32_t m_width = 0, m_height = 0, m_length = 0;
+  std::vector<Band> m_bands;
+};
 
 }  // namespace tovi
