@@ -174,7 +174,7 @@ bool FunctionRasterDataset::IsThematic() {
 // A function that computes the slices of a pixel together does so in blocks that can be kept while all slices are read.
 // Readers of its readers are told what such a block holds, in the same way as by files that pack several slices.
 void FunctionRasterDataset::ShapeSeriesBlocks(Description& about) {
-  constexpr std::int64_t mostBytes = std::int64_t{16} << 20, layerBytes = 8;
+  constexpr std::int64_t mostBytes = std::int64_t{8} << 20, layerBytes = 4, blocksOfAll = 16;  // for as many threads
   if (!about.slices || about.slices->layout != LayoutSeries) return;
   std::int64_t pixelBytes = 1;
   for (CubeVariable& variable : about.slices->cube.variables) {
@@ -183,7 +183,8 @@ void FunctionRasterDataset::ShapeSeriesBlocks(Description& about) {
     variable.slicesInBlock = std::max<std::int64_t>(bytes / layerBytes, 1);
     pixelBytes = std::max(pixelBytes, bytes);
   }
-  const std::int64_t pixels = std::max<std::int64_t>(mostBytes / pixelBytes, 1);
+  const std::int64_t all = std::int64_t{about.native.columns} * about.native.rows;
+  const std::int64_t pixels = std::max<std::int64_t>(std::min(mostBytes / pixelBytes, all / blocksOfAll), 1);
   const auto side = static_cast<std::int64_t>(std::sqrt(static_cast<double>(pixels)));
   const std::int64_t columns = about.native.columns, across = (columns + side - 1) / side;
   about.blockWidth = static_cast<std::int32_t>((columns + across - 1) / across);
