@@ -17,18 +17,21 @@ class BufferedRasterFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
+    m_keepsBlocks = Args::KeepsBlocks(binding.arguments);
     // In the reader's type, as without the buffer: a function below may compute fractions for readers that take them.
     return binding.Describe(m_input,
                             {.samePixels = true, .picksBands = true, .readOptions = usualReadOptions | ReadPixelType});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
+    if (!m_keepsBlocks) return m_input.Read(request, out);
     return m_cache.Read(request, out, [&](PixelBlock& block) { return m_input.Read(request, block); });
   }
   void Empty() const { m_cache.Clear(); }
 
  private:
   Input m_input;
+  bool m_keepsBlocks = true;
   // One block for each thread that may be reading.
   BlockCache m_cache{bufferBytes, static_cast<std::size_t>(GetProcessorCount())};
 };

@@ -49,12 +49,16 @@ HRESULT FunctionRasterDataset::ComputeInOwnType(IPnt* topLeft, Raster& reader, P
     return Compute(topLeft, reader, block);
   const ComPtr<Raster> own = reader.Copy();
   own->view.pixelType = m_computedType;
-  const auto computed = PixelBlock::Create(block.Width(), block.Height(), block.Bands(), m_computedType);
+  const auto computed = PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), m_computedType);
   RETURN_IF_FAILED(Compute(topLeft, *own, *computed));
   return Convert(*computed, block);
 }
 
 HRESULT FunctionRasterDataset::ReadFunction(IPnt* topLeft, Raster& reader, PixelBlock& block) {
+  if (!m_chain.function.Query<BasicFunction>()) {  // a host's function may leave out pixels
+    block.Clear();
+    block.SetAllValid();
+  }
   const HRESULT result = ComputeInOwnType(topLeft, reader, block);
   if (Succeeded(result)) return S_OK;
   // A function that gives no reason has mostly met a pixel type that it does not compute.
@@ -70,7 +74,7 @@ HRESULT FunctionRasterDataset::ReadAllBands(IPnt* topLeft, Raster& reader, std::
   const bool converts = m_converter && block.Type() != m_about.pixelType;
   const auto makeBlock = [&](std::int32_t bands) {
     const rstPixelType type = converts ? m_about.pixelType : block.Type();
-    return PixelBlock::Create(block.Width(), block.Height(), bands, type, block.SeriesLength());
+    return PixelBlock::ForReading(block.Width(), block.Height(), bands, type, block.SeriesLength());
   };
   if (!m_picksBands) reader.view.bands = FullRaster()->view.bands;
   if (converts) reader.view.pixelType = m_about.pixelType;

@@ -101,27 +101,23 @@ bool ReadVariableNames(IRasterFunction& function, std::set<String>& out) {
 }
 
 HRESULT CalcCacheNodeTracker::TagCacheNodes(IRasterFunctionTemplate* algebra) {
-  m_tag.clear();
-  m_tracked.clear();
   ComPtr<IUnknown> arguments;
   if (algebra) algebra->get_Arguments(&arguments);
   if (!arguments) return E_INVALIDARG;
   m_tag = u"_cache_" + StringFromGUID(CreateGuid());
-  return ForeachDatasetName(arguments, {.operate = [&](IUnknown* object) {
+  // The root is a cache node too.
+  return ForeachDatasetName(Query<IUnknown>(algebra), {.operate = [&](IUnknown* object) {
                               FunctionParts parts;
-                              if (IsCacheNode(object) && GetFunctionParts(object, parts)) Track(parts.function);
+                              if (IsCacheNode(object) && GetFunctionParts(object, parts)) Track(parts);
                               return S_OK;
                             }});
 }
 
-HRESULT CalcCacheNodeTracker::Track(IRasterFunction* function) {
-  if (!function) return E_INVALIDARG;
-  m_tracked.emplace(function);
-  return function->put_Name(m_tag.c_str());
-}
-
-void CalcCacheNodeTracker::EmptyBuffers() const {
-  for (const ComPtr<IRasterFunction>& function : m_tracked) function->Update();
+HRESULT CalcCacheNodeTracker::Track(const FunctionParts& node) const {
+  const auto arguments = node.arguments.Query<IRasterFunctionArguments>();
+  if (!node.function || !arguments) return E_INVALIDARG;
+  RETURN_IF_FAILED(arguments->PutValue(u"KeepsBlocks", Variant(false)));
+  return node.function->put_Name(m_tag.c_str());
 }
 
 HRESULT WrapInCacheNode(IUnknown* node) {
@@ -140,14 +136,15 @@ HRESULT MakeCacheNode(IUnknown* node, IUnknown* holder, CalcCacheNodeTracker* tr
   const auto arguments = Create<IRasterFunctionArguments>(CLSID_BufferedRasterFunctionArguments);
   if (!function || !arguments) return REGDB_E_CLASSNOTREG;
   function->put_Name(u"_Cache");
-  if (tracker) tracker->Track(function);
   if (FunctionParts behind; GetFunctionParts(node, behind) && behind.function) {
     BString description;  // says what is computed, so it serves for both
     behind.function->get_Description(&description);
     function->put_Description(description.Get());
   }
   arguments->PutValue(u"Raster", Variant(node));
-  return SetFunctionParts(holder, {function, arguments.Query<IUnknown>(), MakePropertySet()}) ? S_OK : S_FALSE;
+  const FunctionParts parts{function, arguments.Query<IUnknown>(), MakePropertySet()};
+  if (tracker) tracker->Track(parts);
+  return SetFunctionParts(holder, parts) ? S_OK : S_FALSE;
 }
 
 }  // namespace tovi::RasterCalculator

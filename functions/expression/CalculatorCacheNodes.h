@@ -1,9 +1,10 @@
 // What an expression uses several times is computed once for each block: a buffered function stands in front of it, the
-// cache node.
+// cache node. It keeps nothing for the next block.
 #pragma once
 
 #include <set>
 
+#include "platform/pelmora/function/Chain.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/function/Template.h"
 
@@ -30,14 +31,12 @@ class CalcCacheNodeInsertor {
 // The cache nodes of one Bind. Their functions bear a name that no other Bind's have.
 class CalcCacheNodeTracker {
  public:
-  // Forgets the former ones, and tracks those that the template reads. Without a template there are none.
+  // Chooses a new name, for the cache nodes that the template reads and those that follow.
   HRESULT TagCacheNodes(IRasterFunctionTemplate* algebra);
-  HRESULT Track(IRasterFunction* function);
-  void EmptyBuffers() const;
+  HRESULT Track(const FunctionParts& node) const;
 
  private:
   String m_tag;
-  std::set<ComPtr<IRasterFunction>> m_tracked;
 };
 
 // False when the description has none, not even an empty list.

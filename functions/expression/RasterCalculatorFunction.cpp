@@ -1,7 +1,6 @@
 // Map algebra: computes an expression over named rasters and numbers. The expression becomes a chain of other
 // functions, which do the work.
 #include <algorithm>
-#include <atomic>
 
 #include "dataset/BufferedRasterFunctionArguments.h"
 #include "functions/expression/CalculatorCacheNodes.h"
@@ -34,7 +33,7 @@ rstPixelType CommonInputType(std::span<const Input> rasters) {
 class RasterCalculatorFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override;
-  HRESULT Read(const Request& request, PixelBlock& out) const override;
+  HRESULT Read(const Request& request, PixelBlock& out) const override { return m_result.Read(request, out); }
 
   ComPtr<IUnknown> InnerDataset() const { return Query<IUnknown>(m_result.raster->view.Dataset()->Identity()); }
 
@@ -52,7 +51,6 @@ class RasterCalculatorFunction final : public RasterFunction {
   std::vector<Input> m_rasters;
   Input m_result;
   CalcCacheNodeTracker m_caches;
-  mutable std::atomic<std::int32_t> m_readers = 0;
 };
 
 HRESULT RasterCalculatorFunction::OpenInputs(Binding& binding) {
@@ -143,16 +141,9 @@ HRESULT RasterCalculatorFunction::Buffer(Variant& raster) {
   FunctionParts parts;
   GetFunctionParts(cache, parts);
   RETURN_IF_FAILED(cache->Init(parts.function, parts.arguments));
+  cache.Query<BasicRasterDataset>()->hasSeveralReaders = true;
   raster = Variant(cache);
   return S_OK;
-}
-
-// What the cache nodes hold serves one block. Blocks that are read at the same time share the room for it.
-HRESULT RasterCalculatorFunction::Read(const Request& request, PixelBlock& out) const {
-  ++m_readers;
-  const HRESULT result = Guard([&] { return m_result.Read(request, out); });
-  if (--m_readers == 0) m_caches.EmptyBuffers();
-  return result;
 }
 
 // A quotient of whole numbers has a fraction for the rest of the expression, though none as a result.

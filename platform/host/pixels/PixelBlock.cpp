@@ -208,7 +208,23 @@ ComPtr<PixelBlock> PixelBlock::Create(std::int32_t width, std::int32_t height, s
   return block;
 }
 
+ComPtr<PixelBlock> PixelBlock::ForReading(std::int32_t width, std::int32_t height, std::int32_t bands,
+                                          rstPixelType type, std::int32_t seriesLength) {
+  if (seriesLength != 1) return Create(width, height, bands, type, seriesLength);  // they mark gaps in their numbers
+  auto block = Make<PixelBlock>();
+  const HRESULT result = block->MakeRoom(bands, width, height, type);
+  if (Failed(result)) throw ResultError(result);
+  return block;
+}
+
 HRESULT PixelBlock::Init(std::int32_t bands, std::int32_t width, std::int32_t height, std::int32_t typeWord) {
+  RETURN_IF_FAILED(MakeRoom(bands, width, height, typeWord));
+  std::memset(m_memory.get(), 0, m_bandBytes * static_cast<std::size_t>(bands));
+  SetAllValid();
+  return S_OK;
+}
+
+HRESULT PixelBlock::MakeRoom(std::int32_t bands, std::int32_t width, std::int32_t height, std::int32_t typeWord) {
   const rstPixelType type = TypeOfWord(typeWord);
   if (typeWord < 0 || !IsKnown(type) || bands < 0 || width < 0 || height < 0) return E_INVALIDARG;
   const std::int32_t series = SeriesOfWord(typeWord);
@@ -232,7 +248,6 @@ HRESULT PixelBlock::Init(std::int32_t bands, std::int32_t width, std::int32_t he
   m_height = height;
   m_series = series;
   m_type = type;
-  std::memset(memory, 0, total);
   SetAllValid();
   return S_OK;
 }

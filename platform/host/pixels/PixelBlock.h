@@ -86,6 +86,10 @@ class PixelBlock final : public Object<IPixelBlock, IPixelBlock3, IPixelBlockIni
   // Throws what Init answers.
   static ComPtr<PixelBlock> Create(std::int32_t width, std::int32_t height, std::int32_t bands, rstPixelType type,
                                    std::int32_t seriesLength = 1);
+  // All valid too, but with whatever its memory held: for a read, which decides every pixel. Clearing them first would
+  // take as long as copying them.
+  static ComPtr<PixelBlock> ForReading(std::int32_t width, std::int32_t height, std::int32_t bands, rstPixelType type,
+                                       std::int32_t seriesLength = 1);
 
   std::int32_t Width() const noexcept { return m_width; }
   std::int32_t Height() const noexcept { return m_height; }
@@ -127,6 +131,8 @@ class PixelBlock final : public Object<IPixelBlock, IPixelBlock3, IPixelBlockIni
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
 
  private:
+  HRESULT MakeRoom(std::int32_t bands, std::int32_t width, std::int32_t height, std::int32_t typeWord);
+
   struct Free {
     std::size_t bytes;
     void operator()(std::uint8_t* memory) const noexcept;

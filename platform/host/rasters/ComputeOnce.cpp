@@ -24,9 +24,18 @@ struct Nesting {
   }
 };
 
-bool HaveSameShape(const PixelBlock& a, const PixelBlock& b) {
-  return a.Width() == b.Width() && a.Height() == b.Height() && a.Bands() == b.Bands() && a.Type() == b.Type() &&
-         a.SeriesLength() == b.SeriesLength();
+// Fills the block from pixels of the same dataset that are kept already, also from a part of them.
+bool TakeFrom(const Computed& last, const Computed& wanted, PixelBlock& block) {
+  const PixelBlock& kept = *last.pixels;
+  if (kept.Type() != block.Type() || kept.Bands() != block.Bands() || kept.SeriesLength() != block.SeriesLength())
+    return false;
+  const std::int64_t left = wanted.place.column - last.place.column, top = wanted.place.row - last.place.row;
+  if (left < 0 || top < 0 || left + block.Width() > kept.Width() || top + block.Height() > kept.Height() ||
+      !(last.key == wanted.key))
+    return false;
+  CopyWindow(kept, static_cast<std::int32_t>(left), static_cast<std::int32_t>(top), block, 0, 0, block.Width(),
+             block.Height());
+  return true;
 }
 
 }  // namespace
@@ -37,14 +46,12 @@ HRESULT ComputeOnce(BasicRasterDataset& dataset, std::int64_t column, std::int64
   if (!dataset.hasSeveralReaders) return dataset.ReadPixels(column, row, raster, block);
   const std::uint64_t serial = dataset.About().serial;
   Computed wanted{PixelKey(raster.view), {column, row}, nullptr};
-  if (const auto found = lastBlocks.find(serial); found != lastBlocks.end()) {
-    const Computed& last = found->second;
-    if (last.place == wanted.place && HaveSameShape(*last.pixels, block) && last.key == wanted.key)
-      return Convert(*last.pixels, block);
-  }
+  if (const auto last = lastBlocks.find(serial); last != lastBlocks.end() && TakeFrom(last->second, wanted, block))
+    return S_OK;
   if (const HRESULT result = dataset.ReadPixels(column, row, raster, block); result != S_OK) return result;
-  wanted.pixels = PixelBlock::Create(block.Width(), block.Height(), block.Bands(), block.Type(), block.SeriesLength());
-  RETURN_IF_FAILED(Convert(block, *wanted.pixels));
+  wanted.pixels =
+      PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), block.Type(), block.SeriesLength());
+  CopyWindow(block, 0, 0, *wanted.pixels, 0, 0, block.Width(), block.Height());
   lastBlocks.insert_or_assign(serial, std::move(wanted));
   return S_OK;
 }

@@ -269,7 +269,7 @@ HRESULT ReadRun(const RasterView& view, const BandRun& run, const Variant& noDat
     if (block.Type() == about.pixelType) {
       RETURN_IF_FAILED(run.dataset->ReadNative(window, run.bands, block));
     } else {
-      const auto native = PixelBlock::Create(block.Width(), block.Height(), block.Bands(), about.pixelType);
+      const auto native = PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), about.pixelType);
       RETURN_IF_FAILED(run.dataset->ReadNative(window, run.bands, *native));
       RETURN_IF_FAILED(Convert(*native, block));
     }
@@ -287,8 +287,9 @@ HRESULT ReadBands(const RasterView& view, std::int64_t column, std::int64_t row,
   } else {
     block.Clear();
     for (const BandRun& run : runs) {
-      const auto part = PixelBlock::Create(block.Width(), block.Height(), static_cast<std::int32_t>(run.bands.size()),
-                                           block.Type(), block.SeriesLength());
+      const auto part =
+          PixelBlock::ForReading(block.Width(), block.Height(), static_cast<std::int32_t>(run.bands.size()),
+                                 block.Type(), block.SeriesLength());
       std::vector<std::int32_t> map(static_cast<std::size_t>(block.Bands()), -1), bands;
       for (std::size_t i = 0; i < run.bands.size(); ++i) {
         bands.push_back(run.first + static_cast<std::int32_t>(i));
@@ -325,8 +326,8 @@ HRESULT Raster::Read(std::int64_t column, std::int64_t row, PixelBlock& block, b
     RETURN_IF_FAILED(ReadBands(view, column, row, block, beyond));
     return view.filter ? view.filter->Transform(block, {view.grid, column, row}) : S_OK;
   }
-  const auto read = PixelBlock::Create(block.Width() + 2 * dx, block.Height() + 2 * dy, block.Bands(), view.pixelType,
-                                       block.SeriesLength());
+  const auto read = PixelBlock::ForReading(block.Width() + 2 * dx, block.Height() + 2 * dy, block.Bands(),
+                                           view.pixelType, block.SeriesLength());
   RETURN_IF_FAILED(ReadBands(view, column - dx, row - dy, *read, beyond));
   if (view.filter) RETURN_IF_FAILED(view.filter->Transform(*read, {view.grid, column - dx, row - dy}));
   if (dx == 0 && dy == 0) return Convert(*read, block);

@@ -56,8 +56,8 @@ class TileReader {
     const auto column = static_cast<std::int32_t>(index % m_across * m_size.width);
     const auto row = static_cast<std::int32_t>(index / m_across % m_down * m_size.height);
     const auto tile =
-        PixelBlock::Create(std::min(m_size.width, m_window.width - column),
-                           std::min(m_size.height, m_window.height - row), raster.BandCount(), m_type, m_slices);
+        PixelBlock::ForReading(std::min(m_size.width, m_window.width - column),
+                               std::min(m_size.height, m_window.height - row), raster.BandCount(), m_type, m_slices);
     if (IsCancelled()) return E_CANCELLED;
     RETURN_IF_FAILED(raster.Read(m_window.column + column, m_window.row + row, *tile));
     const FinishTile finish = m_prepare(place, column, row, *tile);

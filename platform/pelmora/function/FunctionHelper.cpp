@@ -20,7 +20,11 @@ HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t col
                     PixelBlock& block, std::int32_t options) {
   if (!output) return source.Read(column, row, block);
   const RasterView& reader = output->view;
-  if (reader.grid.columns < 1 || reader.grid.rows < 1 || !(reader.grid.CellWidth() > 0)) return S_FALSE;
+  if (reader.grid.columns < 1 || reader.grid.rows < 1 || !(reader.grid.CellWidth() > 0)) {
+    block.Clear();
+    block.SetAllValid();
+    return S_FALSE;
+  }
   const ComPtr<Raster> aligned = source.Copy();
   RasterView& view = aligned->view;
   view.showsAllItems = reader.showsAllItems;

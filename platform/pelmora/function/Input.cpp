@@ -53,7 +53,7 @@ HRESULT Input::Read(const Request& request, const PixelBlock& like, std::int32_t
   constexpr std::int64_t most = std::numeric_limits<std::int32_t>::max();
   if ((border.Columns() > 0 || border.Rows() > 0) && std::max({width, height, width * height}) > most)
     return ChainError(E_INVALIDARG, {}, argument, u"The block and the pixels around it are too many.");
-  out = PixelBlock::Create(static_cast<std::int32_t>(width), static_cast<std::int32_t>(height), bands, type);
+  out = PixelBlock::ForReading(static_cast<std::int32_t>(width), static_cast<std::int32_t>(height), bands, type);
   return Read(request.Grown(border.left, border.above), *out);
 }
 

@@ -364,7 +364,7 @@ RasterWriter::Part RasterWriter::Prepare(PixelBlock& block) const {
   part.pixels = IsPicture(m_driver) && IsComplex(block.Type()) ? Amplitudes(block) : ComPtr<PixelBlock>(&block);
   if (part.pixels->Type() != m_type) {
     const ComPtr<PixelBlock> source = part.pixels;
-    part.pixels = PixelBlock::Create(block.Width(), block.Height(), block.Bands(), m_type);
+    part.pixels = PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), m_type);
     if (const HRESULT result = tovi::Convert(*source, *part.pixels); Failed(result)) throw ResultError(result);
   }
   PixelBlock& pixels = *part.pixels;

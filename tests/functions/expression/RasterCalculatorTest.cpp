@@ -114,7 +114,7 @@ TEST(RasterCalculatorTest, EmptiesItsBuffers) {
     int reads = 0;
   };
   const auto source = Make<Counting>(MakeRaster({.columns = 2, .rows = 1, .type = rstF64, .bands = {{0, 0}}}));
-  for (const char16_t* expression : {u"A * A - 1", u"(A + 1) * (A + 1)"}) {
+  for (const char16_t* expression : {u"A * A - 1", u"(A + 1) * (A + 1)", u"focal_max(A, 3, 3) + A"}) {
     SCOPED_TRACE(ToUtf8(expression));
     const auto output = Calculate({{u"A", ValueOf(source->FullRaster())}}, expression);
     for (int block = 0; block < 2; ++block) {
