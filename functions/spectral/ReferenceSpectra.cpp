@@ -3,6 +3,7 @@
 #include "platform/pelmora/catalogs/ClassMeans.h"
 #include "platform/pelmora/function/Definitions.h"
 #include "platform/pelmora/function/InputSample.h"
+#include "platform/pelmora/function/PackedValues.h"
 #include "platform/pelmora/kernels/ClassifierDefinition.h"
 #include "platform/pelmora/kernels/SpectralLibrary.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -15,13 +16,20 @@ HRESULT LearnFromPolygons(const Input& input, ITable* polygons, ReferenceSpectra
   return Failed(result) ? E_TRAINING_MEANS : S_OK;
 }
 
-// Of a cube only the names are the same in all slices.
-HRESULT ReadPolygons(const Input& input, const ComPtr<ITable>& polygons, ReferenceSpectra& out) {
+// Of a cube only the names are the same in all slices. `reason` says more than the code, as in the next routines.
+HRESULT ReadPolygons(const Input& input, const ComPtr<ITable>& polygons, ReferenceSpectra& out, String& reason) {
   toviGeometryType shape = toviGeometryNull;
   RETURN_IF_FAILED(polygons.Query<IFeatureClass>()->get_ShapeType(&shape));
   if (shape != toviGeometryPolygon) return E_TRAINING_SHAPE;
   if (!ClassFieldOf(*polygons)) return E_TRAINING_FIELDS;
-  if (!input.raster->Slices()) return LearnFromPolygons(input, polygons, out);
+  if (!input.raster->Slices()) {
+    RETURN_IF_FAILED(LearnFromPolygons(input, polygons, out));
+    const auto gap = std::ranges::find_if(out.values, [](double value) { return std::isnan(value); });
+    if (gap == out.values.end()) return S_OK;
+    const auto place = static_cast<std::size_t>(gap - out.values.begin()) / (out.values.size() / out.names.size());
+    reason = u"The raster has no valid cell in the polygons of the class \"" + out.names[place] + u"\".";
+    return E_TRAINING_MEANS;
+  }
   std::map<std::int32_t, String> classes;
   if (!IsReal(input.PixelType()) || Failed(ReadClassNames(*polygons, classes))) return E_TRAINING_MEANS;
   for (const auto& [value, name] : classes) out.names.push_back(name);
@@ -29,7 +37,7 @@ HRESULT ReadPolygons(const Input& input, const ComPtr<ITable>& polygons, Referen
   return S_OK;
 }
 
-HRESULT ReadEndmembers(IJSONObject* definition, std::int32_t bandCount, ReferenceSpectra& out) {
+HRESULT ReadEndmembers(IJSONObject* definition, std::int32_t bandCount, ReferenceSpectra& out, String& reason) {
   std::int32_t count = 0, bands = 0;
   ComPtr<IJSONArray> list;
   if (!TryGet(definition, u"NumberOfEndmembers", count) || !TryGet(definition, u"NumberOfBands", bands))
@@ -46,11 +54,14 @@ HRESULT ReadEndmembers(IJSONObject* definition, std::int32_t bandCount, Referenc
     TryGet(endmember, u"ID", identifier);
     out.names.push_back(TryGet(endmember, u"Name", name) ? name : FormatString(u"ID_%d", identifier));
     ComPtr<IJSONArray> profile;
-    if (!TryGet(endmember, u"SpectralProfile", profile)) return E_FAIL;
-    const std::vector<Variant> values = ElementsOf(profile);
-    if (std::ssize(values) < bands) return E_FAIL;
-    for (std::int32_t band = 0; band < bands; ++band)
-      if (!JSONTo(values[static_cast<std::size_t>(band)], out.values.emplace_back())) return E_FAIL;
+    TryGet(endmember, u"SpectralProfile", profile);
+    const std::vector<Variant> values = profile ? ElementsOf(profile) : std::vector<Variant>();
+    for (std::size_t band = 0; band < static_cast<std::size_t>(bands); ++band) {
+      if (band < values.size() && JSONTo(values[band], out.values.emplace_back())) continue;
+      reason = FormatString(u"The \"SpectralProfile\" of \"%s\" needs a number for each of the %d bands.",
+                            out.names.back(), bands);
+      return E_FAIL;
+    }
   }
   return S_OK;
 }
@@ -62,7 +73,8 @@ HRESULT ReadClasses(IJSONObject* definition, std::int32_t bandCount, ReferenceSp
 }
 
 // By how much a library's reflectances are to be multiplied to lie in the range of the raster's numbers.
-double RangeOf(const Raster& raster) {
+double RangeOf(const Binding& binding, const Raster& raster) {
+  if (IsFloating(raster.view.pixelType)) return 1;
   if (raster.view.pixelType == rstU8) return 255;
   if (raster.view.pixelType == rstS8) return 127;
   double range = -1;
@@ -71,18 +83,31 @@ double RangeOf(const Raster& raster) {
     if (!GetStoredStatistics(raster, band, values)) break;
     range = std::max(range, values.maximum);
   }
-  return range == -1 ? 1 : range;
+  if (range == -1) range = 1;
+  binding.Warn(
+      FormatString(u"Nothing tells which of the raster's numbers stands for full reflectance, so that %s does.",
+                   To<String>(Variant(range))));
+  return range;
 }
 
-HRESULT ReadLibrary(const Binding& binding, IJSONObject* definition, bool removesContinuum, Input& input,
-                    ReferenceSpectra& out) {
+HRESULT ReadLibrary(Binding& binding, IJSONObject* definition, bool removesContinuum, Input& input,
+                    ReferenceSpectra& out, String& reason) {
   const auto library = Create<ISpectralLibrary>(CLSID_SpectralLibrary);
   const ComPtr<IJSONObjectEx> json = Query<IJSONObjectEx>(definition);
   if (!library || !json) return E_FAIL;
-  RETURN_IF_FAILED(library.Query<IJSONRasterSerialize>()->DeserializeJSONObject(nullptr, json));
-  RETURN_IF_FAILED(library->MatchToRaster(input.raster, 0));
+  if (const HRESULT result = library.Query<IJSONRasterSerialize>()->DeserializeJSONObject(nullptr, json);
+      Failed(result)) {
+    reason = u"The library needs \"Spectra\", each with \"Values\" and as many \"Wavelengths\".";
+    return result;
+  }
+  if (const HRESULT result = library->MatchToRaster(input.raster, 0); Failed(result)) {
+    reason =
+        u"Without wavelengths of the raster's bands and of the library, each spectrum needs a value for each band.";
+    return result;
+  }
   if (removesContinuum) RETURN_IF_FAILED(library->RemoveContinuum());
-  const double range = removesContinuum ? 1 : RangeOf(*input.raster);
+  RETURN_IF_FAILED(Unpack(binding, Formula::OfValues, 0, input));
+  const double range = removesContinuum ? 1 : RangeOf(binding, *input.raster);
 
   ComPtr<IArray> spectra;
   RETURN_IF_FAILED(library->get_Spectra(&spectra));
@@ -93,11 +118,19 @@ HRESULT ReadLibrary(const Binding& binding, IJSONObject* definition, bool remove
     ComPtr<IDoubleArray> values;
     if (!spectrum) return E_FAIL;
     RETURN_IF_FAILED(spectrum->get_Name(&name));
-    if (name.IsEmpty()) return E_FAIL;
+    if (name.IsEmpty()) {
+      reason = u"A spectrum of the library has no \"Name\".";
+      return E_FAIL;
+    }
     RETURN_IF_FAILED(spectrum->get_ScaleFactor(&scale));
     RETURN_IF_FAILED(spectrum->get_Values(&values));
     out.names.emplace_back(name.Text());
-    for (const double value : ElementsOf(values.Get())) {
+    const std::vector<double> measured = ElementsOf(values.Get());
+    if (std::ranges::all_of(measured, [](double value) { return std::isnan(value); })) {
+      reason = FormatString(u"The spectrum \"%s\" has no value at the wavelengths of the raster's bands.", name.Text());
+      return E_FAIL;
+    }
+    for (const double value : measured) {
       const double reflectance = value * scale;
       out.values.push_back(reflectance >= 0 ? reflectance * range : 0);  // NaN too: nobody has measured there
     }
@@ -106,17 +139,17 @@ HRESULT ReadLibrary(const Binding& binding, IJSONObject* definition, bool remove
   return binding.OpenResult(input.argument, {u"ContinuumRemovalFunction", {{u"Raster", input}}}, input);
 }
 
-HRESULT ReadDefinition(const Binding& binding, IJSONObject* definition, SpectralLibraries libraries, Input& input,
-                       ReferenceSpectra& out) {
+HRESULT ReadDefinition(Binding& binding, IJSONObject* definition, SpectralLibraries libraries, Input& input,
+                       ReferenceSpectra& out, String& reason) {
   std::int32_t mark = 0;
   String type;
   if (TryGet(definition, u"ToviEndmemberDefinitionFile", mark))
-    return ReadEndmembers(definition, input.BandCount(), out);
+    return ReadEndmembers(definition, input.BandCount(), out, reason);
   if (TryGet(definition, u"ToviClassifierDefinitionFile", mark)) return ReadClasses(definition, input.BandCount(), out);
   const bool isLibrary = TryGet(definition, u"FileType", type) &&
                          (EqualNoCase(type, u"TOVI Spectral Library") || EqualNoCase(type, u"ENVI Spectral Library"));
   if (!isLibrary || libraries == SpectralLibraries::Refused) return E_ENDMEMBER_KIND;
-  return ReadLibrary(binding, definition, libraries == SpectralLibraries::WithoutContinuum, input, out);
+  return ReadLibrary(binding, definition, libraries == SpectralLibraries::WithoutContinuum, input, out, reason);
 }
 
 }  // namespace
@@ -126,23 +159,25 @@ HRESULT ReferenceSpectra::Learn(const Input& slice) {
   return Failed(result) ? ChainError(result, {}, slice.argument) : S_OK;
 }
 
-HRESULT ReadReferenceSpectra(const Binding& binding, const SpectraArguments& arguments, SpectralLibraries libraries,
+HRESULT ReadReferenceSpectra(Binding& binding, const SpectraArguments& arguments, SpectralLibraries libraries,
                              Input& input, ReferenceSpectra& out) {
   out = {};
   const std::int32_t bands = input.BandCount();
   const char16_t* source = arguments.file.name;
   const ComPtr<ITable> polygons = arguments.polygons(binding.arguments);
   HRESULT result = S_OK;
+  String reason;
   if (polygons.Query<IFeatureClass>()) {
     source = arguments.polygons.name;
-    result = ReadPolygons(input, polygons, out);
+    result = ReadPolygons(input, polygons, out, reason);
   } else {
     ComPtr<IJSONObject> definition = FindDefinition(binding.arguments, arguments.file, arguments.definition);
     // The text that should name the file may be the definition itself.
     if (!definition) definition = ParseJSONObject(To<String>(binding.arguments.ValueOf(arguments.file)));
-    result = definition ? ReadDefinition(binding, definition, libraries, input, out) : E_NO_ENDMEMBERS;
+    result = definition ? ReadDefinition(binding, definition, libraries, input, out, reason) : E_NO_ENDMEMBERS;
   }
-  if (Failed(result)) return binding.Refuse(source, result);
+  if (Failed(result)) return binding.Refuse(source, result, reason);
+  if (out.names.empty()) return binding.Refuse(source, E_NO_ENDMEMBERS);
   if (!out.polygons && out.values.size() != out.names.size() * static_cast<std::size_t>(bands))
     return binding.Refuse(source, E_FAIL, u"The reference spectra have another number of bands than the raster.");
   if (out.Count() > bands)

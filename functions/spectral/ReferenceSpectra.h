@@ -13,7 +13,7 @@ struct ReferenceSpectra {
   std::vector<double> values;  // one for each band of the raster, spectrum after spectrum
   ComPtr<ITable> polygons;     // null: the values hold for all slices; else they are to be learnt from each
 
-  // Takes the values from the polygons on the slice, if there are any.
+  // Takes the values from the polygons on the slice, if there are any: NaN for what the slice does not show.
   HRESULT Learn(const Input& slice);
   std::int32_t Count() const { return static_cast<std::int32_t>(names.size()); }
 };
@@ -30,9 +30,9 @@ enum class SpectralLibraries {
   WithoutContinuum,  // of the spectra and of the image: the input becomes its continuum-removed form
 };
 
-// One value a band of the input for each spectrum, and no more spectra than bands. Failures are filed under the
-// arguments.
-HRESULT ReadReferenceSpectra(const Binding& binding, const SpectraArguments& arguments, SpectralLibraries libraries,
+// One value a band of the input for each spectrum, at least one spectrum, and no more than bands. Failures are filed
+// under the arguments. An input that is compared with a library becomes reflectance where something leads there.
+HRESULT ReadReferenceSpectra(Binding& binding, const SpectraArguments& arguments, SpectralLibraries libraries,
                              Input& input, ReferenceSpectra& out);
 
 }  // namespace tovi

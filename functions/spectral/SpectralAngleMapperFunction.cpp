@@ -78,7 +78,6 @@ void SpectralAngleMapperFunction::MeasureAngles(const ReferenceSpectra& classes,
 }
 
 HRESULT SpectralAngleMapperFunction::Read(const Request& request, PixelBlock& out) const {
-  if (m_classes.names.empty()) return S_OK;
   const Input slice = m_input.SliceOf(request);
   std::shared_ptr<const ReferenceSpectra> classes;
   RETURN_IF_FAILED(m_classesOfSlices.Get({slice.raster}, classes, [&](ReferenceSpectra& fresh) {

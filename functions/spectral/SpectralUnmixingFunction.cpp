@@ -18,9 +18,10 @@ class SpectralUnmixingFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
 
  private:
+  // Neither when the slice does not show all materials: then nobody can tell the fractions.
   struct Model {
-    LinearUnmixing linear;
-    std::optional<NonNegativeUnmixing> nonNegative;  // in place of the linear one
+    std::optional<LinearUnmixing> linear;
+    std::optional<NonNegativeUnmixing> nonNegative;
   };
   HRESULT Prepare(const Input& slice, Model& out) const;
   void UnmixLinearly(const LinearUnmixing& linear, const Run<double>& run, PixelRange range) const;
@@ -41,6 +42,8 @@ HRESULT SpectralUnmixingFunction::Bind(Binding& binding) {
       Args::ContinuumRemoval(binding.arguments) ? SpectralLibraries::WithoutContinuum : SpectralLibraries::Accepted,
       m_input, m_spectra));
   m_count = m_spectra.Count();
+  if (m_sumsToOne && m_count == 1)
+    return binding.Refuse(Args::SumToOne, E_INVALIDARG, u"One material alone would have the fraction 1 everywhere.");
   binding.NameBands(m_spectra.names);
   RETURN_IF_FAILED(
       binding.Describe(m_input, {.pixelType = rstF64, .bands = m_count, .newValues = true, .hasMeans = true}));
@@ -50,17 +53,19 @@ HRESULT SpectralUnmixingFunction::Bind(Binding& binding) {
 HRESULT SpectralUnmixingFunction::Prepare(const Input& slice, Model& out) const {
   ReferenceSpectra spectra = m_spectra;
   RETURN_IF_FAILED(spectra.Learn(slice));
+  if (std::ranges::any_of(spectra.values, [](double value) { return std::isnan(value); })) return S_OK;
   const auto bands = static_cast<std::size_t>(m_input.BandCount());
   if (m_isNonNegative) out.nonNegative.emplace(spectra.values, bands, m_sumsToOne);
   else out.linear = PrepareUnmixing(spectra.values, bands, m_sumsToOne);
   return S_OK;
 }
 
-// What remains is counted from the fractions as they are stored.
+// What remains is counted from the fractions as they are stored. An infinite pixel has none.
 void SpectralUnmixingFunction::UnmixLinearly(const LinearUnmixing& linear, const Run<double>& run,
                                              PixelRange range) const {
-  double rest[runLength];
+  double rest[runLength], isFinite[runLength];
   std::fill_n(rest, run.count, 1.0);
+  std::fill_n(isFinite, run.count, 1.0);
   for (std::size_t j = 0; j < linear.weights.size(); ++j) {
     double* const fractions = run.Out(static_cast<std::int32_t>(j));
     std::fill_n(fractions, run.count, linear.offsets[j]);
@@ -69,8 +74,14 @@ void SpectralUnmixingFunction::UnmixLinearly(const LinearUnmixing& linear, const
       const double weight = linear.weights[j][static_cast<std::size_t>(band)];
       for (std::int64_t i = 0; i < run.count; ++i) fractions[i] += weight * values[i];
     }
-    for (std::int64_t i = 0; i < run.count; ++i) rest[i] -= std::clamp(fractions[i], range.low, range.high);
+    for (std::int64_t i = 0; i < run.count; ++i) {
+      isFinite[i] = std::fabs(fractions[i]) <= std::numeric_limits<double>::max() ? isFinite[i] : 0;
+      rest[i] -= std::clamp(fractions[i], range.low, range.high);
+    }
   }
+  BitMask mask = run.mask;
+  for (std::int64_t i = 0; i < run.count; ++i)
+    if (isFinite[i] == 0) mask.SetInvalid(run.first + i);
   if (m_sumsToOne) std::copy_n(rest, run.count, run.Out(m_count - 1));
 }
 
@@ -83,16 +94,18 @@ void Unmix(NonNegativeUnmixing solver, const Run<double>& run) {
 }
 
 HRESULT SpectralUnmixingFunction::Read(const Request& request, PixelBlock& out) const {
-  if (m_count == 0) return S_OK;
-  if (m_sumsToOne && m_count == 1) return E_FAIL;
   const Input slice = m_input.SliceOf(request);
   std::shared_ptr<const Model> model;
   RETURN_IF_FAILED(m_models.Get({slice.raster}, model, [&](Model& fresh) { return Prepare(slice, fresh); }));
+  if (!model->linear && !model->nonNegative) {
+    out.Clear();
+    return S_OK;
+  }
   const PixelRange range = QueryMinMax(out.Type());
   return MapRunsAcross(m_input, request, out, m_count, Store::RoundSaturate.With(Store::NaN::Invalid),
                        [&](const Run<double>& run) {
                          if (model->nonNegative) Unmix(*model->nonNegative, run);
-                         else UnmixLinearly(model->linear, run, range);
+                         else UnmixLinearly(*model->linear, run, range);
                        });
 }
 

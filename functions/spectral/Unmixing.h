@@ -18,8 +18,9 @@ struct LinearUnmixing {
 LinearUnmixing PrepareUnmixing(std::span<const double> spectra, std::size_t bands, bool sumsToOne);
 
 // Fractions that are not negative, by the active-set method of Lawson and Hanson (1974) on the normal equations, whose
-// matrix is the same for all pixels (Bro and de Jong 1997). With `sumsToOne` they also sum to 1. Each thread needs its
-// own copy, which keeps room to work in.
+// matrix is the same for all pixels (Bro and de Jong 1997). With `sumsToOne` they also sum to 1: each step of the
+// method then solves for the multiplier of that condition too. Each thread needs its own copy, which keeps room to work
+// in.
 class NonNegativeUnmixing {
  public:
   NonNegativeUnmixing(std::span<const double> spectra, std::size_t bands, bool sumsToOne);
@@ -31,36 +32,29 @@ class NonNegativeUnmixing {
   bool Solve(double* pixel, std::int64_t stride);
 
  private:
-  // Least squares in terms of products: `products` has the spectra with each other, `targets` with the pixel.
-  class Solver {
-   public:
-    explicit Solver(std::size_t count);
-    void Solve(const std::vector<double>& products, const std::vector<double>& targets, std::vector<double>& fractions);
-
-   private:
-    bool SolvePassive(const std::vector<double>& products, const std::vector<double>& targets);
-    void Leave(std::size_t position, std::vector<double>& fractions);
-
-    std::size_t m_count, m_factored = 0;
-    std::vector<std::size_t> m_passive;  // the spectra whose fractions are free to be above 0
-    std::vector<char> m_isPassive, m_isRefused;
-    // Of the passive spectra, of which the first `m_factored` are done: the Cholesky factor of their products, with the
-    // inverse of its diagonal, and the targets divided by it.
-    std::vector<double> m_factor, m_halfway;
-    std::vector<double> m_solution;
-  };
-  void SolveSummingToOne();
+  void Solve();
+  void Start();
+  std::size_t FindEntering();
+  bool SolvePassive();
+  void Leave(std::size_t position);
 
   std::size_t m_count, m_bands;
   bool m_sumsToOne;
   std::vector<double> m_origin;    // subtracted from all spectra and pixels, so that products keep their digits
   std::vector<double> m_spectra;   // less the origin
   std::vector<double> m_products;  // of the spectra with each other
-  // For sums of 1, with spectrum k as the reference that takes what remains: the products of the differences of the
-  // spectra before it from it.
-  std::vector<std::vector<double>> m_productsOfDifferences;
-  std::vector<Solver> m_solvers;  // for so many fractions
-  std::vector<double> m_targets, m_differences, m_found;
+
+  // Of the pixel in hand.
+  std::vector<double> m_targets;  // its products with the spectra
+  std::vector<double> m_fractions, m_gradients, m_sizes;
+  std::vector<std::size_t> m_passive;  // the spectra whose fractions are free to be above 0
+  std::vector<char> m_isPassive, m_isRefused;
+  // Of the passive spectra, of which the first `m_factored` are done: the Cholesky factor of their products, with the
+  // inverse of its diagonal, and the targets, and a vector of ones, divided by it.
+  std::vector<double> m_factor, m_halfway, m_halfwayOfOnes;
+  std::size_t m_factored = 0;
+  std::vector<double> m_solution;
+  double m_multiplier = 0;  // of the condition on the sum
 };
 
 }  // namespace tovi

@@ -47,7 +47,8 @@ TEST(ClassMeansTest, AveragesEachBandInsideTheAreasOfAClass) {
   std::vector<double> means{1};
   ASSERT_EQ(ComputeClassMeanSpectra(raster, MakeAreas(areas, u"Classvalue", u"Classname"), names, means), S_OK);
   EXPECT_EQ(names, (std::vector<String>{u"Water", u"Gap", u"Soil"}));
-  EXPECT_EQ(means, (std::vector<double>{-5, 50, 0, 0, 27 / 4.0, 230 / 3.0}));
+  const double none = std::nan("");
+  ExpectValues({means.begin(), means.end()}, {-5, 50, none, none, 27 / 4.0, 230 / 3.0});
 
   ASSERT_EQ(ComputeClassMeanSpectra(raster, MakeAreas(areas, u"Classvalue", u"Label"), names, means), S_OK);
   EXPECT_EQ(names, (std::vector<String>{u"3", u"7", u"12"}));

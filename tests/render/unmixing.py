@@ -22,13 +22,13 @@ NOISY = PURE + random.normal(0, 400, PURE.shape)
 def definition(name, spectra):
     endmembers = [dict(Name=f"Material {i}", ID=i, SpectralProfile=list(each)) for i, each in enumerate(spectra)]
     with open(f"{FOLDER}/{name}", "w") as file:
-        json.dump(dict(ToviEndmemberDefinitionFile=1, NumberOfEndmembers=len(spectra), NumberOfBands=BANDS,
+        json.dump(dict(ToviEndmemberDefinitionFile=1, NumberOfEndmembers=len(spectra), NumberOfBands=len(spectra[0]),
                        Endmembers=endmembers), file)
     return f"{FOLDER}/{name}"
 
 
 def image(name, pixels, kind="f8"):
-    return write(name, pixels.T.reshape(BANDS, ROWS, COLUMNS).astype(kind))
+    return write(name, pixels.T.reshape(-1, ROWS, COLUMNS).astype(kind))
 
 
 FILE = definition("materials.json", SPECTRA)
@@ -73,6 +73,18 @@ def check_solvers():
                 np.testing.assert_allclose(found, PARTS, atol=1e-9)
 
 
+def check_many_spectra():
+    """Whichever spectrum got a little more, at the cost of those with a part, the error would not shrink."""
+    spectra = random.uniform(200, 4000, (60, 60))
+    pixels = random.dirichlet(np.full(60, 0.1), ROWS * COLUMNS) @ spectra + random.normal(0, 400, (ROWS * COLUMNS, 60))
+    found = unmix(pixels, definition("many.json", spectra), "NonNegative=true", "SumToOne=true")
+    np.testing.assert_allclose(found.sum(1), 1, atol=1e-12)
+    gains = (pixels - found @ spectra) @ spectra.T / 4000**2
+    for parts, gain in zip(found, gains):
+        assert parts.min() == 0
+        np.testing.assert_allclose(gain[parts > 0], gain.max(), atol=1e-9)
+
+
 def check_dependent_spectra():
     """Two equal spectra share what belongs to them; the error is the least all the same."""
     twice = np.vstack([SPECTRA[:3], SPECTRA[0]])
@@ -94,5 +106,6 @@ def check_angles():
 
 if __name__ == "__main__":
     check_solvers()
+    check_many_spectra()
     check_dependent_spectra()
     check_angles()

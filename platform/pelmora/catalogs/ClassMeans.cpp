@@ -57,7 +57,7 @@ class ClassSums {
   std::vector<double> Means() const {
     std::vector<double> means;
     for (const Entry& entry : m_entries)
-      means.push_back(entry.count > 0 ? entry.sum / static_cast<double>(entry.count) : 0);
+      means.push_back(entry.count > 0 ? entry.sum / static_cast<double>(entry.count) : std::nan(""));
     return means;
   }
 

@@ -63,23 +63,26 @@ class Pass {
     for (const Source& source : m_sources)
       if (!source.hasGaps && !isHere(source)) mask.Intersect(source.block->Mask(source.band));
 
-    constexpr std::int64_t fewestPixels = 16384;  // that repay waking a thread
-    return ParallelParts(m_out.Count(), m_length, fewestPixels, [&](std::int64_t first, std::int64_t end) -> HRESULT {
-      const auto room = std::make_unique_for_overwrite<T[]>(static_cast<std::size_t>(m_planes * m_stride));
-      T* const results = room.get() + m_inputs * m_stride;
-      for (; first < end; first += m_length) {
-        if (IsCancelled()) return E_CANCELLED;
-        const std::int64_t count = std::min(m_length, end - first);
-        const Run<T> run{m_firstBand, first,    count,      m_out.Width(), m_inputs,
-                         m_outputs,   m_stride, room.get(), results,       mask};
-        if (AnyValid(run)) {
-          Load(run, room.get());
-          formula(run);
-        }
-        Save(run, rule);
-      }
-      return S_OK;
-    });
+    // A formula has more to do for a pixel the more values this has.
+    constexpr std::int64_t fewestValues = 32768;  // that repay waking a thread
+    return ParallelParts(m_out.Count(), m_length, std::max(fewestValues / m_planes, std::int64_t{1}),
+                         [&](std::int64_t first, std::int64_t end) -> HRESULT {
+                           const auto room =
+                               std::make_unique_for_overwrite<T[]>(static_cast<std::size_t>(m_planes * m_stride));
+                           T* const results = room.get() + m_inputs * m_stride;
+                           for (; first < end; first += m_length) {
+                             if (IsCancelled()) return E_CANCELLED;
+                             const std::int64_t count = std::min(m_length, end - first);
+                             const Run<T> run{m_firstBand, first,    count,      m_out.Width(), m_inputs,
+                                              m_outputs,   m_stride, room.get(), results,       mask};
+                             if (AnyValid(run)) {
+                               Load(run, room.get());
+                               formula(run);
+                             }
+                             Save(run, rule);
+                           }
+                           return S_OK;
+                         });
   }
 
  private:

@@ -50,25 +50,48 @@ TEST(SpectralUnmixing, GivesAFractionForEachMaterial) {
   }
 }
 
-// The first pixel is soil and the second water, which look different on the second day; the third is a mixture.
-TEST(SpectralUnmixing, LearnsFromPolygonsOnEachSlice) {
-  const auto area = [](std::int32_t classValue, double left) {
+// One cell of each class, from the upper left corner to the right.
+ComPtr<ITable> MakePolygons(const std::vector<double>& lefts) {
+  RowMap rows;
+  for (const double left : lefts) {
+    const auto place = static_cast<std::int32_t>(rows.size()) + 1;
     const ComPtr<IGeometry> shape = MakePolygon({left, -1, left + 1, 0}, nullptr);
-    return std::make_shared<const RowValues>(RowValues{{}, classValue, Variant(shape)});
-  };
-  const ComPtr<ITable> polygons =
-      MakeMemoryTable(MakeFields({{.name = u"ID", .type = toviFieldOID},
-                                  {.name = u"Classvalue", .type = toviFieldInteger},
-                                  {.name = u"Shape", .type = toviFieldGeometry, .geometryType = toviGeometryPolygon}}),
-                      u"Areas", {{1, area(1, 0)}, {2, area(2, 1)}})
-          .Query<ITable>();
+    rows.emplace(place, std::make_shared<const RowValues>(RowValues{{}, place, Variant(shape)}));
+  }
+  return MakeMemoryTable(
+             MakeFields({{.name = u"ID", .type = toviFieldOID},
+                         {.name = u"Classvalue", .type = toviFieldInteger},
+                         {.name = u"Shape", .type = toviFieldGeometry, .geometryType = toviGeometryPolygon}}),
+             u"Areas", std::move(rows))
+      .Query<ITable>();
+}
+
+// The first pixel is soil and the second water, which look different on the second day; the third is a mixture. On the
+// third day a cloud hides the water.
+TEST(SpectralUnmixing, LearnsFromPolygonsOnEachSlice) {
+  const ComPtr<ITable> polygons = MakePolygons({0, 1});
   const auto cube = MakeCube({MakeRaster({.columns = 3, .rows = 1, .bands = {{10, 0, 5}, {0, 10, 5}}}),
-                              MakeRaster({.columns = 3, .rows = 1, .bands = {{0, 20, 15}, {20, 0, 5}}})});
+                              MakeRaster({.columns = 3, .rows = 1, .bands = {{0, 20, 15}, {20, 0, 5}}}),
+                              MakeRaster({.columns = 3, .rows = 1, .bands = {{10, hole, 5}, {0, hole, 5}}})});
   const Named arguments{{u"Raster", ValueOf(cube)}, {u"TrainingFeature", Variant(polygons)}};
   const auto fractions = Apply(unmixing, arguments);
   ExpectValues(Read(At(fractions, u"StdTime", 1)), {1, 0, 0.5}, 1e-12);
   ExpectValues(Read(At(fractions, u"StdTime", 2)), {1, 0, 0.25}, 1e-12);
+  ExpectValues(Read(At(fractions, u"StdTime", 3)), {hole, hole, hole});
   ExpectValues(Read(At(Apply(mapper, arguments), u"StdTime", 2)), {0, std::numbers::pi / 2, std::atan(3)}, 1e-12);
+}
+
+TEST(SpectralUnmixing, RefusesAClassThatTheImageDoesNotShow) {
+  const Variant image = ValueOf(MakeRaster({.columns = 3, .rows = 1, .bands = {{10, 0, hole}, {0, 10, 5}}}));
+  for (const double elsewhere : {2.0, 50.0})
+    for (const char* function : {unmixing, mapper}) {
+      ComPtr<BasicRasterDataset> refused;
+      ClearErrors();
+      EXPECT_EQ(
+          Bind(function, {{u"Raster", image}, {u"TrainingFeature", Variant(MakePolygons({0, elsewhere}))}}, refused),
+          E_TRAINING_MEANS);
+      EXPECT_NE(ErrorText().find(u"class \"2\""), String::npos) << ToUtf8(ErrorText());
+    }
 }
 
 TEST(SpectralUnmixing, WorksWithOneMaterial) {
@@ -77,13 +100,27 @@ TEST(SpectralUnmixing, WorksWithOneMaterial) {
       "Endmembers": [{"SpectralProfile": [2, 1]}]})";
   for (const bool isNonNegative : {false, true})
     for (const bool sumsToOne : {false, true}) {
-      const auto output =
-          Apply(unmixing, {{u"Raster", ValueOf(MakeRaster({.columns = 2, .rows = 1, .bands = {{4, -4}, {2, -2}}}))},
-                           {u"SpectralProfileFile", soil},
-                           {u"NonNegative", isNonNegative},
-                           {u"SumToOne", sumsToOne}});
-      if (sumsToOne) EXPECT_ANY_THROW(Read(output));  // there is nothing to find out
-      else ExpectValues(Read(output), {2, isNonNegative ? 0 : -2}, 1e-12);
+      const Named arguments{{u"Raster", ValueOf(MakeRaster({.columns = 2, .rows = 1, .bands = {{4, -4}, {2, -2}}}))},
+                            {u"SpectralProfileFile", soil},
+                            {u"NonNegative", isNonNegative},
+                            {u"SumToOne", sumsToOne}};
+      ComPtr<BasicRasterDataset> refused;
+      if (sumsToOne) EXPECT_EQ(Bind(unmixing, arguments, refused), E_INVALIDARG);  // there is nothing to find out
+      else ExpectValues(Read(Apply(unmixing, arguments)), {2, isNonNegative ? 0 : -2}, 1e-12);
+    }
+}
+
+TEST(SpectralUnmixing, GivesNoFractionsOfInfinitePixels) {
+  const double infinite = std::numeric_limits<double>::infinity();
+  const auto image = MakeRaster({.columns = 3, .rows = 1, .bands = {{infinite, 3, 1}, {1, 7, -infinite}}});
+  for (const bool isNonNegative : {false, true})
+    for (const bool sumsToOne : {false, true}) {
+      const auto output = Apply(unmixing, {{u"Raster", ValueOf(image)},
+                                           {u"SpectralProfileFile", soilAndWater},
+                                           {u"NonNegative", isNonNegative},
+                                           {u"SumToOne", sumsToOne}});
+      for (const std::int32_t band : {0, 1})
+        ExpectValues(Read(output, band), {hole, band == 0 ? 0.3 : 0.7, hole}, 1e-12);
     }
 }
 
@@ -106,6 +143,8 @@ TEST(SpectralUnmixing, SaysWhatIsWrongWithADefinition) {
       {uR"({"FileType": "Photograph"})", E_ENDMEMBER_KIND},
       {uR"({"ToviEndmemberDefinitionFile": 1, "NumberOfBands": 2})", E_ENDMEMBERS},
       {uR"({"ToviEndmemberDefinitionFile": 1, "NumberOfBands": 3, "NumberOfEndmembers": 0})", E_ENDMEMBER_BANDS},
+      {uR"({"ToviEndmemberDefinitionFile": 1, "NumberOfBands": 2, "NumberOfEndmembers": 0, "Endmembers": []})",
+       E_NO_ENDMEMBERS},
       {uR"({"ToviEndmemberDefinitionFile": 1, "NumberOfBands": 2, "NumberOfEndmembers": 2, "Endmembers": [{}]})",
        E_ENDMEMBERS},
       {uR"({"ToviEndmemberDefinitionFile": 1, "NumberOfBands": 2, "NumberOfEndmembers": 1,
@@ -137,6 +176,24 @@ TEST(SpectralUnmixing, BringsALibraryToTheBandsOfTheImage) {
 
   ComPtr<BasicRasterDataset> refused;
   EXPECT_EQ(Bind(mapper, {{u"Raster", ValueOf(image)}, {u"SpectralProfileFile", library}}, refused), E_ENDMEMBER_KIND);
+}
+
+// The leaf has 0.2 and 0.6, the sand 0.4 and 0.2, whatever the brightest pixel of the image has.
+TEST(SpectralUnmixing, ComparesALibraryWithReflectance) {
+  const char16_t* library =
+      uR"({"FileType": "TOVI Spectral Library", "Spectra": [
+      {"Name": "Leaf", "Values": [0.2, 0.6]}, {"Name": "Sand", "Values": [0.4, 0.2]}]})";
+  const auto reflectance =
+      Described(MakeRaster({.columns = 2, .rows = 1, .type = rstF32, .bands = {{0.2, 0.3}, {0.6, 0.4}}}), {});
+  const auto packed =
+      Described(MakeRaster({.columns = 2, .rows = 1, .type = rstU16, .bands = {{3000, 4000}, {7000, 5000}}}),
+                {{c_name_ValueScale, {1e-4, 1e-4}}, {c_name_ValueOffset, {-0.1, -0.1}}});
+  for (const auto& image : {reflectance, packed}) {
+    ASSERT_EQ(Query<IRasterDatasetEdit3>(image->view.Dataset())->ComputeStatistics(0), S_OK);
+    const auto output = Apply(unmixing, {{u"Raster", ValueOf(image)}, {u"SpectralProfileFile", library}});
+    ExpectValues(Read(output, 0), {1, 0.5}, 1e-6);
+    ExpectValues(Read(output, 1), {0, 0.5}, 1e-6);
+  }
 }
 
 // Brighter and tilted, the leaf's absorption at 500 nm is the same share of the continuum.
