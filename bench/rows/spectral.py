@@ -4,33 +4,34 @@ import json
 import numpy as np
 from common import Row, data
 
-MATERIALS, BANDS, SIDE = 6, 100, 1000
+
+def spectra(materials, bands):
+    return np.random.default_rng(1).uniform(200, 4000, (materials, bands)).round()
 
 
-def spectra():
-    return np.random.default_rng(1).uniform(200, 4000, (MATERIALS, BANDS)).round()
-
-
-@data("mixtures.tif")
-def mixtures(path):
-    """Random parts of six spectra, and noise."""
+def write_mixtures(path, side, known):
+    """Random parts of the spectra, and noise."""
     from osgeo import gdal
 
     random = np.random.default_rng(2)
-    file = gdal.GetDriverByName("GTiff").Create(str(path), SIDE, SIDE, BANDS, gdal.GDT_UInt16, ["TILED=YES"])
-    parts = random.dirichlet(np.ones(MATERIALS), SIDE * SIDE)
-    for band, values in enumerate(spectra().T):
-        pixels = parts @ values + random.normal(0, 50, SIDE * SIDE)
-        file.GetRasterBand(band + 1).WriteArray(pixels.clip(0).round().reshape(SIDE, SIDE).astype("u2"))
+    file = gdal.GetDriverByName("GTiff").Create(str(path), side, side, len(known[0]), gdal.GDT_UInt16, ["TILED=YES"])
+    parts = random.dirichlet(np.full(len(known), min(1, 6 / len(known))), side * side)
+    for band, values in enumerate(known.T):
+        pixels = parts @ values + random.normal(0, 50, side * side)
+        file.GetRasterBand(band + 1).WriteArray(pixels.clip(0).round().reshape(side, side).astype("u2"))
 
 
-@data("materials.json")
-def materials(path):
-    endmembers = [dict(Name=f"Material {i}", SpectralProfile=list(each)) for i, each in enumerate(spectra())]
+def write_materials(path, known):
+    endmembers = [dict(Name=f"Material {i}", SpectralProfile=list(each)) for i, each in enumerate(known)]
     with open(path, "w") as file:
-        json.dump(dict(ToviEndmemberDefinitionFile=1, NumberOfEndmembers=MATERIALS, NumberOfBands=BANDS,
+        json.dump(dict(ToviEndmemberDefinitionFile=1, NumberOfEndmembers=len(known), NumberOfBands=len(known[0]),
                        Endmembers=endmembers), file)
 
+
+data("mixtures.tif")(lambda path: write_mixtures(path, 1000, spectra(6, 100)))
+data("materials.json")(lambda path: write_materials(path, spectra(6, 100)))
+data("many-mixtures.tif")(lambda path: write_mixtures(path, 100, spectra(285, 285)))
+data("many-materials.json")(lambda path: write_materials(path, spectra(285, 285)))
 
 # One pixel in twenty.
 NNLS = """import json, numpy, sys
@@ -40,6 +41,11 @@ matrix = numpy.array([each["SpectralProfile"] for each in json.load(open(sys.arg
 pixels = gdal.Open(sys.argv[1]).ReadAsArray(0, 0, 1000, 50).reshape(100, -1).T.astype("f8")
 numpy.array([nnls(matrix, pixel)[0] for pixel in pixels]).tofile(sys.argv[3])"""
 
+MANY = (
+    "render SpectralUnmixing Raster=$DATA/many-mixtures.tif SpectralProfileFile=$DATA/many-materials.json "
+    "-o $OUT NonNegative=true"
+)
+
 rows = [
     Row(
         "Non-negative unmixing | scipy's nnls for one pixel in twenty",
@@ -47,5 +53,11 @@ rows = [
         "-o $OUT",
         f"OPENBLAS_NUM_THREADS=1 /usr/bin/python3 -c '{NNLS}' $DATA/mixtures.tif $DATA/materials.json $OUT",
         target=1,
+    ),
+    Row(
+        "Fractions of 285 materials that sum to 1 | without the sum",
+        f"{MANY} SumToOne=true",
+        MANY,
+        target=3,
     ),
 ]

@@ -10,7 +10,9 @@ struct ISpectralAngleMapperFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster)
   // A path, or the definition's JSON itself.
   ARGUMENT(String, SpectralProfileFile, .kind = ArgumentKind::File, .resolves = false, .need = Need::Depends,
-           .help = u"File with the spectra of the classes to which pixels are compared.")
+           .help =
+               u"File with the spectra of the classes to which pixels are compared: the JSON that "
+               u"SpectralProfileDefinition shows, with one value for each band.")
   ARGUMENT_ROW(String, SpectralProfileDefinition, .resolves = false, .need = Need::Depends, .form = formOfSpectra,
                .help = u"The spectra of the classes themselves, in place of a file.")
   virtual HRESULT get_SpectralProfileDefinition(IJSONObject** out) = 0;

@@ -5,6 +5,7 @@ import json
 import os
 import sys
 
+import netCDF4
 import numpy as np
 from scipy.optimize import nnls
 
@@ -97,6 +98,31 @@ def check_dependent_spectra():
             np.testing.assert_allclose(error, [nnls(SPECTRA[:3].T, x)[1] for x in NOISY], rtol=1e-9)
 
 
+def check_hyperspectral_files():
+    """Light is the bands of a file, wherever it stands among the dimensions, and a library is brought to it."""
+    light = np.linspace(450, 2400, BANDS)
+    measured = np.linspace(400, 2500, 12)
+    library = random.uniform(0.05, 0.9, (3, 12))
+    with open(f"{FOLDER}/library.json", "w") as file:
+        json.dump(dict(FileType="TOVI Spectral Library", WavelengthUnit="nm", Wavelengths=list(measured),
+                       Spectra=[dict(Name=f"Mineral {i}", Values=list(each)) for i, each in enumerate(library)]), file)
+    parts = random.dirichlet(np.ones(3), ROWS * COLUMNS)
+    pixels = parts @ [np.interp(light, measured, each) for each in library]
+    for along in ("wavelength", "y", "x"), ("y", "x", "wavelength"), ("y", "x", "bands"):
+        name = next(name for name in along if name not in "xy")
+        with netCDF4.Dataset(f"{FOLDER}/scene.nc", "w") as file:
+            for dimension, size in dict({name: BANDS}, y=ROWS, x=COLUMNS).items():
+                file.createDimension(dimension, size)
+            centres = file.createVariable("wavelength", "f4", (name,))
+            centres.units = "um"
+            centres[:] = light / 1000
+            cube = pixels.reshape(ROWS, COLUMNS, BANDS)
+            file.createVariable("reflectance", "f8", along)[:] = cube if along[0] == "y" else np.moveaxis(cube, 2, 0)
+        found, _ = render("SpectralUnmixing", "fractions.tif", f"Raster={FOLDER}/scene.nc",
+                          f"SpectralProfileFile={FOLDER}/library.json", "NonNegative=true", "SumToOne=true")
+        np.testing.assert_allclose(found.reshape(3, -1).T, parts, atol=1e-5, err_msg=str(along))
+
+
 def check_angles():
     source = image("pixels.tif", NOISY)
     angles, _ = render("SpectralAngleMapper", "angles.tif", f"Raster={source}", f"SpectralProfileFile={FILE}")
@@ -108,4 +134,5 @@ if __name__ == "__main__":
     check_solvers()
     check_many_spectra()
     check_dependent_spectra()
+    check_hyperspectral_files()
     check_angles()

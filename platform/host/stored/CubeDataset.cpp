@@ -229,6 +229,10 @@ class CubeDataset final : public Extended<BasicRasterDataset, IVariableRasters> 
     const CubeInfo& info = m_file->Info();
     if (EqualNoCase(View(name), c_name_BandName) && !BandNames().empty())
       return Guard([&] { return VariantCopy(out, Variant(BandName(band))); });
+    const std::vector<double> wavelengths =
+        info.variables.empty() ? std::vector<double>() : m_file->Array(0).bandWavelengths;
+    if (EqualNoCase(View(name), c_name_Wavelength) && band >= 0 && band < std::ssize(wavelengths))
+      return VariantCopy(out, Variant(wavelengths[static_cast<std::size_t>(band)]));
     if (info.variables.size() != 1) return S_FALSE;
     return Guard([&] {
       const Variant value = info.variables[0].properties.Get(name);

@@ -11,6 +11,7 @@
 
 #include "platform/host/multidimensional/SourceTime.h"
 #include "platform/host/stored/GdalTypes.h"
+#include "platform/host/stored/KeyProperties.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -330,13 +331,35 @@ class Describer {
     }
     if (x && y) return MapAxes{*x, *y, isCurved};
     if (x || y) return std::nullopt;  // a section or a profile
-    const std::size_t last = dimensions.size() - 1;
+    std::vector<std::size_t> last(dimensions.size());
+    std::iota(last.begin(), last.end(), std::size_t{0});
+    if (last.size() > 2) std::erase_if(last, [&](std::size_t i) { return !WavelengthsOf(dimensions[i]).empty(); });
+    if (last.size() < 2) return std::nullopt;
+    last.erase(last.begin(), last.end() - 2);
     // GDAL takes all coordinates in metres for heights. Where both sides are, they are the map's.
-    const bool isInMetres = IsTakenForHeight(dimensions[last - 1]) && IsTakenForHeight(dimensions[last]);
-    for (const std::size_t i : {last - 1, last})
+    const bool isInMetres = IsTakenForHeight(dimensions[last[0]]) && IsTakenForHeight(dimensions[last[1]]);
+    for (const std::size_t i : last)
       if (!(dimensions[i]->GetType().empty() || isInMetres) || SourceTime::LooksLikeTime(UnitOf(dimensions[i])))
         return std::nullopt;
-    return MapAxes{last, last - 1, false};
+    return MapAxes{last[1], last[0], false};
+  }
+
+  // The light along a dimension, in nanometres; none when it is no spectrum. An array of the same length tells, which
+  // need not be the dimension's own coordinates.
+  std::vector<double> WavelengthsOf(const Dimension& dimension) const {
+    for (const Array& array : m_file.all) {
+      const auto& own = array->GetDimensions();
+      if (own.size() != 1 || own[0]->GetFullName() != dimension->GetFullName()) continue;
+      if (!IsOneOf(array->GetName(), {u"wavelength", u"wavelengths"}) &&
+          !IsOneOf(TextOf(*array, "standard_name"),
+                   {u"radiation_wavelength", u"sensor_band_central_radiation_wavelength"}))
+        continue;
+      std::vector<double> numbers = NumbersOf(array);
+      const double unit = numbers.empty() ? 0 : UnitOfLight(FromUtf8(array->GetUnit()), numbers[0]);
+      for (double& number : numbers) number *= unit;
+      if (unit > 0) return numbers;
+    }
+    return {};
   }
 
   // By its unit alone, as nothing says that it is one.
@@ -388,10 +411,14 @@ class Describer {
     for (std::size_t i = 0; i < dimensions.size(); ++i) {
       if (i == map.x || i == map.y) continue;
       variable.slicesInBlock *= static_cast<std::int64_t>(std::clamp<GUInt64>(blocks[i], 1, dimensions[i]->GetSize()));
-      if (!array.bandAxis && EqualNoCase(FromUtf8(dimensions[i]->GetName()), u"band")) {
+      // Swaths have one band, so their light stays a dimension.
+      std::vector<double> wavelengths;
+      if (!array.bandAxis && array.isRegular) wavelengths = WavelengthsOf(dimensions[i]);
+      if (!array.bandAxis && (!wavelengths.empty() || EqualNoCase(FromUtf8(dimensions[i]->GetName()), u"band"))) {
         array.bandAxis = i;
         array.bandCount = static_cast<std::int32_t>(dimensions[i]->GetSize());
         array.bandNames = LabelsOf(*dimensions[i]);
+        array.bandWavelengths = std::move(wavelengths);
         continue;
       }
       CubeArray::Axis axis{i, {}};

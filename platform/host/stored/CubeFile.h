@@ -33,11 +33,12 @@ struct CubeArray {
   bool isPlaced = true;  // false for an array without coordinates
   // The arrays that tell where cells without even spaces lie: each of them, or each column and each row. May be empty.
   std::string longitudes, latitudes;
-  std::vector<String> movingCoordinates = {};  // that are other ones in each slice, so that no map shows the array
+  std::vector<String> movingCoordinates = {};       // that are other ones in each slice, so that no map shows the array
   std::size_t axisCount = 0, xAxis = 0, yAxis = 0;  // a vector has no axis for y: then it is axisCount
   std::optional<std::size_t> bandAxis;
   std::int32_t bandCount = 1;
   std::vector<String> bandNames = {};             // none: the file has no names for them
+  std::vector<double> bandWavelengths = {};       // in nanometres; none: the bands are no colours of light
   bool isMirrored = false, isUpsideDown = false;  // in the file, columns run to the west, rows to the north
   std::int32_t blockWidth = 0, blockHeight = 0;   // of the file's chunks; 0 without any
 

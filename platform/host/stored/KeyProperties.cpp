@@ -110,17 +110,12 @@ String ElementOfList(GDALDataset& dataset, const char* name, std::int32_t index,
   return static_cast<std::size_t>(index) < elements.size() ? elements[static_cast<std::size_t>(index)] : String();
 }
 
-// Nanometres in a unit of length, by its beginning; 0 for frequencies and the like. Without a unit small numbers are
-// micrometres.
-double UnitOfLight(GDALRasterBand& band, std::initializer_list<const char*> items, double value) {
+// By the first of these items that the band has.
+double UnitOfItem(GDALRasterBand& band, std::initializer_list<const char*> items, double value) {
   for (const char* item : items)
-    if (const char* text = band.GetMetadataItem(item)) {
-      const String unit = MakeLower(FromUtf8(text));
-      if (unit.starts_with(u"n")) return 1;
-      if (unit.starts_with(u"mic") || unit.starts_with(u"um") || unit.starts_with(u"\u00B5m")) return 1000;
-      if (!unit.starts_with(u"unknown")) return 0;
-    }
-  return value < 100 ? 1000 : 1;
+    if (const char* text = band.GetMetadataItem(item); text && !EqualNoCase(FromUtf8(text), u"unknown"))
+      return UnitOfLight(FromUtf8(text), value);
+  return UnitOfLight(TextView(), value);
 }
 
 // The centre of the band's light, moved by so many halves of its width.
@@ -132,10 +127,10 @@ Variant Wavelength(GDALDataset& dataset, std::int32_t index, int halves) {
   };
   double centre = 0, width = 0;
   if (!numberOf("WAVELENGTH", centre)) return {};
-  const double unit = UnitOfLight(band, {"WAVELENGTH_UNIT", "WAVELENGTH_UNITS"}, centre);
+  const double unit = UnitOfItem(band, {"WAVELENGTH_UNIT", "WAVELENGTH_UNITS"}, centre);
   if (unit == 0) return {};
   if (halves == 0) return centre * unit;
-  if (numberOf("BANDWIDTH", width)) width *= UnitOfLight(band, {"BANDWIDTH_UNIT", "WAVELENGTH_UNIT"}, centre);
+  if (numberOf("BANDWIDTH", width)) width *= UnitOfItem(band, {"BANDWIDTH_UNIT", "WAVELENGTH_UNIT"}, centre);
   else if (numberOf("FWHM", width) || ParseNumber(ElementOfList(dataset, "fwhm", index), width)) width *= unit;
   else return {};
   return centre * unit + halves * width / 2;
@@ -343,6 +338,14 @@ void NoteCodes(bool isThematic, GDALDataset& dataset, std::int32_t band) {
   if (!isThematic) return;
   noted.SetMetadataItem(layerTypeItem, "thematic");
   WriteKeyProperty(dataset, c_name_DataType, Variant(c_value_Thematic));
+}
+
+double UnitOfLight(TextView text, double value) {
+  const String unit = MakeLower(text);
+  if (unit.empty() || unit.starts_with(u"unknown")) return value < 100 ? 1000 : 1;
+  if (unit.starts_with(u"n")) return 1;
+  if (unit.starts_with(u"mic") || unit.starts_with(u"um") || unit.starts_with(u"\u00B5m")) return 1000;
+  return unit == u"m" || unit.starts_with(u"met") ? 1e9 : 0;
 }
 
 Variant ReadKeyProperty(GDALDataset& dataset, const ProductFacts& product, TextView name) {

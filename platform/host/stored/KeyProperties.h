@@ -16,6 +16,10 @@ Variant ReadKeyProperty(GDALDataset& dataset, const ProductFacts& product, std::
 // What the file calls a band, else "Band_1" and so on.
 String NameOfBand(GDALDataset& dataset, std::int32_t band);
 
+// Nanometres in a unit of length, by how it begins; 0 for frequencies and the like. Without a unit small numbers, such
+// as `value`, are micrometres.
+double UnitOfLight(TextView unit, double value);
+
 // All that is known of the dataset, or of a band. What somebody put comes first.
 NamedValues ListKeyProperties(GDALDataset& dataset, const ProductFacts& product);
 NamedValues ListKeyProperties(GDALDataset& dataset, const ProductFacts& product, std::int32_t band);

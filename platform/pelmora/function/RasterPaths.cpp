@@ -19,10 +19,11 @@ namespace {
 
 // Files with slices, or with variables, on even grids. GDAL also writes ordinary rasters into such files, as "Band1",
 // and may know from side files where a layer without coordinates lies; so these stay ordinary rasters, unless they were
-// chosen among others.
+// chosen among others, or are spectra, whose wavelengths GDAL does not tell.
 bool OpenAsCube(const CubeFile& file, const CubeOptions& options, ComPtr<BasicRasterDataset>& out) {
   const CubeInfo& cube = file.Info();
   const bool isOrdinary = cube.SliceCount() == 0 && cube.variables.size() == 1 && options.variables.empty() &&
+                          file.Array(0).bandWavelengths.empty() &&
                           (cube.variables[0].name == u"Band1" || !file.Array(0).isPlaced);
   const bool isCube = !isOrdinary && Succeeded(OpenCubeDataset(file.Name(), options, out));
   if (!isCube) ClearErrors();
