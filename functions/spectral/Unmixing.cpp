@@ -12,9 +12,15 @@ namespace {
 // Products below this share of what they are made of are rounding noise.
 constexpr double noise = 1e-12;
 
+// Several sums side by side, which need not wait for each other.
 double Product(const double* a, const double* b, std::size_t count) {
-  double sum = 0;
-  for (std::size_t i = 0; i < count; ++i) sum += a[i] * b[i];
+  constexpr std::size_t lanes = 8;
+  double sums[lanes] = {}, sum = 0;
+  std::size_t i = 0;
+  for (; i + lanes <= count; i += lanes)
+    for (std::size_t lane = 0; lane < lanes; ++lane) sums[lane] += a[i + lane] * b[i + lane];
+  for (; i < count; ++i) sum += a[i] * b[i];
+  for (const double one : sums) sum += one;
   return sum;
 }
 
@@ -50,7 +56,6 @@ NonNegativeUnmixing::NonNegativeUnmixing(std::span<const double> spectra, std::s
       m_targets(m_count),
       m_fractions(m_count),
       m_gradients(m_count),
-      m_sizes(m_count),
       m_isPassive(m_count),
       m_isRefused(m_count),
       m_factor(m_count * m_count),
@@ -70,6 +75,7 @@ NonNegativeUnmixing::NonNegativeUnmixing(std::span<const double> spectra, std::s
   // adds the same to the error of all fractions that sum to 1.
   if (sumsToOne)
     for (double& product : m_products) product += squares > 0 ? squares / static_cast<double>(m_count) : 1;
+  for (std::size_t i = 0; i < m_count; ++i) m_lengths.push_back(std::sqrt(m_products[i * m_count + i]));
 }
 
 FOR_WIDE_VECTORS void NonNegativeUnmixing::Project(const double* values, std::int64_t stride, std::int64_t count,
@@ -106,9 +112,7 @@ bool NonNegativeUnmixing::SolvePassive() {
     const double enough = noise * rest;
     for (std::size_t j = 0; j < m_factored; ++j) {
       const double* const other = &m_factor[j * m_count];
-      double value = products[m_passive[j]];
-      for (std::size_t k = 0; k < j; ++k) value -= own[k] * other[k];
-      own[j] = value * other[j];
+      own[j] = (products[m_passive[j]] - Product(own, other, j)) * other[j];
       rest -= own[j] * own[j];
       target -= own[j] * m_halfway[j];
       one -= own[j] * m_halfwayOfOnes[j];
@@ -121,10 +125,12 @@ bool NonNegativeUnmixing::SolvePassive() {
   if (m_sumsToOne)
     m_multiplier = (Product(m_halfway.data(), m_halfwayOfOnes.data(), size) - 1) /
                    Product(m_halfwayOfOnes.data(), m_halfwayOfOnes.data(), size);
+  double* __restrict const solution = m_solution.data();
+  for (std::size_t i = 0; i < size; ++i) solution[i] = m_halfway[i] - m_multiplier * m_halfwayOfOnes[i];
   for (std::size_t i = size; i-- > 0;) {
-    double value = m_halfway[i] - m_multiplier * m_halfwayOfOnes[i];
-    for (std::size_t k = i + 1; k < size; ++k) value -= m_factor[k * m_count + i] * m_solution[k];
-    m_solution[i] = value * m_factor[i * m_count + i];
+    const double* __restrict const own = &m_factor[i * m_count];
+    const double found = solution[i] *= own[i];
+    for (std::size_t k = 0; k < i; ++k) solution[k] -= own[k] * found;
   }
   return true;
 }
@@ -161,24 +167,31 @@ void NonNegativeUnmixing::Start() {
 // The spectrum that would lower the error most; m_count when none would.
 FOR_WIDE_VECTORS std::size_t NonNegativeUnmixing::FindEntering() {
   double* __restrict const gradients = m_gradients.data();
-  double* __restrict const sizes = m_sizes.data();
-  for (std::size_t j = 0; j < m_count; ++j) {
-    gradients[j] = m_targets[j] - m_multiplier;
-    sizes[j] = std::fabs(m_targets[j]) + std::fabs(m_multiplier);
+  for (std::size_t j = 0; j < m_count; ++j) gradients[j] = m_targets[j] - m_multiplier;
+  const std::size_t size = m_passive.size();
+  double length = 0;  // of the mixture, at most
+  for (const std::size_t k : m_passive) length += m_fractions[k] * m_lengths[k];
+  std::size_t i = 0;
+  for (; i + 4 <= size; i += 4) {  // at once, since reading and writing the gradients takes longest
+    const std::size_t* const k = &m_passive[i];
+    const double* __restrict const a = &m_products[k[0] * m_count];
+    const double* __restrict const b = &m_products[k[1] * m_count];
+    const double* __restrict const c = &m_products[k[2] * m_count];
+    const double* __restrict const d = &m_products[k[3] * m_count];
+    const double ofA = m_fractions[k[0]], ofB = m_fractions[k[1]], ofC = m_fractions[k[2]], ofD = m_fractions[k[3]];
+    for (std::size_t j = 0; j < m_count; ++j) gradients[j] -= (a[j] * ofA + b[j] * ofB) + (c[j] * ofC + d[j] * ofD);
   }
-  for (const std::size_t k : m_passive) {
-    const double* __restrict const products = &m_products[k * m_count];
-    const double fraction = m_fractions[k];
-    for (std::size_t j = 0; j < m_count; ++j) {
-      const double part = products[j] * fraction;
-      gradients[j] -= part;
-      sizes[j] += std::fabs(part);
-    }
+  for (; i < size; ++i) {
+    const double* __restrict const products = &m_products[m_passive[i] * m_count];
+    const double fraction = m_fractions[m_passive[i]];
+    for (std::size_t j = 0; j < m_count; ++j) gradients[j] -= products[j] * fraction;
   }
   std::size_t entering = m_count;
   double steepest = 0;
   for (std::size_t j = 0; j < m_count; ++j) {
-    if (m_isPassive[j] || m_isRefused[j] || !(gradients[j] > steepest) || !(gradients[j] > noise * sizes[j])) continue;
+    if (m_isPassive[j] || m_isRefused[j] || !(gradients[j] > steepest)) continue;
+    const double parts = std::fabs(m_targets[j]) + std::fabs(m_multiplier) + m_lengths[j] * length;
+    if (!(gradients[j] > noise * parts)) continue;
     steepest = gradients[j];
     entering = j;
   }

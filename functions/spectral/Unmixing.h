@@ -43,10 +43,11 @@ class NonNegativeUnmixing {
   std::vector<double> m_origin;    // subtracted from all spectra and pixels, so that products keep their digits
   std::vector<double> m_spectra;   // less the origin
   std::vector<double> m_products;  // of the spectra with each other
+  std::vector<double> m_lengths;   // of the spectra
 
   // Of the pixel in hand.
   std::vector<double> m_targets;  // its products with the spectra
-  std::vector<double> m_fractions, m_gradients, m_sizes;
+  std::vector<double> m_fractions, m_gradients;
   std::vector<std::size_t> m_passive;  // the spectra whose fractions are free to be above 0
   std::vector<char> m_isPassive, m_isRefused;
   // Of the passive spectra, of which the first `m_factored` are done: the Cholesky factor of their products, with the

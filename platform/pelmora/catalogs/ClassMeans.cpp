@@ -48,7 +48,7 @@ class ClassSums {
       for (std::int32_t band = 0; any && band < piece.Bands(); ++band) {
         LoadPixelsOrNaN(piece, band, first, width, values.data());
         for (std::size_t x = 0; x < values.size(); ++x)
-          if (entries[x] && !std::isnan(values[x])) entries[x][band].Add(values[x]);
+          if (entries[x] && std::isfinite(values[x])) entries[x][band].Add(values[x]);
       }
     }
     return S_OK;
