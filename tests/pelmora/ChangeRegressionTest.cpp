@@ -79,15 +79,13 @@ TEST(CCDCRegression, DatesChangesAtAnyTime) {
     const char* what;
     double interval;
     int count, changed;  // observations, and the first one after the change
-  } cases[] = {{"in the first months", 16, 120, 8},
-               {"in the second year", 16, 120, 30},
-               {"in the midst of years", 16, 120, 70},
-               {"in the last year", 16, 120, 108},
-               {"in the last months", 16, 120, 112},
-               {"between few images", 50, 70, 40},
-               {"among the first of few images", 50, 70, 9},
-               {"in the last of few images", 50, 70, 62},
-               {"never", 16, 120, 120}};
+    int clouds = 1000;   // one in so many images has a cloud that no mask caught
+  } cases[] = {{"in the first months", 16, 120, 8},          {"in the second year", 16, 120, 30},
+               {"in the midst of years", 16, 120, 70},       {"in the last year", 16, 120, 108},
+               {"in the last months", 16, 120, 112},         {"between few images", 50, 70, 40},
+               {"among the first of few images", 50, 70, 9}, {"in the last of few images", 50, 70, 62},
+               {"between clouds", 16, 120, 70, 17},          {"never", 16, 120, 120},
+               {"never, with clouds", 16, 120, 120, 17}};
   for (const auto& c : cases) {
     int right = 0;
     constexpr int pixels = 20;
@@ -98,7 +96,7 @@ TEST(CCDCRegression, DatesChangesAtAnyTime) {
         dates.push_back(30000 + c.interval * i);
         for (std::vector<double>& band : values)
           band.push_back(1000 + 150 * std::sin(ccdcOmega * dates.back()) + (i < c.changed ? 0 : 200) +
-                         error(generator));
+                         (i % c.clouds == 11 ? 3000 : 0) + error(generator));
       }
       std::vector<CCDCModelSegment> segments;
       ASSERT_EQ(CCDCRegression(dates, values, {.bands = bands}, segments), S_OK) << c.what;

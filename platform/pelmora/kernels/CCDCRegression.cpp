@@ -52,6 +52,24 @@ Eigen::RowVectorXd MediansOf(const Eigen::MatrixXd& columns) {
   return medians;
 }
 
+// How far values are from a fit that passes over those far from the others (Tukey's bisquare).
+Eigen::VectorXd RobustErrors(const Eigen::MatrixXd& design, const Eigen::VectorXd& values) {
+  constexpr int rounds = 5;
+  constexpr double bisquare = 4.685, perDeviation = 0.6745;
+  Eigen::VectorXd weights = Eigen::VectorXd::Ones(values.size()), errors;
+  for (int round = 0; round < rounds; ++round) {
+    const Eigen::VectorXd roots = weights.cwiseSqrt();
+    const Eigen::VectorXd fit =
+        (roots.asDiagonal() * design).colPivHouseholderQr().solve(Eigen::VectorXd(roots.cwiseProduct(values)));
+    errors = (values - design * fit).cwiseAbs();
+    std::vector<double> sorted(errors.begin(), errors.end());
+    const double deviation = std::max(MedianOf(sorted) / perDeviation, smallestScale);
+    weights =
+        (errors / (bisquare * deviation)).unaryExpr([](double u) { return u < 1 ? (1 - u * u) * (1 - u * u) : 0.0; });
+  }
+  return errors;
+}
+
 Eigen::MatrixXd StepsIn(const Eigen::MatrixXd& columns) {
   const Eigen::Index count = columns.rows() - 1;
   return columns.bottomRows(count) - columns.topRows(count);
@@ -147,12 +165,13 @@ class Observations {
     return taken;
   }
   // The median step from one observation to the next, apart from what the trend and the season add to it. A change is
-  // a single large step.
+  // a single large step, and a cloud makes two.
   Eigen::RowVectorXd NoiseOf(const Eigen::MatrixXd& values) const {
-    if (values.cols() == 0) return {};
-    const Eigen::MatrixXd steps = StepsIn(values);
-    const Eigen::MatrixXd design = StepsIn(m_terms.middleCols(1, TermsFor(m_dates.size()) - 1));
-    return MediansOf((steps - design * design.colPivHouseholderQr().solve(steps)).cwiseAbs());
+    const Eigen::MatrixXd steps = StepsIn(values),
+                          design = StepsIn(m_terms.middleCols(1, TermsFor(m_dates.size()) - 1));
+    Eigen::MatrixXd errors(steps.rows(), steps.cols());
+    for (Eigen::Index b = 0; b < steps.cols(); ++b) errors.col(b) = RobustErrors(design, steps.col(b));
+    return MediansOf(errors);
   }
 
   Model Fit(Selection selected) const {
@@ -347,26 +366,13 @@ class Observations {
 
   // Clouds and shadows are far from a robust fit of the season.
   void MarkClouds(const Selection& selected, std::vector<bool>& isCloudy) const {
-    constexpr int rounds = 5;
-    constexpr double bisquare = 4.685, far = 4.89, perDeviation = 0.6745;
+    constexpr double far = 4.89;
     Eigen::MatrixXd design(static_cast<Eigen::Index>(selected.size()), 3);
     design << m_terms(selected, 0), m_terms(selected, 2), m_terms(selected, 3);
     for (Eigen::Index b = 0; b < m_tmaskValues.cols(); ++b) {
-      const Eigen::VectorXd values = m_tmaskValues(selected, b);
-      Eigen::VectorXd weights = Eigen::VectorXd::Ones(values.size()), residuals;
-      for (int round = 0; round < rounds; ++round) {
-        const Eigen::VectorXd roots = weights.cwiseSqrt();
-        const Eigen::Vector3d fit =
-            (roots.asDiagonal() * design).colPivHouseholderQr().solve(Eigen::VectorXd(roots.cwiseProduct(values)));
-        residuals = (values - design * fit).cwiseAbs();
-        std::vector<double> sorted(residuals.begin(), residuals.end());
-        const double deviation = std::max(MedianOf(sorted) / perDeviation, smallestScale);
-        weights = (residuals / (bisquare * deviation)).unaryExpr([](double u) {
-          return u < 1 ? (1 - u * u) * (1 - u * u) : 0.0;
-        });
-      }
+      const Eigen::VectorXd errors = RobustErrors(design, m_tmaskValues(selected, b));
       for (std::size_t i = 0; i < selected.size(); ++i)
-        if (residuals[static_cast<Eigen::Index>(i)] > far * std::max(m_tmaskNoise[b], smallestScale))
+        if (errors[static_cast<Eigen::Index>(i)] > far * std::max(m_tmaskNoise[b], smallestScale))
           isCloudy[static_cast<std::size_t>(selected[i])] = true;
     }
   }
