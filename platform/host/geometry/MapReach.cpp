@@ -15,6 +15,8 @@ namespace tovi {
 namespace {
 
 constexpr double pole = 90, halfTurn = 180;
+// Just before the meridian at which a map is cut open: on it, PROJ may choose either side of the map.
+constexpr double farthestEast = halfTurn - 1e-9;
 
 // The meridian in the middle of the map.
 double MiddleOf(ISpatialReference* map, ISpatialReference* degrees) {
@@ -100,8 +102,8 @@ HRESULT MapReach::Find(ISpatialReference* map) {
     east.push_back(
         {middle, m_middle.y - (north.y - south.y) / 2 * std::cos(std::numbers::pi * static_cast<double>(row) / rows)});
   std::vector<WKSPoint> west(east.rbegin(), east.rend());
-  RETURN_IF_FAILED(Walk(east, {halfTurn, 0}, m_degrees, map));
-  RETURN_IF_FAILED(Walk(west, {-halfTurn, 0}, m_degrees, map));
+  RETURN_IF_FAILED(Walk(east, {farthestEast, 0}, m_degrees, map));
+  RETURN_IF_FAILED(Walk(west, {-farthestEast, 0}, m_degrees, map));
   east.insert(east.end(), west.begin(), west.end());
   m_area = UniteAreas(MakePolygon(east, m_degrees));
   return m_area ? S_OK : E_FAIL;
