@@ -7,6 +7,7 @@
 #include <mutex>
 #include <numbers>
 #include <numeric>
+#include <optional>
 
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
@@ -76,14 +77,77 @@ HRESULT Walk(std::span<WKSPoint> places, PointPair way, ISpatialReference* degre
   return ApproachEdge(places, std::move(beyond), MiddleInDegrees, degrees, map);
 }
 
+// Maps around a point show the whole world but the place opposite to that, which becomes their rim. Where on the
+// meridian opposite to the middle it lies; nothing for other maps, and where it is a pole.
+std::optional<double> FindOpposite(double middle, ISpatialReference* degrees, ISpatialReference* map) {
+  constexpr int halvings = 20;  // of a degree, to the decimetre
+  const auto distance = [](const WKSPoint& a, const WKSPoint& b) { return std::hypot(a.x - b.x, a.y - b.y); };
+  std::vector<WKSPoint> east, west;
+  for (double y = 1 - pole; y < pole; ++y) {
+    east.push_back({middle + farthestEast, y});
+    west.push_back({middle - farthestEast, y});
+  }
+  if (Failed(Project(east, degrees, map)) || Failed(Project(west, degrees, map))) return {};
+  std::size_t widest = 0, joined = 0;
+  double jump = 0;
+  for (std::size_t i = 0; i + 1 < east.size(); ++i) {
+    const double step = distance(east[i], east[i + 1]);
+    joined += distance(east[i], west[i]) < step / 1000;
+    if (step > jump) {
+      jump = step;
+      widest = i;
+    }
+  }
+  if (joined < east.size() / 2) return {};
+  const auto missing = std::ranges::find_if(east, [](const WKSPoint& image) { return image.IsEmpty(); });
+  if (missing != east.end()) return static_cast<double>(missing - east.begin()) + 1 - pole;
+  double south = static_cast<double>(widest) + 1 - pole, north = south + 1;
+  WKSPoint southImage = east[widest], northImage = east[widest + 1];
+  for (int i = 0; i < halvings; ++i) {
+    const double y = std::midpoint(south, north);
+    WKSPoint image{middle + farthestEast, y};
+    if (Failed(Project({&image, 1}, degrees, map))) return {};
+    if (image.IsEmpty()) return y;
+    const bool isSouth = distance(southImage, image) > distance(image, northImage);
+    (isSouth ? north : south) = y;
+    (isSouth ? northImage : southImage) = image;
+  }
+  return distance(southImage, northImage) > jump / 2 ? std::optional(south) : std::nullopt;
+}
+
+// Leads a side of the area around a place on it, towards the middle.
+void GoAround(std::vector<WKSPoint>& side, WKSPoint place, double middle) {
+  constexpr double radius = 0.7;  // on an ellipsoid, the shortest ways to the other side of the world end so far apart
+  constexpr int steps = 360;
+  const double north = side.front().y < side.back().y ? 1 : -1, inwards = place.x > middle ? -1 : 1;
+  std::erase_if(side, [&](const WKSPoint& point) { return std::fabs(point.y - place.y) <= radius; });
+  std::vector<WKSPoint> way;
+  for (int step = 0; step <= steps; ++step) {
+    const double angle = std::numbers::pi * step / steps;
+    way.push_back({place.x + inwards * radius * std::sin(angle) / std::cos(place.y * std::numbers::pi / halfTurn),
+                   place.y - north * radius * std::cos(angle)});
+  }
+  const auto next = std::ranges::find_if(side, [&](const WKSPoint& point) { return (point.y - place.y) * north > 0; });
+  side.insert(next, way.begin(), way.end());
+}
+
 }  // namespace
+
+ComPtr<ISpatialReference> DegreesOf(ISpatialReference* map) {
+  thread_local std::map<ISpatialReference*, ComPtr<ISpatialReference>> known;
+  const auto [entry, isNew] = known.try_emplace(HorizontalPartOf(map).Get());
+  if (isNew) {
+    const std::unique_ptr<OGRSpatialReference> degrees(OgrReference(map)->CloneGeogCS());
+    entry->second = MakeSpatialReference(degrees.get());
+  }
+  return entry->second;
+}
 
 // The area goes from south to north, and on each parallel from the middle to both sides.
 HRESULT MapReach::Find(ISpatialReference* map) {
   constexpr std::size_t rows = 1440;
-  const std::unique_ptr<OGRSpatialReference> degrees(OgrReference(map)->CloneGeogCS());
   m_map = map;
-  m_degrees = MakeSpatialReference(degrees.get());
+  m_degrees = DegreesOf(map);
   if (!m_degrees) return E_FAIL;
   const double middle = MiddleOf(map, m_degrees);
   std::vector<WKSPoint> meridian;
@@ -104,6 +168,10 @@ HRESULT MapReach::Find(ISpatialReference* map) {
   std::vector<WKSPoint> west(east.rbegin(), east.rend());
   RETURN_IF_FAILED(Walk(east, {farthestEast, 0}, m_degrees, map));
   RETURN_IF_FAILED(Walk(west, {-farthestEast, 0}, m_degrees, map));
+  if (const std::optional<double> opposite = FindOpposite(middle, m_degrees, map)) {
+    GoAround(east, {middle + farthestEast, *opposite}, middle);
+    GoAround(west, {middle - farthestEast, *opposite}, middle);
+  }
   east.insert(east.end(), west.begin(), west.end());
   m_area = UniteAreas(MakePolygon(east, m_degrees));
   return m_area ? S_OK : E_FAIL;

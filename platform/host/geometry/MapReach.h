@@ -6,6 +6,9 @@
 
 namespace tovi {
 
+// Longitudes and latitudes on the ellipsoid of a map.
+ComPtr<ISpatialReference> DegreesOf(ISpatialReference* map);
+
 class MapReach {
  public:
   // Null for longitudes and latitudes, and for a map that shows nothing. It lives as long as the process.

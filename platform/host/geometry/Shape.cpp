@@ -68,6 +68,12 @@ class Shape final : public GeometryObject<Shape, Vertices, IGeometry> {
   const std::shared_ptr<const OGRGeometry>& Ogr() const { return m_coords.ogr; }
 
   HRESULT Transform(ISpatialReference* target) {
+    // GDAL cuts areas around a pole only for the longitudes that their own map is made of.
+    if (IsProjected(m_reference) && IsGeographic(target))
+      if (const ComPtr<ISpatialReference> degrees = DegreesOf(m_reference); degrees != target) {
+        RETURN_IF_FAILED(Project(degrees));
+        if (IsSameSpatialReference(degrees, target)) return S_OK;
+      }
     OGRCoordinateTransformation* way = ThreadTransformation(m_reference, target);
     if (!way) return E_FAIL;
     // Areas around a pole or across the date line are cut there for longitudes.
@@ -348,6 +354,28 @@ bool IsTorn(const OGRGeometry& projected) {
   return edges.longest > usualStretch * longestEdge * DiagonalOf(projected);
 }
 
+// Whether the border of an area, once projected, runs around what lies outside: the area held the place opposite to the
+// middle of the map. A border that encloses nothing ran around the whole world.
+bool IsInsideOut(const OGRGeometry& shape, const OGRGeometry& projected) {
+  const auto fillings = [](const OGRGeometry& areas) {
+    std::vector<double> parts;  // of their bounds, negative for clockwise outlines
+    ForEachPolygon(areas, [&](const OGRPolygon& part) {
+      const OGRLinearRing* const outline = part.getExteriorRing();
+      OGREnvelope bounds;
+      part.getEnvelope(&bounds);
+      const double area = outline ? outline->get_Area() : 0,
+                   box = (bounds.MaxX - bounds.MinX) * (bounds.MaxY - bounds.MinY);
+      parts.push_back(area > 0 && box > 0 ? (outline->isClockwise() ? -area : area) / box : 0);
+    });
+    return parts;
+  };
+  constexpr double nothing = 1e-6;
+  const std::vector<double> before = fillings(shape), after = fillings(projected);
+  for (std::size_t i = 0; i < std::min(before.size(), after.size()); ++i)
+    if (before[i] != 0 && !(after[i] / before[i] > nothing)) return true;
+  return false;
+}
+
 // Where the map ends or is cut open, so is the shape.
 HRESULT PutOnMap(IGeometry* source, const MapReach& map, ISpatialReference* target, ComPtr<IGeometry>& out) {
   ComPtr<IGeometry> placed;
@@ -373,7 +401,8 @@ HRESULT ProjectShape(IGeometry* source, ISpatialReference* target, ComPtr<IGeome
     out = MakePoint(noCoordinate, noCoordinate, target);
     return S_OK;
   }
-  if (Failed(result) || (differs && IsTorn(*OgrGeometry(moved))))
+  const std::shared_ptr<const OGRGeometry> image = OgrGeometry(moved);
+  if (Failed(result) || (differs && (IsTorn(*image) || IsInsideOut(*shape, *image))))
     if (const MapReach* const map = MapReach::Of(target)) return PutOnMap(source, *map, target, out);
   if (Succeeded(result)) out = moved;
   return result;

@@ -74,14 +74,18 @@ TEST(RasterizeTest, BurnsEachKindOfShape) {
   for (const auto& [shape, expected] : cases) EXPECT_EQ(Draw({{shape, 1.0}}), expected) << ToUtf8(View(shape));
 }
 
-// Shapes in degrees on 8 × 8 cells around the origin of a map.
+// Shapes on 8 × 8 cells around the origin of a map.
 TEST(RasterizeTest, BurnsWhatTheMapShowsOfAShape) {
   constexpr const char16_t *world = u"[[-180,-90],[-180,90],[180,90],[180,-90],[-180,-90]]",
                            *north = u"[[-180,0],[-180,90],[180,90],[180,0],[-180,0]]",
                            *acrossDateLine = u"[[150,-40],[150,40],[220,40],[220,-40],[150,-40]]",
-                           *farSide = u"[[150,-40],[150,40],[170,40],[170,-40],[150,-40]]";
+                           *farSide = u"[[150,-40],[150,40],[170,40],[170,-40],[150,-40]]",
+                           *arctic = u"[[-5e6,-5e6],[-5e6,5e6],[5e6,5e6],[5e6,-5e6],[-5e6,-5e6]]";
   constexpr const char *disk = "+proj=geos +lon_0=0 +h=35785831 +ellps=WGS84", *mercator = "EPSG:3857",
-                       *globe = "+proj=ortho +lat_0=45 +lon_0=10 +ellps=WGS84", *zone = "EPSG:32633";
+                       *globe = "+proj=ortho +lat_0=45 +lon_0=10 +ellps=WGS84", *zone = "EPSG:32633",
+                       *pacific = "EPSG:3832", *equalArea = "+proj=laea +lat_0=52 +lon_0=10 +ellps=GRS80",
+                       *equalDistance = "+proj=aeqd +lat_0=40 +lon_0=-100 +ellps=WGS84",
+                       *plate = "+proj=eqc +lon_0=100 +ellps=GRS80", *antarctic = "EPSG:3031";
   const std::string none(64, '.'), all(64, '1'),
       round = "..1111..  .111111. 11111111 11111111 11111111 11111111 .111111.  ..1111..";
   const struct {
@@ -89,6 +93,7 @@ TEST(RasterizeTest, BurnsWhatTheMapShowsOfAShape) {
     double side;  // of the cells together
     const char16_t* ring;
     std::string expected;
+    int reference = 4326;  // of the ring
   } cases[] = {
       {disk, 11140497, world, round},
       {disk, 11140497, north, round.substr(0, 37)},
@@ -96,6 +101,12 @@ TEST(RasterizeTest, BurnsWhatTheMapShowsOfAShape) {
       {globe, 13000000, world, round},
       {mercator, 40075016, acrossDateLine, none.substr(0, 24) + "1......11......1" + none.substr(0, 24)},
       {zone, 800000, world, all},
+      {pacific, 40075016, world, all},
+      {pacific, 40075016, acrossDateLine, none.substr(0, 24) + "....11......11.." + none.substr(0, 24)},
+      {equalArea, 25480000, world, round},
+      {equalDistance, 39600000, world, round},
+      {plate, 40075016, arctic, none.substr(0, 16) + all.substr(0, 8), 3413},
+      {antarctic, 8000000, arctic, none, 3413},
   };
   for (const auto& c : cases) {
     std::string expected = c.expected;
@@ -108,11 +119,13 @@ TEST(RasterizeTest, BurnsWhatTheMapShowsOfAShape) {
                                    .top = c.side / 2,
                                    .cellSize = c.side / 8,
                                    .reference = c.map});
-    const String shape = u"{\"rings\":[" + String(c.ring) + u"],\"spatialReference\":{\"wkid\":4326}}";
+    const String shape = u"{\"rings\":[" + String(c.ring) + u"],\"spatialReference\":{\"wkid\":" +
+                         FromUtf8(std::to_string(c.reference)) + u"}}";
     std::string picture;
-    for (const auto& value : Read(
-             Apply(function, {{u"Raster", ValueOf(cells)},
-                              {u"FeatureClass", Features({{shape.c_str(), 1.0}}, MakeSpatialReference("EPSG:4326"))}})))
+    for (const auto& value : Read(Apply(
+             function, {{u"Raster", ValueOf(cells)},
+                        {u"FeatureClass", Features({{shape.c_str(), 1.0}},
+                                                   MakeSpatialReference("EPSG:" + std::to_string(c.reference)))}})))
       picture += value ? static_cast<char>('0' + static_cast<int>(*value)) : '.';
     EXPECT_EQ(picture, expected) << c.map << ToUtf8(View(c.ring));
   }
