@@ -2,6 +2,9 @@
 
 #include <ogr_geometry.h>
 
+#include <algorithm>
+#include <cmath>
+
 #include "platform/host/geometry/GeometryObject.h"
 #include "platform/host/geometry/MapReach.h"
 #include "platform/host/geometry/Projecting.h"
@@ -330,10 +333,16 @@ double DiagonalOf(const OGRGeometry& shape) {
   return std::hypot(bounds.MaxX - bounds.MinX, bounds.MaxY - bounds.MinY);
 }
 
-std::unique_ptr<OGRGeometry> WithShortEdges(const OGRGeometry& shape) {
+std::unique_ptr<OGRGeometry> WithShortEdges(const OGRGeometry& shape, ISpatialReference* reference) {
+  // The smaller a part of the world, the less its edges bend: then fewer of them stray no further.
+  constexpr double halfWorld = 2e7, metresPerDegree = halfWorld / 180, longestOfSmall = 1.0 / 64;
   std::unique_ptr<OGRGeometry> dense(shape.clone());
-  if (const double diagonal = shape.IsEmpty() ? 0 : DiagonalOf(shape); diagonal > 0)
-    dense->segmentize(diagonal * longestEdge);
+  const double diagonal = shape.IsEmpty() ? 0 : DiagonalOf(shape);
+  if (!(diagonal > 0)) return dense;
+  double metres = metresPerDegree;
+  if (!IsGeographic(reference)) reference->get_MetersPerUnit(&metres);
+  const double part = diagonal * metres / halfWorld;
+  dense->segmentize(diagonal * std::clamp(longestEdge / std::sqrt(part), longestEdge, longestOfSmall));
   return dense;
 }
 
@@ -380,7 +389,7 @@ bool IsInsideOut(const OGRGeometry& shape, const OGRGeometry& projected) {
 HRESULT PutOnMap(IGeometry* source, const MapReach& map, ISpatialReference* target, ComPtr<IGeometry>& out) {
   ComPtr<IGeometry> placed;
   RETURN_IF_FAILED(ProjectShape(source, map.Degrees(), placed));
-  const std::unique_ptr<OGRGeometry> shown = WithShortEdges(*OgrGeometry(CutShape(placed, map.Area())));
+  const std::unique_ptr<OGRGeometry> shown = WithShortEdges(*OgrGeometry(CutShape(placed, map.Area())), map.Degrees());
   const auto show = [&](std::span<WKSPoint> points) { return map.Show(points); };
   out = MakeGeometry(MoveVertices(*shown, show).get(), target);
   return out ? S_OK : E_FAIL;
@@ -394,7 +403,7 @@ HRESULT ProjectShape(IGeometry* source, ISpatialReference* target, ComPtr<IGeome
   if (!shape) return E_INVALIDARG;
   const ComPtr<ISpatialReference> reference = ReferenceOf(source);
   const bool differs = DifferInPlace(reference, target);
-  const ComPtr<IGeometry> moved = MakeGeometry((differs ? WithShortEdges(*shape) : shape).get(), reference);
+  const ComPtr<IGeometry> moved = MakeGeometry((differs ? WithShortEdges(*shape, reference) : shape).get(), reference);
   const HRESULT result = moved->Project(target);
   if (Failed(result) && !ThreadTransformation(reference, target)) return result;
   if (Failed(result) && wkbFlatten(shape->getGeometryType()) == wkbPoint) {
