@@ -281,7 +281,8 @@ HRESULT SwathFunction::FindLookup(const BlockPlace& place, const PixelBlock& out
     std::vector<SwathCells> cells;
     RETURN_IF_FAILED(LoadPlaces(windows, cells));
     if (!isNearest) return fresh.FindBetween(block, m_places->Columns(), cells);
-    return fresh.FindNearest(block, m_places->Columns(), PointsIn(box, cells, m_extent, m_radius), m_radius);
+    return fresh.FindNearest(block, m_places->Columns(), PointsIn(box, cells, m_extent, m_radius), m_radius,
+                             !m_places->HasVectors());
   };
   std::size_t number = isNearest;
   const WKSEnvelope& extent = place.grid.extent;
@@ -358,8 +359,8 @@ HRESULT SwathFunction::ReadFromCells(const Wanted& wanted, PixelBlock& out) cons
   RETURN_IF_FAILED(LoadPlaces(std::move(windows), cells));
   RETURN_IF_FAILED(LoadValues(wanted.slices[0], cells));
   if (m_method == toviSwathBilinear) return GridSwathCells(cells, place, out);
-  const PointIndex points(PointsIn(box, cells, m_extent, m_radius));
   const bool isNearest = m_method == toviSwathNearest;
+  const PointIndex points(PointsIn(box, cells, m_extent, m_radius, isNearest && m_places->HasVectors()));
   return GridPoints(points, isNearest ? toviInterpolateNearest : toviInterpolateInverseDistance, m_radius, place, out);
 }
 

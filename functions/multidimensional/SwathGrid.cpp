@@ -133,7 +133,7 @@ bool SurroundsPole(const CellPlaces& places) {
 // ---- points
 
 std::vector<ScatteredPoint> PointsIn(const WKSEnvelope& box, std::span<const SwathCells> cells,
-                                     const WKSEnvelope& extent, double margin) {
+                                     const WKSEnvelope& extent, double margin, bool hasGaps) {
   std::vector<ScatteredPoint> points;
   const auto add = [&](const ScatteredPoint& point) {
     if (point.x >= box.xmin && point.x <= box.xmax) points.push_back(point);
@@ -148,7 +148,7 @@ std::vector<ScatteredPoint> PointsIn(const WKSEnvelope& box, std::span<const Swa
           const double x = part.places->Longitude(c, r), y = part.places->Latitude(c, r);
           if (!(y >= box.ymin && y <= box.ymax) || !std::isfinite(x)) continue;
           const double z = part.Value(c, r);
-          if (std::isnan(z)) continue;
+          if (std::isnan(z) && !hasGaps) continue;
           add({x, y, z});
           repeat({x - wholeCircle, y, z});
           repeat({x + wholeCircle, y, z});

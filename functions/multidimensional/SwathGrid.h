@@ -74,8 +74,9 @@ struct SwathCells {
 
 // The points of the cells that lie in a box, in their order. Longitudes run around the globe, so what lies at one end
 // of the extent is near what lies at the other: cells near one end come once more beyond the other, up to a margin.
+// Those without a value are left out, or have NaN.
 std::vector<ScatteredPoint> PointsIn(const WKSEnvelope& box, std::span<const SwathCells> cells,
-                                     const WKSEnvelope& extent, double margin);
+                                     const WKSEnvelope& extent, double margin, bool hasGaps = false);
 
 // Those of a whole swath.
 std::vector<ScatteredPoint> PointsOf(const CellPlaces& places, const std::vector<double>& values);

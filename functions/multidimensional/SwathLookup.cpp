@@ -34,7 +34,7 @@ void SwathLookup::Widen(std::int64_t firstCell, std::int64_t lastCell) {
 }
 
 HRESULT SwathLookup::FindNearest(const Block& block, std::int32_t columns, std::vector<ScatteredPoint> cells,
-                                 double radius) {
+                                 double radius, bool bridgesGaps) {
   m_block = block;
   m_columns = columns;
   m_radius = radius;
@@ -46,6 +46,7 @@ HRESULT SwathLookup::FindNearest(const Block& block, std::int32_t columns, std::
   const BitMask isFound = numbers->Mask(0);
   for (std::int64_t i = 0; i < numbers->Count(); ++i)
     m_nearest.push_back(isFound.IsValid(i) ? static_cast<std::int64_t>(numbers->Pixels<double>(0)[i]) : -1);
+  if (!bridgesGaps) m_points = PointIndex();
   return S_OK;
 }
 
@@ -123,6 +124,7 @@ std::int32_t SwathLookup::FillFromFour(const PixelBlock& cells, std::int64_t pix
 }
 
 std::int64_t SwathLookup::CountGaps(const PixelBlock& cells) const {
+  if (m_points.Points().empty()) return 0;
   const BitMask mask = cells.Mask(0);
   return std::ranges::count_if(m_nearest, [&](std::int64_t cell) {
     return cell >= 0 && !mask.IsValid(static_cast<std::int64_t>(InWindow(cell)));

@@ -16,8 +16,10 @@ class SwathLookup {
   };
 
   // A pixel has the value of the nearest cell with one, within the radius. The points are those of the cells near the
-  // block, and have their numbers. `columns` are those of the swath.
-  HRESULT FindNearest(const Block& block, std::int32_t columns, std::vector<ScatteredPoint> cells, double radius);
+  // block, and have their numbers. `columns` are those of the swath. Unless it bridges gaps, a pixel has none where the
+  // nearest cell has none.
+  HRESULT FindNearest(const Block& block, std::int32_t columns, std::vector<ScatteredPoint> cells, double radius,
+                      bool bridgesGaps);
   // A pixel lies between four neighbours, as GridSwathCells has it. The cells are those near the block, without values.
   HRESULT FindBetween(const Block& block, std::int32_t columns, std::span<const SwathCells> cells);
 
@@ -25,7 +27,7 @@ class SwathLookup {
   std::size_t Bytes() const;
   // The smallest window of the swath that has all these cells; without any it is empty.
   const CubeWindow& Window() const { return m_window; }
-  // How many pixels have a nearest cell without any value. Others must be looked for.
+  // How many pixels have a nearest cell without any value, so that others must be looked for.
   std::int64_t CountGaps(const PixelBlock& cells) const;
   // Fills in some slices of a floating block's series, from one on. `cells` has the window's values of these, with NaN
   // where there is none, in the block's type for the nearest and as F64 for the others, which are rounded to a type.
@@ -55,7 +57,7 @@ class SwathLookup {
   std::int64_t m_columns = 1;
   CubeWindow m_window{};
 
-  PointIndex m_points;
+  PointIndex m_points;  // empty when gaps stay
   double m_radius = 0;
   std::vector<std::int64_t> m_nearest;  // the cell of each pixel; -1 for none
 

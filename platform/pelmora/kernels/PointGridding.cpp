@@ -90,7 +90,7 @@ class TileGridding {
       Spread(reach, TakeNearest);
       const auto isFound = [square](double distance) { return distance < square; };
       if (reach < radius && !std::ranges::all_of(m_weights, isFound)) continue;
-      MarkValid([&](std::size_t i) { return isFound(m_weights[i]); });
+      MarkValid([&](std::size_t i) { return isFound(m_weights[i]) && !std::isnan(m_values[i]); });
       return;
     }
   }
