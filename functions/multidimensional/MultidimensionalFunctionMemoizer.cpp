@@ -1,4 +1,4 @@
-// Each thread has one: an IKeyedStore of the records of catalogs that were made for its multidimensional rasters.
+// Each thread has one: an IKeyedStore of the catalogs that were made for its multidimensional rasters.
 #include "functions/multidimensional/SliceCatalog.h"
 #include "module/ObjectMap.h"
 #include "platform/host/documents/KeyedStore.h"
@@ -8,7 +8,8 @@ namespace {
 
 class MultidimensionalFunctionMemoizer final : public KeyedStoreOwner {
  public:
-  MultidimensionalFunctionMemoizer() : KeyedStoreOwner(100) {}
+  static constexpr std::int32_t mostCatalogs = 10;  // each takes some kilobytes for a slice
+  MultidimensionalFunctionMemoizer() : KeyedStoreOwner(mostCatalogs) {}
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_MultidimensionalFunctionMemoizer, out); }
   const char16_t* ErrorSource() const noexcept override {
     return u"\"toviDataSourcesRaster.MultidimensionalFunctionMemoizer\"";

@@ -4,7 +4,6 @@
 
 #include "functions/multidimensional/SwathFunctionArguments.h"
 #include "platform/host/documents/KeyedStore.h"
-#include "platform/host/gdal/Compression.h"
 #include "platform/host/geometry/CommonCells.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
@@ -31,11 +30,15 @@ HRESULT NameSwath(const String& slice, const String& variable, const CatalogSour
   const auto swath = Create<IRasterFunction>(function);
   out = Create<IFunctionRasterDatasetName>(CLSID_FunctionRasterDatasetName);
   if (!arguments || !swath || !out) return REGDB_E_CLASSNOTREG;
-  const auto info = Create<IRasterInfo3>(CLSID_RasterInfo);
-  RETURN_IF_FAILED(info->put_CellSize(Make<Pnt>(sources.cellSize, sources.cellSize)));
+  if (sources.cellSize > 0) {
+    const auto info = Create<IRasterInfo3>(CLSID_RasterInfo);
+    RETURN_IF_FAILED(info->put_CellSize(Make<Pnt>(sources.cellSize, sources.cellSize)));
+    RETURN_IF_FAILED(arguments->PutValue(u"RasterInfo", Variant(info)));
+  }
   const std::pair<const char16_t*, Variant> values[] = {
-      {u"Raster", Variant(slice)},    {u"InterpolationMethod", Variant(sources.method)},
-      {u"RasterInfo", Variant(info)}, {u"VariableName", Variant(variable)},
+      {u"Raster", Variant(slice)},
+      {u"InterpolationMethod", Variant(sources.method)},
+      {u"VariableName", Variant(variable)},
       {u"Reopen", Variant(false)},
   };
   for (const auto& [name, value] : values) RETURN_IF_FAILED(arguments->PutValue(name, value));
@@ -261,7 +264,6 @@ HRESULT SliceCatalog::Build(const CatalogSources& sources, std::shared_ptr<const
   for (const String& file : sources.files) RETURN_IF_FAILED(builder.AddFile(file));
   builder.Finish(*catalog);
   catalog->m_sources = sources;
-  catalog->m_name = String(BaseNameOf(sources.files[0])) + GetFormattedTime();
   out = catalog;
   return S_OK;
 }
@@ -284,6 +286,10 @@ HRESULT SliceCatalog::OpenStack(const String& path, const String& variable, ComP
   if (!dataset) return E_FAIL;
   out = dataset->FullRaster();
   return S_OK;
+}
+
+ComPtr<BasicTable> SliceCatalog::MakeTable() const {
+  return MakeMemoryTable(m_fields, String(BaseNameOf(m_sources.files[0])) + GetFormattedTime(), m_rows);
 }
 
 VariablePacking SliceCatalog::PackingOf(const String& variable) const {
@@ -318,123 +324,23 @@ std::vector<String> SliceCatalog::FilesOf(const String& variable) const {
   return files;
 }
 
-// ---- records
-
-namespace {
-
-// What a record holds of each row: all but its number and its shape, which many rows have in common.
-bool IsInRecords(const Field& field) { return field.type != toviFieldOID && field.type != toviFieldGeometry; }
-
-template <class Cube, class Use>
-void ForEachValue(Cube& cube, const Use& use) {
-  for (auto& variable : cube.variables)
-    for (auto& dimension : variable.dimensions)
-      for (auto& value : dimension.values) use(value);
-}
-
-}  // namespace
-
-HRESULT SliceCatalog::Save(ComPtr<IPropertySet>& record) const {
-  const auto rowFields = MakeFields({});
-  for (const Field& field : m_fields->List())
-    if (IsInRecords(field)) rowFields->Add(field);
-  const std::int32_t shape = m_fields->IndexOf(toviFieldGeometry);
-  const auto footprints = Create<IKeyedStore>(CLSID_KeyedStore);
-  const auto info = Create<IRasterInfo3>(CLSID_RasterInfo);
-  if (!footprints || !info) return REGDB_E_CLASSNOTREG;
-  RETURN_IF_FAILED(info->put_PixelType(m_type));
-  const ComPtr<IVariantArray> rows = MakeVariantArray();
-  for (const auto& [id, values] : m_rows) {
-    const ComPtr<IVariantArray> row = MakeVariantArray();
-    for (std::int32_t i = 0; i < m_fields->Count(); ++i)
-      if (IsInRecords((*m_fields)[i])) row->Add((*values)[static_cast<std::size_t>(i)]);
-    const Variant place(m_places[static_cast<std::size_t>(id - 1)]);
-    row->Add(place);
-    footprints->Put(place, ObjectOf<IUnknown>((*values)[static_cast<std::size_t>(shape)]));
-    rows->Add(Variant(row));
-  }
-  Variant packings, areIrregular;
-  RETURN_IF_FAILED(RescaleMapToVariant(m_packings, packings));
-  RETURN_IF_FAILED(IrregularMapToVariant(m_isIrregular, areIrregular));
-
-  std::vector<double> centres;
-  ForEachValue(m_cube, [&](const DimensionValue& value) { centres.push_back(value.centre); });
-  record = MakePropertySet();
-  const std::pair<const char16_t*, Variant> entries[] = {
-      {u"Fields", Variant(m_fields->Identity())},
-      {u"Memo-Fields", Variant(rowFields->Identity())},
-      {u"CatalogSRS", Variant((*m_fields)[shape].reference)},
-      {u"MdInfo", Variant(Make<MultidimensionalInfo>(m_cube)->Identity())},
-      {u"Centres", Variant(MakeDoubleArray(centres))},
-      {u"Footprints", Variant(footprints)},
-      {u"Memo-Records", Variant(rows)},
-      {u"RasterInfo", Variant(info)},
-      {u"VariableRescaleMap", packings},
-      {u"VariableIsIrregular", areIrregular},
-      {u"Warnings", Variant(MakeStringArray(m_warnings))},
-  };
-  for (const auto& [name, value] : entries) RETURN_IF_FAILED(record->SetProperty(name, value));
-  return S_OK;
-}
-
-HRESULT SliceCatalog::Load(IPropertySet* record) {
-  const auto fields = ObjectOf<IFields>(PropertyOf(record, u"Fields")).Query<Fields>();
-  const auto info = ObjectOf<IMultidimensionalInfo>(PropertyOf(record, u"MdInfo"));
-  const auto footprints = ObjectOf<IKeyedStore>(PropertyOf(record, u"Footprints"));
-  const auto rows = ObjectOf<IVariantArray>(PropertyOf(record, u"Memo-Records"));
-  const auto raster = ObjectOf<IRasterInfo3>(PropertyOf(record, u"RasterInfo"));
-  const CubeInfo* const cube = CubeOf(info);
-  if (!fields || !cube || !footprints || !rows || !raster) return E_FAIL;
-  m_fields = fields;
-  m_cube = *cube;
-  const std::vector<double> centres = ElementsOf(ObjectOf<IDoubleArray>(PropertyOf(record, u"Centres")).Get());
-  auto centre = centres.begin();
-  ForEachValue(m_cube, [&](auto& value) { value.centre = centre == centres.end() ? value.centre : *centre++; });
-  RETURN_IF_FAILED(raster->get_PixelType(&m_type));
-  RETURN_IF_FAILED(VariantToRescaleMap(m_packings, PropertyOf(record, u"VariableRescaleMap")));
-  RETURN_IF_FAILED(VariantToIrregularMap(m_isIrregular, PropertyOf(record, u"VariableIsIrregular")));
-  m_warnings = ElementsOf(ObjectOf<IStringArray>(PropertyOf(record, u"Warnings")).Get());
-  for (const Variant& entry : ElementsOf(rows.Get())) {
-    const std::vector<Variant> stored = ElementsOf(ObjectOf<IVariantArray>(entry).Get());
-    RowValues values(static_cast<std::size_t>(fields->Count()));
-    if (stored.size() != static_cast<std::size_t>(std::ranges::count_if(fields->List(), IsInRecords)) + 1)
-      return E_FAIL;
-    auto next = stored.begin();
-    for (std::size_t i = 0; i < values.size(); ++i)
-      if (IsInRecords(fields->List()[i])) values[i] = *next++;
-    ComPtr<IUnknown> footprint;
-    footprints->Get(stored.back(), &footprint);
-    values[static_cast<std::size_t>(fields->IndexOf(toviFieldGeometry))] = Variant(footprint);
-    m_rows.emplace(std::ssize(m_rows) + 1, std::make_shared<const RowValues>(std::move(values)));
-    m_places.push_back(To<String>(stored.back()));
-  }
-  return S_OK;
-}
-
 // ---- the memory of a thread
 
 namespace {
 
-// A stream with the compressed bytes of the record.
-HRESULT Pack(IPropertySet* record, ComPtr<IStream>& out) {
-  const ComPtr<IStream> whole = CreateMemoryStream();
-  RETURN_IF_FAILED(SaveObject(record, whole));
-  Variant packed;
-  RETURN_IF_FAILED(CompressBuffer(whole, packed));
-  const std::span<const std::uint8_t> bytes = ArrayElements<std::uint8_t>(packed, VT_UI1);
-  out = CreateMemoryStream();
-  return WriteRaw(out, bytes.data(), bytes.size());
-}
+struct IKeptCatalog : Interface<> {
+  static constexpr GUID iid = "6E0F1D52-94C7-4B39-8A6B-2F3D70C1E5A8"_guid;
+  virtual const std::shared_ptr<const SliceCatalog>& Catalog() const = 0;
+};
 
-HRESULT Unpack(IStream* packed, ComPtr<IPropertySet>& record) {
-  RETURN_IF_FAILED(Rewind(packed));
-  const Variant bytes = MakeArray(VT_UI1, BytesLeft(packed));
-  const std::span<std::uint8_t> target = ArrayElements<std::uint8_t>(bytes, VT_UI1);
-  RETURN_IF_FAILED(ReadRaw(packed, target.data(), target.size()));
-  ComPtr<IStream> whole;
-  RETURN_IF_FAILED(UncompressBuffer(bytes, whole));
-  return LoadObject(record, whole);
-}
+class KeptCatalog final : public Object<IKeptCatalog> {
+ public:
+  explicit KeptCatalog(std::shared_ptr<const SliceCatalog> catalog) : m_catalog(std::move(catalog)) {}
+  const std::shared_ptr<const SliceCatalog>& Catalog() const override { return m_catalog; }
+
+ private:
+  std::shared_ptr<const SliceCatalog> m_catalog;
+};
 
 // What a catalog depends on. Files that were written anew have another time.
 String DigestOf(const CatalogSources& sources) {
@@ -455,21 +361,14 @@ String DigestOf(const CatalogSources& sources) {
 HRESULT SliceCatalog::BuildOnce(const CatalogSources& sources, bool anew, std::shared_ptr<const SliceCatalog>& out) {
   const auto memo = Create<IKeyedStore>(CLSID_MultidimensionalFunctionMemoizer);
   const Variant digest(DigestOf(sources));
-  ComPtr<IPropertySet> record;
   ComPtr<IUnknown> kept;
   if (memo && !anew) memo->Get(digest, &kept);
-  if (const auto packed = kept.Query<IStream>(); packed && Succeeded(Unpack(packed, record))) {
-    const auto catalog = std::make_shared<SliceCatalog>();
-    if (Succeeded(catalog->Load(record))) {
-      catalog->m_sources = sources;
-      catalog->m_name = String(BaseNameOf(sources.files[0])) + GetFormattedTime();
-      out = catalog;
-      return S_OK;
-    }
+  if (const auto known = kept.Query<IKeptCatalog>()) {
+    out = known->Catalog();
+    return S_OK;
   }
   RETURN_IF_FAILED(Build(sources, out));
-  ComPtr<IStream> packed;  // a catalog that is too large to be remembered is still one
-  if (memo && Succeeded(out->Save(record)) && Succeeded(Pack(record, packed))) memo->Put(digest, packed);
+  if (memo) memo->Put(digest, Make<KeptCatalog>(out)->Identity());
   return S_OK;
 }
 

@@ -22,7 +22,7 @@ struct CatalogSources {
 class SliceCatalog {
  public:
   static HRESULT Build(const CatalogSources& sources, std::shared_ptr<const SliceCatalog>& out);
-  // From the record that this thread keeps of the same sources, unless it is wanted anew.
+  // The one that this thread keeps of the same sources, unless it is wanted anew.
   static HRESULT BuildOnce(const CatalogSources& sources, bool anew, std::shared_ptr<const SliceCatalog>& out);
 
   const CatalogSources& Sources() const { return m_sources; }
@@ -33,9 +33,7 @@ class SliceCatalog {
   // Of a slice on an even grid, as stored numbers; empty when there is none.
   String FirstPathOf(const String& variable) const;
   rstPixelType PixelType() const { return m_type; }  // that holds the values of every variable
-  ComPtr<BasicTable> MakeTable() const {
-    return MakeMemoryTable(m_fields, m_name, m_rows);
-  }  // with a row for each slice
+  ComPtr<BasicTable> MakeTable() const;              // with a row for each slice
   const RowMap& Rows() const { return m_rows; }
   const Fields& TableFields() const { return *m_fields; }
   // Of each row: its file and variable with "|" between.
@@ -49,12 +47,7 @@ class SliceCatalog {
  private:
   friend class CatalogBuilder;
 
-  // A record that persists, and the catalog that comes of it without a look at the sources.
-  HRESULT Save(ComPtr<IPropertySet>& record) const;
-  HRESULT Load(IPropertySet* record);
-
   CatalogSources m_sources;
-  String m_name;
   CubeInfo m_cube;
   RescaleMap m_packings;
   IrregularMap m_isIrregular;

@@ -427,6 +427,8 @@ def check_formats():
         copy_of(raster)
         for variable in variables:
             np.testing.assert_allclose(stored(f"{FOLDER}/same.nc", variable), stored(OCEAN, variable), rtol=1e-6)
+    # GDAL's own name of a slice leads to that one, and not to the whole store.
+    np.testing.assert_array_equal(shown(f'Raster=ZARR:"{FOLDER}/store":/ice:1'), stored(OCEAN, "ice")[1])
     rain = RANDOM.random((3, 6, 8)).astype("f4")
     for name, along in (("large_series", ("time", "lat", "lon")), ("large_layer", ("lat", "lon"))):
         with netCDF4.Dataset(f"{FOLDER}/{name}", "w", format="NETCDF3_64BIT_DATA") as file:
@@ -506,11 +508,13 @@ def check_uneven_grids():
     places = {"lat": (latitudes, {"units": "degrees_north"}), "lon": (np.arange(0, 360, 15.0), {"units": "degrees_east"})}
     numbers = RANDOM.integers(0, 30000, (9, 12, 24)).astype("i2")
     heat = numbers[::-1] * 0.5 + 270.25
+    ocean = np.where(RANDOM.random(numbers.shape) < 0.3, -1, numbers).astype("i2")
     for name, days in (("gauss.nc", slice(None)), ("gauss1.nc", slice(0, 4)), ("gauss2.nc", slice(4, 9))):
         cube(name, {"time": (np.arange(9)[days], DAYS), **places}, {
             "rain": (("time", "lat", "lon"), numbers[days], {}),
             "heat": (("time", "lat", "lon"), numbers[::-1][days], {"scale_factor": 0.5, "add_offset": 270.25}),
-            "kelvin": (("time", "lat", "lon"), numbers[days], {"add_offset": 273.25})})
+            "kelvin": (("time", "lat", "lon"), numbers[days], {"add_offset": 273.25}),
+            "ocean": (("time", "lat", "lon"), ocean[days], {"_FillValue": np.int16(-1)})})
     for path in (f"{FOLDER}/gauss.nc", f"{FOLDER}/gauss1.nc;{FOLDER}/gauss2.nc"):
         for variable, values in (("rain", numbers), ("heat", heat), ("kelvin", numbers + 273.25)):
             choice = ["--slice", f"Variable={variable}"]
@@ -518,6 +522,11 @@ def check_uneven_grids():
             last, _ = render("ArgStatistics", "last.tif", f"Rasters={path}", "Dimension=StdTime",
                              "ArgStatisticsType=ArgMax", *choice)
             np.testing.assert_array_equal(last, values.argmax(axis=0), err_msg=variable)
+        # Land stays land: it takes no values from the cells beside it.
+        shore = shown(f"Raster={path}", "--slice", "Variable=ocean", "--slice", "StdTime=2001-01-06")
+        np.testing.assert_array_equal(shore, np.where(ocean[5] < 0, np.nan, ocean[5]))
+        copy_of(path, "--slice", "Variable=ocean")
+        np.testing.assert_array_equal(stored(f"{FOLDER}/same.nc", "ocean"), np.where(ocean < 0, np.nan, ocean))
 
 
 def check_moving_cells():

@@ -286,6 +286,12 @@ class CubeDataset final : public Extended<BasicRasterDataset, IVariableRasters> 
   CubeOptions m_options;  // with which it was opened
 };
 
+// GDAL's own name of an array in a store, like ZARR:"heat.zarr":/wind, of which it shows the bands.
+bool IsNameOfZarrArray(TextView path) {
+  const std::size_t array = path.rfind(u":/");
+  return path.starts_with(u"ZARR:") && array != TextView::npos && array > 4 && !path.substr(array).starts_with(u"://");
+}
+
 const char* DriverOf(TextView path) {
   SetUpGdal();
   GDALDriverH driver = GDALIdentifyDriverEx(NameWithFormat(ToFileName(path)).c_str(), 0, nullptr, nullptr);
@@ -331,6 +337,7 @@ bool IsCommonNDPath(TextView path) {
                                                                  u"grb", u"grib", u"grb2", u"grib2", u"zarr"},
                           [&](const char16_t* extension) { return HasExtension(container, extension); });
   if (hasExtension || IsDatasetURL(container)) return hasExtension;  // a look into a file of the web takes long
+  if (IsNameOfZarrArray(container)) return false;
   const std::string_view driver = DriverOf(container);
   constexpr std::string_view known[] = {"netCDF", "HDF5", "HDF4", "GRIB", "Zarr"};
   if (std::ranges::count(known, driver) > 0) return true;

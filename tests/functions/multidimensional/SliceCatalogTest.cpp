@@ -186,8 +186,7 @@ TEST_F(SliceCatalogTest, TheOnlySliceTellsWhatAVariableIsLike) {
 // Of the second raster nothing but its pixels comes from the source: the catalog is kept by the thread.
 TEST_F(SliceCatalogTest, IsRememberedByItsThread) {
   const auto memo = Create<IKeyedStore>("14D9A956-8D1D-48F2-A248-6228196B2612"_guid);
-  std::int32_t before = 0, after = 0;
-  memo->get_Count(&before);
+  memo->RemoveAll();
   const String path = Write(u"remembered.vrt", 10, 2);
   std::string rows[2];
   for (std::string& found : rows) {
@@ -211,8 +210,9 @@ TEST_F(SliceCatalogTest, IsRememberedByItsThread) {
     }
   }
   EXPECT_EQ(rows[0], rows[1]);
-  memo->get_Count(&after);
-  EXPECT_EQ(after, before + 1);
+  std::int32_t count = 0;
+  memo->get_Count(&count);
+  EXPECT_EQ(count, 1);
 }
 
 TEST_F(SliceCatalogTest, SaysWhyThereIsNone) {
