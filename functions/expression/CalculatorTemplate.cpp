@@ -93,11 +93,28 @@ class Evaluation {
     if (std::ssize(m_stack) < operation.arity)
       return Wrong(E_FAIL, token.place,
                    FormatString(u"%s lacks a value", operation.text == unaryMinus ? u"-" : operation.text));
+    if (operation.code == powerCode) RETURN_IF_FAILED(MakeFractionOfLast(token));
     const std::vector<String> names(m_stack.end() - operation.arity, m_stack.end());
     m_stack.resize(m_stack.size() - names.size());
     const String key = MakeNodeKey(operation.text, names);
     if (!m_nodes.contains(key)) RETURN_IF_FAILED(MakeNode(token, names, key));
     m_stack.push_back(key);
+    return S_OK;
+  }
+
+  // The arithmetic function gives powers of small whole numbers 32 bits, which they soon outgrow. Powers of fractions,
+  // or with such an exponent, have room.
+  HRESULT MakeFractionOfLast(const Token& token) {
+    String& last = m_stack.back();
+    const auto number = m_nodes.at(last).object.Query<IScalar>();
+    if (!number) {
+      RETURN_IF_FAILED(PushOperand({.text = u"1.0", .place = token.place}));
+      return Apply({.operation = FindOperator(u"*"), .place = token.place});
+    }
+    Variant value;
+    number->get_Value(&value);
+    last = u"float(" + last + u")";
+    m_nodes.emplace(last, Node{AsObject(ValueOfLiteral(u".", To<double>(value))), 0});
     return S_OK;
   }
 

@@ -24,7 +24,7 @@ rstPixelType WorkType(rstPixelType first, rstPixelType second, std::int32_t oper
       if (larger == rstU4) return rstU8;
       return !small ? rstF64 : common == larger ? static_cast<rstPixelType>(larger + 2) : common;
     case toviArithmeticDifference: return larger < rstU8 ? rstS8 : larger < rstU16 ? rstS16 : small ? rstS32 : rstF64;
-    case toviArithmeticPower: return rstF64;  // powers of small numbers outgrow any integer
+    case toviArithmeticPower: return small ? rstS32 : rstF64;
     case toviArithmeticRemainder: return small ? common : rstS32;
     default: return small ? common : rstF64;
   }

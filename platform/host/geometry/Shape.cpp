@@ -334,15 +334,14 @@ double DiagonalOf(const OGRGeometry& shape) {
 }
 
 std::unique_ptr<OGRGeometry> WithShortEdges(const OGRGeometry& shape, ISpatialReference* reference) {
-  // The smaller a part of the world, the less its edges bend: then fewer of them stray no further.
-  constexpr double halfWorld = 2e7, metresPerDegree = halfWorld / 180, longestOfSmall = 1.0 / 64;
+  // The smaller a part of the world, the less its edges bend: these stray by two billionths of the diagonal.
+  constexpr double metresPerDegree = 2e7 / 180, bend = 0.1, longestOfSmall = 1.0 / 16;
   std::unique_ptr<OGRGeometry> dense(shape.clone());
   const double diagonal = shape.IsEmpty() ? 0 : DiagonalOf(shape);
   if (!(diagonal > 0)) return dense;
   double metres = metresPerDegree;
   if (!IsGeographic(reference)) reference->get_MetersPerUnit(&metres);
-  const double part = diagonal * metres / halfWorld;
-  dense->segmentize(diagonal * std::clamp(longestEdge / std::sqrt(part), longestEdge, longestOfSmall));
+  dense->segmentize(diagonal * std::clamp(std::sqrt(bend / (diagonal * metres)), longestEdge, longestOfSmall));
   return dense;
 }
 

@@ -1,6 +1,7 @@
 // Functions that show something in place of pixels that they cannot have.
 #pragma once
 
+#include "platform/runtime/Text.h"
 #include "platform/runtime/Unknown.h"
 
 namespace tovi {

@@ -114,7 +114,7 @@ TEST(ArithmeticTest, HasRoomForBothInputs) {
       {rstS16, {-30000}, 4, 60000, rstS32, {0}},
       {rstU32, {4000000000}, 6, 4000000001, rstS32, {2147483647}},
       {rstU32, {4000000000}, 6, 7, rstS32, {3}},
-      {rstU8, {3}, 5, 20, rstF64, {3486784401}},
+      {rstU8, {3}, 5, 20, rstS32, {2147483647}},
   };
   for (const auto& c : cases) {
     const auto output =
