@@ -59,26 +59,39 @@ ConvolutionalNetwork::ConvolutionalNetwork(std::vector<std::int32_t> sides, std:
   }
 }
 
-std::string ConvolutionalNetwork::ToOnnx(std::int32_t rows, std::int32_t columns, std::int32_t batch) const {
+std::string ConvolutionalNetwork::ToOnnx(std::int32_t rows, std::int32_t columns, std::int32_t batch, Form form) const {
   std::string nodes, weights, last = "image";
   std::int32_t reach = 0;
   for (std::size_t i = 0; i < m_layers.size(); ++i) {
     const Layer& layer = m_layers[i];
     const std::string number = std::to_string(i), scores = i + 1 < m_layers.size() ? "sum" + number : "scores";
-    const std::string window =
+    std::string window =
         Bytes(5, Bytes(1, "kernel_shape") + Number(8, layer.side) + Number(8, layer.side) + Number(20, integers));
+    if (form.keepsSize) {
+      std::string zeros = Bytes(1, "pads");
+      for (int edge = 0; edge < 4; ++edge) zeros += Number(8, layer.side / 2);
+      window += Bytes(5, zeros + Number(20, integers));
+    }
     nodes += Bytes(1, Node("Conv", {last, "weights" + number, "offsets" + number}, scores, window));
     if (i + 1 < m_layers.size()) nodes += Bytes(1, Node("Relu", {scores}, "positive" + number));
     last = "positive" + number;
     weights +=
         Bytes(5, Tensor("weights" + number, {layer.outputs, layer.inputs, layer.side, layer.side}, layer.weights));
     weights += Bytes(5, Tensor("offsets" + number, {layer.outputs}, layer.offsets));
-    reach += layer.side - 1;
+    if (!form.keepsSize) reach += layer.side - 1;
   }
-  const std::string graph =
-      nodes + Bytes(2, "network") + weights +
-      Bytes(11, Described("image", {batch, m_layers[0].inputs, rows, columns})) +
-      Bytes(12, Described("scores", {batch, m_layers.back().outputs, rows - reach, columns - reach}));
+  const auto left = [&](std::int32_t side) { return side > 0 ? side - reach : 0; };
+  std::string output = Described("scores", {batch, m_layers.back().outputs, left(rows), left(columns)});
+  if (form.choosesClass) {
+    const auto attribute = [](const char* name, std::int64_t value) {
+      return Bytes(5, Bytes(1, name) + Number(3, value) + Number(20, 2));
+    };
+    nodes += Bytes(1, Node("ArgMax", {"scores"}, "classes", attribute("axis", 1) + attribute("keepdims", 0)));
+    output = Described("classes", {batch, left(rows), left(columns)});
+  }
+  const std::string graph = nodes + Bytes(2, "network") + weights +
+                            Bytes(11, Described("image", {batch, m_layers[0].inputs, rows, columns})) +
+                            Bytes(12, output);
   return Number(1, 7) + Bytes(7, graph) + Bytes(8, Number(2, 11));
 }
 

@@ -30,8 +30,15 @@ class ConvolutionalNetwork {
   // The sides of each convolution's window, and the channels before, between and behind them.
   ConvolutionalNetwork(std::vector<std::int32_t> sides, std::vector<std::int32_t> channels, std::uint32_t seed = 1);
 
-  // For an input of that size; a batch of 0 is free.
-  std::string ToOnnx(std::int32_t rows, std::int32_t columns, std::int32_t batch = 1) const;
+  struct Form {
+    bool keepsSize = false;     // zeros surround the input of each convolution
+    bool choosesClass = false;  // the output is the channel with the highest score
+  };
+  // For an input of that size; one of 0 is free.
+  std::string ToOnnx(std::int32_t rows, std::int32_t columns, std::int32_t batch, Form form) const;
+  std::string ToOnnx(std::int32_t rows, std::int32_t columns, std::int32_t batch = 1) const {
+    return ToOnnx(rows, columns, batch, {});
+  }
   // The scores, smaller than the image by what the windows reach over.
   Image Run(Image image) const;
 

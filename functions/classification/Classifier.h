@@ -73,6 +73,8 @@ class Classification {
  public:
   virtual ~Classification() = default;
   virtual HRESULT Read(const Request& request, PixelBlock& out) const = 0;
+  // The blocks in which it must be read; 0 when any will do.
+  virtual PointPair TileSize() const { return {}; }
 };
 
 // The rasters that a function classifies.

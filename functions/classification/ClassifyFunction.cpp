@@ -56,7 +56,7 @@ class ClassifyFunction final : public RasterFunction {
     FillWithNoData(out, m_noData);
     return m_classification->Read(request, out);
   }
-  bool ClassifiesSegments() const { return m_definition.rasterIsSegmented; }
+  PointPair TileSize() const { return m_classification->TileSize(); }
 
  private:
   HRESULT OpenRasters(Binding& binding);
@@ -75,9 +75,9 @@ class ClassifyObject final : public FunctionObject<ClassifyFunction> {
  public:
   using FunctionObject::FunctionObject;
 
-  // Segments are described by what is seen of them around a block.
   FunctionTiles Tiles() const override {
-    return Bound() && Bound()->ClassifiesSegments() ? FunctionTiles{{1024, 1024}, true} : FunctionObject::Tiles();
+    const PointPair size = Bound() ? Bound()->TileSize() : PointPair();
+    return size.x > 0 ? FunctionTiles{size, true} : FunctionObject::Tiles();
   }
 };
 

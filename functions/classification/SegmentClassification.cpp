@@ -42,6 +42,8 @@ class SegmentClassification final : public Classification {
     return m_numbers.Open(binding, m_rasters.first);
   }
 
+  // Segments are described by what is seen of them around a block.
+  PointPair TileSize() const override { return {1024, 1024}; }
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     if (std::max(out.Width(), out.Height()) > largestBlock) return E_FAIL;
     RETURN_IF_FAILED(m_classifier->Prepare());

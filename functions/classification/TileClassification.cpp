@@ -5,7 +5,7 @@
 
 #include "functions/classification/Classifier.h"
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/parallel/Lazy.h"
+#include "platform/parallel/Threads.h"
 #include "platform/runtime/Digest.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
@@ -50,6 +50,8 @@ class NetworkRunner {
 
   HRESULT GetDimensions(const Model& model, Dimensions& out) {
     const std::lock_guard lock(m_mutex);
+    // Threads that read share the host's limit, so only a Bind knows it.
+    m_threads = std::max(m_threads, AllowedThreads(GetProcessorCount()));
     RETURN_IF_FAILED(Use(model));
     const std::int32_t result =
         getDimensions(m_context, &out.inputWidth, &out.inputHeight, &out.bands, &out.outputWidth, &out.outputHeight,
@@ -60,10 +62,11 @@ class NetworkRunner {
   HRESULT Classify(const Model& model, const Dimensions& dimensions, const Tile& tile, Result& out) {
     const std::lock_guard lock(m_mutex);
     RETURN_IF_FAILED(Use(model));
+    setThreadCount(m_threads);
     const std::int32_t result =
         classifyTile(m_context, m_device, model.batchSize, tile.values.data(), tile.width, tile.height, tile.bands,
                      out.values.data(), out.width, out.height, 1, dimensions.paddingX, dimensions.paddingY);
-    return result == 0 ? S_OK : Fail(u"The network cannot classify the raster.");
+    return result == 0 ? S_OK : Fail(u"The network cannot classify the raster. " + FromUtf8(getReason()));
   }
 
  private:
@@ -74,7 +77,8 @@ class NetworkRunner {
     return m_library ? reinterpret_cast<Function*>(dlsym(m_library, name)) : nullptr;
   }
   bool IsWhole() const {
-    return findDevice && createContext && deleteContext && loadModel && getDimensions && classifyTile;
+    return findDevice && createContext && deleteContext && loadModel && getDimensions && classifyTile && getReason &&
+           setThreadCount;
   }
 
   // Models are told apart by their content: another one may have as many bytes.
@@ -85,8 +89,9 @@ class NetworkRunner {
     if (m_context != 0) deleteContext(&m_context);
     createContext(&m_context);
     if (m_context == 0) return Fail(u"There is no room for a network.");
+    setThreadCount(m_threads);
     if (loadModel(m_context, model.bytes.data(), std::ssize(model.bytes), m_device) != 0)
-      return Fail(u"The model is no network that can be used here.");
+      return Fail(u"The model is no network that can be used here. " + FromUtf8(getReason()));
     m_loaded = model.digest;
     return S_OK;
   }
@@ -99,10 +104,12 @@ class NetworkRunner {
   ENTRY(loadModel, Welmax_LoadModel);
   ENTRY(getDimensions, Welmax_GetDimensionsAndPaddingFromModel);
   ENTRY(classifyTile, Welmax_ClassifyTile);
+  ENTRY(getReason, Welmax_GetReason);
+  ENTRY(setThreadCount, Welmax_SetThreadCount);
 #undef ENTRY
 
   std::mutex m_mutex;
-  std::int32_t m_device = noDevice;
+  std::int32_t m_device = noDevice, m_threads = 1;
   std::uint64_t m_context = 0;
   String m_loaded;  // the digest of the context's model
 };
@@ -151,26 +158,36 @@ class TileClassification final : public Classification {
         m_inputs{rasters.first},
         m_model{definition.modelBytes,
                 GetDigest({reinterpret_cast<const char*>(definition.modelBytes.data()), definition.modelBytes.size()}),
-                definition.miniBatchSize},
-        m_classCount(std::ssize(definition.classes)) {
+                definition.miniBatchSize} {
     if (rasters.second.raster) m_inputs.push_back(rasters.second);
   }
 
+  HRESULT Bind(std::ptrdiff_t classCount) {
+    RETURN_IF_FAILED(m_runner.GetDimensions(m_model, m_dimensions));
+    if (m_dimensions.classes > classCount) return Fail(u"The network has more classes than its definition.");
+    std::int32_t bands = 0;
+    for (const Input& input : m_inputs) bands += input.BandCount();
+    return bands == m_dimensions.bands ? S_OK : Fail(u"The network takes another number of bands.");
+  }
+
+  // Whole outputs of the network: windows at the same places for all readers, none of them twice.
+  PointPair TileSize() const override {
+    constexpr std::int32_t usual = 512;
+    const auto side = [](std::int32_t output) { return std::max(usual / output, 1) * output; };
+    return {static_cast<double>(side(m_dimensions.outputWidth)), static_cast<double>(side(m_dimensions.outputHeight))};
+  }
+
   HRESULT Read(const Request& request, PixelBlock& out) const override {
-    const Dimensions* dimensions = nullptr;
-    RETURN_IF_FAILED(m_dimensions.Get(dimensions, [this](Dimensions& built) -> HRESULT {
-      RETURN_IF_FAILED(m_runner.GetDimensions(m_model, built));
-      return built.classes <= m_classCount ? S_OK : Fail(u"The network has more classes than its definition.");
-    }));
-    const auto [inputWidth, inputHeight, bands, outputWidth, outputHeight, classes, x, y] = *dimensions;
-    Tile tile{std::max(out.Width() + 2 * x, inputWidth), std::max(out.Height() + 2 * y, inputHeight), 0, {}};
+    const auto [inputWidth, inputHeight, bands, outputWidth, outputHeight, classes, x, y] = m_dimensions;
+    const auto whole = [](std::int32_t side, std::int32_t output) { return (side + output - 1) / output * output; };
+    Result result{whole(out.Width(), outputWidth), whole(out.Height(), outputHeight)};
+    Tile tile{result.width + 2 * x, result.height + 2 * y, 0, {}};
     const auto validity = PixelBlock::Create(tile.width, tile.height, 1, rstU8);
     const BitMask valid = validity->Mask(0);
     RETURN_IF_FAILED(ReadTile(request.Grown(x, y), tile, valid));
     if (!valid.AnyValid()) return S_FALSE;
 
-    Result result{std::max(out.Width(), outputWidth), std::max(out.Height(), outputHeight)};
-    RETURN_IF_FAILED(m_runner.Classify(m_model, *dimensions, tile, result));
+    RETURN_IF_FAILED(m_runner.Classify(m_model, m_dimensions, tile, result));
     BitMask mask = out.Mask(0);
     mask.SetAllValid();
     for (std::int32_t row = 0; row < out.Height(); ++row) {
@@ -198,8 +215,7 @@ class TileClassification final : public Classification {
   NetworkRunner& m_runner;
   std::vector<Input> m_inputs;
   const Model m_model;
-  const std::ptrdiff_t m_classCount;
-  Lazy<Dimensions> m_dimensions;
+  Dimensions m_dimensions{};
 };
 
 }  // namespace
@@ -211,7 +227,9 @@ HRESULT ClassifyTiles(const Binding& binding, const ClassifiedRasters& rasters, 
     if (input->raster && !GetRange(input->PixelType(), range)) return binding.Refuse(input->argument, E_NOTIMPL);
   NetworkRunner* const runner = NetworkRunner::OfProcess();
   if (!runner) return binding.Refuse(nullptr, E_DEEP_LEARNING_LIBRARY);
-  out = std::make_unique<TileClassification>(*runner, rasters, definition);
+  auto classification = std::make_unique<TileClassification>(*runner, rasters, definition);
+  RETURN_IF_FAILED(classification->Bind(std::ssize(definition.classes)));
+  out = std::move(classification);
   return S_OK;
 }
 

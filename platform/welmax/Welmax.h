@@ -13,12 +13,24 @@ std::int32_t Welmax_FindBestComputeDeviceId(std::int32_t* device, std::int32_t, 
 std::int32_t Welmax_CreateContext(std::uint64_t* handle);
 std::int32_t Welmax_DeleteContext(std::uint64_t* handle);  // leaves 0
 
-// The bytes are an ONNX file. Its one input has the shape N × bands × height × width, where only N may be free. Its
-// output has a score for each class, N × classes × height × width, or N × classes for the middle of the input. After a
+// The bytes are an ONNX file. Its one input has the shape N × bands × height × width, where all but the bands may be
+// free. Its output has a score for each class, N × classes × height × width, or N × classes for the middle of the
+// input, or is the classes themselves, N × height × width. A process of its own tries the network first. After a
 // failure the context has no network.
 std::int32_t Welmax_LoadModel(std::uint64_t handle, const void* bytes, std::int64_t count, std::int32_t device);
 
+// For that process: loads a network and runs it once. The answer is the reason why this fails, or empty. A damaged
+// network may end the process.
+const char* Welmax_TryModel(const void* bytes, std::int64_t count);
+
+// Why this thread's last call failed, until its next one.
+const char* Welmax_GetReason();
+
+// How many threads all networks of the process use together.
+void Welmax_SetThreadCount(std::int32_t count);
+
 // The sizes of the network's input and output, and how many pixels the input has beyond the output at its left and top.
+// Of a network with as many pixels out as in only the middle counts: near the edge it did not see what surrounds them.
 std::int32_t Welmax_GetDimensionsAndPaddingFromModel(std::uint64_t handle, std::int32_t* inputWidth,
                                                      std::int32_t* inputHeight, std::int32_t* bands,
                                                      std::int32_t* outputWidth, std::int32_t* outputHeight,

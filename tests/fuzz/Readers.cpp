@@ -22,7 +22,7 @@
 #include "platform/sondrel/S1TOPSARDeramping.h"
 #include "platform/sondrel/SARVectorList.h"
 #include "platform/sondrel/SensorModelXform.h"
-#include "platform/welmax/OnnxShape.h"
+#include "platform/welmax/OnnxFile.h"
 
 namespace tovi::fuzz {
 namespace {

@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 
 #include <cmath>
+#include <random>
 #include <thread>
 
 #include "tests/Networks.h"
@@ -65,6 +66,7 @@ class Welmax : public ::testing::Test {
   ENTRY(loadModel, Welmax_LoadModel);
   ENTRY(getDimensions, Welmax_GetDimensionsAndPaddingFromModel);
   ENTRY(classifyTile, Welmax_ClassifyTile);
+  ENTRY(getReason, Welmax_GetReason);
 #undef ENTRY
 
   std::int32_t m_device = -2;
@@ -89,6 +91,36 @@ TEST_F(Welmax, ClassifiesLikeAConvolutionOfTheWholeImage) {
   }
 }
 
+TEST_F(Welmax, KeepsTheMiddleWhereANetworkHasAsManyPixelsOutAsIn) {
+  const ConvolutionalNetwork network({3, 3}, {2, 5, 4});
+  const Image image = MakeImage(2, 70, 93), scores = network.Run(image);
+  for (const bool choosesClass : {false, true})
+    for (const std::int32_t batch : {0, 1}) {
+      ASSERT_EQ(LoadModel(network.ToOnnx(32, 24, batch, {.keepsSize = true, .choosesClass = choosesClass})), 0)
+          << getReason();
+      const Dimensions d = GetDimensions();
+      EXPECT_EQ(d, (Dimensions{24, 32, 2, 12, 16, choosesClass ? 1 : 4, 6, 8}));
+      const std::int32_t columns = 93 - 2 * d.paddingX, rows = 70 - 2 * d.paddingY;
+      Image middle(4, rows, columns);
+      for (std::int32_t band = 0; band < 4; ++band)
+        for (std::int32_t row = 0; row < rows; ++row)
+          for (std::int32_t column = 0; column < columns; ++column)
+            middle.At(band, row, column) = scores.At(band, row + d.paddingY - 2, column + d.paddingX - 2);
+      EXPECT_EQ(Classify(image), HighestChannel(middle, rows, columns)) << choosesClass << batch;
+    }
+}
+
+TEST_F(Welmax, TakesNetworksForImagesOfAnySize) {
+  const ConvolutionalNetwork network({3}, {2, 3});
+  for (const bool choosesClass : {false, true}) {
+    ASSERT_EQ(LoadModel(network.ToOnnx(0, 0, 0, {.choosesClass = choosesClass})), 0) << getReason();
+    const Dimensions d = GetDimensions();
+    EXPECT_EQ(d.outputWidth, d.inputWidth - 2);
+    const Image image = MakeImage(2, d.inputHeight + 5, d.inputWidth + 9);
+    EXPECT_EQ(Classify(image), HighestChannel(network.Run(image), image.rows - 2, image.columns - 2));
+  }
+}
+
 TEST_F(Welmax, GivesTheValueOfASingleChannel) {
   const ConvolutionalNetwork network({3}, {1, 1});
   const Image image = MakeImage(1, 20, 20), expected = network.Run(image);
@@ -109,7 +141,6 @@ TEST_F(Welmax, RefusesWhatIsNoNetworkForTheImage) {
   for (const std::size_t length : {std::size_t{0}, std::size_t{1}, model.size() / 3, model.size() - 20})
     EXPECT_NE(LoadModel(model.substr(0, length)), 0) << length;
   EXPECT_NE(LoadModel(std::string(1000, '\xff')), 0);
-  EXPECT_NE(LoadModel(ConvolutionalNetwork({3}, {2, 3}).ToOnnx(0, 8)), 0);  // a free height
   ASSERT_EQ(LoadModel(model), 0);
   EXPECT_EQ(classify(2, 20, 18), 0);
   EXPECT_NE(classify(1, 20, 18), 0);
@@ -118,6 +149,35 @@ TEST_F(Welmax, RefusesWhatIsNoNetworkForTheImage) {
   std::uint64_t unknown = 12345;
   EXPECT_NE(loadModel(unknown, model.data(), static_cast<std::int64_t>(model.size()), m_device), 0);
   EXPECT_EQ(deleteContext(&unknown), 0);
+}
+
+// Bytes that are replaced by as many others, so that the file stays whole but contradicts itself.
+TEST_F(Welmax, SurvivesNetworksThatContradictThemselves) {
+  const std::string model = ConvolutionalNetwork({3}, {2, 3}).ToOnnx(8, 8);
+  const struct {
+    std::string before, after, reason;
+  } cases[] = {
+      {"weights0\n", "weights1\n", "weights1"},  // the layer's input, which nobody gives
+      {"\x08\x03\x08\x02\x08\x03\x08\x03", "\x08\x03\x08\x02\x08\x03\x08\x05",
+       "weights0"},  // more weights than there are
+      {std::string("\x40\x03\x40\x03"), std::string("\x40\x00\x40\x03", 4), "kernel_shape"},
+      {"Conv", "Gemm", "Gemm"},
+  };
+  for (const auto& [before, after, reason] : cases) {
+    std::string bad = model;
+    const std::size_t place = bad.find(before);
+    ASSERT_NE(place, std::string::npos) << reason;
+    EXPECT_NE(LoadModel(bad.replace(place, before.size(), after)), 0) << reason;
+    EXPECT_NE(std::string(getReason()).find(reason), std::string::npos) << getReason();
+  }
+  // A file may be damaged in ways that nobody foresees.
+  std::mt19937 random(1);
+  for (int round = 0; round < 300; ++round) {
+    std::string bad = model;
+    for (int i = 0; i < 3; ++i) bad[random() % bad.size()] = static_cast<char>(random());
+    LoadModel(bad);
+  }
+  EXPECT_EQ(LoadModel(model), 0) << getReason();
 }
 
 }  // namespace

@@ -49,6 +49,18 @@ TEST(TileClassification, GivesWhatTheNetworkMakesOfTheWholeRaster) {
   ExpectValues(Read(Classify(integers, network.ToOnnx(10, 12, 0))), Expected(network, integers, -32768, 32767));
 }
 
+TEST(TileClassification, APixelHasOneClassWhateverIsReadWithIt) {
+  const auto raster = MakeSpeckledRaster(2, rstU8);
+  const Values expected = Expected(network, raster, 0, 255);
+  for (const std::int32_t side : {12, 16, 40}) {
+    const auto classes =
+        Classify(raster, network.ToOnnx(side, side, 1, {.keepsSize = true, .choosesClass = side > 12}));
+    ExpectSound(classes);
+    ExpectValues(Read(classes), expected);
+    ExpectValues(Read(classes, 0, 5), expected);
+  }
+}
+
 TEST(TileClassification, TellsModelsOfOneSizeApart) {
   const auto raster = MakeSpeckledRaster(2, rstU8);
   const std::string models[] = {network.ToOnnx(9, 9), other.ToOnnx(9, 9)};
@@ -69,9 +81,8 @@ TEST(TileClassification, RefusesWhatItCannotClassify) {
   const ConvolutionalNetwork threeBands({3}, {3, 3}), fourClasses({3}, {2, 4});
   for (const std::string& bad :
        {model.substr(0, 300), std::string(), threeBands.ToOnnx(9, 9), fourClasses.ToOnnx(9, 9)}) {
-    const auto classes = Classify(MakeSpeckledRaster(2, rstU8), bad);
     ClearErrors();
-    EXPECT_EQ(classes->Read(0, 0, *PixelBlock::Create(4, 4, 1, rstU8)), E_FAIL);
+    EXPECT_ANY_THROW(Classify(MakeSpeckledRaster(2, rstU8), bad));
     EXPECT_NE(ErrorText().find(u"network"), String::npos) << ToUtf8(ErrorText());
   }
 }

@@ -1,0 +1,43 @@
+// A network that classifies images, run by OpenCV.
+#pragma once
+
+#include <cstdint>
+#include <opencv2/dnn.hpp>
+#include <string_view>
+
+namespace tovi::welmax {
+
+struct Size {
+  std::int32_t width = 0, height = 0;
+};
+
+class Network {
+ public:
+  // Throws what tells why the file cannot be used.
+  explicit Network(std::string_view file);
+
+  std::int32_t bands = 0, classes = 0;
+  Size input, output;  // the part of the output that counts
+
+  // Rounded up, so that an input of odd difference lies inside the tile too.
+  std::int32_t PaddingX() const { return (input.width - output.width + 1) / 2; }
+  std::int32_t PaddingY() const { return (input.height - output.height + 1) / 2; }
+
+  // The network sees the tile through windows whose outputs lie side by side. The last ones move back to the edge.
+  void Classify(const float* tile, Size tileSize, float* result, Size resultSize, std::int32_t batch);
+
+ private:
+  void Load(std::string_view file);
+  std::int32_t BatchFor(std::int64_t wanted) const {
+    return m_fixedBatch > 0 ? m_fixedBatch : static_cast<std::int32_t>(wanted);
+  }
+  cv::Mat MakeInput(std::int32_t batch) const;
+  cv::Mat Run(const cv::Mat& windows);
+  void StoreClasses(const float* scores, float* out) const;
+
+  cv::dnn::Net m_net;
+  std::int32_t m_fixedBatch = 0;  // 0: any number of windows at once
+  Size m_scores, m_margin;        // the whole output, and what is left out at its left and top
+};
+
+}  // namespace tovi::welmax

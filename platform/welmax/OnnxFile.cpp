@@ -1,0 +1,275 @@
+#include "platform/welmax/OnnxFile.h"
+
+#include <algorithm>
+#include <optional>
+#include <set>
+#include <stdexcept>
+
+namespace tovi::welmax {
+namespace {
+
+// ONNX files are protobuf messages: lists of numbered fields, each a number or some bytes, which may be a message
+// again.
+class Message {
+ public:
+  explicit Message(std::string_view message) : m_rest(message) {}
+
+  std::uint64_t field = 0, number = 0;
+  std::string_view bytes;
+  std::string_view whole;  // the field as it is in the file
+  bool isNumber = false;
+
+  // Moves on to the next field. False at the end, and where the message is damaged.
+  bool Next() {
+    const std::string_view before = m_rest;
+    const std::optional<std::uint64_t> key = Varint();
+    if (!key) return false;
+    field = *key >> 3;
+    number = 0;
+    bytes = {};
+    const std::uint64_t wireType = *key & 7;
+    isNumber = wireType == 0;
+    if (!TakeValue(wireType)) {
+      m_rest = before;
+      return false;
+    }
+    whole = before.substr(0, before.size() - m_rest.size());
+    return true;
+  }
+  bool IsAtEnd() const { return m_rest.empty(); }
+
+ private:
+  bool TakeValue(std::uint64_t wireType) {
+    if (wireType == 0 || wireType == 2) {
+      const std::optional<std::uint64_t> value = Varint();
+      if (!value) return false;
+      number = *value;
+      return wireType == 0 || Take(number);
+    }
+    return wireType == 1 ? Take(8) : wireType == 5 && Take(4);
+  }
+  std::optional<std::uint64_t> Varint() {
+    std::uint64_t value = 0;
+    std::string_view rest = m_rest;
+    for (int shift = 0; shift < 64 && !rest.empty(); shift += 7) {
+      const auto byte = static_cast<std::uint8_t>(rest.front());
+      rest.remove_prefix(1);
+      value |= std::uint64_t{byte & 0x7Fu} << shift;
+      if (byte >= 0x80) continue;
+      m_rest = rest;
+      return value;
+    }
+    return std::nullopt;
+  }
+  bool Take(std::uint64_t count) {
+    if (count > m_rest.size()) return false;
+    bytes = m_rest.substr(0, count);
+    m_rest.remove_prefix(count);
+    return true;
+  }
+
+  std::string_view m_rest;
+};
+
+// All fields with that number.
+std::vector<std::string_view> Parts(std::string_view message, std::uint64_t field) {
+  std::vector<std::string_view> parts;
+  for (Message reader(message); reader.Next();)
+    if (reader.field == field) parts.push_back(reader.bytes);
+  return parts;
+}
+std::string_view Part(std::string_view message, std::uint64_t field) {
+  const std::vector<std::string_view> parts = Parts(message, field);
+  return parts.empty() ? std::string_view() : parts.back();
+}
+
+// The numbers of the fields, as the format has them.
+constexpr std::uint64_t modelGraph = 7, graphNode = 1, graphWeights = 5, graphInput = 11, graphOutput = 12,
+                        weightsName = 8, inputName = 1, inputType = 2, typeOfTensor = 1, tensorShape = 2, shapeSize = 1,
+                        sizeValue = 1;
+constexpr std::uint64_t nodeInput = 1, nodeOutput = 2, nodeOperation = 4, nodeAttribute = 5, attributeName = 1,
+                        attributeNumber = 3, attributeTensor = 5, attributeNumbers = 8;
+constexpr std::uint64_t tensorSizes = 1, tensorType = 2, tensorFloats = 4, tensorIntegers = 5, tensorLongs = 7,
+                        tensorRaw = 9, tensorDoubles = 10, tensorUnsigned = 11, tensorPlace = 14;
+
+[[noreturn]] void Refuse(const std::string& reason) { throw std::invalid_argument(reason); }
+
+void AddNumbers(const Message& field, std::vector<std::int64_t>& numbers) {
+  if (field.isNumber) {
+    numbers.push_back(static_cast<std::int64_t>(field.number));
+    return;
+  }
+  std::uint64_t value = 0;
+  int shift = 0;
+  for (const char byte : field.bytes) {  // packed one behind the other
+    if (shift < 64) value |= std::uint64_t{static_cast<std::uint8_t>(byte) & 0x7Fu} << shift;
+    shift += 7;
+    if (static_cast<std::uint8_t>(byte) >= 0x80) continue;
+    numbers.push_back(static_cast<std::int64_t>(value));
+    value = 0;
+    shift = 0;
+  }
+  if (shift != 0) Refuse("The file is damaged.");
+}
+
+std::size_t BytesOfValue(std::uint64_t type) {
+  constexpr std::size_t bytes[] = {0, 4, 1, 1, 2, 2, 4, 8, 0, 1, 2, 8, 4, 8, 8, 16, 2};
+  return type < std::size(bytes) ? bytes[type] : 0;
+}
+
+// Weights and other constants. Tells their sizes.
+std::vector<std::int64_t> CheckTensor(std::string_view tensor, const std::string& name) {
+  std::vector<std::int64_t> sizes, values;
+  std::uint64_t type = 0, floats = 0;
+  std::optional<std::size_t> raw;
+  Message field(tensor);
+  while (field.Next()) switch (field.field) {
+      case tensorSizes: AddNumbers(field, sizes); break;
+      case tensorType: type = field.number; break;
+      case tensorFloats: floats += field.bytes.size() / 4; break;
+      case tensorDoubles: floats += field.bytes.size() / 8; break;
+      case tensorIntegers:
+      case tensorLongs:
+      case tensorUnsigned: AddNumbers(field, values); break;
+      case tensorRaw: raw = field.bytes.size(); break;
+      case tensorPlace:
+        if (field.number != 0) Refuse("The values of \"" + name + "\" lie in another file.");
+        break;
+      default: break;
+    }
+  if (!field.IsAtEnd()) Refuse("The file is damaged.");
+  constexpr std::int64_t most = std::int64_t{1} << 31;
+  std::int64_t count = 1;
+  for (const std::int64_t size : sizes) {
+    if (size < 0 || (size > 0 && count > most / size)) Refuse("The sizes of \"" + name + "\" are wrong.");
+    count *= size;
+  }
+  const std::size_t bytes = BytesOfValue(type);
+  if (bytes == 0) Refuse("The values of \"" + name + "\" are of an unknown type.");
+  const auto wanted = static_cast<std::uint64_t>(count);
+  const std::uint64_t listed = floats + values.size();
+  const bool isWhole = listed > 0 ? listed == wanted && raw.value_or(0) == 0 : raw.value_or(0) == wanted * bytes;
+  if (!isWhole) Refuse("The values of \"" + name + "\" are not as many as their sizes say.");
+  return sizes;
+}
+
+// How many inputs OpenCV takes for granted.
+std::size_t FewestInputs(std::string_view operation) {
+  constexpr std::string_view ofNone[] = {"Constant", "RandomNormal", "RandomUniform"};
+  constexpr std::string_view ofTwo[] = {"Conv", "ConvTranspose", "Gemm",  "MatMul", "Add",    "Sub",    "Mul",
+                                        "Div",  "Pow",           "PRelu", "Gather", "Expand", "CumSum", "Equal"};
+  if (std::ranges::find(ofNone, operation) != std::end(ofNone)) return 0;
+  if (operation == "BatchNormalization") return 5;
+  if (operation == "InstanceNormalization") return 3;
+  return std::ranges::find(ofTwo, operation) != std::end(ofTwo) ? 2 : 1;
+}
+
+void CheckAttribute(std::string_view attribute, const std::string& layer) {
+  std::vector<std::int64_t> numbers;
+  const std::string name(Part(attribute, attributeName));
+  Message field(attribute);
+  while (field.Next())
+    if (field.field == attributeNumber || field.field == attributeNumbers) AddNumbers(field, numbers);
+    else if (field.field == attributeTensor) CheckTensor(field.bytes, layer);
+  if (!field.IsAtEnd()) Refuse("The file is damaged.");
+  constexpr std::string_view counts[] = {"group", "kernel_shape", "strides", "dilations"};
+  constexpr std::int64_t most = 1 << 16;
+  if (std::ranges::find(counts, name) != std::end(counts) &&
+      (numbers.empty() || std::ranges::any_of(numbers, [](std::int64_t n) { return n < 1 || n > most; })))
+    Refuse("The layer \"" + layer + "\" has a wrong " + name + ".");
+}
+
+}  // namespace
+
+void CheckNetwork(std::string_view file) {
+  Message model(file);
+  while (model.Next()) {}
+  const std::string_view graph = Part(file, modelGraph);
+  if (!model.IsAtEnd() || graph.empty()) Refuse("The file is damaged, or no ONNX file.");
+  std::set<std::string_view> known, empty;
+  Message part(graph);
+  while (part.Next())
+    if (part.field == graphInput) {
+      known.insert(Part(part.bytes, inputName));
+    } else if (part.field == graphWeights) {
+      const std::string_view name = Part(part.bytes, weightsName);
+      known.insert(name);
+      if (std::ranges::count(CheckTensor(part.bytes, std::string(name)), 0) > 0) empty.insert(name);
+    }
+  if (!part.IsAtEnd()) Refuse("The file is damaged.");
+  // Layers stand behind those that they need.
+  for (const std::string_view node : Parts(graph, graphNode)) {
+    const std::vector<std::string_view> inputs = Parts(node, nodeInput), outputs = Parts(node, nodeOutput);
+    const std::string_view operation = Part(node, nodeOperation);
+    const std::string layer = std::string(operation) + " " + std::string(outputs.empty() ? "" : outputs[0]);
+    const std::size_t needed = FewestInputs(operation);
+    if (inputs.size() < needed || outputs.empty()) Refuse("The layer \"" + layer + "\" lacks an input or output.");
+    for (std::size_t i = 0; i < inputs.size(); ++i) {
+      if (inputs[i].empty() ? i < needed : !known.contains(inputs[i]))
+        Refuse("The layer \"" + layer + "\" needs \"" + std::string(inputs[i]) + "\", which the file lacks.");
+      if (i < needed && empty.contains(inputs[i])) Refuse("The layer \"" + layer + "\" has empty weights.");
+    }
+    known.insert(outputs.begin(), outputs.end());
+    for (const std::string_view attribute : Parts(node, nodeAttribute)) CheckAttribute(attribute, layer);
+  }
+  for (const std::string_view output : Parts(graph, graphOutput))
+    if (!known.contains(Part(output, inputName))) Refuse("No layer gives the network's output.");
+}
+
+namespace {
+
+// The network's inputs that are no weights: old files list these, too.
+std::vector<std::string_view> ImagesOf(std::string_view graph) {
+  std::vector<std::string_view> weights, inputs = Parts(graph, graphInput);
+  for (const std::string_view tensor : Parts(graph, graphWeights)) weights.push_back(Part(tensor, weightsName));
+  std::erase_if(inputs, [&](std::string_view input) {
+    return std::find(weights.begin(), weights.end(), Part(input, inputName)) != weights.end();
+  });
+  return inputs;
+}
+
+std::string Varint(std::uint64_t value) {
+  std::string bytes;
+  for (; value >= 0x80; value >>= 7) bytes += static_cast<char>(value | 0x80);
+  return bytes + static_cast<char>(value);
+}
+std::string Field(std::uint64_t number, std::string_view bytes) {
+  return Varint(number << 3 | 2) + Varint(bytes.size()) + std::string(bytes);
+}
+
+// The message with another content of the field that holds `old`.
+std::string Replaced(std::string_view message, std::string_view old, std::string_view content) {
+  std::string result;
+  for (Message reader(message); reader.Next();)
+    if (reader.bytes.data() == old.data() && reader.bytes.size() == old.size()) result += Field(reader.field, content);
+    else result += reader.whole;
+  return result;
+}
+
+}  // namespace
+
+std::vector<std::int64_t> InputShape(std::string_view file) {
+  std::vector<std::int64_t> shape;
+  const std::vector<std::string_view> images = ImagesOf(Part(file, modelGraph));
+  if (images.size() != 1) return shape;
+  for (const std::string_view size :
+       Parts(Part(Part(Part(images[0], inputType), typeOfTensor), tensorShape), shapeSize)) {
+    std::int64_t value = 0;
+    for (Message reader(size); reader.Next();)
+      if (reader.field == sizeValue) value = std::max<std::int64_t>(static_cast<std::int64_t>(reader.number), 0);
+    shape.push_back(value);
+  }
+  return shape;
+}
+
+std::string WithInputShape(std::string_view file, const std::vector<std::int64_t>& shape) {
+  const std::string_view graph = Part(file, modelGraph), image = ImagesOf(graph).at(0), type = Part(image, inputType),
+                         tensor = Part(type, typeOfTensor), sizes = Part(tensor, tensorShape);
+  std::string fresh;
+  for (const std::int64_t size : shape)
+    fresh += Field(shapeSize, size > 0 ? Varint(sizeValue << 3) + Varint(static_cast<std::uint64_t>(size)) : "");
+  fresh = Replaced(image, type, Replaced(type, tensor, Replaced(tensor, sizes, fresh)));
+  return Replaced(file, graph, Replaced(graph, image, fresh));
+}
+
+}  // namespace tovi::welmax

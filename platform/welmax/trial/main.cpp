@@ -1,0 +1,47 @@
+// Loads the network on standard input, runs it once, and writes "works" or the reason why it does not. It ends without
+// a word when OpenCV fails in a way that no process survives.
+#include <sys/mman.h>
+#include <sys/prctl.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <csignal>
+#include <cstdlib>
+#include <cstring>
+
+#include "platform/welmax/Welmax.h"
+
+namespace {
+
+void Limit(__rlimit_resource resource, rlim_t most) {
+  rlimit limit{};
+  getrlimit(resource, &limit);
+  limit.rlim_cur = std::min(limit.rlim_max, most);
+  setrlimit(resource, &limit);
+}
+
+}  // namespace
+
+int main(int count, char** words) {
+  constexpr rlim_t mostSeconds = 60;  // of all processors together
+  prctl(PR_SET_PDEATHSIG, SIGKILL);
+  Limit(RLIMIT_CORE, 0);
+  Limit(RLIMIT_CPU, mostSeconds);
+  Limit(RLIMIT_AS, static_cast<rlim_t>(sysconf(_SC_PHYS_PAGES)) * static_cast<rlim_t>(sysconf(_SC_PAGESIZE)));
+  alarm(10 * mostSeconds);
+
+  const int answer = dup(STDOUT_FILENO);
+  dup2(STDERR_FILENO, STDOUT_FILENO);  // for what libraries have to say
+  struct stat about {};
+  fstat(STDIN_FILENO, &about);
+  const auto size = static_cast<std::size_t>(about.st_size);
+  const void* const file = mmap(nullptr, size, PROT_READ, MAP_PRIVATE, STDIN_FILENO, 0);
+  if (file == MAP_FAILED) return EXIT_FAILURE;
+  if (count > 1) Welmax_SetThreadCount(std::atoi(words[1]));
+  const char* const reason = Welmax_TryModel(file, about.st_size);
+  const char* const text = *reason ? reason : "works";
+  const bool isTold = write(answer, text, std::strlen(text)) > 0;
+  _exit(isTold ? EXIT_SUCCESS : EXIT_FAILURE);
+}
