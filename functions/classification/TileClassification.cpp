@@ -158,13 +158,14 @@ class TileClassification final : public Classification {
         m_inputs{rasters.first},
         m_model{definition.modelBytes,
                 GetDigest({reinterpret_cast<const char*>(definition.modelBytes.data()), definition.modelBytes.size()}),
-                definition.miniBatchSize} {
+                definition.miniBatchSize},
+        m_classCount(std::ssize(definition.classes)) {
     if (rasters.second.raster) m_inputs.push_back(rasters.second);
   }
 
-  HRESULT Bind(std::ptrdiff_t classCount) {
+  HRESULT Bind() {
     RETURN_IF_FAILED(m_runner.GetDimensions(m_model, m_dimensions));
-    if (m_dimensions.classes > classCount) return Fail(u"The network has more classes than its definition.");
+    if (m_dimensions.classes > m_classCount) return Fail(u"The network has more classes than its definition.");
     std::int32_t bands = 0;
     for (const Input& input : m_inputs) bands += input.BandCount();
     return bands == m_dimensions.bands ? S_OK : Fail(u"The network takes another number of bands.");
@@ -183,7 +184,7 @@ class TileClassification final : public Classification {
     Result result{whole(out.Width(), outputWidth), whole(out.Height(), outputHeight)};
     Tile tile{result.width + 2 * x, result.height + 2 * y, 0, {}};
     const auto validity = PixelBlock::Create(tile.width, tile.height, 1, rstU8);
-    const BitMask valid = validity->Mask(0);
+    BitMask valid = validity->Mask(0);
     RETURN_IF_FAILED(ReadTile(request.Grown(x, y), tile, valid));
     if (!valid.AnyValid()) return S_FALSE;
 
@@ -192,8 +193,12 @@ class TileClassification final : public Classification {
     mask.SetAllValid();
     for (std::int32_t row = 0; row < out.Height(); ++row) {
       float* const values = result.values.data() + std::int64_t{row} * result.width;
-      for (std::int32_t column = 0; column < out.Width(); ++column)
-        if (!valid.IsValid(std::int64_t{row + y} * tile.width + column + x)) values[column] = 0;
+      for (std::int32_t column = 0; column < out.Width(); ++column) {
+        const std::int64_t pixel = std::int64_t{row + y} * tile.width + column + x;
+        if (valid.IsValid(pixel) && IsClass(values[column])) continue;
+        valid.SetInvalid(pixel);
+        values[column] = 0;
+      }
       StorePixels(values, out, 0, std::int64_t{row} * out.Width(), out.Width(), Store::RoundWrap);
     }
     mask.Copy(valid, 0, 0, x, y, out.Width(), out.Height());
@@ -201,6 +206,9 @@ class TileClassification final : public Classification {
   }
 
  private:
+  // A network that chooses classes itself may know more of them than its definition. False for NaN.
+  bool IsClass(float value) const { return value >= -0.5f && value < static_cast<float>(m_classCount) - 0.5f; }
+
   HRESULT ReadTile(const Request& request, Tile& tile, BitMask valid) const {
     for (const Input& input : m_inputs) {
       PixelRange range;
@@ -215,6 +223,7 @@ class TileClassification final : public Classification {
   NetworkRunner& m_runner;
   std::vector<Input> m_inputs;
   const Model m_model;
+  const std::ptrdiff_t m_classCount;
   Dimensions m_dimensions{};
 };
 
@@ -228,7 +237,7 @@ HRESULT ClassifyTiles(const Binding& binding, const ClassifiedRasters& rasters, 
   NetworkRunner* const runner = NetworkRunner::OfProcess();
   if (!runner) return binding.Refuse(nullptr, E_DEEP_LEARNING_LIBRARY);
   auto classification = std::make_unique<TileClassification>(*runner, rasters, definition);
-  RETURN_IF_FAILED(classification->Bind(std::ssize(definition.classes)));
+  RETURN_IF_FAILED(classification->Bind());
   out = std::move(classification);
   return S_OK;
 }

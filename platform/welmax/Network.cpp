@@ -1,6 +1,7 @@
 #include "platform/welmax/Network.h"
 
 #include <algorithm>
+#include <limits>
 #include <stdexcept>
 
 #include "platform/welmax/OnnxFile.h"
@@ -105,14 +106,19 @@ cv::Mat Network::Run(const cv::Mat& windows) {
   return scores;
 }
 
-// One row of the output, whose classes lie plane behind plane.
+// One row of the output, whose classes lie plane behind plane. A pixel whose scores are no numbers has no class.
 void Network::StoreClasses(const float* scores, float* out) const {
   const std::ptrdiff_t plane = std::ptrdiff_t{m_scores.width} * m_scores.height;
   for (std::int32_t column = 0; column < output.width; ++column) {
     std::int32_t best = 0;
-    for (std::int32_t k = 1; k < classes; ++k)
-      if (scores[k * plane + column] > scores[best * plane + column]) best = k;
-    out[column] = classes == 1 ? scores[column] : static_cast<float>(best);
+    bool isNumber = scores[column] == scores[column];
+    for (std::int32_t k = 1; k < classes; ++k) {
+      const float score = scores[k * plane + column];
+      isNumber = isNumber && score == score;
+      if (score > scores[best * plane + column]) best = k;
+    }
+    const float found = classes == 1 ? scores[column] : static_cast<float>(best);
+    out[column] = isNumber ? found : std::numeric_limits<float>::quiet_NaN();
   }
 }
 
