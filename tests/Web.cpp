@@ -81,17 +81,23 @@ std::uint32_t CheckSum(const std::string& bytes) {
 // The entries as they are, without compression.
 std::string MakeZip(const std::vector<ZipEntry>& entries) {
   std::string files, directory;
-  for (const auto& [name, content, mode, statedSize] : entries) {
+  for (const auto& [name, content, mode, statedSize, isLarge] : entries) {
     const auto size = static_cast<std::uint32_t>(content.size()), length = static_cast<std::uint32_t>(name.size());
+    constexpr std::uint32_t elsewhere = 0xFFFFFFFF;
+    std::string extra;
+    if (isLarge) extra = LittleEndian(1, 2) + LittleEndian(16, 2) + LittleEndian(size, 8) + LittleEndian(size, 8);
     // Version, flags, method, time and date; then what the file holds; then the lengths of its names.
     const std::string about = LittleEndian(20, 2) + LittleEndian(0, 2) + LittleEndian(0, 2) + LittleEndian(0, 4) +
-                              LittleEndian(CheckSum(content), 4) + LittleEndian(size, 4) +
-                              LittleEndian(statedSize ? statedSize : size, 4) + LittleEndian(length, 2) +
-                              LittleEndian(0, 2);
+                              LittleEndian(CheckSum(content), 4) + LittleEndian(isLarge ? elsewhere : size, 4) +
+                              LittleEndian(isLarge      ? elsewhere
+                                           : statedSize ? statedSize
+                                                        : size,
+                                           4) +
+                              LittleEndian(length, 2) + LittleEndian(static_cast<std::uint32_t>(extra.size()), 2);
     constexpr std::uint32_t madeOnUnix = 3 << 8;
     directory += "PK\1\2" + LittleEndian(madeOnUnix | 20, 2) + about + LittleEndian(0, 6) +
-                 LittleEndian(mode << 16, 4) + LittleEndian(static_cast<std::uint32_t>(files.size()), 4) + name;
-    files += "PK\3\4" + about + name + content;
+                 LittleEndian(mode << 16, 4) + LittleEndian(static_cast<std::uint32_t>(files.size()), 4) + name + extra;
+    files += "PK\3\4" + about + name + extra + content;
   }
   const auto count = static_cast<std::uint32_t>(entries.size());
   return files + directory + "PK\5\6" + LittleEndian(0, 4) + LittleEndian(count, 2) + LittleEndian(count, 2) +

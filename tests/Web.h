@@ -44,6 +44,7 @@ struct ZipEntry {
   std::string name, content;
   std::uint32_t mode = 0100644;  // as the file system has it; links are 0120777
   std::uint32_t statedSize = 0;  // when it is not that of the content
+  bool isLarge = false;          // its sizes stand where those beyond 4 GB do
 };
 std::string MakeZip(const std::vector<ZipEntry>& entries);
 

@@ -103,7 +103,9 @@ TEST_F(Fetching, UnpacksArchivesIntoTheirFolderOnly) {
     return extractor->ExtractAll(PathOf(u"out").c_str());
   };
   const ZipEntry good{"model/weights.bin", std::string(50000, 'w')};
-  EXPECT_EQ(extract(MakeZip({good, {"empty/", ""}, {"back\\slash", "b"}})), S_OK) << ToUtf8(ErrorText());
+  const ZipEntry large{"large", std::string(3000, 'l'), 0100644, 0, true};
+  EXPECT_EQ(extract(MakeZip({good, {"empty/", ""}, large, {"back\\slash", "b"}})), S_OK) << ToUtf8(ErrorText());
+  EXPECT_EQ(BytesOf(u"out/large"), large.content);
   EXPECT_EQ(BytesOf(u"out/model/weights.bin"), good.content);
   EXPECT_EQ(BytesOf(u"out/back/slash"), "b");
   EXPECT_TRUE(IsFolder(PathOf(u"out/empty")));

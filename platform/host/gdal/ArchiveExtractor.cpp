@@ -2,10 +2,12 @@
 
 #include <minizip/unzip.h>
 #include <sys/stat.h>
+#include <zlib.h>
 
 #include <algorithm>
 #include <filesystem>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "platform/runtime/ErrorInfo.h"
@@ -21,9 +23,34 @@ constexpr std::uint32_t madeOnUnix = 3;
 struct Entry {
   String path;  // below the folder, with "/"
   bool isFolder = false;
-  std::uint64_t size = 0;
+  std::uint64_t size = 0, packedSize = 0;
+  std::uint64_t checkSum = 0;
   unz64_file_pos place{};
 };
+
+// Archives that were written as a stream, or hold more than 4 GB, keep an entry's sizes in an extra field. minizip
+// overlooks it.
+void FindLargeSizes(std::span<const std::uint8_t> extra, unz_file_info64& about) {
+  constexpr std::uint64_t elsewhere = 0xFFFFFFFF, sizes = 1;
+  const auto take = [&extra](std::size_t count) {
+    std::uint64_t number = 0;
+    for (std::size_t i = 0; i < count; ++i) number |= std::uint64_t{extra[i]} << (8 * i);
+    extra = extra.subspan(count);
+    return number;
+  };
+  while (extra.size() >= 4) {
+    const std::uint64_t kind = take(2), length = take(2);
+    if (length > extra.size()) return;
+    if (kind != sizes) {
+      extra = extra.subspan(length);
+      continue;
+    }
+    extra = extra.first(length);
+    if (about.uncompressed_size == elsewhere && extra.size() >= 8) about.uncompressed_size = take(8);
+    if (about.compressed_size == elsewhere && extra.size() >= 8) about.compressed_size = take(8);
+    return;
+  }
+}
 
 class ArchiveExtractor final : public Object<IArchiveExtractor> {
  public:
@@ -64,15 +91,20 @@ class ArchiveExtractor final : public Object<IArchiveExtractor> {
     for (; result == UNZ_OK; result = unzGoToNextFile(m_file.get())) {
       unz_file_info64 about{};
       std::string name(UINT16_MAX, '\0');
-      if (unzGetCurrentFileInfo64(m_file.get(), &about, name.data(), name.size(), nullptr, 0, nullptr, 0) != UNZ_OK)
+      std::vector<std::uint8_t> extra(UINT16_MAX);
+      if (unzGetCurrentFileInfo64(m_file.get(), &about, name.data(), name.size(), extra.data(), extra.size(), nullptr,
+                                  0) != UNZ_OK)
         break;
       name.resize(about.size_filename);
+      FindLargeSizes(std::span(extra).first(std::min<std::size_t>(about.size_file_extra, extra.size())), about);
       Entry entry;
       unzGetFilePos64(m_file.get(), &entry.place);
       entry.path = FromFileName(name);
       std::ranges::replace(entry.path, u'\\', u'/');
       entry.isFolder = entry.path.ends_with(u'/');
       entry.size = about.uncompressed_size;
+      entry.packedSize = about.compressed_size;
+      entry.checkSum = about.crc;
       const bool isLink = about.version >> 8 == madeOnUnix && S_ISLNK(about.external_fa >> 16);
       const std::vector<String> names = Split(entry.path, u"/");
       if (isLink || IsFullPath(entry.path) || names.empty() || !std::ranges::all_of(names, IsPlainName))
@@ -83,20 +115,47 @@ class ArchiveExtractor final : public Object<IArchiveExtractor> {
     return result == UNZ_END_OF_LIST_OF_FILE ? S_OK : Refuse({}, u"The archive is damaged.");
   }
 
+  // minizip hands out the packed bytes, since it knows the sizes of some entries only.
   HRESULT Extract(const Entry& entry, const String& target) const {
-    int result = unzGoToFilePos64(m_file.get(), &entry.place);
-    if (result == UNZ_OK) result = unzOpenCurrentFile(m_file.get());
-    if (result != UNZ_OK) return Refuse(entry.path, u"The entry cannot be read.");
+    int method = 0, level = 0, result = unzGoToFilePos64(m_file.get(), &entry.place);
+    if (result == UNZ_OK) result = unzOpenCurrentFile2(m_file.get(), &method, &level, /*raw=*/1);
+    if (result != UNZ_OK || (method != 0 && method != Z_DEFLATED)) return Refuse(entry.path, u"It cannot be read.");
+    z_stream stream{};
+    if (inflateInit2(&stream, -MAX_WBITS) != Z_OK) return E_OUTOFMEMORY;
+    const std::unique_ptr<z_stream, decltype(&inflateEnd)> owner(&stream, inflateEnd);
+
     NewFile file(target);
-    std::vector<char> piece(1 << 20);
     std::uint64_t done = 0;
-    while ((result = unzReadCurrentFile(m_file.get(), piece.data(), static_cast<unsigned>(piece.size()))) > 0) {
-      done += static_cast<std::uint64_t>(result);
-      if (Failed(file.Write({piece.data(), static_cast<std::size_t>(result)}))) break;
+    uLong checkSum = 0;
+    const auto write = [&](std::span<const char> bytes) {
+      done += bytes.size();
+      checkSum = crc32_z(checkSum, reinterpret_cast<const Bytef*>(bytes.data()), bytes.size());
+      return Succeeded(file.Write({bytes.data(), bytes.size()}));
+    };
+    std::vector<char> packed(1 << 20), piece(1 << 20);
+    bool goesOn = true;
+    for (std::uint64_t left = entry.packedSize; goesOn && left > 0 && done <= entry.size;) {
+      const auto wanted = static_cast<unsigned>(std::min<std::uint64_t>(left, packed.size()));
+      const int count = unzReadCurrentFile(m_file.get(), packed.data(), wanted);
+      if (count <= 0) break;
+      left -= static_cast<std::uint64_t>(count);
+      if (method == 0) {
+        goesOn = write(std::span(packed).first(static_cast<std::size_t>(count)));
+        continue;
+      }
+      stream.next_in = reinterpret_cast<Bytef*>(packed.data());
+      stream.avail_in = static_cast<uInt>(count);
+      do {
+        stream.next_out = reinterpret_cast<Bytef*>(piece.data());
+        stream.avail_out = static_cast<uInt>(piece.size());
+        const int state = inflate(&stream, Z_NO_FLUSH);
+        goesOn = state == Z_OK || state == Z_BUF_ERROR;  // the latter: it needs more bytes
+        goesOn = write(std::span(piece).first(piece.size() - stream.avail_out)) && goesOn;
+      } while (goesOn && stream.avail_out == 0);
     }
-    const int closed = unzCloseCurrentFile(m_file.get());  // compares the check sum
+    unzCloseCurrentFile(m_file.get());
     RETURN_IF_FAILED(file.Write({}));
-    if (result < 0 || closed != UNZ_OK || done != entry.size) return Refuse(entry.path, u"The entry is damaged.");
+    if (done != entry.size || checkSum != entry.checkSum) return Refuse(entry.path, u"The entry is damaged.");
     return file.Deliver();
   }
 
