@@ -11,6 +11,7 @@ namespace {
 
 constexpr std::int64_t largestInput = std::int64_t{1} << 28;  // values
 constexpr std::int64_t freeSide = 512;                        // of networks that take images of any size
+constexpr std::int64_t mostPixels = 1 << 18;                  // of several windows in one run, which need much memory
 
 // What a network with as many pixels out as in leaves out on each side of its output: there it saw zeros in place of
 // the image. Windows then lie at multiples of a power of two from each other, so that layers which halve the image
@@ -28,7 +29,6 @@ Network::Network(std::string_view file) {
   std::vector<std::int64_t> shape = InputShape(file);
   if (shape.size() != 4) throw std::invalid_argument("The input is no image of N x bands x height x width.");
   if (shape[1] < 1) throw std::invalid_argument("The input has no number of bands.");
-  const bool isFree = shape[2] < 1 || shape[3] < 1;
   for (const std::size_t side : {2, 3})
     if (shape[side] < 1) shape[side] = freeSide;
   std::int64_t values = 1;
@@ -36,10 +36,16 @@ Network::Network(std::string_view file) {
     if (side > largestInput / values) throw std::invalid_argument("The input is too large.");
     values *= side;
   }
+  m_mostAtOnce = static_cast<std::int32_t>(std::max<std::int64_t>(mostPixels / (shape[2] * shape[3]), 1));
+  if (m_mostAtOnce == 1) shape[0] = std::max<std::int64_t>(shape[0], 1);
   m_fixedBatch = static_cast<std::int32_t>(shape[0]);
   bands = static_cast<std::int32_t>(shape[1]);
   input = {static_cast<std::int32_t>(shape[3]), static_cast<std::int32_t>(shape[2])};
-  Load(isFree ? WithInputShape(file, shape) : std::string(file));
+  Load(WithInputShape(file, shape));
+  if (m_fixedBatch == 0 && !TakesSeveral()) {
+    m_fixedBatch = shape[0] = 1;
+    Load(WithInputShape(file, shape));
+  }
 
   // Nothing tells the output's shape before the network has run.
   const cv::Mat scores = Run(MakeInput(BatchFor(1)));
@@ -58,6 +64,16 @@ void Network::Load(std::string_view file) {
   m_net = cv::dnn::readNetFromONNX(file.data(), file.size());
   m_net.setPreferableBackend(cv::dnn::DNN_BACKEND_OPENCV);
   m_net.setPreferableTarget(cv::dnn::DNN_TARGET_CPU);
+}
+
+// Some files leave the number of windows free, but have layers for one.
+bool Network::TakesSeveral() {
+  try {
+    Run(MakeInput(2));
+    return true;
+  } catch (const std::exception&) {
+    return false;
+  }
 }
 
 void Network::Classify(const float* tile, Size tileSize, float* result, Size resultSize, std::int32_t batch) {

@@ -1,6 +1,7 @@
 // A network that classifies images, run by OpenCV.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <opencv2/dnn.hpp>
 #include <string_view>
@@ -28,8 +29,9 @@ class Network {
 
  private:
   void Load(std::string_view file);
+  bool TakesSeveral();
   std::int32_t BatchFor(std::int64_t wanted) const {
-    return m_fixedBatch > 0 ? m_fixedBatch : static_cast<std::int32_t>(wanted);
+    return m_fixedBatch > 0 ? m_fixedBatch : static_cast<std::int32_t>(std::min<std::int64_t>(wanted, m_mostAtOnce));
   }
   cv::Mat MakeInput(std::int32_t batch) const;
   cv::Mat Run(const cv::Mat& windows);
@@ -37,7 +39,8 @@ class Network {
 
   cv::dnn::Net m_net;
   std::int32_t m_fixedBatch = 0;  // 0: any number of windows at once
-  Size m_scores, m_margin;        // the whole output, and what is left out at its left and top
+  std::int32_t m_mostAtOnce = 1;
+  Size m_scores, m_margin;  // the whole output, and what is left out at its left and top
 };
 
 }  // namespace tovi::welmax

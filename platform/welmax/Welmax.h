@@ -39,7 +39,8 @@ std::int32_t Welmax_GetDimensionsAndPaddingFromModel(std::uint64_t handle, std::
 
 // Classifies an image of any size that is at least the network's input. The tile holds band after band, and has the
 // padding on every side of the result. A result is the class with the highest score, or the value itself of a network
-// with one class; NaN where the scores are no numbers. Of a network that takes several inputs at once, `batch` run together.
+// with one class; NaN where the scores are no numbers. Of a network that takes several inputs at once, `batch` run
+// together.
 std::int32_t Welmax_ClassifyTile(std::uint64_t handle, std::int32_t device, std::int32_t batch, const float* tile,
                                  std::int32_t tileWidth, std::int32_t tileHeight, std::int32_t bands, float* result,
                                  std::int32_t resultWidth, std::int32_t resultHeight, std::int32_t resultBands,

@@ -185,7 +185,12 @@ void ReadAnnotation(std::string_view bytes) {
   for (const std::string& name : names) VSIUnlink(name.c_str());
 }
 
-void ReadNetwork(std::string_view bytes) { welmax::InputShape(bytes); }
+void ReadNetwork(std::string_view bytes) {
+  if (welmax::InputShape(bytes).size() == 4) welmax::WithInputShape(bytes, {1, 3, 64, 64});
+  try {
+    welmax::CheckNetwork(bytes);
+  } catch (const std::invalid_argument&) {}
+}
 
 constexpr Reader readers[] = {{"stream", ReadStream},         {"xml", ReadXml},         {"json", ReadJSON},
                               {"template", ReadTemplate},     {"where", ReadWhere},     {"expression", ReadExpression},

@@ -131,6 +131,24 @@ TEST_F(Fetching, UnpacksArchivesIntoTheirFolderOnly) {
   EXPECT_EQ(extract("no archive"), E_FAIL);
 }
 
+// 1000 lines packed by Python's zipfile. Their sizes stand in an extra field.
+TEST_F(Fetching, UnpacksPackedEntriesWithLargeSizes) {
+  const std::string digits =
+      "504b0304140000000800000021003b9027aaffffffffffffffff0b001400642f6d6f64656c2e74787401001000e02e000000"
+      "0000003800000000000000edc6b10900201004b0de291c4ee18b83071bd7770c9ba44aeda4e7ed9335cadddddddddddddddd"
+      "ddddddddddddddddddddddddddddfdd31f504b01021403140000000800000021003b9027aaffffffffffffffff0b00140000"
+      "00000000000000800100000000642f6d6f64656c2e74787401001000e02e0000000000003800000000000000504b05060000"
+      "0000010001004d000000750000000000";
+  std::string archive, lines;
+  for (std::size_t i = 0; i < digits.size(); i += 2)
+    archive += static_cast<char>(std::stoi(digits.substr(i, 2), nullptr, 16));
+  for (int i = 0; i < 1000; ++i) lines += "hello world\n";
+  const auto extractor = Create<IArchiveExtractor>(CLSID_ArchiveExtractor);
+  ASSERT_EQ(extractor->Open(Write(u"archive", archive).c_str()), S_OK);
+  EXPECT_EQ(extractor->ExtractAll(PathOf(u"out").c_str()), S_OK) << ToUtf8(ErrorText());
+  EXPECT_EQ(BytesOf(u"out/d/model.txt"), lines);
+}
+
 TEST_F(Fetching, ScratchFilesGoWithTheirHelper) {
   const String folder = PathOf(u"scratch");
   {

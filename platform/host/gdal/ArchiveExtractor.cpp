@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <fstream>
 #include <memory>
 #include <span>
 #include <vector>
@@ -115,11 +116,14 @@ class ArchiveExtractor final : public Object<IArchiveExtractor> {
     return result == UNZ_END_OF_LIST_OF_FILE ? S_OK : Refuse({}, u"The archive is damaged.");
   }
 
-  // minizip hands out the packed bytes, since it knows the sizes of some entries only.
+  // minizip tells only where the packed bytes begin, since it does not know how many there are of each entry.
   HRESULT Extract(const Entry& entry, const String& target) const {
     int method = 0, level = 0, result = unzGoToFilePos64(m_file.get(), &entry.place);
     if (result == UNZ_OK) result = unzOpenCurrentFile2(m_file.get(), &method, &level, /*raw=*/1);
     if (result != UNZ_OK || (method != 0 && method != Z_DEFLATED)) return Refuse(entry.path, u"It cannot be read.");
+    std::ifstream archive(ToNative(m_path), std::ios::binary);
+    archive.seekg(static_cast<std::streamoff>(unzGetCurrentFileZStreamPos64(m_file.get())));
+    unzCloseCurrentFile(m_file.get());
     z_stream stream{};
     if (inflateInit2(&stream, -MAX_WBITS) != Z_OK) return E_OUTOFMEMORY;
     const std::unique_ptr<z_stream, decltype(&inflateEnd)> owner(&stream, inflateEnd);
@@ -135,12 +139,11 @@ class ArchiveExtractor final : public Object<IArchiveExtractor> {
     std::vector<char> packed(1 << 20), piece(1 << 20);
     bool goesOn = true;
     for (std::uint64_t left = entry.packedSize; goesOn && left > 0 && done <= entry.size;) {
-      const auto wanted = static_cast<unsigned>(std::min<std::uint64_t>(left, packed.size()));
-      const int count = unzReadCurrentFile(m_file.get(), packed.data(), wanted);
-      if (count <= 0) break;
-      left -= static_cast<std::uint64_t>(count);
+      const std::uint64_t count = std::min<std::uint64_t>(left, packed.size());
+      if (!archive.read(packed.data(), static_cast<std::streamsize>(count))) break;
+      left -= count;
       if (method == 0) {
-        goesOn = write(std::span(packed).first(static_cast<std::size_t>(count)));
+        goesOn = write(std::span(packed).first(count));
         continue;
       }
       stream.next_in = reinterpret_cast<Bytef*>(packed.data());
@@ -153,7 +156,6 @@ class ArchiveExtractor final : public Object<IArchiveExtractor> {
         goesOn = write(std::span(piece).first(piece.size() - stream.avail_out)) && goesOn;
       } while (goesOn && stream.avail_out == 0);
     }
-    unzCloseCurrentFile(m_file.get());
     RETURN_IF_FAILED(file.Write({}));
     if (done != entry.size || checkSum != entry.checkSum) return Refuse(entry.path, u"The entry is damaged.");
     return file.Deliver();

@@ -10,6 +10,7 @@
 #include <csignal>
 #include <cstdlib>
 #include <cstring>
+#include <fstream>
 
 #include "platform/welmax/Welmax.h"
 
@@ -22,6 +23,13 @@ void Limit(__rlimit_resource resource, rlim_t most) {
   setrlimit(resource, &limit);
 }
 
+// Also those that are only reserved.
+rlim_t PagesInUse() {
+  rlim_t pages = 0;
+  std::ifstream("/proc/self/statm") >> pages;
+  return pages;
+}
+
 }  // namespace
 
 int main(int count, char** words) {
@@ -29,7 +37,8 @@ int main(int count, char** words) {
   prctl(PR_SET_PDEATHSIG, SIGKILL);
   Limit(RLIMIT_CORE, 0);
   Limit(RLIMIT_CPU, mostSeconds);
-  Limit(RLIMIT_AS, static_cast<rlim_t>(sysconf(_SC_PHYS_PAGES)) * static_cast<rlim_t>(sysconf(_SC_PAGESIZE)));
+  Limit(RLIMIT_AS,
+        (PagesInUse() + static_cast<rlim_t>(sysconf(_SC_PHYS_PAGES))) * static_cast<rlim_t>(sysconf(_SC_PAGESIZE)));
   alarm(10 * mostSeconds);
 
   const int answer = dup(STDOUT_FILENO);
