@@ -106,12 +106,13 @@ HRESULT ReadLibrary(Binding& binding, IJSONObject* definition, bool removesConti
     return result;
   }
   if (removesContinuum) RETURN_IF_FAILED(library->RemoveContinuum());
-  RETURN_IF_FAILED(Unpack(binding, Formula::OfValues, 0, input));
-  const double range = removesContinuum ? 1 : RangeOf(binding, *input.raster);
 
-  ComPtr<IArray> spectra;
-  RETURN_IF_FAILED(library->get_Spectra(&spectra));
-  for (const ComPtr<IUnknown>& element : ElementsOf(spectra.Get())) {
+  ComPtr<IArray> list;
+  RETURN_IF_FAILED(library->get_Spectra(&list));
+  const std::vector<ComPtr<IUnknown>> spectra = ElementsOf(list.Get());
+  RETURN_IF_FAILED(Unpack(binding, Formula::OfValues, static_cast<std::int32_t>(spectra.size()), input));
+  const double range = removesContinuum ? 1 : RangeOf(binding, *input.raster);
+  for (const ComPtr<IUnknown>& element : spectra) {
     const auto spectrum = element.Query<ILibrarySpectrum>();
     BString name;
     double scale = 1;
