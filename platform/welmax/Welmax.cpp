@@ -1,5 +1,6 @@
 #include "platform/welmax/Welmax.h"
 
+#include <algorithm>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -24,7 +25,8 @@ bool Succeeds(const Body& body) noexcept {
   try {
     return body();
   } catch (const cv::Exception& exception) {
-    lastReason = exception.err.substr(0, exception.err.find('\n'));
+    lastReason = exception.err;
+    std::ranges::replace(lastReason, '\n', ' ');
   } catch (const std::exception& exception) {
     lastReason = exception.what();
   } catch (...) {}
