@@ -173,7 +173,7 @@ HRESULT PredictUsingRegressionFunction::Read(const Request& request, PixelBlock&
   std::vector<Input> layers;
   if (m_isMultidimensional) RETURN_IF_FAILED(ChooseLayers(request, layers));
   return MapRunsAcross<float>(
-      m_isMultidimensional ? layers : m_inputs, request, out, 1, Store::TruncateWrap,
+      m_isMultidimensional ? layers : m_inputs, request, out, 1, Store::TruncateWrap.With(Store::NaN::Invalid),
       [&](const Run<float>& run) { trees->Predict(run.In(0), run.stride, run.count, run.Out()); });
 }
 

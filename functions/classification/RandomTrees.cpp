@@ -169,13 +169,28 @@ void RandomTrees::Predict(const float* values, std::int64_t stride, std::int64_t
   }
 }
 
+// Trees refuse all samples when one has a category that none of them has learnt. That one alone has no result.
+void RandomTrees::PredictCategories(const cv::Mat& rows, float* results) const {
+  try {
+    cv::Mat found(rows.rows, 1, CV_32F, results);
+    m_model->predict(rows, found, 0);
+  } catch (const cv::Exception&) {
+    if (rows.rows == 1) {
+      *results = std::numeric_limits<float>::quiet_NaN();
+      return;
+    }
+    const int half = rows.rows / 2;
+    PredictCategories(rows.rowRange(0, half), results);
+    PredictCategories(rows.rowRange(half, rows.rows), results + half);
+  }
+}
+
 void RandomTrees::PredictSome(const float* samples, std::int64_t count, float* results) const {
   if (m_trees.empty()) {
     cv::Mat rows(static_cast<int>(count), m_variableCount, CV_32F);
     for (int i = 0; i < rows.rows; ++i)
       for (int v = 0; v < m_variableCount; ++v) rows.at<float>(i, v) = samples[PlaceOf(i, v, m_variableCount)];
-    cv::Mat found(static_cast<int>(count), 1, CV_32F, results);
-    m_model->predict(rows, found, 0);
+    PredictCategories(rows, results);
     return;
   }
   const std::size_t labels = m_labels.size();

@@ -9,9 +9,12 @@
 
 #include "platform/runtime/Result.h"
 
-namespace cv::ml {
+namespace cv {
+class Mat;
+namespace ml {
 class RTrees;
 }
+}  // namespace cv
 
 namespace tovi {
 
@@ -22,7 +25,7 @@ class RandomTrees {
   HRESULT Load(std::span<const std::uint8_t> bytes, std::int32_t variables);
 
   // Variable v of sample i is at values[v * stride + i]. The result is the label that most trees vote for, the first of
-  // several; for a regression it is the mean of the trees. Many threads may ask at once.
+  // several; for a regression it is the mean of the trees. It is NaN for a category that the trees have not learnt.
   void Predict(const float* values, std::int64_t stride, std::int64_t count, float* results) const;
 
  private:
@@ -33,6 +36,7 @@ class RandomTrees {
   HRESULT TakeTrees();
   void AddNode(float limit, std::int32_t variable, std::int32_t left, double value);
   void PredictSome(const float* samples, std::int64_t count, float* results) const;
+  void PredictCategories(const cv::Mat& rows, float* results) const;
 
   std::int32_t m_variableCount = 0;
   // Of each node. A sample goes on to `left` when its variable is at most the limit, else to left + 1. A leaf leads to

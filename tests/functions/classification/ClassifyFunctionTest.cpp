@@ -128,6 +128,22 @@ TEST(ClassifyFunctionTest, LetsTreesVote) {
   }
 }
 
+TEST(ClassifyFunctionTest, LeavesOutCategoriesThatTreesHaveNotSeen) {
+  cv::Mat soils(30, 1, CV_32F), labels(30, 1, CV_32S);
+  for (int i = 0; i < soils.rows; ++i) {
+    soils.at<float>(i) = static_cast<float>(i % 3 * 10);
+    labels.at<int>(i) = i % 3 == 1 ? 1 : 0;
+  }
+  const cv::Mat kinds(2, 1, CV_8U, cv::Scalar(cv::ml::VAR_CATEGORICAL));
+  const auto model = TrainTrees(
+      cv::ml::TrainData::create(soils, cv::ml::ROW_SAMPLE, labels, cv::noArray(), cv::noArray(), cv::noArray(), kinds),
+      5);
+  ExpectValues(Read(Classify(Pixels({{0, 10, 77, 20, 78}}), Definition(R"("Classifier": "RandomTrees",
+      "NumberBands": 1, "Classes": [{"ClassValue": 1}, {"ClassValue": 2}], )" +
+                                                                       MembersOfModel(TextOfModel(*model))))),
+               {0, 1, hole, 0, hole});
+}
+
 TEST(ClassifyFunctionTest, DescribesItsClasses) {
   const auto classes = Classify(Pixels({{2, 6}, {2, 2}}), maximumLikelihood);
   const std::vector<std::string> rows = TableOf(classes);

@@ -9,14 +9,17 @@
 namespace tovi::test {
 
 // Trees over rows of samples; the answers are labels when they are whole numbers.
-inline cv::Ptr<cv::ml::RTrees> TrainTrees(const cv::Mat& samples, const cv::Mat& answers, int trees) {
+inline cv::Ptr<cv::ml::RTrees> TrainTrees(const cv::Ptr<cv::ml::TrainData>& data, int trees) {
   const auto model = cv::ml::RTrees::create();
   model->setMaxDepth(5);
   model->setMinSampleCount(2);
   model->setTermCriteria({cv::TermCriteria::MAX_ITER, trees, 0});
   cv::theRNG().state = 7;
-  model->train(samples, cv::ml::ROW_SAMPLE, answers);
+  model->train(data);
   return model;
+}
+inline cv::Ptr<cv::ml::RTrees> TrainTrees(const cv::Mat& samples, const cv::Mat& answers, int trees) {
+  return TrainTrees(cv::ml::TrainData::create(samples, cv::ml::ROW_SAMPLE, answers), trees);
 }
 
 inline std::string TextOfModel(const cv::ml::RTrees& model) {
