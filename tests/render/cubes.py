@@ -427,7 +427,9 @@ def check_formats():
         copy_of(raster)
         for variable in variables:
             np.testing.assert_allclose(stored(f"{FOLDER}/same.nc", variable), stored(OCEAN, variable), rtol=1e-6)
-    # GDAL's own name of a slice leads to that one, and not to the whole store.
+    # GDAL's own names lead to one array or one slice, and not to the whole store.
+    copy_of(f'ZARR:"{FOLDER}/store":/ice')
+    expect_same(OCEAN, ["ice"])
     np.testing.assert_array_equal(shown(f'Raster=ZARR:"{FOLDER}/store":/ice:1'), stored(OCEAN, "ice")[1])
     rain = RANDOM.random((3, 6, 8)).astype("f4")
     for name, along in (("large_series", ("time", "lat", "lon")), ("large_layer", ("lat", "lon"))):
@@ -451,6 +453,28 @@ def check_lone_layers():
         np.testing.assert_array_equal(stored(f"{FOLDER}/same.nc", "rain"), rain[::-1])
         with netCDF4.Dataset(f"{FOLDER}/same.nc") as file:
             assert file["rain"].units == "mm"
+    # Without coordinates the first row is the upper one, but for bands that GDAL has written.
+    image = (100 * rain).astype("u1")
+    path = cube("image.nc", {}, {})
+    with netCDF4.Dataset(path, "a") as file:
+        file.createDimension("y", 6)
+        file.createDimension("x", 8)
+        file.createVariable("image", "u1", ("y", "x"))[:] = image
+    for count in (1, 2):
+        bands = gdal.GetDriverByName("MEM").Create("", 8, 6, count)
+        bands.WriteArray(np.stack([image] * count))
+        gdal.Translate(f"{FOLDER}/bands{count}.nc", bands, format="netCDF")
+    for raster in (path, f"{path}\\image", *(f"{FOLDER}/bands{end}" for end in ("1.nc", "1.nc\\Band1", "2.nc"))):
+        np.testing.assert_array_equal(shown(f"Raster={raster}"), image, err_msg=raster)
+        assert gdal.Open(f"{FOLDER}/slice.tif").GetGeoTransform(can_return_null=True) is None, raster
+    copy_of(path)
+    with netCDF4.Dataset(f"{FOLDER}/same.nc") as file:
+        np.testing.assert_array_equal(file["image"][:], image)
+    # A file beside the layer may tell where it lies.
+    with open(f"{path}.aux.xml", "w") as beside:
+        beside.write("<PAMDataset><GeoTransform>100, 10, 0, 500, 0, -10</GeoTransform></PAMDataset>")
+    shown(f"Raster={path}")
+    assert gdal.Open(f"{FOLDER}/slice.tif").GetGeoTransform() == (100, 10, 0, 500, 0, -10)
 
 
 def check_many_files():
@@ -542,22 +566,23 @@ def check_moving_cells():
 
 
 def check_files_cut_short():
-    path = f"{FOLDER}/classic.nc"
-    with netCDF4.Dataset(path, "w", format="NETCDF3_CLASSIC") as file:
-        for name, values, unit in (("lat", np.arange(20), "degrees_north"), ("lon", np.arange(30), "degrees_east")):
-            file.createDimension(name, len(values))
-            file.createVariable(name, "f8", (name,)).units = unit
-            file[name][:] = values
-        file.createDimension("time", None)
-        for name in ("rain", "snow"):
-            file.createVariable(name, "i2", ("time", "lat", "lon"))[:] = np.ones((5, 20, 30))
-    copy_of(path)
-    size = os.path.getsize(path)
-    for length in (size - 3, size // 2, 200):
-        os.truncate(path, length)
-        for raster in (path, f"{path}\\snow"):
-            done = run("Identity", f"Raster={raster}", "-o", "none.nc")
-            assert done.returncode == 1 and ("cut short" in done.stderr or length == 200), done.stderr
+    for form in ("NETCDF3_CLASSIC", "NETCDF3_64BIT_DATA"):
+        path = f"{FOLDER}/{form}.nc"
+        with netCDF4.Dataset(path, "w", format=form) as file:
+            for name, values, unit in (("lat", np.arange(20), "degrees_north"), ("lon", np.arange(30), "degrees_east")):
+                file.createDimension(name, len(values))
+                file.createVariable(name, "f8", (name,)).units = unit
+                file[name][:] = values
+            file.createDimension("time", None)
+            for name in ("rain", "snow"):
+                file.createVariable(name, "i2", ("time", "lat", "lon"))[:] = np.ones((5, 20, 30))
+        copy_of(path)
+        size = os.path.getsize(path)
+        for length in (size - 3, size // 2, 200):
+            os.truncate(path, length)
+            for raster in (path, f"{path}\\snow"):
+                done = run("Identity", f"Raster={raster}", "-o", "none.nc")
+                assert done.returncode == 1 and ("cut short" in done.stderr or length == 200), done.stderr
 
 
 def check_wind():

@@ -1,4 +1,4 @@
-// What is known of each variable of a source, by its name, and the form in which it is kept with a catalog.
+// What is known of each variable of a source, by its name, and the form in which a host can keep it.
 #pragma once
 
 #include <map>

@@ -88,9 +88,9 @@ std::string NameWithFormat(const std::string& file) {
   return Header(file).IsLatest() ? "NETCDF:\"" + file + "\"" : file;
 }
 
-bool IsCutNetcdf(GDALDataset& dataset, TextView path) {
-  GDALDriver* const driver = dataset.GetDriver();
-  if (!driver || std::string_view(driver->GetDescription()) != "netCDF") return false;
+bool IsCutNetcdf(GDALDataset* dataset, TextView path) {
+  GDALDriver* const driver = dataset ? dataset->GetDriver() : nullptr;
+  if (dataset && (!driver || std::string_view(driver->GetDescription()) != "netCDF")) return false;
   Header header(ToFileName(ContainerOf(path)));
   if (!header.IsKnown()) return false;
   const std::uint64_t records = header.Count();

@@ -11,8 +11,9 @@ namespace tovi {
 // but reads it when it is told what it is. Other names stay as they are.
 std::string NameWithFormat(const std::string& file);
 
-// Whether the opened file ends before its last number. The format's library reads zeros from there on. False for files
-// of other formats, and for those whose writer left open how many records there are.
-bool IsCutNetcdf(GDALDataset& dataset, TextView path);
+// Whether the file ends before its last number. The format's library reads zeros from there on, or does not open it,
+// and `dataset` is then null. False for files of other formats, and for those whose writer left open how many records
+// there are.
+bool IsCutNetcdf(GDALDataset* dataset, TextView path);
 
 }  // namespace tovi

@@ -231,6 +231,8 @@ class CubeDataset final : public Extended<BasicRasterDataset, IVariableRasters> 
       return Guard([&] { return VariantCopy(out, Variant(BandName(band))); });
     const std::vector<double> wavelengths =
         info.variables.empty() ? std::vector<double>() : m_file->Array(0).bandWavelengths;
+    if (EqualNoCase(View(name), c_name_IsUnplaced) && !info.variables.empty() && !m_file->Array(0).isPlaced)
+      return VariantCopy(out, Variant(true));
     if (EqualNoCase(View(name), c_name_Wavelength) && band >= 0 && band < std::ssize(wavelengths))
       return VariantCopy(out, Variant(wavelengths[static_cast<std::size_t>(band)]));
     if (info.variables.size() != 1) return S_FALSE;
@@ -286,12 +288,6 @@ class CubeDataset final : public Extended<BasicRasterDataset, IVariableRasters> 
   CubeOptions m_options;  // with which it was opened
 };
 
-// GDAL's own name of an array in a store, like ZARR:"heat.zarr":/wind, of which it shows the bands.
-bool IsNameOfZarrArray(TextView path) {
-  const std::size_t array = path.rfind(u":/");
-  return path.starts_with(u"ZARR:") && array != TextView::npos && array > 4 && !path.substr(array).starts_with(u"://");
-}
-
 const char* DriverOf(TextView path) {
   SetUpGdal();
   GDALDriverH driver = GDALIdentifyDriverEx(NameWithFormat(ToFileName(path)).c_str(), 0, nullptr, nullptr);
@@ -330,6 +326,7 @@ HRESULT OpenSliceDataset(const String& path, ComPtr<BasicRasterDataset>& out) {
 }
 
 bool IsCommonNDPath(TextView path) {
+  if (const auto zarr = ParseZarrName(path)) return !zarr->isSlice;  // of a slice GDAL shows the band
   const TextView container = ContainerOf(path);
   if (FileExists(JoinPath(container, FromUtf8(bandListName)))) return false;  // its arrays are the bands of one raster
   const bool hasExtension =
@@ -337,7 +334,6 @@ bool IsCommonNDPath(TextView path) {
                                                                  u"grb", u"grib", u"grb2", u"grib2", u"zarr"},
                           [&](const char16_t* extension) { return HasExtension(container, extension); });
   if (hasExtension || IsDatasetURL(container)) return hasExtension;  // a look into a file of the web takes long
-  if (IsNameOfZarrArray(container)) return false;
   const std::string_view driver = DriverOf(container);
   constexpr std::string_view known[] = {"netCDF", "HDF5", "HDF4", "GRIB", "Zarr"};
   if (std::ranges::count(known, driver) > 0) return true;

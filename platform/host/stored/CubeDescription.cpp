@@ -181,6 +181,7 @@ struct CubeArrays {
   std::set<std::string> moving;          // and of those whose cells do not stay where they are
   std::vector<std::vector<Dimension>> longitudes;
   std::string driver, conventions;  // of the file
+  bool holdsBands = false;          // GDAL wrote them from an ordinary raster
 
   void Collect(const GDALGroup& group) {
     for (const std::string& name : group.GetMDArrayNames())
@@ -257,6 +258,7 @@ std::shared_ptr<const CubeArrays> CollectArrays(GDALDataset& file) {
   for (const Array& array : arrays->all) arrays->NoteCoordinates(*array);
   if (GDALDriver* const driver = file.GetDriver()) arrays->driver = driver->GetDescription();
   arrays->conventions = TextOf(*root, "Conventions");
+  arrays->holdsBands = arrays->driver == "netCDF" && !TextOf(*root, "GDAL").empty();
   return arrays;
 }
 
@@ -520,6 +522,7 @@ class Describer {
     array.isPlaced = columns && rows;
     if (!array.isPlaced) {
       array.isRegular = !map.hasCurvedCoordinates;
+      array.isUpsideDown = array.isRegular && y && m_file.holdsBands;  // GDAL begins with the last row
       return;
     }
     Spacing across = SpacingOf(columns), down = SpacingOf(rows);

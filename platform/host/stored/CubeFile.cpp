@@ -183,7 +183,8 @@ HRESULT CubeFile::Open(const String& signedPath, const CubeOptions& given, std::
   ForgetGdalError();
   out = nullptr;
   CubeOptions options = given;
-  const String whole = GrantCloudAccess(signedPath), path(ContainerOf(whole));
+  const std::optional<ZarrName> zarr = ParseZarrName(signedPath);
+  const String whole = GrantCloudAccess(zarr && !zarr->isSlice ? zarr->item : signedPath), path(ContainerOf(whole));
   std::string name = ToFileName(WithSignature(path));
   if (path.starts_with(u"http://") || path.starts_with(u"https://")) {
     if (!EqualNoCase(RasterOpenOptions::InForce("GDAL_NETCDF_OPEN_HTTP_URLS"), u"YES"))
@@ -197,8 +198,9 @@ HRESULT CubeFile::Open(const String& signedPath, const CubeOptions& given, std::
   file->m_handles = Handles::For(path, name);
   const LibraryLock lock = file->m_handles->Enter();
   const std::shared_ptr<OpenCube> cube = file->m_handles->Borrow();
+  if (IsCutNetcdf(cube ? cube->dataset.get() : nullptr, path))
+    return ChainError(E_FAIL, path, {}, u"The file is cut short.");
   if (!cube) return ChainGdalError(path, IsDatasetURL(path) || FileExists(path) ? E_FAIL : E_FILE_NOT_FOUND);
-  if (IsCutNetcdf(*cube->dataset, path)) return ChainError(E_FAIL, path, {}, u"The file is cut short.");
   OpenedFileLog::Note(*cube->dataset);
   if (GDALDriver* const driver = cube->dataset->GetDriver()) file->m_format = FromUtf8(driver->GetDescription());
   if (path.size() < whole.size() && options.array.empty()) {
@@ -528,6 +530,18 @@ String ToText(const SlicePath& path) {
   for (const std::uint64_t place : path.places) places += (places.empty() ? u"[" : u",") + NumberToText(place);
   return String(path.isUnpacked ? valuesPrefix : numbersPrefix) + path.file + u"\":" + FromUtf8(path.array) +
          (places.empty() ? u"" : places + u"]");
+}
+
+std::optional<ZarrName> ParseZarrName(TextView path) {
+  constexpr TextView prefix = u"ZARR:";
+  const std::size_t end = path.rfind(u":/");
+  if (!path.starts_with(prefix) || end == TextView::npos || end <= prefix.size() ||
+      path.substr(end).starts_with(u"://"))
+    return std::nullopt;
+  TextView store = path.substr(prefix.size(), end - prefix.size());
+  if (store.size() > 2 && store.front() == u'"' && store.back() == u'"') store = store.substr(1, store.size() - 2);
+  const TextView array = path.substr(end + 2);
+  return ZarrName{String(store) + u"\\" + String(array), array.find(u':') != TextView::npos};
 }
 
 SlicePath PathOf(const CubeFile& file, const Slice& slice) {

@@ -112,4 +112,11 @@ SlicePath PathOf(const CubeFile& file, const Slice& slice);
 // The slice in a file that was opened for the path's array only; false when the array has none there.
 bool SliceOf(const CubeFile& file, const SlicePath& path, Slice& out);
 
+// GDAL's own name of an array in a store, ZARR:"heat.zarr":/wind, or of one of its slices, ZARR:"heat.zarr":/wind:2.
+struct ZarrName {
+  String item;  // the array as people name it: heat.zarr\wind
+  bool isSlice = false;
+};
+std::optional<ZarrName> ParseZarrName(TextView path);
+
 }  // namespace tovi

@@ -468,15 +468,15 @@ HRESULT OpenStoredRasterDataset(const String& signedPath, ComPtr<BasicRasterData
   out = nullptr;
   const String path = GrantCloudAccess(signedPath);
   const std::string name = ToFileName(WithSignature(ResolveItem(path)));
+  Handle handle = name.empty() ? nullptr : OpenHandle(name);
+  if (IsCutNetcdf(handle.get(), path)) return ChainError(E_FAIL, path, {}, u"The file is cut short.");
   if (name.empty()) return ChainError(E_INVALIDARG, path, {}, u"The file has no such raster.");
-  Handle handle = OpenHandle(name);
   if (!handle) {
     std::error_code ignored;
     const bool missing = !std::filesystem::exists(name, ignored) && name.find(':') == std::string::npos;
     if (!missing && !HasGdalError()) return ChainError(E_FAIL, path, {}, u"GDAL reads no raster from it.");
     return ChainGdalError(path, missing ? E_FILE_NOT_FOUND : E_FAIL);
   }
-  if (IsCutNetcdf(*handle, path)) return ChainError(E_FAIL, path, {}, u"The file is cut short.");
   if (handle->GetRasterCount() == 0) return ChainError(E_FAIL, path, {}, WhyNoBands(path));
   if (RasterOpenOptions::InForce("JPEG_READ_FLIR") == u"YES") {
     out = ReadThermalCounts(path, *handle);

@@ -13,18 +13,28 @@
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
+#include "platform/vorlish/BandMeaning.h"
 
 namespace tovi {
 namespace {
 
-// Files with slices, or with variables, on even grids. GDAL also writes ordinary rasters into such files, as "Band1",
-// and may know from side files where a layer without coordinates lies; so these stay ordinary rasters, unless they were
-// chosen among others, or are spectra, whose wavelengths GDAL does not tell.
+// Whether GDAL knows where a layer without coordinates lies, from a file beside it or in the way of its format.
+bool IsPlacedByGdal(const CubeFile& file) {
+  ComPtr<BasicRasterDataset> layer;
+  const bool isPlaced = Succeeded(OpenStoredRasterDataset(file.Name(), layer)) &&
+                        IsEmpty(layer->FullRaster()->BandProperty(c_name_IsUnplaced, 0));
+  if (!layer) ClearErrors();
+  return isPlaced;
+}
+
+// Files with slices, or with variables, on even grids. GDAL also writes ordinary rasters into such files, as "Band1";
+// these, and layers that only GDAL can place, stay ordinary rasters, unless they were chosen among others, or are
+// spectra, whose wavelengths GDAL does not tell.
 bool OpenAsCube(const CubeFile& file, const CubeOptions& options, ComPtr<BasicRasterDataset>& out) {
   const CubeInfo& cube = file.Info();
   const bool isOrdinary = cube.SliceCount() == 0 && cube.variables.size() == 1 && options.variables.empty() &&
                           file.Array(0).bandWavelengths.empty() &&
-                          (cube.variables[0].name == u"Band1" || !file.Array(0).isPlaced);
+                          (cube.variables[0].name == u"Band1" || (!file.Array(0).isPlaced && IsPlacedByGdal(file)));
   const bool isCube = !isOrdinary && Succeeded(OpenCubeDataset(file.Name(), options, out));
   if (!isCube) ClearErrors();
   return isCube;
