@@ -166,6 +166,7 @@ HRESULT DatasetCatalog::GetMultidimensionalInfo(IQueryFilter* filter, const char
       [&](BasicTable& items) -> HRESULT {
         CubeInfo cube;
         String name(View(variable));
+        if (name.empty() && m_dataset.About().path.empty()) name = items.Name();  // an unsaved dataset would draw one
         if (BString own; name.empty() && Succeeded(m_dataset.get_Name(&own))) name = own.Text();
         const HRESULT result = ComputeMultidimensionalInfo(&items, filter, name, View(dimensions), cube);
         return result == S_OK ? HandOut(Make<MultidimensionalInfo>(std::move(cube)), out) : result;

@@ -258,6 +258,7 @@ TEST(SimpleCollection, MakesSlicesOfTheItemsOfACatalog) {
   EXPECT_TRUE(ObjectOf<IRaster>(kept));
   ASSERT_TRUE(output->Slices());
   EXPECT_EQ(output->SliceCount(), 2);
+  EXPECT_EQ(output->Slices()->cube.variables[0].name, u"Items");  // like the table
   ExpectValues(Read(At(output, u"StdTime", 10)), {1, 1});
   ExpectValues(Read(At(output, u"StdTime", 20)), {2, 2});
 
