@@ -32,19 +32,24 @@ Variant ReferenceTo(const Variant& value) {
 
 // Identifiers count from 0. Names that are not all known stand for the first bands: classes rely on that for images
 // whose bands have no names.
-std::vector<std::int32_t> BandsNamed(const Raster& raster, const Variant& wanted) {
+std::vector<std::int32_t> BandsNamed(const Binding& binding, TextView label, const Raster& raster,
+                                     const Variant& wanted) {
   if (ObjectOf<ILongArray>(wanted) || ObjectOf<IDoubleArray>(wanted)) return WholeNumbersOf(wanted);
   const std::vector<String> names = TextsOf(wanted);
   std::vector<std::int32_t> bands;
   if (names.empty() || ComputeBandIndexes(raster, {.names = names, .action = toviMissingBandFail}, bands) == S_OK)
     return bands;
+  String list;
+  for (const String& name : names) list += (list.empty() ? u"" : u", ") + name;
+  binding.Warn(FormatString(u"%s does not name its bands %s: the first %d are taken for them.", String(label), list,
+                            static_cast<std::int32_t>(names.size())));
   bands.resize(names.size());
   for (std::size_t i = 0; i < bands.size(); ++i) bands[i] = static_cast<std::int32_t>(i);
   return bands;
 }
 
-HRESULT ExtractBands(const Binding& binding, const Variant& wanted, Input& input) {
-  const std::vector<std::int32_t> bands = BandsNamed(*input.raster, wanted);
+HRESULT ExtractBands(const Binding& binding, TextView label, const Variant& wanted, Input& input) {
+  const std::vector<std::int32_t> bands = BandsNamed(binding, label, *input.raster, wanted);
   if (bands.empty()) return S_FALSE;
   for (std::size_t i = 0; i < bands.size(); ++i)
     if (bands[i] < 0 || bands[i] >= input.BandCount())
@@ -149,7 +154,7 @@ HRESULT PythonInputs::Open(Binding& binding, IArray* records, const PythonConfig
 }
 
 HRESULT PythonInputs::Prepare(Binding& binding, const Request& request, const String& label, Input& input) const {
-  HRESULT result = ExtractBands(binding, request.bands, input);
+  HRESULT result = ExtractBands(binding, label, request.bands, input);
   if (Succeeded(result)) result = RescaleToDataRange(binding, request.dataRange, input);
   if (Succeeded(result) && request.processing) {
     const auto values = Create<IRasterFunctionArguments>(CLSID_RasterFunctionTemplateArguments);

@@ -53,7 +53,8 @@ HRESULT FindPythonModule(BasicFunctionArguments& arguments, String& path) {
   const bool isModule = std::ranges::any_of(std::initializer_list<const char16_t*>{u"py", u"pyc", u"pyd"},
                                             [&](const char16_t* known) { return HasExtension(path, known); });
   if (!isModule || !FileExists(path))
-    return ChainError(E_PYTHON_MODULE, moduleContext, FormatString(u"%s: %s", Args::PythonModule.name, path));
+    return ChainError(E_PYTHON_MODULE, moduleContext, FormatString(u"%s: %s", Args::PythonModule.name, path),
+                      isModule ? u"There is no such file." : u"The name of a Python file ends in .py.");
   return S_OK;
 }
 

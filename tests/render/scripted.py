@@ -169,6 +169,34 @@ stopped.send_signal(signal.SIGTERM)
 assert stopped.wait() == -signal.SIGTERM
 expect_no_processes()
 
+# Values beyond the output's type are told of, unless the class mends or masks them, and so are names that no band has.
+with open(f"{FOLDER}/Bytes.py", "w", encoding="utf-8") as file:
+    file.write("""
+class Bytes:
+    def parameter_info(self):
+        return [{"Name": "Raster", "DataType": "Raster"}, {"Name": "After", "DataType": "String", "Value": ""}]
+
+    def configuration(self, arguments):
+        return {"After": arguments["After"], "ExtractBands": ["Heat"]}
+
+    def update_raster_info(self, arguments, inputs, output):
+        output["pixel_type"] = "uint8"
+
+    def update_pixels(self, inputs, top_left, properties, configuration, output):
+        values = inputs["Raster"].pixels[0].round() * 2.0
+        output.pixels[0][:] = values
+        if configuration["After"] == "clip":
+            output.pixels[0][values > 255] = 255
+        if configuration["After"] == "mask":
+            output.masks[0][values > 255] = 0
+""")
+for after, is_told in [("", True), ("clip", False), ("mask", False)]:
+    done = subprocess.run([sys.argv[1], "PythonAdapter", "PythonModule=Bytes.py", "Raster=elevation.tif",
+                           f"After={after}", "--trust", ".", "-o", "bytes.tif"], cwd=FOLDER, capture_output=True,
+                          text=True, check=True)
+    assert ("Bytes.py:14: UserWarning: Pixels of type uint8 hold 0 to 255" in done.stderr) == is_told, done.stderr
+    assert "does not name its bands Heat" in done.stderr, done.stderr
+
 # A function that may not run is no source of features either.
 subprocess.run([sys.argv[1], "PythonAdapter", "PythonModule=Feet.py", "Raster=elevation.tif", "--trust", ".", "-o",
                 "feet.zfr"], cwd=FOLDER, check=True)

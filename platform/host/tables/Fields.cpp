@@ -43,6 +43,7 @@ void Fields::Rename(std::int32_t index, TextView name) {
 }
 
 void Fields::DefineShape(toviGeometryType type, ComPtr<ISpatialReference> reference, bool hasZ) {
+  if (IndexOf(toviFieldGeometry) < 0) Add({.name = u"SHAPE", .type = toviFieldGeometry});
   Field& field = m_fields[static_cast<std::size_t>(IndexOf(toviFieldGeometry))];
   field.geometryType = type;
   field.reference = std::move(reference);

@@ -90,7 +90,6 @@ HRESULT ReadFields(IJSONObject* json, IJSONArray* features, Fields& fields) {
     shapes = TypeOfFirstShape(features);
     if (shapes == toviGeometryNull) return S_OK;
   }
-  if (fields.IndexOf(toviFieldGeometry) < 0) fields.Add({.name = u"SHAPE", .type = toviFieldGeometry});
   ComPtr<IJSONObject> reference;
   TryGet(json, u"spatialReference", reference);
   fields.DefineShape(shapes, ParseSpatialReference(reference));

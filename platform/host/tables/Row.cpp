@@ -5,6 +5,7 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/tables/BasicTable.h"
+#include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
 
@@ -42,7 +43,8 @@ HRESULT Row::TakeValues(Row& source) {
     Variant value;
     if (match < 0 || field == m_oidField) continue;
     RETURN_IF_FAILED(source.get_Value(match, &value));
-    RETURN_IF_FAILED(put_Value(field, value));
+    if (const HRESULT result = put_Value(field, value); Failed(result))
+      return ChainError(result, {}, to[field].name, u"The value does not fit the type of its field.");
   }
   identifier = source.identifier;
   return S_OK;

@@ -14,7 +14,7 @@ py::capsule Owner(const ComPtr<PixelBlock>& block) {
 }  // namespace
 
 py::object Block::Pixels() {
-  m_wasAskedForPixels = true;
+  if (m_pixels) return m_pixels;
   const py::object name = DtypeName(m_block->Type());
   if (!py::isinstance<py::str>(name)) throw py::type_error("numpy has no type for these pixels.");
   const auto type = py::dtype::from_args(name);
@@ -27,7 +27,7 @@ py::object Block::Pixels() {
     if (m_isOutput && IsInteger(m_block->Type())) bands.append(pixels.attr("view")(Guidance("WholePixels")));
     else bands.append(pixels);
   }
-  return Guidance("Bands")(bands);
+  return m_pixels = Guidance("Bands")(bands);
 }
 
 py::array_t<std::uint8_t> Block::Masks() {

@@ -17,13 +17,14 @@ class Block {
   py::array_t<std::uint8_t> Masks();
   // What Python wrote into the masks, if it asked for them.
   void PutMasks();
-  bool WasAsked() const { return m_hasMasks || m_wasAskedForPixels; }
+  bool WasAsked() const { return m_hasMasks || m_pixels; }
 
  private:
   ComPtr<PixelBlock> m_block;
   bool m_isOutput;  // inputs cannot be written
   py::array_t<std::uint8_t> m_masks;
-  bool m_hasMasks = false, m_wasAskedForPixels = false;
+  bool m_hasMasks = false;
+  py::object m_pixels;
 };
 
 }  // namespace tovi::python

@@ -144,7 +144,7 @@ class PyModule final : public Object<IPyModule> {
   }
 
   HRESULT GetFunctionInfo(IPropertySet** out) override {
-    return Ask(out, "function_info", [](const py::object& method) { return SetFromPython(method()); });
+    return Ask(out, "function_info", [](const py::object& method) { return CheckedSet(method, method()); });
   }
 
   HRESULT GetParameterInfo(IArray** out) override {
@@ -189,7 +189,7 @@ class PyModule final : public Object<IPyModule> {
       CheckAnswer("update_raster_info", method, method(WithDefaults(arguments), Named("input", inputs), after));
       const py::dict changes = Guidance("changes")(before, after);
       Guidance("check_raster_info")(method, changes);
-      PutChanges(changes, output);
+      ForMethod(method, [&] { PutChanges(changes, output); });
       return S_OK;
     });
   }
@@ -198,8 +198,8 @@ class PyModule final : public Object<IPyModule> {
     const auto block = Query<PixelBlock>(output);
     if (!block) return E_INVALIDARG;
     return Ask(out, "select_rasters", [&](const py::object& method) {
-      return SetFromPython(method(PointToPython(topLeft), PropertiesToPython(properties),
-                                  py::make_tuple(block->Bands(), block->Height(), block->Width())));
+      return CheckedSet(method, method(PointToPython(topLeft), PropertiesToPython(properties),
+                                       py::make_tuple(block->Bands(), block->Height(), block->Width())));
     });
   }
 
@@ -241,8 +241,7 @@ class PyModule final : public Object<IPyModule> {
   HRESULT GetFields(VARIANT* out) override {
     if (!out) return E_POINTER;
     return Use([&]() -> HRESULT {
-      const py::object method = Method("fields");
-      Variant fields = method ? FromPython(Guidance("as_json")(method())) : Variant();
+      Variant fields = FromPython(Guidance("fields_of")(m_object));
       *out = fields.Detach();
       return S_OK;
     });
@@ -251,7 +250,8 @@ class PyModule final : public Object<IPyModule> {
   HRESULT GetGeometryType(std::int32_t* out) override {
     if (!out) return E_POINTER;
     return Use([&]() -> HRESULT {
-      if (const py::object method = Method("geometry_type")) *out = method().cast<std::int32_t>();
+      if (const py::object method = Method("geometry_type"))
+        *out = Guidance("geometry_type_of")(method).cast<std::int32_t>();
       return S_OK;
     });
   }
@@ -262,7 +262,8 @@ class PyModule final : public Object<IPyModule> {
     return Use([&]() -> HRESULT {
       const py::object method = Method("vectorize");
       if (!method) return S_OK;
-      const py::object features = Guidance("as_json")(
+      const py::object features = Guidance("features_of")(
+          method,
           method(InputsToPython(names, blocks, nullptr), Named("entry of the configuration", ToPython(configuration))));
       return features.is_none() ? S_OK : HandOut(FromUtf8(features.cast<std::string>()), out);
     });
@@ -289,13 +290,29 @@ class PyModule final : public Object<IPyModule> {
     *out = nullptr;
     return Use([&]() -> HRESULT {
       const py::object method = Method(name);
-      return method ? HandOut(call(method), out) : S_OK;
+      return method ? HandOut(ForMethod(method, [&] { return call(method); }), out) : S_OK;
     });
+  }
+  // What the library cannot take of a method's answer is a mistake of that method.
+  template <class Body>
+  static std::invoke_result_t<Body&> ForMethod(const py::object& method, Body&& body) {
+    try {
+      return body();
+    } catch (const py::builtin_exception& refusal) {
+      refusal.set_error();
+      const py::error_already_set error;
+      Guidance("place_answer")(error.value(), method);
+      throw error;
+    }
   }
   py::object Method(const char* name) const {
     return py::getattr(m_object, name, py::none()).is_none() ? py::object() : m_object.attr(name);
   }
 
+  static ComPtr<IPropertySet> CheckedSet(const py::object& method, const py::object& answer) {
+    Guidance("check_dict")(method, answer);
+    return SetFromPython(answer);
+  }
   static void CheckAnswer(const char* name, const py::object& method, const py::object& answer) {
     Guidance("check_answer")(name, method, answer);
   }

@@ -8,6 +8,7 @@ import difflib
 import dis
 import functools
 import gc
+import importlib.util
 import inspect
 import json
 import numbers
@@ -52,6 +53,8 @@ MENDS = [
     ("could not broadcast", "The array of a band has rows and columns, and those of inputs have Padding on each side."),
     ("casting rule 'same_kind'", 'Choose another type of pixels with output["pixel_type"] in update_raster_info.'),
     ("'float' object cannot be interpreted", "Numbers among the arguments are floats: take int() of them."),
+    ("cannot convert float NaN", "Where there is no value, write 0 into output.masks."),
+    ("'builtin_function_or_method' object is not sub", "Blocks are in inputs; input is a function of Python."),
     ("No module named", f"Functions see the packages of {sys.executable} and the files beside their module."),
 ]
 
@@ -93,6 +96,7 @@ def is_pixel_type(value):
 
 
 OWN_PIXEL_TYPES = ["U1", "U2", "U4", "U8", "S8", "U16", "S16", "U32", "S32", "F32", "F64", "CF32", "CF64"]
+FIELD_TYPES = ["int16", "int32", "float", "double", "text", "date", "oid", "geometry", "blob", "raster"]
 PIXEL_TYPES = ["uint8", "int8", "uint16", "int16", "uint32", "int32", "float32", "float64", "complex64", "complex128"]
 DATA_TYPES = ["Raster", "Rasters", "Numeric", "Boolean", "String"]
 
@@ -131,13 +135,25 @@ RASTER_INFO = {
                "a number, or a list with one for each band"),
     "maximum_pyramid_level": WHOLE,
 }
+FIELD = {
+    "name": TEXT,
+    "type": (lambda value: is_whole(value) or is_text(value) and value.lower() in FIELD_TYPES,
+             "one of " + ", ".join(FIELD_TYPES)),
+}
+FEATURE = {
+    "attributes": (lambda value: isinstance(value, dict), 'a dict, as {"Height": 5.0}'),
+    "geometry": (lambda value: value is None or isinstance(value, dict), 'a dict, as {"x": 1.5, "y": 0.5}'),
+}
+
+# What other programs call these entries.
+OTHER_WORDS = {"default": "Value", "defaultvalue": "Value", "properties": "attributes", "crs": "spatial_reference",
+               "dtype": "pixel_type"}
 
 
 # ---- mistakes
 
-def mistake(culprit, text, *signs):
-    """An error at the last line of a class or method that has one of the signs, else at its first line."""
-    error = TypeError(text)
+def placed(error, culprit, *signs):
+    """The error, at the last line of a class or method that has one of the signs, else at its first line."""
     try:
         lines, first = inspect.getsourcelines(culprit)
         found = [index for index, line in enumerate(lines) if any(sign in line for sign in signs)]
@@ -147,11 +163,22 @@ def mistake(culprit, text, *signs):
     return error
 
 
+def mistake(culprit, text, *signs):
+    return placed(TypeError(text), culprit, *signs)
+
+
+def place_answer(error, method):
+    """Gives an error of the library the line that made what it could not take."""
+    placed(error, method, *[name for name in RASTER_INFO if name in str(error)] or ["return"])
+
+
 def resembling(name, names):
     """The one of the names that somebody may have meant, or None."""
     def plain(text):
         return text.lower().replace("_", "").removeprefix("get")
 
+    if OTHER_WORDS.get(plain(name)) in names:
+        return OTHER_WORDS[plain(name)]
     meant = difflib.get_close_matches(plain(name), map(plain, names), 1, 0.84)
     return next((known for known in names if meant and plain(known) == meant[0]), None)
 
@@ -169,6 +196,13 @@ def class_named(module, name):
     """The class that computes. Its name may come from a document, which must not choose any function to be called."""
     found = getattr(module, name, None)
     if isinstance(found, type):
+        try:
+            inspect.signature(found).bind()
+        except TypeError:
+            raise mistake(found, f"{name} is made without arguments: def __init__(self). Those of the function come to "
+                                 "initialize(self, arguments).", "def __init__") from None
+        except ValueError:  # it does not tell what it takes
+            pass
         return found
     error = TypeError(f"{name} is no class here. There is " + (", ".join(
         name for name, value in vars(module).items()
@@ -226,6 +260,59 @@ def check_configuration(method, values):
                         {name: CONFIGURATION["ExtractBands"]} if name.endswith("_ExtractBands") else CONFIGURATION)
 
 
+def check_dict(method, answer):
+    if answer is not None and not isinstance(answer, dict):
+        raise mistake(method, f"{method.__name__} returns a dict, not {answer!r:.60}.", "return")
+
+
+def fields_of(function):
+    """The fields of the features that a class finds, as a text."""
+    if not hasattr(function, "fields"):
+        if hasattr(function, "vectorize"):
+            raise mistake(function.vectorize, "A class with vectorize also has the method fields, which returns "
+                                              '{"fields": [{"name": "Shape", "type": "geometry"}]}.')
+        return None
+    return table_of(function.fields, function.fields(), "fields", "A field", FIELD)
+
+
+def geometry_type_of(method):
+    answer = method()
+    if not is_whole(answer) or not 1 <= answer <= 5:
+        raise mistake(method, "geometry_type returns 1 for points, 2 for multipoints, 3 for lines or 4 for polygons, "
+                              f"not {answer!r:.60}.", "return")
+    return int(answer)
+
+
+def features_of(method, answer):
+    return table_of(method, answer, "features", "A feature", FEATURE)
+
+
+def table_of(method, answer, name, what, known):
+    """Fields or features as a text, which classes may give themselves."""
+    if answer is None and "return" in source_of(method) or isinstance(answer, str):
+        return answer
+    records = answer.get(name) if isinstance(answer, dict) else None
+    if not is_list_of(lambda record: isinstance(record, dict))(records):
+        raise mistake(method, f'{method.__name__} returns {{"{name}": […]}} with a dict for each, not {answer!r:.60}.',
+                      "return")
+    for record in records:
+        for entry, value in record.items():
+            check_entry(method, what, entry, value, known)
+    def plain(value):
+        if hasattr(value, "tolist"):  # of numpy
+            return value.tolist()
+        raise mistake(method, f"{method.__name__} returns numbers, texts, lists and dicts, not {value!r:.60}.", "return")
+
+    return json.dumps(answer, default=plain)
+
+
+def source_of(method):
+    try:
+        return inspect.getsource(method)
+    except (OSError, TypeError):
+        return "return"  # for all that anybody knows
+
+
 def check_raster_info(method, changes):
     for name, value in changes.items():
         check_entry(method, "The output", name, value, RASTER_INFO)
@@ -277,6 +364,13 @@ def check_written(method, output, was_asked):
         error = TypeError(f"Write into the array, as in {overwritten[0]}[:] = values.")
         error.place = inspect.getsourcefile(method), overwritten[1]
         raise error
+    for band, pixels in enumerate(output.pixels):
+        lost = getattr(pixels, "lost", None)
+        if lost is not None and (lost & (output.masks[band] != 0)).any():
+            low, high = numpy.iinfo(pixels.dtype).min, numpy.iinfo(pixels.dtype).max
+            warnings.warn_explicit(
+                f"Pixels of type {pixels.dtype} hold {low} to {high}, and some values are none of these. Choose another "
+                'output["pixel_type"] in update_raster_info, or clip them.', UserWarning, *pixels.place, registry=told)
 
 
 def check_purpose(function):
@@ -297,6 +391,8 @@ def place_of(error, trace, is_own):
 def text_of(error):
     """The last line of an exception, with what can be done."""
     text = traceback.format_exception_only(error)[-1].strip()
+    if isinstance(error, NameError) and (error.name == "np" or error.name and importlib.util.find_spec(error.name)):
+        text += f". Begin the file with import {'numpy as np' if error.name == 'np' else error.name}"
     return ". ".join([text, *(mend for sign, mend in MENDS if sign in text)])
 
 
@@ -344,11 +440,6 @@ def with_defaults(arguments, records):
     return Named("argument", arguments)
 
 
-def as_json(value):
-    """Fields and features as a text, which classes may give themselves."""
-    return value if value is None or isinstance(value, str) else json.dumps(value, default=lambda own: own.tolist())
-
-
 class Bands(tuple):
     """The arrays of a block."""
 
@@ -365,8 +456,11 @@ class Bands(tuple):
         return tuple, (tuple(self),)
 
 
+told = {}  # the warnings that were given, as Python keeps them for each module
+
+
 class WholePixels(numpy.ndarray):
-    """An array of whole numbers that tells when it is given fractions, which numpy cuts off in silence."""
+    """An array of whole numbers that tells when it is given others, which numpy changes in silence."""
 
     def __setitem__(self, place, values):
         given = numpy.asarray(values)
@@ -377,7 +471,24 @@ class WholePixels(numpy.ndarray):
             if has_fractions:
                 warnings.warn(f"Pixels of type {self.dtype} have no fractions, and these values do. Choose "
                               'output["pixel_type"] = "float32" in update_raster_info, or round them.', stacklevel=2)
-        super().__setitem__(place, values)
+        self.note_lost(place, given)
+        with numpy.errstate(invalid="ignore"):  # it has been noted
+            super().__setitem__(place, values)
+
+    def note_lost(self, place, given):
+        """Keeps where values are beyond the type. They count if they are still there and valid in the end."""
+        lost = getattr(self, "lost", None)
+        outside = False
+        if given.dtype != self.dtype and given.dtype.kind in "fiu" and given.size:
+            limits = numpy.iinfo(self.dtype)
+            if not (given.min() > limits.min - 1 and given.max() < limits.max + 1):
+                outside = ~((given > limits.min - 1) & (given < limits.max + 1))
+                if lost is None:
+                    lost = self.lost = numpy.zeros(self.shape, bool)
+                caller = sys._getframe(2)
+                self.place = caller.f_code.co_filename, caller.f_lineno
+        if lost is not None:
+            lost[place] = outside
 
     def __reduce__(self):
         return numpy.asarray(self).__reduce__()

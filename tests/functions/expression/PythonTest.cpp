@@ -172,6 +172,15 @@ class Sum:
       {"class Sum:\n  def parameter_info(self):\n    return [{'Name': 'Raster', 'Type': 'Raster'}]", 3, "DataType"},
       {"class Sum:\n  def parameter_info(self):\n    return [{'Name': 'N', 'DataType': 'Integer'}]", 3, "Numeric"},
       {"class Sum:\n  def parameter_info(self):\n    return {'Name': 'N', 'DataType': 'Numeric'}", 3, "a list"},
+      {"class Sum:\n  def parameter_info(self):\n    return [{'Name': 'N', 'DataType': 'Numeric', 'Default': 1}]", 3,
+       "Is it Value?"},
+      {beginning + pixels + "output.pixels[0][:] = math.pi", 6, "import math"},
+      {beginning + pixels + "output.pixels[0][:] = np.nan", 6, "output.masks"},
+      {beginning + info + "pass\n    output['extent'] = (9, 9, 0, 0)\n    pass", 7, "cannot have this extent"},
+      {beginning + configuration + "own = object()\n    return {'Own': own}", 7, "cannot take"},
+      {beginning + "  def select_rasters(self, top_left, properties, shape):\n    return 5\n" + pixels + "pass", 6,
+       "returns a dict"},
+      {beginning + "  def __init__(self, arguments):\n    pass", 5, "def __init__(self)"},
       {"class Total:\n  pass", 1, "There is Total."}};
   const auto raster = MakeSpeckledRaster(1, rstU8);
   for (const auto& mistake : mistakes) {
@@ -546,26 +555,43 @@ class Boxes:
   EXPECT_EQ(CoordsOf(box).ymin, 50 - 3 * 10);
 }
 
-TEST_F(Python, NamesFieldsThatFeaturesCannotHave) {
+// What a class gets wrong about its features ends in a message, too. Without a field for them, shapes have one of their
+// own.
+TEST_F(Python, TellsWhatFeaturesCannotHave) {
+  const std::string number = R"({"name": "Sum", "type": "double"})",
+                    place = R"(, {"name": "Place", "type": "geometry"})";
+  const std::string geometry = R"("geometry": {"x": 1, "y": 2})";
+  const std::string feature = R"(return {"features": [{"attributes": {"Sum": 5.0}, )" + geometry + "}]}";
   const struct {
-    const char *type, *attribute, *message;
-  } cases[] = {{"number", "Sum", "Sum: Fields have no type number, but one of these: int16,"},
-               {"double", "Total", "Total: The method fields names no such field."},
-               {"double", "Sum", ""}};
+    std::string fields, geometryType, vectorize;
+    const char* message;
+  } cases[] = {
+      {number + place, "1", feature, ""},
+      {number, "1", feature, ""},
+      {R"({"name": "Sum", "type": "number"})", "1", feature, "line 6: TypeError: type is one of int16,"},
+      {number, "'point'", feature, "line 8: TypeError: geometry_type returns 1 for points"},
+      {number, "1", R"({"features": []})", "line 9: TypeError: vectorize returns {\"features\""},
+      {number, "1", "return []", "line 10: TypeError: vectorize returns {\"features\""},
+      {number, "1", R"(return {"features": [{"properties": {"Sum": 5.0}}]})", "line 10: TypeError: A feature has no"},
+      {number, "1", R"(return {"features": [{"geometry": [1, 2]}]})", "line 10: TypeError: geometry is a dict"},
+      {number, "1", R"(return {"features": [{"attributes": {"Sum": object()}}]})",
+       "line 10: TypeError: vectorize returns"},
+      {number, "1", R"(return {"features": [{"attributes": {"Sum": "much"}}]})", "Sum: The value does not fit"},
+      {number, "1", R"(return {"features": [{"attributes": {"Total": 5.0}}]})",
+       "Total: The method fields names no such field."}};
   for (const auto& c : cases) {
-    const String module = Trust(std::string(R"(
-class Sum:
+    const String module = Trust(R"(class Sum:
   def parameter_info(self):
     return [{"Name": "Raster", "DataType": "Raster"}]
+
   def fields(self):
-    return {"fields": [{"name": "Sum", "type": ")") +
-                                c.type + R"("}, {"name": "Place", "type": "geometry"}]}
+    return {"fields": [)" + c.fields +
+                                R"(]}
   def geometry_type(self):
-    return 1
+    return )" + c.geometryType +
+                                R"(
   def vectorize(self, inputs, configuration):
-    return {"features": [{"attributes": {")" +
-                                c.attribute + R"(": inputs["Raster"].pixels[0].max()}, "geometry": {"x": 1, "y": 2}}]}
-)");
+    )" + c.vectorize);
     const auto raster = MakeSpeckledRaster();
     const auto function = CreateFunction(python);
     ASSERT_EQ(function->Bind(CreateArguments(python, {{u"PythonModule", module}, {u"Raster", ValueOf(raster)}})), S_OK);
@@ -577,6 +603,14 @@ class Sum:
         Succeeded(finder->GetFields(&fields)) && Succeeded(finder->Vectorize({0, 0, 4, 4}, raster, &features));
     EXPECT_EQ(isFound, !*c.message) << ToUtf8(ErrorText());
     EXPECT_NE(ToUtf8(ErrorText()).find(c.message), std::string::npos) << ToUtf8(ErrorText());
+    if (!isFound) continue;
+    ComPtr<ICursor> cursor;
+    ComPtr<IRow> row;
+    ASSERT_EQ(features->get_Cursor(VARIANT_FALSE, &cursor), S_OK);
+    ASSERT_EQ(cursor->Next(&row), S_OK);
+    Variant shape;
+    row->get_Value(1, &shape);
+    EXPECT_TRUE(ObjectOf<IGeometry>(shape));
   }
 }
 
