@@ -301,7 +301,8 @@ def table_of(method, answer, name, what, known):
     def plain(value):
         if hasattr(value, "tolist"):  # of numpy
             return value.tolist()
-        raise mistake(method, f"{method.__name__} returns numbers, texts, lists and dicts, not {value!r:.60}.", "return")
+        raise mistake(method, f"{method.__name__} returns numbers, texts, lists and dicts, not {value!r:.60}.",
+                      "return")
 
     return json.dumps(answer, default=plain)
 
@@ -369,8 +370,8 @@ def check_written(method, output, was_asked):
         if lost is not None and (lost & (output.masks[band] != 0)).any():
             low, high = numpy.iinfo(pixels.dtype).min, numpy.iinfo(pixels.dtype).max
             warnings.warn_explicit(
-                f"Pixels of type {pixels.dtype} hold {low} to {high}, and some values are none of these. Choose another "
-                'output["pixel_type"] in update_raster_info, or clip them.', UserWarning, *pixels.place, registry=told)
+                f"Pixels of type {pixels.dtype} hold {low} to {high}, and some values are none of these. Choose "
+                'another output["pixel_type"] in update_raster_info, or clip them.', UserWarning, *pixels.place, registry=told)
 
 
 def check_purpose(function):
