@@ -16,15 +16,15 @@ namespace {
 
 using Args = ClipFunctionArguments;
 
-// The extent of the cells that a box touches; empty when it touches none. A side less than a tenth of a cell beyond a
-// border of cells lies on that border.
+// The extent of the cells that a box touches, counted on beyond the raster; empty when it touches none. A side less
+// than a tenth of a cell beyond a border of cells lies on that border.
 WKSEnvelope SnapToCells(const WKSEnvelope& box, const Grid& grid) {
-  const WKSEnvelope &extent = grid.extent, common = PartOf(extent, grid.reference, box);
+  const WKSEnvelope& extent = grid.extent;
   const double width = grid.CellWidth(), height = grid.CellHeight();
-  const double left = std::trunc((common.xmin - extent.xmin) / width + 0.1);
-  const double right = std::trunc((common.xmax - extent.xmin) / width + 0.9);
-  const double top = std::trunc((extent.ymax - common.ymax) / height + 0.1);
-  const double bottom = std::trunc((extent.ymax - common.ymin) / height + 0.9);
+  const double left = std::floor((box.xmin - extent.xmin) / width + 0.1);
+  const double right = std::floor((box.xmax - extent.xmin) / width + 0.9);
+  const double top = std::floor((extent.ymax - box.ymax) / height + 0.1);
+  const double bottom = std::floor((extent.ymax - box.ymin) / height + 0.9);
   if (!(left < right && top < bottom)) return {};
   return {extent.xmin + left * width, extent.ymax - bottom * height, extent.xmin + right * width,
           extent.ymax - top * height};
@@ -47,7 +47,7 @@ class ClipFunction final : public RasterFunction {
 
  private:
   HRESULT OpenClippingRaster(const Binding& binding);
-  HRESULT CropOutput(const Binding& binding, IEnvelope* asked, WKSEnvelope& out) const;
+  HRESULT CropOutput(const Binding& binding, IEnvelope* asked, WKSEnvelope& cells) const;
   HRESULT MakeFilter(const ComPtr<IGeometry>& area);
   HRESULT SelectByArea(const Request& request, BitMask& staying) const;
   HRESULT SelectByRaster(const Request& request, BitMask& staying) const;
@@ -68,13 +68,17 @@ HRESULT ClipFunction::OpenClippingRaster(const Binding& binding) {
 }
 
 // The output shrinks to the cells that the extent touches; it stays as it is when there are none.
-HRESULT ClipFunction::CropOutput(const Binding& binding, IEnvelope* asked, WKSEnvelope& out) const {
+HRESULT ClipFunction::CropOutput(const Binding& binding, IEnvelope* asked, WKSEnvelope& cells) const {
   const Grid& grid = m_input.raster->view.grid;
   WKSEnvelope box = CoordsOf(asked);
   RETURN_IF_FAILED(Project(box, ReferenceOf(asked), grid.reference));
-  out = SnapToCells(box, grid);
-  if (out.IsEmpty()) return S_OK;
-  const ComPtr<IEnvelope> extent = MakeEnvelope(out, grid.reference);
+  const WKSEnvelope common = PartOf(grid.extent, grid.reference, box);
+  cells = SnapToCells(common, grid);
+  if (cells.IsEmpty()) return S_OK;
+  const ComPtr<IEnvelope> extent = MakeEnvelope(cells, grid.reference);
+  // Longitudes that begin at one end of the raster and go on at the other are not those between.
+  if (common.Width() > box.Width() + grid.CellWidth())
+    cells = SnapToCells({box.xmin, common.ymin, box.xmax, common.ymax}, grid);
   RETURN_IF_FAILED(binding.info->put_Extent(extent));
   return binding.info->put_NativeExtent(extent);
 }
@@ -117,10 +121,10 @@ HRESULT ClipFunction::Bind(Binding& binding) {
   ComPtr<IEnvelope> asked;
   typed->get_Extent(&asked);
   if (asked) {
-    WKSEnvelope extent;
-    if (const HRESULT result = CropOutput(binding, asked, extent); Failed(result))
+    WKSEnvelope cells;
+    if (const HRESULT result = CropOutput(binding, asked, cells); Failed(result))
       return binding.Refuse(Args::Extent, result);
-    if (!area && !extent.IsEmpty()) area = MakePolygon(extent, reference);
+    if (!area && !cells.IsEmpty()) area = MakePolygon(cells, reference);
   }
 
   m_type = Args::ClippingType(binding.arguments);

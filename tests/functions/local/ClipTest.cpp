@@ -82,6 +82,10 @@ TEST(ClipTest, FindsLongitudesThatAreCountedAnotherWay) {
   const auto shrunk = Apply("ClipFunction", {{u"Raster", ValueOf(world)}, {u"Extent", box}});
   EXPECT_EQ(shrunk->view.grid.extent, (WKSEnvelope{270, 0, 360, 90}));
   ExpectValues(Read(shrunk), {4});
+  // Both ends of the raster, with nothing between them.
+  const Variant aroundGreenwich = Box(-90, 0, 90, 90, "EPSG:4326");
+  ExpectValues(Read(Apply("ClipFunction", {{u"Raster", ValueOf(world)}, {u"Extent", aroundGreenwich}})),
+               {1, hole, hole, 4});
 }
 
 // The output is 0 wherever it is invalid, and each band keeps its own holes.
