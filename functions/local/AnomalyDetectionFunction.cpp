@@ -37,12 +37,30 @@ struct Tile {
   std::int32_t column, row, columns, rows;
 };
 
-// Adds up the numbers around each pixel of a tile. Sums of one, two, four and more neighbours make up any number of
-// them, so the work hardly grows with the neighbourhood; and the additions come in the same order in every tile.
-class NeighbourhoodSums {
+// Two bands over a set of pixels, of which those count that both bands have. Products of deviations are taken about the
+// means and joined with them, as in Chan, Golub and LeVeque (1979): large numbers that differ little keep their
+// differences, and equal ones have none.
+struct Together {
+  double count, meanA, meanB, products;
+
+  static Together Of(float a, float b) {
+    const bool areThere = a == a && b == b;
+    return {areThere ? 1.0 : 0, areThere ? a : 0.0, areThere ? b : 0.0, 0};
+  }
+  Together operator+(const Together& other) const {
+    const double both = count + other.count, share = other.count / std::max(both, 1.0);
+    const double stepA = other.meanA - meanA, stepB = other.meanB - meanB;
+    return {both, meanA + stepA * share, meanB + stepB * share,
+            products + other.products + stepA * (stepB * (count * share))};
+  }
+};
+
+// Joins the pixels around each pixel of a tile. Sets of one, two, four and more neighbours make up any number of them,
+// so the work hardly grows with the neighbourhood; and they are joined in the same order in every tile.
+class Neighbourhoods {
  public:
   // Of a tile of a block that has a border around the output's pixels. The neighbourhood reaches as far as `reach`.
-  NeighbourhoodSums(const Tile& tile, std::int32_t blockWidth, Border border, Border reach)
+  Neighbourhoods(const Tile& tile, std::int32_t blockWidth, Border border, Border reach)
       : m_tile(tile),
         m_first(std::int64_t{tile.row + border.above - reach.above} * blockWidth + tile.column + border.left -
                 reach.left),
@@ -52,88 +70,82 @@ class NeighbourhoodSums {
         m_width(tile.columns + reach.Columns()),
         m_height(tile.rows + reach.Rows()) {}
 
-  // For each pixel of the tile; valueOf(i) is the number at pixel i of the block.
-  template <class ValueOf>
-  std::vector<double> Of(const ValueOf& valueOf) {
-    m_sums.resize(static_cast<std::size_t>(m_width * m_height));
+  // Calls take(pixel of the tile, its neighbourhood) for two bands of the block.
+  template <class Take>
+  void ForEach(const float* a, const float* b, const Take& take) {
+    m_sets.resize(static_cast<std::size_t>(m_width * m_height));
     for (std::int64_t row = 0; row < m_height; ++row)
-      for (std::int64_t column = 0; column < m_width; ++column)
-        m_sums[static_cast<std::size_t>(row * m_width + column)] = valueOf(m_first + row * m_blockWidth + column);
-    AddUp(m_across, 1);
-    AddUp(m_down, m_width);
-    std::vector<double> sums;
-    sums.reserve(static_cast<std::size_t>(m_tile.columns * m_tile.rows));
+      for (std::int64_t column = 0; column < m_width; ++column) {
+        const std::int64_t i = m_first + row * m_blockWidth + column;
+        m_sets[static_cast<std::size_t>(row * m_width + column)] = Together::Of(a[i], b[i]);
+      }
+    JoinAlong(m_across, 1);
+    JoinAlong(m_down, m_width);
+    std::size_t pixel = 0;
     for (std::int64_t row = 0; row < m_tile.rows; ++row)
-      sums.insert(sums.end(), m_sums.begin() + row * m_width, m_sums.begin() + row * m_width + m_tile.columns);
-    return sums;
+      for (std::int64_t column = 0; column < m_tile.columns; ++column)
+        take(pixel++, m_sets[static_cast<std::size_t>(row * m_width + column)]);
   }
 
  private:
-  // Each number becomes the sum of `length` numbers from it on, which are a step apart.
-  void AddUp(std::int64_t length, std::int64_t step) {
-    const std::int64_t count = std::ssize(m_sums);
-    m_result.assign(m_sums.size(), 0);
-    double *const sums = m_sums.data(), *const result = m_result.data();
-    for (std::int64_t span = 1, done = 0; done < length; span *= 2) {  // each of `sums` has so many numbers in it
+  // Each set becomes the union of `length` sets from it on, which are a step apart.
+  FOR_WIDE_VECTORS void JoinAlong(std::int64_t length, std::int64_t step) {
+    const std::int64_t count = std::ssize(m_sets);
+    m_joined.assign(m_sets.size(), {});
+    Together *const sets = m_sets.data(), *const joined = m_joined.data();
+    for (std::int64_t span = 1, done = 0; done < length; span *= 2) {  // each of `sets` is made of so many
       if (length & span) {
-        for (std::int64_t i = 0; i < count - done * step; ++i) result[i] += sums[i + done * step];
+        for (std::int64_t i = 0; i < count - done * step; ++i) joined[i] = joined[i] + sets[i + done * step];
         done += span;
       }
-      for (std::int64_t i = 0; i < count - span * step; ++i) sums[i] += sums[i + span * step];
+      if (done == length) break;
+      for (std::int64_t i = 0; i < count - span * step; ++i) sets[i] = sets[i] + sets[i + span * step];
     }
-    m_sums.swap(m_result);
+    m_sets.swap(m_joined);
   }
 
   const Tile m_tile;
   const std::int64_t m_first, m_blockWidth, m_across, m_down, m_width, m_height;
-  std::vector<double> m_sums, m_result;
+  std::vector<Together> m_sets, m_joined;
 };
 
 // Scores the pixels of a tile. Missing pixels count as the mean of the others.
 class Scorer {
  public:
-  Scorer(const Settings& settings, const Matrix& samples, bool haveSameGaps, NeighbourhoodSums around)
+  Scorer(const Settings& settings, const Matrix& samples, std::size_t pixels, Neighbourhoods around)
       : m_settings(settings),
         m_samples(samples),
         m_bands(samples.rows),
-        m_haveSameGaps(haveSameGaps),
+        m_pixels(pixels),
+        m_means(pixels * static_cast<std::size_t>(m_bands)),
+        m_scatters(pixels * static_cast<std::size_t>(m_bands * (m_bands + 1) / 2)),
         m_mean(samples.rows, 1),
         m_centre(samples.rows, 1),
         m_scatter(samples.rows, samples.rows),
         m_inverse(samples.rows, samples.rows) {
-    const auto value = [&](int band, std::int64_t i) { return static_cast<double>(samples[band][i]); };
-    const auto isThere = [&](int band, std::int64_t i) { return samples[band][i] == samples[band][i]; };
     for (int a = 0; a < m_bands; ++a)
-      for (int b = 0; b < m_bands; ++b) {
-        const auto areThere = [&](std::int64_t i) { return isThere(a, i) && isThere(b, i); };
-        Pair& pair = m_pairs.emplace_back();
-        if (b <= a) pair.products = around.Of([&](auto i) { return areThere(i) ? value(a, i) * value(b, i) : 0; });
-        if (a != b && haveSameGaps) continue;
-        pair.sums = around.Of([&](auto i) { return areThere(i) ? value(a, i) : 0; });
-        if (b <= a && !(haveSameGaps && a > 0)) pair.counts = around.Of([&](auto i) { return areThere(i) ? 1.0 : 0; });
-      }
+      around.ForEach(samples[a], samples[a], [&](std::size_t i, const Together& own) {
+        Mean(a, i) = own.count > 0 ? own.meanA : nan;
+        Scatter(a, a, i) = own.products;
+      });
+    for (int a = 0; a < m_bands; ++a)
+      for (int b = 0; b < a; ++b)  // where pixels are missing in one band only, the means of both are others
+        around.ForEach(samples[a], samples[b], [&](std::size_t i, const Together& both) {
+          const double between = (both.meanA - Mean(a, i)) * (both.meanB - Mean(b, i));
+          Scatter(a, b, i) = both.products + (both.count > 0 ? both.count * between : 0);
+        });
   }
 
   // How many numbers it holds for each pixel of a tile.
-  static std::int64_t RoomFor(std::int64_t bands, bool haveSameGaps) {
-    return haveSameGaps ? bands * (bands + 3) / 2 + 1 : bands * (2 * bands + 1);
-  }
+  static std::int64_t RoomFor(std::int64_t bands) { return bands * (bands + 3) / 2; }
 
   // Of pixel `i` of the tile, which is pixel `ofBlock` of the block. NaN for a score that is not plausible.
   float Score(std::size_t i, std::int64_t ofBlock) {
     if (std::isnan(m_samples[0][ofBlock])) return nan;
     for (int a = 0; a < m_bands; ++a) {
-      const double mean = Sum(a, a, i) / Count(a, a, i);
-      m_mean(a) = static_cast<float>(mean);
-      m_centre(a) = static_cast<float>(m_samples[a][ofBlock] - mean);
-      for (int b = 0; b <= a; ++b) {
-        const double other = Sum(b, b, i) / Count(b, b, i), products = PairOf(a, b).products[i];
-        const double scatter = products - mean * Sum(b, a, i) - other * Sum(a, b, i) + mean * other * Count(a, b, i);
-        // What is left of equal numbers is what rounding has made of them.
-        constexpr double rounding = 1e-14;
-        const double largest = std::sqrt(PairOf(a, a).products[i] * PairOf(b, b).products[i]);
-        m_scatter(a, b) = m_scatter(b, a) = std::fabs(scatter) <= rounding * largest ? 0 : static_cast<float>(scatter);
-      }
+      m_mean(a) = static_cast<float>(Mean(a, i));
+      m_centre(a) = static_cast<float>(m_samples[a][ofBlock] - Mean(a, i));
+      for (int b = 0; b <= a; ++b) m_scatter(a, b) = m_scatter(b, a) = static_cast<float>(Scatter(a, b, i));
     }
     cv::invert(m_scatter, m_inverse, cv::DECOMP_LU);  // of a singular matrix all zeros
     const float score = Distance();
@@ -141,13 +153,10 @@ class Scorer {
   }
 
  private:
-  // Over the pixels that two bands have both: products of their values, the first one's values, how many there are.
-  struct Pair {
-    std::vector<double> products, sums, counts;
-  };
-  const Pair& PairOf(int a, int b) const { return m_pairs[static_cast<std::size_t>(a * m_bands + b)]; }
-  double Sum(int a, int b, std::size_t i) const { return PairOf(a, m_haveSameGaps ? a : b).sums[i]; }
-  double Count(int a, int b, std::size_t i) const { return (m_haveSameGaps ? m_pairs[0] : PairOf(a, b)).counts[i]; }
+  double& Mean(int band, std::size_t i) { return m_means[static_cast<std::size_t>(band) * m_pixels + i]; }
+  double& Scatter(int a, int b, std::size_t i) {  // b is not above a
+    return m_scatters[static_cast<std::size_t>(a * (a + 1) / 2 + b) * m_pixels + i];
+  }
 
   // From the mean to the pixel, in units of the scatter.
   float Distance() {
@@ -170,17 +179,10 @@ class Scorer {
   const Settings& m_settings;
   const Matrix& m_samples;
   const int m_bands;
-  const bool m_haveSameGaps;  // all bands
-  std::vector<Pair> m_pairs;
+  const std::size_t m_pixels;  // of the tile
+  std::vector<double> m_means, m_scatters;
   Matrix m_mean, m_centre, m_scatter, m_inverse;
 };
-
-bool HaveSameGaps(const Matrix& samples) {
-  for (int band = 1; band < samples.rows; ++band)
-    for (int i = 0; i < samples.cols; ++i)
-      if (std::isnan(samples(band, i)) != std::isnan(samples(0, i))) return false;
-  return true;
-}
 
 class AnomalyDetectionFunction final : public RasterFunction {
  public:
@@ -223,9 +225,8 @@ HRESULT AnomalyDetectionFunction::Read(const Request& request, PixelBlock& out) 
   const auto in = PixelBlock::Create(out.Width(), out.Height(), around->Bands(), around->Type());
   CopyWindow(*around, border.left, border.above, *in, 0, 0, out.Width(), out.Height());
 
-  const bool haveSameGaps = HaveSameGaps(samples);
   constexpr double mostNumbers = 4 << 20;  // that a thread holds for a tile
-  const double room = mostNumbers / static_cast<double>(Scorer::RoomFor(around->Bands(), haveSameGaps));
+  const double room = mostNumbers / static_cast<double>(Scorer::RoomFor(around->Bands()));
   const std::int32_t side = std::clamp(static_cast<std::int32_t>(std::sqrt(room)), 8, 128);
   const std::int32_t across = (out.Width() + side - 1) / side, down = (out.Height() + side - 1) / side;
   std::vector<float> scores(static_cast<std::size_t>(out.Count()));
@@ -235,7 +236,8 @@ HRESULT AnomalyDetectionFunction::Read(const Request& request, PixelBlock& out) 
       const auto column = static_cast<std::int32_t>(first % across) * side;
       const auto row = static_cast<std::int32_t>(first / across) * side;
       const Tile tile{column, row, std::min(side, out.Width() - column), std::min(side, out.Height() - row)};
-      Scorer scorer(m_settings, samples, haveSameGaps, {tile, around->Width(), border, reach});
+      Scorer scorer(m_settings, samples, static_cast<std::size_t>(tile.columns) * static_cast<std::size_t>(tile.rows),
+                    {tile, around->Width(), border, reach});
       for (std::int64_t y = 0, i = 0; y < tile.rows; ++y)
         for (std::int64_t x = 0; x < tile.columns; ++x, ++i)
           scores[static_cast<std::size_t>((row + y) * out.Width() + column + x)] = scorer.Score(

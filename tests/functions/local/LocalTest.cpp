@@ -299,6 +299,18 @@ TEST(AnomalyDetectionTest, LeavesOutWhatIsMissing) {
   ExpectValues(scores(raster), {0, 0, hole, 0});  // the second band has no scatter, so both together have none
 }
 
+// The same deviations as in the spot, on numbers so large that their squares would hide them.
+TEST(AnomalyDetectionTest, ScoresSmallDifferencesOfLargeNumbers) {
+  for (const double height : {1e3, 1e5, 1e7}) {
+    Picture raised = spot;
+    raised.type = rstF32;
+    for (auto& pixel : raised.bands[0]) *pixel += height;
+    const auto scores =
+        Apply("AnomalyDetectionFunction", {{u"Raster", ValueOf(MakeRaster(raised))}, {u"KernelSize", 3}});
+    EXPECT_NEAR(Read(scores)[4].value_or(nan), 8 / 9.0, 1e-6) << height;
+  }
+}
+
 // Two bands, some pixels missing in one of them only. The scatter is added up pixel by pixel here.
 TEST(AnomalyDetectionTest, ComparesWithTheWholeNeighbourhood) {
   constexpr int columns = 9, rows = 8;
