@@ -166,7 +166,7 @@ std::int32_t ArithmeticOperation(std::int32_t code) {
     case multiplicationCode:
     case powerCode: return code;
     case divisionCode: return quotientOperation;
-    case modeCode: return 6;
+    case modeCode: return remainderOperation;
     default: return 0;
   }
 }

@@ -170,15 +170,17 @@ class RoundedQuotients {
     while (const auto chain = parts.function.Query<IRasterFunctionTemplate>()) chain->get_Function(&parts.function);
     const auto function = parts.function.Query<BasicFunction>();
     if (!function) return false;
-    // Arithmetic with fractions reads them too; a cache node hands on what its reader wants.
+    // Arithmetic with fractions reads them too, and that of whole numbers when its reader wants them; a cache node
+    // hands on what its reader wants.
     const bool hasFractions = IsFloating(part->About().pixelType);
     const auto arithmetic = Query<BasicFunctionArguments>(
         View(function->About().name) == u"ArithmeticFunction" ? function->Arguments() : nullptr);
-    if (arithmetic && arithmetic->Get<std::int32_t>(u"Operation") == quotientOperation && !hasFractions &&
-        !keepsFractions)
-      return true;
+    const std::int32_t operation = arithmetic ? arithmetic->Get<std::int32_t>(u"Operation") : 0;
+    if (operation == quotientOperation && !hasFractions && !keepsFractions) return true;
     const bool isCache = function->About().clsid == CLSID_BufferedRasterFunction;
-    const bool readsFractions = isCache ? keepsFractions : arithmetic && hasFractions;
+    const bool isRemainder = operation == remainderOperation;
+    const bool readsFractions =
+        isCache ? keepsFractions : arithmetic && (hasFractions || (keepsFractions && !isRemainder));
     return std::ranges::any_of(
         function->Inputs(), [&](const ComPtr<Raster>& input) { return AreIn(input->view.Dataset(), readsFractions); });
   }

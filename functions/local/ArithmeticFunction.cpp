@@ -1,11 +1,14 @@
 // Combines two rasters, or a raster and constants, pixel by pixel and band by band.
 #include <algorithm>
 
+#include "dataset/BufferedRasterFunctionArguments.h"
 #include "functions/local/ArithmeticFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/function/AssumedBands.h"
+#include "platform/pelmora/function/Chain.h"
 #include "platform/pelmora/function/Maps.h"
 #include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/function/Template.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -30,6 +33,27 @@ rstPixelType WorkType(rstPixelType first, rstPixelType second, std::int32_t oper
   }
 }
 
+bool CarriesFractions(std::int32_t operation) { return operation <= toviArithmeticPower; }
+
+// Whether a step of an expression has whole numbers, but would give the fractions of a quotient to who takes them.
+bool HidesFractions(const Raster& step) {
+  FunctionParts parts;
+  if (IsFloating(step.view.Dataset()->About().pixelType) || !GetFunctionParts(step.view.Dataset()->Identity(), parts))
+    return false;
+  while (const auto chain = parts.function.Query<IRasterFunctionTemplate>()) chain->get_Function(&parts.function);
+  const auto function = parts.function.Query<BasicFunction>();
+  if (!function || function->ComputedType() != rstUnknown) return false;
+  if (const auto arithmetic = Query<IArithmeticFunctionArguments>(function->Arguments())) {
+    toviRasterArithmeticOperation operation = toviArithmeticSum;
+    arithmetic->get_Operation(&operation);
+    if (operation == toviArithmeticQuotient) return true;
+    if (!CarriesFractions(operation)) return false;
+  } else if (function->About().clsid != CLSID_BufferedRasterFunction) {
+    return false;
+  }
+  return std::ranges::any_of(function->Inputs(), [](const ComPtr<Raster>& input) { return HidesFractions(*input); });
+}
+
 class ArithmeticFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override;
@@ -37,6 +61,7 @@ class ArithmeticFunction final : public RasterFunction {
 
  private:
   Input m_first, m_second;
+  std::vector<Input> m_withFractions;  // both, for readers that take fractions; none where there are none
   toviRasterArithmeticOperation m_operation = toviArithmeticSum;
   rstPixelType m_workType = rstUnknown;
   PixelRange m_range{};  // of the output's type; results are limited to it
@@ -71,12 +96,23 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(
       binding.Describe(m_first, {.pixelType = Remembered(m_workType), .newValues = true, .picksBands = true}));
   m_range = QueryMinMax(binding.PixelType());
+  if (CarriesFractions(m_operation) && IsInteger(m_workType) &&
+      (HidesFractions(*m_first.raster) || HidesFractions(*m_second.raster)))
+    for (Input input : {m_first, m_second}) {
+      input.raster = input.raster->Copy();
+      input.raster->view.pixelType = rstF64;
+      m_withFractions.push_back(input);
+    }
   return S_OK;
 }
 
 HRESULT ArithmeticFunction::Read(const Request& request, PixelBlock& out) const {
+  const bool takesFractions = IsFloating(out.Type()) && !m_withFractions.empty();
+  const Input& first = takesFractions ? m_withFractions[0] : m_first;
+  const Input& second = takesFractions ? m_withFractions[1] : m_second;
+  const PixelRange range = takesFractions ? QueryMinMax(out.Type()) : m_range;
   const auto map = [&](const auto& formula, Store::NaN nan = Store::NaN::Keep) {
-    return MapValues({m_first, m_second}, request, out, Store::RoundClamp.Within(m_range).With(nan), formula);
+    return MapValues({first, second}, request, out, Store::RoundClamp.Within(range).With(nan), formula);
   };
   // Sums, differences and products of single-precision inputs are single-precision numbers.
   const auto rounded = [single = m_workType == rstF32](double x) { return single ? static_cast<float>(x) : x; };

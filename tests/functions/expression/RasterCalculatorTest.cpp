@@ -208,6 +208,9 @@ TEST(RasterCalculatorTest, DividesWholeNumbers) {
       {u"(A / 2) * 3", rstU16, {3, 6, 384}},
       {u"(A / 2) * 1.5", rstF64, {0.75, 2.25, 191.25}},
       {u"(A / 2) * 1.5 + A / 2", rstF64, {1.25, 3.75, 318.75}},  // the quotient is buffered
+      {u"(A / 2 + 1) * 1.5", rstF64, {2.25, 3.75, 192.75}},      // also through whole numbers
+      {u"(A / 2 * 3 - 1) / 2.0 + A / 2 * 3", rstF64, {1.75, 6.25, 573.25}},
+      {u"(3 / (A / 200)) * 0.5", rstF64, {300, 100, 300 / 255.0}},  // beyond the range of bytes
       {u"float(A) / 2", rstF64, {0.5, 1.5, 127.5}},
       {u"A / 2.0", rstF64, {0.5, 1.5, 127.5}},  // a point makes a fraction
       {u"1.0 * A / 2", rstF64, {0.5, 1.5, 127.5}},
@@ -223,10 +226,12 @@ TEST(RasterCalculatorTest, DividesWholeNumbers) {
 TEST(RasterCalculatorTest, WarnsOfRoundedQuotients) {
   for (const auto& [expression, isRounded] : {std::pair{u"A / 2", true},
                                               {u"A / 2 > 0.3", true},
-                                              {u"(A / 2) * 3 - A + 1", true},
+                                              {u"(A / 2) * 3 - A", true},
                                               {u"A / 2.0", false},
                                               {u"(A / 2) * 1.5", false},
                                               {u"(A / 2) * 1.5 + A / 2 - 0.5", false},
+                                              {u"(A / 2 + 1) * 1.5", false},
+                                              {u"(A / 2) % 3 * 1.5", true},
                                               {u"A * 2", false}}) {
     const std::string warnings =
         lines::WarningsOf("RasterCalculatorFunction", Arguments({{u"A", Row(rstU8, {1})}}, expression));
