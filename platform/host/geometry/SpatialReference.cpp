@@ -131,11 +131,15 @@ bool AreEquivalent(const SpatialReference* a, const SpatialReference* b) {
 
 // The thread's own copy of a known reference's system, also for others who write it into files.
 const OGRSpatialReference& OwnSystem(const SpatialReference* known) {
+  const auto copy = [known] {
+    const std::lock_guard lock(KnownReferences().mutex);
+    return OGRSpatialReference(known->system);
+  };
+  // The first copy makes GDAL open its PROJ context for the thread, which has to outlive them all.
+  thread_local const OGRSpatialReference opensContext = copy();
   thread_local std::map<const SpatialReference*, OGRSpatialReference> copies;
   const auto found = copies.find(known);
-  if (found != copies.end()) return found->second;
-  const std::lock_guard lock(KnownReferences().mutex);
-  return copies.emplace(known, known->system).first->second;
+  return found != copies.end() ? found->second : copies.emplace(known, copy()).first->second;
 }
 
 // PROJ's objects serve one thread at a time, and a rendered chain asks for few pairs.
@@ -143,7 +147,7 @@ OGRCoordinateTransformation* WayBetween(const SpatialReference* a, const Spatial
   struct Destroy {
     void operator()(OGRCoordinateTransformation* t) const { OGRCoordinateTransformation::DestroyCT(t); }
   };
-  OwnSystem(a);  // makes GDAL open its PROJ context for the thread, which transformations need until they are destroyed
+  OwnSystem(a);  // opens the PROJ context, which transformations need until they are destroyed
   thread_local std::map<Pair, std::unique_ptr<OGRCoordinateTransformation, Destroy>> known;
   const auto [entry, isNew] = known.try_emplace({a, b});
   if (isNew) {

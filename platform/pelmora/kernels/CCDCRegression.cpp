@@ -167,6 +167,7 @@ class Observations {
   // The median step from one observation to the next, apart from what the trend and the season add to it. A change is
   // a single large step, and a cloud makes two.
   Eigen::RowVectorXd NoiseOf(const Eigen::MatrixXd& values) const {
+    if (values.cols() == 0) return {};
     const Eigen::MatrixXd steps = StepsIn(values),
                           design = StepsIn(m_terms.middleCols(1, TermsFor(m_dates.size()) - 1));
     Eigen::MatrixXd errors(steps.rows(), steps.cols());
