@@ -1,5 +1,6 @@
 // Combines two rasters, or a raster and constants, pixel by pixel and band by band.
 #include <algorithm>
+#include <set>
 
 #include "dataset/BufferedRasterFunctionArguments.h"
 #include "functions/local/ArithmeticFunctionArguments.h"
@@ -35,8 +36,10 @@ rstPixelType WorkType(rstPixelType first, rstPixelType second, std::int32_t oper
 
 bool CarriesFractions(std::int32_t operation) { return operation <= toviArithmeticPower; }
 
-// Whether a step of an expression has whole numbers, but would give the fractions of a quotient to who takes them.
-bool HidesFractions(const Raster& step) {
+// Whether a step of an expression has whole numbers, but would give the fractions of a quotient to who takes them. A
+// step that is read several times is looked at once.
+bool HidesFractions(const Raster& step, std::set<const BasicRasterDataset*>& seen) {
+  if (!seen.insert(step.view.Dataset()).second) return false;
   FunctionParts parts;
   if (IsFloating(step.view.Dataset()->About().pixelType) || !GetFunctionParts(step.view.Dataset()->Identity(), parts))
     return false;
@@ -51,7 +54,8 @@ bool HidesFractions(const Raster& step) {
   } else if (function->About().clsid != CLSID_BufferedRasterFunction) {
     return false;
   }
-  return std::ranges::any_of(function->Inputs(), [](const ComPtr<Raster>& input) { return HidesFractions(*input); });
+  return std::ranges::any_of(function->Inputs(),
+                             [&](const ComPtr<Raster>& input) { return HidesFractions(*input, seen); });
 }
 
 class ArithmeticFunction final : public RasterFunction {
@@ -96,8 +100,9 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(
       binding.Describe(m_first, {.pixelType = Remembered(m_workType), .newValues = true, .picksBands = true}));
   m_range = QueryMinMax(binding.PixelType());
+  std::set<const BasicRasterDataset*> seen;
   if (CarriesFractions(m_operation) && IsInteger(m_workType) &&
-      (HidesFractions(*m_first.raster) || HidesFractions(*m_second.raster)))
+      (HidesFractions(*m_first.raster, seen) || HidesFractions(*m_second.raster, seen)))
     for (Input input : {m_first, m_second}) {
       input.raster = input.raster->Copy();
       input.raster->view.pixelType = rstF64;
