@@ -6,8 +6,10 @@
 
 #include "apps/render/Messages.h"
 #include "apps/render/Slices.h"
+#include "functions/geometry/GeometricFunction.h"
 #include "platform/host/gdal/DatasetFiles.h"
 #include "platform/host/gdal/RasterFiles.h"
+#include "platform/host/geometry/Transforms.h"
 #include "platform/host/rasters/VariableRasters.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/function/FunctionDataset.h"
@@ -15,6 +17,7 @@
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
+#include "platform/sondrel/RadarUtil.h"
 #include "platform/vorlish/BandMeaning.h"
 
 namespace tovi::render {
@@ -162,6 +165,19 @@ void RefusePlaceholders(const Steps& steps) {
 }
 
 }  // namespace
+
+bool IsAsRadarSaw(BasicRasterDataset& output) {
+  const ComPtr<IGeodataXform> placed = Unwrapped(output.About().transform);
+  if (!placed.Query<IControlPointXform>() || !RadarUtil::HasRadarProperties(output)) return false;
+  for (BasicRasterDataset* part = &output; part;) {
+    const ComPtr<BasicFunction> function = FunctionOf(*part);
+    if (function.Query<IGeodataXformFunction>()) return false;
+    const ComPtr<Raster> image =
+        function && !function->Inputs().empty() ? function->Inputs().front() : ComPtr<Raster>();
+    part = image ? image->view.Dataset() : nullptr;
+  }
+  return true;
+}
 
 void ShowWarnings(BasicRasterDataset& output) { ShowWarningsOf(Steps(output)); }
 

@@ -11,6 +11,9 @@ namespace tovi::render {
 // Returns the files that the inputs consist of.
 std::vector<String> CheckInputs(const Settings& settings, BasicRasterDataset& output);
 
+// Whether the output is a radar image in the pixels that the satellite delivered, which no function has put on the map.
+bool IsAsRadarSaw(BasicRasterDataset& output);
+
 // What the functions that make it have to say.
 void ShowWarnings(BasicRasterDataset& output);
 

@@ -15,6 +15,7 @@
 #include "platform/pelmora/writing/Saving.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
+#include "platform/sondrel/RadarUtil.h"
 
 namespace tovi::render {
 namespace {
@@ -35,6 +36,9 @@ void SaveChain(const Settings& settings, const ComPtr<BasicRasterDataset>& datas
 ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset) {
   const ComPtr<Raster> raster = dataset.FullRaster();
   Grid& grid = raster->view.grid;
+  // The next step of a radar chain needs these pixels, and not what resampling would make of them.
+  if (KeepsSensorPixels(FromFileName(settings.out)) && IsAsRadarSaw(dataset))
+    RadarUtil::RemoveGeodataXform(raster->view);
   if (settings.type != rstUnknown) raster->view.pixelType = settings.type;
   if (settings.resampling) raster->view.resampling = *settings.resampling;
   ChooseSlices(settings, *raster);

@@ -34,6 +34,14 @@ FOR_WIDE_VECTORS void Add(const double* values, std::size_t count, double* sums)
   for (std::size_t i = 0; i < count; ++i) sums[i] += values[i];
 }
 
+// Both images are read in one type. Whole numbers would leave nothing of a calibrated image, whose samples are mostly
+// below 1.
+rstPixelType TypeOfPairs(rstPixelType a, rstPixelType b) {
+  if (a == b) return a;
+  const auto isLong = [](rstPixelType type) { return RealPixelType(type) == rstS32 || RealPixelType(type) == rstF64; };
+  return isLong(a) || isLong(b) ? rstComplexF64 : rstComplexF32;
+}
+
 class CoherenceFunction final : public RadarFunction {
  public:
   HRESULT Bind(Binding& binding) override;
@@ -93,8 +101,9 @@ HRESULT CoherenceFunction::Read(const Request& request, PixelBlock& out) const {
     return ChainError(E_NOTIMPL, {}, Args::Raster, u"The image must be complex.");
   const Border border(m_columns / 2, m_rows / 2);
   ComPtr<PixelBlock> first, second;
-  RETURN_IF_FAILED(m_image.Read(request, out, out.Bands(), m_image.PixelType(), first, border));
-  RETURN_IF_FAILED(m_secondary.Read(request, out, out.Bands(), m_image.PixelType(), second, border));
+  const rstPixelType type = TypeOfPairs(m_image.PixelType(), m_secondary.PixelType());
+  RETURN_IF_FAILED(m_image.Read(request, out, out.Bands(), type, first, border));
+  RETURN_IF_FAILED(m_secondary.Read(request, out, out.Bands(), type, second, border));
   constexpr std::int32_t columnsAtOnce = 512;  // so that the products of a window's rows stay in the cache
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
     out.Mask(band).SetAllValid();

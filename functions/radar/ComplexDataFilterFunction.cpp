@@ -185,7 +185,8 @@ HRESULT ComplexDataFilterFunction::Bind(Binding& binding) {
   m_outer = Args::OuterBlockWidth(arguments);
   constexpr std::int32_t widest = 1 << 10;  // each thread needs 70 MB for such squares
   if (m_outer < 1 || m_outer > widest || !std::has_single_bit(static_cast<std::uint32_t>(m_outer)))
-    return binding.Refuse(Args::OuterBlockWidth, E_INVALIDARG);
+    return binding.Refuse(Args::OuterBlockWidth, E_INVALIDARG,
+                          u"It must be a power of two, like 32 or 64, up to 1024.");
   if (m_inner < 2 || m_inner > m_outer) return binding.Refuse(Args::InnerBlockWidth, E_INVALIDARG);
   const double alpha = Args::SmoothAlpha(arguments);
   m_alpha = alpha < 1 ? std::max(alpha, 0.0) : 1;

@@ -254,6 +254,20 @@ class TableMover {
   Side m_image, m_reference;
 };
 
+// What tells from where and when the image itself was taken. A file keeps it when the keys are those of the reference.
+Variant AcquisitionOf(BasicRasterDataset& dataset) {
+  const SARProperties keys = RadarUtil::GetAcquisitionProperties(dataset);
+  const ComPtr<IJSONObjectEx> kept = MakeJSONObject();
+  for (const char16_t* name :
+       {u"Cols", u"Rows", u"FirstLineUtcTime", u"LastLineUtcTime", u"AzimuthTimeInterval", u"SlantRangeTime",
+        u"RangeSamplingRate", u"RangePixelSpacing", u"PixelTimeOrdering", u"AntennaPointing", u"OrbitStateVectors",
+        u"CoordinateConversion", u"GeolocationGridPoints", u"TerrainHeights"}) {
+    const String key = String(productKey) + name;
+    if (const Variant value = keys.Value(key.c_str()); !IsEmpty(value)) kept->AddValue(key.c_str(), value);
+  }
+  return Variant(kept);
+}
+
 }  // namespace
 
 HRESULT DefineCoregisteredKeys(Binding& binding, const Input& image, const Input& reference) {
@@ -296,6 +310,11 @@ HRESULT DefineCoregisteredKeys(Binding& binding, const Input& image, const Input
     const auto isTable = [&](const char16_t* table) { return key.starts_with(table); };
     Variant value;
     HRESULT result = S_OK;
+    if (key == acquisitionKey) continue;
+    if (key.starts_with(noiseTablesKey)) {  // they are not those that the vectors below come from
+      binding.Withhold(key.c_str());
+      continue;
+    }
     if (list != std::end(timedLists)) result = MoveList(like.List(key.c_str()), *list, days, value);
     else if (std::ranges::any_of(tables, isTable)) result = mover.Move(key.c_str(), days, value);
     else value = (DescribesAcquisition(key) ? own : like).Value(key.c_str());
@@ -303,6 +322,7 @@ HRESULT DefineCoregisteredKeys(Binding& binding, const Input& image, const Input
     if (IsEmpty(value)) binding.Withhold(key.c_str());
     else binding.DefineKeyProperty(key, value);
   }
+  binding.DefineKeyProperty(acquisitionKey, AcquisitionOf(*image.raster->view.Dataset()));
   return S_OK;
 }
 

@@ -77,7 +77,7 @@ HRESULT CoregistrationFunction::Bind(Binding& binding) {
       return binding.Refuse(input->argument, E_INVALIDARG, u"The raster has no pixels of a radar image.");
   if (IsReal(m_image.PixelType()) && IsComplex(m_reference.PixelType()))
     return binding.Refuse(Args::Raster, E_NOTIMPL, u"The image has no phase, but the reference does.");
-  RETURN_IF_FAILED(binding.OpenResult(Args::Raster,
+  RETURN_IF_FAILED(binding.OpenResult(nullptr,  // the mapping names the argument that it refuses
                                       {u"CoregistrationMappingFunction",
                                        {{Args::ReferenceRaster, m_reference},
                                         {Args::Raster, m_image},

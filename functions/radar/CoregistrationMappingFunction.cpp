@@ -99,8 +99,7 @@ HRESULT CoregistrationMappingFunction::CheckProducts(const Binding& binding) {
       return binding.Refuse(image.argument, E_INVALIDARG, u"The raster is no radar image as it was taken.");
     if (const HRESULT result = kinds[i].Read(image); Failed(result))
       return binding.Refuse(image.argument, result, u"The raster does not say what kind of radar product it is.");
-    if (!RadarUtil::HasPixelsOfProduct(*dataset))
-      return binding.Refuse(image.argument, E_INVALIDARG, u"The raster is only a part of its product's image.");
+    RETURN_IF_FAILED(RefuseCutImage(binding, image, E_INVALIDARG));
   }
   const auto& [reference, secondary] = kinds;
   const bool startsFar = reference.startsFar.value_or(false);

@@ -36,8 +36,8 @@ HRESULT DeburstFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
   m_image.UseOwnSettings({.options = ReadNothing});  // its rows are not the reader's
   BasicRasterDataset* const dataset = m_image.raster->view.Dataset();
-  if (!dataset || !RadarUtil::HasPixelsOfProduct(*dataset) || Failed(m_bursts.Initialize(*dataset)) ||
-      m_bursts.linesPerBurst == 0 || m_bursts.burstCount < 2)
+  RETURN_IF_FAILED(RefuseCutImage(binding, m_image));
+  if (!dataset || Failed(m_bursts.Initialize(*dataset)) || m_bursts.linesPerBurst == 0 || m_bursts.burstCount < 2)
     return binding.Refuse(Args::Raster, E_FAIL, u"The raster is no image of several bursts.");
   RETURN_IF_FAILED(DescribeLines(binding));
   RadarUtil::SetRadarNoDataValue(binding.info);

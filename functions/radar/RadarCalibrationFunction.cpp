@@ -80,7 +80,6 @@ class RadarCalibrationFunction final : public RadarFunction {
   HRESULT FindRule(const Binding& binding);
   void ChooseTerm(bool isSigma);
   HRESULT FindAngles(const SARProperties& keys);
-  static HRESULT CheckPixels(const Binding& binding, BasicRasterDataset& dataset);
   HRESULT ReadWithFactor(const Request& request, PixelBlock& out) const;
   void Terms(std::int64_t column, std::int64_t row, std::span<double> out) const;
 
@@ -108,6 +107,7 @@ HRESULT RadarCalibrationFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(DescribeRadar(binding, m_image, PowerOf(m_image)));
   if (m_satellite == Satellite::WithTables) {
     if (m_type == toviNoCalibration) return S_OK;  // samples that pass unchanged are still what they were
+    RETURN_IF_FAILED(RefuseCutImage(binding, m_image));
     HRESULT result = m_calibrator.Init(*m_image.raster);
     if (Succeeded(result)) result = m_calibrator.PutRadiometricCalibType(m_type);
     if (Failed(result))
@@ -133,7 +133,7 @@ HRESULT RadarCalibrationFunction::FindRule(const Binding& binding) {
     if (m_type < toviBetaNought || m_type > toviGammaNought) return S_OK;
     m_term = Term::ScalePolynomial;
     const HRESULT result = m_scale.emplace().Read(keys, m_type);
-    return Failed(result) ? binding.Refuse(Args::Raster, result) : CheckPixels(binding, *dataset);
+    return Failed(result) ? binding.Refuse(Args::Raster, result) : RefuseCutImage(binding, m_image);
   }
 
   const std::optional<double> factor = keys.Number(u"SAR_Product_CalibrationFactor");
@@ -144,7 +144,7 @@ HRESULT RadarCalibrationFunction::FindRule(const Binding& binding) {
       isCapella ? isProduct(u"GEO") || isProduct(u"GEC") : m_satellite == Satellite::WithFactor && isProduct(u"GRD");
   ChooseTerm(isSigma);
   if (Failed(FindAngles(keys))) return binding.Refuse(Args::Raster, E_FAIL, u"The product has no incidence angles.");
-  return m_grid || m_range ? CheckPixels(binding, *dataset) : S_OK;
+  return m_grid || m_range ? RefuseCutImage(binding, m_image) : S_OK;
 }
 
 // Between the quantities that the samples are in and that is wanted. Beta nought is sigma / sin and gamma / tan.
@@ -162,11 +162,6 @@ HRESULT RadarCalibrationFunction::FindAngles(const SARProperties& keys) {
   m_sceneAngle = *sceneAngle;
   if (m_satellite == Satellite::Paz && m_term != Term::None && !m_grid.emplace().Read(keys)) m_grid.reset();
   return S_OK;
-}
-
-HRESULT RadarCalibrationFunction::CheckPixels(const Binding& binding, BasicRasterDataset& dataset) {
-  if (RadarUtil::HasPixelsOfProduct(dataset)) return S_OK;
-  return binding.Refuse(Args::Raster, E_FAIL, u"The product's columns and rows are not those of the raster.");
 }
 
 HRESULT RadarCalibrationFunction::Read(const Request& request, PixelBlock& out) const {

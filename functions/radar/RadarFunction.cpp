@@ -119,6 +119,14 @@ std::int32_t CalibrationOf(const Input& image) {
   return dataset ? RadarUtil::CalibrationInHistory(*dataset) : toviNoCalibration;
 }
 
+HRESULT RefuseCutImage(const Binding& binding, const Input& image, HRESULT code) {
+  BasicRasterDataset* const dataset = image.raster->view.Dataset();
+  if (!dataset || RadarUtil::HasPixelsOfProduct(*dataset)) return S_OK;
+  return binding.Refuse(image.argument, code,
+                        u"The raster is only a part of its product's image, or lies on a map. This step comes first, "
+                        u"then clip the image or put it on the map.");
+}
+
 HRESULT RefuseCalibrated(const Binding& binding, const Input& image) {
   const ComPtr<IPropertySet> taken = StepTaken(image, calibrationStep);
   if (!taken) return S_OK;

@@ -68,6 +68,8 @@ std::int32_t CalibrationOf(const Input& image);  // a toviRadarCalibration, by t
 
 // ---- steps that several functions take
 
+// Refuses an image whose columns and rows are not those that its product speaks of, and says what to do about it.
+HRESULT RefuseCutImage(const Binding& binding, const Input& image, HRESULT code = E_FAIL);
 // E_INVALIDARG, with its message, for an image that is calibrated already.
 HRESULT RefuseCalibrated(const Binding& binding, const Input& image);
 void RecordCalibration(Binding& binding, const Input& image, std::int32_t type);

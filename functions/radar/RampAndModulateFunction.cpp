@@ -46,8 +46,9 @@ HRESULT RampAndModulateFunction::Bind(Binding& binding) {
   if (restores) RETURN_IF_FAILED(OpenMapping(binding));
 
   const Input& ofBursts = restores ? m_secondary : m_image;
+  RETURN_IF_FAILED(RefuseCutImage(binding, ofBursts));
   BasicRasterDataset* const dataset = ofBursts.raster->view.Dataset();
-  if (!dataset || !RadarUtil::HasPixelsOfProduct(*dataset) || Failed(m_operator.Create(*dataset)))
+  if (!dataset || Failed(m_operator.Create(*dataset)))
     return binding.Refuse(restores ? Args::SecondaryRaster : Args::Raster, E_FAIL,
                           u"The product does not describe the phase of its bursts.");
 

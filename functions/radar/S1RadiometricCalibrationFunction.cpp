@@ -18,8 +18,12 @@ class S1RadiometricCalibrationFunction final : public RadarFunction {
     const std::int32_t type = Args::CalibrationType(binding.arguments);
     m_calibrates = type != toviNoCalibration;
     RETURN_IF_FAILED(DescribeRadar(binding, m_image, PowerOf(m_image)));
-    if (!m_calibrates) return S_OK;  // samples that pass unchanged are still what they were
+    if (!m_calibrates) {  // samples that pass unchanged are still what they were
+      binding.Warn(u"The pixels stay as they are: CalibrationType tells what to calibrate them to, like SigmaNought.");
+      return S_OK;
+    }
 
+    RETURN_IF_FAILED(RefuseCutImage(binding, m_image));
     if (const HRESULT result = m_calibrator.Init(*m_image.raster); Failed(result))
       return binding.Refuse(Args::Raster, result, lacksTable);
     if (const HRESULT result = m_calibrator.PutRadiometricCalibType(type); Failed(result))

@@ -6,6 +6,7 @@
 #include "module/ObjectMap.h"
 #include "platform/pelmora/function/Maps.h"
 #include "platform/pelmora/kernels/BandMatching.h"
+#include "platform/pelmora/kernels/BandUnits.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -34,6 +35,15 @@ std::vector<std::int32_t> FindPolarisations(const Raster& raster, std::int32_t i
   return {};
 }
 
+// Files state a unit for the whole image or for each band.
+bool HoldsDecibels(const Raster& raster, std::span<const std::int32_t> bands) {
+  const auto isDecibel = [](TextView unit) {
+    return FindNoCase(unit, u"dB") >= 0 || FindNoCase(unit, u"decibel") >= 0;
+  };
+  return isDecibel(To<String>(raster.Property(c_name_Unit))) ||
+         std::ranges::any_of(bands, [&](std::int32_t band) { return isDecibel(UnitOfBand(raster, band)); });
+}
+
 double Ratio(double part, double whole) { return whole == 0 ? 0 : part / whole; }
 
 class SARIndicesFunction final : public RadarFunction {
@@ -43,9 +53,8 @@ class SARIndicesFunction final : public RadarFunction {
     m_index = Args::Index(binding.arguments);
     if (m_image.BandCount() < 2) return binding.Refuse(Args::Raster, E_TOO_FEW_BANDS);
     if (!IsReal(m_image.PixelType())) return binding.Refuse(Args::Raster, E_COMPLEX_REFUSED);
-    if (FindNoCase(To<String>(m_image.raster->Property(c_name_Unit)), u"DB") >= 0)
-      return binding.Refuse(Args::Raster, E_DECIBEL_REFUSED);
     const std::vector<std::int32_t> bands = FindPolarisations(*m_image.raster, m_index);
+    if (HoldsDecibels(*m_image.raster, bands)) return binding.Refuse(Args::Raster, E_DECIBEL_REFUSED);
     if (bands.empty()) return binding.Refuse(Args::Raster, E_POLARIZATION);
     m_image.raster = m_image.raster->WithBands(bands);
 

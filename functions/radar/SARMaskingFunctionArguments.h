@@ -3,6 +3,7 @@
 
 #include "functions/radar/RadarFunction.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
+#include "platform/host/tables/Table.h"
 
 namespace tovi {
 

@@ -49,8 +49,8 @@ class TOPSARSplitFunction final : public RadarFunction {
     const std::int32_t first = Args::FirstBurstIndex(binding.arguments), last = Args::LastBurstIndex(binding.arguments);
     BasicRasterDataset* const dataset = m_image.raster->view.Dataset();
     RadarUtil::S1Bursts bursts;
-    if (!dataset || !RadarUtil::HasPixelsOfProduct(*dataset) || Failed(bursts.Initialize(*dataset)) ||
-        bursts.burstCount == 0)
+    RETURN_IF_FAILED(RefuseCutImage(binding, m_image));
+    if (!dataset || Failed(bursts.Initialize(*dataset)) || bursts.burstCount == 0)
       return binding.Refuse(Args::Raster, E_FAIL, u"The raster is no image of bursts.");
     ComPtr<IPropertySet> keys;
     if (Failed(bursts.GetSelectionProperties(first, last, keys)))

@@ -19,15 +19,15 @@ class TerrainFlattenFunction final : public RadarFunction {
     if (Failed(binding.Open(Args::DEM, elevation, {.onlyFirstBand = true}))) return binding.Refuse(Args::DEM, E_DEM);
     if (FindNoCase(SensorOf(m_image), u"SENTINEL-1") < 0) return binding.Refuse(Args::Raster, E_NOT_SENTINEL1);
     RETURN_IF_FAILED(CheckHistory(binding));
+    RETURN_IF_FAILED(RefuseCutImage(binding, m_image));
     RETURN_IF_FAILED(
         DescribeRadar(binding, m_image, {.pixelType = Forced(rstF32), .newValues = true, .picksBands = true}));
 
     BasicRasterDataset* const dataset = m_image.raster->view.Dataset();
     const bool isGamma = Args::CalibrationType(binding.arguments) == flattenToGamma;
-    if (!dataset || !RadarUtil::HasPixelsOfProduct(*dataset) ||
-        Failed(m_operator.Create(*dataset, {.elevation = elevation.raster,
-                                            .correctsGeoid = Args::CorrectGeoid(binding.arguments),
-                                            .product = isGamma ? toviGammaNought : toviSigmaNought})))
+    if (!dataset || Failed(m_operator.Create(*dataset, {.elevation = elevation.raster,
+                                                        .correctsGeoid = Args::CorrectGeoid(binding.arguments),
+                                                        .product = isGamma ? toviGammaNought : toviSigmaNought})))
       return binding.Refuse(Args::Raster, E_FAIL, u"The product does not tell where these pixels lie on the ground.");
     m_corner = RadarUtil::CornerOf(*dataset);
     m_holdsPowers = HoldsPowers(*m_image.raster);

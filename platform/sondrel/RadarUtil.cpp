@@ -86,7 +86,20 @@ HRESULT RadarUtil::GetVariantForNoDataValue(double value, rstPixelType type, Var
 SARProperties RadarUtil::GetAcquisitionProperties(BasicRasterDataset& dataset) {
   ComPtr<BasicRasterDataset> source(&dataset);
   while (source && source->About().isComputed) source = InputOf(*source);
-  return source ? SARProperties(*source) : SARProperties();
+  if (!source) return {};
+  const SARProperties own(*source);
+  const ComPtr<IJSONObject> kept = own.Object(acquisitionKey);  // of a file that was written since
+  if (!kept) return own;
+  const ComPtr<IPropertySet> keys = MakePropertySet();
+  std::int32_t count = 0;
+  kept->get_Count(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    BString name;
+    Variant value;
+    if (Succeeded(kept->get_Member(i, &name, &value))) keys->SetProperty(String(name.Text()).c_str(), value);
+  }
+  const auto adapter = Create<IRadarAdapter>(CLSID_RadarAdapter);
+  return adapter && Succeeded(adapter->InitializeWithInput(source, keys)) ? SARProperties(adapter) : SARProperties();
 }
 
 // ---- names

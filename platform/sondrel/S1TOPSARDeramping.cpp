@@ -22,6 +22,17 @@ double S1TOPSARDerampingDemodulationOperator::Ramp::PhaseAt(double time) const {
   return -std::numbers::pi * (rate * t + 2 * centroid) * t;
 }
 
+namespace {
+
+// Annotation from before 2015 has an element for each of three coefficients.
+bool ReadRampCoefficients(const ComPtr<IJSONObject>& json, const char16_t* polynomial, std::vector<double>& out) {
+  if (RadarUtil::ReadCoefficients(json, polynomial, out)) return true;
+  out.resize(3);
+  return TryGet(json.Get(), u"c0", out[0]) && TryGet(json.Get(), u"c1", out[1]) && TryGet(json.Get(), u"c2", out[2]);
+}
+
+}  // namespace
+
 bool S1TOPSARDerampingDemodulationOperator::ReadEstimates(const SARProperties& keys, const char16_t* list,
                                                           const char16_t* polynomial, std::vector<Estimate>& out) {
   std::int64_t start = 0, time = 0;
@@ -31,8 +42,7 @@ bool S1TOPSARDerampingDemodulationOperator::ReadEstimates(const SARProperties& k
     Estimate& estimate = out.emplace_back();
     String text;
     if (!TryGet(json.Get(), u"azimuthTime", text) || !ParseTime(text, time) ||
-        !TryGet(json.Get(), u"t0", estimate.origin) ||
-        !RadarUtil::ReadCoefficients(json, polynomial, estimate.coefficients))
+        !TryGet(json.Get(), u"t0", estimate.origin) || !ReadRampCoefficients(json, polynomial, estimate.coefficients))
       return false;
     estimate.time = SecondsOf(time - start);
   }

@@ -19,7 +19,7 @@ pair.main(FOLDER)
 TRUTH = gdal.Open(f"{FOLDER}/truth.tif").ReadAsArray()
 TEMPLATE = f"{TESTS}/../examples/interferogram.json"
 INPUTS = [f"Before={FOLDER}/before.SAFE", f"After={FOLDER}/after.SAFE", f"Height={FOLDER}/heights.tif",
-          "First=1", "Last=3"]
+          "AboveSea=false", "First=1", "Last=3"]
 
 
 def arguments_of(function):

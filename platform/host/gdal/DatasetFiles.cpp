@@ -20,7 +20,8 @@ using Paths = std::vector<fs::path>;
 
 GDALDatasetUniquePtr Open(const fs::path& path) {
   SetUpGdal();
-  GDALDatasetUniquePtr dataset(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_VECTOR));
+  constexpr const char* options[] = {writesNothingBeside, nullptr};
+  GDALDatasetUniquePtr dataset(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_VECTOR, nullptr, options));
   ForgetGdalError();
   return dataset;
 }

@@ -5,6 +5,9 @@
 
 namespace tovi {
 
+// Opening option for features: GDAL would leave what it learnt about a GML file beside it.
+inline constexpr const char* writesNothingBeside = "@WRITE_GFS=NO";
+
 void SetUpGdal();  // on each thread that uses it
 // Chains what GDAL said last on this thread. `fallback` is the code when the message tells of nothing special.
 HRESULT ChainGdalError(TextView context, HRESULT fallback = E_FAIL);

@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/GdalSetup.h"
@@ -36,6 +37,34 @@ String ItemOf(TextView name, TextView file) {
   return item;
 }
 
+// Images as they were delivered come first, so that a part of a name finds them. Complex ones have no others: GDAL
+// lists them as calibrated, too, but calibrates only the powers of detected images.
+void ArrangeRadarImages(std::vector<Subdataset>& images) {
+  const auto isCalibrated = [](const Subdataset& image) {
+    return image.path.starts_with(u"SENTINEL1_CALIB:") && !image.path.starts_with(u"SENTINEL1_CALIB:UNCALIB:");
+  };
+  const auto isComplex = [](const Subdataset& image) {
+    return image.path.starts_with(u"SENTINEL1_CALIB:") && image.path.ends_with(u":COMPLEX");
+  };
+  if (std::ranges::any_of(images, isComplex)) std::erase_if(images, isCalibrated);
+  else std::stable_partition(images.begin(), images.end(), std::not_fn(isCalibrated));
+}
+
+// Sentinel-1 products are delivered as archives, in which GDAL finds those of other satellites itself. Any other file
+// stays as it is.
+String ProductInArchive(const String& file) {
+  if (!EqualNoCase(ExtensionOf(file), u"zip") || !FileExists(file)) return file;
+  const std::string archive = "/vsizip/" + ToFileName(file) + "/";
+  const CPLStringList entries(VSIReadDir(archive.c_str()));
+  for (int i = 0; i < entries.Count(); ++i) {
+    const std::string index = archive + entries[i] + "/manifest.safe";
+    VSIStatBufL found;
+    if (std::string_view(entries[i]).starts_with("S1") && VSIStatL(index.c_str(), &found) == 0)
+      return FromFileName(index);
+  }
+  return file;
+}
+
 bool IsText(const std::filesystem::path& file) {
   std::vector<char> bytes(512);
   std::ifstream stream(file, std::ios::binary);
@@ -50,7 +79,7 @@ std::vector<Subdataset> QuerySubdatasets(TextView given) {
   SetUpGdal();
   // GDAL loads a bare address into memory, where the names of its items lead nowhere later.
   const bool isInStorage = given.starts_with(u"http") && WithSignature(given) != given;
-  const String file = (isInStorage ? u"/vsicurl/" : u"") + String(given);
+  const String file = isInStorage ? u"/vsicurl/" + String(given) : ProductInArchive(String(given));
   std::vector<Subdataset> found;
   const GDALDatasetUniquePtr dataset(GDALDataset::Open(ToFileName(WithSignature(file)).c_str(), GDAL_OF_RASTER));
   char** const list = dataset ? dataset->GetMetadata("SUBDATASETS") : nullptr;
@@ -65,6 +94,7 @@ std::vector<Subdataset> QuerySubdatasets(TextView given) {
     const String path = GrantCloudAccess(FromFileName(name));
     found.push_back({ItemOf(path, file), path, FromUtf8(description ? description : "")});
   }
+  ArrangeRadarImages(found);
   return found;
 }
 
@@ -82,7 +112,7 @@ String ResolveItem(const String& path) {
   if (file.size() == path.size()) {
     const String list = JoinPath(path, FromUtf8(bandListName));
     if (FileExists(JoinPath(path, u".zgroup")) && FileExists(list)) return list;
-    return FileExists(path) ? FromFileName(ToNative(path)) : path;  // tables may keep paths with "\\"
+    return FileExists(path) ? ProductInArchive(FromFileName(ToNative(path))) : path;  // tables keep paths with "\\"
   }
   const std::optional<Subdataset> found = FindSubdataset(file, TextView(path).substr(file.size() + 1));
   return found ? found->path : String();

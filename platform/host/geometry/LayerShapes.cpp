@@ -22,7 +22,9 @@ HRESULT OpenLayer(const String& path, GDALDatasetUniquePtr& file, OGRLayer*& lay
   ForgetGdalError();
   const auto open = [](const std::filesystem::path& place) -> GDALDatasetUniquePtr {
     if (!StagingFolder::SettleDelivery(place)) return nullptr;
-    return GDALDatasetUniquePtr(GDALDataset::Open(place.c_str(), GDAL_OF_VECTOR | GDAL_OF_VERBOSE_ERROR));
+    constexpr const char* options[] = {writesNothingBeside, nullptr};
+    return GDALDatasetUniquePtr(
+        GDALDataset::Open(place.c_str(), GDAL_OF_VECTOR | GDAL_OF_VERBOSE_ERROR, nullptr, options));
   };
   const std::filesystem::path whole = ToFileName(WithSignature(GrantCloudAccess(path)));
   file = open(whole);

@@ -1,5 +1,6 @@
 #include "platform/host/products/ProductDocument.h"
 
+#include <cpl_error.h>
 #include <cpl_vsi.h>
 
 #include "platform/host/documents/Json.h"
@@ -15,9 +16,12 @@ bool HasChildren(const pugi::xml_node& element) { return element.first_child().t
 
 pugi::xml_node ProductDocument::Root() const {
   std::call_once(m_once, [&] {
+    const CPLErrorHandlerPusher silence(CPLQuietErrorHandler);  // many products lack some documents
     GByte* bytes = nullptr;
     vsi_l_offset size = 0;
-    if (VSIIngestFile(nullptr, m_path.c_str(), &bytes, &size, mostBytes)) m_document.load_buffer(bytes, size);
+    // The beginning of a document that is cut short would pass for one with fewer values.
+    if (VSIIngestFile(nullptr, m_path.c_str(), &bytes, &size, mostBytes) && !m_document.load_buffer(bytes, size))
+      m_document.reset();
     VSIFree(bytes);
   });
   return m_document.document_element();

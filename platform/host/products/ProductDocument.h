@@ -13,7 +13,7 @@ namespace tovi {
 class ProductDocument {
  public:
   explicit ProductDocument(std::string path) : m_path(std::move(path)) {}
-  // The outermost element; empty when there is no such document.
+  // The outermost element; empty when there is no such document, or it is damaged.
   pugi::xml_node Root() const;
 
  private:

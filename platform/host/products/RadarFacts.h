@@ -2,9 +2,12 @@
 // RADARSAT-2, and for other satellites the items of GDAL's metadata domain "SAR", whose names are the keys.
 #pragma once
 
+#include "platform/host/geometry/Grid.h"
 #include "platform/host/products/ProductFacts.h"
 
 namespace tovi {
+
+inline constexpr const char* radarDomain = "SAR";
 
 // False when the image belongs to no radar product.
 bool ReadRadarFacts(GDALDataset& dataset, ProductFacts& facts);
@@ -12,6 +15,11 @@ bool ReadRadarFacts(GDALDataset& dataset, ProductFacts& facts);
 // The readers behind it.
 bool ReadSentinel1(GDALDataset& dataset, ProductFacts& facts);
 bool ReadRadarsat2(GDALDataset& dataset, ProductFacts& facts);
+
+// In which coordinates the pixels of a file without a place on the map are counted: columns and rows of the file,
+// unless it is a part of a radar image, or has coarser cells, and remembers those of the image.
+WKSEnvelope PixelSpaceOf(GDALDataset& file);
+void KeepPixelSpace(const WKSEnvelope& space, GDALDataset& file);
 
 // The pixels are power that GDAL has calibrated; the history says so, lest it be done twice.
 void PutCalibratedPixels(std::int32_t calibration, NamedValues& values);

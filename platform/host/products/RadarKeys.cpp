@@ -42,6 +42,7 @@ const FormOfKeys forms[] = {
 
 // Names that may continue, as by "_VV".
 constexpr std::pair<const char16_t*, Form> beginnings[] = {
+    {acquisitionKey, Form::Object},
     {u"SAR_Calibration_CalibrationVectors", Form::List},
     {u"SAR_Noise_NoiseVectors", Form::List},
     {u"SAR_Product_AntennaPatternList", Form::List},

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <optional>
 #include <set>
+#include <sstream>
 
 #include "platform/host/products/SARTexts.h"
 
@@ -74,17 +75,18 @@ Variant MakeVector(std::int64_t time, std::int64_t line, const Variant& columns,
   return Variant(vector);
 }
 
-std::vector<Part> ReadParts(const pugi::xml_node& noise, const AnnotatedLines& lines) {
-  std::vector<Part> parts;
+// False when one of them is damaged.
+bool ReadParts(const pugi::xml_node& noise, const AnnotatedLines& lines, std::vector<Part>& parts) {
   for (const pugi::xml_node node : noise.child("noiseAzimuthVectorList")) {
     Part part{0, static_cast<double>(lines.count - 1), 0, INFINITY, {}};
     SARUtilString::ToDouble(node.child_value("firstAzimuthLine"), part.firstLine);
     SARUtilString::ToDouble(node.child_value("lastAzimuthLine"), part.lastLine);
     SARUtilString::ToDouble(node.child_value("firstRangeSample"), part.firstColumn);
     SARUtilString::ToDouble(node.child_value("lastRangeSample"), part.lastColumn);
-    if (ReadCurve(node, "line", "noiseAzimuthLut", part.factors)) parts.push_back(std::move(part));
+    if (!ReadCurve(node, "line", "noiseAzimuthLut", part.factors)) return false;
+    parts.push_back(std::move(part));
   }
-  return parts;
+  return true;
 }
 
 // All lines at which the noise bends or jumps.
@@ -169,7 +171,8 @@ std::int64_t AnnotatedLines::TimeOf(std::int64_t line) const {
 ComPtr<IJSONArray> ReadNoiseVectors(const pugi::xml_node& noise, const AnnotatedLines& lines) {
   const ComPtr<IJSONArrayEx> list = MakeJSONArray();
   const bool isOld = noise.child("noiseVectorList");
-  const std::vector<Part> parts = ReadParts(noise, lines);
+  std::vector<Part> parts;
+  if (!ReadParts(noise, lines, parts)) return nullptr;
   const char* const values = isOld ? "noiseLut" : "noiseRangeLut";
   std::vector<RangeVector> vectors;
   for (const pugi::xml_node node : noise.child(isOld ? "noiseVectorList" : "noiseRangeVectorList")) {
@@ -201,6 +204,47 @@ ComPtr<IJSONArray> ReadNoiseVectors(const pugi::xml_node& noise, const Annotated
     list->AddValue(MakeVector(time, line, stretch->columnsText, JoinNumbers(stretch->NoiseAt(line, time))));
   }
   return list;
+}
+
+namespace {
+
+constexpr const char *elementOfLines = "imageLines", *elementOfBurst = "burst";
+
+template <class T>
+void PutNumber(pugi::xml_node node, const char* name, T number) {
+  char text[40];
+  *std::to_chars(text, text + sizeof text - 1, number).ptr = '\0';
+  node.append_attribute(name).set_value(text);
+}
+
+}  // namespace
+
+std::string TextOfNoise(const pugi::xml_node& noise, const AnnotatedLines& lines) {
+  if (!noise) return {};
+  pugi::xml_document document;
+  pugi::xml_node node = document.append_copy(noise).append_child(elementOfLines);
+  PutNumber(node, "firstTime", lines.firstTime);
+  PutNumber(node, "interval", lines.interval);
+  PutNumber(node, "linesPerBurst", lines.linesPerBurst);
+  PutNumber(node, "count", lines.count);
+  for (const std::int64_t start : lines.burstStarts) PutNumber(node.append_child(elementOfBurst), "start", start);
+  std::ostringstream text;
+  document.save(text, "", pugi::format_raw | pugi::format_no_declaration, pugi::encoding_utf8);
+  return std::move(text).str();
+}
+
+ComPtr<IJSONArray> ReadNoiseVectors(const std::string& text) {
+  pugi::xml_document document;
+  if (!document.load_buffer(text.data(), text.size())) return nullptr;
+  const pugi::xml_node node = document.document_element().child(elementOfLines);
+  AnnotatedLines lines;
+  SARUtilString::ToInt64(node.attribute("firstTime").value(), lines.firstTime);
+  SARUtilString::ToDouble(node.attribute("interval").value(), lines.interval);
+  SARUtilString::ToInt64(node.attribute("linesPerBurst").value(), lines.linesPerBurst);
+  SARUtilString::ToInt64(node.attribute("count").value(), lines.count);
+  for (const pugi::xml_node burst : node.children(elementOfBurst))
+    SARUtilString::ToInt64(burst.attribute("start").value(), lines.burstStarts.emplace_back());
+  return ReadNoiseVectors(document.document_element(), lines);
 }
 
 }  // namespace tovi

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <pugixml.hpp>
+#include <string>
 
 #include "platform/host/documents/Json.h"
 
@@ -21,5 +22,10 @@ struct AnnotatedLines {
 // along the columns and one along the lines of each part of the image; the list has a vector wherever the second has a
 // value. Null for a document without noise.
 ComPtr<IJSONArray> ReadNoiseVectors(const pugi::xml_node& noise, const AnnotatedLines& lines);
+
+// The document and the lines in one text, which is much shorter than the list; files keep the noise in this form. Empty
+// for a document without noise.
+std::string TextOfNoise(const pugi::xml_node& noise, const AnnotatedLines& lines);
+ComPtr<IJSONArray> ReadNoiseVectors(const std::string& text);
 
 }  // namespace tovi

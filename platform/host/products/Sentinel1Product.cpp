@@ -192,7 +192,11 @@ void PutLateValues(const Image& image, const String& suffix, LateValues& late) {
   late.Put(u"SAR_Calibration_CalibrationVectors" + suffix, [calibration = image.calibration] {
     return AsJSONList(calibration->Root().child("calibrationVectorList"));
   });
-  late.Put(u"SAR_Noise_NoiseVectors" + suffix, [noise = image.noise, annotation = image.annotation] {
+  late.Put(noiseTablesKey + suffix, [noise = image.noise, annotation = image.annotation] {
+    const std::string text = TextOfNoise(noise->Root(), LinesOf(annotation->Root()));
+    return text.empty() ? Variant() : Variant(FromUtf8(text));
+  });
+  late.Put(noiseVectorsKey + suffix, [noise = image.noise, annotation = image.annotation] {
     const ComPtr<IJSONArray> vectors = ReadNoiseVectors(noise->Root(), LinesOf(annotation->Root()));
     return vectors ? Variant(vectors) : Variant();
   });
@@ -206,8 +210,9 @@ void PutLateValues(const Image& image, const String& suffix, LateValues& late) {
   putTimes(u"SAR_Noise_", image.noise);
 }
 
-// Products that GDAL calibrates itself say so in their name:
-// SENTINEL1_CALIB:SIGMA0:/data/manifest.safe:IW_VV:INTENSITY.
+// Products that GDAL calibrates itself say so in their name,
+// SENTINEL1_CALIB:SIGMA0:/data/manifest.safe:IW_VV:INTENSITY. So do the powers of complex images, which it does not
+// calibrate.
 void PutMeaningOfPixels(const String& path, NamedValues& values) {
   const Variant* const kind = values.Find(u"SAR_Product_PixelValue");
   const bool isComplex = kind && EqualNoCase(To<String>(*kind), u"Complex");
@@ -218,7 +223,7 @@ void PutMeaningOfPixels(const String& path, NamedValues& values) {
       {u"SENTINEL1_CALIB:SIGMA0:", toviSigmaNought},
       {u"SENTINEL1_CALIB:GAMMA:", toviGammaNought}};
   for (const auto& [beginning, calibration] : calibrations)
-    if (path.starts_with(beginning)) PutCalibratedPixels(calibration, values);
+    if (!isComplex && path.starts_with(beginning)) PutCalibratedPixels(calibration, values);
 }
 
 }  // namespace

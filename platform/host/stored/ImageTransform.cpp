@@ -3,13 +3,11 @@
 
 #include <algorithm>
 
+#include "platform/host/products/RadarFacts.h"
 #include "platform/host/rasters/SensorTransform.h"
 
 namespace tovi {
 namespace {
-
-// GDAL counts columns and rows from the corner of an image, and rows downwards.
-WKSPoint NativePoint(double column, double row) { return {column - 0.5, 0.5 - row}; }
 
 ComPtr<IGeodataXform> FromPlacement(const double (&g)[6], ISpatialReference* reference) {
   const double coefficients[] = {g[1], -g[2], g[0] + (g[1] + g[2]) / 2, g[4], -g[5], g[3] + (g[4] + g[5]) / 2};
@@ -17,9 +15,12 @@ ComPtr<IGeodataXform> FromPlacement(const double (&g)[6], ISpatialReference* ref
 }
 
 ComPtr<IGeodataXform> FromControlPoints(GDALDataset& dataset) {
+  // GDAL counts columns and rows from the corner of an image, and rows downwards.
+  const WKSEnvelope space = PixelSpaceOf(dataset);
+  const double width = space.Width() / dataset.GetRasterXSize(), height = space.Height() / dataset.GetRasterYSize();
   ControlPoints points;
   for (const GDAL_GCP& point : std::span(dataset.GetGCPs(), static_cast<std::size_t>(dataset.GetGCPCount()))) {
-    points.native.push_back(NativePoint(point.dfGCPPixel, point.dfGCPLine));
+    points.native.push_back({space.xmin + point.dfGCPPixel * width, space.ymax - point.dfGCPLine * height});
     points.map.push_back({point.dfGCPX, point.dfGCPY});
   }
   points.reference = MakeSpatialReference(dataset.GetGCPSpatialRef());

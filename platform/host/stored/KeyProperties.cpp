@@ -6,7 +6,9 @@
 
 #include "platform/host/documents/Json.h"
 #include "platform/host/products/BandNames.h"
+#include "platform/host/products/RadarFacts.h"
 #include "platform/host/products/RadarKeys.h"
+#include "platform/host/rasters/RasterDataset.h"
 #include "platform/host/stored/AttributeTable.h"
 #include "platform/host/stored/GdalTypes.h"
 #include "platform/vorlish/BandMeaning.h"
@@ -277,28 +279,68 @@ void CopyKeyProperties(GDALDataset& from, GDALDataset& to) {
 }
 
 bool IsKeyPropertySet(TextView name) {
-  return EqualNoCase(name, c_name_TrendParameters) || EqualNoCase(name, c_name_ChangeAnalysisParameters);
+  return EqualNoCase(name, c_name_TrendParameters) || EqualNoCase(name, c_name_ChangeAnalysisParameters) ||
+         EqualNoCase(name, c_name_ProcessingHistory);
 }
 
-String TextOfKeyPropertySet(IPropertySet* set) {
+namespace {
+
+ComPtr<IJSONObjectEx> JsonOfSet(IPropertySet* set) {
   const ComPtr<IJSONObjectEx> json = MakeJSONObject();
-  for (const auto& [name, value] : ValuesOf(set)) json->AddValue(name.c_str(), value);
+  for (const auto& [name, value] : ValuesOf(set)) {
+    const auto nested = ObjectOf<IPropertySet>(value);
+    json->AddValue(name.c_str(), nested ? Variant(JsonOfSet(nested)) : value);
+  }
+  return json;
+}
+
+Variant SetOfJson(IJSONObject& json) {
+  const ComPtr<IPropertySet> set = MakePropertySet();
+  std::int32_t count = 0;
+  json.get_Count(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    BString name;
+    Variant value;
+    if (Failed(json.get_Member(i, &name, &value))) continue;
+    const auto nested = ObjectOf<IJSONObject>(value);
+    set->SetProperty(String(name.Text()).c_str(), nested ? SetOfJson(*nested) : value);
+  }
+  return Variant(set);
+}
+
+}  // namespace
+
+String TextOfKeyPropertySet(IPropertySet* set) {
   String text;
-  return Succeeded(TextOf(json, text)) ? text : String();
+  return Succeeded(TextOf(JsonOfSet(set), text)) ? text : String();
 }
 
 Variant FromAttribute(TextView name, const Variant& value) {
   if (value.vt != VT_BSTR || !IsKeyPropertySet(name)) return value;
   const ComPtr<IJSONObjectEx> json = ParseJSONObject(View(value.bstrVal));
-  std::int32_t count = 0;
-  if (!json || Failed(json->get_Count(&count))) return value;
-  const ComPtr<IPropertySet> set = MakePropertySet();
-  for (std::int32_t i = 0; i < count; ++i) {
-    BString member;
-    Variant own;
-    if (Succeeded(json->get_Member(i, &member, &own))) set->SetProperty(String(member.Text()).c_str(), own);
+  return json ? SetOfJson(*json) : value;
+}
+
+void WriteRadarProperties(BasicRasterDataset& from, GDALDataset& to) {
+  ComPtr<IRadarAdapter> product;
+  ComPtr<IStringArray> names;
+  if (from.get_RadarProperties(&product) != S_OK || Failed(product->GetNames(&names))) return;
+  std::vector<String> kept = ElementsOf(names.Get());
+  kept.insert(kept.end(),
+              {c_name_SensorName, c_name_DatasetTag, c_name_Unit, c_name_SARDataType, c_name_ProcessingHistory});
+  CPLStringList items(CSLDuplicate(to.GetMetadata(radarDomain)));
+  const auto has = [&](const String& name) { return std::ranges::find(kept, name) != kept.end(); };
+  for (const String& name : kept) {
+    if (name.starts_with(noiseVectorsKey) && has(noiseTablesKey + name.substr(View(noiseVectorsKey).size()))) continue;
+    Variant value;
+    String text;
+    if (from.GetProperty(name.c_str(), &value) != S_OK) continue;
+    if (const auto set = ObjectOf<IPropertySet>(value)) text = TextOfKeyPropertySet(set);
+    else if (const auto object = ObjectOf<IUnknown>(value)) TextOf(object, text);
+    else To(value, text);
+    if (!text.empty()) items.SetNameValue(ToUtf8(name).c_str(), ToUtf8(text).c_str());
   }
-  return Variant(set);
+  to.SetMetadata(items.List(), radarDomain);
 }
 
 namespace {
@@ -352,7 +394,7 @@ Variant ReadKeyProperty(GDALDataset& dataset, const ProductFacts& product, TextV
   Variant value = ItemOf(dataset, name, putDomain);
   if (IsSARKey(name)) value = AsSARValue(name, value);
   if (IsEmpty(value)) value = FactOf(&product.dataset, name);
-  if (IsEmpty(value) && product.late) value = product.late->Find(name);
+  if (IsEmpty(value) && product.late) value = FromAttribute(name, product.late->Find(name));
   if (IsEmpty(value)) value = KnownProperty(dataset, name);
   return IsEmpty(value) ? ItemOf(dataset, name, nullptr) : value;
 }

@@ -8,6 +8,8 @@ class GDALMajorObject;
 
 namespace tovi {
 
+class BasicRasterDataset;
+
 // Each value has the kind that belongs to its name; empty when the file does not tell. What somebody put counts first,
 // then the product's documents, the items that sensors' files are known to have, and any other item of that name.
 Variant ReadKeyProperty(GDALDataset& dataset, const ProductFacts& product, TextView name);
@@ -26,10 +28,14 @@ NamedValues ListKeyProperties(GDALDataset& dataset, const ProductFacts& product,
 // Into the file's own metadata, or beside a file that is only read. An empty value takes the property away; false when
 // the value is no text, number or date.
 bool WriteKeyProperty(GDALMajorObject& object, TextView name, const VARIANT& value);
+// Keeps in a file what later steps of radar processing ask for: orbit, tables, and which steps were taken. Nothing for
+// the dataset of another raster.
+void WriteRadarProperties(BasicRasterDataset& from, GDALDataset& to);
 // Copies all that was put.
 void CopyKeyProperties(GDALDataset& from, GDALDataset& to);
 
-// Some key properties are sets of values, like "TrendParameters". Files hold them as JSON texts.
+// Some key properties are sets of values, like "TrendParameters", which may hold sets too. Files hold them as JSON
+// texts.
 bool IsKeyPropertySet(TextView name);
 String TextOfKeyPropertySet(IPropertySet* set);
 // The value that a file's attribute stands for: such a text as its set, all others as they are.

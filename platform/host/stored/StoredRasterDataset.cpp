@@ -13,6 +13,7 @@
 #include "platform/host/gdal/RasterOpenOptions.h"
 #include "platform/host/gdal/Subdatasets.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/products/RadarFacts.h"
 #include "platform/host/rasters/BandSummaries.h"
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/rasters/DatasetInterfaces.h"
@@ -257,7 +258,7 @@ void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
     m_about.native = {
         {left, top + rows * placement[5], left + columns * placement[1], top}, columns, rows, m_about.reference};
   } else {
-    m_about.native = {{-0.5, 0.5 - rows, columns - 0.5, 0.5}, columns, rows, nullptr};
+    m_about.native = {PixelSpaceOf(dataset), columns, rows, nullptr};
     m_isUnplaced = !m_about.transform;
   }
   m_about.extent = m_about.native.extent;

@@ -196,6 +196,7 @@ Handle OpenTables(TextView path) {
                                      "@QUOTED_FIELDS_AS_STRING=YES",
                                      "@X_POSSIBLE_NAMES=x,lon,longitude",
                                      "@Y_POSSIBLE_NAMES=y,lat,latitude",
+                                     writesNothingBeside,
                                      nullptr};
   const std::string name = ToFileName(WithSignature(GrantCloudAccess(path)));
   if (!StagingFolder::SettleDelivery(name)) return nullptr;

@@ -11,7 +11,9 @@
 #include "platform/host/gdal/CheckedFiles.h"
 #include "platform/host/gdal/DatasetFiles.h"
 #include "platform/host/gdal/GdalSetup.h"
+#include "platform/host/geometry/Transforms.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/products/RadarFacts.h"
 #include "platform/host/rasters/BandSummaries.h"
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/rasters/StatisticsLists.h"
@@ -117,6 +119,26 @@ bool IsInPixelSpace(const Raster& raster) {
   const auto isBetweenCentres = [](double edge) { return edge - std::floor(edge) == 0.5; };
   return native.CellWidth() == 1 && native.CellHeight() == 1 && isBetweenCentres(native.extent.xmin) &&
          isBetweenCentres(native.extent.ymax);
+}
+
+// An image that is written as a sensor saw it keeps the points by which it is placed on the map. False for any other.
+bool PlaceByControlPoints(const Raster& raster, const Grid& grid, GDALDataset& file) {
+  const BasicRasterDataset* const dataset = raster.view.transform ? nullptr : raster.view.Dataset();
+  IGeodataXform* const placed = dataset ? dataset->About().transform.Get() : nullptr;
+  const auto fitted = Unwrapped(placed).Query<IControlPointXform>();
+  std::vector<WKSPoint> native, map;
+  std::int32_t order = 0;
+  if (!fitted || Failed(fitted->GetControlPoints(native, map, order))) return false;
+  std::vector<GDAL_GCP> points(native.size());
+  for (std::size_t i = 0; i < points.size(); ++i) {
+    points[i].pszId = points[i].pszInfo = const_cast<char*>("");
+    points[i].dfGCPPixel = (native[i].x - grid.extent.xmin) / grid.CellWidth();
+    points[i].dfGCPLine = (grid.extent.ymax - native[i].y) / grid.CellHeight();
+    points[i].dfGCPX = map[i].x;
+    points[i].dfGCPY = map[i].y;
+  }
+  KeepPixelSpace(grid.extent, file);
+  return file.SetGCPs(static_cast<int>(points.size()), points.data(), OgrReference(MapReferenceOf(placed))) == CE_None;
 }
 
 void DescribeValues(const Raster& raster, std::int32_t band, GDALRasterBand& out) {
@@ -308,8 +330,10 @@ void RasterWriter::DescribeColors(const Raster& raster) {
 
 void RasterWriter::Describe(const Raster& raster, const Grid& grid, const SaveOptions& options) {
   double placement[] = {grid.extent.xmin, grid.CellWidth(), 0, grid.extent.ymax, 0, -grid.CellHeight()};
-  if (options.standsIn || !IsInPixelSpace(raster)) m_dataset->SetGeoTransform(placement);
-  if (const OGRSpatialReference* reference = OgrReference(grid.reference)) m_dataset->SetSpatialRef(reference);
+  const bool hasPoints = !options.standsIn && PlaceByControlPoints(raster, grid, *m_dataset);
+  if (!hasPoints && (options.standsIn || !IsInPixelSpace(raster))) m_dataset->SetGeoTransform(placement);
+  const OGRSpatialReference* const reference = hasPoints ? nullptr : OgrReference(grid.reference);
+  if (reference) m_dataset->SetSpatialRef(reference);
   if (m_colormap && !IsPicture(m_driver) && m_driver != "Zarr")
     WriteColormap(*m_colormap, *m_dataset->GetRasterBand(1));
   // Without the names of its classes a raster of codes says little.
@@ -321,6 +345,7 @@ void RasterWriter::Describe(const Raster& raster, const Grid& grid, const SaveOp
   // Only what says that it holds segments can be classified by them.
   if (const Variant isSegmented = raster.Property(c_name_Segmented); !IsEmpty(isSegmented))
     WriteKeyProperty(*m_dataset, c_name_Segmented, isSegmented);
+  if (!options.standsIn && m_driver == "GTiff") m_source = raster.view.Dataset();
   ComPtr<IStringArray> names;
   ComPtr<IVariantArray> values;
   const auto keepProperties = [&](GDALMajorObject& object) {
@@ -607,6 +632,7 @@ bool RasterWriter::Finish() {
   for (int band = 1; (m_anyInvalid || m_keepsNoData) && m_noData && band <= m_dataset->GetRasterCount(); ++band)
     m_dataset->GetRasterBand(band)->SetNoDataValue(*m_noData);
   CheckHistograms();
+  if (m_source) WriteRadarProperties(*m_source, *m_dataset);  // at the end, as GDAL would write it twice otherwise
   StateStatistics(*m_dataset);
   if (WritesTargetItself()) KeepTables(*m_dataset);
   m_dataset->FlushCache(true);

@@ -126,6 +126,7 @@ class RasterWriter {
   std::vector<BandHistogram> m_bins;        // of a stand-in: those that the raster's histograms have
   std::vector<BandHistogram> m_histograms;  // what is counted in them; GDAL keeps it beside the file
   ComPtr<IUnknown> m_attributeTable;
+  ComPtr<BasicRasterDataset> m_source;  // of a file that keeps the properties of radar images
   std::vector<std::string> m_creation;  // GDAL's options for the file that the plain pixels are converted to
 };
 

@@ -115,6 +115,8 @@ bool KeepsColours(TextView path, rstPixelType type) {
   return RasterWriter::KeepsColours(RasterWriter::DriverFor({}, ToNative(path)), type);
 }
 
+bool KeepsSensorPixels(TextView path) { return RasterWriter::DriverFor({}, ToNative(path)) == "GTiff"; }
+
 bool CanSaveAs(TextView format) { return !RasterWriter::DriverFor(format, {}).empty(); }
 
 }  // namespace tovi

@@ -53,6 +53,9 @@ Grid WindowOf(const Grid& grid, const PixelWindow& window);  // the window's cel
 rstPixelType TypeWithRoom(rstPixelType type);                // holds all values of an integer type, and more
 // Whether a file of this name shows a colormap's colours for pixels of a type.
 bool KeepsColours(TextView path, rstPixelType type);
+// Whether a file of this name keeps an image as its sensor saw it: a view without the transform of its dataset. Control
+// points then tell where the pixels lie.
+bool KeepsSensorPixels(TextView path);
 // Whether GDAL writes the format.
 bool CanSaveAs(TextView format);
 

@@ -126,7 +126,7 @@ TEST(RadarCalibrationTest, RefusesProductsThatLackSomething) {
   refused(Product(u"ICEYE", u"SLC"), E_FAIL, u"no incidence angles");
   refused(Product(u"Capella", u"SLC"), E_FAIL, u"no incidence angles");
   refused(Product(u"Capella", u"SICD"), E_SCALE_POLYNOMIAL, u"Raster");
-  refused(Product(u"ICEYE", u"SLC") + rangeAngles + Named{{u"SAR_Product_Cols", 7}}, E_FAIL, u"columns and rows");
+  refused(Product(u"ICEYE", u"SLC") + rangeAngles + Named{{u"SAR_Product_Cols", 7}}, E_FAIL, u"clip the image");
 
   const auto read = [&](const Named& keys) {
     return Calibrate(MakeProduct(pixels, keys), beta)->Read(0, 0, *PixelBlock::Create(1, 1, 1, rstF32));

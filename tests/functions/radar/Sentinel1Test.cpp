@@ -57,7 +57,7 @@ TEST(Sentinel1Test, RefusesWhatItCannotCalibrate) {
   expect(sentinel1, 1, E_FAIL, u"no calibration table");
   expect(sentinel1 + gains, 0, E_FAIL, u"no calibration table");
   expect(sentinel1 + gains, 4, E_INVALIDARG, u"CalibrationType");
-  expect(sentinel1 + gains + Named{{u"SAR_Product_Rows", 2}}, 1, E_FAIL, u"for these pixels");
+  expect(sentinel1 + gains + Named{{u"SAR_Product_Rows", 2}}, 1, E_FAIL, u"clip the image");
   const auto calibrated = Calibrate(MakeProduct(pixels, sentinel1 + gains));
   ExpectRefusal(calibration, {{u"Raster", ValueOf(calibrated)}, {u"CalibrationType", 0}}, E_INVALIDARG,
                 u"already calibrated to 'Sigma nought'");
