@@ -211,7 +211,7 @@ namespace {
 constexpr const char *elementOfLines = "imageLines", *elementOfBurst = "burst";
 
 template <class T>
-void PutNumber(pugi::xml_node node, const char* name, T number) {
+void PutAttribute(pugi::xml_node node, const char* name, T number) {
   char text[40];
   *std::to_chars(text, text + sizeof text - 1, number).ptr = '\0';
   node.append_attribute(name).set_value(text);
@@ -223,11 +223,11 @@ std::string TextOfNoise(const pugi::xml_node& noise, const AnnotatedLines& lines
   if (!noise) return {};
   pugi::xml_document document;
   pugi::xml_node node = document.append_copy(noise).append_child(elementOfLines);
-  PutNumber(node, "firstTime", lines.firstTime);
-  PutNumber(node, "interval", lines.interval);
-  PutNumber(node, "linesPerBurst", lines.linesPerBurst);
-  PutNumber(node, "count", lines.count);
-  for (const std::int64_t start : lines.burstStarts) PutNumber(node.append_child(elementOfBurst), "start", start);
+  PutAttribute(node, "firstTime", lines.firstTime);
+  PutAttribute(node, "interval", lines.interval);
+  PutAttribute(node, "linesPerBurst", lines.linesPerBurst);
+  PutAttribute(node, "count", lines.count);
+  for (const std::int64_t start : lines.burstStarts) PutAttribute(node.append_child(elementOfBurst), "start", start);
   std::ostringstream text;
   document.save(text, "", pugi::format_raw | pugi::format_no_declaration, pugi::encoding_utf8);
   return std::move(text).str();
