@@ -169,6 +169,9 @@ void RefusePlaceholders(const Steps& steps) {
 bool IsAsRadarSaw(BasicRasterDataset& output) {
   const ComPtr<IGeodataXform> placed = Unwrapped(output.About().transform);
   if (!placed.Query<IControlPointXform>() || !RadarUtil::HasRadarProperties(output)) return false;
+  Variant type;
+  output.GetProperty(c_name_DataType, &type);
+  if (To<String>(type) == c_value_Vector_UV) return false;  // the wind over the sea is no image any more
   for (BasicRasterDataset* part = &output; part;) {
     const ComPtr<BasicFunction> function = FunctionOf(*part);
     if (function.Query<IGeodataXformFunction>()) return false;

@@ -13,6 +13,7 @@
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Settings.h"
+#include "platform/sondrel/SensorModelXform.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -27,6 +28,21 @@ Variant ChooseDem(const BasicFunctionArguments& arguments) {
   if (IsEmpty(choice)) choice = Args::UseDEM.Value(arguments);
   if (ObjectOf<IUnknown>(choice)) return choice;
   return choice.vt == VT_BOOL && choice.boolVal == VARIANT_FALSE ? Variant() : Args::DEM.Value(arguments);
+}
+
+bool HasHeights(const BasicFunctionArguments& arguments) {
+  return !IsEmpty(ChooseDem(arguments)) || Args::ConstantZ.IfGiven(arguments);
+}
+
+// Control points of a radar image know nothing of the mountains between them, but its orbit places each height. Null
+// for any other image.
+ComPtr<IGeodataXform> OrbitModelOf(BasicRasterDataset* dataset, IGeodataXform* fitted) {
+  if (!Unwrapped(fitted).Query<IControlPointXform>()) return nullptr;
+  auto model = Create<IGeodataXform>(CLSID_SensorModelXform);
+  const auto reader = model.Query<IDatasetTransform>();
+  const bool isReady = reader && Succeeded(reader->put_RasterDataset(dataset)) &&
+                       Succeeded(model->put_SpatialReference(MapReferenceOf(fitted)));
+  return isReady ? model : nullptr;
 }
 
 HRESULT PutDem(const Binding& binding, IElevationSettings& settings) {
@@ -90,7 +106,11 @@ HRESULT GeometricFunction::ChooseTransform(const Binding& binding) {
   if (const HRESULT result = CopyTransform(ComPtr(given), given); Failed(result))
     return binding.Refuse(Args::GeodataXform, result);
   m_transform = own ? own : MakeIdentityTransform(NativeGrid().reference);
-  if (!given) return S_OK;
+  if (!given) {
+    if (const ComPtr<IGeodataXform> exact = HasHeights(binding.arguments) ? OrbitModelOf(Dataset(), own) : nullptr)
+      m_transform = exact;
+    return S_OK;
+  }
 
   if (const auto reader = given.Query<IDatasetTransform>()) reader->put_RasterDataset(Dataset());
   const bool appends = Args::AppendGeodataXform(binding.arguments) && IsRealTransform(own);

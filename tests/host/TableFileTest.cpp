@@ -33,6 +33,13 @@ Variant ValueAt(ITable* table, std::int64_t identifier, const char16_t* field) {
   return value;
 }
 
+TEST_F(TableFileTest, LeavesNothingBesideWhatItReads) {
+  std::ofstream(folder / "a.gml") << R"(<a xmlns:gml="http://www.opengis.net/gml"><gml:featureMember><b><c>1</c></b>
+    </gml:featureMember></a>)";
+  EXPECT_TRUE(HasTable(Path("a.gml")));
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 1);
+}
+
 TEST_F(TableFileTest, ReadsWhatOthersWrote) {
   std::ofstream(folder / "places.geojson") << R"({"type": "FeatureCollection", "features": [
     {"type": "Feature", "id": 4, "geometry": {"type": "Point", "coordinates": [8.5, 50]},

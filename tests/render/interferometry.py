@@ -3,6 +3,8 @@
 import importlib
 import json
 import os
+import shutil
+import subprocess
 import sys
 
 import numpy as np
@@ -84,6 +86,58 @@ def check_map():
     assert np.allclose(metres[valid], -phase[valid] / pair.PHASE_OF_METRE, rtol=1e-5)
 
 
+def check_files_between_steps():
+    """A chain that goes through files gives the pixels of the whole chain, by the files alone."""
+    def step(function, out, image, *values):
+        render(function, out, f"Raster={FOLDER}/{image}", *values)
+
+    heights, first = f"DEM={FOLDER}/heights.tif", f"ReferenceRaster={FOLDER}/first.tif"
+    for name, out in ("before.SAFE", "first.tif"), ("after.SAFE", "second.tif"):
+        step("TOPSARSplit", out, name, "FirstBurstIndex=1", "LastBurstIndex=3")
+    os.rename(f"{FOLDER}/after.SAFE", f"{FOLDER}/moved.SAFE")
+    step("RampAndModulate", "flat.tif", "second.tif", "Operation=DERAMPING")
+    step("Coregistration", "laid.tif", "flat.tif", first, heights)
+    step("CoregistrationMapping", "mapping.tif", "second.tif", first, heights)
+    step("RampAndModulate", "turned.tif", "laid.tif", f"SecondaryRaster={FOLDER}/second.tif",
+         f"MappingRaster={FOLDER}/mapping.tif", "Operation=RERAMPING/REMODULATION")
+    step("GenerateInterferogram", "phases.tif", "turned.tif", first)
+    step("SubtractFlatEarthPhase", "level.tif", "phases.tif", first)
+    step("RemoveTopographicPhase", "left.tif", "level.tif", first, heights)
+    step("Deburst", "joined.tif", "left.tif")
+    step("ComplexDataFilter", "calm.tif", "joined.tif", "OuterBlockWidth=32")
+    step("ComplexMultilook", "looks.tif", "calm.tif", "AzimuthFactor=2", "RangeFactor=8")
+    step("Geometric", "placed.tif", "looks.tif", heights)  # by the orbit, as heights are given
+    cut, valid = render("Complex", "cut.tif", f"Raster={FOLDER}/placed.tif", "ValueType=Phase")
+    os.rename(f"{FOLDER}/moved.SAFE", f"{FOLDER}/after.SAFE")
+    whole, valid_whole = render(TEMPLATE, "whole.tif", *INPUTS)
+    assert (valid == valid_whole).all() and (cut[valid] == whole[valid]).all()
+
+    def refuse(words, function, image, *values):
+        command = [sys.argv[1], function, f"Raster={FOLDER}/{image}", *values, "-o", f"{FOLDER}/none.tif"]
+        done = subprocess.run(command, capture_output=True, text=True)
+        assert done.returncode and words in done.stderr, done.stderr
+
+    refuse("already been removed", "SubtractFlatEarthPhase", "level.tif", first)
+    refuse("clip the image", "Deburst", "placed.tif")
+
+
+def check_ways_into_a_product():
+    """As an archive, and by the part of an image's name. GDAL lists calibrated images that it does not calibrate."""
+    product = "S1A_IW_SLC__1SDV_20210401.SAFE"
+    shutil.copytree(f"{FOLDER}/before.SAFE", f"{FOLDER}/packed/{product}")
+    archive = shutil.make_archive(f"{FOLDER}/product", "zip", f"{FOLDER}/packed", product)
+    window = "--window", "100", "100", "50", "40"
+    expected, _ = render("Identity", "a.tif", f"Raster={FOLDER}/before.SAFE", *window)
+    assert expected.any()
+    for path in archive, f"{archive}\\IW1_VV", f"{FOLDER}/before.SAFE\\VV":
+        samples, _ = render("Identity", "b.tif", f"Raster={path}", *window)
+        assert (samples == expected).all(), path
+    command = [sys.argv[1], "Identity", f"Raster={FOLDER}/before.SAFE\\BETA0:IW1_VV", "-o", f"{FOLDER}/c.tif"]
+    assert "no such raster" in subprocess.run(command, capture_output=True, text=True).stderr
+
+
 check_offsets()
 check_joined_bursts()
 check_map()
+check_files_between_steps()
+check_ways_into_a_product()

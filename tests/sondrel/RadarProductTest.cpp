@@ -191,6 +191,24 @@ TEST_F(RadarProduct, OfSentinel1TellsWhatItsAnnotationHolds) {
   expectRow(9, {20, 40, 30, 40});
 }
 
+TEST_F(RadarProduct, HasNoNoiseWhereADocumentIsDamaged) {
+  const std::string whole = noise;
+  std::string withoutNumber = whole;
+  withoutNumber.replace(withoutNumber.find("1 2 1"), 5, "1 2 x");
+  int product = 0;
+  for (const auto& [text, isRead] : {std::pair(whole, true),
+                                     {whole.substr(0, whole.find("</noiseRangeVectorList>")), false},
+                                     {whole.substr(0, whole.find("<noiseAzimuthVectorList")), false},
+                                     {withoutNumber, false}}) {
+    const String folder = FormatString(u"%d.SAFE/", product++);
+    Store(folder + u"measurement/s1a-vv.tif", {.columns = 4, .rows = 5, .type = rstU16, .bands = {Values(20, 1)}});
+    Write(folder + u"annotation/s1a-vv.xml", annotation);
+    Write(folder + u"annotation/calibration/noise-s1a-vv.xml", text);
+    const SARProperties keys(*Open(folder + u"measurement/s1a-vv.tif"));
+    EXPECT_EQ(static_cast<bool>(keys.ListOfBand(u"SAR_Noise_NoiseVectors", 0)), isRead) << text;
+  }
+}
+
 constexpr const char* radarsat = R"(<product xmlns="http://any/rs2">
   <sourceAttributes><satellite>RADARSAT-2</satellite>
     <radarParameters><antennaPointing>Left</antennaPointing>

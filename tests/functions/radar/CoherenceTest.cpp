@@ -87,6 +87,17 @@ TEST(CoherenceTest, RefusesWhatHasNoWindowOrPhase) {
   EXPECT_NE(ErrorText().find(u"Raster: The image must be complex"), String::npos);
 }
 
+TEST(CoherenceTest, WholeNumbersAreComparedWithFractions) {
+  const Samples samples = MakePair().first;
+  Samples calibrated;
+  for (const Complex& sample : samples) calibrated.push_back(sample / 1000.0);
+  const auto whole = ImageOf(samples)->Copy();
+  whole->view.pixelType = rstComplexS16;
+  const auto raster =
+      Apply(coherence, {{u"Raster", ValueOf(whole)}, {u"SecondaryRaster", ValueOf(ImageOf(calibrated))}});
+  ExpectValues(Read(raster), Values(columns * rows, 1), 1e-6);
+}
+
 TEST(CoherenceTest, InfiniteSamplesHaveNone) {
   Samples samples(columns * rows, 1);
   samples[gap] = HUGE_VAL;

@@ -154,6 +154,21 @@ TEST(PhaseRemovalTest, TheAntennasTurningIsTakenOutAndPutBack) {
                 u"phase of its bursts");
 }
 
+TEST(PhaseRemovalTest, AnOldAnnotationHasElementsForItsCoefficients) {
+  auto keys = Bursts();
+  const auto ramp = [&] {
+    const auto block = PixelBlock::Create(columns, rows, 1, rstComplexF32);
+    const auto raster =
+        Apply("RampAndModulateFunction", {{u"Raster", ValueOf(Ones(keys))}, {u"Operation", u"DERAMPING"}});
+    EXPECT_EQ(raster->Read(0, 0, *block), S_OK);
+    return std::vector<float>(block->Pixels<float>(0), block->Pixels<float>(0) + 2 * block->Count());
+  };
+  const std::vector<float> expected = ramp();
+  keys["AzimuthFmRates"] =
+      R"([{"azimuthTime": "2020-01-01T00:01:00", "t0": 0.005, "c0": -2300, "c1": 4.5e5, "c2": 0}])";
+  EXPECT_EQ(ramp(), expected);
+}
+
 TEST(PhaseRemovalTest, OnlyComplexPixelsAreTurned) {
   const auto zeros = OpenRadarProduct(Bursts(), columns, rows);
   for (const auto& [type, turned, code] : {std::tuple{rstS32, rstComplexF32, S_OK}, {rstF64, rstF64, E_FAIL}}) {

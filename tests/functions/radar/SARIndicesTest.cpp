@@ -84,6 +84,9 @@ TEST(SARIndicesTest, RefusesWhatIsNoPowerOfPolarisations) {
   const auto decibels = Polarised({u"HH", u"HV"}, {{1}, {1}});
   decibels->view.Dataset()->SetProperty(c_name_Unit, Variant(u"Sigma (db)"));
   refused(decibels, vegetation, E_DECIBEL_REFUSED);
+  const auto bandInDecibels = Polarised({u"HH", u"HV"}, {{1}, {1}});
+  bandInDecibels->view.Dataset()->SetBandProperty(c_name_ValueUnit, 1, Variant(u"dB"));
+  refused(bandInDecibels, vegetation, E_DECIBEL_REFUSED);
 }
 
 TEST(SARIndicesTest, AnIndexIsNoRadarImage) {
