@@ -106,7 +106,10 @@ HRESULT RadarCalibrationFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(RefuseCalibrated(binding, m_image));
   RETURN_IF_FAILED(DescribeRadar(binding, m_image, PowerOf(m_image)));
   if (m_satellite == Satellite::WithTables) {
-    if (m_type == toviNoCalibration) return S_OK;  // samples that pass unchanged are still what they were
+    if (m_type == toviNoCalibration) {  // samples that pass unchanged are still what they were
+      WarnOfNoCalibration(binding);
+      return S_OK;
+    }
     RETURN_IF_FAILED(RefuseCutImage(binding, m_image));
     HRESULT result = m_calibrator.Init(*m_image.raster);
     if (Succeeded(result)) result = m_calibrator.PutRadiometricCalibType(m_type);

@@ -136,6 +136,10 @@ HRESULT RefuseCalibrated(const Binding& binding, const Input& image) {
                         FormatString(u"Input raster is already calibrated to '%s'.", To<String>(type)));
 }
 
+void WarnOfNoCalibration(const Binding& binding) {
+  binding.Warn(u"The pixels stay as they are: CalibrationType tells what to calibrate them to, like SigmaNought.");
+}
+
 void RecordCalibration(Binding& binding, const Input& image, std::int32_t type) {
   const ComPtr<IPropertySet> settings = MakePropertySet();
   settings->SetProperty(u"CalibrationType", Variant(RadarUtil::CalibrationToString(type)));

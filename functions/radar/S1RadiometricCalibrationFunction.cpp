@@ -19,7 +19,7 @@ class S1RadiometricCalibrationFunction final : public RadarFunction {
     m_calibrates = type != toviNoCalibration;
     RETURN_IF_FAILED(DescribeRadar(binding, m_image, PowerOf(m_image)));
     if (!m_calibrates) {  // samples that pass unchanged are still what they were
-      binding.Warn(u"The pixels stay as they are: CalibrationType tells what to calibrate them to, like SigmaNought.");
+      WarnOfNoCalibration(binding);
       return S_OK;
     }
 

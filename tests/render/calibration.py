@@ -113,6 +113,10 @@ def check(name, noise, bursts=()):
                                    f"CalibrationType={choice}")
         assert valid.all()
         np.testing.assert_allclose(calibrated, power / squares, rtol=1e-6)
+    # A calibrated file knows its noise, too.
+    denoised, valid = render("S1ThermalNoiseRemoval", "later.tif", f"Raster={FOLDER}/out.tif")
+    assert valid.all()
+    np.testing.assert_allclose(denoised, clean / squares, rtol=0, atol=2e-3 * (removed / squares).max())
 
 
 check("before-2018", element("noise", element("noiseVectorList", *range_vectors("noiseVector", "noiseLut"))))
