@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/host/documents/LateList.h"
 #include "platform/host/products/SARTexts.h"
 #include "platform/sondrel/SARVectorList.h"
 #include "platform/sondrel/SensorModelXform.h"
@@ -170,15 +171,14 @@ HRESULT MoveList(IJSONArray* list, const TimedList& about, double days, Variant&
   return S_OK;
 }
 
-template <class T, class Write>
-Variant JoinNumbers(const std::vector<T>& numbers, const Write& write) {
-  std::string text;
-  for (const T number : numbers) text += (text.empty() ? "" : " ") + write(number);
-  return Variant(FromUtf8(text));
+// Lists that are made late have elements.
+bool HasElements(IJSONArray* list) {
+  std::int32_t count = 0;
+  return list && (SourceOf(list) || (Succeeded(list->get_Count(&count)) && count > 0));
 }
 
 // Tables of calibration and noise: the reference's vectors, with the values that the image has there.
-class TableMover {
+class TableMover : public std::enable_shared_from_this<TableMover> {
  public:
   HRESULT Initialize(const Input& image, const Input& reference) {
     for (const auto& [input, side] : {std::pair{&image, &m_image}, {&reference, &m_reference}}) {
@@ -191,36 +191,13 @@ class TableMover {
     return S_OK;
   }
 
-  // Null when one of the two has no such table.
-  HRESULT Move(const char16_t* key, double days, Variant& out) const {
-    SARVectorList own, like;
-    out = {};
-    if (Failed(m_image.Read(key, own)) || Failed(m_reference.Read(key, like))) return S_OK;
-    const ComPtr<IJSONArrayEx> moved = MakeJSONArray();
-    for (const SARVectorList::Vector& vector : like.Vectors()) {
-      std::vector<WKSPointZ> points;
-      const double row = m_reference.times.RowAt(SecondsOf(vector.time));
-      for (const std::int32_t column : vector.columns) points.push_back({static_cast<double>(column), -row, 0});
-      const auto count = static_cast<std::int32_t>(points.size());
-      RETURN_IF_FAILED(m_reference.transform->TransformPoints3D(toviNativeToMap, count, points.data()));
-      RETURN_IF_FAILED(m_image.transform->TransformPoints3D(toviMapToNative, count, points.data()));
-      std::vector<std::vector<double>> values;
-      if (!ValuesAt(own, points, values)) continue;
-
-      const ComPtr<IJSONObjectEx> object = MakeJSONObject();
-      const auto shift = static_cast<std::int64_t>(std::round(days * microsecondsOfDay));
-      object->AddValue(u"azimuthTime", Variant(TimeToText(vector.time + shift)));
-      object->AddValue(u"line", Variant(FromUtf8(SARUtilString::ToString(vector.line))));
-      object->AddValue(u"pixel",
-                       JoinNumbers(vector.columns, [](std::int32_t c) { return SARUtilString::ToString(c); }));
-      for (std::size_t name = 0; name < values.size(); ++name)
-        if (!values[name].empty())
-          object->AddValue(own.Names()[name].c_str(),
-                           JoinNumbers(values[name], [](double v) { return SARUtilString::ToString(v, false, 6); }));
-      RETURN_IF_FAILED(moved->AddValue(Variant(object)));
-    }
-    out = Variant(moved);
-    return S_OK;
+  // Null when one of the two has no such table. Products have thousands of vectors, which few readers ask for.
+  ComPtr<IJSONArray> Move(const char16_t* key, double days) const {
+    const ComPtr<IJSONArray> own = m_image.keys.List(key), like = m_reference.keys.List(key);
+    if (!HasElements(own) || !HasElements(like)) return nullptr;
+    return MakeVectorList([self = shared_from_this(), own, like, days](SARVectorTable& table) {
+      return self->MakeTable(own, like, days, table);
+    });
   }
 
  private:
@@ -229,10 +206,31 @@ class TableMover {
     SARLineTimes times;
     ComPtr<IPointTransform3D> transform;
 
-    HRESULT Read(const char16_t* key, SARVectorList& out) const {
-      return SARVectorList::Read(keys.List(key), out, times.Bursts().burstCount > 0);
+    HRESULT Read(IJSONArray* list, SARVectorList& out) const {
+      return SARVectorList::Read(list, out, times.Bursts().burstCount > 0);
     }
   };
+
+  // Vectors where the image has no values are left out.
+  HRESULT MakeTable(IJSONArray* ofImage, IJSONArray* ofReference, double days, SARVectorTable& out) const {
+    SARVectorList own, like;
+    for (const HRESULT result : {m_image.Read(ofImage, own), m_reference.Read(ofReference, like)})
+      if (Failed(result)) return result == E_FAIL ? S_OK : result;  // a malformed table says nothing
+    out.names = own.Names();
+    const auto shift = static_cast<std::int64_t>(std::round(days * microsecondsOfDay));
+    for (const SARVector& vector : like.Vectors()) {
+      std::vector<WKSPointZ> points;
+      const double row = m_reference.times.RowAt(SecondsOf(vector.time));
+      for (const std::int32_t column : vector.columns) points.push_back({static_cast<double>(column), -row, 0});
+      const auto count = static_cast<std::int32_t>(points.size());
+      RETURN_IF_FAILED(m_reference.transform->TransformPoints3D(toviNativeToMap, count, points.data()));
+      RETURN_IF_FAILED(m_image.transform->TransformPoints3D(toviMapToNative, count, points.data()));
+      std::vector<std::vector<double>> values;
+      if (ValuesAt(own, points, values))
+        out.vectors.push_back({vector.time + shift, vector.line, vector.columns, std::move(values)});
+    }
+    return S_OK;
+  }
 
   // By the names that the table's first vector has. False when one of them has no value at one of the points.
   bool ValuesAt(const SARVectorList& table, std::span<const WKSPointZ> points,
@@ -298,8 +296,8 @@ HRESULT DefineCoregisteredKeys(Binding& binding, const Input& image, const Input
     defined.emplace_back(key);
   }
 
-  TableMover mover;
-  if (const HRESULT result = mover.Initialize(image, reference); Failed(result))
+  const auto mover = std::make_shared<TableMover>();
+  if (const HRESULT result = mover->Initialize(image, reference); Failed(result))
     return binding.Refuse(image.argument, result, u"The products do not tell from where both images were taken.");
   ComPtr<IStringArray> names;
   if (own.Adapter()) own.Adapter()->GetNames(&names);
@@ -316,7 +314,7 @@ HRESULT DefineCoregisteredKeys(Binding& binding, const Input& image, const Input
       continue;
     }
     if (list != std::end(timedLists)) result = MoveList(like.List(key.c_str()), *list, days, value);
-    else if (std::ranges::any_of(tables, isTable)) result = mover.Move(key.c_str(), days, value);
+    else if (std::ranges::any_of(tables, isTable)) value = Variant(mover->Move(key.c_str(), days));
     else value = (DescribesAcquisition(key) ? own : like).Value(key.c_str());
     if (Failed(result)) return refuse(reference, key);
     if (IsEmpty(value)) binding.Withhold(key.c_str());

@@ -65,24 +65,20 @@ void SortByColumn(SARVectorList::Vector& vector) {
     if (!values.empty()) arrange(values);
 }
 
-}  // namespace
-
-HRESULT SARVectorList::Read(IJSONArray* list, SARVectorList& out, bool stacksBursts) {
-  if (!list) return E_INVALIDARG;
-  SARVectorList found;
+HRESULT ParseTable(IJSONArray* list, SARVectorTable& out) {
   const auto isFixed = [](TextView name) {
     return EqualNoCase(name, u"azimuthTime") || EqualNoCase(name, u"line") || EqualNoCase(name, u"pixel");
   };
   Variant columns;  // mostly those of the vector before
   for (const Variant& element : ElementsOf(list)) {
     const auto object = ObjectOf<IJSONObject>(element);
-    Vector vector{};
+    SARVector vector{};
     String time;
     Variant own;
     if (!TryGet(object, u"azimuthTime", time) || !ParseTime(time, vector.time) ||
         !TryGet(object, u"line", vector.line) || !TryGet(object, u"pixel", own))
       return E_FAIL;
-    if (!found.m_vectors.empty() && IsEqual(own, columns)) vector.columns = found.m_vectors.back().columns;
+    if (!out.vectors.empty() && IsEqual(own, columns)) vector.columns = out.vectors.back().columns;
     else if (!ReadNumbers(own, vector.columns, ParseColumn)) return E_FAIL;
     columns = std::move(own);
     std::int32_t count = 0;
@@ -93,26 +89,39 @@ HRESULT SARVectorList::Read(IJSONArray* list, SARVectorList& out, bool stacksBur
       RETURN_IF_FAILED(object->get_Member(i, &member, &value));
       if (isFixed(member)) continue;
       const String name(member.Text());
-      const auto place = static_cast<std::size_t>(std::ranges::find(found.m_names, name) - found.m_names.begin());
-      if (place == found.m_names.size()) found.m_names.push_back(name);
+      const auto place = static_cast<std::size_t>(std::ranges::find(out.names, name) - out.names.begin());
+      if (place == out.names.size()) out.names.push_back(name);
       vector.values.resize(std::max(vector.values.size(), place + 1));
       if (!ReadNumbers(value, vector.values[place], SARUtilString::ToDouble) ||
           vector.values[place].size() != vector.columns.size())
         return E_FAIL;
     }
-    found.m_vectors.push_back(std::move(vector));
+    out.vectors.push_back(std::move(vector));
   }
-  if (found.m_vectors.empty()) return E_FAIL;
-  if (!stacksBursts) std::ranges::stable_sort(found.m_vectors, {}, &Vector::time);
-  for (Vector& vector : found.m_vectors) {
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT SARVectorList::Read(IJSONArray* list, SARVectorList& out, bool stacksBursts) {
+  if (!list) return E_INVALIDARG;
+  SARVectorList found;
+  std::shared_ptr<const SARVectorTable> numbers;
+  RETURN_IF_FAILED(GetTableBehind(list, numbers));
+  if (numbers) found.m_table = *numbers;
+  else RETURN_IF_FAILED(ParseTable(list, found.m_table));
+  std::vector<Vector>& vectors = found.m_table.vectors;
+  if (vectors.empty()) return E_FAIL;
+  if (!stacksBursts) std::ranges::stable_sort(vectors, {}, &Vector::time);
+  for (Vector& vector : vectors) {
     SortByColumn(vector);
-    vector.values.resize(found.m_names.size());
+    vector.values.resize(found.m_table.names.size());
   }
 
   std::size_t begin = 0;
-  for (std::size_t i = 1; i <= found.m_vectors.size(); ++i) {
-    if (i < found.m_vectors.size() && found.m_vectors[i].time > found.m_vectors[i - 1].time) continue;
-    const double middle = (SecondsOf(found.m_vectors[begin].time) + SecondsOf(found.m_vectors[i - 1].time)) / 2;
+  for (std::size_t i = 1; i <= vectors.size(); ++i) {
+    if (i < vectors.size() && vectors[i].time > vectors[i - 1].time) continue;
+    const double middle = (SecondsOf(vectors[begin].time) + SecondsOf(vectors[i - 1].time)) / 2;
     found.m_runs.push_back({begin, i, middle});
     begin = i;
   }
@@ -121,19 +130,20 @@ HRESULT SARVectorList::Read(IJSONArray* list, SARVectorList& out, bool stacksBur
 }
 
 std::int32_t SARVectorList::Find(TextView name) const {
-  const auto place = std::ranges::find_if(m_names, [&](const String& own) { return EqualNoCase(own, name); });
-  const std::ptrdiff_t index = place - m_names.begin();
-  const bool isComplete = place != m_names.end() && std::ranges::none_of(m_vectors, [&](const Vector& vector) {
-                            return vector.values[static_cast<std::size_t>(index)].empty();
-                          });
+  const auto place = std::ranges::find_if(m_table.names, [&](const String& own) { return EqualNoCase(own, name); });
+  const std::ptrdiff_t index = place - m_table.names.begin();
+  const bool isComplete =
+      place != m_table.names.end() && std::ranges::none_of(m_table.vectors, [&](const Vector& vector) {
+        return vector.values[static_cast<std::size_t>(index)].empty();
+      });
   return isComplete ? static_cast<std::int32_t>(index) : -1;
 }
 
 SARVectorList::Place SARVectorList::Locate(const SARLineTimes::Moment& moment) const {
   const auto distance = [&](const Run& run) { return std::abs(run.middle - moment.burst); };
   const Run& run = *std::ranges::min_element(m_runs, {}, distance);
-  const auto begin = m_vectors.begin() + static_cast<std::ptrdiff_t>(run.begin),
-             end = m_vectors.begin() + static_cast<std::ptrdiff_t>(run.end);
+  const auto begin = m_table.vectors.begin() + static_cast<std::ptrdiff_t>(run.begin),
+             end = m_table.vectors.begin() + static_cast<std::ptrdiff_t>(run.end);
   const auto timeOf = [](const Vector& vector) { return SecondsOf(vector.time); };
   const auto next = std::ranges::upper_bound(begin, end, moment.time, {}, timeOf);
   if (next == begin) return {&*begin, &*begin, 0};

@@ -7,27 +7,22 @@
 // Where many rows are wanted over the same columns, SARVectorBlock is faster.
 #pragma once
 
-#include "platform/host/documents/Json.h"
+#include "platform/host/products/SARVectorTable.h"
 #include "platform/sondrel/S1Bursts.h"
 
 namespace tovi {
 
 class SARVectorList {
  public:
-  struct Vector {
-    std::int64_t time;  // microseconds, see SARTexts.h
-    std::int32_t line;
-    std::vector<std::int32_t> columns;        // ascending
-    std::vector<std::vector<double>> values;  // by the list's names; empty when the vector lacks them
-  };
+  using Vector = SARVector;  // its columns are ascending
 
   // E_INVALIDARG for null, E_FAIL for a list that is empty or has a malformed vector. In an image that stacks bursts
   // the times of the list fall back where the next burst begins; in any other the vectors may come in any order.
   static HRESULT Read(IJSONArray* list, SARVectorList& out, bool stacksBursts = true);
 
-  const std::vector<String>& Names() const { return m_names; }
+  const std::vector<String>& Names() const { return m_table.names; }
   std::int32_t Find(TextView name) const;  // -1 unless all vectors have such values
-  const std::vector<Vector>& Vectors() const { return m_vectors; }
+  const std::vector<Vector>& Vectors() const { return m_table.vectors; }
 
   // The values of one image row, at `column` and every `step` columns: linear along the columns, then in time between
   // two vectors. Beyond the first and last of either the value stays.
@@ -42,8 +37,7 @@ class SARVectorList {
   Place Locate(const SARLineTimes::Moment& moment) const;
 
  private:
-  std::vector<String> m_names;
-  std::vector<Vector> m_vectors;
+  SARVectorTable m_table;
   // Vectors of bursts overlap in time: where the times of the list fall back, the next burst begins.
   struct Run {
     std::size_t begin, end;

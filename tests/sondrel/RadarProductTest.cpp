@@ -147,7 +147,7 @@ constexpr const char* annotation = R"(<product>
 constexpr const char* noise = R"(<noise>
   <noiseRangeVectorList count="2">
     <noiseRangeVector><azimuthTime>2020-01-01T00:00:00.000000</azimuthTime><line>0</line>
-      <pixel count="2">0 3</pixel><noiseRangeLut count="2">10 40</noiseRangeLut></noiseRangeVector>
+      <pixel count="2">0 3</pixel><noiseRangeLut count="2">10 41</noiseRangeLut></noiseRangeVector>
     <noiseRangeVector><azimuthTime>2020-01-01T00:00:04.000000</azimuthTime><line>4</line>
       <pixel count="2">0 3</pixel><noiseRangeLut count="2">20 80</noiseRangeLut></noiseRangeVector>
   </noiseRangeVectorList>
@@ -186,9 +186,26 @@ TEST_F(RadarProduct, OfSentinel1TellsWhatItsAnnotationHolds) {
     table.Row(table.Find(u"noiseLut"), lines.At(row), 0, 1, values);
     for (std::size_t i = 0; i < 4; ++i) EXPECT_NEAR(values[i], expected[i], 1e-5) << row << " " << i;
   };
-  expectRow(0, {10, 20, 15, 20});
-  expectRow(2, {30, 60, 22.5, 30});  // (10 + 20) / 2 · 2, and so on
+  expectRow(0, {10, 61.0 / 3, 46.0 / 3, 20.5});
+  expectRow(2, {30, 181.0 / 3, 68.0 / 3, 30.25});  // (10 + 20) / 2 · 2, and so on
   expectRow(9, {20, 40, 30, 40});
+
+  // A file holds the table as text. What comes back is the same, to the last bit.
+  const ComPtr<IJSONArray> list = keys.List(u"SAR_Noise_NoiseVectors");
+  String text;
+  ASSERT_EQ(TextOf(list, text), S_OK);
+  const ComPtr<IJSONArrayEx> stored = MakeJSONArray();
+  ASSERT_EQ(stored->Parse(text.c_str()), S_OK);
+  SARVectorList again;
+  ASSERT_EQ(SARVectorList::Read(stored, again), S_OK);
+  EXPECT_EQ(ElementsOf(list).size(), table.Vectors().size());
+  ASSERT_EQ(again.Vectors().size(), table.Vectors().size());
+  for (std::size_t i = 0; i < table.Vectors().size(); ++i) {
+    EXPECT_EQ(again.Vectors()[i].time, table.Vectors()[i].time);
+    EXPECT_EQ(again.Vectors()[i].line, table.Vectors()[i].line);
+    EXPECT_EQ(again.Vectors()[i].columns, table.Vectors()[i].columns);
+    EXPECT_EQ(again.Vectors()[i].values, table.Vectors()[i].values);
+  }
 }
 
 TEST_F(RadarProduct, HasNoNoiseWhereADocumentIsDamaged) {

@@ -5,7 +5,9 @@
 #include <unordered_map>
 
 #include "platform/host/documents/JsonTexts.h"
+#include "platform/host/documents/LateList.h"
 #include "platform/host/documents/NameIndex.h"
+#include "platform/parallel/Lazy.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -364,6 +366,60 @@ class WatchedObject final : public Object<IJSONObjectEx> {
   std::shared_ptr<std::set<String>> m_asked;
 };
 
+struct ILateList : Interface<> {
+  static constexpr GUID iid = "0B8E6F3D-2A57-4C19-B6E4-7D90C1A5F832"_guid;
+  virtual HRESULT get_Source(IListSource** out) = 0;
+};
+
+struct Elements {
+  ComPtr<JSONArray> list = Make<JSONArray>();
+};
+
+class LateList final : public Object<IJSONArrayEx, IPersistStream, ILateList> {
+ public:
+  explicit LateList(ComPtr<IListSource> source) : m_source(std::move(source)) {}
+
+  HRESULT get_Source(IListSource** out) override { return HandOut(m_source, out); }
+
+  HRESULT Parse(const char16_t* text) override { return Ask(&JSONArray::Parse, text); }
+  HRESULT get_Count(std::int32_t* out) override { return Ask(&JSONArray::get_Count, out); }
+  HRESULT get_Element(std::int32_t index, VARIANT* out) override { return Ask(&JSONArray::get_Element, index, out); }
+  HRESULT AddValue(const VARIANT& value) override { return Ask(&JSONArray::AddValue, value); }
+  HRESULT ToText(std::int32_t reserved, BSTR* out) override { return Ask(&JSONArray::ToText, reserved, out); }
+
+  HRESULT GetClassID(GUID* out) override { return Answer(arrayClass, out); }
+  HRESULT IsDirty() override { return S_OK; }
+  HRESULT Load(IStream* stream) override { return Ask(&JSONArray::Load, stream); }
+  HRESULT Save(IStream* stream, bool clearDirty) override { return Ask(&JSONArray::Save, stream, clearDirty); }
+  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
+
+ protected:
+  void* Find(const GUID& wanted) noexcept override {
+    if (wanted != Node::iid) return Object::Find(wanted);
+    JSONArray* whole = nullptr;
+    return Succeeded(Guard([&] { return Make(whole); })) ? static_cast<Node*>(whole) : nullptr;
+  }
+
+ private:
+  HRESULT Make(JSONArray*& out) {
+    const Elements* made = nullptr;
+    RETURN_IF_FAILED(m_elements.Get(made, [&](Elements& fresh) { return m_source->AddElements(*fresh.list); }));
+    out = made->list.Get();
+    return S_OK;
+  }
+  template <class Operation, class... Values>
+  HRESULT Ask(Operation operation, Values&&... values) {
+    return Guard([&]() -> HRESULT {
+      JSONArray* whole = nullptr;
+      RETURN_IF_FAILED(Make(whole));
+      return (whole->*operation)(values...);
+    });
+  }
+
+  const ComPtr<IListSource> m_source;
+  Lazy<Elements> m_elements;
+};
+
 // NaN and infinities are texts in JSON.
 bool IsNumber(const VARIANT& element) {
   double number = 0;
@@ -396,6 +452,13 @@ bool ReadAll(IJSONArray* array, std::vector<T>& out) {
 
 ComPtr<IJSONObjectEx> MakeJSONObject() { return Make<JSONObject>(); }
 ComPtr<IJSONArrayEx> MakeJSONArray() { return Make<JSONArray>(); }
+
+ComPtr<IJSONArrayEx> MakeLateList(ComPtr<IListSource> source) { return Make<LateList>(std::move(source)); }
+ComPtr<IListSource> SourceOf(IJSONArray* list) {
+  ComPtr<IListSource> source;
+  if (const auto late = Query<ILateList>(list)) late->get_Source(&source);
+  return source;
+}
 
 ComPtr<IJSONObjectEx> ParseJSONObject(TextView text) {
   const ComPtr<IJSONObjectEx> json = MakeJSONObject();

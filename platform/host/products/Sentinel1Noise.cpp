@@ -8,6 +8,7 @@
 #include <sstream>
 
 #include "platform/host/products/SARTexts.h"
+#include "platform/host/products/SARVectorTable.h"
 
 namespace tovi {
 namespace {
@@ -41,7 +42,7 @@ bool ReadCurve(const pugi::xml_node& node, const char* places, const char* value
 }
 
 struct RangeVector {
-  std::int64_t time;
+  std::int64_t time, line;
   Curve noise;
 };
 
@@ -53,27 +54,6 @@ struct Part {
   bool HasLine(double line) const { return line >= firstLine && line <= lastLine; }
   bool HasColumn(double column) const { return column >= firstColumn && column <= lastColumn; }
 };
-
-// Seven digits, as the source has.
-Variant JoinNumbers(const std::vector<double>& numbers) {
-  std::string text;
-  text.reserve(numbers.size() * 9);
-  char one[40];
-  for (const double number : numbers) {
-    if (!text.empty()) text += ' ';
-    text.append(one, std::to_chars(one, one + sizeof one, static_cast<float>(number)).ptr);
-  }
-  return Variant(FromUtf8(text));
-}
-
-Variant MakeVector(std::int64_t time, std::int64_t line, const Variant& columns, const Variant& noise) {
-  const ComPtr<IJSONObjectEx> vector = MakeJSONObject();
-  vector->AddValue(u"azimuthTime", Variant(TimeToText(time)));
-  vector->AddValue(u"line", Variant(static_cast<std::int32_t>(line)));
-  vector->AddValue(u"pixel", columns);
-  vector->AddValue(u"noiseLut", noise);
-  return Variant(vector);
-}
 
 // False when one of them is damaged.
 bool ReadParts(const pugi::xml_node& noise, const AnnotatedLines& lines, std::vector<Part>& parts) {
@@ -126,7 +106,6 @@ struct Stretch {
   std::vector<const Part*> parts;
   std::vector<double> columns, noiseBefore, noiseAfter;
   std::vector<std::size_t> partOfColumn;  // behind the last part: of none
-  Variant columnsText;
 
   Stretch(const RangeVector& first, const RangeVector& last, std::vector<const Part*> own)
       : before(&first), after(&last), parts(std::move(own)) {
@@ -143,7 +122,6 @@ struct Stretch {
       const auto part = std::ranges::find_if(parts, [&](const Part* each) { return each->HasColumn(column); });
       partOfColumn.push_back(static_cast<std::size_t>(part - parts.begin()));
     }
-    columnsText = JoinNumbers(columns);
   }
 
   std::vector<double> NoiseAt(std::int64_t line, std::int64_t time) const {
@@ -158,6 +136,51 @@ struct Stretch {
   }
 };
 
+// Column numbers come as text, like all numbers.
+std::vector<std::int32_t> ColumnsOf(const std::vector<double>& places) {
+  std::vector<std::int32_t> columns;
+  for (const double place : places) columns.push_back(static_cast<std::int32_t>(std::clamp(place, -1e9, 1e9)));
+  return columns;
+}
+
+// What the document says.
+struct AnnotatedNoise {
+  AnnotatedLines lines;
+  std::vector<RangeVector> vectors;
+  std::vector<Part> parts;  // none before 2018
+
+  HRESULT MakeTable(SARVectorTable& out) const {
+    out.names = {u"noiseLut"};
+    const auto add = [&](std::int64_t time, std::int64_t line, std::vector<std::int32_t> columns,
+                         std::vector<double> values) {
+      out.vectors.push_back({time, static_cast<std::int32_t>(line), std::move(columns), {std::move(values)}});
+    };
+    if (parts.empty())
+      for (const RangeVector& vector : vectors)
+        add(vector.time, vector.line, ColumnsOf(vector.noise.places), vector.noise.values);
+    else AddProducts(add);
+    return S_OK;
+  }
+
+ private:
+  template <class Add>
+  void AddProducts(const Add& add) const {
+    std::optional<Stretch> stretch;
+    for (const std::int64_t line : KnotLines(vectors, parts, lines)) {
+      const std::int64_t time = lines.TimeOf(line);
+      const auto next = std::ranges::upper_bound(vectors, time, {}, &RangeVector::time);
+      const RangeVector& after = next == vectors.end() ? vectors.back() : *next;
+      const RangeVector& before = next == vectors.begin() ? after : *std::prev(next);
+      std::vector<const Part*> own;
+      for (const Part& part : parts)
+        if (part.HasLine(static_cast<double>(line))) own.push_back(&part);
+      if (!stretch || stretch->before != &before || stretch->after != &after || stretch->parts != own)
+        stretch.emplace(before, after, std::move(own));
+      add(time, line, ColumnsOf(stretch->columns), stretch->NoiseAt(line, time));
+    }
+  }
+};
+
 }  // namespace
 
 std::int64_t AnnotatedLines::TimeOf(std::int64_t line) const {
@@ -169,41 +192,19 @@ std::int64_t AnnotatedLines::TimeOf(std::int64_t line) const {
 }
 
 ComPtr<IJSONArray> ReadNoiseVectors(const pugi::xml_node& noise, const AnnotatedLines& lines) {
-  const ComPtr<IJSONArrayEx> list = MakeJSONArray();
   const bool isOld = noise.child("noiseVectorList");
-  std::vector<Part> parts;
-  if (!ReadParts(noise, lines, parts)) return nullptr;
-  const char* const values = isOld ? "noiseLut" : "noiseRangeLut";
-  std::vector<RangeVector> vectors;
+  const auto found = std::make_shared<AnnotatedNoise>(AnnotatedNoise{lines, {}, {}});
+  if (!ReadParts(noise, lines, found->parts)) return nullptr;
   for (const pugi::xml_node node : noise.child(isOld ? "noiseVectorList" : "noiseRangeVectorList")) {
     RangeVector vector{};
     if (!ParseTime(FromUtf8(node.child_value("azimuthTime")), vector.time) ||
-        !ReadCurve(node, "pixel", values, vector.noise))
+        !ReadCurve(node, "pixel", isOld ? "noiseLut" : "noiseRangeLut", vector.noise))
       return nullptr;
-    std::int64_t line = 0;
-    SARUtilString::ToInt64(node.child_value("line"), line);
-    if (parts.empty())
-      list->AddValue(MakeVector(vector.time, line, Variant(FromUtf8(node.child_value("pixel"))),
-                                Variant(FromUtf8(node.child_value(values)))));
-    vectors.push_back(std::move(vector));
+    SARUtilString::ToInt64(node.child_value("line"), vector.line);
+    found->vectors.push_back(std::move(vector));
   }
-  if (vectors.empty()) return nullptr;
-  if (parts.empty()) return list;
-
-  std::optional<Stretch> stretch;
-  for (const std::int64_t line : KnotLines(vectors, parts, lines)) {
-    const std::int64_t time = lines.TimeOf(line);
-    const auto next = std::ranges::upper_bound(vectors, time, {}, &RangeVector::time);
-    const RangeVector& after = next == vectors.end() ? vectors.back() : *next;
-    const RangeVector& before = next == vectors.begin() ? after : *std::prev(next);
-    std::vector<const Part*> own;
-    for (const Part& part : parts)
-      if (part.HasLine(static_cast<double>(line))) own.push_back(&part);
-    if (!stretch || stretch->before != &before || stretch->after != &after || stretch->parts != own)
-      stretch.emplace(before, after, std::move(own));
-    list->AddValue(MakeVector(time, line, stretch->columnsText, JoinNumbers(stretch->NoiseAt(line, time))));
-  }
-  return list;
+  if (found->vectors.empty()) return nullptr;
+  return MakeVectorList([found](SARVectorTable& table) { return found->MakeTable(table); });
 }
 
 namespace {
