@@ -1,11 +1,9 @@
-// Calms the phase of interferograms, by Goldstein and Werner 1998: in squares that overlap, frequencies count the more
-// the stronger they and their neighbours are.
+// Calms the phase of interferograms.
 #include <bit>
 #include <cmath>
-#include <functional>
-#include <opencv2/core.hpp>
 
 #include "functions/radar/ComplexDataFilterFunctionArguments.h"
+#include "functions/radar/PhaseFilter.h"
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
@@ -44,118 +42,16 @@ std::vector<Piece> CutIntoPieces(std::int64_t begin, std::int32_t length, std::i
   return pieces;
 }
 
-// Squares that stand side by side, so that they share the transforms of their columns.
-class SquaresInRow {
- public:
-  SquaresInRow(std::int32_t outer, std::int32_t inner) : m_outer(outer), m_inner(inner) {}
-
-  // From that place of the block on, a strip as high as a square.
-  void Load(const PixelBlock& in, std::int32_t band, std::int32_t column, std::int32_t row, std::int32_t columns);
-  // The square that begins in that column of the strip.
-  void Filter(std::int32_t column, double alpha);
-  // Of the last filtered square: a sample of its inner part.
-  const cv::Vec2d& At(std::int32_t column, std::int32_t row) const {
-    return m_samples.at<cv::Vec2d>(column, row + (m_outer - m_inner) / 2);
-  }
-
- private:
-  const std::int32_t m_outer, m_inner;
-  cv::Mat m_columns, m_spectrum, m_strengths, m_scratch;
-  cv::Mat m_samples;  // a row for each column, like m_columns
-  std::vector<bool> m_isEmpty;
-};
-
-// The filter's weights are not the same for a spectrum that runs backwards, and OpenCV's inverse transform is the one
-// with the positive exponent. Neither is scaled.
-constexpr int forward = cv::DFT_ROWS | cv::DFT_INVERSE, backward = cv::DFT_ROWS;
-
-void SquaresInRow::Load(const PixelBlock& in, std::int32_t band, std::int32_t column, std::int32_t row,
-                        std::int32_t columns) {
-  m_columns.create(columns, m_outer, CV_64FC2);
-  m_columns.setTo(cv::Scalar::all(0));
-  m_isEmpty.assign(static_cast<std::size_t>(columns), true);
-  const BitMask mask = in.Mask(band);
-  VisitPixelType(RealPixelType(in.Type()), [&]<class T>(T) {
-    const T* const pixels = in.Pixels<T>(band);
-    for (std::int32_t y = 0; y < m_outer; ++y) {
-      const std::int64_t first = std::int64_t{row + y} * in.Width() + column;
-      for (std::int32_t x = 0; x < columns; ++x) {
-        const T* const pair = pixels + 2 * (first + x);
-        if (!mask.IsValid(first + x) || (pair[0] == 0 && pair[1] == 0)) continue;
-        m_columns.at<cv::Vec2d>(x, y) = {static_cast<double>(pair[0]), static_cast<double>(pair[1])};
-        m_isEmpty[static_cast<std::size_t>(x)] = false;
-      }
-    }
-  });
-  cv::dft(m_columns, m_columns, forward);
-}
-
-// Means of five values with the weights 1 2 3 2 1. At the ends there are fewer: the spectrum is not taken for a ring.
-FOR_WIDE_VECTORS void SmoothRows(const cv::Mat& in, cv::Mat& out) {
-  constexpr double weights[] = {1, 2, 3, 2, 1};
-  out.create(in.size(), CV_64F);
-  for (int y = 0; y < in.rows; ++y) {
-    double weight = 0;
-    double* const sums = out.ptr<double>(y);
-    std::fill_n(sums, in.cols, 0);
-    for (int each = std::max(y - 2, 0); each <= std::min(y + 2, in.rows - 1); ++each) {
-      const double factor = weights[each - y + 2];
-      const double* const values = in.ptr<double>(each);
-      for (int x = 0; x < in.cols; ++x) sums[x] += values[x] * factor;
-      weight += factor;
-    }
-    for (int x = 0; x < in.cols; ++x) sums[x] /= weight;
-  }
-}
-
-void SquaresInRow::Filter(std::int32_t column, double alpha) {
-  m_samples.create(m_inner, m_outer, CV_64FC2);
-  const auto isEmpty = m_isEmpty.begin() + column;
-  double most = 0;
-  const auto forEach = [&](const auto& body) {
-    for (int y = 0; y < m_outer; ++y) {
-      auto* const values = m_spectrum.ptr<cv::Vec2d>(y);
-      double* const strengths = m_strengths.ptr<double>(y);
-      for (int x = 0; x < m_outer; ++x) body(values[x], strengths[x]);
-    }
-  };
-  if (!std::all_of(isEmpty, isEmpty + m_outer, std::identity())) {
-    cv::transpose(m_columns.rowRange(column, column + m_outer), m_spectrum);
-    cv::dft(m_spectrum, m_spectrum, forward);
-    m_strengths.create(m_outer, m_outer, CV_64F);
-    forEach([](const cv::Vec2d& value, double& strength) {
-      strength = std::sqrt(value[0] * value[0] + value[1] * value[1]);
-    });
-    cv::transpose(m_strengths, m_scratch);
-    SmoothRows(m_scratch, m_strengths);
-    cv::transpose(m_strengths, m_scratch);
-    SmoothRows(m_scratch, m_strengths);
-    cv::minMaxLoc(m_strengths, nullptr, &most);
-  }
-  if (most < 1e-20) {
-    m_samples.setTo(cv::Scalar::all(0));
-    return;
-  }
-  forEach([&](cv::Vec2d& value, double strength) {
-    const double part = strength / most;
-    value *= alpha == 0.5 ? std::sqrt(part) : std::pow(part, alpha);
-  });
-  cv::dft(m_spectrum, m_spectrum, backward);
-  const std::int32_t margin = (m_outer - m_inner) / 2;
-  cv::transpose(m_spectrum.colRange(margin, margin + m_inner), m_samples);
-  cv::dft(m_samples, m_samples, backward);
-}
-
 // Magnitudes in a block of real pixels. What happens to be the NoData value moves away from it; magnitudes never are.
 template <class T>
-void StoreSample(const cv::Vec2d& sample, double scale, bool isPair, std::int64_t pixel, T* values) {
+void StoreSample(const std::complex<double>& sample, double scale, bool isPair, std::int64_t pixel, T* values) {
   constexpr bool isFloating = std::is_floating_point_v<T>;
   constexpr double nudge = isFloating ? 0.1 : 1;
   const auto fit = [&](double part) {
     if constexpr (isFloating) return part * scale;
     else return static_cast<double>(StoreValue<T>(part * scale, Store::RoundClamp.With(Store::NaN::High)));
   };
-  double real = fit(sample[0]), imaginary = fit(sample[1]);
+  double real = fit(sample.real()), imaginary = fit(sample.imag());
   if (!isPair) {
     values[pixel] = StoreValue<T>(std::sqrt(real * real + imaginary * imaginary), Store::TruncateClamp);
     return;
@@ -225,7 +121,7 @@ HRESULT ComplexDataFilterFunction::Read(const Request& request, PixelBlock& out)
     out.Mask(band).Copy(in->Mask(band), 0, 0, border.left, border.above, width, height);
     const BitMask mask = out.Mask(band);
     RETURN_IF_FAILED(ParallelWork(std::ssize(down), [&](std::int64_t first, std::int64_t end) -> HRESULT {
-      SquaresInRow squares(m_outer, m_inner);
+      SquaresInRow squares(m_outer, m_inner, m_alpha);
       for (auto i = static_cast<std::size_t>(first); i < static_cast<std::size_t>(end); ++i) {
         const Piece& rows = down[i];
         std::int32_t strip = 0, endOfStrip = std::numeric_limits<std::int32_t>::min();
@@ -236,7 +132,7 @@ HRESULT ComplexDataFilterFunction::Read(const Request& request, PixelBlock& out)
             endOfStrip = std::min(strip + 2 * m_outer, across.back().square + m_outer);
             squares.Load(*in, band, strip + m_inner, rows.square + m_inner, endOfStrip - strip);
           }
-          squares.Filter(columns.square - strip, m_alpha);
+          squares.Filter(columns.square - strip);
           VisitPixelType(RealPixelType(out.Type()), [&]<class T>(T) {
             for (std::int32_t y = rows.first; y < rows.end; ++y)
               for (std::int32_t x = columns.first; x < columns.end; ++x)

@@ -1,0 +1,242 @@
+#include "functions/radar/PhaseFilter.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <functional>
+#include <numbers>
+
+#include "platform/host/pixels/PixelRows.h"
+
+namespace tovi {
+namespace {
+
+constexpr std::size_t lanes = Lanes::count;
+constexpr std::size_t reach = 2;  // how many neighbours count on each side
+constexpr std::array<double, 2 * reach + 1> weightsOfNeighbours{1, 2, 3, 2, 1};
+
+std::size_t GroupsOf(std::size_t count) { return (count + lanes - 1) / lanes; }
+
+}  // namespace
+
+Transforms::Transforms(std::size_t length) : m_length(length) {
+  for (std::size_t i = 0; i < length; ++i)
+    m_roots.push_back(std::polar(1.0, 2 * std::numbers::pi * static_cast<double>(i) / static_cast<double>(length)));
+  for (std::vector<Lanes>& scratch : m_scratch) scratch.resize(length);
+}
+
+// Stockham's order: each pass takes four parts of the numbers, and its results stand where the next one wants them.
+FOR_WIDE_VECTORS void Transforms::Run(const Lanes* in, Lanes* out, std::size_t first, std::size_t end) {
+  std::size_t length = m_length, step = 1;
+  Lanes* next = m_scratch[0].data();
+  Lanes* other = m_scratch[1].data();
+  for (; length > 4; length /= 4, step *= 4) {
+    const std::size_t quarter = length / 4;
+    for (std::size_t p = 0; p < quarter; ++p) {
+      const std::complex<double> w1 = m_roots[p * step], w2 = m_roots[2 * p * step], w3 = m_roots[3 * p * step];
+      const double r1 = w1.real(), i1 = w1.imag(), r2 = w2.real(), i2 = w2.imag(), r3 = w3.real(), i3 = w3.imag();
+      for (std::size_t q = 0; q < step; ++q) {
+        const Lanes *const a = in + q + step * p, *const b = a + step * quarter, *const c = b + step * quarter,
+                           *const d = c + step * quarter;
+        Lanes* const to = next + q + step * 4 * p;
+        for (std::size_t i = 0; i < lanes; ++i) {
+          const double sumReal = a->real[i] + c->real[i], sumImaginary = a->imaginary[i] + c->imaginary[i];
+          const double wayReal = a->real[i] - c->real[i], wayImaginary = a->imaginary[i] - c->imaginary[i];
+          const double otherReal = b->real[i] + d->real[i], otherImaginary = b->imaginary[i] + d->imaginary[i];
+          // i · (b - d)
+          const double turnedReal = d->imaginary[i] - b->imaginary[i], turnedImaginary = b->real[i] - d->real[i];
+          to[0].real[i] = sumReal + otherReal;
+          to[0].imaginary[i] = sumImaginary + otherImaginary;
+          const double x1 = wayReal + turnedReal, y1 = wayImaginary + turnedImaginary;
+          const double x2 = sumReal - otherReal, y2 = sumImaginary - otherImaginary;
+          const double x3 = wayReal - turnedReal, y3 = wayImaginary - turnedImaginary;
+          to[step].real[i] = x1 * r1 - y1 * i1;
+          to[step].imaginary[i] = x1 * i1 + y1 * r1;
+          to[2 * step].real[i] = x2 * r2 - y2 * i2;
+          to[2 * step].imaginary[i] = x2 * i2 + y2 * r2;
+          to[3 * step].real[i] = x3 * r3 - y3 * i3;
+          to[3 * step].imaginary[i] = x3 * i3 + y3 * r3;
+        }
+      }
+    }
+    in = next;
+    std::swap(next, other);
+  }
+
+  // The last pass makes only what is wanted.
+  for (std::size_t k = first; k < end; ++k, ++out) {
+    const Lanes *const a = in + k % step, *const b = a + step;
+    const bool isOdd = k / step % 2 == 1;
+    if (length == 2) {
+      const double sign = isOdd ? -1 : 1;
+      for (std::size_t i = 0; i < lanes; ++i) {
+        out->real[i] = a->real[i] + sign * b->real[i];
+        out->imaginary[i] = a->imaginary[i] + sign * b->imaginary[i];
+      }
+      continue;
+    }
+    const Lanes *const c = b + step, *const d = c + step;
+    const double sign = k / step >= 2 ? -1 : 1;
+    for (std::size_t i = 0; i < lanes; ++i) {
+      if (isOdd) {
+        out->real[i] = a->real[i] - c->real[i] + sign * (d->imaginary[i] - b->imaginary[i]);
+        out->imaginary[i] = a->imaginary[i] - c->imaginary[i] + sign * (b->real[i] - d->real[i]);
+      } else {
+        out->real[i] = a->real[i] + c->real[i] + sign * (b->real[i] + d->real[i]);
+        out->imaginary[i] = a->imaginary[i] + c->imaginary[i] + sign * (b->imaginary[i] + d->imaginary[i]);
+      }
+    }
+  }
+}
+
+SquaresInRow::SquaresInRow(std::int32_t outer, std::int32_t inner, double alpha)
+    : m_outer(static_cast<std::size_t>(outer)),
+      m_inner(static_cast<std::size_t>(inner)),
+      m_groups(GroupsOf(m_outer)),
+      m_alpha(alpha),
+      m_transforms(m_outer),
+      m_spectrum(m_groups * m_outer),
+      m_strengths((m_outer + 2 * reach) * m_groups * lanes),
+      m_sums(m_groups * lanes + 2 * reach),
+      m_weights(m_outer * m_groups * lanes),
+      m_part(m_inner),
+      m_lines(GroupsOf(m_inner) * m_outer),
+      m_result(GroupsOf(m_inner) * m_inner) {
+  m_shares.resize(m_groups * lanes);  // those behind the square stay 0
+  for (std::size_t i = 0; i < m_outer; ++i) {
+    double sum = 0;
+    for (std::size_t j = 0; j <= 2 * reach; ++j)
+      if (i + j >= reach && i + j < m_outer + reach) sum += weightsOfNeighbours[j];
+    m_shares[i] = 1 / sum;
+  }
+}
+
+void SquaresInRow::Load(const PixelBlock& in, std::int32_t band, std::int32_t column, std::int32_t row,
+                        std::int32_t columns) {
+  const auto width = static_cast<std::size_t>(columns);
+  m_columns.resize(m_groups * width);
+  m_isEmpty.assign(width, true);
+  const BitMask mask = in.Mask(band);
+  std::vector<Lanes> samples(m_outer), spectra(m_groups * lanes);
+  VisitPixelType(RealPixelType(in.Type()), [&]<class T>(T) {
+    const T* const pixels = in.Pixels<T>(band);
+    for (std::size_t left = 0; left < width; left += lanes) {
+      const std::size_t count = std::min(lanes, width - left);
+      double largest[lanes] = {};
+      for (std::size_t y = 0; y < m_outer; ++y) {
+        Lanes& line = samples[y];
+        const std::int64_t first = (row + static_cast<std::int64_t>(y)) * in.Width() + column;
+        for (std::size_t i = 0; i < count; ++i) {
+          const std::int64_t pixel = first + static_cast<std::int64_t>(left + i);
+          const bool isValid = mask.IsValid(pixel);
+          line.real[i] = isValid ? static_cast<double>(pixels[2 * pixel]) : 0;
+          line.imaginary[i] = isValid ? static_cast<double>(pixels[2 * pixel + 1]) : 0;
+          largest[i] = std::max({largest[i], std::fabs(line.real[i]), std::fabs(line.imaginary[i])});
+        }
+      }
+      for (std::size_t i = 0; i < count; ++i) m_isEmpty[left + i] = largest[i] == 0;
+      m_transforms.Run(samples.data(), spectra.data(), 0, m_outer);
+      for (std::size_t group = 0; group < m_groups; ++group)
+        for (std::size_t i = 0; i < count; ++i) {
+          Lanes& to = m_columns[group * width + left + i];
+          for (std::size_t j = 0; j < lanes; ++j) {
+            to.real[j] = spectra[group * lanes + j].real[i];
+            to.imaginary[j] = spectra[group * lanes + j].imaginary[i];
+          }
+        }
+    }
+  });
+}
+
+// A row for each frequency across, with zeros above and below all of them.
+FOR_WIDE_VECTORS void SquaresInRow::FindStrengths() {
+  const std::size_t width = m_groups * lanes;
+  for (std::size_t group = 0; group < m_groups; ++group)
+    for (std::size_t u = 0; u < m_outer; ++u) {
+      const Lanes& value = m_spectrum[group * m_outer + u];
+      double* const strengths = &m_strengths[(u + reach) * width + group * lanes];
+      for (std::size_t i = 0; i < lanes; ++i)
+        strengths[i] = std::sqrt(value.real[i] * value.real[i] + value.imaginary[i] * value.imaginary[i]);
+    }
+}
+
+// Means of the strengths around each frequency. At the ends there are fewer: the spectrum is not taken for a ring. The
+// highest of them is the result.
+FOR_WIDE_VECTORS double SquaresInRow::Smooth() {
+  constexpr auto w = weightsOfNeighbours;
+  const std::size_t width = m_groups * lanes;
+  double most[lanes] = {};
+  double* const __restrict sums = m_sums.data();
+  const double* const __restrict shares = m_shares.data();
+  for (std::size_t u = 0; u < m_outer; ++u) {
+    const double *const a = &m_strengths[u * width], *const b = a + width, *const c = b + width, *const d = c + width,
+                        *const e = d + width;
+    for (std::size_t v = 0; v < width; ++v)
+      sums[v + reach] = w[0] * a[v] + w[1] * b[v] + w[2] * c[v] + w[3] * d[v] + w[4] * e[v];
+    const double share = shares[u];
+    double* const __restrict means = &m_weights[u * width];
+    for (std::size_t v = 0; v < width; ++v)
+      means[v] = (w[0] * sums[v] + w[1] * sums[v + 1] + w[2] * sums[v + 2] + w[3] * sums[v + 3] + w[4] * sums[v + 4]) *
+                 (share * shares[v]);
+    for (std::size_t v = 0; v < width; v += lanes)
+      for (std::size_t i = 0; i < lanes; ++i) most[i] = most[i] < means[v + i] ? means[v + i] : most[i];
+  }
+  return *std::max_element(most, most + lanes);
+}
+
+FOR_WIDE_VECTORS void SquaresInRow::Weigh(double most) {
+  const std::size_t width = m_groups * lanes;
+  const double scale = 1 / most;
+  if (m_alpha == 0.5)
+    for (double& weight : m_weights) weight = std::sqrt(weight * scale);
+  else
+    for (double& weight : m_weights) weight = std::pow(weight * scale, m_alpha);
+  for (std::size_t group = 0; group < m_groups; ++group)
+    for (std::size_t u = 0; u < m_outer; ++u) {
+      Lanes& value = m_spectrum[group * m_outer + u];
+      const double* const weights = &m_weights[u * width + group * lanes];
+      for (std::size_t i = 0; i < lanes; ++i) {
+        const double real = value.real[i] * weights[i];
+        value.real[i] = value.imaginary[i] * weights[i];  // swapped for the way back
+        value.imaginary[i] = real;
+      }
+    }
+}
+
+void SquaresInRow::Filter(std::int32_t column) {
+  const auto left = static_cast<std::size_t>(column), width = m_isEmpty.size();
+  const auto isEmpty = m_isEmpty.begin() + column;
+  double most = 0;
+  if (!std::all_of(isEmpty, isEmpty + static_cast<std::ptrdiff_t>(m_outer), std::identity())) {
+    for (std::size_t group = 0; group < m_groups; ++group)
+      m_transforms.Run(&m_columns[group * width + left], &m_spectrum[group * m_outer], 0, m_outer);
+    FindStrengths();
+    most = Smooth();
+  }
+  if (most < 1e-20) {
+    std::ranges::fill(m_result, Lanes{});
+    return;
+  }
+  Weigh(most);
+  const std::size_t margin = (m_outer - m_inner) / 2, end = margin + m_inner;
+  for (std::size_t group = 0; group < m_groups; ++group) {
+    m_transforms.Run(&m_spectrum[group * m_outer], m_part.data(), margin, end);
+    const std::size_t count = std::min(lanes, m_outer - group * lanes);
+    for (std::size_t x = 0; x < m_inner; ++x)
+      for (std::size_t i = 0; i < count; ++i) {
+        Lanes& line = m_lines[x / lanes * m_outer + group * lanes + i];
+        line.real[x % lanes] = m_part[x].real[i];
+        line.imaginary[x % lanes] = m_part[x].imaginary[i];
+      }
+  }
+  for (std::size_t group = 0; group < GroupsOf(m_inner); ++group)
+    m_transforms.Run(&m_lines[group * m_outer], &m_result[group * m_inner], margin, end);
+}
+
+std::complex<double> SquaresInRow::At(std::int32_t column, std::int32_t row) const {
+  const auto x = static_cast<std::size_t>(column), y = static_cast<std::size_t>(row);
+  const Lanes& line = m_result[x / lanes * m_inner + y];
+  return {line.imaginary[x % lanes], line.real[x % lanes]};
+}
+
+}  // namespace tovi
