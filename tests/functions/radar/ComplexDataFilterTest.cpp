@@ -10,7 +10,7 @@ namespace {
 using Complex = std::complex<double>;
 using Samples = std::vector<Complex>;
 constexpr const char* filter = "ComplexDataFilterFunction";
-constexpr int columns = 7, rows = 5, outer = 4, inner = 2, margin = 1;
+constexpr int columns = 7, rows = 5, inner = 2;
 constexpr std::size_t gap = 9;
 
 ComPtr<Raster> ImageOf(const Samples& samples, const std::optional<double>& atGap = hole) {
@@ -27,7 +27,7 @@ ComPtr<Raster> ImageOf(const Samples& samples, const std::optional<double>& atGa
                {{u"Raster", part(real)}, {u"ImaginaryRaster", part(imaginary)}, {u"ValueType", u"Complex"}});
 }
 
-Samples SumsOf(const Samples& square, double sign) {
+Samples SumsOf(const Samples& square, int outer, double sign) {
   Samples sums(square.size());
   for (int v = 0; v < outer; ++v)
     for (int u = 0; u < outer; ++u)
@@ -39,18 +39,18 @@ Samples SumsOf(const Samples& square, double sign) {
 }
 
 // The filtered sample at a place, by sums in place of transforms.
-Complex Expected(const Samples& samples, int column, int row, double alpha) {
+Complex Expected(const Samples& samples, int column, int row, int outer, double alpha) {
   const auto startOf = [](int place, int length) {
     return place < length - inner ? place / inner * inner : length - inner;
   };
-  const int left = startOf(column, columns), top = startOf(row, rows);
+  const int left = startOf(column, columns), top = startOf(row, rows), margin = (outer - inner) / 2;
   Samples square;
   for (int y = top - margin; y < top - margin + outer; ++y)
     for (int x = left - margin; x < left - margin + outer; ++x) {
       const auto i = static_cast<std::size_t>(y * columns + x);
       square.push_back(x < 0 || x >= columns || y < 0 || y >= rows || i == gap ? 0 : samples[i]);
     }
-  Samples spectrum = SumsOf(square, 1);
+  Samples spectrum = SumsOf(square, outer, 1);
   // The products of two rows of weights are those of a square; so are their sums, which leave out what lies outside.
   constexpr double weights[] = {1, 2, 3, 2, 1};
   std::vector<double> smooth;
@@ -67,7 +67,7 @@ Complex Expected(const Samples& samples, int column, int row, double alpha) {
     }
   const double most = *std::ranges::max_element(smooth);
   for (std::size_t i = 0; i < smooth.size(); ++i) spectrum[i] *= std::pow(smooth[i] / most, alpha);
-  return SumsOf(spectrum, -1)[static_cast<std::size_t>((row - top + margin) * outer + column - left + margin)];
+  return SumsOf(spectrum, outer, -1)[static_cast<std::size_t>((row - top + margin) * outer + column - left + margin)];
 }
 
 TEST(ComplexDataFilterTest, StrongFrequenciesCountMore) {
@@ -75,7 +75,7 @@ TEST(ComplexDataFilterTest, StrongFrequenciesCountMore) {
   std::uniform_int_distribution<int> part(-9, 9);
   Samples samples;
   for (int i = 0; i < columns * rows; ++i) samples.emplace_back(part(random), part(random));
-  for (const double alpha : {0.5, 0.0, 1.0}) {
+  for (const auto& [alpha, outer] : {std::pair{0.5, 4}, {0.0, 4}, {1.0, 4}, {0.5, 8}, {0.5, 16}}) {
     // A sample that is no number must not spread either.
     const auto image = ImageOf(samples, alpha == 1 ? std::optional(HUGE_VAL) : hole);
     const auto raster = Apply(filter, {{u"Raster", ValueOf(image)},
@@ -91,9 +91,10 @@ TEST(ComplexDataFilterTest, StrongFrequenciesCountMore) {
         const int i = row * columns + column;
         ASSERT_EQ(block->Mask(0).IsValid(i), i != gap);
         if (i == gap) continue;
-        const Complex expected = Expected(samples, column, row, alpha);
-        ASSERT_LT(std::abs(Complex(found[i]) - expected), 1e-4) << i;
-        if (alpha == 0) ASSERT_LT(std::abs(expected - 16.0 * samples[static_cast<std::size_t>(i)]), 1e-9);
+        const Complex expected = Expected(samples, column, row, outer, alpha);
+        ASSERT_LT(std::abs(Complex(found[i]) - expected), 1e-5 * outer * outer) << i;
+        if (alpha == 0)
+          ASSERT_LT(std::abs(expected - 1.0 * outer * outer * samples[static_cast<std::size_t>(i)]), 1e-9);
       }
     // The last column alone, which is narrower than a square.
     const auto last = PixelBlock::Create(1, rows, 1, rstComplexF32);
