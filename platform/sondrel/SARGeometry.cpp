@@ -1,6 +1,7 @@
 #include "platform/sondrel/SARGeometry.h"
 
 #include <algorithm>
+#include <array>
 #include <numbers>
 
 #include "platform/sondrel/SARUtilCoordSys.h"
@@ -34,6 +35,10 @@ HRESULT SARGeometry::Create(SARImage image, Orbit orbit, SARGeometry& out) {
   out.m_image = std::move(image);
   out.m_orbit = std::move(orbit);
   out.m_middleTime = out.SightOf(0, out.m_image.rows / 2).time;
+  // Seen from so far, a cubic over such a way misses by less than a thirty-thousandth of it.
+  constexpr double patchesOfRange = 2000;
+  out.m_patchHeight = out.m_image.nearRange / patchesOfRange;
+  out.m_patchColumns = std::exp2(std::floor(std::log2(out.m_patchHeight / out.m_image.columnSpacing)));
   return S_OK;
 }
 
@@ -128,14 +133,101 @@ bool SARGeometry::FindGround(const Sight& sight, double height, Vector3& point) 
   return FindStand(sight.time, stand) && FindGround(stand, sight.range, height, point);
 }
 
+// Places of a row on the ground, for some columns and heights. They change so smoothly that cubics through four exact
+// ones each way are as good as these.
+class SARGeometry::Patch {
+ public:
+  bool Holds(double row, double column, double height) const {
+    return row == m_row && column == m_column && height == m_height;
+  }
+
+  // Column and height are counted in patches. `stand` is that of the row.
+  void Make(const SARGeometry& geometry, const Stand& stand, double row, double column, double height) {
+    m_row = row;
+    m_column = column;
+    m_height = height;
+    m_isSmooth = true;
+    std::array<Places, nodes> exact;
+    for (std::size_t i = 0; i < nodes && m_isSmooth; ++i) {
+      const Sight sight = geometry.SightOf((column + static_cast<double>(i) - 1) * geometry.m_patchColumns, row);
+      for (std::size_t j = 0; j < nodes && m_isSmooth; ++j) {
+        Vector3 ground;
+        m_isSmooth =
+            FindGround(stand, sight.range, (height + static_cast<double>(j) - 1) * geometry.m_patchHeight, ground);
+        WKSPoint& place = exact[i][j] = ToLongitudeLatitude(ground);
+        // Around a pole, and where longitudes begin anew, they jump.
+        m_isSmooth = m_isSmooth && std::fabs(place.y) < 89 && std::fabs(place.x - exact[0][0].x) < 180;
+      }
+    }
+    if (!m_isSmooth) return;
+    for (Places& places : exact) places = PowersOf(places);
+    for (std::size_t j = 0; j < nodes; ++j) {
+      const Places powers = PowersOf({exact[0][j], exact[1][j], exact[2][j], exact[3][j]});
+      for (std::size_t i = 0; i < nodes; ++i) m_powers[i][j] = powers[i];
+    }
+  }
+
+  bool IsSmooth() const { return m_isSmooth; }
+  WKSPoint At(double across, double up) const {
+    WKSPoint sum{0, 0};
+    for (std::size_t i = nodes; i-- > 0;) {
+      const Places& p = m_powers[i];
+      sum.x = sum.x * across + (p[0].x + up * (p[1].x + up * (p[2].x + up * p[3].x)));
+      sum.y = sum.y * across + (p[0].y + up * (p[1].y + up * (p[2].y + up * p[3].y)));
+    }
+    return sum;
+  }
+
+ private:
+  static constexpr std::size_t nodes = 4;
+  using Places = std::array<WKSPoint, nodes>;
+
+  // The powers of the cubic that has these values at -1, 0, 1 and 2.
+  static Places PowersOf(const Places& f) {
+    const auto solve = [&](double WKSPoint::*c, std::size_t power) {
+      const double a = f[0].*c, b = f[1].*c, d = f[2].*c, e = f[3].*c;
+      switch (power) {
+        case 0: return b;
+        case 1: return d - b / 2 - a / 3 - e / 6;
+        case 2: return (a + d) / 2 - b;
+        default: return (b - d) / 2 + (e - a) / 6;
+      }
+    };
+    Places powers;
+    for (std::size_t i = 0; i < nodes; ++i) powers[i] = {solve(&WKSPoint::x, i), solve(&WKSPoint::y, i)};
+    return powers;
+  }
+
+  double m_row = noCoordinate, m_column = 0, m_height = 0;
+  bool m_isSmooth = false;
+  std::array<Places, nodes> m_powers;  // of the way across, then of that up
+};
+
 void SARGeometry::ToGround(std::span<WKSPoint> points, std::span<const double> heights) const {
+  constexpr double fewest = 16;  // columns of a patch, which costs as much as so many exact places
+  const bool usesPatches = m_patchColumns >= fewest;
   Stand stand;  // the same for a whole row
+  double rowOfStand = noCoordinate;
+  bool isInOrbit = false;
+  std::array<Patch, 2> patches;  // the ground may rise and fall from one to the next
   for (std::size_t i = 0; i < points.size(); ++i) {
-    const Sight sight = SightOf(points[i].x, -points[i].y);
+    WKSPoint& point = points[i];
+    const double row = -point.y;
+    if (row != rowOfStand) isInOrbit = FindStand(SightOf(point.x, row).time, stand);
+    rowOfStand = row;
+    const double across = point.x / m_patchColumns, up = heights[i] / m_patchHeight;
+    if (usesPatches && isInOrbit && std::isfinite(across + up)) {
+      const double column = std::floor(across), height = std::floor(up);
+      Patch& patch = patches[std::floor(height / 2) * 2 == height ? 0 : 1];
+      if (!patch.Holds(row, column, height)) patch.Make(*this, stand, row, column, height);
+      if (patch.IsSmooth()) {
+        point = patch.At(across - column, up - height);
+        continue;
+      }
+    }
     Vector3 ground;
-    const bool isFound = (sight.time == stand.time || FindStand(sight.time, stand)) &&
-                         FindGround(stand, sight.range, heights[i], ground);
-    points[i] = isFound ? ToLongitudeLatitude(ground) : WKSPoint();
+    const bool isFound = isInOrbit && FindGround(stand, SightOf(point.x, row).range, heights[i], ground);
+    point = isFound ? ToLongitudeLatitude(ground) : WKSPoint();
   }
 }
 

@@ -71,6 +71,7 @@ class SARGeometry {
     Vector3 satellite, down, aside;
     double radius = 0;  // of the earth below
   };
+  class Patch;
   bool FindStand(double time, Stand& out) const;
   static bool FindGround(const Stand& stand, double range, double height, Vector3& point);
   bool Sees(double aside) const { return m_image.looksLeft ? aside < 0 : aside > 0; }
@@ -79,6 +80,7 @@ class SARGeometry {
   SARImage m_image;
   Orbit m_orbit;
   double m_middleTime = 0;
+  double m_patchColumns = 0, m_patchHeight = 0;  // over which places are interpolated
 };
 
 // Of the product that the keys describe. Rows are those of the image, or the lines of a continuous one, which has
