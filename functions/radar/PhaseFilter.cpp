@@ -12,8 +12,8 @@ namespace tovi {
 namespace {
 
 constexpr std::size_t lanes = Lanes::count;
-constexpr std::size_t reach = 2;  // how many neighbours count on each side
-constexpr std::array<double, 2 * reach + 1> weightsOfNeighbours{1, 2, 3, 2, 1};
+constexpr std::size_t neighboursAside = 2;  // of a frequency, in each direction
+constexpr std::array<double, 2 * neighboursAside + 1> weightsOfNeighbours{1, 2, 3, 2, 1};
 
 std::size_t GroupsOf(std::size_t count) { return (count + lanes - 1) / lanes; }
 
@@ -96,8 +96,8 @@ SquaresInRow::SquaresInRow(std::int32_t outer, std::int32_t inner, double alpha)
       m_alpha(alpha),
       m_transforms(m_outer),
       m_spectrum(m_groups * m_outer),
-      m_strengths((m_outer + 2 * reach) * m_groups * lanes),
-      m_sums(m_groups * lanes + 2 * reach),
+      m_strengths((m_outer + 2 * neighboursAside) * m_groups * lanes),
+      m_sums(m_groups * lanes + 2 * neighboursAside),
       m_weights(m_outer * m_groups * lanes),
       m_part(m_inner),
       m_lines(GroupsOf(m_inner) * m_outer),
@@ -105,8 +105,8 @@ SquaresInRow::SquaresInRow(std::int32_t outer, std::int32_t inner, double alpha)
   m_shares.resize(m_groups * lanes);  // those behind the square stay 0
   for (std::size_t i = 0; i < m_outer; ++i) {
     double sum = 0;
-    for (std::size_t j = 0; j <= 2 * reach; ++j)
-      if (i + j >= reach && i + j < m_outer + reach) sum += weightsOfNeighbours[j];
+    for (std::size_t j = 0; j <= 2 * neighboursAside; ++j)
+      if (i + j >= neighboursAside && i + j < m_outer + neighboursAside) sum += weightsOfNeighbours[j];
     m_shares[i] = 1 / sum;
   }
 }
@@ -154,7 +154,7 @@ FOR_WIDE_VECTORS void SquaresInRow::FindStrengths() {
   for (std::size_t group = 0; group < m_groups; ++group)
     for (std::size_t u = 0; u < m_outer; ++u) {
       const Lanes& value = m_spectrum[group * m_outer + u];
-      double* const strengths = &m_strengths[(u + reach) * width + group * lanes];
+      double* const strengths = &m_strengths[(u + neighboursAside) * width + group * lanes];
       for (std::size_t i = 0; i < lanes; ++i)
         strengths[i] = std::sqrt(value.real[i] * value.real[i] + value.imaginary[i] * value.imaginary[i]);
     }
@@ -172,7 +172,7 @@ FOR_WIDE_VECTORS double SquaresInRow::Smooth() {
     const double *const a = &m_strengths[u * width], *const b = a + width, *const c = b + width, *const d = c + width,
                         *const e = d + width;
     for (std::size_t v = 0; v < width; ++v)
-      sums[v + reach] = w[0] * a[v] + w[1] * b[v] + w[2] * c[v] + w[3] * d[v] + w[4] * e[v];
+      sums[v + neighboursAside] = w[0] * a[v] + w[1] * b[v] + w[2] * c[v] + w[3] * d[v] + w[4] * e[v];
     const double share = shares[u];
     double* const __restrict means = &m_weights[u * width];
     for (std::size_t v = 0; v < width; ++v)

@@ -35,7 +35,7 @@ HRESULT SARGeometry::Create(SARImage image, Orbit orbit, SARGeometry& out) {
   out.m_image = std::move(image);
   out.m_orbit = std::move(orbit);
   out.m_middleTime = out.SightOf(0, out.m_image.rows / 2).time;
-  // Seen from so far, a cubic over such a way misses by less than a thirty-thousandth of it.
+  // Over so small a part of the range a cubic misses by less than a millionth of that part.
   constexpr double patchesOfRange = 2000;
   out.m_patchHeight = out.m_image.nearRange / patchesOfRange;
   out.m_patchColumns = std::exp2(std::floor(std::log2(out.m_patchHeight / out.m_image.columnSpacing)));

@@ -104,6 +104,42 @@ TEST(SARGeometryTest, PixelsAndGroundBelongTogether) {
   }
 }
 
+// From the places of a few columns and heights those between are interpolated. They must lead back to their pixels,
+// also where longitudes begin anew.
+TEST(SARGeometryTest, PlacesBetweenOthersAreAsGood) {
+  for (const double turn : {0.0, 176.5}) {
+    const double c = std::cos(turn * M_PI / 180), s = std::sin(turn * M_PI / 180);
+    const auto rotate = [&](const Vector3& v) { return Vector3{c * v.x - s * v.y, s * v.x + c * v.y, v.z}; };
+    std::vector<StateVector> table;
+    for (double time = -30; time <= 50; time += 10) {
+      const StateVector state = CircularState(time);
+      table.push_back({time, rotate(state.position), rotate(state.velocity)});
+    }
+    SARGeometry geometry;
+    ASSERT_EQ(SARGeometry::Create(Scene(), Orbit(table), geometry), S_OK);
+    std::vector<WKSPoint> pixels;
+    std::vector<double> heights;
+    for (int i = 0; i < 4000; ++i) {
+      pixels.push_back({4.9 * i, -(i / 100 * 250 + 0.25)});
+      heights.push_back(400 + 390 * std::sin(i * 0.7));
+    }
+    std::vector<WKSPoint> points = pixels;
+    geometry.ToGround(points, heights);
+    const WKSPoint together = points[1234];
+    const auto [east, west] = std::ranges::minmax(points, {}, &WKSPoint::x);
+    EXPECT_EQ(west.x - east.x > 180, turn > 0);
+    geometry.ToImage(points, heights);
+    for (std::size_t i = 0; i < points.size(); ++i) {
+      ASSERT_NEAR(points[i].x, pixels[i].x, 1e-5) << i;
+      ASSERT_NEAR(points[i].y, pixels[i].y, 1e-5) << i;
+    }
+    WKSPoint alone = pixels[1234];
+    geometry.ToGround({&alone, 1}, {&heights[1234], 1});
+    EXPECT_EQ(alone.x, together.x);
+    EXPECT_EQ(alone.y, together.y);
+  }
+}
+
 TEST(SARGeometryTest, WhatTheRadarDoesNotSeeHasNoPlace) {
   SARGeometry geometry;
   ASSERT_EQ(SARGeometry::Create(Scene(), CircularOrbit(-30, 50), geometry), S_OK);

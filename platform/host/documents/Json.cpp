@@ -371,7 +371,7 @@ struct ILateList : Interface<> {
   virtual HRESULT get_Source(IListSource** out) = 0;
 };
 
-struct Elements {
+struct LateElements {
   ComPtr<JSONArray> list = Make<JSONArray>();
 };
 
@@ -402,8 +402,8 @@ class LateList final : public Object<IJSONArrayEx, IPersistStream, ILateList> {
 
  private:
   HRESULT Make(JSONArray*& out) {
-    const Elements* made = nullptr;
-    RETURN_IF_FAILED(m_elements.Get(made, [&](Elements& fresh) { return m_source->AddElements(*fresh.list); }));
+    const LateElements* made = nullptr;
+    RETURN_IF_FAILED(m_elements.Get(made, [&](LateElements& fresh) { return m_source->AddElements(*fresh.list); }));
     out = made->list.Get();
     return S_OK;
   }
@@ -417,7 +417,7 @@ class LateList final : public Object<IJSONArrayEx, IPersistStream, ILateList> {
   }
 
   const ComPtr<IListSource> m_source;
-  Lazy<Elements> m_elements;
+  Lazy<LateElements> m_elements;
 };
 
 // NaN and infinities are texts in JSON.

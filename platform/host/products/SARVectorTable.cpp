@@ -18,7 +18,7 @@ double WithSevenDigits(double number) {
 }
 
 template <class T>
-Variant TextOfNumbers(const std::vector<T>& numbers) {
+Variant NumbersAsText(const std::vector<T>& numbers) {
   std::string text;
   text.reserve(numbers.size() * 9);
   char one[40];
@@ -60,7 +60,7 @@ class VectorTable final : public Object<IVectorTable> {
     Variant columns;
     const std::vector<std::int32_t>* inText = nullptr;
     for (const SARVector& vector : table->vectors) {
-      if (!inText || *inText != vector.columns) columns = TextOfNumbers(vector.columns);
+      if (!inText || *inText != vector.columns) columns = NumbersAsText(vector.columns);
       inText = &vector.columns;
       const ComPtr<IJSONObjectEx> element = MakeJSONObject();
       element->AddValue(u"azimuthTime", Variant(TimeToText(vector.time)));
@@ -68,7 +68,7 @@ class VectorTable final : public Object<IVectorTable> {
       element->AddValue(u"pixel", columns);
       for (std::size_t name = 0; name < vector.values.size(); ++name)
         if (!vector.values[name].empty())
-          element->AddValue(table->names[name].c_str(), TextOfNumbers(vector.values[name]));
+          element->AddValue(table->names[name].c_str(), NumbersAsText(vector.values[name]));
       RETURN_IF_FAILED(list.AddValue(Variant(element)));
     }
     return S_OK;
