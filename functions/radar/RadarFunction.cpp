@@ -52,6 +52,10 @@ HRESULT RecordInterferogram(Binding& binding, const Input& image, const Input& r
   }
   NamePowerUnit(binding);
   binding.DefineKeyProperty(c_name_SARDataType, u"Interferogram");
+  // Nobody calibrates it, so files need not keep these long tables.
+  for (const char16_t* const table : {u"SAR_Calibration_CalibrationVectors", noiseVectorsKey, noiseTablesKey})
+    for (const char16_t* const polarisation : {u"", u"_HH", u"_HV", u"_VH", u"_VV"})
+      binding.Withhold((String(table) + polarisation).c_str());
   binding.DefineProcessingHistory(image, name.c_str(), settings);
   return S_OK;
 }
