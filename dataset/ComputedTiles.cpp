@@ -6,35 +6,8 @@
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/SeriesBlocks.h"
-#include "platform/parallel/KeptParts.h"
 
 namespace tovi {
-
-// What the tiles show: the reader's bands, slices and cells, in blocks of one kind.
-struct ComputedTiles::View {
-  PixelKey key;
-  rstPixelType type;
-  std::int32_t bands, seriesLength;
-  std::shared_ptr<const KeptParts> tiles = nullptr;
-
-  bool ShowsSame(const View& other) const {
-    return type == other.type && bands == other.bands && seriesLength == other.seriesLength && key == other.key;
-  }
-};
-
-std::shared_ptr<const ComputedTiles::View> ComputedTiles::Find(View wanted) const {
-  constexpr std::size_t mostViews = 64;
-  const std::lock_guard lock(m_mutex);
-  const auto found = std::ranges::find_if(m_views, [&](const auto& view) { return view->ShowsSame(wanted); });
-  if (found != m_views.end()) {
-    m_views.splice(m_views.begin(), m_views, found);
-  } else {
-    wanted.tiles = std::make_shared<const KeptParts>();
-    m_views.push_front(std::make_shared<const View>(std::move(wanted)));
-    if (m_views.size() > mostViews) m_views.pop_back();
-  }
-  return m_views.front();
-}
 
 template <class Tile>
 HRESULT ComputedTiles::ReadTiles(const Raster& reader, const CellOffset& first, TileSize size,
@@ -49,7 +22,8 @@ HRESULT ComputedTiles::ReadTiles(const Raster& reader, const CellOffset& first, 
     out.Clear();
   if (left >= right || top >= bottom) return S_OK;
 
-  const std::shared_ptr<const View> view = Find({PixelKey(reader.view), out.Type(), out.Bands(), seriesLength});
+  const std::shared_ptr<const KeptParts> tiles =
+      m_tiles.Find({out.Type(), out.Bands(), seriesLength, PixelKey(reader.view)});
   const std::int64_t across = (std::int64_t{grid.columns} + size.width - 1) / size.width;
   const auto numberOf = [&](const CellOffset& corner) {
     return static_cast<std::size_t>(corner.row / size.height * across + corner.column / size.width);
@@ -59,19 +33,19 @@ HRESULT ComputedTiles::ReadTiles(const Raster& reader, const CellOffset& first, 
     const auto build = [&](Tile& kept, std::size_t& bytes) -> HRESULT {
       const auto width = static_cast<std::int32_t>(std::min<std::int64_t>(size.width, grid.columns - corner.column));
       const auto height = static_cast<std::int32_t>(std::min<std::int64_t>(size.height, grid.rows - corner.row));
-      const auto fresh = PixelBlock::Create(width, height, view->bands, view->type, view->seriesLength);
+      const auto fresh = PixelBlock::Create(width, height, out.Bands(), out.Type(), seriesLength);
       RETURN_IF_FAILED(compute(corner.column, corner.row, *fresh));
       bytes = keep(fresh, kept);
       return S_OK;
     };
-    RETURN_IF_FAILED(view->tiles->Get<Tile>(numberOf(corner), tile, build));
+    RETURN_IF_FAILED(tiles->Get<Tile>(numberOf(corner), tile, build));
     take(*tile, {corner.column - first.column, corner.row - first.row});
     return S_OK;
   };
   std::vector<CellOffset> ofOthers;  // tiles that other readers are computing
   for (std::int64_t y = top / size.height * size.height; y < bottom; y += size.height)
     for (std::int64_t x = left / size.width * size.width; x < right; x += size.width)
-      if (const CellOffset corner{x, y}; !view->tiles->Take(numberOf(corner))) ofOthers.push_back(corner);
+      if (const CellOffset corner{x, y}; !tiles->Take(numberOf(corner))) ofOthers.push_back(corner);
       else RETURN_IF_FAILED(takeTile(corner));
   for (const CellOffset& corner : ofOthers) RETURN_IF_FAILED(takeTile(corner));
   return S_OK;

@@ -2,13 +2,9 @@
 // slices.
 #pragma once
 
-#include <list>
-#include <memory>
-#include <mutex>
-
 #include "platform/host/rasters/PixelKey.h"
 #include "platform/host/rasters/Tiles.h"
-#include "platform/parallel/FunctionRef.h"
+#include "platform/parallel/KeptParts.h"
 
 namespace tovi {
 
@@ -29,17 +25,22 @@ class ComputedTiles {
                      Compute compute) const;
 
  private:
-  struct View;
+  // What the tiles show: the reader's bands, slices and cells, in blocks of one kind.
+  struct View {
+    rstPixelType type;
+    std::int32_t bands, seriesLength;
+    PixelKey key;
+
+    bool operator==(const View&) const = default;
+  };
   // `keep` makes a tile of what was computed, and tells its bytes; `take` gets each with its place from that of the
   // block.
   template <class Tile>
   HRESULT ReadTiles(const Raster& reader, const CellOffset& first, TileSize size, std::int32_t seriesLength,
                     PixelBlock& out, Compute compute, FunctionRef<std::size_t(ComPtr<PixelBlock>, Tile&)> keep,
                     FunctionRef<void(const Tile&, const CellOffset&)> take) const;
-  std::shared_ptr<const View> Find(View wanted) const;
 
-  mutable std::mutex m_mutex;
-  mutable std::list<std::shared_ptr<const View>> m_views;  // the last used first
+  KeptPartsByKey<View> m_tiles;
 };
 
 // The same cells as the reader's, but all those over the extent and no others: readers of different windows get one

@@ -1,4 +1,5 @@
 // Grows a region around each seed point, as far as pixels are like the seed's, and paints it in one colour.
+#include "dataset/ComputedTiles.h"
 #include "functions/segmentation/RegionGrowFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
@@ -27,34 +28,27 @@ std::int64_t CellAt(double cells) { return static_cast<std::int64_t>(std::floor(
 // The input's grid with the regions painted on it, for readers that have other cells.
 class GrownDataset final : public NativeRasterDataset {
  public:
-  GrownDataset(const Input& input, const Raster& reader, const RegionGrowing& growing, bool hasMeans)
-      : m_input(input), m_growing(growing), m_reader(input.raster->Copy()) {
-    m_reader->view.slices = reader.view.slices;
-    const Grid& grid = m_reader->view.grid;
+  GrownDataset(const Input& input, const RegionGrowing& growing, bool hasMeans) : m_growing(growing) {
+    const Grid& grid = input.raster->view.grid;
     m_about.format = u"MEM";
     m_about.native = grid;
     m_about.extent = grid.extent;
     m_about.reference = grid.reference;
     m_about.transform = MakeIdentityTransform(grid.reference);
-    m_about.bandCount = growing.bands;
-    m_about.pixelType = growing.type;
+    m_about.bandCount = input.BandCount();
+    m_about.pixelType = input.PixelType();
     m_about.hasMeans = hasMeans;
   }
 
   HRESULT ReadNative(const NativeWindow& window, std::span<const std::int32_t> bands,
                      PixelBlock& block) const override {
-    const auto read = [&](std::int64_t column, std::int64_t row, PixelBlock& pixels) {
-      return m_input.Read({column, row, m_reader, m_reader->view.grid}, pixels);
-    };
-    ComPtr<PixelBlock> grown;
-    RETURN_IF_FAILED(m_growing.Read(window.column, window.row, block.Width(), block.Height(), read, grown));
+    const auto grown = PixelBlock::ForReading(block.Width(), block.Height(), m_about.bandCount, m_about.pixelType);
+    RETURN_IF_FAILED(m_growing.Read(window.column, window.row, *grown));
     return Convert(*grown, block, bands);
   }
 
  private:
-  const Input& m_input;
-  const RegionGrowing m_growing;
-  const ComPtr<Raster> m_reader;
+  const RegionGrowing& m_growing;
 };
 
 class RegionGrowFunction final : public RasterFunction {
@@ -74,6 +68,9 @@ class RegionGrowFunction final : public RasterFunction {
   double m_noData = noNoDataValue;
   bool m_hasMeans = true;  // false for classes, and for the numbers that regions are filled with
   Lazy<std::vector<PlacedSeed>> m_placedSeeds;
+  // On each grid where regions grow: the input's pixels, which many seeds look at, and the regions.
+  ComputedTiles m_pixels;
+  KeptPartsByKey<PixelKey> m_regions;
 };
 
 // ---- binding
@@ -158,7 +155,7 @@ HRESULT RegionGrowFunction::LoadSeeds(std::vector<PlacedSeed>& out) const {
     ComPtr<IGeometry> shape;
     RETURN_IF_FAILED(seed->get_Shape(&shape));
     const auto point = shape.Query<IMapPoint>();
-    if (!point) return E_FAIL;
+    if (!point) return ChainError(E_FAIL, {}, {}, u"A feature has several points. Each seed must be one of its own.");
     WKSPoint place;
     point->get_X(&place.x);
     point->get_Y(&place.y);
@@ -193,34 +190,44 @@ HRESULT RegionGrowFunction::PlaceSeeds(std::span<const PlacedSeed> seeds, const 
 HRESULT RegionGrowFunction::Read(const Request& request, PixelBlock& out) const {
   // Of more input cells than that a pixel is made before the regions grow: coarse views would cost too much otherwise.
   constexpr double mostCells = 2 * (1 + 1e-9);
+  constexpr TileSize tile{512, 512};
   const std::vector<PlacedSeed>* seeds = nullptr;
   if (const HRESULT result = m_placedSeeds.Get(seeds, [this](auto& fresh) { return LoadSeeds(fresh); }); Failed(result))
-    return ChainError(result, {}, Args::PointFeatureClass);
+    return ChainError(result, {}, Args::PointFeatureClass, u"The seeds cannot be read.");
   if (seeds->empty()) return m_input.Read(request, out);
   if (out.SeriesLength() > 1) return E_NOTIMPL;
 
   const Grid& own = m_input.raster->view.grid;
   double ratio = 0;
   RETURN_IF_FAILED(CompareCells(request.grid, own, ratio));
+  const bool growsOnOwnCells = ratio <= mostCells;
 
+  const ComPtr<Raster> reader = (request.output ? request.output : m_input.raster.Get())->Copy();
+  RasterView& view = reader->view;
+  CellOffset offset{0, 0};
+  view.grid = growsOnOwnCells ? own : CellsOver(own.extent, own.reference, request.grid, offset);
+  view.bands = m_input.raster->view.bands;
+  view.pixelType = m_input.PixelType();
+  if (growsOnOwnCells) view.resampling = m_input.raster->view.resampling;
+  if (DifferInPlace(own.reference, request.grid.reference)) view.request.reset();
+  const auto read = [&](std::int64_t column, std::int64_t row, PixelBlock& pixels) {
+    return m_pixels.Read(*reader, column, row, tile, pixels,
+                         [&](std::int64_t left, std::int64_t top, PixelBlock& fresh) {
+                           return m_input.Read({left, top, reader, view.grid}, fresh);
+                         });
+  };
   std::vector<RegionGrowSeed> placed;
-  RegionGrowing growing{.noData = m_noData, .bands = m_input.BandCount(), .type = m_input.PixelType()};
-  if (ratio <= mostCells) {
-    RETURN_IF_FAILED(PlaceSeeds(*seeds, own, placed));
-    growing.seeds = placed;
-    growing.cells = {0, 0, own.columns, own.rows};
-    const Raster& reader = request.output ? *request.output : *m_input.raster;
-    const auto grown = Make<GrownDataset>(m_input, reader, growing, m_hasMeans);
-    return ReadAligned(*grown->FullRaster(), &reader, request.column, request.row, out,
+  RETURN_IF_FAILED(PlaceSeeds(*seeds, view.grid, placed));
+  const std::shared_ptr<const KeptParts> regions = m_regions.Find(PixelKey(view));
+  const RegionGrowing growing{placed, m_noData, {0, 0, view.grid.columns, view.grid.rows}, read, *regions};
+
+  if (growsOnOwnCells) {
+    const auto grown = Make<GrownDataset>(m_input, growing, m_hasMeans);
+    return ReadAligned(*grown->FullRaster(), request.output, request.column, request.row, out,
                        m_hasMeans ? ReadGrid | ReadResampling : ReadGrid);
   }
-  RETURN_IF_FAILED(PlaceSeeds(*seeds, request.grid, placed));
-  growing.seeds = placed;
-  const auto read = [&](std::int64_t column, std::int64_t row, PixelBlock& pixels) {
-    return m_input.Read({column, row, request.output, request.grid}, pixels);
-  };
-  ComPtr<PixelBlock> grown;
-  RETURN_IF_FAILED(growing.Read(request.column, request.row, out.Width(), out.Height(), read, grown));
+  const auto grown = PixelBlock::ForReading(out.Width(), out.Height(), m_input.BandCount(), m_input.PixelType());
+  RETURN_IF_FAILED(growing.Read(request.column + offset.column, request.row + offset.row, *grown));
   return Convert(*grown, out);
 }
 

@@ -1,132 +1,195 @@
 #include "functions/segmentation/RegionGrowing.h"
 
+#include <map>
+
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
 
 namespace tovi {
 namespace {
 
-// The cells around a seed that its region can reach.
-CellRange BoxOf(const RegionGrowSeed& seed) {
-  return {seed.column - seed.radius + 1, seed.row - seed.radius + 1, seed.column + seed.radius, seed.row + seed.radius};
-}
+// A region reaches over squares of cells, of which only those that it comes to are looked at.
+constexpr std::int64_t squareSide = 512;
 
 CellRange Intersection(const CellRange& a, const CellRange& b) {
   return {std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right), std::min(a.bottom, b.bottom)};
 }
 
-CellRange Union(const CellRange& a, const CellRange& b) {
-  return {std::min(a.left, b.left), std::min(a.top, b.top), std::max(a.right, b.right), std::max(a.bottom, b.bottom)};
+// The cells around a seed that its region can reach.
+CellRange BoxOf(const RegionGrowSeed& seed) {
+  return {seed.column - seed.radius + 1, seed.row - seed.radius + 1, seed.column + seed.radius, seed.row + seed.radius};
 }
 
-// The pixels over which regions grow, and the region of each.
-class RegionMap {
- public:
-  RegionMap(const CellRange& cells, const PixelBlock& pixels)
-      : m_cells(cells),
-        m_pixels(pixels),
-        m_labels(static_cast<std::size_t>(pixels.Count())),
-        m_bits(MaskBytes(pixels.Count())),
-        m_valid(m_bits.data(), pixels.Width(), pixels.Height()) {
-    m_valid.SetAllValid();
-    for (std::int32_t band = 0; band < pixels.Bands(); ++band) m_valid.Intersect(pixels.Mask(band));
-  }
-
-  std::int64_t IndexOf(std::int64_t column, std::int64_t row) const {
-    return (row - m_cells.top) * m_cells.Width() + column - m_cells.left;
-  }
-  std::int32_t LabelOf(std::int64_t pixel) const { return m_labels[static_cast<std::size_t>(pixel)]; }
-
-  template <class T>
-  void GrowRegion(const RegionGrowSeed& seed, std::int32_t label);
-
- private:
-  void OpenDisk(const RegionGrowSeed& seed, const CellRange& box);
-
-  const CellRange m_cells;
-  const PixelBlock& m_pixels;
-  std::vector<std::int32_t> m_labels;  // 0: no region
-  std::vector<std::uint8_t> m_bits;
-  BitMask m_valid;  // in all bands
-  // The cells of a seed's box that its region may still take, with closed cells all around the box.
-  std::vector<std::uint8_t> m_isOpen;
+// What a region has of one square.
+struct RegionPart {
+  CellRange cells;
+  std::vector<std::uint8_t> bits;  // of a mask over these cells
 };
 
-void RegionMap::OpenDisk(const RegionGrowSeed& seed, const CellRange& box) {
-  const std::int64_t stride = box.Width() + 2;
-  const auto radius = static_cast<double>(seed.radius);
-  m_isOpen.assign(static_cast<std::size_t>(stride * (box.Height() + 2)), 0);
-  for (std::int64_t row = box.top; row < box.bottom; ++row) {
-    const auto down = static_cast<double>(row - seed.row);
-    const auto half = static_cast<std::int64_t>(std::sqrt(radius * radius - down * down) + 0.5);
-    const std::int64_t first = std::max(seed.column - half, box.left),
-                       end = std::min(seed.column + half + 1, box.right);
-    std::fill_n(m_isOpen.begin() + (row - box.top + 1) * stride + first - box.left + 1, end - first, 1);
-  }
-}
+struct GrownRegion {
+  std::vector<double> colour;  // of the seed's pixel
+  std::vector<RegionPart> parts;
 
-template <class T>
-void RegionMap::GrowRegion(const RegionGrowSeed& seed, std::int32_t label) {
-  struct Place {
-    std::int64_t pixel, inBox;
-  };
-  const std::int64_t start = IndexOf(seed.column, seed.row);
-  if (!m_valid.IsValid(start)) return;
-  std::vector<const T*> bands;
-  std::vector<double> wanted;
-  for (std::int32_t band = 0; band < m_pixels.Bands(); ++band) {
-    bands.push_back(m_pixels.Pixels<T>(band));
-    wanted.push_back(static_cast<double>(bands.back()[start]));
+  std::size_t Bytes() const {
+    std::size_t bytes = sizeof *this;
+    for (const RegionPart& part : parts) bytes += sizeof part + part.bits.size();
+    return bytes;
   }
-  const double limit = seed.similarityThreshold * seed.similarityThreshold;
-  const auto isLikeSeed = [&](std::int64_t pixel) {
-    double distance = 0;
-    for (std::size_t band = 0; band < bands.size(); ++band) {
-      const double difference = wanted[band] - static_cast<double>(bands[band][pixel]);
-      distance += difference * difference;
+};
+
+// Grows the region of one seed, run by run of cells in a row.
+class RegionGrower {
+ public:
+  RegionGrower(const RegionGrowSeed& seed, const CellRange& cells, ReadCells read)
+      : m_seed(seed), m_box(Intersection(BoxOf(seed), cells)), m_read(read) {}
+
+  // `like` has the raster's type and bands.
+  HRESULT Grow(const PixelBlock& like, GrownRegion& out);
+
+ private:
+  enum Cell : std::uint8_t { Outside, Free, Taken };  // free: like the seed, but not reached yet
+  struct Square {
+    CellRange cells;
+    std::vector<std::uint8_t> states;  // of its cells, row by row
+
+    std::uint8_t* Row(std::int64_t row) {
+      return states.data() + static_cast<std::size_t>((row - cells.top) * cells.Width());
     }
-    return distance < limit;
+  };
+  struct Run {
+    std::int64_t row, begin, end;
   };
 
-  const CellRange box = Intersection(BoxOf(seed), m_cells);
-  const std::int64_t boxStride = box.Width() + 2;
-  OpenDisk(seed, box);
-  std::vector<Place> front;
-  const auto take = [&](const Place& place) {
-    m_labels[static_cast<std::size_t>(place.pixel)] = label;
-    front.push_back(place);
-  };
-  take({start, (seed.row - box.top + 1) * boxStride + seed.column - box.left + 1});
-  while (!front.empty()) {
-    const Place from = front.back();
-    front.pop_back();
-    for (std::int64_t down = -1; down <= 1; ++down)
-      for (std::int64_t right = -1; right <= 1; ++right) {
-        const Place next{from.pixel + down * m_cells.Width() + right, from.inBox + down * boxStride + right};
-        if (!std::exchange(m_isOpen[static_cast<std::size_t>(next.inBox)], 0)) continue;
-        if (m_valid.IsValid(next.pixel) && isLikeSeed(next.pixel)) take(next);
+  HRESULT Open(const PixelBlock& like, Square& square) const;
+  void Take(Square& square, const Run& run);
+
+  const RegionGrowSeed& m_seed;
+  const CellRange m_box;
+  const ReadCells m_read;
+  std::vector<double> m_colour;
+  std::map<std::pair<std::int64_t, std::int64_t>, Square> m_squares;
+  std::vector<Run> m_front;  // cells to look at
+};
+
+// Finds the cells of a square that are like the seed and near it.
+HRESULT RegionGrower::Open(const PixelBlock& like, Square& square) const {
+  const CellRange& cells = square.cells;
+  const auto width = static_cast<std::int32_t>(cells.Width()), height = static_cast<std::int32_t>(cells.Height());
+  const auto pixels = PixelBlock::ForReading(width, height, like.Bands(), like.Type());
+  RETURN_IF_FAILED(m_read(cells.left, cells.top, *pixels));
+  BitMask valid = pixels->Mask(0);
+  for (std::int32_t band = 1; band < pixels->Bands(); ++band) valid.Intersect(pixels->Mask(band));
+  square.states.assign(static_cast<std::size_t>(pixels->Count()), Outside);
+
+  const double limit = m_seed.similarityThreshold * m_seed.similarityThreshold;
+  const auto radius = static_cast<double>(m_seed.radius);
+  std::vector<double> distances(static_cast<std::size_t>(width));
+  VisitPixelType(pixels->Type(), [&]<class T>(T) {
+    for (std::int64_t row = cells.top; row < cells.bottom; ++row) {
+      const auto down = static_cast<double>(row - m_seed.row);
+      const auto half = static_cast<std::int64_t>(std::sqrt(radius * radius - down * down) + 0.5);
+      const std::int64_t begin = std::max(m_seed.column - half, cells.left) - cells.left;
+      const std::int64_t end = std::min(m_seed.column + half + 1, cells.right) - cells.left;
+      const std::int64_t first = (row - cells.top) * width;
+      std::ranges::fill(distances, 0.0);
+      for (std::int32_t band = 0; band < pixels->Bands(); ++band) {
+        const T* const values = pixels->Pixels<T>(band) + first;
+        const double wanted = m_colour[static_cast<std::size_t>(band)];
+        for (std::int64_t column = begin; column < end; ++column) {
+          const double difference = wanted - static_cast<double>(values[column]);
+          distances[static_cast<std::size_t>(column)] += difference * difference;
+        }
       }
+      std::uint8_t* const states = square.Row(row);
+      for (std::int64_t column = begin; column < end; ++column)
+        states[column] = distances[static_cast<std::size_t>(column)] < limit ? Free : Outside;
+      if (valid.AllValid(first, width)) continue;
+      for (std::int64_t column = begin; column < end; ++column)
+        if (!valid.IsValid(first + column)) states[column] = Outside;
+    }
+  });
+  if (cells.Has(m_seed.column, m_seed.row)) square.Row(m_seed.row)[m_seed.column - cells.left] = Free;
+  return S_OK;
+}
+
+// Takes the free cells of a run in a square, with those beside them in the row, and goes on around them.
+void RegionGrower::Take(Square& square, const Run& run) {
+  const CellRange& cells = square.cells;
+  std::uint8_t* const states = square.Row(run.row);
+  const auto stateOf = [&](std::int64_t column) -> std::uint8_t& { return states[column - cells.left]; };
+  for (std::int64_t column = run.begin; column < run.end; ++column) {
+    if (stateOf(column) != Free) continue;
+    std::int64_t begin = column, end = column + 1;
+    while (begin > cells.left && stateOf(begin - 1) == Free) --begin;
+    while (end < cells.right && stateOf(end) == Free) ++end;
+    std::fill(&stateOf(begin), &stateOf(begin) + (end - begin), Taken);
+    m_front.push_back({run.row - 1, begin - 1, end + 1});
+    m_front.push_back({run.row + 1, begin - 1, end + 1});
+    if (begin == cells.left) m_front.push_back({run.row, begin - 1, begin});
+    if (end == cells.right) m_front.push_back({run.row, end, end + 1});
+    column = end;
   }
 }
 
-// Paints a block whose first pixel is number `first` of the field.
-template <class T>
-void FillRegions(const RegionMap& field, std::span<const RegionGrowSeed> seeds, const PixelBlock& pixels, double noData,
-                 std::int64_t first, PixelBlock& out) {
-  for (std::int32_t band = 0; band < out.Bands(); ++band) {
-    const T* source = pixels.Pixels<T>(band);
-    std::vector<T> fills{StoreValue<T>(noData, Store::TruncateWrap)};  // by label
-    for (const RegionGrowSeed& seed : seeds)
-      fills.push_back(seed.fillValue == noFillValue ? source[field.IndexOf(seed.column, seed.row)]
-                                                    : StoreValue<T>(seed.fillValue, Store::TruncateWrap));
-    T* painted = out.Pixels<T>(band);
-    for (std::int64_t row = 0; row < out.Height(); ++row)
-      for (std::int64_t column = 0; column < out.Width(); ++column, ++painted) {
-        const std::int64_t pixel = first + row * pixels.Width() + column;
-        const std::int32_t label = field.LabelOf(pixel);
-        const bool isKept = label == 0 && noData == noNoDataValue;
-        *painted = isKept ? source[pixel] : fills[static_cast<std::size_t>(label)];
+HRESULT RegionGrower::Grow(const PixelBlock& like, GrownRegion& out) {
+  const auto pixel = PixelBlock::ForReading(1, 1, like.Bands(), like.Type());
+  RETURN_IF_FAILED(m_read(m_seed.column, m_seed.row, *pixel));
+  for (std::int32_t band = 0; band < pixel->Bands(); ++band) {
+    if (!pixel->Mask(band).IsValid(0)) return S_OK;
+    LoadPixels(*pixel, band, 0, 1, &m_colour.emplace_back());
+  }
+  m_front.push_back({m_seed.row, m_seed.column, m_seed.column + 1});
+  while (!m_front.empty()) {
+    Run run = m_front.back();
+    m_front.pop_back();
+    if (run.row < m_box.top || run.row >= m_box.bottom) continue;
+    run.begin = std::max(run.begin, m_box.left);
+    const std::int64_t end = std::min(run.end, m_box.right), top = run.row / squareSide * squareSide;
+    for (; run.begin < end; run.begin = run.end) {
+      const std::int64_t left = run.begin / squareSide * squareSide;
+      run.end = std::min(end, left + squareSide);
+      Square& square = m_squares[{top, left}];
+      if (square.states.empty()) {
+        if (IsCancelled()) return E_CANCELLED;
+        square.cells = Intersection({left, top, left + squareSide, top + squareSide}, m_box);
+        RETURN_IF_FAILED(Open(like, square));
       }
+      Take(square, run);
+    }
+  }
+
+  out.colour = std::move(m_colour);
+  for (auto& [place, square] : m_squares) {
+    const std::vector<std::uint8_t>& states = square.states;
+    std::vector<std::uint8_t> bits(MaskBytes(std::ssize(states)));
+    BitMask mask(bits.data(), static_cast<std::int32_t>(square.cells.Width()),
+                 static_cast<std::int32_t>(square.cells.Height()));
+    for (std::size_t cell = 0; cell < states.size(); ++cell)
+      if (states[cell] == Taken) mask.SetValid(static_cast<std::int64_t>(cell));
+    if (mask.AnyValid()) out.parts.push_back({square.cells, std::move(bits)});
+  }
+  return S_OK;
+}
+
+// Paints what a block, whose first pixel is at (column, row), shows of a region.
+template <class T>
+void Paint(const GrownRegion& region, double fillValue, std::int64_t column, std::int64_t row, PixelBlock& out) {
+  const CellRange block{column, row, column + out.Width(), row + out.Height()};
+  for (const RegionPart& part : region.parts) {
+    const CellRange seen = Intersection(part.cells, block);
+    if (seen.IsEmpty()) continue;
+    const BitMask mask(const_cast<std::uint8_t*>(part.bits.data()), static_cast<std::int32_t>(part.cells.Width()),
+                       static_cast<std::int32_t>(part.cells.Height()));
+    for (std::int32_t band = 0; band < out.Bands(); ++band) {
+      const double value = fillValue == noFillValue ? region.colour[static_cast<std::size_t>(band)] : fillValue;
+      const T fill = StoreValue<T>(value, Store::TruncateWrap);
+      for (std::int64_t y = seen.top; y < seen.bottom; ++y) {
+        const std::int64_t first = (y - part.cells.top) * part.cells.Width() - part.cells.left;
+        T* const pixels = out.Pixels<T>(band) + (y - row) * out.Width() - column;
+        for (std::int64_t x = seen.left; x < seen.right; ++x)
+          if (mask.IsValid(first + x)) pixels[x] = fill;
+      }
+    }
   }
 }
 
@@ -145,38 +208,36 @@ void MaskNoData(double noData, PixelBlock& block) {
 
 }  // namespace
 
-HRESULT RegionGrowing::Read(std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height,
-                            ReadCells read, ComPtr<PixelBlock>& out) const {
-  constexpr std::int64_t mostPixels = std::numeric_limits<std::int32_t>::max();
-  const CellRange block{column, row, column + width, row + height};
-  CellRange window = block;
-  std::vector<RegionGrowSeed> near;
-  for (const RegionGrowSeed& seed : seeds) {
-    if (seed.radius < 1 || !cells.Has(seed.column, seed.row)) continue;
-    const CellRange box = Intersection(BoxOf(seed), cells), shown = Intersection(box, block);
-    if (shown.Width() <= 0 || shown.Height() <= 0) continue;
-    near.push_back(seed);
-    window = Union(window, box);
-  }
-  if (window.Width() > mostPixels / window.Height()) return E_INVALIDARG;
+HRESULT RegionGrowing::Read(std::int64_t column, std::int64_t row, PixelBlock& out) const {
+  const CellRange block{column, row, column + out.Width(), row + out.Height()};
+  std::vector<std::size_t> near;
+  for (std::size_t i = 0; i < seeds.size(); ++i)
+    if (seeds[i].radius >= 1 && cells.Has(seeds[i].column, seeds[i].row) &&
+        !Intersection(BoxOf(seeds[i]), block).IsEmpty())
+      near.push_back(i);
+  const auto regionOf = [&](std::size_t i, std::shared_ptr<const GrownRegion>& region) {
+    return grown.Get<GrownRegion>(i, region, [&](GrownRegion& fresh, std::size_t& bytes) -> HRESULT {
+      RETURN_IF_FAILED(RegionGrower(seeds[i], cells, read).Grow(out, fresh));
+      bytes = fresh.Bytes();
+      return S_OK;
+    });
+  };
+  std::shared_ptr<const GrownRegion> region;
+  for (const std::size_t i : near)  // those first that no other reader is growing
+    if (grown.Take(i)) RETURN_IF_FAILED(regionOf(i, region));
 
-  const auto pixels = PixelBlock::Create(static_cast<std::int32_t>(window.Width()),
-                                         static_cast<std::int32_t>(window.Height()), bands, type);
-  RETURN_IF_FAILED(read(window.left, window.top, *pixels));
-  out = PixelBlock::Create(width, height, bands, type);
-  CopyWindow(*pixels, static_cast<std::int32_t>(column - window.left), static_cast<std::int32_t>(row - window.top),
-             *out, 0, 0, width, height);
-  RegionMap field(window, *pixels);
+  RETURN_IF_FAILED(read(column, row, out));
   HRESULT result = E_NOTIMPL;
-  VisitPixelType(type, [&]<class T>(T) {
+  VisitPixelType(out.Type(), [&]<class T>(T) {
     result = S_OK;
-    for (std::int32_t label = 1; label <= std::ssize(near); ++label) {
-      if (IsCancelled()) result = E_CANCELLED;
-      if (Failed(result)) return;
-      field.GrowRegion<T>(near[static_cast<std::size_t>(label) - 1], label);
+    if (noData != noNoDataValue)
+      for (std::int32_t band = 0; band < out.Bands(); ++band)
+        std::fill_n(out.Pixels<T>(band), out.Count(), StoreValue<T>(noData, Store::TruncateWrap));
+    for (const std::size_t i : near) {
+      if (result = regionOf(i, region); Failed(result)) return;
+      Paint<T>(*region, seeds[i].fillValue, column, row, out);
     }
-    FillRegions<T>(field, near, *pixels, noData, field.IndexOf(column, row), *out);
-    if (noData != noNoDataValue) MaskNoData<T>(noData, *out);
+    if (noData != noNoDataValue) MaskNoData<T>(noData, out);
   });
   return result;
 }

@@ -1,10 +1,10 @@
 // Regions around seeds: the pixels that are connected with a seed, near it, and like its pixel.
 #pragma once
 
-#include <limits>
+#include <vector>
 
 #include "platform/host/pixels/PixelBlock.h"
-#include "platform/parallel/FunctionRef.h"
+#include "platform/parallel/KeptParts.h"
 
 namespace tovi {
 
@@ -25,12 +25,11 @@ struct CellRange {
 
   std::int64_t Width() const { return right - left; }
   std::int64_t Height() const { return bottom - top; }
+  bool IsEmpty() const { return Width() <= 0 || Height() <= 0; }
   bool Has(std::int64_t column, std::int64_t row) const {
     return column >= left && column < right && row >= top && row < bottom;
   }
 };
-inline constexpr std::int64_t farAway = std::numeric_limits<std::int64_t>::max() / 4;
-inline constexpr CellRange everywhere{-farAway, -farAway, farAway, farAway};
 
 // Fills a block with the pixels from (column, row) of a raster on.
 using ReadCells = FunctionRef<HRESULT(std::int64_t column, std::int64_t row, PixelBlock& block)>;
@@ -38,14 +37,13 @@ using ReadCells = FunctionRef<HRESULT(std::int64_t column, std::int64_t row, Pix
 struct RegionGrowing {
   std::span<const RegionGrowSeed> seeds;  // where regions overlap, the last seed's shows
   double noData;                          // takes the place of all pixels outside the regions
-  std::int32_t bands;                     // of the raster
-  rstPixelType type;                      // the same
-  CellRange cells = everywhere;           // the same; beyond them nothing is read
+  CellRange cells;                        // of the raster; beyond them nothing grows
+  ReadCells read;                         // all bands of the raster, in its own type
+  // The regions, by their seeds. Each grows when the first block needs it.
+  const KeptParts& grown;
 
-  // Gives so many pixels from (column, row) of the raster on. E_INVALIDARG when their regions reach over too many
-  // others.
-  HRESULT Read(std::int64_t column, std::int64_t row, std::int32_t width, std::int32_t height, ReadCells read,
-               ComPtr<PixelBlock>& out) const;
+  // Fills a block of the raster's type, from (column, row) on, with all bands.
+  HRESULT Read(std::int64_t column, std::int64_t row, PixelBlock& out) const;
 };
 
 }  // namespace tovi

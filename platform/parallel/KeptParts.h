@@ -1,6 +1,8 @@
 // What was read from large files, part by part, for as long as memory allows.
 #pragma once
 
+#include <algorithm>
+#include <list>
 #include <memory>
 
 #include "platform/parallel/Lazy.h"
@@ -49,6 +51,28 @@ class KeptParts {
   void Count(Part& part, std::size_t bytes) const;
 
   const std::shared_ptr<Pool> m_pool;  // lives until its last user has gone
+};
+
+// The parts for each of the keys that were used last, like the views of those who read.
+template <class Key>
+class KeptPartsByKey {
+ public:
+  std::shared_ptr<const KeptParts> Find(Key wanted) const {
+    constexpr std::size_t mostKeys = 64;
+    const std::lock_guard lock(m_mutex);
+    const auto found = std::ranges::find_if(m_kept, [&](const auto& kept) { return kept.first == wanted; });
+    if (found != m_kept.end()) {
+      m_kept.splice(m_kept.begin(), m_kept, found);
+    } else {
+      m_kept.emplace_front(std::move(wanted), std::make_shared<const KeptParts>());
+      if (m_kept.size() > mostKeys) m_kept.pop_back();
+    }
+    return m_kept.front().second;
+  }
+
+ private:
+  mutable std::mutex m_mutex;
+  mutable std::list<std::pair<Key, std::shared_ptr<const KeptParts>>> m_kept;  // the last used first
 };
 
 }  // namespace tovi

@@ -75,6 +75,16 @@ TEST(RegionGrowTest, TakesConnectedPixelsThatAreLikeTheSeed) {
                {2, 11, 12, 13, 12, 50, 99, 99, 99, 99, 99, 10, 10, hole, 10, 99, 10, 99});
 }
 
+TEST(RegionGrowTest, GoesOnInAllDirections) {
+  constexpr std::int32_t side = 1100;
+  Values cross(side * side, 0);
+  for (std::int32_t i = 0; i < side; ++i) cross[i * side + i] = cross[i * side + side - 1 - i] = 7;
+  const auto input = MakeRaster({.columns = side, .rows = side, .type = rstU8, .bands = {cross}});
+  const Values grown = Read(Grow(input, {{0, 0, 2 * side, 1, 9}}));
+  EXPECT_EQ(std::ranges::count(grown, 9.0), 2 * side);
+  EXPECT_EQ(std::ranges::count(grown, 0.0), side * side - 2 * side);
+}
+
 TEST(RegionGrowTest, MeasuresTheDistanceAcrossAllBands) {
   const auto input =
       MakeRaster({.columns = 4, .rows = 1, .type = rstF32, .bands = {{0, 3, 3, 0}, {0, 0, 4, 0}, {0, 0, 0, 0.5}}});
