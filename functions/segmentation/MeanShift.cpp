@@ -281,12 +281,13 @@ void Filter<bands>::Settle(Climb& climb) {
 
 template <int bands>
 HRESULT Filter<bands>::Run() {
-  constexpr std::int64_t batch = 1 << 13, fewest = 1 << 8;
+  // After each batch one thread works alone. Threads that are kept would keep their processors busy meanwhile.
+  constexpr std::int64_t batch = 1 << 13;
   const auto count = static_cast<std::int64_t>(m_states.size());
   std::vector<Climb> climbs(static_cast<std::size_t>(std::min(batch, count)));
   for (std::int64_t first = 0; first < count; first += batch) {
     const std::span<Climb> next(climbs.data(), static_cast<std::size_t>(std::min(batch, count - first)));
-    RETURN_IF_FAILED(ParallelParts(std::ssize(next), 1, fewest, [&](std::int64_t begin, std::int64_t end) {
+    RETURN_IF_FAILED(ParallelWork(std::ssize(next), [&](std::int64_t begin, std::int64_t end) {
       for (std::int64_t i = begin; i < end; ++i)
         Try(next[static_cast<std::size_t>(i)], static_cast<std::int32_t>(first + i));
       return S_OK;
