@@ -122,7 +122,7 @@ HRESULT RegionGrowFunction::Bind(Binding& binding) {
   const bool fills = m_fillField >= 0;
   m_hasMeans = !fills && m_input.raster->view.HasMeans();
   RETURN_IF_FAILED(binding.Describe(m_input, {.newValues = fills, .hasMeans = m_hasMeans, .computesOnAnyGrid = true}));
-  m_noData = Args::NoDataValue(binding.arguments);
+  if (!IsEmpty(Args::NoDataValue.Value(binding.arguments))) m_noData = Args::NoDataValue(binding.arguments);
   return S_OK;
 }
 

@@ -28,8 +28,9 @@ struct IRegionGrowFunctionArguments : ArgumentsInterface {
 };
 struct IBackgroundRegionGrowArguments : ArgumentsInterface {
   static constexpr GUID iid = "132FEF0E-7237-46FF-9333-1B26ADAF3DFA"_guid;
-  ARGUMENT(double, NoDataValue, .fallback = noNoDataValue, .isUnset = true,
-           .help = u"Number that pixels outside all regions get as NoData; -1: they keep their values.")
+  ARGUMENT(
+      double, NoDataValue, .isUnset = true,
+      .help = u"Number that pixels outside all regions get as NoData; without it, or for -1, they keep their values.")
 };
 
 class RegionGrowFunctionArguments final

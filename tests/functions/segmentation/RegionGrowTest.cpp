@@ -194,6 +194,14 @@ TEST(RegionGrowTest, AMultipointIsNoSeed) {
 
 // ---- arguments
 
+// Without a number, pixels outside the regions keep theirs, though a host is told 0.
+TEST(RegionGrowTest, HasNoNumberForNoDataUnlessGiven) {
+  double number = 9;
+  const auto arguments = CreateArguments(name, {}).Query<IBackgroundRegionGrowArguments>();
+  EXPECT_EQ(arguments->get_NoDataValue(&number), S_FALSE);
+  EXPECT_EQ(number, 0);
+}
+
 HRESULT FromJSON(const ComPtr<IRasterFunctionArguments>& arguments, const String& text) {
   const auto json = ParseJSONObject(text);
   return json ? arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr) : E_UNEXPECTED;
