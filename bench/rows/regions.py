@@ -17,13 +17,24 @@ def patches(path):
     file.WriteArray(np.searchsorted(limits, hills).astype("u1"))
 
 
+def write_seeds(path, apart, radius, difference):
+    places = np.arange(apart / 2, SIDE, apart) + 0.5
+    across, down = np.meshgrid(places, places)
+    table = np.c_[across.ravel(), -down.ravel()]
+    np.savetxt(path, np.c_[table, np.full(len(table), radius), np.full(len(table), difference)], "%g", ",",
+               header="x,y,radius,difference", comments="")
+
+
 @data("seeds.csv")
 def seeds(path):
     """A seed in each square of 100 cells."""
-    across, down = np.meshgrid(np.arange(50, SIDE, 100) + 0.5, np.arange(50, SIDE, 100) + 0.5)
-    table = np.c_[across.ravel(), -down.ravel()]
-    np.savetxt(path, np.c_[table, np.full(len(table), 80), np.full(len(table), 1.5)], "%g", ",",
-               header="x,y,radius,difference", comments="")
+    write_seeds(path, 100, 80, 1.5)
+
+
+@data("wide-seeds.csv")
+def wide_seeds(path):
+    """Nine seeds whose regions reach over much of the raster."""
+    write_seeds(path, 1300, 3000, 2.5)
 
 
 LABEL = """
@@ -49,10 +60,15 @@ for seed in csv.DictReader(open(sys.argv[2])):
     column, row, reach = int(float(seed["x"])), int(-float(seed["y"])), int(seed["radius"]) - 1
     left, top = max(column - reach, 0), max(row - reach, 0)
     square = pixels[top : row + reach + 1, left : column + reach + 1]
-    place = column - left, row - top
-    cv2.floodFill(square, None, place, int(square[place[::-1]]), 1, 1, 8 | cv2.FLOODFILL_FIXED_RANGE)
+    place, alike = (column - left, row - top), int(float(seed["difference"]))
+    cv2.floodFill(square, None, place, int(square[place[::-1]]), alike, alike, 8 | cv2.FLOODFILL_FIXED_RANGE)
 gdal.GetDriverByName("GTiff").Create(sys.argv[3], *pixels.shape[::-1], 1, gdal.GDT_Byte).WriteArray(pixels)
 """
+
+GROW = (
+    "render RegionGrow Raster=$DATA/patches.tif PointFeatureClass=$DATA/{} MaxGrowthRadiusField=radius"
+    " SimilarityThresholdField=difference -o $OUT"
+)
 
 rows = [
     Row(
@@ -63,9 +79,14 @@ rows = [
     ),
     Row(
         "Regions from 1600 seeds | cv2.floodFill in squares",
-        "render RegionGrow Raster=$DATA/patches.tif PointFeatureClass=$DATA/seeds.csv MaxGrowthRadiusField=radius"
-        " SimilarityThresholdField=difference -o $OUT",
+        GROW.format("seeds.csv"),
         f"/usr/bin/python3 -c '{FLOOD}' $DATA/patches.tif $DATA/seeds.csv $OUT",
+        target=1.0,
+    ),
+    Row(
+        "Wide regions from nine seeds | cv2.floodFill in squares",
+        GROW.format("wide-seeds.csv"),
+        f"/usr/bin/python3 -c '{FLOOD}' $DATA/patches.tif $DATA/wide-seeds.csv $OUT",
         target=1.0,
     ),
 ]

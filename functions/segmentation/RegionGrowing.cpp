@@ -23,7 +23,12 @@ CellRange BoxOf(const RegionGrowSeed& seed) {
 // What a region has of one square.
 struct RegionPart {
   CellRange cells;
-  std::vector<std::uint8_t> bits;  // of a mask over these cells
+  std::vector<std::uint8_t> bits;  // of a mask over these cells; none where the region has them all
+
+  BitMask Mask() const {
+    return {const_cast<std::uint8_t*>(bits.data()), static_cast<std::int32_t>(cells.Width()),
+            static_cast<std::int32_t>(cells.Height())};
+  }
 };
 
 struct GrownRegion {
@@ -159,14 +164,16 @@ HRESULT RegionGrower::Grow(const PixelBlock& like, GrownRegion& out) {
   }
 
   out.colour = std::move(m_colour);
-  for (auto& [place, square] : m_squares) {
+  for (const auto& [place, square] : m_squares) {
     const std::vector<std::uint8_t>& states = square.states;
-    std::vector<std::uint8_t> bits(MaskBytes(std::ssize(states)));
-    BitMask mask(bits.data(), static_cast<std::int32_t>(square.cells.Width()),
-                 static_cast<std::int32_t>(square.cells.Height()));
+    const auto taken = std::ranges::count(states, Taken);
+    if (taken == 0) continue;
+    RegionPart& part = out.parts.emplace_back(RegionPart{square.cells, {}});
+    if (taken == std::ssize(states)) continue;
+    part.bits.resize(MaskBytes(std::ssize(states)));
+    BitMask mask = part.Mask();
     for (std::size_t cell = 0; cell < states.size(); ++cell)
       if (states[cell] == Taken) mask.SetValid(static_cast<std::int64_t>(cell));
-    if (mask.AnyValid()) out.parts.push_back({square.cells, std::move(bits)});
   }
   return S_OK;
 }
@@ -178,16 +185,17 @@ void Paint(const GrownRegion& region, double fillValue, std::int64_t column, std
   for (const RegionPart& part : region.parts) {
     const CellRange seen = Intersection(part.cells, block);
     if (seen.IsEmpty()) continue;
-    const BitMask mask(const_cast<std::uint8_t*>(part.bits.data()), static_cast<std::int32_t>(part.cells.Width()),
-                       static_cast<std::int32_t>(part.cells.Height()));
+    const BitMask mask = part.Mask();
     for (std::int32_t band = 0; band < out.Bands(); ++band) {
       const double value = fillValue == noFillValue ? region.colour[static_cast<std::size_t>(band)] : fillValue;
       const T fill = StoreValue<T>(value, Store::TruncateWrap);
       for (std::int64_t y = seen.top; y < seen.bottom; ++y) {
         const std::int64_t first = (y - part.cells.top) * part.cells.Width() - part.cells.left;
         T* const pixels = out.Pixels<T>(band) + (y - row) * out.Width() - column;
-        for (std::int64_t x = seen.left; x < seen.right; ++x)
-          if (mask.IsValid(first + x)) pixels[x] = fill;
+        if (part.bits.empty()) std::fill(pixels + seen.left, pixels + seen.right, fill);
+        else
+          for (std::int64_t x = seen.left; x < seen.right; ++x)
+            if (mask.IsValid(first + x)) pixels[x] = fill;
       }
     }
   }
