@@ -73,15 +73,25 @@ std::string ConvolutionalNetwork::ToOnnx(std::int32_t rows, std::int32_t columns
       window += Bytes(5, zeros + Number(20, integers));
     }
     nodes += Bytes(1, Node("Conv", {last, "weights" + number, "offsets" + number}, scores, window));
-    if (i + 1 < m_layers.size()) nodes += Bytes(1, Node("Relu", {scores}, "positive" + number));
+    if (i + 1 < m_layers.size())
+      nodes += Bytes(1, form.isNewer ? Node("Clip", {scores, "zero"}, "positive" + number)
+                                     : Node("Relu", {scores}, "positive" + number));
     last = "positive" + number;
     weights +=
         Bytes(5, Tensor("weights" + number, {layer.outputs, layer.inputs, layer.side, layer.side}, layer.weights));
     weights += Bytes(5, Tensor("offsets" + number, {layer.outputs}, layer.offsets));
     if (!form.keepsSize) reach += layer.side - 1;
   }
-  const auto left = [&](std::int32_t side) { return side > 0 ? side - reach : 0; };
-  std::string output = Described("scores", {batch, m_layers.back().outputs, left(rows), left(columns)});
+  if (form.isNewer) weights += Bytes(5, Tensor("zero", {}, {0}));
+  const auto left = [&](std::int32_t side) { return side > 0 ? (side - reach) / (form.isCoarse ? 2 : 1) : 0; };
+  if (form.isCoarse) {
+    std::string twice;
+    for (const char* const name : {"kernel_shape", "strides"})
+      twice += Bytes(5, Bytes(1, name) + Number(8, 2) + Number(8, 2) + Number(20, integers));
+    nodes += Bytes(1, Node("AveragePool", {"scores"}, "means", twice));
+  }
+  std::string output =
+      Described(form.isCoarse ? "means" : "scores", {batch, m_layers.back().outputs, left(rows), left(columns)});
   if (form.choosesClass) {
     const auto attribute = [](const char* name, std::int64_t value) {
       return Bytes(5, Bytes(1, name) + Number(3, value) + Number(20, 2));

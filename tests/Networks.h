@@ -33,6 +33,8 @@ class ConvolutionalNetwork {
   struct Form {
     bool keepsSize = false;     // zeros surround the input of each convolution
     bool choosesClass = false;  // the output is the channel with the highest score
+    bool isNewer = false;       // limits are inputs of a layer, as in files since 2019
+    bool isCoarse = false;      // the output has a score for each 2 x 2 pixels, their mean
   };
   // For an input of that size; one of 0 is free.
   std::string ToOnnx(std::int32_t rows, std::int32_t columns, std::int32_t batch, Form form) const;

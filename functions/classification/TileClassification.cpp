@@ -1,6 +1,8 @@
 // Classification by a trained network, which looks at a pixel together with those around it.
 #include <dlfcn.h>
 
+#include <atomic>
+#include <map>
 #include <mutex>
 
 #include "functions/classification/Classifier.h"
@@ -19,12 +21,6 @@ constexpr std::int32_t noDevice = -2;  // has been chosen yet
 
 HRESULT Fail(TextView reason) { return ChainError(E_FAIL, u"ClassifyFunction", {}, reason); }
 
-struct Model {
-  std::span<const std::uint8_t> bytes;
-  String digest;
-  std::int32_t batchSize;
-};
-
 struct Dimensions {
   std::int32_t inputWidth, inputHeight, bands, outputWidth, outputHeight, classes, paddingX, paddingY;
 };
@@ -39,34 +35,67 @@ struct Result {
   std::vector<float> values = std::vector<float>(static_cast<std::size_t>(width) * static_cast<std::size_t>(height));
 };
 
-// The run time of networks, which lies beside the layer and stays until the process ends. The process has one context,
-// with the network that was used last; calls take turns.
+// The run time of networks, which lies beside the layer and stays until the process ends.
 class NetworkRunner {
  public:
   static NetworkRunner* OfProcess() {
-    static NetworkRunner runner(dlopen(ToFileName(JoinPath(InstallFolder(), u"libwelmax.so")).c_str(), RTLD_NOW));
-    return runner.IsWhole() ? &runner : nullptr;
+    static NetworkRunner* const runner =  // for good: the library's own data may end before
+        new NetworkRunner(dlopen(ToFileName(JoinPath(InstallFolder(), u"libwelmax.so")).c_str(), RTLD_NOW));
+    return runner->IsWhole() ? runner : nullptr;
   }
 
-  HRESULT GetDimensions(const Model& model, Dimensions& out) {
+  // A network in a context of its own; calls take turns at it.
+  class Network {
+   public:
+    explicit Network(const NetworkRunner& runner) : m_runner(runner) { m_runner.createContext(&m_context); }
+    ~Network() { m_runner.deleteContext(&m_context); }
+    Network(const Network&) = delete;
+    Network& operator=(const Network&) = delete;
+
+    Dimensions dimensions{};
+
+    HRESULT Load(std::span<const std::uint8_t> model) {
+      if (m_context == 0) return Fail(u"There is no room for a network.");
+      if (m_runner.loadModel(m_context, model.data(), std::ssize(model), m_runner.m_device) != 0)
+        return Fail(u"The model is no network that can be used here. " + FromUtf8(m_runner.getReason()));
+      auto& [inputWidth, inputHeight, bands, outputWidth, outputHeight, classes, x, y] = dimensions;
+      const std::int32_t result = m_runner.getDimensions(m_context, &inputWidth, &inputHeight, &bands, &outputWidth,
+                                                         &outputHeight, &classes, &x, &y);
+      return result == 0 ? S_OK : Fail(u"The network has no dimensions.");
+    }
+
+    HRESULT Classify(std::int32_t batchSize, const Tile& tile, Result& out) const {
+      m_runner.setThreadCount(m_runner.m_threads);
+      const std::int32_t result = m_runner.classifyTile(
+          m_context, m_runner.m_device, batchSize, tile.values.data(), tile.width, tile.height, tile.bands,
+          out.values.data(), out.width, out.height, 1, dimensions.paddingX, dimensions.paddingY);
+      return result == 0 ? S_OK : Fail(u"The network cannot classify the raster. " + FromUtf8(m_runner.getReason()));
+    }
+
+   private:
+    const NetworkRunner& m_runner;
+    std::uint64_t m_context = 0;
+  };
+
+  // Loading takes as long as classifying a window, so functions share what is loaded, and the last network stays for
+  // the next Bind. Models are told apart by their content: another one may have as many bytes.
+  HRESULT Open(std::span<const std::uint8_t> model, std::shared_ptr<const Network>& out) {
+    const String digest = GetDigest({reinterpret_cast<const char*>(model.data()), model.size()});
     const std::lock_guard lock(m_mutex);
     // Threads that read share the host's limit, so only a Bind knows it.
-    m_threads = std::max(m_threads, AllowedThreads(GetProcessorCount()));
-    RETURN_IF_FAILED(Use(model));
-    const std::int32_t result =
-        getDimensions(m_context, &out.inputWidth, &out.inputHeight, &out.bands, &out.outputWidth, &out.outputHeight,
-                      &out.classes, &out.paddingX, &out.paddingY);
-    return result == 0 ? S_OK : Fail(u"The network has no dimensions.");
-  }
-
-  HRESULT Classify(const Model& model, const Dimensions& dimensions, const Tile& tile, Result& out) {
-    const std::lock_guard lock(m_mutex);
-    RETURN_IF_FAILED(Use(model));
-    setThreadCount(m_threads);
-    const std::int32_t result =
-        classifyTile(m_context, m_device, model.batchSize, tile.values.data(), tile.width, tile.height, tile.bands,
-                     out.values.data(), out.width, out.height, 1, dimensions.paddingX, dimensions.paddingY);
-    return result == 0 ? S_OK : Fail(u"The network cannot classify the raster. " + FromUtf8(getReason()));
+    m_threads = std::max(m_threads.load(), AllowedThreads(GetProcessorCount()));
+    if (m_device <= noDevice && findDevice(&m_device, 512, 2048, 5) != 0) return Fail(u"No device runs networks.");
+    out = m_loaded[digest].lock();
+    if (!out) {
+      m_last = nullptr;  // it may need the room
+      std::erase_if(m_loaded, [](const auto& each) { return each.second.expired(); });
+      setThreadCount(m_threads);
+      const auto network = std::make_shared<Network>(*this);
+      RETURN_IF_FAILED(network->Load(model));
+      m_loaded[digest] = out = network;
+    }
+    m_last = out;
+    return S_OK;
   }
 
  private:
@@ -79,21 +108,6 @@ class NetworkRunner {
   bool IsWhole() const {
     return findDevice && createContext && deleteContext && loadModel && getDimensions && classifyTile && getReason &&
            setThreadCount;
-  }
-
-  // Models are told apart by their content: another one may have as many bytes.
-  HRESULT Use(const Model& model) {
-    if (m_device <= noDevice && findDevice(&m_device, 512, 2048, 5) != 0) return Fail(u"No device runs networks.");
-    if (m_context != 0 && m_loaded == model.digest) return S_OK;
-    m_loaded.clear();
-    if (m_context != 0) deleteContext(&m_context);
-    createContext(&m_context);
-    if (m_context == 0) return Fail(u"There is no room for a network.");
-    setThreadCount(m_threads);
-    if (loadModel(m_context, model.bytes.data(), std::ssize(model.bytes), m_device) != 0)
-      return Fail(u"The model is no network that can be used here. " + FromUtf8(getReason()));
-    m_loaded = model.digest;
-    return S_OK;
   }
 
   void* const m_library;
@@ -109,9 +123,10 @@ class NetworkRunner {
 #undef ENTRY
 
   std::mutex m_mutex;
-  std::int32_t m_device = noDevice, m_threads = 1;
-  std::uint64_t m_context = 0;
-  String m_loaded;  // the digest of the context's model
+  std::int32_t m_device = noDevice;
+  std::atomic<std::int32_t> m_threads = 1;
+  std::map<String, std::weak_ptr<const Network>> m_loaded;  // by the digests of their models
+  std::shared_ptr<const Network> m_last;
 };
 
 // The values that become 0 and 1. Networks are trained with those of 16 bits for wider integers too.
@@ -153,18 +168,14 @@ void AddBands(const PixelBlock& block, PixelRange range, Tile& tile, BitMask val
 
 class TileClassification final : public Classification {
  public:
-  TileClassification(NetworkRunner& runner, const ClassifiedRasters& rasters, const ClassifierDefinition& definition)
-      : m_runner(runner),
-        m_inputs{rasters.first},
-        m_model{definition.modelBytes,
-                GetDigest({reinterpret_cast<const char*>(definition.modelBytes.data()), definition.modelBytes.size()}),
-                definition.miniBatchSize},
-        m_classCount(std::ssize(definition.classes)) {
+  TileClassification(const ClassifiedRasters& rasters, const ClassifierDefinition& definition)
+      : m_inputs{rasters.first}, m_batchSize(definition.miniBatchSize), m_classCount(std::ssize(definition.classes)) {
     if (rasters.second.raster) m_inputs.push_back(rasters.second);
   }
 
-  HRESULT Bind() {
-    RETURN_IF_FAILED(m_runner.GetDimensions(m_model, m_dimensions));
+  HRESULT Bind(NetworkRunner& runner, std::span<const std::uint8_t> model) {
+    RETURN_IF_FAILED(runner.Open(model, m_network));
+    m_dimensions = m_network->dimensions;
     if (m_dimensions.classes > m_classCount) return Fail(u"The network has more classes than its definition.");
     std::int32_t bands = 0;
     for (const Input& input : m_inputs) bands += input.BandCount();
@@ -188,7 +199,7 @@ class TileClassification final : public Classification {
     RETURN_IF_FAILED(ReadTile(request.Grown(x, y), tile, valid));
     if (!valid.AnyValid()) return S_FALSE;
 
-    RETURN_IF_FAILED(m_runner.Classify(m_model, m_dimensions, tile, result));
+    RETURN_IF_FAILED(m_network->Classify(m_batchSize, tile, result));
     BitMask mask = out.Mask(0);
     mask.SetAllValid();
     for (std::int32_t row = 0; row < out.Height(); ++row) {
@@ -220,10 +231,10 @@ class TileClassification final : public Classification {
     return S_OK;
   }
 
-  NetworkRunner& m_runner;
   std::vector<Input> m_inputs;
-  const Model m_model;
+  const std::int32_t m_batchSize;
   const std::ptrdiff_t m_classCount;
+  std::shared_ptr<const NetworkRunner::Network> m_network;
   Dimensions m_dimensions{};
 };
 
@@ -236,8 +247,8 @@ HRESULT ClassifyTiles(const Binding& binding, const ClassifiedRasters& rasters, 
     if (input->raster && !GetRange(input->PixelType(), range)) return binding.Refuse(input->argument, E_NOTIMPL);
   NetworkRunner* const runner = NetworkRunner::OfProcess();
   if (!runner) return binding.Refuse(nullptr, E_DEEP_LEARNING_LIBRARY);
-  auto classification = std::make_unique<TileClassification>(*runner, rasters, definition);
-  RETURN_IF_FAILED(classification->Bind());
+  auto classification = std::make_unique<TileClassification>(rasters, definition);
+  RETURN_IF_FAILED(classification->Bind(*runner, definition.modelBytes));
   out = std::move(classification);
   return S_OK;
 }

@@ -35,7 +35,13 @@ LinearUnmixing PrepareUnmixing(std::span<const double> spectra, std::size_t band
   Eigen::VectorXd origin = Eigen::VectorXd::Zero(rows);
   if (sumsToOne) origin = given.col(count);
   const Eigen::MatrixXd matrix = given.leftCols(count).colwise() - origin;
-  const Eigen::MatrixXd inverse = matrix.completeOrthogonalDecomposition().pseudoInverse();
+  Eigen::CompleteOrthogonalDecomposition<Eigen::MatrixXd> parts(matrix.rows(), matrix.cols());
+  // Differences of spectra are as precise as the spectra, however small they are themselves.
+  const double longest = given.colwise().norm().maxCoeff(), longestDifference = matrix.colwise().norm().maxCoeff();
+  if (longestDifference > 0)
+    parts.setThreshold(std::min(1.0, std::numeric_limits<double>::epsilon() * static_cast<double>(rows + all) *
+                                         std::max(1.0, longest / longestDifference)));
+  const Eigen::MatrixXd inverse = parts.compute(matrix).pseudoInverse();
 
   LinearUnmixing unmixing;
   for (Eigen::Index j = 0; j < count; ++j) {

@@ -1,6 +1,7 @@
 #include "platform/welmax/Network.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 #include <stdexcept>
 
@@ -25,55 +26,107 @@ std::int32_t MarginOf(std::int32_t side) {
 }  // namespace
 
 Network::Network(std::string_view file) {
-  CheckNetwork(file);
-  std::vector<std::int64_t> shape = InputShape(file);
+  ReadInputShape(file);
+  FindOut(file);
+  PlaceWindows();
+}
+
+Network::Network(std::string_view file, const Findings& findings) {
+  ReadInputShape(file);
+  m_found = findings;
+  Load(file);
+  PlaceWindows();
+}
+
+void Network::ReadInputShape(std::string_view file) {
+  const std::vector<std::int64_t> shape = InputShape(file);
   if (shape.size() != 4) throw std::invalid_argument("The input is no image of N x bands x height x width.");
   if (shape[1] < 1) throw std::invalid_argument("The input has no number of bands.");
-  for (const std::size_t side : {2, 3})
-    if (shape[side] < 1) shape[side] = freeSide;
+  const std::int64_t height = shape[2] > 0 ? shape[2] : freeSide, width = shape[3] > 0 ? shape[3] : freeSide;
   std::int64_t values = 1;
-  for (const std::int64_t side : {std::max<std::int64_t>(shape[0], 1), shape[1], shape[2], shape[3]}) {
+  for (const std::int64_t side : {std::max<std::int64_t>(shape[0], 1), shape[1], height, width}) {
     if (side > largestInput / values) throw std::invalid_argument("The input is too large.");
     values *= side;
   }
-  m_mostAtOnce = static_cast<std::int32_t>(std::max<std::int64_t>(mostPixels / (shape[2] * shape[3]), 1));
-  if (m_mostAtOnce == 1) shape[0] = std::max<std::int64_t>(shape[0], 1);
-  m_fixedBatch = static_cast<std::int32_t>(shape[0]);
+  m_mostAtOnce = static_cast<std::int32_t>(std::max<std::int64_t>(mostPixels / (height * width), 1));
+  m_found.batch = static_cast<std::int32_t>(std::max<std::int64_t>(shape[0], m_mostAtOnce == 1 ? 1 : 0));
   bands = static_cast<std::int32_t>(shape[1]);
-  input = {static_cast<std::int32_t>(shape[3]), static_cast<std::int32_t>(shape[2])};
-  Load(WithInputShape(file, shape));
-  if (m_fixedBatch == 0 && !TakesSeveral()) {
-    m_fixedBatch = shape[0] = 1;
-    Load(WithInputShape(file, shape));
-  }
-
-  // Nothing tells the output's shape before the network has run.
-  const cv::Mat scores = Run(MakeInput(BatchFor(1)));
-  classes = scores.dims == 3 ? 1 : scores.size[1];
-  if (scores.dims == 2) m_scores = {1, 1};
-  else m_scores = {scores.size[scores.dims - 1], scores.size[scores.dims - 2]};
-  if (classes < 1 || m_scores.width < 1 || m_scores.height < 1) throw std::invalid_argument("The output is empty.");
-  if (m_scores.width > input.width || m_scores.height > input.height)
-    throw std::invalid_argument("The output is larger than the input.");
-  if (m_scores.width == input.width) m_margin.width = MarginOf(input.width);
-  if (m_scores.height == input.height) m_margin.height = MarginOf(input.height);
-  output = {m_scores.width - 2 * m_margin.width, m_scores.height - 2 * m_margin.height};
+  input = {static_cast<std::int32_t>(width), static_cast<std::int32_t>(height)};
 }
 
 void Network::Load(std::string_view file) {
-  m_net = cv::dnn::readNetFromONNX(file.data(), file.size());
+  const std::string readable = ForOpenCV(file, {m_found.batch, bands, input.height, input.width});
+  m_net = cv::dnn::readNetFromONNX(readable.data(), readable.size());
   m_net.setPreferableBackend(cv::dnn::DNN_BACKEND_OPENCV);
   m_net.setPreferableTarget(cv::dnn::DNN_TARGET_CPU);
+  if (m_found.spacing == 1) return;
+  cv::dnn::LayerParams whole;
+  whole.set("interpolation", "opencv_linear");
+  whole.set("width", input.width);
+  whole.set("height", input.height);
+  m_net.addLayerToPrev("a score for each pixel", "Resize", whole);
 }
 
-// Some files leave the number of windows free, but have layers for one.
-bool Network::TakesSeveral() {
+void Network::FindOut(std::string_view file) {
+  Load(file);
+  cv::Mat scores;
   try {
-    Run(MakeInput(2));
-    return true;
+    scores = Run(MakeInput(BatchFor(2)));
   } catch (const std::exception&) {
-    return false;
+    if (m_found.batch != 0) throw;
+    m_found.batch = 1;  // some files leave the number of windows free, but have layers for one
+    Load(file);
+    scores = Run(MakeInput(1));
   }
+  m_found.classes = scores.dims == 3 ? 1 : scores.size[1];
+  if (scores.dims == 2) m_found.scores = {1, 1};
+  else m_found.scores = {scores.size[scores.dims - 1], scores.size[scores.dims - 2]};
+  const Size found = m_found.scores;
+  if (m_found.classes < 1 || found.width < 1 || found.height < 1) throw std::invalid_argument("The output is empty.");
+  if (found.width > input.width || found.height > input.height)
+    throw std::invalid_argument("The output is larger than the input.");
+
+  const std::int32_t spacing = FindSpacing();
+  if (spacing == 1) return;
+  if (scores.dims == 3) throw std::invalid_argument("The output has fewer pixels than the input, and no scores.");
+  m_found.spacing = spacing;
+  m_found.scores = input;
+  Load(file);
+  Run(MakeInput(BatchFor(2)));
+}
+
+// An output of half the size can be the middle of the input, or all of it, more coarsely. When the input moves, a
+// coarse output moves by less.
+std::int32_t Network::FindSpacing() {
+  const std::int32_t width = m_found.scores.width, height = m_found.scores.height;
+  constexpr std::int32_t fewest = 4;
+  const std::int32_t spacing = input.width / width;
+  if (spacing < 2 || width < fewest || height < fewest || width * spacing != input.width ||
+      height * spacing != input.height)
+    return 1;
+  std::int32_t way = spacing;
+  while (way * 2 <= input.width / 4) way *= 2;
+  const int shape[] = {BatchFor(1), bands, input.height, input.width + way};
+  cv::Mat picture(4, shape, CV_32F);
+  cv::randu(picture, 0, 1);
+  const auto scoresFrom = [&](std::int32_t column) {
+    const cv::Range part[] = {cv::Range::all(), cv::Range::all(), cv::Range::all(), {column, column + input.width}};
+    return Run(picture(part).clone()).clone();
+  };
+  const cv::Mat before = scoresFrom(0), after = scoresFrom(way);
+  const auto difference = [&](std::int32_t moved) {
+    if (moved >= width) return std::numeric_limits<double>::infinity();
+    const auto rows = static_cast<int>(before.total() / static_cast<std::size_t>(width));
+    return cv::norm(before.reshape(1, rows).colRange(moved, width), after.reshape(1, rows).colRange(0, width - moved)) /
+           std::sqrt(width - moved);
+  };
+  return difference(way / spacing) < difference(way) ? spacing : 1;
+}
+
+void Network::PlaceWindows() {
+  if (m_found.scores.width == input.width) m_margin.width = MarginOf(input.width);
+  if (m_found.scores.height == input.height) m_margin.height = MarginOf(input.height);
+  output = {m_found.scores.width - 2 * m_margin.width, m_found.scores.height - 2 * m_margin.height};
 }
 
 void Network::Classify(const float* tile, Size tileSize, float* result, Size resultSize, std::int32_t batch) {
@@ -100,8 +153,9 @@ void Network::Classify(const float* tile, Size tileSize, float* result, Size res
     for (std::int32_t i = 0; i < used; ++i) {
       const Size at = corner(first + i);
       for (std::int32_t row = 0; row < output.height; ++row)
-        StoreClasses(scores.ptr<float>(i) + (std::ptrdiff_t{m_margin.height} + row) * m_scores.width + m_margin.width,
-                     result + (std::ptrdiff_t{at.height} + row) * resultSize.width + at.width);
+        StoreClasses(
+            scores.ptr<float>(i) + (std::ptrdiff_t{m_margin.height} + row) * m_found.scores.width + m_margin.width,
+            result + (std::ptrdiff_t{at.height} + row) * resultSize.width + at.width);
     }
   }
 }
@@ -124,16 +178,16 @@ cv::Mat Network::Run(const cv::Mat& windows) {
 
 // One row of the output, whose classes lie plane behind plane. A pixel whose scores are no numbers has no class.
 void Network::StoreClasses(const float* scores, float* out) const {
-  const std::ptrdiff_t plane = std::ptrdiff_t{m_scores.width} * m_scores.height;
+  const std::ptrdiff_t plane = std::ptrdiff_t{m_found.scores.width} * m_found.scores.height;
   for (std::int32_t column = 0; column < output.width; ++column) {
     std::int32_t best = 0;
     bool isNumber = scores[column] == scores[column];
-    for (std::int32_t k = 1; k < classes; ++k) {
+    for (std::int32_t k = 1; k < m_found.classes; ++k) {
       const float score = scores[k * plane + column];
       isNumber = isNumber && score == score;
       if (score > scores[best * plane + column]) best = k;
     }
-    const float found = classes == 1 ? scores[column] : static_cast<float>(best);
+    const float found = m_found.classes == 1 ? scores[column] : static_cast<float>(best);
     out[column] = isNumber ? found : std::numeric_limits<float>::quiet_NaN();
   }
 }

@@ -12,12 +12,22 @@ struct Size {
   std::int32_t width = 0, height = 0;
 };
 
+// What nothing tells before a network has run.
+struct Findings {
+  std::int32_t batch = 0;  // so many windows at once; 0: any number
+  std::int32_t classes = 0;
+  Size scores;               // the whole output
+  std::int32_t spacing = 1;  // how many pixels lie from one score to the next
+};
+
 class Network {
  public:
-  // Throws what tells why the file cannot be used.
+  // Runs the network to find out about it. Throws what tells why the file cannot be used.
   explicit Network(std::string_view file);
+  Network(std::string_view file, const Findings& findings);
 
-  std::int32_t bands = 0, classes = 0;
+  const Findings& Found() const { return m_found; }
+  std::int32_t bands = 0;
   Size input, output;  // the part of the output that counts
 
   // Rounded up, so that an input of odd difference lies inside the tile too.
@@ -28,19 +38,22 @@ class Network {
   void Classify(const float* tile, Size tileSize, float* result, Size resultSize, std::int32_t batch);
 
  private:
+  void ReadInputShape(std::string_view file);
   void Load(std::string_view file);
-  bool TakesSeveral();
+  void FindOut(std::string_view file);
+  std::int32_t FindSpacing();
+  void PlaceWindows();
   std::int32_t BatchFor(std::int64_t wanted) const {
-    return m_fixedBatch > 0 ? m_fixedBatch : static_cast<std::int32_t>(std::min<std::int64_t>(wanted, m_mostAtOnce));
+    return m_found.batch > 0 ? m_found.batch : static_cast<std::int32_t>(std::min<std::int64_t>(wanted, m_mostAtOnce));
   }
   cv::Mat MakeInput(std::int32_t batch) const;
   cv::Mat Run(const cv::Mat& windows);
   void StoreClasses(const float* scores, float* out) const;
 
   cv::dnn::Net m_net;
-  std::int32_t m_fixedBatch = 0;  // 0: any number of windows at once
+  Findings m_found;
   std::int32_t m_mostAtOnce = 1;
-  Size m_scores, m_margin;  // the whole output, and what is left out at its left and top
+  Size m_margin;  // what is left out at the left and top of the scores
 };
 
 }  // namespace tovi::welmax

@@ -1,6 +1,8 @@
 #include "platform/welmax/OnnxFile.h"
 
 #include <algorithm>
+#include <cstring>
+#include <map>
 #include <optional>
 #include <set>
 #include <stdexcept>
@@ -233,15 +235,23 @@ std::string Varint(std::uint64_t value) {
   for (; value >= 0x80; value >>= 7) bytes += static_cast<char>(value | 0x80);
   return bytes + static_cast<char>(value);
 }
+// The bytes may be as many as the file's, and are copied once.
+void AddField(std::uint64_t number, std::string_view bytes, std::string& message) {
+  message += Varint(number << 3 | 2) + Varint(bytes.size());
+  message += bytes;
+}
 std::string Field(std::uint64_t number, std::string_view bytes) {
-  return Varint(number << 3 | 2) + Varint(bytes.size()) + std::string(bytes);
+  std::string field;
+  AddField(number, bytes, field);
+  return field;
 }
 
 // The message with another content of the field that holds `old`.
 std::string Replaced(std::string_view message, std::string_view old, std::string_view content) {
   std::string result;
+  result.reserve(message.size() + content.size());
   for (Message reader(message); reader.Next();)
-    if (reader.bytes.data() == old.data() && reader.bytes.size() == old.size()) result += Field(reader.field, content);
+    if (reader.bytes.data() == old.data() && reader.bytes.size() == old.size()) AddField(reader.field, content, result);
     else result += reader.whole;
   return result;
 }
@@ -262,14 +272,84 @@ std::vector<std::int64_t> InputShape(std::string_view file) {
   return shape;
 }
 
-std::string WithInputShape(std::string_view file, const std::vector<std::int64_t>& shape) {
-  const std::string_view graph = Part(file, modelGraph), image = ImagesOf(graph).at(0), type = Part(image, inputType),
-                         tensor = Part(type, typeOfTensor), sizes = Part(tensor, tensorShape);
+namespace {
+
+// The constants of a network by their names: weights, and what layers for constants give.
+std::map<std::string_view, std::string_view> ConstantsOf(std::string_view graph) {
+  std::map<std::string_view, std::string_view> constants;
+  for (const std::string_view tensor : Parts(graph, graphWeights)) constants[Part(tensor, weightsName)] = tensor;
+  for (const std::string_view node : Parts(graph, graphNode))
+    if (Part(node, nodeOperation) == "Constant")
+      for (const std::string_view attribute : Parts(node, nodeAttribute))
+        if (Part(attribute, attributeName) == "value")
+          constants[Part(node, nodeOutput)] = Part(attribute, attributeTensor);
+  return constants;
+}
+
+// The fields of an attribute that hold the tensor's values; empty when they are of another type.
+std::string ValuesAsAttribute(std::string_view tensor) {
+  constexpr std::uint64_t float32 = 1, int64 = 7, attributeFloat = 2, fourBytes = 5;
+  std::uint64_t type = 0;
+  std::vector<std::int64_t> listed;
+  std::string_view raw;
+  for (Message field(tensor); field.Next();)
+    if (field.field == tensorType) type = field.number;
+    else if (field.field == tensorLongs) AddNumbers(field, listed);
+    else if (field.field == tensorRaw || field.field == tensorFloats) raw = field.bytes;
+  if (type == float32 && raw.size() == sizeof(float)) return Varint(attributeFloat << 3 | fourBytes) + std::string(raw);
+  if (type != int64) return {};
+  for (; raw.size() >= sizeof(std::int64_t); raw.remove_prefix(sizeof(std::int64_t)))
+    std::memcpy(&listed.emplace_back(), raw.data(), sizeof(std::int64_t));
+  std::string fields;
+  for (const std::int64_t value : listed)
+    fields += Varint(attributeNumbers << 3) + Varint(static_cast<std::uint64_t>(value));
+  return fields;
+}
+
+// The layer as it is when it has nothing of the kind.
+std::string WithAttributes(std::string_view node, const std::map<std::string_view, std::string_view>& constants) {
+  const std::string_view operation = Part(node, nodeOperation);
+  std::vector<std::string_view> names;  // of what follows the first input
+  if (operation == "Clip") names = {"min", "max"};
+  else if (operation == "Squeeze" || operation.starts_with("Reduce")) names = {"axes"};
+  std::string fresh;
+  std::size_t input = 0;
+  for (Message field(node); field.Next();) {
+    if (field.field != nodeInput || input++ == 0) {
+      fresh += field.whole;
+      continue;
+    }
+    if (field.bytes.empty()) continue;  // left out
+    const auto constant = constants.find(field.bytes);
+    if (input - 2 >= names.size() || constant == constants.end()) return std::string(node);
+    const std::string values = ValuesAsAttribute(constant->second);
+    if (values.empty()) return std::string(node);
+    fresh += Field(nodeAttribute, Field(attributeName, names[input - 2]) + values);
+  }
+  return fresh;
+}
+
+std::string WithShape(std::string_view image, const std::vector<std::int64_t>& shape) {
+  const std::string_view type = Part(image, inputType), tensor = Part(type, typeOfTensor),
+                         sizes = Part(tensor, tensorShape);
   std::string fresh;
   for (const std::int64_t size : shape)
     fresh += Field(shapeSize, size > 0 ? Varint(sizeValue << 3) + Varint(static_cast<std::uint64_t>(size)) : "");
-  fresh = Replaced(image, type, Replaced(type, tensor, Replaced(tensor, sizes, fresh)));
-  return Replaced(file, graph, Replaced(graph, image, fresh));
+  return Replaced(image, type, Replaced(type, tensor, Replaced(tensor, sizes, fresh)));
+}
+
+}  // namespace
+
+std::string ForOpenCV(std::string_view file, const std::vector<std::int64_t>& inputShape) {
+  const std::string_view graph = Part(file, modelGraph), image = ImagesOf(graph).at(0);
+  const std::map<std::string_view, std::string_view> constants = ConstantsOf(graph);
+  std::string fresh;
+  fresh.reserve(graph.size());
+  for (Message part(graph); part.Next();)
+    if (part.field == graphNode) AddField(graphNode, WithAttributes(part.bytes, constants), fresh);
+    else if (part.bytes.data() == image.data()) AddField(graphInput, WithShape(image, inputShape), fresh);
+    else fresh += part.whole;
+  return Replaced(file, graph, fresh);
 }
 
 }  // namespace tovi::welmax

@@ -16,7 +16,9 @@ void CheckNetwork(std::string_view file);
 // has another number of inputs.
 std::vector<std::int64_t> InputShape(std::string_view file);
 
-// The same file with these sizes of its input. OpenCV computes many layers only where it knows them.
-std::string WithInputShape(std::string_view file, const std::vector<std::int64_t>& shape);
+// The same file as OpenCV reads it. It computes many layers only where it knows the sizes of the input. Constants that
+// newer files give to a layer as inputs become attributes, as in older ones: the limits of Clip, the axes of Squeeze
+// and of sums.
+std::string ForOpenCV(std::string_view file, const std::vector<std::int64_t>& inputShape);
 
 }  // namespace tovi::welmax

@@ -8,7 +8,8 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <opencv2/core.hpp>
+#include <cstdio>
+#include <stdexcept>
 
 namespace tovi::welmax {
 namespace {
@@ -55,13 +56,28 @@ std::string ReadAll(int source) {
   }
 }
 
+constexpr const char* findingsFormat = "works %d %d %d %d %d";
+
+bool ReadFindings(const std::string& text, Findings& out) {
+  constexpr int fields = 5;
+  return std::sscanf(text.c_str(), findingsFormat, &out.batch, &out.classes, &out.scores.width, &out.scores.height,
+                     &out.spacing) == fields;
+}
+
 }  // namespace
 
-std::string TryInOtherProcess(std::string_view file) {
+std::string TextOf(const Findings& findings) {
+  char text[100];
+  const auto& [batch, classes, scores, spacing] = findings;
+  std::snprintf(text, sizeof(text), findingsFormat, batch, classes, scores.width, scores.height, spacing);
+  return text;
+}
+
+Findings TryInOtherProcess(std::string_view file) {
   const Descriptor model(memfd_create("network", MFD_CLOEXEC));
   int ends[2];
   if (model.number < 0 || !WriteAll(model.number, file) || pipe2(ends, O_CLOEXEC) != 0)
-    return "There is no room to try the network.";
+    throw std::runtime_error("There is no room to try the network.");
   const Descriptor answer(ends[0]);
   Descriptor question(ends[1]);
   posix_spawn_file_actions_t actions;
@@ -74,13 +90,15 @@ std::string TryInOtherProcess(std::string_view file) {
   pid_t child = 0;
   const int result = posix_spawn(&child, program.c_str(), &actions, nullptr, words, environ);
   posix_spawn_file_actions_destroy(&actions);
-  if (result != 0) return "The program " + program + " does not start.";
+  if (result != 0) throw std::runtime_error("The program " + program + " does not start.");
   question.Close();
   const std::string text = ReadAll(answer.number);
   while (waitpid(child, nullptr, 0) < 0 && errno == EINTR) {}
   // A process that was ended says nothing.
-  if (text.empty()) return "The network is damaged: running it fails.";
-  return text == "works" ? "" : text;
+  if (text.empty()) throw std::runtime_error("The network is damaged: running it fails.");
+  Findings found;
+  if (!ReadFindings(text, found)) throw std::runtime_error(text);
+  return found;
 }
 
 }  // namespace tovi::welmax

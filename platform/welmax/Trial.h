@@ -5,9 +5,14 @@
 #include <string>
 #include <string_view>
 
+#include "platform/welmax/Network.h"
+
 namespace tovi::welmax {
 
-// Why the network cannot be used; empty when it can.
-std::string TryInOtherProcess(std::string_view file);
+// Throws what tells why the network cannot be used.
+Findings TryInOtherProcess(std::string_view file);
+
+// How that process tells its findings.
+std::string TextOf(const Findings& findings);
 
 }  // namespace tovi::welmax

@@ -110,18 +110,18 @@ WELMAX_EXPORT std::int32_t Welmax_LoadModel(std::uint64_t handle, const void* by
     if (!bytes || count < 1 || device != processor) return false;
     const std::string_view file(static_cast<const char*>(bytes), static_cast<std::size_t>(count));
     CheckNetwork(file);
-    if (const std::string reason = TryInOtherProcess(file); !reason.empty()) throw std::invalid_argument(reason);
-    context.network = std::make_unique<Network>(file);
+    context.network = std::make_unique<Network>(file, TryInOtherProcess(file));
     return true;
   });
 }
 
 WELMAX_EXPORT const char* Welmax_TryModel(const void* bytes, std::int64_t count) {
-  Succeeds([&] {
-    const Network network({static_cast<const char*>(bytes), static_cast<std::size_t>(count)});
+  thread_local std::string answer;
+  const bool works = Succeeds([&] {
+    answer = TextOf(Network({static_cast<const char*>(bytes), static_cast<std::size_t>(count)}).Found());
     return true;
   });
-  return lastReason.c_str();
+  return works ? answer.c_str() : lastReason.c_str();
 }
 
 WELMAX_EXPORT const char* Welmax_GetReason() { return lastReason.c_str(); }
@@ -143,7 +143,7 @@ WELMAX_EXPORT std::int32_t Welmax_GetDimensionsAndPaddingFromModel(std::uint64_t
     *bands = network.bands;
     *outputWidth = network.output.width;
     *outputHeight = network.output.height;
-    *classes = network.classes;
+    *classes = network.Found().classes;
     *paddingX = network.PaddingX();
     *paddingY = network.PaddingY();
     return true;

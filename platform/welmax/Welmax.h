@@ -19,8 +19,8 @@ std::int32_t Welmax_DeleteContext(std::uint64_t* handle);  // leaves 0
 // failure the context has no network.
 std::int32_t Welmax_LoadModel(std::uint64_t handle, const void* bytes, std::int64_t count, std::int32_t device);
 
-// For that process: loads a network and runs it once. The answer is the reason why this fails, or empty. A damaged
-// network may end the process.
+// For that process: loads a network and runs it. The answer tells what the runs showed, or the reason why they fail. A
+// damaged network may end the process.
 const char* Welmax_TryModel(const void* bytes, std::int64_t count);
 
 // Why this thread's last call failed, until its next one.

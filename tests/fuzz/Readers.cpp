@@ -186,8 +186,8 @@ void ReadAnnotation(std::string_view bytes) {
 }
 
 void ReadNetwork(std::string_view bytes) {
-  if (welmax::InputShape(bytes).size() == 4) welmax::WithInputShape(bytes, {1, 3, 64, 64});
   try {
+    if (welmax::InputShape(bytes).size() == 4) welmax::ForOpenCV(bytes, {1, 3, 64, 64});
     welmax::CheckNetwork(bytes);
   } catch (const std::invalid_argument&) {}
 }

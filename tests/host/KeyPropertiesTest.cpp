@@ -44,7 +44,7 @@ void ExpectSame(const Variant& actual, const Variant& expected, const char16_t* 
 TEST_F(KeyProperties, ComeFromTheFile) {
   const auto image = Image(3,
                            "wavelength units = Micrometers\nwavelength = { 0.5, 0.625, 0.75 }\n"
-                           "fwhm = { 0.25, 0.125, 0.25 }\nbbl = { 1, 1, 0 }",
+                           "fwhm = { 0.25, 0.125, 0.25 }\nbbl = { 1, 1, 0 }\nreflectance scale factor = 200",
                            R"(<Metadata><MDI key="SunElevation">59.5</MDI><MDI key="Remark">hazy</MDI></Metadata>
     <Metadata domain="IMAGERY"><MDI key="SATELLITEID">LANDSAT_7</MDI><MDI key="CLOUDCOVER">999</MDI>
       <MDI key="ACQUISITIONDATETIME">2010-07-04 12:00:00</MDI></Metadata>
@@ -75,6 +75,8 @@ TEST_F(KeyProperties, ComeFromTheFile) {
   ExpectSame(band(c_name_SourceBandIndex, 2), 2, c_name_SourceBandIndex);
   ExpectSame(band(c_name_IsBadBand, 2), 1, c_name_IsBadBand);
   ExpectSame(band(c_name_IsBadBand, 0), {}, c_name_IsBadBand);
+  ExpectSame(band(c_name_ValueScale, 1), 0.005, c_name_ValueScale);
+  ExpectSame(band(c_name_ValueOffset, 1), 0.0, c_name_ValueOffset);
 }
 
 TEST_F(KeyProperties, FindBandsByWavelength) {

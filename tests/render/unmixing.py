@@ -96,6 +96,13 @@ def check_dependent_spectra():
         if options == ("NonNegative=true",):
             error = [np.linalg.norm(parts @ twice - x) for parts, x in zip(found, NOISY)]
             np.testing.assert_allclose(error, [nnls(SPECTRA[:3].T, x)[1] for x in NOISY], rtol=1e-9)
+    # Only rounding keeps these apart: all of them are made of three shapes.
+    alike = 1000 + 800 * np.sin(np.linspace(0, 3, BANDS) + np.arange(BANDS)[:, None] / 1000)
+    for options, rest in ((), 0), (("SumToOne=true",), alike[0]):
+        found = unmix(NOISY, definition("alike.json", alike), *options)
+        shapes = np.linalg.svd(alike - rest)[2][:3 if options == () else 2]
+        left = NOISY - rest - (NOISY - rest) @ shapes.T @ shapes
+        np.testing.assert_allclose(found @ alike - NOISY, -left, atol=1e-3)
 
 
 def check_hyperspectral_files():

@@ -96,7 +96,9 @@ TEST_F(Welmax, KeepsTheMiddleWhereANetworkHasAsManyPixelsOutAsIn) {
   const Image image = MakeImage(2, 70, 93), scores = network.Run(image);
   for (const bool choosesClass : {false, true})
     for (const std::int32_t batch : {0, 1}) {
-      ASSERT_EQ(LoadModel(network.ToOnnx(32, 24, batch, {.keepsSize = true, .choosesClass = choosesClass})), 0)
+      ASSERT_EQ(LoadModel(network.ToOnnx(32, 24, batch,
+                                         {.keepsSize = true, .choosesClass = choosesClass, .isNewer = batch == 1})),
+                0)
           << getReason();
       const Dimensions d = GetDimensions();
       EXPECT_EQ(d, (Dimensions{24, 32, 2, 12, 16, choosesClass ? 1 : 4, 6, 8}));
@@ -119,6 +121,27 @@ TEST_F(Welmax, TakesNetworksForImagesOfAnySize) {
     const Image image = MakeImage(2, d.inputHeight + 5, d.inputWidth + 9);
     EXPECT_EQ(Classify(image), HighestChannel(network.Run(image), image.rows - 2, image.columns - 2));
   }
+}
+
+// Where the image is the same for many pixels, coarse scores are the same as fine ones.
+TEST_F(Welmax, SpreadsCoarseScoresOverThePixels) {
+  const ConvolutionalNetwork network({3}, {1, 4});
+  Image image(1, 100, 100);
+  for (std::int32_t row = 0; row < 100; ++row)
+    for (std::int32_t column = 0; column < 100; ++column)
+      image.At(0, row, column) = static_cast<float>((row / 20 + column / 20) % 3) / 2;
+  ASSERT_EQ(LoadModel(network.ToOnnx(32, 32, 1, {.keepsSize = true})), 0) << getReason();
+  const Dimensions fine = GetDimensions();
+  const std::vector<float> expected = Classify(image);
+  ASSERT_EQ(LoadModel(network.ToOnnx(32, 32, 1, {.keepsSize = true, .isCoarse = true})), 0) << getReason();
+  EXPECT_EQ(GetDimensions(), fine);
+  const std::vector<float> classes = Classify(image);
+  for (std::int32_t row = 10; row < 100; row += 20)
+    for (std::int32_t column = 10; column < 100; column += 20) {
+      const auto place =
+          static_cast<std::size_t>((row - fine.paddingY) * (100 - 2 * fine.paddingX) + column - fine.paddingX);
+      EXPECT_EQ(classes[place], expected[place]) << row << " " << column;
+    }
 }
 
 TEST_F(Welmax, GivesTheValueOfASingleChannel) {

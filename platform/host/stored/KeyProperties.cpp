@@ -138,7 +138,17 @@ Variant Wavelength(GDALDataset& dataset, std::int32_t index, int halves) {
   return centre * unit + halves * width / 2;
 }
 
-bool IsPacked(GDALRasterBand& band) { return band.GetScale() != 1 || band.GetOffset() != 0; }
+// Headers of ENVI state which number stands for a reflectance of 1.
+double ScaleOf(GDALDataset& dataset, GDALRasterBand& band) {
+  const char* const full = dataset.GetMetadataItem("reflectance_scale_factor", "ENVI");
+  double number = 0;
+  const bool isKnown = band.GetScale() == 1 && full && ParseNumber(FromUtf8(full), number) && number > 0;
+  return isKnown ? 1 / number : band.GetScale();
+}
+
+bool IsPacked(GDALDataset& dataset, GDALRasterBand& band) {
+  return ScaleOf(dataset, band) != 1 || band.GetOffset() != 0;
+}
 
 double OffsetOf(GDALDataset& dataset, GDALRasterBand& band) {
   GDALDriver* const driver = dataset.GetDriver();
@@ -175,8 +185,8 @@ Variant KnownBandProperty(GDALDataset& dataset, std::int32_t index, TextView nam
   if (is(c_name_WavelengthMax)) return Wavelength(dataset, index, 1);
   if (is(c_name_SolarIrradiance)) return ValueOf(name, band.GetMetadataItem("SOLAR_IRRADIANCE"));
   if (is(c_name_IsBadBand) && ElementOfList(dataset, "bbl", index) == u"0") return 1;
-  if (is(c_name_ValueScale) && IsPacked(band)) return band.GetScale();
-  if (is(c_name_ValueOffset) && IsPacked(band)) return OffsetOf(dataset, band);
+  if (is(c_name_ValueScale) && IsPacked(dataset, band)) return ScaleOf(dataset, band);
+  if (is(c_name_ValueOffset) && IsPacked(dataset, band)) return OffsetOf(dataset, band);
   if (is(c_name_ValueUnit)) return UnitOf(band);
   if (is(c_name_ColorInterpretation)) return ColorOf(band);
   // Bytes are shades, also in a wider type. Fewer bits or a sign are known by the type.

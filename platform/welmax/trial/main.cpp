@@ -1,5 +1,5 @@
-// Loads the network on standard input, runs it once, and writes "works" or the reason why it does not. It ends without
-// a word when OpenCV fails in a way that no process survives.
+// Loads the network on standard input, runs it, and writes what that showed, or the reason why it fails. It ends
+// without a word when OpenCV fails in a way that no process survives.
 #include <sys/mman.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
@@ -49,8 +49,7 @@ int main(int count, char** words) {
   const void* const file = mmap(nullptr, size, PROT_READ, MAP_PRIVATE, STDIN_FILENO, 0);
   if (file == MAP_FAILED) return EXIT_FAILURE;
   if (count > 1) Welmax_SetThreadCount(std::atoi(words[1]));
-  const char* const reason = Welmax_TryModel(file, about.st_size);
-  const char* const text = *reason ? reason : "works";
+  const char* const text = Welmax_TryModel(file, about.st_size);
   const bool isTold = write(answer, text, std::strlen(text)) > 0;
   _exit(isTold ? EXIT_SUCCESS : EXIT_FAILURE);
 }
