@@ -88,9 +88,13 @@ void SpectralUnmixingFunction::UnmixLinearly(const LinearUnmixing& linear, const
 // A spectrum with a gap has no fractions.
 void Unmix(NonNegativeUnmixing solver, const Run<double>& run) {
   solver.Project(run.In(0), run.stride, run.count, run.Out());
+  std::vector<char> isSolved;
+  solver.SolveFull(run.Out(), run.stride, run.count, isSolved);
   BitMask mask = run.mask;
   for (std::int64_t i = 0; i < run.count; ++i)
-    if (mask.IsValid(run.first + i) && !solver.Solve(run.Out() + i, run.stride)) mask.SetInvalid(run.first + i);
+    if (!isSolved[static_cast<std::size_t>(i)] && mask.IsValid(run.first + i) &&
+        !solver.Solve(run.Out() + i, run.stride))
+      mask.SetInvalid(run.first + i);
 }
 
 HRESULT SpectralUnmixingFunction::Read(const Request& request, PixelBlock& out) const {

@@ -82,6 +82,49 @@ NonNegativeUnmixing::NonNegativeUnmixing(std::span<const double> spectra, std::s
   if (sumsToOne)
     for (double& product : m_products) product += squares > 0 ? squares / static_cast<double>(m_count) : 1;
   for (std::size_t i = 0; i < m_count; ++i) m_lengths.push_back(std::sqrt(m_products[i * m_count + i]));
+  PrepareFull();
+}
+
+void NonNegativeUnmixing::PrepareFull() {
+  constexpr std::size_t mostSpectra = 32;
+  if (m_count > mostSpectra) return;
+  for (std::size_t j = 0; j < m_count; ++j) m_passive.push_back(j);
+  if (!SolvePassive()) return;
+  const auto size = static_cast<Eigen::Index>(m_count);
+  const Eigen::Map<const Eigen::MatrixXd> products(m_products.data(), size, size);
+  Eigen::MatrixXd weights = products.llt().solve(Eigen::MatrixXd::Identity(size, size));
+  Eigen::VectorXd offsets = Eigen::VectorXd::Zero(size);
+  if (m_sumsToOne) {
+    const Eigen::VectorXd sums = weights.rowwise().sum();
+    offsets = sums / sums.sum();
+    weights -= offsets * sums.transpose();
+  }
+  m_fullWeights.assign(weights.data(), weights.data() + weights.size());  // the matrix is symmetric
+  m_fullOffsets.assign(offsets.data(), offsets.data() + offsets.size());
+}
+
+FOR_WIDE_VECTORS void NonNegativeUnmixing::SolveFull(double* products, std::int64_t stride, std::int64_t count,
+                                                     std::vector<char>& isSolved) const {
+  isSolved.assign(static_cast<std::size_t>(count), 0);
+  if (m_fullWeights.empty()) return;
+  std::vector<double> fractions(m_count * isSolved.size()), least(isSolved.size(), 1);
+  for (std::size_t j = 0; j < m_count; ++j) {
+    double* __restrict const fraction = &fractions[j * isSolved.size()];
+    double* __restrict const lowest = least.data();
+    std::fill_n(fraction, count, m_fullOffsets[j]);
+    for (std::size_t k = 0; k < m_count; ++k) {
+      const double* __restrict const product = products + static_cast<std::int64_t>(k) * stride;
+      const double weight = m_fullWeights[j * m_count + k];
+      for (std::int64_t i = 0; i < count; ++i) fraction[i] += weight * product[i];
+    }
+    for (std::int64_t i = 0; i < count; ++i) lowest[i] = fraction[i] > 0 ? lowest[i] : 0;  // also for NaN
+  }
+  for (std::size_t i = 0; i < isSolved.size(); ++i) isSolved[i] = least[i] > 0;
+  for (std::size_t j = 0; j < m_count; ++j)
+    for (std::size_t i = 0; i < isSolved.size(); ++i)
+      if (isSolved[i])
+        products[static_cast<std::int64_t>(j) * stride + static_cast<std::int64_t>(i)] =
+            fractions[j * isSolved.size() + i];
 }
 
 FOR_WIDE_VECTORS void NonNegativeUnmixing::Project(const double* values, std::int64_t stride, std::int64_t count,

@@ -28,10 +28,14 @@ class NonNegativeUnmixing {
   // The products of each spectrum with many pixels. Band b of pixel i is at values[b * stride + i], and its product
   // with spectrum k goes to products[k * stride + i].
   void Project(const double* values, std::int64_t stride, std::int64_t count, double* products) const;
-  // Puts the fractions of one pixel in the place of its products. False when its spectrum has a gap.
+  // Puts the fractions of pixels that hold some of every spectrum in the place of their products, and marks these
+  // pixels. Such fractions are those without the condition that none is negative.
+  void SolveFull(double* products, std::int64_t stride, std::int64_t count, std::vector<char>& isSolved) const;
+  // The same for one pixel of any kind. False when its spectrum has a gap.
   bool Solve(double* pixel, std::int64_t stride);
 
  private:
+  void PrepareFull();
   void Solve();
   void Start();
   std::size_t FindEntering();
@@ -44,6 +48,10 @@ class NonNegativeUnmixing {
   std::vector<double> m_spectra;   // less the origin
   std::vector<double> m_products;  // of the spectra with each other
   std::vector<double> m_lengths;   // of the spectra
+  // Fraction j of a pixel with some of every spectrum: offsets[j] + the sum of weights[j * count + k] * its product
+  // with spectrum k. Empty when there are so many spectra that hardly a pixel has all of them, or when they are
+  // dependent.
+  std::vector<double> m_fullWeights, m_fullOffsets;
 
   // Of the pixel in hand.
   std::vector<double> m_targets;  // its products with the spectra
