@@ -60,7 +60,16 @@ ConvolutionalNetwork::ConvolutionalNetwork(std::vector<std::int32_t> sides, std:
 }
 
 std::string ConvolutionalNetwork::ToOnnx(std::int32_t rows, std::int32_t columns, std::int32_t batch, Form form) const {
+  const auto reorder = [](const char* from, const char* to, std::initializer_list<std::int64_t> order) {
+    std::string perm = Bytes(1, "perm");
+    for (const std::int64_t axis : order) perm += Number(8, axis);
+    return Bytes(1, Node("Transpose", {from}, to, Bytes(5, perm + Number(20, integers))));
+  };
   std::string nodes, weights, last = "image";
+  if (form.hasBandsLast) {
+    last = "bands first";
+    nodes = reorder("image", "bands first", {0, 3, 1, 2});
+  }
   std::int32_t reach = 0;
   for (std::size_t i = 0; i < m_layers.size(); ++i) {
     const Layer& layer = m_layers[i];
@@ -98,10 +107,15 @@ std::string ConvolutionalNetwork::ToOnnx(std::int32_t rows, std::int32_t columns
     };
     nodes += Bytes(1, Node("ArgMax", {"scores"}, "classes", attribute("axis", 1) + attribute("keepdims", 0)));
     output = Described("classes", {batch, left(rows), left(columns)});
+  } else if (form.hasBandsLast) {
+    nodes += reorder("scores", "bands last", {0, 2, 3, 1});
+    output = Described("bands last", {batch, left(rows), left(columns), m_layers.back().outputs});
   }
-  const std::string graph = nodes + Bytes(2, "network") + weights +
-                            Bytes(11, Described("image", {batch, m_layers[0].inputs, rows, columns})) +
-                            Bytes(12, output);
+  const std::string graph =
+      nodes + Bytes(2, "network") + weights +
+      Bytes(11, form.hasBandsLast ? Described("image", {batch, rows, columns, m_layers[0].inputs})
+                                  : Described("image", {batch, m_layers[0].inputs, rows, columns})) +
+      Bytes(12, output);
   return Number(1, 7) + Bytes(7, graph) + Bytes(8, Number(2, 11));
 }
 

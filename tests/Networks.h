@@ -34,6 +34,7 @@ class ConvolutionalNetwork {
     bool keepsSize = false;     // zeros surround the input of each convolution
     bool choosesClass = false;  // the output is the channel with the highest score
     bool isNewer = false;       // limits are inputs of a layer, as in files since 2019
+    bool hasBandsLast = false;  // the image, and scores
     bool isCoarse = false;      // the output has a score for each 2 x 2 pixels, their mean
   };
   // For an input of that size; one of 0 is free.

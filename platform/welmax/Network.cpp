@@ -39,8 +39,10 @@ Network::Network(std::string_view file, const Findings& findings) {
 }
 
 void Network::ReadInputShape(std::string_view file) {
-  const std::vector<std::int64_t> shape = InputShape(file);
+  std::vector<std::int64_t> shape = InputShape(file);
   if (shape.size() != 4) throw std::invalid_argument("The input is no image of N x bands x height x width.");
+  m_hasBandsLast = HasBandsLast(file);
+  if (m_hasBandsLast) std::rotate(shape.begin() + 1, shape.end() - 1, shape.end());
   if (shape[1] < 1) throw std::invalid_argument("The input has no number of bands.");
   const std::int64_t height = shape[2] > 0 ? shape[2] : freeSide, width = shape[3] > 0 ? shape[3] : freeSide;
   std::int64_t values = 1;
@@ -55,7 +57,9 @@ void Network::ReadInputShape(std::string_view file) {
 }
 
 void Network::Load(std::string_view file) {
-  const std::string readable = ForOpenCV(file, {m_found.batch, bands, input.height, input.width});
+  std::vector<std::int64_t> shape{m_found.batch, bands, input.height, input.width};
+  if (m_hasBandsLast) std::rotate(shape.begin() + 1, shape.begin() + 2, shape.end());
+  const std::string readable = ForOpenCV(file, shape);
   m_net = cv::dnn::readNetFromONNX(readable.data(), readable.size());
   m_net.setPreferableBackend(cv::dnn::DNN_BACKEND_OPENCV);
   m_net.setPreferableTarget(cv::dnn::DNN_TARGET_CPU);
@@ -88,7 +92,8 @@ void Network::FindOut(std::string_view file) {
 
   const std::int32_t spacing = FindSpacing();
   if (spacing == 1) return;
-  if (scores.dims == 3) throw std::invalid_argument("The output has fewer pixels than the input, and no scores.");
+  if (scores.dims == 3 || m_hasBandsLast)
+    throw std::invalid_argument("The output has fewer pixels than the input: let the network enlarge it.");
   m_found.spacing = spacing;
   m_found.scores = input;
   Load(file);
@@ -167,8 +172,14 @@ cv::Mat Network::MakeInput(std::int32_t batch) const {
 
 // Scores of each class, or, of a network that chooses the class itself, N x height x width.
 cv::Mat Network::Run(const cv::Mat& windows) {
-  m_net.setInput(windows);
+  const auto reordered = [](const cv::Mat& values, const std::vector<int>& order) {
+    cv::Mat result;
+    cv::transposeND(values, order, result);
+    return result;
+  };
+  m_net.setInput(m_hasBandsLast ? reordered(windows, {0, 2, 3, 1}) : windows);
   cv::Mat scores = m_net.forward();
+  if (m_hasBandsLast && scores.dims == 4) scores = reordered(scores, {0, 3, 1, 2});
   if (scores.depth() != CV_32F) scores.convertTo(scores, CV_32F);
   if (scores.dims < 2 || scores.dims > 4 || scores.channels() != 1 || scores.size[0] != windows.size[0] ||
       !scores.isContinuous())

@@ -52,6 +52,7 @@ class Network {
 
   cv::dnn::Net m_net;
   Findings m_found;
+  bool m_hasBandsLast = false;
   std::int32_t m_mostAtOnce = 1;
   Size m_margin;  // what is left out at the left and top of the scores
 };

@@ -272,6 +272,19 @@ std::vector<std::int64_t> InputShape(std::string_view file) {
   return shape;
 }
 
+bool HasBandsLast(std::string_view file) {
+  const std::string_view graph = Part(file, modelGraph);
+  const std::vector<std::string_view> images = ImagesOf(graph);
+  for (const std::string_view node : Parts(graph, graphNode))
+    if (images.size() == 1 && Part(node, nodeInput) == Part(images[0], inputName)) {
+      std::vector<std::int64_t> order;
+      for (Message field(Part(node, nodeAttribute)); field.Next();)
+        if (field.field == attributeNumbers) AddNumbers(field, order);
+      return Part(node, nodeOperation) == "Transpose" && order == std::vector<std::int64_t>{0, 3, 1, 2};
+    }
+  return false;
+}
+
 namespace {
 
 // The constants of a network by their names: weights, and what layers for constants give.

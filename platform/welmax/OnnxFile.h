@@ -16,6 +16,9 @@ void CheckNetwork(std::string_view file);
 // has another number of inputs.
 std::vector<std::int64_t> InputShape(std::string_view file);
 
+// Whether the image has its bands behind the columns: then the first layer brings them to their place.
+bool HasBandsLast(std::string_view file);
+
 // The same file as OpenCV reads it. It computes many layers only where it knows the sizes of the input. Constants that
 // newer files give to a layer as inputs become attributes, as in older ones: the limits of Clip, the axes of Squeeze
 // and of sums.

@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <csignal>
 #include <cstdio>
 #include <stdexcept>
 
@@ -93,8 +94,11 @@ Findings TryInOtherProcess(std::string_view file) {
   if (result != 0) throw std::runtime_error("The program " + program + " does not start.");
   question.Close();
   const std::string text = ReadAll(answer.number);
-  while (waitpid(child, nullptr, 0) < 0 && errno == EINTR) {}
+  int status = 0;
+  while (waitpid(child, &status, 0) < 0 && errno == EINTR) {}
   // A process that was ended says nothing.
+  if (text.empty() && WIFSIGNALED(status) && (WTERMSIG(status) == SIGXCPU || WTERMSIG(status) == SIGALRM))
+    throw std::runtime_error("The network is damaged, or takes minutes for one window.");
   if (text.empty()) throw std::runtime_error("The network is damaged: running it fails.");
   Findings found;
   if (!ReadFindings(text, found)) throw std::runtime_error(text);

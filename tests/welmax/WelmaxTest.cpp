@@ -96,10 +96,9 @@ TEST_F(Welmax, KeepsTheMiddleWhereANetworkHasAsManyPixelsOutAsIn) {
   const Image image = MakeImage(2, 70, 93), scores = network.Run(image);
   for (const bool choosesClass : {false, true})
     for (const std::int32_t batch : {0, 1}) {
-      ASSERT_EQ(LoadModel(network.ToOnnx(32, 24, batch,
-                                         {.keepsSize = true, .choosesClass = choosesClass, .isNewer = batch == 1})),
-                0)
-          << getReason();
+      const ConvolutionalNetwork::Form form{
+          .keepsSize = true, .choosesClass = choosesClass, .isNewer = batch == 1, .hasBandsLast = batch == 0};
+      ASSERT_EQ(LoadModel(network.ToOnnx(32, 24, batch, form)), 0) << getReason();
       const Dimensions d = GetDimensions();
       EXPECT_EQ(d, (Dimensions{24, 32, 2, 12, 16, choosesClass ? 1 : 4, 6, 8}));
       const std::int32_t columns = 93 - 2 * d.paddingX, rows = 70 - 2 * d.paddingY;

@@ -33,10 +33,11 @@ rlim_t PagesInUse() {
 }  // namespace
 
 int main(int count, char** words) {
-  constexpr rlim_t mostSeconds = 60;  // of all processors together
+  constexpr rlim_t mostSeconds = 60;  // of each processor; large networks take half of that
+  const int threads = count > 1 ? std::max(std::atoi(words[1]), 1) : 1;
   prctl(PR_SET_PDEATHSIG, SIGKILL);
   Limit(RLIMIT_CORE, 0);
-  Limit(RLIMIT_CPU, mostSeconds);
+  Limit(RLIMIT_CPU, mostSeconds * static_cast<rlim_t>(threads));
   Limit(RLIMIT_AS,
         (PagesInUse() + static_cast<rlim_t>(sysconf(_SC_PHYS_PAGES))) * static_cast<rlim_t>(sysconf(_SC_PAGESIZE)));
   alarm(10 * mostSeconds);
@@ -48,7 +49,7 @@ int main(int count, char** words) {
   const auto size = static_cast<std::size_t>(about.st_size);
   const void* const file = mmap(nullptr, size, PROT_READ, MAP_PRIVATE, STDIN_FILENO, 0);
   if (file == MAP_FAILED) return EXIT_FAILURE;
-  if (count > 1) Welmax_SetThreadCount(std::atoi(words[1]));
+  Welmax_SetThreadCount(threads);
   const char* const text = Welmax_TryModel(file, about.st_size);
   const bool isTold = write(answer, text, std::strlen(text)) > 0;
   _exit(isTold ? EXIT_SUCCESS : EXIT_FAILURE);
