@@ -1,5 +1,5 @@
 #!/usr/bin/python3
-"""Segments of a raster against scipy's connected regions, and their classes against scipy's means below them."""
+"""Segments and grown regions against scipy's connected regions, and classes of segments against scipy's means."""
 import json
 import os
 import sys
@@ -92,3 +92,31 @@ check("AddedFrameWidth=0")
 # A file of segments still says what it is.
 render("SegmentMeanShift", "shifted.tif", f"Raster={write('small.tif', random.integers(1, 255, (50, 60), 'u1'))}")
 render("Classify", "classes.tif", f"Raster={os.path.dirname(path)}/shifted.tif", *words[1:])
+
+# Regions grow over the pixels that scipy finds connected with their seeds, also over those of other seeds.
+noise = ndimage.gaussian_filter(random.normal(size=(3, 700, 900)), (0, 2, 2)) * 100 + 50
+known = random.random(noise.shape[1:]) > 0.1
+image = write("noise.tif", noise.astype("f4"), known)
+pixels = gdal.Open(image).ReadAsArray().astype("f8")
+rows, columns = np.indices(known.shape)
+expected = np.zeros(known.shape, int)
+with open(f"{os.path.dirname(image)}/seeds.csv", "w") as file:
+    print("x,y,radius,difference,number", file=file)
+    for number in range(1, 20):
+        row, column = random.integers(known.shape)
+        radius, difference = random.integers(2, 700), random.uniform(5, 40)
+        down, across = abs(rows - row), abs(columns - column)
+        half = np.floor(np.sqrt(np.maximum(radius**2 - down**2, 0)) + 0.5)
+        isNear = (np.maximum(down, across) < radius) & (across <= half)
+        isLike = ((pixels - pixels[:, row, column, None, None])**2).sum(0) < difference**2
+        labels, _ = ndimage.label(isLike & isNear & known, np.ones((3, 3)))
+        if known[row, column]:
+            expected[labels == labels[row, column]] = number
+        x, y = 500005 + 10 * column, 5199995 - 10 * row
+        print(x, y, 10 * radius, difference, number, sep=",", file=file)
+found, isValid = render("RegionGrow", "grown.tif", f"Raster={image}", f"PointFeatureClass={file.name}",
+                        "MaxGrowthRadiusField=radius", "SimilarityThresholdField=difference", "FillValueField=number",
+                        "NoDataValue=0")
+assert len(np.unique(expected)) > 10
+assert (isValid == (expected > 0)).all()
+assert (found[:, isValid] == expected[isValid]).all()
