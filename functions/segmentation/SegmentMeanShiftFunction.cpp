@@ -105,8 +105,10 @@ HRESULT SegmentMeanShiftFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input, {.resampling = rstBilinear}));
   if (m_input.BandCount() != 1 && m_input.BandCount() != 3) return binding.Refuse(Args::Raster, E_SEGMENT_BANDS);
   if (m_input.PixelType() != rstU8)
-    return binding.Refuse(Args::Raster, E_SEGMENT_PIXEL_TYPE,
-                          u"The raster must be 8-bit unsigned. Stretch one of another type to 0 to 255 first.");
+    return binding.Refuse(
+        Args::Raster, E_SEGMENT_PIXEL_TYPE,
+        u"The raster must be 8-bit unsigned. Stretch one of another type to 0 to 255 first, with U8 as "
+        u"the type of the output.");
   m_cells = m_input.raster->view.grid;
 
   constexpr std::int32_t mostDetail = 20;
