@@ -36,38 +36,44 @@ class ScalingClassifier final : public Classifier {
 HRESULT MakeClassifier(const Binding& binding, const ClassifierDefinition& definition,
                        std::unique_ptr<Classifier>& out) {
   if (IsSpectral(definition.kind)) return MakeSpectralClassifier(binding, definition, out);
+  if (definition.kind == ClassifierKind::kNN) return MakeNearestNeighbours(binding, definition, out);
   const auto make = [&]() -> HRESULT {
     switch (definition.kind) {
       case ClassifierKind::MaximumLikelihood:
       case ClassifierKind::IsoCluster: out = MakeMaximumLikelihood(definition); return S_OK;
       case ClassifierKind::SupportVector: return MakeSupportVector(definition, out);
       case ClassifierKind::RandomTrees: out = MakeTreeClassifier(definition); return S_OK;
-      case ClassifierKind::kNN: return MakeNearestNeighbours(definition, out);
       default: return E_NOTIMPL;
     }
   };
   if (const HRESULT result = make(); Failed(result))
-    return binding.Refuse(ClassifyFunctionArguments::ClassifierDefinition, result);
+    return binding.Refuse(ClassifyFunctionArguments::Holder(binding.arguments), result);
   if (!definition.mins.empty()) out = std::make_unique<ScalingClassifier>(definition, std::move(out));
   return S_OK;
 }
 
-HRESULT ReadReferenceSamples(const ClassifierDefinition& definition, ReferenceSamples& out) {
+HRESULT ReadReferenceSamples(const Binding& binding, const ClassifierDefinition& definition, ReferenceSamples& out) {
+  const auto refuse = [&](TextView why) {
+    return binding.Refuse(ClassifyFunctionArguments::Holder(binding.arguments), E_DEFINITION, why);
+  };
   const SampleBlockLayout& layout = definition.samples;
-  if (layout.width <= 0 || layout.height <= 0 || layout.depth <= 0) return E_INVALIDARG;
+  if (layout.width <= 0 || layout.height <= 0 || layout.depth <= 0)
+    return refuse(u"The width, height and depth of the block of samples need to be above 0.");
   const std::int64_t cells = std::int64_t{layout.width} * layout.height;
   const std::size_t cellBytes = static_cast<std::size_t>(layout.depth) * sizeof(double);
-  if (definition.modelBytes.size() / cellBytes != static_cast<std::size_t>(cells)) return E_FAIL;
-  if (layout.sampleCount < 0 || layout.sampleCount > cells) return E_FAIL;
+  if (definition.modelBytes.size() / cellBytes != static_cast<std::size_t>(cells))
+    return refuse(u"SizeOfByteArray is not that of a block of samples with this width, height and depth.");
+  if (layout.sampleCount < 0 || layout.sampleCount > cells)
+    return refuse(u"There are more samples than the block has cells.");
   const auto block = PixelBlock::Create(layout.width, layout.height, 1, rstF64, layout.depth);
-  RETURN_IF_FAILED(DecodePixelBlock(definition.modelBytes, *block));
+  if (Failed(DecodePixelBlock(definition.modelBytes, *block))) return refuse(u"The block of samples cannot be read.");
 
   const double* next = block->Pixels<double>(0);
   for (std::int32_t i = 0; i < layout.sampleCount; ++i, ++next) {
     const double* const end = next + layout.depth - 1;
     out.spectra.emplace_back(next, end);
     next = end;
-    if (!(std::fabs(*end) < 2147483648.0)) return E_FAIL;
+    if (!(std::fabs(*end) < 2147483648.0)) return refuse(FormatString(u"The class of sample %d is none.", i));
     out.classes.push_back(static_cast<std::int32_t>(*end));
   }
   return S_OK;

@@ -57,16 +57,18 @@ HRESULT MakeClassifier(const Binding& binding, const ClassifierDefinition& defin
 std::unique_ptr<Classifier> MakeMaximumLikelihood(const ClassifierDefinition& definition);
 HRESULT MakeSupportVector(const ClassifierDefinition& definition, std::unique_ptr<Classifier>& out);
 std::unique_ptr<Classifier> MakeTreeClassifier(const ClassifierDefinition& definition);
-HRESULT MakeNearestNeighbours(const ClassifierDefinition& definition, std::unique_ptr<Classifier>& out);
+// These two chain their failures.
+HRESULT MakeNearestNeighbours(const Binding& binding, const ClassifierDefinition& definition,
+                              std::unique_ptr<Classifier>& out);
 HRESULT MakeSpectralClassifier(const Binding& binding, const ClassifierDefinition& definition,
-                               std::unique_ptr<Classifier>& out);  // chains its failure
+                               std::unique_ptr<Classifier>& out);
 
-// What classifiers compare with, from the model's bytes. E_FAIL when these are not as many as the definition says.
+// What classifiers compare with, from the model's bytes. A failure is chained.
 struct ReferenceSamples {
   std::vector<std::vector<double>> spectra;
   std::vector<std::int32_t> classes;  // places in the definition, as the model gives them
 };
-HRESULT ReadReferenceSamples(const ClassifierDefinition& definition, ReferenceSamples& out);
+HRESULT ReadReferenceSamples(const Binding& binding, const ClassifierDefinition& definition, ReferenceSamples& out);
 
 // What a bound function does with a block, whose pixels hold the output's NoData when Read begins.
 class Classification {

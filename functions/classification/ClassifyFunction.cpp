@@ -90,12 +90,14 @@ HRESULT ClassifyFunction::OpenRasters(Binding& binding) {
 }
 
 HRESULT ClassifyFunction::ReadDefinition(const Binding& binding) {
+  String fault;
   const ComPtr<IJSONObject> definition =
-      FindDefinition(binding.arguments, Args::ClassifierDefinitionFile, Args::ClassifierDefinition);
-  const bool isInFile = Args::ClassifierDefinitionFile.IsGiven(binding.arguments);
-  const char16_t* const source = isInFile ? Args::ClassifierDefinitionFile.name : Args::ClassifierDefinition.name;
-  if (!definition) return binding.Refuse(source, E_NO_DEFINITION);
-  if (Failed(ReadClassifierDefinition(definition, m_definition))) return binding.Refuse(source, E_DEFINITION);
+      FindDefinition(binding.arguments, Args::ClassifierDefinitionFile, Args::ClassifierDefinition, fault);
+  const char16_t* const source = Args::Holder(binding.arguments);
+  if (!definition) return binding.Refuse(source, E_NO_DEFINITION, fault);
+  if (Failed(ReadClassifierDefinition(definition, m_definition, fault)))
+    return binding.Refuse(source, E_DEFINITION, fault);
+  m_definition.source = Args::HolderAndFile(binding.arguments);
   return S_OK;
 }
 
@@ -120,7 +122,7 @@ HRESULT ClassifyFunction::DescribeScores(Binding& binding) {
   std::vector<String> names;
   for (const std::int32_t place : ScoredClasses(m_definition))
     names.push_back(m_definition.classes[static_cast<std::size_t>(place)].name);
-  if (names.empty()) return binding.Refuse(Args::ClassifierDefinition, E_DEFINITION);
+  if (names.empty()) return binding.Refuse(Args::Holder(binding.arguments), E_DEFINITION);
   m_noData = -9999;
   RETURN_IF_FAILED(binding.Describe(
       m_rasters.first,
@@ -136,7 +138,7 @@ HRESULT ClassifyFunction::Bind(Binding& binding) {
   if (m_definition.rasterIsSegmented && !IsSegmentedRaster(m_rasters.first))
     return binding.Refuse(m_rasters.first.argument, E_NOT_SEGMENTED);
   if (m_definition.rasterIsSegmented && IsSpectral(m_definition.kind))
-    return binding.Refuse(Args::ClassifierDefinition, E_NOTIMPL);
+    return binding.Refuse(Args::Holder(binding.arguments), E_NOTIMPL);
   if (!HasBandsOfDefinition()) return binding.Refuse(m_rasters.first.argument, E_DEFINITION_BANDS);
   if (IsSpectral(m_definition.kind) && Args::ComputeScores(binding.arguments) == 1) {
     RETURN_IF_FAILED(DescribeScores(binding));

@@ -1,5 +1,6 @@
 #include "functions/classification/Classifier.h"
-#include "platform/host/pixels/PixelRows.h"
+#include "functions/classification/ClassifyFunctionArguments.h"
+#include "functions/classification/NearestReferences.h"
 
 namespace tovi {
 namespace {
@@ -9,73 +10,60 @@ constexpr std::int64_t samplesOfNeighbours = 128;
 // The nearest references vote for their classes, each with the inverse of its squared distance.
 class NearestNeighbours final : public Classifier {
  public:
-  NearestNeighbours(std::int32_t count, std::size_t classCount, ReferenceSamples references)
-      : m_count(std::min<std::int64_t>(count, std::ssize(references.spectra))),
-        m_classCount(classCount),
-        m_references(std::move(references)) {}
+  NearestNeighbours(const ClassifierDefinition& definition, ReferenceSamples references)
+      : m_count(std::min<std::int64_t>(definition.samples.k, std::ssize(references.spectra))),
+        m_classCount(definition.classes.size()),
+        m_classes(std::move(references.classes)),
+        m_references(references.spectra, definition.bandCount) {}
 
   void Classify(const Samples& samples, double* classes) const override {
     std::vector<Neighbour> neighbours(static_cast<std::size_t>(m_count * samplesOfNeighbours));
     std::vector<double> votes(m_classCount);
     samples.ForeachPart(samplesOfNeighbours, [&](const Samples& some, std::int64_t first) {
-      FindNeighbours(some, neighbours);
+      m_references.Find(some.values, some.stride, some.count, m_count, neighbours.data());
       for (std::int64_t i = 0; i < some.count; ++i)
         classes[first + i] = Vote({neighbours.data() + i * m_count, static_cast<std::size_t>(m_count)}, votes);
     });
   }
 
  private:
-  struct Neighbour {
-    double distance = std::numeric_limits<double>::infinity();  // squared
-    std::int32_t classPlace = 0;
-  };
+  using Neighbour = NearestReferences::Neighbour;
 
-  // Of each sample, the nearest first; of references at one distance, those before others.
-  void FindNeighbours(const Samples& samples, std::vector<Neighbour>& out) const {
-    std::ranges::fill(out, Neighbour());
-    double distances[samplesOfNeighbours];
-    for (std::size_t reference = 0; reference < m_references.spectra.size(); ++reference) {
-      Measure(samples, m_references.spectra[reference].data(), distances);
-      for (std::int64_t i = 0; i < samples.count; ++i) {
-        Neighbour* const nearest = out.data() + i * m_count;
-        std::int64_t place = m_count;
-        if (!(distances[i] < nearest[place - 1].distance)) continue;
-        while (--place > 0 && distances[i] < nearest[place - 1].distance) nearest[place] = nearest[place - 1];
-        nearest[place] = {distances[i], m_references.classes[reference]};
-      }
-    }
-  }
-
-  FOR_WIDE_VECTORS static void Measure(const Samples& samples, const double* reference, double* distances) {
-    std::fill_n(distances, samples.count, 0.0);
-    for (std::int32_t feature = 0; feature < samples.features; ++feature) {
-      const double* const values = samples.Feature(feature);
-      const double own = reference[feature];
-      for (std::int64_t i = 0; i < samples.count; ++i) distances[i] += (values[i] - own) * (values[i] - own);
-    }
-  }
-
-  static double Vote(std::span<const Neighbour> neighbours, std::vector<double>& votes) {
-    if (neighbours.size() == 1 || neighbours.front().distance == 0) return neighbours.front().classPlace;
+  // Samples that are near nothing are of the first class.
+  double Vote(std::span<const Neighbour> neighbours, std::vector<double>& votes) const {
+    const Neighbour& nearest = neighbours.front();
+    if (nearest.reference < 0) return 0;
+    if (neighbours.size() == 1 || nearest.distance == 0) return ClassOf(nearest);
     std::ranges::fill(votes, 0.0);
-    for (const Neighbour& one : neighbours) votes[static_cast<std::size_t>(one.classPlace)] += 1 / one.distance;
+    for (const Neighbour& one : neighbours)
+      if (one.reference >= 0) votes[static_cast<std::size_t>(ClassOf(one))] += 1 / one.distance;
     return static_cast<double>(std::ranges::max_element(votes) - votes.begin());
   }
+  std::int32_t ClassOf(const Neighbour& one) const { return m_classes[static_cast<std::size_t>(one.reference)]; }
 
   const std::int64_t m_count;
   const std::size_t m_classCount;
-  const ReferenceSamples m_references;
+  const std::vector<std::int32_t> m_classes;  // of the references
+  const NearestReferences m_references;
 };
 
 }  // namespace
 
-HRESULT MakeNearestNeighbours(const ClassifierDefinition& definition, std::unique_ptr<Classifier>& out) {
+HRESULT MakeNearestNeighbours(const Binding& binding, const ClassifierDefinition& definition,
+                              std::unique_ptr<Classifier>& out) {
+  const auto refuse = [&](TextView why) {
+    return binding.Refuse(ClassifyFunctionArguments::Holder(binding.arguments), E_DEFINITION, why);
+  };
   ReferenceSamples references;
-  if (Failed(ReadReferenceSamples(definition, references))) return E_DEFINITION;
+  RETURN_IF_FAILED(ReadReferenceSamples(binding, definition, references));
   const auto isClass = [&](std::int32_t place) { return place >= 0 && place < std::ssize(definition.classes); };
-  if (references.classes.empty() || !std::ranges::all_of(references.classes, isClass)) return E_DEFINITION;
-  if (definition.samples.k < 1 || definition.samples.depth <= definition.bandCount) return E_DEFINITION;
-  out = std::make_unique<NearestNeighbours>(definition.samples.k, definition.classes.size(), std::move(references));
+  if (references.classes.empty()) return refuse(u"kNN_NumSamples is 0.");
+  if (const auto other = std::ranges::find_if_not(references.classes, isClass); other != references.classes.end())
+    return refuse(FormatString(u"A sample is of class %d, counted from 0, but Classes are fewer.", *other));
+  if (definition.samples.k < 1) return refuse(u"kNN_Param is below 1.");
+  if (definition.samples.depth <= definition.bandCount)
+    return refuse(u"kNN_BlockDepth has no room for all bands and the class.");
+  out = std::make_unique<NearestNeighbours>(definition, std::move(references));
   return S_OK;
 }
 

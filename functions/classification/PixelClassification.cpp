@@ -13,6 +13,7 @@ class PixelClassification final : public Classification {
                       std::unique_ptr<Classifier> classifier)
       : m_inputs{rasters.first},
         m_classCount(static_cast<double>(definition.classes.size())),
+        m_source(definition.source),
         m_needsNumbers(!IsSpectral(definition.kind)),
         m_classifier(std::move(classifier)) {
     if (rasters.second.raster) m_inputs.push_back(rasters.second);
@@ -27,7 +28,7 @@ class PixelClassification final : public Classification {
                                      if (!ClassifyValid(run)) allHaveClasses = false;
                                    }));
     if (allHaveClasses) return S_OK;
-    return ChainError(E_FAIL, {}, u"ClassifierDefinition", u"The classifier finds a class that is not in its list.");
+    return ChainError(E_FAIL, {}, m_source, u"The classifier finds a class that is not in its list.");
   }
 
  private:
@@ -70,6 +71,7 @@ class PixelClassification final : public Classification {
 
   std::vector<Input> m_inputs;
   const double m_classCount;
+  const String m_source;
   const bool m_needsNumbers;
   const std::unique_ptr<Classifier> m_classifier;
 };

@@ -80,11 +80,13 @@ class PredictUsingRegressionFunction final : public RasterFunction {
 
 HRESULT PredictUsingRegressionFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.OpenList(Args::Rasters, m_inputs));
+  String fault;
   const ComPtr<IJSONObject> json =
-      FindDefinition(binding.arguments, Args::RegressionDefinitionFile, Args::RegressionDefinition);
-  if (!json) return binding.Refuse(Args::RegressionDefinitionFile, E_NO_DEFINITION);
-  if (Failed(ParseRegressionDefinition(json, m_definition)))
-    return binding.Refuse(Args::RegressionDefinitionFile, E_DEFINITION);
+      FindDefinition(binding.arguments, Args::RegressionDefinitionFile, Args::RegressionDefinition, fault);
+  if (!json) return binding.Refuse(Args::Holder(binding.arguments), E_NO_DEFINITION, fault);
+  if (Failed(ParseRegressionDefinition(json, m_definition, fault)))
+    return binding.Refuse(Args::Holder(binding.arguments), E_DEFINITION, fault);
+  m_definition.source = Args::HolderAndFile(binding.arguments);
   std::size_t likeOutput = 0;
   RETURN_IF_FAILED(MatchInputs(binding, likeOutput));
 
@@ -168,8 +170,9 @@ HRESULT PredictUsingRegressionFunction::ChooseLayers(const Request& request, std
 
 HRESULT PredictUsingRegressionFunction::Read(const Request& request, PixelBlock& out) const {
   const RandomTrees* trees = nullptr;
-  RETURN_IF_FAILED(
-      m_trees.Get(trees, [&](RandomTrees& fresh) { return fresh.Load(m_definition.model, m_definition.bands); }));
+  RETURN_IF_FAILED(m_trees.Get(trees, [&](RandomTrees& fresh) {
+    return fresh.Load(m_definition.model, m_definition.bands, m_definition.source);
+  }));
   std::vector<Input> layers;
   if (m_isMultidimensional) RETURN_IF_FAILED(ChooseLayers(request, layers));
   return MapRunsAcross<float>(

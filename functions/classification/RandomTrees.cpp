@@ -7,6 +7,7 @@
 #include <string>
 
 #include "platform/host/gdal/Compression.h"
+#include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
 namespace {
@@ -88,8 +89,14 @@ class ModelCheck {
 
 }  // namespace
 
-HRESULT RandomTrees::Load(std::span<const std::uint8_t> bytes, std::int32_t variables) {
+HRESULT RandomTrees::Load(std::span<const std::uint8_t> bytes, std::int32_t variables, TextView source) {
   *this = {};
+  m_variableCount = variables;
+  const HRESULT result = Load(bytes);
+  return Failed(result) ? ChainError(result, {}, source, u"The trees cannot be read.") : S_OK;
+}
+
+HRESULT RandomTrees::Load(std::span<const std::uint8_t> bytes) {
   std::string text;
   RETURN_IF_FAILED(UnpackGzip(bytes, text));
   try {
@@ -101,8 +108,7 @@ HRESULT RandomTrees::Load(std::span<const std::uint8_t> bytes, std::int32_t vari
   } catch (const std::exception&) {
     return E_FAIL;
   }
-  if (!m_model || !m_model->isTrained() || m_model->getVarCount() != variables) return E_FAIL;
-  m_variableCount = variables;
+  if (!m_model || !m_model->isTrained() || m_model->getVarCount() != m_variableCount) return E_FAIL;
   return m_model->getSubsets().empty() ? TakeTrees() : S_OK;
 }
 

@@ -7,7 +7,7 @@
 #include <span>
 #include <vector>
 
-#include "platform/runtime/Result.h"
+#include "platform/runtime/Text.h"
 
 namespace cv {
 class Mat;
@@ -21,8 +21,8 @@ namespace tovi {
 class RandomTrees {
  public:
   // From a model as OpenCV saves it, plain or packed with gzip. E_FAIL for anything else, and for a model that wants
-  // another number of variables.
-  HRESULT Load(std::span<const std::uint8_t> bytes, std::int32_t variables);
+  // another number of variables; the message says that it came from the source.
+  HRESULT Load(std::span<const std::uint8_t> bytes, std::int32_t variables, TextView source);
 
   // Variable v of sample i is at values[v * stride + i]. The result is the label that most trees vote for, the first of
   // several; for a regression it is the mean of the trees. It is NaN for a category that the trees have not learnt.
@@ -33,6 +33,7 @@ class RandomTrees {
     std::int32_t root, depth;
   };
 
+  HRESULT Load(std::span<const std::uint8_t> bytes);
   HRESULT TakeTrees();
   void AddNode(float limit, std::int32_t variable, std::int32_t left, double value);
   void PredictSome(const float* samples, std::int64_t count, float* results) const;

@@ -5,8 +5,6 @@
 namespace tovi {
 namespace {
 
-constexpr std::int32_t firstVersion = 3;
-
 HRESULT ReadTexts(IJSONArray* json, std::vector<String>& out) {
   for (const Variant& element : ElementsOf(json)) {
     if (element.vt != VT_BSTR) return E_INVALIDARG;
@@ -15,44 +13,40 @@ HRESULT ReadTexts(IJSONArray* json, std::vector<String>& out) {
   return S_OK;
 }
 
-HRESULT ReadVariables(IJSONArray* inputs, std::vector<std::vector<String>>& out) {
-  for (const Variant& element : ElementsOf(inputs)) {
-    const auto input = ObjectOf<IJSONObject>(element);
+HRESULT ReadVariables(const std::vector<DocumentPart>& inputs, std::vector<std::vector<String>>& out) {
+  for (const DocumentPart& input : inputs) {
     ComPtr<IJSONArray> names;
-    if (!input || !TryGet(input, u"Variables", names)) return E_INVALIDARG;
-    RETURN_IF_FAILED(ReadTexts(names, out.emplace_back()));
+    RETURN_IF_FAILED(input.Get(u"Variables", names));
+    if (Failed(ReadTexts(names.Get(), out.emplace_back()))) return input.Refuse(u"Variables", u"has other than texts");
   }
   return S_OK;
 }
 
-HRESULT ReadRandomTrees(IJSONObject* json, RegressionDefinition& out) {
-  if (!TryGet(json, u"NumberBands", out.bands)) return E_INVALIDARG;
-  TryGet(json, u"DimensionNameUsed", out.dimension);
-  ComPtr<IJSONArray> inputs, lines;
-  if (TryGet(json, u"VariableSignature", inputs)) RETURN_IF_FAILED(ReadVariables(inputs, out.variables));
-  if (TryGet(json, u"InRasterArrayStructureInfo", lines)) {
+HRESULT ReadRegressionTrees(const DocumentPart& entry, RegressionDefinition& out) {
+  RETURN_IF_FAILED(entry.Get(u"NumberBands", out.bands));
+  TryGet(entry.Json(), u"DimensionNameUsed", out.dimension);
+  ComPtr<IJSONArray> lines;
+  if (TryGet(entry.Json(), u"VariableSignature", lines)) {
+    std::vector<DocumentPart> inputs;
+    RETURN_IF_FAILED(entry.GetParts(u"VariableSignature", inputs));
+    RETURN_IF_FAILED(ReadVariables(inputs, out.variables));
+  }
+  if (constexpr const char16_t* structure = u"InRasterArrayStructureInfo"; TryGet(entry.Json(), structure, lines)) {
     std::vector<String> texts;
-    RETURN_IF_FAILED(ReadTexts(lines, texts));
+    if (Failed(ReadTexts(lines.Get(), texts))) return entry.Refuse(structure, u"has other than texts");
     for (const String& text : texts) out.structure += u"\n" + text;
   }
-  return ReadByteArrayAsStrings(json, out.model);
+  return ReadByteArrayAsStrings(entry, out.model);
 }
 
 }  // namespace
 
-HRESULT ParseRegressionDefinition(IJSONObject* json, RegressionDefinition& out) {
+HRESULT ParseRegressionDefinition(IJSONObject* json, RegressionDefinition& out, String& fault) {
   out = {};
-  std::int32_t version = 0;
-  ComPtr<IJSONArray> definitions;
-  if (!TryGet(json, u"FileVersion", version) || version < firstVersion) return E_INVALIDARG;
-  if (!TryGet(json, u"Definitions", definitions)) return E_INVALIDARG;
-  for (const Variant& element : ElementsOf(definitions)) {
-    const auto definition = ObjectOf<IJSONObject>(element);
-    String classifier;
-    if (!definition || !TryGet(definition, u"Classifier", classifier)) return E_INVALIDARG;
-    if (classifier == u"RandomTrees") return ReadRandomTrees(definition, out);
-  }
-  return E_INVALIDARG;
+  std::optional<DocumentPart> entry;
+  RETURN_IF_FAILED(FindModelEntry(
+      {json, fault}, [](TextView name) { return name == u"RandomTrees"; }, entry));
+  return ReadRegressionTrees(*entry, out);
 }
 
 }  // namespace tovi

@@ -6,6 +6,7 @@
 namespace tovi {
 
 struct RegressionDefinition {
+  String source;           // where it comes from, for messages
   std::int32_t bands = 0;  // values that the model takes for each pixel, from all inputs together
   std::vector<std::uint8_t> model;
   String dimension;  // along which multidimensional inputs are matched
@@ -14,7 +15,7 @@ struct RegressionDefinition {
   String structure;  // the inputs in words, each line begun by a line break
 };
 
-// E_INVALIDARG when the document is of another kind, or incomplete.
-HRESULT ParseRegressionDefinition(IJSONObject* json, RegressionDefinition& out);
+// E_INVALIDARG when the document is of another kind, or incomplete; then `fault` says what is wrong.
+HRESULT ParseRegressionDefinition(IJSONObject* json, RegressionDefinition& out, String& fault);
 
 }  // namespace tovi

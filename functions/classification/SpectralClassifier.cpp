@@ -50,17 +50,17 @@ HRESULT ReadTargets(const Binding& binding, const ClassifierDefinition& definiti
 HRESULT ReadReferences(const Binding& binding, const ClassifierDefinition& definition, References& out) {
   const std::size_t thresholds = definition.thresholds.size();
   if (thresholds > 0 && FindUnclassified(definition) < 0)
-    return binding.Refuse(Args::ClassifierDefinition, E_INVALIDARG, u"Thresholds need a class named Other.");
+    return binding.Refuse(Args::Holder(binding.arguments), E_INVALIDARG, u"Thresholds need a class named Other.");
   if (thresholds > 1 && thresholds != definition.classes.size() - 1)
-    return binding.Refuse(Args::ClassifierDefinition, E_INVALIDARG, u"Each class but Other needs a threshold.");
+    return binding.Refuse(Args::Holder(binding.arguments), E_INVALIDARG, u"Each class but Other needs a threshold.");
 
   ReferenceSamples samples;
-  if (Failed(ReadReferenceSamples(definition, samples)))
-    return binding.Refuse(Args::ClassifierDefinition, E_DEFINITION);
+  RETURN_IF_FAILED(ReadReferenceSamples(binding, definition, samples));
   out.classes = std::move(samples.classes);
   if (!IsDetector(definition.kind)) {
     if (definition.samples.depth - 1 != definition.bandCount)
-      return binding.Refuse(Args::ClassifierDefinition, E_DEFINITION);
+      return binding.Refuse(Args::Holder(binding.arguments), E_DEFINITION,
+                            u"BlockDepth is not the number of bands and one more, for the class.");
     out.measure = MakeSpectralComparison(definition.kind, samples.spectra);
     return S_OK;
   }

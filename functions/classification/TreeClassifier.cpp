@@ -3,7 +3,6 @@
 #include "functions/classification/Classifier.h"
 #include "functions/classification/RandomTrees.h"
 #include "platform/parallel/Lazy.h"
-#include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
 namespace {
@@ -15,9 +14,8 @@ class TreeClassifier final : public Classifier {
 
   HRESULT Prepare() const override {
     const RandomTrees* trees = nullptr;
-    return m_trees.Get(trees, [this](RandomTrees& fresh) -> HRESULT {
-      const HRESULT result = fresh.Load(m_definition.modelBytes, m_definition.bandCount);
-      return Failed(result) ? ChainError(result, {}, u"ClassifierDefinition", u"The trees cannot be read.") : S_OK;
+    return m_trees.Get(trees, [this](RandomTrees& fresh) {
+      return fresh.Load(m_definition.modelBytes, m_definition.bandCount, m_definition.source);
     });
   }
 

@@ -38,17 +38,15 @@ HRESULT ReadPolygons(const Input& input, const ComPtr<ITable>& polygons, Referen
 }
 
 HRESULT ReadEndmembers(IJSONObject* definition, std::int32_t bandCount, ReferenceSpectra& out, String& reason) {
+  const DocumentPart document(definition, reason);
   std::int32_t count = 0, bands = 0;
-  ComPtr<IJSONArray> list;
-  if (!TryGet(definition, u"NumberOfEndmembers", count) || !TryGet(definition, u"NumberOfBands", bands))
+  if (Failed(document.Get(u"NumberOfEndmembers", count)) || Failed(document.Get(u"NumberOfBands", bands)))
     return E_ENDMEMBERS;
   if (bands != bandCount) return E_ENDMEMBER_BANDS;
-  if (!TryGet(definition, u"Endmembers", list)) return E_ENDMEMBERS;
-  const std::vector<Variant> elements = ElementsOf(list);
-  if (std::ssize(elements) != count) return E_ENDMEMBERS;
-  for (const Variant& element : elements) {
-    const auto endmember = ObjectOf<IJSONObject>(element);
-    if (!endmember) return E_ENDMEMBERS;
+  std::vector<DocumentPart> endmembers;
+  if (Failed(document.GetParts(u"Endmembers", count, endmembers))) return E_ENDMEMBERS;
+  for (const DocumentPart& part : endmembers) {
+    IJSONObject* const endmember = part.Json();
     std::int32_t identifier = 0;
     String name;
     TryGet(endmember, u"ID", identifier);
@@ -66,9 +64,9 @@ HRESULT ReadEndmembers(IJSONObject* definition, std::int32_t bandCount, Referenc
   return S_OK;
 }
 
-HRESULT ReadClasses(IJSONObject* definition, std::int32_t bandCount, ReferenceSpectra& out) {
+HRESULT ReadClasses(IJSONObject* definition, std::int32_t bandCount, ReferenceSpectra& out, String& reason) {
   std::int32_t bands = 0;
-  if (Failed(ReadClassDefinitions(definition, bands, out.names, out.values))) return E_ENDMEMBER_CLASSES;
+  if (Failed(ReadClassDefinitions(definition, bands, out.names, out.values, reason))) return E_ENDMEMBER_CLASSES;
   return bands == bandCount ? S_OK : E_ENDMEMBER_BANDS;
 }
 
@@ -92,14 +90,8 @@ double RangeOf(const Binding& binding, const Raster& raster) {
 
 HRESULT ReadLibrary(Binding& binding, IJSONObject* definition, bool removesContinuum, Input& input,
                     ReferenceSpectra& out, String& reason) {
-  const auto library = Create<ISpectralLibrary>(CLSID_SpectralLibrary);
-  const ComPtr<IJSONObjectEx> json = Query<IJSONObjectEx>(definition);
-  if (!library || !json) return E_FAIL;
-  if (const HRESULT result = library.Query<IJSONRasterSerialize>()->DeserializeJSONObject(nullptr, json);
-      Failed(result)) {
-    reason = u"The library needs \"Spectra\", each with \"Values\" and as many \"Wavelengths\".";
-    return result;
-  }
+  ComPtr<ISpectralLibrary> library;
+  RETURN_IF_FAILED(ReadSpectralLibrary({definition, reason}, library));
   if (const HRESULT result = library->MatchToRaster(input.raster, 0); Failed(result)) {
     reason =
         u"Without wavelengths of the raster's bands and of the library, each spectrum needs a value for each band.";
@@ -146,7 +138,8 @@ HRESULT ReadDefinition(Binding& binding, IJSONObject* definition, SpectralLibrar
   String type;
   if (TryGet(definition, u"ToviEndmemberDefinitionFile", mark))
     return ReadEndmembers(definition, input.BandCount(), out, reason);
-  if (TryGet(definition, u"ToviClassifierDefinitionFile", mark)) return ReadClasses(definition, input.BandCount(), out);
+  if (TryGet(definition, u"ToviClassifierDefinitionFile", mark))
+    return ReadClasses(definition, input.BandCount(), out, reason);
   const bool isLibrary = TryGet(definition, u"FileType", type) &&
                          (EqualNoCase(type, u"TOVI Spectral Library") || EqualNoCase(type, u"ENVI Spectral Library"));
   if (!isLibrary || libraries == SpectralLibraries::Refused) return E_ENDMEMBER_KIND;
@@ -172,7 +165,7 @@ HRESULT ReadReferenceSpectra(Binding& binding, const SpectraArguments& arguments
     source = arguments.polygons.name;
     result = ReadPolygons(input, polygons, out, reason);
   } else {
-    ComPtr<IJSONObject> definition = FindDefinition(binding.arguments, arguments.file, arguments.definition);
+    ComPtr<IJSONObject> definition = FindDefinition(binding.arguments, arguments.file, arguments.definition, reason);
     // The text that should name the file may be the definition itself.
     if (!definition) definition = ParseJSONObject(To<String>(binding.arguments.ValueOf(arguments.file)));
     result = definition ? ReadDefinition(binding, definition, libraries, input, out, reason) : E_NO_ENDMEMBERS;

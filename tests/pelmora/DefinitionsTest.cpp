@@ -24,7 +24,8 @@ TEST(Definitions, ModelBytesComeFromWholeGroupsOfFour) {
   };
   for (const auto& each : cases) {
     std::vector<std::uint8_t> bytes{9};
-    EXPECT_EQ(ReadByteArrayAsStrings(ParseJSONObject(each.json), bytes), each.result) << ToUtf8(each.json);
+    String fault;
+    EXPECT_EQ(ReadByteArrayAsStrings({ParseJSONObject(each.json), fault}, bytes), each.result) << ToUtf8(each.json);
     EXPECT_EQ(bytes, each.bytes) << ToUtf8(each.json);
   }
 }

@@ -9,6 +9,7 @@
 #include "platform/host/rasters/Raster.h"
 #include "platform/host/rasters/RasterCatalog.h"
 #include "platform/host/rasters/RasterDataset.h"
+#include "platform/pelmora/function/Definitions.h"
 #include "platform/pelmora/function/PathManagers.h"
 #include "platform/runtime/Digest.h"
 #include "platform/runtime/FileNames.h"
@@ -65,6 +66,7 @@ HRESULT WriteStamps(const String& path, IStream* stream) {
 HRESULT QueryDatasetPaths(IUnknown* object, std::vector<String>& out) {
   return Guard([&]() -> HRESULT {
     Collector collector;
+    const DefinitionsStayOut onlyPaths;
     RETURN_IF_FAILED(SaveObject(object, CreateSharingStream()));
     out = std::move(collector.paths);
     return S_OK;

@@ -20,13 +20,13 @@
 namespace tovi {
 namespace {
 
-// What can be said of an argument that names a file where there is none.
-String MissingFile(const BasicFunctionArguments& arguments, const char16_t* name) {
+// The file that an argument names, if it is one.
+String FileNamedBy(const BasicFunctionArguments& arguments, const char16_t* name) {
   const Variant value = arguments.Value(name);
   const ArgumentRow* const row = arguments.FindRow(name);
   const bool isFile = value.vt == VT_BSTR && row && PathsIn(row, name) == PathsOf::Files;
   const String path(isFile ? FilePathIn(View(value.bstrVal)) : TextView());
-  return ExtensionOf(path).empty() || FileExists(path) ? String() : path + u": There is no such file.";
+  return ExtensionOf(path).empty() ? String() : path;
 }
 
 }  // namespace
@@ -54,7 +54,11 @@ HRESULT Binding::Refuse(const char16_t* name, HRESULT code, TextView message) co
   if (const auto unfilled = stored.Query<IRasterFunctionVariable>()) unfilled->get_Name(&variable);
   String reason = variable.IsEmpty() ? String(message) : FormatString(u"The variable %s has no value.", variable);
   if (reason.empty()) reason = RefusalOfText(arguments, m_function.About().rows, name);
-  if (reason.empty() && name) reason = MissingFile(arguments, name);
+  if (const String file = name ? FileNamedBy(arguments, name) : String(); !file.empty()) {
+    const bool isThere = FileExists(file);
+    const char16_t* const meaning = RasterErrorMessage(isThere ? code : E_FILE_NOT_FOUND);
+    if (isThere || reason.empty()) reason = file + u": " + (reason.empty() ? String(View(meaning)) : reason);
+  }
   return ChainError(code, m_function.m_name, View(name), reason);
 }
 

@@ -1,9 +1,13 @@
 #include "platform/pelmora/function/Definitions.h"
 
+#include "platform/host/documents/JsonTexts.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {
+
+thread_local bool DefinitionsStayOut::isThere = false;
+
 HRESULT CreateSerializerObject(const char16_t* path, IJSONObject** out) {
   if (!out) return E_INVALIDARG;
   *out = nullptr;
@@ -40,16 +44,20 @@ HRESULT GetDefinition(const VARIANT& value, IJSONObject** out) {
 }
 
 ComPtr<IJSONObject> FindDefinition(const BasicFunctionArguments& arguments, const ArgumentRow& file,
-                                   const ArgumentRow& definition) {
+                                   const ArgumentRow& definition, String& fault) {
   ComPtr<IJSONObject> found;
-  if (const Variant path = arguments.ValueOf(file); path.vt == VT_BSTR) CreateSerializerObject(path.bstrVal, &found);
+  const Variant path = arguments.ValueOf(file);
+  if (path.vt == VT_BSTR) CreateSerializerObject(path.bstrVal, &found);
   if (!found) GetCachedDefinitionFile(const_cast<BasicFunctionArguments*>(&arguments), &found);
   if (!found) GetDefinition(arguments.ValueOf(definition), &found);
+  String text;
+  if (!found && path.vt == VT_BSTR && Succeeded(ReadFile(View(path.bstrVal), text))) fault = FaultInJSON(text);
   return found;
 }
 
 void RefreshCachedDefinition(BasicFunctionArguments& arguments, const ArgumentRow& file,
                              const ArgumentRow& definition) {
+  if (DefinitionsStayOut::IsThere()) return;
   Guard([&]() -> HRESULT {
     if (ObjectOf<IJSONObject>(arguments.Value(cachedDefinitionName))) return S_FALSE;  // a caller's own
     ComPtr<IJSONObject> found;

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <utility>
 
 #include "platform/host/documents/Json.h"
 #include "platform/pelmora/function/TypedArguments.h"
@@ -21,11 +22,27 @@ HRESULT GetCachedDefinitionFile(IRasterFunctionArguments* arguments, IJSONObject
 // neither; the failure of reading the file.
 HRESULT GetDefinition(const VARIANT& value, IJSONObject** out);
 // What counts for a Bind: the file that the first argument names, else the text, else the second argument. Null when
-// none of them can be read.
+// none of them can be read; `fault` then says what is wrong with the file, unless there is none.
 ComPtr<IJSONObject> FindDefinition(const BasicFunctionArguments& arguments, const ArgumentRow& file,
-                                   const ArgumentRow& definition);
-// Before arguments are saved: the text becomes that of the definition as it is now. It stays when there is none.
+                                   const ArgumentRow& definition, String& fault);
+// Before arguments are saved: the text becomes that of the definition as it is now. It stays when there is none, and
+// while somebody only asks for paths.
 void RefreshCachedDefinition(BasicFunctionArguments& arguments, const ArgumentRow& file, const ArgumentRow& definition);
+
+// Lives while arguments are saved for the paths that they hold, and not to be kept. Definitions can be large.
+class DefinitionsStayOut {
+ public:
+  DefinitionsStayOut() : m_outer(std::exchange(isThere, true)) {}
+  ~DefinitionsStayOut() { isThere = m_outer; }
+  DefinitionsStayOut(const DefinitionsStayOut&) = delete;
+  DefinitionsStayOut& operator=(const DefinitionsStayOut&) = delete;
+
+  static bool IsThere() { return isThere; }
+
+ private:
+  static thread_local bool isThere;
+  const bool m_outer;
+};
 
 // After arguments are loaded: the text that they kept becomes their definition. E_FAIL for one that is no definition.
 HRESULT TakeCachedDefinition(BasicFunctionArguments& arguments, const ArgumentRow& definition);
@@ -39,6 +56,15 @@ class DefinitionArguments : public FunctionArguments<Interfaces...> {
 
  public:
   using Base::Base;
+
+  // The argument that the definition comes from, for messages.
+  static const char16_t* Holder(const BasicFunctionArguments& arguments) {
+    return definition.IsGiven(arguments) && !file.IsGiven(arguments) ? definition.name : file.name;
+  }
+  static String HolderAndFile(const BasicFunctionArguments& arguments) {
+    const String path = file(arguments);
+    return path.empty() ? Holder(arguments) : Holder(arguments) + (u": " + path);
+  }
 
   // Another definition makes the text untrue.
   HRESULT PutValue(const char16_t* name, const VARIANT& value) override {

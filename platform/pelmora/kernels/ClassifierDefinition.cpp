@@ -1,5 +1,6 @@
 #include "platform/pelmora/kernels/ClassifierDefinition.h"
 
+#include <optional>
 #include <random>
 
 #include "platform/pelmora/kernels/ModelBytes.h"
@@ -27,83 +28,60 @@ constexpr std::pair<TextView, Kind> kinds[] = {
 constexpr TextView svmTypes[] = {u"c_svc", u"nu_svc", u"one_class", u"epsilon_svr", u"nu_svr"};
 constexpr TextView svmKernels[] = {u"linear", u"polynomial", u"rbf", u"sigmoid", u"precomputed"};
 
+// A list that may be missing, but else has so many numbers.
 template <class T>
-HRESULT ReadArray(IJSONObject* object, const char16_t* name, std::vector<T>& out) {
-  if (!object) return E_POINTER;
-  ComPtr<IJSONArray> array;
-  if (!TryGet(object, name, array)) return E_FAIL;
-  out.clear();
-  for (const Variant& element : ElementsOf(array))
-    if (!JSONTo(element, out.emplace_back())) return E_FAIL;
-  return S_OK;
-}
-
-// A list that must have so many numbers.
-template <class T>
-HRESULT ReadArray(IJSONObject* object, const char16_t* name, std::int64_t count, std::vector<T>& out) {
-  RETURN_IF_FAILED(ReadArray(object, name, out));
-  return std::ssize(out) == count ? S_OK : E_FAIL;
-}
-
-// The same for one that may be missing.
-template <class T>
-HRESULT ReadOptionalArray(IJSONObject* object, const char16_t* name, std::int64_t count, std::vector<T>& out) {
-  if (Failed(ReadArray(object, name, out))) out.clear();
-  else if (std::ssize(out) != count) return E_FAIL;
-  return S_OK;
+HRESULT ReadOptionalNumbers(const DocumentPart& part, const char16_t* name, std::int64_t count, std::vector<T>& out) {
+  return TryGetNumbers(part.Json(), name, out) ? part.GetNumbers(name, count, out) : S_OK;
 }
 
 template <class T>
-HRESULT ReadChoice(IJSONObject* object, const char16_t* member, std::span<const TextView> names, T& out) {
+HRESULT ReadChoice(const DocumentPart& part, const char16_t* member, std::span<const TextView> names, T& out) {
   String name;
-  if (!TryGet(object, member, name)) return E_INVALIDARG;
+  RETURN_IF_FAILED(part.Get(member, name));
   const auto found = std::ranges::find(names, TextView(name));
-  if (found == names.end()) return E_INVALIDARG;
+  if (found == names.end()) return part.Refuse(member, u"is unknown: " + name);
   out = static_cast<T>(found - names.begin());
   return S_OK;
 }
 
 // Classes without a whole colour get one by chance, the same in every Bind.
-HRESULT ReadClasses(IJSONObject* entry, ClassifierDefinition& out) {
-  ComPtr<IJSONArray> list;
-  if (!TryGet(entry, u"Classes", list)) return E_INVALIDARG;
+HRESULT ReadClasses(const DocumentPart& entry, ClassifierDefinition& out) {
+  std::vector<DocumentPart> list;
+  RETURN_IF_FAILED(entry.GetParts(u"Classes", list));
+  if (list.empty()) return entry.Refuse(u"Classes", u"is empty", E_FAIL);
   std::mt19937 random;
-  for (const Variant& element : ElementsOf(list)) {
-    const auto object = ObjectOf<IJSONObject>(element);
+  for (const DocumentPart& part : list) {
     ClassDefinition& one = out.classes.emplace_back();
-    if (!object || !TryGet(object, u"ClassValue", one.classValue)) return E_INVALIDARG;
-    if (!TryGet(object, u"ClassName", one.name)) one.name = To<String>(Variant(one.classValue));
+    RETURN_IF_FAILED(part.Get(u"ClassValue", one.classValue));
+    if (!TryGet(part.Json(), u"ClassName", one.name)) one.name = To<String>(Variant(one.classValue));
     one.bandCount = out.bandCount;
     std::array<std::int32_t, 3> colour{-1, -1, -1};
-    TryGet(object, u"Red", colour[0]);
-    TryGet(object, u"Green", colour[1]);
-    TryGet(object, u"Blue", colour[2]);
+    TryGet(part.Json(), u"Red", colour[0]);
+    TryGet(part.Json(), u"Green", colour[1]);
+    TryGet(part.Json(), u"Blue", colour[2]);
     if (std::ranges::min(colour) < 0)
-      for (std::int32_t& part : colour) part = static_cast<std::int32_t>(random() % 256);
-    std::ranges::transform(colour, one.colour.begin(), [](auto part) { return static_cast<std::int16_t>(part); });
+      for (std::int32_t& share : colour) share = static_cast<std::int32_t>(random() % 256);
+    std::ranges::transform(colour, one.colour.begin(), [](auto share) { return static_cast<std::int16_t>(share); });
   }
-  return out.classes.empty() ? E_FAIL : S_OK;
+  return S_OK;
 }
 
-HRESULT ReadScaling(IJSONObject* entry, ClassifierDefinition& out) {
-  RETURN_IF_FAILED(ReadArray(entry, u"Mins", out.bandCount, out.mins));
-  return ReadArray(entry, u"Maxs", out.bandCount, out.maxs);
+HRESULT ReadScaling(const DocumentPart& entry, ClassifierDefinition& out) {
+  RETURN_IF_FAILED(entry.GetNumbers(u"Mins", out.bandCount, out.mins));
+  return entry.GetNumbers(u"Maxs", out.bandCount, out.maxs);
 }
 
 // Only the upper triangle of each matrix is stored, row by row.
-HRESULT ReadStatistics(IJSONObject* entry, ClassifierDefinition& out) {
-  ComPtr<IJSONArray> list;
-  if (!TryGet(entry, u"MLC_Stats", list)) return E_INVALIDARG;
-  const std::vector<Variant> elements = ElementsOf(list);
-  if (elements.size() != out.classes.size()) return E_FAIL;
+HRESULT ReadStatistics(const DocumentPart& entry, ClassifierDefinition& out) {
+  std::vector<DocumentPart> parts;
+  RETURN_IF_FAILED(entry.GetParts(u"MLC_Stats", std::ssize(out.classes), parts));
   const std::int64_t bands = out.bandCount;
   std::vector<double> triangle;
-  for (std::size_t i = 0; i < elements.size(); ++i) {
-    const auto object = ObjectOf<IJSONObject>(elements[i]);
+  for (std::size_t i = 0; i < parts.size(); ++i) {
     ClassDefinition& one = out.classes[i];
-    if (!object || !TryGet(object, u"LnDet", one.lnDet)) return E_INVALIDARG;
-    RETURN_IF_FAILED(ReadArray(object, u"Means", bands, one.means));
-    RETURN_IF_FAILED(ReadArray(object, u"InvCovarMat", bands * (bands + 1) / 2, triangle));
+    RETURN_IF_FAILED(parts[i].Get(u"LnDet", one.lnDet));
+    RETURN_IF_FAILED(parts[i].GetNumbers(u"Means", bands, one.means));
+    RETURN_IF_FAILED(parts[i].GetNumbers(u"InvCovarMat", bands * (bands + 1) / 2, triangle));
     one.inverseCovariance.resize(static_cast<std::size_t>(bands * bands));
     auto next = triangle.begin();
     for (std::int64_t row = 0; row < bands; ++row)
@@ -114,78 +92,74 @@ HRESULT ReadStatistics(IJSONObject* entry, ClassifierDefinition& out) {
   return S_OK;
 }
 
-HRESULT ReadVectors(IJSONObject* entry, SvmModel& out) {
-  ComPtr<IJSONArray> list;
-  if (!TryGet(entry, u"SV", list)) return E_FAIL;
-  const std::vector<Variant> elements = ElementsOf(list);
-  if (std::ssize(elements) != out.vectorCount) return E_FAIL;
+HRESULT ReadVectors(const DocumentPart& entry, SvmModel& out) {
+  std::vector<DocumentPart> parts;
+  if (Failed(entry.GetParts(u"SV", out.vectorCount, parts))) return E_FAIL;
   std::vector<double> numbers;
-  for (const Variant& element : elements) {
-    const auto object = ObjectOf<IJSONObject>(element);
-    if (!object) return E_INVALIDARG;
-    RETURN_IF_FAILED(ReadArray(object, u"sv_coeff", out.classCount - 1, numbers));
+  for (const DocumentPart& part : parts) {
+    RETURN_IF_FAILED(part.GetNumbers(u"sv_coeff", out.classCount - 1, numbers));
     out.coefficients.insert(out.coefficients.end(), numbers.begin(), numbers.end());
-    if (out.kernel == SvmModel::Kernel::precomputed) return E_NOTIMPL;
-    RETURN_IF_FAILED(ReadArray(object, u"vector", out.features, numbers));
+    if (out.kernel == SvmModel::Kernel::precomputed)
+      return entry.Refuse(u"kernel_type", u"is not offered: precomputed", E_NOTIMPL);
+    RETURN_IF_FAILED(part.GetNumbers(u"vector", out.features, numbers));
     out.vectors.insert(out.vectors.end(), numbers.begin(), numbers.end());
   }
   return S_OK;
 }
 
-HRESULT ReadSupportVectorModel(IJSONObject* entry, std::int32_t features, SvmModel& out) {
+HRESULT ReadSupportVectorModel(const DocumentPart& entry, std::int32_t features, SvmModel& out) {
   using Kernel = SvmModel::Kernel;
   out.features = features;
   RETURN_IF_FAILED(ReadChoice(entry, u"svm_type", svmTypes, out.type));
   RETURN_IF_FAILED(ReadChoice(entry, u"kernel_type", svmKernels, out.kernel));
   const bool isPolynomial = out.kernel == Kernel::polynomial, isSigmoid = out.kernel == Kernel::sigmoid;
-  if (isPolynomial) TryGet(entry, u"degree", out.degree);
-  if ((isPolynomial || isSigmoid || out.kernel == Kernel::rbf) && !TryGet(entry, u"gamma", out.gamma))
-    return E_INVALIDARG;
-  if (isPolynomial || isSigmoid) TryGet(entry, u"coef0", out.coef0);
-  if (!TryGet(entry, u"nr_class", out.classCount) || !TryGet(entry, u"total_sv", out.vectorCount)) return E_INVALIDARG;
-  if (out.classCount < 2 || out.vectorCount < 0) return E_FAIL;
+  if (isPolynomial) TryGet(entry.Json(), u"degree", out.degree);
+  if (isPolynomial || isSigmoid || out.kernel == Kernel::rbf) RETURN_IF_FAILED(entry.Get(u"gamma", out.gamma));
+  if (isPolynomial || isSigmoid) TryGet(entry.Json(), u"coef0", out.coef0);
+  RETURN_IF_FAILED(entry.Get(u"nr_class", out.classCount));
+  RETURN_IF_FAILED(entry.Get(u"total_sv", out.vectorCount));
+  if (out.classCount < 2) return entry.Refuse(u"nr_class", u"is below 2", E_FAIL);
+  if (out.vectorCount < 0) return entry.Refuse(u"total_sv", u"is below 0", E_FAIL);
 
   const std::int64_t classes = out.classCount, pairs = classes * (classes - 1) / 2;
-  RETURN_IF_FAILED(ReadArray(entry, u"rho", pairs, out.rho));
-  RETURN_IF_FAILED(ReadOptionalArray(entry, u"label", classes, out.labels));
-  RETURN_IF_FAILED(ReadOptionalArray(entry, u"probA", pairs, out.probA));
-  RETURN_IF_FAILED(ReadOptionalArray(entry, u"probB", pairs, out.probB));
-  RETURN_IF_FAILED(ReadOptionalArray(entry, u"nr_sv", classes, out.vectorsOfClass));
+  RETURN_IF_FAILED(entry.GetNumbers(u"rho", pairs, out.rho));
+  RETURN_IF_FAILED(ReadOptionalNumbers(entry, u"label", classes, out.labels));
+  RETURN_IF_FAILED(ReadOptionalNumbers(entry, u"probA", pairs, out.probA));
+  RETURN_IF_FAILED(ReadOptionalNumbers(entry, u"probB", pairs, out.probB));
+  RETURN_IF_FAILED(ReadOptionalNumbers(entry, u"nr_sv", classes, out.vectorsOfClass));
   std::int64_t vectors = 0;
   for (const std::int32_t ofClass : out.vectorsOfClass) {
-    if (ofClass < 0) return E_FAIL;
+    if (ofClass < 0) return entry.Refuse(u"nr_sv", u"has a number below 0", E_FAIL);
     vectors += ofClass;
   }
-  if (!out.vectorsOfClass.empty() && vectors != out.vectorCount) return E_FAIL;
+  if (!out.vectorsOfClass.empty() && vectors != out.vectorCount)
+    return entry.Refuse(u"nr_sv", u"does not add up to total_sv", E_FAIL);
   return ReadVectors(entry, out);
 }
 
-HRESULT ReadSampleLayout(IJSONObject* entry, ClassifierDefinition& out) {
+HRESULT ReadSampleLayout(const DocumentPart& entry, ClassifierDefinition& out) {
   SampleBlockLayout& layout = out.samples;
-  const auto read = [&](std::initializer_list<std::pair<const char16_t*, std::int32_t*>> members) {
-    return std::ranges::all_of(members, [&](const auto& one) { return TryGet(entry, one.first, *one.second); });
-  };
-  if (out.kind == Kind::kNN)
-    return read({{u"kNN_Param", &layout.k},
-                 {u"kNN_NumSamples", &layout.sampleCount},
-                 {u"kNN_BlockWidth", &layout.width},
-                 {u"kNN_BlockHeight", &layout.height},
-                 {u"kNN_BlockDepth", &layout.depth}})
-               ? S_OK
-               : E_INVALIDARG;
-  if (!read({{u"BlockWidth", &layout.width}, {u"BlockHeight", &layout.height}, {u"BlockDepth", &layout.depth}}))
-    return E_INVALIDARG;
+  if (out.kind == Kind::kNN) {
+    RETURN_IF_FAILED(entry.Get(u"kNN_Param", layout.k));
+    RETURN_IF_FAILED(entry.Get(u"kNN_NumSamples", layout.sampleCount));
+    RETURN_IF_FAILED(entry.Get(u"kNN_BlockWidth", layout.width));
+    RETURN_IF_FAILED(entry.Get(u"kNN_BlockHeight", layout.height));
+    return entry.Get(u"kNN_BlockDepth", layout.depth);
+  }
+  RETURN_IF_FAILED(entry.Get(u"BlockWidth", layout.width));
+  RETURN_IF_FAILED(entry.Get(u"BlockHeight", layout.height));
   layout.sampleCount = layout.width;
-  return S_OK;
+  return entry.Get(u"BlockDepth", layout.depth);
 }
 
-HRESULT ReadEntry(IJSONObject* entry, ClassifierDefinition& out) {
-  if (!TryGet(entry, u"RasterIsSegmented", out.rasterIsSegmented)) return E_INVALIDARG;
+HRESULT ReadEntry(const DocumentPart& entry, ClassifierDefinition& out) {
+  RETURN_IF_FAILED(entry.Get(u"RasterIsSegmented", out.rasterIsSegmented));
   if (out.rasterIsSegmented) {
-    RETURN_IF_FAILED(out.usedAttributes.ReadFromJson(entry));
+    if (const HRESULT result = out.usedAttributes.ReadFromJson(entry.Json()); Failed(result))
+      return entry.Refuse(u"SegmentAttributes", u"is missing or names no attributes", result);
     out.bandCount = out.usedAttributes.NumActiveCols();
-  } else if (!TryGet(entry, u"NumberBands", out.bandCount)) {
-    return E_INVALIDARG;
+  } else {
+    RETURN_IF_FAILED(entry.Get(u"NumberBands", out.bandCount));
   }
   RETURN_IF_FAILED(ReadClasses(entry, out));
   switch (out.kind) {
@@ -196,11 +170,11 @@ HRESULT ReadEntry(IJSONObject* entry, ClassifierDefinition& out) {
       return ReadSupportVectorModel(entry, out.bandCount, out.supportVectors);
     case Kind::RandomTrees: break;
     case Kind::CNTK:
-      if (!TryGet(entry, u"MiniBatchSize", out.miniBatchSize)) out.miniBatchSize = 16;
+      if (!TryGet(entry.Json(), u"MiniBatchSize", out.miniBatchSize)) out.miniBatchSize = 16;
       break;
     default:
       RETURN_IF_FAILED(ReadSampleLayout(entry, out));
-      if (IsSpectral(out.kind) && Failed(ReadArray(entry, u"Thresholds", out.thresholds))) out.thresholds.clear();
+      if (IsSpectral(out.kind)) TryGetNumbers(entry.Json(), u"Thresholds", out.thresholds);
       break;
   }
   return ReadByteArrayAsStrings(entry, out.modelBytes);
@@ -208,30 +182,30 @@ HRESULT ReadEntry(IJSONObject* entry, ClassifierDefinition& out) {
 
 }  // namespace
 
-HRESULT ReadClassifierDefinition(IJSONObject* definition, ClassifierDefinition& out) {
+HRESULT ReadClassifierDefinition(IJSONObject* definition, ClassifierDefinition& out, String& fault) {
   out = {};
   if (!definition) return E_INVALIDARG;
-  std::int32_t version = 0;
-  ComPtr<IJSONArray> entries;
-  if (!TryGet(definition, u"FileVersion", version) || version < 3) return E_INVALIDARG;
-  if (!TryGet(definition, u"Definitions", entries)) return E_INVALIDARG;
-  for (const Variant& element : ElementsOf(entries)) {
-    const auto entry = ObjectOf<IJSONObject>(element);
-    String name;
-    if (!entry || !TryGet(entry, u"Classifier", name)) return E_INVALIDARG;
-    const auto known = std::ranges::find(kinds, TextView(name), &std::pair<TextView, Kind>::first);
-    if (known == std::end(kinds)) continue;
-    out.kind = known->second;
-    return ReadEntry(entry, out);
-  }
-  return E_INVALIDARG;
+  std::optional<DocumentPart> entry;
+  RETURN_IF_FAILED(FindModelEntry(
+      {definition, fault},
+      [&](TextView name) {
+        const auto known = std::ranges::find(kinds, name, &std::pair<TextView, Kind>::first);
+        if (known == std::end(kinds)) return false;
+        out.kind = known->second;
+        return true;
+      },
+      entry));
+  return ReadEntry(*entry, out);
 }
 
 HRESULT ReadClassDefinitions(IJSONObject* definition, std::int32_t& bandCount, std::vector<String>& names,
-                             std::vector<double>& means) {
+                             std::vector<double>& means, String& fault) {
   ClassifierDefinition read;
-  RETURN_IF_FAILED(ReadClassifierDefinition(definition, read));
-  if (read.kind != Kind::MaximumLikelihood || read.rasterIsSegmented) return E_INVALIDARG;
+  RETURN_IF_FAILED(ReadClassifierDefinition(definition, read, fault));
+  if (read.kind != Kind::MaximumLikelihood || read.rasterIsSegmented) {
+    fault = u"Only a maximum likelihood classifier of pixels has spectra.";
+    return E_INVALIDARG;
+  }
   bandCount = read.bandCount;
   names.clear();
   means.clear();
@@ -240,13 +214,6 @@ HRESULT ReadClassDefinitions(IJSONObject* definition, std::int32_t& bandCount, s
     means.insert(means.end(), one.means.begin(), one.means.end());
   }
   return S_OK;
-}
-
-HRESULT ReadJsonDoubleArray(IJSONObject* object, const char16_t* name, std::vector<double>& out) {
-  return ReadArray(object, name, out);
-}
-HRESULT ReadJsonIntegerArray(IJSONObject* object, const char16_t* name, std::vector<std::int32_t>& out) {
-  return ReadArray(object, name, out);
 }
 
 }  // namespace tovi

@@ -42,6 +42,7 @@ struct SampleBlockLayout {
 };
 
 struct ClassifierDefinition {
+  String source;  // where it comes from, for messages
   ClassifierKind kind = ClassifierKind::None;
   bool rasterIsSegmented = false;  // the classifier knows segments, not pixels
   std::int32_t bandCount = 0;      // numbers that describe a pixel or a segment
@@ -55,15 +56,12 @@ struct ClassifierDefinition {
   std::vector<double> thresholds;
 };
 
-// The first entry whose kind is known counts. E_INVALIDARG when something is missing, E_FAIL when sizes disagree.
-HRESULT ReadClassifierDefinition(IJSONObject* definition, ClassifierDefinition& out);
+// The first entry whose kind is known counts. E_INVALIDARG when something is missing, E_FAIL when sizes disagree; then
+// `fault` says what is wrong.
+HRESULT ReadClassifierDefinition(IJSONObject* definition, ClassifierDefinition& out, String& fault);
 // Names and mean spectra from the definition of a maximum likelihood classifier of pixels: all bands of the first
 // class, then of the next. Any other definition is E_INVALIDARG.
 HRESULT ReadClassDefinitions(IJSONObject* definition, std::int32_t& bandCount, std::vector<String>& names,
-                             std::vector<double>& means);
-
-// Lists of numbers. E_FAIL when the object has none of that name, or an element is no number.
-HRESULT ReadJsonDoubleArray(IJSONObject* object, const char16_t* name, std::vector<double>& out);
-HRESULT ReadJsonIntegerArray(IJSONObject* object, const char16_t* name, std::vector<std::int32_t>& out);
+                             std::vector<double>& means, String& fault);
 
 }  // namespace tovi

@@ -17,36 +17,63 @@ constexpr std::array<std::int8_t, 256> digits = [] {
   return table;
 }();
 
-// Appends the bytes of the text's whole groups; those beyond `size` are filler. False for a character that is no digit.
-bool AppendBytes(TextView text, std::size_t size, std::vector<std::uint8_t>& bytes) {
-  for (; text.size() >= 4; text.remove_prefix(4)) {
+// Appends the bytes of the text's whole groups. False for a character that is no digit.
+bool AppendBytes(TextView text, std::vector<std::uint8_t>& bytes) {
+  const std::size_t groups = text.size() / 4;
+  bytes.resize(bytes.size() + groups * 3);
+  std::uint8_t* next = bytes.data() + bytes.size() - groups * 3;
+  for (std::size_t i = 0; i < groups; ++i) {
     std::uint32_t group = 0;
-    for (const char16_t c : text.substr(0, 4)) {
+    for (const char16_t c : text.substr(4 * i, 4)) {
       const std::int8_t digit = c < digits.size() ? digits[c] : noDigit;
       if (digit == noDigit) return false;
       group = group << 6 | static_cast<std::uint32_t>(digit);
     }
-    for (const int shift : {16, 8, 0})
-      if (bytes.size() < size) bytes.push_back(static_cast<std::uint8_t>(group >> shift));
+    for (const int shift : {16, 8, 0}) *next++ = static_cast<std::uint8_t>(group >> shift);
   }
   return true;
 }
 
 }  // namespace
 
-HRESULT ReadByteArrayAsStrings(IJSONObject* definition, std::vector<std::uint8_t>& out) {
+HRESULT FindModelEntry(const DocumentPart& document, FunctionRef<bool(TextView classifier)> isKnown,
+                       std::optional<DocumentPart>& out) {
+  constexpr std::int32_t firstVersion = 3;
+  std::int32_t version = 0;
+  std::vector<DocumentPart> entries;
+  RETURN_IF_FAILED(document.Get(u"FileVersion", version));
+  if (version < firstVersion) return document.Refuse(u"FileVersion", u"is below 3");
+  RETURN_IF_FAILED(document.GetParts(u"Definitions", entries));
+  for (const DocumentPart& entry : entries) {
+    String name;
+    RETURN_IF_FAILED(entry.Get(u"Classifier", name));
+    if (!isKnown(name)) continue;
+    out = entry;
+    return S_OK;
+  }
+  return document.Refuse(u"Definitions", u"has no entry with a known Classifier");
+}
+
+HRESULT ReadByteArrayAsStrings(const DocumentPart& entry, std::vector<std::uint8_t>& out) {
+  constexpr const char16_t* texts = u"ByteArrayAsArrayOfStrings";
   out.clear();
-  if (!definition) return E_POINTER;
-  std::int32_t size = 0;
-  if (!TryGet(definition, u"SizeOfByteArray", size) || size < 0) return E_INVALIDARG;
-  ComPtr<IJSONArray> texts;
-  if (!TryGet(definition, u"ByteArrayAsArrayOfStrings", texts)) return E_FAIL;
+  std::int32_t size = 0, count = 0;
+  RETURN_IF_FAILED(entry.Get(u"SizeOfByteArray", size));
+  if (size < 0) return entry.Refuse(u"SizeOfByteArray", u"is below 0");
+  ComPtr<IJSONArray> list;
+  if (Failed(entry.Get(texts, list))) return E_FAIL;
   return Guard([&]() -> HRESULT {
     std::vector<std::uint8_t> bytes;
-    const auto wanted = static_cast<std::size_t>(size);
-    for (const Variant& element : ElementsOf(texts))
-      if (element.vt != VT_BSTR || !AppendBytes(View(element.bstrVal), wanted, bytes)) return E_FAIL;
-    if (bytes.size() < wanted) return E_FAIL;  // it says more than it holds
+    list->get_Count(&count);
+    for (std::int32_t i = 0; i < count; ++i) {  // one after the other, as they can be large
+      Variant text;
+      RETURN_IF_FAILED(list->get_Element(i, &text));
+      if (text.vt != VT_BSTR || !AppendBytes(View(text.bstrVal), bytes))
+        return entry.Refuse(texts, u"is no text in base64url", E_FAIL);
+    }
+    if (bytes.size() < static_cast<std::size_t>(size))
+      return entry.Refuse(texts, u"holds fewer bytes than SizeOfByteArray says", E_FAIL);
+    bytes.resize(static_cast<std::size_t>(size));  // the rest is filler
     out = std::move(bytes);
     return S_OK;
   });

@@ -39,6 +39,7 @@ double ValueAt(const std::vector<std::pair<double, double>>& curve, double wavel
 
 class SpectralLibrary final : public Object<ISpectralLibrary, IJSONRasterSerialize> {
  public:
+  HRESULT Read(const DocumentPart& document);
   HRESULT MatchToRaster(IRaster* raster, std::int32_t) override;
   HRESULT RemoveContinuum() override;
   HRESULT get_Spectra(IArray** out) override;
@@ -51,41 +52,41 @@ class SpectralLibrary final : public Object<ISpectralLibrary, IJSONRasterSeriali
   std::vector<Spectrum> m_spectra;
 };
 
+HRESULT ReadSpectrum(const DocumentPart& part, Spectrum& out) {
+  RETURN_IF_FAILED(part.GetNumbers(u"Values", out.values));
+  if (part.Has(u"Wavelengths")) RETURN_IF_FAILED(part.GetNumbers(u"Wavelengths", out.wavelengths));
+  TryGet(part.Json(), u"Name", out.name);
+  TryGet(part.Json(), u"ScaleFactor", out.scale);
+  return out.values.empty() ? part.Refuse(u"Values", u"is empty") : S_OK;
+}
+
+HRESULT SpectralLibrary::Read(const DocumentPart& document) {
+  String unit;
+  TryGet(document.Json(), u"WavelengthUnit", unit);
+  const double nanometres = EqualNoCase(unit, u"um") ? 1000 : 1;
+  std::vector<double> common;
+  std::vector<DocumentPart> parts;
+  if (document.Has(u"Wavelengths") && Failed(document.GetNumbers(u"Wavelengths", common))) return E_INVALIDARG;
+  RETURN_IF_FAILED(document.GetParts(u"Spectra", parts));
+  if (parts.empty()) return document.Refuse(u"Spectra", u"is empty");
+
+  std::vector<Spectrum> spectra;
+  for (const DocumentPart& part : parts) {
+    Spectrum& spectrum = spectra.emplace_back();
+    if (Failed(ReadSpectrum(part, spectrum))) return E_INVALIDARG;
+    if (spectrum.wavelengths.empty()) spectrum.wavelengths = common;
+    const auto wavelengths = std::ssize(spectrum.wavelengths);
+    if (wavelengths > 0 && Failed(part.GetNumbers(u"Values", wavelengths, spectrum.values))) return E_INVALIDARG;
+    for (double& wavelength : spectrum.wavelengths) wavelength = InNanometres(wavelength * nanometres);
+  }
+  m_spectra = std::move(spectra);
+  return S_OK;
+}
+
 HRESULT SpectralLibrary::DeserializeJSONObject(IPropertySet*, IJSONObjectEx* json) {
   if (!json) return E_POINTER;
-  return Guard([&]() -> HRESULT {
-    const auto numbersOf = [](IJSONObject* object, const char16_t* name, std::vector<double>& out) {
-      ComPtr<IJSONArray> array;
-      if (!TryGet(object, name, array)) return true;
-      for (const Variant& element : ElementsOf(array))
-        if (!JSONTo(element, out.emplace_back())) return false;
-      return true;
-    };
-    String unit;
-    TryGet(json, u"WavelengthUnit", unit);
-    const double nanometres = EqualNoCase(unit, u"um") ? 1000 : 1;
-    std::vector<double> common;
-    ComPtr<IJSONArray> list;
-    if (!numbersOf(json, u"Wavelengths", common) || !TryGet(json, u"Spectra", list)) return E_INVALIDARG;
-
-    std::vector<Spectrum> spectra;
-    for (const Variant& element : ElementsOf(list)) {
-      const auto object = ObjectOf<IJSONObject>(element);
-      Spectrum& spectrum = spectra.emplace_back();
-      if (!object || !numbersOf(object, u"Values", spectrum.values) ||
-          !numbersOf(object, u"Wavelengths", spectrum.wavelengths))
-        return E_INVALIDARG;
-      TryGet(object, u"Name", spectrum.name);
-      TryGet(object, u"ScaleFactor", spectrum.scale);
-      if (spectrum.wavelengths.empty()) spectrum.wavelengths = common;
-      if (spectrum.values.empty()) return E_INVALIDARG;
-      if (!spectrum.wavelengths.empty() && spectrum.wavelengths.size() != spectrum.values.size()) return E_INVALIDARG;
-      for (double& wavelength : spectrum.wavelengths) wavelength = InNanometres(wavelength * nanometres);
-    }
-    if (spectra.empty()) return E_INVALIDARG;
-    m_spectra = std::move(spectra);
-    return S_OK;
-  });
+  String fault;
+  return Guard([&] { return Read({json, fault}); });
 }
 
 HRESULT SpectralLibrary::SerializeJSONObject(IPropertySet*, IJSONObjectEx* json) {
@@ -161,4 +162,12 @@ HRESULT SpectralLibrary::get_Spectra(IArray** out) {
 const LayerClass SpectralLibraryClass{CLSID_SpectralLibrary, u"SpectralLibrary", CreateObject<SpectralLibrary>};
 
 }  // namespace
+
+HRESULT ReadSpectralLibrary(const DocumentPart& document, ComPtr<ISpectralLibrary>& out) {
+  const auto library = Make<SpectralLibrary>();
+  RETURN_IF_FAILED(library->Read(document));
+  out = library;
+  return S_OK;
+}
+
 }  // namespace tovi

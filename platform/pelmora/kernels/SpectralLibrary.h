@@ -1,7 +1,7 @@
 // Spectra that somebody has measured, in a document, brought to the bands of a raster.
 #pragma once
 
-#include "platform/host/documents/Json.h"
+#include "platform/host/documents/DocumentPart.h"
 #include "platform/host/rasters/Raster.h"
 
 namespace tovi {
@@ -24,5 +24,8 @@ struct ISpectralLibrary : Interface<> {
   virtual HRESULT get_Spectra(IArray** out) = 0;  // in the document's order
 };
 inline constexpr GUID CLSID_SpectralLibrary = "D5BF1B30-F559-40E9-87C1-1339888FB46B"_guid;
+
+// E_INVALIDARG for a document without spectra, and when one of them has other than a value for each wavelength.
+HRESULT ReadSpectralLibrary(const DocumentPart& document, ComPtr<ISpectralLibrary>& out);
 
 }  // namespace tovi

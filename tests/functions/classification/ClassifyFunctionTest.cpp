@@ -224,7 +224,7 @@ TEST(ClassifyFunctionTest, RefusesWhatDoesNotFit) {
 // ---- the reader of definitions
 
 // What reading the definition answers when one member is replaced, or removed by an empty value.
-HRESULT ReadWith(const std::string& entry, const char16_t* name, const char16_t* value) {
+HRESULT ReadWith(const std::string& entry, const char16_t* name, const char16_t* value, String& fault) {
   const auto json = ParseJSONObject(FromUtf8("{" + entry + "}"));
   if (name) json->Remove(name);
   if (name && *value) {
@@ -239,15 +239,16 @@ HRESULT ReadWith(const std::string& entry, const char16_t* name, const char16_t*
   entries->AddValue(Variant(json));
   definition->AddValue(u"Definitions", Variant(entries));
   ClassifierDefinition out;
-  return ReadClassifierDefinition(definition, out);
+  return ReadClassifierDefinition(definition, out, fault);
 }
 
-TEST(ClassifierDefinitionTest, RefusesWhatIsMissingOrDisagrees) {
-  const std::string likelihood = R"("Classifier": "MaximumLikelihood", "RasterIsSegmented": false, )" + distributions;
-  const std::string vectors = R"("Classifier": "SupportVector", "RasterIsSegmented": false, "NumberBands": 1,
+const std::string likelihood = R"("Classifier": "MaximumLikelihood", "RasterIsSegmented": false, )" + distributions;
+const std::string vectors = R"("Classifier": "SupportVector", "RasterIsSegmented": false, "NumberBands": 1,
       "Mins": [0], "Maxs": [1], "Classes": [{"ClassValue": 1}, {"ClassValue": 2}], "svm_type": "c_svc",
       "kernel_type": "rbf", "gamma": 1, "nr_class": 2, "total_sv": 1, "rho": [0], "nr_sv": [1, 0],
       "SV": [{"sv_coeff": [1], "vector": [1]}])";
+
+TEST(ClassifierDefinitionTest, RefusesWhatIsMissingOrDisagrees) {
   const struct {
     const std::string& entry;
     const char16_t *name, *value;
@@ -286,20 +287,56 @@ TEST(ClassifierDefinitionTest, RefusesWhatIsMissingOrDisagrees) {
       {vectors, u"SV", uR"([{"sv_coeff": [1], "vector": [1, 2]}])", E_FAIL},
       {vectors, u"SV", uR"([{"sv_coeff": [], "vector": [1]}])", E_FAIL},
   };
-  for (const auto& each : cases)
-    EXPECT_EQ(ReadWith(each.entry, each.name, each.value), each.result)
+  for (const auto& each : cases) {
+    String fault;
+    EXPECT_EQ(ReadWith(each.entry, each.name, each.value, fault), each.result)
         << (each.name ? ToUtf8(each.name) + ": " + ToUtf8(each.value) : "whole");
+    EXPECT_EQ(fault.empty(), each.result == S_OK);
+  }
+}
+
+TEST(ClassifierDefinitionTest, SaysWhereItIsWrong) {
+  const struct {
+    const std::string& entry;
+    const char16_t *name, *value, *fault;
+  } cases[] = {
+      {likelihood, u"NumberBands", u"", u"Definitions[1].NumberBands is missing."},
+      {likelihood, u"Classes", uR"([{"ClassValue": 1}, {"ClassValue": "one"}])",
+       u"Definitions[1].Classes[1].ClassValue is no whole number."},
+      {vectors, u"Maxs", u"[1, 2]", u"Definitions[1].Maxs is a list of 2, not of 1."},
+      {vectors, u"rho", u"[true]", u"Definitions[1].rho[0] is no number."},
+      {vectors, u"svm_type", uR"("svc")", u"Definitions[1].svm_type is unknown: svc."},
+  };
+  for (const auto& each : cases) {
+    String fault;
+    ReadWith(each.entry, each.name, each.value, fault);
+    EXPECT_EQ(ToUtf8(fault), ToUtf8(each.fault));
+  }
+}
+
+class ClassifierFileTest : public FolderTest {};
+
+TEST_F(ClassifierFileTest, IsNamedWhenItIsCut) {
+  const String path = PathOf(u"cut.json");
+  const std::string text = ToUtf8(maximumLikelihood).substr(0, 99);
+  ASSERT_EQ(WriteFile(path, text), S_OK);
+  ComPtr<BasicRasterDataset> output;
+  const Variant raster = ValueOf(Pixels({{2}, {2}}));
+  EXPECT_EQ(Bind("ClassifyFunction", {{u"Raster", raster}, {u"ClassifierDefinitionFile", path}}, output),
+            E_NO_DEFINITION);
+  EXPECT_NE(ErrorText().find(path + u": The text is no valid JSON. See line "), String::npos) << ToUtf8(ErrorText());
 }
 
 TEST(ClassifierDefinitionTest, GivesNamesAndMeanSpectra) {
   std::int32_t bands = 0;
   std::vector<String> names;
   std::vector<double> means;
-  ASSERT_EQ(ReadClassDefinitions(ParseJSONObject(maximumLikelihood), bands, names, means), S_OK);
+  String fault;
+  ASSERT_EQ(ReadClassDefinitions(ParseJSONObject(maximumLikelihood), bands, names, means, fault), S_OK);
   EXPECT_EQ(bands, 2);
   EXPECT_EQ(names, (std::vector<String>{u"Water", u"Forest", u"30"}));
   EXPECT_EQ(means, (std::vector<double>{2, 2, 6, 2, 4, 8}));
-  EXPECT_EQ(ReadClassDefinitions(ParseJSONObject(NeighboursOf(1, {2, 1})), bands, names, means), E_INVALIDARG);
+  EXPECT_EQ(ReadClassDefinitions(ParseJSONObject(NeighboursOf(1, {2, 1})), bands, names, means, fault), E_INVALIDARG);
 }
 
 }  // namespace

@@ -91,7 +91,7 @@ TEST(PredictUsingRegression, SaysWhatIsWrongWithItsInputs) {
       {ListOf({one, three}), plain, E_INVALIDARG, "Wrong total number of bands of input rasters. It is 4"},
       {ListOf({one, one}), named, E_INVALIDARG, "MultiDimensional Variable sst not found in input raster(s)."},
       {ListOf({one}), named, E_INVALIDARG, "Wrong number of input rasters. It is 1 but should be 2."},
-      {ListOf({one, one}), u"{}", E_DEFINITION, "RegressionDefinitionFile"},
+      {ListOf({one, one}), u"{}", E_DEFINITION, "RegressionDefinition: FileVersion is missing."},
       {ListOf({one, one}), u"", E_NO_DEFINITION, "RegressionDefinitionFile"},
   };
   for (const auto& each : cases) {

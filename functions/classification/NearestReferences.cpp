@@ -1,0 +1,182 @@
+#include "functions/classification/NearestReferences.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+#include "platform/host/pixels/PixelRows.h"
+
+namespace tovi {
+namespace {
+
+constexpr std::int32_t membersOfGroup = 8;
+constexpr std::int32_t mostLevels = 12;  // more than references can fill
+constexpr double nowhere = std::numeric_limits<double>::infinity();
+
+// A group is measured in two halves, each as wide as the vectors of most processors.
+constexpr std::int32_t membersOfHalf = membersOfGroup / 2;
+typedef double HalfGroup __attribute__((vector_size(membersOfHalf * sizeof(double))));
+typedef HalfGroup StoredHalf __attribute__((aligned(alignof(double)), may_alias));
+
+struct GroupDistances {
+  HalfGroup halves[2]{};
+  double Of(std::int32_t member) const { return halves[member / membersOfHalf][member % membersOfHalf]; }
+};
+
+// A group that is still to be looked at.
+struct OpenGroup {
+  double distance;
+  std::int32_t level, group;
+};
+
+}  // namespace
+
+NearestReferences::NearestReferences(const std::vector<std::vector<double>>& references, std::int32_t features)
+    : m_features(features) {
+  for (std::int32_t i = 0; const std::vector<double>& one : references) {
+    const std::span<const double> counting(one.data(), static_cast<std::size_t>(features));
+    if (std::ranges::all_of(counting, [](double value) { return std::isfinite(value); })) m_references.push_back(i);
+    ++i;
+  }
+  if (m_references.empty()) return;
+  Arrange(references, m_references);
+  AddReferences(references);
+  while (m_levels.back().groups > 1) AddBoxes();
+}
+
+// Parts them where they differ most. All groups of a level but the last become full.
+void NearestReferences::Arrange(const std::vector<std::vector<double>>& references,
+                                std::span<std::int32_t> places) const {
+  if (places.size() <= membersOfGroup) return;
+  std::size_t widest = 0;
+  double width = -1;
+  for (std::size_t feature = 0; feature < static_cast<std::size_t>(m_features); ++feature) {
+    double low = nowhere, high = -nowhere;
+    for (const std::int32_t place : places) {
+      const double value = references[static_cast<std::size_t>(place)][feature];
+      low = std::min(low, value);
+      high = std::max(high, value);
+    }
+    if (high - low <= width) continue;
+    width = high - low;
+    widest = feature;
+  }
+  const std::size_t left = std::bit_floor((places.size() - 1) / membersOfGroup) * membersOfGroup;
+  std::ranges::nth_element(places, places.begin() + static_cast<std::ptrdiff_t>(left), {},
+                           [&](std::int32_t place) { return references[static_cast<std::size_t>(place)][widest]; });
+  Arrange(references, places.first(left));
+  Arrange(references, places.subspan(left));
+}
+
+// What fills up the last group is at no finite distance.
+NearestReferences::Level NearestReferences::MakeLevel(std::size_t members) const {
+  const std::size_t groups = (members + membersOfGroup - 1) / membersOfGroup;
+  return {static_cast<std::int32_t>(groups), std::vector<double>(PlaceIn(groups * membersOfGroup, 0), nowhere), {}};
+}
+
+std::size_t NearestReferences::PlaceIn(std::size_t member, std::int64_t feature) const {
+  const std::size_t group = member / membersOfGroup;
+  return (group * static_cast<std::size_t>(m_features) + static_cast<std::size_t>(feature)) * membersOfGroup +
+         member % membersOfGroup;
+}
+
+void NearestReferences::AddReferences(const std::vector<std::vector<double>>& references) {
+  Level level = MakeLevel(m_references.size());
+  for (std::size_t i = 0; i < m_references.size(); ++i)
+    for (std::int64_t feature = 0; feature < m_features; ++feature)
+      level.lows[PlaceIn(i, feature)] =
+          references[static_cast<std::size_t>(m_references[i])][static_cast<std::size_t>(feature)];
+  m_levels.push_back(std::move(level));
+}
+
+void NearestReferences::AddBoxes() {
+  const Level& below = m_levels.back();
+  const std::vector<double>& highs = below.highs.empty() ? below.lows : below.highs;
+  const auto groups = static_cast<std::size_t>(below.groups);
+  Level level = MakeLevel(groups);
+  level.highs = level.lows;
+  for (std::size_t group = 0; group < groups; ++group)
+    for (std::int64_t feature = 0; feature < m_features; ++feature) {
+      double low = nowhere, high = -nowhere;
+      const std::size_t first = PlaceIn(group * membersOfGroup, feature);
+      for (std::size_t i = first; i < first + membersOfGroup; ++i) {
+        low = std::min(low, below.lows[i]);
+        if (highs[i] != nowhere) high = std::max(high, highs[i]);
+      }
+      level.lows[PlaceIn(group, feature)] = low;
+      level.highs[PlaceIn(group, feature)] = high;
+    }
+  m_levels.push_back(std::move(level));
+}
+
+FOR_WIDE_VECTORS void NearestReferences::Find(const double* values, std::int64_t stride, std::int64_t count,
+                                              std::int64_t neighbours, Neighbour* out) const {
+  std::fill_n(out, count * neighbours, Neighbour());
+  if (m_levels.empty()) return;
+  const double* sample = values;
+  const Neighbour* farthest = nullptr;
+
+  const auto measureReferences = [&](const double* members) {
+    GroupDistances distances;
+    for (std::int64_t feature = 0; feature < m_features; ++feature, members += membersOfGroup)
+      for (std::int32_t half = 0; half < 2; ++half) {
+        const HalfGroup apart = sample[feature * stride] - reinterpret_cast<const StoredHalf*>(members)[half];
+        distances.halves[half] += apart * apart;
+      }
+    return distances;
+  };
+  // This adds up and rounds in the same way, so a box is never farther than what it holds.
+  const auto measureBoxes = [&](const double* lows, const double* highs) {
+    GroupDistances distances;
+    for (std::int64_t feature = 0; feature < m_features; ++feature, lows += membersOfGroup, highs += membersOfGroup)
+      for (std::int32_t half = 0; half < 2; ++half) {
+        const HalfGroup below = reinterpret_cast<const StoredHalf*>(lows)[half] - sample[feature * stride];
+        const HalfGroup above = sample[feature * stride] - reinterpret_cast<const StoredHalf*>(highs)[half];
+        const HalfGroup apart = below > above ? below : above;
+        const HalfGroup outside = apart > 0 ? apart : HalfGroup{};
+        distances.halves[half] += outside * outside;
+      }
+    return distances;
+  };
+  const auto mayCount = [&](double distance) { return distance <= farthest->distance && distance < nowhere; };
+  const auto take = [&](double distance, std::int32_t reference) {
+    const auto isNearer = [&](const Neighbour& other) {
+      return distance < other.distance || (distance == other.distance && reference < other.reference);
+    };
+    std::int64_t place = neighbours;
+    for (; place > 0 && isNearer(out[place - 1]); --place)
+      if (place < neighbours) out[place] = out[place - 1];
+    if (place < neighbours) out[place] = {distance, reference};
+  };
+
+  OpenGroup groups[mostLevels * membersOfGroup];  // the nearest of the lowest level last
+  for (std::int64_t i = 0; i < count; ++i, ++sample, out += neighbours) {
+    farthest = out + neighbours - 1;
+    groups[0] = {0, static_cast<std::int32_t>(m_levels.size()) - 1, 0};
+    for (std::int32_t open = 1; open > 0;) {
+      const OpenGroup one = groups[--open];
+      if (!mayCount(one.distance)) continue;
+      const Level& level = m_levels[static_cast<std::size_t>(one.level)];
+      const std::int64_t first = one.group * m_features * membersOfGroup;
+      const std::int32_t firstMember = one.group * membersOfGroup;
+      if (one.level == 0) {
+        const GroupDistances distances = measureReferences(level.lows.data() + first);
+        for (std::int32_t member = 0; member < membersOfGroup; ++member)
+          if (mayCount(distances.Of(member)))
+            take(distances.Of(member), m_references[static_cast<std::size_t>(firstMember + member)]);
+        continue;
+      }
+      const GroupDistances distances = measureBoxes(level.lows.data() + first, level.highs.data() + first);
+      const std::int32_t others = open;
+      for (std::int32_t member = 0; member < membersOfGroup; ++member) {
+        const double distance = distances.Of(member);
+        if (!mayCount(distance)) continue;
+        std::int32_t place = open++;
+        for (; place > others && groups[place - 1].distance < distance; --place) groups[place] = groups[place - 1];
+        groups[place] = {distance, one.level - 1, firstMember + member};
+      }
+    }
+  }
+}
+
+}  // namespace tovi

@@ -1,0 +1,60 @@
+// Documents in JSON that people or other programs wrote, read so that a refusal says where the document is wrong:
+// "Definitions[0].Classes[2].ClassValue is missing."
+#pragma once
+
+#include "platform/host/documents/Json.h"
+
+namespace tovi {
+
+// An object of the document, and the way that leads to it.
+class DocumentPart {
+ public:
+  // The whole document. `fault` takes what is refused first, from all parts.
+  DocumentPart(IJSONObject* json, String& fault) : m_json(json), m_fault(&fault) {}
+
+  IJSONObject* Json() const { return m_json; }
+
+  bool Has(const char16_t* name) const;
+  // A member that the document needs: bool, std::int32_t, double, String or a pointer to an interface.
+  template <class T>
+  HRESULT Get(const char16_t* name, T& out) const {
+    return TryGet(m_json, name, out) ? S_OK : RefuseKind(name, KindOf(out));
+  }
+  // A list of numbers that it needs.
+  template <class T>
+  HRESULT GetNumbers(const char16_t* name, std::vector<T>& out) const;
+  template <class T>
+  HRESULT GetNumbers(const char16_t* name, std::int64_t count, std::vector<T>& out) const {
+    RETURN_IF_FAILED(GetNumbers(name, out));
+    return std::ssize(out) == count ? S_OK : RefuseCount(name, std::ssize(out), count);
+  }
+  // A list of objects that it needs.
+  HRESULT GetParts(const char16_t* name, std::vector<DocumentPart>& out) const;
+  HRESULT GetParts(const char16_t* name, std::int64_t count, std::vector<DocumentPart>& out) const;
+
+  // Notes what is wrong with a member, as in "is missing", and returns the code.
+  HRESULT Refuse(const char16_t* name, TextView why, HRESULT code = E_INVALIDARG) const;
+
+ private:
+  DocumentPart(ComPtr<IJSONObject> json, String way, String* fault)
+      : m_json(std::move(json)), m_way(std::move(way)), m_fault(fault) {}
+
+  static TextView KindOf(bool) { return u"neither true nor false"; }
+  static TextView KindOf(std::int32_t) { return u"no whole number"; }
+  static TextView KindOf(double) { return u"no number"; }
+  static TextView KindOf(const String&) { return u"no text"; }
+  static TextView KindOf(const ComPtr<IJSONArray>&) { return u"no list"; }
+  static TextView KindOf(const ComPtr<IJSONObject>&) { return u"no object"; }
+  HRESULT RefuseKind(const char16_t* name, TextView kind) const;
+  HRESULT RefuseCount(const char16_t* name, std::int64_t count, std::int64_t wanted) const;
+
+  ComPtr<IJSONObject> m_json;
+  String m_way;
+  String* m_fault;
+};
+
+// A list of numbers, and nothing else. False, and `out` empty, for anything else.
+template <class T>
+bool TryGetNumbers(IJSONObject* json, const char16_t* name, std::vector<T>& out);
+
+}  // namespace tovi
