@@ -1,11 +1,11 @@
 #!/usr/bin/python3
 """Trains a classifier on an image and writes its definition, which the function Classify reads.
 
-    train_classifier.py IMAGE SAMPLES DEFINITION [normal | SAM]
+    train_classifier.py IMAGE SAMPLES DEFINITION [normal | neighbours | SAM]
 
 SAMPLES has polygons where the land cover is known, with the fields "Value" (a number above 0), "name" and "colour"
 ("#146e28"). The classifier is a forest of decision trees; with the word normal, a normal distribution for each class;
-with SAM, the mean spectrum of each class.
+with neighbours, all samples, of which the nearest vote; with SAM, the mean spectrum of each class.
 """
 import base64
 import json
@@ -24,6 +24,8 @@ def normal_distributions(values, places):
 
     count = places.max() + 1
     model = QuadraticDiscriminantAnalysis(priors=np.full(count, 1 / count)).fit(values, places)
+    for variances in model.scalings_:  # a class that looks the same everywhere, like still water, has none
+        np.maximum(variances, 1e-6 * values.var(), out=variances)
     triangle = np.triu_indices(values.shape[1])  # the matrices are symmetric, so half of each is stored
     return model, {
         "Classifier": "MaximumLikelihood",
@@ -45,6 +47,20 @@ def random_trees(values, places, trees=50, depth=12):
     with tempfile.NamedTemporaryFile(suffix=".yaml.gz") as file:
         model.save(file.name)
         return model, {"Classifier": "RandomTrees", **model_bytes(file.read())}
+
+
+def nearest_neighbours(values, places, count=5):
+    """The samples themselves, each with the place of its class behind it. Near ones have more weight."""
+    from sklearn.neighbors import KNeighborsClassifier
+
+    cells = np.column_stack([values, places]).astype("<f8")
+    return KNeighborsClassifier(count, weights=inverse_squares).fit(values, places), {
+        "Classifier": "kNN", "kNN_Param": count, "kNN_NumSamples": len(cells), "kNN_BlockWidth": len(cells),
+        "kNN_BlockHeight": 1, "kNN_BlockDepth": cells.shape[1], **model_bytes(cells.tobytes())}
+
+
+def inverse_squares(distances):
+    return 1 / np.maximum(distances, 1e-100) ** 2
 
 
 def model_bytes(data):
@@ -90,7 +106,8 @@ def main(image, samples, path, kind="trees"):
     if kind == "SAM":
         entry = reference_spectra([values[places == i].mean(0) for i in range(len(present))], range(len(present)))
     else:
-        _, entry = (normal_distributions if kind == "normal" else random_trees)(values, places)
+        trainers = {"normal": normal_distributions, "neighbours": nearest_neighbours, "trees": random_trees}
+        _, entry = trainers[kind](values, places)
     with open(path, "w") as file:
         json.dump(definition(entry, values.shape[1], [classes[value] for value in present]), file, indent=1)
 

@@ -52,6 +52,13 @@ def random_trees(path):
     train(path, "random_trees").save(str(path.with_suffix(".yaml")))
 
 
+@data("neighbours.json")
+def nearest_neighbours(path):
+    model = train(path, "nearest_neighbours")
+    model.weights = "distance"  # as much work; pickle finds no function of the example
+    path.with_suffix(".pickle").write_bytes(pickle.dumps(model))
+
+
 # The image strip by strip, as the others need room for all numbers that they work with.
 PREDICT = """import pickle, sys, cv2, numpy as np
 from osgeo import gdal
@@ -63,16 +70,17 @@ if model.endswith("trees"):
     predict = lambda values: trees.predict(np.float32(values))[1]
 else:
     predict = pickle.load(open(model + ".pickle", "rb")).predict
-for row in range(0, 4000, 250):
+for row in range(0, int(sys.argv[4]), 250):
     strip = image.ReadAsArray(0, row, 4000, 250).reshape(6, -1).T
     result.WriteArray(predict(strip).reshape(250, 4000).astype("u1"), 0, row)"""
 
 
-def row(what, definition, target):
+def row(what, definition, target, rows=SIDE):
     return Row(
         what,
-        f"render Classify Raster=$DATA/six-bands.tif ClassifierDefinitionFile=$DATA/{definition} -o $OUT",
-        f"/usr/bin/python3 -c '{PREDICT}' $DATA/six-bands.tif $DATA/{definition} $OUT",
+        f"render Classify Raster=$DATA/six-bands.tif ClassifierDefinitionFile=$DATA/{definition} "
+        f"--window 0 0 {SIDE} {rows} -o $OUT",
+        f"/usr/bin/python3 -c '{PREDICT}' $DATA/six-bands.tif $DATA/{definition} $OUT {rows}",
         target,
     )
 
@@ -80,4 +88,5 @@ def row(what, definition, target):
 rows = [
     row("Maximum likelihood | scikit-learn", "normal.json", 0.2),
     row("Random trees | OpenCV on one thread", "trees.json", 0.25),
+    row("Nearest neighbours among 10,000, 4000 x 250 | scikit-learn", "neighbours.json", 0.3, rows=250),
 ]

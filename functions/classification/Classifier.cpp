@@ -36,18 +36,14 @@ class ScalingClassifier final : public Classifier {
 HRESULT MakeClassifier(const Binding& binding, const ClassifierDefinition& definition,
                        std::unique_ptr<Classifier>& out) {
   if (IsSpectral(definition.kind)) return MakeSpectralClassifier(binding, definition, out);
-  if (definition.kind == ClassifierKind::kNN) return MakeNearestNeighbours(binding, definition, out);
-  const auto make = [&]() -> HRESULT {
-    switch (definition.kind) {
-      case ClassifierKind::MaximumLikelihood:
-      case ClassifierKind::IsoCluster: out = MakeMaximumLikelihood(definition); return S_OK;
-      case ClassifierKind::SupportVector: return MakeSupportVector(definition, out);
-      case ClassifierKind::RandomTrees: out = MakeTreeClassifier(definition); return S_OK;
-      default: return E_NOTIMPL;
-    }
-  };
-  if (const HRESULT result = make(); Failed(result))
-    return binding.Refuse(ClassifyFunctionArguments::Holder(binding.arguments), result);
+  switch (definition.kind) {
+    case ClassifierKind::MaximumLikelihood:
+    case ClassifierKind::IsoCluster: out = MakeMaximumLikelihood(definition); break;
+    case ClassifierKind::SupportVector: RETURN_IF_FAILED(MakeSupportVector(binding, definition, out)); break;
+    case ClassifierKind::RandomTrees: out = MakeTreeClassifier(definition); break;
+    case ClassifierKind::kNN: return MakeNearestNeighbours(binding, definition, out);
+    default: return binding.Refuse(ClassifyFunctionArguments::Holder(binding.arguments), E_NOTIMPL);
+  }
   if (!definition.mins.empty()) out = std::make_unique<ScalingClassifier>(definition, std::move(out));
   return S_OK;
 }

@@ -55,13 +55,26 @@ HRESULT MakeClassifier(const Binding& binding, const ClassifierDefinition& defin
                        std::unique_ptr<Classifier>& out);
 
 std::unique_ptr<Classifier> MakeMaximumLikelihood(const ClassifierDefinition& definition);
-HRESULT MakeSupportVector(const ClassifierDefinition& definition, std::unique_ptr<Classifier>& out);
 std::unique_ptr<Classifier> MakeTreeClassifier(const ClassifierDefinition& definition);
-// These two chain their failures.
+// These chain their failures.
+HRESULT MakeSupportVector(const Binding& binding, const ClassifierDefinition& definition,
+                          std::unique_ptr<Classifier>& out);
 HRESULT MakeNearestNeighbours(const Binding& binding, const ClassifierDefinition& definition,
                               std::unique_ptr<Classifier>& out);
 HRESULT MakeSpectralClassifier(const Binding& binding, const ClassifierDefinition& definition,
                                std::unique_ptr<Classifier>& out);
+
+// Models answer with the places of classes. Those that learnt the classes' own values, which often begin with 1, would
+// give each pixel the next class. Says so when one of the labels is no place; else it is empty.
+template <class Labels>
+String RefusalOfLabels(const ClassifierDefinition& definition, const Labels& labels) {
+  const auto places = static_cast<double>(definition.classes.size());
+  for (const auto label : labels)
+    if (!(label >= 0 && label < places))
+      return FormatString(u"The model answers %d, but the places of its classes are 0 to %d.",
+                          static_cast<std::int32_t>(label), static_cast<std::int32_t>(places) - 1);
+  return {};
+}
 
 // What classifiers compare with, from the model's bytes. A failure is chained.
 struct ReferenceSamples {

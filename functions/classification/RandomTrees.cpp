@@ -109,7 +109,10 @@ HRESULT RandomTrees::Load(std::span<const std::uint8_t> bytes) {
     return E_FAIL;
   }
   if (!m_model || !m_model->isTrained() || m_model->getVarCount() != m_variableCount) return E_FAIL;
-  return m_model->getSubsets().empty() ? TakeTrees() : S_OK;
+  if (!m_model->getSubsets().empty()) return S_OK;
+  const HRESULT result = TakeTrees();
+  m_model.reset();
+  return result;
 }
 
 void RandomTrees::AddNode(float limit, std::int32_t variable, std::int32_t left, double value) {

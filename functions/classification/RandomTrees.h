@@ -24,6 +24,8 @@ class RandomTrees {
   // another number of variables; the message says that it came from the source.
   HRESULT Load(std::span<const std::uint8_t> bytes, std::int32_t variables, TextView source);
 
+  // What the trees can answer; none for a regression, and when variables are categories.
+  std::span<const float> Labels() const { return m_labels; }
   // Variable v of sample i is at values[v * stride + i]. The result is the label that most trees vote for, the first of
   // several; for a regression it is the mean of the trees. It is NaN for a category that the trees have not learnt.
   void Predict(const float* values, std::int64_t stride, std::int64_t count, float* results) const;

@@ -1,4 +1,5 @@
 #include "functions/classification/Classifier.h"
+#include "functions/classification/ClassifyFunctionArguments.h"
 
 namespace tovi {
 namespace {
@@ -19,8 +20,11 @@ class SupportVector final : public Classifier {
 
 }  // namespace
 
-HRESULT MakeSupportVector(const ClassifierDefinition& definition, std::unique_ptr<Classifier>& out) {
-  if (!CanPredict(definition.supportVectors)) return E_DEFINITION;
+HRESULT MakeSupportVector(const Binding& binding, const ClassifierDefinition& definition,
+                          std::unique_ptr<Classifier>& out) {
+  const String fault = RefusalOfLabels(definition, definition.supportVectors.labels);
+  if (!fault.empty() || !CanPredict(definition.supportVectors))
+    return binding.Refuse(ClassifyFunctionArguments::Holder(binding.arguments), E_DEFINITION, fault);
   out = std::make_unique<SupportVector>(definition.supportVectors);
   return S_OK;
 }

@@ -3,6 +3,7 @@
 #include "functions/classification/Classifier.h"
 #include "functions/classification/RandomTrees.h"
 #include "platform/parallel/Lazy.h"
+#include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
 namespace {
@@ -14,8 +15,10 @@ class TreeClassifier final : public Classifier {
 
   HRESULT Prepare() const override {
     const RandomTrees* trees = nullptr;
-    return m_trees.Get(trees, [this](RandomTrees& fresh) {
-      return fresh.Load(m_definition.modelBytes, m_definition.bandCount, m_definition.source);
+    return m_trees.Get(trees, [this](RandomTrees& fresh) -> HRESULT {
+      RETURN_IF_FAILED(fresh.Load(m_definition.modelBytes, m_definition.bandCount, m_definition.source));
+      const String fault = RefusalOfLabels(m_definition, fresh.Labels());
+      return fault.empty() ? S_OK : ChainError(E_FAIL, {}, m_definition.source, fault);
     });
   }
 

@@ -5,13 +5,12 @@ import os
 import sys
 
 import numpy as np
-from sklearn.neighbors import KNeighborsClassifier
 from sklearn.svm import SVC
 
 for folder in "..", "../../examples":
     sys.path.append(f"{os.path.dirname(__file__)}/{folder}")
 from rasters import FOLDER, render, write
-from train_classifier import definition, model_bytes, normal_distributions, random_trees
+from train_classifier import definition, nearest_neighbours, normal_distributions, random_trees
 
 random = np.random.default_rng(5)
 SHAPE = 60, 83
@@ -55,14 +54,11 @@ def check_support_vectors():
 
 
 def check_neighbours():
-    samples = PIXELS[KNOWN]
-    cells = np.column_stack([samples, PLACES[KNOWN]]).astype("<f8")
     for k in 1, 2, 9:
-        model = KNeighborsClassifier(k, weights=lambda d: 1 / np.maximum(d, 1e-100)**2).fit(samples, PLACES[KNOWN])
+        model, entry = nearest_neighbours(PIXELS[KNOWN], PLACES[KNOWN], k)
         distances, _ = model.kneighbors(PIXELS, k + 1)
         is_tie = (distances[:, k - 1] == distances[:, k]) | (distances[:, 1] == 0)
-        check({"Classifier": "kNN", "kNN_Param": k, "kNN_NumSamples": len(cells), "kNN_BlockWidth": len(cells),
-               "kNN_BlockHeight": 1, "kNN_BlockDepth": 4, **model_bytes(cells.tobytes())}, model.predict(PIXELS), is_tie)
+        check(entry, model.predict(PIXELS), is_tie)
 
 
 check_distributions_and_trees()

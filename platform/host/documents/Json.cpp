@@ -313,18 +313,25 @@ class Builder final : public nlohmann::json_sax<nlohmann::json> {
   std::vector<Node*> m_open;
 };
 
+// False, and the node empty, for a text that is no JSON of its kind.
+bool Fill(Node& node, TextView text) {
+  const auto clear = [&] {
+    node.names.clear();
+    node.values.clear();
+    node.places.Clear();
+    node.refused.clear();
+  };
+  clear();
+  Builder builder(node);
+  if (nlohmann::json::sax_parse(ToUtf8(text), &builder)) return true;
+  clear();
+  return false;
+}
+
 template <class I, bool object>
 HRESULT NodeObject<I, object>::Parse(const char16_t* text) {
   return Guard([&]() -> HRESULT {
-    names.clear();
-    values.clear();
-    places.Clear();
-    Builder builder(*this);
-    refused.clear();
-    if (nlohmann::json::sax_parse(ToUtf8(View(text)), &builder)) return S_OK;
-    names.clear();
-    values.clear();
-    places.Clear();
+    if (Fill(*this, View(text))) return S_OK;
     refused = View(text);
     return E_FAIL;
   });
@@ -461,8 +468,8 @@ ComPtr<IListSource> SourceOf(IJSONArray* list) {
 }
 
 ComPtr<IJSONObjectEx> ParseJSONObject(TextView text) {
-  const ComPtr<IJSONObjectEx> json = MakeJSONObject();
-  return Succeeded(json->Parse(String(text).c_str())) ? json : nullptr;
+  const auto json = Make<JSONObject>();
+  return Succeeded(Guard([&] { return Fill(*json, text) ? S_OK : E_FAIL; })) ? json : nullptr;
 }
 
 HRESULT TextOf(IUnknown* json, String& out) {

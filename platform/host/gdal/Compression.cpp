@@ -58,16 +58,23 @@ HRESULT UnpackGzip(std::span<const std::uint8_t> bytes, std::string& out) {
   const std::unique_ptr<z_stream, decltype(&inflateEnd)> owner(&stream, inflateEnd);
   stream.next_in = const_cast<Bytef*>(bytes.data());
   stream.avail_in = static_cast<uInt>(bytes.size());
-  std::vector<char> some(std::size_t{1} << 20);
-  for (int result = Z_OK; result != Z_STREAM_END;) {
-    stream.next_out = reinterpret_cast<Bytef*>(some.data());
-    stream.avail_out = static_cast<uInt>(some.size());
+  // The last four bytes tell the size, if they are true. Room for one more byte lets the end be seen in the same step.
+  std::size_t room = 1;
+  for (std::size_t i = 0; i < std::min<std::size_t>(bytes.size(), 4); ++i)
+    room += std::size_t{bytes[bytes.size() - 1 - i]} << 8 * (3 - i);
+  constexpr std::size_t mostTimes = 1032;  // that deflate makes anything smaller
+  room = std::min(room, bytes.size() * mostTimes);
+  std::size_t size = 0;
+  for (int result = Z_OK; result != Z_STREAM_END; room = std::max<std::size_t>(2 * size, 4096)) {
+    out.resize(std::min(room, mostBytes));
+    stream.next_out = reinterpret_cast<Bytef*>(out.data()) + size;
+    stream.avail_out = static_cast<uInt>(out.size() - size);
     result = inflate(&stream, Z_NO_FLUSH);
-    const std::size_t count = some.size() - stream.avail_out;
-    const bool isStuck = result == Z_OK && count == 0 && stream.avail_in == 0;
-    if ((result != Z_OK && result != Z_STREAM_END) || isStuck || out.size() + count > mostBytes) return E_FAIL;
-    out.append(some.data(), count);
+    const bool isStuck = result == Z_OK && size == out.size() - stream.avail_out;
+    size = out.size() - stream.avail_out;
+    if ((result != Z_OK && result != Z_STREAM_END) || isStuck) return E_FAIL;
   }
+  out.resize(size);
   return S_OK;
 }
 

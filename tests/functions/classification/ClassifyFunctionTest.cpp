@@ -70,6 +70,12 @@ TEST(ClassifyFunctionTest, ScalesPixelsForClustersAndSupportVectors) {
       "SV": [{"sv_coeff": [1], "vector": [1, 0]}, {"sv_coeff": [-1], "vector": [0, 0]}])");
   ExpectValues(Read(Classify(Pixels({{0.4, 2.4999, 2.5, 3.4}, {0, 0, 0, 0}}), regression)), {0, 2, 3, 3});
   ExpectValues(Read(Classify(raster, labels)), {1, 3, 1, 1, 3});
+  // Labels that are the classes' own values, or begin with 1 like them.
+  const String values = vectors(R"("svm_type": "c_svc", "total_sv": 2, "rho": [0.55], "label": [4, 3], "nr_sv": [1, 1],
+      "SV": [{"sv_coeff": [1], "vector": [1, 0]}, {"sv_coeff": [-1], "vector": [0, 0]}])");
+  ComPtr<BasicRasterDataset> refused;
+  EXPECT_EQ(Bind("ClassifyFunction", {{u"Raster", ValueOf(raster)}, {u"ClassifierDefinition", values}}, refused),
+            E_DEFINITION);
   // A value that is the place of no class.
   ClearErrors();
   const auto lost = Classify(Pixels({{50}, {0}}), regression);
@@ -119,10 +125,11 @@ TEST(ClassifyFunctionTest, LetsTreesVote) {
   }
   ExpectValues(Read(Classify(Pixels(bands), define(text))), classes);
   ExpectSound(Classify(MakeSpeckledRaster(2), define(text)));
-  // A model that was cut, and one that asks for a variable which it does not have.
+  // A model that was cut, one that asks for a variable which it does not have, and one whose labels begin with 1.
   std::string wrong = text;
   wrong[wrong.find("var:") + 4] = '3';
-  for (const std::string& damaged : {text.substr(0, text.size() / 2), wrong}) {
+  const std::string shifted = TextOfModel(*TrainTrees(samples, labels + 1, 9));
+  for (const std::string& damaged : {text.substr(0, text.size() / 2), wrong, shifted}) {
     const auto output = Classify(MakeSpeckledRaster(2), define(damaged));
     EXPECT_EQ(output->Read(0, 0, *PixelBlock::Create(1, 1, 1, rstU8)), E_FAIL);
   }
