@@ -71,8 +71,8 @@ String RefusalOfLabels(const ClassifierDefinition& definition, const Labels& lab
   const auto places = static_cast<double>(definition.classes.size());
   for (const auto label : labels)
     if (!(label >= 0 && label < places))
-      return FormatString(u"The model answers %d, but the places of its classes are 0 to %d.",
-                          static_cast<std::int32_t>(label), static_cast<std::int32_t>(places) - 1);
+      return FormatString(u"The model answers %s, but the places of its classes are 0 to %d.",
+                          To<String>(Variant(static_cast<double>(label))), static_cast<std::int32_t>(places) - 1);
   return {};
 }
 

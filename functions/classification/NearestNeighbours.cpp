@@ -29,10 +29,9 @@ class NearestNeighbours final : public Classifier {
  private:
   using Neighbour = NearestReferences::Neighbour;
 
-  // Samples that are near nothing are of the first class.
   double Vote(std::span<const Neighbour> neighbours, std::vector<double>& votes) const {
     const Neighbour& nearest = neighbours.front();
-    if (nearest.reference < 0) return 0;
+    if (nearest.reference < 0) return undecided;
     if (neighbours.size() == 1 || nearest.distance == 0) return ClassOf(nearest);
     std::ranges::fill(votes, 0.0);
     for (const Neighbour& one : neighbours)
