@@ -131,23 +131,53 @@ HRESULT CoregistrationFunction::ReadPart(const Request& request, const Part& par
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
     const std::vector<std::vector<double>> planes = samples.Planes(band, !IsReal(out.Type()));
     BitMask mask = out.Mask(band);
+    const auto isTogether = [&](std::int64_t i) {
+      constexpr auto count = static_cast<std::int64_t>(PlacesInRow::most);
+      if (i % part.width + count > part.width) return false;
+      const WKSPoint* const first = &points[static_cast<std::size_t>(i)];
+      const double column = std::floor(first->x), row = std::floor(first->y);
+      for (std::int64_t k = 1; k < count; ++k)
+        if (!isMapped.IsValid(i + k) || std::floor(first[k].x) != column + static_cast<double>(k) ||
+            std::floor(first[k].y) != row)
+          return false;
+      return true;
+    };
     const auto fill = [&]<class T>(T) {
       T* const target = out.Pixels<T>(band);
-      for (std::int64_t i = 0; i < isMapped.Count(); ++i) {
+      double values[2][PlacesInRow::most];
+      std::int64_t count = 1;
+      for (std::int64_t i = 0; i < isMapped.Count(); i += count) {
+        count = 1;
         if (!isMapped.IsValid(i)) continue;
-        const WKSPoint& point = points[static_cast<std::size_t>(i)];
-        const auto column = static_cast<std::int64_t>(point.x), row = static_cast<std::int64_t>(point.y);
+        const WKSPoint* const place = &points[static_cast<std::size_t>(i)];
+        const auto column = static_cast<std::int64_t>(place->x), row = static_cast<std::int64_t>(place->y);
         const std::int64_t pixel = (row - top) * stride + column - left;
-        if (std::isnan(planes[0][static_cast<std::size_t>(pixel)])) continue;
-        const CubicWeights across(point.x - static_cast<double>(column)), down(point.y - static_cast<double>(row));
+        bool isDone = isTogether(i);
+        if (isDone) {
+          PlacesInRow together;
+          for (std::size_t k = 0; k < PlacesInRow::most; ++k) {
+            together.across[k] = place[k].x - std::floor(place[k].x);
+            together.down[k] = place[k].y - std::floor(place[k].y);
+          }
+          for (std::size_t plane = 0; plane < planes.size(); ++plane)
+            isDone = isDone && InterpolateSamples(planes[plane].data() + pixel, stride, together, values[plane]);
+        }
+        if (isDone) {
+          count = static_cast<std::int64_t>(PlacesInRow::most);
+        } else {
+          if (std::isnan(planes[0][static_cast<std::size_t>(pixel)])) continue;
+          const CubicWeights across(place->x - static_cast<double>(column)), down(place->y - static_cast<double>(row));
+          for (std::size_t plane = 0; plane < planes.size(); ++plane)
+            values[plane][0] = InterpolateSample(planes[plane].data() + pixel, stride, across, down);
+        }
         const std::int64_t own = (part.row + i / part.width) * out.Width() + part.column + i % part.width;
         const auto size = static_cast<std::int64_t>(planes.size());
-        for (std::int64_t plane = 0; plane < size; ++plane) {
-          const double value =
-              InterpolateSample(planes[static_cast<std::size_t>(plane)].data() + pixel, stride, across, down);
-          target[own * size + plane] = StoreValue<T>(value, {Store::Rounding::Truncate, Store::Overflow::Saturate});
+        for (std::int64_t k = 0; k < count; ++k) {
+          for (std::int64_t plane = 0; plane < size; ++plane)
+            target[(own + k) * size + plane] =
+                StoreValue<T>(values[plane][k], {Store::Rounding::Truncate, Store::Overflow::Saturate});
+          mask.SetValid(own + k);
         }
-        mask.SetValid(own);
       }
     };
     VisitPixelType(RealPixelType(out.Type()), fill);

@@ -75,4 +75,13 @@ inline double InterpolateSample(const double* pixel, std::ptrdiff_t stride, cons
   return detail::Mix(detail::Mix(pixel[0], below[0], down.way), detail::Mix(pixel[1], below[1], down.way), across.way);
 }
 
+// The same, to the last bit, for places side by side: each lies in the next column, by its own way across and down.
+struct PlacesInRow {
+  static constexpr std::size_t most = 16;
+  double across[most], down[most];
+};
+// False, and `out` without meaning, when something is missing around them. Computes all `most` places, which must lie
+// among the samples, too.
+bool InterpolateSamples(const double* pixel, std::ptrdiff_t stride, const PlacesInRow& places, double* out);
+
 }  // namespace tovi

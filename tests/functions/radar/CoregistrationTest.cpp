@@ -1,5 +1,6 @@
 #include <complex>
 #include <fstream>
+#include <random>
 
 #include "functions/radar/SampleInterpolation.h"
 #include "platform/host/products/SARTexts.h"
@@ -182,6 +183,34 @@ TEST_F(CoregistrationTest, PairsTheBurstsThatSawTheSameGround) {
   EXPECT_EQ(bursts.burstStartTimes[0], bursts.firstLineTime);
   ExpectRefusal(mapping, {{u"Raster", ValueOf(Image(Later(), 30, Plane))}, {u"ReferenceRaster", ValueOf(reference)}},
                 E_INVALIDARG, u"Only one of the two images consists of bursts.");
+}
+
+// Samples side by side are computed together, where nothing is missing. They are those that each has alone.
+TEST_F(CoregistrationTest, GivesNarrowBlocksTheSamePixels) {
+  constexpr int rows = 30;
+  std::mt19937 random(4);
+  std::normal_distribution<float> part;
+  const auto sampleAt = [&](int column, int row) {
+    return column == 30 && row == 15 ? Sample(NAN, NAN) : Sample(part(random), part(random));
+  };
+  const auto moved = Pixels(coregistration, {{u"Raster", ValueOf(Image(Later(), rows, sampleAt))},
+                                             {u"ReferenceRaster", ValueOf(Image(CircularProduct(), rows, Plane))}});
+  const auto whole = PixelBlock::Create(columns, rows, 1, rstComplexF32);
+  ASSERT_EQ(moved->Read(0, 0, *whole), S_OK);
+  std::int32_t count = 0;
+  for (std::int32_t column = 0; column < columns; ++column) {
+    const auto narrow = PixelBlock::Create(1, rows, 1, rstComplexF32);
+    ASSERT_EQ(moved->Read(column, 0, *narrow), S_OK);
+    for (std::int32_t row = 0; row < rows; ++row) {
+      const std::int32_t i = row * columns + column;
+      ASSERT_EQ(narrow->Mask(0).IsValid(row), whole->Mask(0).IsValid(i)) << column << " " << row;
+      if (!whole->Mask(0).IsValid(i)) continue;
+      ++count;
+      for (std::int32_t k = 0; k < 2; ++k)
+        ASSERT_EQ(narrow->Pixels<float>(0)[2 * row + k], whole->Pixels<float>(0)[2 * i + k]) << column << " " << row;
+    }
+  }
+  EXPECT_GT(count, 500);
 }
 
 TEST_F(CoregistrationTest, MovesWhatTheProductTells) {
