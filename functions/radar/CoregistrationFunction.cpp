@@ -46,6 +46,49 @@ class Samples {
   ComPtr<PixelBlock> m_block;
 };
 
+// Values between those of the planes, which begin at a place of the image.
+class Interpolation {
+ public:
+  static constexpr std::size_t most = PlacesInRow::most;
+  using Values = double[2][most];  // for each plane
+
+  Interpolation(std::vector<std::vector<double>> planes, std::int64_t left, std::int64_t top, std::int32_t width)
+      : m_planes(std::move(planes)), m_left(left), m_top(top), m_width(width) {}
+
+  // At the first of the places or, when they lie side by side, at the `most` first. How many: 0 when nothing is there.
+  std::size_t At(std::span<const WKSPoint> places, Values& out) const {
+    const WKSPoint& first = places.front();
+    const auto column = static_cast<std::int64_t>(first.x), row = static_cast<std::int64_t>(first.y);
+    const std::int64_t pixel = (row - m_top) * m_width + column - m_left;
+    PlacesInRow together;
+    bool isDone = AreSideBySide(places, together);
+    for (std::size_t plane = 0; plane < m_planes.size() && isDone; ++plane)
+      isDone = InterpolateSamples(m_planes[plane].data() + pixel, m_width, together, out[plane]);
+    if (isDone) return most;
+    if (std::isnan(m_planes[0][static_cast<std::size_t>(pixel)])) return 0;
+    const CubicWeights across(first.x - static_cast<double>(column)), down(first.y - static_cast<double>(row));
+    for (std::size_t plane = 0; plane < m_planes.size(); ++plane)
+      out[plane][0] = InterpolateSample(m_planes[plane].data() + pixel, m_width, across, down);
+    return 1;
+  }
+
+ private:
+  static bool AreSideBySide(std::span<const WKSPoint> places, PlacesInRow& out) {
+    if (places.size() < most) return false;
+    const double column = std::floor(places[0].x), row = std::floor(places[0].y);
+    for (std::size_t i = 0; i < most; ++i) {
+      out.across[i] = places[i].x - column - static_cast<double>(i);
+      out.down[i] = places[i].y - row;
+      if (!(out.across[i] >= 0 && out.across[i] < 1 && out.down[i] >= 0 && out.down[i] < 1)) return false;
+    }
+    return true;
+  }
+
+  std::vector<std::vector<double>> m_planes;
+  std::int64_t m_left, m_top;
+  std::int32_t m_width;
+};
+
 // Of the reference, unless that has whole numbers and the image does not: most of a calibrated image lies below 1.
 rstPixelType TypeOfBoth(rstPixelType ofImage, rstPixelType ofReference) {
   if (IsInteger(RealPixelType(ofImage)) || !IsInteger(RealPixelType(ofReference))) return ofReference;
@@ -129,54 +172,24 @@ HRESULT CoregistrationFunction::ReadPart(const Request& request, const Part& par
   RETURN_IF_FAILED(samples.Read(m_image, {left, top, request.output, request.grid}, stride,
                                 static_cast<std::int32_t>(box.ymax - top) + after));
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
-    const std::vector<std::vector<double>> planes = samples.Planes(band, !IsReal(out.Type()));
+    const std::int64_t parts = IsReal(out.Type()) ? 1 : 2;
+    const Interpolation interpolation(samples.Planes(band, parts == 2), left, top, stride);
     BitMask mask = out.Mask(band);
-    const auto isTogether = [&](std::int64_t i) {
-      constexpr auto count = static_cast<std::int64_t>(PlacesInRow::most);
-      if (i % part.width + count > part.width) return false;
-      const WKSPoint* const first = &points[static_cast<std::size_t>(i)];
-      const double column = std::floor(first->x), row = std::floor(first->y);
-      for (std::int64_t k = 1; k < count; ++k)
-        if (!isMapped.IsValid(i + k) || std::floor(first[k].x) != column + static_cast<double>(k) ||
-            std::floor(first[k].y) != row)
-          return false;
-      return true;
-    };
     const auto fill = [&]<class T>(T) {
-      T* const target = out.Pixels<T>(band);
-      double values[2][PlacesInRow::most];
-      std::int64_t count = 1;
-      for (std::int64_t i = 0; i < isMapped.Count(); i += count) {
-        count = 1;
-        if (!isMapped.IsValid(i)) continue;
-        const WKSPoint* const place = &points[static_cast<std::size_t>(i)];
-        const auto column = static_cast<std::int64_t>(place->x), row = static_cast<std::int64_t>(place->y);
-        const std::int64_t pixel = (row - top) * stride + column - left;
-        bool isDone = isTogether(i);
-        if (isDone) {
-          PlacesInRow together;
-          for (std::size_t k = 0; k < PlacesInRow::most; ++k) {
-            together.across[k] = place[k].x - std::floor(place[k].x);
-            together.down[k] = place[k].y - std::floor(place[k].y);
-          }
-          for (std::size_t plane = 0; plane < planes.size(); ++plane)
-            isDone = isDone && InterpolateSamples(planes[plane].data() + pixel, stride, together, values[plane]);
-        }
-        if (isDone) {
-          count = static_cast<std::int64_t>(PlacesInRow::most);
-        } else {
-          if (std::isnan(planes[0][static_cast<std::size_t>(pixel)])) continue;
-          const CubicWeights across(place->x - static_cast<double>(column)), down(place->y - static_cast<double>(row));
-          for (std::size_t plane = 0; plane < planes.size(); ++plane)
-            values[plane][0] = InterpolateSample(planes[plane].data() + pixel, stride, across, down);
-        }
-        const std::int64_t own = (part.row + i / part.width) * out.Width() + part.column + i % part.width;
-        const auto size = static_cast<std::int64_t>(planes.size());
-        for (std::int64_t k = 0; k < count; ++k) {
-          for (std::int64_t plane = 0; plane < size; ++plane)
-            target[(own + k) * size + plane] =
-                StoreValue<T>(values[plane][k], {Store::Rounding::Truncate, Store::Overflow::Saturate});
-          mask.SetValid(own + k);
+      Interpolation::Values values;
+      std::size_t count = 0;
+      for (std::size_t i = 0; i < points.size(); i += std::max<std::size_t>(count, 1)) {
+        const std::size_t column = i % static_cast<std::size_t>(part.width),
+                          row = i / static_cast<std::size_t>(part.width);
+        const std::span<const WKSPoint> restOfRow(&points[i], static_cast<std::size_t>(part.width) - column);
+        count = points[i].IsEmpty() ? 0 : interpolation.At(restOfRow, values);
+        const std::int64_t first =
+            (part.row + static_cast<std::int64_t>(row)) * out.Width() + part.column + static_cast<std::int64_t>(column);
+        T* target = out.Pixels<T>(band) + first * parts;
+        for (std::size_t k = 0; k < count; ++k) {
+          for (std::int64_t plane = 0; plane < parts; ++plane)
+            *target++ = StoreValue<T>(values[plane][k], {Store::Rounding::Truncate, Store::Overflow::Saturate});
+          mask.SetValid(first + static_cast<std::int64_t>(k));
         }
       }
     };
