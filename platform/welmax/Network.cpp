@@ -17,10 +17,10 @@ constexpr std::int64_t mostPixels = 1 << 18;                  // of several wind
 // What a network with as many pixels out as in leaves out on each side of its output: there it saw zeros in place of
 // the image. Windows then lie at multiples of a power of two from each other, so that layers which halve the image
 // halve it alike in all of them.
-std::int32_t MarginOf(std::int32_t side) {
+std::int32_t MarginOf(std::int32_t side, std::int32_t reach) {
   std::int32_t step = 1;
   while (step < 32 && side % (2 * step) == 0 && 2 * step <= side / 8) step *= 2;
-  return side / 4 / step * step;
+  return std::min((reach + step - 1) / step, side / 4 / step) * step;
 }
 
 }  // namespace
@@ -90,14 +90,15 @@ void Network::FindOut(std::string_view file) {
   if (found.width > input.width || found.height > input.height)
     throw std::invalid_argument("The output is larger than the input.");
 
-  const std::int32_t spacing = FindSpacing();
-  if (spacing == 1) return;
-  if (scores.dims == 3 || m_hasBandsLast)
-    throw std::invalid_argument("The output has fewer pixels than the input: let the network enlarge it.");
-  m_found.spacing = spacing;
-  m_found.scores = input;
-  Load(file);
-  Run(MakeInput(BatchFor(2)));
+  if (const std::int32_t spacing = FindSpacing(); spacing > 1) {
+    if (scores.dims == 3 || m_hasBandsLast)
+      throw std::invalid_argument("The output has fewer pixels than the input: let the network enlarge it.");
+    m_found.spacing = spacing;
+    m_found.scores = input;
+    Load(file);
+  }
+  const bool isWhole = m_found.scores.width == input.width && m_found.scores.height == input.height;
+  m_found.reach = isWhole && m_found.classes > 1 ? FindReach() : input;  // classes alone do not show it
 }
 
 // An output of half the size can be the middle of the input, or all of it, more coarsely. When the input moves, a
@@ -128,9 +129,37 @@ std::int32_t Network::FindSpacing() {
   return difference(way / spacing) < difference(way) ? spacing : 1;
 }
 
+// Other pixels around the edge change as much of the output as an image beyond it would, and a little more.
+Size Network::FindReach() {
+  cv::Mat picture = MakeInput(BatchFor(1));
+  cv::randu(picture, 0, 1);
+  const cv::Mat before = Run(picture).clone();
+  for (std::int32_t band = 0; band < bands; ++band) {
+    cv::Mat plane(input.height, input.width, CV_32F, picture.ptr<float>(0, band));
+    for (cv::Mat edge : {plane.row(0), plane.row(input.height - 1), plane.col(0), plane.col(input.width - 1)})
+      cv::subtract(cv::Scalar(1), edge, edge);
+  }
+  const cv::Mat after = Run(picture);
+  const auto isInMiddle = [](std::int32_t place, std::int32_t side) { return std::abs(2 * place - side) < side / 4; };
+  Size reach;
+  for (std::int32_t k = 0; k < m_found.classes; ++k) {
+    const float* old = before.ptr<float>(0, k);
+    const float* fresh = after.ptr<float>(0, k);
+    for (std::int32_t row = 0; row < input.height; ++row)
+      for (std::int32_t column = 0; column < input.width; ++column) {
+        if (*old++ == *fresh++) continue;
+        if (isInMiddle(row, input.height))
+          reach.width = std::max(reach.width, std::min(column, input.width - 1 - column));
+        if (isInMiddle(column, input.width))
+          reach.height = std::max(reach.height, std::min(row, input.height - 1 - row));
+      }
+  }
+  return reach;
+}
+
 void Network::PlaceWindows() {
-  if (m_found.scores.width == input.width) m_margin.width = MarginOf(input.width);
-  if (m_found.scores.height == input.height) m_margin.height = MarginOf(input.height);
+  if (m_found.scores.width == input.width) m_margin.width = MarginOf(input.width, m_found.reach.width);
+  if (m_found.scores.height == input.height) m_margin.height = MarginOf(input.height, m_found.reach.height);
   output = {m_found.scores.width - 2 * m_margin.width, m_found.scores.height - 2 * m_margin.height};
 }
 

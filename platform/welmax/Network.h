@@ -18,6 +18,7 @@ struct Findings {
   std::int32_t classes = 0;
   Size scores;               // the whole output
   std::int32_t spacing = 1;  // how many pixels lie from one score to the next
+  Size reach;                // how far scores depend on pixels to the side of them and above or below
 };
 
 class Network {
@@ -42,6 +43,7 @@ class Network {
   void Load(std::string_view file);
   void FindOut(std::string_view file);
   std::int32_t FindSpacing();
+  Size FindReach();
   void PlaceWindows();
   std::int32_t BatchFor(std::int64_t wanted) const {
     return m_found.batch > 0 ? m_found.batch : static_cast<std::int32_t>(std::min<std::int64_t>(wanted, m_mostAtOnce));

@@ -57,20 +57,21 @@ std::string ReadAll(int source) {
   }
 }
 
-constexpr const char* findingsFormat = "works %d %d %d %d %d";
+constexpr const char* findingsFormat = "works %d %d %d %d %d %d %d";
 
 bool ReadFindings(const std::string& text, Findings& out) {
-  constexpr int fields = 5;
+  constexpr int fields = 7;
   return std::sscanf(text.c_str(), findingsFormat, &out.batch, &out.classes, &out.scores.width, &out.scores.height,
-                     &out.spacing) == fields;
+                     &out.spacing, &out.reach.width, &out.reach.height) == fields;
 }
 
 }  // namespace
 
 std::string TextOf(const Findings& findings) {
   char text[100];
-  const auto& [batch, classes, scores, spacing] = findings;
-  std::snprintf(text, sizeof(text), findingsFormat, batch, classes, scores.width, scores.height, spacing);
+  const auto& [batch, classes, scores, spacing, reach] = findings;
+  std::snprintf(text, sizeof(text), findingsFormat, batch, classes, scores.width, scores.height, spacing, reach.width,
+                reach.height);
   return text;
 }
 

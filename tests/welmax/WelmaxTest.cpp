@@ -100,7 +100,8 @@ TEST_F(Welmax, KeepsTheMiddleWhereANetworkHasAsManyPixelsOutAsIn) {
           .keepsSize = true, .choosesClass = choosesClass, .isNewer = batch == 1, .hasBandsLast = batch == 0};
       ASSERT_EQ(LoadModel(network.ToOnnx(32, 24, batch, form)), 0) << getReason();
       const Dimensions d = GetDimensions();
-      EXPECT_EQ(d, (Dimensions{24, 32, 2, 12, 16, choosesClass ? 1 : 4, 6, 8}));
+      // Classes alone do not show how far the network looks.
+      EXPECT_EQ(d, choosesClass ? (Dimensions{24, 32, 2, 12, 16, 1, 6, 8}) : (Dimensions{24, 32, 2, 20, 24, 4, 2, 4}));
       const std::int32_t columns = 93 - 2 * d.paddingX, rows = 70 - 2 * d.paddingY;
       Image middle(4, rows, columns);
       for (std::int32_t band = 0; band < 4; ++band)
