@@ -1,4 +1,5 @@
 // The smallest host: binds one raster function to its arguments and writes its output to a file.
+#include <dlfcn.h>
 #include <malloc.h>
 #include <pthread.h>
 #include <semaphore.h>
@@ -89,6 +90,12 @@ void StopOnSignals() {
   SetCancelCallback([](void*) { return stopSignal != 0; }, nullptr);
 }
 
+// What HDF5 does at the end is of no use to files that are closed, and crashes when one could not be written.
+void LeaveWithoutHdf5() {
+  const auto omit = reinterpret_cast<int (*)()>(dlsym(RTLD_DEFAULT, "H5dont_atexit"));
+  if (omit) omit();
+}
+
 // Blocks and strips are freed and allocated again all the time. By default their memory goes back to the system in
 // between, and fetching it anew takes twice as long as decoding a file in wide strips.
 void KeepFreedMemory() {
@@ -116,6 +123,7 @@ void Run(const Settings& settings) {
     if (Failed(TrustPythonFolder(FromFileName(folder)))) Complain("--trust: " + folder + " is no folder.");
   if (settings.task == Settings::Task::Render) {
     StopOnSignals();
+    LeaveWithoutHdf5();
     KeepFreedMemory();
     const ThreadLimit limit(settings.threads);  // also for what a Bind computes
     Render(settings);

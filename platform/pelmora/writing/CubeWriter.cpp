@@ -5,6 +5,7 @@
 #include <ogr_spatialref.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <deque>
 #include <map>
 #include <set>
@@ -18,6 +19,7 @@
 #include "platform/host/rasters/VariableRasters.h"
 #include "platform/host/stored/GdalTypes.h"
 #include "platform/host/stored/KeyProperties.h"
+#include "platform/runtime/DiskRoom.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
@@ -116,18 +118,18 @@ class CubeWriter {
  public:
   CubeWriter(const Raster& raster, const CubeInfo& cube, Gaps gaps, const PixelWindow& window, const fs::path& file)
       : m_cube(cube), m_file(file) {
+    for (const CubeVariable& variable : cube.variables) m_layers.push_back(LayerOf(raster, variable, window, gaps));
+    TakeRoom();  // there is none: better not begin
     GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName("netCDF");
     const char* const options[] = {"FORMAT=NC4", nullptr};
     if (driver) m_dataset.reset(driver->CreateMultiDimensional(file.c_str(), nullptr, options));
     if (!m_dataset) Fail();
+    TakeRoom();  // the library has emptied the file
     m_root = m_dataset->GetRootGroup();
     PutText(*m_root, "Conventions", "CF-1.8");
     PutAttributes(cube.properties.Set(), *m_root, false);
     PutKeyPropertySets(raster);
-    for (const CubeVariable& variable : cube.variables) {
-      Layer& layer = m_layers.emplace_back(LayerOf(raster, variable, window, gaps));
-      layer.array = Create(variable, layer);
-    }
+    for (std::size_t i = 0; i < m_layers.size(); ++i) m_layers[i].array = Create(cube.variables[i], m_layers[i]);
   }
 
   const Layer& LayerOfVariable(std::size_t variable) const { return m_layers[variable]; }
@@ -218,6 +220,7 @@ class CubeWriter {
     ForgetGdalError();
     m_dataset.reset();
     if (HasGdalError()) Fail();
+    ReturnDiskRoom(m_file);
     GDALPamMultiDim beside(m_file.string());
     for (std::size_t i = 0; i < paths.size(); ++i)
       if (const BandStatistics all = m_layers[i].tally.Summarise(); all.isValid)
@@ -227,7 +230,25 @@ class CubeWriter {
   }
 
  private:
-  [[noreturn]] static void Fail() { throw ResultError(ChainGdalError(u"netCDF")); }
+  // The library below cannot go on, nor close the file, after a write that failed.
+  void TakeRoom() const {
+    constexpr std::uint64_t forDescriptions = 1 << 16;  // of a variable
+    std::uint64_t bytes = forDescriptions;
+    for (std::size_t i = 0; i < m_layers.size(); ++i) {
+      const Layer& layer = m_layers[i];
+      const auto slices = static_cast<std::uint64_t>(std::max<std::int64_t>(m_cube.variables[i].SliceCount(), 1) *
+                                                     layer.source->BandCount());
+      const auto pixels = static_cast<std::uint64_t>(layer.grid.columns) * static_cast<std::uint64_t>(layer.grid.rows);
+      bytes += forDescriptions + slices * pixels * PixelSize(layer.type == rstS8 ? rstS16 : layer.type);
+    }
+    TakeDiskRoom(m_file, bytes);
+  }
+
+  // The libraries below give no reason for pixels that they cannot write.
+  [[noreturn]] void Fail(int reason = 0) const {
+    const HRESULT code = ResultFromErrno(reason);
+    throw ResultError(ChainGdalError(FromUtf8(m_file.filename().string()), Failed(code) ? code : E_FAIL));
+  }
 
   static void PutText(GDALIHasAttribute& object, const char* name, const std::string& text) {
     if (const auto attribute = object.CreateAttribute(name, {}, GDALExtendedDataType::CreateString()))
@@ -278,7 +299,7 @@ class CubeWriter {
     return array;
   }
 
-  static void WriteAll(const Array& array, const std::vector<double>& numbers) {
+  void WriteAll(const Array& array, const std::vector<double>& numbers) const {
     std::vector<GUInt64> start;
     std::vector<std::size_t> count;
     for (const Dimension& dimension : array->GetDimensions()) {
@@ -464,9 +485,10 @@ class CubeWriter {
     count[count.size() - 2] = static_cast<std::size_t>(block.Height());
     count[count.size() - 1] = static_cast<std::size_t>(block.Width());
     const void* const pixels = wide.empty() ? static_cast<const void*>(block.Pixels(band)) : wide.data();
+    errno = 0;
     if (!layer.array->Write(start.data(), count.data(), nullptr, nullptr,
                             GDALExtendedDataType::Create(StoredType(layer.type)), pixels))
-      Fail();
+      Fail(errno);
   }
 
   // With the name that it was wanted under.

@@ -1,0 +1,43 @@
+#include "platform/runtime/DiskRoom.h"
+
+#include <fcntl.h>
+#include <sys/resource.h>
+#include <sys/statvfs.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <filesystem>
+
+namespace tovi {
+namespace {
+
+// 0, or the reason.
+int TryToTakeRoom(int file, std::uint64_t bytes) {
+  rlimit limit{};
+  if (getrlimit(RLIMIT_FSIZE, &limit) == 0 && bytes > limit.rlim_cur) return EFBIG;
+  int reason = 0;
+  do reason = fallocate(file, FALLOC_FL_KEEP_SIZE, 0, static_cast<off_t>(bytes)) == 0 ? 0 : errno;
+  while (reason == EINTR);
+  if (reason != EOPNOTSUPP && reason != ENOSYS) return reason;
+  // Network file systems only tell what is free.
+  struct statvfs disk {};
+  const bool isKnown = fstatvfs(file, &disk) == 0 && disk.f_blocks > 0;
+  return isKnown && bytes / disk.f_frsize >= disk.f_bavail ? ENOSPC : 0;
+}
+
+}  // namespace
+
+void TakeDiskRoom(const std::string& path, std::uint64_t bytes) {
+  const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666);
+  const int reason = file < 0 ? errno : TryToTakeRoom(file, bytes);
+  if (file >= 0) close(file);
+  if (reason != 0) throw std::filesystem::filesystem_error("write", path, {reason, std::generic_category()});
+}
+
+void ReturnDiskRoom(const std::string& path) {
+  std::error_code failed;
+  const std::uintmax_t size = std::filesystem::file_size(path, failed);
+  if (!failed) std::filesystem::resize_file(path, size, failed);
+}
+
+}  // namespace tovi
