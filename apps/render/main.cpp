@@ -41,10 +41,11 @@ void Stop(int signal) {
   sem_post(&stopSignals);
 }
 
-// Shells end a loop only when the program in it died of the signal.
+// Shells end a loop only when the program in it died of the signal. The first process of a container survives it.
 void DieOfSignal() {
   signal(stopSignal, SIG_DFL);
   raise(stopSignal);
+  _exit(128 + stopSignal);
 }
 
 // Workers of a Python pool would not notice that the program has gone.
