@@ -610,6 +610,34 @@ def check_wind():
                                np.fromfunction(expected, (6, 8), dtype=int), rtol=1e-5)
 
 
+def check_full_disks():
+    """A cube that does not fit, or that the disk fails to take, leaves an error and the earlier file."""
+    values = RANDOM.random((9, 90, 90)).astype("f4")
+    path = cube("many.nc", {"time": (np.arange(9.0), {"units": "days since 1999-01-01"}),
+                            "lat": (np.linspace(9, 0, 90), {"units": "degrees_north"}),
+                            "lon": (np.linspace(0, 9, 90), {"units": "degrees_east"})},
+                {"wet": (("time", "lat", "lon"), values, {})})
+    with open(f"{FOLDER}/failing.c", "w") as file:
+        file.write(r"""
+#include <errno.h>
+long pwrite(int file, const void* bytes, unsigned long count, long place) {
+  errno = ENOSPC;
+  return -1;
+}
+long pwrite64(int, const void*, unsigned long, long) __attribute__((alias("pwrite")));
+""")
+    subprocess.run(["cc", "-shared", "-fPIC", "-o", f"{FOLDER}/failing.so", f"{FOLDER}/failing.c"], check=True)
+    os.mkdir(f"{FOLDER}/full")
+    words = [sys.argv[1], "Identity", f"Raster={path}", "-o", f"{FOLDER}/full/out.nc"]
+    subprocess.run([*words[:2], f"Raster={OCEAN}", *words[3:]], check=True)
+    before = {name: open(f"{FOLDER}/full/{name}", "rb").read() for name in os.listdir(f"{FOLDER}/full")}
+    for limit, settings in [(["prlimit", f"--fsize={values.nbytes // 2}"], {}),
+                            ([], {"LD_PRELOAD": f"{FOLDER}/failing.so"})]:
+        done = subprocess.run([*limit, *words], capture_output=True, text=True, env=dict(os.environ, **settings))
+        assert done.returncode == 1 and "out.nc" in done.stderr, (limit, done)
+        assert {name: open(f"{FOLDER}/full/{name}", "rb").read() for name in os.listdir(f"{FOLDER}/full")} == before
+
+
 check_slices()
 check_each_variable_as_it_is()
 check_joined_files()
@@ -634,3 +662,4 @@ check_filter()
 check_kilometres()
 check_plain_metres()
 check_meeting()
+check_full_disks()
