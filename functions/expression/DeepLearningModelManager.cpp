@@ -12,11 +12,13 @@
 #include "platform/host/gdal/ArchiveExtractor.h"
 #include "platform/host/gdal/DataStores.h"
 #include "platform/host/gdal/HttpRequest.h"
+#include "platform/host/gdal/StagingFolder.h"
 #include "platform/pelmora/function/Definitions.h"
 #include "platform/runtime/Digest.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
+#include "platform/runtime/UnfinishedFiles.h"
 
 namespace tovi {
 namespace {
@@ -250,6 +252,10 @@ HRESULT DeepLearningModelManager::Unpack(const Model& model, String& definition)
   if (!definition.empty()) return S_OK;
 
   const ScratchFileHelper scratch(JoinPath(TempFolder(), GetUniqueName()));
+  const UnfinishedFiles unfinished([&] {
+    std::error_code ignored;
+    std::filesystem::remove_all(ToNative(scratch.Path()), ignored);
+  });
   String package = model.path;
   if (model.source == Source::PortalItem) {
     package = scratch.Path();
@@ -260,8 +266,8 @@ HRESULT DeepLearningModelManager::Unpack(const Model& model, String& definition)
   }
 
   // Complete or not at all: the folder gets its name at the end.
-  const String beside = model.source == Source::LocalPackage ? TempFolder() : String(FolderOf(m_root));
-  const String unpacked = GenerateFileName(beside, u".new-", {});
+  StagingFolder staging(ToNative(folder));
+  const String unpacked = FromFileName(staging.File().string());
   HRESULT result = Extract(package, unpacked);
   String text;
   if (Succeeded(result) && item) result = TextOf(item, text);
@@ -269,15 +275,10 @@ HRESULT DeepLearningModelManager::Unpack(const Model& model, String& definition)
   const String found = FindModelDefinition(unpacked, DateFromMilliseconds(0));
   if (Succeeded(result))
     result = found.empty() ? Refuse(model.path, u"The package holds no definition.") : SetTimeStamp(found, time);
-  {
-    // Somebody else may have been faster, and use these files already.
-    static std::mutex mutex;
-    const std::lock_guard lock(mutex);
-    const bool isNeeded = FindModelDefinition(folder, time).empty();
-    if (Succeeded(result) && isNeeded && FileExists(folder)) result = DeleteFolder(folder);
-    if (Succeeded(result) && isNeeded) result = MoveFile(unpacked, folder);
-  }
-  DeleteFolder(unpacked);  // what has not moved
+  // Somebody else may have been faster, and use these files already.
+  static std::mutex mutex;
+  const std::lock_guard lock(mutex);
+  if (Succeeded(result) && FindModelDefinition(folder, time).empty()) staging.Deliver();
   definition = FindModelDefinition(folder, time);
   return definition.empty() ? result : S_OK;
 }

@@ -28,6 +28,7 @@ bool RemoveStale(const std::string& path) {
 
 HRESULT FileLock::TryAcquire(TextView path) {
   if (m_file >= 0) return S_OK;
+  const auto moving = UnfinishedFiles::Move();
   m_path = ToNative(path);
   // The file is locked before it gets its name, so that nobody takes it for a stale one.
   const String draft = GenerateFileName(FolderOf(path), u".lock-", {});
@@ -52,9 +53,14 @@ HRESULT FileLock::TryAcquire(TextView path) {
   return result == E_FILE_EXISTS ? S_FALSE : result;
 }
 
+void FileLock::Unlink() const {
+  if (m_file >= 0) unlink(m_path.c_str());
+}
+
 void FileLock::Release() {
   if (m_file < 0) return;
-  unlink(m_path.c_str());
+  const auto moving = UnfinishedFiles::Move();
+  Unlink();
   close(m_file);
   m_file = -1;
 }

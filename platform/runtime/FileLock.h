@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/runtime/Files.h"
+#include "platform/runtime/UnfinishedFiles.h"
 
 namespace tovi {
 
@@ -18,8 +19,11 @@ class FileLock {
   void Release();
 
  private:
+  void Unlink() const;
+
   std::string m_path;
   int m_file = -1;
+  UnfinishedFiles m_unfinished{[this] { Unlink(); }};
 };
 
 }  // namespace tovi
