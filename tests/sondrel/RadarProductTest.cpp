@@ -2,6 +2,7 @@
 #include <fstream>
 
 #include "platform/host/products/SARTexts.h"
+#include "platform/pelmora/writing/Saving.h"
 #include "platform/sondrel/RadarUtil.h"
 #include "platform/sondrel/SARVectorList.h"
 #include "platform/vorlish/Names.h"
@@ -65,6 +66,23 @@ TEST_F(RadarProduct, HasItsKeysInTheKindsThatBelongToThem) {
   const auto chain = Chain("IdentityFunction", {{u"Raster", Variant(static_cast<IRasterDataset3*>(dataset))}});
   EXPECT_EQ(SARProperties(*chain).Integer(u"SAR_Product_Cols"), 4);
   EXPECT_TRUE(IsSameObject(RadarUtil::GetAcquisitionProperties(*chain).Dataset().Get(), dataset.Get()));
+}
+
+TEST_F(RadarProduct, GoesIntoFilesWithItsHistory) {
+  const auto dataset = OpenWith(Bursts());
+  const auto chain = Chain("IdentityFunction", {{u"Raster", Variant(static_cast<IRasterDataset3*>(dataset))}});
+  const ComPtr<IPropertySet> history = MakePropertySet(), settings = MakePropertySet();
+  settings->SetProperty(u"CalibrationType", Variant(RadarUtil::CalibrationToString(toviSigmaNought)));
+  history->SetProperty(u"RadiometricCalibration", Variant(settings));
+  chain->SetProperty(c_name_ProcessingHistory, Variant(history));
+  for (const std::optional<TileSize>& tiles : {std::optional<TileSize>(), {TileSize{64, 64}}}) {
+    ASSERT_EQ(SaveRaster(*chain->FullRaster(), PathOf(u"saved.tif"), {.tiles = tiles}), S_OK);
+    const auto saved = Open(u"saved.tif");
+    EXPECT_EQ(RadarUtil::CalibrationInHistory(*saved), toviSigmaNought);
+    RadarUtil::S1Bursts bursts;
+    ASSERT_EQ(bursts.Initialize(*saved), S_OK);
+    EXPECT_EQ(bursts.burstCount, 2);
+  }
 }
 
 TEST_F(RadarProduct, IsNoneWithoutKeys) {

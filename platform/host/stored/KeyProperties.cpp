@@ -284,6 +284,7 @@ void CopyKeyProperties(GDALDataset& from, GDALDataset& to) {
     if (char** items = source.GetMetadata(putDomain)) target.SetMetadata(items, putDomain);
   };
   copy(from, to);
+  if (char** product = from.GetMetadata(radarDomain)) to.SetMetadata(product, radarDomain);
   for (int band = 1; band <= std::min(from.GetRasterCount(), to.GetRasterCount()); ++band)
     copy(*from.GetRasterBand(band), *to.GetRasterBand(band));
 }

@@ -31,7 +31,7 @@ bool WriteKeyProperty(GDALMajorObject& object, TextView name, const VARIANT& val
 // Keeps in a file what later steps of radar processing ask for: orbit, tables, and which steps were taken. Nothing for
 // the dataset of another raster.
 void WriteRadarProperties(BasicRasterDataset& from, GDALDataset& to);
-// Copies all that was put.
+// Copies all that was put, and the properties of a radar image.
 void CopyKeyProperties(GDALDataset& from, GDALDataset& to);
 
 // Some key properties are sets of values, like "TrendParameters", which may hold sets too. Files hold them as JSON
