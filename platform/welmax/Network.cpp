@@ -72,15 +72,21 @@ void Network::Load(std::string_view file) {
 }
 
 void Network::FindOut(std::string_view file) {
+  const auto draw = [this](std::int32_t batch) {
+    cv::Mat picture = MakeInput(batch);
+    cv::randu(picture, 0, 1);
+    return picture;
+  };
   Load(file);
-  cv::Mat scores;
+  cv::Mat picture = draw(BatchFor(2)), scores;
   try {
-    scores = Run(MakeInput(BatchFor(2)));
+    scores = Run(picture).clone();
   } catch (const std::exception&) {
     if (m_found.batch != 0) throw;
     m_found.batch = 1;  // some files leave the number of windows free, but have layers for one
     Load(file);
-    scores = Run(MakeInput(1));
+    picture = draw(1);
+    scores = Run(picture).clone();
   }
   m_found.classes = scores.dims == 3 ? 1 : scores.size[1];
   if (scores.dims == 2) m_found.scores = {1, 1};
@@ -96,9 +102,10 @@ void Network::FindOut(std::string_view file) {
     m_found.spacing = spacing;
     m_found.scores = input;
     Load(file);
+    scores = Run(picture).clone();
   }
   const bool isWhole = m_found.scores.width == input.width && m_found.scores.height == input.height;
-  m_found.reach = isWhole && m_found.classes > 1 ? FindReach() : input;  // classes alone do not show it
+  m_found.reach = isWhole && m_found.classes > 1 ? FindReach(picture, scores) : input;  // classes alone do not show it
 }
 
 // An output of half the size can be the middle of the input, or all of it, more coarsely. When the input moves, a
@@ -130,10 +137,7 @@ std::int32_t Network::FindSpacing() {
 }
 
 // Other pixels around the edge change as much of the output as an image beyond it would, and a little more.
-Size Network::FindReach() {
-  cv::Mat picture = MakeInput(BatchFor(1));
-  cv::randu(picture, 0, 1);
-  const cv::Mat before = Run(picture).clone();
+Size Network::FindReach(cv::Mat picture, const cv::Mat& before) {
   for (std::int32_t band = 0; band < bands; ++band) {
     cv::Mat plane(input.height, input.width, CV_32F, picture.ptr<float>(0, band));
     for (cv::Mat edge : {plane.row(0), plane.row(input.height - 1), plane.col(0), plane.col(input.width - 1)})

@@ -43,7 +43,7 @@ class Network {
   void Load(std::string_view file);
   void FindOut(std::string_view file);
   std::int32_t FindSpacing();
-  Size FindReach();
+  Size FindReach(cv::Mat picture, const cv::Mat& before);
   void PlaceWindows();
   std::int32_t BatchFor(std::int64_t wanted) const {
     return m_found.batch > 0 ? m_found.batch : static_cast<std::int32_t>(std::min<std::int64_t>(wanted, m_mostAtOnce));
