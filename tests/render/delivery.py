@@ -225,12 +225,36 @@ def a_stopped_program_dies_of_the_signal_and_leaves_nothing():
         stop(*case)
 
 
+def a_read_that_never_ends_can_be_stopped():
+    """Also by the first process of a container, which survives signals that nobody handles."""
+    os.mkfifo("silent.tif")
+
+    def handles(process, number):
+        with open(f"/proc/{process}/status") as status:
+            caught = next(line for line in status if line.startswith("SigCgt:"))
+        return int(caught.split()[1], 16) >> (number - 1) & 1
+
+    container = ["unshare", "--map-root-user", "--pid", "--fork"]
+    may_contain = subprocess.run([*container, "true"], stderr=subprocess.DEVNULL).returncode == 0
+    for words in [[], container] if may_contain else [[]]:
+        program = subprocess.Popen([*words, sys.argv[1], "Identity", "Raster=silent.tif", "-o", "never.tif"])
+        process = program.pid
+        while words and process == program.pid:
+            with open(f"/proc/{process}/task/{process}/children") as children:
+                process = int(children.read() or process)
+        while open(f"/proc/{process}/comm").read() != "render\n" or not handles(process, signal.SIGTERM):
+            time.sleep(0.01)
+        os.kill(process, signal.SIGTERM)
+        assert program.wait(timeout=10) == (128 + signal.SIGTERM if words else -signal.SIGTERM), words
+
+
 with ThreadPoolExecutor() as pool:
     formats = ["a.tif", "a.bil", "a.ers", "a.mrf", "a.gpkg", "a.asc", "a.shp", "a.nc", "a.zfr"]
     list(pool.map(there_is_the_old_or_the_new_output, formats))
     list(pool.map(lambda name: there_is_the_old_or_the_new_output(name, one_by_one=True), ["a.bil", "a.shp"]))
 what_belongs_to_others_stays()
 a_stopped_program_dies_of_the_signal_and_leaves_nothing()
+a_read_that_never_ends_can_be_stopped()
 links_and_modes_stay()
 
 # An image of another size replaces all files of the earlier one.
