@@ -299,6 +299,12 @@ bool Opens(const Variant& value) {
 }  // namespace
 
 const char16_t* FindUnopened(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> rows) {
+  // The definition that was in a file which is gone, when the arguments have kept it.
+  const auto hasDefinition = [&] {
+    return arguments.Has(cachedDefinitionName) || std::ranges::any_of(rows, [&](const ArgumentRow& row) {
+             return ObjectOf<IJSONObject>(arguments.ValueOf(row)) != nullptr;
+           });
+  };
   // The only raster has been read, if perhaps as what no other function knows.
   const bool hasSeveral = std::ranges::count_if(rows, TakesRasters) > 1;
   for (const ArgumentRow& row : rows) {
@@ -308,8 +314,7 @@ const char16_t* FindUnopened(const BasicFunctionArguments& arguments, std::span<
     if (row.kind == ArgumentKind::RasterInfo) opens = Opens(value);
     else if (TakesRasters(row) && hasSeveral) opens = std::ranges::all_of(ListedRasters(value), Opens);
     else if (row.kind == ArgumentKind::File && isFile)
-      opens = FileExists(View(value.bstrVal)) || arguments.Has(cachedDefinitionName) ||
-              ParseJSONObject(View(value.bstrVal));
+      opens = FileExists(View(value.bstrVal)) || hasDefinition() || ParseJSONObject(View(value.bstrVal));
     else if (row.kind == ArgumentKind::Geometry && isFile) opens = HasShapes(String(View(value.bstrVal)));
     else if (row.kind == ArgumentKind::Table && isFile)  // the arguments may keep the rows of one that is gone
       opens =

@@ -323,6 +323,19 @@ TEST(ClassifierDefinitionTest, SaysWhereItIsWrong) {
 
 class ClassifierFileTest : public FolderTest {};
 
+TEST_F(ClassifierFileTest, MayBeGoneWhenAChainIsOpened) {
+  const String path = PathOf(u"classes.json");
+  ASSERT_EQ(WriteFile(path, ToUtf8(maximumLikelihood)), S_OK);
+  const Variant image(Store(u"image.tif", {.columns = 3, .rows = 1, .type = rstU8, .bands = {{2, 6, 4}, {2, 2, 8}}}));
+  ComPtr<BasicRasterDataset> chain;
+  ASSERT_EQ(Bind("ClassifyFunction", {{u"Raster", image}, {u"ClassifierDefinitionFile", path}}, chain), S_OK);
+  SaveChain(chain, u"classes.zfr");
+  ASSERT_EQ(DeleteFile(path), S_OK);
+  const auto opened = Open(u"classes.zfr");
+  ASSERT_TRUE(opened);
+  ExpectValues(Read(opened->FullRaster()), {0, 1, 2});
+}
+
 TEST_F(ClassifierFileTest, IsNamedWhenItIsCut) {
   const String path = PathOf(u"cut.json");
   const std::string text = ToUtf8(maximumLikelihood).substr(0, 99);
