@@ -553,6 +553,32 @@ def check_uneven_grids():
         np.testing.assert_array_equal(stored(f"{FOLDER}/same.nc", "ocean"), np.where(ocean < 0, np.nan, ocean))
 
 
+def check_longitudes_that_begin_anew():
+    """Within a map, at Greenwich or at the date line, whether it is even or not."""
+    numbers = np.arange(12, dtype="u1").reshape(3, 4)
+    for longitudes, latitudes, left, shape in (
+            ([359.5, 0, 0.5, 1], [2, 1, 0], -0.75, (3, 4)), ([1, 0, 359, 358], [2, 1, 0], -2.5, (3, 4)),
+            ([179, 180, -179, -178], [2, 1, 0], 178.5, (3, 4)), ([358, 359, 0, 1], [5, 2, 0], -2.5, (4, 4))):
+        path = cube("around.nc", {"lat": (np.array(latitudes, "f8"), {"units": "degrees_north"}),
+                                  "lon": (np.array(longitudes, "f8"), {"units": "degrees_east"})},
+                    {"v": (("lat", "lon"), numbers, {})})
+        out, valid = render("Identity", "around.tif", f"Raster={path}")
+        assert out.shape == shape and valid.all(), longitudes
+        assert abs(gdal.Open(f"{FOLDER}/around.tif").GetGeoTransform()[0] - left) < 1e-9, longitudes
+        np.testing.assert_array_equal(out[0], numbers[0] if longitudes[1] != 0 or left > -2 else numbers[0, ::-1])
+
+
+def check_axes_that_only_have_names():
+    numbers = np.arange(60, dtype="u1").reshape(3, 4, 5)
+    for along, bands in ((("y", "x", "bands"), numbers.transpose(2, 0, 1)), (("band", "y", "x"), numbers),
+                         (("row", "column", "band"), numbers.transpose(2, 0, 1))):
+        with netCDF4.Dataset(f"{FOLDER}/named.nc", "w") as file:
+            for name, size in zip(along, numbers.shape):
+                file.createDimension(name, size)
+            file.createVariable("v", "u1", along)[:] = numbers
+        np.testing.assert_array_equal(render("Identity", "named.tif", f"Raster={FOLDER}/named.nc")[0], bands)
+
+
 def check_moving_cells():
     """No map shows cells that lie elsewhere at each time."""
     rows, columns = np.indices((5, 6))
@@ -649,6 +675,8 @@ check_formats()
 check_lone_layers()
 check_many_files()
 check_uneven_grids()
+check_longitudes_that_begin_anew()
+check_axes_that_only_have_names()
 check_moving_cells()
 check_files_cut_short()
 check_wind()

@@ -2,6 +2,7 @@
 """What real files hold besides a plain grid of numbers, and what `render` makes of it."""
 import json
 import os
+import sqlite3
 import subprocess
 import sys
 
@@ -176,6 +177,18 @@ def what_cannot_be_read_right_is_refused():
         gdal.Translate("cut.jpg", image(random.integers(0, 255, (3, 64, columns), "u1")))
         os.truncate("cut.jpg", os.path.getsize("cut.jpg") // 2)
         refuses("Premature end", "Identity", "Raster=cut.jpg", "-o", "never.tif")
+
+    # GDAL shows zeros for a tile that it cannot decode. Of a good grey one in WebP it complains without need.
+    write("plain.tif", random.integers(100, 255, (1, 600, 600), "u1"))
+    for form in ("PNG", "JPEG", "WEBP"):
+        gdal.Translate("tiles.gpkg", "plain.tif", creationOptions=[f"TILE_FORMAT={form}"])
+        out, _ = render("Identity", "out.tif", "Raster=tiles.gpkg")
+        assert out.min() > 50, form
+        with sqlite3.connect("tiles.gpkg") as tiles:
+            tiles.execute("UPDATE tiles SET tile_data = substr(tile_data, 1, 400) WHERE id = 2")
+        tiles.close()
+        refuses("tiles.gpkg", "Identity", "Raster=tiles.gpkg", "-o", "never.tif")
+        os.remove("tiles.gpkg")
 
     gdal.Translate("weather.nc", image(np.arange(1, 3, dtype="f4")[:, None, None] * np.ones((2, 3), "f4")))
     assert (render("Identity", "out.tif", "Raster=weather.nc")[0] == 1).all()  # its first variable, with a warning

@@ -131,7 +131,23 @@ def check_calibrated_numbers():
         np.testing.assert_allclose(numbers * band.GetScale() + band.GetOffset(), warmth)
 
 
+def check_pictures():
+    """HDF4 keeps pictures apart from arrays."""
+    hdf = ctypes.CDLL("libdfalt.so.0")
+    colours = np.arange(60, dtype="i2").reshape(4, 5, 3)
+    file = hdf.Hopen(f"{FOLDER}/picture.hdf".encode(), 4, 0)
+    pictures = hdf.GRstart(file)
+    size = (ctypes.c_int32 * 2)(5, 4)
+    picture = hdf.GRcreate(pictures, b"scene", 3, 22, 0, size)
+    hdf.GRwriteimage(picture, (ctypes.c_int32 * 2)(), (ctypes.c_int32 * 2)(1, 1), size,
+                     colours.ctypes.data_as(ctypes.c_void_p))
+    assert hdf.GRendaccess(picture) == 0 and hdf.GRend(pictures) == 0 and hdf.Hclose(file) == 0
+    values, _ = render("Identity", "picture.tif", f"Raster={FOLDER}/picture.hdf")
+    np.testing.assert_array_equal(values, colours.transpose(2, 0, 1))
+
+
 check_slices()
+check_pictures()
 check_calibrated_numbers()
 check_files_that_are_packed_in_several_ways()
 check_even_variables_beside_swaths()

@@ -16,14 +16,18 @@ namespace {
 struct LastMessage {
   char text[500] = "";
   CPLErrorNum number = CPLE_None;
-  bool madeUpPixels = false;
 };
 thread_local LastMessage last;
 
+// Decoders of JPEG fill in grey where the data end too early, and only warn. Of grey tiles in WebP, whose three bands
+// come back a little different, GDAL complains, and reads them right.
+bool IsFailure(CPLErr severity, const char* text) {
+  if (severity < CE_Failure) return severity == CE_Warning && strcasestr(text, "premature end");
+  return !std::strstr(text, "Inconsistent dataset and tiles band characteristics");
+}
+
 void CPL_STDCALL Remember(CPLErr severity, CPLErrorNum number, const char* text) {
-  const bool endsEarly = severity == CE_Warning && strcasestr(text, "premature end");
-  last.madeUpPixels = last.madeUpPixels || endsEarly;
-  if (severity < CE_Failure && !endsEarly) return;
+  if (!IsFailure(severity, text)) return;
   if (last.text[0]) return;  // the first failure tells the reason, the later ones what it led to
   std::strncpy(last.text, text, sizeof last.text - 1);
   last.number = number;
@@ -61,7 +65,6 @@ void SetUpGdal() {
 
 void ForgetGdalError() noexcept { last = {}; }
 bool HasGdalError() noexcept { return last.text[0] != 0; }
-bool GdalMadeUpPixels() noexcept { return last.madeUpPixels; }
 
 HRESULT ChainGdalError(TextView context, HRESULT fallback) {
   const HRESULT code = last.number == CPLE_OutOfMemory     ? E_OUTOFMEMORY

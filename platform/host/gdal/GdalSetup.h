@@ -12,8 +12,7 @@ void SetUpGdal();  // on each thread that uses it
 // Chains what GDAL said last on this thread. `fallback` is the code when the message tells of nothing special.
 HRESULT ChainGdalError(TextView context, HRESULT fallback = E_FAIL);
 void ForgetGdalError() noexcept;
-bool HasGdalError() noexcept;  // since then, on this thread
-// Decoders of JPEG fill in grey where the data end too early, and only warn. Here that is an error like others.
-bool GdalMadeUpPixels() noexcept;
+// Since then, on this thread. GDAL puts zeros in place of what it cannot decode, and not every call that does so fails.
+bool HasGdalError() noexcept;
 
 }  // namespace tovi

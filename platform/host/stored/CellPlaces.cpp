@@ -25,6 +25,19 @@ void DropFalseMeans(CellPlaces& places) {
 
 }  // namespace
 
+void Unwrap(std::vector<double>& longitudes) {
+  constexpr double wholeCircle = 360, halfCircle = 180;
+  double turns = 0, last = std::nan("");
+  for (double& longitude : longitudes) {
+    if (std::fabs(longitude - last) > halfCircle) turns += longitude < last ? wholeCircle : -wholeCircle;
+    if (!std::isnan(longitude)) last = longitude;
+    longitude += turns;
+  }
+  if (turns == 0 || std::isnan(longitudes.front())) return;
+  const double aside = wholeCircle * std::floor((longitudes.front() + halfCircle) / wholeCircle);
+  for (double& longitude : longitudes) longitude -= aside;
+}
+
 HRESULT CellPlaceReader::Degrees::Open(const String& path, const std::string& array) {
   RETURN_IF_FAILED(CubeFile::Open(path, {.array = array}, file));
   if (!SliceOf(*file, {path, array, {}}, slice)) return E_GEOLOCATION;
@@ -85,6 +98,7 @@ HRESULT CellPlaceReader::Read(std::int32_t firstRow, std::int32_t rows, CellPlac
   }
   std::vector<double> latitudes;
   RETURN_IF_FAILED(m_longitudes.Read(0, 1, out.longitudes));
+  Unwrap(out.longitudes);
   RETURN_IF_FAILED(m_latitudes.Read(0, 1, latitudes));
   out.latitudes.assign(latitudes.begin() + firstRow, latitudes.begin() + firstRow + rows);
   return S_OK;

@@ -24,6 +24,10 @@ struct CellPlaces {
   }
 };
 
+// Along one side of a map. Where longitudes leave the circle and begin anew, as 359, 0, 1 do, they run on instead, and
+// the first one is between -180 and 180.
+void Unwrap(std::vector<double>& longitudes);
+
 // Why no longitudes and latitudes are known for an array.
 String WhyNoPlaces(const CubeArray& array);
 

@@ -10,6 +10,7 @@
 #include <set>
 
 #include "platform/host/multidimensional/SourceTime.h"
+#include "platform/host/stored/CellPlaces.h"
 #include "platform/host/stored/GdalTypes.h"
 #include "platform/host/stored/KeyProperties.h"
 #include "platform/vorlish/Names.h"
@@ -141,8 +142,9 @@ Spacing SpacingOf(const Array& coordinates) {
   // Those of each cell are many, and have no spacing.
   if (std::ranges::count_if(coordinates->GetDimensions(), [](const Dimension& d) { return d->GetSize() > 1; }) > 1)
     return {};
-  const std::vector<double> numbers = NumbersOf(coordinates);
+  std::vector<double> numbers = NumbersOf(coordinates);
   if (numbers.empty()) return {};
+  if (FindSideOf(*coordinates) == MapSide::Longitude) Unwrap(numbers);
   if (numbers.size() == 1) return {numbers[0], 0, true};
   const double step = (numbers.back() - numbers.front()) / static_cast<double>(numbers.size() - 1);
   const bool isSingle = coordinates->GetDataType().GetNumericDataType() == GDT_Float32;
@@ -184,6 +186,8 @@ struct CubeArrays {
   bool holdsBands = false;          // GDAL wrote them from an ordinary raster
 
   void Collect(const GDALGroup& group) {
+    // Of HDF4's pictures GDAL takes the width for the height. As ordinary rasters it reads them right.
+    if (driver == "HDF4" && group.GetName() == "general_rasters") return;
     for (const std::string& name : group.GetMDArrayNames())
       if (Array array = group.OpenMDArray(name)) all.push_back(std::move(array));
     for (const std::string& name : group.GetGroupNames())
@@ -254,9 +258,9 @@ std::shared_ptr<const CubeArrays> CollectArrays(GDALDataset& file) {
   if (!root) return nullptr;
   const auto arrays = std::make_shared<CubeArrays>();
   arrays->root = root;
+  if (GDALDriver* const driver = file.GetDriver()) arrays->driver = driver->GetDescription();
   arrays->Collect(*root);
   for (const Array& array : arrays->all) arrays->NoteCoordinates(*array);
-  if (GDALDriver* const driver = file.GetDriver()) arrays->driver = driver->GetDescription();
   arrays->conventions = TextOf(*root, "Conventions");
   arrays->holdsBands = arrays->driver == "netCDF" && !TextOf(*root, "GDAL").empty();
   return arrays;
@@ -313,6 +317,13 @@ class Describer {
            std::ranges::none_of(dimensions, [](const Dimension& dimension) { return dimension->GetSize() == 0; });
   }
 
+  static std::optional<std::size_t> AxisNamed(const GDALMDArray& array, std::initializer_list<const char16_t*> names) {
+    const auto& dimensions = array.GetDimensions();
+    for (std::size_t i = 0; i < dimensions.size(); ++i)
+      if (IsOneOf(dimensions[i]->GetName(), names)) return i;
+    return std::nullopt;
+  }
+
   std::optional<MapAxes> FindMapAxes(const GDALMDArray& array) const {
     const auto& dimensions = array.GetDimensions();
     if (dimensions.size() < 2 || !IsNumeric(array)) return std::nullopt;
@@ -333,6 +344,9 @@ class Describer {
     }
     if (x && y) return MapAxes{*x, *y, isCurved};
     if (x || y) return std::nullopt;  // a section or a profile
+    x = AxisNamed(array, {u"x", u"lon", u"longitude", u"column", u"columns"});
+    y = AxisNamed(array, {u"y", u"lat", u"latitude", u"row", u"rows"});
+    if (x && y) return MapAxes{*x, *y, isCurved};
     std::vector<std::size_t> last(dimensions.size());
     std::iota(last.begin(), last.end(), std::size_t{0});
     if (last.size() > 2) std::erase_if(last, [&](std::size_t i) { return !WavelengthsOf(dimensions[i]).empty(); });
@@ -416,7 +430,7 @@ class Describer {
       // Swaths have one band, so their light stays a dimension.
       std::vector<double> wavelengths;
       if (!array.bandAxis && array.isRegular) wavelengths = WavelengthsOf(dimensions[i]);
-      if (!array.bandAxis && (!wavelengths.empty() || EqualNoCase(FromUtf8(dimensions[i]->GetName()), u"band"))) {
+      if (!array.bandAxis && (!wavelengths.empty() || IsOneOf(dimensions[i]->GetName(), {u"band", u"bands"}))) {
         array.bandAxis = i;
         array.bandCount = static_cast<std::int32_t>(dimensions[i]->GetSize());
         array.bandNames = LabelsOf(*dimensions[i]);

@@ -416,6 +416,7 @@ HRESULT CubeFile::Read(std::span<const Slice> slices, std::int32_t band, const C
     const std::shared_ptr<OpenCube> cube = m_handles->Borrow();
     GDALMDArray* const source = cube ? cube->Array(array.path) : nullptr;
     if (!source) return ChainGdalError(m_path);
+    ForgetGdalError();  // what GDAL could do without when it opened the file
 
     const GDALExtendedDataType& type = source->GetDataType();
     const std::size_t sliceBytes = width * height * type.GetSize();
@@ -437,7 +438,7 @@ HRESULT CubeFile::Read(std::span<const Slice> slices, std::int32_t band, const C
       };
       run.start[array.xAxis] = start(window.column, window.columns, array.grid.columns, array.isMirrored);
       if (hasRows) run.start[array.yAxis] = start(window.row, window.rows, array.grid.rows, array.isUpsideDown);
-      if (!blocks->Read(*source, run.start, counts, buffer.get()))
+      if (!blocks->Read(*source, run.start, counts, buffer.get()) || HasGdalError())
         return HasGdalError() ? ChainGdalError(m_path) : ChainError(E_FAIL, m_path, {}, u"The file is cut short.");
 
       std::vector<std::ptrdiff_t> strides(array.axisCount, 1);

@@ -29,8 +29,9 @@ Handle OpenHandle(const std::string& path) {
     if (!StagingFolder::SettleDelivery(path)) return nullptr;
     const std::uint64_t number = FileNumber(path);
     Handle handle = Open(path);
-    if (i == mostTries || (FileNumber(path) == number && !StagingFolder::IsBeingDelivered(path))) return handle;
-    ForgetGdalError();
+    const bool isWhole = i == mostTries || (FileNumber(path) == number && !StagingFolder::IsBeingDelivered(path));
+    if (handle || !isWhole) ForgetGdalError();  // what GDAL could do without is no reason for a later failure
+    if (isWhole) return handle;
   }
 }
 

@@ -453,7 +453,7 @@ HRESULT StoredRasterDataset::ReadNative(const NativeWindow& window, std::span<co
           u"It holds 64-bit integers too large to be kept exactly. gdal_translate -ot Float64 rounds them.");
     MaskValue(block, index, stored.noData, stored.hasNoData, true);
   }
-  if (GdalMadeUpPixels()) result = CE_Failure;
+  if (HasGdalError()) result = CE_Failure;
   // A handle that failed is not used again. GDAL gives no reason when plain pixels end too early.
   if (result != CE_None && !HasGdalError()) return ChainError(E_FAIL, m_about.path, {}, u"The file is cut short.");
   if (result != CE_None) return ChainGdalError(m_about.path);

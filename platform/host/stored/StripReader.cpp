@@ -156,7 +156,7 @@ CPLErr StripStream::Decode(GDALDataset& dataset, int index, Slab& slab) const {
     const int strip = (top + row) / m_layout.stripRows;
     std::uint8_t* out = pixels.get() + static_cast<std::size_t>(row) * m_layout.RowBytes();
     for (const int band : m_bands) {
-      if (DecodeStrip(*dataset.GetRasterBand(band), strip, out) != CE_None || GdalMadeUpPixels()) return CE_Failure;
+      if (DecodeStrip(*dataset.GetRasterBand(band), strip, out) != CE_None || HasGdalError()) return CE_Failure;
       out += BandBytes();
     }
     for (int band = 1; band <= m_layout.bandCount && !m_layout.bandsLieApart; ++band)
