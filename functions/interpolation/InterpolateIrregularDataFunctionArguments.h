@@ -46,7 +46,7 @@ struct IInterpolateIrregularDataFunctionArguments2 : Interface<IInterpolateIrreg
   static constexpr GUID iid = "CBC68564-9EE5-4559-80E4-55E9A636B89F"_guid;
   ARGUMENT(IQueryFilter*, SelectionFilter, .resolves = false)
   ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo", .resolves = false)
-  ARGUMENT_ROW(String, TempPath, .resolves = false,
+  ARGUMENT_ROW(String, TempPath, .kind = ArgumentKind::Place, .resolves = false,
                .help = u"A folder that keeps the triangles between the points for the next time; only without Radius.")
   ARGUMENT_ROW(String, Where, .resolves = false, .help = u"Which points count, like \"DEPTH > 10\"; without it all do.")
   ARGUMENT_ROW(double, MinimumZ, .fallback = std::numeric_limits<double>::lowest(), .resolves = false,

@@ -8,6 +8,7 @@
 #include "platform/pelmora/function/OpenedInputs.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/function/WrittenPlaces.h"
 
 namespace tovi {
 namespace {
@@ -88,6 +89,7 @@ class Recasting {
       found = true;
     };
     if (const auto arguments = member.Query<BasicFunctionArguments>()) {
+      FixPlaces(*arguments);
       ComPtr<IStringArray> names;
       arguments->get_Names(&names);
       for (const String& name : ElementsOf(names))

@@ -17,7 +17,7 @@ struct IMosaicRastersFunctionArguments : ArgumentsInterface {
                .help = u"Describes the mosaic, for instance its cell size; missing: the finest raster gives the cells.")
   // Hosts put these by their names.
   ARGUMENT_ROW(
-      String, CacheFile, .name = u"_cachefile",
+      String, CacheFile, .name = u"_cachefile", .kind = ArgumentKind::Place,
       .help = u"File that keeps what is known about the rasters, so that they need not all be opened the next time.")
   ARGUMENT_ROW(std::int32_t, MaxMosaicImageCount, .name = u"_MaxMosaicImageCount",
                .help = u"How many rasters one read joins at the most; 0: all of them.")

@@ -8,6 +8,7 @@
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/OpenedFileLog.h"
 #include "platform/host/gdal/StagingFolder.h"
+#include "platform/host/gdal/WritingFormats.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/runtime/FileNames.h"
 
@@ -22,6 +23,7 @@ HRESULT OpenLayer(const String& path, GDALDatasetUniquePtr& file, OGRLayer*& lay
   ForgetGdalError();
   const auto open = [](const std::filesystem::path& place) -> GDALDatasetUniquePtr {
     if (!StagingFolder::SettleDelivery(place)) return nullptr;
+    const NamedDataset named(place.native());
     constexpr const char* options[] = {writesNothingBeside, nullptr};
     return GDALDatasetUniquePtr(
         GDALDataset::Open(place.c_str(), GDAL_OF_VECTOR | GDAL_OF_VERBOSE_ERROR, nullptr, options));

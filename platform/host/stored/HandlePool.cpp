@@ -3,6 +3,7 @@
 #include "platform/host/gdal/DatasetFiles.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/StagingFolder.h"
+#include "platform/host/gdal/WritingFormats.h"
 #include "platform/runtime/FileEntries.h"
 
 namespace tovi {
@@ -12,6 +13,7 @@ Handle Open(const std::string& path) {
   // Windows of uncompressed tiles go straight into our blocks instead of through GDAL's block cache: ten times as fast.
   // The option is read when a file is opened.
   const CPLConfigOptionSetter direct("GTIFF_DIRECT_IO", "YES", true);
+  const NamedDataset named(path);
   Handle handle(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_READONLY));
   // Some parts are opened only for the first pixel.
   std::uint8_t pixel = 0;

@@ -8,6 +8,7 @@
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/OpenedFileLog.h"
 #include "platform/host/gdal/StagingFolder.h"
+#include "platform/host/gdal/WritingFormats.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/tables/LargeTable.h"
 #include "platform/host/tables/LayerReader.h"
@@ -200,6 +201,7 @@ Handle OpenTables(TextView path) {
                                      nullptr};
   const std::string name = ToFileName(WithSignature(GrantCloudAccess(path)));
   if (!StagingFolder::SettleDelivery(name)) return nullptr;
+  const NamedDataset named(name);
   Handle file(GDALDataset::Open(name.c_str(), GDAL_OF_VECTOR | GDAL_OF_READONLY, nullptr, options));
   if (file) PlaceDegrees(*file);
   return file;

@@ -4,10 +4,12 @@
 
 #include <cstring>
 #include <filesystem>
+#include <fstream>
 
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/geometry/SpatialReference.h"
 #include "platform/runtime/Class.h"
+#include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/Variant.h"
 
@@ -23,10 +25,9 @@ static_assert(sizeof(ScatteredPoint) == 3 * sizeof(double));
 String FileIn(TextView folder) { return JoinPath(folder, u"surface.bin"); }
 
 bool IsSurface(TextView path) {
-  std::vector<char> bytes;
-  return !FileExists(path) ? false
-                           : Succeeded(ReadFile(path, bytes)) && bytes.size() >= sizeof mark &&
-                                 std::memcmp(bytes.data(), mark, sizeof mark) == 0;
+  char first[sizeof mark] = {};
+  return std::ifstream(ToNative(path), std::ios::binary).read(first, sizeof first) &&
+         std::memcmp(first, mark, sizeof mark) == 0;
 }
 
 class Writer {
@@ -129,6 +130,8 @@ ComPtr<ITriangulationSurface> MakeSurfaceObject(std::shared_ptr<const Surface> s
 HRESULT SaveSurface(const Surface& surface, TextView folder, bool replaces) {
   if (folder.empty()) return E_INVALIDARG;
   if (!replaces && FileExists(FileIn(folder))) return E_FILE_EXISTS;
+  if (FileExists(FileIn(folder)) && !IsSurface(FileIn(folder)))
+    return ChainError(E_FILE_EXISTS, FileIn(folder), {}, u"It is no stored surface.");
   const std::vector<ScatteredPoint>& nodes = surface.triangles.Nodes();
   Writer writer;
   writer.Put(mark);

@@ -7,6 +7,7 @@
 #include "platform/pelmora/function/ArgumentValues.h"
 #include "platform/pelmora/function/Naming.h"
 #include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/function/WrittenPlaces.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -209,6 +210,7 @@ HRESULT BasicFunctionArguments::FromJSON(IJSONObject* json, IRasterFunctionTempl
   if (!json) return E_INVALIDARG;
   return Guard([&]() -> HRESULT {
     for (const ArgumentRow& row : m_about.rows) RETURN_IF_FAILED(UpdateFromJSON(row.name, json, mapper));
+    KeepPlacesNear(*this);
     return S_OK;
   });
 }
@@ -253,6 +255,7 @@ HRESULT BasicFunctionArguments::Load(IStream* stream) {
     const NamedValues read = m_values;
     for (const auto& [name, value] : read)
       if (const Variant text = TextOfPlace(value); text.vt != value.vt) m_values.Put(name, text);
+    KeepPlacesNear(*this);
     return S_OK;
   });
 }
@@ -265,7 +268,13 @@ HRESULT BasicFunctionArguments::Serialize(IXMLSerializeData* data) {
     return values.Serialize(TypeName(), data);
   });
 }
-HRESULT BasicFunctionArguments::Deserialize(IXMLSerializeData* data) { return m_values.Deserialize(data); }
+HRESULT BasicFunctionArguments::Deserialize(IXMLSerializeData* data) {
+  return Guard([&]() -> HRESULT {
+    RETURN_IF_FAILED(m_values.Deserialize(data));
+    KeepPlacesNear(*this);
+    return S_OK;
+  });
+}
 
 HRESULT BasicFunctionArguments::SerializeJSONObject(IPropertySet*, IJSONObjectEx* json) {
   if (!json) return E_POINTER;
@@ -306,6 +315,7 @@ HRESULT BasicFunctionArguments::DeserializeJSONObject(IPropertySet*, IJSONObject
       else value = ValueFromJSON(written);
       m_values.Put(name, std::move(value));
     }
+    KeepPlacesNear(*this);
     return S_OK;
   });
 }

@@ -1,0 +1,80 @@
+#include "platform/host/gdal/WritingFormats.h"
+
+#include <cpl_conv.h>
+#include <gdal_priv.h>
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <utility>
+
+namespace tovi {
+namespace {
+
+struct WritingFormat {
+  const char* driver;
+  const char* mark;                               // in those of its files that write; "" for all
+  std::array<const char*, 3> endings;             // of files that are called what they are
+  const char* service = "";                       // begins the name of a service
+  GDALDataset* (*open)(GDALOpenInfo*) = nullptr;  // GDAL's own way
+  int (*identify)(GDALOpenInfo*) = nullptr;
+};
+
+std::array formats{
+    WritingFormat{"WMS", "", {"xml", "wms", "wmts"}, "WMS:"}, WritingFormat{"WMTS", "", {"xml", "wmts", ""}, "WMTS:"},
+    WritingFormat{"WCS", "", {"xml", "wcs", ""}, "WCS:"},     WritingFormat{"MRF", "CachedSource", {"mrf", "", ""}},
+    WritingFormat{"OGR_VRT", "SrcSQL", {"vrt", "", ""}},
+};
+
+thread_local const std::string* namedDataset = nullptr;
+
+bool IsNamedForWhatItIs(const WritingFormat& format) {
+  const char* const name = namedDataset ? namedDataset->c_str() : "";
+  if (*format.service && (STARTS_WITH_CI(name, format.service) || STARTS_WITH_CI(name, "http"))) return true;
+  const std::string ending = CPLGetExtension(name);
+  return !ending.empty() &&
+         std::ranges::any_of(format.endings, [&](const char* own) { return EQUAL(own, ending.c_str()); });
+}
+
+// The file may also be a text in place of a name.
+bool MayWrite(const WritingFormat& format, GDALOpenInfo& info) {
+  constexpr int longest = 10 << 20;
+  if (strcasestr(info.pszFilename, format.mark)) return true;  // also where there is none
+  if (!info.fpL) return !std::strchr(info.pszFilename, '<');
+  return !info.TryToIngest(longest) || strcasestr(reinterpret_cast<const char*>(info.pabyHeader), format.mark);
+}
+
+template <std::size_t index>
+GDALDataset* OpenGuarded(GDALOpenInfo* info) {
+  const WritingFormat& format = formats[index];
+  if (!IsNamedForWhatItIs(format)) {
+    if (format.identify && !format.identify(info)) return nullptr;
+    if (MayWrite(format, *info)) {
+      CPLError(CE_Failure, CPLE_NotSupported,
+               "Reading it can write files, as GDAL's format %s does. Only a file that is named *.%s may do so.",
+               format.driver, format.endings[0]);
+      return nullptr;
+    }
+  }
+  return format.open(info);
+}
+
+template <std::size_t... index>
+void GuardEach(std::index_sequence<index...>) {
+  const auto guard = [](WritingFormat& format, GDALDataset* (*open)(GDALOpenInfo*)) {
+    GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName(format.driver);
+    if (!driver || !driver->pfnOpen) return;
+    format.identify = driver->pfnIdentify;
+    format.open = std::exchange(driver->pfnOpen, open);
+  };
+  (guard(formats[index], OpenGuarded<index>), ...);
+}
+
+}  // namespace
+
+void GuardWritingFormats() { GuardEach(std::make_index_sequence<formats.size()>()); }
+
+NamedDataset::NamedDataset(const std::string& name) : m_outer(std::exchange(namedDataset, &name)) {}
+NamedDataset::~NamedDataset() { namedDataset = m_outer; }
+
+}  // namespace tovi
