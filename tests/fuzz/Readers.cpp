@@ -11,12 +11,16 @@
 #include "platform/host/gdal/ArchiveExtractor.h"
 #include "platform/host/products/RadarFacts.h"
 #include "platform/host/products/SARTexts.h"
+#include "platform/host/rasters/Colormap.h"
 #include "platform/host/rasters/MemoryDataset.h"
+#include "platform/host/stored/ClassicNetcdf.h"
 #include "platform/host/tables/SqlQuery.h"
 #include "platform/pelmora/catalogs/ItemClause.h"
+#include "platform/pelmora/catalogs/TriangulatedSurface.h"
 #include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/Stream.h"
 #include "platform/sondrel/S1TOPSARDeramping.h"
@@ -192,10 +196,56 @@ void ReadNetwork(std::string_view bytes) {
   } catch (const std::invalid_argument&) {}
 }
 
+// The header of a classic netCDF file, by which its length is known.
+void ReadNetcdf(std::string_view bytes) {
+  constexpr const char* name = "/vsimem/header.nc";
+  std::string copy(bytes);
+  VSIFCloseL(VSIFileFromMemBuffer(name, reinterpret_cast<GByte*>(copy.data()), copy.size(), FALSE));
+  IsCutNetcdf(nullptr, FromFileName(name));
+  VSIUnlink(name);
+}
+
+// A stored surface tells heights wherever it is asked.
+void ReadSurface(std::string_view bytes) {
+  const ScratchFileHelper folder(JoinPath(TempFolder(), GetUniqueName()));
+  const auto surface = Create<ITriangulationStore>("73B80FC3-FF33-11D1-A549-0000F8774F0F"_guid);
+  if (Failed(MakeFolder(folder.Path())) || Failed(WriteFile(JoinPath(folder.Path(), u"surface.bin"), bytes))) return;
+  if (Failed(surface->Load(folder.Path().c_str()))) return;
+  double height = 0;
+  const auto linear = surface.Query<ITriangulationLinearValue>();
+  for (const double place : {0.0, 0.3, 1e9}) {
+    linear->GetLinearValue(place, place, &height);
+    surface.Query<ITriangulationSurface>()->GetNaturalValue(place, place, &height);
+  }
+}
+
+void ReadColours(std::string_view bytes) {
+  const ScratchFileHelper file(JoinPath(TempFolder(), GetUniqueName()));
+  ComPtr<IRasterColormap> colours;
+  if (Succeeded(WriteFile(file.Path(), bytes)) && Succeeded(LoadColormap(file.Path(), colours)))
+    Write(colours.Query<IUnknown>());
+}
+
+// Spectra of materials, for an image of two bands.
+void ReadSpectra(std::string_view bytes) {
+  ComPtr<IUnknown> arguments, function;
+  CreateByTypeName(u"SpectralUnmixingFunctionArguments", arguments);
+  CreateByTypeName(u"SpectralUnmixingFunction", function);
+  const auto image = MakeMemoryDataset({{0, 0, 2, 2}, 2, 2, nullptr}, PixelBlock::Create(2, 2, 2, rstF32));
+  const auto values = arguments.Query<IRasterFunctionArguments>();
+  values->PutValue(u"Raster", Variant(image->Identity()));
+  values->PutValue(u"SpectralProfileDefinition", Variant(ParseJSONObject(FromUtf8(bytes))));
+  ComPtr<BasicRasterDataset> dataset;
+  if (Failed(MakeFunctionDataset(function.Query<IRasterFunction>(), arguments, dataset))) return;
+  const ComPtr<Raster> raster = dataset->FullRaster();
+  if (raster->BandCount() <= 16) raster->Read(0, 0, *PixelBlock::Create(2, 2, raster->BandCount(), rstF32));
+}
+
 constexpr Reader readers[] = {{"stream", ReadStream},         {"xml", ReadXml},         {"json", ReadJSON},
                               {"template", ReadTemplate},     {"where", ReadWhere},     {"expression", ReadExpression},
                               {"classifier", ReadClassifier}, {"archive", ReadArchive}, {"network", ReadNetwork},
-                              {"annotation", ReadAnnotation}};
+                              {"annotation", ReadAnnotation}, {"netcdf", ReadNetcdf},   {"surface", ReadSurface},
+                              {"colours", ReadColours},       {"spectra", ReadSpectra}};
 
 }  // namespace
 

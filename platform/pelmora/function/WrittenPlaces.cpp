@@ -38,9 +38,9 @@ String PlaceNear(const String& folder, const String& path) {
 }  // namespace
 
 void KeepPlacesNear(BasicFunctionArguments& arguments) {
-  DataPlaces* const places = DataPlaces::Current();
-  const String here(u"."), folder = places ? places->Find(here, here) : String();
-  if (!IsFullPath(folder)) return;
+  auto* const document = dynamic_cast<DocumentFolder*>(DataPlaces::Current());
+  if (!document) return;
+  const String here(u"."), folder = document->Find(here, here);
   for (const ArgumentRow& row : arguments.About().rows) {
     if (row.kind != ArgumentKind::Place) continue;
     Variant stored;
