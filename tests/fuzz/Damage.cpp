@@ -274,6 +274,7 @@ int Run(int seconds, unsigned seed) {
     Damage(files[Below(files.size())]);
     const Outcome outcome = Examine(damaged);
     if (outcome == Fine || (outcome != MakesUpPixels && CrashesGdal(damaged))) {
+      if (outcome != Fine) std::printf("GDAL alone: %s\n", whole.folder.filename().c_str());
       ofGdal += outcome != Fine;
       fs::remove_all(place);
       continue;

@@ -13,7 +13,7 @@
 #include "platform/host/products/SARTexts.h"
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/rasters/MemoryDataset.h"
-#include "platform/host/stored/ClassicNetcdf.h"
+#include "platform/host/gdal/ClassicNetcdf.h"
 #include "platform/host/tables/SqlQuery.h"
 #include "platform/pelmora/catalogs/ItemClause.h"
 #include "platform/pelmora/catalogs/TriangulatedSurface.h"
@@ -201,7 +201,7 @@ void ReadNetcdf(std::string_view bytes) {
   constexpr const char* name = "/vsimem/header.nc";
   std::string copy(bytes);
   VSIFCloseL(VSIFileFromMemBuffer(name, reinterpret_cast<GByte*>(copy.data()), copy.size(), FALSE));
-  IsCutNetcdf(nullptr, FromFileName(name));
+  IsCutNetcdf(name);
   VSIUnlink(name);
 }
 

@@ -603,10 +603,11 @@ def check_files_cut_short():
             for name in ("rain", "snow"):
                 file.createVariable(name, "i2", ("time", "lat", "lon"))[:] = np.ones((5, 20, 30))
         copy_of(path)
+        gdal.Translate(f"{FOLDER}/over.vrt", f'NETCDF:"{path}":snow', format="VRT")
         size = os.path.getsize(path)
         for length in (size - 3, size // 2, 200):
             os.truncate(path, length)
-            for raster in (path, f"{path}\\snow"):
+            for raster in (path, f"{path}\\snow", f"{FOLDER}/over.vrt"):
                 done = run("Identity", f"Raster={raster}", "-o", "none.nc")
                 assert done.returncode == 1 and ("cut short" in done.stderr or length == 200), done.stderr
 

@@ -9,6 +9,7 @@
 #include <cstring>
 #include <mutex>
 
+#include "platform/host/gdal/ClassicNetcdf.h"
 #include "platform/host/gdal/WritingFormats.h"
 
 namespace tovi {
@@ -54,6 +55,7 @@ void SetUpGdal() {
     CPLSetErrorHandler(Remember);
     GDALAllRegister();
     GuardWritingFormats();
+    GuardNetcdf();
     // GDAL takes 5 % of the memory by default; a chain reads each pixel about once.
     if (!CPLGetConfigOption("GDAL_CACHEMAX", nullptr)) GDALSetCacheMax64(std::int64_t{256} << 20);
     // Opening one file would list its whole folder, several times. GDAL then asks for each side file by its name.

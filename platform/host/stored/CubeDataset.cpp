@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "platform/host/gdal/ClassicNetcdf.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/RasterOpenOptions.h"
 #include "platform/host/gdal/Subdatasets.h"
@@ -11,7 +12,6 @@
 #include "platform/host/products/BandNames.h"
 #include "platform/host/rasters/SeriesBlocks.h"
 #include "platform/host/rasters/VariableRasters.h"
-#include "platform/host/stored/ClassicNetcdf.h"
 #include "platform/host/stored/GdalTypes.h"
 #include "platform/host/stored/KeyProperties.h"
 #include "platform/host/stored/MultidimensionalSources.h"

@@ -8,12 +8,12 @@
 #include <map>
 #include <mutex>
 
+#include "platform/host/gdal/ClassicNetcdf.h"
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/OpenedFileLog.h"
 #include "platform/host/gdal/RasterOpenOptions.h"
 #include "platform/host/pixels/Store.h"
-#include "platform/host/stored/ClassicNetcdf.h"
 #include "platform/host/stored/CubeDataset.h"
 #include "platform/host/stored/CubeDescription.h"
 #include "platform/host/stored/HandlePool.h"
@@ -198,8 +198,6 @@ HRESULT CubeFile::Open(const String& signedPath, const CubeOptions& given, std::
   file->m_handles = Handles::For(path, name);
   const LibraryLock lock = file->m_handles->Enter();
   const std::shared_ptr<OpenCube> cube = file->m_handles->Borrow();
-  if (IsCutNetcdf(cube ? cube->dataset.get() : nullptr, path))
-    return ChainError(E_FAIL, path, {}, u"The file is cut short.");
   if (!cube) return ChainGdalError(path, IsDatasetURL(path) || FileExists(path) ? E_FAIL : E_FILE_NOT_FOUND);
   OpenedFileLog::Note(*cube->dataset);
   if (GDALDriver* const driver = cube->dataset->GetDriver()) file->m_format = FromUtf8(driver->GetDescription());

@@ -20,7 +20,6 @@
 #include "platform/host/rasters/Raster.h"
 #include "platform/host/stored/AttributeTable.h"
 #include "platform/host/stored/Cameras.h"
-#include "platform/host/stored/ClassicNetcdf.h"
 #include "platform/host/stored/GdalTypes.h"
 #include "platform/host/stored/HandlePool.h"
 #include "platform/host/stored/KeyProperties.h"
@@ -470,7 +469,7 @@ HRESULT OpenStoredRasterDataset(const String& signedPath, ComPtr<BasicRasterData
   const String path = GrantCloudAccess(signedPath);
   const std::string name = ToFileName(WithSignature(ResolveItem(path)));
   Handle handle = name.empty() ? nullptr : OpenHandle(name);
-  if (IsCutNetcdf(handle.get(), path)) return ChainError(E_FAIL, path, {}, u"The file is cut short.");
+  if (name.empty() && HasGdalError()) return ChainGdalError(path);
   if (name.empty()) return ChainError(E_INVALIDARG, path, {}, u"The file has no such raster.");
   if (!handle) {
     std::error_code ignored;
