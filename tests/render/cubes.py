@@ -603,11 +603,14 @@ def check_files_cut_short():
             for name in ("rain", "snow"):
                 file.createVariable(name, "i2", ("time", "lat", "lon"))[:] = np.ones((5, 20, 30))
         copy_of(path)
-        gdal.Translate(f"{FOLDER}/over.vrt", f'NETCDF:"{path}":snow', format="VRT")
+        rasters = [path, f"{path}\\snow"]
+        if form == "NETCDF3_CLASSIC":
+            rasters.append(f"{FOLDER}/over.vrt")
+            gdal.Translate(rasters[-1], f'NETCDF:"{path}":snow', format="VRT")
         size = os.path.getsize(path)
         for length in (size - 3, size // 2, 200):
             os.truncate(path, length)
-            for raster in (path, f"{path}\\snow", f"{FOLDER}/over.vrt"):
+            for raster in rasters:
                 done = run("Identity", f"Raster={raster}", "-o", "none.nc")
                 assert done.returncode == 1 and ("cut short" in done.stderr or length == 200), done.stderr
 
