@@ -5,6 +5,7 @@
 //   quarnel_damage FILE              reads it in this process
 #include <gdal_priv.h>
 #include <ogrsf_frmts.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -206,10 +207,10 @@ enum Outcome { Fine, Crashes, MakesUpPixels = 3 };
 // Calls `read` in a process of its own.
 template <class Read>
 Outcome Try(const Read& read) {
-  constexpr unsigned longest = 60;  // seconds
+  constexpr rlimit longest{60, 60};  // seconds of work; a busy machine may take longer
   const pid_t child = fork();
   if (child == 0) {
-    alarm(longest);
+    setrlimit(RLIMIT_CPU, &longest);
     _exit(read());
   }
   int status = 0;
@@ -235,7 +236,8 @@ Outcome Examine(const Sample& sample) {
 bool CrashesGdal(const Sample& sample) {
   return Try([&] {
            const unsigned kinds = sample.hasPixels ? GDAL_OF_RASTER | GDAL_OF_MULTIDIM_RASTER : GDAL_OF_VECTOR;
-           for (const unsigned kind : {GDAL_OF_RASTER, GDAL_OF_MULTIDIM_RASTER, GDAL_OF_VECTOR}) {
+           for (const unsigned kind :
+                std::initializer_list<unsigned>{GDAL_OF_RASTER, GDAL_OF_MULTIDIM_RASTER, GDAL_OF_VECTOR}) {
              const GDALDatasetUniquePtr file((kind & kinds) ? GDALDataset::Open(sample.file.c_str(), kind) : nullptr);
              for (int i = 0; file && i < file->GetLayerCount(); ++i)
                for (const auto& row : *file->GetLayer(i)) static_cast<void>(row->GetFID());
