@@ -3,8 +3,30 @@
 #include <cerrno>
 
 namespace tovi {
+namespace {
+
+// What the system says of files and has no name in Result.h.
+struct SystemError {
+  int number;
+  HRESULT code;
+  const char16_t* message;
+};
+constexpr SystemError systemErrors[] = {
+    {ENOTDIR, ResultCode(0x80070003), u"A part of the path is no folder."},
+    {EMFILE, ResultCode(0x80070004), u"Too many files are open."},
+    {ENFILE, ResultCode(0x80070004), u"Too many files are open."},
+    {EROFS, ResultCode(0x80070013), u"The disk can only be read."},
+    {EBUSY, ResultCode(0x800700AA), u"The system uses it and lets nobody replace it."},
+    {ENAMETOOLONG, ResultCode(0x800700CE), u"The name is too long."},
+    {EFBIG, ResultCode(0x800700DF), u"The file would grow too large."},
+    {EIO, ResultCode(0x8007045D), u"The disk fails."},
+};
+
+}  // namespace
 
 const char16_t* RasterErrorMessage(HRESULT code) noexcept {
+  for (const SystemError& known : systemErrors)
+    if (known.code == code) return known.message;
   switch (code) {
 #define RASTER_CODE(name, number, message) \
   case ResultCode(number):                 \
@@ -37,10 +59,13 @@ HRESULT ResultFromErrno(int error) noexcept {
     case EACCES:
     case EPERM: return E_ACCESSDENIED;
     case EEXIST: return E_FILE_EXISTS;
+    case EDQUOT:
     case ENOSPC: return E_DISK_FULL;
     case ENOMEM: return E_OUTOFMEMORY;
-    default: return E_FAIL;
   }
+  for (const SystemError& known : systemErrors)
+    if (known.number == error) return known.code;
+  return E_FAIL;
 }
 
 }  // namespace tovi

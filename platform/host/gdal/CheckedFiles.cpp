@@ -1,6 +1,5 @@
 #include "platform/host/gdal/CheckedFiles.h"
 
-#include <cpl_error.h>
 #include <cpl_vsi.h>
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -12,6 +11,8 @@
 #include <string_view>
 #include <system_error>
 
+#include "platform/host/gdal/GdalSetup.h"
+
 namespace tovi {
 namespace {
 
@@ -20,11 +21,18 @@ constexpr const char* prefix = "/vsichecked/";
 struct File {
   int descriptor;
   bool isAtEnd = false;
+  int failure = 0;  // the first error number
 };
 
-int Fail() {
-  CPLError(CE_Failure, CPLE_FileIO, "%s", std::generic_category().message(errno).c_str());
+// GDAL silences what it takes for unimportant, like a list of statistics that is not written, so it is not asked.
+int Fail(int number) {
+  NoteGdalError(std::generic_category().message(number).c_str());
   return -1;
+}
+// Nothing can be read or written any more: libtiff follows what it believes to have written, perhaps for ever.
+int Fail(File& file) {
+  if (!file.failure) file.failure = errno;
+  return Fail(file.failure);
 }
 
 void* Open(void*, const char* path, const char* access) {
@@ -34,6 +42,7 @@ void* Open(void*, const char* path, const char* access) {
   if (mode.front() == 'w') flags |= O_CREAT | O_TRUNC;
   if (mode.front() == 'a') flags |= O_CREAT | O_APPEND;
   const int descriptor = open(path, flags, 0666);
+  if (descriptor < 0 && mode.front() == 'w') Fail(errno);
   return descriptor < 0 ? nullptr : new File{descriptor};
 }
 
@@ -41,10 +50,10 @@ size_t Read(void* handle, void* buffer, size_t size, size_t count) {
   File& file = *static_cast<File*>(handle);
   const size_t wanted = size * count;
   size_t done = 0;
-  while (done < wanted) {
+  while (done < wanted && !file.failure) {
     const ssize_t got = read(file.descriptor, static_cast<char*>(buffer) + done, wanted - done);
     if (got < 0 && errno == EINTR) continue;
-    if (got < 0) Fail();
+    if (got < 0) Fail(file);
     if (got <= 0) break;
     done += static_cast<size_t>(got);
   }
@@ -53,31 +62,30 @@ size_t Read(void* handle, void* buffer, size_t size, size_t count) {
 }
 
 size_t Write(void* handle, const void* buffer, size_t size, size_t count) {
+  File& file = *static_cast<File*>(handle);
   const size_t wanted = size * count;
   size_t done = 0;
-  while (done < wanted) {
-    const ssize_t put =
-        write(static_cast<File*>(handle)->descriptor, static_cast<const char*>(buffer) + done, wanted - done);
+  while (done < wanted && !file.failure) {
+    const ssize_t put = write(file.descriptor, static_cast<const char*>(buffer) + done, wanted - done);
     if (put < 0 && errno == EINTR) continue;
-    if (put < 0) {
-      Fail();
-      return done / size;
-    }
-    done += static_cast<size_t>(put);
+    if (put < 0) Fail(file);
+    else done += static_cast<size_t>(put);
   }
-  return count;
+  if (done == wanted) return count;
+  Fail(file.failure);  // again, as earlier errors may be forgotten
+  return done / size;
 }
 
 int Seek(void* handle, vsi_l_offset offset, int whence) {
   File& file = *static_cast<File*>(handle);
   file.isAtEnd = false;
-  return lseek(file.descriptor, static_cast<off_t>(offset), whence) < 0 ? Fail() : 0;
+  return lseek(file.descriptor, static_cast<off_t>(offset), whence) < 0 ? Fail(file) : 0;
 }
 
 int Close(void* handle) {
   const File file = *static_cast<File*>(handle);
   delete static_cast<File*>(handle);
-  return close(file.descriptor) < 0 && errno != EINTR ? Fail() : 0;
+  return close(file.descriptor) < 0 && errno != EINTR ? Fail(errno) : 0;
 }
 
 void Install() {
@@ -92,7 +100,8 @@ void Install() {
   };
   calls->eof = [](void* handle) -> int { return static_cast<File*>(handle)->isAtEnd; };
   calls->truncate = [](void* handle, vsi_l_offset size) -> int {
-    return ftruncate(static_cast<File*>(handle)->descriptor, static_cast<off_t>(size)) < 0 ? Fail() : 0;
+    File& file = *static_cast<File*>(handle);
+    return ftruncate(file.descriptor, static_cast<off_t>(size)) < 0 ? Fail(file) : 0;
   };
   calls->flush = [](void*) -> int { return 0; };  // nothing is held back
   calls->stat = [](void*, const char* path, VSIStatBufL* out, int) -> int { return stat64(path, out); };

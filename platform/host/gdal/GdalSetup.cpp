@@ -30,10 +30,7 @@ bool IsFailure(CPLErr severity, const char* text) {
 }
 
 void CPL_STDCALL Remember(CPLErr severity, CPLErrorNum number, const char* text) {
-  if (!IsFailure(severity, text)) return;
-  if (last.text[0]) return;  // the first failure tells the reason, the later ones what it led to
-  std::strncpy(last.text, text, sizeof last.text - 1);
-  last.number = number;
+  if (IsFailure(severity, text)) NoteGdalError(text, number);
 }
 
 // The library below netCDF prints all that it looks for in vain, on each thread that has not asked it to be silent.
@@ -68,6 +65,11 @@ void SetUpGdal() {
   (void)isSilent;
 }
 
+void NoteGdalError(const char* text, int number) noexcept {
+  if (last.text[0]) return;  // the first failure tells the reason, the later ones what it led to
+  std::strncpy(last.text, text, sizeof last.text - 1);
+  last.number = number;
+}
 void ForgetGdalError() noexcept { last = {}; }
 bool HasGdalError() noexcept { return last.text[0] != 0; }
 

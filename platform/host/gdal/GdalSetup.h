@@ -11,6 +11,7 @@ inline constexpr const char* writesNothingBeside = "@WRITE_GFS=NO";
 void SetUpGdal();  // on each thread that uses it
 // Chains what GDAL said last on this thread. `fallback` is the code when the message tells of nothing special.
 HRESULT ChainGdalError(TextView context, HRESULT fallback = E_FAIL);
+void NoteGdalError(const char* text, int number = 0) noexcept;  // unless there is one already
 void ForgetGdalError() noexcept;
 // Since then, on this thread. GDAL puts zeros in place of what it cannot decode, and not every call that does so fails.
 bool HasGdalError() noexcept;
