@@ -1,7 +1,10 @@
 #include "platform/runtime/FileEntries.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
+#include <cerrno>
 #include <filesystem>
 
 namespace tovi {
@@ -24,6 +27,13 @@ std::string BehindLinks(std::string path) {
     path = folder / next.filename();
   }
   return path;
+}
+
+HRESULT TryReading(const std::string& path) {
+  const int file = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+  if (file < 0) return ResultFromErrno(errno);
+  close(file);
+  return S_OK;
 }
 
 std::uint64_t FileNumber(const std::string& path) {

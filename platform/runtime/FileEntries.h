@@ -4,11 +4,16 @@
 #include <cstdint>
 #include <string>
 
+#include "platform/runtime/Result.h"
+
 namespace tovi {
 
 bool EntryExists(const std::string& path);  // also for a link that leads nowhere
 // Where a file goes that is written to this path, so that links stay. It need not exist.
 std::string BehindLinks(std::string path);
+
+// Fails with the system's reason for not letting the file be read.
+HRESULT TryReading(const std::string& path);
 
 // Another one once the file has been replaced, and the same after a change in place. 0 for none.
 std::uint64_t FileNumber(const std::string& path);

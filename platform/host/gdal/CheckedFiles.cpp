@@ -1,5 +1,7 @@
 #include "platform/host/gdal/CheckedFiles.h"
 
+#include <cpl_error.h>
+#include <cpl_minixml.h>
 #include <cpl_vsi.h>
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -117,6 +119,13 @@ std::string CheckedPath(const std::string& path) {
   static std::once_flag installed;
   std::call_once(installed, Install);
   return prefix + path;
+}
+
+void CheckNotesBeside(const std::string& path) {
+  const std::string notes = path + ".aux.xml";
+  if (access(notes.c_str(), F_OK) != 0) return;
+  CPLErrorHandlerPusher silent(CPLQuietErrorHandler);
+  if (!CPLXMLTreeCloser(CPLParseXMLFile(notes.c_str()))) NoteGdalError("The notes beside it could not be written.");
 }
 
 }  // namespace tovi

@@ -10,6 +10,7 @@
 #include <map>
 #include <set>
 
+#include "platform/host/gdal/CheckedFiles.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/StagingFolder.h"
 #include "platform/host/geometry/Units.h"
@@ -221,11 +222,14 @@ class CubeWriter {
     m_dataset.reset();
     if (HasGdalError()) Fail();
     ReturnDiskRoom(m_file);
-    GDALPamMultiDim beside(m_file.string());
+    std::optional<GDALPamMultiDim> beside(m_file.string());
     for (std::size_t i = 0; i < paths.size(); ++i)
       if (const BandStatistics all = m_layers[i].tally.Summarise(); all.isValid)
-        beside.SetStatistics(paths[i], false, all.minimum, all.maximum, all.mean, all.standardDeviation,
-                             static_cast<GUInt64>(all.pixelCount));
+        beside->SetStatistics(paths[i], false, all.minimum, all.maximum, all.mean, all.standardDeviation,
+                              static_cast<GUInt64>(all.pixelCount));
+    beside.reset();
+    CheckNotesBeside(m_file.string());
+    if (HasGdalError()) Fail();
     return true;
   }
 

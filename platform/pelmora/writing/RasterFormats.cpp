@@ -8,6 +8,7 @@
 #include "platform/host/gdal/CheckedFiles.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/Subdatasets.h"
+#include "platform/host/stored/GdalTypes.h"
 #include "platform/host/stored/KeyProperties.h"
 #include "platform/pelmora/writing/RasterWriter.h"
 
@@ -78,6 +79,13 @@ bool RasterWriter::TakesSignedBytes(const std::string& driver) {
   GDALDriver* const found = GetGDALDriverManager()->GetDriverByName(driver.c_str());
   const char* const options = found ? found->GetMetadataItem(GDAL_DMD_CREATIONOPTIONLIST) : nullptr;
   return options && std::string_view(options).find("SIGNEDBYTE") != std::string_view::npos;
+}
+
+rstPixelType RasterWriter::TypeWithRoom(const std::string& driver, rstPixelType type) {
+  const rstPixelType wider = tovi::TypeWithRoom(type);
+  GDALDriver& format = *GetGDALDriverManager()->GetDriverByName(driver.c_str());
+  const bool fitsSingle = PixelSize(type) <= 2 && HasRoomFor(format, GDT_Float32);
+  return fitsSingle && !HasRoomFor(format, GdalType(wider)) ? rstF32 : wider;
 }
 
 bool RasterWriter::IsPicture(const std::string& driver) {
@@ -255,6 +263,7 @@ bool RasterWriter::Translate(const CPLStringList& options) {
   const bool keepsMask =
       IsPicture(m_driver) || !HasMask() || GDALGetMaskFlags(GDALGetRasterBand(written, 1)) != GMF_ALL_VALID;
   GDALClose(written);
+  if (!isChecked) CheckNotesBeside(made);
   if (HasGdalError()) Fail();
   return keepsMask;
 }

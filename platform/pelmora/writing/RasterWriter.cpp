@@ -18,6 +18,7 @@
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/rasters/StatisticsLists.h"
 #include "platform/host/stored/AttributeTable.h"
+#include "platform/host/stored/GdalTypes.h"
 #include "platform/host/stored/KeyProperties.h"
 #include "platform/host/stored/StoredStatistics.h"
 #include "platform/pelmora/kernels/BandUnits.h"
@@ -35,22 +36,6 @@ constexpr std::int32_t tileSize = 256;
 
 [[noreturn]] void Refuse(const fs::path& target, HRESULT code, TextView reason) {
   throw ResultError(ChainError(code, FromUtf8(target.string()), {}, reason));
-}
-
-GDALDataType FileType(rstPixelType type) {
-  switch (type) {
-    case rstU16: return GDT_UInt16;
-    case rstS16: return GDT_Int16;
-    case rstU32: return GDT_UInt32;
-    case rstS32: return GDT_Int32;
-    case rstF32: return GDT_Float32;
-    case rstF64: return GDT_Float64;
-    case rstComplexF32: return GDT_CFloat32;
-    case rstComplexF64: return GDT_CFloat64;
-    case rstComplexS16: return GDT_CInt16;
-    case rstComplexS32: return GDT_CInt32;
-    default: return type <= rstS8 ? GDT_Byte : GDT_Unknown;
-  }
 }
 
 // The number that invalid pixels are written as: the raster's NoData, when all bands share one that the type can hold.
@@ -253,7 +238,7 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
   ForgetGdalError();
   if (m_driver.empty()) Refuse(target, E_NOTIMPL, u"GDAL writes no such format.");
   if (!KeepsColours(m_driver, m_type)) m_colormap = nullptr;
-  if (FileType(m_type) == GDT_Unknown)
+  if (GdalType(m_type) == GDT_Unknown)
     Refuse(target, E_PIXEL_TYPE,
            u"Files hold no pixels of this type. An output with the extension \"zfr\" keeps what computes them.");
   // Some formats are folders, and replace an earlier one with all that it holds.
@@ -302,7 +287,7 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
 RasterWriter::GdalFile RasterWriter::CreatePlain(int columns, int rows, int bands, rstPixelType type,
                                                  const CPLStringList& options) const {
   GDALDriver* const tiff = GetGDALDriverManager()->GetDriverByName("GTiff");
-  GdalFile created(tiff->Create(CheckedPath(m_raw).c_str(), columns, rows, bands, FileType(type),
+  GdalFile created(tiff->Create(CheckedPath(m_raw).c_str(), columns, rows, bands, GdalType(type),
                                 const_cast<CPLStringList&>(options).List()));
   if (!created) Fail();
   return created;
@@ -470,7 +455,7 @@ ComPtr<PixelBlock> RasterWriter::Reread(const Written& part) const {
   auto block = PixelBlock::Create(part.width, part.height, m_dataset->GetRasterCount(), m_type);
   for (std::int32_t band = 0; band < block->Bands(); ++band) {
     if (m_dataset->GetRasterBand(band + 1)->RasterIO(GF_Read, part.column, part.row, part.width, part.height,
-                                                     block->Pixels(band), part.width, part.height, FileType(m_type), 0,
+                                                     block->Pixels(band), part.width, part.height, GdalType(m_type), 0,
                                                      0, nullptr) != CE_None)
       Fail();
     if (part.hasInvalid && part.masks.IsEmpty()) MaskValue(*block, band, *m_noData, true, false);

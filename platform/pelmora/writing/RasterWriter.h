@@ -27,6 +27,8 @@ class RasterWriter {
   static std::string DriverFor(TextView format, const std::filesystem::path& target);
   // Few formats tell signed bytes from others, and take their numbers for positive ones.
   static bool TakesSignedBytes(const std::string& driver);
+  // One that holds all values of an integer type and more; of those that the format has, if any does.
+  static rstPixelType TypeWithRoom(const std::string& driver, rstPixelType type);
   static bool IsPicture(const std::string& driver);
   // Whether files show a colormap's colours for pixels of a type.
   static bool KeepsColours(const std::string& driver, rstPixelType type);

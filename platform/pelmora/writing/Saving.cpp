@@ -88,7 +88,8 @@ HRESULT SaveRaster(const Raster& raster, TextView path, const SaveOptions& optio
       if (type == rstS8 && !RasterWriter::TakesSignedBytes(driver)) type = TypeWithRoom(type);
       if (IsComplex(type) && RasterWriter::IsPicture(driver)) type = rstF32;
       HRESULT result = SaveAs(raster, type, target, options);
-      if (result == S_FALSE && IsInteger(type)) result = SaveAs(raster, TypeWithRoom(type), target, options);
+      if (result == S_FALSE && IsInteger(type))
+        result = SaveAs(raster, RasterWriter::TypeWithRoom(driver, type), target, options);
       if (result == S_OK && options.pyramidLevels != 0)
         return BuildPyramids(String(path), options.pyramidLevels, options.pyramidResampling);
       return result == S_FALSE ? ChainError(E_PIXEL_TYPE, path, {}, u"The file cannot tell which pixels are invalid.")
