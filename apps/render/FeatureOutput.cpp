@@ -55,10 +55,9 @@ void WriteFeatures(const Settings& settings, BasicRasterDataset& dataset) {
   const Chain chain = ChainOf(dataset);
   const auto table = Create<IRasterFunctionTable>(CLSID_RasterFunctionTable);
   ComPtr<ICursor> features;
-  if (Failed(table->Init(u"", chain.function, chain.arguments, nullptr)) ||
-      Failed(table.Query<ITable>()->Search(filter, VARIANT_TRUE, &features)) ||
-      Failed(SaveFeatures(*features, FromFileName(settings.out), inputFiles)))
-    Complain(LibraryError());
+  Require(table->Init(u"", chain.function, chain.arguments, nullptr));
+  Require(table.Query<ITable>()->Search(filter, VARIANT_TRUE, &features));
+  Require(SaveFeatures(*features, FromFileName(settings.out), inputFiles));
 }
 
 }  // namespace tovi::render

@@ -53,7 +53,7 @@ void NamedFunction::AskForParameters() {
   ComPtr<IArray> records;
   const HRESULT result = declaring->get_ParameterInfo(&records);
   if (result == E_ACCESSDENIED) Complain(LibraryError() + " --trust FOLDER lets those of a folder run.");
-  if (Failed(result)) Complain(LibraryError());
+  Require(result);
   const std::span<const ArgumentRow> own = OwnRows();
   m_rows.assign(own.begin(), own.end());
   for (const ComPtr<IUnknown>& record : ElementsOf(records.Get())) {

@@ -11,9 +11,15 @@ void Warn(const std::string& message) { std::fprintf(stderr, "render: Warning: %
 
 void Complain(const std::string& message) { throw std::runtime_error(message); }
 
-std::string LibraryError() {
-  const std::string text = ToUtf8(ErrorText());
-  return text.empty() ? "The operation failed." : text;
+std::string LibraryError(HRESULT result) {
+  const String text = ErrorText();
+  if (!text.empty()) return ToUtf8(text);
+  const char16_t* const meaning = RasterErrorMessage(result);
+  return ToUtf8(meaning ? meaning : RasterErrorMessage(E_FAIL));
+}
+
+void Require(HRESULT result) {
+  if (Failed(result)) Complain(LibraryError(result));
 }
 
 std::string Listed(const std::vector<std::string>& items) {

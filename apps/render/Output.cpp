@@ -28,9 +28,8 @@ void SaveChain(const Settings& settings, const ComPtr<BasicRasterDataset>& datas
   const String name = FromFileName(std::filesystem::path(settings.out).filename().string());
   ComPtr<IWorkspace> folder;
   ComPtr<IDataset> saved;
-  if (Failed(OpenFolderWorkspace(FolderOf(FullPath(FromFileName(settings.out))), folder)) ||
-      Failed(dataset.Query<ITemporaryDataset>()->MakePermanentAs(name.c_str(), folder, nullptr, &saved)))
-    Complain(LibraryError());
+  Require(OpenFolderWorkspace(FolderOf(FullPath(FromFileName(settings.out))), folder));
+  Require(dataset.Query<ITemporaryDataset>()->MakePermanentAs(name.c_str(), folder, nullptr, &saved));
 }
 
 ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset) {
@@ -85,8 +84,9 @@ void SavePixels(const Settings& settings, BasicRasterDataset& dataset) {
   if (isatty(STDERR_FILENO)) options.showProgress = ShowProgress;
   const bool holdsAll = IsCubeFormat(out) && raster->Slices();
   if (!holdsAll) TakeOneSlice(*raster);
-  if (Succeeded(holdsAll ? SaveCube(*raster, out, options) : SaveRaster(*raster, out, options))) return;
-  const std::string error = LibraryError();
+  const HRESULT result = holdsAll ? SaveCube(*raster, out, options) : SaveRaster(*raster, out, options);
+  if (Succeeded(result)) return;
+  const std::string error = LibraryError(result);
   const std::string explanation = ExplainRefusedType(*raster);
   Complain(explanation.empty() ? error : explanation + "\n" + error);
 }

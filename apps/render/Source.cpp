@@ -20,8 +20,8 @@ ComPtr<BasicRasterDataset> Bind(const Settings& settings, IRasterFunction* funct
   LoadColormapFiles(chain);
   ClearErrors();  // trying what a text might be leaves some behind
   ComPtr<BasicRasterDataset> dataset;
-  if (Succeeded(MakeFunctionDataset(function, values, dataset))) return dataset;
-  Complain(LibraryError());
+  Require(MakeFunctionDataset(function, values, dataset));
+  return dataset;
 }
 
 void PutArgument(const NamedFunction& function, const ArgumentRow& row, const Assignment& given) {
@@ -58,7 +58,7 @@ ComPtr<BasicRasterDataset> OpenChain(const Settings& settings) {
     Complain(settings.function + " keeps the values that it was saved with and takes no others: " + Listed(names) +
              ". Render the function or the template again to change them.");
   ComPtr<BasicRasterDataset> dataset;
-  if (Failed(OpenRasterDataset(FromFileName(settings.function), dataset))) Complain(LibraryError());
+  Require(OpenRasterDataset(FromFileName(settings.function), dataset));
   ComPtr<IRasterFunction> function;
   dataset.Query<IFunctionRasterDataset>()->get_Function(&function);
   if (settings.type != rstUnknown && function &&

@@ -39,7 +39,7 @@ std::vector<Place> PlacesIn(IUnknown* chain) {
           places.push_back({arguments, &row, name, value});
     return S_OK;
   };
-  if (Failed(ForeachDatasetName(chain, {.operate = collect}))) Complain(LibraryError());
+  Require(ForeachDatasetName(chain, {.operate = collect}));
   return places;
 }
 
@@ -157,7 +157,8 @@ ComPtr<IRasterFunctionTemplate> LoadTemplate(const std::string& path) {
   ComPtr<IRasterFunctionTemplate> chain;
   const String file = FromFileName(path);
   String text;
-  if (Failed(LoadRasterFunction(file, chain)) || Failed(ReadFile(file, text))) Complain(LibraryError());
+  Require(LoadRasterFunction(file, chain));
+  Require(ReadFile(file, text));
   const DocumentFolder folder(FolderOf(FullPath(file)));  // where modules are looked for
   WarnOfMembers(Variant(ParseJSONObject(text)));
   return chain;

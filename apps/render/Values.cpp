@@ -20,7 +20,7 @@ Variant ValueFor(const ArgumentRow& row, const std::string& label, const std::st
   Variant value;
   const HRESULT result = ReadArgument(row, written, templates, value);
   if (result == S_FALSE) Complain(label + ": " + ToUtf8(Refusal(row, written)));
-  if (Failed(result)) Complain(label + ": " + LibraryError());
+  if (Failed(result)) Complain(label + ": " + LibraryError(result));
   return value;
 }
 

@@ -119,7 +119,7 @@ void Run(const Settings& settings) {
     std::fputs(usage, stdout);
     return;
   }
-  if (Failed(LoadClassLibrary(ToFileName(JoinPath(InstallFolder(), u"libquarnel.so"))))) Complain(LibraryError());
+  Require(LoadClassLibrary(ToFileName(JoinPath(InstallFolder(), u"libquarnel.so"))));
   for (const std::string& folder : settings.trustedFolders)
     if (Failed(TrustPythonFolder(FromFileName(folder)))) Complain("--trust: " + folder + " is no folder.");
   if (settings.task == Settings::Task::Render) {

@@ -32,8 +32,10 @@ std::string BehindLinks(std::string path) {
 HRESULT TryReading(const std::string& path) {
   const int file = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
   if (file < 0) return ResultFromErrno(errno);
+  char first = 0;
+  const bool fails = read(file, &first, 1) < 0 && errno == EIO;
   close(file);
-  return S_OK;
+  return fails ? ResultFromErrno(EIO) : S_OK;
 }
 
 std::uint64_t FileNumber(const std::string& path) {

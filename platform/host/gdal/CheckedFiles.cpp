@@ -121,11 +121,13 @@ std::string CheckedPath(const std::string& path) {
   return prefix + path;
 }
 
-void CheckNotesBeside(const std::string& path) {
+bool HasWholeNotes(const std::string& path) {
   const std::string notes = path + ".aux.xml";
-  if (access(notes.c_str(), F_OK) != 0) return;
-  CPLErrorHandlerPusher silent(CPLQuietErrorHandler);
-  if (!CPLXMLTreeCloser(CPLParseXMLFile(notes.c_str()))) NoteGdalError("The notes beside it could not be written.");
+  if (access(notes.c_str(), F_OK) != 0) return true;
+  const CPLErrorHandlerPusher silent(CPLQuietErrorHandler);
+  if (const CPLXMLTreeCloser read(CPLParseXMLFile(notes.c_str())); read) return true;
+  NoteGdalError("What belongs into its .aux.xml could not be written.");
+  return false;
 }
 
 }  // namespace tovi

@@ -8,8 +8,8 @@ namespace tovi {
 
 // The path under which GDAL writes the file with every write checked.
 std::string CheckedPath(const std::string& path);
-// Some libraries write their files themselves, but GDAL its notes beside them. It is an error of GDAL's when these are
-// cut short.
-void CheckNotesBeside(const std::string& path);
+// GDAL writes its notes beside a file without looking whether it can. False, with an error of GDAL's, when they are cut
+// short.
+bool HasWholeNotes(const std::string& path);
 
 }  // namespace tovi

@@ -20,6 +20,9 @@ Handle Open(const std::string& path) {
   if (handle && handle->GetRasterCount() > 0 && HasUnlistedParts(path) &&
       handle->GetRasterBand(1)->RasterIO(GF_Read, 0, 0, 1, 1, &pixel, 1, 1, GDT_Byte, 0, 0, nullptr) != CE_None)
     ForgetGdalError();  // whoever wants this pixel will be told
+  // GDAL keeps the system's reasons for itself. A name of GDAL's own is no file.
+  if (const HRESULT kept = handle || HasGdalError() ? S_OK : TryReading(path); Failed(kept) && kept != E_FILE_NOT_FOUND)
+    NoteGdalError(ToUtf8(View(RasterErrorMessage(kept))).c_str());
   return handle;
 }
 

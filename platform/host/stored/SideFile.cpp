@@ -1,7 +1,6 @@
 #include "platform/host/stored/SideFile.h"
 
-#include <cpl_minixml.h>
-
+#include "platform/host/gdal/CheckedFiles.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/StagingFolder.h"
 #include "platform/host/stored/HandlePool.h"
@@ -49,9 +48,10 @@ HRESULT ChangeBeside(const std::string& name, const std::string& file,
                      const std::function<HRESULT(GDALDataset&)>& change) {
   const fs::path sideFile = file + ".aux.xml";
   StagingFolder staging(sideFile);
-  // GDAL writes beside the file that it opened, and does not tell whether it could.
+  // GDAL writes beside the file that it opened.
+  const std::string link = staging.Link(file);
   std::string linked = name;
-  linked.replace(name.find(file), file.size(), staging.Link(file).string());
+  linked.replace(name.find(file), file.size(), link);
   Handle raster = OpenHandle(linked);
   if (!raster) return ChainGdalError(FromFileName(name));
   RETURN_IF_FAILED(change(*raster));
@@ -60,8 +60,7 @@ HRESULT ChangeBeside(const std::string& name, const std::string& file,
     if (fs::exists(sideFile)) StagingFolder::Remove(sideFile);
     return S_OK;
   }
-  if (const CPLXMLTreeCloser whole(CPLParseXMLFile(staging.File().c_str())); !whole)
-    return ChainError(E_FAIL, FromFileName(sideFile.string()), {}, u"The file cannot be written.");
+  if (!HasWholeNotes(link)) return ChainGdalError(FromFileName(file));
   staging.Deliver();
   return S_OK;
 }

@@ -26,7 +26,6 @@
 #include "platform/host/stored/SideFile.h"
 #include "platform/host/stored/StoredStatistics.h"
 #include "platform/host/stored/StripReader.h"
-#include "platform/runtime/FileEntries.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/vorlish/BandMeaning.h"
 
@@ -475,11 +474,7 @@ HRESULT OpenStoredRasterDataset(const String& signedPath, ComPtr<BasicRasterData
   if (!handle) {
     std::error_code ignored;
     const bool missing = !std::filesystem::exists(name, ignored) && name.find(':') == std::string::npos;
-    if (!missing && !HasGdalError()) {
-      const HRESULT kept = TryReading(name);  // GDAL keeps the system's reasons for itself
-      if (Failed(kept) && kept != E_FILE_NOT_FOUND) return ChainError(kept, path, {});
-      return ChainError(E_FAIL, path, {}, u"GDAL reads no raster from it.");
-    }
+    if (!missing && !HasGdalError()) return ChainError(E_FAIL, path, {}, u"GDAL reads no raster from it.");
     return ChainGdalError(path, missing ? E_FILE_NOT_FOUND : E_FAIL);
   }
   if (handle->GetRasterCount() == 0) return ChainError(E_FAIL, path, {}, WhyNoBands(path));

@@ -228,8 +228,7 @@ class CubeWriter {
         beside->SetStatistics(paths[i], false, all.minimum, all.maximum, all.mean, all.standardDeviation,
                               static_cast<GUInt64>(all.pixelCount));
     beside.reset();
-    CheckNotesBeside(m_file.string());
-    if (HasGdalError()) Fail();
+    if (!HasWholeNotes(m_file.string())) Fail();
     return true;
   }
 

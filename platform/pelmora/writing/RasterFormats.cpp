@@ -263,8 +263,7 @@ bool RasterWriter::Translate(const CPLStringList& options) {
   const bool keepsMask =
       IsPicture(m_driver) || !HasMask() || GDALGetMaskFlags(GDALGetRasterBand(written, 1)) != GMF_ALL_VALID;
   GDALClose(written);
-  if (!isChecked) CheckNotesBeside(made);
-  if (HasGdalError()) Fail();
+  if (HasGdalError() || (!isChecked && !HasWholeNotes(made))) Fail();
   return keepsMask;
 }
 
