@@ -25,6 +25,14 @@ numbers = np.random.default_rng(1).integers(0, 250, (300, 400), "i2")
 write("old.tif", numbers[:8, :8])
 write("new.tif", numbers, numbers > 5)
 write("small.tif", numbers[:20, :30])
+cube = gdal.GetDriverByName("netCDF").CreateMultiDimensional(f"{FOLDER}/cube.nc")
+sides = [cube.GetRootGroup().CreateDimension(name, None, None, size) for name, size in zip("tyx", (5, 60, 80))]
+for side in sides:
+    axis = cube.GetRootGroup().CreateMDArray(side.GetName(), [side], gdal.ExtendedDataType.Create(gdal.GDT_Float64))
+    axis.Write(np.arange(side.GetSize(), dtype="f8"))
+depths = cube.GetRootGroup().CreateMDArray("depth", sides, gdal.ExtendedDataType.Create(gdal.GDT_Float32))
+depths.Write(np.random.default_rng(2).random((5, 60, 80), "f4"))
+cube = sides = side = axis = depths = None
 
 
 def shown(path):
@@ -74,7 +82,8 @@ def cases():
     for name, function, source in [("a.tif", "Identity", "new.tif"), ("a.nc", "Identity", "new.tif"),
                                    ("a.gpkg", "Identity", "new.tif"), ("a.jp2", "Identity", "new.tif"),
                                    ("a.png", "Identity", "new.tif"), ("a.bil", "Identity", "new.tif"),
-                                   ("a.mrf", "Identity", "new.tif"), ("a.shp", "P2V", "small.tif")]:
+                                   ("a.mrf", "Identity", "new.tif"), ("a.shp", "P2V", "small.tif"),
+                                   ("cube.nc", "Identity", "cube.nc")]:
         for state, input_ in ("old", "old.tif"), ("new", source):
             os.mkdir(f"{FOLDER}/{name}-{state}")
             counts = f"{FOLDER}/counts"

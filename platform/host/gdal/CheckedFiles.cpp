@@ -125,7 +125,7 @@ bool HasWholeNotes(const std::string& path) {
   const std::string notes = path + ".aux.xml";
   if (access(notes.c_str(), F_OK) != 0) return true;
   const CPLErrorHandlerPusher silent(CPLQuietErrorHandler);
-  if (const CPLXMLTreeCloser read(CPLParseXMLFile(notes.c_str())); read) return true;
+  if (const CPLXMLTreeCloser parsed(CPLParseXMLFile(notes.c_str())); parsed) return true;
   NoteGdalError("What belongs into its .aux.xml could not be written.");
   return false;
 }

@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <cstring>
 #include <mutex>
+#include <new>
 
 #include "platform/host/gdal/ClassicNetcdf.h"
 #include "platform/host/gdal/WritingFormats.h"
@@ -31,6 +32,8 @@ bool IsFailure(CPLErr severity, const char* text) {
 
 void CPL_STDCALL Remember(CPLErr severity, CPLErrorNum number, const char* text) {
   if (IsFailure(severity, text)) NoteGdalError(text, number);
+  // GDAL would end the process now, which may be a host's. It is fatal that there is no memory for something small.
+  if (severity == CE_Fatal) throw std::bad_alloc();
 }
 
 // The library below netCDF prints all that it looks for in vain, on each thread that has not asked it to be silent.
