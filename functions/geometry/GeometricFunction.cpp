@@ -124,7 +124,13 @@ HRESULT GeometricFunction::ChooseTransform(const Binding& binding) {
 
 HRESULT GeometricFunction::SetUpSensor(const Binding& binding) const {
   const auto settings = ElevationSettingsOf(m_transform).Query<IElevationSettings2>();
-  if (!settings) return S_OK;
+  if (!settings) {
+    if (Args::DEM.IsGiven(binding.arguments) && !IsEmpty(ChooseDem(binding.arguments)))
+      binding.Warn(
+          u"The DEM moves no pixel, as the raster has no sensor model. An image that has one loses it in steps that put "
+          u"it on a map, like arithmetic: they come after this one.");
+    return S_OK;
+  }
   if (const auto typed = binding.Typed<IGeometricFunctionArguments3>())
     RETURN_IF_FAILED(PutElevation(binding, *typed, *settings));
   const auto product = settings.Query<IProductModelTransform>();
