@@ -83,7 +83,8 @@ HRESULT ComplexDataFilterFunction::Bind(Binding& binding) {
   if (m_outer < 1 || m_outer > widest || !std::has_single_bit(static_cast<std::uint32_t>(m_outer)))
     return binding.Refuse(Args::OuterBlockWidth, E_INVALIDARG,
                           u"It must be a power of two, like 32 or 64, up to 1024.");
-  if (m_inner < 2 || m_inner > m_outer) return binding.Refuse(Args::InnerBlockWidth, E_INVALIDARG);
+  if (m_inner < 2 || m_inner > m_outer)
+    return binding.Refuse(Args::InnerBlockWidth, E_INVALIDARG, u"It must be between 2 and OuterBlockWidth.");
   const double alpha = Args::SmoothAlpha(arguments);
   m_alpha = alpha < 1 ? std::max(alpha, 0.0) : 1;
 

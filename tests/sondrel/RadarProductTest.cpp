@@ -85,6 +85,22 @@ TEST_F(RadarProduct, GoesIntoFilesWithItsHistory) {
   }
 }
 
+TEST_F(RadarProduct, GivesItsLongTablesOnlyToWholeImages) {
+  const auto dataset =
+      OpenWith(Bursts() + R"(<MDI key="SAR_Calibration_CalibrationVectors">[{"line": 0}]</MDI>)" +
+               R"(<MDI key="SAR_Noise_NoiseVectors_VV">[{"line": 0}]</MDI>)");
+  const ComPtr<Raster> whole = dataset->FullRaster(), part = dataset->FullRaster();
+  part->view.grid.extent.xmax -= part->view.grid.CellWidth();
+  --part->view.grid.columns;
+  for (const ComPtr<Raster>& raster : {whole, part}) {
+    ASSERT_EQ(SaveRaster(*raster, PathOf(u"saved.tif")), S_OK);
+    const SARProperties keys(*Open(u"saved.tif"));
+    EXPECT_EQ(static_cast<bool>(keys.List(u"SAR_Calibration_CalibrationVectors")), raster == whole);
+    EXPECT_EQ(static_cast<bool>(keys.List(u"SAR_Noise_NoiseVectors_VV")), raster == whole);
+    EXPECT_TRUE(keys.List(u"SAR_Product_Bursts"));
+  }
+}
+
 TEST_F(RadarProduct, IsNoneWithoutKeys) {
   const ComPtr<Raster> plain = MakeRaster({.columns = 1, .rows = 1, .bands = {{7}}});
   EXPECT_FALSE(SARProperties(*plain));

@@ -332,11 +332,31 @@ Variant FromAttribute(TextView name, const Variant& value) {
   return json ? SetOfJson(*json) : value;
 }
 
+namespace {
+
+bool HasPixelsOfProduct(BasicRasterDataset& image, GDALDataset& file) {
+  const auto has = [&](const char16_t* key, int count) {
+    Variant ofProduct;
+    return image.GetProperty(key, &ofProduct) != S_OK || To<std::int32_t>(ofProduct) == count;
+  };
+  return has(u"SAR_Product_Cols", file.GetRasterXSize()) && has(u"SAR_Product_Rows", file.GetRasterYSize());
+}
+
+// Long tables by the product's own columns and rows. Nobody calibrates a part of the image, or a map.
+bool IsTableOfPixels(const String& name) {
+  constexpr const char16_t* tables[] = {u"SAR_Calibration_CalibrationVectors", noiseVectorsKey, noiseTablesKey,
+                                        u"SAR_Product_AntennaPatternList"};
+  return std::ranges::any_of(tables, [&](const char16_t* table) { return name.starts_with(table); });
+}
+
+}  // namespace
+
 void WriteRadarProperties(BasicRasterDataset& from, GDALDataset& to) {
   ComPtr<IRadarAdapter> product;
   ComPtr<IStringArray> names;
   if (from.get_RadarProperties(&product) != S_OK || Failed(product->GetNames(&names))) return;
   std::vector<String> kept = ElementsOf(names.Get());
+  if (!HasPixelsOfProduct(from, to)) std::erase_if(kept, IsTableOfPixels);
   kept.insert(kept.end(),
               {c_name_SensorName, c_name_DatasetTag, c_name_Unit, c_name_SARDataType, c_name_ProcessingHistory});
   CPLStringList items(CSLDuplicate(to.GetMetadata(radarDomain)));

@@ -79,6 +79,17 @@ TEST(GeometricTest, RefusesADemThatDoesNotOpen) {
                 E_DEM, u"DEM");
 }
 
+TEST(GeometricTest, TellsWhenADemMovesNoPixel) {
+  const auto warns = [](const Named& values) {
+    const auto function = CreateFunction("GeometricFunction").Query<BasicFunction>();
+    EXPECT_EQ(function->Bind(CreateArguments("GeometricFunction", values + Window())), S_OK);
+    return !function->Warnings().empty();
+  };
+  EXPECT_TRUE(warns({{u"Raster", ValueOf(Columns())}, {u"DEM", Level(300)}}));
+  EXPECT_FALSE(warns({{u"Raster", ValueOf(Columns())}, {u"DEM", Level(300)}, {u"UseDEM", false}}));
+  EXPECT_FALSE(warns({{u"Raster", ValueOf(Photograph())}, {u"DEM", Level(300)}}));
+}
+
 TEST(GeometricTest, TransformsReplaceOrFollowTheRastersOwn) {
   const auto utm = MakeSpatialReference("EPSG:32633");
   const auto own = MakeRectangleTransform({-0.5, -0.5, 7.5, 0.5}, {0, 0, 80, 10}, utm);
