@@ -127,8 +127,8 @@ HRESULT GeometricFunction::SetUpSensor(const Binding& binding) const {
   if (!settings) {
     if (Args::DEM.IsGiven(binding.arguments) && !IsEmpty(ChooseDem(binding.arguments)))
       binding.Warn(
-          u"The DEM moves no pixel, as the raster has no sensor model. An image that has one loses it in steps that put "
-          u"it on a map, like arithmetic: they come after this one.");
+          u"The DEM moves no pixel, as the raster has no sensor model. Steps that put an image on a map, like "
+          u"arithmetic, take that away: they come after this one.");
     return S_OK;
   }
   if (const auto typed = binding.Typed<IGeometricFunctionArguments3>())

@@ -86,9 +86,8 @@ TEST_F(RadarProduct, GoesIntoFilesWithItsHistory) {
 }
 
 TEST_F(RadarProduct, GivesItsLongTablesOnlyToWholeImages) {
-  const auto dataset =
-      OpenWith(Bursts() + R"(<MDI key="SAR_Calibration_CalibrationVectors">[{"line": 0}]</MDI>)" +
-               R"(<MDI key="SAR_Noise_NoiseVectors_VV">[{"line": 0}]</MDI>)");
+  const auto dataset = OpenWith(Bursts() + R"(<MDI key="SAR_Calibration_CalibrationVectors">[{"line": 0}]</MDI>)" +
+                                R"(<MDI key="SAR_Noise_NoiseVectors_VV">[{"line": 0}]</MDI>)");
   const ComPtr<Raster> whole = dataset->FullRaster(), part = dataset->FullRaster();
   part->view.grid.extent.xmax -= part->view.grid.CellWidth();
   --part->view.grid.columns;
