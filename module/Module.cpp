@@ -25,11 +25,11 @@ const std::unordered_map<GUID, ComPtr<IClassFactory>>& Factories() {
   return factories;
 }
 
-String ProgID(const Class& row) { return FormatString(u"%s.%s", u"toviDataSourcesRaster", row.name); }
-String VersionedProgID(const Class& row) { return FormatString(u"%s.%ld", ProgID(row), 1); }
-String ClassKey(const GUID& clsid) { return FormatString(u"CLSID\\%s", StringFromGUID(clsid)); }
+String ProgID(const Class& row) { return String(u"toviDataSourcesRaster.").append(row.name); }
+String VersionedProgID(const Class& row) { return ProgID(row) + u".1"; }
+String ClassKey(const GUID& clsid) { return u"CLSID\\" + StringFromGUID(clsid); }
 String CategoryKey(const GUID& clsid, const GUID& category) {
-  return FormatString(u"%s\\Implemented Categories\\%s", ClassKey(clsid), StringFromGUID(category));
+  return ClassKey(clsid) + u"\\Implemented Categories\\" + StringFromGUID(category);
 }
 
 constexpr TextView typeLibrary = u"{41C506B6-F92F-4F6E-BA5B-AFC4AD597ABF}";

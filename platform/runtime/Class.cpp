@@ -181,9 +181,18 @@ std::vector<GUID> ClassesOfCategory(const GUID& category) {
   return classes;
 }
 
+// Without a format, since each start of a process registers all classes by it.
 String StringFromGUID(const GUID& g) {
-  return FormatString(u"{%08X-%04X-%04X-%02X%02X-%02X%02X%02X%02X%02X%02X}", g.Data1, g.Data2, g.Data3, g.Data4[0],
-                      g.Data4[1], g.Data4[2], g.Data4[3], g.Data4[4], g.Data4[5], g.Data4[6], g.Data4[7]);
+  std::uint64_t halves[2] = {std::uint64_t{g.Data1} << 32 | std::uint64_t{g.Data2} << 16 | g.Data3, 0};
+  for (const std::uint8_t byte : g.Data4) halves[1] = halves[1] << 8 | byte;
+  String text = u"{00000000-0000-0000-0000-000000000000}";
+  int digit = 0;
+  for (char16_t& c : text)
+    if (c == u'0') {
+      c = u"0123456789ABCDEF"[halves[digit / 16] >> (60 - digit % 16 * 4) & 15];
+      ++digit;
+    }
+  return text;
 }
 
 GUID CreateGuid() {

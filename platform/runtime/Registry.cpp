@@ -23,10 +23,18 @@ Tree& TheTree() {
   return tree;
 }
 
+// Takes the first name off a path.
+TextView NextName(TextView& path) {
+  const std::size_t end = std::min(path.find(u'\\'), path.size());
+  const TextView name = path.substr(0, end);
+  path.remove_prefix(std::min(end + 1, path.size()));
+  return name;
+}
+
 const Key* FindKey(TextView path) {
   const Key* key = &TheTree().root;
-  for (const String& name : Split(path, u"\\")) {
-    const auto next = key->keys.find(name);
+  while (!path.empty()) {
+    const auto next = key->keys.find(NextName(path));
     if (next == key->keys.end()) return nullptr;
     key = &next->second;
   }
@@ -39,7 +47,12 @@ void PutText(TextView path, TextView name, TextView text) {
   Tree& tree = TheTree();
   const std::lock_guard lock(tree.mutex);
   Key* key = &tree.root;
-  for (const String& part : Split(path, u"\\")) key = &key->keys[part];
+  while (!path.empty()) {
+    const TextView part = NextName(path);
+    auto next = key->keys.lower_bound(part);
+    if (next == key->keys.end() || !EqualNoCase(next->first, part)) next = key->keys.emplace_hint(next, part, Key());
+    key = &next->second;
+  }
   key->texts[String(name)] = text;
   ++tree.generation;
 }

@@ -98,8 +98,8 @@ char16_t LowerCase(char16_t c) noexcept {
 int CompareNoCase(TextView a, TextView b) noexcept {
   const std::size_t shared = std::min(a.size(), b.size());
   for (std::size_t i = 0; i < shared; ++i) {
-    const int difference = UpperCase(a[i]) - UpperCase(b[i]);
-    if (difference) return difference;
+    if (a[i] == b[i]) continue;
+    if (const int difference = UpperCase(a[i]) - UpperCase(b[i])) return difference;
   }
   return a.size() == b.size() ? 0 : a.size() < b.size() ? -1 : 1;
 }
