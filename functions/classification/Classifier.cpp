@@ -72,7 +72,8 @@ HRESULT ReadReferenceSamples(const Binding& binding, const ClassifierDefinition&
     if (!(std::fabs(*end) < 2147483648.0)) return refuse(FormatString(u"The class of sample %d is none.", i));
     out.classes.push_back(static_cast<std::int32_t>(*end));
   }
-  return S_OK;
+  const String fault = RefusalOfLabels(definition, out.classes);
+  return fault.empty() ? S_OK : refuse(fault);
 }
 
 }  // namespace tovi

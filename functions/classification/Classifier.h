@@ -71,15 +71,18 @@ String RefusalOfLabels(const ClassifierDefinition& definition, const Labels& lab
   const auto places = static_cast<double>(definition.classes.size());
   for (const auto label : labels)
     if (!(label >= 0 && label < places))
-      return FormatString(u"The model answers %s, but the places of its classes are 0 to %d.",
-                          To<String>(Variant(static_cast<double>(label))), static_cast<std::int32_t>(places) - 1);
+      return FormatString(
+          u"The model answers %s. Train it with the places of its classes in the list Classes, from 0 to %d, in place "
+          u"of "
+          u"their values.",
+          To<String>(Variant(static_cast<double>(label))), static_cast<std::int32_t>(places) - 1);
   return {};
 }
 
 // What classifiers compare with, from the model's bytes. A failure is chained.
 struct ReferenceSamples {
   std::vector<std::vector<double>> spectra;
-  std::vector<std::int32_t> classes;  // places in the definition, as the model gives them
+  std::vector<std::int32_t> classes;  // places in the definition
 };
 HRESULT ReadReferenceSamples(const Binding& binding, const ClassifierDefinition& definition, ReferenceSamples& out);
 

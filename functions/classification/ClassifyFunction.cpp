@@ -139,7 +139,12 @@ HRESULT ClassifyFunction::Bind(Binding& binding) {
     return binding.Refuse(m_rasters.first.argument, E_NOT_SEGMENTED);
   if (m_definition.rasterIsSegmented && IsSpectral(m_definition.kind))
     return binding.Refuse(Args::Holder(binding.arguments), E_NOTIMPL);
-  if (!HasBandsOfDefinition()) return binding.Refuse(m_rasters.first.argument, E_DEFINITION_BANDS);
+  if (!HasBandsOfDefinition())
+    return binding.Refuse(m_rasters.first.argument, E_DEFINITION_BANDS,
+                          m_definition.rasterIsSegmented
+                              ? String()
+                              : FormatString(u"The classifier needs %d bands, and there are %d.",
+                                             m_definition.bandCount, m_rasters.BandCount()));
   if (IsSpectral(m_definition.kind) && Args::ComputeScores(binding.arguments) == 1) {
     RETURN_IF_FAILED(DescribeScores(binding));
     return ScorePixels(binding, m_rasters, m_definition, m_classification);

@@ -55,10 +55,7 @@ HRESULT MakeNearestNeighbours(const Binding& binding, const ClassifierDefinition
   };
   ReferenceSamples references;
   RETURN_IF_FAILED(ReadReferenceSamples(binding, definition, references));
-  const auto isClass = [&](std::int32_t place) { return place >= 0 && place < std::ssize(definition.classes); };
   if (references.classes.empty()) return refuse(u"kNN_NumSamples is 0.");
-  if (const auto other = std::ranges::find_if_not(references.classes, isClass); other != references.classes.end())
-    return refuse(FormatString(u"A sample is of class %d, counted from 0, but Classes are fewer.", *other));
   if (definition.samples.k < 1) return refuse(u"kNN_Param is below 1.");
   if (definition.samples.depth <= definition.bandCount)
     return refuse(u"kNN_BlockDepth has no room for all bands and the class.");

@@ -23,7 +23,7 @@ std::int32_t FindUnclassified(const ClassifierDefinition& definition) {
 
 // The classes' spectra or detectors.
 struct References {
-  std::vector<std::int32_t> classes;  // one for each reference; numbers beyond the definition's classes may occur
+  std::vector<std::int32_t> classes;         // of each reference
   std::unique_ptr<SpectralMeasure> measure;  // null for detectors that lack something
 };
 
@@ -67,10 +67,7 @@ HRESULT ReadReferences(const Binding& binding, const ClassifierDefinition& defin
   std::vector<TargetClassStatistics> ofClasses, ofReferences;
   RETURN_IF_FAILED(ReadTargets(binding, definition, ofClasses));
   if (ofClasses.size() < out.classes.size()) return S_OK;
-  for (const std::int32_t place : out.classes) {
-    const bool isKnown = place >= 0 && place < std::ssize(ofClasses);
-    ofReferences.push_back(isKnown ? ofClasses[static_cast<std::size_t>(place)] : TargetClassStatistics());
-  }
+  for (const std::int32_t place : out.classes) ofReferences.push_back(ofClasses[static_cast<std::size_t>(place)]);
   out.measure = MakeTargetDetection(definition.kind, std::move(ofReferences));
   return S_OK;
 }
@@ -110,7 +107,6 @@ class SpectralClassifier final : public Classifier {
   // How far a pixel may be from a reference of the class; -1: no pixel belongs to it.
   static double FarthestOf(const ClassifierDefinition& definition, std::int32_t place) {
     const std::vector<double>& thresholds = definition.thresholds;
-    if (place < 0 || place >= std::ssize(definition.classes)) return -1;
     if (thresholds.empty()) return std::numeric_limits<double>::max();
     if (thresholds.size() == 1) return thresholds[0];
     return place < std::ssize(thresholds) ? thresholds[static_cast<std::size_t>(place)] : -1;

@@ -22,9 +22,10 @@ class SupportVector final : public Classifier {
 
 HRESULT MakeSupportVector(const Binding& binding, const ClassifierDefinition& definition,
                           std::unique_ptr<Classifier>& out) {
-  const String fault = RefusalOfLabels(definition, definition.supportVectors.labels);
-  if (!fault.empty() || !CanPredict(definition.supportVectors))
-    return binding.Refuse(ClassifyFunctionArguments::Holder(binding.arguments), E_DEFINITION, fault);
+  String fault = RefusalOfLabels(definition, definition.supportVectors.labels);
+  if (fault.empty() && !CanPredict(definition.supportVectors))
+    fault = u"It lacks nr_sv, the number of support vectors of each class, or the vectors themselves.";
+  if (!fault.empty()) return binding.Refuse(ClassifyFunctionArguments::Holder(binding.arguments), E_DEFINITION, fault);
   out = std::make_unique<SupportVector>(definition.supportVectors);
   return S_OK;
 }

@@ -80,9 +80,9 @@ TEST(SpectralClassifierTest, GivesPixelsToTheNearestReferenceWithinItsThreshold)
   // The nearest reference is too far for its class, the other is not; a pixel that is like nothing is Other.
   ExpectValues(classify({"SAM", axes, "[0.1, 1.5]"}, {9, 2, 1, 0}, {0.1, 1, 0, 0}), {0, 1, 0, 2});
   ExpectValues(classify({"SIDSAM", axes}, {3, 0}, {0, 0}), {0, 2});
-  // Without such a class it stays undecided, and a reference of no known class takes no pixel.
+  // Without such a class it stays undecided.
   const char* const only = R"([{"ClassValue": 5}])";
-  ExpectValues(classify({"NS3", axes, "[]", only}, {1, 0, 0}, {0, 1, 0}), {0, 0, hole});
+  ExpectValues(classify({"NS3", {axes[0]}, "[]", only}, {1, 0, 0}, {0, 1, 0}), {0, 0, hole});
   ExpectSound(Apply(function, {{u"Raster", ValueOf(MakeSpeckledRaster(2))},
                                {u"ClassifierDefinition", Variant(TextOf({"SIDSAM", axes}))}}));
 }
@@ -148,6 +148,8 @@ TEST(SpectralClassifierTest, RefusesWhatDoesNotFit) {
       {{"SAM", axes, "[1, 1, 1]"}, {}, u"ClassifierDefinition: Each class"},
       {{"SAM", axes, "[1]", R"([{"ClassValue": 5}, {"ClassValue": 6}])"}, {}, u"ClassifierDefinition: Thresholds"},
       {{"SAM", {{{1, 2, 3}, 0}}}, {}, u"ClassifierDefinition"},
+      // The classes' values in place of their places.
+      {{"SAM", {{{1, 0}, 5}, {{0, 1}, 7}}}, {}, u"ClassifierDefinition: The model answers 5."},
       {{"MF", axes}, Targets({1, 2, 3, 4}, covariance), u"BandWeights"},
       {{"MF", axes}, Targets(weights, covariance, {{u"BandIsValid", Flags({1})}}), u"BandIsValid"},
       {{"MF", axes}, Targets(weights, {1, 0, 0}), u"BackgroundCovariance"},
