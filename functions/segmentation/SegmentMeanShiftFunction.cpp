@@ -84,10 +84,18 @@ void KeepBoundaries(PixelBlock& segments) {
   CopyWindow(*boundaries, 0, 0, segments, 0, 0, width, height);
 }
 
+constexpr std::int32_t tileSide = 2048;
+
 class SegmentMeanShiftFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override;
   HRESULT Read(const Request& request, PixelBlock& out) const override;
+  // Where tiles meet, the colours of large segments differ. A raster of no more cells than four tiles, which would be
+  // computed at once and need as much memory, is a single one.
+  PointPair TileSize() const {
+    const double columns = std::max(tileSide, m_cells.columns), rows = std::max(tileSide, m_cells.rows);
+    return columns * rows <= 4.0 * tileSide * tileSide ? PointPair{columns, rows} : PointPair{tileSide, tileSide};
+  }
 
  private:
   Border FrameAround(const Request& request, const PixelBlock& out) const;
@@ -194,6 +202,15 @@ HRESULT SegmentMeanShiftFunction::Read(const Request& request, PixelBlock& out) 
   return result;
 }
 
+class SegmentMeanShiftObject final : public FunctionObject<SegmentMeanShiftFunction> {
+ public:
+  using FunctionObject::FunctionObject;
+
+  FunctionTiles Tiles() const override {
+    return Bound() ? FunctionTiles{Bound()->TileSize(), true} : FunctionObject::Tiles();
+  }
+};
+
 constexpr ConstantKeyProperty isSegmented[] = {{c_name_Segmented}};
 
 constexpr FunctionClass about{
@@ -207,12 +224,12 @@ constexpr FunctionClass about{
     .dataType = c_value_Thematic,
     .keyProperties = isSegmented,
     .pixelType = rstU8,
-    .workingBlockSize = {2048, 2048},
+    .workingBlockSize = {tileSide, tileSide},
     .worksByBlock = true,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "15154021-9D77-4C16-875F-BCBA6B9341D9"_guid,
-                                        .namesErrorSource = false});
+const FunctionEntry<about, Args, SegmentMeanShiftObject> entry({.clsid = "15154021-9D77-4C16-875F-BCBA6B9341D9"_guid,
+                                                                .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

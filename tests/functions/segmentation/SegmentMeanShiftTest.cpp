@@ -115,12 +115,25 @@ TEST(SegmentMeanShiftTest, BoundariesAreRightOfAndBelowADifference) {
 
 // Stripes of 16 columns, one of which begins with the second block that the function computes.
 TEST(SegmentMeanShiftTest, BoundariesGoOnWhereBlocksMeet) {
-  constexpr int columns = 2060;
-  Values stripes, expected(3 * columns, hole);
+  constexpr int columns = 96, blockColumns = 32;
+  Values stripes;
   for (int i = 0; i < 3 * columns; ++i) stripes.emplace_back(i % columns / 16 % 2 == 0 ? 10 : 200);
-  for (int column = 16; column < columns; column += 16) expected[static_cast<std::size_t>(columns + column)] = 1;
+  const ComPtr<IRasterFunction> function = CreateFunction(name);
   const Named values{{u"Raster", ValueOf(Grey(columns, stripes))}, {u"SpatialRadius", 1}, {u"BoundariesOnly", true}};
-  ExpectValues(Read(Apply(name, values)), expected);
+  ASSERT_EQ(function->Bind(CreateArguments(name, values)), S_OK);
+  const auto block = PixelBlock::Create(blockColumns, 1, 1, rstU8);
+  ASSERT_EQ(function->Read(Make<Pnt>(blockColumns, 1), nullptr, block), S_OK);
+  for (int column = 0; column < blockColumns; ++column)
+    EXPECT_EQ(block->Mask(0).IsValid(column), column % 16 == 0) << column;
+}
+
+// From end to end all pixels are like their neighbours.
+TEST(SegmentMeanShiftTest, ALongSegmentHasOneColour) {
+  constexpr int columns = 2100;
+  Values ramp;
+  for (int i = 0; i < 4 * columns; ++i) ramp.emplace_back(100 + i % columns / 300);
+  const Values colours = Read(Apply(name, {{u"Raster", ValueOf(Grey(columns, ramp))}}));
+  EXPECT_EQ(std::set(colours.begin(), colours.end()).size(), 1u);
 }
 
 TEST(SegmentMeanShiftTest, SegmentsDoNotDependOnThreads) {
