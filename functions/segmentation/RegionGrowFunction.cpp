@@ -155,7 +155,7 @@ HRESULT RegionGrowFunction::LoadSeeds(std::vector<PlacedSeed>& out) const {
     ComPtr<IGeometry> shape;
     RETURN_IF_FAILED(seed->get_Shape(&shape));
     const auto point = shape.Query<IMapPoint>();
-    if (!point) return ChainError(E_FAIL, {}, {}, u"A feature has several points. Each seed must be one of its own.");
+    if (!point) return ChainError(E_FAIL, {}, {}, u"The points are multipoints. Each seed must be a point of its own.");
     WKSPoint place;
     point->get_X(&place.x);
     point->get_Y(&place.y);

@@ -607,6 +607,7 @@ String FaultInJSON(TextView text) {
   const auto root = Make<JSONObject>();
   Builder builder(*root);
   if (nlohmann::json::sax_parse(bytes, &builder)) return {};
+  if (!builder.isTooDeep && builder.faultAt == 0) return u"The text is no object in JSON.";
   const std::size_t end = builder.isTooDeep ? FindTooDeep(bytes) : builder.faultAt;
   const String fault = builder.isTooDeep ? FormatString(u"JSON documents have at most %d levels.", deepest)
                                          : u"The text is no valid JSON.";

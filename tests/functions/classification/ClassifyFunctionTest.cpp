@@ -345,6 +345,11 @@ TEST_F(ClassifierFileTest, IsNamedWhenItIsCut) {
   EXPECT_EQ(Bind("ClassifyFunction", {{u"Raster", raster}, {u"ClassifierDefinitionFile", path}}, output),
             E_NO_DEFINITION);
   EXPECT_NE(ErrorText().find(path + u": The text is no valid JSON. See line "), String::npos) << ToUtf8(ErrorText());
+  ASSERT_EQ(WriteFile(path, "[]"), S_OK);
+  ClearErrors();
+  EXPECT_EQ(Bind("ClassifyFunction", {{u"Raster", raster}, {u"ClassifierDefinitionFile", path}}, output),
+            E_NO_DEFINITION);
+  EXPECT_NE(ErrorText().find(path + u": The text is no object in JSON."), String::npos) << ToUtf8(ErrorText());
 }
 
 TEST(ClassifierDefinitionTest, GivesNamesAndMeanSpectra) {
