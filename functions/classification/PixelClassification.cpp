@@ -47,7 +47,7 @@ class PixelClassification final : public Classification {
   bool ClassifyValid(const Run<double>& run) const {
     double* const classes = run.Out();
     if (run.mask.AllValid(run.first, run.count)) {
-      m_classifier->Classify({run.values, run.stride, run.count, run.inputs}, classes);
+      m_classifier->Classify({run.In(0), run.stride, run.count, run.inputs}, classes);
       return AreClasses(classes, run.count);
     }
     std::vector<std::int32_t> places;

@@ -135,7 +135,7 @@ class SpectralScores final : public Classification {
     if (!m_references.measure) return RefuseDetectors();
     return MapRunsAcross(m_inputs, request, out, m_bandCount, Store::TruncateWrap, [&](const Run<double>& run) {
       for (std::int32_t band = 0; band < run.outputs; ++band) std::fill_n(run.Out(band), run.count, 0.0);
-      m_references.measure->Measure({run.values, run.stride, run.count, run.inputs},
+      m_references.measure->Measure({run.In(0), run.stride, run.count, run.inputs},
                                     [&](std::size_t reference, std::int64_t first, std::span<const double> values) {
                                       if (m_bands[reference] < 0) return;
                                       double* const scores = run.Out(m_bands[reference]) + first;

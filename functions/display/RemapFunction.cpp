@@ -152,10 +152,11 @@ HRESULT RemapFunction::RemapInAreas(const ValueMapping& mapping, const Request& 
     for (std::int64_t first = 0, end = 0; first < run.count; first = end + 1) {
       for (end = first; end < run.count && inside.IsValid(run.first + end);) ++end;
       if (end == first) continue;
+      const double* const values = run.In(0) + first;
       Run<double> part = run;
       part.first += first;
       part.count = end - first;
-      part.values += first;
+      part.values = &values;
       part.results += first;
       mapping.Apply(part);
     }

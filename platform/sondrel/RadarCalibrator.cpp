@@ -9,6 +9,30 @@ namespace {
 
 constexpr const char16_t* noiseOfSamples = u"noiseLut";
 
+// The numbers of the tables under a run of pixels; null where a table takes no part.
+struct TermsOfRun {
+  const double *offset, *gain, *noise, *gainOfNoise;
+};
+
+FOR_WIDE_VECTORS void CalibrateRun(double* __restrict power, std::size_t count, const TermsOfRun& terms,
+                                   bool squaresGain) {
+  const double* __restrict const offset = terms.offset;
+  const double* __restrict const gain = terms.gain;
+  const double* __restrict const noise = terms.noise;
+  const double* __restrict const gainOfNoise = terms.gainOfNoise;
+  if (offset)
+    for (std::size_t i = 0; i < count; ++i) power[i] += offset[i];
+  if (gain && squaresGain)
+    for (std::size_t i = 0; i < count; ++i) power[i] /= gain[i] * gain[i];
+  if (gain && !squaresGain)
+    for (std::size_t i = 0; i < count; ++i) power[i] /= gain[i];
+  if (noise && gainOfNoise)
+    for (std::size_t i = 0; i < count; ++i) power[i] -= noise[i] / (gainOfNoise[i] * gainOfNoise[i]);
+  if (noise && !gainOfNoise)
+    for (std::size_t i = 0; i < count; ++i) power[i] -= noise[i];
+  for (std::size_t i = 0; i < count; ++i) power[i] = power[i] < 0 ? 0 : power[i];
+}
+
 }  // namespace
 
 const char16_t* SARQuantityName(std::int32_t calibration) {
@@ -125,34 +149,16 @@ HRESULT RadarCalibrator::ProcessBlock(const Request& request, const PixelBlock& 
 
   RETURN_IF_FAILED(MapPower(samples, m_holdsPowers, out, Store::RoundClamp, [&](const PowerRun& run) {
     const Terms& own = terms[static_cast<std::size_t>(run.band)];
-    double room[2][runLength];
+    double room[4][runLength];
     const std::size_t count = run.power.size();
-    const auto load = [&](const std::optional<SARVectorBlock>& table, double* values) {
+    const auto load = [&](const std::optional<SARVectorBlock>& table, double* values) -> const double* {
+      if (!table) return nullptr;
       table->Row(run.row, run.column, {values, count});
       return values;
     };
-    double* const power = run.power.data();
-    if (own.offset) {
-      const double* const offset = load(own.offset, room[0]);
-      for (std::size_t i = 0; i < count; ++i) power[i] += offset[i];
-    }
-    if (own.gain) {
-      const double* const gain = load(own.gain, room[0]);
-      if (formula.squaresGain)
-        for (std::size_t i = 0; i < count; ++i) power[i] /= gain[i] * gain[i];
-      else
-        for (std::size_t i = 0; i < count; ++i) power[i] /= gain[i];
-    }
-    if (own.noise) {
-      const double* const noise = load(own.noise, room[0]);
-      if (own.gainOfNoise) {
-        const double* const gain = load(own.gainOfNoise, room[1]);
-        for (std::size_t i = 0; i < count; ++i) power[i] -= noise[i] / (gain[i] * gain[i]);
-      } else {
-        for (std::size_t i = 0; i < count; ++i) power[i] -= noise[i];
-      }
-    }
-    for (std::size_t i = 0; i < count; ++i) power[i] = power[i] < 0 ? 0 : power[i];
+    const TermsOfRun numbers{load(own.offset, room[0]), load(own.gain, room[1]), load(own.noise, room[2]),
+                             load(own.gainOfNoise, room[3])};
+    CalibrateRun(run.power.data(), count, numbers, formula.squaresGain);
     return S_OK;
   }));
   WriteRadarNoData(out);

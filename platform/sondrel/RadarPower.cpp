@@ -18,11 +18,16 @@ struct Room {
   double real[runLength], imaginary[runLength], before[runLength], after[runLength];
 };
 
+FOR_WIDE_VECTORS void SquareAll(const double* __restrict values, double* __restrict squares, std::int64_t count) {
+  for (std::int64_t i = 0; i < count; ++i) squares[i] = values[i] * values[i];
+}
+
 void LoadPowers(const PixelBlock& samples, std::int32_t band, std::int64_t first, std::int64_t count, bool arePowers,
                 Room& room) {
   if (IsReal(samples.Type())) {
     LoadPixels(samples, band, first, count, room.real);
-    for (std::int64_t i = 0; i < count; ++i) room.after[i] = arePowers ? room.real[i] : room.real[i] * room.real[i];
+    if (arePowers) std::copy_n(room.real, count, room.after);
+    else SquareAll(room.real, room.after, count);
     return;
   }
   VisitPixelType(RealPixelType(samples.Type()), [&]<class T>(T) {

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "platform/host/pixels/PixelRows.h"
 #include "platform/host/products/SARTexts.h"
 
 namespace tovi {
@@ -48,6 +49,11 @@ void AddAlong(const std::vector<std::int32_t>& columns, const std::vector<double
   for (std::size_t i = after > 0 ? after - 1 : 0; i + 1 < columns.size() && next < out.size(); ++i)
     fillTo(columns[i + 1], columns[i], values[i], (values[i + 1] - values[i]) / (columns[i + 1] - columns[i]));
   fillTo(INFINITY, 0, values.back(), 0);
+}
+
+FOR_WIDE_VECTORS void MixVectors(const double* before, const double* after, double way, double* __restrict out,
+                                 std::size_t count) {
+  for (std::size_t i = 0; i < count; ++i) out[i] = before[i] + way * (after[i] - before[i]);
 }
 
 void SortByColumn(SARVectorList::Vector& vector) {
@@ -184,8 +190,7 @@ SARVectorBlock::SARVectorBlock(const SARVectorList& list, std::int32_t name, con
 
 void SARVectorBlock::Row(std::int32_t row, std::int32_t column, std::span<double> out) const {
   const auto [before, after, way] = m_lines[static_cast<std::size_t>(row)];
-  const double *const first = before + column, *const second = after + column;
-  for (std::size_t i = 0; i < out.size(); ++i) out[i] = first[i] + way * (second[i] - first[i]);
+  MixVectors(before + column, after + column, way, out.data(), out.size());
 }
 
 }  // namespace tovi

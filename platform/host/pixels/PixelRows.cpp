@@ -61,10 +61,10 @@ auto ChooseStore(const Store& rule) {
   return &StoreValid<T, Nearest, false>;
 }
 
-template <class From>
-FOR_WIDE_VECTORS void LimitAll(const From* __restrict values, double* __restrict limited, std::int64_t count,
+template <class From, class To>
+FOR_WIDE_VECTORS void LimitAll(const From* __restrict values, To* __restrict limited, std::int64_t count,
                                detail::Limiter limit) {
-  for (std::int64_t i = 0; i < count; ++i) limited[i] = limit(values[i]);
+  for (std::int64_t i = 0; i < count; ++i) limited[i] = static_cast<To>(limit(values[i]));
 }
 
 template <class From>
@@ -88,6 +88,8 @@ void StoreRun(const From* values, PixelBlock& block, std::int32_t band, std::int
     const auto store = ChooseStore<decltype(tag)>(rule);
     if constexpr (std::is_same_v<From, double>)
       if (!limit.ChangesValues()) return store(values, pixels, mask, first, count);
+    if constexpr (std::is_floating_point_v<decltype(tag)>)  // which are not rounded
+      if (mask.AllValid(first, count)) return LimitAll(values, pixels + first, count, limit);
     constexpr std::int64_t step = 512;
     double limited[step];
     for (std::int64_t done = 0; done < count; done += step) {

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "platform/parallel/Threads.h"
+#include "platform/pelmora/function/ConstantRaster.h"
 
 namespace tovi {
 namespace {
@@ -19,7 +20,10 @@ class OperandBlocks {
     if (!detail::HasPlainNumbers(out)) return E_NOTIMPL;
     bool isFree = std::ranges::none_of(operands, [&](const Operand& operand) { return operand.block == &out; });
     for (Operand operand : operands) {
-      if (isFree && Fits(operand, out, bands)) {
+      if (const ComPtr<PixelBlock> constant = ReadConstant(operand, request, out, bands)) {
+        m_owned.push_back(constant);
+        operand.block = constant;
+      } else if (isFree && Fits(operand, out, bands)) {
         RETURN_IF_FAILED(operand.input->Read(request, out));
         operand.block = &out;
         isFree = false;
@@ -31,9 +35,24 @@ class OperandBlocks {
     return S_OK;
   }
 
-  std::vector<Operand> all;  // each with its block
+  std::vector<Operand> all;  // each with its block, which is a single pixel where that stands for all others
 
  private:
+  // Null unless the operand has the same valid pixel everywhere.
+  static ComPtr<PixelBlock> ReadConstant(const Operand& operand, const Request& request, const PixelBlock& out,
+                                         std::optional<std::int32_t> bands) {
+    const Input* const input = operand.input;
+    if (!input || !request.output || out.Count() < 2 || !IsReal(input->PixelType()) ||
+        !IsConstantRaster(*input->raster))
+      return nullptr;
+    const std::int32_t count = operand.isOneBand ? 1 : bands.value_or(input->BandCount());
+    auto pixel = PixelBlock::ForReading(1, 1, count, input->PixelType());
+    if (input->Read(request, *pixel) != S_OK) return nullptr;
+    for (std::int32_t band = 0; band < count; ++band)
+      if (!pixel->Mask(band).IsValid(0)) return nullptr;
+    return pixel;
+  }
+
   // What is needed after a run is computed does not fit: a mask that tells gaps, a band that serves several others.
   static bool Fits(const Operand& operand, const PixelBlock& out, std::optional<std::int32_t> bands) {
     return operand.input && !operand.hasGaps && !operand.isOneBand && operand.input->PixelType() == out.Type() &&
@@ -43,40 +62,46 @@ class OperandBlocks {
   std::vector<ComPtr<PixelBlock>> m_owned;
 };
 
+// Whether the block of an operand is a single pixel that has the value of all.
+bool StandsForAll(const Operand& operand, const PixelBlock& out) { return operand.block->Count() < out.Count(); }
+
 struct Source {
   const PixelBlock* block;
   std::int32_t band;
-  bool hasGaps;
+  bool hasGaps, isConstant;
 };
 
-// Computes `outputs` bands from `firstBand` on, as far as the block has them.
+// Computes `outputs` bands from `firstBand` on, as far as the block has them. Across bands, the values of the inputs
+// lie at equal distances.
 template <class T>
 class Pass {
  public:
-  Pass(std::span<const Source> sources, PixelBlock& out, std::int32_t firstBand, std::int32_t outputs)
-      : m_sources(sources), m_out(out), m_firstBand(firstBand), m_outputs(outputs) {}
+  Pass(std::span<const Source> sources, PixelBlock& out, std::int32_t firstBand, std::int32_t outputs, bool isAcross)
+      : m_sources(sources), m_out(out), m_firstBand(firstBand), m_outputs(outputs), m_isAcross(isAcross) {}
 
   HRESULT Compute(const Store& rule, RunFormula<T> formula) const {
     BitMask mask = m_out.Mask(m_firstBand);
     const auto isHere = [&](const Source& source) { return source.block == &m_out && source.band == m_firstBand; };
     if (std::ranges::none_of(m_sources, isHere)) mask.SetAllValid();
     for (const Source& source : m_sources)
-      if (!source.hasGaps && !isHere(source)) mask.Intersect(source.block->Mask(source.band));
+      if (!source.hasGaps && !source.isConstant && !isHere(source)) mask.Intersect(source.block->Mask(source.band));
 
     // A formula has more to do for a pixel the more values this has.
-    constexpr std::int64_t fewestValues = 32768;  // that repay waking a thread
+    constexpr std::int64_t fewestValues = 1 << 18;  // that repay waking a thread
     return ParallelParts(m_out.Count(), m_length, std::max(fewestValues / m_planes, std::int64_t{1}),
                          [&](std::int64_t first, std::int64_t end) -> HRESULT {
                            const auto room =
                                std::make_unique_for_overwrite<T[]>(static_cast<std::size_t>(m_planes * m_stride));
                            T* const results = room.get() + m_inputs * m_stride;
+                           std::vector<const T*> values(m_sources.size());
+                           LoadConstants(room.get());
                            for (; first < end; first += m_length) {
                              if (IsCancelled()) return E_CANCELLED;
                              const std::int64_t count = std::min(m_length, end - first);
-                             const Run<T> run{m_firstBand, first,    count,      m_out.Width(), m_inputs,
-                                              m_outputs,   m_stride, room.get(), results,       mask};
+                             const Run<T> run{m_firstBand, first,         count,   m_out.Width(), m_inputs,
+                                              m_outputs,   values.data(), results, m_stride,      mask};
                              if (AnyValid(run)) {
-                               Load(run, room.get());
+                               Load(run, room.get(), values);
                                formula(run);
                              }
                              Save(run, rule);
@@ -90,11 +115,27 @@ class Pass {
     return BitMask(run.mask.GetBits() + run.first / 8, static_cast<std::int32_t>(run.count), 1).AnyValid();
   }
 
-  void Load(const Run<T>& run, T* values) const {
+  void LoadConstants(T* room) const {
     for (const Source& source : m_sources) {
-      if (source.hasGaps) LoadPixelsOrNaN(*source.block, source.band, run.first, run.count, values);
-      else LoadPixels(*source.block, source.band, run.first, run.count, values);
-      values += m_stride;
+      if (source.isConstant) {
+        LoadPixels(*source.block, source.band, 0, 1, room);
+        std::fill_n(room, m_length, *room);
+      }
+      room += m_stride;
+    }
+  }
+
+  // Pixels of the formula's own type need not be copied.
+  void Load(const Run<T>& run, T* room, std::vector<const T*>& values) const {
+    constexpr rstPixelType type = std::is_same_v<T, float> ? rstF32 : rstF64;
+    for (std::size_t i = 0; i < m_sources.size(); ++i, room += m_stride) {
+      const Source& source = m_sources[i];
+      values[i] = room;
+      if (source.isConstant) continue;
+      if (source.hasGaps) LoadPixelsOrNaN(*source.block, source.band, run.first, run.count, room);
+      else if (source.block->Type() == type && !m_isAcross)
+        values[i] = source.block->Pixels<T>(source.band) + run.first;
+      else LoadPixels(*source.block, source.band, run.first, run.count, room);
     }
   }
 
@@ -118,7 +159,9 @@ class Pass {
 
   const std::span<const Source> m_sources;
   PixelBlock& m_out;
-  const std::int32_t m_firstBand, m_outputs, m_inputs = static_cast<std::int32_t>(m_sources.size());
+  const std::int32_t m_firstBand, m_outputs;
+  const bool m_isAcross;
+  const std::int32_t m_inputs = static_cast<std::int32_t>(m_sources.size());
   const std::int64_t m_planes = m_inputs + m_outputs, m_length = LengthFor(m_planes), m_stride = m_length + padding;
 };
 
@@ -173,8 +216,8 @@ HRESULT MapRuns(const Operands& operands, const Request& request, PixelBlock& ou
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
     std::vector<Source> sources;
     for (const Operand& operand : blocks.all)
-      sources.push_back({operand.block, operand.isOneBand ? 0 : band, operand.hasGaps});
-    RETURN_IF_FAILED(Pass<T>(sources, out, band, 1).Compute(rule, formula));
+      sources.push_back({operand.block, operand.isOneBand ? 0 : band, operand.hasGaps, StandsForAll(operand, out)});
+    RETURN_IF_FAILED(Pass<T>(sources, out, band, 1, false).Compute(rule, formula));
   }
   return S_OK;
 }
@@ -187,8 +230,8 @@ HRESULT MapRunsAcross(const Operands& operands, const Request& request, PixelBlo
   std::vector<Source> sources;
   for (const Operand& operand : blocks.all)
     for (std::int32_t band = 0; band < (operand.isOneBand ? 1 : operand.block->Bands()); ++band)
-      sources.push_back({operand.block, band, operand.hasGaps});
-  if (outputs > 0 && out.Bands() > 0) RETURN_IF_FAILED(Pass<T>(sources, out, 0, outputs).Compute(rule, formula));
+      sources.push_back({operand.block, band, operand.hasGaps, StandsForAll(operand, out)});
+  if (outputs > 0 && out.Bands() > 0) RETURN_IF_FAILED(Pass<T>(sources, out, 0, outputs, true).Compute(rule, formula));
   for (std::int32_t band = outputs; band < out.Bands(); ++band) out.Mask(band).SetAllInvalid();
   return S_OK;
 }

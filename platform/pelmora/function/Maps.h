@@ -83,12 +83,12 @@ struct Run {
   std::int64_t first, count;  // pixels of the block
   std::int32_t width;         // of the block
   std::int32_t inputs, outputs;
-  std::int64_t stride;  // from the values of one input or output to those of the next
-  const T* values;
+  const T* const* values;  // of each input
   T* results;
-  BitMask mask;  // of the block, settled from the inputs; what the formula clears is invalid in all its outputs
+  std::int64_t stride;  // from the results of one output to those of the next; across bands, also between the inputs
+  BitMask mask;         // of the block, settled from the inputs; what the formula clears is invalid in all its outputs
 
-  const T* In(std::int32_t input) const { return values + input * stride; }
+  const T* In(std::int32_t input) const { return values[input]; }
   T* Out(std::int32_t output = 0) const { return results + output * stride; }
   At PlaceOf(std::int64_t i) const {
     return {band, static_cast<std::int32_t>((first + i) % width), static_cast<std::int32_t>((first + i) / width)};
@@ -157,19 +157,21 @@ template <class T, class Formula, class Indices>
 struct PixelLoop;
 template <class T, class Formula, std::size_t... input>
 struct PixelLoop<T, Formula, std::index_sequence<input...>> {
-  static constexpr bool wantsPlace = !std::is_invocable_v<const Formula&, decltype(T(input))...>;
+  template <std::size_t>
+  using Value = T;
+  static constexpr bool wantsPlace = !std::is_invocable_v<const Formula&, Value<input>...>;
 
-  static auto Call(const Formula& formula, const T* values, std::int64_t stride, [[maybe_unused]] At at) {
-    if constexpr (wantsPlace) return formula(values[std::int64_t{input} * stride]..., at);
-    else return formula(values[std::int64_t{input} * stride]...);
+  static auto Call(const Formula& formula, [[maybe_unused]] At at, Value<input>... values) {
+    if constexpr (wantsPlace) return formula(values..., at);
+    else return formula(values...);
   }
-  using Shape = ResultShape<decltype(Call(std::declval<const Formula&>(), nullptr, 0, {}))>;
+  using Shape = ResultShape<decltype(Call(std::declval<const Formula&>(), {}, Value<input>{}...))>;
 
-  [[gnu::flatten]] FOR_WIDE_VECTORS static void Line(const Formula& __restrict formula, const T* __restrict values,
-                                                     T* __restrict results, T* __restrict isValid, std::int64_t stride,
-                                                     std::int64_t count, At at) {
+  [[gnu::flatten]] FOR_WIDE_VECTORS static void Line(const Formula& __restrict formula, T* __restrict results,
+                                                     T* __restrict isValid, std::int64_t stride, std::int64_t count,
+                                                     At at, const Value<input>* __restrict... values) {
     for (std::int64_t i = 0; i < count; ++i, ++at.column)
-      Shape::Put(Call(formula, values + i, stride, at), results + i, stride, isValid + i);
+      Shape::Put(Call(formula, at, values[i]...), results + i, stride, isValid + i);
   }
 
   void operator()(const Run<T>& run) const {
@@ -177,7 +179,7 @@ struct PixelLoop<T, Formula, std::index_sequence<input...>> {
     for (std::int64_t done = 0, count = 0; done < run.count; done += count) {
       const At at = run.PlaceOf(done);
       count = wantsPlace ? std::min<std::int64_t>(run.count - done, run.width - at.column) : run.count;
-      Line(m_formula, run.values + done, run.results + done, isValid + done, run.stride, count, at);
+      Line(m_formula, run.results + done, isValid + done, run.stride, count, at, run.values[input] + done...);
     }
     if constexpr (Shape::decidesValidity) MaskZeros(isValid, run.first, run.count, run.mask);
   }

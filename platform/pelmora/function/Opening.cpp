@@ -4,13 +4,13 @@
 
 #include "platform/host/geometry/LayerShapes.h"
 #include "platform/host/multidimensional/Access.h"
-#include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/RasterBand.h"
 #include "platform/host/tables/Attachments.h"
 #include "platform/host/tables/RasterField.h"
 #include "platform/host/tables/RecordSet.h"
 #include "platform/host/tables/TableFile.h"
 #include "platform/pelmora/function/Chain.h"
+#include "platform/pelmora/function/ConstantRaster.h"
 #include "platform/pelmora/function/Definitions.h"
 #include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/pelmora/function/OpenedInputs.h"
@@ -20,54 +20,6 @@
 
 namespace tovi {
 namespace {
-
-// A raster that has one value for each band, on whatever grid it is read.
-class ConstantDataset final : public BasicRasterDataset {
- public:
-  ConstantDataset(const Grid& grid, std::span<const double> values, rstPixelType type)
-      : m_values(values.begin(), values.end()) {
-    m_about.format = u"MEM";
-    m_about.native = grid;
-    m_about.extent = grid.extent;
-    m_about.reference = grid.reference;
-    m_about.transform = MakeIdentityTransform(grid.reference);
-    m_about.bandCount = static_cast<std::int32_t>(values.size());
-    m_about.blockWidth = 2048;
-    m_about.blockHeight = 256;
-    m_about.pixelType = type == rstUnknown ? SmallestType(values) : type;
-    m_about.isComputed = m_about.computesOnAnyGrid = true;
-  }
-
-  HRESULT ReadPixels(std::int64_t, std::int64_t, const Raster& raster, PixelBlock& block) override {
-    block.SetAllValid();
-    const auto width = block.Width();
-    std::vector<double> row(static_cast<std::size_t>(width));
-    for (std::int32_t band = 0; band < std::min(block.Bands(), raster.BandCount()); ++band) {
-      const std::int32_t index = raster.view.bands[static_cast<std::size_t>(band)].index;
-      std::fill(row.begin(), row.end(), m_values[static_cast<std::size_t>(index)]);
-      if (block.Count() > 0) StorePixels(row.data(), block, band, 0, width, Store::RoundClamp);
-      const std::size_t rowBytes = row.size() * block.BytesPerPixel();
-      for (std::size_t r = 1; r < static_cast<std::size_t>(block.Height()); ++r)
-        std::copy_n(block.Pixels(band), rowBytes, block.Pixels(band) + r * rowBytes);
-    }
-    return S_OK;
-  }
-
- private:
-  static rstPixelType SmallestType(std::span<const double> values) {
-    for (const rstPixelType type : {rstU8, rstS8, rstU16, rstS16, rstU32, rstS32, rstF32}) {
-      const PixelRange range = QueryMinMax(type);
-      const bool holds = std::all_of(values.begin(), values.end(), [&](double v) {
-        return type == rstF32 ? static_cast<double>(static_cast<float>(v)) == v
-                              : v >= range.low && v <= range.high && v == std::trunc(v);
-      });
-      if (holds) return type;
-    }
-    return rstF64;
-  }
-
-  std::vector<double> m_values;
-};
 
 HRESULT OpenFunction(const FunctionParts& parts, ComPtr<Raster>& out) {
   const auto dataset = Create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
@@ -212,7 +164,7 @@ HRESULT OpenRaster(const VARIANT& value, const RasterShape& shape, ComPtr<Raster
   if (numbers.size() == 1) numbers.assign(static_cast<std::size_t>(std::max(shape.bands, 1)), numbers[0]);
   // Whoever states a number in single precision means a fraction, also where it is whole.
   const rstPixelType type = constant.vt == VT_R4 ? rstF32 : rstUnknown;
-  out = Make<ConstantDataset>(shape.grid, numbers, type)->FullRaster();
+  out = MakeConstantRaster(shape.grid, numbers, type);
   return S_OK;
 }
 
