@@ -25,6 +25,7 @@ class Row:
     theirs: str
     target: float = None  # the highest ratio of processor times, ours to theirs, that is good enough
     memory_target: float = None  # the same for peak memory
+    wall_target: float = None  # and for wall time, which only a quiet machine tells
 
 
 makers = {}

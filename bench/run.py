@@ -19,7 +19,9 @@ sys.dont_write_bytecode = True
 import common
 
 HERE = Path(__file__).resolve().parent
-BINDING = "binding: Open a file, bind ten functions"
+BINDING = "host: Open a file, bind ten functions"
+BLOCKS = "host: All blocks of 256 x 256 through ten functions | GDAL"
+BLOCKS_TARGET = 3
 Cost = collections.namedtuple("Cost", "wall processor megabytes")
 
 # A process begins with the peak memory of the one that started it, so a bare interpreter starts and measures commands.
@@ -60,24 +62,40 @@ def time_row(row, render, runs):
     del pairs[0]  # it filled the caches
     ours, theirs = map(median, zip(*pairs))
     ratio = median([a / b for a, b in zip(*pair)] for pair in pairs)
-    line = (
-        f"{ours.wall:6.2f} {theirs.wall:6.2f} {ratio.wall:5.2f}   "
-        f"{ours.processor:6.2f} {theirs.processor:6.2f} {ratio.processor:5.2f}   "
-        f"{ours.megabytes:6.0f} {theirs.megabytes:6.0f}"
-    )
-    if row.target is None:
+    line = f"{report(ours, theirs, ratio)}   {ours.megabytes:6.0f} {theirs.megabytes:6.0f}"
+    targets = Cost(row.wall_target, row.target, row.memory_target)
+    if targets == Cost(None, None, None):
         return line, True
-    is_met = ratio.processor <= row.target and (row.memory_target is None or ratio.megabytes <= row.memory_target)
-    return f"{line}   {row.target:6.2f}{'' if is_met else ' MISSED'}", is_met
+    is_met = all(target is None or value <= target for value, target in zip(ratio, targets))
+    shown = f"{row.target:6.2f}" if row.target is not None else " " * 6
+    wall = f" wall {row.wall_target:.2f}" if row.wall_target is not None else ""
+    return f"{line}   {shown}{wall}{'' if is_met else ' MISSED'}", is_met
 
 
-def time_binding(render, runs):
+def report(ours, theirs, ratio):
+    return (
+        f"{ours.wall:6.2f} {theirs.wall:6.2f} {ratio.wall:5.2f}   "
+        f"{ours.processor:6.2f} {theirs.processor:6.2f} {ratio.processor:5.2f}"
+    )
+
+
+def time_host(render, runs):
+    """Lines on a program that binds functions and reads blocks itself, by title, and whether the target is met."""
     program = render.with_name("bench_binding")
     if not program.exists():
-        return f"not timed: {program} is not built"
+        missing = f"not timed: {program} is not built"
+        return {BINDING: missing, BLOCKS: missing}, True
     command = [program, render.with_name("libquarnel.so"), common.need("a.tif"), str(runs + 1)]
-    first, *later = map(float, subprocess.check_output(command).split())
-    return f"{statistics.median(later) * 1e3:6.2f} ms, the first time {first * 1e3:.2f} ms"
+    lines = subprocess.check_output(command, text=True).splitlines()
+    times = [[float(number) for number in line.split()] for line in lines]
+    first, *later = (run[0] for run in times)
+    ours, theirs = ([Cost(*run[at : at + 2], 0) for run in times[1:]] for at in (2, 4))
+    ratio = median([Cost(a.wall / b.wall, a.processor / b.processor, 0) for a, b in zip(ours, theirs)])
+    is_met = ratio.processor <= BLOCKS_TARGET
+    return {
+        BINDING: f"{statistics.median(later) * 1e3:6.2f} ms, the first time {first * 1e3:.2f} ms",
+        BLOCKS: f"{report(median(ours), median(theirs), ratio)}   {'':13}   {BLOCKS_TARGET:6.2f}{'' if is_met else ' MISSED'}",
+    }, is_met
 
 
 def main():
@@ -89,7 +107,8 @@ def main():
     options = parser.parse_args()
     wanted = re.compile(options.filter, re.IGNORECASE)
     rows = [(title, row) for title, row in all_rows() if wanted.search(title)]
-    titles = [title for title, _ in rows] + ([BINDING] if wanted.search(BINDING) else [])
+    of_host = [title for title in (BINDING, BLOCKS) if wanted.search(title)]
+    titles = [title for title, _ in rows] + of_host
     if not titles:
         parser.error("no row matches the filter")
     if options.list:
@@ -113,8 +132,11 @@ def main():
             line, is_good = "FAILED", False
         print(f"{title:{width}} {line}", flush=True)
         all_good &= is_good
-    if BINDING in titles:
-        print(f"{BINDING:{width}} {time_binding(render, options.runs)}")
+    if of_host:
+        lines, is_good = time_host(render, options.runs)
+        all_good &= is_good or BLOCKS not in of_host
+        for title in of_host:
+            print(f"{title:{width}} {lines[title]}")
     return 0 if all_good else 1
 
 

@@ -41,12 +41,18 @@ def five_sums(path):
 
 
 rows = [
+    Row(
+        "Arithmetic, a raster and a number | cp",
+        "render Arithmetic Raster=$DATA/a.tif Raster2=2 --type F32 -o $OUT",
+        "cp $DATA/a.tif $OUT",
+        wall_target=3,
+    ),
     Row("Arithmetic, two rasters | copying one", "render Arithmetic Raster=$DATA/a.tif Raster2=$DATA/b.tif -o $OUT", COPY),
     Row(
         "Arithmetic, a chain of five | one",
         "render $DATA/five-sums.json Input=$DATA/a.tif --type F32 -o $OUT",
         "render $DATA/one-sum.json Input=$DATA/a.tif --type F32 -o $OUT",
-        target=1.5,
+        target=1.3,
     ),
     Row(
         "Clip, 100000 vertices | gdalwarp -cutline",

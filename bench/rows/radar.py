@@ -119,7 +119,7 @@ rows = [
         "S1RadiometricCalibration | Identity",
         "render S1RadiometricCalibration Raster=$DATA/samples.tif CalibrationType=SigmaNought -o $OUT",
         IDENTITY,
-        target=1.5,
+        target=1.3,
         memory_target=1.5,
     ),
     Row("S1ThermalNoiseRemoval | Identity", "render S1ThermalNoiseRemoval Raster=$DATA/samples.tif -o $OUT", IDENTITY),

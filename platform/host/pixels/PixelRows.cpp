@@ -109,6 +109,13 @@ std::int64_t ElementsPerPixel(const PixelBlock& block) {
   return std::int64_t{block.SeriesLength()} * (IsComplex(block.Type()) ? 2 : 1);
 }
 
+template <class T, class IsMissing>
+[[gnu::flatten]] FOR_WIDE_VECTORS bool IsAnyMissing(const T* pixels, std::int64_t count, IsMissing isMissing) {
+  int any = 0;
+  for (std::int64_t i = 0; i < count; ++i) any |= isMissing(pixels[i]);
+  return any;
+}
+
 // Makes the pixels of a band invalid for which `isMissing` holds; of a series, all values, and of a complex pixel the
 // real part while the other is 0.
 template <class T, class IsMissing>
@@ -119,9 +126,7 @@ void MaskWhere(PixelBlock& block, std::int32_t band, IsMissing isMissing) {
   if (elements == 1) {
     for (std::int64_t first = 0; first < count; first += runLength) {
       const std::int64_t end = std::min(count, first + runLength);
-      int any = 0;  // nearly all runs hold no NoData, and this loop is fast
-      for (std::int64_t i = first; i < end; ++i) any |= isMissing(pixels[i]);
-      if (any)
+      if (IsAnyMissing(pixels + first, end - first, isMissing))  // which nearly no run has
         for (std::int64_t i = first; i < end; ++i)
           if (isMissing(pixels[i])) mask.SetInvalid(i);
     }
@@ -149,8 +154,8 @@ void MaskBeyondMeasure(PixelBlock& block, std::int32_t band) {
 
 // Limits of a type by its code, so that U4 ends at 15 although it is stored in a byte.
 template <class To, class From>
-void ConvertElements(const From* source, std::int64_t sourceStep, To* target, std::int64_t targetStep,
-                     std::int64_t count, PixelRange range, bool holds) {
+FOR_WIDE_VECTORS void ConvertElements(const From* __restrict source, std::int64_t sourceStep, To* __restrict target,
+                                      std::int64_t targetStep, std::int64_t count, PixelRange range, bool holds) {
   if (holds) {
     for (std::int64_t i = 0; i < count; ++i) target[i * targetStep] = static_cast<To>(source[i * sourceStep]);
     return;

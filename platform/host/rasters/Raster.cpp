@@ -229,8 +229,8 @@ Variant NoDataOfHost(const RasterView& view) {
 }
 
 // A function's pixels, on the grid of the reader.
-HRESULT ComputeRun(const RasterView& view, const BandRun& run, std::int64_t column, std::int64_t row,
-                   PixelBlock& block) {
+HRESULT ComputeRun(const RasterView& view, const BandRun& run, std::int64_t column, std::int64_t row, PixelBlock& block,
+                   SharedRead* shared = nullptr) {
   std::vector<std::int32_t> bands(run.bands.size());
   std::iota(bands.begin(), bands.end(), run.first);
   RasterView part = view;
@@ -238,16 +238,16 @@ HRESULT ComputeRun(const RasterView& view, const BandRun& run, std::int64_t colu
                     view.bands.begin() + run.first + static_cast<std::ptrdiff_t>(run.bands.size()));
   part.noData = SelectNoData(view.noData, bands);
   part.filter = nullptr;
-  return ComputeOnce(*run.dataset, column, row, *Make<Raster>(std::move(part)), block);
+  return ComputeOnce(*run.dataset, column, row, *Make<Raster>(std::move(part)), block, shared);
 }
 
 // The bands of one dataset into a block of the raster's own type. `noData` is what a host has put on them.
 HRESULT ReadRun(const RasterView& view, const BandRun& run, const Variant& noData, std::int64_t column,
-                std::int64_t row, PixelBlock& block) {
+                std::int64_t row, PixelBlock& block, SharedRead* shared = nullptr) {
   const BasicRasterDataset::Description& about = run.dataset->About();
   NativeWindow place{};
   if (TakesGrid(view, about)) {
-    RETURN_IF_FAILED(ComputeRun(view, run, column, row, block));
+    RETURN_IF_FAILED(ComputeRun(view, run, column, row, block, IsEmpty(noData) ? shared : nullptr));
   } else if (NeedsResampling(view, *run.dataset, place)) {
     if (!TakesCells(view, about)) {  // stored and resampled pixels come one slice at a time
       return block.SeriesLength() != 1 ? E_INVALIDARG
@@ -282,8 +282,10 @@ HRESULT ReadBands(const RasterView& view, std::int64_t column, std::int64_t row,
   const std::int32_t count = std::min(block.Bands(), static_cast<std::int32_t>(view.bands.size()));
   const std::vector<BandRun> runs = RunsOf(view, count);
   const Variant noData = NoDataOfHost(view);
+  SharedRead* const shared = SharedRead::Of(block);
   if (runs.size() == 1 && count == block.Bands()) {
-    RETURN_IF_FAILED(ReadRun(view, runs[0], noData, column, row, block));
+    // Pixels that are changed below are not those that others read.
+    RETURN_IF_FAILED(ReadRun(view, runs[0], noData, column, row, block, beyond && !view.filter ? shared : nullptr));
   } else {
     block.Clear();
     for (const BandRun& run : runs) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "platform/host/rasters/ComputeOnce.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/function/ConstantRaster.h"
 
@@ -53,10 +54,13 @@ class OperandBlocks {
     return pixel;
   }
 
-  // What is needed after a run is computed does not fit: a mask that tells gaps, a band that serves several others.
+  // What is needed after a run is computed does not fit: a mask that tells gaps, a band that serves several others,
+  // pixels that have several readers.
   static bool Fits(const Operand& operand, const PixelBlock& out, std::optional<std::int32_t> bands) {
-    return operand.input && !operand.hasGaps && !operand.isOneBand && operand.input->PixelType() == out.Type() &&
-           bands.value_or(operand.input->BandCount()) == out.Bands();
+    if (!operand.input || operand.hasGaps || operand.isOneBand || operand.input->PixelType() != out.Type())
+      return false;
+    const BasicRasterDataset* const dataset = operand.input->raster->view.Dataset();
+    return !(dataset && dataset->hasSeveralReaders) && bands.value_or(operand.input->BandCount()) == out.Bands();
   }
 
   std::vector<ComPtr<PixelBlock>> m_owned;
@@ -192,7 +196,9 @@ HRESULT detail::ReadOperand(const Operand& operand, const Request& request, cons
   pixels = operand.block;
   if (const Input* input = operand.input) {
     if (!IsReal(input->PixelType())) return input->raster ? E_NOTIMPL : E_PENDING;
+    const SharedRead read(owned);
     RETURN_IF_FAILED(input->Read(request, out, bands.value_or(input->BandCount()), input->PixelType(), owned, border));
+    owned = read.Pixels();
     pixels = owned;
   }
   if (!HasPlainNumbers(*pixels)) return E_NOTIMPL;
