@@ -13,21 +13,20 @@ bool HasNumbers(const PixelBlock& block) {
   return (IsReal(block.Type()) || IsComplex(block.Type())) && block.SeriesLength() == 1;
 }
 
-// Room for one run: the samples, and the powers before and after the formula.
+// Room for one run: the samples that have a phase, and the powers before and after the formula.
 struct Room {
   double real[runLength], imaginary[runLength], before[runLength], after[runLength];
 };
 
-FOR_WIDE_VECTORS void SquareAll(const double* __restrict values, double* __restrict squares, std::int64_t count) {
-  for (std::int64_t i = 0; i < count; ++i) squares[i] = values[i] * values[i];
+FOR_WIDE_VECTORS void SquareAll(double* values, std::int64_t count) {
+  for (std::int64_t i = 0; i < count; ++i) values[i] *= values[i];
 }
 
 void LoadPowers(const PixelBlock& samples, std::int32_t band, std::int64_t first, std::int64_t count, bool arePowers,
                 Room& room) {
   if (IsReal(samples.Type())) {
-    LoadPixels(samples, band, first, count, room.real);
-    if (arePowers) std::copy_n(room.real, count, room.after);
-    else SquareAll(room.real, room.after, count);
+    LoadPixels(samples, band, first, count, room.after);
+    if (!arePowers) SquareAll(room.after, count);
     return;
   }
   VisitPixelType(RealPixelType(samples.Type()), [&]<class T>(T) {

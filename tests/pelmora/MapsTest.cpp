@@ -101,7 +101,7 @@ TEST(Maps, ValuesGoBandByBandAndNeedAllOperands) {
 
 // Large enough for many runs on several threads, with rows that end inside bytes of the mask.
 TEST(Maps, LargeBlocksKnowThePlaceOfEachPixel) {
-  constexpr std::int32_t width = 331, height = 253;
+  constexpr std::int32_t width = 1331, height = 253;
   const auto in = PixelBlock::Create(width, height, 2, rstU8), out = Soiled(width, height, 2, rstS32);
   for (std::int64_t i = 5000; i < 12001; ++i) in->Mask(1).SetInvalid(i);
   const Grid grid;

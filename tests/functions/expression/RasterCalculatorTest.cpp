@@ -125,6 +125,12 @@ TEST(RasterCalculatorTest, EmptiesItsBuffers) {
   }
 }
 
+TEST(RasterCalculatorTest, LeavesPixelsToTheirOtherReaders) {
+  const Variant a = Row(rstF64, {3, hole, 4}), b = Row(rstF64, {5, 6, 7});
+  ExpectValues(Read(Calculate({{u"A", a}, {u"B", b}}, u"(A - 1) * 2 + A * B - A / 2")), {17.5, hole, 32});
+  ExpectValues(Read(Calculate({{u"A", a}, {u"B", b}}, u"con(isnull(A), B, 0) - (B - 1) * B")), {-20, -24, -42});
+}
+
 // The arguments keep the template, which serves until they or the function change.
 TEST(RasterCalculatorTest, RemembersTheTemplate) {
   const auto arguments =
