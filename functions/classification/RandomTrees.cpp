@@ -1,8 +1,10 @@
 #include "functions/classification/RandomTrees.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <limits>
+#include <numeric>
 #include <opencv2/ml.hpp>
 #include <string>
 
@@ -19,6 +21,14 @@ constexpr std::int64_t sideBySide = 8;
 std::size_t PlaceOf(std::int64_t sample, std::int64_t variable, std::int64_t variables) {
   const std::int64_t group = sample / sideBySide;
   return static_cast<std::size_t>((group * variables + variable) * sideBySide + sample % sideBySide);
+}
+
+// Whole numbers in the order of the values. No limit is as large as NaN, or as infinity.
+std::uint32_t OrderOf(float value) {
+  constexpr std::uint32_t sign = 0x80000000;
+  if (std::isnan(value)) value = std::numeric_limits<float>::infinity();
+  const auto bits = std::bit_cast<std::uint32_t>(value + 0.0F);  // the two zeros are one number
+  return bits & sign ? ~bits : bits | sign;
 }
 
 // OpenCV trusts the numbers in a model, so those that it takes for indexes are checked before.
@@ -116,8 +126,7 @@ HRESULT RandomTrees::Load(std::span<const std::uint8_t> bytes) {
 }
 
 void RandomTrees::AddNode(float limit, std::int32_t variable, std::int32_t left, double value) {
-  m_limits.push_back(limit);
-  m_variables.push_back(static_cast<std::uint32_t>(variable * sideBySide));
+  m_nodes.push_back({OrderOf(limit), static_cast<std::uint32_t>(variable * sideBySide)});
   m_left.push_back(static_cast<std::uint32_t>(left));
   m_values.push_back(value);
 }
@@ -165,16 +174,24 @@ HRESULT RandomTrees::TakeTrees() {
 }
 
 void RandomTrees::Predict(const float* values, std::int64_t stride, std::int64_t count, float* results) const {
-  std::vector<float> samples(static_cast<std::size_t>(samplesOfTrees * m_variableCount));
+  if (m_trees.empty()) {
+    cv::Mat rows(static_cast<int>(count), m_variableCount, CV_32F);
+    for (int i = 0; i < rows.rows; ++i)
+      for (int v = 0; v < m_variableCount; ++v) {
+        const float value = values[v * stride + i];
+        rows.at<float>(i, v) = std::isnan(value) ? std::numeric_limits<float>::infinity() : value;
+      }
+    PredictCategories(rows, results);
+    return;
+  }
+  std::vector<std::uint32_t> samples(static_cast<std::size_t>(samplesOfTrees * m_variableCount));
   for (std::int64_t first = 0; first < count; first += samplesOfTrees) {
     const std::int64_t some = std::min(samplesOfTrees, count - first);
     for (std::int32_t v = 0; v < m_variableCount; ++v)
-      for (std::int64_t i = 0; i < some; ++i) {
-        const float value = values[v * stride + first + i];
-        // No limit is as large as NaN, or as infinity.
-        samples[PlaceOf(i, v, m_variableCount)] = std::isnan(value) ? std::numeric_limits<float>::infinity() : value;
-      }
-    PredictSome(samples.data(), some, results + first);
+      for (std::int64_t i = 0; i < some; ++i)
+        samples[PlaceOf(i, v, m_variableCount)] = OrderOf(values[v * stride + first + i]);
+    if (m_labels.empty()) Average(samples.data(), some, results + first);
+    else Vote(samples.data(), some, results + first);
   }
 }
 
@@ -194,49 +211,80 @@ void RandomTrees::PredictCategories(const cv::Mat& rows, float* results) const {
   }
 }
 
-void RandomTrees::PredictSome(const float* samples, std::int64_t count, float* results) const {
-  if (m_trees.empty()) {
-    cv::Mat rows(static_cast<int>(count), m_variableCount, CV_32F);
-    for (int i = 0; i < rows.rows; ++i)
-      for (int v = 0; v < m_variableCount; ++v) rows.at<float>(i, v) = samples[PlaceOf(i, v, m_variableCount)];
-    PredictCategories(rows, results);
-    return;
-  }
-  const std::size_t labels = m_labels.size();
-  std::vector<std::uint16_t> votes(labels * samplesOfTrees);
-  double sums[samplesOfTrees] = {};
-  const float* const limits = m_limits.data();
-  const std::uint32_t *const variables = m_variables.data(), *const left = m_left.data();
-  for (const Tree& tree : m_trees)
-    for (std::int64_t first = 0; first < count; first += sideBySide) {
-      const std::int64_t some = std::min(sideBySide, count - first);
-      std::uint32_t at[sideBySide], moves = 1;
-      std::fill_n(at, sideBySide, static_cast<std::uint32_t>(tree.root));
-      const float* const own = samples + first * m_variableCount;
-      // Asking after every third step whether all have arrived costs least.
-      for (std::int32_t step = 0; step < tree.depth && moves != 0; step += 3)
-        for (std::int32_t one = 0; one < 3; ++one) {
-          moves = 0;
-          for (std::uint32_t i = 0; i < sideBySide; ++i) {
-            const std::uint32_t next = left[at[i]] + (own[variables[at[i]] + i] > limits[at[i]]);
-            moves |= next ^ at[i];
-            at[i] = next;
-          }
-        }
-      for (std::int64_t i = 0; i < some; ++i) {
-        const double value = m_values[at[i]];
-        if (labels == 0) sums[first + i] += value;
-        else ++votes[static_cast<std::size_t>(first + i) * labels + static_cast<std::size_t>(value)];
+// Calls take(sample, the leaf that it comes to).
+template <class Take>
+void RandomTrees::Walk(const Tree& tree, const std::uint32_t* samples, std::int64_t count, const Take& take) const {
+  const Node* const nodes = m_nodes.data();
+  const std::uint32_t* const left = m_left.data();
+  for (std::int64_t first = 0; first < count; first += sideBySide) {
+    const std::uint32_t* const own = samples + first * m_variableCount;
+    std::uint32_t at[sideBySide], moves = 1;
+    std::fill_n(at, sideBySide, static_cast<std::uint32_t>(tree.root));
+    const auto next = [&](std::uint32_t i) {
+      const Node& node = nodes[at[i]];
+      return left[at[i]] + (own[node.variable + i] > node.limit);
+    };
+    // Asking after every third step whether all have arrived costs least.
+    for (std::int32_t step = 0; step < tree.depth && moves != 0; step += 3) {
+      for (std::uint32_t i = 0; i < sideBySide; ++i) at[i] = next(i);
+      for (std::uint32_t i = 0; i < sideBySide; ++i) at[i] = next(i);
+      moves = 0;
+      for (std::uint32_t i = 0; i < sideBySide; ++i) {
+        const std::uint32_t before = at[i];
+        at[i] = next(i);
+        moves |= before ^ at[i];
       }
     }
-  for (std::int64_t i = 0; i < count; ++i) {
-    if (labels == 0) {
-      results[i] = static_cast<float>(sums[i]) * (1.0F / static_cast<float>(m_trees.size()));
-      continue;
+    const std::int64_t some = std::min(sideBySide, count - first);
+    for (std::int64_t i = 0; i < some; ++i) take(first + i, at[i]);
+  }
+}
+
+void RandomTrees::Average(const std::uint32_t* samples, std::int64_t count, float* results) const {
+  double sums[samplesOfTrees] = {};
+  for (const Tree& tree : m_trees)
+    Walk(tree, samples, count, [&](std::int64_t sample, std::uint32_t leaf) { sums[sample] += m_values[leaf]; });
+  for (std::int64_t i = 0; i < count; ++i)
+    results[i] = static_cast<float>(sums[i]) * (1.0F / static_cast<float>(m_trees.size()));
+}
+
+// A sample whose first label can no longer be reached asks no further trees: mostly half of them agree. The others move
+// together.
+void RandomTrees::Vote(std::uint32_t* samples, std::int64_t count, float* results) const {
+  const std::size_t labels = m_labels.size();
+  std::vector<std::uint16_t> votes(labels * samplesOfTrees);
+  std::int64_t places[samplesOfTrees];  // of the samples' results
+  std::iota(places, places + count, 0);
+  std::size_t missing = m_trees.size(), nextCount = missing / 2;  // trees that have not voted
+  for (const Tree& tree : m_trees) {
+    Walk(tree, samples, count, [&](std::int64_t sample, std::uint32_t leaf) {
+      ++votes[static_cast<std::size_t>(sample) * labels + static_cast<std::size_t>(m_values[leaf])];
+    });
+    if (--missing > nextCount) continue;
+    nextCount = missing * 3 / 4;
+    std::int64_t undecided = 0;
+    for (std::int64_t i = 0; i < count; ++i) {
+      const std::uint16_t* const own = &votes[static_cast<std::size_t>(i) * labels];
+      std::size_t first = 0, second = 0;  // label, and votes
+      for (std::size_t label = 1; label < labels; ++label) {
+        const bool leads = own[label] > own[first];
+        second = std::max<std::size_t>(second, own[leads ? first : label]);
+        if (leads) first = label;
+      }
+      if (missing == 0 || own[first] > second + missing) {
+        results[places[i]] = m_labels[first];
+        continue;
+      }
+      if (undecided < i) {
+        places[undecided] = places[i];
+        std::copy_n(own, labels, &votes[static_cast<std::size_t>(undecided) * labels]);
+        for (std::int32_t v = 0; v < m_variableCount; ++v)
+          samples[PlaceOf(undecided, v, m_variableCount)] = samples[PlaceOf(i, v, m_variableCount)];
+      }
+      ++undecided;
     }
-    const auto own = votes.begin() + i * static_cast<std::int64_t>(labels);
-    results[i] =
-        m_labels[static_cast<std::size_t>(std::max_element(own, own + static_cast<std::int64_t>(labels)) - own)];
+    if (undecided == 0) return;
+    count = undecided;
   }
 }
 

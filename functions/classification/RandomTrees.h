@@ -34,20 +34,27 @@ class RandomTrees {
   struct Tree {
     std::int32_t root, depth;
   };
+  struct Node {
+    std::uint32_t limit;
+    std::uint32_t variable;  // where its values begin, among those of the samples that walk side by side
+  };
 
   HRESULT Load(std::span<const std::uint8_t> bytes);
   HRESULT TakeTrees();
   void AddNode(float limit, std::int32_t variable, std::int32_t left, double value);
-  void PredictSome(const float* samples, std::int64_t count, float* results) const;
+  // Samples are whole numbers in the order of their values, which are compared faster.
+  template <class Take>
+  void Walk(const Tree& tree, const std::uint32_t* samples, std::int64_t count, const Take& take) const;
+  void Average(const std::uint32_t* samples, std::int64_t count, float* results) const;
+  void Vote(std::uint32_t* samples, std::int64_t count, float* results) const;
   void PredictCategories(const cv::Mat& rows, float* results) const;
 
   std::int32_t m_variableCount = 0;
-  // Of each node. A sample goes on to `left` when its variable is at most the limit, else to left + 1. A leaf leads to
-  // itself, so that samples can walk side by side until the last of them has arrived.
-  std::vector<float> m_limits;
-  std::vector<std::uint32_t> m_variables;  // where its values begin, among those of the samples that walk side by side
-  std::vector<std::uint32_t> m_left;
-  std::vector<double> m_values;  // in a regression, else the index of its label
+  // A sample goes on to `left` when its variable is at most the node's limit, else to left + 1. A leaf leads to itself,
+  // so that samples can walk side by side until the last of them has arrived.
+  std::vector<Node> m_nodes;
+  std::vector<std::uint32_t> m_left;  // of each node
+  std::vector<double> m_values;       // of each node in a regression, else the index of its label
   std::vector<Tree> m_trees;
   std::vector<float> m_labels;  // none in a regression
   // Kept for models with variables that are categories, whose nodes ask other questions.
