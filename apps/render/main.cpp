@@ -107,10 +107,13 @@ void KeepFreedMemory() {
 void Render(Settings settings) {
   RasterOpenOptions options;
   OpenChosenVariables(settings, options);
-  const OpenedFileLog log;
-  const ComPtr<BasicRasterDataset> dataset = OpenSource(settings);
-  settings.openedDatasets = log.Datasets();
-  settings.openedFiles = log.Files();
+  ComPtr<BasicRasterDataset> dataset;
+  {  // not while pixels are read: a mosaic opens files for each block, and what belongs to them takes long to find
+    const OpenedFileLog log;
+    dataset = OpenSource(settings);
+    settings.openedDatasets = log.Datasets();
+    settings.openedFiles = log.Files();
+  }
   WriteOutput(settings, dataset);
 }
 

@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "platform/host/gdal/GdalSetup.h"
+#include "platform/host/gdal/TiffTags.h"
 #include "platform/host/products/CameraFacts.h"
 #include "platform/host/rasters/MemoryDataset.h"
 #include "platform/host/stored/HandlePool.h"
@@ -18,74 +19,8 @@ std::string ItemOf(GDALDataset& image, const char* name, const char* domain = nu
   return text ? text : "";
 }
 
-// ---- the tags of a TIFF file that GDAL does not hand out
-
+// Of TIFF files.
 constexpr std::uint16_t modelTag = 272, blackLevelTag = 50714;
-
-class TiffTags {
- public:
-  explicit TiffTags(const String& path) : m_file(ToNative(path), std::ios::binary) {
-    char order[4] = {};
-    m_file.read(order, sizeof order);
-    m_isBigEndian = order[0] == 'M';
-    const std::string_view mark(order, sizeof order);
-    if (mark == std::string_view("II*\0", 4) || mark == std::string_view("MM\0*", 4)) m_entries = Number(4, 4);
-  }
-
-  std::string Text(std::uint16_t tag) {
-    const Entry entry = Find(tag);
-    if (entry.type != ascii || entry.count > mostBytes) return {};
-    std::string text(entry.count, '\0');
-    m_file.seekg(entry.place);
-    if (!m_file.read(text.data(), static_cast<std::streamsize>(text.size()))) return {};
-    return text.substr(0, text.find('\0'));
-  }
-  // With ", " between them.
-  std::string WholeNumbers(std::uint16_t tag) {
-    const Entry entry = Find(tag);
-    std::string list;
-    if ((entry.type != half && entry.type != whole) || entry.count > mostBytes / 4) return {};
-    const int size = entry.type == half ? 2 : 4;
-    for (std::uint32_t i = 0; i < entry.count; ++i)
-      list += (i > 0 ? ", " : "") + std::to_string(Number(entry.place + std::streamoff{size} * i, size));
-    return m_file ? list : std::string();
-  }
-
- private:
-  static constexpr std::uint32_t ascii = 2, half = 3, whole = 4, mostBytes = 4096;
-  struct Entry {
-    std::uint32_t type = 0, count = 0;
-    std::streamoff place = 0;
-  };
-
-  std::uint32_t Number(std::streamoff place, int size) {
-    unsigned char bytes[4] = {};
-    m_file.clear();
-    m_file.seekg(place);
-    m_file.read(reinterpret_cast<char*>(bytes), size);
-    std::uint32_t number = 0;
-    for (int i = 0; i < size; ++i) number = number << 8 | bytes[m_isBigEndian ? i : size - 1 - i];
-    return number;
-  }
-  // Values of up to four bytes stand in the entry itself.
-  Entry Find(std::uint16_t tag) {
-    constexpr std::streamoff entrySize = 12;
-    if (m_entries == 0) return {};
-    const std::uint32_t count = Number(m_entries, 2);
-    for (std::uint32_t i = 0; i < count && m_file; ++i) {
-      const std::streamoff entry = m_entries + 2 + entrySize * i;
-      if (Number(entry, 2) != tag) continue;
-      const std::uint32_t type = Number(entry + 2, 2), values = Number(entry + 4, 4);
-      const std::uint32_t size = type == whole ? 4 : type == half ? 2 : 1;
-      return {type, values, values <= 4 / size ? entry + 8 : Number(entry + 8, 4)};
-    }
-    return {};
-  }
-
-  std::ifstream m_file;
-  bool m_isBigEndian = false;
-  std::streamoff m_entries = 0;
-};
 
 // Whether a JPEG file has thermal data, by the kind of segment that one maker's cameras put them in. Ordinary pictures
 // of these cameras lack it.
@@ -137,7 +72,7 @@ HRESULT CameraUtil::QueryRadiometricProps(const BasicRasterDataset& dataset, Com
   SetUpGdal();
   const Handle image(GDALDataset::Open(ToNative(path).c_str(), GDAL_OF_RASTER));
   if (!image) return S_FALSE;
-  TiffTags tags(path);
+  const TiffTags tags(ToNative(path));
   const pugi::xml_document xmp = XmpOf(*image);
 
   const auto properties = MakePropertySet();

@@ -5,6 +5,7 @@
 
 #include "platform/host/products/RadarFacts.h"
 #include "platform/host/rasters/SensorTransform.h"
+#include "platform/host/stored/StoredReference.h"
 
 namespace tovi {
 namespace {
@@ -24,7 +25,7 @@ ComPtr<IGeodataXform> FromControlPoints(GDALDataset& dataset) {
     points.map.push_back({point.dfGCPX, point.dfGCPY});
   }
   points.reference = MakeSpatialReference(dataset.GetGCPSpatialRef());
-  if (!points.reference) points.reference = MakeSpatialReference(dataset.GetSpatialRef());
+  if (!points.reference) points.reference = ReferenceOf(dataset);
   constexpr std::int32_t fittingOrder = 0;
   return MakePolynomialTransform(points, fittingOrder);
 }
@@ -43,7 +44,7 @@ ComPtr<IGeodataXform> MakeImageTransform(GDALDataset& dataset) {
   constexpr double none[] = {0, 1, 0, 0, 0, 1};  // what some drivers tell of an image without a placement
   if (dataset.GetGeoTransform(placement) == CE_None && !std::ranges::equal(placement, none)) {
     const bool isUpright = placement[2] == 0 && placement[4] == 0 && placement[1] > 0 && placement[5] < 0;
-    return isUpright ? nullptr : FromPlacement(placement, MakeSpatialReference(dataset.GetSpatialRef()));
+    return isUpright ? nullptr : FromPlacement(placement, ReferenceOf(dataset));
   }
   if (const ComPtr<IGeodataXform> fitted = FromControlPoints(dataset)) return fitted;
   return FromRationalModel(dataset);

@@ -24,6 +24,7 @@
 #include "platform/host/stored/HandlePool.h"
 #include "platform/host/stored/KeyProperties.h"
 #include "platform/host/stored/SideFile.h"
+#include "platform/host/stored/StoredReference.h"
 #include "platform/host/stored/StoredStatistics.h"
 #include "platform/host/stored/StripReader.h"
 #include "platform/runtime/FileNames.h"
@@ -250,7 +251,7 @@ void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
 
   // Native space: map coordinates where the file has an upright placement, else columns and rows.
   double placement[6];
-  m_about.reference = MakeSpatialReference(dataset.GetSpatialRef());
+  m_about.reference = ReferenceOf(dataset);
   m_about.transform = MakeImageTransform(dataset);
   if (!m_about.transform && dataset.GetGeoTransform(placement) == CE_None && placement[5] < 0) {
     const double left = placement[0], top = placement[3];
