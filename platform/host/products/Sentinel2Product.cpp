@@ -167,7 +167,7 @@ struct Origin {
 
 // What the bands of a stack are called after, when all of them are of one time.
 std::string NameOfBands(GDALDataset& dataset) {
-  const std::regex time("\\d{8}T\\d{6}_");
+  static const std::regex time("\\d{8}T\\d{6}_");
   std::string name, first;
   for (GDALRasterBand* const band : dataset.GetBands()) {
     const std::string own = band->GetDescription();
@@ -184,8 +184,8 @@ std::optional<Origin> FindOrigin(GDALDataset& dataset, const std::string& image)
   Origin origin;
   const char* const product = dataset.GetMetadataItem("PRODUCT_URI");
   const char* const baseline = dataset.GetMetadataItem("PROCESSING_BASELINE");
-  const std::regex ofProduct("(?:^|/)(S2[A-D])_MSIL[12][AC]_(\\d{8}T\\d{6})_N(\\d{4})_");
-  const std::regex ofBand("(?:^|/|_)T\\d{2}[A-Z]{3}_(\\d{8}T\\d{6})_[^/]*$");
+  static const std::regex ofProduct("(?:^|/)(S2[A-D])_MSIL[12][AC]_(\\d{8}T\\d{6})_N(\\d{4})_");
+  static const std::regex ofBand("(?:^|/|_)T\\d{2}[A-Z]{3}_(\\d{8}T\\d{6})_[^/]*$");
   for (const std::string& text : {NameOfBands(dataset), std::string(product ? product : ""), image}) {
     std::smatch found;
     if (std::regex_search(text, found, ofProduct))
