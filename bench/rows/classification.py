@@ -87,6 +87,6 @@ def row(what, definition, target, rows=SIDE):
 
 rows = [
     row("Maximum likelihood | scikit-learn", "normal.json", 0.2),
-    row("Random trees | OpenCV on one thread", "trees.json", 0.25),
+    row("Random trees | OpenCV on one thread", "trees.json", 0.2),
     row("Nearest neighbours among 10,000, 4000 x 250 | scikit-learn", "neighbours.json", 0.3, rows=250),
 ]

@@ -64,7 +64,7 @@ rows = [
         "Time of the maximum of 240 slices | netCDF4 and numpy",
         "render ArgStatistics Rasters=$DATA/cube.nc ArgStatisticsType=ArgMaxValue AllowTies=false -o $OUT",
         f"/usr/bin/python3 -c '{ARGMAX}' $DATA/cube.nc $OUT",
-        target=1,
+        target=0.8,
         memory_target=0.5,
     ),
     Row(

@@ -75,7 +75,7 @@ rows = [
         "400 overlapping tiles as one raster | gdalbuildvrt with gdal_translate",
         "render Mosaic Catalog=$DATA/tiles.gpkg -o $OUT",
         f"gdalbuildvrt -q $OUT.vrt $DATA/tiles/*.tif && {TRANSLATE} $OUT.vrt $OUT",
-        target=0.5,
+        target=0.4,
     ),
     Row(
         "A block from a catalog of 100 000 items | from one of 100",

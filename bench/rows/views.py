@@ -1,6 +1,6 @@
 """A view that shows all of a large raster in few pixels costs a part of the whole, since overviews serve it."""
 import numpy as np
-from common import Row, data
+from common import TRANSLATE, Row, data
 from osgeo import gdal
 
 SIDE, STRIP = 24000, 1000  # cells, and rows that are made at a time
@@ -19,10 +19,18 @@ def large(path):
     dataset.BuildOverviews("AVERAGE", [2, 4, 8, 16, 32])
 
 
-CHAIN = (
-    '\'{"rasterFunction": "Arithmetic", "rasterFunctionArguments": {"Operation": 3, "Raster2": 2, "Raster": '
-    '{"rasterFunction": "Slope", "rasterFunctionArguments": {"DEM": "\'$DATA\'/large.tif"}}}}\''
-)
+def chain(*steps):
+    """The first step computes what comes last."""
+    inner = '"\'$DATA\'/large.tif"'
+    for function, arguments in reversed(steps):
+        inner = f'{{"rasterFunction": "{function}", "rasterFunctionArguments": {{{arguments}: {inner}}}}}'
+    return f"'{inner}'"
+
+
+IDENTITY = ("Identity", '"Raster"')
+SLOPE = ("Slope", '"DEM"')
+DOUBLE = ("Arithmetic", '"Operation": 3, "Raster2": 2, "Raster"')
+STRETCH = "Stretch Raster=$DATA/large.tif StretchType=MinimumMaximum EstimateStatsHistogram=true"
 
 
 def view(what, call):
@@ -30,11 +38,26 @@ def view(what, call):
     return Row(f"{what}, 600 x 600 | the whole", f"{whole} --size 600 600", whole, target=0.1)
 
 
+def coarse(what, call, target):
+    theirs = f"{TRANSLATE} -outsize 1200 1200 $DATA/large.tif $OUT"
+    return Row(f"{what} at 1:20 | gdal_translate", f"render {call} --size 1200 1200 -o $OUT", theirs, target)
+
+
 rows = [
     view("Identity", "Identity Raster=$DATA/large.tif"),
     view("Arithmetic", "Arithmetic Raster=$DATA/large.tif Raster2=2"),
     view("Slope", "Slope DEM=$DATA/large.tif"),
     view("Hillshade", "Hillshade DEM=$DATA/large.tif"),
-    view("Stretch", "Stretch Raster=$DATA/large.tif StretchType=MinimumMaximum EstimateStatsHistogram=true"),
-    view("Arithmetic, Slope, Identity", f"Identity Raster={CHAIN}"),
+    view("Stretch", STRETCH),
+    view("Arithmetic, Slope, Identity", f"Identity Raster={chain(DOUBLE, SLOPE)}"),
+    coarse("Identity", "Identity Raster=$DATA/large.tif", 2),
+    coarse("Slope", "Slope DEM=$DATA/large.tif", 2.5),
+    coarse("Stretch", STRETCH, 2.5),
+    coarse("A chain of five", f"Identity Raster={chain(DOUBLE, SLOPE, DOUBLE, IDENTITY)}", 2.5),
+    Row(
+        "400 overlapping tiles at 1:20 | gdalbuildvrt with gdal_translate",
+        "render Mosaic Catalog=$DATA/tiles.gpkg --size 400 400 -o $OUT",
+        f"gdalbuildvrt -q $OUT.vrt $DATA/tiles/*.tif && {TRANSLATE} -outsize 400 400 $OUT.vrt $OUT",
+        target=0.4,
+    ),
 ]

@@ -1,0 +1,65 @@
+// Files that state the same spatial reference share it; those that have another one from elsewhere do not.
+#include <gdal_priv.h>
+
+#include "platform/host/gdal/GdalSetup.h"
+#include "platform/host/geometry/SpatialReference.h"
+#include "tests/Folders.h"
+#include "tests/Queries.h"
+
+namespace tovi::test {
+namespace {
+
+class ReferencesOfFiles : public FolderTest {
+ protected:
+  static constexpr bool isPlaced = true;
+
+  ReferencesOfFiles() { SetUpGdal(); }
+
+  void Create(TextView name, int code, bool hasPlacement, std::initializer_list<const char*> options = {}) const {
+    std::vector<const char*> list(options);
+    list.push_back(nullptr);
+    GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName("GTiff");
+    const GDALDatasetUniquePtr file(
+        driver->Create(ToNative(PathOf(name)).c_str(), 2, 2, 1, GDT_Byte, const_cast<char**>(list.data())));
+    double placement[] = {500000, 10, 0, 5000000, 0, -10};
+    OGRSpatialReference system;
+    system.importFromEPSG(code);
+    if (hasPlacement) file->SetGeoTransform(placement);
+    file->SetSpatialRef(&system);
+  }
+  // What GDAL says without us.
+  static ComPtr<ISpatialReference> StatedIn(const String& path) {
+    const GDALDatasetUniquePtr file(GDALDataset::Open(ToNative(path).c_str(), GDAL_OF_RASTER));
+    return file ? MakeSpatialReference(file->GetSpatialRef()) : nullptr;
+  }
+};
+
+TEST_F(ReferencesOfFiles, AreWhatGdalSays) {
+  Create(u"a.tif", 32633, isPlaced);
+  Create(u"b.tif", 32633, isPlaced, {"TILED=YES", "COMPRESS=LZW"});
+  Create(u"large.tif", 32633, isPlaced, {"BIGTIFF=YES"});
+  Create(u"bigendian.tif", 32633, isPlaced, {"ENDIANNESS=BIG"});
+  Create(u"other.tif", 32634, isPlaced);
+  Create(u"degrees.tif", 4326, isPlaced);
+  Create(u"heights.tif", 9518, isPlaced);  // a compound system
+  Create(u"sidefile.tif", 32633, isPlaced);
+  WriteFile(PathOf(u"sidefile.tif.aux.xml"), "<PAMDataset><SRS>EPSG:3035</SRS></PAMDataset>");
+  Create(u"table.tif", 32633, !isPlaced);
+  WriteFile(
+      PathOf(u"table.tab"),
+      "!table\n!version 300\n!charset WindowsLatin1\n\nDefinition Table\n  File \"table.tif\"\n  Type \"RASTER\"\n"
+      "  (10,50) (0,0) Label \"Pt 1\",\n  (12,50) (2,0) Label \"Pt 2\",\n  (12,48) (2,2) Label \"Pt 3\"\n"
+      "  CoordSys Earth Projection 1, 104\n  Units \"degree\"\n");
+  std::set<ISpatialReference*> different;
+  for (const TextView name : {u"a.tif", u"b.tif", u"large.tif", u"bigendian.tif", u"other.tif", u"degrees.tif",
+                              u"heights.tif", u"sidefile.tif", u"table.tif", u"a.tif"}) {
+    const ComPtr<ISpatialReference> own = Open(name)->About().reference, stated = StatedIn(PathOf(name));
+    EXPECT_TRUE(own) << ToUtf8(name);
+    EXPECT_EQ(own.Get(), stated.Get()) << ToUtf8(name);  // equal definitions are one object
+    different.insert(own.Get());
+  }
+  EXPECT_EQ(different.size(), 6U);
+}
+
+}  // namespace
+}  // namespace tovi::test
