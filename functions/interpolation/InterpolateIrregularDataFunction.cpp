@@ -312,6 +312,8 @@ HRESULT InterpolateIrregularDataFunction::ShareSurface(const SlicePoints& slice,
   using namespace std::chrono_literals;
   constexpr auto pause = 400ms, patience = std::chrono::duration_cast<std::chrono::milliseconds>(1h);
   FileLock lock;
+  if (const HRESULT result = MakeFolder(FolderOf(FullPath(m_store))); Failed(result))
+    return ChainError(result, {}, Args::TempPath);
   for (auto waited = 0ms;; waited += pause) {
     const HRESULT result = lock.TryAcquire(m_store + u".lock");
     if (Failed(result)) return ChainError(result, {}, Args::TempPath);

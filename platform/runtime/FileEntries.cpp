@@ -29,6 +29,12 @@ std::string BehindLinks(std::string path) {
   return path;
 }
 
+int ReasonToSpare(const std::string& path) {
+  struct stat status {};
+  if (stat(path.c_str(), &status) != 0) return errno == ENOENT ? 0 : errno;
+  return S_ISREG(status.st_mode) || S_ISDIR(status.st_mode) ? 0 : ENXIO;
+}
+
 HRESULT TryReading(const std::string& path) {
   const int file = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
   if (file < 0) return ResultFromErrno(errno);

@@ -12,6 +12,10 @@ bool EntryExists(const std::string& path);  // also for a link that leads nowher
 // Where a file goes that is written to this path, so that links stay. It need not exist.
 std::string BehindLinks(std::string path);
 
+// Why no file may take this place, as a number of the system's: a pipe or a device stands there. 0 for a file, a folder
+// or a free place.
+int ReasonToSpare(const std::string& path);
+
 // Fails with the system's reason for not letting the file be read.
 HRESULT TryReading(const std::string& path);
 

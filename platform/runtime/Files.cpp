@@ -47,11 +47,12 @@ class FileBeside {
   explicit FileBeside(TextView target) : m_target(BehindLinks(ToNative(target))), file(Create()) {}
   ~FileBeside() { Discard(); }
 
-  HRESULT MoveIntoPlace(bool replace) {
+  HRESULT MoveIntoPlace(bool replace, bool outlastsPowerFailure = true) {
     const auto moving = UnfinishedFiles::Move();
     const int result = replace ? rename(path.c_str(), m_target.c_str()) : RenameIfFree(path, m_target);
     if (result != 0) return ResultFromErrno(errno);
     m_moved = true;
+    if (!outlastsPowerFailure) return S_OK;
     // The new entry outlasts a power failure once the folder is written too.
     const fs::path parent = fs::path(m_target).parent_path();
     const Descriptor folder(open(parent.empty() ? "." : parent.c_str(), O_RDONLY | O_DIRECTORY));
@@ -71,6 +72,10 @@ class FileBeside {
     if (!m_moved && file >= 0) unlink(path.c_str());
   }
   int Create() {
+    if (const int reason = ReasonToSpare(m_target)) {
+      errno = reason;
+      return -1;
+    }
     const String folder = FromFileName(fs::path(m_target).parent_path().string());
     for (;;) {
       path = ToNative(GenerateFileName(folder, u".new-", {}));
@@ -200,8 +205,13 @@ HRESULT MakeFolder(TextView path) {
   return IsFolder(path) ? S_OK : error ? ResultFromErrno(error.value()) : E_FAIL;
 }
 
+HRESULT SaveFolderFromPowerFailure(TextView path) {
+  const Descriptor folder(open(ToNative(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  return folder >= 0 && syncfs(folder) == 0 ? S_OK : ResultFromErrno(errno);
+}
+
 HRESULT ReadFile(TextView path, std::vector<char>& out) {
-  const Descriptor file(open(ToNative(path).c_str(), O_RDONLY | O_CLOEXEC));
+  const Descriptor file(open(ToNative(path).c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));  // a pipe is not waited for
   struct stat status {};
   if (file < 0 || fstat(file, &status) != 0) return ResultFromErrno(errno);
   if (!S_ISREG(status.st_mode)) return E_FAIL;
@@ -260,9 +270,10 @@ HRESULT NewFile::Write(std::span<const char> bytes) {
   if (Succeeded(m_parts->result)) m_parts->result = WriteAll(m_parts->file, bytes.data(), bytes.size());
   return m_parts->result;
 }
-HRESULT NewFile::Deliver() {
+HRESULT NewFile::Deliver(bool outlastsPowerFailure) {
   RETURN_IF_FAILED(m_parts->result);
-  return fsync(m_parts->file) == 0 ? m_parts->beside.MoveIntoPlace(true) : ResultFromErrno(errno);
+  if (outlastsPowerFailure && fsync(m_parts->file) != 0) return ResultFromErrno(errno);
+  return m_parts->beside.MoveIntoPlace(/*replace=*/true, outlastsPowerFailure);
 }
 
 HRESULT WriteFile(TextView path, std::span<const char> bytes) {

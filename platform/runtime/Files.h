@@ -23,7 +23,8 @@ TextView FilePathIn(TextView name, TextView ownName = {});
 // The name of data with another path for its file: what `find` answers for the relative path in it, when that is there.
 String PlaceFile(TextView name, const std::function<String(const String&)>& find);
 bool IsFolder(TextView path);
-HRESULT MakeFolder(TextView path);  // with its parents; an existing one is fine
+HRESULT MakeFolder(TextView path);                  // with its parents; an existing one is fine
+HRESULT SaveFolderFromPowerFailure(TextView path);  // with all that is in it
 
 HRESULT ReadFile(TextView path, std::vector<char>& out);
 HRESULT ReadFile(TextView path, String& out);  // a text in UTF-8 or UTF-16
@@ -40,7 +41,9 @@ class NewFile {
   NewFile& operator=(const NewFile&) = delete;
 
   HRESULT Write(std::span<const char> bytes);
-  HRESULT Deliver();  // the first failure, should there have been one
+  // The first failure, should there have been one. Thousands of files take long to outlast a power failure one by one:
+  // SaveFolderFromPowerFailure does it once for all.
+  HRESULT Deliver(bool outlastsPowerFailure = true);
 
  private:
   struct Parts;

@@ -12,6 +12,8 @@ struct SystemError {
   const char16_t* message;
 };
 constexpr SystemError systemErrors[] = {
+    {ENXIO, ResultCode(0x800704B0), u"It is a pipe or a device, and no file."},
+    {ELOOP, ResultCode(0x80070781), u"The link leads to itself."},
     {ENOTDIR, ResultCode(0x80070003), u"A part of the path is no folder."},
     {EMFILE, ResultCode(0x80070004), u"Too many files are open."},
     {ENFILE, ResultCode(0x80070004), u"Too many files are open."},

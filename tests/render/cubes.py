@@ -577,6 +577,11 @@ def check_axes_that_only_have_names():
                 file.createDimension(name, size)
             file.createVariable("v", "u1", along)[:] = numbers
         np.testing.assert_array_equal(render("Identity", "named.tif", f"Raster={FOLDER}/named.nc")[0], bands)
+    # GDAL's own HDF4 images have no names there.
+    image = gdal.GetDriverByName("MEM").Create("", 5, 4, 3)
+    image.WriteArray(numbers)
+    gdal.GetDriverByName("HDF4Image").CreateCopy(f"{FOLDER}/unnamed.hdf", image)
+    np.testing.assert_array_equal(render("Identity", "unnamed.tif", f"Raster={FOLDER}/unnamed.hdf")[0], numbers)
 
 
 def check_moving_cells():

@@ -3,6 +3,7 @@
 import os
 import shutil
 import signal
+import stat
 import subprocess
 import sys
 import time
@@ -200,6 +201,23 @@ def links_and_modes_stay():
     assert os.listdir("real") == ["private.tif"] and not os.path.exists("link.tif.aux.xml")
 
 
+def pipes_and_links_in_a_circle_stay():
+    fill("special", {})
+    for name in "pipe.tif", "pipe.zfr", "pipe.geojson":
+        os.mkfifo(f"special/{name}")
+    os.symlink("pipe.tif", "special/link.png")
+    os.symlink("circle.tif", "special/circle.tif")
+    os.symlink("new.txt", "special/new.txt")
+    before = sorted(os.listdir("special"))
+    for name, function, reason in [("pipe.tif", "Identity", "a pipe"), ("pipe.zfr", "Identity", "a pipe"),
+                                   ("pipe.geojson", "P2V", "a pipe"), ("link.png", "Identity", "a pipe"),
+                                   ("circle.tif", "Identity", "leads to itself")]:
+        status, message = run(function, "Raster=new.tif", "-o", f"special/{name}")
+        assert status == 1 and reason in message, (name, message)
+    assert sorted(os.listdir("special")) == before and stat.S_ISFIFO(os.stat("special/link.png").st_mode)
+    assert run("Identity", "Raster=new.tif", "-o", "special/new.tif") == (0, "")
+
+
 def a_stopped_program_dies_of_the_signal_and_leaves_nothing():
     """While it writes pixels, while GDAL converts them, and with libraries that never ask whether to go on."""
     write("large.tif", np.random.default_rng(1).integers(1, 250, (3000, 3000), dtype="u1"))
@@ -256,6 +274,7 @@ what_belongs_to_others_stays()
 a_stopped_program_dies_of_the_signal_and_leaves_nothing()
 a_read_that_never_ends_can_be_stopped()
 links_and_modes_stay()
+pipes_and_links_in_a_circle_stay()
 
 # An image of another size replaces all files of the earlier one.
 write("part.tif", NEW[:3])

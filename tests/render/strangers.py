@@ -4,6 +4,8 @@ import json
 import os
 import subprocess
 import sys
+import threading
+from http.server import BaseHTTPRequestHandler, HTTPServer
 
 import numpy as np
 from osgeo import gdal
@@ -51,6 +53,36 @@ def check_formats_that_write():
     assert run("Identity", "Raster=copy.mrf").returncode == 0 and os.path.exists("new.dat")
 
 
+def check_map_services():
+    """One that the user names may keep what it loads. In a virtual raster it is read, too, but keeps nothing."""
+    write("tile.tif", np.full((3, 256, 256), 7, "u1"))
+    gdal.Translate("../tile.png", "../tile.tif", format="PNG")
+    with open("../tile.png", "rb") as file:
+        tile = file.read()
+
+    class Tiles(BaseHTTPRequestHandler):
+        def do_GET(self):
+            self.send_response(200)
+            self.end_headers()
+            self.wfile.write(tile)
+
+        def log_message(self, *_):
+            pass
+
+    server = HTTPServer(("127.0.0.1", 0), Tiles)
+    threading.Thread(target=server.serve_forever, daemon=True).start()
+    with open("map.wms", "w", encoding="utf-8") as file:
+        file.write(f"<GDAL_WMS><Service name='TMS'><ServerUrl>http://127.0.0.1:{server.server_port}/${{x}}</ServerUrl>"
+                   "</Service><DataWindow><SizeX>256</SizeX><SizeY>256</SizeY></DataWindow><BandsCount>3</BandsCount>"
+                   "<BlockSizeX>256</BlockSizeX><BlockSizeY>256</BlockSizeY><Cache><Path>kept</Path></Cache></GDAL_WMS>")
+    gdal.Translate("map.vrt", "map.wms", format="VRT")
+    for name, keeps in ("map.vrt", False), ("map.wms", True):
+        done = run("Identity", f"Raster={name}")
+        assert done.returncode == 0 and os.path.exists("kept") == keeps, (name, done.stderr)
+        assert (gdal.Open("../out.tif").ReadAsArray() == 7).all(), name
+    server.shutdown()
+
+
 def check_places_in_documents():
     """Caches lie beside the document or among those of the user, who may choose another place."""
     chosen, others = f"{FOLDER}/chosen", f"{FOLDER}/home/.cache/quarnel"
@@ -83,9 +115,10 @@ def check_surfaces():
     with open("store/surface.bin", encoding="utf-8") as file:
         assert file.read() == "precious"
     for _ in range(2):
-        assert run(*words, "TempPath=new").returncode == 0
+        assert run(*words, "TempPath=new/folders").returncode == 0
 
 
 check_formats_that_write()
+check_map_services()
 check_places_in_documents()
 check_surfaces()

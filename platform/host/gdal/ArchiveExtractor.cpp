@@ -79,7 +79,7 @@ class ArchiveExtractor final : public Object<IArchiveExtractor> {
         RETURN_IF_FAILED(MakeFolder(entry.isFolder ? target : String(FolderOf(target))));
         if (!entry.isFolder) RETURN_IF_FAILED(Extract(entry, target));
       }
-      return S_OK;
+      return SaveFolderFromPowerFailure(View(folder));
     });
   }
 
@@ -88,19 +88,18 @@ class ArchiveExtractor final : public Object<IArchiveExtractor> {
 
   // All entries, or a failure when one of them must not be written.
   HRESULT List(std::vector<Entry>& entries) const {
+    std::string longName(UINT16_MAX, '\0');
+    std::vector<std::uint8_t> extra(UINT16_MAX);
     int result = unzGoToFirstFile(m_file.get());
     for (; result == UNZ_OK; result = unzGoToNextFile(m_file.get())) {
       unz_file_info64 about{};
-      std::string name(UINT16_MAX, '\0');
-      std::vector<std::uint8_t> extra(UINT16_MAX);
-      if (unzGetCurrentFileInfo64(m_file.get(), &about, name.data(), name.size(), extra.data(), extra.size(), nullptr,
-                                  0) != UNZ_OK)
+      if (unzGetCurrentFileInfo64(m_file.get(), &about, longName.data(), longName.size(), extra.data(), extra.size(),
+                                  nullptr, 0) != UNZ_OK)
         break;
-      name.resize(about.size_filename);
       FindLargeSizes(std::span(extra).first(std::min<std::size_t>(about.size_file_extra, extra.size())), about);
       Entry entry;
       unzGetFilePos64(m_file.get(), &entry.place);
-      entry.path = FromFileName(name);
+      entry.path = FromFileName(longName.substr(0, about.size_filename));
       std::ranges::replace(entry.path, u'\\', u'/');
       entry.isFolder = entry.path.ends_with(u'/');
       entry.size = about.uncompressed_size;
@@ -136,7 +135,8 @@ class ArchiveExtractor final : public Object<IArchiveExtractor> {
       checkSum = crc32_z(checkSum, reinterpret_cast<const Bytef*>(bytes.data()), bytes.size());
       return Succeeded(file.Write({bytes.data(), bytes.size()}));
     };
-    std::vector<char> packed(1 << 20), piece(1 << 20);
+    constexpr std::uint64_t mostBytes = 1 << 20;
+    std::vector<char> packed(std::min(entry.packedSize, mostBytes)), piece(std::min(entry.size, mostBytes) + 1);
     bool goesOn = true;
     for (std::uint64_t left = entry.packedSize; goesOn && left > 0 && done <= entry.size;) {
       const std::uint64_t count = std::min<std::uint64_t>(left, packed.size());
@@ -158,7 +158,7 @@ class ArchiveExtractor final : public Object<IArchiveExtractor> {
     }
     RETURN_IF_FAILED(file.Write({}));
     if (done != entry.size || checkSum != entry.checkSum) return Refuse(entry.path, u"The entry is damaged.");
-    return file.Deliver();
+    return file.Deliver(/*outlastsPowerFailure=*/false);
   }
 
   struct Closer {

@@ -189,6 +189,12 @@ bool SayTheSame(const fs::path& file, const fs::path& other) {
   throw ResultError(ChainError(code, FromFileName(target.string()), {}, reason));
 }
 
+// Not for a link that leads to itself.
+bool IsFile(const fs::directory_entry& entry) {
+  std::error_code none;
+  return entry.is_regular_file(none);
+}
+
 bool HasFile(const std::vector<fs::path>& files, const fs::path& file) {
   return std::ranges::find(files, file) != files.end();
 }
@@ -198,6 +204,8 @@ bool HasFile(const std::vector<fs::path>& files, const fs::path& file) {
 StagingFolder::StagingFolder(const fs::path& target, std::span<const String> spared, Links links)
     : m_target(fs::absolute(target).lexically_normal()), m_spared(spared.begin(), spared.end()) {
   const fs::path real = links == Links::Follow ? fs::path(BehindLinks(m_target)) : m_target;
+  if (const int reason = ReasonToSpare(real))
+    throw fs::filesystem_error("open", m_target, std::error_code(reason, std::generic_category()));
   ClearUp(real.parent_path());
   if (links == Links::Follow && fs::is_symlink(m_target)) {
     const std::string link = m_target.string();
@@ -277,7 +285,7 @@ void StagingFolder::CheckOthers(const fs::path& name, const Names& own) const {
   for (const fs::directory_entry& entry : fs::directory_iterator(parent)) {
     const fs::path& other = entry.path();
     const bool isMeant = HasFile(own, other) || EntryExists(*this / other.filename());  // as what was linked
-    if (isMeant || other.stem() != name.stem() || !entry.is_regular_file()) continue;
+    if (isMeant || other.stem() != name.stem() || !IsFile(entry)) continue;
     // A header makes data of any file.
     if (const DatasetContents contents = ContentsOf(other); contents.rasters + contents.tables == 0) continue;
     fs::create_directory(trial);
@@ -298,7 +306,7 @@ void StagingFolder::CheckSideFiles(const Names& names, const Names& own) const {
   Names others;
   for (const fs::directory_entry& entry : fs::directory_iterator(parent)) {
     const fs::path name = entry.path().filename();
-    const bool hasName = entry.is_regular_file() && name.stem() == m_target.stem() && !HasFile(names, name);
+    const bool hasName = IsFile(entry) && name.stem() == m_target.stem() && !HasFile(names, name);
     if (hasName && !HasFile(own, entry.path()) && !EntryExists(*this / name)) others.push_back(name);
   }
   if (others.empty()) return;

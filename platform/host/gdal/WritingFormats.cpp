@@ -16,20 +16,24 @@ struct WritingFormat {
   const char* mark;                               // in those of its files that write; "" for all
   std::array<const char*, 3> endings;             // of files that are called what they are
   const char* service = "";                       // begins the name of a service
+  const char* keeping = "";                       // GDAL's option to write; "" where it has none
   GDALDataset* (*open)(GDALOpenInfo*) = nullptr;  // GDAL's own way
   int (*identify)(GDALOpenInfo*) = nullptr;
 };
 
+constexpr const char* keepsTiles = "GDAL_ENABLE_WMS_CACHE";
+
 std::array formats{
-    WritingFormat{"WMS", "", {"xml", "wms", "wmts"}, "WMS:"}, WritingFormat{"WMTS", "", {"xml", "wmts", ""}, "WMTS:"},
-    WritingFormat{"WCS", "", {"xml", "wcs", ""}, "WCS:"},     WritingFormat{"MRF", "CachedSource", {"mrf", "", ""}},
+    WritingFormat{"WMS", "", {"xml", "wms", "wmts"}, "WMS:", keepsTiles},
+    WritingFormat{"WMTS", "", {"xml", "wmts", ""}, "WMTS:", keepsTiles},
+    WritingFormat{"WCS", "", {"xml", "wcs", ""}, "WCS:"},
+    WritingFormat{"MRF", "CachedSource", {"mrf", "", ""}},
     WritingFormat{"OGR_VRT", "SrcSQL", {"vrt", "", ""}},
 };
 
 thread_local const std::string* namedDataset = nullptr;
 
-bool IsNamedForWhatItIs(const WritingFormat& format) {
-  const char* const name = namedDataset ? namedDataset->c_str() : "";
+bool IsNamedForWhatItIs(const WritingFormat& format, const char* name) {
   if (*format.service && (STARTS_WITH_CI(name, format.service) || STARTS_WITH_CI(name, "http"))) return true;
   const std::string ending = CPLGetExtension(name);
   return !ending.empty() &&
@@ -47,16 +51,18 @@ bool MayWrite(const WritingFormat& format, GDALOpenInfo& info) {
 template <std::size_t index>
 GDALDataset* OpenGuarded(GDALOpenInfo* info) {
   const WritingFormat& format = formats[index];
-  if (!IsNamedForWhatItIs(format)) {
-    if (format.identify && !format.identify(info)) return nullptr;
-    if (MayWrite(format, *info)) {
-      CPLError(CE_Failure, CPLE_NotSupported,
-               "Reading it can write files, as GDAL's format %s does. Only a file that is named *.%s may do so.",
-               format.driver, format.endings[0]);
-      return nullptr;
-    }
+  if (namedDataset && IsNamedForWhatItIs(format, namedDataset->c_str())) return format.open(info);
+  if (format.identify && !format.identify(info)) return nullptr;
+  if (!MayWrite(format, *info)) return format.open(info);
+  const char* const name = info->pszFilename;
+  if (*format.keeping && (IsNamedForWhatItIs(format, name) || std::strchr(name, '<'))) {
+    const CPLConfigOptionSetter keepsNothing(format.keeping, "NO", /*bSetOnlyIfUndefined=*/false);
+    return format.open(info);
   }
-  return format.open(info);
+  CPLError(CE_Failure, CPLE_NotSupported,
+           "Reading it can write files, as GDAL's format %s does. Only a file that is named *.%s may do so.",
+           format.driver, format.endings[0]);
+  return nullptr;
 }
 
 template <std::size_t... index>

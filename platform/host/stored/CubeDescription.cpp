@@ -184,6 +184,7 @@ struct CubeArrays {
   std::vector<std::vector<Dimension>> longitudes;
   std::string driver, conventions;  // of the file
   bool holdsBands = false;          // GDAL wrote them from an ordinary raster
+  bool hasBandsLast = false;        // so it does in HDF4, and names the axes only of an image that has a place
 
   void Collect(const GDALGroup& group) {
     // Of HDF4's pictures GDAL takes the width for the height. As ordinary rasters it reads them right.
@@ -263,6 +264,7 @@ std::shared_ptr<const CubeArrays> CollectArrays(GDALDataset& file) {
   for (const Array& array : arrays->all) arrays->NoteCoordinates(*array);
   arrays->conventions = TextOf(*root, "Conventions");
   arrays->holdsBands = arrays->driver == "netCDF" && !TextOf(*root, "GDAL").empty();
+  arrays->hasBandsLast = arrays->driver == "HDF4" && TextOf(*root, "Signature").starts_with("Created with GDAL");
   return arrays;
 }
 
@@ -347,6 +349,7 @@ class Describer {
     x = AxisNamed(array, {u"x", u"lon", u"longitude", u"column", u"columns"});
     y = AxisNamed(array, {u"y", u"lat", u"latitude", u"row", u"rows"});
     if (x && y) return MapAxes{*x, *y, isCurved};
+    if (m_file.hasBandsLast && dimensions.size() == 3) return MapAxes{1, 0, isCurved};
     std::vector<std::size_t> last(dimensions.size());
     std::iota(last.begin(), last.end(), std::size_t{0});
     if (last.size() > 2) std::erase_if(last, [&](std::size_t i) { return !WavelengthsOf(dimensions[i]).empty(); });
@@ -430,7 +433,8 @@ class Describer {
       // Swaths have one band, so their light stays a dimension.
       std::vector<double> wavelengths;
       if (!array.bandAxis && array.isRegular) wavelengths = WavelengthsOf(dimensions[i]);
-      if (!array.bandAxis && (!wavelengths.empty() || IsOneOf(dimensions[i]->GetName(), {u"band", u"bands"}))) {
+      const bool isNamed = IsOneOf(dimensions[i]->GetName(), {u"band", u"bands"});
+      if (!array.bandAxis && (!wavelengths.empty() || isNamed || (m_file.hasBandsLast && i == 2))) {
         array.bandAxis = i;
         array.bandCount = static_cast<std::int32_t>(dimensions[i]->GetSize());
         array.bandNames = LabelsOf(*dimensions[i]);

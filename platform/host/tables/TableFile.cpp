@@ -341,7 +341,7 @@ HRESULT SaveFeatures(ICursor& rows, TextView path, std::span<const String> spare
       staging.Deliver();
       return S_OK;
     } catch (const fs::filesystem_error& error) {
-      return ChainError(E_FAIL, path, {}, FromUtf8(error.code().message()));
+      return ChainError(ResultFromErrno(error.code().value()), path, {});
     }
   });
 }
