@@ -110,6 +110,7 @@ HRESULT Binding::OpenTogether(std::span<const Operand> operands, std::span<const
     ComPtr<Raster> constant;
     if (!hasShape || Failed(OpenRaster(values[i], shape, constant))) return Refuse(operands[i].name, E_INVALIDARG);
     Adopt(operands[i].name, *constant, options, operands[i].input);
+    m_numbers.insert(constant->view.Dataset());
   }
   return S_OK;
 }
@@ -192,6 +193,10 @@ HRESULT Binding::PutOnGrid(std::span<Input* const> inputs, const GridRules& rule
     if (input->BandCount() == 0) return Refuse(input->argument, E_BAND_COUNT);
     rasters.push_back(input->raster);
   }
+  // What is computed of an image's pixels stays on them, and keeps what places them better than control points do.
+  std::vector<ComPtr<Raster>> images = rasters;
+  std::erase_if(images, [&](const ComPtr<Raster>& raster) { return m_numbers.contains(raster->view.Dataset()); });
+  if (LieOnOneImage(images)) return S_OK;
   const std::int32_t extentType = rules.extentType.value_or(arguments.Get<std::int32_t>(u"ExtentType"));
   const std::int32_t cellsizeType = rules.cellsizeType.value_or(arguments.Get<std::int32_t>(u"CellsizeType"));
   Grid grid;

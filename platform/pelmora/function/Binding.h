@@ -7,6 +7,7 @@
 #pragma once
 
 #include <optional>
+#include <set>
 
 #include "platform/pelmora/function/Arguments.h"
 #include "platform/pelmora/function/FunctionCall.h"
@@ -195,6 +196,7 @@ class Binding {
   bool m_sharesGrid = false;
   mutable std::vector<String> m_warnings;
   mutable std::vector<ComPtr<Raster>> m_opened;  // all of them: after Describe the function may still look at one
+  mutable std::set<const BasicRasterDataset*> m_numbers;  // those of m_opened that numbers stand behind
   ComPtr<MultidimensionalInfo> m_slices;  // of several inputs together; null when the described one's are the output's
   std::span<const FactsTogether> m_untrueOfVariables;  // attributes that the output's variables lack
   bool m_hasOwnGrid = false;                           // the output's cells are not those of a described input

@@ -35,6 +35,9 @@ HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t col
   if (options & ReadGrid) {
     view.grid = reader.grid;
     view.request = reader.request;
+    // A function on the pixels of an image reads these of all its inputs; its readers place the result.
+    if (reader.Dataset() && IsRealTransform(reader.Dataset()->About().transform) && !IsRealTransform(reader.transform))
+      view.transform = nullptr;
   }
   if ((options & ReadSlices) && !view.slicesAreFixed && !reader.slices.entries.empty())
     view.slices = {.entries = reader.slices.entries};  // without the index, which is true for the reader only

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "platform/host/geometry/Projecting.h"
+#include "platform/host/geometry/Transforms.h"
 
 namespace tovi {
 namespace {
@@ -44,7 +45,33 @@ PointPair CombineCells(PointPair soFar, PointPair next, std::int32_t cellsizeTyp
   }
 }
 
+// Coordinates of an image's control points, on itself and on the map; none for what has no such points.
+std::vector<double> ControlPointsOf(const Raster& raster) {
+  std::vector<WKSPoint> native, map;
+  std::int32_t order = 0;
+  const auto fitted = Unwrapped(raster.view.transform).Query<IControlPointXform>();
+  if (!fitted || Failed(fitted->GetControlPoints(native, map, order))) return {};
+  std::vector<double> coordinates;
+  for (const auto* points : {&native, &map})
+    for (const WKSPoint& point : *points) coordinates.insert(coordinates.end(), {point.x, point.y});
+  return coordinates;
+}
+
 }  // namespace
+
+bool LieOnOneImage(std::span<const ComPtr<Raster>> rasters) {
+  if (rasters.empty()) return false;
+  const std::vector<double> points = ControlPointsOf(*rasters.front());
+  const RasterView& first = rasters.front()->view;
+  return !points.empty() && std::ranges::all_of(rasters, [&](const ComPtr<Raster>& raster) {
+    const RasterView& view = raster->view;
+    const BasicRasterDataset::Description& about = view.Dataset()->About();
+    return !about.computesOnAnyGrid && view.grid.HasCellsOf(first.grid) &&
+           about.native.HasCellsOf(first.Dataset()->About().native) &&
+           !DifferInPlace(view.grid.reference, first.grid.reference) &&
+           (view.transform == first.transform || ControlPointsOf(*raster) == points);
+  });
+}
 
 ComPtr<ISpatialReference> ComputeSpatialReference(std::span<const ComPtr<Raster>> rasters) {
   for (const ComPtr<Raster>& raster : rasters)

@@ -16,6 +16,9 @@ enum toviCellsizeType : std::int32_t {
 // The first known reference, in list order; null when there is none.
 ComPtr<ISpatialReference> ComputeSpatialReference(std::span<const ComPtr<Raster>> rasters);
 
+// Whether all are pixels of one image that control points place on the map, like two polarisations of a radar.
+bool LieOnOneImage(std::span<const ComPtr<Raster>> rasters);
+
 // The grid that the rules choose: extents and cell sizes are brought into the common reference and combined. -1 counts
 // as 0, other codes are E_INVALIDARG. Extents without a common area give E_NO_COMMON_EXTENT. `rounding` as in SnapGrid.
 HRESULT ComputeCommonGrid(std::span<const ComPtr<Raster>> rasters, std::int32_t extentType, std::int32_t cellsizeType,
