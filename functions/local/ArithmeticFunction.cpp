@@ -97,8 +97,10 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
     if (Holds(m_workType, input->PixelType()) && !IsConstant(binding.arguments.Value(input->argument)))
       input->raster->view.pixelType = m_workType;
 
+  // A number knows nothing of the image that it is combined with.
+  Input& described = IsConstant(binding.arguments.Value(Args::Raster)) ? m_second : m_first;
   RETURN_IF_FAILED(
-      binding.Describe(m_first, {.pixelType = Remembered(m_workType), .newValues = true, .picksBands = true}));
+      binding.Describe(described, {.pixelType = Remembered(m_workType), .newValues = true, .picksBands = true}));
   m_range = QueryMinMax(binding.PixelType());
   std::set<const BasicRasterDataset*> seen;
   if (CarriesFractions(m_operation) && IsInteger(m_workType) &&

@@ -191,5 +191,34 @@ TEST(ArithmeticTest, NamesTheArgumentThatFails) {
   EXPECT_NE(ErrorText().find(u"Arithmetic Function: Raster:"), String::npos);
 }
 
+// Four by two pixels, the first of which lies at this longitude and 2° north.
+Variant ImageAt(const char16_t* longitude) {
+  ComPtr<BasicRasterDataset> dataset;
+  const String text =
+      u"<VRTDataset rasterXSize='4' rasterYSize='2'><GCPList Projection='EPSG:4326'>"
+      u"<GCP Id='' Pixel='0' Line='0' X='" +
+      String(longitude) +
+      u"' Y='2'/><GCP Id='' Pixel='4' Line='0' X='5' Y='2.5'/><GCP Id='' Pixel='0' Line='2' X='1' Y='0'/>"
+      u"</GCPList><VRTRasterBand dataType='Byte' band='1'/></VRTDataset>";
+  EXPECT_EQ(OpenRasterDataset(text, dataset), S_OK);
+  return ValueOf(dataset->FullRaster());
+}
+
+TEST(ArithmeticTest, StaysOnThePixelsOfOneImage) {
+  const Variant image = ImageAt(u"1"), other = ImageAt(u"1.1");
+  const Variant map = ValueOf(MakeRaster({2, 1, rstU8, {{3, 3}}, 1, 2, 2, "EPSG:4326"}));
+  const struct {
+    Variant first, second;
+    bool stays;
+  } cases[] = {{image, Variant(2), true}, {Variant(2), image, true}, {image, ImageAt(u"1"), true},
+               {image, other, false},     {image, map, false},       {map, image, false}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const auto output = Apply("ArithmeticFunction", {{u"Raster", c.first}, {u"Raster2", c.second}});
+    EXPECT_EQ(IsRealTransform(output->view.Dataset()->About().transform), c.stays);
+    ExpectSound(output);
+  }
+}
+
 }  // namespace
 }  // namespace tovi::test
