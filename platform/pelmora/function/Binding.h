@@ -124,7 +124,8 @@ class Binding {
   //   binding.OpenResult(u"Raster", {u"SlopeFunction", {{u"DEM", m_input}, {u"ZFactor", 2.0}}}, m_slope)
   HRESULT OpenResult(const char16_t* name, const FunctionCall& call, Input& out) const;
 
-  // Puts the inputs on one grid, before Describe. The function then computes on any grid.
+  // Puts the inputs on one grid, before Describe. The function then computes on any grid, but for inputs that are all
+  // pixels of one image: then it computes on these, and its readers place the result.
   HRESULT ShareGrid(std::initializer_list<Input*> inputs, const GridRules& rules = {});
   HRESULT ShareGrid(std::span<Input> inputs, const GridRules& rules = {});
   // The output has the slices that the inputs have in common, by the arguments "MatchVariable" and "UnionDimension";
