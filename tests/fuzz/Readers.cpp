@@ -9,11 +9,11 @@
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/documents/Xml.h"
 #include "platform/host/gdal/ArchiveExtractor.h"
+#include "platform/host/gdal/ClassicNetcdf.h"
 #include "platform/host/products/RadarFacts.h"
 #include "platform/host/products/SARTexts.h"
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/rasters/MemoryDataset.h"
-#include "platform/host/gdal/ClassicNetcdf.h"
 #include "platform/host/tables/SqlQuery.h"
 #include "platform/pelmora/catalogs/ItemClause.h"
 #include "platform/pelmora/catalogs/TriangulatedSurface.h"
@@ -124,7 +124,11 @@ void ReadExpression(std::string_view bytes) {
     block = PixelBlock::Create(2, 2, 1, rstF64);
     dataset->FullRaster()->Read(0, 0, *block);
   }
-  if (std::memcmp(pixels[0]->Pixels(0), pixels[1]->Pixels(0), 4 * sizeof(double)) != 0) std::abort();
+  const auto mask = [&](int i) { return pixels[i]->Mask(0); };
+  for (int i = 0; i < 4; ++i)  // what is invalid may have any value
+    if (mask(0).IsValid(i) != mask(1).IsValid(i) ||
+        (mask(0).IsValid(i) && std::memcmp(pixels[0]->Pixels<double>(0) + i, pixels[1]->Pixels<double>(0) + i, 8) != 0))
+      std::abort();
 }
 
 // The definition of a trained classifier of two bands. What could be read classifies pixels.

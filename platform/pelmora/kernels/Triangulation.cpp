@@ -117,7 +117,8 @@ std::vector<Point> Sorted(const std::vector<Point>& points) {
     bottom = std::min(bottom, point.y);
     top = std::max(top, point.y);
   }
-  const double side = std::max(right - left, top - bottom), scale = side > 0 ? cells / side : 0;
+  const double side = std::max(right - left, top - bottom);
+  const double scale = side > 0 ? std::min(cells / side, std::numeric_limits<double>::max()) : 0;
 
   struct Entry {
     std::uint64_t key;
