@@ -11,6 +11,7 @@
 #include <stdlib.h>
 #include <string.h>
 #include <sys/prctl.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <ucontext.h>
 #include <unistd.h>
@@ -38,6 +39,12 @@ static int Fails(int kind) {
 // Those that the handler makes have it as their sixth argument, which none of them needs.
 static const unsigned passes = 0x5eed5eed;
 
+// Messages pass, and what sanitizers write into a pipe to learn whether memory is there.
+static int IsOutput(int descriptor) {
+  struct stat status;
+  return descriptor > STDERR_FILENO && fstat(descriptor, &status) == 0 && S_ISREG(status.st_mode);
+}
+
 static void Handle(int signal, siginfo_t* about, void* context) {
   (void)signal;
   greg_t* const values = ((ucontext_t*)context)->uc_mcontext.gregs;
@@ -45,8 +52,7 @@ static void Handle(int signal, siginfo_t* about, void* context) {
   int kind = 0;
   for (int i = 0; i < CALLS; ++i)
     if (calls[i].number == (unsigned)about->si_syscall) kind = calls[i].kind;
-  const int isMessage = kind == WRITE && values[REG_RDI] <= STDERR_FILENO;
-  if (!isMessage && Fails(kind)) {
+  if ((kind != WRITE || IsOutput((int)values[REG_RDI])) && Fails(kind)) {
     values[REG_RAX] = -kinds[kind].reason;
   } else {
     const long result = syscall(about->si_syscall, values[REG_RDI], values[REG_RSI], values[REG_RDX], values[REG_R10],
