@@ -9,6 +9,7 @@
 #include <cstring>
 #include <mutex>
 #include <new>
+#include <utility>
 
 #include "platform/host/gdal/ClassicNetcdf.h"
 #include "platform/host/gdal/WritingFormats.h"
@@ -48,6 +49,18 @@ bool SilenceHdf5() {
          setPrinter(0, nullptr, nullptr) >= 0;
 }
 
+// The library below PCRaster keeps a list of its open files, without a thought of threads.
+void OpenMapsOneByOne() {
+  static GDALDataset* (*open)(GDALOpenInfo*) = nullptr;
+  GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName("PCRaster");
+  if (!driver) return;
+  open = std::exchange(driver->pfnOpen, [](GDALOpenInfo* info) -> GDALDataset* {
+    static std::mutex mutex;
+    const std::lock_guard lock(mutex);
+    return open(info);
+  });
+}
+
 }  // namespace
 
 void SetUpGdal() {
@@ -56,6 +69,7 @@ void SetUpGdal() {
     GDALAllRegister();
     GuardWritingFormats();
     GuardNetcdf();
+    OpenMapsOneByOne();
     // GDAL takes 5 % of the memory by default; a chain reads each pixel about once.
     if (!CPLGetConfigOption("GDAL_CACHEMAX", nullptr)) GDALSetCacheMax64(std::int64_t{256} << 20);
     // Opening one file would list its whole folder, several times. GDAL then asks for each side file by its name.
