@@ -73,8 +73,7 @@ String RefusalOfLabels(const ClassifierDefinition& definition, const Labels& lab
     if (!(label >= 0 && label < places))
       return FormatString(
           u"The model answers %s. Train it with the places of its classes in the list Classes, from 0 to %d, in place "
-          u"of "
-          u"their values.",
+          u"of their values.",
           To<String>(Variant(static_cast<double>(label))), static_cast<std::int32_t>(places) - 1);
   return {};
 }

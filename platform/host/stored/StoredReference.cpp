@@ -45,6 +45,7 @@ ComPtr<ISpatialReference> ReferenceOf(GDALDataset& dataset) {
     if (const auto found = known.find(statement); found != known.end()) return found->second;
   }
   const ComPtr<ISpatialReference> reference = MakeSpatialReference(dataset.GetSpatialRef());
+  if (!reference) return nullptr;  // the next file may find PROJ's database again
   const std::lock_guard lock(mutex);
   return known.emplace(statement, reference).first->second;
 }
