@@ -43,12 +43,7 @@ HRESULT ReadPropertySet(IRasterJSONConverter& converter, IUnknown* value, ComPtr
   const auto json = Query<IJSONObject>(value);
   if (!json) return E_INVALIDARG;
   const ComPtr<IPropertySet> set = MakePropertySet();
-  std::int32_t count = 0;
-  json->get_Count(&count);
-  for (std::int32_t i = 0; i < count; ++i) {
-    BString name;
-    Variant member;
-    RETURN_IF_FAILED(json->get_Member(i, &name, &member));
+  for (auto& [name, member] : MembersOf(json)) {
     if (const auto array = ObjectOf<IJSONArray>(member)) {
       const ComPtr<IArray> objects = ObjectsFromJSON(array);
       String text;
@@ -60,7 +55,7 @@ HRESULT ReadPropertySet(IRasterJSONConverter& converter, IUnknown* value, ComPtr
       if (converter.FromJSON(member.punkVal, nullptr, &object) == S_OK) member = object;
       else if (Succeeded(TextOf(member.punkVal, text))) member = text;
     }
-    if (!name.IsEmpty()) RETURN_IF_FAILED(set->SetProperty(name.Get(), member));
+    if (!name.empty()) RETURN_IF_FAILED(set->SetProperty(name.c_str(), member));
   }
   out = set.Query<IUnknown>();
   return S_OK;

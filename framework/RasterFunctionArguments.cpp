@@ -49,20 +49,15 @@ class RasterFunctionTemplateArguments final : public BasicFunctionArguments {
     return Guard([&]() -> HRESULT {
       String raster;
       TryGet(json, u"$$RasterVariable", raster);
-      std::int32_t count = 0;
-      json->get_Count(&count);
-      for (std::int32_t i = 0; i < count; ++i) {
-        BString name;
-        Variant member, value;
-        RETURN_IF_FAILED(json->get_Member(i, &name, &member));
+      for (const auto& [name, member] : MembersOf(json)) {
         const auto array = ObjectOf<IJSONArray>(member);
-        if (name.Text() == u"$$RasterVariable" || (array && ElementsOf(array).empty())) continue;
+        if (name == u"$$RasterVariable" || (array && ElementsOf(array).empty())) continue;
         const ArgumentKind kind = KindOf(name);
-        if (name.Text() == raster || StandsForRaster(member))
-          RETURN_IF_FAILED(GetRasterValue(member, mapper, true, value));
+        Variant value;
+        if (name == raster || StandsForRaster(member)) RETURN_IF_FAILED(GetRasterValue(member, mapper, true, value));
         else if (kind == ArgumentKind::Object && IsPlainJSON(member)) value = member;
         else value = GetPlainValue(kind, member);
-        PutValue(name.Get(), value);
+        PutValue(name.c_str(), value);
       }
       Variant value;  // an argument that is left out is the raster that the template is applied to
       if (raster.empty() || GetValue(raster.c_str(), &value) == S_OK) return S_OK;

@@ -24,14 +24,7 @@ bool TryGetEither(IJSONObject* json, const char16_t* name, T& out) {
 // The caller's JSON stays as it is.
 ComPtr<IJSONObjectEx> CopyOf(IJSONObject* json) {
   ComPtr<IJSONObjectEx> copy = MakeJSONObject();
-  std::int32_t count = 0;
-  if (json) json->get_Count(&count);
-  for (std::int32_t i = 0; i < count; ++i) {
-    BString name;
-    Variant value;
-    json->get_Member(i, &name, &value);
-    copy->AddValue(name.Get(), value);
-  }
+  for (const auto& [name, value] : MembersOf(json)) copy->AddValue(name.c_str(), value);
   return copy;
 }
 

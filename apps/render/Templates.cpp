@@ -104,14 +104,8 @@ void WarnOfArguments(const std::string& functionName, IJSONObject* members, Form
   std::optional<NamedFunction> function = FindFunction(functionName);  // none: the name of another template
   if (function && function->Row(u"PythonModule") && Succeeded(function->arguments->FromJSON(members, nullptr)))
     function->AskForParameters();
-  std::int32_t count = 0;
-  members->get_Count(&count);
-  for (std::int32_t i = 0; i < count; ++i) {
-    BString member;
-    Variant value;
-    members->get_Member(i, &member, &value);
+  for (const auto& [name, value] : MembersOf(members)) {
     WarnOfMembers(value);
-    const String name(member.Text());
     if (function && name != u"type" && !IsReadFromJson(*function, name, form)) Warn(function->NoSuchArgument(name));
   }
 }
@@ -123,16 +117,10 @@ void WarnOfUnread(IJSONObject& shortForm) {
       // texts for people, in either spelling
       u"tag", u"group", u"definition", u"name", u"description", u"help", u"thumbnail", u"thumbnailEx", u"aliases",
       u"properties", u"Tag", u"Group", u"Definition", u"Name", u"Description", u"Help"};
-  std::int32_t count = 0;
-  shortForm.get_Count(&count);
-  for (std::int32_t i = 0; i < count; ++i) {
-    BString member;
-    Variant value;
-    shortForm.get_Member(i, &member, &value);
-    if (!known.contains(String(member.Text())))
-      Warn("A template has no member " + ToUtf8(member.Text()) + ". Its function's arguments stand in " +
+  for (const JSONMember& member : MembersOf(&shortForm))
+    if (!known.contains(member.name))
+      Warn("A template has no member " + ToUtf8(member.name) + ". Its function's arguments stand in " +
            "rasterFunctionArguments, and the pixel type in outputPixelType.");
-  }
 }
 
 // The short form names the function, the full form the class of its arguments.

@@ -5,17 +5,12 @@
 namespace tovi {
 namespace {
 
-ComPtr<IPropertySet> MembersOf(IJSONObject* json) {
+ComPtr<IPropertySet> SetOf(IJSONObject* json) {
+  const std::vector<JSONMember> members = MembersOf(json);
+  if (members.empty()) return nullptr;
   ComPtr<IPropertySet> set = MakePropertySet();
-  std::int32_t count = 0;
-  if (json) json->get_Count(&count);
-  for (std::int32_t i = 0; i < count; ++i) {
-    BString name;
-    Variant value;
-    json->get_Member(i, &name, &value);
-    set->SetProperty(name.Get(), ValueFromJSON(value));
-  }
-  return count > 0 ? set : nullptr;
+  for (const auto& [name, value] : members) set->SetProperty(name.c_str(), ValueFromJSON(value));
+  return set;
 }
 
 }  // namespace
@@ -28,7 +23,7 @@ HRESULT RecastFunctionArguments::get_Arguments(IUnknown** out) {
     auto json = ObjectOf<IJSONObject>(value);
     if (value.vt == VT_UNKNOWN && !json) return HandOut(value.punkVal, out);
     if (value.vt == VT_BSTR) json = ParseJSONObject(View(value.bstrVal));
-    HandOut(MembersOf(json), out);
+    HandOut(SetOf(json), out);
     return *out ? S_OK : S_FALSE;
   });
 }

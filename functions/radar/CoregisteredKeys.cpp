@@ -150,20 +150,16 @@ HRESULT MoveList(IJSONArray* list, const TimedList& about, double days, Variant&
   for (const Variant& element : ElementsOf(list)) {
     const auto object = ObjectOf<IJSONObject>(element);
     const ComPtr<IJSONObjectEx> copy = MakeJSONObject();
-    std::int32_t count = 0;
-    if (!object || Failed(object->get_Count(&count))) return E_FAIL;
-    for (std::int32_t i = 0; i < count; ++i) {
-      BString name;
-      Variant value;
-      RETURN_IF_FAILED(object->get_Member(i, &name, &value));
-      const auto isName = [&](const char16_t* time) { return name.Text() == time; };
+    if (!object) return E_FAIL;
+    for (auto& [name, value] : MembersOf(object.Get())) {
+      const auto isName = [&name = name](const char16_t* time) { return name == time; };
       if (std::ranges::any_of(about.times, isName)) {
         String text;
         if (!JSONTo(value, text)) return E_FAIL;
         value = Variant(text);
         if (!MoveTime(value, days)) value = Variant(u"");
       }
-      RETURN_IF_FAILED(copy->AddValue(String(name.Text()).c_str(), value));
+      RETURN_IF_FAILED(copy->AddValue(name.c_str(), value));
     }
     RETURN_IF_FAILED(moved->AddValue(Variant(copy)));
   }

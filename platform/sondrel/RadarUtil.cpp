@@ -91,13 +91,7 @@ SARProperties RadarUtil::GetAcquisitionProperties(BasicRasterDataset& dataset) {
   const ComPtr<IJSONObject> kept = own.Object(acquisitionKey);  // of a file that was written since
   if (!kept) return own;
   const ComPtr<IPropertySet> keys = MakePropertySet();
-  std::int32_t count = 0;
-  kept->get_Count(&count);
-  for (std::int32_t i = 0; i < count; ++i) {
-    BString name;
-    Variant value;
-    if (Succeeded(kept->get_Member(i, &name, &value))) keys->SetProperty(String(name.Text()).c_str(), value);
-  }
+  for (const auto& [name, value] : MembersOf(kept)) keys->SetProperty(name.c_str(), value);
   const auto adapter = Create<IRadarAdapter>(CLSID_RadarAdapter);
   return adapter && Succeeded(adapter->InitializeWithInput(source, keys)) ? SARProperties(adapter) : SARProperties();
 }

@@ -87,14 +87,8 @@ HRESULT ParseTable(IJSONArray* list, SARVectorTable& out) {
     if (!out.vectors.empty() && IsEqual(own, columns)) vector.columns = out.vectors.back().columns;
     else if (!ReadNumbers(own, vector.columns, ParseColumn)) return E_FAIL;
     columns = std::move(own);
-    std::int32_t count = 0;
-    object->get_Count(&count);
-    for (std::int32_t i = 0; i < count; ++i) {
-      BString member;
-      Variant value;
-      RETURN_IF_FAILED(object->get_Member(i, &member, &value));
-      if (isFixed(member)) continue;
-      const String name(member.Text());
+    for (const auto& [name, value] : MembersOf(object.Get())) {
+      if (isFixed(name)) continue;
       const auto place = static_cast<std::size_t>(std::ranges::find(out.names, name) - out.names.begin());
       if (place == out.names.size()) out.names.push_back(name);
       vector.values.resize(std::max(vector.values.size(), place + 1));

@@ -493,6 +493,19 @@ std::vector<Variant> ElementsOf(IJSONArray* array) {
   return node ? node->values : std::vector<Variant>();
 }
 
+std::vector<JSONMember> MembersOf(IJSONObject* json) {
+  std::vector<JSONMember> members;
+  std::int32_t count = 0;
+  if (json) json->get_Count(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    BString name;
+    Variant value;
+    if (Failed(json->get_Member(i, &name, &value))) throw std::bad_alloc();  // all else is within its bounds
+    members.push_back({String(name.Text()), std::move(value)});
+  }
+  return members;
+}
+
 template <class T>
 bool JSONTo(const VARIANT& value, T& out) {
   if constexpr (std::is_same_v<T, Variant>) {

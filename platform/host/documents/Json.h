@@ -48,6 +48,11 @@ ComPtr<IJSONObjectEx> ParseJSONObject(TextView text);
 // The text of a JSON object or array; E_INVALIDARG for any other object, E_FAIL for one that holds itself.
 HRESULT TextOf(IUnknown* json, String& out);
 std::vector<Variant> ElementsOf(IJSONArray* array);  // none for null
+struct JSONMember {
+  String name;
+  Variant value;
+};
+std::vector<JSONMember> MembersOf(IJSONObject* json);  // none for null
 
 // A JSON value as T: bool, std::int32_t, double, String, Variant or a pointer to an interface. False, and `out`
 // untouched, for a value of another kind. Numbers also come as texts, and NaN and infinities always do.

@@ -78,15 +78,7 @@ int GrantAll(const Variant& value) {
   int granted = 0;
   if (const auto array = ObjectOf<IJSONArray>(value))
     for (const Variant& element : ElementsOf(array.Get())) granted += GrantAll(element);
-  const auto object = ObjectOf<IJSONObject>(value);
-  std::int32_t count = 0;
-  if (object) object->get_Count(&count);
-  for (std::int32_t i = 0; i < count; ++i) {
-    BString name;
-    Variant member;
-    object->get_Member(i, &name, &member);
-    granted += GrantAll(member);
-  }
+  for (const JSONMember& member : MembersOf(ObjectOf<IJSONObject>(value).Get())) granted += GrantAll(member.value);
   return granted;
 }
 

@@ -68,14 +68,9 @@ HRESULT WriteProperties(const OwnProperties& properties, IJSONObject& owner) {
 
 void ReadProperties(IJSONObject* owner, OwnProperties& out) {
   ComPtr<IJSONObject> json;
-  std::int32_t count = 0;
-  if (!TryGet(owner, u"properties", json)) return;
-  json->get_Count(&count);
-  for (std::int32_t i = 0; i < count; ++i) {
-    BString name;
-    Variant value;
-    if (Succeeded(json->get_Member(i, &name, &value)) && !name.IsEmpty()) out.Put(name.Get(), ValueFromJSON(value));
-  }
+  TryGet(owner, u"properties", json);
+  for (const auto& [name, value] : MembersOf(json))
+    if (!name.empty()) out.Put(name.c_str(), ValueFromJSON(value));
 }
 
 HRESULT WriteValues(const CubeDimension& dimension, IJSONObject& json) {

@@ -307,14 +307,9 @@ ComPtr<IJSONObjectEx> JsonOfSet(IPropertySet* set) {
 
 Variant SetOfJson(IJSONObject& json) {
   const ComPtr<IPropertySet> set = MakePropertySet();
-  std::int32_t count = 0;
-  json.get_Count(&count);
-  for (std::int32_t i = 0; i < count; ++i) {
-    BString name;
-    Variant value;
-    if (Failed(json.get_Member(i, &name, &value))) continue;
+  for (const auto& [name, value] : MembersOf(&json)) {
     const auto nested = ObjectOf<IJSONObject>(value);
-    set->SetProperty(String(name.Text()).c_str(), nested ? SetOfJson(*nested) : value);
+    set->SetProperty(name.c_str(), nested ? SetOfJson(*nested) : value);
   }
   return Variant(set);
 }

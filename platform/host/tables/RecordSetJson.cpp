@@ -71,14 +71,8 @@ HRESULT ReadFields(IJSONObject* json, IJSONArray* features, Fields& fields) {
     }
   } else if (const std::vector<Variant> elements = ElementsOf(features); !elements.empty()) {
     ComPtr<IJSONObject> attributes;
-    std::int32_t count = 0;
-    if (TryGet(ObjectOf<IJSONObject>(elements[0]).Get(), u"attributes", attributes)) attributes->get_Count(&count);
-    for (std::int32_t i = 0; i < count; ++i) {
-      BString name;
-      Variant value;
-      RETURN_IF_FAILED(attributes->get_Member(i, &name, &value));
-      fields.Add({.name = String(name.Text()), .type = TypeOf(value)});
-    }
+    TryGet(ObjectOf<IJSONObject>(elements[0]).Get(), u"attributes", attributes);
+    for (const auto& [name, value] : MembersOf(attributes)) fields.Add({.name = name, .type = TypeOf(value)});
   }
 
   toviGeometryType shapes = toviGeometryNull;
@@ -100,16 +94,12 @@ HRESULT ReadFeature(const VARIANT& json, Row& row) {
   const auto feature = ObjectOf<IJSONObject>(json);
   const Fields& fields = *row.TableFields();
   ComPtr<IJSONObject> attributes, geometry;
-  std::int32_t count = 0;
-  if (TryGet(feature.Get(), u"attributes", attributes)) attributes->get_Count(&count);
-  for (std::int32_t i = 0; i < count; ++i) {
-    BString name;
-    Variant value;
-    RETURN_IF_FAILED(attributes->get_Member(i, &name, &value));
+  TryGet(feature.Get(), u"attributes", attributes);
+  for (const auto& [name, value] : MembersOf(attributes)) {
     const std::int32_t field = fields.IndexOf(name);
-    if (field < 0) return ChainError(E_INVALIDARG, {}, name.Text(), u"There is no such field.");
+    if (field < 0) return ChainError(E_INVALIDARG, {}, name, u"There is no such field.");
     if (Failed(row.put_Value(field, value)))
-      return ChainError(E_INVALIDARG, {}, name.Text(), u"The value does not fit the type of its field.");
+      return ChainError(E_INVALIDARG, {}, name, u"The value does not fit the type of its field.");
   }
   if (!TryGet(feature.Get(), u"geometry", geometry)) return S_OK;
   const std::int32_t field = fields.IndexOf(toviFieldGeometry);

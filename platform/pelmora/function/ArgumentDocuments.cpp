@@ -296,20 +296,16 @@ HRESULT BasicFunctionArguments::DeserializeJSONObject(IPropertySet*, IJSONObject
   if (!json) return E_POINTER;
   return Guard([&]() -> HRESULT {
     const auto mapper = Create<IRasterFunctionTemplateMapper>(CLSID_RasterJSONTypeMapper);
-    std::int32_t count = 0;
-    json->get_Count(&count);
-    for (std::int32_t i = 0; i < count; ++i) {
-      BString member;
-      Variant written, value;
-      RETURN_IF_FAILED(json->get_Member(i, &member, &written));
-      if (IsMark(member) || member.IsEmpty()) continue;
-      String name(member.Text());
+    for (const auto& [member, written] : MembersOf(json)) {
+      if (IsMark(member) || member.empty()) continue;
+      String name = member;
       for (const ArgumentRow& known : m_about.rows)
         if (known.jsonName && name == known.jsonName) name = known.name;
       const ArgumentRow* row = FindRow(name);
       for (const ArgumentRow& rule : sliceRules)
         if (!row && name == rule.name) row = &rule;
       // A text that was put may begin like the name of a variable.
+      Variant value;
       const auto read = row && row->kind == ArgumentKind::Text ? ReadValue : ReadMember;
       if (row) RETURN_IF_FAILED(read(m_about.name, *row, written, mapper, value));
       else value = ValueFromJSON(written);
