@@ -38,10 +38,11 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
   ARGUMENT_PUT(IUnknown*, put_ProcessingFunction, ProcessingFunction)
 
   // How a catalog becomes a multidimensional raster.
-  ARGUMENT_ROW(Variant, IsMultidimensional, .kind = ArgumentKind::Boolean, .resolves = false, .isUnset = true,
-               .help =
-                   u"Turns the items of a catalog into slices; missing: only if it describes slices, or if items are "
-                   u"processed or joined.")
+  ARGUMENT_ROW(
+      Variant, IsMultidimensional, .kind = ArgumentKind::Boolean, .resolves = false, .isUnset = true,
+      .help =
+          u"Whether the output has slices, like the dates of a series; missing: if the collection has some, or "
+          u"if items of a catalog are processed or joined.")
   ARGUMENT_ROW(String, Variable, .resolves = false,
                .help = u"Name of the variable to which the items of a catalog belong; missing: the catalog's own name.")
   ARGUMENT_ROW(String, Dimensions, .resolves = false,

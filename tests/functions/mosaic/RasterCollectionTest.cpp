@@ -3,6 +3,7 @@
 #include "platform/pelmora/catalogs/ImageCatalog.h"
 #include "platform/pelmora/function/AggregationFunction.h"
 #include "platform/pelmora/function/Template.h"
+#include "tests/Cubes.h"
 #include "tests/functions/mosaic/Catalogs.h"
 
 namespace tovi::test {
@@ -78,6 +79,18 @@ TEST(RasterCollectionTest, SlicesAreMosaicsOfTheirItems) {
   const ComPtr<Raster> change = Apply("RasterCollectionFunction", Collection({{u"ItemFunction", sinceBefore}}));
   ExpectValues(Read(SliceOf(change, u"StdTime", 10)), {0, 0, hole, 0, 0, 0});
   ExpectValues(Read(SliceOf(change, u"StdTime", 20)), {2, 3, hole, -1, 0, 1});
+}
+
+TEST(RasterCollectionTest, JoinsSlicesOfACubeByIntervals) {
+  const auto day = [](double value) { return MakeRaster({.columns = 2, .rows = 1, .bands = {{value, 10 * value}}}); };
+  const ComPtr<Raster> raster =
+      Apply("RasterCollectionFunction",
+            {{u"RasterCollection", ValueOf(MakeCube({day(1), day(2), day(4), day(3)}))},
+             {u"AggregationDefinition", uR"({"dimension": "StdTime", "intervalUnits": "days", "intervalValue": 2})"},
+             {u"AggregationFunction", largest}});
+  EXPECT_EQ(raster->SliceCount(), 2);
+  ExpectValues(Read(SliceOf(raster, u"StdTime", 1)), {2, 20});
+  ExpectValues(Read(SliceOf(raster, u"StdTime", 3)), {4, 40});
 }
 
 // Three images side by side, each of one value, in cells of 1 from (0, 0) on.
