@@ -136,6 +136,9 @@ HRESULT MakeMultidimensional(const Binding& binding, const CollectionGrouping& g
     return binding.Refuse(Args::Dimensions, result);
   RasterLogMessage("RasterCollectionFunction::Bind - done (compute multidimensional info)");
   const CubeInfo* const found = CubeOf(computed);
+  if (!found && Args::Dimensions.IsGiven(binding.arguments))
+    return binding.Refuse(Args::Dimensions, E_INVALIDARG,
+                          source.dimensions + u": The selected items have no numbers or dates there.");
   if (!found) return S_OK;
   RasterLogMessage("RasterCollectionFunction::Bind - got mdim info object");
   CubeInfo shown = *found;

@@ -84,7 +84,8 @@ HRESULT RasterCollectionFunction::Bind(Binding& binding) {
   const Variant given = Args::IsMultidimensional.Value(arguments);
   m_source.isMultidimensional =
       !IsEmpty(given) ? To<bool>(given)
-                      : hasSlices || (m_source.catalog && (m_plan.templates.aggregation || m_plan.templates.item));
+                      : hasSlices || (m_source.catalog && (m_plan.templates.aggregation || m_plan.templates.item ||
+                                                           Args::Dimensions.IsGiven(arguments)));
   if (m_source.catalog) RETURN_IF_FAILED(SelectFromCatalog(binding));
   if (givenSlices && !m_source.dataset->About().slices && !m_source.filter)
     RETURN_IF_FAILED(PutSlices(binding, givenSlices, m_source));

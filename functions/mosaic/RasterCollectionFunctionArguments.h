@@ -38,15 +38,16 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
   ARGUMENT_PUT(IUnknown*, put_ProcessingFunction, ProcessingFunction)
 
   // How a catalog becomes a multidimensional raster.
-  ARGUMENT_ROW(
-      Variant, IsMultidimensional, .kind = ArgumentKind::Boolean, .resolves = false, .isUnset = true,
-      .help =
-          u"Whether the output has slices, like the dates of a series; missing: if the collection has some, or "
-          u"if items of a catalog are processed or joined.")
+  ARGUMENT_ROW(Variant, IsMultidimensional, .kind = ArgumentKind::Boolean, .resolves = false, .isUnset = true,
+               .help =
+                   u"Whether the output has slices, like the dates of a series; missing: if the collection has "
+                   u"some, Dimensions names fields, or items of a catalog are processed or joined.")
   ARGUMENT_ROW(String, Variable, .resolves = false,
                .help = u"Name of the variable to which the items of a catalog belong; missing: the catalog's own name.")
   ARGUMENT_ROW(String, Dimensions, .resolves = false,
-               .help = u"Fields of the catalog that become dimensions, with commas between, like \"StdTime,StdZ\".")
+               .help =
+                   u"Fields of the catalog that become dimensions, with commas between, like \"StdTime,StdZ\"; they "
+                   u"hold numbers or dates, not texts.")
   ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo", .resolves = false,
                .help = u"Variables and dimensions of a collection that does not describe them itself.")
   // See IFilterOptions.

@@ -73,6 +73,7 @@ TEST(RasterCollectionTest, SlicesAreMosaicsOfTheirItems) {
   EXPECT_EQ(raster->Slices()->cube.variables[0].name, u"Items");  // like the table
   ExpectValues(Read(SliceOf(raster, u"StdTime", 10)), {1, 2, hole, 4, 5, 6});
   ExpectValues(Read(SliceOf(raster, u"StdTime", 20)), {3, 5, 7, 3, 5, 7});
+  EXPECT_EQ(Apply("RasterCollectionFunction", Collection({{u"Dimensions", u"StdTime"}}))->SliceCount(), 2);
   ExpectValues(Read(SliceOf(raster, u"StdTime", 15)), {hole, hole, hole, hole, hole, hole});
 
   // The first slice has none before, and stands for it.
@@ -201,6 +202,7 @@ TEST(RasterCollectionTest, BindsAfresh) {
 TEST(RasterCollectionTest, Refuses) {
   ExpectRefusal({{u"RasterCollection", u"/no/such.tif"}}, E_FILE_NOT_FOUND, u"such.tif");
   ExpectRefusal(Collection({{u"WhereClause", u"Sensor = 'z'"}}), E_FAIL, u"no item");
+  ExpectRefusal(Collection({{u"Dimensions", u"Sensor"}}), E_INVALIDARG, u"no numbers or dates");
   ExpectRefusal(Collection({{u"AggregationFunction", largest}, {u"IsMultidimensional", false}}), E_INVALIDARG,
                 u"no slices");
   ExpectRefusal(Collection({{u"ItemFunction", u"NoSuchFunction"}}), E_FAIL, u"ItemFunction");
