@@ -155,3 +155,19 @@ with netCDF4.Dataset(f"{folder}/greenness.nc", "w") as file:
         season = np.cos(2 * np.pi * (month / 12 - 0.4 - height / 5000))
         now = plants * (0.5 + 0.2 * season + 0.015 * growth * month / 12) + random.normal(0, 0.02, plants.shape)
         packed[month] = np.ma.masked_where(lake[coarse], np.clip(now, 0, 1))
+
+# Wind over a sea: a low passes from west to east within two days.
+hours = np.arange(0, 48, 6)
+latitudes, longitudes = np.arange(60, 49.9, -0.25), np.arange(-20, 0.1, 0.25)
+with netCDF4.Dataset(f"{folder}/wind.nc", "w") as file:
+    for name, unit, values in (("time", "hours since 2020-01-10", hours), ("latitude", "degrees_north", latitudes),
+                               ("longitude", "degrees_east", longitudes)):
+        file.createDimension(name, len(values))
+        file.createVariable(name, "f8", (name,)).units = unit
+        file[name][:] = values
+    east = longitudes + 16 - hours[:, None, None] / 4  # of the middle of the low
+    north = latitudes[:, None] - 55
+    strength = 5 * np.exp(-(east**2 + (2 * north) ** 2) / 60)
+    for name, part in (("u10", 6 - 2 * north * strength), ("v10", east * strength)):
+        file.createVariable(name, "f4", ("time", "latitude", "longitude")).units = "m s-1"
+        file[name][:] = part

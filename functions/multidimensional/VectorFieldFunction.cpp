@@ -33,6 +33,19 @@ Part PartOf(const CubeVariable& variable) {
   return has(u"direction") ? Part::Direction : has(u"speed") ? Part::Magnitude : Part::Unknown;
 }
 
+// In many files only the names tell, which differ in one letter, like u10 and v10.
+Part PartBeside(const CubeVariable& variable, const CubeVariable& other) {
+  if (const Part part = PartOf(variable); part != Part::Unknown) return part;
+  const auto [own, others] = std::ranges::mismatch(variable.name, other.name);
+  if (own == variable.name.end() || others == other.name.end() ||
+      !std::equal(own + 1, variable.name.end(), others + 1, other.name.end()))
+    return Part::Unknown;
+  const String letters{*own, *others};
+  return letters == u"uv" || letters == u"UV"   ? Part::U
+         : letters == u"vu" || letters == u"VU" ? Part::V
+                                                : Part::Unknown;
+}
+
 bool IsKnownType(const String& dataType) {
   return EqualNoCase(dataType, c_value_Vector_UV) || EqualNoCase(dataType, c_value_Vector_MagDir);
 }
@@ -95,18 +108,18 @@ HRESULT VectorFieldFunction::TakeParts(const Binding& binding) {
       !(m_first.raster->view.slices == m_second.raster->view.slices))
     return S_OK;
   const bool isMagDir = EqualNoCase(Args::InputDataType(binding.arguments), c_value_Vector_MagDir);
-  const auto take = [&](const char16_t* argument, Input& input, Part part) -> HRESULT {
-    const CubeInfo& cube = slices->cube;
-    const auto found = std::ranges::find_if(cube.variables, [&](const auto& own) { return PartOf(own) == part; });
-    if (found == cube.variables.end())
-      return binding.Refuse(argument, E_INVALIDARG,
-                            u"Both rasters are the same, and no standard name tells its parts. Name the variables, as "
-                            u"in 'winds.nc\\u'.");
-    input.raster->view.slices = Resolve(cube, {.entries = {{.variable = found->name}}});
-    return S_OK;
-  };
-  RETURN_IF_FAILED(take(Args::Raster1, m_first, isMagDir ? Part::Magnitude : Part::U));
-  return take(Args::Raster2, m_second, isMagDir ? Part::Direction : Part::V);
+  const Part first = isMagDir ? Part::Magnitude : Part::U, second = isMagDir ? Part::Direction : Part::V;
+  const CubeInfo& cube = slices->cube;
+  for (const CubeVariable& one : cube.variables)
+    for (const CubeVariable& other : cube.variables)
+      if (PartBeside(one, other) == first && PartBeside(other, one) == second) {
+        m_first.raster->view.slices = Resolve(cube, {.entries = {{.variable = one.name}}});
+        m_second.raster->view.slices = Resolve(cube, {.entries = {{.variable = other.name}}});
+        return S_OK;
+      }
+  return binding.Refuse(Args::Raster1, E_INVALIDARG,
+                        u"Both rasters are the same, and neither names nor standard names tell its parts. Name the "
+                        u"variables, as in 'winds.nc\\u'.");
 }
 
 // Slices of the output belong to one variable, which has the name of the data type.
@@ -128,6 +141,10 @@ HRESULT VectorFieldFunction::ChooseConversion(const Binding& binding, String& ou
   if (outputType.empty()) outputType = inputType.empty() ? c_value_Vector_MagDir : inputType;
   if (!IsKnownType(outputType)) return binding.Refuse(Args::OutputDataType, E_INVALIDARG);
 
+  if (inputType.empty())
+    binding.Warn(
+        u"Nothing tells what the rasters hold, so they are taken for what the output holds. InputDataType says "
+        u"whether they are Vector_UV or Vector_MagDir.");
   const bool isMagDir = EqualNoCase(outputType, c_value_Vector_MagDir);
   m_isArithmetic = Args::AngleReferenceSystem(binding.arguments) == toviAngleArithmetic;
   if (inputType.empty()) m_conversion = Conversion::None;
@@ -141,7 +158,14 @@ HRESULT VectorFieldFunction::ChooseConversion(const Binding& binding, String& ou
 
 // The rasters may come in either order.
 HRESULT VectorFieldFunction::Recognise(const Binding& binding, String& dataType) {
-  const Part first = PartOf(m_first), second = PartOf(m_second);
+  Part first = PartOf(m_first), second = PartOf(m_second);
+  if (first == Part::Unknown && second == Part::Unknown) {
+    const ComPtr<MultidimensionalInfo> one = m_first.raster->Slices(), other = m_second.raster->Slices();
+    if (!one || !other) return S_OK;
+    first = PartBeside(one->cube.variables.front(), other->cube.variables.front());
+    second = PartBeside(other->cube.variables.front(), one->cube.variables.front());
+    if (first == Part::Unknown || second == Part::Unknown) return S_OK;
+  }
   if (first == Part::Unknown) {
     if (second != Part::Unknown) dataType = c_value_Vector_UV;
     return S_OK;

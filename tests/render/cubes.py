@@ -628,9 +628,11 @@ def check_wind():
     path = cube("wind.nc", places, {"north": (along, north, {"standard_name": "northward_wind"}),
                                     "east": (along, east, {"standard_name": "eastward_wind"})})
     strength = np.hypot(stored(path, "east"), stored(path, "north"))
-    for first, second in ((path, path), (f"{path}\\east", f"{path}\\north")):
-        done = run("VectorField", f"Raster1={first}", f"Raster2={second}", "InputDataType=Vector_UV",
-                   "OutputDataType=Vector_MagDir", "-o", "field.nc")
+    named = cube("named.nc", places, {"v10": (along, north, {}), "u10": (along, east, {})})
+    for first, second, *more in ((path, path), (f"{path}\\east", f"{path}\\north", "InputDataType=Vector_UV"),
+                                 (named, named), (f"{named}\\v10", f"{named}\\u10")):
+        done = run("VectorField", f"Raster1={first}", f"Raster2={second}", *more, "OutputDataType=Vector_MagDir", "-o",
+                   "field.nc")
         assert done.returncode == 0, done.stderr
         with netCDF4.Dataset(f"{FOLDER}/field.nc") as file:
             field = next(file[name] for name in file.variables if file[name].ndim == 4)
