@@ -11,11 +11,14 @@ PACKAGES += $(if $(filter quick asan fuzz,$(PRESET)),$(CLANG))
 check-format format: PACKAGES += clang-format git
 tidy: PACKAGES += $(CLANG) clang-tidy
 
-.PHONY: demo test sanitize bench configure packages format check-format check-includes tidy
+.PHONY: demo readme test sanitize bench configure packages format check-format check-includes tidy
 
 demo: configure
 	@cmake --build --preset $(PRESET) --target render
 	examples/demo.sh $(BUILD)/render
+
+readme: demo
+	.ci/run-readme $(BUILD)/render
 
 test: configure
 	@cmake --build --preset $(PRESET)

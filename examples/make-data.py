@@ -109,6 +109,12 @@ for name, features in (("land-cover", squares), ("materials", squares[:36])):  #
         crs = {"type": "name", "properties": {"name": "EPSG:32633"}}
         json.dump({"type": "FeatureCollection", "crs": crs, "features": features}, file)
 
+district = [[506000, 5193000], [519000, 5195000], [524000, 5186000], [515000, 5178000], [505000, 5184000]]
+with open(f"{folder}/district.geojson", "w") as file:
+    shape = {"type": "Polygon", "coordinates": [[*district, district[0]]]}
+    json.dump({"type": "FeatureCollection", "crs": crs,
+               "features": [{"type": "Feature", "properties": {"name": "Lakeside"}, "geometry": shape}]}, file)
+
 # Land cover in two years. The forest grew in some places and was cut in others.
 growth = hills(250, 1.8)
 for year, now in ((1990, green), (2020, green + 0.08 * enlarge(growth, size))):
@@ -137,8 +143,10 @@ with open(f"{folder}/stations.csv", "w", newline="") as file:
         warmth = 18 - 0.0065 * (elevation[row, column] - 330) + random.normal(0, 0.2)
         table.writerow((500000 + float(column) * cell, 5200000 - float(row) * cell, round(warmth, 1)))
 
-# The green of ten years, month by month, in cells of 120 m: summer comes later higher up, and forests grow or go.
+# The green of ten years, month by month, in cells of 120 m: summer comes later higher up, and forests grow or shrink.
+# One storm fells some.
 coarse = np.s_[2::4, 2::4]
+felled = growth < -1.7
 height, plants = elevation[coarse] - 330, green[coarse]
 months = np.arange("2010-01", "2020-01", dtype="M8[M]").astype("M8[D]")
 middles = (months - months[0]).astype(int) + 14  # the 15th of each month
@@ -154,7 +162,10 @@ with netCDF4.Dataset(f"{folder}/greenness.nc", "w") as file:
     for month in range(120):
         season = np.cos(2 * np.pi * (month / 12 - 0.4 - height / 5000))
         now = plants * (0.5 + 0.2 * season + 0.015 * growth * month / 12) + random.normal(0, 0.02, plants.shape)
+        now[felled & (month > 65)] *= 0.4
         packed[month] = np.ma.masked_where(lake[coarse], np.clip(now, 0, 1))
+        if month % 12 == 6:  # July also as an image of its own
+            write(f"july-{2010 + month // 12}.tif", [np.clip(now, 0, 1).astype("f4")], gdal.GDT_Float32, cell=4 * cell)
 
 # Wind over a sea: a low passes from west to east within two days.
 hours = np.arange(0, 48, 6)
