@@ -1,5 +1,7 @@
 #include "platform/host/stored/HandlePool.h"
 
+#include <cpl_multiproc.h>
+
 #include "platform/host/gdal/DatasetFiles.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/StagingFolder.h"
@@ -9,17 +11,37 @@
 namespace tovi {
 namespace {
 
+// By which GDAL tells threads apart.
+GIntBig& ThreadNumber() {
+  auto* number = static_cast<GIntBig*>(CPLGetTLS(CTLS_RESPONSIBLEPID));
+  if (!number) {
+    number = static_cast<GIntBig*>(CPLMalloc(sizeof *number));
+    *number = CPLGetPID();
+    CPLSetTLS(CTLS_RESPONSIBLEPID, number, TRUE);
+  }
+  return *number;
+}
+
+GIntBig UnknownNumber() {
+  static std::atomic<GIntBig> last{0};
+  return --last;  // real ones are positive
+}
+
+thread_local GIntBig realNumber = 0;
+
 Handle Open(const std::string& path) {
   // Windows of uncompressed tiles go straight into our blocks instead of through GDAL's block cache: ten times as fast.
   // The option is read when a file is opened.
   const CPLConfigOptionSetter direct("GTIFF_DIRECT_IO", "YES", true);
   const NamedDataset named(path);
+  const GIntBig before = std::exchange(ThreadNumber(), UnknownNumber());
   Handle handle(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_READONLY));
   // Some parts are opened only for the first pixel.
   std::uint8_t pixel = 0;
   if (handle && handle->GetRasterCount() > 0 && HasUnlistedParts(path) &&
       handle->GetRasterBand(1)->RasterIO(GF_Read, 0, 0, 1, 1, &pixel, 1, 1, GDT_Byte, 0, 0, nullptr) != CE_None)
     ForgetGdalError();  // whoever wants this pixel will be told
+  ThreadNumber() = before;
   // GDAL keeps the system's reasons for itself. A name of GDAL's own is no file.
   if (const HRESULT kept = handle || HasGdalError() ? S_OK : TryReading(path); Failed(kept) && kept != E_FILE_NOT_FOUND)
     NoteGdalError(ToUtf8(View(RasterErrorMessage(kept))).c_str());
@@ -50,6 +72,18 @@ Handle HandlePool::Open(const std::string& path) const {
   if (!handle || m_number.compare_exchange_strong(known, number) || known == number) return handle;
   CPLError(CE_Failure, CPLE_FileIO, "It was replaced while it was read.");
   return nullptr;
+}
+
+Handle HandlePool::Borrow() const {
+  GIntBig& number = ThreadNumber();
+  if (number > 0) realNumber = number;
+  number = UnknownNumber();
+  return Pool::Borrow();
+}
+
+void HandlePool::Return(Handle handle) const {
+  if (realNumber > 0) ThreadNumber() = realNumber;
+  Pool::Return(std::move(handle));
 }
 
 void HandlePool::Forget() const {

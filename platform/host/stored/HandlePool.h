@@ -84,6 +84,10 @@ class Pool {
 class HandlePool : public Pool<Handle> {
  public:
   explicit HandlePool(const std::string& path);
+  // Virtual rasters and some satellites' products read their files through handles that GDAL shares among all that one
+  // thread opens, while ours go from thread to thread. So each borrower counts as a thread that never was before.
+  Handle Borrow() const;
+  void Return(Handle handle) const;
   void Forget() const;
 
  private:
