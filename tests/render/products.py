@@ -108,3 +108,31 @@ radiance = (values[0].astype(float) - 500) / (2 * 0.001) * 0.0002 / 65535
 out, _ = render("Radiometric", "out.tif", f"Raster={FOLDER}/frame.tif", "OutputRadiometricQuantityType=Reflectance",
                 'RadiometricProperties={"Model": "RedEdge", "BlackLevel": "500"}')
 assert np.allclose(out, np.maximum(radiance, 0) * np.pi / 1.25, rtol=1e-5), out
+
+# ---- A whole Sentinel-2 product. GDAL reads its files through handles that several of its datasets share.
+
+name, granule, size = "S2A_MSIL2A_20230821T221941_N0509_R029_T33TVN_20230822T021825.SAFE", "GRANULE/L2A_T33TVN_1", 600
+os.makedirs(f"{FOLDER}/{name}/{granule}/IMG_DATA/R10m")
+images = random.integers(1200, 9000, (4, size, size)).astype("u2")
+listed = ""
+for band, image in zip(NAMES, images):
+    file = f"{granule}/IMG_DATA/R10m/T33TVN_20230821T221941_{band}_10m"
+    gdal.Translate(f"{FOLDER}/{name}/{file}.jp2", gdal.Open(write("band.tif", image)), format="JP2OpenJPEG",
+                   creationOptions=["REVERSIBLE=YES", "QUALITY=100"])
+    listed += f"<IMAGE_FILE>{file}</IMAGE_FILE>"
+with open(f"{FOLDER}/{name}/MTD_MSIL2A.xml", "w") as file:
+    file.write('<n1:Level-2A_User_Product xmlns:n1="https://psd-14.sentinel2.eo.esa.int/PSD/User_Product_Level-2A.xsd">'
+               "<n1:General_Info><Product_Info><PRODUCT_URI>" + name + '</PRODUCT_URI><Query_Options completeSingleTile='
+               '"true"><PRODUCT_FORMAT>SAFE_COMPACT</PRODUCT_FORMAT></Query_Options><Product_Organisation><Granule_List>'
+               f'<Granule granuleIdentifier="S2A_OPER_MSI_L2A_TL_1_T33TVN_N05.09" imageFormat="JPEG2000">{listed}</Granule>'
+               "</Granule_List></Product_Organisation></Product_Info></n1:General_Info></n1:Level-2A_User_Product>")
+with open(f"{FOLDER}/{name}/{granule}/MTD_TL.xml", "w") as file:
+    file.write('<n1:Level-2A_Tile_ID xmlns:n1="https://psd-14.sentinel2.eo.esa.int/PSD/S2_PDI_Level-2A_Tile_Metadata.xsd">'
+               "<n1:Geometric_Info><Tile_Geocoding><HORIZONTAL_CS_CODE>EPSG:32633</HORIZONTAL_CS_CODE>"
+               f'<Size resolution="10"><NROWS>{size}</NROWS><NCOLS>{size}</NCOLS></Size><Geoposition resolution="10">'
+               "<ULX>400000</ULX><ULY>5200000</ULY><XDIM>10</XDIM><YDIM>-10</YDIM></Geoposition></Tile_Geocoding>"
+               "</n1:Geometric_Info></n1:Level-2A_Tile_ID>")
+for _ in range(6):
+    out, _ = render("ExtractBand", "out.tif", f"Raster={FOLDER}/{name}/MTD_MSIL2A.xml\\10m:EPSG_32633",
+                    "BandNames=Blue,Green,Red,B8")
+    assert np.array_equal(out, images), [(out[i] != images[i]).sum() for i in range(len(out))]
