@@ -88,7 +88,7 @@ std::vector<String> FindRasters(TextView path) {
   if (isAddress) return {String(path)};
   if (FileExists(path))
     if (std::vector<String> items = PathsOfItems(path); !items.empty()) return items;
-  if (FileExists(path) || FileOf(path).find_first_of(u"*?") == TextView::npos) return {String(path)};
+  if (FileExists(path) || FileOf(path).find_first_of(u"*?[") == TextView::npos) return {String(path)};
   SetUpGdal();
   const std::string wanted = ToFileName(FileOf(path));
   const String folder(FolderOf(path));

@@ -606,7 +606,7 @@ String FindData(TextView text) {
   if (placed != path || IsFullPath(path)) return placed;
   // What is missing there is not taken from the folder in which somebody happens to work.
   if (FileExists(FilePathIn(path))) return places->Find(path, path);
-  if (FileOf(path).find_first_of(u"*?") == TextView::npos) return path;
+  if (FileOf(path).find_first_of(u"*?[") == TextView::npos) return path;
   const String folder(FolderOf(path).empty() ? u"." : FolderOf(path));
   return JoinPath(places->Find(folder, folder), FileOf(path));
 }
