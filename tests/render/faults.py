@@ -1,7 +1,7 @@
 #!/usr/bin/python3
-"""Writes, reads and opened files fail one at a time, on full and broken disks also all that follow. Then
+"""Writes, reads, opened files and allocations fail one at a time, on full and broken disks also all that follow. Then
 `render` writes the right output, or says why not and leaves the old one. A number after its path asks for that many
-faults of each kind in place of a few, and for allocations that fail."""
+faults of each kind in place of a few."""
 import os
 import random
 import shutil
@@ -91,8 +91,6 @@ def cases():
             assert done == (0, ""), (name, state, done)
         with open(counts, encoding="utf-8") as file:
             for kind, count in map(str.split, file):
-                if kind == "allocation" and len(sys.argv) < 3:
-                    continue  # a few still end in a crash, so they are tried by hand
                 chosen = random.Random(name).sample(range(1, int(count) + 1), min(FAULTS_OF_A_KIND, int(count)))
                 for number in {*chosen, int(count)}:
                     yield name, function, source, f"{kind} {number}"

@@ -71,10 +71,15 @@ void TakeOverAccess(const fs::path& earlier, const fs::path& file) {
 
 // Undoes a delivery that did not reach the target, which comes last. False when files are left that belong elsewhere.
 bool PutBack(const fs::path& folder) {
-  std::ifstream notes(folder / notesName, std::ios::binary);
+  std::vector<char> notes;
+  const fs::path path = folder / notesName;
+  if (!EntryExists(path)) return true;  // nothing was moved
+  if (Failed(ReadFile(FromFileName(path.string()), notes))) return false;
+  auto rest = notes.cbegin();
   const auto next = [&] {
-    std::string text;
-    std::getline(notes, text, '\0');
+    const auto end = std::find(rest, notes.cend(), '\0');
+    const std::string text(rest, end);
+    rest = end == notes.cend() ? end : end + 1;
     return text;
   };
   struct Step {
@@ -83,9 +88,9 @@ bool PutBack(const fs::path& folder) {
   };
   const std::string earlierTarget = next();
   std::vector<Step> steps;
-  while (notes.good()) {
+  while (rest != notes.cend()) {
     const std::string identity = next(), name = next();
-    if (notes.good() && IsPlainName(FromFileName(name)))
+    if (IsPlainName(FromFileName(name)))
       steps.push_back({identity, folder / filesName / name, folder.parent_path() / name});
   }
   try {
@@ -369,6 +374,7 @@ void StagingFolder::Carry() {
     if (replaces) fs::rename(staged, placed);
     else ChangePlaces(staged, placed);
   }
+  fs::remove(path);  // there is nothing to undo any more
 }
 
 void StagingFolder::Deliver() {

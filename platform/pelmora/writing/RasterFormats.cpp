@@ -222,9 +222,22 @@ bool RasterWriter::ConvertToChunks() {
   return true;
 }
 
+// Libraries below some drivers open files on their own.
+bool RasterWriter::IsChecked() const {
+  return GetGDALDriverManager()->GetDriverByName(m_driver.c_str())->GetMetadataItem(GDAL_DCAP_VIRTUALIO) &&
+         m_driver != "netCDF";
+}
+
+std::string RasterWriter::MadeFile() const {
+  const std::string file = m_staging->File();
+  return IsChecked() ? CheckedPath(file) : file;
+}
+
 // Whether the file takes valid pixels for missing ones: some formats have a number for those also when none was stated.
 bool RasterWriter::HidesPixels() const {
-  const GDALDatasetUniquePtr file(GDALDataset::Open(m_staging->File().c_str(), GDAL_OF_RASTER));
+  ForgetGdalError();
+  const GDALDatasetUniquePtr file(GDALDataset::Open(MadeFile().c_str(), GDAL_OF_RASTER));
+  if (!file && HasGdalError()) Fail();
   for (int band = 1; file && band <= std::min(file->GetRasterCount(), m_dataset->GetRasterCount()); ++band) {
     int hasNumber = FALSE;
     const double number = file->GetRasterBand(band)->GetNoDataValue(&hasNumber);
@@ -236,12 +249,7 @@ bool RasterWriter::HidesPixels() const {
 
 // The plain pixels into the format asked for. False when it would show invalid ones as data.
 bool RasterWriter::Translate(const CPLStringList& options) {
-  // Libraries below some drivers open files on their own.
-  std::string made = m_staging->File();
-  const bool isChecked =
-      GetGDALDriverManager()->GetDriverByName(m_driver.c_str())->GetMetadataItem(GDAL_DCAP_VIRTUALIO) &&
-      m_driver != "netCDF";
-  if (isChecked) made = CheckedPath(made);
+  const std::string made = MadeFile();
   ForgetGdalError();
   const GDALDatasetH written = TranslateWith(options, made, *m_dataset);
   if (!written) Fail();
@@ -263,7 +271,7 @@ bool RasterWriter::Translate(const CPLStringList& options) {
   const bool keepsMask =
       IsPicture(m_driver) || !HasMask() || GDALGetMaskFlags(GDALGetRasterBand(written, 1)) != GMF_ALL_VALID;
   GDALClose(written);
-  if (HasGdalError() || (!isChecked && !HasWholeNotes(made))) Fail();
+  if (HasGdalError() || (!IsChecked() && !HasWholeNotes(made))) Fail();
   return keepsMask;
 }
 

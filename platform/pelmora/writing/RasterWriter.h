@@ -93,6 +93,8 @@ class RasterWriter {
   void PlanStorage(const SaveOptions& options, CPLStringList& plain);
   bool Convert();
   bool Translate(const CPLStringList& options);
+  bool IsChecked() const;
+  std::string MadeFile() const;  // as GDAL writes and reads it
   bool HidesPixels() const;
   bool KeepsNumbers() const;
   bool ConvertToChunks();

@@ -1,0 +1,19 @@
+// How the program ends before its time: when a signal tells it to, or when it gets no memory. What it was writing is
+// removed.
+#pragma once
+
+namespace tovi::render {
+
+// The first that the program does. Libraries that use memory without looking whether they got it, or that memory errors
+// cannot pass through, end it with a message and status 1. Other faults stay what they are.
+void PrepareEarlyEnd();
+
+// From now on signals cancel the work, and the program then dies of them.
+void StopOnSignals();
+bool IsStopped();
+
+[[noreturn]] void EndForLackOfMemory();
+// The output is in its place: a library that gets no memory while it closes its files does no harm.
+void SucceedWhateverFollows();
+
+}  // namespace tovi::render
