@@ -21,6 +21,7 @@
 #include <new>
 #include <string_view>
 #include <thread>
+#include <vector>
 
 #include "platform/parallel/Threads.h"
 #include "platform/runtime/UnfinishedFiles.h"
@@ -30,8 +31,8 @@ namespace {
 
 constexpr int stoppingSignals[] = {SIGINT, SIGTERM, SIGHUP, SIGXCPU};
 std::atomic<int> stopSignal{0};  // the first that came
-std::atomic<bool> lacksMemory{false};
-std::atomic<int> status{1};  // for a program that lacks memory
+std::atomic<int> refusal{0};     // the system's number for what a library did not get
+std::atomic<int> status{1};      // of a program that ends for that
 sem_t reasonsToEnd;
 std::atomic<bool> isWatched{false};  // a thread waits for these reasons
 thread_local bool isWatcher = false;
@@ -63,15 +64,17 @@ void StopChildren() {
 // signal: then the program ends in the midst of it.
 void WatchForTheEnd() {
   isWatcher = true;
-  constexpr int patience = 1;  // s
+  std::vector<char> reserve(1 << 16);  // when there is no memory any more, removing files needs some
+  constexpr int patience = 1;          // s
   while (sem_wait(&reasonsToEnd) != 0) continue;
   timespec deadline{};
   clock_gettime(CLOCK_REALTIME, &deadline);
   deadline.tv_sec += patience;
-  while (!lacksMemory && sem_timedwait(&reasonsToEnd, &deadline) != 0 && errno == EINTR) continue;
+  while (!refusal && sem_timedwait(&reasonsToEnd, &deadline) != 0 && errno == EINTR) continue;
   // Disks that do not answer are not waited for. What is left there, the next one to write in the folder removes.
   signal(SIGALRM, [](int) { End(); });
   alarm(patience);
+  std::vector<char>().swap(reserve);
   StopChildren();
   UnfinishedFiles::DiscardAll();
   End();
@@ -84,24 +87,42 @@ void DieOfSignalsAgain() {
     if (signal(number, SIG_DFL) == SIG_IGN) signal(number, SIG_IGN);
 }
 
+using Callers = std::array<void*, 40>;
+int FindCallers(Callers& callers) { return backtrace(callers.data(), static_cast<int>(callers.size())); }
+
 // netCDF goes on with tables that it got no memory for, and misses them as late as when it closes the file.
 bool IsInNetcdf() {
-  std::array<void*, 40> callers{};
-  const int count = backtrace(callers.data(), static_cast<int>(callers.size()));
-  return std::any_of(callers.begin(), callers.begin() + count, [](void* caller) {
+  Callers callers{};
+  return std::any_of(callers.begin(), callers.begin() + FindCallers(callers), [](void* caller) {
     Dl_info about{};
     return dladdr(caller, &about) != 0 && std::strstr(about.dli_fname, "libnetcdf");
   });
 }
 
-// Who uses memory that he did not get reads or writes near address 0, or notices that something is wrong and aborts.
-// Any other fault happens again as soon as this returns, for a core dump or a sanitizer.
+// Tells what the library did not get, and ends. Another thread cleans up, as this one may be handling a signal.
+[[noreturn]] void EndForLack(int reason) {
+  int none = 0;
+  if (refusal.compare_exchange_strong(none, reason) && status != 0) {
+    const std::string_view text = reason == ENOMEM ? "There is not enough memory." : strerrordesc_np(reason);
+    for (const std::string_view part : {std::string_view("render: "), text, std::string_view("\n")}) {
+      [[maybe_unused]] const ssize_t written = write(STDERR_FILENO, part.data(), part.size());
+    }
+  }
+  if (!isWatched || isWatcher) End();
+  sem_post(&reasonsToEnd);
+  for (;;) pause();
+}
+
+// What follows when a library goes on without memory that it was refused, or a file. Any other fault happens again as
+// soon as this returns, for a core dump or a sanitizer.
 struct sigaction usualFault, usualAbort;
 void HandleFault(int number, siginfo_t* fault, void*) {
   constexpr std::uintptr_t largestObject = 1 << 16;
-  const bool lacked = errno == ENOMEM, aborts = number == SIGABRT, isSent = fault->si_code <= 0;
-  const bool isNull = !aborts && !isSent && reinterpret_cast<std::uintptr_t>(fault->si_addr) < largestObject;
-  if ((isNull || aborts) && (lacked || IsInNetcdf())) EndForLackOfMemory();
+  const int reason = errno;
+  const bool aborts = number == SIGABRT, isSent = fault->si_code <= 0;
+  const bool missesObject = aborts || reinterpret_cast<std::uintptr_t>(fault->si_addr) < largestObject;
+  if (reason == ENOMEM || (missesObject && (reason == EIO || reason == ENOSPC || reason == EMFILE))) EndForLack(reason);
+  if (missesObject && IsInNetcdf()) EndForLack(ENOMEM);
   sigaction(number, aborts ? &usualAbort : &usualFault, nullptr);
   if (isSent) raise(number);
 }
@@ -111,7 +132,7 @@ void HandleException() {
   try {
     if (const std::exception_ptr error = std::current_exception()) std::rethrow_exception(error);
   } catch (const std::bad_alloc&) {
-    EndForLackOfMemory();
+    EndForLack(ENOMEM);
   } catch (...) {}
   usualTerminate();
 }
@@ -137,6 +158,8 @@ void PrepareEarlyEnd() {
   std::atexit([] {
     if (stopSignal) End();
   });
+  Callers callers{};
+  FindCallers(callers);  // the first time it allocates
   struct sigaction handling {};
   handling.sa_sigaction = HandleFault;
   handling.sa_flags = SA_SIGINFO;
@@ -145,17 +168,7 @@ void PrepareEarlyEnd() {
   usualTerminate = std::set_terminate(HandleException);
 }
 
-// Also called while a signal is handled, so another thread cleans up.
-void EndForLackOfMemory() {
-  constexpr std::string_view message = "render: There is not enough memory.\n";
-  const bool isFirst = !lacksMemory.exchange(true);
-  if (isFirst && status != 0) {
-    [[maybe_unused]] const ssize_t written = write(STDERR_FILENO, message.data(), message.size());
-  }
-  if (!isWatched || isWatcher) End();
-  sem_post(&reasonsToEnd);
-  for (;;) pause();
-}
+void EndForLackOfMemory() { EndForLack(ENOMEM); }
 
 void SucceedWhateverFollows() { status = 0; }
 

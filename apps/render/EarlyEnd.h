@@ -1,11 +1,11 @@
-// How the program ends before its time: when a signal tells it to, or when it gets no memory. What it was writing is
-// removed.
+// How the program ends before its time: when a signal tells it to, or when the system refuses it memory
+// or files and a library does not notice. What it was writing is removed.
 #pragma once
 
 namespace tovi::render {
 
-// The first that the program does. Libraries that use memory without looking whether they got it, or that memory errors
-// cannot pass through, end it with a message and status 1. Other faults stay what they are.
+// The first that the program does. Where a library goes on without memory or a file that it did not get, and so
+// crashes, the program ends with a message and status 1. Other faults stay what they are.
 void PrepareEarlyEnd();
 
 // From now on signals cancel the work, and the program then dies of them.

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cmath>
 #include <condition_variable>
+#include <system_error>
 #include <thread>
 
 #include "platform/runtime/ErrorInfo.h"
@@ -23,12 +24,15 @@ class TileReader {
     const ThreadLimit limit(threads > 1 ? 1 : allowed);  // only a single tile shares its rows among threads
     const CancelQuestion question = GetCancelQuestion();
     std::vector<std::jthread> others;
-    for (std::int32_t i = 1; i < threads; ++i)
-      others.emplace_back([&] {
-        const ThreadLimit alone(1);
-        SetCancelCallback(question.callback, question.context);
-        Work();
-      });
+    const auto help = [&] {
+      const ThreadLimit alone(1);
+      SetCancelCallback(question.callback, question.context);
+      Work();
+    };
+    try {
+      for (std::int32_t i = 1; i < threads; ++i) others.emplace_back(help);
+    } catch (const std::system_error&) {  // the system has no more: those that there are do the work
+    }
     Work();
     others.clear();
     if (m_error) SetErrorInfo(m_error);
