@@ -91,6 +91,8 @@ def cases():
             assert done == (0, ""), (name, state, done)
         with open(counts, encoding="utf-8") as file:
             for kind, count in map(str.split, file):
+                if kind == "allocation" and name == "cube.nc" and len(sys.argv) < 3:
+                    continue  # netCDF then damages its memory, which seldom ends in a crash of any kind
                 chosen = random.Random(name).sample(range(1, int(count) + 1), min(FAULTS_OF_A_KIND, int(count)))
                 for number in {*chosen, int(count)}:
                     yield name, function, source, f"{kind} {number}"
