@@ -60,6 +60,23 @@ class Extremum : public Position {
       TakeAgain(position);
     }
   }
+  // All values of a pixel, none of them NaN, in loops that the compiler vectorises.
+  void TakeAll(std::span<const T> values) {
+    constexpr std::size_t lanes = 16;
+    T best[lanes];
+    std::ranges::fill(best, values[0]);
+    const auto take = [&](std::size_t lane, T value) { best[lane] = Better()(value, best[lane]) ? value : best[lane]; };
+    std::size_t i = 0;
+    for (; i + lanes <= values.size(); i += lanes)
+      for (std::size_t lane = 0; lane < lanes; ++lane) take(lane, values[i + lane]);
+    for (; i < values.size(); ++i) take(0, values[i]);
+    m_best = *std::ranges::min_element(best, Better());
+    const auto first = std::ranges::find(values, m_best);
+    m_found = static_cast<std::int32_t>(first - values.begin());
+    if (!m_statistic.allowsTies && !m_statistic.usesLastOccurrence) return;
+    for (auto next = first + 1; next != values.end(); ++next)
+      if (*next == m_best) this->TakeAgain(static_cast<std::int32_t>(next - values.begin()));
+  }
   Outcome End() const { return OutcomeOf(m_statistic, m_found); }
 
  private:
@@ -226,6 +243,14 @@ HRESULT FillFrom(const std::vector<Plane<T>>& planes, const StackStatistic& stat
 // A slice without a valid pixel is NaN. Answers whether no value is missing that may not be.
 template <class T, class Statistic>
 bool TakeSeries(const T* values, std::size_t length, bool ignoresGaps, Statistic& statistic) {
+  if constexpr (requires { statistic.TakeAll(std::span(values, length)); }) {
+    int gaps = 0;
+    for (std::size_t i = 0; i < length; ++i) gaps |= values[i] != values[i];
+    if (gaps == 0) {
+      statistic.TakeAll(std::span(values, length));
+      return true;
+    }
+  }
   for (std::size_t i = 0; i < length; ++i)
     if (values[i] == values[i]) statistic.Take(values[i], static_cast<std::int32_t>(i));
     else if (!ignoresGaps) return false;

@@ -210,9 +210,8 @@ ComPtr<PixelBlock> PixelBlock::Create(std::int32_t width, std::int32_t height, s
 
 ComPtr<PixelBlock> PixelBlock::ForReading(std::int32_t width, std::int32_t height, std::int32_t bands,
                                           rstPixelType type, std::int32_t seriesLength) {
-  if (seriesLength != 1) return Create(width, height, bands, type, seriesLength);  // they mark gaps in their numbers
   auto block = Make<PixelBlock>();
-  const HRESULT result = block->MakeRoom(bands, width, height, type);
+  const HRESULT result = block->MakeRoom(bands, width, height, type == rstUnknown ? type : type | seriesLength << 8);
   if (Failed(result)) throw ResultError(result);
   return block;
 }

@@ -139,6 +139,8 @@ class CubeDataset final : public Extended<BasicRasterDataset, IVariableRasters> 
     m_about.path = m_file->Name();
     m_about.isComputed = true;  // which pixels it has depends on the slices that its reader wants
     m_about.slices = Make<MultidimensionalInfo>(m_file->Info());
+    // Libraries read a file without chunks in long pieces: who takes a part of each row has them read the rest as well.
+    if (!HasChunks()) m_about.tileSize.x = m_about.native.columns;
     m_about.hasMeans = std::ranges::any_of(m_file->Info().variables, MayAverage);
     for (std::size_t i = 0; i < m_file->Info().variables.size(); ++i) {
       const CubeArray& array = m_file->Array(i);

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstring>
 #include <map>
 #include <mutex>
 
@@ -276,13 +277,17 @@ std::vector<SliceRun> RunsOf(const CubeArray& array, std::span<const Slice> slic
   return runs;
 }
 
+constexpr std::int32_t slicesAtOnce = 16;  // that are turned into series together
+
 // As many slices as the processor's cache holds, in whole chunks of the file: reading a part of one unpacks all of it.
 std::vector<std::uint64_t> RunLengths(const GDALMDArray& source, std::size_t sliceBytes) {
-  constexpr std::size_t mostBytes = std::size_t{4} << 20;
+  constexpr std::size_t mostBytes = std::size_t{5} << 18;
   std::vector<std::uint64_t> lengths;
   for (const GUInt64 chunk : source.GetBlockSize()) {
     const std::uint64_t least = std::max<std::uint64_t>(chunk, 1);
-    lengths.push_back(std::max<std::uint64_t>(mostBytes / sliceBytes / least, 1) * least);
+    std::uint64_t count = std::max<std::uint64_t>(mostBytes / sliceBytes / least, 1);
+    if (count > slicesAtOnce) count -= count % slicesAtOnce;
+    lengths.push_back(count * least);
   }
   return lengths;
 }
@@ -301,6 +306,38 @@ struct Target {
   std::int32_t columns;
 };
 
+// Four numbers of each of four rows become four columns.
+template <class Number>
+void TurnSquare(const Number* const* rows, std::int32_t first, Number* out, std::ptrdiff_t stride) {
+  using Four [[gnu::vector_size(4 * sizeof(Number))]] = Number;
+  Four in[4];
+  for (std::size_t i = 0; i < 4; ++i) std::memcpy(&in[i], rows[i] + first, sizeof(Four));
+  const Four upperLeft = __builtin_shufflevector(in[0], in[1], 0, 4, 1, 5);
+  const Four lowerLeft = __builtin_shufflevector(in[2], in[3], 0, 4, 1, 5);
+  const Four upperRight = __builtin_shufflevector(in[0], in[1], 2, 6, 3, 7);
+  const Four lowerRight = __builtin_shufflevector(in[2], in[3], 2, 6, 3, 7);
+  const Four turned[] = {__builtin_shufflevector(upperLeft, lowerLeft, 0, 1, 4, 5),
+                         __builtin_shufflevector(upperLeft, lowerLeft, 2, 3, 6, 7),
+                         __builtin_shufflevector(upperRight, lowerRight, 0, 1, 4, 5),
+                         __builtin_shufflevector(upperRight, lowerRight, 2, 3, 6, 7)};
+  for (const Four& column : turned) {
+    std::memcpy(out, &column, sizeof(Four));
+    out += stride;
+  }
+}
+
+// The numbers of `count` rows, column after column.
+template <class Number>
+void Turn(const Number* const* rows, std::int32_t count, std::int32_t columns, Number* out, std::ptrdiff_t stride) {
+  std::int32_t column = 0;
+  if constexpr (sizeof(Number) <= 4)  // longer ones fit no vector that every processor has
+    if (count % 4 == 0)
+      for (; column + 4 <= columns; column += 4, out += 4 * stride)
+        for (std::int32_t row = 0; row < count; row += 4) TurnSquare(rows + row, column, out + row, stride);
+  for (; column < columns; ++column, out += stride)
+    for (std::int32_t row = 0; row < count; ++row) out[row] = rows[row][column];
+}
+
 template <class Stored, class Pixel>
 class Unpacker {
  public:
@@ -318,8 +355,8 @@ class Unpacker {
   // Pixels of one row. Tiles of some slices and columns stay in the nearest cache while they are turned: the file has
   // slice after slice, a block the series of pixel after pixel.
   void Row(const StoredNumbers& from, const Target& to, std::int32_t row, std::int32_t slices) const {
-    constexpr std::int32_t slicesAtOnce = 16;
     Pixel tile[slicesAtOnce][columnsAtOnce];
+    const Pixel* rows[slicesAtOnce];
     const Stored* const numbers = static_cast<const Stored*>(from.data) + from.origin + row * from.rowStride;
     for (std::int32_t column = 0; column < to.columns; column += columnsAtOnce) {
       const std::int32_t columns = std::min(columnsAtOnce, to.columns - column);
@@ -327,11 +364,10 @@ class Unpacker {
       for (std::int32_t slice = 0; slice < slices; slice += slicesAtOnce) {
         const std::int32_t count = std::min(slicesAtOnce, slices - slice);
         for (std::int32_t k = 0; k < count; ++k)
-          Unpack(numbers + (slice + k) * from.sliceStride + column * from.columnStride, from.columnStride, columns,
-                 tile[k], anyValid);
+          rows[k] = Unpack(numbers + (slice + k) * from.sliceStride + column * from.columnStride, from.columnStride,
+                           columns, tile[k], anyValid);
         Pixel* pixel = static_cast<Pixel*>(to.pixels) + row * to.rowStride + column * to.pixelStride + slice;
-        for (std::int32_t c = 0; c < columns; ++c, pixel += to.pixelStride)
-          for (std::int32_t k = 0; k < count; ++k) pixel[k] = tile[k][c];
+        Turn(rows, count, columns, pixel, to.pixelStride);
       }
     }
   }
@@ -342,14 +378,26 @@ class Unpacker {
   // Fill values are known as doubles, which round the longest integers.
   using Comparable = std::conditional_t<isLong, double, Stored>;
 
-  // Each loop does one thing, so that the compiler vectorises it.
-  void Unpack(const Stored* numbers, std::ptrdiff_t stride, std::int32_t count, Pixel* out,
-              std::uint8_t* anyValid) const {
+  // Each loop does one thing, so that the compiler vectorises it. Answers where the pixels are: the stored numbers
+  // themselves, where nothing changes them, else `out`.
+  const Pixel* Unpack(const Stored* numbers, std::ptrdiff_t stride, std::int32_t count, Pixel* out,
+                      std::uint8_t* anyValid) const {
     Stored inARow[columnsAtOnce];
     if (stride != 1) {
       for (std::int32_t i = 0; i < count; ++i) inARow[i] = numbers[i * stride];
       numbers = inARow;
     }
+    const bool isWhole = !isLong && !HasMissing(numbers, count);
+    if (isWhole) std::fill_n(anyValid, count, std::uint8_t{1});
+    if constexpr (std::is_same_v<Stored, Pixel>)
+      if (isWhole && !m_isPacked && stride == 1) return numbers;
+    if (m_isPacked)
+      for (std::int32_t i = 0; i < count; ++i)
+        out[i] = static_cast<Pixel>(static_cast<double>(numbers[i]) * m_scale + m_offset);
+    else
+      for (std::int32_t i = 0; i < count; ++i) out[i] = static_cast<Pixel>(numbers[i]);
+    if (isWhole) return out;
+
     bool isValid[columnsAtOnce];
     for (std::int32_t i = 0; i < count; ++i) isValid[i] = numbers[i] == numbers[i];
     for (const Comparable fill : m_fills)
@@ -357,13 +405,17 @@ class Unpacker {
     if constexpr (isLong)
       for (std::int32_t i = 0; i < count; ++i)
         if (isValid[i] && static_cast<long double>(numbers[i]) != static_cast<double>(numbers[i])) m_losesDigits = true;
-    if (m_isPacked)
-      for (std::int32_t i = 0; i < count; ++i)
-        out[i] = static_cast<Pixel>(static_cast<double>(numbers[i]) * m_scale + m_offset);
-    else
-      for (std::int32_t i = 0; i < count; ++i) out[i] = static_cast<Pixel>(numbers[i]);
     for (std::int32_t i = 0; i < count; ++i) out[i] = isValid[i] ? out[i] : m_missing;
     for (std::int32_t i = 0; i < count; ++i) anyValid[i] |= isValid[i];
+    return out;
+  }
+
+  bool HasMissing(const Stored* numbers, std::int32_t count) const {
+    int missing = 0;
+    for (std::int32_t i = 0; i < count; ++i) missing |= numbers[i] != numbers[i];
+    for (const Comparable fill : m_fills)
+      for (std::int32_t i = 0; i < count; ++i) missing |= static_cast<Comparable>(numbers[i]) == fill;
+    return missing != 0;
   }
 
   mutable std::atomic<bool> m_losesDigits{false};  // of an integer that no double holds

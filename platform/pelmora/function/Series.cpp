@@ -12,8 +12,9 @@ namespace tovi {
 namespace {
 
 // Of series at a time, for each reading thread: little enough for the processor's caches, and more only where a file
-// would have to unpack the same block for several parts.
-constexpr std::int64_t usualBytes = std::int64_t{15} << 20, mostBytes = std::int64_t{256} << 20;
+// would have to unpack the same block for several parts. With its masks such a part is one of the blocks whose memory
+// is used again, which end at 16 MB.
+constexpr std::int64_t usualBytes = std::int64_t{63} << 18, mostBytes = std::int64_t{256} << 20;
 constexpr std::int64_t mostSharedBytes = std::int64_t{64} << 20;  // larger parts are read by one thread at a time
 
 // Floats hold all values of the smaller types.
@@ -192,7 +193,7 @@ HRESULT ReadParts(std::span<const SeriesInput> inputs, std::int32_t bands, const
       std::vector<ComPtr<PixelBlock>> series;
       for (std::size_t k = 0; k < inputs.size(); ++k) {
         const auto length = static_cast<std::int32_t>(inputs[k].axis.Length());
-        series.push_back(PixelBlock::Create(columns, rows, bands, sources[k].PixelType(), length));
+        series.push_back(PixelBlock::ForReading(columns, rows, bands, sources[k].PixelType(), length));
         RETURN_IF_FAILED(
             sources[k].Read({request.column + left, request.row + top, request.output, request.grid}, *series[k]));
       }

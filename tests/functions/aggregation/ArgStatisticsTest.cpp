@@ -186,6 +186,34 @@ TEST(ArgStatisticsTest, WorksAlongADimensionOfACube) {
   ExpectRefused(function, {{u"Rasters", ValueOf(cube)}, {u"Dimension", u"height"}}, "Dimension");
 }
 
+TEST(ArgStatisticsTest, FindsTheExtremesOfLongSeries) {
+  // One, two, and all slices with the highest value; one that lies before a gap; none but the last.
+  constexpr std::size_t length = 37;
+  std::vector<Picture> slices(length, {.columns = 5, .rows = 1, .bands = {{1, 1, 4, 1, 1}}});
+  const auto put = [&](std::size_t slice, std::size_t pixel, std::optional<double> value) {
+    slices[slice].bands[0][pixel] = value;
+  };
+  put(20, 0, 4);
+  put(3, 1, 4);
+  put(35, 1, 4);
+  put(7, 3, 4);
+  put(30, 3, hole);
+  put(36, 4, 4);
+  std::vector<DimensionValue> times;
+  for (std::size_t i = 0; i < length; ++i) times.push_back({static_cast<double>(i), static_cast<double>(i)});
+  const Named highest{{u"Rasters", ValueOf(MakeCube({.dimensions = {{u"StdTime", times}}, .slices = slices}))}};
+  for (Picture& slice : slices)
+    for (std::optional<double>& value : slice.bands[0])
+      if (value) value = -*value;
+  const Named lowest{{u"Rasters", ValueOf(MakeCube({.dimensions = {{u"StdTime", times}}, .slices = slices}))},
+                     {u"ArgStatisticsType", 1}};
+  for (const Named& arguments : {highest, lowest}) {
+    ExpectValues(Read(Apply(function, arguments)), {20, 100, 100, hole, 36});
+    ExpectValues(Read(Apply(function, With(With(arguments, first), lenient))), {20, 3, 0, 7, 36});
+    ExpectValues(Read(Apply(function, With(With(arguments, last), lenient))), {20, 35, 36, 7, 36});
+  }
+}
+
 TEST(ArgStatisticsTest, LimitsOfWholeNumbersAreWholeInACubeToo) {
   const std::vector<Values> slices{{1, 5}, {2, 2}, {3, 3}, {4, 9}, {2, 2}, {0, 0}};
   for (const rstPixelType type : {rstS16, rstS32}) {
