@@ -52,6 +52,7 @@ constexpr FunctionClass about{
     .name = u"BufferedRasterFunction",
     .title = u"Buffered Raster Function",
     .description = u"Buffers last accessed pixel block(s).",
+    .help = u"Keeps the blocks that were read last in memory.",
     .make = MakeFunction<BufferedRasterFunction>,
     .documentVersion = 7,
     .streamVersions = {{6, 1}},

@@ -2,34 +2,100 @@
 
 #include <algorithm>
 #include <charconv>
+#include <filesystem>
 
 #include "apps/render/Messages.h"
 #include "apps/render/PixelTypes.h"
 #include "apps/render/Values.h"
 #include "platform/pelmora/function/CommonChoices.h"
+#include "platform/runtime/Similar.h"
 
 namespace tovi::render {
 
 const char usage[] =
-    "render FUNCTION [NAME=VALUE …] -o OUT [--size W H] [--window X Y W H] [--type T] [--resampling R]\n"
-    "       [--slice NAME=VALUE …] [--threads N]\n"
-    "       [--trust FOLDER]\n"
-    "render TEMPLATE [NAME=VALUE …] -o OUT …\n"
-    "render CHAIN.zfr -o OUT …\n"
-    "render --list [FUNCTION]\n"
-    "render FUNCTION --help\n\n"
-    "--list shows all functions, or the arguments of one with their choices, ranges and defaults. A choice is given\n"
-    "by its name or its number. TEMPLATE is a JSON or XML file of nested functions, and NAME one of its variables.\n"
-    "--trust lets functions run Python modules of that folder, with all rights that you have.\n"
-    "R says how pixels are taken onto other cells: Nearest, Bilinear, Cubic, Majority or CubicSpline.\n"
-    "--slice chooses among variables, times and depths: Variable=sst, StdTime=2020-01-31, depth=100. OUT holds all\n"
-    "chosen slices when its extension is nc, and else one.\n"
-    "T is a pixel type such as U8, S16 or F32, or GDAL's name for it. The extension of OUT chooses the format;\n"
-    "\"zfr\" keeps the chain of functions itself, which renders again later. A function that makes features, like "
-    "P2V,\n"
-    "writes them when OUT has the extension of a vector format, such as gpkg, shp, geojson or csv.\n";
+    "render FUNCTION [NAME=VALUE …] -o OUT [OPTION …]\n\n"
+    "runs a raster function on its arguments and writes the output to the file OUT:\n\n"
+    "    render Hillshade DEM=heights.tif Azimuth=300 -o shade.png\n\n"
+    "render --list              names all functions: render --list | grep -i slope\n"
+    "render Hillshade --help    explains the arguments of one\n\n"
+    "FUNCTION can also be a file: a template of nested functions in JSON or XML, whose variables take the\n"
+    "VALUEs, or a chain of functions that was saved with -o NAME.zfr.\n\n"
+    "-o OUT              The file to write; one that exists is replaced. Its extension chooses the format, like\n"
+    "                    tif, png or nc. The extension zfr keeps the chain of functions in place of pixels, and\n"
+    "                    one like geojson or shp the shapes of functions that make them, like P2V.\n"
+    "--size W H          The output in so many columns and rows, instead of those that the function gives.\n"
+    "--window X Y W H    Only this part of it: the first column and row, counted from 0, and how many of them.\n"
+    "--type T            The pixel type, like U8, S16 or F32, or GDAL's name for it, like Byte or Float32.\n"
+    "--resampling R      How pixels are taken onto other cells: Nearest, Bilinear, Cubic, Majority or CubicSpline.\n"
+    "                    Without it Bilinear, and Nearest for classes.\n"
+    "--slice NAME=VALUE  Which variable, time or depth of a cube: Variable=sst, StdTime=2020-01-31, depth=100. It\n"
+    "                    may stand there several times. OUT holds all chosen slices when its extension is nc, and\n"
+    "                    else one.\n"
+    "--threads N         How many threads compute. Without it as many as there are processors.\n"
+    "--trust FOLDER      Lets functions run Python modules of that folder, with all rights that you have.\n";
 
 namespace {
+
+constexpr struct {
+  const char *name, *example;
+} knownOptions[] = {
+    {"-o", "-o out.tif"},
+    {"--size", "--size 800 600"},
+    {"--window", "--window 0 0 800 600"},
+    {"--type", "--type F32"},
+    {"--resampling", "--resampling Nearest"},
+    {"--slice", "--slice StdTime=2020-01-31"},
+    {"--threads", "--threads 4"},
+    {"--trust", "--trust FOLDER"},
+    {"--list", "--list"},
+    {"--help", "--help"},
+    {"-h", "-h"},
+};
+
+const char* ExampleOf(const std::string& option) {
+  for (const auto& known : knownOptions)
+    if (known.name == option) return known.example;
+  return nullptr;
+}
+
+// What those who know GDAL's programs look for.
+constexpr struct {
+  const char *option, *advice;
+} gdalHabits[] = {
+    {"--output", "The file to write is named with -o, as in -o out.tif."},
+    {"--out", "The file to write is named with -o, as in -o out.tif."},
+    {"-of", "The extension of OUT chooses the format, as in -o out.png."},
+    {"-ot", "The pixel type is chosen with --type, as in --type F32."},
+    {"-r", "The method is chosen with --resampling, as in --resampling Nearest."},
+    {"-co", "The options of a format cannot be chosen."},
+    {"-overwrite", "An OUT that exists is replaced."},
+    {"-t_srs", "The function Reproject takes SpatialReference=EPSG:CODE."},
+    {"-tr", "The function Resample takes OutputCellsize, and Reproject XCellsize and YCellsize."},
+    {"-ts", "The size is chosen with --size, as in --size 800 600."},
+    {"-outsize", "The size is chosen with --size, as in --size 800 600."},
+    {"-srcwin", "The part is chosen with --window, as in --window 0 0 800 600."},
+    {"-te", "The function Clip takes Extent=\"XMIN YMIN XMAX YMAX\"."},
+    {"-projwin", "The function Clip takes Extent=\"XMIN YMIN XMAX YMAX\"."},
+    {"-cutline", "The function Clip takes ClippingGeometry=FILE."},
+    {"-b", "The function ExtractBand takes BandIDs, which count from 0."},
+    {"-a_nodata", "The function Mask takes NoDataValues."},
+    {"-srcnodata", "The function Mask takes NoDataValues."},
+    {"-scale", "The function Stretch spreads values for display."},
+};
+
+[[noreturn]] void ComplainOfOption(const std::string& option, const Settings& settings) {
+  const std::string unknown = "There is no option " + option + ". ";
+  for (const auto& habit : gdalHabits)
+    if (habit.option == option) Complain(unknown + habit.advice);
+  std::vector<String> known;
+  for (const auto& each : knownOptions) known.push_back(FromUtf8(each.name));
+  if (const String meant = MostSimilar(FromUtf8(option), known); !meant.empty() && option.starts_with("--"))
+    Complain(unknown + "Did you mean " + ToUtf8(meant) + "?");
+  const std::string name = option.substr(std::min(option.find_first_not_of('-'), option.size()));
+  Complain(unknown +
+           "Arguments of functions have no dash: " + (name.find('=') == std::string::npos ? name + "=VALUE" : name) +
+           ". render " + (settings.function.empty() ? "FUNCTION" : settings.function) + " --help lists them.");
+}
 
 // The words that are still to be read.
 class Words {
@@ -38,9 +104,20 @@ class Words {
 
   bool AtEnd() const { return m_next == m_words.size(); }
   std::string Next() { return m_words[m_next++]; }
+  // "" at the beginning.
+  std::string Previous() const { return m_next < 2 ? std::string() : m_words[m_next - 2]; }
+
+  // An option, of which "--type=F32" leaves "F32" to be read.
+  std::string OptionIn(const std::string& word) {
+    const std::size_t equal = word.find('=');
+    if (equal == std::string::npos || !ExampleOf(word.substr(0, equal))) return word;
+    m_words[--m_next] = word.substr(equal + 1);
+    return word.substr(0, equal);
+  }
 
   std::string TextFor(const std::string& option) {
-    if (AtEnd()) Complain(option + " needs more values.\n\n" + usage);
+    if (AtEnd() || ExampleOf(m_words[m_next]))
+      Complain(option + " needs more behind it, as in " + ExampleOf(option) + ".");
     return Next();
   }
 
@@ -49,7 +126,8 @@ class Words {
     std::int32_t value = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
     if (error != std::errc() || end != text.data() + text.size() || value < least)
-      Complain(option + ": " + text + " is no whole number of at least " + std::to_string(least) + ".");
+      Complain(option + ": " + text + " is no whole number of at least " + std::to_string(least) + ". Write it as in " +
+               ExampleOf(option) + ".");
     return value;
   }
 
@@ -58,10 +136,10 @@ class Words {
   std::size_t m_next = 0;
 };
 
-Assignment ReadPair(const std::string& word) {
+std::optional<Assignment> ReadPair(const std::string& word) {
   const std::size_t equal = word.find('=');
-  if (equal == std::string::npos || equal == 0) Complain("What is " + word + "?\n\n" + usage);
-  return {word.substr(0, equal), word.substr(equal + 1)};
+  if (equal == std::string::npos || equal == 0) return std::nullopt;
+  return Assignment{word.substr(0, equal), word.substr(equal + 1)};
 }
 
 void ReadOption(const std::string& option, Words& words, Settings& settings) {
@@ -86,19 +164,47 @@ void ReadOption(const std::string& option, Words& words, Settings& settings) {
     const Variant method = ValueFor(methods, option, words.TextFor(option));
     settings.resampling = static_cast<rstResamplingTypes>(To<std::int32_t>(method));
   } else if (option == "--slice") {
-    settings.slices.push_back(ReadPair(words.TextFor(option)));
+    const std::string text = words.TextFor(option);
+    const std::optional<Assignment> slice = ReadPair(text);
+    if (!slice) Complain("--slice " + text + ": Write the dimension too, as in " + ExampleOf(option) + ".");
+    settings.slices.push_back(*slice);
   } else if (option == "--type") {
     settings.type = OutputTypeNamed(words.TextFor(option));
   } else {
-    Complain("What is " + option + "?\n\n" + usage);
+    ComplainOfOption(option, settings);
   }
 }
 
-void ReadAssignment(const std::string& word, std::vector<Assignment>& assignments) {
-  const Assignment assignment = ReadPair(word);
-  if (std::ranges::count(assignments, assignment.name, &Assignment::name) > 0)
-    Complain(assignment.name + " is given twice. Several values go into one list, like '[\"a.tif\", \"b.tif\"]'.");
-  assignments.push_back(assignment);
+// A word that is neither an option nor NAME=VALUE. The shell has parted what belongs together, or a name is missing.
+void ReadLooseWord(const std::string& word, const std::string& previous, Settings& settings) {
+  const std::optional<Assignment> before = ReadPair(previous);
+  if (word.starts_with('=') || (before && before->text.empty()))
+    Complain("There are no blanks beside =: " + previous + word);
+  if (before && std::filesystem::exists(word))
+    Complain(word + " stands alone. A list of files is one word: " + before->name + "='[\"" + before->text + "\", \"" +
+             word + "\"]'");
+  if (before)
+    Complain(word + " stands alone. A value with blanks needs quotes: " + before->name + "=\"" + before->text + " " +
+             word + "\"");
+  settings.assignments.push_back({.name = {}, .text = word});  // the function tells the name
+}
+
+void ReadArgument(const std::string& word, const std::string& previous, Settings& settings) {
+  const std::optional<Assignment> assignment = ReadPair(word);
+  if (!assignment) return ReadLooseWord(word, previous, settings);
+  if (std::ranges::count(settings.assignments, assignment->name, &Assignment::name) > 0)
+    Complain(assignment->name + " is given twice. Several values go into one list, like '[\"a.tif\", \"b.tif\"]'.");
+  settings.assignments.push_back(*assignment);
+}
+
+void CheckOut(const Settings& settings) {
+  if (settings.function.empty())
+    Complain("Which function? render --list names them all, and render --help tells how to run one.");
+  if (ExampleOf("--" + settings.function)) Complain("Did you mean render --" + settings.function + "?");
+  if (settings.out.empty()) Complain("Which file is to be written? Name it with -o, as in -o out.tif.");
+  const std::filesystem::path folder = std::filesystem::path(settings.out).parent_path();
+  if (!folder.empty() && !std::filesystem::exists(folder))
+    Complain("-o " + settings.out + ": There is no folder " + folder.string() + ".");
 }
 
 }  // namespace
@@ -108,12 +214,15 @@ Settings ParseCommandLine(std::vector<std::string> all) {
   Words words(std::move(all));
   while (!words.AtEnd() && settings.task != Settings::Task::Help) {
     const std::string word = words.Next();
-    if (word.starts_with('-')) ReadOption(word, words, settings);
+    if (word.starts_with('-')) ReadOption(words.OptionIn(word), words, settings);
     else if (settings.function.empty()) settings.function = word;
-    else ReadAssignment(word, settings.assignments);
+    else ReadArgument(word, words.Previous(), settings);
   }
-  if (settings.task == Settings::Task::Help && !settings.function.empty()) settings.task = Settings::Task::List;
-  if (settings.task == Settings::Task::Render && (settings.function.empty() || settings.out.empty())) Complain(usage);
+  if (settings.task == Settings::Task::Help) {
+    if (settings.function.empty() && !words.AtEnd()) settings.function = words.Next();
+    if (!settings.function.empty()) settings.task = Settings::Task::List;
+  }
+  if (settings.task == Settings::Task::Render) CheckOut(settings);
   return settings;
 }
 

@@ -7,6 +7,7 @@
 #include "platform/pelmora/catalogs/Vectorization.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
+#include "platform/runtime/Path.h"
 
 namespace tovi::render {
 namespace {
@@ -38,8 +39,11 @@ ComPtr<IEnvelope> PlaceOfWindow(const PixelWindow& window, const Grid& grid) {
 }  // namespace
 
 bool AsksForFeatures(const Settings& settings, BasicRasterDataset& dataset) {
+  const String out = FromFileName(settings.out);
   const auto finder = ChainOf(dataset).function.Query<IVectorizationFunction>();
-  if (!finder || !IsFeatureFormat(FromFileName(settings.out))) return false;
+  if (!finder && EqualNoCase(ExtensionOf(out), u"gpkg"))
+    Warn(settings.out + " holds pixels, as the function makes no shapes. P2V makes points or polygons of pixels.");
+  if (!finder || !IsFeatureFormat(out)) return false;
   ComPtr<IFields> fields;
   ClearErrors();
   if (Succeeded(finder->GetFields(&fields))) return true;

@@ -5,6 +5,7 @@
 #include "apps/render/Messages.h"
 #include "functions/expression/PythonAdapterFunctionArguments.h"
 #include "platform/pelmora/function/FunctionCall.h"
+#include "platform/runtime/Similar.h"
 
 namespace tovi::render {
 namespace {
@@ -27,6 +28,14 @@ std::vector<String> NamesOf(const ArgumentRow& row) {
   for (const char16_t* name : {row.name, row.alias, row.jsonName})
     if (name && std::ranges::find(names, name) == names.end()) names.emplace_back(name);
   return names;
+}
+
+std::string NamedFunction::Help() const {
+  const auto basic = function.Query<BasicFunction>();
+  if (basic && basic->About().help) return ToUtf8(basic->About().help);
+  BString description;
+  function->get_Description(&description);
+  return ToUtf8(description);
 }
 
 std::span<const ArgumentRow> NamedFunction::OwnRows() const {
@@ -77,9 +86,15 @@ const ArgumentRow* NamedFunction::Row(TextView argument) const {
 }
 
 std::string NamedFunction::NoSuchArgument(TextView argument) const {
+  std::vector<String> names;
   std::vector<std::string> known;
-  for (const ArgumentRow* row : Rows()) known.push_back(ToUtf8(row->name));
-  return name + " has no argument " + ToUtf8(argument) + ". It has " + Listed(known) + ".";
+  for (const ArgumentRow* row : Rows()) {
+    std::ranges::copy(NamesOf(*row), std::back_inserter(names));
+    known.push_back(ToUtf8(row->name));
+  }
+  const String meant = MostSimilar(argument, names);
+  return name + " has no argument " + ToUtf8(argument) + ". " +
+         (meant.empty() ? "" : "Did you mean " + ToUtf8(meant) + "? ") + "It has " + Listed(known) + ".";
 }
 
 std::optional<NamedFunction> FindFunction(const std::string& name) {
@@ -92,9 +107,17 @@ std::optional<NamedFunction> FindFunction(const std::string& name) {
 }
 
 NamedFunction RequireFunction(const std::string& name) {
-  const std::optional<NamedFunction> found = FindFunction(name);
-  if (!found) Complain("There is no function " + name + ". See render --list.");
-  return *found;
+  if (const std::optional<NamedFunction> found = FindFunction(name)) return *found;
+  if (name.find_first_of("./") != std::string::npos) Complain(name + ": There is no such file.");
+  std::vector<String> names;
+  std::vector<std::string> meant;
+  for (const NamedFunction& each : AllFunctions()) {
+    names.push_back(FromUtf8(each.name));
+    if (FindNoCase(FromUtf8(each.Help()), FromUtf8(name)) >= 0) meant.push_back(each.name);
+  }
+  if (const String similar = MostSimilar(FromUtf8(name), names); !similar.empty()) meant = {ToUtf8(similar)};
+  Complain("There is no function " + name + ". " +
+           (meant.empty() ? "render --list names them all." : "Did you mean " + Listed(meant) + "?"));
 }
 
 // Not every function is registered in the functions' category, so the classes themselves are asked.

@@ -18,6 +18,8 @@ struct NamedFunction {
   ComPtr<IRasterFunction> function;
   ComPtr<BasicFunctionArguments> arguments;
 
+  // What it does, in a line.
+  std::string Help() const;
   // Those of the arguments' class, or the function's own when it has no such class, and those that were asked for. A
   // function of several rasters also has those that tell how their slices meet.
   std::vector<const ArgumentRow*> Rows() const;
@@ -26,7 +28,7 @@ struct NamedFunction {
   void AskForParameters();
   // The argument that has this among its names, in any letter case; null when there is none.
   const ArgumentRow* Row(TextView argument) const;
-  // "Slope has no argument Z. It has …"
+  // "Slope has no argument ZFactr. Did you mean ZFactor? It has …"
   std::string NoSuchArgument(TextView argument) const;
 
  private:
@@ -37,7 +39,7 @@ struct NamedFunction {
 };
 
 std::optional<NamedFunction> FindFunction(const std::string& name);
-// Complains when there is none.
+// Complains when there is none, and tells which one may be meant.
 NamedFunction RequireFunction(const std::string& name);
 // In the order of the alphabet.
 std::vector<NamedFunction> AllFunctions();

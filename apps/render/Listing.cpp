@@ -2,49 +2,107 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <filesystem>
+#include <sstream>
 
 #include "apps/render/Functions.h"
+#include "apps/render/Messages.h"
+#include "apps/render/Templates.h"
 #include "apps/render/Values.h"
 
 namespace tovi::render {
 namespace {
 
-void PrintLine(const std::string& name, const std::string& text) {
-  std::printf("%-28s %s\n", name.c_str(), text.c_str());
+// Letters, not bytes.
+std::size_t WidthOf(const std::string& text) {
+  return static_cast<std::size_t>(std::ranges::count_if(text, [](char c) { return (c & 0xC0) != 0x80; }));
 }
 
-void PrintArgument(const ArgumentRow& row) {
-  PrintLine(ToUtf8(row.name), ToUtf8(HelpOf(row)));
-  std::string text = IsNeeded(row) ? "required; " : row.need == Need::Depends ? "sometimes required; " : "";
-  text += row.choices.empty() ? ToUtf8(Expected(row)) : "a choice";
+// In lines of up to 80 letters. Those after the first one begin with more blanks.
+void PrintWrapped(std::size_t indent, std::size_t indentOfOthers, const std::string& text) {
+  constexpr std::size_t longest = 80;
+  std::string line(indent, ' '), word;
+  bool isFirstWord = true;
+  for (std::istringstream words(text); words >> word; isFirstWord = false) {
+    if (!isFirstWord && WidthOf(line) + 1 + WidthOf(word) > longest) {
+      std::puts(line.c_str());
+      line.assign(indentOfOthers, ' ');
+      isFirstWord = true;
+    }
+    line += (isFirstWord ? "" : " ") + word;
+  }
+  std::puts(line.c_str());
+}
+
+std::string LabelOf(const Choice& choice) { return ToUtf8(choice.name) + " (" + std::to_string(choice.value) + ")"; }
+
+// "SlopeType: one of Degrees (1), PercentRise (2); default Degrees", and under it what the argument does. Choices that
+// need an explanation have lines of their own.
+void PrintArgument(const ArgumentRow& row, const std::string& name) {
+  constexpr std::size_t indent = 2, indentOfHelp = 6, indentOfMore = 10;
+  const auto isExplained = [](const Choice& choice) { return choice.help != nullptr; };
+  const bool areExplained = std::ranges::any_of(row.choices, isExplained);
+  std::string text = name + ": " + (areExplained ? "one of those below" : ToUtf8(Expected(row)));
   if (const String fallback = DefaultOf(row); !fallback.empty()) text += "; default " + ToUtf8(fallback);
-  for (const String& name : NamesOf(row))
-    if (name != row.name) text += "; also called " + ToUtf8(name);
-  PrintLine("", text);
-  for (const Choice& choice : row.choices)
-    std::printf("%33d  %s%s\n", choice.value, ToUtf8(choice.name).c_str(),
-                choice.help ? (": " + ToUtf8(choice.help)).c_str() : "");
+  for (const String& other : NamesOf(row))
+    if (other != row.name && name == ToUtf8(row.name)) text += "; also called " + ToUtf8(other);
+  PrintWrapped(indent, indentOfMore, text);
+  PrintWrapped(indentOfHelp, indentOfHelp, ToUtf8(HelpOf(row)));
+  if (!areExplained) return;
+  std::vector<std::string> others;
+  for (const Choice& choice : row.choices) {
+    if (isExplained(choice)) PrintWrapped(indentOfHelp, indentOfMore, LabelOf(choice) + ": " + ToUtf8(choice.help));
+    else others.push_back(LabelOf(choice));
+  }
+  if (!others.empty()) PrintWrapped(indentOfHelp, indentOfMore, Listed(others));
+}
+
+// How a value of the argument may look in a command.
+std::string SampleOf(const ArgumentRow& row) {
+  if (!row.choices.empty()) return ToUtf8(row.choices.front().name);
+  switch (row.kind) {
+    case ArgumentKind::Raster:
+    case ArgumentKind::RasterInfo: return "in.tif";
+    case ArgumentKind::Rasters: return "'[\"a.tif\", \"b.tif\"]'";
+    case ArgumentKind::Table: return "shapes.gpkg";
+    case ArgumentKind::SpatialReference: return "EPSG:3857";
+    default: return "…";
+  }
+}
+
+void ListVariables(IRasterFunctionTemplate& chain) {
+  std::puts("A template of functions. Its variables:");
+  for (const auto& [name, rows] : RowsOfVariables(chain)) {
+    if (rows.empty()) std::printf("  %s\n", ToUtf8(name).c_str());
+    else PrintArgument(*rows.front(), ToUtf8(name));
+  }
 }
 
 }  // namespace
 
 void ListFunctions() {
-  for (const NamedFunction& each : AllFunctions()) {
-    BString title;
-    each.function->get_Name(&title);
-    PrintLine(each.name, ToUtf8(title));
-  }
+  for (const NamedFunction& each : AllFunctions()) std::printf("%-28s %s\n", each.name.c_str(), each.Help().c_str());
 }
 
 void ListArguments(const std::string& function) {
+  if (std::filesystem::is_regular_file(function)) return ListVariables(*LoadTemplate(function));
   const NamedFunction found = RequireFunction(function);
-  BString title, description;
-  found.function->get_Name(&title);
-  found.function->get_Description(&description);
-  std::printf("%s\n%s\n\n", ToUtf8(title).c_str(), ToUtf8(description).c_str());
-  std::vector<const ArgumentRow*> rows = found.Rows();
-  std::stable_partition(rows.begin(), rows.end(), [](const ArgumentRow* row) { return IsNeeded(*row); });
-  for (const ArgumentRow* row : rows) PrintArgument(*row);
+  const std::vector<const ArgumentRow*> rows = found.Rows();
+  std::string example = "render " + found.name;
+  for (const ArgumentRow* row : rows)
+    if (IsNeeded(*row)) example += " " + ToUtf8(row->name) + "=" + SampleOf(*row);
+  PrintWrapped(0, 0, found.Help());
+  std::printf("\n    %s -o out.tif\n", example.c_str());
+  const auto print = [&](const char* heading, auto&& belongs) {
+    if (std::ranges::none_of(rows, belongs)) return;
+    std::printf("\n%s:\n", heading);
+    for (const ArgumentRow* row : rows)
+      if (belongs(row)) PrintArgument(*row, ToUtf8(row->name));
+  };
+  const auto isOptional = [](const ArgumentRow* row) { return !IsNeeded(*row) && row->need != Need::Depends; };
+  print("Required", [](const ArgumentRow* row) { return IsNeeded(*row); });
+  print("Sometimes required", [](const ArgumentRow* row) { return !IsNeeded(*row) && row->need == Need::Depends; });
+  print("Optional", isOptional);
 }
 
 }  // namespace tovi::render

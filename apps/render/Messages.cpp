@@ -1,19 +1,55 @@
 #include "apps/render/Messages.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <stdexcept>
 
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi::render {
+namespace {
+
+// The line without the message of the code; empty when it ends with another one.
+TextView ContextOf(TextView line, HRESULT code) {
+  const TextView message = RasterErrorMessage(code);
+  return line.ends_with(message) ? line.substr(0, line.size() - message.size()) : TextView();
+}
+
+// What may be meant by a name that is no file's.
+String ExplainMissing(const String& line) {
+  const TextView name = TextView(line).substr(0, line.rfind(u": "));
+  if (name.find_first_of(u"*?") != TextView::npos) return String(name) + u": No file has such a name.";
+  const std::vector<String> words = Split(name, u", ");
+  const auto isFile = [](const String& word) { return word.find(u'.') != String::npos; };
+  const bool isList = words.size() > 1 && std::ranges::all_of(words, isFile);
+  return isList ? line + uR"( A list is written '["a.tif", "b.tif"]'.)" : line;
+}
+
+// Each function on the way up has put a line in front, often without a message of its own. Of such lines only the one
+// next to the cause is shown, for the argument that it names. A file that is missing speaks for itself.
+String ForPeople(const String& error) {
+  const std::vector<String> lines = Split(error, u"\n");
+  String shown = lines.back();
+  if (lines.size() > 1 && !ContextOf(shown, E_FILE_NOT_FOUND).empty()) return ExplainMissing(shown);
+  bool isNamed = false;
+  for (std::size_t i = lines.size() - 1; i-- > 0; isNamed = true) {
+    TextView context;
+    for (const HRESULT code : {E_FAIL, E_PENDING, E_INVALIDARG, E_NOINTERFACE})
+      if (context.empty()) context = ContextOf(lines[i], code);
+    if (context.empty()) shown = lines[i] + u"\n" + shown;
+    else if (!isNamed) shown = String(context) + shown;
+  }
+  return shown;
+}
+
+}  // namespace
 
 void Warn(const std::string& message) { std::fprintf(stderr, "render: Warning: %s\n", message.c_str()); }
 
 void Complain(const std::string& message) { throw std::runtime_error(message); }
 
 std::string LibraryError(HRESULT result) {
-  const String text = ErrorText();
-  if (!text.empty()) return ToUtf8(text);
+  if (const String text = ErrorText(); !text.empty()) return ToUtf8(ForPeople(text));
   const char16_t* const meaning = RasterErrorMessage(result);
   return ToUtf8(meaning ? meaning : RasterErrorMessage(E_FAIL));
 }

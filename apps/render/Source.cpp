@@ -1,5 +1,6 @@
 #include "apps/render/Source.h"
 
+#include <algorithm>
 #include <filesystem>
 
 #include "apps/render/Functions.h"
@@ -7,6 +8,7 @@
 #include "apps/render/Templates.h"
 #include "apps/render/Values.h"
 #include "platform/host/rasters/DatasetInterfaces.h"
+#include "platform/pelmora/function/ArgumentValues.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 
@@ -67,9 +69,24 @@ ComPtr<BasicRasterDataset> OpenChain(const Settings& settings) {
   return dataset;
 }
 
+// "DEM=elevation.tif" for a word that stands there without the name of its argument.
+void RefuseLooseWords(const Settings& settings) {
+  const auto loose = std::ranges::find(settings.assignments, std::string(), &Assignment::name);
+  if (loose == settings.assignments.end()) return;
+  if (!FindFunction(settings.function) && FindFunction(loose->text))
+    Complain("The function comes first, as in render " + loose->text + " NAME=" + settings.function + " -o OUT.");
+  std::string name = "NAME";
+  if (!std::filesystem::is_regular_file(settings.function))
+    for (const ArgumentRow* row : RequireFunction(settings.function).Rows())
+      if (IsNeeded(*row) && name == "NAME") name = ToUtf8(row->name);
+  Complain(loose->text + " stands alone. Write what it is for, as in " + name + "=" + loose->text + ". render " +
+           settings.function + " --help names the arguments.");
+}
+
 }  // namespace
 
 ComPtr<BasicRasterDataset> OpenSource(const Settings& settings) {
+  RefuseLooseWords(settings);
   if (IsFunctionDatasetFile(FromFileName(settings.function))) return OpenChain(settings);
   return std::filesystem::is_regular_file(settings.function) ? BindTemplate(settings) : BindFunction(settings);
 }

@@ -1,7 +1,6 @@
 #include "apps/render/Templates.h"
 
 #include <algorithm>
-#include <map>
 #include <set>
 
 #include "apps/render/Functions.h"
@@ -53,21 +52,6 @@ std::vector<String> NamesOfVariable(IRasterFunctionVariable& variable) {
   std::vector<String> names = ElementsOf(aliases);
   names.emplace_back(name.Text());
   return names;
-}
-
-// For each name of a variable the arguments that it stands for: none where it is an element of a list.
-using VariableRows = std::map<String, std::vector<const ArgumentRow*>, StringLess>;
-
-VariableRows RowsOfVariables(IRasterFunctionTemplate& chain) {
-  VariableRows rows;
-  ComPtr<IArray> variables;
-  chain.get_Variables(&variables);
-  for (const auto& element : ElementsOf(variables))
-    for (const String& name : NamesOfVariable(*element.Query<IRasterFunctionVariable>())) rows.try_emplace(name);
-  for (const Place& place : PlacesIn(&chain))
-    if (const auto variable = place.Variable())
-      for (const String& name : NamesOfVariable(*variable)) rows[name].push_back(place.row);
-  return rows;
 }
 
 // A variable has one value, which must suit every argument that it stands for.
@@ -150,6 +134,18 @@ ComPtr<IRasterFunctionTemplate> LoadTemplate(const std::string& path) {
   const DocumentFolder folder(FolderOf(FullPath(file)));  // where modules are looked for
   WarnOfMembers(Variant(ParseJSONObject(text)));
   return chain;
+}
+
+VariableRows RowsOfVariables(IRasterFunctionTemplate& chain) {
+  VariableRows rows;
+  ComPtr<IArray> variables;
+  chain.get_Variables(&variables);
+  for (const auto& element : ElementsOf(variables))
+    for (const String& name : NamesOfVariable(*element.Query<IRasterFunctionVariable>())) rows.try_emplace(name);
+  for (const Place& place : PlacesIn(&chain))
+    if (const auto variable = place.Variable())
+      for (const String& name : NamesOfVariable(*variable)) rows[name].push_back(place.row);
+  return rows;
 }
 
 ComPtr<IRasterFunctionArguments> ValuesOfVariables(IRasterFunctionTemplate& chain,

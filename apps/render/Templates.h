@@ -2,6 +2,8 @@
 // that argument's row says how it is read.
 #pragma once
 
+#include <map>
+
 #include "apps/render/CommandLine.h"
 #include "platform/pelmora/function/Arguments.h"
 #include "platform/pelmora/function/Template.h"
@@ -10,6 +12,10 @@ namespace tovi::render {
 
 // The template in a file. Warns of what the library passes over in it.
 ComPtr<IRasterFunctionTemplate> LoadTemplate(const std::string& path);
+
+// For each name of a variable the arguments that it stands for: none where it is an element of a list.
+using VariableRows = std::map<String, std::vector<const ArgumentRow*>, StringLess>;
+VariableRows RowsOfVariables(IRasterFunctionTemplate& chain);
 
 // The values that a template is bound with. Complains of names that are no variable and of values that do not fit.
 ComPtr<IRasterFunctionArguments> ValuesOfVariables(IRasterFunctionTemplate& chain,

@@ -17,11 +17,10 @@ struct IArgStatisticsFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "01319911-4C27-4043-B374-47402BAFE762"_guid;
   ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters, .alias = u"Raster",
            .help = u"The rasters whose bands are compared, or a multidimensional one whose slices are.")
-  ARGUMENT(toviArgStatisticsType, ArgStatisticsType, .choices = argStatisticsTypes, .putsAny = true,
-           .acceptsNames = true, .whenAbsent = S_OK,
-           .help =
-               u"Where the largest, smallest, middle or wanted value of a pixel is: its position from 0, or with Value "
-               u"its date or depth. Duration and RangeCount count values.")
+  ARGUMENT(
+      toviArgStatisticsType, ArgStatisticsType, .choices = argStatisticsTypes, .putsAny = true, .acceptsNames = true,
+      .whenAbsent = S_OK,
+      .help = u"What is told of the values of a pixel. Positions count from 0, in the order of the rasters or slices.")
   ARGUMENT(
       std::int32_t, UndefinedClass, .fallback = 100, .whenAbsent = S_OK,
       .help = u"The number for pixels where several positions tie or none has a value; below 0 they become NoData.")

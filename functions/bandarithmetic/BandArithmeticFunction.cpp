@@ -169,6 +169,7 @@ constexpr FunctionClass about{
     .name = u"BandArithmeticFunction",
     .title = u"Band Arithmetic Function",
     .description = u"Calculates indexes using the inbuilt formulae or user-defined expression.",
+    .help = u"NDVI, EVI, NDWI and other indices of bands, or a formula of your own.",
     .make = MakeFunction<BandArithmeticFunction>,
     .documentVersion = 5,
     .withheld = bandDescriptions,

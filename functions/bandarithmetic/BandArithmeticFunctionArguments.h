@@ -75,7 +75,7 @@ inline constexpr Choice bandArithmeticMethods[] = {
 
 struct IBandArithmeticFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "9F61EE8E-8B7F-43ED-B59A-3D866BDF3F10"_guid;
-  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(IUnknown*, Raster, .help = u"An image with the bands that the index needs.")
   ARGUMENT(toviBandArithmeticMethod, Method, .fallback = toviMethodNDVI, .choices = bandArithmeticMethods,
            .whenAbsent = S_OK,
            .help =

@@ -57,6 +57,7 @@ constexpr FunctionClass about{
     .name = u"ContinuumRemovalFunction",
     .title = u"Continuum Removal Function",
     .description = u"Continuum Removal Function",
+    .help = u"Shows how deeply each wavelength is absorbed, whatever the brightness.",
     .make = MakeFunction<ContinuumRemovalFunction>,
     .streamVersions = {{21, 1}},
 };

@@ -100,6 +100,7 @@ constexpr FunctionClass about{
     .name = u"CreateColorCompositeFunction",
     .title = u"Create Color Composite Function",
     .description = u"Calculates indexes for red, green and blue bands using the user-defined expressions.",
+    .help = u"Shows three bands, or formulas of bands, as red, green and blue.",
     .make = MakeFunction<CreateColorCompositeFunction>,
     .withheld = withheld,
     .pixelType = rstF32,

@@ -78,6 +78,7 @@ constexpr FunctionClass about{
     .name = u"DodgingFunction",
     .title = u"Dodging (Color Balancing) Function",
     .description = u"Performs color balancing using Dodging technique.",
+    .help = u"Balances the colours of images in a mosaic, by a table of statistics.",
     .make = MakeFunction<DodgingFunction>,
     .arguments = IDodgingFunctionArguments::iid,
     .dataType = c_value_Processed,

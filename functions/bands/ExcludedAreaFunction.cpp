@@ -164,6 +164,7 @@ constexpr FunctionClass about{
     .name = u"ExcludedAreaFunction",
     .title = u"Excluded Area Function",
     .description = u"Generates excluded area (for color correction) using color thresholds.",
+    .help = u"Masks pixels that are too bright, too dark or of too strong a colour.",
     .make = MakeFunction<ExcludedAreaFunction>,
     .arguments = IExcludedAreaFunctionArguments::iid,
     .withheld = withheld,

@@ -108,7 +108,10 @@ HRESULT ExtractBandFunction::ReorderRasterBands(const Binding& binding, const st
                        u"from 1 to %d.",
                        count - 1, count));
     Log("missing band, add source index = " + std::to_string(std::min(band, count - 1)));
-    band = std::clamp(band, 0, count - 1);
+    const std::int32_t taken = std::clamp(band, 0, count - 1);
+    binding.Warn(
+        FormatString(u"BandIDs count from 0 to %d. There is no band %d, so %d is taken.", count - 1, band, taken));
+    band = taken;
   }
   m_input.raster = m_input.raster->WithBands(bands);
   Log("result band IDs count = " + std::to_string(bands.size()));
@@ -130,6 +133,7 @@ constexpr FunctionClass about{
     .name = u"ExtractBandFunction",
     .title = u"Extract Band Function",
     .description = u"Reorders or extracts bands from a raster.",
+    .help = u"Picks bands of an image, in any order.",
     .make = MakeFunction<ExtractBandFunction>,
     .arguments = IExtractBandFunctionArguments2::iid,
 };

@@ -21,7 +21,7 @@ inline constexpr Choice extractBandMethods[] = {
 
 struct IExtractBandFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "8DE0F45A-83D0-4B7B-87AD-69ACA8C11080"_guid;
-  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(IUnknown*, Raster, .help = u"An image of several bands.")
   // An array counts bands from 0, a text or a catalog's field from 1. So that Resolve can tell them apart, it gets the
   // value unconverted, as it gets a raster.
   ARGUMENT(ILongArray*, BandIDs, .acceptsNumbers = true, .resolvesAs = ArgumentKind::Raster,

@@ -115,6 +115,7 @@ constexpr FunctionClass about{
     .name = u"GCS360Function",
     .title = u"GCS 360 Function",
     .description = u"Wrap around a world raster in 360 degrees.",
+    .help = u"Repeats a raster of the whole world beyond its edges.",
     .make = MakeFunction<GCS360Function>,
     .arguments = IGCS360FunctionArguments::iid,
     .documentVersion = 8,

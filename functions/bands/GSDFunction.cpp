@@ -175,6 +175,7 @@ constexpr FunctionClass about{
     .name = u"GSDFunction",
     .title = u"GSD Function",
     .description = u"Compute GSD.",
+    .help = u"How much ground each pixel covers, in metres.",
     .make = MakeFunction<GSDFunction>,
     .documentVersion = 11,
 };

@@ -82,6 +82,7 @@ constexpr FunctionClass about{
     .name = u"GrayscaleFunction",
     .title = u"Grayscale Function",
     .description = u"Converts a multiband raster into a grayscale raster.",
+    .help = u"Turns the bands of an image into one grey band.",
     .make = MakeFunction<GrayscaleFunction>,
     .arguments = IGrayscaleFunctionArguments::iid,
     .withheld = bandDescriptions,

@@ -122,6 +122,7 @@ constexpr FunctionClass about{
     .name = u"KauthThomasFunction",
     .title = u"Tasseled Cap Function",
     .description = u"Performs a Tasseled Cap (Kauth-Thomas) transformation for certain multispectral datasets",
+    .help = u"Tasseled cap: brightness, greenness and wetness of satellite images.",
     .make = MakeFunction<KauthThomasFunction>,
     .takesRaster = true,
     .documentVersion = 5,

@@ -96,6 +96,7 @@ constexpr FunctionClass about{
     .name = u"LabelBadBandsFunction",
     .title = u"Label Bad Band Function",
     .description = u"Label bad bands in an HSI image.",
+    .help = u"Marks bands of a hyperspectral image as bad.",
     .make = MakeFunction<LabelBadBandsFunction>,
     .arguments = ILabelBadBandsFunctionArguments::iid,
     .documentVersion = 350,

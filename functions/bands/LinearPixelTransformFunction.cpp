@@ -94,6 +94,7 @@ constexpr FunctionClass about{
     .name = u"LinearPixelTransformFunction",
     .title = u"Linear Pixel Transform Function",
     .description = u"Linear Pixel Transform Function",
+    .help = u"Mixes bands by a matrix, with numbers added before and after.",
     .make = MakeFunction<LinearPixelTransformFunction>,
     .arguments = ILinearPixelTransformFunctionArguments::iid,
     .documentVersion = 11,

@@ -119,6 +119,7 @@ constexpr FunctionClass about{
     .title = u"Mask Function",
     .description =
         u"Creates NoData by defining a range of pixel values. Any values outside the range will be returned as NoData.",
+    .help = u"Makes values NoData: listed ones, or all outside a range.",
     .make = MakeFunction<MaskFunction>,
     .arguments = IMaskFunctionArguments::iid,
 };

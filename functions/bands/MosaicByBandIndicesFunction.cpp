@@ -107,6 +107,7 @@ constexpr FunctionClass about{
     .name = u"MosaicByBandIndicesFunction",
     .title = u"Mosaic Rasters By Band Indices",
     .description = u"Mosaic a set of rasters based on the band indices.",
+    .help = u"Mosaic that shows at each pixel the image with the highest index.",
     .make = MakeFunction<MosaicByBandIndicesFunction>,
     .arguments = IMosaicByBandIndicesFunctionArguments::iid,
     .documentVersion = 350,

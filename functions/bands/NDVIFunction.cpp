@@ -140,6 +140,7 @@ constexpr FunctionClass about{
     .description =
         u"Calculates the Normalized Vegetation Differential Index (NDVI) values using a two-band raster consisting of "
         u"the Red and near infrared bands.",
+    .help = u"NDVI, the vegetation index, on a scale from 0 to 200 or from -1 to 1.",
     .make = MakeFunction<NDVIFunction>,
     .withheld = bandDescriptions,
 };

@@ -7,7 +7,7 @@ namespace tovi {
 
 struct INDVIFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "B8C15BA4-ED8C-4E85-9166-F4F149CC3170"_guid;
-  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(IUnknown*, Raster, .help = u"An image with a band of red light and one of near infrared.")
   ARGUMENT(std::int32_t, VisibleBandID, .fallback = noBand, .isUnset = true,
            .help =
                u"The band of red light, counted from 0; without it the band is found by its name or wavelength, or is "
@@ -40,7 +40,9 @@ struct INDVIFunctionArguments2 : Interface<INDVIFunctionArguments> {
 struct INDVIFunctionArguments3 : Interface<INDVIFunctionArguments2> {
   static constexpr GUID iid = "FDAF4A17-AC0A-4CC7-9E95-EE022FC0D928"_guid;
   ARGUMENT(bool, ScientificOutput, .putsShort = true,
-           .help = u"Whether pixels hold the index itself, from -1 to 1, instead of whole numbers from 0 to 200.")
+           .help =
+               u"Whether pixels hold the index itself, from -1 to 1. Otherwise they are whole numbers from 0 to 200, "
+               u"where 100 stands for 0.")
 };
 
 }  // namespace tovi

@@ -39,6 +39,7 @@ constexpr FunctionClass about{
     .description =
         u"Enhances the spatial resolution of a multiband image by fusing it with a higher-resolution panchromatic "
         u"image.",
+    .help = u"Pansharpening by the Gram-Schmidt method.",
     .make = MakeFunction<PanSharpenGramSchmidtFunction>,
     .arguments = IPanSharpenGramSchmidtFunctionArguments::iid,
     .documentVersion = 5,

@@ -32,6 +32,7 @@ constexpr FunctionClass about{
     .description =
         u"Enhances the spatial resolution of a multiband image by fusing it with a higher-resolution panchromatic "
         u"image.",
+    .help = u"Sharpens a colour image by a finer grey one.",
     .make = MakeFunction<PansharpeningFunction>,
     .arguments = IPansharpeningFunctionArguments2::iid,
     .withheld = withheld,

@@ -196,6 +196,7 @@ constexpr FunctionClass about{
     .name = u"SubsetBandsFunction",
     .title = u"Subset Bands Function",
     .description = u"Extract bands from a raster by ranges or/and lists.",
+    .help = u"Picks bands by numbers, ranges of wavelengths or names.",
     .make = MakeFunction<SubsetBandsFunction>,
     .arguments = ISubsetBandsFunctionArguments2::iid,
     .streamVersions = {{12, 1}},

@@ -15,7 +15,7 @@ inline constexpr Choice subsetBandsMethods[] = {
 
 struct ISubsetBandsFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "6A5891BA-988D-4441-9FAE-282110CE42C7"_guid;
-  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(IUnknown*, Raster, .help = u"An image of several bands.")
   ARGUMENT(toviSubsetBandsMethod, Method, .choices = subsetBandsMethods, .whenAbsent = S_OK,
            .help = u"Whether Bands holds numbers of bands, wavelengths or names.")
   ARGUMENT(String, Bands, .whenAbsent = S_OK, .need = Need::Depends,

@@ -102,6 +102,7 @@ constexpr FunctionClass about{
     .title = u"CCDC Function",
     .description =
         u"Evaluates changes in pixel values over time using the Continuous Change Detection and Classification method.",
+    .help = u"Finds when land changed in a long time series of images (CCDC).",
     .make = MakeFunction<CCDCFunction>,
     .arguments = ICCDCFunctionArguments::iid,
     .documentVersion = 11,

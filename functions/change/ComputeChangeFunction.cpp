@@ -241,6 +241,7 @@ constexpr FunctionClass about{
     .name = u"ComputeChangeFunction",
     .title = u"Compute Change Function",
     .description = u"Can compute the change or difference between two rasters using different methods.",
+    .help = u"What changed between two images: differences, or from class to class.",
     .make = MakeFunction<ComputeChangeFunction>,
     .arguments = IComputeChangeFunctionArguments3::iid,
     .documentVersion = 11,

@@ -15,8 +15,12 @@ enum class ComputeChangeMethod : std::int32_t {
   BandOfLargestChange,
 };
 inline constexpr Choice computeChangeMethods[] = {
-    {u"Difference", 0}, {u"RelativeDifference", 1},  {u"ClassTransition", 2}, {u"EuclideanDistance", 3},
-    {u"Angle", 4},      {u"BandOfLargestChange", 5},
+    {u"Difference", 0, u"the later value minus the earlier one"},
+    {u"RelativeDifference", 1, u"the difference as a share of the larger value"},
+    {u"ClassTransition", 2, u"from which class to which"},
+    {u"EuclideanDistance", 3, u"between the values of all bands"},
+    {u"Angle", 4, u"between the spectra, in radians"},
+    {u"BandOfLargestChange", 5, u"its number, counted from 0"},
 };
 
 // Which pairs of classes have an output class of their own. The others share one.

@@ -164,6 +164,7 @@ constexpr FunctionClass about{
     .name = u"DetectChangeFunction",
     .title = u"Detect Change Function",
     .description = u"Detect change using change analysis raster",
+    .help = u"Dates or counts the changes that CCDC or LandTrendr found.",
     .make = MakeFunction<DetectChangeFunction>,
     .arguments = IDetectChangeFunctionArguments::iid,
     .documentVersion = 11,

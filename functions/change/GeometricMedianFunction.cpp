@@ -210,6 +210,7 @@ constexpr FunctionClass about{
     .name = u"GeometricMedianFunction",
     .title = u"Geometric Median Function",
     .description = u"Geometric median valued images.",
+    .help = u"Cloudless composite: the median of many images, all bands together.",
     .make = MakeFunction<GeometricMedianFunction>,
     .arguments = IGeometricMedianFunctionArguments::iid,
     .documentVersion = 11,

@@ -197,6 +197,7 @@ constexpr FunctionClass about{
     .name = u"GradientFunction",
     .title = u"Gradient Function",
     .description = u"Computes gradient on a given dimension.",
+    .help = u"How fast values change from pixel to pixel, or over time or depth.",
     .make = MakeFunction<GradientFunction>,
     .arguments = IGradientFunctionArguments::iid,
     .documentVersion = 11,

@@ -119,6 +119,7 @@ constexpr FunctionClass about{
     .description =
         u"Evaluates changes in pixel values over time using the Landsat-based detection of trends in "
         u"disturbance and recovery method.",
+    .help = u"Finds lasting changes in a yearly time series (LandTrendr).",
     .make = MakeFunction<LandTrendrFunction>,
     .arguments = ILandTrendrFunctionArguments::iid,
     .documentVersion = 11,

@@ -171,6 +171,7 @@ constexpr FunctionClass about{
     .name = u"ClassifyFunction",
     .title = u"Classify Function",
     .description = u"Classifies pixels or segments and assigns each pixel to a class.",
+    .help = u"Classifies an image: land cover and other classes by a trained model.",
     .make = MakeFunction<ClassifyFunction>,
     .arguments = IClassifyFunctionArguments2::iid,
     .documentVersion = 6,

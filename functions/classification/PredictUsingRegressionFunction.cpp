@@ -185,6 +185,7 @@ constexpr FunctionClass about{
     .name = u"PredictUsingRegressionFunction",
     .title = u"Predict Using Regression Function",
     .description = u"Predict pixel values using a trained regression model.",
+    .help = u"Predicts a number for each pixel by a trained regression.",
     .make = MakeFunction<PredictUsingRegressionFunction>,
     .arguments = IPredictUsingRegressionFunctionArguments2::iid,
     .documentVersion = 11,

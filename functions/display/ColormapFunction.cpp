@@ -54,6 +54,7 @@ constexpr FunctionClass about{
     .description =
         u"Transforms the pixel values to display the raster data as either a grayscale or a red, green, blue (RGB) "
         u"image, based on a color map or a color ramp.",
+    .help = u"Gives values colours: heights, classes and other measurements.",
     .make = MakeFunction<ColormapFunction>,
     .arguments = IColormapFunctionArguments::iid,
     .withheld = bandDescriptions,

@@ -18,7 +18,7 @@ struct IColormapFunctionArguments : ArgumentsInterface {
   ARGUMENT(IRasterColormap*, Colormap, .texts = colormapNames, .resolves = false, .need = Need::Depends,
            .help = u"The colour of each value; it counts before all other ways to give colours.")
   ARGUMENT_ROW(String, ColormapFile, .resolves = false, .need = Need::Depends,
-               .help = u"The file that the colours were read from; a function reads Colormap, not this file.")
+               .help = u"A file of colours, as some documents name it; Colormap takes a file, too.")
   ARGUMENT_PUT(String, put_ColormapFile, ColormapFile)
   ARGUMENT_ROW(String, ColorRampName, .texts = colorRampNames, .resolves = false, .need = Need::Depends,
                .help = u"The colours by the name of a known ramp; it counts before ColorRamp.")

@@ -70,6 +70,7 @@ constexpr FunctionClass about{
     .name = u"ColormapToRGBFunction",
     .title = u"Colormap To RGB Function",
     .description = u"Converts a single-band raster with a color map, to a three-band (red, green, and blue) raster.",
+    .help = u"Turns a raster with a colour table into red, green and blue bands.",
     .make = MakeFunction<ColormapToRGBFunction>,
     .withheld = withheld,
     .dataType = c_value_Processed,

@@ -114,6 +114,7 @@ constexpr FunctionClass about{
     .name = u"ColorspaceConversionFunction",
     .title = u"Color Model Conversion Function",
     .description = u"Converts between color models, for example RGB to HSV.",
+    .help = u"Converts colours from RGB to hue, saturation and value, or back.",
     .make = MakeFunction<ColorspaceConversionFunction>,
     .arguments = IColorspaceConversionFunctionArguments::iid,
     .withheld = bandDescriptions,

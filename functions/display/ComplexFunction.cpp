@@ -153,6 +153,7 @@ constexpr FunctionClass about{
     .name = u"ComplexFunction",
     .title = u"Complex Function",
     .description = u"Computes magnitude of complex values.",
+    .help = u"Amplitude, intensity or phase of complex numbers, as in radar images.",
     .make = MakeFunction<ComplexFunction>,
     .takesRaster = true,
 };

@@ -136,6 +136,7 @@ constexpr FunctionClass about{
     .name = u"CompositeBandFunction",
     .title = u"Composite Band Function",
     .description = u"Combines rasters to form a multiband raster.",
+    .help = u"Stacks several rasters as the bands of one.",
     .make = MakeFunction<CompositeBandFunction>,
     .takesRaster = true,
     .withheld = withheld,

@@ -219,6 +219,7 @@ constexpr FunctionClass about{
     .name = u"ConstantFunction",
     .title = u"Constant Function",
     .description = u"Creates a virtual raster with one fixed value for all its pixels.",
+    .help = u"A raster with the same number everywhere.",
     .make = MakeFunction<ConstantFunction>,
     .arguments = IConstantFunctionArguments2::iid,
     .withheld = withheld,

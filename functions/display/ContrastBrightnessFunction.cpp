@@ -69,6 +69,7 @@ constexpr FunctionClass about{
     .name = u"ContrastBrightnessFunction",
     .title = u"Contrast And Brightness Function",
     .description = u"Adjusts the raster contrast and brightness.",
+    .help = u"Changes the contrast and the brightness of an image of 8 bits.",
     .make = MakeFunction<ContrastBrightnessFunction>,
     .arguments = IContrastBrightnessFunctionArguments::iid,
     .documentVersion = 5,

@@ -58,6 +58,7 @@ constexpr FunctionClass about{
     .name = u"RGB32Function",
     .title = u"",
     .description = u"",
+    .help = u"Packs the colours of an image into one band of 32 bits.",
     .make = MakeFunction<RGB32Function>,
     .isOffered = false,
 };

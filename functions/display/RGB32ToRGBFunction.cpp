@@ -44,6 +44,7 @@ constexpr FunctionClass about{
     .name = u"RGB32ToRGBFunction",
     .title = u"RGB32-To-RGB Conversion Function",
     .description = u"Performs Packed RGB32 to 3-band RGB conversion.",
+    .help = u"Unpacks colours of 32 bits into red, green and blue bands.",
     .make = MakeFunction<RGB32ToRGBFunction>,
     .withheld = withheld,
     .isOffered = false,

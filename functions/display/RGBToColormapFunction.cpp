@@ -62,6 +62,7 @@ constexpr FunctionClass about{
     .name = u"RGBToColormapFunction",
     .title = u"RGB To Colormap Function",
     .description = u"Converts a three-band (red, green and blue) raster, to a single-band raster with a color map.",
+    .help = u"Turns a colour image into one band with a colour table.",
     .make = MakeFunction<RGBToColormapFunction>,
     .documentVersion = 5,
     .withheld = bandDescriptions,

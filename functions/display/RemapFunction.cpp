@@ -195,6 +195,7 @@ constexpr FunctionClass about{
     .name = u"RemapFunction",
     .title = u"Remap Function",
     .description = u"Remaps pixel values using user-defined pixel ranges or an external table.",
+    .help = u"Reclassifies: gives values or ranges of values new ones.",
     .make = MakeFunction<RemapFunction>,
     .arguments = IRemapFunctionArguments2::iid,
     .withheld = withheld,

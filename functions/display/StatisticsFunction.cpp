@@ -52,6 +52,7 @@ constexpr FunctionClass about{
     .name = u"StatisticsFunction",
     .title = u"Statistics Function",
     .description = u"Calculates focal statistics for each pixel of an image based on a defined focal neighborhood.",
+    .help = u"Focal statistics: mean, median, minimum … of a moving window.",
     .make = MakeFunction<StatisticsFunction>,
     .arguments = IStatisticsFunctionArguments::iid,
 };

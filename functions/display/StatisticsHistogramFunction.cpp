@@ -39,6 +39,7 @@ constexpr FunctionClass about{
     .name = u"StatisticsHistogramFunction",
     .title = u"Statistics and Histogram Function",
     .description = u"Associates/adds statistics and histograms.",
+    .help = u"States statistics and histograms; the pixels stay as they are.",
     .make = MakeFunction<StatisticsHistogramFunction>,
     .arguments = IStatisticsHistogramFunctionArguments::iid,
     .documentVersion = 6,

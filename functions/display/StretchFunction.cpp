@@ -398,6 +398,7 @@ constexpr FunctionClass about{
     .description =
         u"Enhances an image by changing properties such as brightness, contrast and gamma through multiple stretch "
         u"types.",
+    .help = u"Stretches the contrast of an image for display.",
     .make = MakeFunction<StretchFunction>,
     .arguments = IStretchFunctionArguments2::iid,
     .streamVersions = {{4, 1}, {5, 2}},

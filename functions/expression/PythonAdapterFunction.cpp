@@ -374,6 +374,7 @@ constexpr FunctionClass about{
     .name = u"PythonAdapterFunction",
     .title = u"Python Raster Function",
     .description = u"A raster function written in Python.",
+    .help = u"Runs a raster function that you wrote in Python.",
     .make = MakeFunction<PythonAdapterFunction>,
     .arguments = IPythonAdapterFunctionArguments::iid,
     .documentVersion = 6,

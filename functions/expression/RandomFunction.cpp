@@ -191,6 +191,7 @@ constexpr FunctionClass about{
     .name = u"RandomFunction",
     .title = u"Random Function",
     .description = u"Creates a virtual raster with random values for each cell.",
+    .help = u"A raster of random numbers.",
     .make = MakeFunction<RandomFunction>,
     .arguments = IRandomFunctionArguments2::iid,
     .documentVersion = 10,

@@ -178,6 +178,7 @@ constexpr FunctionClass about{
     .name = u"RasterCacheFunction",
     .title = u"Raster Cache Function",
     .description = u"Provide raster caching for a source raster",
+    .help = u"Keeps tiles that were read in a folder, which later reads take.",
     .make = MakeFunction<RasterCacheFunction>,
     .arguments = IRasterCacheFunctionArguments::iid,
     .documentVersion = 11,

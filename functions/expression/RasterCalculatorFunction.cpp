@@ -261,6 +261,7 @@ constexpr FunctionClass about{
     .name = u"RasterCalculatorFunction",
     .title = u"Raster Calculator Function",
     .description = u"Computes a raster from a raster based mathematical expression.",
+    .help = u"Raster calculator: computes a formula of rasters, with conditions.",
     .make = MakeFunction<RasterCalculatorFunction>,
     .arguments = IRasterCalculatorFunctionArguments::iid,
     .documentVersion = 7,

@@ -115,6 +115,7 @@ constexpr FunctionClass about{
     .name = u"DownsampleFunction",
     .title = u"Downsample Function",
     .description = u"Downsample Function",
+    .help = u"Smooths a raster for coarse views, so that they show no false patterns.",
     .make = MakeFunction<DownsampleFunction>,
     .arguments = IDownsampleFunctionArguments::iid,
     .documentVersion = 6,

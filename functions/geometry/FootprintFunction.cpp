@@ -57,6 +57,7 @@ constexpr FunctionClass about{
     .name = u"FootprintFunction",
     .title = u"Footprint Function",
     .description = u"Generates a raster footprint.",
+    .help = u"Marks where a raster has values in a range: 1 there, NoData elsewhere.",
     .make = MakeFunction<FootprintFunction>,
     .arguments = IFootprintFunctionArguments::iid,
     .isOffered = false,

@@ -285,6 +285,7 @@ constexpr FunctionClass about{
     .description =
         u"Rectifies an image based on the geodata transform that is supplied with the raster. This can be used to "
         u"orthorectify rasters based on a sensor definition and a terrain model. ",
+    .help = u"Orthorectifies an image: places it on the map, over heights.",
     .make = MakeFunction<GeometricFunction>,
     .streamVersions = {{4, 2}},
     .withheld = withheld,

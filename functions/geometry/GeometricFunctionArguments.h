@@ -8,7 +8,10 @@ namespace tovi {
 
 struct IGeometricFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "EE17FF50-4762-46B4-A1D0-E111FD7FFDE1"_guid;
-  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(IUnknown*, Raster,
+           .help =
+               u"An image that knows where its pixels lie: by a sensor or camera model, by control points, or by "
+               u"GeodataXform.")
   ARGUMENT(IUnknown*, DEM, .need = Need::Never,
            .help = u"Heights of the ground, over which an image with a sensor model is rectified.")
   ARGUMENT(

@@ -278,6 +278,7 @@ constexpr FunctionClass about{
     .name = u"RasterInfoFunction",
     .title = u"RasterInfo Function",
     .description = u"Modifies properties of the raster, such as bit depth.",
+    .help = u"States another pixel type, NoData value, extent or cell size.",
     .make = MakeFunction<RasterInfoFunction>,
     .arguments = IRasterInfoFunctionArguments::iid,
 };

@@ -241,6 +241,7 @@ constexpr FunctionClass about{
     .name = u"RasterizeFeatureClassFunction",
     .title = u"RasterizeFeatureClass Function",
     .description = u"Assigns an index (oid or class id) to all pixels inside each polygon.",
+    .help = u"Rasterizes shapes: burns points, lines or polygons into pixels.",
     .make = MakeFunction<RasterizeFeatureClassFunction>,
     .arguments = IRasterizeFeatureClassFunctionArguments3::iid,
     .documentVersion = 6,

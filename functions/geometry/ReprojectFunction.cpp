@@ -185,6 +185,7 @@ constexpr FunctionClass about{
     .name = u"ReprojectFunction",
     .title = u"Reproject Function",
     .description = u"Sets a new spatial reference and cell sizes",
+    .help = u"Reprojects (warps) a raster to another coordinate system.",
     .make = MakeFunction<ReprojectFunction>,
     .arguments = IReprojectFunctionArguments::iid,
     .documentVersion = 5,

@@ -105,6 +105,7 @@ constexpr FunctionClass about{
     .name = u"ResampleFunction",
     .title = u"Resample Function",
     .description = u"Resample from a given cellsize to a given or requested cellsize.",
+    .help = u"Resamples to other cells: nearest, bilinear, mean, minimum and others.",
     .make = MakeFunction<ResampleFunction>,
     .documentVersion = 6,
 };

@@ -447,6 +447,7 @@ constexpr FunctionClass about{
     .name = u"InterpolateIrregularDataFunction",
     .title = u"Interpolate Irregular Data Function",
     .description = u"Interpolates from point clouds or irregular grids.",
+    .help = u"Interpolates a raster from scattered points, like stations.",
     .make = MakeFunction<InterpolateIrregularDataFunction>,
     .arguments = IInterpolateIrregularDataFunctionArguments2::iid,
     .documentVersion = 7,

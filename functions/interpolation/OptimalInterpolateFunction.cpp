@@ -243,6 +243,7 @@ constexpr FunctionClass about{
     .name = u"OptimalInterpolateFunction",
     .title = u"Optimal interpolate function",
     .description = u"Calculate Optimal interpolate from a raster and feature class",
+    .help = u"Corrects a raster, like a forecast, by observations at points.",
     .make = MakeFunction<OptimalInterpolateFunction>,
     .arguments = IOptimalInterpolateFunctionArguments::iid,
     .documentVersion = 7,

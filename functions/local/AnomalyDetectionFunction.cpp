@@ -259,6 +259,7 @@ constexpr FunctionClass about{
     .name = u"AnomalyDetectionFunction",
     .title = u"Detect anomaly of input raster",
     .description = u"Detect anomaly of input raster",
+    .help = u"Finds unusual pixels: how much each differs from its surroundings.",
     .make = MakeFunction<AnomalyDetectionFunction>,
     .arguments = IAnomalyDetectionFunctionArguments::iid,
     .documentVersion = 10,

@@ -38,6 +38,7 @@ constexpr FunctionClass about{
     .name = u"ApplyMaskFunction",
     .title = u"Apply Mask",
     .description = u"Applies the second raster as a mask on the first raster",
+    .help = u"Masks a raster: drops its pixels where a second one is 0 or NoData.",
     .make = MakeFunction<ApplyMaskFunction>,
     .arguments = IApplyMaskFunctionArguments::iid,
 };

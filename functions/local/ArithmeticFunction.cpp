@@ -151,6 +151,7 @@ constexpr FunctionClass about{
     .description =
         u"Performs an arithmetic operation between two partially or completely spatially overlapping rasters "
         u"or a raster and one or more constant values.",
+    .help = u"Adds, subtracts, multiplies or divides rasters and numbers.",
     .make = MakeFunction<ArithmeticFunction>,
     .arguments = IArithmeticFunctionArguments::iid,
 };

@@ -181,6 +181,7 @@ constexpr FunctionClass about{
     .name = u"ClipFunction",
     .title = u"Clip Function",
     .description = u"Extracts or excludes an area in a raster according to a set of extents.",
+    .help = u"Clips (crops) a raster to polygons, an extent or another raster.",
     .make = MakeFunction<ClipFunction>,
     .arguments = IClipFunctionArguments2::iid,
     .withheld = withheld,

@@ -159,6 +159,7 @@ constexpr FunctionClass about{
     .name = u"RecastFunction",
     .title = u"Recast Function",
     .description = u"Recast a function raster dataset with a given set of new arguments.",
+    .help = u"Runs another function's output again with other arguments.",
     .make = MakeFunction<RecastFunction>,
     .arguments = IRecastFunctionArguments::iid,
     .documentVersion = 6,

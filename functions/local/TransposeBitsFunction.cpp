@@ -136,6 +136,7 @@ constexpr FunctionClass about{
     .name = u"TransposeBitsFunction",
     .title = u"Transpose Bits Function",
     .description = u"Extract values stored in specific bits of a dataset",
+    .help = u"Takes bits out of numbers, like the cloud flags of a quality band.",
     .make = MakeFunction<TransposeBitsFunction>,
     .documentVersion = 6,
 };

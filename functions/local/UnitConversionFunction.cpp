@@ -157,6 +157,7 @@ constexpr FunctionClass about{
     .name = u"UnitConversionFunction",
     .title = u"Unit Conversion Function",
     .description = u"Convert values from one unit to another unit.",
+    .help = u"Converts units, like metres to feet or Celsius to Fahrenheit.",
     .make = MakeFunction<UnitConversionFunction>,
     .arguments = IUnitConversionFunctionArguments::iid,
     .documentVersion = 6,

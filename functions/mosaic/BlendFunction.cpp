@@ -117,6 +117,7 @@ constexpr FunctionClass about{
     .name = u"BlendFunction",
     .title = u"Blend Function",
     .description = u"Blend a foreground raster into a background raster.",
+    .help = u"Lays an image over another one with soft edges, or fills its gaps.",
     .make = MakeFunction<BlendFunction>,
     .arguments = IBlendFunctionArguments::iid,
     .documentVersion = 8,

@@ -340,6 +340,7 @@ constexpr FunctionClass about{
     .name = u"MergeFunction",
     .title = u"Merge Function",
     .description = u"Merge a collection of features sets",
+    .help = u"Joins the features that were found in many rasters.",
     .make = MakeFunction<MergeFunction>,
     .arguments = IMergeFunctionArguments::iid,
     .documentVersion = 300,

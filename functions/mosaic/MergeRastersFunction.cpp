@@ -388,6 +388,7 @@ constexpr FunctionClass about{
     .name = u"MergeRastersFunction",
     .title = u"Merge Rasters Function",
     .description = u"Merges a collection of rasters on the fly.",
+    .help = u"Merges rasters to one: the first, the mean, the sum or a blend.",
     .make = MakeFunction<MergeRastersFunction>,
     .arguments = IMergeRastersFunctionArguments::iid,
     .documentVersion = 5,

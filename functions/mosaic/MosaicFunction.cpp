@@ -197,6 +197,7 @@ constexpr FunctionClass about{
     .name = u"MosaicFunction",
     .title = u"Mosaic Function",
     .description = u"Performs on-the-fly mosaic on a raster catalog.",
+    .help = u"Mosaic of many rasters from an index, ordered, blended or cut by seams.",
     .make = MakeFunction<MosaicFunction>,
     // No document asks for the last version, but some streams have it.
     .streamVersions = {{4, 6}, {5, 9}, {std::numeric_limits<std::int32_t>::max(), 10}},

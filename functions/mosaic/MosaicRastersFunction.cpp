@@ -162,6 +162,7 @@ constexpr FunctionClass about{
     .name = u"MosaicRastersFunction",
     .title = u"Mosaic Rasters Function",
     .description = u"Performs on-the-fly mosaic on a collection of rasters.",
+    .help = u"Mosaic of a list of files, or the mean, sum or maximum of a series.",
     .make = MakeFunction<MosaicRastersFunction>,
     .arguments = IMosaicRastersFunctionArguments::iid,
     .isOffered = false,

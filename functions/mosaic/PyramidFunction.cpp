@@ -76,6 +76,7 @@ constexpr FunctionClass about{
     .name = u"PyramidFunction",
     .title = u"Pyramid Function",
     .description = u"Defines a set of rasters that act as pyramid levels for the primary input raster",
+    .help = u"Shows files of one scene at several cell sizes as one raster.",
     .make = MakeFunction<PyramidFunction>,
     .arguments = IPyramidFunctionArguments2::iid,
     .documentVersion = 8,

@@ -10,13 +10,14 @@ namespace tovi {
 struct IRasterCollectionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "FB413D02-ABDA-41CD-9F32-F19202181D1E"_guid;
   ARGUMENT(Variant, RasterCollection, .kind = ArgumentKind::Raster,
-           .help = u"A multidimensional raster, or a catalog: a mosaic or a table of rasters.")
+           .help = u"A series of images in one file, like netCDF, or a catalog: a mosaic or a table of rasters.")
   // The getters make the objects of the forms in which people write them: JSON, and for functions also a template's
   // name or file.
-  ARGUMENT_ROW(
-      Variant, AggregationDefinition, .objectClass = u"AggregationDefinition", .resolves = false,
-      .form = uR"({"dimension": "StdTime", "intervalUnits": "months", "intervalValue": 1})",
-      .help = u"Which slices are joined: a dimension, and intervals into which its values fall, such as months.")
+  ARGUMENT_ROW(Variant, AggregationDefinition, .objectClass = u"AggregationDefinition", .resolves = false,
+               .form = uR"({"dimension": "StdTime", "intervalUnits": "years", "intervalValue": 1})",
+               .help =
+                   u"Which slices AggregationFunction joins: a dimension, and intervals into which its values fall, "
+                   u"such as years or months.")
   ARGUMENT_GET(IAggregationDefinition*, get_AggregationDefinition, AggregationDefinition)
   ARGUMENT_PUT(IUnknown*, put_AggregationDefinition, AggregationDefinition)
   ARGUMENT(String, WhereClause, .resolves = false,
@@ -28,8 +29,11 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
                .help = u"Function template that is applied to each raster before they are joined.")
   ARGUMENT_GET(IRasterFunction*, get_ItemFunction, ItemFunction)
   ARGUMENT_PUT(IUnknown*, put_ItemFunction, ItemFunction)
-  ARGUMENT_ROW(Variant, AggregationFunction, .kind = ArgumentKind::Function, .resolves = false,
-               .help = u"Function template that makes one raster of those that are joined, such as their mean.")
+  ARGUMENT_ROW(
+      Variant, AggregationFunction, .kind = ArgumentKind::Function, .resolves = false,
+      .help =
+          u"Function template that makes one raster of those that are joined. Their mean is '{\"rasterFunction\": "
+          u"\"MosaicRasters\", \"rasterFunctionArguments\": {\"Rasters\": \"$$\", \"MosaicType\": \"Mean\"}}'.")
   ARGUMENT_GET(IRasterFunction*, get_AggregationFunction, AggregationFunction)
   ARGUMENT_PUT(IUnknown*, put_AggregationFunction, AggregationFunction)
   ARGUMENT_ROW(Variant, ProcessingFunction, .kind = ArgumentKind::Function, .resolves = false,

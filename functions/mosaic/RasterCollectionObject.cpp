@@ -133,6 +133,7 @@ constexpr FunctionClass about{
     .name = u"RasterCollectionFunction",
     .title = u"Raster Collection Function",
     .description = u"Map, Aggregate, Reduce, and Process a raster collection.",
+    .help = u"Yearly or monthly mean, or another summary, of a time series of images.",
     .make = MakeFunction<RasterCollectionFunction>,
     .arguments = IRasterCollectionFunctionArguments::iid,
     .documentVersion = 10,

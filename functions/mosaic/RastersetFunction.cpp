@@ -252,6 +252,7 @@ constexpr FunctionClass about{
     .name = u"RastersetFunction",
     .title = u"Rasterset Function",
     .description = u"Manage a set of rasters",
+    .help = u"A set of rasters that a program reads one after the other.",
     .make = MakeFunction<RastersetFunction>,
     .arguments = IRastersetFunctionArguments::iid,
     .documentVersion = 11,

@@ -210,6 +210,7 @@ constexpr FunctionClass about{
     .name = u"InterpolateRasterByDimensionFunction",
     .title = u"Interpolate Raster By Dimension Function.",
     .description = u"Interpolates variable value for a given dimensional definition.",
+    .help = u"Interpolates a series to other times or depths.",
     .make = MakeFunction<InterpolateRasterByDimensionFunction>,
     .arguments = IInterpolateRasterByDimensionFunctionArguments::iid,
     .documentVersion = 11,

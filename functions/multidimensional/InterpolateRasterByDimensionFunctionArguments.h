@@ -11,7 +11,7 @@ inline constexpr Choice sliceInterpolations[] = {{u"Linear", toviSliceLinear}, {
 
 struct IInterpolateRasterByDimensionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "3618976A-F0B9-4BE5-9DE6-321EAD6055CC"_guid;
-  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(IUnknown*, Raster, .help = u"A raster with slices, like a netCDF file with a time or a depth.")
   // A definition, its text or its JSON.
   ARGUMENT_ROW(Variant, DimensionDefinition, .kind = ArgumentKind::Text, .resolves = false,
                .form = uR"([{"dimension": "StdTime", "values": ["2000-01-01"]}])",

@@ -9,7 +9,7 @@ namespace tovi {
 
 struct IMultidimensionalFilterFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "A5D1C1B7-3E0F-4B7E-9A55-6C0D2B8E7F14"_guid;
-  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(IUnknown*, Raster, .help = u"A raster with slices, like a netCDF file with variables, times or depths.")
   // A definition of slices, or its text.
   ARGUMENT_ROW(Variant, Filter, .kind = ArgumentKind::Text,
                .form = uR"([{"dimension": "StdTime", "values": ["2000-01-01"]}])",

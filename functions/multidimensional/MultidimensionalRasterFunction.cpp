@@ -286,6 +286,7 @@ constexpr FunctionClass about{
     .name = u"MultidimensionalRasterFunction",
     .title = u"Multidimensional Raster Function",
     .description = u"Facilitate working with multidimensional datasets.",
+    .help = u"Opens a netCDF, GRIB, HDF or Zarr file with chosen variables.",
     .make = MakeFunction<MultidimensionalRasterFunction>,
     .arguments = IMultidimensionalRasterFunctionArguments::iid,
     .documentVersion = 8,

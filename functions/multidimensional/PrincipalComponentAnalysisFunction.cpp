@@ -191,6 +191,7 @@ constexpr FunctionClass about{
     .name = u"PrincipalComponentAnalysisFunction",
     .title = u"Principal Component Analysis Function",
     .description = u"Principal Component Analysis for multidimensional raster dataset",
+    .help = u"Principal components of a series, from given covariances.",
     .make = MakeFunction<PrincipalComponentAnalysisFunction>,
     .arguments = IPrincipalComponentAnalysisFunctionArguments::iid,
     .documentVersion = 10,

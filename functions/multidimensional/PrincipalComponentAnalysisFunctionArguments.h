@@ -10,7 +10,7 @@ inline constexpr Choice componentModes[] = {{u"Loadings", toviShowsLoadings}, {u
 
 struct IPrincipalComponentAnalysisFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "32A996DD-7DD7-4E6F-AC65-D7F4B3EF4308"_guid;
-  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(IUnknown*, Raster, .help = u"A raster with slices, like a netCDF file with a series of images.")
   ARGUMENT(String, DimensionName, .resolves = false,
            .help = u"Dimension along which slices are compared; missing: the first one.")
   ARGUMENT(toviComponentMode, ModeType, .choices = componentModes, .resolves = false, .whenAbsent = S_OK,

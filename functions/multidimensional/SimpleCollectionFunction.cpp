@@ -69,6 +69,7 @@ constexpr FunctionClass about{
     .name = u"SimpleCollectionFunction",
     .title = u"Simple Collection Function",
     .description = u"Converts a raster collection to a multidimensional raster.",
+    .help = u"Turns a collection of rasters into a series with dimensions.",
     .make = MakeFunction<SimpleCollectionFunction>,
     .arguments = ISimpleCollectionFunctionArguments::iid,
     .documentVersion = 11,

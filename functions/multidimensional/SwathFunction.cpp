@@ -398,6 +398,7 @@ constexpr FunctionClass about{
     .name = u"SwathFunction",
     .title = u"Swath Function",
     .description = u"Interpolates from irregular grids or swath data.",
+    .help = u"Puts a satellite's swath or a curved grid on an even one.",
     .make = MakeFunction<SwathFunction>,
     .arguments = ISwathFunctionArguments::iid,
     .documentVersion = 7,

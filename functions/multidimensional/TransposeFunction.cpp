@@ -41,6 +41,7 @@ constexpr FunctionClass about{
     .name = u"TransposeFunction",
     .title = u"Transpose Raster Function",
     .description = u"Transpose a multidimensional raster into a dimension-optimized raster.",
+    .help = u"Series with all times of a pixel side by side, which read faster.",
     .make = MakeFunction<TransposeFunction>,
     .documentVersion = 10,
     .streamVersions = {{11, 1}},

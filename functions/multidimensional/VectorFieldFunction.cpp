@@ -222,6 +222,7 @@ constexpr FunctionClass about{
     .title = u"Vector Field Function",
     .description =
         u"Combines magnitude(u) and direction(v) rasters in scientific datasets to produce a two band output.",
+    .help = u"Wind, currents: from parts to speed and direction, or back.",
     .make = MakeFunction<VectorFieldFunction>,
     .arguments = IVectorFieldFunctionArguments::iid,
     .documentVersion = 6,

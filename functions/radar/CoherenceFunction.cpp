@@ -183,6 +183,7 @@ constexpr FunctionClass about{
     .name = u"CoherenceFunction",
     .title = u"Coherence Function",
     .description = u"Compute Coherence of 2 SAR images.",
+    .help = u"Coherence of two radar images: how steady the phase between them is.",
     .make = MakeFunction<CoherenceFunction>,
     .arguments = ICoherenceFunctionArguments::iid,
     .documentVersion = 11,

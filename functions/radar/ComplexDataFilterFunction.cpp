@@ -154,6 +154,7 @@ constexpr FunctionClass about{
     .name = u"ComplexDataFilterFunction",
     .title = u"Complex Data Filter Function",
     .description = u"Filters or smoothes complex valued images.",
+    .help = u"Smooths the phase of a radar interferogram (Goldstein's filter).",
     .make = MakeFunction<ComplexDataFilterFunction>,
     .arguments = IComplexDataFilterFunctionArguments::iid,
     .documentVersion = 11,

@@ -11,7 +11,7 @@ struct IComplexDataFilterFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "3952CF61-5D40-4E7F-BE30-28959D9AEB61"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"Interferogram with complex pixels.")
   ARGUMENT(std::int32_t, Method, .choices = complexDataFilters, .putsAny = true,
-           .help = u"Only 0, the filter by Goldstein and Werner.")
+           .help = u"The filter; there is only that of Goldstein and Werner.")
   ARGUMENT(double, SmoothAlpha, .fallback = 0.5, .low = 0, .high = 1,
            .help = u"Strength of the filter, from 0 for none to 1.")
   ARGUMENT(std::int32_t, InnerBlockWidth, .fallback = 8, .low = 1,

@@ -255,6 +255,7 @@ constexpr FunctionClass about{
     .name = u"ComplexMultilookFunction",
     .title = u"Complex Multilook Function",
     .description = u"Multilooks or downsamples complex valued images.",
+    .help = u"Averages the pixels of a complex radar image into larger ones.",
     .make = MakeFunction<ComplexMultilookFunction>,
     .arguments = IComplexMultilookFunctionArguments::iid,
     .documentVersion = 11,

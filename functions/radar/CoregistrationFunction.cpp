@@ -216,6 +216,7 @@ constexpr FunctionClass about{
     .name = u"CoregistrationFunction",
     .title = u"Coregistration Function",
     .description = u"Coregister a raster to a reference raster.",
+    .help = u"Lays a radar image on the pixels of another one of the same place.",
     .make = MakeFunction<CoregistrationFunction>,
     .arguments = ICoregistrationFunctionArguments::iid,
     .documentVersion = 11,

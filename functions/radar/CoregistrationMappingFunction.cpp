@@ -315,6 +315,7 @@ constexpr FunctionClass about{
     .name = u"CoregistrationMappingFunction",
     .title = u"Coregistration Mapping Function",
     .description = u"Compute the Mapping to Coregister a raster to a reference raster.",
+    .help = u"Where in a second radar image each pixel of the first one lies.",
     .make = MakeFunction<CoregistrationMappingFunction>,
     .arguments = ICoregistrationMappingFunctionArguments::iid,
     .documentVersion = 11,

@@ -159,6 +159,7 @@ constexpr FunctionClass about{
     .name = u"DeburstFunction",
     .title = u"Deburst Function",
     .description = u"Deburst a RADAR raster dataset.",
+    .help = u"Joins the bursts of a Sentinel-1 image to one without seams.",
     .make = MakeFunction<DeburstFunction>,
     .arguments = IDeburstFunctionArguments::iid,
     .documentVersion = 11,

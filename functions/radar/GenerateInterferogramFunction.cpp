@@ -58,6 +58,7 @@ constexpr FunctionClass about{
     .name = u"GenerateInterferogramFunction",
     .title = u"Generate Interferogram Function",
     .description = u"Generate Interferogram Function.",
+    .help = u"Interferogram: by how much the phases of two radar images differ.",
     .make = MakeFunction<GenerateInterferogramFunction>,
     .arguments = IGenerateInterferogramFunctionArguments::iid,
     .documentVersion = 11,

@@ -108,6 +108,7 @@ constexpr FunctionClass about{
     .name = u"OceanWindExtractionFunction",
     .title = u"Ocean Wind Extraction Function",
     .description = u"Extract Ocean Wind from a SAR dataset.",
+    .help = u"Wind over the sea from a radar image.",
     .make = MakeFunction<OceanWindExtractionFunction>,
     .arguments = IOceanWindExtractionFunctionArguments::iid,
     .documentVersion = 11,

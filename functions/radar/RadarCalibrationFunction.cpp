@@ -225,6 +225,7 @@ constexpr FunctionClass about{
     .name = u"RadarCalibrationFunction",
     .title = u"Radar Calibration Function",
     .description = u"Allows selection of radar calibration types for radar imagery.",
+    .help = u"Calibrates radar images of several satellites to backscatter.",
     .make = MakeFunction<RadarCalibrationFunction>,
     .arguments = IRadarCalibrationFunctionArguments::iid,
     .documentVersion = 5,

@@ -114,6 +114,7 @@ constexpr FunctionClass about{
     .name = u"RampAndModulateFunction",
     .title = u"Ramp and Modulate Function",
     .description = u"Ramp and Modulate Function",
+    .help = u"Removes the phase ramp of Sentinel-1 bursts, or restores it.",
     .make = MakeFunction<RampAndModulateFunction>,
     .arguments = IRampAndModulateFunctionArguments::iid,
     .documentVersion = 11,

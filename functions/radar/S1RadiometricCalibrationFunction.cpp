@@ -50,6 +50,7 @@ constexpr FunctionClass about{
     .name = u"S1RadiometricCalibrationFunction",
     .title = u"Sentinel-1 Radiometric Calibration Function",
     .description = u"Performes different types of radiometric calibration on Sentinel-1 datasets.",
+    .help = u"Calibrates Sentinel-1 images to backscatter.",
     .make = MakeFunction<S1RadiometricCalibrationFunction>,
     .arguments = IS1RadiometricCalibrationFunctionArguments::iid,
     .documentVersion = 9,

@@ -109,6 +109,7 @@ constexpr FunctionClass about{
     .name = u"SARIndicesFunction",
     .title = u"SAR Indices Function",
     .description = u"Computes SAR Indices.",
+    .help = u"Radar indices of vegetation and of lost forest.",
     .make = MakeFunction<SARIndicesFunction>,
     .documentVersion = 320,
     .streamVersions = {{12, 1}},

@@ -123,6 +123,7 @@ constexpr FunctionClass about{
     .name = u"SARMaskingFunction",
     .title = u"SAR Masking Function",
     .description = u"Generate a SAR mask based on a DEM or a polygon feature class.",
+    .help = u"Masks the sea in a radar image, or what lies outside of polygons.",
     .make = MakeFunction<SARMaskingFunction>,
     .arguments = ISARMaskingFunctionArguments::iid,
     .documentVersion = 11,

@@ -95,6 +95,7 @@ constexpr FunctionClass about{
     .name = u"SpeckleFunction",
     .title = u"Speckle Function",
     .description = u"Reduces speckle noise from Synthetic Aperture Radar imagery.",
+    .help = u"Reduces the speckle noise of radar images.",
     .make = MakeFunction<SpeckleFunction>,
     .arguments = ISpeckleFunctionArguments::iid,
     .documentVersion = 5,

@@ -99,6 +99,7 @@ constexpr FunctionClass about{
     .name = u"TOPSARSplitFunction",
     .title = u"TOPSAR Split Function",
     .description = u"Splits a TOPSAR RADAR raster dataset.",
+    .help = u"Cuts bursts out of a Sentinel-1 image.",
     .make = MakeFunction<TOPSARSplitFunction>,
     .arguments = ITOPSARSplitFunctionArguments::iid,
     .documentVersion = 11,

@@ -67,6 +67,7 @@ constexpr FunctionClass about{
     .name = u"TerrainFlattenFunction",
     .title = u"Terrain Flatten Function",
     .description = u"Radiometrically terrain flattens a RADAR raster dataset.",
+    .help = u"Takes the brightness of slopes out of Sentinel-1 images.",
     .make = MakeFunction<TerrainFlattenFunction>,
     .arguments = ITerrainFlattenFunctionArguments::iid,
     .documentVersion = 11,

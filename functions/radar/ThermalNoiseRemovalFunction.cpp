@@ -7,7 +7,7 @@ namespace tovi {
 namespace {
 
 struct Args : ArgumentsInterface {
-  ARGUMENT_ROW(IUnknown*, Raster)
+  ARGUMENT_ROW(IUnknown*, Raster, .help = u"A radar image as its product delivers it.")
 };
 
 class NoiseRemoval : public RadarFunction {
@@ -73,6 +73,7 @@ constexpr FunctionClass aboutSentinel1{
     .name = u"S1ThermalNoiseRemovalFunction",
     .title = u"Sentinel-1 Thermal Noise Removal Function",
     .description = u"Removes thermal noise from Sentinel - 1 datasets.",
+    .help = u"Removes the thermal noise of Sentinel-1 images.",
     .make = MakeFunction<S1ThermalNoiseRemovalFunction>,
     .documentVersion = 9,
 };
@@ -81,6 +82,7 @@ constexpr FunctionClass aboutOthers{
     .name = u"ThermalNoiseRemovalFunction",
     .title = u"SAR Thermal Noise Removal Function",
     .description = u"Removes thermal noise from SAR datasets.",
+    .help = u"Removes the thermal noise of radar images of several satellites.",
     .make = MakeFunction<ThermalNoiseRemovalFunction>,
     .documentVersion = 11,
 };

@@ -35,6 +35,7 @@ constexpr FunctionClass about{
     .name = u"RJPEGFunction",
     .title = u"Temperature Function",
     .description = u"Compute temperature values from thermal data.",
+    .help = u"Temperatures from the photograph of a thermal camera.",
     .make = MakeFunction<RJPEGFunction>,
     .arguments = IRJPEGFunctionArguments::iid,
     .documentVersion = 11,

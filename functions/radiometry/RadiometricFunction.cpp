@@ -7,7 +7,7 @@ namespace tovi {
 namespace {
 
 struct Args : ArgumentsInterface {
-  ARGUMENT_ROW(IUnknown*, Raster)
+  ARGUMENT_ROW(IUnknown*, Raster, .help = u"The image of a camera: the file as the camera wrote it.")
   ARGUMENT_ROW(RadiometricQuantity, OutputRadiometricQuantityType, .choices = radiometricQuantities,
                .help = u"What the pixels of the output measure; not every camera's images can give each quantity.")
   ARGUMENT_ROW(TemperatureUnit, OutputTemperatureUnits, .fallback = toviCelsius, .choices = temperatureUnits,
@@ -68,6 +68,7 @@ constexpr FunctionClass about{
     .description =
         u"Calibrates pixel values (raw digitial numbers) to radiance, reflectance or temperature based on "
         u"the radiometric model which is supplied with the raster.",
+    .help = u"Radiance, reflectance or temperature from a drone's or other camera.",
     .make = MakeFunction<RadiometricFunction>,
     .documentVersion = 10,
     .isOffered = false,

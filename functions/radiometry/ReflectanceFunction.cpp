@@ -338,6 +338,7 @@ constexpr FunctionClass about{
     .name = u"ReflectanceFunction",
     .title = u"Apparent Reflectance Function",
     .description = u"Computes apparent surface reflectance values for spaceborne sensors.",
+    .help = u"Reflectance from the raw numbers of a satellite image.",
     .make = MakeFunction<ReflectanceFunction>,
     .documentVersion = 5,
 };

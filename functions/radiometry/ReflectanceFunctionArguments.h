@@ -12,7 +12,8 @@ inline constexpr std::int32_t chosenByPixelType = std::numeric_limits<std::int32
 
 struct IReflectanceFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "A8E7E036-D6F4-48C1-A201-487F3EC757AC"_guid;
-  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(IUnknown*, Raster,
+           .help = u"A satellite image. Its product's documents tell how it is calibrated, unless arguments do.")
   ARGUMENT(IDoubleArray*, RadianceGainValues, .need = Need::Depends,
            .help = u"A number for each band: radiance is value × gain + bias; missing: as the image's metadata say.")
   ARGUMENT(

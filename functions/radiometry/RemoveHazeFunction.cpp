@@ -199,6 +199,7 @@ constexpr FunctionClass about{
     .name = u"RemoveHazeFunction",
     .title = u"Remove Haze Function",
     .description = u"Remove Haze Function",
+    .help = u"Takes haze out of a colour image.",
     .make = MakeFunction<RemoveHazeFunction>,
     .arguments = IRemoveHazeFunctionArguments::iid,
     .documentVersion = 6,

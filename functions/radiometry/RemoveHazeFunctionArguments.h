@@ -15,7 +15,7 @@ inline constexpr Choice hazeMethods[] = {
 
 struct IRemoveHazeFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "6D0A71FB-FDBB-4E20-83CC-11496DC5539E"_guid;
-  ARGUMENT_PUT_FIRST(IUnknown*, Raster)
+  ARGUMENT_PUT_FIRST(IUnknown*, Raster, .help = u"An image whose first three bands are red, green and blue.")
   ARGUMENT(toviHazeMethod, Method, .choices = hazeMethods, .whenAbsent = S_OK,
            .help =
                u"Takes as haze the darkest colour of each tile or around each pixel, or assumes a veil that hides more "

@@ -236,6 +236,7 @@ constexpr FunctionClass about{
     .name = u"RegionGrowFunction",
     .title = u"Region Grow Function",
     .description = u"Grows segments from seed points.",
+    .help = u"Grows regions of similar pixels from given points.",
     .make = MakeFunction<RegionGrowFunction>,
     .arguments = IRegionGrowFunctionArguments::iid,
     .documentVersion = 370,

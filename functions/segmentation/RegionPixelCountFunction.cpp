@@ -159,6 +159,7 @@ constexpr FunctionClass about{
     .name = u"RegionPixelCountFunction",
     .title = u"Region Pixel Count Function",
     .description = u"Counts the pixels inside regions.",
+    .help = u"How many connected pixels of the same value each pixel belongs to.",
     .make = MakeFunction<RegionPixelCountFunction>,
     .arguments = IRegionPixelCountFunctionArguments::iid,
     .documentVersion = 320,

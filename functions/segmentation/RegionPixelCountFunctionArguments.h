@@ -13,7 +13,7 @@ inline constexpr Choice pixelNeighborhoods[] = {{u"Four", toviFourNeighbors}, {u
 
 struct IRegionPixelCountFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "18B899D3-C48C-4E83-A45C-F3B087D50334"_guid;
-  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(IUnknown*, Raster, .help = u"A raster whose neighbours of equal value are regions, such as one of classes.")
   ARGUMENT(std::int32_t, MaxRegionSize, .low = 1, .need = Need::Always,
            .help =
                u"Pixels of the largest region that is counted; larger regions count as one pixel more than "

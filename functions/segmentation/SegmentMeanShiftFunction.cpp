@@ -218,6 +218,7 @@ constexpr FunctionClass about{
     .name = u"SegmentMeanShiftFunction",
     .title = u"Segment Mean Shift Function",
     .description = u"Applies mean shift segmentation.",
+    .help = u"Segments an image: joins neighbours of like colour to one region.",
     .make = MakeFunction<SegmentMeanShiftFunction>,
     .arguments = ISegmentMeanShiftFunctionArguments2::iid,
     .documentVersion = 6,

@@ -92,6 +92,7 @@ constexpr FunctionClass about{
     .name = u"SegmentToIndexFunction",
     .title = u"Segment to Index Function",
     .description = u"Turns RGB or Gray segments into segment indexes.",
+    .help = u"Gives each segment of a segmented image a number.",
     .make = MakeFunction<SegmentToIndexFunction>,
     .arguments = ISegmentToIndexFunctionArguments::iid,
     .documentVersion = 6,

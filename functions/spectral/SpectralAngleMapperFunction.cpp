@@ -93,6 +93,7 @@ constexpr FunctionClass about{
     .name = u"SpectralAngleMapperFunction",
     .title = u"Spectral Angle Mapper Function",
     .description = u"Classify hyperspectral/multispectral imagery using spectral angle mapper",
+    .help = u"Compares spectra with those of known materials, by their angle.",
     .make = MakeFunction<SpectralAngleMapperFunction>,
     .arguments = ISpectralAngleMapperFunctionArguments::iid,
     .documentVersion = 11,

@@ -7,7 +7,7 @@ namespace tovi {
 
 struct ISpectralAngleMapperFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "8F166F2F-F55B-4A87-B1FD-0EA17F25B10D"_guid;
-  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(IUnknown*, Raster, .help = u"An image of many bands, in the unit of the spectra.")
   // A path, or the definition's JSON itself.
   ARGUMENT(String, SpectralProfileFile, .kind = ArgumentKind::File, .resolves = false, .need = Need::Depends,
            .help =

@@ -72,6 +72,7 @@ constexpr FunctionClass about{
     .description =
         u"Applies a matrix to a multiband image to affect the spectral values of the output. This can be used "
         u"to convert a false color image to a pseudo color image.",
+    .help = u"Mixes bands by a matrix, like false colours to natural ones.",
     .make = MakeFunction<SpectralConversionFunction>,
     .arguments = ISpectralConversionFunctionArguments::iid,
     .withheld = withheld,

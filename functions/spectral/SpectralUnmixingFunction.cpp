@@ -122,6 +122,7 @@ constexpr FunctionClass about{
     .name = u"SpectralUnmixingFunction",
     .title = u"Spectral Unmixing Function",
     .description = u"Obtain the friction of each endmember from hyperspectral/multispectral imagery",
+    .help = u"Share of each material in a pixel, like soil, water and plants.",
     .make = MakeFunction<SpectralUnmixingFunction>,
     .arguments = ISpectralUnmixingFunctionArguments2::iid,
     .documentVersion = 10,

@@ -7,7 +7,7 @@ namespace tovi {
 
 struct ISpectralUnmixingFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "89F3F9B6-2E5F-4D91-9125-EA70A1000887"_guid;
-  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(IUnknown*, Raster, .help = u"An image of many bands, in the unit of the spectra.")
   // A path, or the definition's JSON itself.
   ARGUMENT(String, SpectralProfileFile, .kind = ArgumentKind::File, .resolves = false, .need = Need::Depends,
            .help =

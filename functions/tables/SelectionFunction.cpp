@@ -185,6 +185,7 @@ constexpr FunctionClass about{
     .name = u"SelectionFunction",
     .title = u"Selection  Function",
     .description = u"Selects pixels matching a given list of values. ",
+    .help = u"Selects pixels by their value or their row in the attribute table.",
     .make = MakeFunction<SelectionFunction>,
     .arguments = ISelectionFunctionArguments::iid,
     .documentVersion = 5,

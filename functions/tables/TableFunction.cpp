@@ -33,6 +33,7 @@ constexpr FunctionClass about{
     .name = u"TableFunction",
     .title = u"Attribute Table Function",
     .description = u"Associates a raster attribute table to a given single band raster.",
+    .help = u"Gives a raster an attribute table: names and colours of classes.",
     .make = MakeFunction<TableFunction>,
     .arguments = ITableFunctionArguments::iid,
     .documentVersion = 5,

@@ -7,7 +7,7 @@ namespace tovi {
 
 struct ITableFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "02E11CA1-FA17-4BE1-A31A-C7C91DBD031A"_guid;
-  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(IUnknown*, Raster, .help = u"A raster of classes: one band of whole numbers.")
   // Or a record set.
   ARGUMENT(IUnknown*, AttributeTable, .kind = ArgumentKind::Table, .resolves = false,
            .help = u"Table that describes the classes of the raster, a row for each value.")

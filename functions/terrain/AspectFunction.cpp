@@ -68,6 +68,7 @@ constexpr FunctionClass about{
     .title = u"Aspect Function",
     .description =
         u"Identifies the downslope direction of the maximum rate of change in value from each cell to its neighbors.",
+    .help = u"Compass direction in which slopes face, from heights, in degrees.",
     .make = MakeFunction<AspectFunction>,
     .takesRaster = true,
     .withheld = bandDescriptions,

@@ -153,6 +153,7 @@ constexpr FunctionClass about{
     .name = u"ContourFunction",
     .title = u"Contour Function",
     .description = u"Computes contour lines on elevation raster.",
+    .help = u"Draws contour lines or zones of heights, as pixels.",
     .make = MakeFunction<ContourFunction>,
     .arguments = IContourFunctionArguments::iid,
     .documentVersion = 9,

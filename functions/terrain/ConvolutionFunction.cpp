@@ -75,6 +75,7 @@ constexpr FunctionClass about{
     .description =
         u"Performs filtering on the pixel values in a raster, which can be used for sharpening an image, blurring an "
         u"image, detecting edges within an image, or other kernel-based enhancements.",
+    .help = u"Sharpens, blurs or finds edges, with a given kernel or your own.",
     .make = MakeFunction<ConvolutionFunction>,
     .arguments = IConvolutionFunctionArguments::iid,
 };

@@ -72,6 +72,7 @@ constexpr FunctionClass about{
     .name = u"CurvatureFunction",
     .title = u"Curvature Function",
     .description = u"Calculates the curvature from raster.",
+    .help = u"How much the ground bends in or out, from heights.",
     .make = MakeFunction<CurvatureFunction>,
     .arguments = ICurvatureFunctionArguments::iid,
     .documentVersion = 6,

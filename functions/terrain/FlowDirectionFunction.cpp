@@ -225,6 +225,7 @@ constexpr FunctionClass about{
     .name = u"FlowDirectionFunction",
     .title = u"Flow Direction Function",
     .description = u"Compute flow direction from a DEM.",
+    .help = u"Direction in which water flows from each cell, from heights.",
     .make = MakeFunction<FlowDirectionFunction>,
     .arguments = IFlowDirectionFunctionArguments::iid,
     .documentVersion = 9,

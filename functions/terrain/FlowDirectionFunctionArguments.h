@@ -29,8 +29,9 @@ struct IFlowDirectionFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, DEM, .alias = u"Raster", .help = u"Heights of the ground; only the first band counts.")
   ARGUMENT(toviFlowDirectionType, FlowDirectionType, .fallback = toviFlowDirectionD8, .choices = flowDirectionTypes,
            .help =
-               u"D8 gives the steepest of eight directions, Drop the descent in percent, Vector both, and the others "
-               u"records for all eight.")
+               u"D8 gives the steepest of eight directions: 1 is east, 2 southeast, 4 south and so on to 128 for "
+               u"northeast, and sums of these stand for several alike. Drop gives the descent in percent, Vector both, "
+               u"and the others records for all eight.")
   ARGUMENT(
       bool, ForceFlow, .resolves = false,
       .help =

@@ -100,6 +100,7 @@ constexpr FunctionClass about{
     .description =
         u"Generates a grayscale model of a terrain with the sun's relative position taken into account for "
         u"shading the terrain.",
+    .help = u"Shades heights (elevation, a DEM) as if lit by the sun.",
     .make = MakeFunction<HillshadeFunction>,
     .arguments = IHillshadeFunctionArguments::iid,
     .withheld = bandDescriptions,

@@ -66,6 +66,7 @@ constexpr FunctionClass about{
     .name = u"SAIFunction",
     .title = u"SAI Function",
     .description = u"Compute Slope Aspect Index (SAI).",
+    .help = u"Slope and aspect packed into one number.",
     .make = MakeFunction<SAIFunction>,
     .arguments = ISAIFunctionArguments::iid,
     .withheld = withheld,

@@ -93,6 +93,7 @@ constexpr FunctionClass about{
     .name = u"ShadedReliefFunction",
     .title = u"Shaded Relief Function",
     .description = u"Generates a shaded relief from an elevation model and color ramp.",
+    .help = u"Shaded relief: heights in colours, lit by the sun.",
     .make = MakeFunction<ShadedReliefFunction>,
     .arguments = IShadedReliefFunctionArguments::iid,
     .withheld = bandDescriptions,

@@ -74,6 +74,7 @@ constexpr FunctionClass about{
     .name = u"SlopeFunction",
     .title = u"Slope Function",
     .description = u"Calculates the rate of change of elevation for each DEM cell.",
+    .help = u"How steep the ground is, from heights (a DEM), in degrees or percent.",
     .make = MakeFunction<SlopeFunction>,
     .arguments = ISlopeFunctionArguments::iid,
     .withheld = bandDescriptions,

@@ -143,6 +143,7 @@ constexpr FunctionClass about{
     .name = u"RasterCorrelationFunction",
     .title = u"Multidimensional Raster Correlation",
     .description = u"Calculate pixel correlation of two input rasters",
+    .help = u"Correlation of two series of rasters, pixel by pixel.",
     .make = MakeFunction<RasterCorrelationFunction>,
     .arguments = IRasterCorrelationFunctionArguments::iid,
     .documentVersion = 10,

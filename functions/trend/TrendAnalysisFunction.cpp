@@ -272,6 +272,7 @@ constexpr FunctionClass about{
     .name = u"TrendAnalysisFunction",
     .title = u"Trend Analysis Function",
     .description = u"Analyze Trend in multidimensional raster using linear or harmonic regression",
+    .help = u"Trend of each pixel's time series: linear, seasonal or Mann-Kendall.",
     .make = MakeFunction<TrendAnalysisFunction>,
     .arguments = ITrendAnalysisFunctionArguments2::iid,
     .documentVersion = 10,

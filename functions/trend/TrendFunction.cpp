@@ -233,6 +233,7 @@ constexpr FunctionClass about{
     .description =
         u"Changes the radiometry of an image based on a correction surface; which is used to remove "
         u"brightness trends in images.",
+    .help = u"Predicts other times from a trend, or removes an image's uneven light.",
     .make = MakeFunction<TrendFunction>,
     .arguments = ITrendFunctionArguments2::iid,
     .withheld = withheld,

@@ -221,6 +221,7 @@ constexpr FunctionClass about{
     .name = u"TrendToRGBFunction",
     .title = u"Render Trend Raster Function",
     .description = u"Render the output of Generate Trend Raster rfx",
+    .help = u"Shows trends in colours.",
     .make = MakeFunction<TrendToRGBFunction>,
     .arguments = ITrendToRGBFunctionArguments::iid,
     .documentVersion = 11,

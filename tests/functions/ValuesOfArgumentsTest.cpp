@@ -198,8 +198,12 @@ TEST_P(ArgumentsOf, RefuseWhatIsNoValueOfTheirs) {
 
 // ---- what people are told about them
 
+// With the function's name it fits into a line of render's list.
 TEST_P(ArgumentsOf, HaveASentenceForPeople) {
   const auto found = render::FindFunction(GetParam().function);
+  constexpr std::size_t longest = 71;
+  const String help = FromUtf8(found->Help());
+  EXPECT_TRUE(help.ends_with(u'.') && help.size() <= longest) << found->Help() << ": .help = u\"…\"";
   for (const ArgumentRow* row : found->Rows())
     EXPECT_TRUE(View(HelpOf(*row)).ends_with(u'.')) << ToUtf8(row->name) << " needs a sentence: .help = u\"…\"";
 }

@@ -135,17 +135,63 @@ def check_refusals():
         assert not os.path.exists(f"{FOLDER}/never.tif"), words
 
 
+def check_newcomers():
+    """What somebody gets wrong who knows GDAL: one line that says what to do."""
+    slope = "Slope", f"DEM={RAMP}"
+    for words, reason in (
+            ([], "render --list names them all"),
+            (["-h", "Slop"], "Did you mean Slope?"),
+            (["list"], "Did you mean render --list?"),
+            (["Slope", f"DEM={RAMP}"], "-o out.tif"),
+            ([*slope, "-o"], "-o out.tif"),
+            ([*slope, "-o", "no/such/folder/a.tif"], "no folder no/such/folder"),
+            ([*slope, "-o", "a"], "like .tif"),
+            ([*slope, "-o", "a.geojson"], "P2V makes points or polygons"),
+            ([*slope, "--output", "a.tif"], "-o out.tif"),
+            ([*slope, "-ot", "Float32"], "--type F32"),
+            ([*slope, "-alt", "30"], "alt=VALUE"),
+            ([*slope, "--ZFactor=2"], "ZFactor=2"),
+            ([*slope, "--size", "100", "-o", "a.tif"], "--size 800 600"),
+            ([*slope, "--slice", "2014"], "--slice StdTime=2020-01-31"),
+            (["Slope", RAMP, "-o", "a.tif"], f"DEM={RAMP}"),
+            ([RAMP, "Slope", "-o", "a.tif"], "render Slope"),
+            (["Slope", "DEM=", RAMP, "-o", "a.tif"], f"no blanks beside =: DEM={RAMP}"),
+            (["BandArithmetic", f"Raster={IMAGE}", "BandIndexes=2", "1", "-o", "a.tif"], 'BandIndexes="2 1"'),
+            (["MosaicRasters", f"Rasters={RAMP}", CODES, "-o", "a.tif"], f"""Rasters='["{RAMP}", "{CODES}"]'"""),
+            (["MosaicRasters", "Rasters=ramp.tif,codes.tif", "-o", "a.tif"], """'["a.tif", "b.tif"]'"""),
+            (["CompositeBand", "Rasters=none/*.tif", "-o", "a.tif"], "none/*.tif: No file has such a name."),
+            (["reprojection", "-o", "a.tif"], "Did you mean Reproject?"),
+            (["Crop", "-o", "a.tif"], "Did you mean Clip?"),
+            (["steep.json", "-o", "a.tif"], "steep.json: There is no such file."),
+            ([*slope, "SlopeType=Percent", "-o", "a.tif"], "Did you mean PercentRise?"),
+            ([*slope, "ZFactor=1,5", "-o", "a.tif"], "Did you mean 1.5?"),
+            (["Reproject", f"Raster={RAMP}", "SpatialReference=epsg3857", "-o", "a.tif"], "Did you mean EPSG:3857?"),
+            (["Slope", "DEM=" + json.dumps(function("Resample", Raster="none.tif")), "-o", "a.tif"],
+             "render: none.tif: There is no such file.")):
+        done = run(*words)
+        assert done.returncode == 1 and reason in done.stderr and done.stderr.count("\n") == 1, (words, done.stderr)
+    assert run("Slope", f"DEM={RAMP}", "--type=F64", "-o=typed.tif").returncode == 0
+    assert gdal.Open(f"{FOLDER}/typed.tif").GetRasterBand(1).DataType == gdal.GDT_Float64
+
+
 def check_listings():
-    lines = [" ".join(line.split()) for line in run("--list", "Hillshade").stdout.splitlines()]
-    assert lines[1], "the description"
-    for line in ("a number from 0 to 360; default 315", "required; a raster; also called Raster",
-                 "a choice; default Traditional", "1 Multidirectional", "true or false; default false"):
-        assert line in lines, (line, lines)
-    assert lines[3].startswith("DEM "), "what is required comes first"
-    assert run("Hillshade", "--help").stdout == run("--list", "Hillshade").stdout
-    assert run("--list", "Hillshadow").returncode == 1
-    names = [line.split()[0] for line in run("--list").stdout.splitlines()]
-    assert "Hillshade" in names and "LocalOperation" in names, names
+    shown = run("--list", "Hillshade").stdout
+    text = " ".join(shown.split())
+    for part in ("Azimuth: a number from 0 to 360; default 315", "Required: DEM: a raster; also called Raster",
+                 "one of Traditional (0), Multidirectional (1); default Traditional", "true or false; default false"):
+        assert part in text, (part, text)
+    assert all(len(line) <= 80 for line in shown.splitlines()), shown
+    assert run("Hillshade", "--help").stdout == run("--help", "Hillshade").stdout == shown
+    variables = run(template("named.json", function("Slope", DEM="$Height")), "--help").stdout
+    assert "Height: a raster" in variables, variables
+    lines = run("--list").stdout.splitlines()
+    assert all(len(line) <= 100 for line in lines), lines
+    for word, name in (("yearly", "RasterCollection"), ("mean", "RasterCollection"), ("ndvi", "BandArithmetic"),
+                       ("mosaic", "Mosaic"), ("reproject", "Reproject"), ("resample", "Resample"), ("clip", "Clip"),
+                       ("mask", "Mask"), ("reclass", "Remap"), ("classif", "Classify"), ("trend", "TrendAnalysis"),
+                       ("heights", "Hillshade"), ("colour", "Colormap"), ("polygons", "Clip"), ("merge", "MergeRasters")):
+        found = [line.split()[0] for line in lines if word in line.lower()]
+        assert name in found, (word, found)
 
 
 check_choices()
@@ -154,4 +200,5 @@ check_placing()
 check_table()
 check_types()
 check_refusals()
+check_newcomers()
 check_listings()

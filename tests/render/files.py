@@ -27,7 +27,7 @@ out, valid = render("Identity", "bytes.tif", f"Raster={path}", "--type", "U8")
 assert out.dtype == "u1" and (valid == (values != -9999)).all() and (out[valid] == values[valid]).all()
 
 # What cannot be meant is refused, and nothing is written.
-for words, reason in ((["Slope", f"DEM={path}", "ZFactr=2"], "Slope has no argument ZFactr. It has"),
+for words, reason in ((["Slope", f"DEM={path}", "ZFactr=2"], "Slope has no argument ZFactr. Did you mean ZFactor? It has"),
                       (["Slope", f"DEM={__file__}"], "reads no raster"),
                       (["Slope", f"DEM={path}", "--type", "U8", "-o", "never.zfr"], "A chain keeps no pixels"),
                       (["Identity", f"Raster={path}", "--window", "3", "0", "1", "1"], "3 columns and 2 rows")):

@@ -278,6 +278,7 @@ constexpr FunctionClass about{
     .name = u"LocalOperationFunction",
     .title = u"Local Operation Function",
     .description = u"Performs an operation of map algebra on the pixels of rasters.",
+    .help = u"Map algebra on a list of rasters: roots, comparisons, conditions.",
     .make = MakeFunction<LocalOperationFunction>,
     .arguments = ILocalOperationFunctionArguments::iid,
 };

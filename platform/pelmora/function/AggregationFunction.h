@@ -25,11 +25,16 @@ enum toviArgStatisticsType : std::int32_t {
   toviOccurrenceValue,
 };
 inline constexpr Choice argStatisticsTypes[] = {
-    {u"ArgMax", toviArgMax},           {u"ArgMin", toviArgMin},
-    {u"ArgMedian", toviArgMedian},     {u"Duration", toviDuration},
-    {u"RangeCount", toviRangeCount},   {u"ArgMaxValue", toviArgMaxValue},
-    {u"ArgMinValue", toviArgMinValue}, {u"ArgMedianValue", toviArgMedianValue},
-    {u"Occurrence", toviOccurrence},   {u"OccurrenceValue", toviOccurrenceValue},
+    {u"ArgMax", toviArgMax, u"the position of the largest value"},
+    {u"ArgMin", toviArgMin, u"the position of the smallest value"},
+    {u"ArgMedian", toviArgMedian, u"the position of the middle value"},
+    {u"Duration", toviDuration, u"the longest run of values between MinValue and MaxValue"},
+    {u"RangeCount", toviRangeCount, u"how many values lie between MinValue and MaxValue"},
+    {u"ArgMaxValue", toviArgMaxValue, u"the date or depth of the largest value"},
+    {u"ArgMinValue", toviArgMinValue, u"the date or depth of the smallest value"},
+    {u"ArgMedianValue", toviArgMedianValue, u"the date or depth of the middle value"},
+    {u"Occurrence", toviOccurrence, u"the position at which Value is found"},
+    {u"OccurrenceValue", toviOccurrenceValue, u"the date or depth at which Value is found"},
 };
 // In any letter case; -1 for any other text.
 toviArgStatisticsType StringToArgStatisticsType(TextView text);

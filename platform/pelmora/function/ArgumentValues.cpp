@@ -17,6 +17,7 @@
 #include "platform/pelmora/function/Template.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
+#include "platform/runtime/Similar.h"
 
 namespace tovi {
 namespace {
@@ -472,6 +473,24 @@ String ExpectedNumber(const ArgumentRow& row) {
   return (row.kind == ArgumentKind::Double ? u"a number" : u"a whole number") + RangeOf(row);
 }
 
+// What somebody meant who wrote something else; empty when there is no telling.
+String MeantBy(const ArgumentRow& row, const String& written) {
+  std::vector<String> names(row.texts.begin(), row.texts.end());
+  for (const Choice& choice : row.choices) names.emplace_back(choice.name);
+  if (!names.empty()) return MostSimilar(written, names);
+  if (row.kind == ArgumentKind::Double) {
+    String number = written;
+    std::ranges::replace(number, u',', u'.');
+    double value = 0;
+    return ParseNumber(number, value) && Allows(row, value) ? number : String();
+  }
+  if (row.kind == ArgumentKind::SpatialReference && MakeLower(written).starts_with(u"epsg")) {
+    const String code = u"EPSG:" + written.substr(std::min(written.find_first_of(u"0123456789"), written.size()));
+    return ReferenceFromText(code) ? code : String();
+  }
+  return {};
+}
+
 }  // namespace
 
 HRESULT ReadArgument(const ArgumentRow& row, const VARIANT& written, IRasterFunctionTemplateMapper* mapper,
@@ -515,10 +534,11 @@ const char16_t* HelpOf(const ArgumentRow& row) {
   } shared[] = {
       {u"Raster", u"The raster that the function works on."},
       {u"Rasters", u"The rasters that the function works on, in their order."},
-      {u"ExtentType", u"Which area the output covers where the rasters' areas differ."},
-      {u"CellsizeType", u"Which cells the output gets where the rasters' cells differ in size."},
-      {u"MatchVariable", u"Whether variables of several rasters pair by their names, instead of by their order."},
-      {u"UnionDimension", u"Whether the output also has slices that only some of the rasters have."},
+      {u"ExtentType", u"Which area the output covers where the rasters cover different ones."},
+      {u"CellsizeType", u"Which cells the output gets where those of the rasters differ in size."},
+      {u"MatchVariable",
+       u"Whether variables of several rasters, like netCDF files, pair by their names, instead of by their order."},
+      {u"UnionDimension", u"Whether the output also has the times and depths that only some of the rasters have."},
       {u"MultidimensionalInfo", u"The variables and dimensions of the output, in place of those that it would have."},
       {u"SelectionFilter", u"Which rows of the table count; without it all do."},
   };
@@ -587,7 +607,9 @@ String Refusal(const ArgumentRow& row, const VARIANT& written) {
   String text;
   if (written.vt != VT_UNKNOWN || Failed(TextOf(written.punkVal, text))) To(written, text);
   if (text.size() > longest) text = text.substr(0, longest) + u"…";
-  return (text.empty() ? u"An empty text" : text) + u" is not allowed. It takes " + Expected(row) + u".";
+  const String meant = MeantBy(row, text);
+  return (text.empty() ? u"An empty text" : text) + u" is not allowed. " +
+         (meant.empty() ? String() : u"Did you mean " + meant + u"? ") + u"It takes " + Expected(row) + u".";
 }
 
 String RefusalOfText(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> own, const char16_t* name) {

@@ -47,6 +47,7 @@ struct FunctionClass {
   const char16_t* name;  // "SlopeFunction"
   const char16_t* title;
   const char16_t* description;
+  const char16_t* help = nullptr;  // what it does, in a line with the words by which people look for it
   std::unique_ptr<RasterFunction> (*make)();
   // The interface that its arguments must answer. None: any arguments, or a raster or a list in their place.
   GUID arguments = {};

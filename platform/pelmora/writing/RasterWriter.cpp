@@ -21,6 +21,7 @@
 #include "platform/host/stored/GdalTypes.h"
 #include "platform/host/stored/KeyProperties.h"
 #include "platform/host/stored/StoredStatistics.h"
+#include "platform/host/tables/TableFile.h"
 #include "platform/pelmora/kernels/BandUnits.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
@@ -210,6 +211,15 @@ ComPtr<PixelBlock> ColoursOf(const PixelBlock& codes, const ColourTable& table) 
   return colours;
 }
 
+String WhyNoFormat(const fs::path& target) {
+  const String name = FromFileName(target.string());
+  if (fs::is_directory(target)) return u"This is a folder. Name a file in it.";
+  if (!target.has_extension()) return u"The extension of a format is missing, like .tif or .png.";
+  if (IsFeatureFormat(name))
+    return u"This format holds shapes, and the function makes pixels. P2V makes points or polygons of them.";
+  return u"GDAL writes no rasters with this extension. Take one like .tif or .png.";
+}
+
 CPLStringList PlainOptions() {
   CPLStringList options;
   options.SetNameValue("TILED", "YES");
@@ -236,7 +246,7 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
       m_standsIn(options.standsIn),
       m_tallies(static_cast<std::size_t>(raster.BandCount())) {
   ForgetGdalError();
-  if (m_driver.empty()) Refuse(target, E_NOTIMPL, u"GDAL writes no such format.");
+  if (m_driver.empty()) Refuse(target, E_NOTIMPL, WhyNoFormat(m_target));
   if (!KeepsColours(m_driver, m_type)) m_colormap = nullptr;
   if (GdalType(m_type) == GDT_Unknown)
     Refuse(target, E_PIXEL_TYPE,
