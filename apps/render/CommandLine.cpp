@@ -13,26 +13,38 @@
 namespace tovi::render {
 
 const char usage[] =
-    "render FUNCTION [NAME=VALUE …] -o OUT [OPTION …]\n\n"
-    "runs a raster function on its arguments and writes the output to the file OUT:\n\n"
-    "    render Hillshade DEM=heights.tif Azimuth=300 -o shade.png\n\n"
-    "render --list              names all functions: render --list | grep -i slope\n"
-    "render Hillshade --help    explains the arguments of one\n\n"
-    "FUNCTION can also be a file: a template of nested functions in JSON or XML, whose variables take the\n"
-    "VALUEs, or a chain of functions that was saved with -o NAME.zfr.\n\n"
-    "-o OUT              The file to write; one that exists is replaced. Its extension chooses the format, like\n"
-    "                    tif, png or nc. The extension zfr keeps the chain of functions in place of pixels, and\n"
-    "                    one like geojson or shp the shapes of functions that make them, like P2V.\n"
-    "--size W H          The output in so many columns and rows, instead of those that the function gives.\n"
-    "--window X Y W H    Only this part of it: the first column and row, counted from 0, and how many of them.\n"
-    "--type T            The pixel type, like U8, S16 or F32, or GDAL's name for it, like Byte or Float32.\n"
-    "--resampling R      How pixels are taken onto other cells: Nearest, Bilinear, Cubic, Majority or CubicSpline.\n"
-    "                    Without it Bilinear, and Nearest for classes.\n"
-    "--slice NAME=VALUE  Which variable, time or depth of a cube: Variable=sst, StdTime=2020-01-31, depth=100. It\n"
-    "                    may stand there several times. OUT holds all chosen slices when its extension is nc, and\n"
-    "                    else one.\n"
-    "--threads N         How many threads compute. Without it as many as there are processors.\n"
-    "--trust FOLDER      Lets functions run Python modules of that folder, with all rights that you have.\n";
+    "render FUNCTION [NAME=VALUE …] -o OUT [OPTION …]\n"
+    "\n"
+    "runs a raster function on its arguments and writes the output to the file OUT:\n"
+    "\n"
+    "    render Hillshade DEM=heights.tif Azimuth=300 -o shade.png\n"
+    "\n"
+    "render --list              tells what each function does: render --list | grep -i mean\n"
+    "render Hillshade --help    explains the arguments of one\n"
+    "\n"
+    "FUNCTION can also be a file: a template of nested functions in JSON or XML, whose\n"
+    "variables are the NAMEs, or a chain of functions that was saved with -o NAME.zfr.\n"
+    "\n"
+    "-o OUT              The file to write; one that exists is replaced. Its extension\n"
+    "                    chooses the format, like tif, png or nc. The extension zfr keeps the\n"
+    "                    chain of functions in place of pixels, and one like geojson or shp\n"
+    "                    the shapes of functions that make them, like P2V.\n"
+    "--size W H          The output in so many columns and rows, instead of those that the\n"
+    "                    function gives.\n"
+    "--window X Y W H    Only this part of it: the first column and row, counted from 0, and\n"
+    "                    how many of them.\n"
+    "--type T            The pixel type, like U8, S16 or F32, or GDAL's name for it, like\n"
+    "                    Byte or Float32.\n"
+    "--resampling R      How pixels are taken onto other cells: Nearest, Bilinear, Cubic,\n"
+    "                    Majority or CubicSpline. Without it Bilinear, and Nearest for\n"
+    "                    classes.\n"
+    "--slice NAME=VALUE  Which variable, time or depth of a file like netCDF: Variable=sst,\n"
+    "                    StdTime=2020-01-31, depth=100. It may stand there several times. OUT\n"
+    "                    holds all chosen slices when its extension is nc, and else one.\n"
+    "--threads N         How many threads compute. Without it as many as there are\n"
+    "                    processors.\n"
+    "--trust FOLDER      Lets functions run Python modules of that folder, with all rights\n"
+    "                    that you have.\n";
 
 namespace {
 
@@ -64,6 +76,7 @@ constexpr struct {
 } gdalHabits[] = {
     {"--output", "The file to write is named with -o, as in -o out.tif."},
     {"--out", "The file to write is named with -o, as in -o out.tif."},
+    {"-i", "Inputs are arguments of the function, like DEM=FILE."},
     {"-of", "The extension of OUT chooses the format, as in -o out.png."},
     {"-ot", "The pixel type is chosen with --type, as in --type F32."},
     {"-r", "The method is chosen with --resampling, as in --resampling Nearest."},
@@ -180,6 +193,9 @@ void ReadLooseWord(const std::string& word, const std::string& previous, Setting
   const std::optional<Assignment> before = ReadPair(previous);
   if (word.starts_with('=') || (before && before->text.empty()))
     Complain("There are no blanks beside =: " + previous + word);
+  if (const std::size_t colon = word.find(':'); colon != std::string::npos && !std::filesystem::exists(word))
+    Complain(word + " stands alone. Arguments are written with =: " + word.substr(0, colon) + "=" +
+             word.substr(colon + 1));
   if (before && std::filesystem::exists(word))
     Complain(word + " stands alone. A list of files is one word: " + before->name + "='[\"" + before->text + "\", \"" +
              word + "\"]'");

@@ -38,14 +38,14 @@ std::string LabelOf(const Choice& choice) { return ToUtf8(choice.name) + " (" + 
 
 // "SlopeType: one of Degrees (1), PercentRise (2); default Degrees", and under it what the argument does. Choices that
 // need an explanation have lines of their own.
-void PrintArgument(const ArgumentRow& row, const std::string& name) {
+void PrintArgument(const ArgumentRow& row, const std::string& name, const std::vector<String>& names = {}) {
   constexpr std::size_t indent = 2, indentOfHelp = 6, indentOfMore = 10;
   const auto isExplained = [](const Choice& choice) { return choice.help != nullptr; };
   const bool areExplained = std::ranges::any_of(row.choices, isExplained);
   std::string text = name + ": " + (areExplained ? "one of those below" : ToUtf8(Expected(row)));
   if (const String fallback = DefaultOf(row); !fallback.empty()) text += "; default " + ToUtf8(fallback);
-  for (const String& other : NamesOf(row))
-    if (other != row.name && name == ToUtf8(row.name)) text += "; also called " + ToUtf8(other);
+  for (const String& other : names)
+    if (ToUtf8(other) != name) text += "; also called " + ToUtf8(other);
   PrintWrapped(indent, indentOfMore, text);
   PrintWrapped(indentOfHelp, indentOfHelp, ToUtf8(HelpOf(row)));
   if (!areExplained) return;
@@ -97,7 +97,7 @@ void ListArguments(const std::string& function) {
     if (std::ranges::none_of(rows, belongs)) return;
     std::printf("\n%s:\n", heading);
     for (const ArgumentRow* row : rows)
-      if (belongs(row)) PrintArgument(*row, ToUtf8(row->name));
+      if (belongs(row)) PrintArgument(*row, ToUtf8(row->name), NamesOf(*row));
   };
   const auto isOptional = [](const ArgumentRow* row) { return !IsNeeded(*row) && row->need != Need::Depends; };
   print("Required", [](const ArgumentRow* row) { return IsNeeded(*row); });

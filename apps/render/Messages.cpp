@@ -28,7 +28,9 @@ String ExplainMissing(const String& line) {
 // Each function on the way up has put a line in front, often without a message of its own. Of such lines only the one
 // next to the cause is shown, for the argument that it names. A file that is missing speaks for itself.
 String ForPeople(const String& error) {
-  const std::vector<String> lines = Split(error, u"\n");
+  std::vector<String> lines = Split(error, u"\n");
+  if (const TextView ofSystem = u": No such file or directory"; lines.size() > 1 && lines.back().ends_with(ofSystem))
+    lines.back() = lines.back().substr(0, lines.back().find(u": ")) + u": " + RasterErrorMessage(E_FILE_NOT_FOUND);
   String shown = lines.back();
   if (lines.size() > 1 && !ContextOf(shown, E_FILE_NOT_FOUND).empty()) return ExplainMissing(shown);
   bool isNamed = false;

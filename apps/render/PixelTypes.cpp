@@ -3,6 +3,7 @@
 #include "apps/render/Messages.h"
 #include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/pelmora/function/RasterFunction.h"
+#include "platform/runtime/Similar.h"
 
 namespace tovi::render {
 namespace {
@@ -51,11 +52,15 @@ bool Computes(const Raster& raster, rstPixelType type) {
 rstPixelType OutputTypeNamed(const std::string& name) {
   const String wanted = FromUtf8(name);
   std::vector<std::string> known;
+  std::vector<String> names;
   for (const auto& [type, gdalName] : outputTypes) {
     if (EqualNoCase(wanted, PixelTypeName(type)) || (gdalName && EqualNoCase(wanted, gdalName))) return type;
+    names.emplace_back(gdalName ? gdalName : PixelTypeName(type));
     known.push_back(NameOf(type) + (gdalName ? " (" + ToUtf8(gdalName) + ")" : ""));
   }
-  Complain("--type: there is no pixel type " + name + ". There are " + Listed(known) + ".");
+  const String meant = MostSimilar(wanted, names);
+  Complain("--type: There is no pixel type " + name + ". " +
+           (meant.empty() ? "" : "Did you mean " + ToUtf8(meant) + "? ") + "There are " + Listed(known) + ".");
 }
 
 std::string ExplainRefusedType(const Raster& raster) {

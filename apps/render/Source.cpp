@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <stdexcept>
 
 #include "apps/render/Functions.h"
 #include "apps/render/Messages.h"
@@ -26,7 +27,13 @@ ComPtr<BasicRasterDataset> Bind(const Settings& settings, IRasterFunction* funct
   return dataset;
 }
 
+[[noreturn]] void ComplainOfAbsent(const NamedFunction& function, const ArgumentRow& row) {
+  Complain(function.name + " needs " + ToUtf8(row.name) + ": " + ToUtf8(Expected(row)) + ".");
+}
+
 void PutArgument(const NamedFunction& function, const ArgumentRow& row, const Assignment& given) {
+  if (function.arguments->Has(row.name))
+    Complain(given.name + " is given twice, as " + ToUtf8(row.name) + " is another name for it.");
   if (Failed(function.arguments->PutValue(row.name, ValueFor(row, given.name, given.text))))
     Complain(given.name + ": " + LibraryError());
 }
@@ -44,8 +51,20 @@ ComPtr<BasicRasterDataset> BindFunction(const Settings& settings) {
     if (!row) Complain(found.NoSuchArgument(FromUtf8(given.name)));
     PutArgument(found, *row, given);
   }
+  const std::vector<const ArgumentRow*> rows = found.Rows();
+  const auto isAbsent = [&](const ArgumentRow* row) { return !found.arguments->Has(row->name); };
+  for (const ArgumentRow* row : rows)
+    if (IsNeeded(*row) && isAbsent(row)) ComplainOfAbsent(found, *row);
   const auto arguments = found.arguments.Query<IUnknown>();
-  return Bind(settings, found.function, arguments, arguments);
+  try {
+    return Bind(settings, found.function, arguments, arguments);
+  } catch (const std::runtime_error& error) {
+    const String refusal = FromUtf8(error.what());
+    for (const ArgumentRow* row : rows)
+      if (isAbsent(row) && refusal.ends_with(String(row->name) + u": " + RasterErrorMessage(E_INVALIDARG)))
+        ComplainOfAbsent(found, *row);
+    throw;
+  }
 }
 
 ComPtr<BasicRasterDataset> BindTemplate(const Settings& settings) {

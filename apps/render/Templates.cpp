@@ -129,7 +129,12 @@ ComPtr<IRasterFunctionTemplate> LoadTemplate(const std::string& path) {
   ComPtr<IRasterFunctionTemplate> chain;
   const String file = FromFileName(path);
   String text;
-  Require(LoadRasterFunction(file, chain));
+  if (const HRESULT result = LoadRasterFunction(file, chain); Failed(result)) {
+    const std::string error = LibraryError(result);
+    ComPtr<BasicRasterDataset> raster;
+    if (Failed(OpenRasterDataset(file, raster))) Complain(error);
+    Complain(path + " is a raster. The function comes first, as in render Slope DEM=" + path + " -o OUT.");
+  }
   Require(ReadFile(file, text));
   const DocumentFolder folder(FolderOf(FullPath(file)));  // where modules are looked for
   WarnOfMembers(Variant(ParseJSONObject(text)));

@@ -57,7 +57,7 @@ HRESULT ReadItems(TextView list, BandFinder& finder, std::vector<double>& out, S
       found = number > 0;
     }
     if (!found) {
-      wrong = FormatString(u"\"%s\" is no band and no number.", item);
+      wrong = FormatString(u"\"%s\" is no band and no number. Numbers have blanks between them.", item);
       return E_BAND_LIST;
     }
     out.push_back(number);

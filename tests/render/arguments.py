@@ -121,7 +121,7 @@ def check_refusals():
             (["Arithmetic", f"Raster={RAMP}", "Raster2=1", "Operation=Plus"], "Operation", "Sum (1), Difference (2)"),
             (["UnitConversion", f"Raster={RAMP}", "ToUnit=Cubits"], "ToUnit", "Meters (3)"),
             (["Clip", f"Raster={RAMP}", "Extent=1 2 3"], "Extent: 1 2 3", "XMIN YMIN XMAX YMAX"),
-            (["Table", f"Raster={CODES}", "AttributeTable=missing.csv"], "AttributeTable", "missing.csv"),
+            (["Table", f"Raster={CODES}", "AttributeTable=missing.csv"], "missing.csv: There is no such file."),
             (["TransposeBits", f"Raster={CODES}", "InputBitPositions=0", "OutputBitPositions=1", "--type", "F32"],
              "no pixels of type F32", "U16, S16, U32, S32."),
             (["CompositeBand", "Rasters=a.tif", "Rasters=b.tif"], "Rasters is given twice"),

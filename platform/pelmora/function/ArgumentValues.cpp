@@ -488,6 +488,16 @@ String MeantBy(const ArgumentRow& row, const String& written) {
     const String code = u"EPSG:" + written.substr(std::min(written.find_first_of(u"0123456789"), written.size()));
     return ReferenceFromText(code) ? code : String();
   }
+  if (row.kind == ArgumentKind::Envelope) {
+    auto read = CoordinatesIn(written, 4);
+    if (!read || read->reference) return {};
+    std::vector<double>& sides = read->numbers;
+    if (sides[0] > sides[2]) std::swap(sides[0], sides[2]);
+    if (sides[1] > sides[3]) std::swap(sides[1], sides[3]);
+    String box;
+    for (const double side : sides) box += (box.empty() ? u"" : u" ") + NumberToText(side);
+    return box;
+  }
   return {};
 }
 
@@ -608,8 +618,12 @@ String Refusal(const ArgumentRow& row, const VARIANT& written) {
   if (written.vt != VT_UNKNOWN || Failed(TextOf(written.punkVal, text))) To(written, text);
   if (text.size() > longest) text = text.substr(0, longest) + u"…";
   const String meant = MeantBy(row, text);
+  const bool isFunction = row.kind == ArgumentKind::Raster && text.starts_with(u'{');
   return (text.empty() ? u"An empty text" : text) + u" is not allowed. " +
-         (meant.empty() ? String() : u"Did you mean " + meant + u"? ") + u"It takes " + Expected(row) + u".";
+         (meant.empty() ? String() : u"Did you mean " + meant + u"? ") + u"It takes " + Expected(row) +
+         (isFunction ? uR"(, or a function: '{"rasterFunction": "Slope", "rasterFunctionArguments": {"DEM": "a.tif"}}')"
+                     : u"") +
+         u".";
 }
 
 String RefusalOfText(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> own, const char16_t* name) {
