@@ -5,6 +5,7 @@
 #include "platform/host/tables/QueryFilter.h"
 #include "platform/host/tables/TableFile.h"
 #include "platform/pelmora/catalogs/Vectorization.h"
+#include "platform/pelmora/function/RasterFunction.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Path.h"
@@ -40,9 +41,12 @@ ComPtr<IEnvelope> PlaceOfWindow(const PixelWindow& window, const Grid& grid) {
 
 bool AsksForFeatures(const Settings& settings, BasicRasterDataset& dataset) {
   const String out = FromFileName(settings.out);
-  const auto finder = ChainOf(dataset).function.Query<IVectorizationFunction>();
-  if (!finder && EqualNoCase(ExtensionOf(out), u"gpkg"))
-    Warn(settings.out + " holds pixels, as the function makes no shapes. P2V makes points or polygons of pixels.");
+  const ComPtr<IRasterFunction> function = ChainOf(dataset).function;
+  const auto finder = function.Query<IVectorizationFunction>();
+  // This format holds either, and other programs give contour lines as shapes.
+  const auto basic = function.Query<BasicFunction>();
+  if (basic && View(basic->About().name) == u"ContourFunction" && EqualNoCase(ExtensionOf(out), u"gpkg"))
+    Warn(settings.out + " holds pixels, as Contour makes no shapes. gdal_contour makes lines of heights.");
   if (!finder || !IsFeatureFormat(out)) return false;
   ComPtr<IFields> fields;
   ClearErrors();

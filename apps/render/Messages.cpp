@@ -25,8 +25,8 @@ String ExplainMissing(const String& line) {
   return isList ? line + uR"( A list is written '["a.tif", "b.tif"]'.)" : line;
 }
 
-// Each function on the way up has put a line in front, often without a message of its own. Of such lines only the one
-// next to the cause is shown, for the argument that it names. A file that is missing speaks for itself.
+// Each function on the way up has put a line in front, often without a message of its own. Of such lines only the last
+// one is shown, for the argument that it names. A file that is missing speaks for itself.
 String ForPeople(const String& error) {
   std::vector<String> lines = Split(error, u"\n");
   if (const TextView ofSystem = u": No such file or directory"; lines.size() > 1 && lines.back().ends_with(ofSystem))
@@ -34,12 +34,13 @@ String ForPeople(const String& error) {
   String shown = lines.back();
   if (lines.size() > 1 && !ContextOf(shown, E_FILE_NOT_FOUND).empty()) return ExplainMissing(shown);
   bool isNamed = false;
-  for (std::size_t i = lines.size() - 1; i-- > 0; isNamed = true) {
+  for (std::size_t i = lines.size() - 1; i-- > 0;) {
     TextView context;
     for (const HRESULT code : {E_FAIL, E_PENDING, E_INVALIDARG, E_NOINTERFACE})
       if (context.empty()) context = ContextOf(lines[i], code);
-    if (context.empty()) shown = lines[i] + u"\n" + shown;
-    else if (!isNamed) shown = String(context) + shown;
+    if (context.empty() && lines[i] != lines[i + 1]) shown = lines[i] + u"\n" + shown;
+    if (!context.empty() && !isNamed) shown = String(context) + shown;
+    isNamed = isNamed || !context.empty();
   }
   return shown;
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <set>
 #include <stdexcept>
 
 #include "apps/render/Functions.h"
@@ -31,37 +32,48 @@ ComPtr<BasicRasterDataset> Bind(const Settings& settings, IRasterFunction* funct
   Complain(function.name + " needs " + ToUtf8(row.name) + ": " + ToUtf8(Expected(row)) + ".");
 }
 
-void PutArgument(const NamedFunction& function, const ArgumentRow& row, const Assignment& given) {
-  if (function.arguments->Has(row.name))
-    Complain(given.name + " is given twice, as " + ToUtf8(row.name) + " is another name for it.");
-  if (Failed(function.arguments->PutValue(row.name, ValueFor(row, given.name, given.text))))
-    Complain(given.name + ": " + LibraryError());
-}
+// The arguments of a function that somebody gives, each of them once.
+class GivenArguments {
+ public:
+  explicit GivenArguments(const NamedFunction& function) : m_function(function) {}
+
+  void Put(const ArgumentRow& row, const Assignment& given) {
+    if (!m_names.insert(row.name).second)
+      Complain(given.name + " is given twice, as " + ToUtf8(row.name) + " is another name for it.");
+    if (Failed(m_function.arguments->PutValue(row.name, ValueFor(row, given.name, given.text))))
+      Complain(given.name + ": " + LibraryError());
+  }
+
+  bool Lacks(const ArgumentRow& row) const { return !m_names.contains(row.name); }
+
+ private:
+  const NamedFunction& m_function;
+  std::set<String> m_names;
+};
 
 ComPtr<BasicRasterDataset> BindFunction(const Settings& settings) {
   NamedFunction found = RequireFunction(settings.function);
+  GivenArguments arguments(found);
   std::vector<Assignment> others;
   for (const Assignment& given : settings.assignments) {
-    if (const ArgumentRow* row = found.Row(FromUtf8(given.name))) PutArgument(found, *row, given);
+    if (const ArgumentRow* row = found.Row(FromUtf8(given.name))) arguments.Put(*row, given);
     else others.push_back(given);
   }
   if (!others.empty()) found.AskForParameters();  // what a Python class takes is known once its module is
   for (const Assignment& given : others) {
     const ArgumentRow* row = found.Row(FromUtf8(given.name));
     if (!row) Complain(found.NoSuchArgument(FromUtf8(given.name)));
-    PutArgument(found, *row, given);
+    arguments.Put(*row, given);
   }
-  const std::vector<const ArgumentRow*> rows = found.Rows();
-  const auto isAbsent = [&](const ArgumentRow* row) { return !found.arguments->Has(row->name); };
-  for (const ArgumentRow* row : rows)
-    if (IsNeeded(*row) && isAbsent(row)) ComplainOfAbsent(found, *row);
-  const auto arguments = found.arguments.Query<IUnknown>();
+  for (const ArgumentRow* row : found.Rows())
+    if (IsNeeded(*row) && arguments.Lacks(*row)) ComplainOfAbsent(found, *row);
+  const auto values = found.arguments.Query<IUnknown>();
   try {
-    return Bind(settings, found.function, arguments, arguments);
+    return Bind(settings, found.function, values, values);
   } catch (const std::runtime_error& error) {
     const String refusal = FromUtf8(error.what());
-    for (const ArgumentRow* row : rows)
-      if (isAbsent(row) && refusal.ends_with(String(row->name) + u": " + RasterErrorMessage(E_INVALIDARG)))
+    for (const ArgumentRow* row : found.Rows())
+      if (arguments.Lacks(*row) && refusal.ends_with(String(row->name) + u": " + RasterErrorMessage(E_INVALIDARG)))
         ComplainOfAbsent(found, *row);
     throw;
   }

@@ -16,7 +16,9 @@ namespace {
 
 struct Args : ArgumentsInterface {
   ARGUMENT_ROW(IUnknown*, Raster,
-               .help = u"An image of a sensor whose coefficients are known; its key property SensorName tells which.")
+               .help =
+                   u"An image of Landsat, IKONOS, QuickBird, WorldView-2 or RapidEye that knows its sensor, as with "
+                   u"its product's documents beside it (the key property SensorName).")
 };
 
 constexpr const char16_t* reflectiveBands[] = {

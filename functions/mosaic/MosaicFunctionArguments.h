@@ -18,7 +18,7 @@ inline constexpr Choice mosaicMethods[] = {
 struct IMosaicFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "1DEB3969-3E04-4328-8041-9B4F06B6A625"_guid;
   ARGUMENT(IUnknown*, Catalog, .kind = ArgumentKind::Table, .resolves = false, .need = Need::Always,
-           .help = u"Table of the mosaic's rasters, a row for each.")
+           .help = u"A table of the rasters, a row for each, as gdaltindex makes one.")
   ARGUMENT(
       IUnknown*, Seamline, .kind = ArgumentKind::Table, .resolves = false,
       .help = u"Polygons that the mosaic method Seamline cuts the rasters to; their field RasterID names the raster.")

@@ -216,7 +216,8 @@ String WhyNoFormat(const fs::path& target) {
   if (fs::is_directory(target)) return u"This is a folder. Name a file in it.";
   if (!target.has_extension()) return u"The extension of a format is missing, like .tif or .png.";
   if (IsFeatureFormat(name))
-    return u"This format holds shapes, and the function makes pixels. P2V makes points or polygons of them.";
+    return u"This format holds shapes, and the function makes pixels. P2V makes points or polygons of them, and "
+           u"gdal_contour lines of heights.";
   return u"GDAL writes no rasters with this extension. Take one like .tif or .png.";
 }
 
