@@ -199,7 +199,7 @@ void ReadLooseWord(const std::string& word, const std::string& previous, Setting
   if (before && std::filesystem::exists(word))
     Complain(word + " stands alone. A list of files is one word: " + before->name + "='[\"" + before->text + "\", \"" +
              word + "\"]'");
-  if (before)
+  if (before && !std::filesystem::exists(before->text))
     Complain(word + " stands alone. A value with blanks needs quotes: " + before->name + "=\"" + before->text + " " +
              word + "\"");
   settings.assignments.push_back({.name = {}, .text = word});  // the function tells the name

@@ -36,9 +36,11 @@ String ForPeople(const String& error) {
   bool isNamed = false;
   for (std::size_t i = lines.size() - 1; i-- > 0;) {
     TextView context;
-    for (const HRESULT code : {E_FAIL, E_PENDING, E_INVALIDARG, E_NOINTERFACE})
+    for (const HRESULT code : {E_FAIL, E_PENDING, E_INVALIDARG, E_NOINTERFACE, E_FILE_NOT_FOUND})
       if (context.empty()) context = ContextOf(lines[i], code);
     if (context.empty() && lines[i] != lines[i + 1]) shown = lines[i] + u"\n" + shown;
+    if (const String start = shown.substr(0, shown.find(u": ") + 2); context.ends_with(start))
+      context.remove_suffix(start.size());  // a path that both lines name
     if (!context.empty() && !isNamed) shown = String(context) + shown;
     isNamed = isNamed || !context.empty();
   }

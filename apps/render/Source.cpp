@@ -107,9 +107,14 @@ void RefuseLooseWords(const Settings& settings) {
   if (!FindFunction(settings.function) && FindFunction(loose->text))
     Complain("The function comes first, as in render " + loose->text + " NAME=" + settings.function + " -o OUT.");
   std::string name = "NAME";
-  if (!std::filesystem::is_regular_file(settings.function))
-    for (const ArgumentRow* row : RequireFunction(settings.function).Rows())
+  if (!std::filesystem::is_regular_file(settings.function)) {
+    const NamedFunction function = RequireFunction(settings.function);
+    if (const ArgumentRow* const row = function.Row(FromUtf8(loose->text)))
+      Complain(loose->text + " needs a value, as in " + loose->text + "=VALUE. It takes " + ToUtf8(Expected(*row)) +
+               ".");
+    for (const ArgumentRow* row : function.Rows())
       if (IsNeeded(*row) && name == "NAME") name = ToUtf8(row->name);
+  }
   Complain(loose->text + " stands alone. Write what it is for, as in " + name + "=" + loose->text + ". render " +
            settings.function + " --help names the arguments.");
 }

@@ -162,6 +162,8 @@ def check_newcomers():
             (["CompositeBand", "Rasters=none/*.tif", "-o", "a.tif"], "none/*.tif: No file has such a name."),
             (["reprojection", "-o", "a.tif"], "Did you mean Reproject?"),
             (["Crop", "-o", "a.tif"], "Did you mean Clip?"),
+            ([*slope, "SlopeType", "-o", "a.tif"], "SlopeType needs a value"),
+            (["Mosaic", f"Catalog={RAMP}", "-o", "a.tif"], f"Catalog: {RAMP}: GDAL reads no table from it."),
             (["steep.json", "-o", "a.tif"], "steep.json: There is no such file."),
             ([*slope, "SlopeType=Percent", "-o", "a.tif"], "Did you mean PercentRise?"),
             ([*slope, "ZFactor=1,5", "-o", "a.tif"], "Did you mean 1.5?"),
