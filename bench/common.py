@@ -26,6 +26,7 @@ class Row:
     target: float = None  # the highest ratio of processor times, ours to theirs, that is good enough
     memory_target: float = None  # the same for peak memory
     wall_target: float = None  # and for wall time, which only a quiet machine tells
+    patience: int = 1  # how many times as many runs it takes; a short process needs many
 
 
 makers = {}

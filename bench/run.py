@@ -12,7 +12,6 @@ import statistics
 import subprocess
 import sys
 import tempfile
-import time
 from pathlib import Path
 
 sys.dont_write_bytecode = True
@@ -26,10 +25,11 @@ Cost = collections.namedtuple("Cost", "wall processor megabytes")
 
 # A process begins with the peak memory of the one that started it, so a bare interpreter starts and measures commands.
 METER = """
-import os, sys
+import os, sys, time
+start = time.perf_counter()
 quiet = [(os.POSIX_SPAWN_OPEN, 1, os.devnull, os.O_WRONLY, 0)]
 _, status, usage = os.wait4(os.posix_spawn("/bin/sh", ["sh", "-c", sys.argv[1]], os.environ, file_actions=quiet), 0)
-print(usage.ru_utime + usage.ru_stime, usage.ru_maxrss / 1024)
+print(time.perf_counter() - start, usage.ru_utime + usage.ru_stime, usage.ru_maxrss / 1024)
 sys.exit(status != 0)
 """
 
@@ -44,10 +44,9 @@ def measure(command, render):
     with tempfile.TemporaryDirectory(dir=common.FOLDER) as folder:
         names = {"RENDER": str(render), "DATA": str(common.FOLDER), "OUT": f"{folder}/out.tif"}
         script = f'render() {{ "$RENDER" "$@"; }}; {command}'
-        start = time.perf_counter()
         meter = [sys.executable, "-I", "-S", "-c", METER, script]
         answer = subprocess.run(meter, env=os.environ | names, stdout=subprocess.PIPE, check=True)
-        return Cost(time.perf_counter() - start, *map(float, answer.stdout.split()))
+        return Cost(*map(float, answer.stdout.split()))
 
 
 def median(costs):
@@ -58,7 +57,7 @@ def time_row(row, render, runs):
     """The line that reports on a row, and whether the row meets its target."""
     for name in re.findall(r"\$DATA/([\w.-]+)", f"{row.ours} {row.theirs}"):
         common.need(name)
-    pairs = [(measure(row.ours, render), measure(row.theirs, render)) for _ in range(runs + 1)]
+    pairs = [(measure(row.ours, render), measure(row.theirs, render)) for _ in range(runs * row.patience + 1)]
     del pairs[0]  # it filled the caches
     ours, theirs = map(median, zip(*pairs))
     ratio = median([a / b for a, b in zip(*pair)] for pair in pairs)

@@ -28,9 +28,7 @@ const std::unordered_map<GUID, ComPtr<IClassFactory>>& Factories() {
 String ProgID(const Class& row) { return String(u"toviDataSourcesRaster.").append(row.name); }
 String VersionedProgID(const Class& row) { return ProgID(row) + u".1"; }
 String ClassKey(const GUID& clsid) { return u"CLSID\\" + StringFromGUID(clsid); }
-String CategoryKey(const GUID& clsid, const GUID& category) {
-  return ClassKey(clsid) + u"\\Implemented Categories\\" + StringFromGUID(category);
-}
+String CategoryKey(const GUID& category) { return u"Implemented Categories\\" + StringFromGUID(category); }
 
 constexpr TextView typeLibrary = u"{41C506B6-F92F-4F6E-BA5B-AFC4AD597ABF}";
 
@@ -84,25 +82,34 @@ HRESULT CheckNamesDiffer(std::span<const ObjectMapEntry* const> map) {
   return twin == map.end() ? S_OK : RefuseTwins(twin[0]->row, twin[1]->row.clsid, twin[1]->row.name);
 }
 
+// Texts of the three keys of a class.
+std::vector<registry::KeyText> DescribeClass(const void* subject) {
+  const auto& [row, category] = *static_cast<const ObjectMapEntry*>(subject);
+  std::vector<registry::KeyText> texts{{{}, {}, ProgID(row)},
+                                       {u"InprocServer32", {}, OwnPath()},
+                                       {u"InprocServer32", u"ThreadingModel", u"Apartment"},
+                                       {u"VersionIndependentProgID", {}, ProgID(row)},
+                                       {u"ProgID", {}, VersionedProgID(row)},
+                                       {u"TypeLib", {}, String(typeLibrary)},
+                                       {CategoryKey(CATID_Programmable), {}, {}}};
+  if (category != GUID()) texts.push_back({CategoryKey(category), {}, {}});
+  return texts;
+}
+std::vector<registry::KeyText> DescribeName(const void* subject) {
+  const Class& row = static_cast<const ObjectMapEntry*>(subject)->row;
+  return {{{}, {}, ProgID(row)}, {u"CLSID", {}, StringFromGUID(row.clsid)}, {u"CurVer", {}, VersionedProgID(row)}};
+}
+std::vector<registry::KeyText> DescribeVersionedName(const void* subject) {
+  const Class& row = static_cast<const ObjectMapEntry*>(subject)->row;
+  return {{{}, {}, ProgID(row)}, {u"CLSID", {}, StringFromGUID(row.clsid)}};
+}
+
 HRESULT Register(const ObjectMapEntry& entry, const String& path) {
-  const Class& row = entry.row;
-  RETURN_IF_FAILED(CheckHasNoTwin(row, path));
-  const String clsid = StringFromGUID(row.clsid), key = ClassKey(row.clsid), plain = ProgID(row),
-               versioned = VersionedProgID(row);
-  RemoveStaleRegistration(row);
-  registry::PutText(key, {}, plain);
-  registry::PutText(key + u"\\InprocServer32", {}, path);
-  registry::PutText(key + u"\\InprocServer32", u"ThreadingModel", u"Apartment");
-  registry::PutText(plain, {}, plain);
-  registry::PutText(plain + u"\\CLSID", {}, clsid);
-  registry::PutText(plain + u"\\CurVer", {}, versioned);
-  registry::PutText(versioned, {}, plain);
-  registry::PutText(versioned + u"\\CLSID", {}, clsid);
-  registry::PutText(key + u"\\VersionIndependentProgID", {}, plain);
-  registry::PutText(key + u"\\ProgID", {}, versioned);
-  registry::PutText(key + u"\\TypeLib", {}, typeLibrary);
-  registry::PutText(CategoryKey(row.clsid, CATID_Programmable), {}, {});
-  if (entry.category != GUID()) registry::PutText(CategoryKey(row.clsid, entry.category), {}, {});
+  RETURN_IF_FAILED(CheckHasNoTwin(entry.row, path));
+  RemoveStaleRegistration(entry.row);
+  registry::PutLater(ClassKey(entry.row.clsid), DescribeClass, &entry);
+  registry::PutLater(ProgID(entry.row), DescribeName, &entry);
+  registry::PutLater(VersionedProgID(entry.row), DescribeVersionedName, &entry);
   return S_OK;
 }
 
@@ -155,7 +162,8 @@ EXPORTED HRESULT toviDllRegisterServer() {
 EXPORTED HRESULT toviDllUnregisterServer() {
   return Guard([&] {
     for (const ObjectMapEntry* entry : ObjectMap()) {
-      registry::DeleteTree(CategoryKey(entry->row.clsid, entry->category));  // also of a class that has lost its name
+      registry::DeleteTree(ClassKey(entry->row.clsid) + u"\\" +
+                           CategoryKey(entry->category));  // also of a class that has lost its name
       if (!RemoveStaleRegistration(entry->row)) return SELFREG_E_CLASS;
     }
     return S_OK;

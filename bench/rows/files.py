@@ -1,4 +1,4 @@
-"""Files that are stored in another shape than the blocks in which they are read."""
+"""Files that are small, or stored in another shape than the blocks in which they are read."""
 import numpy as np
 from common import TRANSLATE, Row, data
 from osgeo import gdal
@@ -21,7 +21,22 @@ def one_strip(path):
     file.WriteArray(np.add.outer(steps, steps))
 
 
+@data("small.tif")
+def small(path):
+    file = gdal.GetDriverByName("GTiff").Create(str(path), 600, 400, 1, gdal.GDT_Float32)
+    file.SetGeoTransform([500000, 10, 0, 5000000, 0, -10])
+    file.SetProjection("EPSG:32633")
+    file.WriteArray(np.random.default_rng(3).random((400, 600), dtype="f4"))
+
+
 rows = [
+    Row(
+        "Identity of a small file | gdal_translate",
+        "render Identity Raster=$DATA/small.tif -o $OUT",
+        f"{TRANSLATE} $DATA/small.tif $OUT",
+        wall_target=1.0,
+        patience=10,
+    ),
     Row(
         "An index of two bands in wide strips | gdal_translate",
         "render BandArithmetic Raster=$DATA/wide.tif Method=NDVI BandIndexes='4 3' -o $OUT",

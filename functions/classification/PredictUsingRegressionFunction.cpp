@@ -1,9 +1,9 @@
 // Predicts a value for each pixel with a trained forest of regression trees.
 #include "functions/classification/PredictUsingRegressionFunctionArguments.h"
-#include "functions/classification/RandomTrees.h"
 #include "functions/classification/RegressionDefinition.h"
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
+#include "platform/opencv/OpenCv.h"
 #include "platform/parallel/Lazy.h"
 #include "platform/pelmora/function/BandDescriptions.h"
 #include "platform/pelmora/function/Maps.h"
@@ -75,7 +75,7 @@ class PredictUsingRegressionFunction final : public RasterFunction {
   RegressionDefinition m_definition;
   std::vector<DimensionValue> m_values;  // on the dimension; none: all inputs are ordinary rasters
   bool m_isMultidimensional = false;
-  Lazy<RandomTrees> m_trees;
+  Lazy<std::unique_ptr<const RandomTrees>> m_trees;
 };
 
 HRESULT PredictUsingRegressionFunction::Bind(Binding& binding) {
@@ -169,15 +169,15 @@ HRESULT PredictUsingRegressionFunction::ChooseLayers(const Request& request, std
 }
 
 HRESULT PredictUsingRegressionFunction::Read(const Request& request, PixelBlock& out) const {
-  const RandomTrees* trees = nullptr;
-  RETURN_IF_FAILED(m_trees.Get(trees, [&](RandomTrees& fresh) {
-    return fresh.Load(m_definition.model, m_definition.bands, m_definition.source);
+  const std::unique_ptr<const RandomTrees>* trees = nullptr;
+  RETURN_IF_FAILED(m_trees.Get(trees, [&](std::unique_ptr<const RandomTrees>& fresh) {
+    return LoadTrees(m_definition.model, m_definition.bands, m_definition.source, fresh);
   }));
   std::vector<Input> layers;
   if (m_isMultidimensional) RETURN_IF_FAILED(ChooseLayers(request, layers));
   return MapRunsAcross<float>(
       m_isMultidimensional ? layers : m_inputs, request, out, 1, Store::TruncateWrap.With(Store::NaN::Invalid),
-      [&](const Run<float>& run) { trees->Predict(run.In(0), run.stride, run.count, run.Out()); });
+      [&](const Run<float>& run) { (*trees)->Predict(run.In(0), run.stride, run.count, run.Out()); });
 }
 
 constexpr FunctionClass about{

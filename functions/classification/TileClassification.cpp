@@ -1,6 +1,4 @@
 // Classification by a trained network, which looks at a pixel together with those around it.
-#include <dlfcn.h>
-
 #include <atomic>
 #include <map>
 #include <mutex>
@@ -10,8 +8,7 @@
 #include "platform/parallel/Threads.h"
 #include "platform/runtime/Digest.h"
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/runtime/FileNames.h"
-#include "platform/runtime/Files.h"
+#include "platform/runtime/LateLibrary.h"
 #include "platform/welmax/Welmax.h"
 
 namespace tovi {
@@ -39,8 +36,7 @@ struct Result {
 class NetworkRunner {
  public:
   static NetworkRunner* OfProcess() {
-    static NetworkRunner* const runner =  // for good: the library's own data may end before
-        new NetworkRunner(dlopen(ToFileName(JoinPath(InstallFolder(), u"libwelmax.so")).c_str(), RTLD_NOW));
+    static NetworkRunner* const runner = new NetworkRunner;  // for good: the library's own data may end before
     return runner->IsWhole() ? runner : nullptr;
   }
 
@@ -99,19 +95,13 @@ class NetworkRunner {
   }
 
  private:
-  explicit NetworkRunner(void* library) : m_library(library) {}
-
-  template <class Function>
-  Function* Find(const char* name) const {
-    return m_library ? reinterpret_cast<Function*>(dlsym(m_library, name)) : nullptr;
-  }
+  NetworkRunner() = default;
   bool IsWhole() const {
     return findDevice && createContext && deleteContext && loadModel && getDimensions && classifyTile && getReason &&
            setThreadCount;
   }
 
-  void* const m_library;
-#define ENTRY(name, function) decltype(function)* const name = Find<decltype(function)>(#function)
+#define ENTRY(name, function) decltype(function)* const name = FindLate<decltype(function)>(u"libwelmax.so", #function)
   ENTRY(findDevice, Welmax_FindBestComputeDeviceId);
   ENTRY(createContext, Welmax_CreateContext);
   ENTRY(deleteContext, Welmax_DeleteContext);

@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "functions/classification/Classifier.h"
-#include "functions/classification/RandomTrees.h"
+#include "platform/opencv/OpenCv.h"
 #include "platform/parallel/Lazy.h"
 #include "platform/runtime/ErrorInfo.h"
 
@@ -14,10 +14,10 @@ class TreeClassifier final : public Classifier {
   explicit TreeClassifier(const ClassifierDefinition& definition) : m_definition(definition) {}
 
   HRESULT Prepare() const override {
-    const RandomTrees* trees = nullptr;
-    return m_trees.Get(trees, [this](RandomTrees& fresh) -> HRESULT {
-      RETURN_IF_FAILED(fresh.Load(m_definition.modelBytes, m_definition.bandCount, m_definition.source));
-      const String fault = RefusalOfLabels(m_definition, fresh.Labels());
+    const Trees* trees = nullptr;
+    return m_trees.Get(trees, [this](Trees& fresh) -> HRESULT {
+      RETURN_IF_FAILED(LoadTrees(m_definition.modelBytes, m_definition.bandCount, m_definition.source, fresh));
+      const String fault = RefusalOfLabels(m_definition, fresh->Labels());
       return fault.empty() ? S_OK : ChainError(E_FAIL, {}, m_definition.source, fault);
     });
   }
@@ -28,13 +28,15 @@ class TreeClassifier final : public Classifier {
     for (std::int32_t feature = 0; feature < samples.features; ++feature)
       std::transform(samples.Feature(feature), samples.Feature(feature) + samples.count,
                      values.data() + feature * samples.count, [](double value) { return static_cast<float>(value); });
-    m_trees.IfBuilt()->Predict(values.data(), samples.count, samples.count, results.data());
+    (*m_trees.IfBuilt())->Predict(values.data(), samples.count, samples.count, results.data());
     std::ranges::transform(results, classes, [](float label) { return std::trunc(label); });
   }
 
  private:
+  using Trees = std::unique_ptr<const RandomTrees>;
+
   const ClassifierDefinition& m_definition;
-  Lazy<RandomTrees> m_trees;
+  Lazy<Trees> m_trees;
 };
 
 }  // namespace

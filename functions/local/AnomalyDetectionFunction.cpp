@@ -1,11 +1,12 @@
 // Scores how much each pixel of an image stands out from the pixels around it, all bands taken together.
+#include <Eigen/Core>
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <opencv2/core.hpp>
 
 #include "functions/local/AnomalyDetectionFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/opencv/OpenCv.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/function/Maps.h"
 
@@ -16,19 +17,21 @@ using Args = FunctionArguments<IAnomalyDetectionFunctionArguments>;
 
 constexpr float nan = std::numeric_limits<float>::quiet_NaN();
 
-using Matrix = cv::Mat_<float>;  // vectors are matrices of one column
+using Matrix = Eigen::Matrix<float, Eigen::Dynamic, Eigen::Dynamic, Eigen::RowMajor>;
+using Vector = Eigen::VectorXf;
 
 struct Settings {
   toviAnomalyMethod method = toviAnomalyRXD;
   std::int32_t kernelSize = 1;
-  Matrix globalMean;  // of each band; empty when pixels are measured from the mean around them
+  Vector globalMean;  // of each band; empty when pixels are measured from the mean around them
+  const OpenCv* openCv = nullptr;
 };
 
 // A block's pixels, a row for each band, with NaN where they are invalid.
 Matrix SamplesOf(const PixelBlock& block) {
-  Matrix samples(block.Bands(), static_cast<int>(block.Count()));
+  Matrix samples(block.Bands(), block.Count());
   for (std::int32_t band = 0; band < block.Bands(); ++band)
-    LoadPixelsOrNaN(block, band, 0, block.Count(), samples[band]);
+    LoadPixelsOrNaN(block, band, 0, block.Count(), samples.row(band).data());
   return samples;
 }
 
@@ -115,22 +118,22 @@ class Scorer {
   Scorer(const Settings& settings, const Matrix& samples, std::size_t pixels, Neighbourhoods around)
       : m_settings(settings),
         m_samples(samples),
-        m_bands(samples.rows),
+        m_bands(static_cast<int>(samples.rows())),
         m_pixels(pixels),
         m_means(pixels * static_cast<std::size_t>(m_bands)),
         m_scatters(pixels * static_cast<std::size_t>(m_bands * (m_bands + 1) / 2)),
-        m_mean(samples.rows, 1),
-        m_centre(samples.rows, 1),
-        m_scatter(samples.rows, samples.rows),
-        m_inverse(samples.rows, samples.rows) {
+        m_mean(m_bands),
+        m_centre(m_bands),
+        m_scatter(m_bands, m_bands),
+        m_inverse(m_bands, m_bands) {
     for (int a = 0; a < m_bands; ++a)
-      around.ForEach(samples[a], samples[a], [&](std::size_t i, const Together& own) {
+      around.ForEach(samples.row(a).data(), samples.row(a).data(), [&](std::size_t i, const Together& own) {
         Mean(a, i) = own.count > 0 ? own.meanA : nan;
         Scatter(a, a, i) = own.products;
       });
     for (int a = 0; a < m_bands; ++a)
       for (int b = 0; b < a; ++b)  // where pixels are missing in one band only, the means of both are others
-        around.ForEach(samples[a], samples[b], [&](std::size_t i, const Together& both) {
+        around.ForEach(samples.row(a).data(), samples.row(b).data(), [&](std::size_t i, const Together& both) {
           const double between = (both.meanA - Mean(a, i)) * (both.meanB - Mean(b, i));
           Scatter(a, b, i) = both.products + (both.count > 0 ? both.count * between : 0);
         });
@@ -141,13 +144,13 @@ class Scorer {
 
   // Of pixel `i` of the tile, which is pixel `ofBlock` of the block. NaN for a score that is not plausible.
   float Score(std::size_t i, std::int64_t ofBlock) {
-    if (std::isnan(m_samples[0][ofBlock])) return nan;
+    if (std::isnan(m_samples(0, ofBlock))) return nan;
     for (int a = 0; a < m_bands; ++a) {
       m_mean(a) = static_cast<float>(Mean(a, i));
-      m_centre(a) = static_cast<float>(m_samples[a][ofBlock] - Mean(a, i));
+      m_centre(a) = static_cast<float>(m_samples(a, ofBlock) - Mean(a, i));
       for (int b = 0; b <= a; ++b) m_scatter(a, b) = m_scatter(b, a) = static_cast<float>(Scatter(a, b, i));
     }
-    cv::invert(m_scatter, m_inverse, cv::DECOMP_LU);  // of a singular matrix all zeros
+    m_settings.openCv->invert(m_bands, m_scatter.data(), m_inverse.data());
     const float score = Distance();
     return (score >= 0 && score <= 1) || std::fabs(score) < 10 * m_mean(0) ? score : nan;
   }
@@ -160,13 +163,13 @@ class Scorer {
 
   // From the mean to the pixel, in units of the scatter.
   float Distance() {
-    const Matrix& global = m_settings.globalMean;
-    for (int i = 0; i < global.rows; ++i) m_centre(i) = m_centre(i) + m_mean(i) - global(i);
-    const Matrix& compared = global.empty() ? m_mean : m_centre;
+    const Vector& global = m_settings.globalMean;
+    for (int i = 0; i < global.size(); ++i) m_centre(i) = m_centre(i) + m_mean(i) - global(i);
+    const Vector& compared = global.size() == 0 ? m_mean : m_centre;
     double distance = 0;
-    for (int j = 0; j < m_inverse.cols; ++j) {
+    for (int j = 0; j < m_bands; ++j) {
       double sum = 0;
-      for (int i = 0; i < m_inverse.rows; ++i) {
+      for (int i = 0; i < m_bands; ++i) {
         const float factor = m_settings.method == toviAnomalyRXD ? m_centre(i) : 1 - compared(i);
         sum += static_cast<double>(factor) * m_inverse(i, j);
       }
@@ -181,7 +184,8 @@ class Scorer {
   const int m_bands;
   const std::size_t m_pixels;  // of the tile
   std::vector<double> m_means, m_scatters;
-  Matrix m_mean, m_centre, m_scatter, m_inverse;
+  Vector m_mean, m_centre;
+  Matrix m_scatter, m_inverse;
 };
 
 class AnomalyDetectionFunction final : public RasterFunction {
@@ -197,9 +201,9 @@ class AnomalyDetectionFunction final : public RasterFunction {
     if (!numbers.empty()) m_threshold = numbers.back();
     if (Args::ComputeGlobalMean(binding.arguments)) {
       if (std::ssize(numbers) < m_input.BandCount()) return binding.Refuse(Args::MeanVec, E_INVALIDARG);
-      for (std::int32_t band = 0; band < m_input.BandCount(); ++band)
-        m_settings.globalMean.push_back(static_cast<float>(numbers[static_cast<std::size_t>(band)]));
+      m_settings.globalMean = Eigen::Map<const Eigen::VectorXd>(numbers.data(), m_input.BandCount()).cast<float>();
     }
+    RETURN_IF_FAILED(OpenCv::Load(m_settings.openCv));
     return binding.Describe(m_input, {.pixelType = rstF64, .bands = 1, .newValues = true});
   }
 

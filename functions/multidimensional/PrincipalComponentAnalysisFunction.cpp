@@ -1,9 +1,8 @@
 // Principal components of the series that pixels have along a dimension, or the maps of their loadings. Covariances and
 // loadings are arguments: they come from an analysis of the whole raster.
-#include <opencv2/core.hpp>
-
 #include "functions/multidimensional/PrincipalComponentAnalysisFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/opencv/OpenCv.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/function/Series.h"
 #include "platform/vorlish/Names.h"
@@ -36,14 +35,15 @@ HRESULT FillMatrix(const Binding& binding, const Argument<IDoubleArray*>& argume
 }
 
 // The eigenvectors with the largest eigenvalues, as rows.
-Matrix LeadingEigenvectors(Matrix covariances, std::size_t count) {
-  const int size = static_cast<int>(covariances.rows);
-  covariances.values.resize(covariances.rows * covariances.columns);
-  const cv::Mat matrix(size, size, CV_64F, covariances.values.data());
-  cv::Mat eigenvalues, eigenvectors;
-  cv::eigen(matrix, eigenvalues, eigenvectors);
-  const auto* const first = eigenvectors.ptr<double>();
-  return {count, covariances.columns, {first, first + count * covariances.columns}};
+HRESULT FindLeadingEigenvectors(Matrix covariances, std::size_t count, Matrix& out) {
+  const OpenCv* openCv = nullptr;
+  RETURN_IF_FAILED(OpenCv::Load(openCv));
+  const std::size_t size = covariances.rows;
+  covariances.values.resize(size * size);
+  out = {count, size, std::vector<double>(size * size)};
+  openCv->findEigenvectors(static_cast<std::int32_t>(size), covariances.values.data(), out.values.data());
+  out.values.resize(count * size);
+  return S_OK;
 }
 
 class PrincipalComponentAnalysisFunction final : public RasterFunction {
@@ -131,8 +131,7 @@ HRESULT PrincipalComponentAnalysisFunction::ReadComponents(const Binding& bindin
   Matrix means, covariances;  // the series are not centred, so the means only have to be there
   RETURN_IF_FAILED(FillMatrix(binding, Args::MeanMat, m_seriesLength, numbersOfSlice, means));
   RETURN_IF_FAILED(FillMatrix(binding, Args::CovMat, m_seriesLength, m_seriesLength, covariances));
-  m_eigenvectors = LeadingEigenvectors(std::move(covariances), m_count);
-  return S_OK;
+  return FindLeadingEigenvectors(std::move(covariances), m_count, m_eigenvectors);
 }
 
 HRESULT PrincipalComponentAnalysisFunction::ReadLoadings(const Binding& binding, double& cellsOfSample) {

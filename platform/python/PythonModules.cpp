@@ -1,15 +1,13 @@
 #include "platform/python/PythonModules.h"
 
-#include <dlfcn.h>
-
 #include <filesystem>
 #include <mutex>
 
 #include "platform/host/datasets/Names.h"
 #include "platform/python/PyModule.h"
-#include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
+#include "platform/runtime/LateLibrary.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -52,17 +50,7 @@ String Absolute(TextView path, const String& base) {
 
 // The symbols of Python must be seen by all: numpy's own libraries look for them.
 Unknown* CreatePyModule() {
-  using Creator = Unknown* (*)();
-  static const Creator create = [] {
-    void* bridge =
-        dlopen(ToFileName(JoinPath(InstallFolder(), u"libquarnelpython.so")).c_str(), RTLD_NOW | RTLD_GLOBAL);
-    if (!bridge) {
-      const char* reason = dlerror();  // NOLINT(concurrency-mt-unsafe): of this thread
-      ChainError(E_FAIL, {}, {}, FromUtf8(reason ? reason : "Python cannot be loaded."));
-      return Creator();
-    }
-    return reinterpret_cast<Creator>(dlsym(bridge, "CreatePyModule"));
-  }();
+  const auto create = FindLate<Unknown*()>(u"libquarnelpython.so", "CreatePyModule", Symbols::Shared);
   if (!create) throw ResultError(REGDB_E_CLASSNOTREG);
   return create();
 }

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <map>
 #include <mutex>
+#include <utility>
 
 namespace tovi::registry {
 namespace {
@@ -10,6 +11,8 @@ namespace {
 struct Key {
   std::map<String, Key, StringLess> keys;
   std::map<String, String, StringLess> texts;
+  Describe describe = nullptr;  // what is not written yet
+  const void* subject = nullptr;
 };
 
 struct Tree {
@@ -19,7 +22,7 @@ struct Tree {
 };
 
 Tree& TheTree() {
-  static Tree tree;
+  static Tree& tree = *new Tree;  // for good: taking it apart would only keep the process from its end
   return tree;
 }
 
@@ -31,11 +34,33 @@ TextView NextName(TextView& path) {
   return name;
 }
 
-const Key* FindKey(TextView path) {
-  const Key* key = &TheTree().root;
+Key& MakeKey(Key& root, TextView path);
+
+// The key with all that it holds.
+Key& Whole(Key& key) {
+  if (const Describe describe = std::exchange(key.describe, nullptr))
+    for (const KeyText& each : describe(key.subject)) MakeKey(key, each.key).texts[each.name] = each.text;
+  return key;
+}
+
+Key& MakeKey(Key& root, TextView path) {
+  Key* key = &root;
   while (!path.empty()) {
-    const auto next = key->keys.find(NextName(path));
-    if (next == key->keys.end()) return nullptr;
+    const TextView part = NextName(path);
+    auto& keys = Whole(*key).keys;
+    auto next = keys.lower_bound(part);
+    if (next == keys.end() || !EqualNoCase(next->first, part)) next = keys.emplace_hint(next, part, Key());
+    key = &next->second;
+  }
+  return *key;
+}
+
+Key* FindKey(TextView path) {
+  Key* key = &TheTree().root;
+  while (!path.empty()) {
+    auto& keys = Whole(*key).keys;
+    const auto next = keys.find(NextName(path));
+    if (next == keys.end()) return nullptr;
     key = &next->second;
   }
   return key;
@@ -46,30 +71,32 @@ const Key* FindKey(TextView path) {
 void PutText(TextView path, TextView name, TextView text) {
   Tree& tree = TheTree();
   const std::lock_guard lock(tree.mutex);
-  Key* key = &tree.root;
-  while (!path.empty()) {
-    const TextView part = NextName(path);
-    auto next = key->keys.lower_bound(part);
-    if (next == key->keys.end() || !EqualNoCase(next->first, part)) next = key->keys.emplace_hint(next, part, Key());
-    key = &next->second;
-  }
-  key->texts[String(name)] = text;
+  Whole(MakeKey(tree.root, path)).texts[String(name)] = text;
+  ++tree.generation;
+}
+
+void PutLater(TextView path, Describe describe, const void* subject) {
+  Tree& tree = TheTree();
+  const std::lock_guard lock(tree.mutex);
+  Key& key = Whole(MakeKey(tree.root, path));
+  key.describe = describe;
+  key.subject = subject;
   ++tree.generation;
 }
 
 std::optional<String> GetText(TextView path, TextView name) {
   const std::lock_guard lock(TheTree().mutex);
-  const Key* key = FindKey(path);
+  Key* const key = FindKey(path);
   if (!key) return std::nullopt;
-  const auto text = key->texts.find(name);
+  const auto text = Whole(*key).texts.find(name);
   return text == key->texts.end() ? std::nullopt : std::optional(text->second);
 }
 
 std::vector<String> Subkeys(TextView path) {
   const std::lock_guard lock(TheTree().mutex);
   std::vector<String> names;
-  if (const Key* key = FindKey(path))
-    for (const auto& [name, subkey] : key->keys) names.push_back(name);
+  if (Key* const key = FindKey(path))
+    for (const auto& [name, subkey] : Whole(*key).keys) names.push_back(name);
   return names;
 }
 
@@ -82,8 +109,9 @@ bool DeleteTree(TextView path) {
   Tree& tree = TheTree();
   const std::lock_guard lock(tree.mutex);
   const std::size_t split = path.rfind(u'\\');
-  auto* parent = const_cast<Key*>(split == TextView::npos ? &tree.root : FindKey(path.substr(0, split)));
+  Key* const parent = split == TextView::npos ? &tree.root : FindKey(path.substr(0, split));
   if (!parent) return false;
+  Whole(*parent);
   const auto key = parent->keys.find(split == TextView::npos ? path : path.substr(split + 1));
   if (key == parent->keys.end()) return false;
   parent->keys.erase(key);

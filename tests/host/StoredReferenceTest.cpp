@@ -41,6 +41,11 @@ TEST_F(ReferencesOfFiles, AreWhatGdalSays) {
   Create(u"bigendian.tif", 32633, isPlaced, {"ENDIANNESS=BIG"});
   Create(u"other.tif", 32634, isPlaced);
   Create(u"degrees.tif", 4326, isPlaced);
+  Create(u"feet.tif", 2225, isPlaced);
+  Create(u"grads.tif", 27561, isPlaced);
+  CPLSetConfigOption("OSR_USE_NON_DEPRECATED", "NO");
+  Create(u"outdated.tif", 3359, isPlaced);
+  CPLSetConfigOption("OSR_USE_NON_DEPRECATED", nullptr);
   Create(u"heights.tif", 9518, isPlaced);  // a compound system
   Create(u"sidefile.tif", 32633, isPlaced);
   WriteFile(PathOf(u"sidefile.tif.aux.xml"), "<PAMDataset><SRS>EPSG:3035</SRS></PAMDataset>");
@@ -51,14 +56,15 @@ TEST_F(ReferencesOfFiles, AreWhatGdalSays) {
       "  (10,50) (0,0) Label \"Pt 1\",\n  (12,50) (2,0) Label \"Pt 2\",\n  (12,48) (2,2) Label \"Pt 3\"\n"
       "  CoordSys Earth Projection 1, 104\n  Units \"degree\"\n");
   std::set<ISpatialReference*> different;
-  for (const TextView name : {u"a.tif", u"b.tif", u"large.tif", u"bigendian.tif", u"other.tif", u"degrees.tif",
-                              u"heights.tif", u"sidefile.tif", u"table.tif", u"a.tif"}) {
+  for (const TextView name :
+       {u"a.tif", u"b.tif", u"large.tif", u"bigendian.tif", u"other.tif", u"degrees.tif", u"feet.tif", u"grads.tif",
+        u"outdated.tif", u"heights.tif", u"sidefile.tif", u"table.tif", u"a.tif"}) {
     const ComPtr<ISpatialReference> own = Open(name)->About().reference, stated = StatedIn(PathOf(name));
     EXPECT_TRUE(own) << ToUtf8(name);
     EXPECT_EQ(own.Get(), stated.Get()) << ToUtf8(name);  // equal definitions are one object
     different.insert(own.Get());
   }
-  EXPECT_EQ(different.size(), 6U);
+  EXPECT_EQ(different.size(), 9U);
 }
 
 }  // namespace

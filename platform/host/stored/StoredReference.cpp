@@ -3,6 +3,7 @@
 #include <cpl_conv.h>
 #include <gdal_pam.h>
 
+#include <cstdio>
 #include <map>
 #include <mutex>
 
@@ -11,18 +12,21 @@
 namespace tovi {
 namespace {
 
-// All that a TIFF file says about its spatial reference; "" where GDAL may have it from elsewhere.
-std::string StatementOf(GDALDataset& dataset) {
-  constexpr std::uint16_t cellSize = 33550, placement = 34264, keys = 34735, numbers = 34736, texts = 34737;
-  const char* const sources = CPLGetConfigOption("GDAL_GEOREF_SOURCES", nullptr);
+constexpr std::uint16_t keys = 34735, numbers = 34736, texts = 34737;  // the tags of a reference
+
+// Whether GDAL has the reference from the tags of a TIFF file alone.
+bool HasItFromTags(GDALDataset& dataset) {
   const auto* const withSideFile = dynamic_cast<const GDALPamDataset*>(&dataset);
   double transform[6];
-  if (sources || !withSideFile || dataset.GetDriverName() != std::string_view("GTiff") ||
-      dataset.GetGeoTransform(transform) != CE_None || dataset.GetGCPCount() > 0)
-    return {};
-  if (withSideFile->GDALPamDataset::GetSpatialRef()) return {};  // the side file's own, which GDAL has read by now
-  const TiffTags tags(dataset.GetDescription());
-  // Without a placement of its own a file may have both from a side file.
+  return !CPLGetConfigOption("GDAL_GEOREF_SOURCES", nullptr) && !CPLGetConfigOption("GTIFF_SRS_SOURCE", nullptr) &&
+         withSideFile && dataset.GetDriverName() == std::string_view("GTiff") &&
+         dataset.GetGeoTransform(transform) == CE_None && dataset.GetGCPCount() == 0 &&
+         !withSideFile->GDALPamDataset::GetSpatialRef();  // the side file's own, which GDAL has read by now
+}
+
+// All that the tags say about it. Without a placement the file may have both from a side file; then it is "".
+std::string StatementOf(const TiffTags& tags) {
+  constexpr std::uint16_t cellSize = 33550, placement = 34264;
   if (!tags.Has(keys) || (!tags.Has(cellSize) && !tags.Has(placement))) return {};
   std::string statement(1, tags.IsBigEndian() ? 'M' : 'I');
   for (const std::uint16_t tag : {keys, numbers, texts}) {
@@ -33,18 +37,41 @@ std::string StatementOf(GDALDataset& dataset) {
   return statement;
 }
 
+// The projected system of EPSG's that the tags state as GDAL writes it: its code, and the names and units that go with
+// it. Null for any other statement. GDAL would look for all the names in PROJ's database, which takes a fifth of the
+// time of a small command, and then take the system of the code.
+ComPtr<ISpatialReference> CodedReference(const TiffTags& tags) {
+  const std::string stated = tags.WholeNumbers(keys);
+  int code = 0, end = 0;
+  std::sscanf(stated.c_str(),
+              "1, 1, 0, 7, 1024, 0, 1, 1, 1025, 0, 1, %*d, 1026, 34737, %*d, 0, 2049, 34737, %*d, %*d, "
+              "2054, 0, 1, 9102, 3072, 0, 1, %d, 3076, 0, 1, 9001%n",
+              &code, &end);
+  OGRSpatialReference system;
+  if (end == 0 || stated.size() != static_cast<std::size_t>(end) || system.importFromEPSG(code) != OGRERR_NONE)
+    return nullptr;
+  const char* const ownCode = system.GetAuthorityCode(nullptr);  // another one for a code that is out of use
+  const char* const geographic = system.GetAttrValue("GEOGCS");
+  const bool isWhole = ownCode && ownCode == std::to_string(code) && geographic && system.GetLinearUnits() == 1 &&
+                       tags.Text(texts) == std::string(system.GetName()) + '|' + geographic + '|';
+  return isWhole ? MakeSpatialReference(&system) : nullptr;
+}
+
 }  // namespace
 
 ComPtr<ISpatialReference> ReferenceOf(GDALDataset& dataset) {
+  if (!HasItFromTags(dataset)) return MakeSpatialReference(dataset.GetSpatialRef());
+  const TiffTags tags(dataset.GetDescription());
+  const std::string statement = StatementOf(tags);
+  if (statement.empty()) return MakeSpatialReference(dataset.GetSpatialRef());
   static std::mutex mutex;
   static std::map<std::string, ComPtr<ISpatialReference>> known;
-  const std::string statement = StatementOf(dataset);
-  if (statement.empty()) return MakeSpatialReference(dataset.GetSpatialRef());
   {
     const std::lock_guard lock(mutex);
     if (const auto found = known.find(statement); found != known.end()) return found->second;
   }
-  const ComPtr<ISpatialReference> reference = MakeSpatialReference(dataset.GetSpatialRef());
+  ComPtr<ISpatialReference> reference = CodedReference(tags);
+  if (!reference) reference = MakeSpatialReference(dataset.GetSpatialRef());
   if (!reference) return nullptr;  // the next file may find PROJ's database again
   const std::lock_guard lock(mutex);
   return known.emplace(statement, reference).first->second;

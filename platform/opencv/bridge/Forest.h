@@ -1,34 +1,21 @@
-// A trained forest of decision trees, for classification and for regression. The model is OpenCV's; its trees are
-// walked here, for many samples at once, which gives the same results several times as fast.
+// The model of a forest is OpenCV's; its trees are walked here, for many samples at once, which gives the same results
+// several times as fast.
 #pragma once
 
-#include <cstdint>
-#include <memory>
-#include <span>
+#include <opencv2/ml.hpp>
 #include <vector>
 
-#include "platform/runtime/Text.h"
-
-namespace cv {
-class Mat;
-namespace ml {
-class RTrees;
-}
-}  // namespace cv
+#include "platform/opencv/OpenCv.h"
 
 namespace tovi {
 
-class RandomTrees {
+class Forest final : public RandomTrees {
  public:
-  // From a model as OpenCV saves it, plain or packed with gzip. E_FAIL for anything else, and for a model that wants
-  // another number of variables; the message says that it came from the source.
-  HRESULT Load(std::span<const std::uint8_t> bytes, std::int32_t variables, TextView source);
+  explicit Forest(std::int32_t variables) : m_variableCount(variables) {}
 
-  // What the trees can answer; none for a regression, and when variables are categories.
-  std::span<const float> Labels() const { return m_labels; }
-  // Variable v of sample i is at values[v * stride + i]. The result is the label that most trees vote for, the first of
-  // several; for a regression it is the mean of the trees. It is NaN for a category that the trees have not learnt.
-  void Predict(const float* values, std::int64_t stride, std::int64_t count, float* results) const;
+  HRESULT Load(std::span<const std::uint8_t> bytes);
+  std::span<const float> Labels() const override { return m_labels; }
+  void Predict(const float* values, std::int64_t stride, std::int64_t count, float* results) const override;
 
  private:
   struct Tree {
@@ -39,7 +26,6 @@ class RandomTrees {
     std::uint32_t variable;  // where its values begin, among those of the samples that walk side by side
   };
 
-  HRESULT Load(std::span<const std::uint8_t> bytes);
   HRESULT TakeTrees();
   void AddNode(float limit, std::int32_t variable, std::int32_t left, double value);
   // Samples are whole numbers in the order of their values, which are compared faster.
@@ -49,7 +35,7 @@ class RandomTrees {
   void Vote(std::uint32_t* samples, std::int64_t count, float* results) const;
   void PredictCategories(const cv::Mat& rows, float* results) const;
 
-  std::int32_t m_variableCount = 0;
+  const std::int32_t m_variableCount;
   // A sample goes on to `left` when its variable is at most the node's limit, else to left + 1. A leaf leads to itself,
   // so that samples can walk side by side until the last of them has arrived.
   std::vector<Node> m_nodes;
@@ -58,7 +44,7 @@ class RandomTrees {
   std::vector<Tree> m_trees;
   std::vector<float> m_labels;  // none in a regression
   // Kept for models with variables that are categories, whose nodes ask other questions.
-  std::shared_ptr<cv::ml::RTrees> m_model;
+  cv::Ptr<cv::ml::RTrees> m_model;
 };
 
 }  // namespace tovi

@@ -1,15 +1,13 @@
-#include "functions/classification/RandomTrees.h"
+#include "platform/opencv/bridge/Forest.h"
 
 #include <algorithm>
 #include <bit>
 #include <cmath>
 #include <limits>
 #include <numeric>
-#include <opencv2/ml.hpp>
 #include <string>
 
 #include "platform/host/gdal/Compression.h"
-#include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
 namespace {
@@ -99,14 +97,7 @@ class ModelCheck {
 
 }  // namespace
 
-HRESULT RandomTrees::Load(std::span<const std::uint8_t> bytes, std::int32_t variables, TextView source) {
-  *this = {};
-  m_variableCount = variables;
-  const HRESULT result = Load(bytes);
-  return Failed(result) ? ChainError(result, {}, source, u"The trees cannot be read.") : S_OK;
-}
-
-HRESULT RandomTrees::Load(std::span<const std::uint8_t> bytes) {
+HRESULT Forest::Load(std::span<const std::uint8_t> bytes) {
   std::string text;
   RETURN_IF_FAILED(UnpackGzip(bytes, text));
   try {
@@ -125,14 +116,14 @@ HRESULT RandomTrees::Load(std::span<const std::uint8_t> bytes) {
   return result;
 }
 
-void RandomTrees::AddNode(float limit, std::int32_t variable, std::int32_t left, double value) {
+void Forest::AddNode(float limit, std::int32_t variable, std::int32_t left, double value) {
   m_nodes.push_back({OrderOf(limit), static_cast<std::uint32_t>(variable * sideBySide)});
   m_left.push_back(static_cast<std::uint32_t>(left));
   m_values.push_back(value);
 }
 
 // Puts the two successors of each node side by side.
-HRESULT RandomTrees::TakeTrees() {
+HRESULT Forest::TakeTrees() {
   const std::vector<cv::ml::DTrees::Node>& nodes = m_model->getNodes();
   const std::vector<cv::ml::DTrees::Split>& splits = m_model->getSplits();
   const bool isClassifier = m_model->isClassifier();
@@ -173,7 +164,7 @@ HRESULT RandomTrees::TakeTrees() {
   return m_trees.empty() ? E_FAIL : S_OK;
 }
 
-void RandomTrees::Predict(const float* values, std::int64_t stride, std::int64_t count, float* results) const {
+void Forest::Predict(const float* values, std::int64_t stride, std::int64_t count, float* results) const {
   if (m_trees.empty()) {
     cv::Mat rows(static_cast<int>(count), m_variableCount, CV_32F);
     for (int i = 0; i < rows.rows; ++i)
@@ -196,7 +187,7 @@ void RandomTrees::Predict(const float* values, std::int64_t stride, std::int64_t
 }
 
 // Trees refuse all samples when one has a category that none of them has learnt. That one alone has no result.
-void RandomTrees::PredictCategories(const cv::Mat& rows, float* results) const {
+void Forest::PredictCategories(const cv::Mat& rows, float* results) const {
   try {
     cv::Mat found(rows.rows, 1, CV_32F, results);
     m_model->predict(rows, found, 0);
@@ -213,7 +204,7 @@ void RandomTrees::PredictCategories(const cv::Mat& rows, float* results) const {
 
 // Calls take(sample, the leaf that it comes to).
 template <class Take>
-void RandomTrees::Walk(const Tree& tree, const std::uint32_t* samples, std::int64_t count, const Take& take) const {
+void Forest::Walk(const Tree& tree, const std::uint32_t* samples, std::int64_t count, const Take& take) const {
   const Node* const nodes = m_nodes.data();
   const std::uint32_t* const left = m_left.data();
   for (std::int64_t first = 0; first < count; first += sideBySide) {
@@ -240,7 +231,7 @@ void RandomTrees::Walk(const Tree& tree, const std::uint32_t* samples, std::int6
   }
 }
 
-void RandomTrees::Average(const std::uint32_t* samples, std::int64_t count, float* results) const {
+void Forest::Average(const std::uint32_t* samples, std::int64_t count, float* results) const {
   double sums[samplesOfTrees] = {};
   for (const Tree& tree : m_trees)
     Walk(tree, samples, count, [&](std::int64_t sample, std::uint32_t leaf) { sums[sample] += m_values[leaf]; });
@@ -250,7 +241,7 @@ void RandomTrees::Average(const std::uint32_t* samples, std::int64_t count, floa
 
 // A sample whose first label can no longer be reached asks no further trees: mostly half of them agree. The others move
 // together.
-void RandomTrees::Vote(std::uint32_t* samples, std::int64_t count, float* results) const {
+void Forest::Vote(std::uint32_t* samples, std::int64_t count, float* results) const {
   const std::size_t labels = m_labels.size();
   std::vector<std::uint16_t> votes(labels * samplesOfTrees);
   std::int64_t places[samplesOfTrees];  // of the samples' results
