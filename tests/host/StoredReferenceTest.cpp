@@ -3,6 +3,7 @@
 
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/geometry/SpatialReference.h"
+#include "platform/vorlish/Names.h"
 #include "tests/Folders.h"
 #include "tests/Queries.h"
 
@@ -65,6 +66,26 @@ TEST_F(ReferencesOfFiles, AreWhatGdalSays) {
     different.insert(own.Get());
   }
   EXPECT_EQ(different.size(), 9U);
+}
+
+// Which GDAL may also take from a reference with heights.
+TEST_F(ReferencesOfFiles, HideNoUnit) {
+  const auto open = [this](TextView name, GDALAccess access) {
+    return GDALDatasetUniquePtr(GDALDataset::FromHandle(GDALOpen(ToNative(PathOf(name)).c_str(), access)));
+  };
+  Create(u"none.tif", 32633, isPlaced);
+  Create(u"own.tif", 32633, isPlaced);
+  open(u"own.tif", GA_Update)->GetRasterBand(1)->SetUnitType("m");
+  Create(u"sidefile.tif", 32633, isPlaced);
+  open(u"sidefile.tif", GA_ReadOnly)->GetRasterBand(1)->SetUnitType("K");
+  Create(u"heights.tif", 9518, isPlaced);
+  for (const TextView name : {u"none.tif", u"own.tif", u"sidefile.tif", u"heights.tif"}) {
+    const String stated = FromUtf8(open(name, GA_ReadOnly)->GetRasterBand(1)->GetUnitType());
+    Variant own;
+    Open(name)->GetBandProperty(c_name_ValueUnit, 0, &own);
+    EXPECT_EQ(IsEmpty(own) ? String() : To<String>(own), stated) << ToUtf8(name);
+    EXPECT_EQ(stated.empty(), name == u"none.tif") << ToUtf8(name);
+  }
 }
 
 }  // namespace

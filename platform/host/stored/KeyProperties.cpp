@@ -11,6 +11,7 @@
 #include "platform/host/rasters/RasterDataset.h"
 #include "platform/host/stored/AttributeTable.h"
 #include "platform/host/stored/GdalTypes.h"
+#include "platform/host/stored/StoredReference.h"
 #include "platform/vorlish/BandMeaning.h"
 #include "platform/vorlish/Names.h"
 
@@ -158,7 +159,7 @@ double OffsetOf(GDALDataset& dataset, GDALRasterBand& band) {
 }
 
 Variant UnitOf(GDALRasterBand& band) {
-  if (*band.GetUnitType()) return FromUtf8(band.GetUnitType());
+  if (MayHaveUnit(band) && *band.GetUnitType()) return FromUtf8(band.GetUnitType());
   const char* const weather = band.GetMetadataItem("GRIB_UNIT");  // "[K]"; "[-]" and the like for pure numbers
   String unit = FromUtf8(weather ? weather : "");
   std::erase_if(unit, [](char16_t c) { return c == u'[' || c == u']'; });

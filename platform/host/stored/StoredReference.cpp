@@ -37,19 +37,24 @@ std::string StatementOf(const TiffTags& tags) {
   return statement;
 }
 
-// The projected system of EPSG's that the tags state as GDAL writes it: its code, and the names and units that go with
-// it. Null for any other statement. GDAL would look for all the names in PROJ's database, which takes a fifth of the
-// time of a small command, and then take the system of the code.
-ComPtr<ISpatialReference> CodedReference(const TiffTags& tags) {
+// The code of a projected system of EPSG's, when the tags state it as GDAL does: with a name and the usual units, and
+// without heights. 0 for any other statement.
+int CodeOf(const TiffTags& tags) {
   const std::string stated = tags.WholeNumbers(keys);
   int code = 0, end = 0;
   std::sscanf(stated.c_str(),
               "1, 1, 0, 7, 1024, 0, 1, 1, 1025, 0, 1, %*d, 1026, 34737, %*d, 0, 2049, 34737, %*d, %*d, "
               "2054, 0, 1, 9102, 3072, 0, 1, %d, 3076, 0, 1, 9001%n",
               &code, &end);
+  return end > 0 && stated.size() == static_cast<std::size_t>(end) ? code : 0;
+}
+
+// The system of the code, when its names are those in the tags; else null. GDAL would look for all the names in PROJ's
+// database, which takes a fifth of the time of a small command, and then take the system of the code.
+ComPtr<ISpatialReference> CodedReference(const TiffTags& tags) {
+  const int code = CodeOf(tags);
   OGRSpatialReference system;
-  if (end == 0 || stated.size() != static_cast<std::size_t>(end) || system.importFromEPSG(code) != OGRERR_NONE)
-    return nullptr;
+  if (code == 0 || system.importFromEPSG(code) != OGRERR_NONE) return nullptr;
   const char* const ownCode = system.GetAuthorityCode(nullptr);  // another one for a code that is out of use
   const char* const geographic = system.GetAttrValue("GEOGCS");
   const bool isWhole = ownCode && ownCode == std::to_string(code) && geographic && system.GetLinearUnits() == 1 &&
@@ -75,6 +80,16 @@ ComPtr<ISpatialReference> ReferenceOf(GDALDataset& dataset) {
   if (!reference) return nullptr;  // the next file may find PROJ's database again
   const std::lock_guard lock(mutex);
   return known.emplace(statement, reference).first->second;
+}
+
+bool MayHaveUnit(GDALRasterBand& band) {
+  auto* const withSideFile = dynamic_cast<GDALPamRasterBand*>(&band);
+  if (!withSideFile || !HasItFromTags(*band.GetDataset())) return true;
+  if (*withSideFile->GDALPamRasterBand::GetUnitType()) return true;
+  constexpr std::uint16_t metadata = 42112;
+  const TiffTags tags(band.GetDataset()->GetDescription());
+  const std::string items = tags.Text(metadata);
+  return CodeOf(tags) == 0 || (tags.Has(metadata) && (items.empty() || items.find("unittype") != std::string::npos));
 }
 
 }  // namespace tovi
