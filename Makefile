@@ -1,8 +1,8 @@
 # make demo and make test work on a fresh Debian machine: they install what is missing, build, and run.
 PACKAGES = g++ cmake ninja-build pkg-config libgdal-dev libproj-dev gdal-bin python3-gdal python3-numpy libgtest-dev \
            nlohmann-json3-dev libpugixml-dev libopencv-core-dev libopencv-ml-dev libopencv-dnn-dev libeigen3-dev \
-           libmd-dev proj-data python3-scipy zlib1g-dev libminizip-dev libboost-dev python3-dev pybind11-dev \
-           python3-netcdf4 python3-sklearn python3-opencv
+           libmd-dev libgeos-dev proj-data python3-scipy zlib1g-dev libminizip-dev libboost-dev python3-dev \
+           pybind11-dev python3-netcdf4 python3-sklearn python3-opencv
 PRESET ?= release
 BUILD = build/$(PRESET)
 # What only some builds and the checks need.
