@@ -138,11 +138,13 @@ HRESULT CachedRasterFunction::Bind(Binding& binding) {
   record.key = isCached ? To<String>(m_input.raster->Property(keyNote)) : String();
   record.isLoaded = false;
   if (!isCached) return binding.Describe(m_input, {.samePixels = true, .picksBands = true});
-  const bool hasMeans = m_input.raster->view.bands.front().dataset->About().hasMeans &&
-                        IsEmpty(m_input.raster->Property(c_name_HasMeans));  // a row of a table has only this
+  const bool hasMeans =
+      m_input.raster->view.bands.front().dataset->About().hasMeans &&
+      To<String>(m_input.raster->Property(c_name_HasMeans)) != u"NO";  // a row of a table has only this
   if (NeedsClip(*m_input.raster)) ApplyClip(*m_input.raster);
   binding.Withhold(notes);
-  return binding.Describe(m_input, {.samePixels = true, .hasMeans = hasMeans, .picksBands = true});
+  return binding.Describe(
+      m_input, {.samePixels = true, .hasMeans = hasMeans, .doubtful = DoubtfulNumbers::AsReader, .picksBands = true});
 }
 
 // To the area that the cache is made for, else to the raster's footprint.

@@ -171,6 +171,12 @@ bool FunctionRasterDataset::IsThematic() {
   return colormap || (table && !IsFloating(type)) || EqualNoCase(To<String>(dataType), c_value_Thematic);
 }
 
+bool FunctionRasterDataset::MayBeCodes() const {
+  if (m_about.bandCount != 1 || !m_about.hasMeans || !IsUnsigned(m_about.pixelType)) return false;
+  const auto function = m_chain.function.Query<BasicFunction>();
+  return !function || function->MayGiveCodes();  // nobody knows what a host's function gives
+}
+
 // A function that computes the slices of a pixel together does so in blocks that can be kept while all slices are read.
 // Readers of its readers are told what such a block holds, in the same way as by files that pack several slices.
 void FunctionRasterDataset::ShapeSeriesBlocks(Description& about) {

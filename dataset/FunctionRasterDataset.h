@@ -61,6 +61,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT get_ItemDescription(BSTR* out) override;
   HRESULT OpenVariable(const char16_t* name, IRaster** out) override;
   bool HasCatalog() const override { return m_catalog.HasItems(); }
+  bool MayBeCodes() const override;
   HRESULT Refresh() override;
   HRESULT RefreshFromFunction() override;
   HRESULT Update() override { return UpdateFromChain(true); }

@@ -40,6 +40,10 @@ class ForwardingFunction : public BasicFunction {
     const auto function = m_function.Query<BasicFunction>();
     return function && function->ComputesOnAnyCells();
   }
+  bool MayGiveCodes() const override {
+    const auto function = m_function.Query<BasicFunction>();
+    return function && function->MayGiveCodes();
+  }
 
   HRESULT RefreshCache() override { return Ask(&IRasterFunction2::RefreshCache); }
   HRESULT ClearCache(IUnknown* arguments) override {

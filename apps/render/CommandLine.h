@@ -30,7 +30,7 @@ struct Settings {
   std::int32_t width = 0, height = 0;            // 0: the function's own size
   PixelWindow window = {};                       // no width: all
   rstPixelType type = rstUnknown;                // unknown: the function's own
-  std::optional<rstResamplingTypes> resampling;  // none: bilinear, and nearest for classes
+  std::optional<rstResamplingTypes> resampling;  // none: bilinear, and nearest for what may be classes
   std::int32_t threads = GetProcessorCount();
   std::vector<std::string> trustedFolders;  // whose Python modules may run
 };

@@ -62,24 +62,20 @@ void Report(Finding finding) {
   if (finding == Finding::NoPixels) return Warn("The output has no valid pixel.");
   if (finding == Finding::NoColours)
     return Warn(
-        "The picture leaves out most pixels, as the colormap lists no colour for their values. A colour ramp spans "
-        "them all.");
+        "The colormap lists no colour for the values of most pixels. A ramp, like ColorRamp=Elevation, spans them "
+        "all.");
+  if (finding == Finding::LostColours)
+    return Warn(
+        "Files keep a colormap only for pixels of type U8 or U16. ColormapToRGB makes a picture in its colours.");
   Warn(
       "Pixels that are invalid in some bands became invalid in all, as the file has one mask. --type F32 keeps them "
       "apart.");
-}
-
-void WarnOfLostColormap(const String& out, const BasicRasterDataset& dataset, rstPixelType type) {
-  if (!dataset.Colormap() || KeepsColours(out, type)) return;
-  Warn("Files keep a colormap only for pixels of type U8 or U16, and these are " + ToUtf8(PixelTypeName(type)) +
-       ". Use --type, or apply ColormapToRGB.");
 }
 
 void SavePixels(const Settings& settings, BasicRasterDataset& dataset) {
   const ComPtr<Raster> raster = ChooseView(settings, dataset);
   const std::vector<String> inputFiles = CheckInputs(settings, dataset);
   const String out = FromFileName(settings.out);
-  WarnOfLostColormap(out, dataset, raster->view.pixelType);
   SaveOptions options{.window = settings.window, .spared = inputFiles, .threads = settings.threads, .tell = Report};
   if (isatty(STDERR_FILENO)) options.showProgress = ShowProgress;
   const bool holdsAll = IsCubeFormat(out) && raster->Slices();

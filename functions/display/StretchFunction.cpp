@@ -134,7 +134,8 @@ class StretchObject final : public RememberingObject<StretchFunction, Holders> {
 HRESULT StretchFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
   TakeSettings(binding);
-  RETURN_IF_FAILED(binding.Describe(m_input, {.samePixels = true, .picksBands = true}));
+  RETURN_IF_FAILED(
+      binding.Describe(m_input, {.samePixels = true, .doubtful = DoubtfulNumbers::Measurements, .picksBands = true}));
   if (m_type != toviStretchNone || m_usesGamma) RETURN_IF_FAILED(GatherSummaries(binding));
   if (ChangesPixels()) RETURN_IF_FAILED(PrepareOutput(binding));
   return S_OK;

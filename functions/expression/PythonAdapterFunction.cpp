@@ -131,6 +131,8 @@ HRESULT PythonAdapterFunction::DescribeOutput(Binding& binding, IPropertySet* ar
         m_configuration.Get(c_name_PAF_InvalidateProperties, std::int32_t{0}));
   Output output{.pixelType = Only(rstUnknown),  // the one that the class states
                 .newValues = m_updatesPixels && !saysWhatIsUntrue,
+                .doubtful = m_configuration.Has(c_name_PAF_ResamplingType) ? DoubtfulNumbers::Measurements
+                                                                           : DoubtfulNumbers::AsReader,
                 .computesOnAnyGrid = m_configuration.Get(c_name_PAF_Resampling, !m_isInImageSpace),
                 .picksBands = m_picksBands};
   if (m_configuration.Has(c_name_PAF_Resampling) && !output.computesOnAnyGrid)

@@ -83,6 +83,7 @@ HRESULT RasterCacheFunction::SelectCache(TextView name, ISpatialReference* refer
   ComPtr<TileCache>& cache = m_caches[fileName];
   if (!cache) {
     const ComPtr<Raster> source = m_input.raster->Copy();
+    source->view.sparesCodes = HostSparesCodes();
     if (!isOwn) RETURN_IF_FAILED(source->putref_SpatialReference(reference));
     RETURN_IF_FAILED(OpenTileCache(m_folder, fileName, *source, cache));
   }
@@ -92,8 +93,13 @@ HRESULT RasterCacheFunction::SelectCache(TextView name, ISpatialReference* refer
 
 HRESULT RasterCacheFunction::Read(const Request& request, PixelBlock& out) const {
   // Other readers get pixels that are made in another way: resampled by another rule, or only some bands of the source.
+  const BasicRasterDataset* const dataset = m_input.raster->view.Dataset();
+  const auto readsAlike = [&](const RasterView& reader) {
+    return reader.resampling == m_input.raster->view.resampling &&
+           (reader.sparesCodes == HostSparesCodes() || (dataset && !dataset->MayBeCodes()));
+  };
   const bool isUsual = out.Bands() == m_input.BandCount() && out.SeriesLength() == 1 &&
-                       (!request.output || request.output->view.resampling == m_input.raster->view.resampling);
+                       (!request.output || readsAlike(request.output->view));
   const SliceDefinition slices = request.output ? request.output->view.slices : SliceDefinition();
   ComPtr<TileCache> cache;
   TilePlace place{};

@@ -24,7 +24,9 @@ struct IRasterizeFeatureClassFunctionArguments : ArgumentsInterface {
   ARGUMENT(ITable*, FeatureClass, .alias = u"Table", .resolves = false, .need = Need::Always,
            .help = u"The points, lines or polygons that are drawn.")
   ARGUMENT(String, ClassIndexField, .alias = u"ValueField",
-           .help = u"Field with the whole number that the pixels of a feature get; missing: the feature's identifier.")
+           .help =
+               u"Field with the whole number that the pixels of a feature get; missing: the feature's identifier. In "
+               u"GeoJSON files and shapefiles the first one has 0, and ApplyMask drops pixels of a mask that is 0.")
   // A where clause, or a filter of which the clause and the identifiers count.
   ARGUMENT_ROW(IQueryFilter*, QueryFilter, .resolves = false,
                .help = u"Condition that selects features, like \"Floors > 3\"; missing: all are drawn.")

@@ -68,11 +68,15 @@ HRESULT ResampleFunction::Bind(Binding& binding) {
 
   // Coarser cells are the purpose, and readers on other grids get those. Finer ones, or none, stand for any size.
   const bool isFiner = m_inputCell.x > outputCell.x || m_inputCell.y > outputCell.y;
-  RETURN_IF_FAILED(binding.Describe(m_input, {.grid = grid,
-                                              .computesOnAnyGrid = isFiner,
-                                              .needsOwnCells = true,
-                                              .picksBands = m_method != aggregateVectorAverage,
-                                              .readOptions = ReadPixelType | ReadGrid}));
+  const auto method = static_cast<rstResamplingTypes>(m_method);
+  const bool takesMeans = method != rstNearest && !ChoosesCell(method);
+  RETURN_IF_FAILED(
+      binding.Describe(m_input, {.doubtful = takesMeans ? DoubtfulNumbers::Measurements : DoubtfulNumbers::Codes,
+                                 .grid = grid,
+                                 .computesOnAnyGrid = isFiner,
+                                 .needsOwnCells = true,
+                                 .picksBands = m_method != aggregateVectorAverage,
+                                 .readOptions = ReadPixelType | ReadGrid}));
   binding.info->put_FirstPyramidLevel(1);
   binding.info->put_MaximumPyramidLevel(0);
   return binding.info->put_LODInfos(nullptr);

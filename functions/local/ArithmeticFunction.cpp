@@ -99,8 +99,10 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
 
   // A number knows nothing of the image that it is combined with.
   Input& described = IsConstant(binding.arguments.Value(Args::Raster)) ? m_second : m_first;
-  RETURN_IF_FAILED(
-      binding.Describe(described, {.pixelType = Remembered(m_workType), .newValues = true, .picksBands = true}));
+  RETURN_IF_FAILED(binding.Describe(described, {.pixelType = Remembered(m_workType),
+                                                .newValues = true,
+                                                .doubtful = DoubtfulNumbers::AsReader,
+                                                .picksBands = true}));
   m_range = QueryMinMax(binding.PixelType());
   std::set<const BasicRasterDataset*> seen;
   if (CarriesFractions(m_operation) && IsInteger(m_workType) &&

@@ -11,7 +11,10 @@ inline constexpr Choice clippingTypes[] = {{u"Outside", toviClippingOutside}, {u
 struct IClipFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "79B3DEB7-E147-4233-B3C2-5C69AA3555CD"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(IGeometry*, ClippingGeometry, .need = Need::Depends, .help = u"The area to cut along; without it Extent.")
+  ARGUMENT(IGeometry*, ClippingGeometry, .need = Need::Depends,
+           .help =
+               u"The area to cut along; without it Extent. The output keeps the raster's extent, unless "
+               u"ComputeExtent=true shrinks it to the area.")
   ARGUMENT(toviClippingType, ClippingType, .fallback = toviClippingOutside, .choices = clippingTypes,
            .whenAbsent = S_OK, .help = u"Whether what lies outside the area is cut off, or what lies inside.")
   ARGUMENT(IEnvelope*, Extent, .need = Need::Depends,

@@ -135,6 +135,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
                                      .bands = layout.bandCount,
                                      .newValues = settings->Operator() == rstMosaicSum,
                                      .hasMeans = layout.hasMeans,
+                                     .doubtful = DoubtfulNumbers::AsReader,
                                      .grid = layout.grid,
                                      .slices = ownSlices,
                                      .computesOnAnyGrid = true,

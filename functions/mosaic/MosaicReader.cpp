@@ -292,6 +292,7 @@ ComPtr<Raster> MosaicReader::ShowOnGrid(const Raster& raster) const {
     view.request = m_request.output->view.request;
     if (const rstResamplingTypes method = m_request.output->view.resampling; view.HasMeans() || ChoosesCell(method))
       view.resampling = method;
+    view.sparesCodes = m_request.output->view.sparesCodes;
     view.overviewStep = m_request.output->view.overviewStep;
     view.showsAllItems = m_request.output->view.showsAllItems;
     if (!view.slicesAreFixed && !m_slices.entries.empty()) view.slices = m_slices;

@@ -28,7 +28,7 @@ std::int64_t CellAt(double cells) { return static_cast<std::int64_t>(std::floor(
 // The input's grid with the regions painted on it, for readers that have other cells.
 class GrownDataset final : public NativeRasterDataset {
  public:
-  GrownDataset(const Input& input, const RegionGrowing& growing, bool hasMeans) : m_growing(growing) {
+  GrownDataset(const Input& input, const RegionGrowing& growing, bool hasMeans) : m_input(input), m_growing(growing) {
     const Grid& grid = input.raster->view.grid;
     m_about.format = u"MEM";
     m_about.native = grid;
@@ -46,8 +46,13 @@ class GrownDataset final : public NativeRasterDataset {
     RETURN_IF_FAILED(m_growing.Read(window.column, window.row, *grown));
     return Convert(*grown, block, bands);
   }
+  bool MayBeCodes() const override {
+    const BasicRasterDataset* const dataset = m_input.raster->view.Dataset();
+    return dataset && dataset->MayBeCodes();
+  }
 
  private:
+  const Input& m_input;
   const RegionGrowing& m_growing;
 };
 
@@ -121,7 +126,9 @@ HRESULT RegionGrowFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(OpenSeeds(binding));
   const bool fills = m_fillField >= 0;
   m_hasMeans = !fills && m_input.raster->view.HasMeans();
-  RETURN_IF_FAILED(binding.Describe(m_input, {.newValues = fills, .hasMeans = m_hasMeans, .computesOnAnyGrid = true}));
+  RETURN_IF_FAILED(binding.Describe(
+      m_input,
+      {.newValues = fills, .hasMeans = m_hasMeans, .doubtful = DoubtfulNumbers::AsReader, .computesOnAnyGrid = true}));
   if (!IsEmpty(Args::NoDataValue.Value(binding.arguments))) m_noData = Args::NoDataValue(binding.arguments);
   return S_OK;
 }

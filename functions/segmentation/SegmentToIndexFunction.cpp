@@ -24,8 +24,11 @@ class SegmentToIndexFunction final : public RasterFunction {
     m_frame = Args::AddedFrameWidth(binding.arguments);
     if (m_frame < 0) return binding.Refuse(Args::AddedFrameWidth, E_INVALIDARG);
     const Grid& grid = m_input.raster->view.grid;
-    RETURN_IF_FAILED(binding.Describe(
-        m_input, {.pixelType = Only(rstS32), .newValues = true, .hasMeans = false, .readOptions = ReadGrid}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.pixelType = Only(rstS32),
+                                                .newValues = true,
+                                                .hasMeans = false,
+                                                .doubtful = DoubtfulNumbers::Codes,
+                                                .readOptions = ReadGrid}));
     // The NoData number stays unless it may be a segment's.
     const Variant& noData = m_input.raster->view.noData;
     const bool mayBeNegative = std::int64_t{grid.columns} * grid.rows > std::numeric_limits<std::int32_t>::max();

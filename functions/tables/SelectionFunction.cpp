@@ -88,9 +88,12 @@ HRESULT SelectionFunction::Bind(Binding& binding) {
   }
   m_largest = {Args::MaxValOIDs(binding.arguments), true};
 
-  if (!showsCells) return binding.Describe(m_input, {.newValues = m_marksAsOne});
-  return binding.Describe(
-      m_input, {.pixelType = Forced(rstU8), .bands = 1, .newValues = m_marksAsOne, .computesOnAnyGrid = true});
+  if (!showsCells) return binding.Describe(m_input, {.newValues = m_marksAsOne, .doubtful = DoubtfulNumbers::Codes});
+  return binding.Describe(m_input, {.pixelType = Forced(rstU8),
+                                    .bands = 1,
+                                    .newValues = m_marksAsOne,
+                                    .doubtful = DoubtfulNumbers::Codes,
+                                    .computesOnAnyGrid = true});
 }
 
 // The values of the rows that the filter selects; their pixels keep them.

@@ -109,7 +109,7 @@ def check_warnings():
     with open(f"{FOLDER}/heights.clr", "w") as listed:
         listed.write(f"{int(slope.min())} 0 0 255\n{int(slope.max())} 255 0 0\n")
     for expected, *arguments in (("no valid pixel", "Identity", f"Raster={empty}"),
-                                 ("leaves out most", "Colormap", f"Raster={heights}", f"Colormap={listed.name}"),
+                                 ("lists no colour", "Colormap", f"Raster={heights}", f"Colormap={listed.name}"),
                                  ("", "Colormap", f"Raster={heights}", "ColorRamp=Elevation")):
         done = subprocess.run([sys.argv[1], *arguments, "-o", f"{FOLDER}/none.png"], capture_output=True, text=True)
         assert done.returncode == 0 and expected in done.stderr and bool(expected) == bool(done.stderr), done.stderr

@@ -41,6 +41,9 @@ enum rstPixelType : std::int32_t {
 constexpr bool IsKnown(rstPixelType type) { return type >= rstU1 && type <= rstComplexS8; }
 constexpr bool IsReal(rstPixelType type) { return type >= rstU1 && type <= rstF64; }
 constexpr bool IsInteger(rstPixelType type) { return type >= rstU1 && type < rstF32; }
+constexpr bool IsUnsigned(rstPixelType type) {
+  return (type >= rstU1 && type <= rstU8) || type == rstU16 || type == rstU32;
+}
 constexpr bool IsFloating(rstPixelType type) { return type == rstF32 || type == rstF64; }
 constexpr bool IsComplex(rstPixelType type) {
   return (type >= rstComplexF32 && type <= rstComplexS32) || type == rstComplexS8;

@@ -37,10 +37,10 @@ bool PixelKey::HasSameSource(const PixelKey& other) const {
   if (m_bands != other.m_bands) return false;
   for (std::size_t band = 0; band < m_bands.size(); ++band)
     if (!HasSameNoData(a, b, static_cast<std::int32_t>(band))) return false;
-  return a.pixelType == b.pixelType && a.resampling == b.resampling && a.overviewStep == b.overviewStep &&
-         a.transform == b.transform && a.filter == b.filter && a.slices == b.slices && a.hasNaNGaps == b.hasNaNGaps &&
-         a.request == b.request && a.showsAllItems == b.showsAllItems &&
-         IsSameSpatialReference(a.grid.reference, b.grid.reference);
+  return a.pixelType == b.pixelType && a.resampling == b.resampling && a.sparesCodes == b.sparesCodes &&
+         a.overviewStep == b.overviewStep && a.transform == b.transform && a.filter == b.filter &&
+         a.slices == b.slices && a.hasNaNGaps == b.hasNaNGaps && a.request == b.request &&
+         a.showsAllItems == b.showsAllItems && IsSameSpatialReference(a.grid.reference, b.grid.reference);
 }
 
 std::optional<CellOffset> PixelKey::OffsetOf(const PixelKey& other) const {

@@ -1,6 +1,7 @@
 #include "platform/host/rasters/Raster.h"
 
 #include <algorithm>
+#include <atomic>
 #include <limits>
 #include <numeric>
 
@@ -14,6 +15,14 @@
 #include "platform/host/rasters/SeriesBlocks.h"
 
 namespace tovi {
+namespace {
+
+std::atomic<bool> hostSparesCodes{false};
+
+}  // namespace
+
+void SpareCodes(bool spares) noexcept { hostSparesCodes = spares; }
+bool HostSparesCodes() noexcept { return hostSparesCodes; }
 
 Grid SnapGrid(const WKSEnvelope& extent, double cellWidth, double cellHeight, ISpatialReference* reference,
               double rounding) {
@@ -360,6 +369,7 @@ HRESULT Raster::Read(IPnt* topLeft, IPixelBlock* block) {
 HRESULT Raster::put_ResampleMethod(rstResamplingTypes method) {
   if (method < rstNearest || method > rstCubicSpline) return E_INVALIDARG;
   view.resampling = method;
+  view.sparesCodes = false;
   return S_OK;
 }
 

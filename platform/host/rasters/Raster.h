@@ -62,6 +62,10 @@ struct BandOf {
   std::int32_t index;  // in the dataset, from 0
 };
 
+// A careful host says once, before it opens any raster, that all of them spare codes. By default they do not.
+void SpareCodes(bool spares) noexcept;
+bool HostSparesCodes() noexcept;
+
 // The grid of a view, and how its pixels are made. A new member that changes pixels is compared in PixelKey too.
 struct RasterView {
   std::vector<BandOf> bands;
@@ -71,6 +75,9 @@ struct RasterView {
   rstPixelType pixelType = rstUnknown;
   Variant noData;  // one value, or an array with one a band; what is NoData in a stored dataset is always invalid
   rstResamplingTypes resampling = rstBilinear;
+  // Numbers that may be codes (see MayBeCodes) get the nearest cell in place of a mean. Who knows what they are, or has
+  // chosen the method for them, turns it off.
+  bool sparesCodes = HostSparesCodes();
   // Where on the way from one overview's cells to the next coarser one's the latter begins to serve: at the end, so
   // that no detail is lost, or earlier, so that little has to be averaged.
   double overviewStep = 0.99;

@@ -177,6 +177,10 @@ class BasicRasterDataset
   // The dataset stands in several places of a chain, so one read is likely to ask twice for the same block.
   std::atomic<bool> hasSeveralReaders{false};
 
+  // Whether the pixels are whole numbers that may be codes, as nothing tells that they were measured. Where it is known
+  // that they are codes, `hasMeans` is false.
+  virtual bool MayBeCodes() const { return false; }
+
   virtual bool HasCatalog() const { return false; }  // the pixels are those of a catalog's items
 
   // A raster of all bands on the dataset's own grid.

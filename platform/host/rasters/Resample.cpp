@@ -305,6 +305,13 @@ class CoveredCells {
 
 // ---- one block
 
+rstResamplingTypes MethodFor(const RasterView& view, const BasicRasterDataset& dataset) {
+  const bool choosesCell = view.resampling == rstNearest || ChoosesCell(view.resampling);
+  const bool hasMeans =
+      IsReal(dataset.About().pixelType) && !(view.sparesCodes && !choosesCell && dataset.MayBeCodes());
+  return hasMeans ? view.resampling : rstNearest;
+}
+
 class Resampler {
  public:
   Resampler(const RasterView& view, BasicRasterDataset& dataset, std::span<const std::int32_t> bands,
@@ -314,7 +321,7 @@ class Resampler {
         m_bands(bands),
         m_noData(noData),
         m_block(block),
-        m_method(IsReal(dataset.About().pixelType) ? view.resampling : rstNearest) {}
+        m_method(MethodFor(view, dataset)) {}
 
   HRESULT Run(std::int64_t column, std::int64_t row);
 

@@ -76,6 +76,14 @@ bool MayAverage(const CubeVariable& variable) {
          IsEmpty(variable.properties.Get(u"flag_values")) && IsEmpty(variable.properties.Get(u"flag_masks"));
 }
 
+// Whether nothing tells that whole numbers were measured, or are what a band of an image has seen.
+bool MayHoldCodes(const CubeVariable& variable, const CubeArray& array) {
+  const String unit = variable.properties.Text(u"units");
+  return array.bandCount == 1 && IsUnsigned(array.type) && !array.IsPacked() && (unit.empty() || unit == u"1") &&
+         array.bandWavelengths.empty() && !TellsLight(variable.name) &&
+         IsEmpty(variable.properties.Get(c_name_HasMeans));
+}
+
 class SliceDataset final : public NativeRasterDataset {
  public:
   SliceDataset(std::shared_ptr<const CubeFile> file, Slice slice, const String& path)
@@ -83,6 +91,10 @@ class SliceDataset final : public NativeRasterDataset {
     DescribeArray(*m_file, m_file->Array(m_slice.variable), m_about);
     m_about.path = path;
     m_about.hasMeans = MayAverage(m_file->Info().variables[m_slice.variable]);
+  }
+
+  bool MayBeCodes() const override {
+    return MayHoldCodes(m_file->Info().variables[m_slice.variable], m_file->Array(m_slice.variable));
   }
 
   HRESULT ReadNative(const NativeWindow& window, std::span<const std::int32_t> bands,
@@ -192,6 +204,13 @@ class CubeDataset final : public Extended<BasicRasterDataset, IVariableRasters> 
       RETURN_IF_FAILED(CubeFile::Open(m_file->Path(), options, file));
       return HandOut(Make<CubeDataset>(file, options)->FullRaster(), out);
     });
+  }
+
+  bool MayBeCodes() const override {
+    const auto& variables = m_file->Info().variables;
+    for (std::size_t i = 0; i < variables.size(); ++i)
+      if (!MayHoldCodes(variables[i], m_file->Array(i))) return false;
+    return !variables.empty();
   }
 
   bool HasChunks() const { return m_file->Array(0).blockWidth > 0 && m_file->Array(0).blockHeight > 0; }

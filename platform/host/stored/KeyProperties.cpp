@@ -399,11 +399,35 @@ bool HasMeans(GDALDataset& dataset) {
   return true;
 }
 
+bool MayBeCodes(GDALDataset& dataset, const ProductFacts& product) {
+  const char* const compression = dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
+  if (compression && std::string_view(compression).ends_with("JPEG")) return false;  // it alters numbers
+  const auto ofBand = [&](const char16_t* name) { return ReadKeyProperty(dataset, product, 0, name); };
+  const auto isStated = [&](const char16_t* name) {
+    return !EqualNoCase(name, c_name_WhiteValue) && !IsEmpty(ofBand(name));  // all bytes have one
+  };
+  for (const FactsTogether& facts : meaningOfValues)
+    if (std::ranges::any_of(facts, isStated)) return false;
+  return !isStated(c_name_Wavelength) && !isStated(c_name_HasMeans) &&
+         IsEmpty(ReadKeyProperty(dataset, product, c_name_HasMeans)) &&
+         !TellsLight(To<String>(ofBand(c_name_BandName)));
+}
+
+namespace {
+
 // Some formats keep notes of the file only, others of the bands only.
+void NoteMeans(const char* answer, GDALDataset& dataset, GDALRasterBand& band) {
+  for (GDALMajorObject* object : {static_cast<GDALMajorObject*>(&dataset), static_cast<GDALMajorObject*>(&band)})
+    object->SetMetadataItem(ToUtf8(c_name_HasMeans).c_str(), answer);
+}
+
+}  // namespace
+
+void NoteMeasurements(GDALDataset& dataset) { NoteMeans("YES", dataset, *dataset.GetRasterBand(1)); }
+
 void NoteCodes(bool isThematic, GDALDataset& dataset, std::int32_t band) {
   GDALRasterBand& noted = *dataset.GetRasterBand(band + 1);
-  for (GDALMajorObject* object : {static_cast<GDALMajorObject*>(&dataset), static_cast<GDALMajorObject*>(&noted)})
-    object->SetMetadataItem(ToUtf8(c_name_HasMeans).c_str(), "NO");
+  NoteMeans("NO", dataset, noted);
   if (!isThematic) return;
   noted.SetMetadataItem(layerTypeItem, "thematic");
   WriteKeyProperty(dataset, c_name_DataType, Variant(c_value_Thematic));

@@ -128,6 +128,7 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
     if (m_strips) m_strips->Forget();
     return S_OK;
   }
+  bool MayBeCodes() const override;
   String BandName(std::int32_t index) const override { return m_bands[static_cast<std::size_t>(index)].name; }
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override { return AnswerProperty(out, View(name)); }
   HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) override {
@@ -235,7 +236,8 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
   std::vector<StoredBand> m_bands;
   std::vector<int> m_overviews;  // GDAL's number of each
   ComPtr<IRasterColormap> m_colormap;
-  mutable std::once_flag m_readsTable, m_readsProduct;
+  mutable std::once_flag m_readsTable, m_readsProduct, m_judgesNumbers;
+  mutable bool m_mayBeCodes = false;
   mutable ProductFacts m_product;
   StoredSummaries m_summaries{m_handles};
   mutable ComPtr<ITable> m_table;
@@ -309,6 +311,19 @@ void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
     m_about.overviews.emplace_back(overviewColumns, first.GetOverview(i)->GetYSize());
     m_overviews.push_back(i);
   }
+}
+
+// What a sensor saw is no map of classes.
+bool StoredRasterDataset::MayBeCodes() const {
+  std::call_once(m_judgesNumbers, [&] {
+    if (m_about.bandCount != 1 || !m_about.hasMeans || !IsUnsigned(m_about.pixelType)) return;
+    if (IsRealTransform(m_about.transform)) return;
+    if (Handle handle = m_handles.Borrow()) {
+      m_mayBeCodes = tovi::MayBeCodes(*handle, Product(*handle));
+      m_handles.Return(std::move(handle));
+    }
+  });
+  return m_mayBeCodes;
 }
 
 ComPtr<IUnknown> StoredRasterDataset::AttributeTable() const {

@@ -76,7 +76,9 @@ void Binding::Adopt(const char16_t* name, const Raster& raster, const OpenOption
   out.argument = name;
   out.m_settings = m_readSettings;
   RasterView& view = out.raster->view;
-  view.showsAllItems = true;  // to the function, which may learn from it; other readers say what they want
+  // To the function, which may learn from it. Other readers say what they want.
+  view.showsAllItems = true;
+  view.sparesCodes = false;
   if (options.onlyFirstBand && view.bands.size() > 1) view.bands.resize(1);
   if (options.resampling) view.resampling = *options.resampling;
   m_opened.push_back(out.raster);
@@ -266,9 +268,9 @@ HRESULT Binding::Describe(Input& input, const Output& output) {
   // The helper may have set the raster's own transform aside, and knows whether classes forbid resampling.
   ComPtr<IRaster> bound;
   helper->get_Raster(&bound);
-  helper->get_PropertyMask(&m_readSettings->options);
-  m_readSettings->picksBands = output.picksBands;
-  m_readSettings->choosesSlices = output.choosesSlices;
+  std::int32_t options = 0;
+  helper->get_PropertyMask(&options);
+  PutReadSettings(output, options);
   m_opened.push_back(std::exchange(input.raster, bound.Query<Raster>()));
   if (!input.m_settings) input.m_settings = m_readSettings;
   m_keyProperties.described = input.raster;
@@ -339,10 +341,16 @@ HRESULT Binding::Describe(IRasterInfo3* like, IEnvelope* bounds, const Output& o
   RemoveColormapStatsHistograms(info);
   info->put_BandCount(std::max(bands, 1));
   info->put_PicksBands(ToVariantBool(output.picksBands));
-  *m_readSettings = {output.readOptions, output.picksBands, output.choosesSlices};
+  PutReadSettings(output, output.readOptions);
   RETURN_IF_FAILED(DescribeDifferences(output));
   m_needsOwnCells = true;  // an input that was described before has others
   return S_OK;
+}
+
+void Binding::PutReadSettings(const Output& output, std::int32_t options) {
+  const bool computes = output.newValues || output.hasMeans.value_or(false);
+  const DoubtfulNumbers usual = computes ? DoubtfulNumbers::Measurements : DoubtfulNumbers::AsReader;
+  *m_readSettings = {options, output.picksBands, output.choosesSlices, output.doubtful.value_or(usual)};
 }
 
 HRESULT Binding::DescribeDifferences(const Output& output) {

@@ -60,6 +60,8 @@ struct Output {
   // False for directions and codes, which readers on other grids must not average; true for what can be averaged
   // although the input cannot. None: as the input.
   std::optional<bool> hasMeans = {};
+  // None: measurements where the function computes new values or means, else what its reader takes them for.
+  std::optional<DoubtfulNumbers> doubtful = {};
   // The output's cells on the map, when they are not the input's. Inputs are resampled to them as they are read.
   std::optional<Grid> grid = {};
   // The output's slices, when they are not the input's; null: it has none. The information must be the function's own.
@@ -184,6 +186,7 @@ class Binding {
   HRESULT MergeSlices(std::span<Input* const> inputs);
   HRESULT PutOnGrid(std::span<Input* const> inputs, const GridRules& rules);
   HRESULT DescribeDifferences(const Output& output);
+  void PutReadSettings(const Output& output, std::int32_t options);
   void TakeAttributesOf(const Input& input);
   void ForgetInVariables(std::span<const FactsTogether> attributes);
   void DescribeMeans(bool hasMeans);

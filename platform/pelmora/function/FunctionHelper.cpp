@@ -17,7 +17,7 @@ ComPtr<Raster> MatchBands(const ComPtr<Raster>& source, const Raster* bandSource
 }
 
 HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t column, std::int64_t row,
-                    PixelBlock& block, std::int32_t options) {
+                    PixelBlock& block, std::int32_t options, DoubtfulNumbers doubtful) {
   if (!output) return source.Read(column, row, block);
   const RasterView& reader = output->view;
   if (reader.grid.columns < 1 || reader.grid.rows < 1 || !(reader.grid.CellWidth() > 0)) {
@@ -32,6 +32,8 @@ HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t col
   if (options & ReadNoData) view.noData = reader.noData;
   if (options & ReadResampling || (options & ReadChoice && ChoosesCell(reader.resampling)))
     view.resampling = reader.resampling;
+  view.sparesCodes = doubtful == DoubtfulNumbers::AsReader ? reader.sparesCodes
+                                                           : doubtful == DoubtfulNumbers::Codes && HostSparesCodes();
   if (options & ReadGrid) {
     view.grid = reader.grid;
     view.request = reader.request;

@@ -16,6 +16,13 @@ enum ReadOptions : std::int32_t {
   ReadChoice = 256,  // of the resampling methods those that choose one of the cells: classes take these, too
 };
 
+// What a function takes an input's numbers for where they may be codes.
+enum class DoubtfulNumbers {
+  AsReader,      // what its own reader takes them for
+  Measurements,  // they can be averaged
+  Codes,
+};
+
 struct IRasterFunctionHelper : Interface<> {
   static constexpr GUID iid = "D6DEB4C8-8D59-4CCA-8174-8C7C95A5707A"_guid;
   virtual HRESULT Init(IUnknown* input) = 0;
@@ -45,6 +52,6 @@ ComPtr<Raster> MatchBands(const ComPtr<Raster>& source, const Raster* bandSource
 // output's edge are read too, so neighbourhoods are whole. Without an output raster a plain read. S_FALSE and an
 // untouched block when the output has no cells.
 HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t column, std::int64_t row,
-                    PixelBlock& block, std::int32_t options);
+                    PixelBlock& block, std::int32_t options, DoubtfulNumbers doubtful = DoubtfulNumbers::AsReader);
 
 }  // namespace tovi

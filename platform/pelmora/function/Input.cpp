@@ -35,7 +35,8 @@ HRESULT Input::Read(const Request& request, PixelBlock& block) const {
   std::int32_t options = Settings().options;
   if (!Settings().choosesSlices) options |= ReadSlices;
   if (!source->view.HasMeans()) options &= ~ReadResampling;
-  const HRESULT result = ReadAligned(*source, ReaderOf(request), request.column, request.row, block, options);
+  const HRESULT result =
+      ReadAligned(*source, ReaderOf(request), request.column, request.row, block, options, Settings().doubtful);
   return Failed(result) ? ChainError(result, {}, argument, u"The raster cannot be read.") : result;
 }
 

@@ -129,12 +129,18 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
     m_inputs = std::move(binding.m_opened);
     m_overviews = binding.InputOverviews();
     m_computesOnAnyCells = binding.ComputesOnAnyCells();
+    m_measures = binding.m_readSettings->doubtful == DoubtfulNumbers::Measurements;
     m_tilesOfInput = binding.InputTiles();
     m_keyProperties = std::move(binding.m_keyProperties);
     m_warnings = std::move(binding.m_warnings);
     m_bound = std::move(bound);
     return S_OK;
   });
+}
+
+bool BasicFunction::MayGiveCodes() const {
+  const BandOf source = m_bound && !m_measures ? m_keyProperties.SourceBand(0) : BandOf();
+  return source.dataset && source.dataset->MayBeCodes();
 }
 
 HRESULT BasicFunction::Update() { return m_arguments ? Bind(ComPtr<IUnknown>(m_arguments)) : E_FAIL; }

@@ -177,6 +177,8 @@ class BasicFunction
   virtual Overviews InputOverviews() const { return m_overviews; }
   // Whether the bound function computes on whatever cells its reader has, as long as they lie on its own map.
   virtual bool ComputesOnAnyCells() const { return m_computesOnAnyCells; }
+  // Whether the bound function hands on numbers that may be codes, or combines them.
+  virtual bool MayGiveCodes() const;
   // The rasters that the bound function has opened.
   virtual std::span<const ComPtr<Raster>> Inputs() const { return m_inputs; }
   // What the last Bind has assumed where nobody told it better, each with the function's name.
@@ -264,7 +266,7 @@ class BasicFunction
   bool m_servesAnyType = false;
   std::vector<ComPtr<Raster>> m_inputs;
   Overviews m_overviews;
-  bool m_computesOnAnyCells = false;
+  bool m_computesOnAnyCells = false, m_measures = false;
   PointPair m_tilesOfInput;
   std::int16_t m_resampling = resamplingUndecided;
   std::int32_t m_invalidProperties = 0;

@@ -248,7 +248,10 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
       m_tallies(static_cast<std::size_t>(raster.BandCount())) {
   ForgetGdalError();
   if (m_driver.empty()) Refuse(target, E_NOTIMPL, WhyNoFormat(m_target));
-  if (!KeepsColours(m_driver, m_type)) m_colormap = nullptr;
+  if (!KeepsColours(m_driver, m_type)) {
+    if (m_colormap && raster.view.bands.front().dataset->Colormap()) m_lostColours.emplace(*m_colormap);
+    m_colormap = nullptr;
+  }
   if (GdalType(m_type) == GDT_Unknown)
     Refuse(target, E_PIXEL_TYPE,
            u"Files hold no pixels of this type. An output with the extension \"zfr\" keeps what computes them.");
@@ -362,6 +365,8 @@ void RasterWriter::Describe(const Raster& raster, const Grid& grid, const SaveOp
     if (name != FormatString(u"Band_%ld", i + 1)) out->SetDescription(ToUtf8(name).c_str());
     const BasicRasterDataset::Description& about = band.dataset->About();
     if (!about.hasMeans) NoteCodes(about.isThematic && raster.BandCount() == 1 && IsInteger(m_type), *m_dataset, i);
+    else if (raster.BandCount() == 1 && IsUnsigned(m_type) && about.isComputed && !band.dataset->MayBeCodes())
+      NoteMeasurements(*m_dataset);
     // A stand-in has the histogram's bins, and counts anew.
     if (options.standsIn) m_bins.push_back(RecordOf(band.dataset->Histogram(band.index).Get()));
   }
@@ -389,6 +394,7 @@ RasterWriter::Part RasterWriter::Prepare(PixelBlock& block) const {
     if (const HRESULT result = tovi::Convert(*source, *part.pixels); Failed(result)) throw ResultError(result);
   }
   PixelBlock& pixels = *part.pixels;
+  if (m_lostColours) part.colours.Add(pixels, *ColoursOf(pixels, *m_lostColours));
   for (std::int32_t band = 0; band < pixels.Bands(); ++band)
     part.hasInvalid = part.hasInvalid || !pixels.Mask(band).AllValid();
   for (std::int32_t band = 0; band < pixels.Bands(); ++band)
@@ -430,6 +436,7 @@ void RasterWriter::Write(std::int32_t column, std::int32_t row, Part part) {
   m_anyInvalid = m_anyInvalid || part.hasInvalid;
   m_anyValid = m_anyValid || part.hasValid;
   m_losesPixels = m_losesPixels || part.losesPixels;
+  m_colours.Add(part.colours);
   for (std::size_t band = 0; band < m_tallies.size(); ++band) m_tallies[band].Add(part.tallies[band]);
   for (std::size_t band = 0; band < m_histograms.size(); ++band)
     std::ranges::transform(m_histograms[band].counts, part.histograms[band].counts, m_histograms[band].counts.begin(),
@@ -579,17 +586,14 @@ void RasterWriter::ShowColours() {
   const fs::path plain = m_raw;
   m_raw += ".colours";
   GdalFile picture = CreatePlain(m_dataset->GetRasterXSize(), m_dataset->GetRasterYSize(), 3, rstU8, PlainOptions());
-  std::int64_t valid = 0, coloured = 0;
   for (Written& part : m_written) {
     const ComPtr<PixelBlock> codes = Reread(part), block = ColoursOf(*codes, table);
-    valid += codes->Mask(0).CountValidBits();
-    coloured += block->Mask(0).CountValidBits();
+    m_colours.Add(*codes, *block);
     part.hasInvalid = !block->Mask(0).AllValid();
     part.masks = part.hasInvalid ? PackedMasks(*block) : PackedMasks();
     m_anyInvalid = m_anyInvalid || part.hasInvalid;
     WritePixels(*picture, part.column, part.row, *block);
   }
-  m_lacksColours = coloured < valid / 2;
   m_dataset = std::move(picture);
   fs::remove(plain);
   m_type = rstU8;

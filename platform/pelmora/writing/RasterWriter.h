@@ -37,11 +37,25 @@ class RasterWriter {
   RasterWriter(const std::filesystem::path& target, const Raster& raster, rstPixelType type, const Grid& grid,
                const SaveOptions& options);
 
+  // How many valid pixels there are, and how many of them the colormap has a colour for.
+  struct ColourCount {
+    std::int64_t valid = 0, coloured = 0;
+
+    void Add(const PixelBlock& codes, const PixelBlock& colours) {
+      valid += codes.Mask(0).CountValidBits();
+      coloured += colours.Mask(0).CountValidBits();
+    }
+    void Add(const ColourCount& other) {
+      valid += other.valid;
+      coloured += other.coloured;
+    }
+  };
   // A block, and what is found out about it before its turn has come.
   struct Part {
     ComPtr<PixelBlock> pixels;  // of the file's type
     std::vector<Tally> tallies;
     std::vector<BandHistogram> histograms;
+    ColourCount colours;  // that the file does not keep
     PackedMasks masks;
     bool hasInvalid = false, hasValid = false, losesPixels = false;
     bool takesNoData = false;  // a valid pixel has the number of invalid ones
@@ -57,8 +71,10 @@ class RasterWriter {
   // Pixels that are invalid in some bands only become invalid in all, which does not matter in a picture.
   bool LosesPixels() const { return m_losesPixels && !IsPicture(m_driver); }
   bool HasPixels() const { return m_anyValid; }  // valid ones
-  // Whether most valid pixels are left out of a picture, because the colormap does not know their values.
-  bool LacksColours() const { return m_lacksColours; }
+  // Whether the colormap does not know the values of most valid pixels, which a picture then leaves out.
+  bool LacksColours() const { return m_colours.coloured < m_colours.valid / 2; }
+  // Whether the file has no place for the colormap.
+  bool LosesColours() const { return m_lostColours.has_value(); }
 
  private:
   struct Close {
@@ -114,6 +130,8 @@ class RasterWriter {
   GdalFile m_dataset;
   rstPixelType m_type;
   ComPtr<IRasterColormap> m_colormap;
+  std::optional<ColourTable> m_lostColours;
+  ColourCount m_colours;
   std::optional<PixelRange> m_shades;  // the values that a picture shows as black and as white, where the raster tells
   double m_highestCode = 0;            // bytes without a higher value are codes in a picture
   bool m_keepsCodes = false;           // a table of greys shows them
@@ -123,7 +141,7 @@ class RasterWriter {
   bool m_keepsNoData = false;           // the number is the raster's own, and is stated even if no pixel has it
   bool m_hasAlpha = false;              // the last band is the mask of the others
   bool m_gaveUpNoData = false;          // a valid pixel had the first number
-  bool m_anyInvalid = false, m_anyValid = false, m_masksDiffer = false, m_losesPixels = false, m_lacksColours = false;
+  bool m_anyInvalid = false, m_anyValid = false, m_masksDiffer = false, m_losesPixels = false;
   std::vector<Written> m_written;
   std::vector<std::uint8_t> m_tile;
   std::vector<Tally> m_tallies;             // of each band

@@ -39,6 +39,7 @@ HRESULT SaveAs(const Raster& raster, rstPixelType type, const fs::path& target, 
   if (!options.tell) return S_OK;
   if (!output.HasPixels()) options.tell(Finding::NoPixels);
   if (output.LacksColours()) options.tell(Finding::NoColours);
+  else if (output.LosesColours()) options.tell(Finding::LostColours);
   if (output.LosesPixels()) options.tell(Finding::SharedMask);
   return S_OK;
 }
@@ -110,10 +111,6 @@ HRESULT OpenStandIn(const String& path, ComPtr<Raster>& out) {
     out->view.noData = Variant();  // the old NoData value means nothing in the new type
   }
   return S_OK;
-}
-
-bool KeepsColours(TextView path, rstPixelType type) {
-  return RasterWriter::KeepsColours(RasterWriter::DriverFor({}, ToNative(path)), type);
 }
 
 bool KeepsSensorPixels(TextView path) { return RasterWriter::DriverFor({}, ToNative(path)) == "GTiff"; }

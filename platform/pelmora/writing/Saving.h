@@ -12,9 +12,10 @@ enum class Compression { None, Lossless, Jpeg };
 
 // What the one who saves may want to hear.
 enum class Finding {
-  NoPixels,    // all are invalid
-  NoColours,   // the colormap has none for most of the valid ones, which a picture leaves out
-  SharedMask,  // pixels that were invalid in some bands only have become invalid in all of the file
+  NoPixels,     // all are invalid
+  NoColours,    // the colormap has none for most of the valid ones, which a picture leaves out
+  LostColours,  // the file has no place for the colormap
+  SharedMask,   // pixels that were invalid in some bands only have become invalid in all of the file
 };
 
 struct SaveOptions {
@@ -51,8 +52,6 @@ HRESULT SaveRaster(const Raster& raster, TextView path, const SaveOptions& optio
 HRESULT OpenStandIn(const String& path, ComPtr<Raster>& out);
 Grid WindowOf(const Grid& grid, const PixelWindow& window);  // the window's cells; without a width all
 rstPixelType TypeWithRoom(rstPixelType type);                // holds all values of an integer type, and more
-// Whether a file of this name shows a colormap's colours for pixels of a type.
-bool KeepsColours(TextView path, rstPixelType type);
 // Whether a file of this name keeps an image as its sensor saw it: a view without the transform of its dataset. Control
 // points then tell where the pixels lie.
 bool KeepsSensorPixels(TextView path);

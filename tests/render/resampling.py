@@ -1,0 +1,98 @@
+#!/usr/bin/python3
+"""On other cells `render` keeps what may be classes, and takes means of what was measured."""
+import json
+import os
+import sys
+
+import numpy as np
+from osgeo import gdal
+
+sys.path.append(os.path.dirname(__file__) + "/..")
+from rasters import FOLDER, render, write
+
+CODES = [0, 1, 2, 3, 4, 8]
+random = np.random.default_rng(47)
+patches = np.kron(random.choice(CODES, (16, 16)), np.ones((4, 4))).astype("u1")
+cover = write("cover.tif", patches)
+y, x = np.mgrid[0:64, 0:64]
+surface = (600 + 300 * np.sin(x / 9) * np.cos(y / 7)).astype("u2")
+heights = write("heights.tif", surface)
+coarse = gdal.Translate(f"{FOLDER}/coarse.tif", heights, width=24, height=24, resampleAlg="average").GetDescription()
+
+
+def function(name, **arguments):
+    return json.dumps({"rasterFunction": name, "rasterFunctionArguments": arguments})
+
+
+def text_file(name, text):
+    with open(f"{FOLDER}/{name}", "w") as file:
+        file.write(text)
+    return f"{FOLDER}/{name}"
+
+
+def nearest(values, columns, rows):
+    """The cells under the centres of so many pixels."""
+    at = lambda count, size: ((np.arange(count) + 0.5) * size / count).astype(int)
+    return values[np.ix_(at(rows, values.shape[0]), at(columns, values.shape[1]))]
+
+
+def check_classes():
+    for size in (17, 13), (150, 101):
+        words = "--size", *map(str, size)
+        for name, *arguments in (("Identity", "Raster=" + cover), ("MosaicRasters", f'Rasters=["{cover}"]'),
+                                 (text_file("whole.json", function("Identity", Raster="$Cover")), "Cover=" + cover)):
+            out, valid = render(name, "small.tif", *arguments, *words)
+            assert valid.all() and (out == nearest(patches, *size)).all(), (name, size)
+
+    # Codes of computed codes, and of rasters with other cells.
+    doubled = function("Arithmetic", Raster=cover, Raster2=2, Operation="Product")
+    for codes, name, *arguments in (
+            (CODES, "Reproject", "Raster=" + cover, "SpatialReference=EPSG:3857"),
+            ([2 * code for code in CODES], "Reproject", "Raster=" + doubled, "SpatialReference=EPSG:3857"),
+            (CODES, "Reproject", "Raster=" + function("Resample", Raster=cover, OutputCellsize=15), "SpatialReference=EPSG:3857"),
+            (CODES, "Reproject", "Raster=" + function("MosaicRasters", Rasters=[cover]), "SpatialReference=EPSG:3857"),
+            ([10 * code + 5 for code in CODES], "RasterCalculator", f'Rasters=["{coarse}", "{cover}"]', "InputNames=H,C",
+             "Expression=10 * C + 5 * (H >= 0)"),
+            ([0, 1], "RasterCalculator", f'Rasters=["{coarse}", "{cover}"]', "InputNames=H,C",
+             "Expression=(C == 3) * (H >= 0)")):
+        out, valid = render(name, "codes.tif", *arguments)
+        assert set(np.unique(out[valid])) <= set(codes), (name, arguments, np.unique(out[valid]))
+
+
+def check_measurements():
+    """Whatever tells that numbers are no codes, they are averaged as if that had been asked for."""
+    def with_facts(name, change):
+        path = write(name, surface)
+        data = gdal.Open(path, gdal.GA_Update)
+        change(data, data.GetRasterBand(1))
+        return path
+
+    read = lambda raster: ("Identity", "Raster=" + raster)
+    render("Hillshade", "shade.tif", "DEM=" + heights)
+    for name, *arguments in (
+            read(with_facts("unit.tif", lambda data, band: band.SetUnitType("m"))),
+            read(with_facts("scale.tif", lambda data, band: band.SetScale(0.1))),
+            read(with_facts("name.tif", lambda data, band: band.SetDescription("Near infrared"))),
+            read(with_facts("wave.tif", lambda data, band: band.SetMetadataItem("WAVELENGTH", "0.55"))),
+            read(write("nir.tif", surface)), read(f"{FOLDER}/shade.tif"),
+            ("Hillshade", "DEM=" + heights), ("Slope", "DEM=" + heights, "--type", "U8"),
+            ("Hillshade", "DEM=" + function("Arithmetic", Raster=heights, Raster2=3, Operation="Product")),
+            ("Hillshade", "DEM=" + function("MosaicRasters", Rasters=[heights])),
+            ("Resample", "Raster=" + heights, "ResamplingType=Bilinear", "OutputCellsize=7"),
+            ("Stretch", "Raster=" + heights, "StretchType=MinimumMaximum")):
+        words = [*arguments, "--size", "23", "19"]
+        out, _ = render(name, "usual.tif", *words)
+        asked, _ = render(name, "asked.tif", *words, "--resampling", "Bilinear")
+        other, _ = render(name, "nearest.tif", *words, "--resampling", "Nearest")
+        assert (out == asked).all(), (name, arguments)
+        assert name == "Hillshade" or name == "Slope" or (out != other).any(), (name, arguments)
+
+
+def check_choice():
+    out, _ = render("Identity", "means.tif", "Raster=" + cover, "--size", "17", "13", "--resampling", "Bilinear")
+    assert not set(np.unique(out)) <= set(CODES)
+
+
+check_classes()
+check_measurements()
+check_choice()
