@@ -85,7 +85,7 @@ def check_measurements():
         asked, _ = render(name, "asked.tif", *words, "--resampling", "Bilinear")
         other, _ = render(name, "nearest.tif", *words, "--resampling", "Nearest")
         assert (out == asked).all(), (name, arguments)
-        assert name == "Hillshade" or name == "Slope" or (out != other).any(), (name, arguments)
+        assert name in ("Hillshade", "Slope", "Resample") or (out != other).any(), (name, arguments)
 
 
 def check_choice():

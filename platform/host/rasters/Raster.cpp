@@ -62,8 +62,11 @@ Raster::Raster(RasterView v) : view(std::move(v)) {}
 Raster::~Raster() = default;
 
 bool Raster::ShowsWholeDataset() const {
-  BasicRasterDataset* dataset = view.Dataset();
-  return dataset && PixelKey(view) == PixelKey(dataset->FullRaster()->view);
+  BasicRasterDataset* const dataset = view.Dataset();
+  if (!dataset) return false;
+  const ComPtr<Raster> whole = dataset->FullRaster();
+  whole->view.sparesCodes = view.sparesCodes;  // its own cells are no means
+  return PixelKey(view) == PixelKey(whole->view);
 }
 
 std::int32_t Raster::SliceCount() const {
