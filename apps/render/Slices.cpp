@@ -42,8 +42,8 @@ std::string FirstValuesOf(const CubeDimension& dimension) {
   return Listed(values);
 }
 
-// The value that a text means on a dimension. A day without a time stands for all of it, unless a slice is at its
-// start.
+// The value that a text means on a dimension. A year, a month or a day without a time stands for all of it, or for the
+// slice that it is a part of.
 DimensionValue ValueOf(const CubeDimension& dimension, const Assignment& chosen) {
   const String text = FromUtf8(chosen.text);
   double value = 0;
@@ -51,10 +51,9 @@ DimensionValue ValueOf(const CubeDimension& dimension, const Assignment& chosen)
   if (Failed(ParseDimensionValue(dimension, text, value)))
     Complain("--slice " + chosen.name + ": " + chosen.text + " is no " + kind + ". There are " +
              FirstValuesOf(dimension) + ".");
-  const DimensionValue point{value, value};
-  DimensionValue span = point;
-  if (!dimension.IsTime() || !dimension.Match(point).empty()) return point;
-  return Succeeded(TimeFromText(dimension, text, span.start, span.end)) ? span : point;
+  DimensionValue span{value, value};
+  const bool isSpan = dimension.IsTime() && Succeeded(TimeFromText(dimension, text, span.start, span.end));
+  return isSpan && !dimension.Match(span).empty() ? span : DimensionValue{value, value};
 }
 
 std::vector<std::string> VariablesOf(const CubeInfo& cube) {

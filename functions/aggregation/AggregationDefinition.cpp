@@ -11,7 +11,7 @@ namespace {
 constexpr std::int16_t versions[] = {-1, -1, -1, -1, -1, -1, -1, -1, -1, -1, 2};
 constexpr PersistedClass about{CLSID_AggregationDefinition, u"AggregationDefinition", versions};
 
-class AggregationDefinition final : public Persisted<IAggregationDefinition2> {
+class AggregationDefinition final : public Persisted<IAggregationDefinition2, IDocumentUnits> {
  public:
   AggregationDefinition() : Persisted(about) {}
 
@@ -23,7 +23,11 @@ class AggregationDefinition final : public Persisted<IAggregationDefinition2> {
     });
   }
   HRESULT get_IntervalUnits(toviTimeUnits* out) override { return Answer(m_units, out); }
-  HRESULT put_IntervalUnits(toviTimeUnits units) override { return Store(units, m_units); }
+  HRESULT put_IntervalUnits(toviTimeUnits units) override {
+    m_unknownUnits.clear();
+    return Store(units, m_units);
+  }
+  HRESULT get_UnknownUnits(BSTR* out) override { return HandOut(m_unknownUnits, out); }
   HRESULT get_IntervalValue(double* out) override { return Answer(m_interval, out); }
   HRESULT put_IntervalValue(double value) override { return Store(value, m_interval); }
   HRESULT get_Minimum(double* out) override { return Answer(m_minimum, out); }
@@ -70,7 +74,7 @@ class AggregationDefinition final : public Persisted<IAggregationDefinition2> {
   }
   void ReadJSON(Archive& archive);
 
-  String m_dimension;
+  String m_dimension, m_unknownUnits;
   toviTimeUnits m_units = toviTimeUnknown;
   double m_interval = 0, m_minimum = unsetBound, m_maximum = unsetBound, m_duration = -1;
   ComPtr<IDoubleArray> m_starts, m_ends;
@@ -106,6 +110,7 @@ void AggregationDefinition::ReadJSON(Archive& archive) {
   if (!TryGet(archive.json, u"intervalUnits", units)) TryGet(archive.json, u"IntervalUnits", units);
   if (units.vt == VT_BSTR) m_units = StringToTimeUnits(View(units.bstrVal));
   else archive(u"IntervalUnits", m_units);
+  m_unknownUnits = m_units == toviTimeUnknown ? To<String>(units) : String();
   archive(u"IntervalValue", m_interval);
   archive(u"Minimum", m_minimum);
   archive(u"Maximum", m_maximum);

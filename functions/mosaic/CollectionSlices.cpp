@@ -95,10 +95,12 @@ HRESULT FindGrouping(const Binding& binding, IRasterFunction* aggregation, Colle
       if (out.field.empty()) out.definition = Create<IAggregationDefinition>(CLSID_AggregationDefinition);
     }
   }
-  if (out.definition)
-    RasterLogMessage("RasterCollectionFunction::Bind - has aggregation def, dimensionName = " +
-                     ToUtf8(ValuesOf(out.definition).dimension));
-  return S_OK;
+  if (!out.definition) return S_OK;
+  const Aggregation how = ValuesOf(out.definition);
+  RasterLogMessage("RasterCollectionFunction::Bind - has aggregation def, dimensionName = " + ToUtf8(how.dimension));
+  return how.unknownUnits.empty()
+             ? S_OK
+             : binding.Refuse(Args::AggregationDefinition, E_INVALIDARG, NoSuchTimeUnits(how.unknownUnits));
 }
 
 String AggregatedDimension(const CubeInfo& cube, const Aggregation& how, IPropertySet* newNames) {

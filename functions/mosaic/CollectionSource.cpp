@@ -12,6 +12,7 @@
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/Files.h"
 
 namespace tovi {
 namespace {
@@ -25,6 +26,19 @@ String PathOf(const Variant& value) {
   BString path;
   if (const auto name = ObjectOf<IName>(value)) name->get_NameString(&path);
   return String(path.Text());
+}
+
+// GDAL's own name of a variable, like NETCDF:"a.nc":rain, stands for its slices as bands. Null for other names.
+ComPtr<Raster> OpenSlicesOfVariable(TextView name) {
+  const TextView file = FilePathIn(name);
+  const auto end = static_cast<std::size_t>(file.data() + file.size() - name.data());
+  const std::size_t colon = name.find(u':', end);
+  if (colon == TextView::npos) return nullptr;
+  const TextView variable = name.substr(std::min(name.find_first_not_of(u'/', colon + 1), name.size()));
+  ComPtr<Raster> raster;
+  const bool opens = Succeeded(OpenRaster(Variant(String(file) + u"\\" + String(variable)), raster));
+  ClearErrors();
+  return opens && raster->Slices() ? raster : nullptr;
 }
 
 // The mosaic of a table's rasters.
@@ -211,6 +225,8 @@ HRESULT OpenCollection(const Variant& value, CollectionSource& out) {
       return reasons.empty() ? result : ChainError(result, {}, {}, reasons);
     }
   }
+  if (!raster->Slices())
+    if (const ComPtr<Raster> slices = OpenSlicesOfVariable(path)) raster = slices;
   out.dataset = raster->view.Dataset();
   out.catalog = Query<IImageCatalog>(out.dataset ? out.dataset->Identity() : nullptr);
   if (BString name; out.dataset && out.name.empty() && out.dataset->get_Name(&name) == S_OK) out.name = name.Text();

@@ -13,11 +13,13 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
            .help = u"A series of images in one file, like netCDF, or a catalog: a mosaic or a table of rasters.")
   // The getters make the objects of the forms in which people write them: JSON, and for functions also a template's
   // name or file.
-  ARGUMENT_ROW(Variant, AggregationDefinition, .objectClass = u"AggregationDefinition", .resolves = false,
-               .form = uR"({"dimension": "StdTime", "intervalUnits": "years", "intervalValue": 1})",
-               .help =
-                   u"Which slices AggregationFunction joins: a dimension, and intervals into which its values fall, "
-                   u"such as years or months.")
+  ARGUMENT_ROW(
+      Variant, AggregationDefinition, .objectClass = u"AggregationDefinition", .resolves = false,
+      .form = uR"({"dimension": "StdTime", "intervalUnits": "years", "intervalValue": 1})",
+      .help =
+          u"Which slices AggregationFunction joins: a dimension, and intervals into which its values fall. "
+          u"The units of StdTime are milliseconds, seconds, minutes, hours, days, weeks, months, years, decades "
+          u"and centuries.")
   ARGUMENT_GET(IAggregationDefinition*, get_AggregationDefinition, AggregationDefinition)
   ARGUMENT_PUT(IUnknown*, put_AggregationDefinition, AggregationDefinition)
   ARGUMENT(String, WhereClause, .resolves = false,

@@ -153,7 +153,7 @@ HRESULT TrendFunction::ReadInterval(const Binding& binding, const CubeDimension&
     wanted.properties.Put(c_name_MdInfo_Dimension_IntervalUnit, Variant(unit));
     if (known.IsTime()) {
       how.unit = StringToTimeUnits(unit);
-      if (how.unit == toviTimeUnknown) return binding.Refuse(Args::DimensionUnit, E_INVALIDARG);
+      if (how.unit == toviTimeUnknown) return binding.Refuse(Args::DimensionUnit, E_INVALIDARG, NoSuchTimeUnits(unit));
     }
   }
   std::vector<DimensionValue> values;

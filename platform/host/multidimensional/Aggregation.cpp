@@ -174,6 +174,9 @@ Aggregation ValuesOf(IAggregationDefinition* definition) {
   how.dimension = dimension.Text();
   how.starts = ElementsOf(starts.Get());
   how.ends = ElementsOf(ends.Get());
+  BString unknown;
+  if (const auto document = Query<IDocumentUnits>(definition)) document->get_UnknownUnits(&unknown);
+  how.unknownUnits = unknown.Text();
   return how;
 }
 

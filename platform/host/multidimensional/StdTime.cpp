@@ -68,6 +68,13 @@ toviTimeUnits StringToTimeUnits(TextView text) {
   return EqualNoCase(text, u"CENTURIES") ? toviTimeCenturies : toviTimeUnknown;
 }
 
+String NoSuchTimeUnits(TextView text) {
+  return FormatString(
+      u"\"%s\" is no unit of time. There are milliseconds, seconds, minutes, hours, days, weeks, months, years, "
+      u"decades and centuries.",
+      text);
+}
+
 double AddTime(double time, double count, toviTimeUnits unit) {
   const TimePoint start = ToTimePoint(time);
   const auto fixed = [&](double length) {

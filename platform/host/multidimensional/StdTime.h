@@ -37,6 +37,7 @@ enum toviTimeUnits : std::int32_t {
   toviTimeCenturies = 10,
 };
 toviTimeUnits StringToTimeUnits(TextView text);  // singular or plural, any case
+String NoSuchTimeUnits(TextView text);           // a sentence that says which there are
 
 // The time so many units later. Months and longer are steps of the calendar, the day cut to the month's length; a
 // fraction is that part of the next step.

@@ -94,6 +94,19 @@ TEST(RasterCollectionTest, JoinsSlicesOfACubeByIntervals) {
   ExpectValues(Read(SliceOf(raster, u"StdTime", 3)), {4, 40});
 }
 
+TEST(RasterCollectionTest, RefusesIntervalsOfNoKnownUnit) {
+  const Named series{{u"RasterCollection", ValueOf(MakeCube({MakeRaster({.columns = 1, .rows = 1, .bands = {{1}}})}))},
+                     {u"AggregationFunction", largest}};
+  const TextView json = uR"({"dimension": "StdTime", "intervalUnits": "seasons", "intervalValue": 1})";
+  ComPtr<IAggregationDefinition> read;
+  ASSERT_EQ(ToAggregationDefinition(json, read), S_OK);
+  for (const Variant& definition : {Variant(json), Variant(ParseJSONObject(json)), Variant(read)}) {
+    Named values = series;
+    values.emplace_back(u"AggregationDefinition", definition);
+    ExpectRefusal(values, E_INVALIDARG, u"AggregationDefinition: \"seasons\" is no unit of time. There are");
+  }
+}
+
 // Three images side by side, each of one value, in cells of 1 from (0, 0) on.
 TEST(RasterCollectionTest, GeometriesSelectWhatTheyTouch) {
   const auto image = [](double left, double value) {
