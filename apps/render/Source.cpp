@@ -42,6 +42,7 @@ class GivenArguments {
       Complain(given.name + " is given twice, as " + ToUtf8(row.name) + " is another name for it.");
     if (Failed(m_function.arguments->PutValue(row.name, ValueFor(row, given.name, given.text))))
       Complain(given.name + ": " + LibraryError());
+    WarnOfMembersIn(given.text);
   }
 
   bool Lacks(const ArgumentRow& row) const { return !m_names.contains(row.name); }

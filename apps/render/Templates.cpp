@@ -125,6 +125,12 @@ void WarnOfMembers(const VARIANT& json) {
 
 }  // namespace
 
+void WarnOfMembersIn(const std::string& text) {
+  const String json = FromFileName(text);
+  const ComPtr<IJSONArrayEx> list = MakeJSONArray();
+  WarnOfMembers(Succeeded(list->Parse(json.c_str())) ? Variant(list) : Variant(ParseJSONObject(json)));
+}
+
 ComPtr<IRasterFunctionTemplate> LoadTemplate(const std::string& path) {
   ComPtr<IRasterFunctionTemplate> chain;
   const String file = FromFileName(path);
@@ -166,6 +172,7 @@ ComPtr<IRasterFunctionArguments> ValuesOfVariables(IRasterFunctionTemplate& chai
       Complain("The template has no variable " + assignment.name + ". It has " + Listed(known) + ".");
     }
     values->PutValue(name.c_str(), ValueOfVariable(assignment, found->second));
+    WarnOfMembersIn(assignment.text);
   }
   return values;
 }

@@ -12,6 +12,8 @@ namespace tovi::render {
 
 // The template in a file. Warns of what the library passes over in it.
 ComPtr<IRasterFunctionTemplate> LoadTemplate(const std::string& path);
+// The same for functions that a value holds as JSON.
+void WarnOfMembersIn(const std::string& text);
 
 // For each name of a variable the arguments that it stands for: none where it is an element of a list.
 using VariableRows = std::map<String, std::vector<const ArgumentRow*>, StringLess>;

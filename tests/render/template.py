@@ -59,6 +59,11 @@ with tempfile.TemporaryDirectory() as FOLDER:
             json.dump(function("Arithmetic", Raster=function("Slope", DEM="a.tif", **arguments), Raster2=1), file)
         code, message = render("steep.json", "-o", "steep.tif")
         assert code == 0 and (f"Slope has no argument {unknown}." in message if unknown else not message), message
+    slope = function("Slope", DEM="a.tif", ZFactr=2)
+    for words in (["Identity", f"Raster={json.dumps(slope)}"], ["MosaicRasters", f"Rasters={json.dumps([slope])}"],
+                  ["Identity", f"Raster={json.dumps(function('Arithmetic', Raster=slope, Raster2=1))}"]):
+        code, message = render(*words, "-o", "steep.tif")
+        assert code == 0 and "Slope has no argument ZFactr." in message, message
     with open(f"{FOLDER}/typed.json", "w") as file:
         json.dump(function("Slope", DEM="a.tif") | {"outputPixeltype": "U8"}, file)
     code, message = render("typed.json", "-o", "steep.tif")
