@@ -170,7 +170,11 @@ bool FunctionRasterDataset::ReadsSeries(const RasterView& view, rstPixelType typ
 
 HRESULT FunctionRasterDataset::OpenVariable(const char16_t* name, IRaster** out) {
   const auto variables = m_converter || m_isMoved ? nullptr : m_chain.function.Query<IVariableRasters>();
-  return variables ? variables->OpenVariable(name, out) : Answer(nullptr, out, S_FALSE);
+  const HRESULT result = variables ? variables->OpenVariable(name, out) : Answer(nullptr, out, S_FALSE);
+  rstPixelType asked = rstUnknown;
+  m_chain.function->get_PixelType(&asked);
+  if (result == S_OK && asked != rstUnknown) Query<Raster>(*out)->view.pixelType = asked;
+  return result;
 }
 
 HRESULT FunctionRasterDataset::putref_PixelConverter(IPixelConverter* converter) {

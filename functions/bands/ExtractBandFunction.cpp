@@ -3,6 +3,7 @@
 
 #include "functions/bands/ExtractBandFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/function/AssumedBands.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/function/RasterLog.h"
 #include "platform/vorlish/Names.h"
@@ -77,6 +78,7 @@ HRESULT ExtractBandFunction::ChooseBands(const Binding& binding, std::optional<I
     if (byWavelength) query.wavelengths = Args::BandWavelengths(arguments);
     if (const HRESULT result = ComputeBandIndexes(*m_input.raster, query, wanted.emplace()); Failed(result))
       return binding.Refuse(byName ? Args::BandNames.name : Args::BandWavelengths.name, result);
+    WarnOfNearestBands(binding, *m_input.raster, query, *wanted);
   }
   Log(ofMethod + (wanted ? ", band IDs after computeBandIndexes, count = " + std::to_string(wanted->size())
                          : ", band IDs after computeBandIndexes is null"));
@@ -109,8 +111,10 @@ HRESULT ExtractBandFunction::ReorderRasterBands(const Binding& binding, const st
                        count - 1, count));
     Log("missing band, add source index = " + std::to_string(std::min(band, count - 1)));
     const std::int32_t taken = std::clamp(band, 0, count - 1);
-    binding.Warn(
-        FormatString(u"BandIDs count from 0 to %d. There is no band %d, so %d is taken.", count - 1, band, taken));
+    const bool isOfName = band == noBand && IsActive();  // of which ChooseBands has told
+    if (!isOfName)
+      binding.Warn(
+          FormatString(u"BandIDs count from 0 to %d. There is no band %d, so %d is taken.", count - 1, band, taken));
     band = taken;
   }
   m_input.raster = m_input.raster->WithBands(bands);
@@ -136,6 +140,7 @@ constexpr FunctionClass about{
     .help = u"Picks bands of an image, in any order.",
     .make = MakeFunction<ExtractBandFunction>,
     .arguments = IExtractBandFunctionArguments2::iid,
+    .handsOnPixels = true,
 };
 
 const FunctionEntry<about, Args, ExtractBandObject> entry({.clsid = "E35F696D-DC8D-4274-B5A6-7A15FB0CF512"_guid});

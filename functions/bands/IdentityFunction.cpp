@@ -63,6 +63,7 @@ constexpr FunctionClass about{
     .help = u"Passes a raster on as it is: converts formats, windows and slices.",
     .make = MakeFunction<IdentityFunction>,
     .isOffered = false,
+    .handsOnPixels = true,
 };
 
 const FunctionEntry<about, Args, CatalogFunctionObject<IdentityFunction>> entry;

@@ -4,6 +4,7 @@
 #include "functions/bands/BandLists.h"
 #include "functions/bands/SubsetBandsFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/function/AssumedBands.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/kernels/Wavelengths.h"
 
@@ -145,9 +146,15 @@ HRESULT Selection::AddByName(const std::vector<String>& items) {
   if (m_raster.BandCount() == 0) return m_binding.Refuse(Args::Raster, E_NO_BAND_NAMES);
   std::vector<std::int32_t> found;
   RETURN_IF_FAILED(ComputeBandIndexes(m_raster, {.names = items}, found));
-  for (const std::int32_t band : found)
-    if (band != noBand) bands.insert(band);
+  BandQuery kept;
+  for (std::size_t i = 0; i < items.size(); ++i) {
+    if (found[i] != noBand) kept.names.push_back(items[i]);
     else if (m_mustMatch) return Refuse(E_BANDS_NAME);
+    else m_binding.Warn(FormatString(u"There is no band %s.", items[i]));
+  }
+  std::erase(found, noBand);
+  bands.insert(found.begin(), found.end());
+  if (!found.empty()) WarnOfNearestBands(m_binding, m_raster, kept, found);
   return S_OK;
 }
 
@@ -200,6 +207,7 @@ constexpr FunctionClass about{
     .make = MakeFunction<SubsetBandsFunction>,
     .arguments = ISubsetBandsFunctionArguments2::iid,
     .streamVersions = {{12, 1}},
+    .handsOnPixels = true,
 };
 
 const FunctionEntry<about, Args> entry({.clsid = "BEE126DC-10A1-4B08-B3AC-4D72CE37F585"_guid,

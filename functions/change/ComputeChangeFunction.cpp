@@ -133,7 +133,7 @@ HRESULT ComputeChangeFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster2, m_after, options));
   PairBands(m_before, m_after);
   RETURN_IF_FAILED(CheckBands(binding));
-  RETURN_IF_FAILED(binding.ShareGrid({&m_before, &m_after}));
+  RETURN_IF_FAILED(binding.ShareGrid({&m_before, &m_after}, {.keepsFractions = !findsClasses}));
 
   const bool givesCodes = findsClasses || m_method == Method::BandOfLargestChange;
   RETURN_IF_FAILED(binding.Describe(m_before, {.pixelType = Forced(givesCodes ? rstU16 : rstF32),

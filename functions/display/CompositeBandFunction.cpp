@@ -140,6 +140,7 @@ constexpr FunctionClass about{
     .make = MakeFunction<CompositeBandFunction>,
     .takesRaster = true,
     .withheld = withheld,
+    .handsOnPixels = true,
 };
 
 const FunctionEntry<about, Args> entry({.clsid = "93FEFAAF-60F4-4AFD-9834-8ED682C67B6B"_guid, .documentVersion = 10});

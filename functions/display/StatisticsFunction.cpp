@@ -3,6 +3,7 @@
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
 #include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/WholeNumbers.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -27,6 +28,7 @@ class StatisticsFunction final : public RasterFunction {
     Output output{.newValues = statistic == toviFocalStandardDeviation, .picksBands = true};
     if (!keepsClasses) output.hasMeans = true;
     RETURN_IF_FAILED(binding.Describe(m_input, output));
+    if (statistic == toviFocalMean) WarnOfRoundedMeans(binding);
     const Grid& grid = m_input.raster->view.grid;
     if (m_filter.fillsOnly) m_edge.emplace(MakeEnvelope(grid.extent, grid.reference), toviClippingOutside);
     return S_OK;

@@ -267,6 +267,7 @@ constexpr FunctionClass about{
     .documentVersion = 7,
     .streamVersions = {{6, 1}},
     .isOffered = false,
+    .gainsByWiderTypes = true,
 };
 
 const FunctionEntry<about, Args, RasterCalculatorObject> entry({.clsid = "B4C4D214-7B0A-4BDC-891D-6CA2E68BD9EC"_guid});

@@ -147,6 +147,11 @@ HRESULT RasterizeFeatureClassFunction::Bind(Binding& binding) {
     return binding.Refuse(Args::RasterInfo, E_INVALIDARG);
   RETURN_IF_FAILED(like ? DescribeByInfo(binding, cells, *like) : DescribeByRaster(binding));
   binding.info->put_ComputesOnAnyGrid(VARIANT_FALSE);
+  RasterShape shape;
+  ComPtr<IEnvelope> bounds;
+  if (!IsValidSpatialReference(m_reference) && ShapeOf(Variant(binding.info), shape) &&
+      Succeeded(FindBounds(*m_features, m_reference, bounds)))
+    WarnOfUnplacedShapes(binding, Args::FeatureClass, bounds, shape.grid);
   binding.info->put_AttributeTable(nullptr);
   m_overlapMethod = Args::ResolveOverlapMethod(binding.arguments);
   return TakeQueryFilter(binding);

@@ -189,6 +189,7 @@ constexpr FunctionClass about{
     .make = MakeFunction<ReprojectFunction>,
     .arguments = IReprojectFunctionArguments::iid,
     .documentVersion = 5,
+    .handsOnPixels = true,
 };
 
 const FunctionEntry<about, Args> entry({.clsid = "453FBF56-CA41-410D-92CF-FB727CFDC1D1"_guid,

@@ -41,6 +41,7 @@ constexpr FunctionClass about{
     .help = u"Masks a raster: drops its pixels where a second one is 0 or NoData.",
     .make = MakeFunction<ApplyMaskFunction>,
     .arguments = IApplyMaskFunctionArguments::iid,
+    .handsOnPixels = true,
 };
 
 const FunctionEntry<about, Args> entry({.clsid = "D936EFE8-5491-4D0A-A431-B24047877AAB"_guid});

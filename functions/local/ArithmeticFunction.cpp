@@ -105,8 +105,9 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
                                                 .picksBands = true}));
   m_range = QueryMinMax(binding.PixelType());
   std::set<const BasicRasterDataset*> seen;
+  const bool asksForFractions = IsFloating(binding.PixelType());  // which resampling gives
   if (CarriesFractions(m_operation) && IsInteger(m_workType) &&
-      (HidesFractions(*m_first.raster, seen) || HidesFractions(*m_second.raster, seen)))
+      (asksForFractions || HidesFractions(*m_first.raster, seen) || HidesFractions(*m_second.raster, seen)))
     for (Input input : {m_first, m_second}) {
       input.raster = input.raster->Copy();
       input.raster->view.pixelType = rstF64;
@@ -156,6 +157,7 @@ constexpr FunctionClass about{
     .help = u"Adds, subtracts, multiplies or divides rasters and numbers.",
     .make = MakeFunction<ArithmeticFunction>,
     .arguments = IArithmeticFunctionArguments::iid,
+    .gainsByWiderTypes = true,
 };
 
 const FunctionEntry<about, Args> entry({.clsid = "073C8688-949B-4483-9F34-8289ED1D1072"_guid});

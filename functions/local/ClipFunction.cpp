@@ -7,6 +7,7 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
+#include "platform/pelmora/catalogs/FeatureBounds.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/vorlish/Names.h"
@@ -113,6 +114,9 @@ HRESULT ClipFunction::Bind(Binding& binding) {
     if (const HRESULT result = typed->get_ClippingGeometry(&area); Failed(result))
       return binding.Refuse(Args::ClippingGeometry, result);
     area = CollectAreas(area);
+    ComPtr<IEnvelope> box;
+    if (area && Succeeded(area->get_Envelope(&box)))
+      WarnOfUnplacedShapes(binding, Args::ClippingGeometry, box, m_input.raster->view.grid);
   }
 
   RETURN_IF_FAILED(binding.Describe(
@@ -185,6 +189,7 @@ constexpr FunctionClass about{
     .make = MakeFunction<ClipFunction>,
     .arguments = IClipFunctionArguments2::iid,
     .withheld = withheld,
+    .handsOnPixels = true,
 };
 
 const FunctionEntry<about, Args> entry({.clsid = "F72BE5E4-FA3F-4626-95CF-4A78102F5F6E"_guid});

@@ -74,6 +74,9 @@ HRESULT ApplyTemplate(const TemplateCall& call, ComPtr<BasicRasterDataset>& out)
   RETURN_IF_FAILED(CopyFunction(call.function, copy));
   const auto applied = copy.Query<IRasterFunctionTemplate>();
   if (!applied) return E_FAIL;
+  rstPixelType own = rstUnknown;
+  copy->get_PixelType(&own);
+  if (own == rstUnknown) copy->put_PixelType(call.pixelType);
   if (call.prepare) call.prepare(*applied);
   if (call.arguments) RETURN_IF_FAILED(copy.Query<IRasterFunctionVariable>()->UpdateValue(call.arguments));
   if (call.references) {

@@ -24,6 +24,7 @@ struct TemplateCall {
   IUnknown* arguments = nullptr;  // the template's variables take their values from here first
   SliceReferences references = {};
   std::function<void(IRasterFunctionTemplate&)> prepare = {};  // of the copy that is applied
+  rstPixelType pixelType = rstUnknown;                         // for a template that states none itself
 };
 HRESULT ApplyTemplate(const TemplateCall& call, ComPtr<BasicRasterDataset>& out);
 

@@ -67,9 +67,13 @@ HRESULT SliceChain::Apply(IRasterFunction* function, const char16_t* argument, c
   ComPtr<BasicRasterDataset> dataset;
   SliceReferences references;
   if (slice >= 0) references = [this, slice](Variant& text) { return ResolveReference(slice, text); };
-  RETURN_IF_FAILED(ApplyTemplate(
-      {.function = function, .argument = argument, .value = value, .arguments = m_arguments, .references = references},
-      dataset));
+  RETURN_IF_FAILED(ApplyTemplate({.function = function,
+                                  .argument = argument,
+                                  .value = value,
+                                  .arguments = m_arguments,
+                                  .references = references,
+                                  .pixelType = function == m_plan.templates.Last() ? m_plan.pixelType : rstUnknown},
+                                 dataset));
   out = dataset->FullRaster();
   return S_OK;
 }

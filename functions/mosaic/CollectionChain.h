@@ -8,6 +8,8 @@ namespace tovi {
 
 struct CollectionTemplates {
   ComPtr<IRasterFunction> item, aggregation, processing;
+
+  const ComPtr<IRasterFunction>& Last() const { return processing ? processing : aggregation ? aggregation : item; }
 };
 
 // What the chains of all slices are made from.
@@ -16,6 +18,7 @@ struct CollectionPlan {
   ComPtr<Raster> collection;               // with its slices
   std::shared_ptr<const CubeInfo> output;  // null for an output without slices
   std::vector<Slice> slices;               // of the output
+  rstPixelType pixelType = rstUnknown;     // that a host has asked for
 
   std::vector<ItemGroup> groups;  // a slice each, when the items of a catalog are grouped
   ComPtr<IImageCatalog> catalog;

@@ -17,6 +17,7 @@
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterLog.h"
 #include "platform/pelmora/function/RememberingObject.h"
+#include "platform/pelmora/function/WholeNumbers.h"
 #include "platform/pelmora/kernels/Footprint.h"
 #include "platform/pelmora/kernels/MergedStatistics.h"
 
@@ -194,6 +195,8 @@ HRESULT MergeRastersFunction::Describe(Binding& binding, std::span<const Input> 
                                             .grid = grid,
                                             .computesOnAnyGrid = isMixed,
                                             .picksBands = true}));
+  if (inputs.size() > 1 && m_operator == rstMosaicMean) WarnOfRoundedMeans(binding);
+  if (inputs.size() > 1 && makesNewValues) WarnOfLimitedSums(binding, type);
   m_haveOneMeaning = binding.KeepCommonMeaning(inputs);
   // The first raster's number for NoData may be a value in another.
   if (!sharesNoData) binding.info->put_NoData(Variant());
@@ -394,6 +397,7 @@ constexpr FunctionClass about{
     .documentVersion = 5,
     .streamVersions = {{5, 2}},
     .isOffered = false,
+    .gainsByWiderTypes = true,
 };
 
 const FunctionEntry<about, Args, MergeRastersObject> entry({.clsid = "9A388281-B984-4BD3-B799-348D01A05605"_guid,

@@ -7,6 +7,7 @@
 #include "platform/host/multidimensional/CatalogClauses.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterLog.h"
+#include "platform/pelmora/function/WholeNumbers.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -140,6 +141,9 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
                                      .slices = ownSlices,
                                      .computesOnAnyGrid = true,
                                      .picksBands = true}));
+  const bool joinsSeveral = settings->maxRastersPerMosaic != 1;
+  if (joinsSeveral && settings->Operator() == rstMosaicMean) WarnOfRoundedMeans(binding);
+  if (joinsSeveral && settings->Operator() == rstMosaicSum) WarnOfLimitedSums(binding, layout.pixelType);
   return IsEmpty(layout.noData) ? S_OK : binding.info->put_NoData(layout.noData);
 }
 

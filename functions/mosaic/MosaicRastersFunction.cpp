@@ -166,6 +166,7 @@ constexpr FunctionClass about{
     .make = MakeFunction<MosaicRastersFunction>,
     .arguments = IMosaicRastersFunctionArguments::iid,
     .isOffered = false,
+    .gainsByWiderTypes = true,
 };
 
 const FunctionEntry<about, Args, MosaicRastersObject> entry({.clsid = "94F10296-5868-4B2D-9596-E17BDD077E25"_guid,

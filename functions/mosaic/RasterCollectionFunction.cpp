@@ -92,6 +92,7 @@ HRESULT RasterCollectionFunction::Bind(Binding& binding) {
   if (m_source.catalog && m_source.isMultidimensional && (m_source.filter || !m_source.dataset->About().slices))
     RETURN_IF_FAILED(MakeMultidimensional(binding, grouping, m_source));
 
+  m_plan.pixelType = binding.PixelType();
   m_plan.collection = m_source.dataset->FullRaster()->Copy();
   RasterLogMessage("RasterCollectionFunction::Bind - created full raster");
   RasterLogMessage(m_plan.collection->Slices() ? "RCF::Bind - Have slices" : "RCF::Bind - No slices");

@@ -138,6 +138,7 @@ constexpr FunctionClass about{
     .arguments = IRasterCollectionFunctionArguments::iid,
     .documentVersion = 10,
     .isOffered = false,
+    .gainsByWiderTypes = true,
 };
 
 const FunctionEntry<about, RasterCollectionFunctionArguments, RasterCollectionObject> entry(

@@ -182,6 +182,7 @@ constexpr FunctionClass about{
     .documentVersion = 8,
     .dataType = c_value_Scientific,
     .isOffered = false,
+    .handsOnPixels = true,
 };
 
 using MultidimensionalFilterObject = InfoOnceBound<FunctionObject<MultidimensionalFilterFunction, ILeafRasterFunction>>;

@@ -510,6 +510,54 @@ def check_calendars():
                 assert dates_of(file, "when")[:2] == ["2000-01-01 00:00:00", "2000-02-01 00:00:00"]
 
 
+def check_spans_of_time():
+    """A year, a month and a day mean all of it, also when a slice lies at its very beginning."""
+    hours = np.arange(4 * 400) * 6.0
+    path = cube("hourly.nc", {"time": (hours, {"units": "hours since 2012-01-01"}), "lat": LATITUDES,
+                              "lon": LONGITUDES},
+                {"rain": (("time", "lat", "lon"), np.zeros((len(hours), 6, 8), "u1"), {})})
+    for chosen, count in (("2012", 4 * 366), ("2012-05", 4 * 31), ("2012-05-01", 4), ("2012-05-01T00:00", 1),
+                          ("2012-05-01T06:00:00", 1)):
+        copy_of(path, "--slice", f"StdTime={chosen}")
+        with netCDF4.Dataset(f"{FOLDER}/same.nc") as file:
+            assert len(file["time"]) == count, (chosen, len(file["time"]))
+
+
+def check_joined_numbers():
+    """The pixel type that is asked for is the one in which slices are joined; without it the user hears what is lost."""
+    numbers = RANDOM.integers(0, 300, (400, 6, 8)).astype("i2")
+    path = cube("daily.nc", {"time": (np.arange(400.0), {"units": "days since 2012-01-01"}), "lat": LATITUDES,
+                             "lon": LONGITUDES}, {"rain": (("time", "lat", "lon"), numbers, {})})
+    copy_of(path, "--type", "F32")
+    with netCDF4.Dataset(f"{FOLDER}/same.nc") as file:
+        assert file["rain"].dtype == "f4"
+    first_year = stored(path, "rain")[:366]
+
+    def joined(kind, *words, source=path, **about):
+        join = {"rasterFunction": "MosaicRasters", "rasterFunctionArguments": {"Rasters": "$$", "MosaicType": kind}}
+        years = {"dimension": "StdTime", "intervalUnits": "years", "intervalValue": 1}
+        arguments = {"RasterCollection": source, "AggregationDefinition": years, "AggregationFunction": join | about}
+        nested = {"rasterFunction": "RasterCollection", "rasterFunctionArguments": arguments}
+        for function in (["RasterCollection", *(f"{name}={value if isinstance(value, str) else json.dumps(value)}"
+                                                for name, value in arguments.items())],
+                         ["Identity", f"Raster={json.dumps(nested)}"],
+                         ["ExtractBand", f"Raster={json.dumps(nested)}", "BandIDs=0"]):
+            done = run(*function, *words, "-o", "joined.nc")
+            assert done.returncode == 0, done.stderr
+            yield stored(f"{FOLDER}/joined.nc", "rain")[0], done.stderr
+
+    for values, message in joined("Sum"):
+        assert values.max() == 32767 and "cut off at 32767" in message and "--type S32" in message, message
+    for values, message in joined("Mean"):
+        assert (values == values.round()).all() and "--type F32" in message, message
+    for kind, exact in (("Sum", first_year.sum(0)), ("Mean", first_year.mean(0))):
+        for ways in (joined(kind, "--type", "S32" if kind == "Sum" else "F32"), joined(kind, outputPixelType="F32"),
+                     joined(kind, "--type", "F32", source=f"NETCDF:{path}:rain")):
+            for values, message in ways:
+                np.testing.assert_allclose(values, exact, rtol=1e-6)
+                assert "whole number" not in message and "cut off" not in message, message
+
+
 def check_climatology():
     """All months span the same years; the one around the wanted day is shown."""
     starts = [netCDF4.date2num(datetime(1991, month, 1), "days since 1960-01-01")
@@ -681,6 +729,8 @@ check_joined_files()
 check_slices_at_the_same_place()
 check_slices_that_nobody_wrote()
 check_calendars()
+check_spans_of_time()
+check_joined_numbers()
 check_climatology()
 check_formats()
 check_lone_layers()

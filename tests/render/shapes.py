@@ -28,6 +28,19 @@ def write_polygons(name, rings_of_polygons, epsg=32633):
     return f"{FOLDER}/{name}"
 
 
+def check_shapes_without_reference():
+    """They count in the raster's. Where degrees miss one in metres, the user hears why."""
+    degrees = write_polygons("placed.geojson", [[[[14, 46], [16, 46], [16, 48], [14, 48], [14, 46]]]], 4326)
+    gdal.VectorTranslate(f"{FOLDER}/lost.shp", degrees)
+    os.remove(f"{FOLDER}/lost.prj")
+    cells = write("cells.tif", np.ones((6, 11), "u1"))
+    for words in (["Clip", "ClippingGeometry="], ["RasterizeFeatureClass", "FeatureClass="]):
+        for shapes, isLost in ((degrees, False), (f"{FOLDER}/lost.shp", True)):
+            done = subprocess.run([sys.argv[1], words[0], words[1] + shapes, f"Raster={cells}", "-o",
+                                   f"{FOLDER}/cut.tif"], capture_output=True, text=True)
+            assert done.returncode == 0 and ("no spatial reference" in done.stderr) == isLost, done.stderr
+
+
 def check_polygons():
     random = np.random.default_rng(0)
     cells = write("cells.tif", np.zeros((600, 1100), "u1"))
@@ -178,6 +191,7 @@ def check_that_no_file_is_lost():
     assert before.items() <= contents().items(), "areas.prj belongs to areas.shp"
 
 
+check_shapes_without_reference()
 check_polygons()
 check_downsample()
 check_features()

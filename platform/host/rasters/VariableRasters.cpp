@@ -9,7 +9,10 @@ ComPtr<Raster> OpenOwnRaster(const Raster& raster, const String& variable) {
   BasicRasterDataset* const dataset = all->ShowsWholeDataset() ? all->view.Dataset() : nullptr;
   const auto variables = dataset ? Query<IVariableRasters>(dataset->Identity()) : nullptr;
   ComPtr<IRaster> own;
-  return variables && variables->OpenVariable(variable.c_str(), &own) == S_OK ? own.Query<Raster>() : nullptr;
+  if (!variables || variables->OpenVariable(variable.c_str(), &own) != S_OK) return nullptr;
+  const auto shown = own.Query<Raster>();
+  if (raster.view.pixelType != dataset->About().pixelType) shown->view.pixelType = raster.view.pixelType;
+  return shown;
 }
 
 }  // namespace tovi

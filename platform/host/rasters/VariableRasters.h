@@ -12,8 +12,8 @@ struct IVariableRasters : Interface<> {
   virtual HRESULT OpenVariable(const char16_t* name, IRaster** out) = 0;  // none: S_FALSE and null
 };
 
-// The variable as its file has it; null when nobody knows, or when the raster shows another part of its dataset than
-// all.
+// The variable as its file has it, unless another pixel type has been chosen for the raster. Null when nobody knows, or
+// when the raster shows another part of its dataset than all.
 ComPtr<Raster> OpenOwnRaster(const Raster& raster, const String& variable);
 
 }  // namespace tovi

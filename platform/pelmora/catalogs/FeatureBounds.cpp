@@ -43,4 +43,15 @@ HRESULT UniteFeatures(IFeatureClass& features, ComPtr<IGeometry>& out) {
   return Failed(result) ? result : S_OK;
 }
 
+void WarnOfUnplacedShapes(const Binding& binding, const char16_t* argument, IEnvelope* shapes, const Grid& raster) {
+  const WKSEnvelope box = CoordsOf(shapes);
+  if (box.IsEmpty() || IsValidSpatialReference(ReferenceOf(shapes)) || !IsValidSpatialReference(raster.reference) ||
+      !Intersection(box, raster.extent).IsEmpty())
+    return;
+  binding.Warn(FormatString(
+      u"The shapes of %s have no spatial reference, and their coordinates lie outside the raster. A shapefile states "
+      u"its reference in a file .prj; ogr2ogr -a_srs adds one.",
+      argument));
+}
+
 }  // namespace tovi

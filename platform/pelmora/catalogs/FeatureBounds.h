@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/host/tables/Table.h"
+#include "platform/pelmora/function/Binding.h"
 
 namespace tovi {
 
@@ -10,5 +11,8 @@ HRESULT FindBounds(IFeatureClass& features, ISpatialReference* reference, ComPtr
 
 // One polygon of all areas of the class; null when it has none.
 HRESULT UniteFeatures(IFeatureClass& features, ComPtr<IGeometry>& out);
+
+// Shapes without a spatial reference are taken to have the raster's. Warns when they then lie outside the raster.
+void WarnOfUnplacedShapes(const Binding& binding, const char16_t* argument, IEnvelope* shapes, const Grid& raster);
 
 }  // namespace tovi

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/pelmora/kernels/NamedLight.h"
+#include "platform/pelmora/kernels/Wavelengths.h"
 
 namespace tovi {
 namespace {
@@ -23,6 +24,25 @@ void WarnOfAssumedBands(const Binding& binding, std::span<const std::int32_t> ba
   for (const String& kind : light) kinds.push_back(DescribeLight(kind));
   binding.Warn(FormatString(u"The image does not tell which of its bands see %s light. Bands %s count as these. %s",
                             JoinWithAnd(kinds), JoinWithAnd(numbers), remedy));
+}
+
+void WarnOfNearestBands(const Binding& binding, const Raster& raster, BandQuery query,
+                        std::span<const std::int32_t> found) {
+  query.action = toviMissingBandFail;
+  std::vector<std::int32_t> exact;
+  if (Succeeded(ComputeBandIndexes(raster, query, exact))) return;
+  const std::vector<String> names = NamesOfBands(raster);
+  std::vector<String> missing, taken;
+  for (std::size_t i = 0; i < exact.size(); ++i) {
+    if (exact[i] != noBand) continue;
+    missing.push_back(query.names.empty() ? FormatString(u"at %g nm", InNanometres(query.wavelengths[i]))
+                                          : query.names[i]);
+    const std::int32_t band = std::max(found[i], 0);  // the first, where nothing can be compared
+    taken.push_back(FormatString(u"%d (%s)", band + 1, names[static_cast<std::size_t>(band)]));
+  }
+  binding.Warn(FormatString(missing.size() == 1 ? u"There is no band %s. Band %s is taken in its place."
+                                                : u"There are no bands %s. Bands %s are taken in their place.",
+                            JoinWithAnd(missing), JoinWithAnd(taken)));
 }
 
 void WarnOfLostBands(const Binding& binding, std::span<const Input* const> rasters) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/pelmora/function/Binding.h"
+#include "platform/pelmora/kernels/BandMatching.h"
 
 namespace tovi {
 
@@ -9,6 +10,10 @@ namespace tovi {
 // remedy is a sentence that says how a user can choose others.
 void WarnOfAssumedBands(const Binding& binding, std::span<const std::int32_t> bands, const std::vector<String>& light,
                         TextView remedy);
+
+// Warns of names and wavelengths that no band has, and names the bands that were found in their place.
+void WarnOfNearestBands(const Binding& binding, const Raster& raster, BandQuery query,
+                        std::span<const std::int32_t> found);
 
 // For functions that combine rasters band by band, before they leave out bands that only some of them have.
 void WarnOfLostBands(const Binding& binding, std::span<const Input* const> rasters);

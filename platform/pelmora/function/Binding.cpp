@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "platform/host/geometry/CommonCells.h"
 #include "platform/host/multidimensional/Merging.h"
 #include "platform/pelmora/function/ArgumentValues.h"
 #include "platform/pelmora/function/Naming.h"
@@ -207,7 +208,10 @@ HRESULT Binding::PutOnGrid(std::span<Input* const> inputs, const GridRules& rule
   for (Input* input : inputs) {
     if (!input->raster) continue;
     input->raster = input->raster->Copy();  // the function may have put a raster there that others hold too
-    input->raster->view.grid = grid;
+    RasterView& view = input->raster->view;
+    if (rules.keepsFractions && IsInteger(view.pixelType) && view.HasMeans() && !HaveCommonCells(grid, view.grid))
+      view.pixelType = view.pixelType <= rstS16 ? rstF32 : rstF64;
+    view.grid = grid;
   }
   m_sharesGrid = true;
   return S_OK;

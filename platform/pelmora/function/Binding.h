@@ -29,6 +29,9 @@ struct GridRules {
   std::optional<std::int32_t> cellsizeType = {};  // a toviCellsizeType; none: the argument "CellsizeType"
   double rounding = 0.5;                          // added to columns and rows before they are truncated
   bool sharesSlices = true;                       // else each input keeps its own
+  // For an output with fractions: whole numbers that come to other cells are not rounded there. The types of such
+  // inputs change.
+  bool keepsFractions = false;
 };
 
 // The pixel type that a function chooses for its output, and what becomes of a type that the host has asked for.

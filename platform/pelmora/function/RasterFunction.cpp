@@ -1,10 +1,13 @@
 #include "platform/pelmora/function/RasterFunction.h"
 
+#include <algorithm>
 #include <mutex>
 
+#include "platform/host/documents/Array.h"
 #include "platform/host/documents/JsonTexts.h"
 #include "platform/pelmora/function/OpenedInputs.h"
 #include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/function/Template.h"
 #include "platform/pelmora/kernels/Footprint.h"
 #include "platform/runtime/ErrorInfo.h"
 
@@ -36,6 +39,26 @@ std::int16_t StreamVersion(const FunctionClass& about, std::int32_t document) {
 
 std::int16_t NewestVersion(const FunctionClass& about) {
   return StreamVersion(about, std::numeric_limits<std::int32_t>::max());
+}
+
+// An input of a function that hands pixels on. A template that states no type itself is copied.
+Variant InputOfType(const Variant& input, rstPixelType type) {
+  if (const auto list = ObjectOf<IArray>(input)) {
+    const ComPtr<IArray> typed = MakeObjectArray();
+    for (const ComPtr<IUnknown>& element : ElementsOf(list.Get()))
+      typed->Add(ObjectOf<IUnknown>(InputOfType(Variant(element), type)));
+    return typed;
+  }
+  const auto chain = ObjectOf<IRasterFunctionTemplate>(input);
+  ComPtr<IRasterFunction> function, copy;
+  rstPixelType own = rstUnknown;
+  if (!chain || Failed(chain->get_Function(&function)) || Failed(chain.Query<IRasterFunction>()->get_PixelType(&own)))
+    return input;
+  const auto known = function.Query<BasicFunction>();
+  const bool takesType = known && (known->About().handsOnPixels || known->About().gainsByWiderTypes);
+  if (!takesType || own != rstUnknown || Failed(CopyFunction(chain.Query<IRasterFunction>(), copy))) return input;
+  copy->put_PixelType(type);
+  return copy;
 }
 
 }  // namespace
@@ -111,8 +134,14 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
       values = Make<BasicFunctionArguments>(bareArguments);
       values->PutValue(u"Raster", Variant(arguments));
     }
-    Binding binding(*values, *this);
     const std::span<const ArgumentRow> rows = m_about.rows.empty() ? values->About().rows : m_about.rows;
+    // The first rasters are those whose pixels are handed on; others are masks.
+    const auto first = std::ranges::find_if(rows, TakesRasters);
+    if (m_about.handsOnPixels && m_askedType != rstUnknown && first != rows.end() && values->Has(first->name)) {
+      values = values->Copy();
+      values->PutValue(first->name, InputOfType(values->ValueOf(*first), m_askedType));
+    }
+    Binding binding(*values, *this);
     if (const char16_t* name = values->FindUnreadable(rows)) return binding.Refuse(name, E_INVALIDARG);
     std::unique_ptr<RasterFunction> bound = m_about.make();
     if (const HRESULT result = bound->Bind(binding); Failed(result)) {

@@ -67,6 +67,10 @@ struct FunctionClass {
   // from the raster's corner, so that every reader gets the same pixels.
   bool worksByBlock = false;
   bool isOffered = true;  // hosts list it for their users; false for a function that only others use
+  // A pixel type that a host asks for also reaches those functions below one that hands pixels on whose numbers become
+  // more exact by it, like sums and means.
+  bool handsOnPixels = false;
+  bool gainsByWiderTypes = false;
 };
 
 struct IRasterFunction : Interface<> {

@@ -86,6 +86,27 @@ TEST(AssumedBands, AreNamed) {
   }
 }
 
+TEST(NearestBands, AreNamed) {
+  const auto plain = RowOfBands(rstU8, {{1}, {2}, {3}}), named = Called({u"Blue", u"Green", u"Red"}, nullptr, rstU8);
+  const struct {
+    const char* function;
+    Named values;
+    const char* expected;
+  } cases[] = {
+      {"ExtractBandFunction",
+       {{u"BandNames", Texts({u"Red", u"Band_2", u"Blue"})}},
+       "There are no bands Red and Blue. Bands 1 (Band_1) and 1 (Band_1) are taken in their place."},
+      {"ExtractBandFunction",
+       {{u"BandWavelengths", Doubles({0.65})}, {u"Method", 1}},
+       "There is no band at 650 nm. Band 1 (Band_1) is taken in its place."},
+      {"SubsetBandsFunction", {{u"Bands", u"Red;Band_2"}, {u"Method", 2}}, "There is no band Red."},
+  };
+  for (const auto& [function, values, expected] : cases)
+    EXPECT_NE(lines::WarningsOf(function, With(plain, values)).find(expected), std::string::npos)
+        << function << ": " << lines::WarningsOf(function, With(plain, values));
+  EXPECT_EQ(lines::WarningsOf("ExtractBandFunction", With(named, {{u"BandNames", Texts({u"Red", u"b"})}})), "");
+}
+
 // Of 3 and 5, and 1000 more.
 TEST(NumbersOfSentinel2, MayHaveAnOffset) {
   const auto image = Described(RowOfBands(rstU16, {{1300}, {1500}}), {{c_name_BandName, {u"B04", u"B08"}}});

@@ -52,6 +52,13 @@ TEST(ComputeChangeTest, DifferencesAreRoundedAndWrapInIntegers) {
   ExpectValues({limited.begin(), limited.begin() + 5}, {-1, 3, -2, 32767, 32767});
 }
 
+TEST(ComputeChangeTest, WholeNumbersOnOtherCellsKeepTheirFractions) {
+  const auto coarse = MakeRaster({.columns = 2, .rows = 1, .type = rstS16, .bands = {{0, 0}}, .cellSize = 2});
+  const auto fine = MakeRaster({.columns = 4, .rows = 2, .type = rstS16, .bands = {{10, 11, 12, 14, 10, 11, 12, 14}}});
+  fine->view.resampling = rstBilinear;
+  ExpectValues(Read(Change(u"Difference", coarse, fine)), {10.5, 13});
+}
+
 TEST(ComputeChangeTest, RelativeDifferencesAreSharesOfTheLargerValue) {
   const auto change = Change(u"RelativeDifference", Pixels({{0, 0, 8, 5, -5, -4, 4, 3, nan, 3, nan}}),
                              Pixels({{0, 7, 0, -5, 5, -2, 2, 1, 3, nan, 0}}));

@@ -1,0 +1,27 @@
+#include "platform/pelmora/function/WholeNumbers.h"
+
+namespace tovi {
+namespace {
+
+String WiderType(const char16_t* type) {
+  return FormatString(u"--type %s avoids that, or \"outputPixelType\": \"%s\" beside \"rasterFunction\" in JSON.", type,
+                      type);
+}
+
+}  // namespace
+
+void WarnOfRoundedMeans(const Binding& binding) {
+  if (IsInteger(binding.PixelType()))
+    binding.Warn(u"The mean is rounded to whole numbers, as those of the input are. " + WiderType(u"F32"));
+}
+
+void WarnOfLimitedSums(const Binding& binding, rstPixelType ofInputs) {
+  constexpr double many = 1000;
+  const rstPixelType type = binding.PixelType();
+  if (!IsInteger(type) || QueryMinMax(type).high >= many * QueryMinMax(ofInputs).high) return;
+  binding.Warn(FormatString(u"Sums are cut off at %.0f, the largest number of the pixel type %s. ",
+                            QueryMinMax(type).high, PixelTypeName(type)) +
+               WiderType(type <= rstS16 ? u"S32" : u"F64"));
+}
+
+}  // namespace tovi
