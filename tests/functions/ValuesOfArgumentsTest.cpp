@@ -282,7 +282,7 @@ TEST_F(WhatPeopleWrite, IsUnderstoodOrRefused) {
       {"Clip",
        {heights, {"Extent", R"({"xmin": 0, "ymin": 0, "xmax": 9, "ymax": 9, "spatialReference": {"wkidd": 4326}})"}},
        "Extent"},
-      {"RasterizeFeatureClass", {areas, {"RasterInfo", "nowhere.tif"}}, "RasterInfo"},
+      {"RasterizeFeatureClass", {areas, {"RasterInfo", "nowhere.tif"}}, "nowhere.tif"},
       {"InterpolateIrregularData",
        {{"PointFeatureClass", "points.csv"}, {"ValueField", "value"}, {"SelectionFilter", "value >"}},
        "SelectionFilter"},
