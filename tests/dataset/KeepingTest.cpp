@@ -339,8 +339,8 @@ class Learner final : public Extended<BasicFunction, IPersistProperties> {
     HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }
     Input m_input;
   };
-  static constexpr FunctionClass about{"6F0C2A61-1B7D-4C8E-9E55-0A3D7C4B2E19"_guid, u"Learner", u"", u"",
-                                       MakeFunction<Passing>};
+  static constexpr FunctionClass about{
+      "6F0C2A61-1B7D-4C8E-9E55-0A3D7C4B2E19"_guid, u"Learner", u"", u"", u"", MakeFunction<Passing>};
 
   Learner() : Extended(about) {}
   HRESULT SaveProperties(IPropertySet* set) override { return set->SetProperty(u"Learnt", Variant(known)); }
