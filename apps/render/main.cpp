@@ -45,6 +45,7 @@ void Render(Settings settings) {
     settings.openedDatasets = log.Datasets();
     settings.openedFiles = log.Files();
   }
+  if (IsStopped()) Require(E_CANCELLED);
   WriteOutput(settings, dataset);
   SucceedWhateverFollows();
 }

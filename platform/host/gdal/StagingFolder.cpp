@@ -16,8 +16,10 @@
 #include <fstream>
 #include <string>
 #include <thread>
+#include <utility>
 
 #include "platform/host/gdal/DatasetFiles.h"
+#include "platform/parallel/Threads.h"
 #include "platform/runtime/Digest.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileEntries.h"
@@ -230,7 +232,7 @@ StagingFolder::StagingFolder(const fs::path& target, std::span<const String> spa
 
 StagingFolder::Folder::Folder(const fs::path& parent)
     : m_unfinished([this] {
-        if (!m_path.empty()) Discard(m_path);
+        if (!m_path.empty()) GiveUp();
       }) {
   const auto moving = UnfinishedFiles::Move();
   do {
@@ -241,10 +243,18 @@ StagingFolder::Folder::Folder(const fs::path& parent)
       throw fs::filesystem_error("mkdir", m_path, std::error_code(errno, std::generic_category()));
     m_lock = Lock(m_path);  // some file systems have no locks; nobody clears up there
   } while (m_lock < 0 && (errno == EWOULDBLOCK || !EntryExists(m_path)));  // taken for one that was left
+  for (int& spare : m_spares) spare = open(m_path.c_str(), O_PATH | O_CLOEXEC);
+}
+
+void StagingFolder::Folder::GiveUp() {
+  const auto moving = UnfinishedFiles::Move();
+  for (int& spare : m_spares)
+    if (spare >= 0) close(std::exchange(spare, -1));
+  Discard(m_path);
 }
 
 StagingFolder::Folder::~Folder() {
-  Discard(m_path);
+  GiveUp();
   if (m_lock >= 0) close(m_lock);
 }
 
@@ -368,13 +378,15 @@ void StagingFolder::Carry() {
   }
   notes.close();
   if (!notes) throw fs::filesystem_error("write", path, std::make_error_code(std::errc::no_space_on_device));
+  if (IsCancelled()) throw ResultError(E_CANCELLED);  // formats finish a file without asking
   for (const fs::path& name : names) {
     const fs::path staged = *this / name, placed = parent / name;
     const bool replaces = placed == m_target && EntryExists(staged) && !fs::is_directory(placed);
     if (replaces) fs::rename(staged, placed);
     else ChangePlaces(staged, placed);
   }
-  fs::remove(path);  // there is nothing to undo any more
+  std::error_code ignored;
+  fs::remove(path, ignored);  // there is nothing to undo any more
 }
 
 void StagingFolder::Deliver() {

@@ -2,6 +2,7 @@
 // delivered together.
 #pragma once
 
+#include <array>
 #include <filesystem>
 #include <optional>
 #include <span>
@@ -51,8 +52,12 @@ class StagingFolder {
     void TakeName(const std::filesystem::path& path);
 
    private:
+    void GiveUp();
+
     std::filesystem::path m_path;
     int m_lock = -1;
+    // Descriptors that removing the folder takes: who has too many files open would leave it.
+    std::array<int, 3> m_spares{-1, -1, -1};
     UnfinishedFiles m_unfinished;
   };
   using Names = std::vector<std::filesystem::path>;

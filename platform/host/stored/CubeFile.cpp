@@ -488,8 +488,10 @@ HRESULT CubeFile::Read(std::span<const Slice> slices, std::int32_t band, const C
       };
       run.start[array.xAxis] = start(window.column, window.columns, array.grid.columns, array.isMirrored);
       if (hasRows) run.start[array.yAxis] = start(window.row, window.rows, array.grid.rows, array.isUpsideDown);
-      if (!blocks->Read(*source, run.start, counts, buffer.get()) || HasGdalError())
-        return HasGdalError() ? ChainGdalError(m_path) : ChainError(E_FAIL, m_path, {}, u"The file is cut short.");
+      const HRESULT result = blocks->Read(*source, run.start, counts, buffer.get());
+      if (HasGdalError()) return ChainGdalError(m_path);
+      if (result == E_FAIL) return ChainError(result, m_path, {}, u"The file is cut short.");
+      RETURN_IF_FAILED(result);
 
       std::vector<std::ptrdiff_t> strides(array.axisCount, 1);
       for (std::size_t i = array.axisCount - 1; i > 0; --i)

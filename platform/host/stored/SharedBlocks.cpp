@@ -70,8 +70,8 @@ bool SharedBlocks::IsReadAgain(const Place& start, const std::vector<std::size_t
   return m_isReadBySlices;
 }
 
-bool SharedBlocks::Read(const GDALMDArray& array, const std::vector<GUInt64>& start,
-                        const std::vector<std::size_t>& count, std::uint8_t* out) const {
+HRESULT SharedBlocks::Read(const GDALMDArray& array, const std::vector<GUInt64>& start,
+                           const std::vector<std::size_t>& count, std::uint8_t* out) const {
   constexpr std::size_t mostBytes = std::size_t{32} << 20;  // of a block that is kept
   const GDALExtendedDataType& type = array.GetDataType();
   const auto& dimensions = array.GetDimensions();
@@ -84,7 +84,7 @@ bool SharedBlocks::Read(const GDALMDArray& array, const std::vector<GUInt64>& st
     if (blockBytes > mostBytes) break;
   }
   if (blockBytes > mostBytes || !IsReadAgain(start, count, blockSize))
-    return array.Read(start.data(), count.data(), nullptr, nullptr, type, out);
+    return array.Read(start.data(), count.data(), nullptr, nullptr, type, out) ? S_OK : E_FAIL;
 
   const Box wanted{start, count};
   Place block(start.size());  // counted along each axis
@@ -100,13 +100,12 @@ bool SharedBlocks::Read(const GDALMDArray& array, const std::vector<GUInt64>& st
                static_cast<std::size_t>(block[axis]);
     }
     std::shared_ptr<const Block> kept;
-    const HRESULT result = m_blocks->Get<Block>(number, kept, [&](Block& fresh, std::size_t& bytes) -> HRESULT {
+    RETURN_IF_FAILED(m_blocks->Get<Block>(number, kept, [&](Block& fresh, std::size_t& bytes) -> HRESULT {
       bytes = box.Numbers() * type.GetSize();
       fresh.numbers = std::make_unique_for_overwrite<std::uint8_t[]>(bytes);
       return array.Read(box.start.data(), box.count.data(), nullptr, nullptr, type, fresh.numbers.get()) ? S_OK
                                                                                                          : E_FAIL;
-    });
-    if (Failed(result)) return false;
+    }));
     CopyCommon(box, kept->numbers.get(), wanted, out, 0, type.GetSize());
 
     std::size_t axis = start.size();
@@ -114,7 +113,7 @@ bool SharedBlocks::Read(const GDALMDArray& array, const std::vector<GUInt64>& st
       --axis;
       block[axis] = start[axis] / blockSize[axis];
     }
-    if (axis == 0) return true;
+    if (axis == 0) return S_OK;
     ++block[axis - 1];
   }
 }

@@ -6,6 +6,9 @@
 
 #include <memory>
 #include <mutex>
+#include <vector>
+
+#include "platform/runtime/Result.h"
 
 namespace tovi {
 
@@ -18,8 +21,8 @@ class SharedBlocks {
   ~SharedBlocks();
 
   // Like GDALMDArray::Read of `count` numbers on each axis from `start` on, in the array's own type.
-  bool Read(const GDALMDArray& array, const std::vector<GUInt64>& start, const std::vector<std::size_t>& count,
-            std::uint8_t* out) const;
+  HRESULT Read(const GDALMDArray& array, const std::vector<GUInt64>& start, const std::vector<std::size_t>& count,
+               std::uint8_t* out) const;
 
  private:
   using Place = std::vector<GUInt64>;  // on each axis of the array
