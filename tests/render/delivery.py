@@ -23,7 +23,8 @@ unplaced = gdal.GetDriverByName("GTiff").Create("unplaced.tif", 8, 6)  # without
 unplaced.SetGeoTransform((0, 1, 0, 6, 0, -1))
 unplaced = None
 
-# Stands before the system's own renames: the one with this number fails, or the process dies in its place.
+# Stands before the system's own renames: the one with this number fails, or the process dies in its place or is told to
+# stop.
 with open("renames.c", "w") as file:
     file.write(r"""
 #define _GNU_SOURCE
@@ -33,9 +34,10 @@ with open("renames.c", "w") as file:
 #include <stdlib.h>
 static int fails(void) {
   static int count;
-  const char *failing = getenv("FAILS"), *dying = getenv("DIES");
+  const char *failing = getenv("FAILS"), *dying = getenv("DIES"), *stopping = getenv("STOPS");
   ++count;
   if (dying && atoi(dying) == count) raise(SIGKILL);
+  if (stopping && atoi(stopping) == count) raise(SIGTERM);
   if (!failing || atoi(failing) != count) return 0;
   errno = EIO;
   return 1;
@@ -241,6 +243,13 @@ def a_stopped_program_dies_of_the_signal_and_leaves_nothing():
     for case in [("a.tif", "Identity", signal.SIGTERM), ("a.mrf", "Identity", signal.SIGHUP),
                  ("a.gpkg", "Identity", signal.SIGINT), ("p.gpkg", "P2V", signal.SIGTERM)]:
         stop(*case)
+
+    # When all is written, and its folder takes the name from which the files are delivered.
+    fill("stopped-late", {})
+    assert run("Identity", "Raster=old.tif", "-o", "stopped-late/a.mrf") == (0, "")
+    before = files("stopped-late")
+    assert run("Identity", "Raster=new.tif", "-o", "stopped-late/a.mrf", STOPS="1")[0] == -signal.SIGTERM
+    assert files("stopped-late") == before
 
 
 def a_read_that_never_ends_can_be_stopped():

@@ -490,8 +490,7 @@ HRESULT CubeFile::Read(std::span<const Slice> slices, std::int32_t band, const C
       if (hasRows) run.start[array.yAxis] = start(window.row, window.rows, array.grid.rows, array.isUpsideDown);
       const HRESULT result = blocks->Read(*source, run.start, counts, buffer.get());
       if (HasGdalError()) return ChainGdalError(m_path);
-      if (result == E_FAIL) return ChainError(result, m_path, {}, u"The file is cut short.");
-      RETURN_IF_FAILED(result);
+      if (Failed(result)) return ChainError(result, m_path, {}, result == E_FAIL ? u"The file is cut short." : u"");
 
       std::vector<std::ptrdiff_t> strides(array.axisCount, 1);
       for (std::size_t i = array.axisCount - 1; i > 0; --i)

@@ -1,6 +1,7 @@
 #include "platform/host/stored/SharedBlocks.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstring>
 
 #include "platform/parallel/KeptParts.h"
@@ -23,6 +24,13 @@ struct Box {
     return numbers;
   }
 };
+
+// Where memory is missing, GDAL can fail without a word.
+HRESULT ReadNumbers(const GDALMDArray& array, const Box& box, std::uint8_t* out) {
+  errno = 0;
+  if (array.Read(box.start.data(), box.count.data(), nullptr, nullptr, array.GetDataType(), out)) return S_OK;
+  return errno == ENOMEM ? E_OUTOFMEMORY : E_FAIL;
+}
 
 // Copies what two boxes have in common, from `axis` on.
 void CopyCommon(const Box& from, const std::uint8_t* source, const Box& to, std::uint8_t* target, std::size_t axis,
@@ -73,6 +81,7 @@ bool SharedBlocks::IsReadAgain(const Place& start, const std::vector<std::size_t
 HRESULT SharedBlocks::Read(const GDALMDArray& array, const std::vector<GUInt64>& start,
                            const std::vector<std::size_t>& count, std::uint8_t* out) const {
   constexpr std::size_t mostBytes = std::size_t{32} << 20;  // of a block that is kept
+  const Box wanted{start, count};
   const GDALExtendedDataType& type = array.GetDataType();
   const auto& dimensions = array.GetDimensions();
   Place blockSize = array.GetBlockSize();
@@ -83,10 +92,8 @@ HRESULT SharedBlocks::Read(const GDALMDArray& array, const std::vector<GUInt64>&
     blockBytes = blockSize[axis] > mostBytes / blockBytes ? mostBytes + 1 : blockBytes * blockSize[axis];
     if (blockBytes > mostBytes) break;
   }
-  if (blockBytes > mostBytes || !IsReadAgain(start, count, blockSize))
-    return array.Read(start.data(), count.data(), nullptr, nullptr, type, out) ? S_OK : E_FAIL;
+  if (blockBytes > mostBytes || !IsReadAgain(start, count, blockSize)) return ReadNumbers(array, wanted, out);
 
-  const Box wanted{start, count};
   Place block(start.size());  // counted along each axis
   for (std::size_t axis = 0; axis < start.size(); ++axis) block[axis] = start[axis] / blockSize[axis];
   while (true) {
@@ -103,8 +110,7 @@ HRESULT SharedBlocks::Read(const GDALMDArray& array, const std::vector<GUInt64>&
     RETURN_IF_FAILED(m_blocks->Get<Block>(number, kept, [&](Block& fresh, std::size_t& bytes) -> HRESULT {
       bytes = box.Numbers() * type.GetSize();
       fresh.numbers = std::make_unique_for_overwrite<std::uint8_t[]>(bytes);
-      return array.Read(box.start.data(), box.count.data(), nullptr, nullptr, type, fresh.numbers.get()) ? S_OK
-                                                                                                         : E_FAIL;
+      return ReadNumbers(array, box, fresh.numbers.get());
     }));
     CopyCommon(box, kept->numbers.get(), wanted, out, 0, type.GetSize());
 
