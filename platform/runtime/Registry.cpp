@@ -36,10 +36,16 @@ TextView NextName(TextView& path) {
 
 Key& MakeKey(Key& root, TextView path);
 
-// The key with all that it holds.
+// The key with all that it holds. Where memory runs out, the next one to look writes it again.
 Key& Whole(Key& key) {
-  if (const Describe describe = std::exchange(key.describe, nullptr))
+  const Describe describe = std::exchange(key.describe, nullptr);
+  if (!describe) return key;
+  try {
     for (const KeyText& each : describe(key.subject)) MakeKey(key, each.key).texts[each.name] = each.text;
+  } catch (...) {
+    key.describe = describe;
+    throw;
+  }
   return key;
 }
 

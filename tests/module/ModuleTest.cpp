@@ -53,6 +53,20 @@ TEST(ModuleTest, RegistersEachClassOnce) {
   EXPECT_NE(std::find(offered.begin(), offered.end(), arithmetic), offered.end());
 }
 
+// As long as a key is not whole, a class would seem to be unknown.
+TEST(ModuleTest, DescribesAClassAgainAfterMemoryRanOut) {
+  static int calls = 0;
+  registry::PutLater(
+      u"late",
+      [](const void*) {
+        return ++calls == 1 ? throw std::bad_alloc() : std::vector{registry::KeyText{{}, {}, u"text"}};
+      },
+      nullptr);
+  EXPECT_THROW(registry::GetText(u"late"), std::bad_alloc);
+  EXPECT_EQ(registry::GetText(u"late"), u"text");
+  registry::DeleteTree(u"late");
+}
+
 TEST(ModuleTest, EveryClassIsCreatedByIdentifierAndByName) {
   for (const GUID& clsid : ClassesOfCategory(CATID_Programmable)) {
     const String key = u"CLSID\\" + StringFromGUID(clsid);

@@ -196,6 +196,16 @@ class Recycler {
 };
 thread_local bool Recycler::s_ended = false;
 
+// Where tests run, each block begins with other bytes than the one before. So a pixel that a read leaves out differs
+// from read to read, instead of being the zero or the old value that happened to lie there.
+void Soil([[maybe_unused]] std::uint8_t* memory, [[maybe_unused]] std::size_t bytes) {
+#ifndef NDEBUG
+  constexpr std::uint8_t step = 37;
+  thread_local std::uint8_t soil = 0;
+  std::memset(memory, soil += step, bytes);
+#endif
+}
+
 }  // namespace
 
 void PixelBlock::Free::operator()(std::uint8_t* memory) const noexcept { Recycler::Drop(memory, bytes); }
@@ -239,6 +249,7 @@ HRESULT PixelBlock::MakeRoom(std::int32_t bands, std::int32_t width, std::int32_
   m_memory = nullptr;
   const auto [memory, taken] = Recycler::Take(total);
   if (!memory) return E_OUTOFMEMORY;
+  Soil(memory, total);
   m_memory = {memory, Free{taken}};
   m_bandBytes = bandBytes;
   m_maskBytes = maskBytes;
