@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <stdexcept>
 
+#include "platform/host/rasters/RasterCatalog.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi::render {
@@ -18,7 +19,12 @@ TextView ContextOf(TextView line, HRESULT code) {
 // What may be meant by a name that is no file's.
 String ExplainMissing(const String& line) {
   const TextView name = TextView(line).substr(0, line.rfind(u": "));
-  if (name.find_first_of(u"*?") != TextView::npos) return String(name) + u": No file has such a name.";
+  if (name.find_first_of(u"*?") != TextView::npos)
+    return String(name) +
+           (FindRasters(name).front() == name
+                ? u": No file has such a name."
+                : u": Only lists of rasters take such a pattern, like the Rasters of MergeRasters. Mosaic and "
+                  u"RasterCollection need an index of the files, which gdaltindex makes.");
   const std::vector<String> words = Split(name, u", ");
   const auto isFile = [](const String& word) { return word.find(u'.') != String::npos; };
   const bool isList = words.size() > 1 && std::ranges::all_of(words, isFile);

@@ -11,12 +11,13 @@ namespace {
 struct OutputType {
   rstPixelType type;
   const char16_t* gdalName = nullptr;
+  const char16_t* numpyName = nullptr;  // where it is another one
 };
 constexpr OutputType outputTypes[] = {
     {rstU1},
     {rstU2},
     {rstU4},
-    {rstU8, u"Byte"},
+    {rstU8, u"Byte", u"UInt8"},
     {rstS8, u"Int8"},
     {rstU16, u"UInt16"},
     {rstS16, u"Int16"},
@@ -26,8 +27,8 @@ constexpr OutputType outputTypes[] = {
     {rstF64, u"Float64"},
     {rstComplexS16, u"CInt16"},
     {rstComplexS32, u"CInt32"},
-    {rstComplexF32, u"CFloat32"},
-    {rstComplexF64, u"CFloat64"},
+    {rstComplexF32, u"CFloat32", u"complex64"},
+    {rstComplexF64, u"CFloat64", u"complex128"},
 };
 
 std::string NameOf(rstPixelType type) { return ToUtf8(PixelTypeName(type)); }
@@ -53,8 +54,9 @@ rstPixelType OutputTypeNamed(const std::string& name) {
   const String wanted = FromUtf8(name);
   std::vector<std::string> known;
   std::vector<String> names;
-  for (const auto& [type, gdalName] : outputTypes) {
-    if (EqualNoCase(wanted, PixelTypeName(type)) || (gdalName && EqualNoCase(wanted, gdalName))) return type;
+  for (const auto& [type, gdalName, numpyName] : outputTypes) {
+    for (const char16_t* own : {PixelTypeName(type), gdalName, numpyName})
+      if (own && EqualNoCase(wanted, own)) return type;
     names.emplace_back(gdalName ? gdalName : PixelTypeName(type));
     known.push_back(NameOf(type) + (gdalName ? " (" + ToUtf8(gdalName) + ")" : ""));
   }

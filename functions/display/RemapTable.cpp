@@ -1,6 +1,7 @@
 #include "functions/display/RemapTable.h"
 
 #include "platform/host/geometry/Shape.h"
+#include "platform/host/tables/FieldNames.h"
 #include "platform/pelmora/catalogs/TablePoints.h"
 #include "platform/runtime/ErrorInfo.h"
 
@@ -52,8 +53,9 @@ HRESULT RemapTable::FindFields(const Binding& binding) {
   fields->FindField(lower.c_str(), &m_lowerField);
   fields->FindField(output.c_str(), &m_outputField);
   if (!upper.empty()) fields->FindField(upper.c_str(), &m_upperField);
-  if (lower.empty() || m_lowerField < 0) return binding.Refuse(Args::InputField, E_INVALIDARG);
-  if (m_outputField < 0) return binding.Refuse(Args::OutputField, E_INVALIDARG);
+  if (lower.empty() || m_lowerField < 0)
+    return binding.Refuse(Args::InputField, E_INVALIDARG, NoSuchField(*m_table, lower));
+  if (m_outputField < 0) return binding.Refuse(Args::OutputField, E_INVALIDARG, NoSuchField(*m_table, output));
   if (const auto known = fields.Query<Fields>(); known && known->IndexOf(toviFieldGeometry) >= 0)
     m_shapeReference = (*known)[known->IndexOf(toviFieldGeometry)].reference;
   m_subFields = lower + u"," + output + (m_upperField < 0 ? u"" : u"," + upper);

@@ -4,6 +4,7 @@
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/tables/FieldNames.h"
 #include "platform/host/tables/QueryFilter.h"
 #include "platform/host/tables/Table.h"
 #include "platform/parallel/Threads.h"
@@ -89,7 +90,7 @@ HRESULT RasterizeFeatureClassFunction::FindClassField(const Binding& binding) {
   const String name = Args::ClassIndexField(binding.arguments);
   if (name.empty()) return S_OK;
   m_classField = m_fields->IndexOf(name);
-  if (m_classField < 0) return binding.Refuse(Args::ClassIndexField, E_INVALIDARG);
+  if (m_classField < 0) return binding.Refuse(Args::ClassIndexField, E_INVALIDARG, NoSuchField(*m_features, name));
   if (IsNumeric((*m_fields)[m_classField].type)) return S_OK;
   return binding.Refuse(Args::ClassIndexField, E_INVALIDARG, u"Field type must be numeric.");
 }
@@ -154,6 +155,11 @@ HRESULT RasterizeFeatureClassFunction::Bind(Binding& binding) {
     WarnOfUnplacedShapes(binding, Args::FeatureClass, bounds, shape.grid);
   binding.info->put_AttributeTable(nullptr);
   m_overlapMethod = Args::ResolveOverlapMethod(binding.arguments);
+  toviGeometryType shapes = toviGeometryNull;
+  m_features->get_ShapeType(&shapes);
+  if (shapes == toviGeometryPolygon && m_overlapMethod != toviOverlapLast &&
+      Args::ResolveOverlapMethod.IsGiven(binding.arguments))
+    binding.Warn(u"ResolveOverlapMethod has no effect on polygons: where they overlap, the last one stays.");
   return TakeQueryFilter(binding);
 }
 

@@ -33,10 +33,11 @@ struct IRasterizeFeatureClassFunctionArguments : ArgumentsInterface {
 };
 struct IRasterizeFeatureClassFunctionArguments2 : Interface<IRasterizeFeatureClassFunctionArguments> {
   static constexpr GUID iid = "E20840EA-3A4C-4E87-B623-3D92A4633529"_guid;
-  ARGUMENT(toviOverlapMethod, ResolveOverlapMethod, .choices = overlapMethods, .whenAbsent = S_OK,
-           .help =
-               u"Where features overlap, a pixel gets the value of the first or the last one, or the smallest or the "
-               u"largest value.")
+  ARGUMENT(
+      toviOverlapMethod, ResolveOverlapMethod, .choices = overlapMethods, .whenAbsent = S_OK,
+      .help =
+          u"Where points or lines overlap, a pixel gets the value of the first or the last one, or the smallest or "
+          u"the largest value. Of polygons the last one always stays.")
 };
 struct IRasterizeFeatureClassFunctionArguments3 : Interface<IRasterizeFeatureClassFunctionArguments2> {
   static constexpr GUID iid = "145692B1-0B4F-445E-BEA5-105AE4BF100A"_guid;

@@ -19,11 +19,14 @@ struct IResampleFunctionArguments : ArgumentsInterface {
   ARGUMENT(std::int32_t, ResamplingType, .choices = resampleMethods, .resolves = false,
            .help =
                u"How a pixel gets its value from the cells of the raster: Majority, Average, Minimum, Maximum and "
-               u"VectorAverage use all that it covers, the others those at its centre, however coarse it is.")
-  ARGUMENT(IPnt*, InputCellsize, .kind = ArgumentKind::DoubleArray, .low = 0,
-           .help =
-               u"Size of the cells that Average, Minimum, Maximum and VectorAverage sum up, in map units: one number, "
-               u"or width and height.")
+               u"VectorAverage use all that it covers, the others those at its centre, however coarse it is. The "
+               u"average of whole numbers loses its fraction, unless the output's pixel type has fractions, like F32.")
+  ARGUMENT(
+      IPnt*, InputCellsize, .kind = ArgumentKind::DoubleArray, .low = 0,
+      .help =
+          u"Size of the cells that Average, Minimum, Maximum and VectorAverage sum up, in map units: one number, "
+          u"or width and height; missing: as in the raster. Each counts as a whole. For an average by area, give a "
+          u"size that divides the cells of both the raster and the output: 10 for 90 and 250.")
   ARGUMENT(
       IPnt*, OutputCellsize, .kind = ArgumentKind::DoubleArray, .low = 0,
       .help = u"Size of the output's cells in map units: one number, or width and height; missing: as in the raster.")

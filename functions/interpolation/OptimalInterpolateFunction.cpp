@@ -7,6 +7,7 @@
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/tables/FieldNames.h"
 #include "platform/parallel/Lazy.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/function/Opening.h"
@@ -86,7 +87,8 @@ HRESULT OptimalInterpolateFunction::FindVarianceField(const Binding& binding) {
   std::int32_t field = -1;
   const String name = Args::ObservationVarianceField(binding.arguments);
   if (!name.empty()) RETURN_IF_FAILED(m_source.features->FindField(name.c_str(), &field));
-  if (field < 0) return binding.Refuse(Args::ObservationVarianceField, E_INVALIDARG);
+  if (field < 0)
+    return binding.Refuse(Args::ObservationVarianceField, E_INVALIDARG, NoSuchField(*m_source.features, name));
   m_query.furtherFields = {field};
   return S_OK;
 }

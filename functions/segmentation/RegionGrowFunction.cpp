@@ -4,6 +4,7 @@
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/tables/FieldNames.h"
 #include "platform/host/tables/QueryFilter.h"
 #include "platform/parallel/Lazy.h"
 #include "platform/parallel/Threads.h"
@@ -105,9 +106,7 @@ HRESULT RegionGrowFunction::OpenSeeds(const Binding& binding) {
     const String text = name(binding.arguments);
     if (text.empty() && isOptional) continue;
     if (!text.empty()) described->FindField(text.c_str(), &field);
-    if (field < 0)
-      return binding.Refuse(name, E_INVALIDARG,
-                            text.empty() ? String() : FormatString(u"The points have no field \"%s\".", text));
+    if (field < 0) return binding.Refuse(name, E_INVALIDARG, NoSuchField(*m_seeds, text));
   }
   described->FindField(u"IsActive", &m_activeField);
 

@@ -88,7 +88,7 @@ def check_table():
 
 
 def check_types():
-    for name, kind in (("Float64", "f8"), ("uint16", "u2"), ("Int8", "i1"), ("Byte", "u1"), ("s32", "i4")):
+    for name, kind in (("Float64", "f8"), ("uint16", "u2"), ("Int8", "i1"), ("Byte", "u1"), ("uint8", "u1"), ("s32", "i4")):
         assert render("Identity", "out.tif", f"Raster={RAMP}", "--type", name)[0].dtype == kind, name
     # The function itself computes in the type that is asked for.
     greys = write("greys.tif", np.array([[200, 201], [150, 250]], "u1"))
@@ -138,6 +138,8 @@ def check_refusals():
 def check_newcomers():
     """What somebody gets wrong who knows GDAL: one line that says what to do."""
     slope = "Slope", f"DEM={RAMP}"
+    point = {"type": "Feature", "properties": {"code": 1}, "geometry": {"type": "Point", "coordinates": [15, 47]}}
+    places = template("places.geojson", {"type": "FeatureCollection", "features": [point]})
     for words, reason in (
             ([], "render --list names them all"),
             (["-h", "Slop"], "Did you mean Slope?"),
@@ -160,6 +162,12 @@ def check_newcomers():
             (["MosaicRasters", f"Rasters={RAMP}", CODES, "-o", "a.tif"], f"""Rasters='["{RAMP}", "{CODES}"]'"""),
             (["MosaicRasters", "Rasters=ramp.tif,codes.tif", "-o", "a.tif"], """'["a.tif", "b.tif"]'"""),
             (["CompositeBand", "Rasters=none/*.tif", "-o", "a.tif"], "none/*.tif: No file has such a name."),
+            (["Mosaic", "Catalog=co?es.tif", "-o", "a.tif"], "which gdaltindex makes."),
+            (["RasterCalculator", "Rasters=ramp.tif,codes.tif", 'InputNames=["A", "B"]', "Expression=A+B", "-o", "a.tif"],
+             """'["a.tif", "b.tif"]'"""),
+            (["Slope", f"DEM={places}", "-o", "a.tif"], "RasterizeFeatureClass makes one of shapes."),
+            (["RasterizeFeatureClass", f"Raster={RAMP}", f"FeatureClass={places}", "ClassIndexField=kode", "-o", "a.tif"],
+             "ClassIndexField: There is no field kode. Did you mean code? There are "),
             (["reprojection", "-o", "a.tif"], "Did you mean Reproject?"),
             (["Crop", "-o", "a.tif"], "Did you mean Clip?"),
             ([*slope, "SlopeType", "-o", "a.tif"], "SlopeType needs a value"),

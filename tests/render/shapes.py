@@ -78,6 +78,11 @@ def check_polygons():
                            "ClassIndexField=class")
     assert list(values[valid]) == [1] * 4, "an open ring is left out"
 
+    for method, isTold in (("First", True), ("Last", False)):
+        done = run("RasterizeFeatureClass", f"Raster={cells}", f"FeatureClass={metres}", f"ResolveOverlapMethod={method}",
+                   "-o", f"{FOLDER}/first.tif")
+        assert done.returncode == 0 and ("no effect on polygons" in done.stderr) == isTold, done.stderr
+
 
 def smooth(values, valid, factor, axis):
     """Weighted means of the valid values along an axis, and where there were any."""

@@ -27,6 +27,7 @@
 #include "platform/host/stored/StoredReference.h"
 #include "platform/host/stored/StoredStatistics.h"
 #include "platform/host/stored/StripReader.h"
+#include "platform/host/tables/TableFile.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/vorlish/BandMeaning.h"
 
@@ -490,6 +491,8 @@ HRESULT OpenStoredRasterDataset(const String& signedPath, ComPtr<BasicRasterData
   if (!handle) {
     std::error_code ignored;
     const bool missing = !std::filesystem::exists(name, ignored) && name.find(':') == std::string::npos;
+    if (!missing && !HasGdalError() && IsTableFile(path))
+      return ChainError(E_FAIL, path, {}, u"It holds no raster. RasterizeFeatureClass makes one of shapes.");
     if (!missing && !HasGdalError()) return ChainError(E_FAIL, path, {}, u"GDAL reads no raster from it.");
     return ChainGdalError(path, missing ? E_FILE_NOT_FOUND : E_FAIL);
   }

@@ -56,6 +56,7 @@ TEST(ResampleFunctionTest, MethodsOverPairsOfCells) {
 TEST(ResampleFunctionTest, WindowsOverlapAndFollowTheInputCellSize) {
   const auto five = MakeRaster({5, 1, rstF64, {{1, 2, 6, 10, 20}}});
   ExpectValues(Read(Resampled(five, aggregateAverage, 2.5)), {3, 12});
+  ExpectValues(Read(Resampled(five, aggregateAverage, 2.5, {{u"InputCellsize", 0.5}})), {2.4, 13.2});  // by area
   Values cells;
   for (int i = 0; i < 16; ++i) cells.push_back(i);
   const auto square = MakeRaster({4, 4, rstF64, {cells}});
