@@ -59,10 +59,8 @@ HRESULT RasterCalculatorFunction::OpenInputs(Binding& binding) {
   if (names.size() < values.size())
     return binding.Refuse(Args::InputNames, E_INVALIDARG, u"There are fewer names than rasters.");
   if (values.empty() || names.size() > values.size())
-    return binding.Refuse(
-        Args::Rasters, E_INVALIDARG,
-        FormatString(uR"(There are %d InputNames, but %d rasters. A list is written '["a.tif", "b.tif"]'.)",
-                     names.size(), values.size()));
+    return binding.Refuse(Args::Rasters, E_INVALIDARG,
+                          uR"(Each of the InputNames needs a raster. A list is written '["a.tif", "b.tif"]'.)");
   for (std::size_t i = 0; i < values.size(); ++i) {
     if (FindOperator(names[i]))
       return binding.Refuse(Args::InputNames, E_INVALIDARG,
