@@ -114,8 +114,6 @@ HRESULT RasterFunctionHelper::Describe(Raster& raster) {
   // pixels.
   if (first.About().computesOnAnyGrid && !ElevationSettingsOf(transform)) m_computesOnAnyGrid = VARIANT_TRUE;
 
-  ComPtr<ISpatialReference> mapReference;
-  if (moves) transform->get_SpatialReference(&mapReference);
   if (moves && !ComputesOnAnyGrid()) {  // the native grid; rasters made over the function apply the transform
     view.grid = first.About().native;
     view.transform = nullptr;
@@ -124,7 +122,9 @@ HRESULT RasterFunctionHelper::Describe(Raster& raster) {
   const auto info = Create<IRasterInfo3>(CLSID_RasterInfo);
   if (!info) return REGDB_E_CLASSNOTREG;
   RETURN_IF_FAILED(info->InitFromRaster(raster.Identity()));
-  info->put_GeodataXform(moves && ComputesOnAnyGrid() ? MakeIdentityTransform(mapReference) : transform);
+  // A view may lie in another reference than its dataset, whose identity transform names the dataset's.
+  const bool isOnMap = !moves || ComputesOnAnyGrid();
+  info->put_GeodataXform(isOnMap ? MakeIdentityTransform(placed.reference) : transform);
   info->put_Format(first.About().format.c_str());
   info->put_ComputesOnAnyGrid(ToVariantBool(ComputesOnAnyGrid()));
   info->put_PicksBands(m_picksBands);
@@ -140,7 +140,7 @@ HRESULT RasterFunctionHelper::Describe(Raster& raster) {
     m_options |= ReadGrid;
     if (moves) {
       view.grid = SnapGrid(placed.extent, placed.CellWidth(), placed.CellHeight(), placed.reference, 0.6);
-      info->put_NativeSpatialReference(mapReference);
+      info->put_NativeSpatialReference(placed.reference);
       info->put_NativeExtent(MakeEnvelope(placed.extent, placed.reference));
     }
   } else {

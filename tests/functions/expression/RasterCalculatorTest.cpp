@@ -197,6 +197,33 @@ TEST(RasterCalculatorTest, PutsRastersOnOneGrid) {
   ExpectValues(Read(sum), {18, 19, 14, hole});
 }
 
+// The grid follows from the list of rasters, whichever of them the expression names first.
+TEST(RasterCalculatorTest, KeepsTheGridWhateverComesFirst) {
+  const auto first = MakeRaster({.columns = 2,
+                                 .rows = 2,
+                                 .type = rstU8,
+                                 .bands = {{1, 1, 1, 1}},
+                                 .left = 500000,
+                                 .top = 5200000,
+                                 .cellSize = 100,
+                                 .reference = "EPSG:32633"});
+  const auto around = MakeRaster({.columns = 20,
+                                  .rows = 20,
+                                  .type = rstU8,
+                                  .bands = {Values(400, 7)},
+                                  .left = 1.6e6,
+                                  .top = 6e6,
+                                  .cellSize = 1e4,
+                                  .reference = "EPSG:3857"});
+  for (const char16_t* expression : {u"B + 0 * A", u"0 * A + B", u"B * 1", u"con(A > 0, B, 0)", u"con(B > 0, B, A)"}) {
+    SCOPED_TRACE(ToUtf8(expression));
+    const auto output = Calculate({{u"A", ValueOf(first)}, {u"B", ValueOf(around)}}, expression);
+    EXPECT_TRUE(output->view.grid.HasCellsOf(first->view.grid));
+    EXPECT_TRUE(IsSameSpatialReference(output->view.grid.reference, first->view.grid.reference));
+    ExpectValues(Read(output), {7, 7, 7, 7});
+  }
+}
+
 // Values above the range of the signed type come through.
 TEST(RasterCalculatorTest, ReadsMixedSigns) {
   ExpectValues(Read(Calculate({{u"A", Row(rstU16, {65535})}, {u"B", Row(rstS16, {-1})}}, u"A + B")), {65534});
