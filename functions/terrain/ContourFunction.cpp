@@ -8,6 +8,7 @@
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/pelmora/function/InputSample.h"
+#include "platform/pelmora/function/Neighbourhood.h"
 #include "platform/pelmora/kernels/GaussianFilter.h"
 #include "platform/runtime/ErrorInfo.h"
 
@@ -81,7 +82,7 @@ HRESULT ContourFunction::Smooth(const Input& input, const Request& request, Pixe
                                 std::int32_t border) const {
   const auto reach = static_cast<std::int32_t>(m_weights.size() / 2);
   ComPtr<PixelBlock> in;
-  RETURN_IF_FAILED(input.Read(request.Grown(border, border), surface, 1, input.PixelType(), in, reach));
+  RETURN_IF_FAILED(ReadSurface(input, request.Grown(border, border), surface, reach, in));
   SmoothBand({*in, 0}, m_weights, m_weights, m_zFactor, surface, 0, Store::RoundClamp);
   return S_OK;
 }

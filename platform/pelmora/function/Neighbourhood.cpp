@@ -2,6 +2,7 @@
 
 #include <bit>
 
+#include "platform/host/geometry/CommonCells.h"
 #include "platform/parallel/Threads.h"
 
 namespace tovi {
@@ -46,12 +47,23 @@ std::optional<Rise> Rise::Around(const Window& z, const Gap& gap) {
   return Rise{Side(z, gap, NE, E, SE) - Side(z, gap, NW, W, SW), Side(z, gap, SW, S, SE) - Side(z, gap, NW, N, NE)};
 }
 
+HRESULT ReadSurface(const Input& input, const Request& request, const PixelBlock& like, Border border,
+                    ComPtr<PixelBlock>& out) {
+  const BasicRasterDataset* const dataset = input.raster ? input.raster->view.Dataset() : nullptr;
+  if (!dataset || !IsInteger(input.PixelType()) || HaveCommonCells(request.grid, dataset->About().native))
+    return input.Read(request, like, 1, input.PixelType(), out, border);
+  Input surface = input;
+  surface.raster = input.raster->Copy();
+  surface.raster->view.pixelType = CommonPixelType(input.PixelType(), rstF32);
+  return surface.Read(request, like, 1, surface.PixelType(), out, border);
+}
+
 HRESULT detail::MapSurfaceRows(const Input& input, const Request& request, PixelBlock& out, const Store& rule,
                                FunctionRef<void(const SurfaceRow&)> compute) {
   if (out.Bands() != 1) return S_FALSE;
   if (!IsReal(input.PixelType()) || !HasPlainNumbers(out) || out.Type() < rstU8) return E_NOTIMPL;
   ComPtr<PixelBlock> in;
-  RETURN_IF_FAILED(input.Read(request, out, 1, input.PixelType(), in, 1));
+  RETURN_IF_FAILED(ReadSurface(input, request, out, 1, in));
   const BitMask around = in->Mask(0);
   BitMask mask = out.Mask(0);
   if (!around.AnyValid()) {

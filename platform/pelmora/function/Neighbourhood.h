@@ -42,6 +42,11 @@ struct Cells {
   T operator()(std::int32_t right, std::int32_t down) const { return centre[down * stride + right]; }
 };
 
+// Reads heights into a new block of the size of `like`, grown by a border. Between cells that hold whole numbers a
+// surface has fractions: rounded, it would be one of terraces.
+HRESULT ReadSurface(const Input& input, const Request& request, const PixelBlock& like, Border border,
+                    ComPtr<PixelBlock>& out);
+
 namespace detail {
 
 // A row of the block, and three rows of elevations whose first pixels are one cell to the left of it.

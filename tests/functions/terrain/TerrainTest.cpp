@@ -219,6 +219,23 @@ TEST(TerrainTest, ComputesOnTheCellsOfTheReader) {
   }
 }
 
+// Between heights in whole metres the ground rises evenly, too.
+TEST(TerrainTest, SeesNoTerracesOnFinerCells) {
+  Values heights;
+  for (int i = 0; i < 49; ++i) heights.emplace_back(i % 7 * (i % 5) + i / 3);
+  for (const char* function : {"SlopeFunction", "AspectFunction", "SAIFunction", "HillshadeFunction",
+                               "CurvatureFunction", "ContourFunction"}) {
+    SCOPED_TRACE(function);
+    const auto onFinerCells = [&](rstPixelType type) {
+      const auto dem = MakeRaster({.columns = 7, .rows = 7, .type = type, .bands = {heights}});
+      const auto output = Apply(function, {{u"Raster", ValueOf(dem)}, {u"DEM", ValueOf(dem)}});
+      output->view.grid.columns = output->view.grid.rows = 35;
+      return Read(output);
+    };
+    ExpectValues(onFinerCells(rstS16), onFinerCells(rstF32));
+  }
+}
+
 // The mean of 1 and 359 degrees is no direction, and that of two codes is no code.
 TEST(TerrainTest, GivesOtherReferencesTheNearestDirection) {
   const auto hills = Hills();
