@@ -18,6 +18,8 @@ y, x = np.mgrid[0:64, 0:64]
 surface = (600 + 300 * np.sin(x / 9) * np.cos(y / 7)).astype("u2")
 heights = write("heights.tif", surface)
 coarse = gdal.Translate(f"{FOLDER}/coarse.tif", heights, width=24, height=24, resampleAlg="average").GetDescription()
+# Bands without names become variables that GDAL calls Band1.
+variable = gdal.Translate(f"{FOLDER}/cover.nc", cover, format="netCDF").GetDescription()
 
 
 def function(name, **arguments):
@@ -39,7 +41,8 @@ def nearest(values, columns, rows):
 def check_classes():
     for size in (17, 13), (150, 101):
         words = "--size", *map(str, size)
-        for name, *arguments in (("Identity", "Raster=" + cover), ("MosaicRasters", f'Rasters=["{cover}"]'),
+        for name, *arguments in (("Identity", "Raster=" + cover), ("Identity", "Raster=" + variable),
+                                 ("MosaicRasters", f'Rasters=["{cover}"]'),
                                  (text_file("whole.json", function("Identity", Raster="$Cover")), "Cover=" + cover)):
             out, valid = render(name, "small.tif", *arguments, *words)
             assert valid.all() and (out == nearest(patches, *size)).all(), (name, size)

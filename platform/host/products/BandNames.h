@@ -22,6 +22,9 @@ String ReadBandNumber(TextView name);
 // Whether a name says one of these, so that it is worth taking from a file or a variable that holds one band.
 inline bool TellsLight(TextView name) { return ReadLight(name).kind || !ReadBandNumber(name).empty(); }
 
+// As variables, GDAL calls bands without a name "Band1", "Band2" and so on, and describes them in these words.
+inline bool OnlyCountsBands(TextView description) { return description.starts_with(u"GDAL Band Number "); }
+
 // For people: "near infrared".
 String DescribeLight(TextView kind);
 

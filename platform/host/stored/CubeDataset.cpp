@@ -76,11 +76,15 @@ bool MayAverage(const CubeVariable& variable) {
          IsEmpty(variable.properties.Get(u"flag_values")) && IsEmpty(variable.properties.Get(u"flag_masks"));
 }
 
+bool IsNamedAfterLight(const CubeVariable& variable) {
+  return TellsLight(variable.name) && !OnlyCountsBands(variable.properties.Text(u"long_name"));
+}
+
 // Whether nothing tells that whole numbers were measured, or are what a band of an image has seen.
 bool MayHoldCodes(const CubeVariable& variable, const CubeArray& array) {
   const String unit = variable.properties.Text(u"units");
   return array.bandCount == 1 && IsUnsigned(array.type) && !array.IsPacked() && (unit.empty() || unit == u"1") &&
-         array.bandWavelengths.empty() && !TellsLight(variable.name) &&
+         array.bandWavelengths.empty() && !IsNamedAfterLight(variable) &&
          IsEmpty(variable.properties.Get(c_name_HasMeans));
 }
 
@@ -287,7 +291,7 @@ class CubeDataset final : public Extended<BasicRasterDataset, IVariableRasters> 
     const auto& variables = m_file->Info().variables;
     if (variables.empty()) return {};
     const CubeArray& array = m_file->Array(0);
-    if (variables.size() == 1 && array.bandCount == 1 && TellsLight(variables[0].name)) return {variables[0].name};
+    if (variables.size() == 1 && array.bandCount == 1 && IsNamedAfterLight(variables[0])) return {variables[0].name};
     return array.bandNames;
   }
   // All slices in one pass over the file.

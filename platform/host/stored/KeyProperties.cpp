@@ -250,8 +250,10 @@ NamedValues ListNames(std::vector<String> names, std::initializer_list<const cha
 String NameOfBand(GDALDataset& dataset, std::int32_t band) {
   GDALRasterBand& own = *dataset.GetRasterBand(band + 1);
   String name = FromUtf8(own.GetDescription());
+  const char* const description = own.GetMetadataItem("long_name");
+  const bool isNamed = !description || !OnlyCountsBands(FromUtf8(description));
   if (const char* const variable = own.GetMetadataItem("NETCDF_VARNAME"); variable && dataset.GetRasterCount() == 1)
-    if (name.empty() && TellsLight(FromUtf8(variable))) name = FromUtf8(variable);
+    if (name.empty() && isNamed && TellsLight(FromUtf8(variable))) name = FromUtf8(variable);
   if (name.empty()) name = ElementOfList(dataset, "NETCDF_DIM_band_VALUES", band, nullptr);
   double number = 0;  // such a dimension only counts
   return name.empty() || ParseNumber(name, number) ? FormatString(u"Band_%ld", band + 1) : name;
