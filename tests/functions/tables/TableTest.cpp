@@ -2,6 +2,7 @@
 #include "platform/host/tables/RecordSet.h"
 #include "platform/pelmora/function/Opening.h"
 #include "tests/Folders.h"
+#include "tests/functions/display/Lines.h"
 
 namespace tovi::test {
 namespace {
@@ -118,6 +119,15 @@ class TableFiles : public FolderTest {
     EXPECT_EQ(WriteFile(PathOf(u"classes.csv"), text), S_OK);
   }
 };
+
+TEST_F(TableFiles, WithoutTheValuesCauseAWarning) {
+  const auto warnings = [&](const char16_t* file) {
+    return lines::WarningsOf("TableFunction", {{u"Raster", ValueOf(Bytes())}, {u"AttributeTable", PathOf(file)}});
+  };
+  EXPECT_EQ(WriteFile(PathOf(u"codes.csv"), std::string_view("code,name\n7,roof\n")), S_OK);
+  EXPECT_NE(warnings(u"codes.csv").find("no column Value"), std::string::npos);
+  EXPECT_EQ(warnings(u"classes.csv"), "");
+}
 
 // Whoever opens the document elsewhere has no such file.
 TEST_F(TableFiles, LeaveTheirRowsInDocuments) {
