@@ -40,19 +40,20 @@ ComPtr<IEnvelope> PlaceOfWindow(const PixelWindow& window, const Grid& grid) {
 }  // namespace
 
 bool AsksForFeatures(const Settings& settings, BasicRasterDataset& dataset) {
-  const String out = FromFileName(settings.out);
-  const ComPtr<IRasterFunction> function = ChainOf(dataset).function;
-  const auto finder = function.Query<IVectorizationFunction>();
-  // This format holds either, and other programs give contour lines as shapes.
-  const auto basic = function.Query<BasicFunction>();
-  if (basic && View(basic->About().name) == u"ContourFunction" && EqualNoCase(ExtensionOf(out), u"gpkg"))
-    Warn(settings.out + " holds pixels, as Contour makes no shapes. gdal_contour makes lines of heights.");
-  if (!finder || !IsFeatureFormat(out)) return false;
+  const auto finder = ChainOf(dataset).function.Query<IVectorizationFunction>();
+  if (!finder || !IsFeatureFormat(FromFileName(settings.out))) return false;
   ComPtr<IFields> fields;
   ClearErrors();
   if (Succeeded(finder->GetFields(&fields))) return true;
   if (!ErrorText().empty()) Complain(LibraryError());
   return false;  // every template has the interface, but only some answer
+}
+
+void WarnOfMissingShapes(const Settings& settings, BasicRasterDataset& dataset) {
+  const auto function = ChainOf(dataset).function.Query<BasicFunction>();
+  if (function && View(function->About().name) == u"ContourFunction" &&
+      EqualNoCase(ExtensionOf(FromFileName(settings.out)), u"gpkg"))
+    Warn(settings.out + " holds pixels, as Contour makes no shapes. gdal_contour makes lines of heights.");
 }
 
 void WriteFeatures(const Settings& settings, BasicRasterDataset& dataset) {

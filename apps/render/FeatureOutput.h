@@ -8,6 +8,8 @@ namespace tovi::render {
 
 // Whether the dataset's function makes features and the output's format holds them.
 bool AsksForFeatures(const Settings& settings, BasicRasterDataset& dataset);
+// Before pixels are written in a format that holds either: other programs give contour lines as shapes.
+void WarnOfMissingShapes(const Settings& settings, BasicRasterDataset& dataset);
 void WriteFeatures(const Settings& settings, BasicRasterDataset& dataset);
 
 }  // namespace tovi::render

@@ -73,6 +73,7 @@ void Report(Finding finding) {
 }
 
 void SavePixels(const Settings& settings, BasicRasterDataset& dataset) {
+  WarnOfMissingShapes(settings, dataset);
   const ComPtr<Raster> raster = ChooseView(settings, dataset);
   const std::vector<String> inputFiles = CheckInputs(settings, dataset);
   const String out = FromFileName(settings.out);

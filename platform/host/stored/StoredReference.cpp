@@ -83,8 +83,10 @@ ComPtr<ISpatialReference> ReferenceOf(GDALDataset& dataset) {
 }
 
 bool MayHaveUnit(GDALRasterBand& band) {
+  constexpr int fewBands = 8;  // GDAL works it out once for all bands, while the tags are read for each
   auto* const withSideFile = dynamic_cast<GDALPamRasterBand*>(&band);
-  if (!withSideFile || !HasItFromTags(*band.GetDataset())) return true;
+  if (!withSideFile || band.GetDataset()->GetRasterCount() > fewBands || !HasItFromTags(*band.GetDataset()))
+    return true;
   if (*withSideFile->GDALPamRasterBand::GetUnitType()) return true;
   constexpr std::uint16_t metadata = 42112;
   const TiffTags tags(band.GetDataset()->GetDescription());

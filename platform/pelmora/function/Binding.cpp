@@ -210,7 +210,7 @@ HRESULT Binding::PutOnGrid(std::span<Input* const> inputs, const GridRules& rule
     input->raster = input->raster->Copy();  // the function may have put a raster there that others hold too
     RasterView& view = input->raster->view;
     if (rules.keepsFractions && IsInteger(view.pixelType) && view.HasMeans() && !HaveCommonCells(grid, view.grid))
-      view.pixelType = view.pixelType <= rstS16 ? rstF32 : rstF64;
+      view.pixelType = CommonPixelType(view.pixelType, rstF32);
     view.grid = grid;
   }
   m_sharesGrid = true;
