@@ -103,7 +103,7 @@ HRESULT TileCursor::Prepare(IQueryFilter* filter) {
     m_raster->view.grid = CutGrid(shape.grid, CoordsOf(envelope));
   }
   m_raster->view.request = m_raster->view.grid.extent;  // the features of all tiles belong together
-  m_raster->view.showsAllItems = true;
+  m_raster->view.showsAllItems = m_raster->view.sparesCodes = true;
   m_tileWidth = TileSide(properties, u"tx");
   m_tileHeight = TileSide(properties, u"ty");
   return S_OK;

@@ -39,6 +39,7 @@ ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset)
   if (KeepsSensorPixels(FromFileName(settings.out)) && IsAsRadarSaw(dataset))
     RadarUtil::RemoveGeodataXform(raster->view);
   if (settings.type != rstUnknown) raster->view.pixelType = settings.type;
+  raster->view.sparesCodes = !settings.resampling;  // who names a method means it
   if (settings.resampling) raster->view.resampling = *settings.resampling;
   ChooseSlices(settings, *raster);
   if (settings.width > 0) {

@@ -35,7 +35,6 @@ void KeepFreedMemory() {
 }
 
 void Render(Settings settings) {
-  SpareCodes(!settings.resampling);  // who names a method means it
   RasterOpenOptions options;
   OpenChosenVariables(settings, options);
   ComPtr<BasicRasterDataset> dataset;

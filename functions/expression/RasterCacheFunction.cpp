@@ -40,8 +40,10 @@ class RasterCacheFunction final : public CachingFunction {
   }
   std::vector<String> CacheFiles() const override { return {}; }
 
-  // S_FALSE, and none, when caching is off. A null reference is the source's own.
-  HRESULT SelectCache(TextView name, ISpatialReference* reference, ComPtr<TileCache>& out) const;
+  // S_FALSE, and none, when caching is off. A null reference is the source's own. Coarser tiles have the means of the
+  // source's pixels, or the nearest of them.
+  HRESULT SelectCache(TextView name, ISpatialReference* reference, ComPtr<TileCache>& out,
+                      bool sparesCodes = false) const;
   HRESULT GetTile(std::int32_t level, std::int32_t row, std::int32_t column, std::int32_t slice, VARIANT* out) const;
   String NameInUse() const {
     const std::lock_guard lock(m_mutex);
@@ -74,16 +76,17 @@ HRESULT RasterCacheFunction::Bind(Binding& binding) {
   return binding.Describe(m_input, {.samePixels = true, .computesOnAnyGrid = true});
 }
 
-HRESULT RasterCacheFunction::SelectCache(TextView name, ISpatialReference* reference, ComPtr<TileCache>& out) const {
+HRESULT RasterCacheFunction::SelectCache(TextView name, ISpatialReference* reference, ComPtr<TileCache>& out,
+                                         bool sparesCodes) const {
   if (name.empty()) return E_UNEXPECTED;
   if (IsOff(name)) return S_FALSE;
   const bool isOwn = !reference || IsSameSpatialReference(reference, m_input.raster->view.grid.reference);
-  const String fileName = String(name) + (isOwn ? String() : SuffixOf(*reference));
+  const String fileName = String(name) + (isOwn ? String() : SuffixOf(*reference)) + (sparesCodes ? u"_nearest" : u"");
   const std::lock_guard lock(m_mutex);
   ComPtr<TileCache>& cache = m_caches[fileName];
   if (!cache) {
     const ComPtr<Raster> source = m_input.raster->Copy();
-    source->view.sparesCodes = HostSparesCodes();
+    source->view.sparesCodes = sparesCodes;
     if (!isOwn) RETURN_IF_FAILED(source->putref_SpatialReference(reference));
     RETURN_IF_FAILED(OpenTileCache(m_folder, fileName, *source, cache));
   }
@@ -93,18 +96,15 @@ HRESULT RasterCacheFunction::SelectCache(TextView name, ISpatialReference* refer
 
 HRESULT RasterCacheFunction::Read(const Request& request, PixelBlock& out) const {
   // Other readers get pixels that are made in another way: resampled by another rule, or only some bands of the source.
-  const BasicRasterDataset* const dataset = m_input.raster->view.Dataset();
-  const auto readsAlike = [&](const RasterView& reader) {
-    return reader.resampling == m_input.raster->view.resampling &&
-           (reader.sparesCodes == HostSparesCodes() || (dataset && !dataset->MayBeCodes()));
-  };
+  const RasterView reader = request.output ? request.output->view : m_input.raster->view;
   const bool isUsual = out.Bands() == m_input.BandCount() && out.SeriesLength() == 1 &&
-                       (!request.output || readsAlike(request.output->view));
-  const SliceDefinition slices = request.output ? request.output->view.slices : SliceDefinition();
+                       reader.resampling == m_input.raster->view.resampling;
+  const BasicRasterDataset* const dataset = m_input.raster->view.Dataset();
+  const bool sparesCodes = reader.sparesCodes && !reader.takesMeasurements && dataset && dataset->MayBeCodes();
   ComPtr<TileCache> cache;
   TilePlace place{};
-  if (isUsual) RETURN_IF_FAILED(SelectCache(NameInUse(), request.grid.reference, cache));
-  if (cache && cache->Locate(request.grid, slices, request.column, request.row, out, place))
+  if (isUsual) RETURN_IF_FAILED(SelectCache(NameInUse(), request.grid.reference, cache, sparesCodes));
+  if (cache && cache->Locate(request.grid, reader.slices, request.column, request.row, out, place))
     return cache->Read(place, out);
   return m_input.Read(request, out);
 }

@@ -289,12 +289,10 @@ ComPtr<Raster> MosaicReader::ShowOnGrid(const Raster& raster) const {
   RasterView view = raster.view;
   view.grid = m_request.grid;
   if (m_request.output) {
-    view.request = m_request.output->view.request;
-    if (const rstResamplingTypes method = m_request.output->view.resampling; view.HasMeans() || ChoosesCell(method))
-      view.resampling = method;
-    view.sparesCodes = m_request.output->view.sparesCodes;
-    view.overviewStep = m_request.output->view.overviewStep;
-    view.showsAllItems = m_request.output->view.showsAllItems;
+    const RasterView& reader = m_request.output->view;
+    view.Serve(reader);
+    view.takesMeasurements = reader.takesMeasurements;
+    if (view.HasMeans() || ChoosesCell(reader.resampling)) view.resampling = reader.resampling;
     if (!view.slicesAreFixed && !m_slices.entries.empty()) view.slices = m_slices;
   }
   return Make<Raster>(std::move(view));

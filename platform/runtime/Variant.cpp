@@ -243,6 +243,8 @@ bool IsEqual(const VARIANT& a, const VARIANT& b, bool ignoreCase) noexcept {
   }
 }
 
+bool operator==(const Variant& a, const Variant& b) noexcept { return IsEqual(a, b); }
+
 // ---- arrays
 
 std::size_t SAFEARRAY::Count() const noexcept {

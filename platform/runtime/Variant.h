@@ -132,6 +132,8 @@ class Variant : public VARIANT {
   VARIANT Detach() noexcept { return std::exchange(static_cast<VARIANT&>(*this), VARIANT()); }
 
   HRESULT ChangeType(VARTYPE kind) noexcept { return VariantChangeType(this, *this, kind); }
+
+  friend bool operator==(const Variant& a, const Variant& b) noexcept;  // as IsEqual, with regard to case
 };
 
 inline bool IsEmpty(const VARIANT& value) noexcept { return value.vt == VT_EMPTY; }

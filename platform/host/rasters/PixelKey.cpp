@@ -2,8 +2,6 @@
 
 #include <cmath>
 
-#include "platform/host/pixels/PixelRows.h"
-
 namespace tovi {
 namespace {
 
@@ -18,12 +16,6 @@ std::optional<std::int64_t> FirstCell(double begin, double end, std::int32_t cel
   return static_cast<std::int64_t>(first);
 }
 
-bool HasSameNoData(const RasterView& a, const RasterView& b, std::int32_t band) {
-  double first = 0, second = 0;
-  if (NoDataOfBand(a.noData, band, first) != NoDataOfBand(b.noData, band, second)) return false;
-  return first == second || (std::isnan(first) && std::isnan(second));
-}
-
 }  // namespace
 
 PixelKey::PixelKey(const RasterView& view) : m_view(view) {
@@ -33,14 +25,9 @@ PixelKey::PixelKey(const RasterView& view) : m_view(view) {
 }
 
 bool PixelKey::HasSameSource(const PixelKey& other) const {
-  const RasterView &a = m_view, &b = other.m_view;
-  if (m_bands != other.m_bands) return false;
-  for (std::size_t band = 0; band < m_bands.size(); ++band)
-    if (!HasSameNoData(a, b, static_cast<std::int32_t>(band))) return false;
-  return a.pixelType == b.pixelType && a.resampling == b.resampling && a.sparesCodes == b.sparesCodes &&
-         a.overviewStep == b.overviewStep && a.transform == b.transform && a.filter == b.filter &&
-         a.slices == b.slices && a.hasNaNGaps == b.hasNaNGaps && a.request == b.request &&
-         a.showsAllItems == b.showsAllItems && IsSameSpatialReference(a.grid.reference, b.grid.reference);
+  const PixelRules &own = m_view, &theirs = other.m_view;
+  return m_bands == other.m_bands && own == theirs &&
+         IsSameSpatialReference(m_view.grid.reference, other.m_view.grid.reference);
 }
 
 std::optional<CellOffset> PixelKey::OffsetOf(const PixelKey& other) const {

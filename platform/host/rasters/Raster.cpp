@@ -1,7 +1,6 @@
 #include "platform/host/rasters/Raster.h"
 
 #include <algorithm>
-#include <atomic>
 #include <limits>
 #include <numeric>
 
@@ -15,14 +14,6 @@
 #include "platform/host/rasters/SeriesBlocks.h"
 
 namespace tovi {
-namespace {
-
-std::atomic<bool> hostSparesCodes{false};
-
-}  // namespace
-
-void SpareCodes(bool spares) noexcept { hostSparesCodes = spares; }
-bool HostSparesCodes() noexcept { return hostSparesCodes; }
 
 Grid SnapGrid(const WKSEnvelope& extent, double cellWidth, double cellHeight, ISpatialReference* reference,
               double rounding) {
@@ -57,6 +48,13 @@ bool RasterView::HasMeans() const {
   return std::ranges::all_of(bands, [](const BandOf& band) { return band.dataset->About().hasMeans; });
 }
 
+void RasterView::Serve(const ReaderWishes& reader) {
+  const ReaderWishes own = *this;
+  static_cast<ReaderWishes&>(*this) = reader;
+  overviewStep = std::min(own.overviewStep, reader.overviewStep);
+  hasNaNGaps = own.hasNaNGaps || reader.hasNaNGaps;
+}
+
 Raster::Raster() = default;
 Raster::Raster(RasterView v) : view(std::move(v)) {}
 Raster::~Raster() = default;
@@ -65,7 +63,7 @@ bool Raster::ShowsWholeDataset() const {
   BasicRasterDataset* const dataset = view.Dataset();
   if (!dataset) return false;
   const ComPtr<Raster> whole = dataset->FullRaster();
-  whole->view.sparesCodes = view.sparesCodes;  // its own cells are no means
+  whole->view.Serve(view);  // nobody's wishes change its own cells
   return PixelKey(view) == PixelKey(whole->view);
 }
 

@@ -62,41 +62,55 @@ struct BandOf {
   std::int32_t index;  // in the dataset, from 0
 };
 
-// A careful host says once, before it opens any raster, that all of them spare codes. By default they do not.
-void SpareCodes(bool spares) noexcept;
-bool HostSparesCodes() noexcept;
+// What a reader wants of all that lies below it, however many functions are in between. They hand it on.
+struct ReaderWishes {
+  // A careful host wants the nearest cell in place of a mean where numbers may be codes, as nobody has said what they
+  // are. Who knows, or has chosen the method for them, does not ask for it.
+  bool sparesCodes = false;
+  // On the grid, all that a writer takes in blocks. Functions that adapt to what they are asked for then adapt to that;
+  // without it, each block stands for itself.
+  std::optional<WKSEnvelope> request = {};
+  // Of a mosaic, however many lie in one block. Without it a mosaic shows only so many, which keeps a map quick but
+  // would leave holes in a file.
+  bool showsAllItems = false;
+  // Where on the way from one overview's cells to the next coarser one's the latter begins to serve: at the end, so
+  // that no detail is lost, or earlier, so that little has to be averaged.
+  double overviewStep = 0.99;
+  bool hasNaNGaps = false;  // in series of floating pixels, NaN stands for slices that have no valid pixel
 
-// The grid of a view, and how its pixels are made. A new member that changes pixels is compared in PixelKey too.
-struct RasterView {
-  std::vector<BandOf> bands;
-  Grid grid;
+  bool operator==(const ReaderWishes&) const = default;
+};
+
+// How the pixels of a view are made, but for their bands and their grid. Caches compare all of it, so that a new member
+// needs no other mention.
+struct PixelRules : ReaderWishes {
   // From native space to the space of the grid; null or an identity where both are one.
   ComPtr<IGeodataXform> transform;
   rstPixelType pixelType = rstUnknown;
   Variant noData;  // one value, or an array with one a band; what is NoData in a stored dataset is always invalid
   rstResamplingTypes resampling = rstBilinear;
-  // Numbers that may be codes (see MayBeCodes) get the nearest cell in place of a mean. Who knows what they are, or has
-  // chosen the method for them, turns it off.
-  bool sparesCodes = HostSparesCodes();
-  // Where on the way from one overview's cells to the next coarser one's the latter begins to serve: at the end, so
-  // that no detail is lost, or earlier, so that little has to be averaged.
-  double overviewStep = 0.99;
+  bool takesMeasurements = false;  // to whoever reads it the numbers are no codes, whatever its own reader spares
   std::shared_ptr<const PixelFilter> filter;
-  // On the grid, all that a writer takes in blocks. Functions that adapt to what they are asked for then adapt to that;
-  // without it, each block stands for itself.
-  std::optional<WKSEnvelope> request;
-  // Of a mosaic, however many lie in one block. Without it a mosaic shows only so many, which keeps a map quick but
-  // would leave holes in a file.
-  bool showsAllItems = false;
-  SliceDefinition slices;       // a plain block shows the first of them, a series block all
+  SliceDefinition slices;  // a plain block shows the first of them, a series block all
+
+  bool operator==(const PixelRules&) const = default;
+};
+
+struct RasterView : PixelRules {
+  std::vector<BandOf> bands;
+  Grid grid;
   bool slicesAreFixed = false;  // the view stands for its slices, whichever its reader asks for
-  bool hasNaNGaps = false;      // in series of floating pixels, NaN stands for slices that have no valid pixel
 
   // The dataset of all bands; null when there are several.
   BasicRasterDataset* Dataset() const;
   // Whether numbers between those of two pixels mean something, in all bands.
   bool HasMeans() const;
+  // Takes over what the reader of a function wants of its inputs.
+  void Serve(const ReaderWishes& reader);
 };
+
+// All of a view that belongs to it for good, but for its bands. A filter has no form in streams, and is left out.
+HRESULT WriteView(const RasterView& view, IStream* stream);
 
 // Answered by rasters of datasets that are made of the items of a catalog.
 struct IRasterCollectionMarker : Interface<> {
@@ -197,7 +211,7 @@ class Raster final : public Object<IRaster, IRasterProps, IRasterBandCollection,
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsIdentical(other, out); }
   HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 
-  // The view, with the names of its datasets; a filter and slices do not persist.
+  // The view, with the names of its datasets. One with a filter does not persist.
   HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
   HRESULT IsDirty() override { return S_OK; }
   HRESULT Load(IStream* stream) override;

@@ -2,18 +2,67 @@
 #include <algorithm>
 
 #include "platform/host/geometry/Transforms.h"
+#include "platform/host/multidimensional/MultidimensionalDefinition.h"
 #include "platform/host/rasters/Raster.h"
 
 namespace tovi {
+namespace {
+
+// Marks the number of datasets where choices follow that older streams do not have.
+constexpr std::uint32_t hasChoices = std::uint32_t{1} << 31;
+
+bool MakesChoices(const RasterView& view) {
+  return !view.slices.entries.empty() || view.slicesAreFixed || view.overviewStep != ReaderWishes().overviewStep;
+}
+
+HRESULT WriteChoices(const RasterView& view, IStream* stream) {
+  RETURN_IF_FAILED(Write(stream, view.overviewStep));
+  RETURN_IF_FAILED(Write(stream, static_cast<std::uint8_t>(view.slicesAreFixed)));
+  return SaveObject(MakeDefinition(view.slices), stream);
+}
+
+HRESULT ReadChoices(IStream* stream, RasterView& view) {
+  std::uint8_t isFixed = 0;
+  ComPtr<IUnknown> slices;
+  RETURN_IF_FAILED(Read(stream, view.overviewStep));
+  RETURN_IF_FAILED(Read(stream, isFixed));
+  RETURN_IF_FAILED(LoadObject(slices, stream));
+  view.slicesAreFixed = isFixed != 0;
+  view.slices = ValueOf(slices.Query<IMultidimensionalDefinition>());
+  return S_OK;
+}
+
+std::vector<BasicRasterDataset*> DatasetsOf(const RasterView& view) {
+  std::vector<BasicRasterDataset*> datasets;
+  for (const BandOf& band : view.bands)
+    if (std::ranges::find(datasets, band.dataset.Get()) == datasets.end()) datasets.push_back(band.dataset);
+  return datasets;
+}
+
+}  // namespace
+
+HRESULT WriteView(const RasterView& view, IStream* stream) {
+  RETURN_IF_FAILED(Write(stream, view.grid.extent));
+  RETURN_IF_FAILED(Write(stream, view.grid.columns));
+  RETURN_IF_FAILED(Write(stream, view.grid.rows));
+  RETURN_IF_FAILED(SaveObject(view.grid.reference, stream));
+  RETURN_IF_FAILED(Write(stream, view.pixelType));
+  RETURN_IF_FAILED(WriteVariant(stream, view.noData));
+  RETURN_IF_FAILED(Write(stream, view.resampling));
+  // The transform of the first dataset comes back with that.
+  const bool own =
+      !view.bands.empty() && IsSameTransform(view.transform, view.bands.front().dataset->About().transform);
+  RETURN_IF_FAILED(Write(stream, static_cast<std::uint8_t>(own)));
+  if (!own) RETURN_IF_FAILED(SaveObject(view.transform, stream));
+  return MakesChoices(view) ? WriteChoices(view, stream) : S_OK;
+}
 
 HRESULT Raster::Save(IStream* stream, bool clearDirty) {
   if (view.filter) return E_NOINTERFACE;
   return Guard([&]() -> HRESULT {
-    std::vector<BasicRasterDataset*> datasets;
-    for (const BandOf& band : view.bands)
-      if (std::find(datasets.begin(), datasets.end(), band.dataset.Get()) == datasets.end())
-        datasets.push_back(band.dataset);
-    RETURN_IF_FAILED(Write(stream, static_cast<std::uint32_t>(datasets.size())));
+    const std::vector<BasicRasterDataset*> datasets = DatasetsOf(view);
+    const auto count = static_cast<std::uint32_t>(datasets.size());
+    RETURN_IF_FAILED(Write(stream, MakesChoices(view) ? count | hasChoices : count));
     for (BasicRasterDataset* dataset : datasets) {
       ComPtr<IName> name;
       const HRESULT named = dataset->NameInDocuments(name);
@@ -22,21 +71,11 @@ HRESULT Raster::Save(IStream* stream, bool clearDirty) {
     }
     RETURN_IF_FAILED(Write(stream, static_cast<std::uint32_t>(view.bands.size())));
     for (const BandOf& band : view.bands) {
-      const auto dataset = std::find(datasets.begin(), datasets.end(), band.dataset.Get()) - datasets.begin();
+      const auto dataset = std::ranges::find(datasets, band.dataset.Get()) - datasets.begin();
       RETURN_IF_FAILED(Write(stream, static_cast<std::uint32_t>(dataset)));
       RETURN_IF_FAILED(Write(stream, band.index));
     }
-    RETURN_IF_FAILED(Write(stream, view.grid.extent));
-    RETURN_IF_FAILED(Write(stream, view.grid.columns));
-    RETURN_IF_FAILED(Write(stream, view.grid.rows));
-    RETURN_IF_FAILED(SaveObject(view.grid.reference, stream, clearDirty));
-    RETURN_IF_FAILED(Write(stream, view.pixelType));
-    RETURN_IF_FAILED(WriteVariant(stream, view.noData));
-    RETURN_IF_FAILED(Write(stream, view.resampling));
-    // The transform of the first dataset comes back with that.
-    const bool own = !datasets.empty() && IsSameTransform(view.transform, datasets.front()->About().transform);
-    RETURN_IF_FAILED(Write(stream, static_cast<std::uint8_t>(own)));
-    return own ? S_OK : SaveObject(view.transform, stream, clearDirty);
+    return WriteView(view, stream);
   });
 }
 
@@ -44,9 +83,9 @@ HRESULT Raster::Load(IStream* stream) {
   return Guard([&]() -> HRESULT {
     RasterView read;
     std::vector<ComPtr<BasicRasterDataset>> datasets;
-    std::uint32_t count = 0;
-    RETURN_IF_FAILED(tovi::Read(stream, count));
-    for (std::uint32_t i = 0; i < count; ++i) {
+    std::uint32_t marked = 0, count = 0;
+    RETURN_IF_FAILED(tovi::Read(stream, marked));
+    for (std::uint32_t i = 0; i < (marked & ~hasChoices); ++i) {
       ComPtr<IUnknown> object;
       RETURN_IF_FAILED(LoadObject(object, stream));
       if (const auto name = object.Query<IName>()) RETURN_IF_FAILED(name->Open(&object));
@@ -74,6 +113,7 @@ HRESULT Raster::Load(IStream* stream) {
     if (!IsKnown(read.pixelType) || read.resampling < rstNearest || read.resampling > rstCubicSpline) return E_FAIL;
     if (ownTransform && !datasets.empty()) read.transform = datasets.front()->About().transform;
     else RETURN_IF_FAILED(LoadObject(read.transform, stream));
+    if (marked & hasChoices) RETURN_IF_FAILED(ReadChoices(stream, read));
     view = std::move(read);
     return S_OK;
   });

@@ -307,8 +307,8 @@ class CoveredCells {
 
 rstResamplingTypes MethodFor(const RasterView& view, const BasicRasterDataset& dataset) {
   const bool choosesCell = view.resampling == rstNearest || ChoosesCell(view.resampling);
-  const bool hasMeans =
-      IsReal(dataset.About().pixelType) && !(view.sparesCodes && !choosesCell && dataset.MayBeCodes());
+  const bool sparesCodes = view.sparesCodes && !view.takesMeasurements && !choosesCell;
+  const bool hasMeans = IsReal(dataset.About().pixelType) && !(sparesCodes && dataset.MayBeCodes());
   return hasMeans ? view.resampling : rstNearest;
 }
 

@@ -5,7 +5,6 @@
 #include <set>
 
 #include "platform/host/gdal/RasterFiles.h"
-#include "platform/host/multidimensional/MultidimensionalDefinition.h"
 #include "platform/host/rasters/Raster.h"
 #include "platform/host/rasters/RasterCatalog.h"
 #include "platform/host/rasters/RasterDataset.h"
@@ -159,9 +158,6 @@ HRESULT IdentifySource(IUnknown* object, String& out, std::vector<String>& paths
   Collector collector;
   RETURN_IF_FAILED(SaveObject(object, record));
   if (collector.hasMore) return E_FAIL;
-  // A raster's form in streams leaves its slices out.
-  if (const auto raster = Query<Raster>(object); raster && !raster->view.slices.entries.empty())
-    RETURN_IF_FAILED(Write(record, ToText(raster->view.slices)));
   out = GetDigest(record);
   paths = std::move(collector.paths);
   return S_OK;

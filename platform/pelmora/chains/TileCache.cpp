@@ -39,13 +39,10 @@ String IdentityOf(const Raster& source) {
   String text = process;
   for (const BandOf& band : source.view.bands)
     text += FormatString(u" %lld %d", static_cast<std::int64_t>(band.dataset->About().serial), band.index);
-  const WKSEnvelope& box = source.view.grid.extent;
-  text += FormatString(u" %.17g %.17g %.17g %.17g %d %d %d %d", box.xmin, box.ymin, box.xmax, box.ymax,
-                       source.view.grid.columns, source.view.grid.rows, source.view.pixelType, source.view.resampling);
-  text += ToText(source.view.slices);
-  static std::atomic<std::int32_t> filtered{0};
-  if (source.view.filter) text += FormatString(u" %d", ++filtered);  // nobody can tell what another filter does
-  return GetDigest(ToUtf8(text));
+  static std::atomic<std::int32_t> unlike{0};  // nobody can tell what another filter does, or what has no such form
+  const ComPtr<IStream> view = CreateMemoryStream();
+  if (source.view.filter || Failed(WriteView(source.view, view))) text += FormatString(u" %d", ++unlike);
+  return GetDigest(ToUtf8(text + GetDigest(view)));
 }
 
 // Waits for a lock as long as packets may take, and no longer than the read is wanted.

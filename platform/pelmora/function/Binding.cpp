@@ -77,9 +77,7 @@ void Binding::Adopt(const char16_t* name, const Raster& raster, const OpenOption
   out.argument = name;
   out.m_settings = m_readSettings;
   RasterView& view = out.raster->view;
-  // To the function, which may learn from it. Other readers say what they want.
-  view.showsAllItems = true;
-  view.sparesCodes = false;
+  view.showsAllItems = true;  // to the function, which may learn from it; other readers say what they want
   if (options.onlyFirstBand && view.bands.size() > 1) view.bands.resize(1);
   if (options.resampling) view.resampling = *options.resampling;
   m_opened.push_back(out.raster);

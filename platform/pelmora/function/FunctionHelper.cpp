@@ -27,19 +27,22 @@ HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t col
   }
   const ComPtr<Raster> aligned = source.Copy();
   RasterView& view = aligned->view;
-  view.showsAllItems = reader.showsAllItems;
+  const std::optional<WKSEnvelope> request = view.request;
+  view.Serve(reader);
   if (options & ReadPixelType) view.pixelType = reader.pixelType;
   if (options & ReadNoData) view.noData = reader.noData;
   if (options & ReadResampling || (options & ReadChoice && ChoosesCell(reader.resampling)))
     view.resampling = reader.resampling;
-  view.sparesCodes = doubtful == DoubtfulNumbers::AsReader ? reader.sparesCodes
-                                                           : doubtful == DoubtfulNumbers::Codes && HostSparesCodes();
+  const bool measures =
+      doubtful == DoubtfulNumbers::AsReader ? reader.takesMeasurements : doubtful == DoubtfulNumbers::Measurements;
+  view.takesMeasurements = view.sparesCodes && measures;  // else it makes no difference
   if (options & ReadGrid) {
     view.grid = reader.grid;
-    view.request = reader.request;
     // A function on the pixels of an image reads these of all its inputs; its readers place the result.
     if (reader.Dataset() && IsRealTransform(reader.Dataset()->About().transform) && !IsRealTransform(reader.transform))
       view.transform = nullptr;
+  } else {
+    view.request = request;
   }
   if ((options & ReadSlices) && !view.slicesAreFixed && !reader.slices.entries.empty())
     view.slices = {.entries = reader.slices.entries};  // without the index, which is true for the reader only
