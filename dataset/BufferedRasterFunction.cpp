@@ -19,8 +19,7 @@ class BufferedRasterFunction final : public RasterFunction {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
     m_keepsBlocks = Args::KeepsBlocks(binding.arguments);
     // In the reader's type, as without the buffer: a function below may compute fractions for readers that take them.
-    return binding.Describe(m_input,
-                            {.samePixels = true, .picksBands = true, .readOptions = usualReadOptions | ReadPixelType});
+    return binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

@@ -137,14 +137,12 @@ HRESULT CachedRasterFunction::Bind(Binding& binding) {
   record.name = m_name;
   record.key = isCached ? To<String>(m_input.raster->Property(keyNote)) : String();
   record.isLoaded = false;
-  if (!isCached) return binding.Describe(m_input, {.samePixels = true, .picksBands = true});
-  const bool hasMeans =
-      m_input.raster->view.bands.front().dataset->About().hasMeans &&
-      To<String>(m_input.raster->Property(c_name_HasMeans)) != u"NO";  // a row of a table has only this
+  if (!isCached) return binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true});
+  NumberKind kind = m_input.raster->view.bands.front().dataset->About().numbers;
+  if (To<String>(m_input.raster->Property(c_name_HasMeans)) == u"NO") kind = NumberKind::Codes;  // all that a row tells
   if (NeedsClip(*m_input.raster)) ApplyClip(*m_input.raster);
   binding.Withhold(notes);
-  return binding.Describe(
-      m_input, {.samePixels = true, .hasMeans = hasMeans, .doubtful = DoubtfulNumbers::AsReader, .picksBands = true});
+  return binding.Describe(m_input, {.numbers = Numbers::All, .kind = kind, .picksBands = true});
 }
 
 // To the area that the cache is made for, else to the raster's footprint.

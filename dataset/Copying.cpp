@@ -280,7 +280,7 @@ HRESULT DatasetTools::GetRasterInfoFlag(VARIANT_BOOL* out) {
 }
 HRESULT DatasetTools::DeleteSelf() { return m_dataset.Delete(); }
 HRESULT DatasetTools::CanResample(VARIANT_BOOL* out) {
-  return Answer(ToVariantBool(m_dataset.About().computesOnAnyGrid), out);
+  return Answer(ToVariantBool(m_dataset.About().cells == Cells::OfReaderOnAnyMap), out);
 }
 HRESULT DatasetTools::AlterNoDataValue(const VARIANT& value) { return m_dataset.AlterNoDataValue(value); }
 

@@ -171,12 +171,6 @@ bool FunctionRasterDataset::IsThematic() {
   return colormap || (table && !IsFloating(type)) || EqualNoCase(To<String>(dataType), c_value_Thematic);
 }
 
-bool FunctionRasterDataset::MayBeCodes() const {
-  if (m_about.bandCount != 1 || !m_about.hasMeans || !IsUnsigned(m_about.pixelType)) return false;
-  const auto function = m_chain.function.Query<BasicFunction>();
-  return !function || function->MayGiveCodes();  // nobody knows what a host's function gives
-}
-
 // A function that computes the slices of a pixel together does so in blocks that can be kept while all slices are read.
 // Readers of its readers are told what such a block holds, in the same way as by files that pack several slices.
 void FunctionRasterDataset::ShapeSeriesBlocks(Description& about) {
@@ -252,19 +246,20 @@ HRESULT FunctionRasterDataset::TakeDescription() {
   about.format = u"ZFR";
   about.path = m_about.path;
   about.isThematic = about.bandCount == 1 && IsThematic();
-  about.hasMeans = !about.isThematic && resampling != rstNearest;
   about.isComputed = true;
-  const FunctionTiles tiles = TilesOf(m_chain.function);
-  about.tileSize = tiles.size;
-  m_worksByBlock = tiles.areOwn;
-  m_computedType = rstUnknown;
-  if (const auto function = m_chain.function.Query<BasicFunction>()) {
-    m_computedType = function->ComputedType();
-    about.overviews = function->InputOverviews();
-    about.computesOnAnyCells = function->ComputesOnAnyCells();
-  }
+  const Promise promise = PromiseOf(m_chain.function);
+  about.tileSize = promise.tiles.size;
+  about.overviews = promise.overviews;
+  about.cells = promise.cells;
+  if (onAnyGrid) about.cells = Cells::OfReaderOnAnyMap;
+  if (onAnyGrid && m_isMoved) about.cells = promise.tiles.areOwn ? Cells::Own : Cells::OfReader;
+  about.numbers = promise.kind;
+  if (promise.kind == NumberKind::Unknown) about.numbers = KindOfUndescribed(about.bandCount, about.pixelType);
+  if (about.isThematic || resampling == rstNearest) about.numbers = NumberKind::Codes;
+  m_worksByBlock = promise.tiles.areOwn;
+  m_computedType = promise.pixelType;
+  m_handsOnFractions = AreOfInput(promise.numbers) && about.numbers != NumberKind::Codes && IsInteger(m_computedType);
   m_masksNoData = NeedsNoDataMask(m_chain.function, StatedInfo());
-  about.computesOnAnyGrid = onAnyGrid == VARIANT_TRUE && !m_isMoved;
   m_picksBands = picksBands == VARIANT_TRUE;
   ShapeSeriesBlocks(about);
   m_about = std::move(about);

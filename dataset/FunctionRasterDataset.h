@@ -61,7 +61,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT get_ItemDescription(BSTR* out) override;
   HRESULT OpenVariable(const char16_t* name, IRaster** out) override;
   bool HasCatalog() const override { return m_catalog.HasItems(); }
-  bool MayBeCodes() const override;
+  bool HasFractionsOn(const Grid& grid) const override;
   HRESULT Refresh() override;
   HRESULT RefreshFromFunction() override;
   HRESULT Update() override { return UpdateFromChain(true); }
@@ -221,6 +221,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   ComPtr<IRasterInfo3> m_info;
   std::vector<String> m_bandNames;
   rstPixelType m_computedType = rstUnknown;  // of the function's pixels; unknown for that of each reader
+  bool m_handsOnFractions = false;           // of its input's whole numbers, to readers who take them
   bool m_masksNoData = false;                // the function leaves pixels valid that have the NoData number
   bool m_picksBands = false;                 // the function computes the bands that its reader asks for
   bool m_worksByBlock = false;               // the function computes whole tiles, which are kept

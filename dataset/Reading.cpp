@@ -24,7 +24,8 @@ std::vector<std::int32_t> FunctionRasterDataset::MapBands(const Raster& raster, 
 
 CellOffset FunctionRasterDataset::ShareCells(RasterView& view) const {
   CellOffset offset{0, 0};
-  if (m_about.computesOnAnyGrid) view.grid = CellsOver(m_about.extent, m_about.reference, view.grid, offset);
+  if (m_about.cells == Cells::OfReaderOnAnyMap)
+    view.grid = CellsOver(m_about.extent, m_about.reference, view.grid, offset);
   return offset;
 }
 
@@ -45,13 +46,23 @@ HRESULT FunctionRasterDataset::Compute(IPnt* topLeft, Raster& reader, PixelBlock
 // Numbers must not depend on who reads them, so a function computes in its own type first. Series are left as they are:
 // they have marks of their own for what is missing.
 HRESULT FunctionRasterDataset::ComputeInOwnType(IPnt* topLeft, Raster& reader, PixelBlock& block) {
-  if (m_computedType == rstUnknown || m_computedType == block.Type() || block.SeriesLength() > 1)
+  const bool takesFractions = m_handsOnFractions && IsFloating(block.Type());
+  if (m_computedType == rstUnknown || m_computedType == block.Type() || takesFractions || block.SeriesLength() > 1)
     return Compute(topLeft, reader, block);
   const ComPtr<Raster> own = reader.Copy();
   own->view.pixelType = m_computedType;
   const auto computed = PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), m_computedType);
   RETURN_IF_FAILED(Compute(topLeft, *own, *computed));
   return Convert(*computed, block);
+}
+
+bool FunctionRasterDataset::HasFractionsOn(const Grid& grid) const {
+  if (BasicRasterDataset::HasFractionsOn(grid)) return true;
+  const auto function = m_handsOnFractions ? m_chain.function.Query<BasicFunction>() : nullptr;
+  const auto hasFractions = [&](const BandOf& band) { return band.dataset->HasFractionsOn(grid); };
+  return function && std::ranges::any_of(function->Inputs(), [&](const ComPtr<Raster>& input) {
+           return std::ranges::any_of(input->view.bands, hasFractions);
+         });
 }
 
 HRESULT FunctionRasterDataset::ReadFunction(IPnt* topLeft, Raster& reader, PixelBlock& block) {

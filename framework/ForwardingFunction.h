@@ -16,14 +16,17 @@ class ForwardingFunction : public BasicFunction {
     return Ask(&IRasterFunction::Read, topLeft, output, block);
   }
 
-  rstPixelType ComputedType() const override {
+  rstPixelType AskedType() const override {
     const auto function = m_function.Query<BasicFunction>();
-    return function ? function->ComputedType() : rstUnknown;
+    return function ? function->AskedType() : BasicFunction::AskedType();
   }
-  void ServeAnyType() override {
-    if (const auto function = m_function.Query<BasicFunction>()) function->ServeAnyType();
+  const Promise& Promised() const override {
+    const auto function = m_function.Query<BasicFunction>();
+    return function ? function->Promised() : BasicFunction::Promised();
   }
-  FunctionTiles Tiles() const override { return TilesOf(m_function); }
+  void ServeAnyType(bool serves) override {
+    if (const auto function = m_function.Query<BasicFunction>()) function->ServeAnyType(serves);
+  }
   std::span<const ComPtr<Raster>> Inputs() const override {
     const auto function = m_function.Query<BasicFunction>();
     return function ? function->Inputs() : std::span<const ComPtr<Raster>>();
@@ -31,18 +34,6 @@ class ForwardingFunction : public BasicFunction {
   const std::vector<String>& Warnings() const override {
     const auto function = m_function.Query<BasicFunction>();
     return function ? function->Warnings() : BasicFunction::Warnings();
-  }
-  Overviews InputOverviews() const override {
-    const auto function = m_function.Query<BasicFunction>();
-    return function ? function->InputOverviews() : Overviews();
-  }
-  bool ComputesOnAnyCells() const override {
-    const auto function = m_function.Query<BasicFunction>();
-    return function && function->ComputesOnAnyCells();
-  }
-  bool MayGiveCodes() const override {
-    const auto function = m_function.Query<BasicFunction>();
-    return function && function->MayGiveCodes();
   }
 
   HRESULT RefreshCache() override { return Ask(&IRasterFunction2::RefreshCache); }

@@ -112,7 +112,8 @@ HRESULT RasterFunctionHelper::Describe(Raster& raster) {
   const bool moves = IsRealTransform(transform);
   // Once an input computes on its reader's grid, the functions above it do too. A sensor's image stays in its own
   // pixels.
-  if (first.About().computesOnAnyGrid && !ElevationSettingsOf(transform)) m_computesOnAnyGrid = VARIANT_TRUE;
+  if (first.About().cells == Cells::OfReaderOnAnyMap && !ElevationSettingsOf(transform))
+    m_computesOnAnyGrid = VARIANT_TRUE;
 
   if (moves && !ComputesOnAnyGrid()) {  // the native grid; rasters made over the function apply the transform
     view.grid = first.About().native;

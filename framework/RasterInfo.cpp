@@ -137,7 +137,7 @@ void RasterInfo::TakeStorage(const RasterView& view) {
            other.overviews.size() == about.overviews.size();
   });
   m_computesOnAnyGrid =
-      ToVariantBool(dataset ? about.computesOnAnyGrid : !isUniform && !ElevationSettingsOf(m_transform));
+      ToVariantBool(dataset ? about.cells == Cells::OfReaderOnAnyMap : !isUniform && !ElevationSettingsOf(m_transform));
   if (!isUniform) return;
   m_blockWidth = about.blockWidth;
   m_blockHeight = about.blockHeight;
@@ -153,7 +153,8 @@ void RasterInfo::TakeStorage(const RasterView& view) {
     put_ValuePair(pair);
     return;
   }
-  if (!about.hasMeans && !about.isThematic) m_pyramidResamplingType = rstNearest;  // classes are known by other signs
+  if (about.numbers == NumberKind::Codes && !about.isThematic)
+    m_pyramidResamplingType = rstNearest;  // classes are known by other signs
   m_firstPyramidLevel = 1;
   m_maximumPyramidLevel = static_cast<std::int32_t>(about.overviews.size());
   std::vector<PointPair> cellSizes{{about.native.CellWidth(), about.native.CellHeight()}};

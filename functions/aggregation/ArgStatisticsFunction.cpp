@@ -76,7 +76,7 @@ HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.OpenList(Args::Rasters, m_inputs));
   RETURN_IF_FAILED(binding.ShareGrid(m_inputs, {.sharesSlices = m_keepsSlices}));
   RETURN_IF_FAILED(ChooseInputType(binding));
-  Output output{.bands = 1, .newValues = true, .hasMeans = false};
+  Output output{.numbers = Numbers::Codes, .bands = 1};
   if (!m_keepsSlices) RETURN_IF_FAILED(ChooseSlices(binding, output.slices.emplace()));
   output.pixelType = OutputType();
   return binding.Describe(m_inputs.front(), output);

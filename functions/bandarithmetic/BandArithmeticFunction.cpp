@@ -149,7 +149,7 @@ HRESULT BandArithmeticFunction::Describe(Binding& binding, std::span<const std::
   if (m_index) RETURN_IF_FAILED(Unpack(binding, Formula::OfValues, outputBands, m_input));
   if (type == rstUnknown) type = m_input.PixelType();
   m_constants.single = m_input.PixelType() == rstF32;
-  RETURN_IF_FAILED(binding.Describe(m_input, {.pixelType = type, .bands = outputBands, .newValues = true}));
+  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured, .pixelType = type, .bands = outputBands}));
   RemoveTranspose(binding.info);
   return S_OK;
 }

@@ -27,7 +27,7 @@ class ContinuumRemovalFunction final : public RasterFunction {
     if (const HRESULT result = QueryWavelengths(*m_input.raster, light); Failed(result))
       return binding.Refuse(Args::Raster, result, u"Every band needs a wavelength.");
     m_wavelengths = PlacesOf(light);
-    return binding.Describe(m_input, {.pixelType = rstF32, .newValues = true, .hasMeans = true});
+    return binding.Describe(m_input, {.numbers = Numbers::Measured, .pixelType = rstF32});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

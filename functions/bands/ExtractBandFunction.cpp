@@ -41,7 +41,7 @@ class ExtractBandFunction final : public RasterFunction {
     RETURN_IF_FAILED(ChooseBands(binding, wanted));
     RETURN_IF_FAILED(ReorderRasterBands(binding, wanted));
 
-    RETURN_IF_FAILED(binding.Describe(m_input, {.samePixels = true, .picksBands = true}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true}));
     binding.Withhold(c_name_BandProperties);  // a list in the order of the input's bands
     binding.DefineKeyProperty(u"BAND_COUNT", m_input.BandCount());
     Log("band count = " + std::to_string(m_input.BandCount()));
@@ -140,7 +140,6 @@ constexpr FunctionClass about{
     .help = u"Picks bands of an image, in any order.",
     .make = MakeFunction<ExtractBandFunction>,
     .arguments = IExtractBandFunctionArguments2::iid,
-    .handsOnPixels = true,
 };
 
 const FunctionEntry<about, Args, ExtractBandObject> entry({.clsid = "E35F696D-DC8D-4274-B5A6-7A15FB0CF512"_guid});

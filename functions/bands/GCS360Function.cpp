@@ -67,7 +67,7 @@ class GCS360Function final : public RasterFunction {
     grid.extent.xmin -= beyond;
     grid.extent.xmax += beyond;
     grid.columns += 2 * halfTurn;
-    return binding.Describe(m_input, {.samePixels = true, .grid = grid, .picksBands = true});
+    return binding.Describe(m_input, {.numbers = Numbers::All, .grid = grid, .picksBands = true});
   }
 
   // The columns to the west of the world, in it, and to its east are read one after the other.

@@ -59,7 +59,7 @@ class GSDFunction final : public RasterFunction {
     binding.NameBands({u"dx", u"dy"});
     return binding.Describe(
         image,
-        {.pixelType = Forced(rstF64), .bands = 2, .newValues = true, .hasMeans = true, .computesOnAnyGrid = true});
+        {.numbers = Numbers::Measured, .cells = Cells::OfReaderOnAnyMap, .pixelType = Forced(rstF64), .bands = 2});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

@@ -49,7 +49,7 @@ class GrayscaleFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-    RETURN_IF_FAILED(binding.Describe(m_input, {.bands = 1, .newValues = true}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured, .bands = 1}));
     binding.Withhold(c_name_DataType);
 
     std::vector<double> weights;

@@ -38,7 +38,7 @@ class IdentityFunction final : public RasterFunction {
       view.transform = MakeRectangleTransform(view.grid.extent, place, reference);
       view.grid = {place, view.grid.columns, view.grid.rows, reference};
     }
-    RETURN_IF_FAILED(binding.Describe(m_input, {.samePixels = true, .picksBands = true}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true}));
     auto dimensions = ObjectOf<IMultidimensionalInfo>(Args::MultidimensionalInfo(binding.arguments));
     if (ComPtr<MultidimensionalInfo> ofItems; !dimensions && !m_input.raster->Slices()) {
       if (const HRESULT result = DescribeItems(m_input.raster, ofItems); Failed(result))
@@ -63,7 +63,6 @@ constexpr FunctionClass about{
     .help = u"Passes a raster on as it is: converts formats, windows and slices.",
     .make = MakeFunction<IdentityFunction>,
     .isOffered = false,
-    .handsOnPixels = true,
 };
 
 const FunctionEntry<about, Args, CatalogFunctionObject<IdentityFunction>> entry;

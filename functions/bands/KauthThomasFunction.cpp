@@ -61,7 +61,7 @@ class KauthThomasFunction final : public RasterFunction {
         !(m_cap->pixelType == type || (m_cap->isOfReflectance && isReflectance)))
       return binding.Refuse(Args::Raster, E_SENSOR);
     if (m_cap->isOfReflectance) RETURN_IF_FAILED(Unpack(binding, Formula::OfValues, Components(), m_input));
-    return binding.Describe(m_input, {.pixelType = rstF32, .bands = Components(), .newValues = true, .hasMeans = true});
+    return binding.Describe(m_input, {.numbers = Numbers::Measured, .pixelType = rstF32, .bands = Components()});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

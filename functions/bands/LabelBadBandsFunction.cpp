@@ -70,7 +70,7 @@ class LabelBadBandsFunction final : public RasterFunction {
     }
     if (bad.empty()) return binding.Refuse(Args::Bands, E_NO_BANDS_SELECTED);
     for (const std::int32_t band : bad) binding.DefineBandProperty(band, c_name_IsBadBand, 1);
-    return binding.Describe(m_input, {.samePixels = true, .picksBands = true});
+    return binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }

@@ -46,7 +46,7 @@ class LinearPixelTransformFunction final : public RasterFunction {
     m_outputOffsets.resize(static_cast<std::size_t>(height));
 
     binding.Withhold(c_name_Wavelength);
-    RETURN_IF_FAILED(binding.Describe(m_input, {.pixelType = rstF32, .bands = height, .newValues = true}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured, .pixelType = rstF32, .bands = height}));
     return binding.info->put_NoData(Variant(noData));
   }
 

@@ -82,8 +82,9 @@ class MaskFunction final : public RasterFunction {
     }
     // Single values are looked for in the pixels as the input gives them, whatever resampling the reader prefers.
     const std::int32_t readOptions = hasValues ? usualReadOptions & ~ReadResampling : usualReadOptions;
-    return binding.Describe(m_input,
-                            {.samePixels = m_tests.empty(), .picksBands = m_tests.empty(), .readOptions = readOptions});
+    return binding.Describe(m_input, {.numbers = m_tests.empty() ? Numbers::All : Numbers::Some,
+                                      .picksBands = m_tests.empty(),
+                                      .readOptions = readOptions});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

@@ -91,7 +91,7 @@ HRESULT MosaicByBandIndicesFunction::Bind(Binding& binding) {
                                         {u"Operation", std::int32_t{toviLocalPick}},
                                         {u"ExtentType", std::int32_t{toviExtentUnion}}}},
                                       m_mosaic));
-  return binding.Describe(m_mosaic, {.samePixels = true, .picksBands = true});
+  return binding.Describe(m_mosaic, {.numbers = Numbers::All, .picksBands = true});
 }
 
 // Each raster takes a block of the same size while one is read, so a large one is read in parts.

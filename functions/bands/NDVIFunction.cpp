@@ -110,8 +110,8 @@ class NDVIFunction final : public RasterFunction {
     RETURN_IF_FAILED(Unpack(binding, Formula::OfQuotients, 1, m_input));
     m_isScientific = Args::ScientificOutput(binding.arguments);
     binding.Withhold(std::array{c_name_DataType, c_name_ParentRasterType});
-    return binding.Describe(
-        m_input, {.pixelType = m_isScientific ? rstF32 : rstU8, .bands = 1, .newValues = true, .hasMeans = true});
+    return binding.Describe(m_input,
+                            {.numbers = Numbers::Measured, .pixelType = m_isScientific ? rstF32 : rstU8, .bands = 1});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

@@ -13,7 +13,7 @@ namespace {
 // The dataset, when the raster shows all of it as it is stored; only then can it be given another place.
 const BasicRasterDataset::Description* WholeImage(const Raster& raster) {
   const BasicRasterDataset* dataset = raster.view.Dataset();
-  if (!dataset || dataset->About().computesOnAnyGrid) return nullptr;
+  if (!dataset || dataset->About().cells == Cells::OfReaderOnAnyMap) return nullptr;
   const WKSEnvelope &shown = raster.view.grid.extent, &whole = dataset->About().extent;
   const bool isWhole =
       shown.xmin == whole.xmin && shown.xmax == whole.xmax && shown.ymin == whole.ymin && shown.ymax == whole.ymax;
@@ -124,11 +124,10 @@ HRESULT PansharpeningInputs::Describe(Binding& binding) {
     if (Failed(result)) return binding.Refuse(input->argument, result);
   }
   RETURN_IF_FAILED(binding.ShareSlices({&pan, &colour, &infrared}));
-  RETURN_IF_FAILED(binding.Describe(pan, {.pixelType = colour.PixelType(),
-                                          .bands = colour.BandCount(),
-                                          .newValues = true,
-                                          .hasMeans = colour.raster->view.HasMeans(),
-                                          .computesOnAnyGrid = meetOnMap}));
+  RETURN_IF_FAILED(binding.Describe(pan, {.numbers = Numbers::Measured,
+                                          .cells = meetOnMap ? Cells::OfReaderOnAnyMap : Cells::OfReader,
+                                          .pixelType = colour.PixelType(),
+                                          .bands = colour.BandCount()}));
   binding.PassBandProperties(colour);
   SuggestPyramidLevels(*binding.info, pan.raster->view.grid);
 

@@ -189,7 +189,7 @@ class SubsetBandsFunction final : public RasterFunction {
     RETURN_IF_FAILED(SelectBands(binding, *all.raster, bands));
     const FunctionCall extract{u"ExtractBandFunction", {{u"Raster", all}, {u"BandIDs", MakeLongArray(bands)}}};
     RETURN_IF_FAILED(binding.OpenResult(Args::Raster, extract, m_subset));
-    return binding.Describe(m_subset, {.samePixels = true, .picksBands = true});
+    return binding.Describe(m_subset, {.numbers = Numbers::All, .picksBands = true});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override { return m_subset.Read(request, out); }
@@ -207,7 +207,6 @@ constexpr FunctionClass about{
     .make = MakeFunction<SubsetBandsFunction>,
     .arguments = ISubsetBandsFunctionArguments2::iid,
     .streamVersions = {{12, 1}},
-    .handsOnPixels = true,
 };
 
 const FunctionEntry<about, Args> entry({.clsid = "BEE126DC-10A1-4B08-B3AC-4D72CE37F585"_guid,

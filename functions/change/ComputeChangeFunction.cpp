@@ -133,14 +133,12 @@ HRESULT ComputeChangeFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster2, m_after, options));
   PairBands(m_before, m_after);
   RETURN_IF_FAILED(CheckBands(binding));
-  RETURN_IF_FAILED(binding.ShareGrid({&m_before, &m_after}, {.keepsFractions = !findsClasses}));
+  RETURN_IF_FAILED(binding.ShareGrid({&m_before, &m_after}));
 
   const bool givesCodes = findsClasses || m_method == Method::BandOfLargestChange;
-  RETURN_IF_FAILED(binding.Describe(m_before, {.pixelType = Forced(givesCodes ? rstU16 : rstF32),
-                                               .bands = 1,
-                                               .newValues = true,
-                                               .hasMeans = !givesCodes,
-                                               .readOptions = findsClasses ? ReadGrid : usualReadOptions}));
+  RETURN_IF_FAILED(binding.Describe(m_before, {.numbers = givesCodes ? Numbers::Codes : Numbers::Measured,
+                                               .pixelType = Forced(givesCodes ? rstU16 : rstF32),
+                                               .bands = 1}));
   const ComPtr<IPropertySet> parameters = MakePropertySet();
   parameters->SetProperty(u"Method", Variant(static_cast<std::int32_t>(m_method)));
   binding.DefineKeyProperty(c_name_ComputeChangeParameters, Variant(parameters));
@@ -199,7 +197,7 @@ HRESULT ComputeChangeFunction::Read(const Request& request, PixelBlock& out) con
   ComPtr<PixelBlock> before, after;
   const std::int32_t bands = ComparesAllBands(m_method) ? m_before.BandCount() : 1;
   const auto read = [&](const Input& input, ComPtr<PixelBlock>& block) -> HRESULT {
-    RETURN_IF_FAILED(input.Read(request, out, bands, input.PixelType(), block));
+    RETURN_IF_FAILED(input.Read(request, out, bands, input.TypeWithFractions(request), block));
     return block->Mask(0).AnyValid() ? S_OK : S_FALSE;
   };
   HRESULT result = read(m_before, before);

@@ -127,10 +127,9 @@ HRESULT DetectChangeFunction::DescribeChanges(Binding& binding) {
   CubeInfo output;
   if (const HRESULT result = Aggregate(slices->cube, {.dimension = dimensions.front().name}, output); Failed(result))
     return binding.Refuse(Args::Raster, result);
-  return binding.Describe(m_input, {.pixelType = isNumber ? rstU16 : rstF64,
+  return binding.Describe(m_input, {.numbers = Numbers::Codes,
+                                    .pixelType = isNumber ? rstU16 : rstF64,
                                     .bands = static_cast<std::int32_t>(names.size()),
-                                    .newValues = true,
-                                    .hasMeans = false,
                                     .slices = Make<MultidimensionalInfo>(std::move(output))});
 }
 

@@ -68,10 +68,9 @@ HRESULT GradientFunction::Bind(Binding& binding) {
                 : EqualNoCase(m_dimension, u"Y")  ? Direction::Y
                 : EqualNoCase(m_dimension, u"XY") ? Direction::XY
                                                   : Direction::AlongDimension;
-  Output output{.pixelType = m_input.PixelType() == rstF64 ? rstF64 : rstF32,
-                .bands = m_direction == Direction::XY ? 2 : 1,
-                .newValues = true,
-                .hasMeans = true};
+  Output output{.numbers = Numbers::Measured,
+                .pixelType = m_input.PixelType() == rstF64 ? rstF64 : rstF32,
+                .bands = m_direction == Direction::XY ? 2 : 1};
   RETURN_IF_FAILED(ChooseSlices(binding, output));
   RETURN_IF_FAILED(CheckUnit(binding));
   binding.NameBands({u"Band_1"});
@@ -152,12 +151,13 @@ HRESULT GradientFunction::ReadNeighbours(const Request& request, PixelBlock& out
   const double width = isPerCell ? m_cellWidth : 1, height = isPerCell ? m_cellHeight : 1;
   const Direction direction = m_direction;
   const Border border(direction == Direction::Y ? 0 : 1, direction == Direction::X ? 0 : 1);
-  return MapWindows(FirstBandOf(m_input), request, out, border, Store::TruncateWrap, [=](Cells<double> cells, At at) {
-    const bool isDown = direction == Direction::Y || at.band == 1;
-    const double next = isDown ? cells(0, 1) : cells(1, 0);
-    const double difference = next == next ? next - cells(0, 0) : 0;
-    return (isSingle ? static_cast<float>(difference) : difference) / (isDown ? height : width);
-  });
+  return MapWindows(FirstBandOf(m_input), request, out, border, Store::TruncateWrap,
+                    [=](CellsAround<double> cells, At at) {
+                      const bool isDown = direction == Direction::Y || at.band == 1;
+                      const double next = isDown ? cells(0, 1) : cells(1, 0);
+                      const double difference = next == next ? next - cells(0, 0) : 0;
+                      return (isSingle ? static_cast<float>(difference) : difference) / (isDown ? height : width);
+                    });
 }
 
 // A block shows the first slice that its reader asks for.

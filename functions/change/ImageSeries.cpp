@@ -42,10 +42,9 @@ HRESULT ImageSeries::Describe(Binding& binding, ChangeAnalysis analysis, std::sp
       CubeInfo{.variables = {std::move(models)}, .properties = input.raster->Slices()->cube.properties});
   slices->layout = LayoutSeries;
   const Variant stated = input.raster->view.noData;
-  RETURN_IF_FAILED(binding.Describe(input, {.pixelType = rstF64,
+  RETURN_IF_FAILED(binding.Describe(input, {.numbers = Numbers::Codes,
+                                            .pixelType = rstF64,
                                             .bands = static_cast<std::int32_t>(names.size()),
-                                            .newValues = true,
-                                            .hasMeans = false,
                                             .slices = slices,
                                             .picksBands = true}));
   return binding.info->put_NoData(IsEmpty(stated) ? GetNoDataValue(input.PixelType()) : NoDataElement(stated, 0));

@@ -56,7 +56,7 @@ class ClassifyFunction final : public RasterFunction {
     FillWithNoData(out, m_noData);
     return m_classification->Read(request, out);
   }
-  PointPair TileSize() const { return m_classification->TileSize(); }
+  PointPair OwnTiles() const override { return m_classification->TileSize(); }
 
  private:
   HRESULT OpenRasters(Binding& binding);
@@ -69,16 +69,6 @@ class ClassifyFunction final : public RasterFunction {
   ClassifierDefinition m_definition;
   std::unique_ptr<Classification> m_classification;
   double m_noData = 0;
-};
-
-class ClassifyObject final : public FunctionObject<ClassifyFunction> {
- public:
-  using FunctionObject::FunctionObject;
-
-  FunctionTiles Tiles() const override {
-    const PointPair size = Bound() ? Bound()->TileSize() : PointPair();
-    return size.x > 0 ? FunctionTiles{size, true} : FunctionObject::Tiles();
-  }
 };
 
 HRESULT ClassifyFunction::OpenRasters(Binding& binding) {
@@ -111,8 +101,8 @@ bool ClassifyFunction::HasBandsOfDefinition() const {
 HRESULT ClassifyFunction::DescribeClasses(Binding& binding) {
   const bool fitsBytes = m_definition.classes.size() < 255;
   m_noData = fitsBytes ? 255 : 32767;
-  RETURN_IF_FAILED(binding.Describe(
-      m_rasters.first, {.pixelType = fitsBytes ? rstU8 : rstU16, .bands = 1, .newValues = true, .hasMeans = false}));
+  RETURN_IF_FAILED(binding.Describe(m_rasters.first,
+                                    {.numbers = Numbers::Codes, .pixelType = fitsBytes ? rstU8 : rstU16, .bands = 1}));
   binding.DefineKeyProperty(c_name_DataType, Variant(c_value_Thematic));
   RETURN_IF_FAILED(binding.info->put_NoData(Variant(m_noData)));
   return binding.info->put_AttributeTable(MakeClassTable(m_definition.classes).Query<IUnknown>());
@@ -126,7 +116,7 @@ HRESULT ClassifyFunction::DescribeScores(Binding& binding) {
   m_noData = -9999;
   RETURN_IF_FAILED(binding.Describe(
       m_rasters.first,
-      {.pixelType = rstF32, .bands = static_cast<std::int32_t>(names.size()), .newValues = true, .hasMeans = true}));
+      {.numbers = Numbers::Measured, .pixelType = rstF32, .bands = static_cast<std::int32_t>(names.size())}));
   binding.NameBands(names);
   binding.DefineKeyProperty(c_name_DataType, Variant(c_value_Generic));
   return binding.info->put_NoData(Variant(m_noData));
@@ -178,7 +168,7 @@ constexpr FunctionClass about{
     .withheld = withheld,
 };
 
-const FunctionEntry<about, Args, ClassifyObject> entry({.clsid = "D0062AA2-D4CB-44A5-A46A-A52BF8D89363"_guid});
+const FunctionEntry<about, Args> entry({.clsid = "D0062AA2-D4CB-44A5-A46A-A52BF8D89363"_guid});
 
 }  // namespace
 }  // namespace tovi

@@ -90,7 +90,7 @@ HRESULT PredictUsingRegressionFunction::Bind(Binding& binding) {
   std::size_t likeOutput = 0;
   RETURN_IF_FAILED(MatchInputs(binding, likeOutput));
 
-  Output output{.pixelType = rstF32, .bands = 1, .newValues = true, .hasMeans = true};
+  Output output{.numbers = Numbers::Measured, .pixelType = rstF32, .bands = 1};
   output.grid = m_inputs[likeOutput].raster->view.grid;
   if (const HRESULT result = JoinExtents(m_inputs, *output.grid); Failed(result))
     return binding.Refuse(Args::Rasters, result);

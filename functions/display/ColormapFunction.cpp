@@ -21,9 +21,8 @@ class ColormapFunction final : public RasterFunction {
     RETURN_IF_FAILED(SpreadMeasurements(binding, ColourTable(*colormap)));
 
     const bool hasFractions = m_input.PixelType() >= rstF32 || binding.PixelType() >= rstF32;
-    RETURN_IF_FAILED(binding.Describe(m_input, {.pixelType = hasFractions ? Forced(rstS32) : OutputType(),
-                                                .samePixels = !hasFractions,
-                                                .readOptions = usualReadOptions | ReadPixelType}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = hasFractions ? Numbers::Some : Numbers::All,
+                                                .pixelType = hasFractions ? Forced(rstS32) : OutputType()}));
     return binding.info->put_Colormap(colormap);
   }
 
@@ -34,7 +33,8 @@ class ColormapFunction final : public RasterFunction {
     const BasicRasterDataset::Description& about = m_input.raster->view.bands.front().dataset->About();
     const auto* const arguments = dynamic_cast<const Args*>(&binding.arguments);
     const rstPixelType type = m_input.PixelType();
-    if (type <= rstS8 || !IsReal(type) || (IsInteger(type) && !about.hasMeans) || !arguments) return S_OK;
+    if (type <= rstS8 || !IsReal(type) || (IsInteger(type) && about.numbers == NumberKind::Codes) || !arguments)
+      return S_OK;
     const Variant source = arguments->SourceOf(table);
     if (IsEmpty(source)) return S_OK;
     const std::size_t count = table.colours.size();

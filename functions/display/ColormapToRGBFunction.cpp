@@ -21,7 +21,7 @@ class ColormapToRGBFunction final : public RasterFunction {
     if (m_input.BandCount() != 1) return binding.Refuse(Args::Raster, E_BAND_COUNT);
     m_repeats = Args::UnmappedAsRandomColor(binding.arguments);
     m_table = ColoursOf(m_input);
-    return binding.Describe(m_input, {.pixelType = rstU8, .bands = 3, .newValues = true, .hasMeans = true});
+    return binding.Describe(m_input, {.numbers = Numbers::Measured, .pixelType = rstU8, .bands = 3});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

@@ -75,8 +75,9 @@ class ColorspaceConversionFunction final : public RasterFunction {
         binding.arguments.Get<std::int32_t>(u"Resampling") != 0 && IsRealTransform(m_input.raster->view.transform);
     // Hues lie on a circle: the mean of the reds 1 and 239 would be cyan. The colours made of them have means again.
     const bool makesRGB = m_conversion == toviHSVToRGB;
-    return binding.Describe(
-        m_input, {.pixelType = rstU8, .newValues = true, .hasMeans = makesRGB, .computesOnAnyGrid = resamplesFirst});
+    return binding.Describe(m_input, {.numbers = makesRGB ? Numbers::Measured : Numbers::Codes,
+                                      .cells = resamplesFirst ? Cells::OfReaderOnAnyMap : Cells::OfReader,
+                                      .pixelType = rstU8});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

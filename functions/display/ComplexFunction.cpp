@@ -86,9 +86,10 @@ class ComplexFunction final : public RasterFunction {
     if (type == rstUnknown) return binding.Refuse(Args::Raster, E_NOTIMPL);
 
     const bool isAngle = m_valueType == ValueType::Phase;  // between -3.1 and 3.1 there is no 0
-    RETURN_IF_FAILED(binding.Describe(
-        m_input,
-        {.pixelType = type, .newValues = true, .hasMeans = !isAngle, .picksBands = true, .readOptions = ReadGrid}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = isAngle ? Numbers::Codes : Numbers::Measured,
+                                                .pixelType = type,
+                                                .picksBands = true,
+                                                .readOptions = ReadGrid}));
     if (BasicRasterDataset* dataset = m_input.raster->view.Dataset();
         dataset && RadarUtil::HasRadarProperties(*dataset))
       RadarUtil::SetRadarNoDataValue(binding.info);

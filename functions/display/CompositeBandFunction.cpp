@@ -78,7 +78,7 @@ HRESULT CompositeBandFunction::Bind(Binding& binding) {
   binding.PassKeyProperties(m_inputs.front());
   const bool haveOneGrid = std::ranges::all_of(ownGrids, [&](const Grid& own) { return own.HasCellsOf(grid); });
   Input stacked = Stacked();
-  return binding.Describe(stacked, {.samePixels = haveOneGrid, .picksBands = true});
+  return binding.Describe(stacked, {.numbers = haveOneGrid ? Numbers::All : Numbers::Some, .picksBands = true});
 }
 
 // All bands in one view. It only describes the output: each input is read through its own transform and filter.
@@ -140,7 +140,6 @@ constexpr FunctionClass about{
     .make = MakeFunction<CompositeBandFunction>,
     .takesRaster = true,
     .withheld = withheld,
-    .handsOnPixels = true,
 };
 
 const FunctionEntry<about, Args> entry({.clsid = "93FEFAAF-60F4-4AFD-9834-8ED682C67B6B"_guid, .documentVersion = 10});

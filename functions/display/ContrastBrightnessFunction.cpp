@@ -34,7 +34,7 @@ class ContrastBrightnessFunction final : public RasterFunction {
     for (std::size_t grey = 0; grey < m_greys.size(); ++grey)
       m_greys[grey] =
           StoreValue<std::uint8_t>(Transfer(static_cast<double>(grey), contrast, brightness), Store::RoundClamp);
-    return binding.Describe(m_input, {.newValues = true});
+    return binding.Describe(m_input, {.numbers = Numbers::Measured});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

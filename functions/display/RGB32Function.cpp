@@ -28,7 +28,7 @@ class RGB32Function final : public RasterFunction {
     if (bands == 1) m_table = ColoursOf(m_input);
     // The mean of two packed colours is no colour between them. So the input is resampled, and packed afterwards.
     RETURN_IF_FAILED(binding.Describe(
-        m_input, {.pixelType = rstU32, .bands = 1, .newValues = true, .hasMeans = false, .computesOnAnyGrid = true}));
+        m_input, {.numbers = Numbers::Codes, .cells = Cells::OfReaderOnAnyMap, .pixelType = rstU32, .bands = 1}));
     return binding.info->put_AttachedObject(Create<IValueResampler>(CLSID_PackedColorResampler));
   }
 

@@ -79,10 +79,9 @@ HRESULT RemapFunction::Bind(Binding& binding) {
   // Shapes lie on the map, so an image that a transform puts there is remapped there.
   const bool needsMap = (hasFeatures || m_hasGeometries) && IsRealTransform(m_input.raster->view.transform);
   std::erase_if(outputs, [](double output) { return std::isnan(output); });
-  RETURN_IF_FAILED(binding.Describe(m_input, {.pixelType = ChooseType(outputs),
-                                              .newValues = true,
-                                              .doubtful = DoubtfulNumbers::Codes,
-                                              .computesOnAnyGrid = needsMap,
+  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Given,
+                                              .cells = needsMap ? Cells::OfReaderOnAnyMap : Cells::OfReader,
+                                              .pixelType = ChooseType(outputs),
                                               .picksBands = true}));
   if (!allowsUnmatched && !outputs.empty() && !m_hasGeometries)
     PutMinimumMaximum(binding.info, std::ranges::min(outputs), std::ranges::max(outputs));

@@ -25,9 +25,10 @@ class StatisticsFunction final : public RasterFunction {
     if (m_filter.rows < 1 || m_filter.rows > largestFocalSide) return binding.Refuse(Args::Rows, E_INVALIDARG);
 
     const bool keepsClasses = statistic == toviFocalMajority || statistic == toviFocalMinority;
-    Output output{.newValues = statistic == toviFocalStandardDeviation, .picksBands = true};
-    if (!keepsClasses) output.hasMeans = true;
-    RETURN_IF_FAILED(binding.Describe(m_input, output));
+    const Numbers numbers = statistic == toviFocalStandardDeviation ? Numbers::Measured
+                            : keepsClasses                          ? Numbers::Some
+                                                                    : Numbers::Mixed;
+    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = numbers, .picksBands = true}));
     if (statistic == toviFocalMean) WarnOfRoundedMeans(binding);
     const Grid& grid = m_input.raster->view.grid;
     if (m_filter.fillsOnly) m_edge.emplace(MakeEnvelope(grid.extent, grid.reference), toviClippingOutside);

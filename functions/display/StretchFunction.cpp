@@ -134,8 +134,8 @@ class StretchObject final : public RememberingObject<StretchFunction, Holders> {
 HRESULT StretchFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
   TakeSettings(binding);
-  RETURN_IF_FAILED(
-      binding.Describe(m_input, {.samePixels = true, .doubtful = DoubtfulNumbers::Measurements, .picksBands = true}));
+  const Numbers numbers = ChangesPixels() ? Numbers::Measured : Numbers::All;
+  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = numbers, .picksBands = true}));
   if (m_type != toviStretchNone || m_usesGamma) RETURN_IF_FAILED(GatherSummaries(binding));
   if (ChangesPixels()) RETURN_IF_FAILED(PrepareOutput(binding));
   return S_OK;
@@ -236,8 +236,7 @@ HRESULT StretchFunction::TakeLoadedEstimate(const Binding& binding) {
 void StretchFunction::DescribeValues(Binding& binding) const {
   const rstPixelType input = m_input.PixelType(), asked = binding.PixelType();
   if (m_type != toviStretchNone) binding.info->put_PixelType(TypeHolding(m_output, input));
-  RemoveColormapStatsHistograms(binding.info);
-  binding.WithholdMeaning();
+  binding.info->put_NoData(m_input.raster->view.noData);
   binding.DefineShades(m_output);
   const Summaries known = WithGiven(m_stored);
   if (m_adaptsToBlocks || m_hasSlices || NeedsSample(m_stored) || !std::ranges::all_of(known, HasHistogram))

@@ -60,8 +60,7 @@ class ThresholdObject final : public RememberingObject<ThresholdFunction, Thresh
 
 HRESULT ThresholdFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-  RETURN_IF_FAILED(
-      binding.Describe(m_input, {.pixelType = rstU8, .newValues = true, .hasMeans = false, .picksBands = true}));
+  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Codes, .pixelType = rstU8, .picksBands = true}));
   PutMinimumMaximum(binding.info, 0, 1);
   binding.DefineShades({0, 1});
   m_type = Args::ThresholdType(binding.arguments);

@@ -129,13 +129,14 @@ HRESULT PythonAdapterFunction::DescribeOutput(Binding& binding, IPropertySet* ar
   if (saysWhatIsUntrue)
     binding.Owner<PythonAdapterObject>().put_InvalidDatasetProperties(
         m_configuration.Get(c_name_PAF_InvalidateProperties, std::int32_t{0}));
-  Output output{.pixelType = Only(rstUnknown),  // the one that the class states
-                .newValues = m_updatesPixels && !saysWhatIsUntrue,
-                .doubtful = m_configuration.Has(c_name_PAF_ResamplingType) ? DoubtfulNumbers::Measurements
-                                                                           : DoubtfulNumbers::AsReader,
-                .computesOnAnyGrid = m_configuration.Get(c_name_PAF_Resampling, !m_isInImageSpace),
+  const bool takesAnyMap = m_configuration.Get(c_name_PAF_Resampling, !m_isInImageSpace);
+  Output output{.numbers = !m_updatesPixels || saysWhatIsUntrue             ? Numbers::Some
+                           : m_configuration.Has(c_name_PAF_ResamplingType) ? Numbers::Measured
+                                                                            : Numbers::Derived,
+                .cells = takesAnyMap ? Cells::OfReaderOnAnyMap : Cells::OfReader,
+                .pixelType = Only(rstUnknown),  // the one that the class states
                 .picksBands = m_picksBands};
-  if (m_configuration.Has(c_name_PAF_Resampling) && !output.computesOnAnyGrid)
+  if (m_configuration.Has(c_name_PAF_Resampling) && !takesAnyMap)
     binding.Owner<PythonAdapterObject>().put_Resampling(VARIANT_FALSE);
   // Inputs keep their own pixel types and NoData, as numpy would see them, unless the class wants those of the output.
   if (m_configuration.Has(c_name_PAF_InheritProperties))
@@ -214,7 +215,8 @@ HRESULT PythonAdapterFunction::BindPlaceholder(Binding& binding, const String& p
                                                   {u"MaxColor", light},
                                                   {u"Method", checkerboard}}},
                                       m_placeholder));
-  RETURN_IF_FAILED(binding.Describe(m_placeholder, {.computesOnAnyGrid = true, .picksBands = true}));
+  RETURN_IF_FAILED(binding.Describe(m_placeholder,
+                                    {.numbers = Numbers::Some, .cells = Cells::OfReaderOnAnyMap, .picksBands = true}));
   DefineKnownProperties(binding);
   constexpr std::int32_t logCode = 80020;
   ChainError(E_MISSING_RASTER, m_name, {}, FormatString(u"Missing raster: [%s]", path));

@@ -73,7 +73,7 @@ HRESULT RasterCacheFunction::Bind(Binding& binding) {
   if (!IsOff(m_name) && m_folder.empty()) return binding.Refuse(Args::CacheLocation, E_INVALIDARG);
   if (const HRESULT result = SelectCache(m_name, nullptr, cache); Failed(result))
     return binding.Refuse(Args::CacheName, result);
-  return binding.Describe(m_input, {.samePixels = true, .computesOnAnyGrid = true});
+  return binding.Describe(m_input, {.numbers = Numbers::All, .cells = Cells::OfReaderOnAnyMap});
 }
 
 HRESULT RasterCacheFunction::SelectCache(TextView name, ISpatialReference* reference, ComPtr<TileCache>& out,
@@ -100,7 +100,8 @@ HRESULT RasterCacheFunction::Read(const Request& request, PixelBlock& out) const
   const bool isUsual = out.Bands() == m_input.BandCount() && out.SeriesLength() == 1 &&
                        reader.resampling == m_input.raster->view.resampling;
   const BasicRasterDataset* const dataset = m_input.raster->view.Dataset();
-  const bool sparesCodes = reader.sparesCodes && !reader.takesMeasurements && dataset && dataset->MayBeCodes();
+  const bool sparesCodes =
+      reader.sparesCodes && !reader.takesMeasurements && dataset && dataset->About().numbers == NumberKind::Unknown;
   ComPtr<TileCache> cache;
   TilePlace place{};
   if (isUsual) RETURN_IF_FAILED(SelectCache(NameInUse(), request.grid.reference, cache, sparesCodes));

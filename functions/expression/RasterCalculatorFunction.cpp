@@ -150,10 +150,11 @@ HRESULT RasterCalculatorFunction::Buffer(Variant& raster) {
 // A quotient of whole numbers has a fraction for the rest of the expression, though none as a result.
 void KeepFractions(IRasterFunctionTemplate* algebra) {
   const auto keep = [](IUnknown* object) {
-    if (const auto function = Query<BasicFunction>(object)) function->ServeAnyType();
+    if (const auto function = Query<BasicFunction>(object)) function->ServeAnyType(true);
     return S_OK;
   };
   ForeachDatasetName(Query<IUnknown>(algebra), {.operate = keep});
+  Query<BasicFunction>(algebra)->ServeAnyType(false);  // the last step's numbers are the result
 }
 
 // Looks in the bound chain of an expression for quotients of whole numbers that lose their fractions.
@@ -207,6 +208,7 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
   KeepFractions(algebra);
   m_caches.TagCacheNodes(algebra);
   const auto function = algebra.Query<IRasterFunction>();
+  function->put_PixelType(binding.AskedType());
   std::set<String> repeated;
   ReadVariableNames(*function, repeated);
 
@@ -236,7 +238,7 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
     RETURN_IF_FAILED(binding.ShareSlices(sharing));
     m_result = sharing.back();
   }
-  return binding.Describe(m_result, {.samePixels = true, .picksBands = true});
+  return binding.Describe(m_result, {.numbers = Numbers::All, .picksBands = true});
 }
 
 class RasterCalculatorObject final : public FunctionObject<RasterCalculatorFunction> {
@@ -268,7 +270,6 @@ constexpr FunctionClass about{
     .documentVersion = 7,
     .streamVersions = {{6, 1}},
     .isOffered = false,
-    .gainsByWiderTypes = true,
 };
 
 const FunctionEntry<about, Args, RasterCalculatorObject> entry({.clsid = "B4C4D214-7B0A-4BDC-891D-6CA2E68BD9EC"_guid});

@@ -55,7 +55,9 @@ class DownsampleFunction final : public RasterFunction {
     m_startFactor =
         hasMeans ? Args::StartBlurAtScaleFactor(binding.arguments) : std::numeric_limits<double>::infinity();
     m_stopFactor = Args::StopBlurAllAtScaleFactor(binding.arguments);
-    return binding.Describe(m_input, {.computesOnAnyGrid = true, .readOptions = ReadGrid});
+    return binding.Describe(m_input, {.numbers = hasMeans ? Numbers::Mixed : Numbers::Some,
+                                      .cells = Cells::OfReaderOnAnyMap,
+                                      .readOptions = ReadGrid});
   }
 
   // Squares belong to the reader's grid, so that a pixel is the same in every block.

@@ -16,8 +16,8 @@ class FootprintFunction final : public RasterFunction {
     const std::vector<double> ends = Args::IncludedRanges(binding.arguments);
     for (std::size_t i = 0; i + 1 < ends.size(); i += 2) m_ranges.push_back({ends[i], ends[i + 1]});
     binding.PassKeyProperties(Input());
-    RETURN_IF_FAILED(
-        binding.Describe(m_input, {.pixelType = Only(rstU8), .bands = 1, .newValues = true, .readOptions = ReadGrid}));
+    RETURN_IF_FAILED(binding.Describe(
+        m_input, {.numbers = Numbers::Codes, .pixelType = Only(rstU8), .bands = 1, .readOptions = ReadGrid}));
     Variant noData(0);
     RETURN_IF_FAILED(noData.ChangeType(VT_UI1));
     return binding.info->put_NoData(noData);

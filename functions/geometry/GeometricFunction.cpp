@@ -193,12 +193,11 @@ HRESULT GeometricFunction::Bind(Binding& binding) {
 
   m_mapsCoordinates = Args::asxy(arguments);
   if (m_mapsCoordinates)
-    return binding.Describe(m_input, {.pixelType = Forced(rstF64),
+    return binding.Describe(m_input, {.numbers = Numbers::Measured,
+                                      .cells = Cells::OfReaderOnAnyMap,
+                                      .pixelType = Forced(rstF64),
                                       .bands = 2,
-                                      .newValues = true,
-                                      .hasMeans = true,
-                                      .grid = grid,
-                                      .computesOnAnyGrid = true});
+                                      .grid = grid});
 
   // Functions above work best on the sensor's own pixels, which are then resampled once. Cells that were asked for
   // exist only on the map.
@@ -206,11 +205,10 @@ HRESULT GeometricFunction::Bind(Binding& binding) {
       binding.AskedResampling().value_or(m_input.ComputesOnAnyGrid() && !ElevationSettingsOf(m_transform));
   const bool hasCells = Args::XCellsize(arguments) >= 0 && Args::YCellsize(arguments) >= 0;
   m_keepsPixels = IsRealTransform(m_transform) && !rectifies && !hasCells && !Args::Extent.IsGiven(arguments);
-  return binding.Describe(m_input, {.samePixels = m_keepsPixels,
+  return binding.Describe(m_input, {.numbers = m_keepsPixels ? Numbers::All : Numbers::Some,
+                                    .cells = rectifies ? Cells::OfReaderOnAnyMap : Cells::OfReader,
                                     .grid = m_keepsPixels ? std::nullopt : std::optional(grid),
-                                    .computesOnAnyGrid = rectifies,
-                                    .picksBands = true,
-                                    .readOptions = usualReadOptions | ReadPixelType});
+                                    .picksBands = true});
 }
 
 HRESULT GeometricFunction::ReadCoordinates(const Request& request, PixelBlock& out) const {

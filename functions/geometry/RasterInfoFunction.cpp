@@ -148,7 +148,7 @@ HRESULT RasterInfoFunction::BindInput(Binding& binding, const ComPtr<Raster>& ra
   if (const HRESULT result = owner.Remember(raster); Failed(result)) return binding.Refuse(Args::Raster, result);
   RETURN_IF_FAILED(binding.Open(Args::Raster, Variant(static_cast<IRaster*>(raster)), m_input));
   if (m_input.BandCount() == 0) return binding.Refuse(Args::Raster, E_FAIL);
-  if (!m_stated) return binding.Describe(m_input, {.samePixels = true, .picksBands = true});
+  if (!m_stated) return binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true});
 
   RasterView& view = m_input.raster->view;
   if (const HRESULT result = m_stated->ApplyTo(view, m_overwrites); Failed(result))
@@ -157,9 +157,11 @@ HRESULT RasterInfoFunction::BindInput(Binding& binding, const ComPtr<Raster>& ra
   // An image keeps its own pixels and passes its transform on, unless other cells are stated: those exist only on the
   // map. So does a raster that is merely shifted or scaled.
   const bool keepsPixels = HasUsualCells(view) && !view.transform.Query<IUprightTransform>();
-  if (keepsPixels) return binding.Describe(m_input, {.samePixels = true, .picksBands = true});
-  return binding.Describe(m_input,
-                          {.grid = view.grid, .computesOnAnyGrid = m_input.ComputesOnAnyGrid(), .picksBands = true});
+  if (keepsPixels) return binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true});
+  return binding.Describe(m_input, {.numbers = Numbers::Some,
+                                    .cells = m_input.ComputesOnAnyGrid() ? Cells::OfReaderOnAnyMap : Cells::OfReader,
+                                    .grid = view.grid,
+                                    .picksBands = true});
 }
 
 HRESULT RasterInfoFunction::BindPlaceholder(Binding& binding, IRasterInfo3* given) {
@@ -188,8 +190,10 @@ HRESULT RasterInfoFunction::BindPlaceholder(Binding& binding, IRasterInfo3* give
   m_input.raster->view.noData = properties.noData;
   VARIANT_BOOL onAnyGrid = VARIANT_FALSE;
   info->get_ComputesOnAnyGrid(&onAnyGrid);
-  RETURN_IF_FAILED(binding.Describe(
-      m_input, {.grid = m_input.raster->view.grid, .computesOnAnyGrid = onAnyGrid != 0, .picksBands = true}));
+  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Some,
+                                              .cells = onAnyGrid ? Cells::OfReaderOnAnyMap : Cells::OfReader,
+                                              .grid = m_input.raster->view.grid,
+                                              .picksBands = true}));
   CopyStorage(*info, *binding.info);
   if (!m_opensLate) binding.Refuse(Args::Raster, E_MISSING_RASTER, m_source.ReportMissing());
   return S_OK;

@@ -118,9 +118,10 @@ HRESULT RasterizeFeatureClassFunction::DescribeByInfo(Binding& binding, const ch
   double number = 0;
   const PixelRange range = QueryMinMax(type);
   const bool keepsNoData = NoDataOfBand(noData, 0, number) && number >= range.low && number <= range.high;
-  const HRESULT result = binding.Describe(
-      &like, bounds, {.pixelType = Forced(type), .bands = 1, .newValues = !keepsNoData, .hasMeans = false});
-  return Failed(result) ? binding.Refuse(argument, result) : S_OK;
+  const HRESULT result =
+      binding.Describe(&like, bounds, {.numbers = Numbers::Codes, .pixelType = Forced(type), .bands = 1});
+  if (Failed(result)) return binding.Refuse(argument, result);
+  return keepsNoData ? binding.info->put_NoData(noData) : S_OK;
 }
 
 // The number that is NoData among the raster's values may well be a feature's.
@@ -128,7 +129,7 @@ HRESULT RasterizeFeatureClassFunction::DescribeByRaster(Binding& binding) const 
   constexpr std::int32_t noBand[] = {-1};
   Input pattern;
   RETURN_IF_FAILED(binding.Open(Args::Raster, pattern));
-  Output output{.pixelType = Forced(rstS32), .bands = 1, .newValues = true, .hasMeans = false};
+  Output output{.numbers = Numbers::Codes, .cells = Cells::Own, .pixelType = Forced(rstS32), .bands = 1};
   const RasterView& view = pattern.raster->view;
   if (IsRealTransform(view.transform)) output.grid = view.grid;  // features lie on the map, not on a turned image
   RETURN_IF_FAILED(binding.Describe(pattern, output));
@@ -147,7 +148,6 @@ HRESULT RasterizeFeatureClassFunction::Bind(Binding& binding) {
   if (!like && !hasRaster && Args::RasterInfo.IsGiven(binding.arguments))
     return binding.Refuse(Args::RasterInfo, E_INVALIDARG);
   RETURN_IF_FAILED(like ? DescribeByInfo(binding, cells, *like) : DescribeByRaster(binding));
-  binding.info->put_ComputesOnAnyGrid(VARIANT_FALSE);
   RasterShape shape;
   ComPtr<IEnvelope> bounds;
   if (!IsValidSpatialReference(m_reference) && ShapeOf(Variant(binding.info), shape) &&

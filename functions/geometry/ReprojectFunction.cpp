@@ -137,12 +137,11 @@ HRESULT ReprojectFunction::Bind(Binding& binding) {
   if (isUnplaced && m_input.BandCount() > 0) PutTransform(view, MakeIdentityTransform(m_target));
   view.grid = grid;
   ProjectCellSizeProperties(binding);
-  RETURN_IF_FAILED(binding.Describe(
-      m_input,
-      {.grid = grid,
-       .computesOnAnyGrid = m_convertsHeights || binding.AskedResampling().value_or(m_input.ComputesOnAnyGrid()),
-       .picksBands = true,
-       .readOptions = m_convertsHeights ? usualReadOptions : usualReadOptions | ReadPixelType}));
+  const bool takesAnyMap = m_convertsHeights || binding.AskedResampling().value_or(m_input.ComputesOnAnyGrid());
+  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = m_convertsHeights ? Numbers::Mixed : Numbers::Some,
+                                              .cells = takesAnyMap ? Cells::OfReaderOnAnyMap : Cells::OfReader,
+                                              .grid = grid,
+                                              .picksBands = true}));
   // Heights are cut to whole numbers once, at the end.
   if (m_convertsHeights && HoldsHeights(m_input.PixelType())) m_input.raster->view.pixelType = rstF64;
   return S_OK;
@@ -189,7 +188,6 @@ constexpr FunctionClass about{
     .make = MakeFunction<ReprojectFunction>,
     .arguments = IReprojectFunctionArguments::iid,
     .documentVersion = 5,
-    .handsOnPixels = true,
 };
 
 const FunctionEntry<about, Args> entry({.clsid = "453FBF56-CA41-410D-92CF-FB727CFDC1D1"_guid,

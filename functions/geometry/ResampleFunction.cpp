@@ -70,13 +70,11 @@ HRESULT ResampleFunction::Bind(Binding& binding) {
   const bool isFiner = m_inputCell.x > outputCell.x || m_inputCell.y > outputCell.y;
   const auto method = static_cast<rstResamplingTypes>(m_method);
   const bool takesMeans = method != rstNearest && !ChoosesCell(method);
-  RETURN_IF_FAILED(
-      binding.Describe(m_input, {.doubtful = takesMeans ? DoubtfulNumbers::Measurements : DoubtfulNumbers::Codes,
-                                 .grid = grid,
-                                 .computesOnAnyGrid = isFiner,
-                                 .needsOwnCells = true,
-                                 .picksBands = m_method != aggregateVectorAverage,
-                                 .readOptions = ReadPixelType | ReadGrid}));
+  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = takesMeans ? Numbers::Mixed : Numbers::Some,
+                                              .cells = isFiner ? Cells::OfReaderOnAnyMap : Cells::Own,
+                                              .grid = grid,
+                                              .picksBands = m_method != aggregateVectorAverage,
+                                              .readOptions = ReadPixelType | ReadGrid}));
   binding.info->put_FirstPyramidLevel(1);
   binding.info->put_MaximumPyramidLevel(0);
   return binding.info->put_LODInfos(nullptr);

@@ -180,7 +180,7 @@ HRESULT InterpolateIrregularDataFunction::Describe(Binding& binding) {
   if (m_isAroundPoints) RETURN_IF_FAILED(m_source.FindBounds(bounds));
   if (!bounds) bounds = MakeEnvelope({}, m_source.reference);
   if (const HRESULT result =
-          binding.Describe(like, bounds, {.pixelType = rstF64, .bands = 1, .newValues = true, .hasMeans = true});
+          binding.Describe(like, bounds, {.numbers = Numbers::Measured, .pixelType = rstF64, .bands = 1});
       Failed(result))
     return binding.Refuse(Args::RasterInfo, result);
 

@@ -102,7 +102,7 @@ HRESULT OptimalInterpolateFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(OpenBackgroundVariance(binding));
   RETURN_IF_FAILED(m_source.Open(binding, Args::PointFeatureClass, Args::ValueField(arguments)));
   RETURN_IF_FAILED(FindVarianceField(binding));
-  RETURN_IF_FAILED(binding.Describe(m_background, {.bands = 1, .hasMeans = true}));
+  RETURN_IF_FAILED(binding.Describe(m_background, {.bands = 1}));
 
   const double length = Args::BackgroundCorrelationLength(arguments);
   const Grid& grid = m_background.raster->view.grid;

@@ -57,8 +57,7 @@ HRESULT QuadraticInterpolateFunction::Describe(Binding& binding) {
       return binding.Refuse(Args::RasterInfo, result);
   if (like) like->get_Extent(&extent);
   if (CoordsOf(extent).IsEmpty()) RETURN_IF_FAILED(m_source.FindBounds(bounds));
-  if (const HRESULT result =
-          binding.Describe(like, bounds, {.pixelType = rstF64, .bands = quadraticBands, .hasMeans = true});
+  if (const HRESULT result = binding.Describe(like, bounds, {.pixelType = rstF64, .bands = quadraticBands});
       Failed(result))
     return binding.Refuse(Args::RasterInfo, result);
 

@@ -12,12 +12,12 @@ class ApplyMaskFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-    RETURN_IF_FAILED(binding.Open(Args::MaskRaster, m_mask, {.resampling = rstNearest}));  // 0 or 1
-    m_mask.UseOwnSettings({.options = ReadGrid});  // its first band counts for all
+    RETURN_IF_FAILED(binding.Open(Args::MaskRaster, m_mask, {.isMask = true}));
     RETURN_IF_FAILED(binding.ShareGrid({&m_input, &m_mask}));
     for (const Input* input : {&m_input, &m_mask})
       if (!IsReal(input->PixelType())) return binding.Refuse(input->argument, E_NOTIMPL);
-    RETURN_IF_FAILED(binding.Describe(m_input, {.pixelType = Remembered(m_input.PixelType()), .picksBands = true}));
+    RETURN_IF_FAILED(binding.Describe(
+        m_input, {.numbers = Numbers::Some, .pixelType = Remembered(m_input.PixelType()), .picksBands = true}));
     m_range = QueryMinMax(binding.PixelType());
     return S_OK;
   }
@@ -41,7 +41,6 @@ constexpr FunctionClass about{
     .help = u"Masks a raster: drops its pixels where a second one is 0 or NoData.",
     .make = MakeFunction<ApplyMaskFunction>,
     .arguments = IApplyMaskFunctionArguments::iid,
-    .handsOnPixels = true,
 };
 
 const FunctionEntry<about, Args> entry({.clsid = "D936EFE8-5491-4D0A-A431-B24047877AAB"_guid});

@@ -45,7 +45,7 @@ bool HidesFractions(const Raster& step, std::set<const BasicRasterDataset*>& see
     return false;
   while (const auto chain = parts.function.Query<IRasterFunctionTemplate>()) chain->get_Function(&parts.function);
   const auto function = parts.function.Query<BasicFunction>();
-  if (!function || function->ComputedType() != rstUnknown) return false;
+  if (!function || function->Promised().pixelType != rstUnknown) return false;
   if (const auto arithmetic = Query<IArithmeticFunctionArguments>(function->Arguments())) {
     toviRasterArithmeticOperation operation = toviArithmeticSum;
     arithmetic->get_Operation(&operation);
@@ -99,10 +99,8 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
 
   // A number knows nothing of the image that it is combined with.
   Input& described = IsConstant(binding.arguments.Value(Args::Raster)) ? m_second : m_first;
-  RETURN_IF_FAILED(binding.Describe(described, {.pixelType = Remembered(m_workType),
-                                                .newValues = true,
-                                                .doubtful = DoubtfulNumbers::AsReader,
-                                                .picksBands = true}));
+  RETURN_IF_FAILED(binding.Describe(
+      described, {.numbers = Numbers::Derived, .pixelType = Remembered(m_workType), .picksBands = true}));
   m_range = QueryMinMax(binding.PixelType());
   std::set<const BasicRasterDataset*> seen;
   const bool asksForFractions = IsFloating(binding.PixelType());  // which resampling gives
@@ -157,7 +155,6 @@ constexpr FunctionClass about{
     .help = u"Adds, subtracts, multiplies or divides rasters and numbers.",
     .make = MakeFunction<ArithmeticFunction>,
     .arguments = IArithmeticFunctionArguments::iid,
-    .gainsByWiderTypes = true,
 };
 
 const FunctionEntry<about, Args> entry({.clsid = "073C8688-949B-4483-9F34-8289ED1D1072"_guid});

@@ -61,10 +61,8 @@ class ClipFunction final : public RasterFunction {
 };
 
 HRESULT ClipFunction::OpenClippingRaster(const Binding& binding) {
-  // A pixel belongs to the cell that its centre lies in.
-  RETURN_IF_FAILED(binding.Open(Args::ClippingRaster, m_clipping,
-                                {.isOptional = true, .onlyFirstBand = true, .resampling = rstNearest}));
-  m_clipping.UseOwnSettings({.options = ReadGrid});
+  RETURN_IF_FAILED(
+      binding.Open(Args::ClippingRaster, m_clipping, {.isOptional = true, .onlyFirstBand = true, .isMask = true}));
   return m_clipping.raster && m_clipping.BandCount() == 0 ? binding.Refuse(m_clipping.argument, E_BAND_COUNT) : S_OK;
 }
 
@@ -119,8 +117,10 @@ HRESULT ClipFunction::Bind(Binding& binding) {
       WarnOfUnplacedShapes(binding, Args::ClippingGeometry, box, m_input.raster->view.grid);
   }
 
-  RETURN_IF_FAILED(binding.Describe(
-      m_input, {.samePixels = Args::KeepStatistics(binding.arguments), .computesOnAnyGrid = true, .picksBands = true}));
+  RETURN_IF_FAILED(
+      binding.Describe(m_input, {.numbers = Args::KeepStatistics(binding.arguments) ? Numbers::All : Numbers::Some,
+                                 .cells = Cells::OfReaderOnAnyMap,
+                                 .picksBands = true}));
   const ComPtr<ISpatialReference> reference = m_input.raster->view.grid.reference;
   ComPtr<IEnvelope> asked;
   typed->get_Extent(&asked);
@@ -189,7 +189,6 @@ constexpr FunctionClass about{
     .make = MakeFunction<ClipFunction>,
     .arguments = IClipFunctionArguments2::iid,
     .withheld = withheld,
-    .handsOnPixels = true,
 };
 
 const FunctionEntry<about, Args> entry({.clsid = "F72BE5E4-FA3F-4626-95CF-4A78102F5F6E"_guid});

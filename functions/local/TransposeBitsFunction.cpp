@@ -56,8 +56,7 @@ HRESULT TransposeBitsFunction::Bind(Binding& binding) {
     return binding.Refuse(nullptr, E_NOTIMPL, u"Only whole numbers have bits.");
   }
   RETURN_IF_FAILED(binding.Describe(
-      m_input,
-      {.pixelType = Remembered(m_input.PixelType()), .newValues = true, .hasMeans = false, .picksBands = true}));
+      m_input, {.numbers = Numbers::Codes, .pixelType = Remembered(m_input.PixelType()), .picksBands = true}));
   if (binding.Typed<ITransposeBitsFunctionArguments>()) {
     RETURN_IF_FAILED(BindFill(binding));
     RETURN_IF_FAILED(BindMoves(binding));

@@ -13,7 +13,7 @@ constexpr double rounding = 0.6;            // two fifths of a cell make another
 constexpr std::int32_t mostRadius = 46340;  // whose square fits 32 bits
 
 // A pixel where the foreground has none, from the foreground around it and the background behind it; NaN for neither.
-double Fill(const Cells<double>& foreground, std::int32_t radius, double background) {
+double Fill(const CellsAround<double>& foreground, std::int32_t radius, double background) {
   double values = 0, weights = 0;
   std::int32_t nearest = radius * radius;  // corners of the square are further off, but count as at its edge
   for (std::int32_t dy = -radius; dy <= radius; ++dy)
@@ -75,7 +75,8 @@ HRESULT BlendFunction::Bind(Binding& binding) {
   // Both deliver pixels of one type.
   if (m_background.raster) m_background.raster->view.pixelType = m_foreground.PixelType();
   m_mixes = m_foreground.raster->view.HasMeans();
-  RETURN_IF_FAILED(binding.Describe(m_foreground, {.grid = grid, .readOptions = ReadGrid}));
+  RETURN_IF_FAILED(binding.Describe(
+      m_foreground, {.numbers = m_mixes ? Numbers::Mixed : Numbers::Some, .grid = grid, .readOptions = ReadGrid}));
   binding.KeepCommonMeaning({{&m_foreground, &m_background}});
   const bool hasOtherNumbers = m_background.raster && m_background.raster->view.HasMeans();
   return hasOtherNumbers ? binding.info->put_Colormap(nullptr) : S_OK;
@@ -102,7 +103,7 @@ HRESULT BlendFunction::Read(const Request& request, PixelBlock& out) const {
     if (background) LoadPixelsOrNaN(*background, at.band, pixel, 1, &value);
     return value;
   };
-  const auto blend = [&](const Cells<double>& foreground, At at) {
+  const auto blend = [&](const CellsAround<double>& foreground, At at) {
     if (at.column < firstColumn || at.column > lastColumn || at.row < firstRow || at.row > lastRow)
       return ValidIf(false, 0.0);
     double value = foreground(0, 0);

@@ -190,10 +190,10 @@ HRESULT MergeRastersFunction::Describe(Binding& binding, std::span<const Input> 
   if (Failed(CutIntoCells(extent, {cells.CellWidth(), cells.CellHeight()}, cells.reference, rounding, grid)))
     return binding.Refuse(Args::Rasters, E_CELL_SIZE, tooManyCells);
   Input first = inputs.front();
-  RETURN_IF_FAILED(binding.Describe(first, {.pixelType = type,
-                                            .newValues = makesNewValues,
+  RETURN_IF_FAILED(binding.Describe(first, {.numbers = NumbersOf(m_operator),
+                                            .cells = isMixed ? Cells::OfReaderOnAnyMap : Cells::OfReader,
+                                            .pixelType = type,
                                             .grid = grid,
-                                            .computesOnAnyGrid = isMixed,
                                             .picksBands = true}));
   if (inputs.size() > 1 && m_operator == rstMosaicMean) WarnOfRoundedMeans(binding);
   if (inputs.size() > 1 && makesNewValues) WarnOfLimitedSums(binding, type);
@@ -245,7 +245,7 @@ HRESULT MergeRastersFunction::Bind(Binding& binding) {
     Input first;
     RETURN_IF_FAILED(binding.Open(Args::Rasters, Variant(static_cast<IRaster*>(raster)), first));
     RETURN_IF_FAILED(binding.Describe(
-        first, {.newValues = m_operator == rstMosaicSum, .grid = first.raster->view.grid, .picksBands = true}));
+        first, {.numbers = NumbersOf(m_operator), .grid = first.raster->view.grid, .picksBands = true}));
     RETURN_IF_FAILED(CloneAs<IRasterInfo3>(loaded.info.Get(), &binding.info));
     for (std::size_t i = 0; i < m_parts.size(); ++i) m_parts[i].extent = loaded.extents[i];
   } else {
@@ -397,7 +397,6 @@ constexpr FunctionClass about{
     .documentVersion = 5,
     .streamVersions = {{5, 2}},
     .isOffered = false,
-    .gainsByWiderTypes = true,
 };
 
 const FunctionEntry<about, Args, MergeRastersObject> entry({.clsid = "9A388281-B984-4BD3-B799-348D01A05605"_guid,

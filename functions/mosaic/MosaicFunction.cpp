@@ -132,14 +132,13 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   info->get_MdInfo(&slices);
   layout.slices = InformationOf(slices);
   const auto ownSlices = layout.slices ? Make<MultidimensionalInfo>(layout.slices->cube) : nullptr;
-  RETURN_IF_FAILED(binding.Describe({.pixelType = layout.pixelType,
+  RETURN_IF_FAILED(binding.Describe({.numbers = NumbersOf(settings->Operator()),
+                                     .cells = Cells::OfReaderOnAnyMap,
+                                     .pixelType = layout.pixelType,
                                      .bands = layout.bandCount,
-                                     .newValues = settings->Operator() == rstMosaicSum,
-                                     .hasMeans = layout.hasMeans,
-                                     .doubtful = DoubtfulNumbers::AsReader,
                                      .grid = layout.grid,
                                      .slices = ownSlices,
-                                     .computesOnAnyGrid = true,
+                                     .kind = layout.numbers,
                                      .picksBands = true}));
   const bool joinsSeveral = settings->maxRastersPerMosaic != 1;
   if (joinsSeveral && settings->Operator() == rstMosaicMean) WarnOfRoundedMeans(binding);

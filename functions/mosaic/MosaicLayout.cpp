@@ -66,7 +66,7 @@ HRESULT OpenSamples(MosaicItems& items, const ItemFields& fields, const MosaicSe
     if (Failed(items.Open(*row.Query<Row>(), settings, false, item))) continue;
     const rstPixelType type = RealTypeFor(item->view.pixelType);
     if (!out.isTypeStated) out.pixelType = out.sample ? CommonPixelType(out.pixelType, type) : type;
-    out.hasMeans = out.hasMeans && item->view.HasMeans();
+    for (const BandOf& band : item->view.bands) out.numbers = std::max(out.numbers, band.dataset->About().numbers);
     if (out.sample) continue;
     out.sample = item;
     if (out.bandCount < 1) items.PutBandCount(item->BandCount());  // the others are shown with as many

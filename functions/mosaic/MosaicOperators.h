@@ -3,6 +3,7 @@
 
 #include "platform/pelmora/catalogs/Composition.h"
 #include "platform/pelmora/function/Arguments.h"
+#include "platform/pelmora/function/Promise.h"
 
 namespace tovi {
 
@@ -13,5 +14,12 @@ inline constexpr Choice mosaicOperators[] = {
 inline constexpr const char16_t* helpOfMosaicOperators =
     u"What a pixel gets where rasters overlap: the value of the first or the last one, the smallest, largest or mean "
     u"value, the sum, or a blend.";
+
+// What the numbers of a mosaic are.
+constexpr Numbers NumbersOf(rstMosaicOperatorType type) {
+  return type == rstMosaicSum                              ? Numbers::Measured
+         : type == rstMosaicMean || type == rstMosaicBlend ? Numbers::Mixed
+                                                           : Numbers::Some;
+}
 
 }  // namespace tovi

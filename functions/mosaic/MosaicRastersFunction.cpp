@@ -127,6 +127,7 @@ HRESULT ListSlices(const Binding& binding, std::vector<Variant>& rasters, ComPtr
 HRESULT MosaicRastersFunction::Bind(Binding& binding) {
   std::vector<Variant> rasters = ListedRasters(Args::Rasters.Value(binding.arguments));
   if (rasters.empty()) return binding.Refuse(Args::Rasters, E_INVALIDARG);
+  for (Variant& raster : rasters) raster = binding.InAskedType(raster);
   ComPtr<MultidimensionalInfo> variables;
   RETURN_IF_FAILED(ListSlices(binding, rasters, variables));
   RasterListCatalog catalog;
@@ -151,7 +152,8 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
   std::vector<Input> cubes(catalog.cubes.size());
   for (std::size_t i = 0; i < cubes.size(); ++i) cubes[i].raster = catalog.cubes[i];
   RETURN_IF_FAILED(binding.ShareSlices(std::span(cubes)));
-  RETURN_IF_FAILED(binding.Describe(m_mosaic, {.samePixels = true, .computesOnAnyGrid = true, .picksBands = true}));
+  RETURN_IF_FAILED(
+      binding.Describe(m_mosaic, {.numbers = Numbers::All, .cells = Cells::OfReaderOnAnyMap, .picksBands = true}));
   for (const String& name : catalog.differences) binding.Withhold(name.c_str());
   binding.KeepCommonMeaning(cubes);
   return S_OK;
@@ -166,7 +168,6 @@ constexpr FunctionClass about{
     .make = MakeFunction<MosaicRastersFunction>,
     .arguments = IMosaicRastersFunctionArguments::iid,
     .isOffered = false,
-    .gainsByWiderTypes = true,
 };
 
 const FunctionEntry<about, Args, MosaicRastersObject> entry({.clsid = "94F10296-5868-4B2D-9596-E17BDD077E25"_guid,

@@ -53,7 +53,8 @@ HRESULT PyramidFunction::Bind(Binding& binding) {
 
   for (std::size_t i = 0; i < sizes.size(); ++i)
     if (sizes[i].x < sizes[m_finest].x) m_finest = i;
-  RETURN_IF_FAILED(binding.Describe(m_rasters[m_finest], {.computesOnAnyGrid = true, .picksBands = true}));
+  RETURN_IF_FAILED(binding.Describe(m_rasters[m_finest],
+                                    {.numbers = Numbers::Some, .cells = Cells::OfReaderOnAnyMap, .picksBands = true}));
   binding.KeepCommonMeaning(m_rasters);
   binding.info->put_FirstPyramidLevel(1);
   return binding.info->put_MaximumPyramidLevel(static_cast<std::int32_t>(m_rasters.size()));

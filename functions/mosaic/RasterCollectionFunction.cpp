@@ -137,7 +137,8 @@ HRESULT RasterCollectionFunction::DescribeFirstSlice(Binding& binding) {
   m_chains.emplace_front(slice, first);
   Input shown;
   RETURN_IF_FAILED(binding.Open(Args::RasterCollection, Variant(static_cast<IRaster*>(first)), shown));
-  RETURN_IF_FAILED(binding.Describe(shown, {.computesOnAnyGrid = true, .picksBands = true}));
+  RETURN_IF_FAILED(
+      binding.Describe(shown, {.numbers = Numbers::Some, .cells = Cells::OfReaderOnAnyMap, .picksBands = true}));
   RETURN_IF_FAILED(
       binding.info->put_MdInfo(m_plan.output ? Make<MultidimensionalInfo>(*m_plan.output)->Identity() : nullptr));
   if (!Args::CopyAttributeTable(binding.arguments)) RETURN_IF_FAILED(binding.info->put_AttributeTable(nullptr));

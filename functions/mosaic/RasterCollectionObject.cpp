@@ -138,7 +138,6 @@ constexpr FunctionClass about{
     .arguments = IRasterCollectionFunctionArguments::iid,
     .documentVersion = 10,
     .isOffered = false,
-    .gainsByWiderTypes = true,
 };
 
 const FunctionEntry<about, RasterCollectionFunctionArguments, RasterCollectionObject> entry(

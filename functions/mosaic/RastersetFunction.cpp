@@ -48,7 +48,7 @@ class RastersetFunction final : public RasterFunction {
     if (!first) return binding.Refuse(Args::Rasterset, E_INVALIDARG, u"The set has no raster.");
     RETURN_IF_FAILED(Process(binding, *walk, first));
     RETURN_IF_FAILED(binding.Open(Args::Rasterset, Variant(first->Identity()), m_first));
-    RETURN_IF_FAILED(binding.Describe(m_first, {.samePixels = true}));
+    RETURN_IF_FAILED(binding.Describe(m_first, {.numbers = Numbers::All}));
     auto& memory = binding.Owner<RastersetMemory>();
     memory.walk = std::move(walk);
     memory.vectorFields = nullptr;

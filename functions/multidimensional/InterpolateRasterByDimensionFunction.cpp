@@ -97,7 +97,8 @@ HRESULT InterpolateRasterByDimensionFunction::Bind(Binding& binding) {
   m_isNearest = method == toviSliceNearest;
   m_ignoresNoData = Args::IgnoreNoData(binding.arguments);
   RETURN_IF_FAILED(
-      binding.Describe(m_input, {.pixelType = method == toviSliceLinear ? Remembered(rstF32) : OutputType(),
+      binding.Describe(m_input, {.numbers = method == toviSliceLinear ? Numbers::Mixed : Numbers::Some,
+                                 .pixelType = method == toviSliceLinear ? Remembered(rstF32) : OutputType(),
                                  .picksBands = true,
                                  .choosesSlices = true}));
   ComPtr<MultidimensionalInfo> slices = m_input.raster->Slices();

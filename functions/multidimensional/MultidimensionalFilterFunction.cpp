@@ -52,7 +52,7 @@ class MultidimensionalFilterFunction final : public RasterFunction {
       if (const ComPtr<Raster> own = OpenOwnRaster(*m_input.raster, shown->cube.variables[0].name))
         m_input.raster->view = own->view;
 
-    RETURN_IF_FAILED(binding.Describe(m_input));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Some}));
     if (const Variant own = m_input.raster->Property(c_name_DataType); !IsEmpty(own))
       binding.DefineKeyProperty(c_name_DataType, own);
     binding.Withhold(c_name_MdInfo_RenameVariableMap);
@@ -182,7 +182,6 @@ constexpr FunctionClass about{
     .documentVersion = 8,
     .dataType = c_value_Scientific,
     .isOffered = false,
-    .handsOnPixels = true,
 };
 
 using MultidimensionalFilterObject = InfoOnceBound<FunctionObject<MultidimensionalFilterFunction, ILeafRasterFunction>>;

@@ -222,7 +222,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
                                           {u"MosaicOperator", Variant(std::int32_t{rstMosaicFirst})},
                                           {u"MaxRastersPerMosaic", Variant(-1)}}},
                                         m_input));
-    RETURN_IF_FAILED(binding.Describe(m_input, {.samePixels = true}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::All}));
     const bool isOneSlice = cube.variables.size() == 1 && cube.SliceCount() <= 1;  // whose statistics are the output's
     const String first = isOneSlice ? m_catalog->FirstPathOf(cube.variables[0].name) : String();
     const HRESULT result = ReadVariableAttributes(cube, first, *binding.info);
@@ -239,7 +239,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     if (!variables.empty())
       for (const CubeVariable& variable : cube.variables)
         m_input.raster->view.slices.entries.push_back({.variable = variable.name});
-    RETURN_IF_FAILED(binding.Describe(m_input, {.samePixels = true}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::All}));
     if (const HRESULT result = ReadVariableAttributes(cube, dataset, *binding.info); Failed(result))
       return binding.Refuse(nullptr, result);
     return binding.info->put_MdInfo(Make<MultidimensionalInfo>(std::move(cube))->Identity());

@@ -98,8 +98,7 @@ HRESULT PrincipalComponentAnalysisFunction::Bind(Binding& binding) {
   binding.DefineKeyProperty(c_name_DataType, Variant(c_value_Generic));
   const auto shown = Make<MultidimensionalInfo>(std::move(output));
   RETURN_IF_FAILED(binding.Describe(
-      m_input,
-      {.pixelType = rstF64, .bands = count, .newValues = true, .hasMeans = true, .grid = grid, .slices = shown}));
+      m_input, {.numbers = Numbers::Measured, .pixelType = rstF64, .bands = count, .grid = grid, .slices = shown}));
   // After Describe, which drops what the input says about its own values.
   CubeVariable& variable = shown->cube.variables.front();
   variable.properties.Put(u"description", Variant(FormatString(u"PCA for %s along %s", m_variable, m_dimension)));

@@ -23,10 +23,10 @@ class SimpleCollectionFunction final : public RasterFunction {
     if (!info) info = m_input.raster->Slices();
     if (const HRESULT result = info ? S_OK : DescribeItems(m_input.raster, info); Failed(result))
       return binding.Refuse(Args::Raster, result);
-    if (!info) return binding.Describe(m_input, {.samePixels = true, .picksBands = true});
+    if (!info) return binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true});
     info = Make<MultidimensionalInfo>(info->cube);
     RETURN_IF_FAILED(RenameDimensions(binding, info));
-    RETURN_IF_FAILED(binding.Describe(m_input, {.samePixels = true, .picksBands = true}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true}));
     return binding.info->put_MdInfo(info->Identity());
   }
 

@@ -167,7 +167,7 @@ HRESULT SwathFunction::Describe(Binding& binding) {
   m_radius = m_method == toviSwathNearest ? measures.widest : 2 * measures.widest;
 
   if (const HRESULT result = binding.Describe(like, MakeEnvelope(ExtentOfCells(found, *m_places, size), degrees),
-                                              {.pixelType = m_type, .bands = 1, .newValues = true});
+                                              {.numbers = Numbers::Measured, .pixelType = m_type, .bands = 1});
       Failed(result))
     return binding.Refuse(Args::RasterInfo, result);
   binding.info->put_CompressionQuality(0);

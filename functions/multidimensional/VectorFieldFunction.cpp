@@ -90,11 +90,13 @@ HRESULT VectorFieldFunction::Bind(Binding& binding) {
                          : std::vector<String>{c_value_Vector_Magnitude, c_value_Vector_Direction});
   binding.DefineKeyProperty(c_name_DataType, Variant(outputType));
   const bool hasDirections = !isUV || m_conversion == Conversion::ToParts;  // between 1 and 359 degrees there is no 180
-  return binding.Describe(m_both, {.pixelType = type,
+  return binding.Describe(m_both, {.numbers = m_conversion == Conversion::None ? Numbers::Some
+                                              : hasDirections                  ? Numbers::Codes
+                                                                               : Numbers::Measured,
+                                   .pixelType = type,
                                    .bands = 2,
-                                   .newValues = m_conversion != Conversion::None,
-                                   .hasMeans = !hasDirections,
-                                   .slices = NameVariables(outputType)});
+                                   .slices = NameVariables(outputType),
+                                   .kind = hasDirections ? NumberKind::Codes : NumberKind::Measurements});
 }
 
 // One file may hold both parts, and be given for each.

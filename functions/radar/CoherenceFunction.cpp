@@ -66,7 +66,7 @@ HRESULT CoherenceFunction::Bind(Binding& binding) {
   if (m_secondary.BandCount() < m_image.BandCount()) return binding.Refuse(Args::SecondaryRaster, E_BAND_COUNT);
   RETURN_IF_FAILED(ReadWindowSize(binding));
   RETURN_IF_FAILED(
-      DescribeRadar(binding, m_image, {.pixelType = Forced(rstF32), .newValues = true, .picksBands = true}));
+      DescribeRadar(binding, m_image, {.numbers = Numbers::Measured, .pixelType = Forced(rstF32), .picksBands = true}));
   RadarUtil::RemoveGeodataXform(m_secondary.raster->view);
 
   binding.DefineKeyProperty(c_name_Unit, u"Coherence");

@@ -80,13 +80,12 @@ HRESULT ComplexMultilookFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
   m_rows = Args::AzimuthFactor(binding.arguments);
   m_columns = Args::RangeFactor(binding.arguments);
+  m_hasClasses = !m_image.raster->view.HasMeans() && IsReal(m_image.PixelType());
+  m_noData = m_hasClasses ? 0 : -9999;
   RETURN_IF_FAILED(DescribeWindows(binding));
 
-  ComPtr<IUnknown> classes;
-  binding.info->get_AttributeTable(&classes);
-  m_hasClasses = classes && IsReal(m_image.PixelType());
-  m_noData = classes ? 0 : -9999;
-  if (classes) binding.DefineKeyProperty(c_name_DataType, c_value_Thematic);
+  if (m_image.raster->view.Dataset() && m_image.raster->view.Dataset()->About().isThematic)
+    binding.DefineKeyProperty(c_name_DataType, c_value_Thematic);
   const rstPixelType type = TypeWithRoom(m_image.PixelType(), m_noData);
   Variant noData;
   HRESULT result = RadarUtil::GetVariantForNoDataValue(m_noData, type, noData);
@@ -117,7 +116,10 @@ HRESULT ComplexMultilookFunction::DescribeWindows(Binding& binding) {
   m_grid.extent.xmax = m_grid.extent.xmin + m_grid.columns * cell.x;
   m_grid.extent.ymin = m_grid.extent.ymax - m_grid.rows * cell.y;
   m_image.UseOwnSettings({.options = ReadNothing, .picksBands = true});
-  RETURN_IF_FAILED(binding.Describe(m_image, {.grid = m_grid, .needsOwnCells = true, .picksBands = true}));
+  RETURN_IF_FAILED(binding.Describe(m_image, {.numbers = m_hasClasses ? Numbers::Some : Numbers::Mixed,
+                                              .cells = Cells::Own,
+                                              .grid = m_grid,
+                                              .picksBands = true}));
   const HRESULT result = transform ? PlaceOnMap(binding, *transform, m_grid) : S_OK;
   return Failed(result) ? binding.Refuse(Args::Raster, result) : S_OK;
 }

@@ -79,8 +79,9 @@ HRESULT CoregistrationMappingFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(PairBursts(binding));
 
   const rstPixelType type = binding.PixelType() == rstF32 ? rstF32 : rstF64;
-  RETURN_IF_FAILED(DescribeRadar(
-      binding, m_image, {.pixelType = Forced(type), .bands = bandCount, .newValues = true, .slices = nullptr}));
+  RETURN_IF_FAILED(
+      DescribeRadar(binding, m_image,
+                    {.numbers = Numbers::Measured, .pixelType = Forced(type), .bands = bandCount, .slices = nullptr}));
   m_corner = RadarUtil::CornerOf(*m_image.raster->view.Dataset());
   const String across = m_isSicd ? u"Azim" : u"Range", down = m_isSicd ? u"Range" : u"Azim";
   binding.NameBands({across, down, u"Lon", u"Lat", u"Alt"});

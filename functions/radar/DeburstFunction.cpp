@@ -58,7 +58,7 @@ HRESULT DeburstFunction::DescribeLines(Binding& binding) {
   const double cell = grid.CellHeight();
   grid.rows = static_cast<std::int32_t>(std::floor(span + 1.02));
   grid.extent.ymin = grid.extent.ymax - grid.rows * cell;
-  RETURN_IF_FAILED(binding.Describe(m_image, {.grid = grid, .needsOwnCells = true}));
+  RETURN_IF_FAILED(binding.Describe(m_image, {.numbers = Numbers::Some, .cells = Cells::Own, .grid = grid}));
   binding.DefineKeyProperty(u"SAR_Product_Rows", grid.rows);
 
   // Control points move to the lines that their rows have become. A sensor's model follows the new image's keys.

@@ -27,7 +27,8 @@ class PhaseRemoval : public RadarFunction {
     if (StepTaken(m_image, name.c_str()))
       return binding.Refuse(Args::Raster, E_INVALIDARG, u"This phase has already been removed from the input raster.");
 
-    RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.pixelType = TypeOfSamples(m_image), .newValues = true}));
+    RETURN_IF_FAILED(
+        DescribeRadar(binding, m_image, {.numbers = Numbers::Measured, .pixelType = TypeOfSamples(m_image)}));
     RadarUtil::RemoveGeodataXform(m_reference.raster->view);
     const Grid &own = m_image.raster->view.grid, &other = m_reference.raster->view.grid;
     BasicRasterDataset* const dataset = m_reference.raster->view.Dataset();

@@ -25,9 +25,8 @@ HRESULT RadarObject::GetRadarProperties(IRadarAdapter** out) {
 }
 
 HRESULT DescribeRadar(Binding& binding, Input& image, Output output) {
-  output.needsOwnCells = true;  // the product's tables tell times and places by its rows and columns
+  output.cells = Cells::Own;  // the product's tables tell times and places by its rows and columns
   RETURN_IF_FAILED(binding.Describe(image, output));
-  binding.info->put_ComputesOnAnyGrid(VARIANT_FALSE);
   RadarUtil::SetRadarNoDataValue(binding.info);
   return S_OK;
 }
@@ -93,8 +92,8 @@ HRESULT ComputeSamples(const Input& image, PixelBlock& out, FunctionRef<HRESULT(
 }
 
 Output PowerOf(const Input& image) {
-  return {.pixelType = Remembered(IsReal(image.PixelType()) ? rstF32 : rstComplexF32),
-          .newValues = true,
+  return {.numbers = Numbers::Measured,
+          .pixelType = Remembered(IsReal(image.PixelType()) ? rstF32 : rstComplexF32),
           .picksBands = true};
 }
 

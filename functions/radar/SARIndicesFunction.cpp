@@ -58,7 +58,7 @@ class SARIndicesFunction final : public RadarFunction {
     if (bands.empty()) return binding.Refuse(Args::Raster, E_POLARIZATION);
     m_image.raster = m_image.raster->WithBands(bands);
 
-    RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.pixelType = rstF32, .bands = 1, .newValues = true}));
+    RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.numbers = Numbers::Measured, .pixelType = rstF32, .bands = 1}));
     const ComPtr<IPropertySet> settings = MakePropertySet();
     settings->SetProperty(u"Index", Variant(RadarUtil::SARIndexToString(m_index)));
     binding.DefineProcessingHistory(m_image, u"SARIndex", settings);

@@ -21,7 +21,7 @@ struct EnhancedLee {
   EnhancedLee(const SpeckleFilter& filter)
       : smooth(1 / std::sqrt(filter.looks)), rough(std::sqrt(1 + 2.0 / filter.looks)), dampFactor(filter.dampFactor) {}
 
-  double operator()(const Cells<double>& cells, double m, double s) const {
+  double operator()(const CellsAround<double>& cells, double m, double s) const {
     const double z = cells(0, 0), scatter = s / m;
     if (scatter <= smooth) return m;
     if (scatter >= rough) return z;
@@ -48,7 +48,7 @@ struct Frost {
       }
   }
 
-  double operator()(const Cells<double>& cells, double m, double s) const {
+  double operator()(const CellsAround<double>& cells, double m, double s) const {
     double weights[32], weighted = 0, total = 0;
     const double decay = -dampFactor * Squared(s / m);
     for (std::size_t i = 0; i < distances.size(); ++i) weights[i] = std::exp(decay * distances[i]);
@@ -69,7 +69,7 @@ struct GammaMAP {
   double looks, smooth = 1 / std::sqrt(looks);
   GammaMAP(const SpeckleFilter& filter) : looks(filter.looks) {}
 
-  double operator()(const Cells<double>& cells, double m, double s) const {
+  double operator()(const CellsAround<double>& cells, double m, double s) const {
     const double z = cells(0, 0), scatter = s / m;
     if (scatter <= smooth) return m;
     if (scatter >= std::numbers::sqrt2 * smooth) return z;
@@ -84,7 +84,7 @@ struct Kuan {
   double smoothSquared;
   Kuan(const SpeckleFilter& filter) : smoothSquared(1.0 / filter.looks) {}
 
-  double operator()(const Cells<double>& cells, double m, double s) const {
+  double operator()(const CellsAround<double>& cells, double m, double s) const {
     if (s == 0) return m;
     const double weight = std::max(0.0, (1 - smoothSquared / Squared(s / m)) / (1 + smoothSquared));
     return m + weight * (cells(0, 0) - m);
@@ -107,7 +107,7 @@ struct Lee {
     }
   }
 
-  double operator()(const Cells<double>& cells, double m, double s) const {
+  double operator()(const CellsAround<double>& cells, double m, double s) const {
     const double expected = (m - addedMean) / factorMean;
     const double squares = (s * s + Squared(m - addedMean) - addedVariance) / (factorVariance + Squared(factorMean));
     const double variance = std::max(0.0, squares - Squared(expected));  // of the signal
@@ -128,7 +128,7 @@ struct RefinedLee {
   };
 
   // Of the 3 × 3 cells in that part of the window; NaN without a valid one.
-  static double MeanOfPart(const Cells<double>& cells, std::int32_t column, std::int32_t row) {
+  static double MeanOfPart(const CellsAround<double>& cells, std::int32_t column, std::int32_t row) {
     double sum = 0, count = 0;
     for (std::int32_t down = 2 * row - 1; down <= 2 * row + 1; ++down)
       for (std::int32_t right = 2 * column - 1; right <= 2 * column + 1; ++right) {
@@ -139,7 +139,7 @@ struct RefinedLee {
     return sum / count;
   }
 
-  static Side FindSide(const Cells<double>& cells) {
+  static Side FindSide(const CellsAround<double>& cells) {
     double means[3][3];  // a part without a valid cell is like the middle one
     const double middle = MeanOfPart(cells, 0, 0);
     for (std::int32_t row = -1; row <= 1; ++row)
@@ -171,7 +171,7 @@ struct RefinedLee {
     return found;
   }
 
-  double operator()(const Cells<double>& cells, double, double) const {
+  double operator()(const CellsAround<double>& cells, double, double) const {
     const Side side = FindSide(cells);
     double sum = 0, squares = 0, count = 0;
     const double z = cells(0, 0);
@@ -203,7 +203,7 @@ HRESULT Apply(const SpeckleFilter& settings, const PixelBlock& in, const Request
   RETURN_IF_FAILED(statistic(toviFocalStandardDeviation, deviations));
 
   const Filter filter(settings);
-  return MapWindows(in, request, out, border, Store::RoundClamp, [&](Cells<double> cells, At at) {
+  return MapWindows(in, request, out, border, Store::RoundClamp, [&](CellsAround<double> cells, At at) {
     const std::int64_t pixel = std::int64_t{at.row} * out.Width() + at.column;
     const double m = means->Pixels<double>(at.band)[pixel];
     return m == 0 ? 0 : filter(cells, m, deviations->Pixels<double>(at.band)[pixel]);

@@ -86,7 +86,7 @@ class TOPSARSplitFunction final : public RadarFunction {
       grid.extent.ymax = top - static_cast<double>(firstRow) * height;
       grid.extent.ymin = grid.extent.ymax - rows * height;
     }
-    RETURN_IF_FAILED(binding.Describe(m_image, {.grid = grid, .needsOwnCells = true}));
+    RETURN_IF_FAILED(binding.Describe(m_image, {.numbers = Numbers::Some, .cells = Cells::Own, .grid = grid}));
     binding.DefineKeyProperty(u"SAR_Product_Rows", rows);
     return transform ? PlaceOnMap(binding, *transform, grid) : S_OK;
   }

@@ -20,8 +20,8 @@ class TerrainFlattenFunction final : public RadarFunction {
     if (FindNoCase(SensorOf(m_image), u"SENTINEL-1") < 0) return binding.Refuse(Args::Raster, E_NOT_SENTINEL1);
     RETURN_IF_FAILED(CheckHistory(binding));
     RETURN_IF_FAILED(RefuseCutImage(binding, m_image));
-    RETURN_IF_FAILED(
-        DescribeRadar(binding, m_image, {.pixelType = Forced(rstF32), .newValues = true, .picksBands = true}));
+    RETURN_IF_FAILED(DescribeRadar(binding, m_image,
+                                   {.numbers = Numbers::Measured, .pixelType = Forced(rstF32), .picksBands = true}));
 
     BasicRasterDataset* const dataset = m_image.raster->view.Dataset();
     const bool isGamma = Args::CalibrationType(binding.arguments) == flattenToGamma;

@@ -26,9 +26,9 @@ HRESULT CameraImage::Describe(Binding& binding) {
   for (std::int32_t band = 0; unit && band < input.BandCount(); ++band)
     binding.DefineBandProperty(band, c_name_ValueUnit, unit);
   const bool isCalibrated = model->GetQuantityType() != QuantityDigitalNumber || model->ReadsTheFileItself();
-  return binding.Describe(input, {.pixelType = model->GetOutputPixelType(),
-                                  .bands = model->ReadsTheFileItself() ? 1 : 0,
-                                  .newValues = isCalibrated});
+  return binding.Describe(input, {.numbers = isCalibrated ? Numbers::Measured : Numbers::Mixed,
+                                  .pixelType = model->GetOutputPixelType(),
+                                  .bands = model->ReadsTheFileItself() ? 1 : 0});
 }
 
 HRESULT CameraImage::Read(const Request& request, PixelBlock& out) const {

@@ -147,7 +147,7 @@ HRESULT ReflectanceFunction::Bind(Binding& binding) {
   const OutputType type = m_isAlbedo ? Forced(rstF32)
                           : isPacked ? OutputType(rstF32)
                                      : Remembered(StoredType(m_input.PixelType()));
-  RETURN_IF_FAILED(binding.Describe(m_input, {.pixelType = type, .newValues = true, .picksBands = true}));
+  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured, .pixelType = type, .picksBands = true}));
   ChooseScale(binding);
   const bool isStoredWhole = m_packings.empty() && !m_isAlbedo;
   for (std::int32_t band = 0; band < m_input.BandCount(); ++band) {

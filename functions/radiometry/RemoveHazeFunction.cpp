@@ -118,7 +118,7 @@ HRESULT RemoveHazeFunction::Bind(Binding& binding) {
   for (std::int32_t band = 0; band < m_input.BandCount(); ++band)
     if (const Variant colour = m_input.raster->BandProperty(c_name_ColorInterpretation, band); !IsEmpty(colour))
       binding.DefineBandProperty(band, c_name_ColorInterpretation, colour);
-  return binding.Describe(m_input, {.pixelType = Only(m_input.PixelType()), .newValues = true});
+  return binding.Describe(m_input, {.numbers = Numbers::Measured, .pixelType = Only(m_input.PixelType())});
 }
 
 // Methods look at whole cells of so many pixels on each side. In large images, the haze layer is found on cells of two

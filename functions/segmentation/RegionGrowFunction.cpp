@@ -29,7 +29,7 @@ std::int64_t CellAt(double cells) { return static_cast<std::int64_t>(std::floor(
 // The input's grid with the regions painted on it, for readers that have other cells.
 class GrownDataset final : public NativeRasterDataset {
  public:
-  GrownDataset(const Input& input, const RegionGrowing& growing, bool hasMeans) : m_input(input), m_growing(growing) {
+  GrownDataset(const Input& input, const RegionGrowing& growing, NumberKind numbers) : m_growing(growing) {
     const Grid& grid = input.raster->view.grid;
     m_about.format = u"MEM";
     m_about.native = grid;
@@ -38,7 +38,7 @@ class GrownDataset final : public NativeRasterDataset {
     m_about.transform = MakeIdentityTransform(grid.reference);
     m_about.bandCount = input.BandCount();
     m_about.pixelType = input.PixelType();
-    m_about.hasMeans = hasMeans;
+    m_about.numbers = numbers;
   }
 
   HRESULT ReadNative(const NativeWindow& window, std::span<const std::int32_t> bands,
@@ -47,13 +47,8 @@ class GrownDataset final : public NativeRasterDataset {
     RETURN_IF_FAILED(m_growing.Read(window.column, window.row, *grown));
     return Convert(*grown, block, bands);
   }
-  bool MayBeCodes() const override {
-    const BasicRasterDataset* const dataset = m_input.raster->view.Dataset();
-    return dataset && dataset->MayBeCodes();
-  }
 
  private:
-  const Input& m_input;
   const RegionGrowing& m_growing;
 };
 
@@ -72,7 +67,7 @@ class RegionGrowFunction final : public RasterFunction {
   ComPtr<ISpatialReference> m_seedReference;
   std::int32_t m_radiusField = -1, m_thresholdField = -1, m_fillField = -1, m_activeField = -1;
   double m_noData = noNoDataValue;
-  bool m_hasMeans = true;  // false for classes, and for the numbers that regions are filled with
+  NumberKind m_numbers = NumberKind::Measurements;
   Lazy<std::vector<PlacedSeed>> m_placedSeeds;
   // On each grid where regions grow: the input's pixels, which many seeds look at, and the regions.
   ComputedTiles m_pixels;
@@ -124,10 +119,10 @@ HRESULT RegionGrowFunction::Bind(Binding& binding) {
   if (!IsReal(m_input.PixelType())) return binding.Refuse(Args::Raster, E_NOTIMPL);
   RETURN_IF_FAILED(OpenSeeds(binding));
   const bool fills = m_fillField >= 0;
-  m_hasMeans = !fills && m_input.raster->view.HasMeans();
-  RETURN_IF_FAILED(binding.Describe(
-      m_input,
-      {.newValues = fills, .hasMeans = m_hasMeans, .doubtful = DoubtfulNumbers::AsReader, .computesOnAnyGrid = true}));
+  const BasicRasterDataset* const dataset = m_input.raster->view.Dataset();
+  m_numbers = fills ? NumberKind::Codes : dataset ? dataset->About().numbers : NumberKind::Measurements;
+  RETURN_IF_FAILED(
+      binding.Describe(m_input, {.numbers = fills ? Numbers::Codes : Numbers::Some, .cells = Cells::OfReaderOnAnyMap}));
   if (!IsEmpty(Args::NoDataValue.Value(binding.arguments))) m_noData = Args::NoDataValue(binding.arguments);
   return S_OK;
 }
@@ -228,9 +223,9 @@ HRESULT RegionGrowFunction::Read(const Request& request, PixelBlock& out) const 
   const RegionGrowing growing{placed, m_noData, {0, 0, view.grid.columns, view.grid.rows}, read, *regions};
 
   if (growsOnOwnCells) {
-    const auto grown = Make<GrownDataset>(m_input, growing, m_hasMeans);
+    const auto grown = Make<GrownDataset>(m_input, growing, m_numbers);
     return ReadAligned(*grown->FullRaster(), request.output, request.column, request.row, out,
-                       m_hasMeans ? ReadGrid | ReadResampling : ReadGrid);
+                       m_numbers == NumberKind::Codes ? ReadGrid : ReadGrid | ReadResampling);
   }
   const auto grown = PixelBlock::ForReading(out.Width(), out.Height(), m_input.BandCount(), m_input.PixelType());
   RETURN_IF_FAILED(growing.Read(request.column + offset.column, request.row + offset.row, *grown));

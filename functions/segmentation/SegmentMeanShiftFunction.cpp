@@ -92,7 +92,7 @@ class SegmentMeanShiftFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override;
   // Where tiles meet, the colours of large segments differ. A raster of no more cells than four tiles, which would be
   // computed at once and need as much memory, is a single one.
-  PointPair TileSize() const {
+  PointPair OwnTiles() const override {
     const double columns = std::max(tileSide, m_cells.columns), rows = std::max(tileSide, m_cells.rows);
     return columns * rows <= 4.0 * tileSide * tileSide ? PointPair{columns, rows} : PointPair{tileSide, tileSide};
   }
@@ -146,11 +146,8 @@ HRESULT SegmentMeanShiftFunction::Bind(Binding& binding) {
   m_threads = Args::NumThreadsToUse(arguments);
   m_onlyBoundaries = Args::BoundariesOnly(arguments);
 
-  RETURN_IF_FAILED(binding.Describe(m_input, {.pixelType = Only(rstU8),
-                                              .newValues = true,
-                                              .hasMeans = false,
-                                              .computesOnAnyGrid = true,
-                                              .readOptions = ReadGrid}));
+  RETURN_IF_FAILED(binding.Describe(
+      m_input, {.numbers = Numbers::Codes, .cells = Cells::OfReaderOnAnyMap, .pixelType = Only(rstU8)}));
   return binding.info->put_NoData(Variant(std::uint8_t{0}));
 }
 
@@ -202,15 +199,6 @@ HRESULT SegmentMeanShiftFunction::Read(const Request& request, PixelBlock& out) 
   return result;
 }
 
-class SegmentMeanShiftObject final : public FunctionObject<SegmentMeanShiftFunction> {
- public:
-  using FunctionObject::FunctionObject;
-
-  FunctionTiles Tiles() const override {
-    return Bound() ? FunctionTiles{Bound()->TileSize(), true} : FunctionObject::Tiles();
-  }
-};
-
 constexpr ConstantKeyProperty isSegmented[] = {{c_name_Segmented}};
 
 constexpr FunctionClass about{
@@ -229,8 +217,8 @@ constexpr FunctionClass about{
     .worksByBlock = true,
 };
 
-const FunctionEntry<about, Args, SegmentMeanShiftObject> entry({.clsid = "15154021-9D77-4C16-875F-BCBA6B9341D9"_guid,
-                                                                .namesErrorSource = false});
+const FunctionEntry<about, Args> entry({.clsid = "15154021-9D77-4C16-875F-BCBA6B9341D9"_guid,
+                                        .namesErrorSource = false});
 
 }  // namespace
 }  // namespace tovi

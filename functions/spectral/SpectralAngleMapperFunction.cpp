@@ -42,8 +42,8 @@ HRESULT SpectralAngleMapperFunction::Bind(Binding& binding) {
     if (LengthOf({&m_classes.values[first], bands}) == 0)
       return binding.Refuse(Args::SpectralProfileFile, E_INVALIDARG, u"A class has no spectrum.");
   binding.NameBands(m_classes.names);
-  RETURN_IF_FAILED(binding.Describe(
-      m_input, {.pixelType = rstF64, .bands = m_classes.Count(), .newValues = true, .hasMeans = true}));
+  RETURN_IF_FAILED(
+      binding.Describe(m_input, {.numbers = Numbers::Measured, .pixelType = rstF64, .bands = m_classes.Count()}));
   return binding.info->put_BandCount(m_classes.Count());
 }
 

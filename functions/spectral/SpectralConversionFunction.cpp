@@ -34,7 +34,7 @@ class SpectralConversionFunction final : public RasterFunction {
         binding.DefineBandProperty(band, c_name_WavelengthMax, Variant(pseudoBands[i].longest));
       }
     }
-    return binding.Describe(m_input, {.newValues = true});
+    return binding.Describe(m_input, {.numbers = Numbers::Measured});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

@@ -45,8 +45,7 @@ HRESULT SpectralUnmixingFunction::Bind(Binding& binding) {
   if (m_sumsToOne && m_count == 1)
     return binding.Refuse(Args::SumToOne, E_INVALIDARG, u"One material alone would have the fraction 1 everywhere.");
   binding.NameBands(m_spectra.names);
-  RETURN_IF_FAILED(
-      binding.Describe(m_input, {.pixelType = rstF64, .bands = m_count, .newValues = true, .hasMeans = true}));
+  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured, .pixelType = rstF64, .bands = m_count}));
   return binding.info->put_BandCount(m_count);
 }
 

@@ -24,7 +24,7 @@ class TableFunction final : public RasterFunction {
       binding.Warn(
           u"The attribute table has no column Value, so its rows count as the values 0, 1, 2 and so on. "
           u"Give that name to the column that holds the raster's values.");
-    RETURN_IF_FAILED(binding.Describe(m_input, {.samePixels = true}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::All}));
     return table ? binding.info->put_AttributeTable(table.Query<IUnknown>()) : S_OK;
   }
   HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }

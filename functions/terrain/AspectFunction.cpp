@@ -33,11 +33,9 @@ class AspectFunction final : public RasterFunction {
     if (device.vt == VT_I4 && (device.lVal < toviTargetAny || device.lVal > toviTargetComputeDevice))
       return binding.Refuse(Args::AnalysisTargetDevice, E_FAIL);
     binding.DefineKeyProperty(c_name_DataType, c_value_Generic);
-    return binding.Describe(m_input, {.pixelType = rstS16,
-                                      .newValues = true,
-                                      .hasMeans = false,  // between 1 and 359 degrees there is no south
-                                      .computesOnAnyGrid = NeedsMapGrid(m_input),
-                                      .readOptions = ReadGrid});
+    return binding.Describe(m_input, {.numbers = Numbers::Codes,  // between 1 and 359 degrees there is no south
+                                      .cells = CellsFor(m_input),
+                                      .pixelType = rstS16});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

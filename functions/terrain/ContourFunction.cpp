@@ -57,8 +57,10 @@ HRESULT ContourFunction::Bind(Binding& binding) {
     case toviContourSmoothSurface: type = rstF32; break;
     default: return binding.Refuse(Args::ContourType, E_NOTIMPL);
   }
-  RETURN_IF_FAILED(binding.Describe(
-      m_input, {.pixelType = Forced(type), .newValues = true, .computesOnAnyGrid = true, .readOptions = ReadGrid}));
+  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured,
+                                              .cells = Cells::OfReaderOnAnyMap,
+                                              .pixelType = Forced(type),
+                                              .readOptions = ReadGrid}));
   // As on a map, lines are dark on whatever is below them.
   if (m_type == toviContourLines) binding.DefineShades({m_levels.nthInBold > 0 ? 2.0 : 1.0, 0});
   return S_OK;
@@ -82,7 +84,7 @@ HRESULT ContourFunction::Smooth(const Input& input, const Request& request, Pixe
                                 std::int32_t border) const {
   const auto reach = static_cast<std::int32_t>(m_weights.size() / 2);
   ComPtr<PixelBlock> in;
-  RETURN_IF_FAILED(ReadSurface(input, request.Grown(border, border), surface, reach, in));
+  RETURN_IF_FAILED(input.Read(request.Grown(border, border), surface, 1, input.TypeWithFractions(request), in, reach));
   SmoothBand({*in, 0}, m_weights, m_weights, m_zFactor, surface, 0, Store::RoundClamp);
   return S_OK;
 }

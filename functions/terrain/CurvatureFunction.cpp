@@ -31,11 +31,8 @@ class CurvatureFunction final : public RasterFunction {
     if (!HasCells(m_input)) return binding.Refuse(Args::Raster, E_CELL_SIZE);
     LeaveOutMissingHeights(m_input);
     m_input.raster->view.overviewStep = 0.5;
-    return binding.Describe(m_input, {.pixelType = Remembered(rstF32),
-                                      .newValues = true,
-                                      .hasMeans = true,
-                                      .computesOnAnyGrid = NeedsMapGrid(m_input),
-                                      .readOptions = ReadGrid});
+    return binding.Describe(
+        m_input, {.numbers = Numbers::Measured, .cells = CellsFor(m_input), .pixelType = Remembered(rstF32)});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

@@ -26,7 +26,9 @@ HRESULT OpenElevation(Binding& binding, const Variant& value, const char16_t* ar
   return S_OK;
 }
 
-bool NeedsMapGrid(const Input& input) { return IsRealTransform(input.raster->view.transform); }
+Cells CellsFor(const Input& input) {
+  return IsRealTransform(input.raster->view.transform) ? Cells::OfReaderOnAnyMap : Cells::OfReader;
+}
 
 bool HasCells(const Input& input) {
   const Grid& grid = input.raster->view.grid;

@@ -18,7 +18,7 @@ HRESULT OpenElevation(Binding& binding, const Variant& value, const char16_t* ar
 
 // The native cells of a rotated image, or of one that control points place, have no size on the ground. Slopes over
 // them are computed on the grid of the map.
-bool NeedsMapGrid(const Input& input);
+Cells CellsFor(const Input& input);
 
 // Whether a raster lies on the map at all: a new one has no cells yet.
 bool HasCells(const Input& input);

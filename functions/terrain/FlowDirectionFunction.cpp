@@ -113,11 +113,10 @@ HRESULT FlowDirectionFunction::Bind(Binding& binding) {
 
   const Form& form = forms[m_form - 1];
   if (form.content) binding.DefineKeyProperty(c_name_DataType, form.content);
-  return binding.Describe(m_input, {.pixelType = form.pixelType,
+  return binding.Describe(m_input, {.numbers = Numbers::Codes,
+                                    .cells = Cells::OfReaderOnAnyMap,
+                                    .pixelType = form.pixelType,
                                     .bands = m_form == toviFlowDirectionVector ? 2 : 1,
-                                    .newValues = true,
-                                    .hasMeans = false,
-                                    .computesOnAnyGrid = true,
                                     .readOptions = ReadGrid});
 }
 

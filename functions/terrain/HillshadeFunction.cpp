@@ -36,11 +36,7 @@ class HillshadeFunction final : public RasterFunction {
     m_altitude = Args::Altitude(arguments);
     m_type = Args::HillshadeType(arguments);
     if (m_type == toviHillshadeReserved) return binding.Refuse(Args::HillshadeType, E_NOTIMPL);
-    return binding.Describe(m_input, {.pixelType = rstU8,
-                                      .newValues = true,
-                                      .hasMeans = true,
-                                      .computesOnAnyGrid = NeedsMapGrid(m_input),
-                                      .readOptions = ReadGrid});
+    return binding.Describe(m_input, {.numbers = Numbers::Measured, .cells = CellsFor(m_input), .pixelType = rstU8});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

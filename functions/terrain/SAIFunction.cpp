@@ -25,11 +25,9 @@ class SAIFunction final : public RasterFunction {
     const BasicFunctionArguments& arguments = binding.arguments;
     RETURN_IF_FAILED(OpenElevation(binding, Args::DEM, rstBilinear, m_input));
     if (!HasCells(m_input)) return binding.Refuse(Args::DEM, E_INVALIDARG);
-    RETURN_IF_FAILED(binding.Describe(m_input, {.pixelType = rstU32,
-                                                .newValues = true,
-                                                .hasMeans = false,  // two numbers in one have no mean
-                                                .computesOnAnyGrid = NeedsMapGrid(m_input),
-                                                .readOptions = ReadGrid}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Codes,  // two numbers in one have no mean
+                                                .cells = CellsFor(m_input),
+                                                .pixelType = rstU32}));
     m_zFactor = Args::ZFactor(arguments);
     ComPtr<ISpatialReference> reference;
     binding.info->get_SpatialReference(&reference);

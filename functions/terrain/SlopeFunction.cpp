@@ -31,11 +31,8 @@ class SlopeFunction final : public RasterFunction {
     RETURN_IF_FAILED(
         OpenElevation(binding, Args::DEM, Args::RemoveEdgeEffect(arguments) ? rstCubicSpline : rstBilinear, m_input));
     binding.DefineKeyProperty(c_name_DataType, c_value_Generic);
-    return binding.Describe(m_input, {.pixelType = Remembered(rstF32),
-                                      .newValues = true,
-                                      .hasMeans = true,
-                                      .computesOnAnyGrid = NeedsMapGrid(m_input),
-                                      .readOptions = ReadGrid});
+    return binding.Describe(
+        m_input, {.numbers = Numbers::Measured, .cells = CellsFor(m_input), .pixelType = Remembered(rstF32)});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

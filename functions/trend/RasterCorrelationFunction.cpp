@@ -71,8 +71,8 @@ HRESULT RasterCorrelationFunction::Bind(Binding& binding) {
   const std::vector<String> names = BandNames();
   binding.NameBands(names);
   m_bands = static_cast<std::int32_t>(std::max<std::size_t>(names.size(), 1));
-  return binding.Describe(
-      m_first, {.pixelType = rstF64, .bands = m_bands, .newValues = true, .hasMeans = true, .slices = nullptr});
+  return binding.Describe(m_first,
+                          {.numbers = Numbers::Measured, .pixelType = rstF64, .bands = m_bands, .slices = nullptr});
 }
 
 // A lone coefficient has no name.

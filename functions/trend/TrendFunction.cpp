@@ -76,7 +76,7 @@ HRESULT TrendFunction::BindSurface(Binding& binding) {
   const BasicFunctionArguments& arguments = binding.arguments;
   const bool isPlane = Args::PlaneParameters.IsGiven(arguments);
   if (!isPlane && !Args::CurveParameters.IsGiven(arguments)) return binding.Refuse(Args::Raster, E_NO_TREND);
-  RETURN_IF_FAILED(binding.Describe(m_input, {.newValues = true, .picksBands = true}));
+  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured, .picksBands = true}));
   m_surface.emplace(isPlane ? Shape::Plane : Shape::Curve,
                     isPlane ? Args::PlaneParameters(arguments) : Args::CurveParameters(arguments), m_input.BandCount(),
                     m_input.raster->view.grid.columns);
@@ -104,7 +104,8 @@ HRESULT TrendFunction::BindPrediction(Binding& binding) {
   m_output = output->cube;
 
   if (m_trend.regressionType < 0) return binding.Refuse(Args::Raster, E_NO_TREND);
-  RETURN_IF_FAILED(binding.Describe(m_input, {.bands = 1, .newValues = true, .slices = output, .choosesSlices = true}));
+  RETURN_IF_FAILED(
+      binding.Describe(m_input, {.numbers = Numbers::Measured, .bands = 1, .slices = output, .choosesSlices = true}));
   for (CubeVariable& variable : output->cube.variables) {
     const String unit = variable.properties.Text(c_name_SeriesUnits);
     if (!unit.empty()) variable.properties.Put(c_name_MdInfo_Variable_Unit, Variant(unit));

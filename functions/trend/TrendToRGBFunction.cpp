@@ -82,7 +82,7 @@ HRESULT TrendToRGBFunction::BindColours(Binding& binding) {
                                       m_input));
   RETURN_IF_FAILED(binding.OpenResult(
       Args::Raster, {u"ColorspaceConversionFunction", {{u"Raster", m_input}, {u"ConversionType", hsvToRgb}}}, m_input));
-  return binding.Describe(m_input, {.samePixels = true});
+  return binding.Describe(m_input, {.numbers = Numbers::All});
 }
 
 HRESULT TrendToRGBFunction::ReadParameters(const Binding& binding, TrendParameters& out) {
@@ -110,7 +110,7 @@ HRESULT TrendToRGBFunction::BindWave(Binding& binding, const TrendParameters& tr
   m_picture = Picture::Wave;
   if (trend.regressionType != toviTrendHarmonic) return binding.Refuse(Args::Raster, E_NOT_HARMONIC);
   if (m_input.BandCount() <= cosineBand) return binding.Refuse(Args::Raster, E_INVALIDARG);
-  return binding.Describe(m_input, {.bands = 3, .newValues = true, .hasMeans = false});
+  return binding.Describe(m_input, {.numbers = Numbers::Codes, .bands = 3});
 }
 
 HRESULT TrendToRGBFunction::BindRiseAndFall(Binding& binding, const TrendParameters& trend) {
@@ -142,7 +142,7 @@ HRESULT TrendToRGBFunction::BindRiseAndFall(Binding& binding, const TrendParamet
   }
   m_bands = static_cast<std::int32_t>(sources.size());
   if (trend.regressionType != toviTrendHarmonic) binding.NameBands(names);
-  RETURN_IF_FAILED(binding.Describe(m_input, {.bands = m_bands, .newValues = true}));
+  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured, .bands = m_bands}));
   m_input.raster = m_input.raster->WithBands(sources);
   return S_OK;
 }

@@ -22,7 +22,8 @@ class Places final : public BasicRasterDataset {
     m_about.bandCount = 2;
     m_about.blockWidth = m_about.blockHeight = 16;
     m_about.pixelType = rstF64;
-    m_about.isComputed = m_about.computesOnAnyGrid = true;
+    m_about.isComputed = true;
+    m_about.cells = Cells::OfReaderOnAnyMap;
   }
   HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) override {
     ++reads;
@@ -417,7 +418,7 @@ TEST_F(CachedRasterFunctionTest, DirectionsAreNotAveragedInACacheEither) {
   const auto aspect = Apply("AspectFunction", {{u"Raster", Store(u"a.tif", {8, 4, rstF32, {ridges}})}});
   const auto cached = Chain("CachedRasterFunction", Cache({{u"Raster", ValueOf(aspect)}}));
   ASSERT_EQ(Refresh(cached), S_OK);
-  EXPECT_FALSE(cached->About().hasMeans);
+  EXPECT_EQ(cached->About().numbers, NumberKind::Codes);
   for (const auto& pixel : Coarser(cached)) EXPECT_TRUE(!pixel || pixel == 90 || pixel == 270 || pixel == -1) << *pixel;
 }
 

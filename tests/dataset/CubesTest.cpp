@@ -115,7 +115,7 @@ TEST_F(Cubes, AreProductsWhoseItemsAreVariables) {
 
 TEST_F(Cubes, StateWhatTheyHold) {
   const auto plain = Open(u"ocean.nc");
-  EXPECT_TRUE(plain->About().hasMeans);
+  EXPECT_NE(plain->About().numbers, NumberKind::Codes);
   EXPECT_EQ(RecordOf(plain->StatisticsOf(u"sea").Get()).mean, 170.5);
   const BandStatistics ice = RecordOf(plain->StatisticsOf(u"ice").Get());
   EXPECT_EQ(ice.minimum, 100);
@@ -124,10 +124,10 @@ TEST_F(Cubes, StateWhatTheyHold) {
   EXPECT_EQ(To<String>(plain->About().slices->cube.variables[1].properties.Get(u"actual_range")), u"{100,201}");
 
   struct Codes final : Ocean {
-    Codes() { m_about.hasMeans = false; }
+    Codes() { m_about.numbers = NumberKind::Codes; }
   };
   ASSERT_EQ(SaveCube(*Make<Codes>()->FullRaster(), PathOf(u"codes.nc")), S_OK) << ToUtf8(ErrorText());
-  EXPECT_FALSE(Open(u"codes.nc")->About().hasMeans);
+  EXPECT_EQ(Open(u"codes.nc")->About().numbers, NumberKind::Codes);
 }
 
 // Two days of 7 × 5 pixels, read in blocks of 2 × 3 that hold both days. The pixel in column c and row r is

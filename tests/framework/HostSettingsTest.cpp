@@ -38,7 +38,8 @@ class Obliging final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(u"Raster", m_input));
-    return binding.Describe(m_input, {.computesOnAnyGrid = binding.AskedResampling().value_or(false)});
+    return binding.Describe(
+        m_input, {.cells = binding.AskedResampling().value_or(false) ? Cells::OfReaderOnAnyMap : Cells::OfReader});
   }
   HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }
   std::vector<ComPtr<Raster>> InputsNeedingStatistics() const override { return {m_input.raster}; }
@@ -61,7 +62,7 @@ TEST(HostSettingsTest, AFunctionTellsWhatItNeeds) {
     ComPtr<BasicRasterDataset> result;
     function->put_Resampling(resampling);
     ASSERT_EQ(MakeFunctionDataset(function, input->Identity(), result), S_OK);
-    EXPECT_EQ(result->About().computesOnAnyGrid, resampling == -1);
+    EXPECT_EQ(result->About().cells == Cells::OfReaderOnAnyMap, resampling == -1);
   }
   double cost = 0;
   ComPtr<IPnt> size;

@@ -341,7 +341,9 @@ std::string MeetingTest::Check() {
 
   const ComPtr<Raster> output = dataset->FullRaster();
   const String name = FromUtf8(example.function);
-  const auto knowsCodes = [&] { return example.numbers == Numbers::AreCodes || !dataset->About().hasMeans; };
+  const auto knowsCodes = [&] {
+    return example.numbers == Numbers::AreCodes || dataset->About().numbers == NumberKind::Codes;
+  };
   const auto keepsClasses = [&] { return inputs == Inputs::Classes && HandsOnClasses(*output); };
   switch (meeting.rule) {
     case Rule::Slices: return CheckSlices(cubes);
@@ -363,7 +365,8 @@ std::string MeetingTest::Check() {
       return CheckScale(output, BindHere(example)->FullRaster(), name);
     case Rule::Codes:
       // A function that computes on its reader's cells may find other codes there.
-      return keepsClasses() || (knowsCodes() && !dataset->About().computesOnAnyGrid) ? CheckCodes(output) : "";
+      return keepsClasses() || (knowsCodes() && dataset->About().cells != Cells::OfReaderOnAnyMap) ? CheckCodes(output)
+                                                                                                   : "";
     case Rule::FileCodes: return keepsClasses() || knowsCodes() ? CheckFileCodes(output, name) : "";
   }
   return {};

@@ -11,7 +11,8 @@ class TimeDataset final : public BasicRasterDataset {
   explicit TimeDataset(CubeInfo cube) {
     m_about =
         MakeRaster({.columns = 2, .rows = 1, .bands = {{0, 0}}, .reference = "EPSG:32633"})->view.Dataset()->About();
-    m_about.isComputed = m_about.computesOnAnyGrid = true;
+    m_about.isComputed = true;
+    m_about.cells = Cells::OfReaderOnAnyMap;
     m_about.slices = Make<MultidimensionalInfo>(std::move(cube));
   }
   HRESULT ReadPixels(std::int64_t, std::int64_t, const Raster& raster, PixelBlock& block) override {

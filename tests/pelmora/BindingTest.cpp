@@ -172,7 +172,7 @@ TEST_F(BindingTest, AnOutputOnAnotherGridResamplesItsInput) {
               finer.columns = 4;
               return binding.Describe(inputs[1], {.grid = finer, .readOptions = ReadGrid});
             }));
-  EXPECT_FALSE(dataset->About().computesOnAnyGrid);
+  EXPECT_NE(dataset->About().cells, Cells::OfReaderOnAnyMap);
   ExpectValues(Read(dataset->FullRaster()), {1, 1, 2, 2});
 
   const auto block = PixelBlock::Create(4, 1, 2, rstU8);

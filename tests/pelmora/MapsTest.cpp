@@ -149,11 +149,11 @@ TEST(Maps, WindowsHaveABorderForEachAxis) {
   const Input a = InputOf({.columns = 5, .rows = 2, .bands = {{1, 2, 3, 4, 5, 10, hole, 30, 40, 50}}});
   const auto out = Soiled(5, 2, 1);
   const Store rule = Store::RoundClamp.With(Store::NaN::Invalid);
-  const auto across = [](Cells<double> z, At) { return z(2, 0) - z(-1, 0); };
+  const auto across = [](CellsAround<double> z, At) { return z(2, 0) - z(-1, 0); };
   ASSERT_EQ(MapWindows(a, WholeOf(a), *out, {2, 0}, rule, across), S_OK);
   EXPECT_EQ(PixelsOf(*out), (Values{hole, 3, 3, hole, hole, hole, hole, hole, hole, hole}));
 
-  const auto above = [](Cells<double> z, At at) { return ValidIf(at.column != 3, z(0, -1)); };
+  const auto above = [](CellsAround<double> z, At at) { return ValidIf(at.column != 3, z(0, -1)); };
   ASSERT_EQ(MapWindows(WithGaps(a), WholeOf(a), *out, {0, 1}, rule, above), S_OK);
   EXPECT_EQ(PixelsOf(*out), (Values{hole, hole, hole, hole, hole, 1, 2, 3, hole, 5}));
 }

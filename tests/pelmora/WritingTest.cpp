@@ -170,16 +170,16 @@ TEST_F(Writing, CodesStayCodes) {
         if (bands == 2 && (isThematic || ending == TextView(u"gpkg"))) continue;
         SCOPED_TRACE(ToUtf8(ending) + std::to_string(isThematic) + std::to_string(bands));
         const auto source = Make<Computed>(rstS16, 7, std::vector<Rows>(bands, none));
-        source->Edit().hasMeans = false;
+        source->Edit().numbers = NumberKind::Codes;
         source->Edit().isThematic = isThematic;
         const String name = u"a." + String(ending);
         ASSERT_EQ(SaveRaster(*source->FullRaster(), PathOf(name), {.format = FormatOf(ending)}), S_OK)
             << ToUtf8(ErrorText());
-        EXPECT_FALSE(Open(name)->About().hasMeans);
+        EXPECT_EQ(Open(name)->About().numbers, NumberKind::Codes);
         EXPECT_EQ(Open(name)->About().isThematic, isThematic);
         // What hands the pixels on hands that on too, and says it of no others.
         const auto same = Chain("IdentityFunction", {{u"Raster", PathOf(name)}});
-        EXPECT_FALSE(same->About().hasMeans);
+        EXPECT_EQ(same->About().numbers, NumberKind::Codes);
         ComPtr<IStringArray> names;
         ComPtr<IVariantArray> values;
         same->GetAllProperties(&names, &values);

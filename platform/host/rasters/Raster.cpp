@@ -45,7 +45,8 @@ BasicRasterDataset* RasterView::Dataset() const {
 }
 
 bool RasterView::HasMeans() const {
-  return std::ranges::all_of(bands, [](const BandOf& band) { return band.dataset->About().hasMeans; });
+  return std::ranges::none_of(bands,
+                              [](const BandOf& band) { return band.dataset->About().numbers == NumberKind::Codes; });
 }
 
 void RasterView::Serve(const ReaderWishes& reader) {
@@ -150,12 +151,13 @@ bool ComputesSeries(const BasicRasterDataset::Description& about) {
 
 // A function knows nothing of a transform that a view lays over its result.
 bool TakesGrid(const RasterView& view, const BasicRasterDataset::Description& about) {
-  return about.computesOnAnyGrid && (!IsRealTransform(view.transform) || view.transform == about.transform);
+  return about.cells == Cells::OfReaderOnAnyMap &&
+         (!IsRealTransform(view.transform) || view.transform == about.transform);
 }
 
 // Whether a function computes on the cells of the view although they are not its own.
 bool TakesCells(const RasterView& view, const BasicRasterDataset::Description& about) {
-  return about.computesOnAnyCells && !IsRealTransform(view.transform) && !ReachesAround(view.grid, about.native) &&
+  return about.cells != Cells::Own && !IsRealTransform(view.transform) && !ReachesAround(view.grid, about.native) &&
          !DifferInPlace(view.grid.reference, about.native.reference);
 }
 

@@ -3,6 +3,7 @@
 
 #include "platform/host/documents/MetadataFile.h"
 #include "platform/host/gdal/RasterFiles.h"
+#include "platform/host/geometry/CommonCells.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Raster.h"
 #include "platform/host/rasters/RasterBand.h"
@@ -18,6 +19,10 @@ namespace tovi {
 Sampling SamplingOfLevel(std::int32_t level) {
   const std::int32_t skip = level < 0 || level > 30 ? 0 : 1 << level;
   return {.skipX = skip, .skipY = skip};
+}
+
+NumberKind KindOfUndescribed(std::int32_t bands, rstPixelType type) {
+  return bands == 1 && IsUnsigned(type) ? NumberKind::Unknown : NumberKind::Measurements;
 }
 
 BasicRasterDataset::BasicRasterDataset() = default;
@@ -59,6 +64,10 @@ Grid BasicRasterDataset::LevelGrid(std::int32_t level) const {
   return grid;
 }
 
+bool BasicRasterDataset::HasFractionsOn(const Grid& grid) const {
+  return m_about.cells == Cells::Own && !HaveCommonCells(grid, m_about.native);
+}
+
 ComPtr<Raster> BasicRasterDataset::FullRaster() {
   RasterView view;
   for (std::int32_t band = 0; band < m_about.bandCount; ++band) view.bands.push_back({this, band});
@@ -66,7 +75,7 @@ ComPtr<Raster> BasicRasterDataset::FullRaster() {
   view.transform = m_about.transform;
   view.pixelType = m_about.pixelType;
   view.noData = m_about.noData;
-  view.resampling = m_about.hasMeans ? rstBilinear : rstNearest;
+  view.resampling = m_about.numbers == NumberKind::Codes ? rstNearest : rstBilinear;
   return Make<Raster>(std::move(view));
 }
 

@@ -136,6 +136,23 @@ struct NativeWindow {
   std::int64_t column, row;
 };
 
+// What the numbers of pixels are, as far as anybody has said. Several that stand side by side are what the last of them
+// is, as nobody may average codes.
+enum class NumberKind {
+  Measurements,  // there is something between two of them
+  Unknown,       // whole numbers that nobody describes: codes to a careful host, measurements to others
+  Codes,         // classes, directions, identifiers: other cells get the nearest of them
+};
+// Of pixels that nobody describes: only a single band of unsigned whole numbers is likely to hold codes.
+NumberKind KindOfUndescribed(std::int32_t bands, rstPixelType type);
+
+// On whose cells pixels are computed. Readers with others get the result resampled.
+enum class Cells {
+  OfReader,  // on those of any reader who looks at the same map
+  OfReaderOnAnyMap,
+  Own,  // of the dataset
+};
+
 class BasicRasterDataset
     : public Object<IRasterDataset3, IDataset, IGeoDataset2, IRasterBandCollection, IRasterKeyProperties, IMetadata,
                     IRawBlocks, IMultidimensionalDataset, IMultidimensionalRasterDataset, IRadarDataset> {
@@ -155,12 +172,10 @@ class BasicRasterDataset
     std::int32_t bandCount = 0, blockWidth = 0, blockHeight = 0;
     rstPixelType pixelType = rstUnknown;
     Variant noData;           // only a label: the dataset itself marks invalid pixels, and a valid one may have it
-    bool isThematic = false;  // classes
-    bool hasMeans = true;     // false for classes, codes and directions, of which other grids get the nearest
+    bool isThematic = false;  // classes, with colours or names
+    NumberKind numbers = NumberKind::Measurements;
     bool isComputed = false;  // the pixels come from a function
-    bool computesOnAnyGrid = false;  // a reader's grid is handed on, instead of resampling native pixels
-    // So is one that lies on the dataset's own map, and differs in its cells alone.
-    bool computesOnAnyCells = false;
+    Cells cells = Cells::Own;
     // Of the blocks in which the pixels, or those that they come from, are computed whatever a reader asks for; 0 when
     // there are none.
     PointPair tileSize;
@@ -177,9 +192,8 @@ class BasicRasterDataset
   // The dataset stands in several places of a chain, so one read is likely to ask twice for the same block.
   std::atomic<bool> hasSeveralReaders{false};
 
-  // Whether the pixels are whole numbers that may be codes, as nothing tells that they were measured. Where it is known
-  // that they are codes, `hasMeans` is false.
-  virtual bool MayBeCodes() const { return false; }
+  // Whether whole numbers have fractions on these cells, for a reader who takes them, since they lie between others.
+  virtual bool HasFractionsOn(const Grid& grid) const;
 
   virtual bool HasCatalog() const { return false; }  // the pixels are those of a catalog's items
 

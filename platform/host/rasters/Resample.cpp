@@ -308,7 +308,8 @@ class CoveredCells {
 rstResamplingTypes MethodFor(const RasterView& view, const BasicRasterDataset& dataset) {
   const bool choosesCell = view.resampling == rstNearest || ChoosesCell(view.resampling);
   const bool sparesCodes = view.sparesCodes && !view.takesMeasurements && !choosesCell;
-  const bool hasMeans = IsReal(dataset.About().pixelType) && !(sparesCodes && dataset.MayBeCodes());
+  const bool hasMeans =
+      IsReal(dataset.About().pixelType) && !(sparesCodes && dataset.About().numbers == NumberKind::Unknown);
   return hasMeans ? view.resampling : rstNearest;
 }
 

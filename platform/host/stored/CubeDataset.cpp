@@ -80,12 +80,24 @@ bool IsNamedAfterLight(const CubeVariable& variable) {
   return TellsLight(variable.name) && !OnlyCountsBands(variable.properties.Text(u"long_name"));
 }
 
-// Whether nothing tells that whole numbers were measured, or are what a band of an image has seen.
-bool MayHoldCodes(const CubeVariable& variable, const CubeArray& array) {
+NumberKind KindOf(const CubeVariable& variable, const CubeArray& array) {
+  if (!MayAverage(variable)) return NumberKind::Codes;
   const String unit = variable.properties.Text(u"units");
-  return array.bandCount == 1 && IsUnsigned(array.type) && !array.IsPacked() && (unit.empty() || unit == u"1") &&
-         array.bandWavelengths.empty() && !IsNamedAfterLight(variable) &&
-         IsEmpty(variable.properties.Get(c_name_HasMeans));
+  const bool isDescribed = array.IsPacked() || (!unit.empty() && unit != u"1") || !array.bandWavelengths.empty() ||
+                           IsNamedAfterLight(variable) || !IsEmpty(variable.properties.Get(c_name_HasMeans));
+  return isDescribed ? NumberKind::Measurements : KindOfUndescribed(array.bandCount, array.type);
+}
+
+// Of all variables together.
+NumberKind KindOf(const CubeFile& file) {
+  const auto areAll = [&](NumberKind kind) {
+    for (std::size_t i = 0; i < file.Info().variables.size(); ++i)
+      if (KindOf(file.Info().variables[i], file.Array(i)) != kind) return false;
+    return !file.Info().variables.empty();
+  };
+  return areAll(NumberKind::Codes)     ? NumberKind::Codes
+         : areAll(NumberKind::Unknown) ? NumberKind::Unknown
+                                       : NumberKind::Measurements;
 }
 
 class SliceDataset final : public NativeRasterDataset {
@@ -94,11 +106,7 @@ class SliceDataset final : public NativeRasterDataset {
       : m_file(std::move(file)), m_slice(std::move(slice)) {
     DescribeArray(*m_file, m_file->Array(m_slice.variable), m_about);
     m_about.path = path;
-    m_about.hasMeans = MayAverage(m_file->Info().variables[m_slice.variable]);
-  }
-
-  bool MayBeCodes() const override {
-    return MayHoldCodes(m_file->Info().variables[m_slice.variable], m_file->Array(m_slice.variable));
+    m_about.numbers = KindOf(m_file->Info().variables[m_slice.variable], m_file->Array(m_slice.variable));
   }
 
   HRESULT ReadNative(const NativeWindow& window, std::span<const std::int32_t> bands,
@@ -157,7 +165,7 @@ class CubeDataset final : public Extended<BasicRasterDataset, IVariableRasters> 
     m_about.slices = Make<MultidimensionalInfo>(m_file->Info());
     // Libraries read a file without chunks in long pieces: who takes a part of each row has them read the rest as well.
     if (!HasChunks()) m_about.tileSize.x = m_about.native.columns;
-    m_about.hasMeans = std::ranges::any_of(m_file->Info().variables, MayAverage);
+    m_about.numbers = KindOf(*m_file);
     for (std::size_t i = 0; i < m_file->Info().variables.size(); ++i) {
       const CubeArray& array = m_file->Array(i);
       m_about.bandCount = std::max(m_about.bandCount, array.bandCount);
@@ -208,13 +216,6 @@ class CubeDataset final : public Extended<BasicRasterDataset, IVariableRasters> 
       RETURN_IF_FAILED(CubeFile::Open(m_file->Path(), options, file));
       return HandOut(Make<CubeDataset>(file, options)->FullRaster(), out);
     });
-  }
-
-  bool MayBeCodes() const override {
-    const auto& variables = m_file->Info().variables;
-    for (std::size_t i = 0; i < variables.size(); ++i)
-      if (!MayHoldCodes(variables[i], m_file->Array(i))) return false;
-    return !variables.empty();
   }
 
   bool HasChunks() const { return m_file->Array(0).blockWidth > 0 && m_file->Array(0).blockHeight > 0; }

@@ -401,18 +401,18 @@ bool HasMeans(GDALDataset& dataset) {
   return true;
 }
 
-bool MayBeCodes(GDALDataset& dataset, const ProductFacts& product) {
+bool SaysWhatWasMeasured(GDALDataset& dataset, const ProductFacts& product) {
   const char* const compression = dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
-  if (compression && std::string_view(compression).ends_with("JPEG")) return false;  // it alters numbers
+  if (compression && std::string_view(compression).ends_with("JPEG")) return true;  // it alters numbers
   const auto ofBand = [&](const char16_t* name) { return ReadKeyProperty(dataset, product, 0, name); };
   const auto isStated = [&](const char16_t* name) {
     return !EqualNoCase(name, c_name_WhiteValue) && !IsEmpty(ofBand(name));  // all bytes have one
   };
   for (const FactsTogether& facts : meaningOfValues)
-    if (std::ranges::any_of(facts, isStated)) return false;
-  return !isStated(c_name_Wavelength) && !isStated(c_name_HasMeans) &&
-         IsEmpty(ReadKeyProperty(dataset, product, c_name_HasMeans)) &&
-         !TellsLight(To<String>(ofBand(c_name_BandName)));
+    if (std::ranges::any_of(facts, isStated)) return true;
+  return isStated(c_name_Wavelength) || isStated(c_name_HasMeans) ||
+         !IsEmpty(ReadKeyProperty(dataset, product, c_name_HasMeans)) ||
+         TellsLight(To<String>(ofBand(c_name_BandName)));
 }
 
 namespace {

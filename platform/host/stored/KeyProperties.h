@@ -45,9 +45,9 @@ Variant FromAttribute(TextView name, const Variant& value);
 bool IsThematic(GDALDataset& dataset);
 // False for codes and directions, whose mean says nothing.
 bool HasMeans(GDALDataset& dataset);
-// Whether nothing tells that the numbers of the first band were measured, or are shades of an image. It says nothing of
-// a file that HasMeans denies.
-bool MayBeCodes(GDALDataset& dataset, const ProductFacts& product);
+// Whether something tells that the numbers of the first band were measured, or are shades of an image. It says nothing
+// of a file that HasMeans denies.
+bool SaysWhatWasMeasured(GDALDataset& dataset, const ProductFacts& product);
 // Notes in a file that its band of whole numbers holds no codes, as these tell nothing else.
 void NoteMeasurements(GDALDataset& dataset);
 // Notes in a file that a band, counted from 0, holds codes or directions; that of classes should be the only one.

@@ -129,7 +129,6 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
     if (m_strips) m_strips->Forget();
     return S_OK;
   }
-  bool MayBeCodes() const override;
   String BandName(std::int32_t index) const override { return m_bands[static_cast<std::size_t>(index)].name; }
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override { return AnswerProperty(out, View(name)); }
   HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) override {
@@ -186,6 +185,7 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
   };
 
   void Describe(const String& path, GDALDataset& dataset);
+  NumberKind KindOfNumbers(GDALDataset& dataset) const;
   // Asked of the file when somebody wants to know: a file of many bands has thousands of properties.
   template <class... Which>
   HRESULT AnswerProperty(VARIANT* out, const Which&... which) const {
@@ -237,8 +237,7 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
   std::vector<StoredBand> m_bands;
   std::vector<int> m_overviews;  // GDAL's number of each
   ComPtr<IRasterColormap> m_colormap;
-  mutable std::once_flag m_readsTable, m_readsProduct, m_judgesNumbers;
-  mutable bool m_mayBeCodes = false;
+  mutable std::once_flag m_readsTable, m_readsProduct;
   mutable ProductFacts m_product;
   StoredSummaries m_summaries{m_handles};
   mutable ComPtr<ITable> m_table;
@@ -303,7 +302,7 @@ void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
   GDALRasterBand& first = *dataset.GetRasterBand(1);
   first.GetBlockSize(&m_about.blockWidth, &m_about.blockHeight);
   m_about.isThematic = IsThematic(dataset);
-  m_about.hasMeans = !m_about.isThematic && HasMeans(dataset);
+  m_about.numbers = KindOfNumbers(dataset);
   if (m_about.bandCount == 1) m_colormap = ReadColormap(first);
   std::multimap<int, int, std::greater<>> byColumns;  // files keep them in the order in which they were made
   for (int i = 0; i < first.GetOverviewCount(); ++i)
@@ -314,17 +313,13 @@ void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
   }
 }
 
-// What a sensor saw is no map of classes.
-bool StoredRasterDataset::MayBeCodes() const {
-  std::call_once(m_judgesNumbers, [&] {
-    if (m_about.bandCount != 1 || !m_about.hasMeans || !IsUnsigned(m_about.pixelType)) return;
-    if (IsRealTransform(m_about.transform)) return;
-    if (Handle handle = m_handles.Borrow()) {
-      m_mayBeCodes = tovi::MayBeCodes(*handle, Product(*handle));
-      m_handles.Return(std::move(handle));
-    }
-  });
-  return m_mayBeCodes;
+NumberKind StoredRasterDataset::KindOfNumbers(GDALDataset& dataset) const {
+  if (m_about.isThematic || !HasMeans(dataset)) return NumberKind::Codes;
+  // What a sensor saw is no map of classes.
+  const NumberKind undescribed = KindOfUndescribed(m_about.bandCount, m_about.pixelType);
+  const bool isDescribed = undescribed != NumberKind::Unknown || IsRealTransform(m_about.transform) ||
+                           SaysWhatWasMeasured(dataset, Product(dataset));
+  return isDescribed ? NumberKind::Measurements : undescribed;
 }
 
 ComPtr<IUnknown> StoredRasterDataset::AttributeTable() const {

@@ -253,12 +253,10 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
   const bool keepsKind = m_operation->Is(Chooses) && described < m_operands.size();
   if (!keepsKind) described = firstRaster(0);
   Input& like = m_operands[described < m_operands.size() ? described : 0];
-  const bool compares = m_operation->result == Result::Boolean;
-  RETURN_IF_FAILED(binding.Describe(like, {.pixelType = result,
-                                           .bands = bands,
-                                           .newValues = !keepsKind,
-                                           .doubtful = compares ? DoubtfulNumbers::Codes : DoubtfulNumbers::AsReader,
-                                           .picksBands = true}));
+  const bool isGiven = m_operation->result == Result::Boolean || m_operation->Is(Chooses);  // numbers of the user's
+  const Numbers numbers = keepsKind ? Numbers::Some : isGiven ? Numbers::Given : Numbers::Derived;
+  RETURN_IF_FAILED(
+      binding.Describe(like, {.numbers = numbers, .pixelType = result, .bands = bands, .picksBands = true}));
   if (!keepsKind) return S_OK;
   const std::span choices = std::span(m_operands).subspan(firstChoice);
   binding.KeepCommonMeaning(choices);

@@ -8,6 +8,7 @@
 #include "platform/host/multidimensional/Merging.h"
 #include "platform/pelmora/function/ArgumentValues.h"
 #include "platform/pelmora/function/Naming.h"
+#include "platform/pelmora/function/OpenedInputs.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/function/RasterLog.h"
@@ -32,11 +33,12 @@ String FileNamedBy(const BasicFunctionArguments& arguments, const char16_t* name
 
 }  // namespace
 
-Binding::Binding(const BasicFunctionArguments& values, BasicFunction& function)
+Binding::Binding(const BasicFunctionArguments& values, BasicFunction& function, bool handsOnType)
     : arguments(values),
       info(Create<IRasterInfo3>(CLSID_RasterInfo)),
       m_function(function),
       m_pixelType(function.m_pixelType),
+      m_handsOnType(handsOnType),
       m_keyProperties(function.ClassKeyProperties()) {
   if (!info) throw ResultError(REGDB_E_CLASSNOTREG);
 }
@@ -72,15 +74,24 @@ void Binding::Warn(TextView sentence) const {
 
 // ---- inputs
 
-void Binding::Adopt(const char16_t* name, const Raster& raster, const OpenOptions& options, Input& out) const {
+HRESULT Binding::Adopt(const char16_t* name, const Raster& raster, const OpenOptions& options, Input& out) const {
   out.raster = raster.Copy();
+  if (m_handsOnType && !options.isMask && TakesType(raster))
+    if (const HRESULT result = AskForType(*out.raster, AskedType()); Failed(result)) return Refuse(name, result);
   out.argument = name;
   out.m_settings = m_readSettings;
   RasterView& view = out.raster->view;
   view.showsAllItems = true;  // to the function, which may learn from it; other readers say what they want
   if (options.onlyFirstBand && view.bands.size() > 1) view.bands.resize(1);
+  if (options.isMask) {
+    view.resampling = rstNearest;  // a pixel belongs to the cell that its centre lies in
+    out.UseOwnSettings({.options = ReadGrid});
+  }
   if (options.resampling) view.resampling = *options.resampling;
+  out.m_hasOwnMethod = options.resampling.has_value();
+  out.m_isLookedUp = options.asCodes;
   m_opened.push_back(out.raster);
+  return S_OK;
 }
 
 HRESULT Binding::Open(const char16_t* name, Input& out, const OpenOptions& options) const {
@@ -91,8 +102,7 @@ HRESULT Binding::Open(const char16_t* name, const VARIANT& value, Input& out, co
   if (IsEmpty(value)) return options.isOptional ? S_OK : Refuse(name, E_INVALIDARG);
   ComPtr<Raster> raster;
   if (const HRESULT result = OpenRaster(value, raster); Failed(result)) return Refuse(name, result);
-  Adopt(name, *raster, options, out);
-  return S_OK;
+  return Adopt(name, *raster, options, out);
 }
 
 HRESULT Binding::OpenTogether(std::span<const Operand> operands, std::span<const Variant> values,
@@ -110,7 +120,7 @@ HRESULT Binding::OpenTogether(std::span<const Operand> operands, std::span<const
     if (!IsConstant(values[i])) continue;
     ComPtr<Raster> constant;
     if (!hasShape || Failed(OpenRaster(values[i], shape, constant))) return Refuse(operands[i].name, E_INVALIDARG);
-    Adopt(operands[i].name, *constant, options, operands[i].input);
+    RETURN_IF_FAILED(Adopt(operands[i].name, *constant, options, operands[i].input));
     m_numbers.insert(constant->view.Dataset());
   }
   return S_OK;
@@ -137,8 +147,7 @@ HRESULT Binding::OpenList(const char16_t* name, std::vector<Input>& out, const O
 HRESULT Binding::OpenResult(const char16_t* name, const FunctionCall& call, Input& out) const {
   ComPtr<Raster> raster;
   if (const HRESULT result = ApplyFunction(call, raster); Failed(result)) return Refuse(name, result);
-  Adopt(name, *raster, {}, out);
-  return S_OK;
+  return Adopt(name, *raster, {}, out);
 }
 
 HRESULT Binding::ShareGrid(std::initializer_list<Input*> inputs, const GridRules& rules) {
@@ -206,10 +215,7 @@ HRESULT Binding::PutOnGrid(std::span<Input* const> inputs, const GridRules& rule
   for (Input* input : inputs) {
     if (!input->raster) continue;
     input->raster = input->raster->Copy();  // the function may have put a raster there that others hold too
-    RasterView& view = input->raster->view;
-    if (rules.keepsFractions && IsInteger(view.pixelType) && view.HasMeans() && !HaveCommonCells(grid, view.grid))
-      view.pixelType = CommonPixelType(view.pixelType, rstF32);
-    view.grid = grid;
+    input->raster->view.grid = grid;
   }
   m_sharesGrid = true;
   return S_OK;
@@ -251,7 +257,7 @@ void PutCells(IRasterInfo3& info, const WKSEnvelope& box, PointPair cell, ISpati
   info.put_Origin(nullptr);
   info.put_CellSize(Make<Pnt>(cell.x, cell.y));
   info.put_LODInfos(MakeRasterLODInfos({cell}));
-  info.put_ComputesOnAnyGrid(ToVariantBool(output.computesOnAnyGrid));
+  info.put_ComputesOnAnyGrid(ToVariantBool(output.cells == Cells::OfReaderOnAnyMap));
 }
 
 }  // namespace
@@ -260,7 +266,7 @@ HRESULT Binding::Describe(Input& input, const Output& output) {
   const auto helper = Create<IRasterFunctionHelper>(CLSID_RasterFunctionHelper);
   if (!helper) return REGDB_E_CLASSNOTREG;
   // For an output on another grid the input stays on the map, where that grid lies.
-  helper->put_ComputesOnAnyGrid(ToVariantBool(output.computesOnAnyGrid || m_sharesGrid || output.grid));
+  helper->put_ComputesOnAnyGrid(ToVariantBool(output.cells == Cells::OfReaderOnAnyMap || m_sharesGrid || output.grid));
   helper->put_PicksBands(ToVariantBool(output.picksBands));
   helper->put_PropertyMask(output.readOptions);
   const HRESULT result = helper->Init(static_cast<IRaster*>(input.raster));
@@ -276,6 +282,7 @@ HRESULT Binding::Describe(Input& input, const Output& output) {
   m_opened.push_back(std::exchange(input.raster, bound.Query<Raster>()));
   if (!input.m_settings) input.m_settings = m_readSettings;
   m_keyProperties.described = input.raster;
+  m_isLikeInput = true;
   if (m_slices && !output.slices) TakeAttributesOf(input);
   return DescribeDifferences(output);
 }
@@ -340,24 +347,24 @@ HRESULT Binding::Describe(IRasterInfo3* like, IEnvelope* bounds, const Output& o
 
   PutCells(*info, box, cell, reference, output);
   m_hasOwnGrid = true;
+  m_isLikeInput = false;
   RemoveColormapStatsHistograms(info);
   info->put_BandCount(std::max(bands, 1));
   info->put_PicksBands(ToVariantBool(output.picksBands));
   PutReadSettings(output, output.readOptions);
-  RETURN_IF_FAILED(DescribeDifferences(output));
-  m_needsOwnCells = true;  // an input that was described before has others
-  return S_OK;
+  return DescribeDifferences(output);
 }
 
 void Binding::PutReadSettings(const Output& output, std::int32_t options) {
-  const bool computes = output.newValues || output.hasMeans.value_or(false);
-  const DoubtfulNumbers usual = computes ? DoubtfulNumbers::Measurements : DoubtfulNumbers::AsReader;
-  *m_readSettings = {options, output.picksBands, output.choosesSlices, output.doubtful.value_or(usual)};
+  const bool handsOn = AreOfInput(output.numbers) || output.numbers == Numbers::Derived;
+  const DoubtfulNumbers doubtful = handsOn                            ? DoubtfulNumbers::AsReader
+                                   : output.numbers == Numbers::Given ? DoubtfulNumbers::Codes
+                                                                      : DoubtfulNumbers::Measurements;
+  *m_readSettings = {options, output.picksBands, output.choosesSlices, doubtful};
 }
 
 HRESULT Binding::DescribeDifferences(const Output& output) {
-  // What is computed on a grid of the function's own is true for its cells only.
-  m_needsOwnCells = output.needsOwnCells || (output.grid && output.newValues);
+  m_output = output;
   const ComPtr<MultidimensionalInfo> slices = output.slices.value_or(m_slices);
   if (slices || output.slices) info->put_MdInfo(slices ? slices->Identity() : nullptr);
   ForgetInVariables(m_untrueOfVariables);  // what was withheld before
@@ -368,25 +375,16 @@ HRESULT Binding::DescribeDifferences(const Output& output) {
     m_hasOwnGrid = true;
   }
   if (output.bands > 0) info->put_BandCount(output.bands);
-  if (output.newValues || !output.samePixels) info->RemoveStatisticsAndHistograms();
-  if (output.newValues) {
-    info->put_Colormap(nullptr);
+  if (output.numbers != Numbers::All) info->RemoveStatisticsAndHistograms();
+  if (AreOther(output.numbers)) {
     info->put_NoData(Variant());
-    info->put_AttributeTable(nullptr);
     WithholdMeaning();
-  }
-  m_averagesCodes = false;
-  if (output.hasMeans) {
-    // On another grid an input without means shows its nearest cells, where those of the output can be averaged.
-    std::int32_t resampling = -1;
-    info->get_PyramidResamplingType(&resampling);
-    m_averagesCodes = *output.hasMeans && resampling == rstNearest;
-    if (m_averagesCodes) info->put_ComputesOnAnyGrid(ToVariantBool(output.computesOnAnyGrid));
-    DescribeMeans(*output.hasMeans);
+    ForgetClasses();
+  } else if (AveragesCodes()) {
+    ForgetClasses();
   }
 
   const auto [type, rule] = output.pixelType;
-  m_hasOnlyType = rule == OutputType::Only;
   if (type == rstUnknown) return S_OK;
   const bool isChosen = rule == OutputType::Chosen || rule == OutputType::Only;
   if (isChosen) m_pixelType = m_function.m_askedType;  // whatever an earlier Bind has remembered
@@ -394,10 +392,61 @@ HRESULT Binding::DescribeDifferences(const Output& output) {
   return info->put_PixelType(isChosen ? type : m_pixelType);
 }
 
-Overviews Binding::InputOverviews() const {
+void Binding::ForgetClasses() {
+  info->put_Colormap(nullptr);
+  info->put_AttributeTable(nullptr);
+  const ComPtr<Raster>& input = m_keyProperties.described;
+  if (input && EqualNoCase(To<String>(input->Property(c_name_DataType)), c_value_Thematic)) Withhold(c_name_DataType);
+}
+
+// On other cells an input without means shows its nearest cells, where those of the output can be averaged. So the
+// output is made of all cells.
+bool Binding::AveragesCodes() const {
+  const ComPtr<Raster>& input = m_keyProperties.described;
+  return (m_output.numbers == Numbers::Mixed || m_output.numbers == Numbers::Measured) && input &&
+         !input->view.HasMeans();
+}
+
+// ---- what readers are promised
+
+NumberKind Binding::KindOfNumbers() const {
+  switch (m_output.numbers) {
+    case Numbers::Mixed:
+    case Numbers::Measured: return NumberKind::Measurements;
+    case Numbers::Codes: return NumberKind::Codes;
+    case Numbers::Given: return NumberKind::Unknown;
+    default: break;
+  }
+  if (m_output.kind) return *m_output.kind;
+  std::vector<NumberKind> kinds;
+  const auto note = [&](const BandOf& band) {
+    if (band.dataset && !m_numbers.contains(band.dataset.Get())) kinds.push_back(band.dataset->About().numbers);
+  };
+  if (m_output.numbers == Numbers::Derived) {
+    for (const ComPtr<Raster>& input : m_opened) std::ranges::for_each(input->view.bands, note);
+    // What was measured stays so with whatever it is combined.
+    return kinds.empty() ? NumberKind::Measurements : std::ranges::min(kinds);
+  }
+  for (const ComPtr<Raster>& input : m_shown) std::ranges::for_each(input->view.bands, note);
+  if (const ComPtr<Raster>& input = m_keyProperties.described) std::ranges::for_each(input->view.bands, note);
+  return kinds.empty() ? NumberKind::Measurements : std::ranges::max(kinds);
+}
+
+// What is computed on a grid of the function's own is true for its cells only.
+Cells Binding::CellsOfOutput() const {
+  VARIANT_BOOL onAnyMap = VARIANT_FALSE;  // functions may have changed it since
+  info->get_ComputesOnAnyGrid(&onAnyMap);
+  if (m_output.cells == Cells::Own || (AveragesCodes() && m_output.cells == Cells::OfReader)) return Cells::Own;
+  if (onAnyMap) return Cells::OfReaderOnAnyMap;
+  const bool hasOwnOnly = !m_isLikeInput || (m_output.grid && AreOther(m_output.numbers)) ||
+                          m_function.m_about.worksByBlock || !AskedResampling().value_or(true);
+  return hasOwnOnly ? Cells::Own : Cells::OfReader;
+}
+
+Overviews Binding::InputOverviews(Cells cells) const {
   const ComPtr<Raster>& input = m_keyProperties.described;
   const BasicRasterDataset* const dataset = input ? input->view.Dataset() : nullptr;
-  if (!dataset || m_needsOwnCells) return {};
+  if (!dataset || !m_isLikeInput || cells == Cells::Own) return {};
   const Grid& native = dataset->About().native;
   const Overviews& levels = dataset->About().overviews;
   if (!m_hasOwnGrid) return native.HasCellsOf(input->view.grid) ? levels : Overviews();
@@ -416,27 +465,56 @@ Overviews Binding::InputOverviews() const {
   return own;
 }
 
-bool Binding::ComputesOnAnyCells() const {
-  return !m_needsOwnCells && !m_averagesCodes && !m_function.m_about.worksByBlock && AskedResampling().value_or(true);
-}
-
-PointPair Binding::InputTiles() const {
+Promise Binding::Conclude(PointPair tileSize) {
+  Promise promise{.numbers = m_output.numbers, .cells = CellsOfOutput(), .pixelType = PixelType()};
+  rstPixelType described = rstUnknown;
+  std::int32_t bands = 0, resampling = -1;
+  info->put_ComputesOnAnyGrid(ToVariantBool(promise.cells == Cells::OfReaderOnAnyMap));
+  info->get_PixelType(&described);
+  info->get_BandCount(&bands);
+  info->get_PyramidResamplingType(&resampling);
+  if (m_output.pixelType.rule == OutputType::Only) promise.pixelType = described;
+  promise.kind = KindOfNumbers();
+  if (promise.kind == NumberKind::Unknown) promise.kind = KindOfUndescribed(bands, PixelType());
+  // Hosts know it by the way in which they make pyramids.
+  const bool isNearest = resampling == rstNearest, areCodes = promise.kind == NumberKind::Codes;
+  if (isNearest != areCodes) info->put_PyramidResamplingType(areCodes ? rstNearest : rstBilinear);
+  promise.takesType = !AreOfInput(promise.numbers) || ShowsChainThatTakesType();
+  promise.overviews = InputOverviews(promise.cells);
   const ComPtr<Raster>& input = m_keyProperties.described;
   const BasicRasterDataset* const dataset = input ? input->view.Dataset() : nullptr;
-  return dataset ? dataset->About().tileSize : PointPair();
+  if (m_function.m_about.worksByBlock && !(tileSize.x > 0)) tileSize = m_function.m_about.workingBlockSize;
+  if (tileSize.x > 0) promise.tiles = {tileSize, true};
+  else if (dataset) promise.tiles.size = dataset->About().tileSize;
+  return promise;
 }
 
-// What has means although the input has none is no class of the input's.
-void Binding::DescribeMeans(bool hasMeans) {
-  std::int32_t resampling = -1;
-  info->get_PyramidResamplingType(&resampling);
-  if (hasMeans == (resampling != rstNearest)) return;
-  info->put_PyramidResamplingType(hasMeans ? rstBilinear : rstNearest);
-  if (!hasMeans) return;
-  info->put_Colormap(nullptr);
-  info->put_AttributeTable(nullptr);
+rstPixelType Binding::AskedType() const { return m_function.m_askedType; }
+
+Variant Binding::InAskedType(const Variant& raster) const {
+  const Variant followed = Dereference(raster);
+  const String path = followed.vt == VT_BSTR ? String(View(followed.bstrVal)) : PathOfName(followed);
+  const bool isStored = !path.empty() && !IsFunctionDatasetFile(path);
+  ComPtr<Raster> opened;
+  if (AskedType() == rstUnknown || isStored || Failed(OpenRaster(followed, opened)) || !TakesType(*opened))
+    return raster;
+  opened = opened->Copy();
+  return Succeeded(AskForType(*opened, AskedType())) ? Variant(static_cast<IRaster*>(opened)) : raster;
+}
+
+bool Binding::ShowsChainThatTakesType() const {
+  const auto takesType = [](const ComPtr<Raster>& input) { return input && TakesType(*input); };
+  return AreOfInput(m_output.numbers) &&
+         (takesType(m_keyProperties.described) || std::ranges::any_of(m_shown, takesType));
+}
+
+// Pixels that are handed on come from functions that can compute the type, like amplitudes of complex numbers, and that
+// refuse it when their codes do not fit. What was measured is best rounded last.
+bool Binding::HandsOnType() const {
+  const rstPixelType asked = AskedType();
   const ComPtr<Raster>& input = m_keyProperties.described;
-  if (input && EqualNoCase(To<String>(input->Property(c_name_DataType)), c_value_Thematic)) Withhold(c_name_DataType);
+  const bool isRounded = IsInteger(asked) && input && IsFloating(input->view.pixelType);
+  return asked != rstUnknown && !isRounded && ShowsChainThatTakesType();
 }
 
 rstPixelType Binding::PixelType() const {
@@ -504,6 +582,7 @@ bool Binding::KeepCommonMeaning(std::span<const Input* const> inputs) {
   const Raster* first = nullptr;
   for (const Input* input : inputs) {
     if (!input->raster) continue;  // an optional one
+    m_shown.push_back(input->raster);
     if (!first) first = input->raster.Get();
     const std::vector<const char16_t*> differences = DifferencesInMeaning(*first, *input->raster);
     Withhold(differences);

@@ -15,6 +15,19 @@ Border Request::FrameOf(const PixelBlock& block, std::int32_t width) const {
           within(grid.rows - row - block.Height())};
 }
 
+ReadSettings Input::Settings() const {
+  ReadSettings settings = m_settings ? *m_settings : ReadSettings();
+  if (m_isLookedUp) settings.doubtful = DoubtfulNumbers::Codes;
+  if (m_hasOwnMethod) settings.options &= ~(ReadResampling | ReadChoice);
+  return settings;
+}
+
+rstPixelType Input::TypeWithFractions(const Request& request) const {
+  if (!IsInteger(PixelType()) || !raster->view.HasMeans()) return PixelType();
+  const auto hasFractions = [&](const BandOf& band) { return band.dataset->HasFractionsOn(request.grid); };
+  return std::ranges::any_of(raster->view.bands, hasFractions) ? CommonPixelType(PixelType(), rstF32) : PixelType();
+}
+
 const String& Input::OwnNameOf(const String& variable) const {
   for (const auto& [ofOutput, own] : m_variableNames)
     if (variable == ofOutput) return own;
@@ -31,12 +44,13 @@ ComPtr<Raster> Input::ReaderOf(const Request& request) const {
 
 HRESULT Input::Read(const Request& request, PixelBlock& block) const {
   if (!raster) return E_PENDING;
-  const ComPtr<Raster> source = Settings().picksBands ? MatchBands(raster, request.output) : raster;
-  std::int32_t options = Settings().options;
-  if (!Settings().choosesSlices) options |= ReadSlices;
+  const ReadSettings settings = Settings();
+  const ComPtr<Raster> source = settings.picksBands ? MatchBands(raster, request.output) : raster;
+  std::int32_t options = settings.options;
+  if (!settings.choosesSlices) options |= ReadSlices;
   if (!source->view.HasMeans()) options &= ~ReadResampling;
   const HRESULT result =
-      ReadAligned(*source, ReaderOf(request), request.column, request.row, block, options, Settings().doubtful);
+      ReadAligned(*source, ReaderOf(request), request.column, request.row, block, options, settings.doubtful);
   return Failed(result) ? ChainError(result, {}, argument, u"The raster cannot be read.") : result;
 }
 

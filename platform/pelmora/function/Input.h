@@ -62,9 +62,11 @@ class Input {
 
   std::int32_t BandCount() const { return raster ? raster->BandCount() : 0; }
   rstPixelType PixelType() const { return raster ? raster->view.pixelType : rstUnknown; }
+  // The type to read the request in when fractions count: between cells that hold whole numbers there are some.
+  rstPixelType TypeWithFractions(const Request& request) const;
   // Whether its pixels are computed on the grid of whoever reads them. A function that only hands them on does so too.
   bool ComputesOnAnyGrid() const {
-    return BandCount() > 0 && raster->view.bands.front().dataset->About().computesOnAnyGrid;
+    return BandCount() > 0 && raster->view.bands.front().dataset->About().cells == Cells::OfReaderOnAnyMap;
   }
 
   // Fills the block with the pixels that belong to the request, in the block's own type, resampled to the output's grid
@@ -86,11 +88,12 @@ class Input {
 
  private:
   friend class Binding;
-  ReadSettings Settings() const { return m_settings ? *m_settings : ReadSettings(); }
+  ReadSettings Settings() const;
   // Who reads, with this input's names for its variables; null when the request names nobody.
   ComPtr<Raster> ReaderOf(const Request& request) const;
 
   std::shared_ptr<const ReadSettings> m_settings;
+  bool m_isLookedUp = false, m_hasOwnMethod = false;  // as OpenOptions has said
   // What the output calls its variables and this input calls them, where that differs.
   std::vector<std::pair<String, String>> m_variableNames;
 };

@@ -24,7 +24,7 @@ class OperandBlocks {
       if (const ComPtr<PixelBlock> constant = ReadConstant(operand, request, out, bands)) {
         m_owned.push_back(constant);
         operand.block = constant;
-      } else if (isFree && Fits(operand, out, bands)) {
+      } else if (isFree && Fits(operand, request, out, bands)) {
         RETURN_IF_FAILED(operand.input->Read(request, out));
         operand.block = &out;
         isFree = false;
@@ -56,8 +56,10 @@ class OperandBlocks {
 
   // What is needed after a run is computed does not fit: a mask that tells gaps, a band that serves several others,
   // pixels that have several readers.
-  static bool Fits(const Operand& operand, const PixelBlock& out, std::optional<std::int32_t> bands) {
-    if (!operand.input || operand.hasGaps || operand.isOneBand || operand.input->PixelType() != out.Type())
+  static bool Fits(const Operand& operand, const Request& request, const PixelBlock& out,
+                   std::optional<std::int32_t> bands) {
+    if (!operand.input || operand.hasGaps || operand.isOneBand ||
+        detail::TypeToRead(*operand.input, request, out) != out.Type())
       return false;
     const BasicRasterDataset* const dataset = operand.input->raster->view.Dataset();
     return !(dataset && dataset->hasSeveralReaders) && bands.value_or(operand.input->BandCount()) == out.Bands();
@@ -188,6 +190,10 @@ std::int32_t Operands::BandCount() const {
   return count;
 }
 
+rstPixelType detail::TypeToRead(const Input& input, const Request& request, const PixelBlock& out) {
+  return IsFloating(out.Type()) ? input.TypeWithFractions(request) : input.PixelType();
+}
+
 HRESULT detail::ReadOperand(const Operand& operand, const Request& request, const PixelBlock& out,
                             std::optional<std::int32_t> bands, Border border, ComPtr<PixelBlock>& owned,
                             const PixelBlock*& pixels) {
@@ -197,7 +203,8 @@ HRESULT detail::ReadOperand(const Operand& operand, const Request& request, cons
   if (const Input* input = operand.input) {
     if (!IsReal(input->PixelType())) return input->raster ? E_NOTIMPL : E_PENDING;
     const SharedRead read(owned);
-    RETURN_IF_FAILED(input->Read(request, out, bands.value_or(input->BandCount()), input->PixelType(), owned, border));
+    RETURN_IF_FAILED(
+        input->Read(request, out, bands.value_or(input->BandCount()), TypeToRead(*input, request, out), owned, border));
     owned = read.Pixels();
     pixels = owned;
   }

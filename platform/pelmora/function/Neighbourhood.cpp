@@ -2,7 +2,6 @@
 
 #include <bit>
 
-#include "platform/host/geometry/CommonCells.h"
 #include "platform/parallel/Threads.h"
 
 namespace tovi {
@@ -47,23 +46,13 @@ std::optional<Rise> Rise::Around(const Window& z, const Gap& gap) {
   return Rise{Side(z, gap, NE, E, SE) - Side(z, gap, NW, W, SW), Side(z, gap, SW, S, SE) - Side(z, gap, NW, N, NE)};
 }
 
-HRESULT ReadSurface(const Input& input, const Request& request, const PixelBlock& like, Border border,
-                    ComPtr<PixelBlock>& out) {
-  const BasicRasterDataset* const dataset = input.raster ? input.raster->view.Dataset() : nullptr;
-  if (!dataset || !IsInteger(input.PixelType()) || HaveCommonCells(request.grid, dataset->About().native))
-    return input.Read(request, like, 1, input.PixelType(), out, border);
-  Input surface = input;
-  surface.raster = input.raster->Copy();
-  surface.raster->view.pixelType = CommonPixelType(input.PixelType(), rstF32);
-  return surface.Read(request, like, 1, surface.PixelType(), out, border);
-}
-
 HRESULT detail::MapSurfaceRows(const Input& input, const Request& request, PixelBlock& out, const Store& rule,
                                FunctionRef<void(const SurfaceRow&)> compute) {
   if (out.Bands() != 1) return S_FALSE;
   if (!IsReal(input.PixelType()) || !HasPlainNumbers(out) || out.Type() < rstU8) return E_NOTIMPL;
   ComPtr<PixelBlock> in;
-  RETURN_IF_FAILED(ReadSurface(input, request, out, 1, in));
+  // Rounded between cells that hold whole numbers, a surface would be one of terraces.
+  RETURN_IF_FAILED(input.Read(request, out, 1, input.TypeWithFractions(request), in, 1));
   const BitMask around = in->Mask(0);
   BitMask mask = out.Mask(0);
   if (!around.AnyValid()) {
@@ -110,7 +99,7 @@ HRESULT detail::MapWindowRows(const Operand& operand, const Request& request, Pi
       std::vector<T> results(static_cast<std::size_t>(width)), flags(results.size());
       for (std::int32_t row = first; row < end; ++row) {
         if (IsCancelled()) return E_CANCELLED;
-        const Cells<T> cells{values.get() + (row + border.above) * stride + border.left, stride};
+        const CellsAround<T> cells{values.get() + (row + border.above) * stride + border.left, stride};
         const std::int64_t start = std::int64_t{row} * width;
         if (const T* isValid = compute(cells, {band, 0, row}, results.data(), flags.data()))
           MaskZeros(isValid, start, width, mask);

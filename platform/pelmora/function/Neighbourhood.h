@@ -35,17 +35,12 @@ struct Rise {
 
 // The cells around a pixel, as far as the border reaches. Invalid cells, and those outside the raster, are NaN.
 template <class T>
-struct Cells {
+struct CellsAround {
   const T* centre;
   std::int64_t stride;
 
   T operator()(std::int32_t right, std::int32_t down) const { return centre[down * stride + right]; }
 };
-
-// Reads heights into a new block of the size of `like`, grown by a border. Between cells that hold whole numbers a
-// surface has fractions: rounded, it would be one of terraces.
-HRESULT ReadSurface(const Input& input, const Request& request, const PixelBlock& like, Border border,
-                    ComPtr<PixelBlock>& out);
 
 namespace detail {
 
@@ -72,16 +67,17 @@ FOR_WIDE_VECTORS void MapFullWindows(const SurfaceRow& line, const Formula& form
 
 // Computes the results of the row that begins at `at` and answers their flags of validity, or null when all are valid.
 template <class T>
-using WindowRow = FunctionRef<const T*(Cells<T> first, At at, T* results, T* isValid)>;
+using WindowRow = FunctionRef<const T*(CellsAround<T> first, At at, T* results, T* isValid)>;
 template <class T>
 HRESULT MapWindowRows(const Operand& operand, const Request& request, PixelBlock& out, Border border, const Store& rule,
                       WindowRow<T> compute);
 
 template <class Shape, class T, class Formula>
-[[gnu::flatten]] FOR_WIDE_VECTORS void MapCells(const Formula& __restrict formula, Cells<T> cells, At at,
+[[gnu::flatten]] FOR_WIDE_VECTORS void MapCells(const Formula& __restrict formula, CellsAround<T> cells, At at,
                                                 std::int32_t width, T* __restrict results, T* __restrict isValid) {
   for (std::int32_t i = 0; i < width; ++i)
-    Shape::Put(formula(Cells<T>{cells.centre + i, cells.stride}, At{at.band, i, at.row}), results + i, 0, isValid + i);
+    Shape::Put(formula(CellsAround<T>{cells.centre + i, cells.stride}, At{at.band, i, at.row}), results + i, 0,
+               isValid + i);
 }
 
 }  // namespace detail
@@ -103,15 +99,15 @@ HRESULT MapNeighbourhoods(const Input& input, const Request& request, PixelBlock
   });
 }
 
-// Band by band, formula(Cells, At) gives a number or ValidIf(…, number). A pixel whose own cell is invalid stays so,
-// unless the operand is WithGaps; what other missing cells mean is the formula's business (a sum over them is NaN,
+// Band by band, formula(CellsAround, At) gives a number or ValidIf(…, number). A pixel whose own cell is invalid stays
+// so, unless the operand is WithGaps; what other missing cells mean is the formula's business (a sum over them is NaN,
 // which Store::NaN::Invalid takes away). An operand that is a block includes the border.
 template <class T = double, class Formula>
 HRESULT MapWindows(const Operand& operand, const Request& request, PixelBlock& out, Border border, const Store& rule,
                    const Formula& formula) {
-  using Shape = detail::ResultShape<std::invoke_result_t<const Formula&, Cells<T>, At>>;
+  using Shape = detail::ResultShape<std::invoke_result_t<const Formula&, CellsAround<T>, At>>;
   static_assert(Shape::outputs == 1);
-  const auto row = [&](Cells<T> first, At at, T* results, T* isValid) -> const T* {
+  const auto row = [&](CellsAround<T> first, At at, T* results, T* isValid) -> const T* {
     detail::MapCells<Shape>(formula, first, at, out.Width(), results, isValid);
     return Shape::decidesValidity ? isValid : nullptr;
   };

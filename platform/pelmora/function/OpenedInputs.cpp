@@ -110,9 +110,11 @@ bool OpeningScope::IsTooDeep() noexcept { return depth > deepest; }
 
 bool IsOpened(const Variant& input) { return opened.contains(KeyOf(input)); }
 
-HRESULT OpenOnce(const Variant& input, const std::function<HRESULT(ComPtr<Raster>&)>& open, ComPtr<Raster>& out) {
+HRESULT OpenOnce(const Variant& input, const std::function<HRESULT(ComPtr<Raster>&)>& open, ComPtr<Raster>& out,
+                 rstPixelType asked) {
   if (depth == 0) return open(out);
-  const InputKey key = KeyOf(input);
+  InputKey key = KeyOf(input);
+  if (asked != rstUnknown) key.second += PixelTypeName(asked);
   std::set<ComPtr<IUnknown>> checked;
   if (const auto known = opened.find(key); known != opened.end() && IsCurrent(key, known->second, checked)) {
     out = known->second.raster->Copy();

@@ -24,8 +24,10 @@ class OpeningScope {
 String PathOfName(const VARIANT& value);
 
 // Calls `open` for a path or an object, unless the thread's outermost Bind has opened it before and no argument or
-// variable below it has got another value since. Every caller gets a view of its own.
-HRESULT OpenOnce(const Variant& input, const std::function<HRESULT(ComPtr<Raster>&)>& open, ComPtr<Raster>& out);
+// variable below it has got another value since. Every caller gets a view of its own. What is opened in a pixel type
+// that was asked for is another raster.
+HRESULT OpenOnce(const Variant& input, const std::function<HRESULT(ComPtr<Raster>&)>& open, ComPtr<Raster>& out,
+                 rstPixelType asked = rstUnknown);
 
 // Whether the thread's outermost Bind has opened it.
 bool IsOpened(const Variant& input);

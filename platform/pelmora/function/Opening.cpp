@@ -1,9 +1,11 @@
 #include "platform/pelmora/function/Opening.h"
 
 #include <algorithm>
+#include <map>
 
 #include "platform/host/geometry/LayerShapes.h"
 #include "platform/host/multidimensional/Access.h"
+#include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/RasterBand.h"
 #include "platform/host/tables/Attachments.h"
 #include "platform/host/tables/RasterField.h"
@@ -14,6 +16,7 @@
 #include "platform/pelmora/function/Definitions.h"
 #include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/pelmora/function/OpenedInputs.h"
+#include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/function/TableArguments.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
@@ -155,6 +158,54 @@ HRESULT OpenRaster(const VARIANT& value, ComPtr<Raster>& out) {
     return followed.vt == VT_UNKNOWN ? OpenObject(followed.punkVal, raster) : OpenPath(followed, raster);
   };
   return NeedsOpening(followed) ? OpenOnce(followed, open, out) : open(out);
+}
+
+namespace {
+
+bool TakesType(BasicRasterDataset& dataset) {
+  FunctionParts parts;
+  if (!dataset.About().isComputed || !GetFunctionParts(dataset.Identity(), parts)) return false;
+  const auto function = parts.function.Query<BasicFunction>();
+  return function && function->AskedType() == rstUnknown && function->Promised().takesType;
+}
+
+HRESULT AskForType(ComPtr<BasicRasterDataset>& dataset, rstPixelType type) {
+  const auto open = [&](ComPtr<Raster>& out) -> HRESULT {
+    FunctionParts parts;
+    ComPtr<IRasterFunction> copy;
+    GetFunctionParts(dataset->Identity(), parts);
+    RETURN_IF_FAILED(CopyFunction(parts.function, copy));
+    RETURN_IF_FAILED(copy->put_PixelType(type));
+    return OpenFunction({copy, parts.arguments, parts.properties}, out);
+  };
+  ComPtr<Raster> typed;
+  RETURN_IF_FAILED(OpenOnce(Variant(dataset->Identity()), open, typed, type));
+  dataset = typed->view.Dataset();
+  return S_OK;
+}
+
+}  // namespace
+
+bool TakesType(const Raster& raster) {
+  return std::ranges::any_of(raster.view.bands, [](const BandOf& band) { return TakesType(*band.dataset); });
+}
+
+HRESULT AskForType(Raster& raster, rstPixelType type) {
+  RasterView& view = raster.view;
+  std::map<ComPtr<BasicRasterDataset>, ComPtr<BasicRasterDataset>> asked;
+  std::vector<Variant> noData;
+  rstPixelType common = rstUnknown;
+  for (BandOf& band : view.bands) {
+    const auto [known, isNew] = asked.emplace(band.dataset, band.dataset);
+    if (isNew && TakesType(*band.dataset)) RETURN_IF_FAILED(AskForType(known->second, type));
+    band.dataset = known->second;
+    const BasicRasterDataset::Description& about = band.dataset->About();
+    common = common == rstUnknown ? about.pixelType : CommonPixelType(common, about.pixelType);
+    noData.push_back(NoDataElement(about.noData, band.index));  // the old number may be a value in the new type
+  }
+  view.pixelType = common;
+  view.noData = JoinNoData(std::move(noData));
+  return S_OK;
 }
 
 HRESULT OpenRaster(const VARIANT& value, const RasterShape& shape, ComPtr<Raster>& out) {

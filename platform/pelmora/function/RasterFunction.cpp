@@ -41,26 +41,6 @@ std::int16_t NewestVersion(const FunctionClass& about) {
   return StreamVersion(about, std::numeric_limits<std::int32_t>::max());
 }
 
-// An input of a function that hands pixels on. A template that states no type itself is copied.
-Variant InputOfType(const Variant& input, rstPixelType type) {
-  if (const auto list = ObjectOf<IArray>(input)) {
-    const ComPtr<IArray> typed = MakeObjectArray();
-    for (const ComPtr<IUnknown>& element : ElementsOf(list.Get()))
-      typed->Add(ObjectOf<IUnknown>(InputOfType(Variant(element), type)));
-    return typed;
-  }
-  const auto chain = ObjectOf<IRasterFunctionTemplate>(input);
-  ComPtr<IRasterFunction> function, copy;
-  rstPixelType own = rstUnknown;
-  if (!chain || Failed(chain->get_Function(&function)) || Failed(chain.Query<IRasterFunction>()->get_PixelType(&own)))
-    return input;
-  const auto known = function.Query<BasicFunction>();
-  const bool takesType = known && (known->About().handsOnPixels || known->About().gainsByWiderTypes);
-  if (!takesType || own != rstUnknown || Failed(CopyFunction(chain.Query<IRasterFunction>(), copy))) return input;
-  copy->put_PixelType(type);
-  return copy;
-}
-
 }  // namespace
 
 BasicFunction::BasicFunction(const FunctionClass& about)
@@ -110,9 +90,7 @@ void BasicFunction::Unbind() {
   m_info = nullptr;
   m_ownShape = nullptr;
   m_inputs.clear();
-  m_overviews.clear();
-  m_computesOnAnyCells = false;
-  m_tilesOfInput = {};
+  m_promise = {};
   m_keyProperties = ClassKeyProperties();
   m_warnings.clear();
 }
@@ -135,41 +113,33 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
       values->PutValue(u"Raster", Variant(arguments));
     }
     const std::span<const ArgumentRow> rows = m_about.rows.empty() ? values->About().rows : m_about.rows;
-    // The first rasters are those whose pixels are handed on; others are masks.
-    const auto first = std::ranges::find_if(rows, TakesRasters);
-    if (m_about.handsOnPixels && m_askedType != rstUnknown && first != rows.end() && values->Has(first->name)) {
-      values = values->Copy();
-      values->PutValue(first->name, InputOfType(values->ValueOf(*first), m_askedType));
-    }
-    Binding binding(*values, *this);
-    if (const char16_t* name = values->FindUnreadable(rows)) return binding.Refuse(name, E_INVALIDARG);
-    std::unique_ptr<RasterFunction> bound = m_about.make();
-    if (const HRESULT result = bound->Bind(binding); Failed(result)) {
-      m_info = binding.infoAfterFailure;
+    std::optional<Binding> first, second;
+    std::unique_ptr<RasterFunction> bound;
+    const auto bind = [&](std::optional<Binding>& made, bool handsOnType) -> HRESULT {
+      made.emplace(Binding(*values, *this, handsOnType));
+      if (const char16_t* name = values->FindUnreadable(rows)) return made->Refuse(name, E_INVALIDARG);
+      bound = m_about.make();
+      const HRESULT result = bound->Bind(*made);
+      if (Failed(result)) m_info = made->infoAfterFailure;
       return result;
-    }
+    };
+    // Only a bound function knows whether its inputs have to compute the type that it was asked for.
+    RETURN_IF_FAILED(bind(first, false));
+    if (first->HandsOnType()) RETURN_IF_FAILED(bind(second, true));
+    Binding& binding = second ? *second : *first;
     if (const char16_t* name = FindUnopened(*values, rows)) return binding.Refuse(name, E_INVALIDARG);
     m_arguments = arguments;
     m_info = binding.info;
     if (binding.m_hasOwnGrid) m_ownShape = BlankRaster(m_info, binding.PixelType());
     m_pixelType = binding.m_pixelType;
-    m_info->get_PixelType(&m_computedType);
-    if (!binding.m_hasOnlyType) m_computedType = binding.PixelType();
+    m_promise = binding.Conclude(bound->OwnTiles());
+    if (m_servesAnyType) m_promise.pixelType = rstUnknown;
     m_inputs = std::move(binding.m_opened);
-    m_overviews = binding.InputOverviews();
-    m_computesOnAnyCells = binding.ComputesOnAnyCells();
-    m_measures = binding.m_readSettings->doubtful == DoubtfulNumbers::Measurements;
-    m_tilesOfInput = binding.InputTiles();
     m_keyProperties = std::move(binding.m_keyProperties);
     m_warnings = std::move(binding.m_warnings);
     m_bound = std::move(bound);
     return S_OK;
   });
-}
-
-bool BasicFunction::MayGiveCodes() const {
-  const BandOf source = m_bound && !m_measures ? m_keyProperties.SourceBand(0) : BandOf();
-  return source.dataset && source.dataset->MayBeCodes();
 }
 
 HRESULT BasicFunction::Update() { return m_arguments ? Bind(ComPtr<IUnknown>(m_arguments)) : E_FAIL; }
@@ -200,12 +170,13 @@ HRESULT BasicFunction::ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeo
   return input ? tovi::ComputeFootprint(*input, pointsOfSide, footprint, center) : E_PENDING;
 }
 
-FunctionTiles TilesOf(IRasterFunction* function) {
-  if (const auto own = Query<BasicFunction>(function)) return own->Tiles();
+Promise PromiseOf(IRasterFunction* function) {
+  if (const auto own = Query<BasicFunction>(function)) return own->Promised();
+  Promise promise{.numbers = Numbers::Given, .kind = NumberKind::Unknown};
   ComPtr<IPnt> asked;
   if (const auto foreign = Query<IRasterFunctionImpl>(function)) foreign->get_WorkingBlockSize(&asked);
-  const PointPair size = CoordsOf(asked);
-  return size.x >= 1 && size.y >= 1 ? FunctionTiles{size, true} : FunctionTiles();
+  if (const PointPair size = CoordsOf(asked); size.x >= 1 && size.y >= 1) promise.tiles = {size, true};
+  return promise;
 }
 
 HRESULT BasicFunction::get_WorkingBlockSize(IPnt** out) {

@@ -16,6 +16,8 @@ class RasterFunction {
   // Decides every pixel of the block: computed, or marked invalid. The block may hold earlier pixels.
   virtual HRESULT Read(const Request& request, PixelBlock& out) const = 0;
   virtual bool IsActive() const { return true; }
+  // Of the blocks that it must compute whole, as its class says or what it was bound to; 0 when any will do.
+  virtual PointPair OwnTiles() const { return {}; }
   // The inputs whose statistics must exist before pixels are read, so that a host can have them computed in advance.
   virtual std::vector<ComPtr<Raster>> InputsNeedingStatistics() const { return {}; }
 };
@@ -67,10 +69,6 @@ struct FunctionClass {
   // from the raster's corner, so that every reader gets the same pixels.
   bool worksByBlock = false;
   bool isOffered = true;  // hosts list it for their users; false for a function that only others use
-  // A pixel type that a host asks for also reaches those functions below one that hands pixels on whose numbers become
-  // more exact by it, like sums and means.
-  bool handsOnPixels = false;
-  bool gainsByWiderTypes = false;
 };
 
 struct IRasterFunction : Interface<> {
@@ -130,13 +128,9 @@ struct IRasterFunctionImpl : Interface<> {
   virtual HRESULT get_FileList(IStringArray** out) = 0;  // GetFiles without an area
 };
 
-// The blocks in which a bound function must be read, else those in which its input is computed. 0 when any will do.
-struct FunctionTiles {
-  PointPair size;
-  bool areOwn = false;
-};
-// A foreign function cannot say whether blocks matter to it, so it always gets those that it asks for.
-FunctionTiles TilesOf(IRasterFunction* function);
+// That of a foreign function is made of what it tells. It cannot say whether blocks matter to it, so it always gets
+// those that it asks for.
+Promise PromiseOf(IRasterFunction* function);
 
 class BasicFunction
     : public DocumentObject<IRasterFunction, IRasterFunction2, IRasterFunctionImpl, IRasterKeyProperties>,
@@ -169,24 +163,14 @@ class BasicFunction
     m_pixelType = m_askedType = type;
     return S_OK;
   }
-  // In which the bound function's pixels are computed, so that their numbers are the same for all who read them;
-  // rstUnknown when they are computed in each reader's type.
-  virtual rstPixelType ComputedType() const { return m_servesAnyType ? rstUnknown : m_computedType; }
-  // For a step of an expression, whose fractions count although a result of its type would have none.
-  virtual void ServeAnyType() { m_servesAnyType = true; }
-  virtual FunctionTiles Tiles() const {
-    return m_about.worksByBlock ? FunctionTiles{m_about.workingBlockSize, true} : FunctionTiles{m_tilesOfInput};
-  }
-  // Of the bound function's input, on whose cells it computes as well.
-  virtual Overviews InputOverviews() const { return m_overviews; }
-  // Whether the bound function computes on whatever cells its reader has, as long as they lie on its own map.
-  virtual bool ComputesOnAnyCells() const { return m_computesOnAnyCells; }
-  // Whether the bound function hands on numbers that may be codes, or combines them.
-  virtual bool MayGiveCodes() const;
+  virtual const Promise& Promised() const { return m_promise; }  // of the last Bind
+  // For a step of an expression, before its Bind: its fractions count although a result of its type would have none.
+  virtual void ServeAnyType(bool serves) { m_servesAnyType = serves; }
   // The rasters that the bound function has opened.
   virtual std::span<const ComPtr<Raster>> Inputs() const { return m_inputs; }
   // What the last Bind has assumed where nobody told it better, each with the function's name.
   virtual const std::vector<String>& Warnings() const { return m_warnings; }
+  virtual rstPixelType AskedType() const { return m_askedType; }  // by a host; rstUnknown when none did
   // The type as it was before a Bind chose one, so that the next Bind chooses anew.
   void ForgetChosenType() { m_pixelType = m_askedType; }
   HRESULT Bind(IUnknown* arguments) override;
@@ -266,12 +250,9 @@ class BasicFunction
 
   const FunctionClass& m_about;
   rstPixelType m_pixelType, m_askedType;  // Bind chooses a type when nobody has asked for one
-  rstPixelType m_computedType = rstUnknown;
   bool m_servesAnyType = false;
   std::vector<ComPtr<Raster>> m_inputs;
-  Overviews m_overviews;
-  bool m_computesOnAnyCells = false, m_measures = false;
-  PointPair m_tilesOfInput;
+  Promise m_promise;
   std::int16_t m_resampling = resamplingUndecided;
   std::int32_t m_invalidProperties = 0;
   ComPtr<IUnknown> m_arguments;

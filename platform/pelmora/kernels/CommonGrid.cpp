@@ -66,7 +66,7 @@ bool LieOnOneImage(std::span<const ComPtr<Raster>> rasters) {
   return !points.empty() && std::ranges::all_of(rasters, [&](const ComPtr<Raster>& raster) {
     const RasterView& view = raster->view;
     const BasicRasterDataset::Description& about = view.Dataset()->About();
-    return !about.computesOnAnyGrid && view.grid.HasCellsOf(first.grid) &&
+    return about.cells != Cells::OfReaderOnAnyMap && view.grid.HasCellsOf(first.grid) &&
            about.native.HasCellsOf(first.Dataset()->About().native) &&
            !DifferInPlace(view.grid.reference, first.grid.reference) &&
            (view.transform == first.transform || ControlPointsOf(*raster) == points);

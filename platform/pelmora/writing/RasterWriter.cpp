@@ -77,7 +77,7 @@ std::optional<PixelRange> ShadesOfBand(const Raster& raster, std::int32_t band) 
   const BasicRasterDataset::Description& about = raster.view.bands[static_cast<std::size_t>(band)].dataset->About();
   const rstPixelType type = std::min(raster.view.pixelType, about.pixelType);
   if (type > rstU8) return std::nullopt;
-  return QueryMinMax(about.hasMeans ? type : rstU8);
+  return QueryMinMax(about.numbers == NumberKind::Codes ? rstU8 : type);
 }
 
 // Colours keep their balance only when all bands are shown alike.
@@ -364,8 +364,10 @@ void RasterWriter::Describe(const Raster& raster, const Grid& grid, const SaveOp
     const String name = band.dataset->BandName(band.index);
     if (name != FormatString(u"Band_%ld", i + 1)) out->SetDescription(ToUtf8(name).c_str());
     const BasicRasterDataset::Description& about = band.dataset->About();
-    if (!about.hasMeans) NoteCodes(about.isThematic && raster.BandCount() == 1 && IsInteger(m_type), *m_dataset, i);
-    else if (raster.BandCount() == 1 && IsUnsigned(m_type) && about.isComputed && !band.dataset->MayBeCodes())
+    if (about.numbers == NumberKind::Codes)
+      NoteCodes(about.isThematic && raster.BandCount() == 1 && IsInteger(m_type), *m_dataset, i);
+    else if (raster.BandCount() == 1 && IsUnsigned(m_type) && about.isComputed &&
+             about.numbers == NumberKind::Measurements)
       NoteMeasurements(*m_dataset);
     // A stand-in has the histogram's bins, and counts anew.
     if (options.standsIn) m_bins.push_back(RecordOf(band.dataset->Histogram(band.index).Get()));

@@ -133,7 +133,8 @@ class Days final : public BasicRasterDataset {
     m_about = MakeRaster({.columns = 300, .rows = 2, .bands = {Values(600, 0.0)}, .reference = "EPSG:32633"})
                   ->view.Dataset()
                   ->About();
-    m_about.isComputed = m_about.computesOnAnyGrid = true;
+    m_about.isComputed = true;
+    m_about.cells = Cells::OfReaderOnAnyMap;
     m_about.slices = Make<MultidimensionalInfo>(
         CubeInfo{{{.name = u"a", .dimensions = {{u"StdTime", {{1, 1}, {2, 2}, {3, 3}}}}}, {.name = u"floor"}}});
   }

@@ -103,7 +103,8 @@ TEST(RasterCalculatorTest, EmptiesItsBuffers) {
    public:
     explicit Counting(const ComPtr<Raster>& like) {
       m_about = like->view.Dataset()->About();
-      m_about.isComputed = m_about.computesOnAnyGrid = true;
+      m_about.isComputed = true;
+      m_about.cells = Cells::OfReaderOnAnyMap;
     }
     HRESULT ReadPixels(std::int64_t, std::int64_t, const Raster&, PixelBlock& block) override {
       ++reads;
