@@ -23,10 +23,18 @@ HRESULT ReadNarrowed(const Input& input, const Request& request, PixelBlock& out
     RETURN_IF_FAILED(input.Read(request, out));
     return narrow(out);
   }
-  ComPtr<PixelBlock> pixels;
-  RETURN_IF_FAILED(input.Read(request, out, out.Bands(), input.PixelType(), pixels));
-  RETURN_IF_FAILED(narrow(*pixels));
-  return Convert(*pixels, out);
+  if (input.TypeFor(request, out) == input.PixelType()) {
+    ComPtr<PixelBlock> pixels;
+    RETURN_IF_FAILED(input.Read(request, out, out.Bands(), pixels));
+    RETURN_IF_FAILED(narrow(*pixels));
+    return Convert(*pixels, out);
+  }
+  RETURN_IF_FAILED(input.Read(request, out));
+  const auto rounded = PixelBlock::Create(out.Width(), out.Height(), out.Bands(), input.PixelType());
+  RETURN_IF_FAILED(Convert(out, *rounded));
+  RETURN_IF_FAILED(narrow(*rounded));
+  for (std::int32_t band = 0; band < out.Bands(); ++band) out.Mask(band).Intersect(rounded->Mask(band));
+  return S_OK;
 }
 
 void FillInvalid(PixelBlock& block, double value) {

@@ -359,7 +359,7 @@ Input StretchFunction::WhatIsAskedFor(const Request& request) const {
 HRESULT StretchFunction::Read(const Request& request, PixelBlock& out) const {
   if (!ChangesPixels()) return m_input.Read(request, out);
   ComPtr<PixelBlock> in;
-  RETURN_IF_FAILED(m_input.Read(request, out, out.Bands(), m_input.PixelType(), in));
+  RETURN_IF_FAILED(m_input.Read(request, out, out.Bands(), in));
 
   Curves ofBlock;
   std::shared_ptr<const Curves> learnt;

@@ -132,7 +132,7 @@ HRESULT FlowDirectionFunction::FromElevations(const Request& request, PixelBlock
   // The neighbours count as they are after their own pits were filled.
   constexpr std::int32_t border = 2;
   ComPtr<PixelBlock> in;
-  RETURN_IF_FAILED(m_input.Read(request, out, 1, m_input.PixelType(), in, border));
+  RETURN_IF_FAILED(m_input.Read(request, out, 1, m_input.TypeWithFractions(request), in, border));
   const BitMask mask = in->Mask(0);
   for (std::int32_t band = 0; band < out.Bands(); ++band)
     out.Mask(band).Copy(mask, 0, 0, border, border, out.Width(), out.Height());

@@ -489,7 +489,7 @@ Promise Binding::Conclude(PointPair tileSize) {
   return promise;
 }
 
-rstPixelType Binding::AskedType() const { return m_function.m_askedType; }
+rstPixelType Binding::AskedType() const { return m_function.AskedType(); }
 
 Variant Binding::InAskedType(const Variant& raster) const {
   const Variant followed = Dereference(raster);

@@ -64,6 +64,10 @@ class Input {
   rstPixelType PixelType() const { return raster ? raster->view.pixelType : rstUnknown; }
   // The type to read the request in when fractions count: between cells that hold whole numbers there are some.
   rstPixelType TypeWithFractions(const Request& request) const;
+  // The type to read it in for a block of results, which may have fractions or not.
+  rstPixelType TypeFor(const Request& request, const PixelBlock& results) const {
+    return IsFloating(results.Type()) ? TypeWithFractions(request) : PixelType();
+  }
   // Whether its pixels are computed on the grid of whoever reads them. A function that only hands them on does so too.
   bool ComputesOnAnyGrid() const {
     return BandCount() > 0 && raster->view.bands.front().dataset->About().cells == Cells::OfReaderOnAnyMap;
@@ -73,7 +77,11 @@ class Input {
   // where that differs. The input's band i goes to the block's band i; with a function that picks bands, the i-th band
   // that the reader asks for.
   HRESULT Read(const Request& request, PixelBlock& block) const;
-  // Reads into a new block of the size of `like`, grown by a border.
+  // Reads into a new block of the size of `like`, grown by a border, and of the type for such results or another one.
+  HRESULT Read(const Request& request, const PixelBlock& like, std::int32_t bands, ComPtr<PixelBlock>& out,
+               Border border = 0) const {
+    return Read(request, like, bands, TypeFor(request, like), out, border);
+  }
   HRESULT Read(const Request& request, const PixelBlock& like, std::int32_t bands, rstPixelType type,
                ComPtr<PixelBlock>& out, Border border = 0) const;
   // The input as it shows the slice that the request asks for, and no other: for what is learnt from its whole extent.

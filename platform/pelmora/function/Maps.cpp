@@ -59,7 +59,7 @@ class OperandBlocks {
   static bool Fits(const Operand& operand, const Request& request, const PixelBlock& out,
                    std::optional<std::int32_t> bands) {
     if (!operand.input || operand.hasGaps || operand.isOneBand ||
-        detail::TypeToRead(*operand.input, request, out) != out.Type())
+        operand.input->TypeFor(request, out) != out.Type())
       return false;
     const BasicRasterDataset* const dataset = operand.input->raster->view.Dataset();
     return !(dataset && dataset->hasSeveralReaders) && bands.value_or(operand.input->BandCount()) == out.Bands();
@@ -190,10 +190,6 @@ std::int32_t Operands::BandCount() const {
   return count;
 }
 
-rstPixelType detail::TypeToRead(const Input& input, const Request& request, const PixelBlock& out) {
-  return IsFloating(out.Type()) ? input.TypeWithFractions(request) : input.PixelType();
-}
-
 HRESULT detail::ReadOperand(const Operand& operand, const Request& request, const PixelBlock& out,
                             std::optional<std::int32_t> bands, Border border, ComPtr<PixelBlock>& owned,
                             const PixelBlock*& pixels) {
@@ -204,7 +200,7 @@ HRESULT detail::ReadOperand(const Operand& operand, const Request& request, cons
     if (!IsReal(input->PixelType())) return input->raster ? E_NOTIMPL : E_PENDING;
     const SharedRead read(owned);
     RETURN_IF_FAILED(
-        input->Read(request, out, bands.value_or(input->BandCount()), TypeToRead(*input, request, out), owned, border));
+        input->Read(request, out, bands.value_or(input->BandCount()), owned, border));
     owned = read.Pixels();
     pixels = owned;
   }

@@ -111,8 +111,6 @@ namespace detail {
 
 inline bool HasPlainNumbers(const PixelBlock& block) { return IsReal(block.Type()) && block.SeriesLength() == 1; }
 
-// In which a formula reads an input for a block: with fractions when its results have some.
-rstPixelType TypeToRead(const Input& input, const Request& request, const PixelBlock& out);
 // The pixels of an operand under the block and its border: so many bands, or without a number all. `owned` holds them
 // when they had to be read.
 HRESULT ReadOperand(const Operand& operand, const Request& request, const PixelBlock& out,

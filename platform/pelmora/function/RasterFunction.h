@@ -170,7 +170,8 @@ class BasicFunction
   virtual std::span<const ComPtr<Raster>> Inputs() const { return m_inputs; }
   // What the last Bind has assumed where nobody told it better, each with the function's name.
   virtual const std::vector<String>& Warnings() const { return m_warnings; }
-  virtual rstPixelType AskedType() const { return m_askedType; }  // by a host; rstUnknown when none did
+  // The one that a host has asked for; rstUnknown when none did.
+  virtual rstPixelType AskedType() const { return m_askedType == m_about.pixelType ? rstUnknown : m_askedType; }
   // The type as it was before a Bind chose one, so that the next Bind chooses anew.
   void ForgetChosenType() { m_pixelType = m_askedType; }
   HRESULT Bind(IUnknown* arguments) override;

@@ -65,7 +65,7 @@ HRESULT LookUp(const PixelBlock& source, const PixelBlock& table, std::int32_t b
 HRESULT MapTabulated(const Input& input, const Request& request, PixelBlock& out, const Store& rule,
                      BandFormula formula) {
   constexpr std::int64_t worthATable = 4 << 16;  // pixels of a block
-  const rstPixelType type = detail::TypeToRead(input, request, out);
+  const rstPixelType type = input.TypeFor(request, out);
   const bool isSmall = IsInteger(type) && PixelSize(type) <= 2;
   const auto direct = [&] {
     return MapRuns(input, request, out, rule,
