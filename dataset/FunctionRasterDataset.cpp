@@ -254,7 +254,7 @@ HRESULT FunctionRasterDataset::TakeDescription() {
   if (onAnyGrid) about.cells = Cells::OfReaderOnAnyMap;
   if (onAnyGrid && m_isMoved) about.cells = promise.tiles.areOwn ? Cells::Own : Cells::OfReader;
   about.numbers = promise.kind;
-  if (promise.kind == NumberKind::Unknown) about.numbers = KindOfUndescribed(about.bandCount, about.pixelType);
+  if (!m_chain.function.Query<BasicFunction>()) about.numbers = KindOfUndescribed(about.bandCount, about.pixelType);
   if (about.isThematic || resampling == rstNearest) about.numbers = NumberKind::Codes;
   m_worksByBlock = promise.tiles.areOwn;
   m_computedType = promise.pixelType;

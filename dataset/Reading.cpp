@@ -60,7 +60,9 @@ bool FunctionRasterDataset::HasFractionsOn(const Grid& grid) const {
   if (BasicRasterDataset::HasFractionsOn(grid)) return true;
   const auto function = m_handsOnFractions ? m_chain.function.Query<BasicFunction>() : nullptr;
   const auto hasFractions = [&](const BandOf& band) { return band.dataset->HasFractionsOn(grid); };
-  return function && std::ranges::any_of(function->Inputs(), [&](const ComPtr<Raster>& input) {
+  if (!function) return false;
+  const std::span<const ComPtr<Raster>> inputs = function->Inputs();  // none is open where a catalog lists them
+  return inputs.empty() || std::ranges::any_of(inputs, [&](const ComPtr<Raster>& input) {
            return std::ranges::any_of(input->view.bands, hasFractions);
          });
 }

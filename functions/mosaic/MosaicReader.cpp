@@ -288,6 +288,7 @@ HRESULT MosaicReader::Place(const Raster& raster, const PreparedItem* item, rstM
 ComPtr<Raster> MosaicReader::ShowOnGrid(const Raster& raster) const {
   RasterView view = raster.view;
   view.grid = m_request.grid;
+  view.FillWithFractions(m_block);
   if (m_request.output) {
     const RasterView& reader = m_request.output->view;
     view.Serve(reader);

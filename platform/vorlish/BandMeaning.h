@@ -43,7 +43,8 @@ inline constexpr FactsTogether meaningOfValues[] = {{c_name_ValueScale, c_name_V
 inline constexpr const char16_t* c_name_IsUnplaced = u"IsUnplaced";
 
 // In a file's band or variable, "NO" says that its numbers are codes or directions, which readers on other grids must
-// not average. It is no property, as it is not true for what is computed from them.
+// not average, "YES" that they were measured, and "UNKNOWN" that nobody knows. It is no property, as it is not true for
+// what is computed from them.
 inline constexpr const char16_t* c_name_HasMeans = u"HasMeans";
 
 // Attributes of a variable in a scientific file that are not true for other values than its own.

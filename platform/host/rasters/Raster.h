@@ -107,6 +107,10 @@ struct RasterView : PixelRules {
   bool HasMeans() const;
   // Takes over what the reader of a function wants of its inputs.
   void Serve(const ReaderWishes& reader);
+  // Between cells that hold whole numbers there are fractions. A block that has room for them gets them.
+  void FillWithFractions(const PixelBlock& block) {
+    if (IsFloating(block.Type()) && IsInteger(pixelType)) pixelType = CommonPixelType(pixelType, rstF32);
+  }
 };
 
 // All of a view that belongs to it for good, but for its bands. A filter has no form in streams, and is left out.

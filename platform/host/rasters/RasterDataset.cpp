@@ -25,6 +25,16 @@ NumberKind KindOfUndescribed(std::int32_t bands, rstPixelType type) {
   return bands == 1 && IsUnsigned(type) ? NumberKind::Unknown : NumberKind::Measurements;
 }
 
+const char16_t* NoteOf(NumberKind kind) {
+  return kind == NumberKind::Codes ? u"NO" : kind == NumberKind::Unknown ? u"UNKNOWN" : u"YES";
+}
+
+NumberKind KindByNote(TextView note) {
+  return EqualNoCase(note, u"NO")        ? NumberKind::Codes
+         : EqualNoCase(note, u"UNKNOWN") ? NumberKind::Unknown
+                                         : NumberKind::Measurements;
+}
+
 BasicRasterDataset::BasicRasterDataset() = default;
 BasicRasterDataset::~BasicRasterDataset() = default;
 

@@ -145,6 +145,9 @@ enum class NumberKind {
 };
 // Of pixels that nobody describes: only a single band of unsigned whole numbers is likely to hold codes.
 NumberKind KindOfUndescribed(std::int32_t bands, rstPixelType type);
+// As files and variables note it, under c_name_HasMeans.
+const char16_t* NoteOf(NumberKind kind);
+NumberKind KindByNote(TextView note);
 
 // On whose cells pixels are computed. Readers with others get the result resampled.
 enum class Cells {
@@ -176,6 +179,7 @@ class BasicRasterDataset
     NumberKind numbers = NumberKind::Measurements;
     bool isComputed = false;  // the pixels come from a function
     Cells cells = Cells::Own;
+    bool isEndless = false;  // a number in place of a raster is the same beyond the extent
     // Of the blocks in which the pixels, or those that they come from, are computed whatever a reader asks for; 0 when
     // there are none.
     PointPair tileSize;

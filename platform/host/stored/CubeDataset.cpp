@@ -70,21 +70,17 @@ bool MayHold(const CubeArray& array, double value) {
   return stored >= low && stored <= high;
 }
 
-// False for codes and directions, as the file says, or for flags.
-bool MayAverage(const CubeVariable& variable) {
-  return !EqualNoCase(variable.properties.Text(c_name_HasMeans), u"NO") &&
-         IsEmpty(variable.properties.Get(u"flag_values")) && IsEmpty(variable.properties.Get(u"flag_masks"));
-}
-
 bool IsNamedAfterLight(const CubeVariable& variable) {
   return TellsLight(variable.name) && !OnlyCountsBands(variable.properties.Text(u"long_name"));
 }
 
 NumberKind KindOf(const CubeVariable& variable, const CubeArray& array) {
-  if (!MayAverage(variable)) return NumberKind::Codes;
+  const auto isStated = [&](const char16_t* name) { return !IsEmpty(variable.properties.Get(name)); };
+  if (isStated(u"flag_values") || isStated(u"flag_masks")) return NumberKind::Codes;
+  if (isStated(c_name_HasMeans)) return KindByNote(variable.properties.Text(c_name_HasMeans));
   const String unit = variable.properties.Text(u"units");
   const bool isDescribed = array.IsPacked() || (!unit.empty() && unit != u"1") || !array.bandWavelengths.empty() ||
-                           IsNamedAfterLight(variable) || !IsEmpty(variable.properties.Get(c_name_HasMeans));
+                           IsNamedAfterLight(variable);
   return isDescribed ? NumberKind::Measurements : KindOfUndescribed(array.bandCount, array.type);
 }
 

@@ -389,16 +389,19 @@ bool IsThematic(GDALDataset& dataset) {
   return HoldsClasses(*dataset.GetRasterBand(1));
 }
 
-bool HasMeans(GDALDataset& dataset) {
-  const std::string item = ToUtf8(c_name_HasMeans);
-  const auto denies = [&](GDALMajorObject& object) {
-    const char* const text = object.GetMetadataItem(item.c_str());
-    return text && EQUAL(text, "NO");
+std::optional<NumberKind> NotedKind(GDALDataset& dataset) {
+  std::optional<NumberKind> noted;
+  const auto read = [&](GDALMajorObject& object) {
+    const char* const text = object.GetMetadataItem(ToUtf8(c_name_HasMeans).c_str());
+    if (text) noted = std::max(noted.value_or(NumberKind::Measurements), KindByNote(FromUtf8(text)));
   };
-  if (denies(dataset) || dataset.GetMetadataItem(oldNoMeansItem)) return false;
-  for (GDALRasterBand* band : dataset.GetBands())
-    if (denies(*band) || HoldsClasses(*band)) return false;
-  return true;
+  read(dataset);
+  if (dataset.GetMetadataItem(oldNoMeansItem)) noted = NumberKind::Codes;
+  for (GDALRasterBand* band : dataset.GetBands()) {
+    read(*band);
+    if (HoldsClasses(*band)) noted = NumberKind::Codes;
+  }
+  return noted;
 }
 
 bool SaysWhatWasMeasured(GDALDataset& dataset, const ProductFacts& product) {
@@ -415,23 +418,18 @@ bool SaysWhatWasMeasured(GDALDataset& dataset, const ProductFacts& product) {
          TellsLight(To<String>(ofBand(c_name_BandName)));
 }
 
-namespace {
-
-// Some formats keep notes of the file only, others of the bands only.
-void NoteMeans(const char* answer, GDALDataset& dataset, GDALRasterBand& band) {
-  for (GDALMajorObject* object : {static_cast<GDALMajorObject*>(&dataset), static_cast<GDALMajorObject*>(&band)})
-    object->SetMetadataItem(ToUtf8(c_name_HasMeans).c_str(), answer);
+void NoteKind(NumberKind kind, rstPixelType type, GDALDataset& dataset, std::int32_t band) {
+  const bool isAlone = dataset.GetRasterCount() == 1;
+  if (kind != NumberKind::Codes && (!isAlone || kind == KindOfUndescribed(1, type))) return;
+  // Some formats keep notes of the file only, others of the bands only.
+  const std::string name = ToUtf8(c_name_HasMeans), note = ToUtf8(NoteOf(kind));
+  for (GDALMajorObject* object :
+       {static_cast<GDALMajorObject*>(&dataset), static_cast<GDALMajorObject*>(dataset.GetRasterBand(band + 1))})
+    object->SetMetadataItem(name.c_str(), note.c_str());
 }
 
-}  // namespace
-
-void NoteMeasurements(GDALDataset& dataset) { NoteMeans("YES", dataset, *dataset.GetRasterBand(1)); }
-
-void NoteCodes(bool isThematic, GDALDataset& dataset, std::int32_t band) {
-  GDALRasterBand& noted = *dataset.GetRasterBand(band + 1);
-  NoteMeans("NO", dataset, noted);
-  if (!isThematic) return;
-  noted.SetMetadataItem(layerTypeItem, "thematic");
+void NoteClasses(GDALDataset& dataset) {
+  dataset.GetRasterBand(1)->SetMetadataItem(layerTypeItem, "thematic");
   WriteKeyProperty(dataset, c_name_DataType, Variant(c_value_Thematic));
 }
 

@@ -43,14 +43,13 @@ Variant FromAttribute(TextView name, const Variant& value);
 
 // A single band of classes: the file says so, or has names or colours for them.
 bool IsThematic(GDALDataset& dataset);
-// False for codes and directions, whose mean says nothing.
-bool HasMeans(GDALDataset& dataset);
-// Whether something tells that the numbers of the first band were measured, or are shades of an image. It says nothing
-// of a file that HasMeans denies.
+// What the file notes of its numbers, or shows by names and colours of classes; none where it is silent.
+std::optional<NumberKind> NotedKind(GDALDataset& dataset);
+// Whether something else tells that the numbers of the first band were measured, or are shades of an image.
 bool SaysWhatWasMeasured(GDALDataset& dataset, const ProductFacts& product);
-// Notes in a file that its band of whole numbers holds no codes, as these tell nothing else.
-void NoteMeasurements(GDALDataset& dataset);
-// Notes in a file that a band, counted from 0, holds codes or directions; that of classes should be the only one.
-void NoteCodes(bool isThematic, GDALDataset& dataset, std::int32_t band);
+// Notes in a file what the numbers of a band are, counted from 0, unless a reader would take them for that anyway.
+void NoteKind(NumberKind kind, rstPixelType type, GDALDataset& dataset, std::int32_t band);
+// Notes that a file's only band holds classes.
+void NoteClasses(GDALDataset& dataset);
 
 }  // namespace tovi

@@ -314,7 +314,8 @@ void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
 }
 
 NumberKind StoredRasterDataset::KindOfNumbers(GDALDataset& dataset) const {
-  if (m_about.isThematic || !HasMeans(dataset)) return NumberKind::Codes;
+  if (m_about.isThematic) return NumberKind::Codes;
+  if (const std::optional<NumberKind> noted = NotedKind(dataset)) return *noted;
   // What a sensor saw is no map of classes.
   const NumberKind undescribed = KindOfUndescribed(m_about.bandCount, m_about.pixelType);
   const bool isDescribed = undescribed != NumberKind::Unknown || IsRealTransform(m_about.transform) ||

@@ -475,11 +475,12 @@ Promise Binding::Conclude(PointPair tileSize) {
   info->get_PyramidResamplingType(&resampling);
   if (m_output.pixelType.rule == OutputType::Only) promise.pixelType = described;
   promise.kind = KindOfNumbers();
-  if (promise.kind == NumberKind::Unknown) promise.kind = KindOfUndescribed(bands, PixelType());
+  const bool areWhole = promise.numbers != Numbers::Derived || IsUnsigned(PixelType());
+  if (promise.kind == NumberKind::Unknown && (bands != 1 || !areWhole)) promise.kind = NumberKind::Measurements;
   // Hosts know it by the way in which they make pyramids.
   const bool isNearest = resampling == rstNearest, areCodes = promise.kind == NumberKind::Codes;
   if (isNearest != areCodes) info->put_PyramidResamplingType(areCodes ? rstNearest : rstBilinear);
-  promise.takesType = !AreOfInput(promise.numbers) || ShowsChainThatTakesType();
+  promise.takesType = !AreOfInput(promise.numbers) || !m_isLikeInput || ShowsChainThatTakesType();
   promise.overviews = InputOverviews(promise.cells);
   const ComPtr<Raster>& input = m_keyProperties.described;
   const BasicRasterDataset* const dataset = input ? input->view.Dataset() : nullptr;

@@ -30,8 +30,7 @@ HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t col
   const std::optional<WKSEnvelope> request = view.request;
   view.Serve(reader);
   if (options & ReadPixelType) view.pixelType = reader.pixelType;
-  else if (IsFloating(block.Type()) && IsReal(view.pixelType) && IsInteger(view.pixelType))
-    view.pixelType = CommonPixelType(view.pixelType, rstF32);  // there are fractions between whole numbers
+  else view.FillWithFractions(block);
   if (options & ReadNoData) view.noData = reader.noData;
   if (options & ReadResampling || (options & ReadChoice && ChoosesCell(reader.resampling)))
     view.resampling = reader.resampling;

@@ -433,8 +433,10 @@ class CubeWriter {
     if (const String unit = variable.properties.Text(c_name_MdInfo_Variable_Unit); !unit.empty())
       array->SetUnit(ToUtf8(UnitInFiles(unit)));
     PutAttributes(variable.properties.Set(), *array, !IsEmpty(variable.properties.Get(u"scale_factor")));
-    if (!layer.source->view.HasMeans() && IsEmpty(variable.properties.Get(c_name_HasMeans)))
-      PutText(*array, ToUtf8(c_name_HasMeans).c_str(), "NO");
+    const BasicRasterDataset::Description& about = layer.source->view.bands.front().dataset->About();
+    if (about.numbers != KindOfUndescribed(layer.source->BandCount(), layer.type) &&
+        IsEmpty(variable.properties.Get(c_name_HasMeans)))
+      PutText(*array, ToUtf8(c_name_HasMeans).c_str(), ToUtf8(NoteOf(about.numbers)).c_str());
     return array;
   }
 

@@ -265,9 +265,9 @@ bool RasterWriter::Translate(const CPLStringList& options) {
     KeepTables(*GDALDataset::FromHandle(written));
   }
   // A picture in grey may still show codes.
-  if (m_driver == "PNG" && !HasMeans(*m_dataset) && GDALGetRasterCount(written) < 3 &&
+  if (m_driver == "PNG" && NotedKind(*m_dataset) == NumberKind::Codes && GDALGetRasterCount(written) < 3 &&
       !GDALGetRasterColorTable(GDALGetRasterBand(written, 1)))
-    NoteCodes(false, *GDALDataset::FromHandle(written), 0);
+    NoteKind(NumberKind::Codes, rstU8, *GDALDataset::FromHandle(written), 0);
   const bool keepsMask =
       IsPicture(m_driver) || !HasMask() || GDALGetMaskFlags(GDALGetRasterBand(written, 1)) != GMF_ALL_VALID;
   GDALClose(written);

@@ -364,11 +364,8 @@ void RasterWriter::Describe(const Raster& raster, const Grid& grid, const SaveOp
     const String name = band.dataset->BandName(band.index);
     if (name != FormatString(u"Band_%ld", i + 1)) out->SetDescription(ToUtf8(name).c_str());
     const BasicRasterDataset::Description& about = band.dataset->About();
-    if (about.numbers == NumberKind::Codes)
-      NoteCodes(about.isThematic && raster.BandCount() == 1 && IsInteger(m_type), *m_dataset, i);
-    else if (raster.BandCount() == 1 && IsUnsigned(m_type) && about.isComputed &&
-             about.numbers == NumberKind::Measurements)
-      NoteMeasurements(*m_dataset);
+    if (about.isComputed || about.numbers == NumberKind::Codes) NoteKind(about.numbers, m_type, *m_dataset, i);
+    if (about.isThematic && raster.BandCount() == 1 && IsInteger(m_type)) NoteClasses(*m_dataset);
     // A stand-in has the histogram's bins, and counts anew.
     if (options.standsIn) m_bins.push_back(RecordOf(band.dataset->Histogram(band.index).Get()));
   }
