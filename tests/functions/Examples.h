@@ -17,6 +17,7 @@ enum class Rule {
   Chain,       // a chain that was saved has the same pixels
   Travel,      // also after it went elsewhere, with all that it reads
   Inputs,      // which the chain names, so that nobody writes over them
+  Place,       // no pixel lies outside the footprint that is stated
   File,        // so has a file, with those that were valid and no others
   Statistics,  // what that file states about its pixels is true
   Colours,     // colours of an input's classes are not given to other numbers

@@ -6,6 +6,7 @@
 #include "apps/render/Functions.h"
 #include "platform/host/documents/Array.h"
 #include "platform/host/gdal/RasterOpenOptions.h"
+#include "platform/host/geometry/Shape.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/function/Opening.h"
@@ -16,7 +17,7 @@
 namespace tovi::test {
 namespace {
 
-enum class Inputs { Plain, Cubes, Variables, ZeroIsNoData, Classes, Coloured, Packed, Prepared };
+enum class Inputs { Plain, Cubes, Variables, ZeroIsNoData, Classes, Coloured, Packed, Prepared, Clipped };
 
 struct Kind {
   Inputs inputs;
@@ -40,7 +41,9 @@ const Kind kinds[] = {
     {Inputs::Packed, "Packed", {Rule::Scale}},
     // With overviews and statistics. Functions compute anew on the cells of an overview, and may find other codes
     // there.
-    {Inputs::Prepared, "Prepared", {Rule::Window, Rule::Statistics}}};
+    {Inputs::Prepared, "Prepared", {Rule::Window, Rule::Statistics}},
+    // Each cut to another part of its extent.
+    {Inputs::Clipped, "Clipped", {Rule::Place}}};
 
 constexpr std::pair<Rule, const char*> ruleNames[] = {{Rule::Slices, "Slices"},
                                                       {Rule::Window, "Window"},
@@ -50,6 +53,7 @@ constexpr std::pair<Rule, const char*> ruleNames[] = {{Rule::Slices, "Slices"},
                                                       {Rule::Chain, "Chain"},
                                                       {Rule::Travel, "Travel"},
                                                       {Rule::Inputs, "Inputs"},
+                                                      {Rule::Place, "Place"},
                                                       {Rule::NoData, "NoData"},
                                                       {Rule::File, "File"},
                                                       {Rule::Statistics, "Statistics"},
@@ -157,6 +161,7 @@ class MeetingTest : public ExampleTest, public ::testing::WithParamInterface<Mee
 
   static std::string CheckSlices(const BoundToCubes& bound);
   static ComPtr<BasicRasterDataset> BindToVariables(bool isAlone);
+  static ComPtr<BasicRasterDataset> BindToClipped();
   static std::string CheckVariable();
   static std::string CheckTravel();
   static std::string CheckInputs(const Raster& output);
@@ -269,6 +274,43 @@ ComPtr<BasicRasterDataset> MeetingTest::BindToVariables(bool isAlone) {
   }
 }
 
+// The example on rasters of which each shows another half of what its file does. Null when it refuses these.
+ComPtr<BasicRasterDataset> MeetingTest::BindToClipped() {
+  const Example& example = *GetParam().example;
+  const auto function = render::FindFunction(example.function);
+  ComPtr<IUnknown> object;
+  BindHere(example).Query<IFunctionRasterDataset>()->get_Arguments(&object);
+  const auto arguments = object.Query<BasicFunctionArguments>();
+  int clipped = 0;
+  const auto clip = [&clipped](const Variant& value) {
+    const ComPtr<Raster> raster = OrdinaryRaster(value);
+    if (!raster) return value;
+    const Grid& grid = raster->view.grid;
+    WKSEnvelope half = grid.extent;
+    (clipped++ % 2 == 0 ? half.xmax : half.xmin) = (half.xmin + half.xmax) / 2;
+    return ValueOf(
+        Apply("ClipFunction", {{u"Raster", value}, {u"ClippingGeometry", Variant(MakePolygon(half, grid.reference))}}));
+  };
+  for (const ArgumentRow* row : function->Rows()) {
+    Variant value;
+    if ((row->kind != ArgumentKind::Raster && row->kind != ArgumentKind::Rasters) ||
+        arguments->GetValue(row->name, &value) != S_OK)
+      continue;
+    if (const auto list = ObjectOf<IArray>(value)) {
+      const auto halves = MakeObjectArray();
+      for (const ComPtr<IUnknown>& element : ElementsOf(list.Get()))
+        halves->Add(ObjectOf<IUnknown>(clip(Variant(element))));
+      value = Variant(halves);
+    } else {
+      value = clip(value);
+    }
+    arguments->PutValue(row->name, value);
+  }
+  ComPtr<BasicRasterDataset> bound;
+  ClearErrors();
+  return Succeeded(MakeFunctionDataset(function->function, arguments.Query<IUnknown>(), bound)) ? bound : nullptr;
+}
+
 // To a host that has chosen one of two variables, the function is what it is on that variable alone.
 std::string MeetingTest::CheckVariable() {
   const ComPtr<BasicRasterDataset> alone = BindToVariables(true);
@@ -335,7 +377,7 @@ std::string MeetingTest::Check() {
     dataset = BindToVariables(false);
   } else {
     Enter(*meeting.kind);
-    dataset = BindHere(example);
+    dataset = inputs == Inputs::Clipped ? BindToClipped() : BindHere(example);
   }
   if (!dataset) return {};
 
@@ -354,6 +396,7 @@ std::string MeetingTest::Check() {
     case Rule::Chain: return CheckChain(dataset, name);
     case Rule::Travel: return CheckTravel();
     case Rule::Inputs: return CheckInputs(*output);
+    case Rule::Place: return CheckPlace(*output);
     case Rule::File: return CheckFile(output, name);
     case Rule::Statistics: return CheckStatistics(output, name);
     case Rule::Colours: return CheckColours(output, name);

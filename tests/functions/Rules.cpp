@@ -8,12 +8,14 @@
 #include <cmath>
 
 #include "platform/host/documents/Array.h"
+#include "platform/host/geometry/Shape.h"
 #include "platform/host/geometry/SpatialReference.h"
 #include "platform/host/rasters/Workspace.h"
 #include "platform/pelmora/function/FunctionCall.h"
 #include "platform/pelmora/writing/CubeWriter.h"
 #include "platform/pelmora/writing/Saving.h"
 #include "platform/runtime/Files.h"
+#include "platform/vorlish/Names.h"
 
 namespace tovi::test {
 namespace {
@@ -216,6 +218,32 @@ std::string CheckCalculator(const ComPtr<Raster>& output, rstPixelType asked) {
 }
 
 std::string CheckCodes(const ComPtr<Raster>& output) { return CheckCodes(*output, ReadImage(*output)); }
+
+std::string CheckPlace(const Raster& output) {
+  const auto footprint = ObjectOf<IGeometry>(output.Property(c_name_Footprint));
+  if (!footprint) return {};
+  const Grid& grid = output.view.grid;
+  const double width = grid.CellWidth(), height = grid.CellHeight();
+  ComPtr<IGeometry> placed;
+  ComPtr<IEnvelope> box;
+  if (Failed(ProjectShape(footprint, grid.reference, placed)) || Failed(placed->get_Envelope(&box)))
+    return "states a footprint that has no place";
+  const WKSEnvelope inside = CoordsOf(box);
+  const Image image = ReadImage(output);
+  for (const Pixels& band : image.bands)
+    for (std::int32_t row = 0; row < image.rows; ++row)
+      for (std::int32_t column = 0; column < image.columns; ++column) {
+        if (!band[static_cast<std::size_t>(row) * static_cast<std::size_t>(image.columns) +
+                  static_cast<std::size_t>(column)])
+          continue;
+        // A cell on the edge of the footprint has its centre within a cell of it.
+        const double x = grid.extent.xmin + (column + 0.5) * width, y = grid.extent.ymax - (row + 0.5) * height;
+        if (x < inside.xmin - width || x > inside.xmax + width || y < inside.ymin - height || y > inside.ymax + height)
+          return "the pixel in column " + std::to_string(column) + ", row " + std::to_string(row) +
+                 " lies outside the stated footprint";
+      }
+  return {};
+}
 
 bool HandsOnClasses(const Raster& output) {
   const auto isClass = [](const auto& value) { return std::ranges::count(classCodes, value.first) > 0; };

@@ -12,6 +12,7 @@ std::string CheckType(const ComPtr<Raster>& output);
 std::string CheckArithmetic(const ComPtr<Raster>& output, rstPixelType asked);
 std::string CheckCalculator(const ComPtr<Raster>& output, rstPixelType asked);
 std::string CheckCodes(const ComPtr<Raster>& output);
+std::string CheckPlace(const Raster& output);
 
 // These write a file into the folder that the process works in; `name` lacks its extension.
 std::string CheckChain(const ComPtr<BasicRasterDataset>& output, const String& name);

@@ -375,6 +375,8 @@ HRESULT Binding::DescribeDifferences(const Output& output) {
     m_hasOwnGrid = true;
   }
   if (output.bands > 0) info->put_BandCount(output.bands);
+  // In cells of its own they may lie elsewhere.
+  m_keyProperties.keepsPlace = output.numbers == Numbers::All && !output.grid;
   if (output.numbers != Numbers::All) info->RemoveStatisticsAndHistograms();
   if (AreOther(output.numbers)) {
     info->put_NoData(Variant());

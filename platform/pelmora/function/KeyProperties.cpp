@@ -32,6 +32,11 @@ BandOf KeyProperties::SourceBand(std::int32_t band) const {
   return exists ? bandSources[static_cast<std::size_t>(band)] : BandOf{nullptr, 0};
 }
 
+bool KeyProperties::LieWithinSource() const {
+  const BasicRasterDataset* const dataset = SourceDataset();
+  return keepsPlace && std::ranges::all_of(bandSources, [&](const BandOf& band) { return band.dataset == dataset; });
+}
+
 KeyProperties BasicFunction::ClassKeyProperties() const {
   KeyProperties properties;
   properties.withheld.assign(m_about.withheld.begin(), m_about.withheld.end());
@@ -43,6 +48,7 @@ KeyProperties BasicFunction::ClassKeyProperties() const {
 bool BasicFunction::IsWithheld(TextView name) const {
   for (const String& withheld : m_keyProperties.withheld)
     if (EqualNoCase(withheld, name)) return true;
+  if (EqualNoCase(name, c_name_Footprint)) return !m_keyProperties.LieWithinSource();
   // The centre of a band's light, and what its product calls the band, are true as long as the range is.
   for (const char16_t* const other : {c_name_Wavelength, c_name_ProductBand})
     if (EqualNoCase(name, other)) return IsWithheld(c_name_WavelengthMin);

@@ -17,11 +17,14 @@ struct KeyProperties {
   std::vector<String> withheld;
   ComPtr<Raster> described;              // the input that the output was described by; null when there is none
   std::optional<ComPtr<Raster>> source;  // answers in place of the described input; a null one answers nothing
+  bool keepsPlace = false;               // the output has pixels only where its input has some
   std::vector<BandOf> bandSources;       // for each band of the output; empty: the source's band of the same number
 
   const ComPtr<Raster>& Source() const { return source ? *source : described; }
   BasicRasterDataset* SourceDataset() const { return Source() ? Source()->view.Dataset() : nullptr; }
   BandOf SourceBand(std::int32_t band) const;
+  // Whether all pixels of the output are the source's, so that they lie within its footprint.
+  bool LieWithinSource() const;
 };
 
 // The band of a dataset behind a raster's band; its dataset is null when there is none.

@@ -10,7 +10,7 @@ namespace tovi {
 // and in which type pixels are computed.
 enum class Numbers {
   Mixed,     // made of the input's, of the same quantity: means, filters, blends
-  All,       // the input's, all of them: its statistics stay true
+  All,       // the input's, all of them: its statistics and its footprint stay true
   Some,      // the input's, but not all of them, or in other places
   Measured,  // another quantity
   Codes,     // classes, directions, counts: a mean of two says nothing

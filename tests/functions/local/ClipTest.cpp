@@ -193,6 +193,31 @@ TEST(ClipTest, DescribesItsOutput) {
   }
 }
 
+// A mosaic looks for pixels only where a raster says that it lies.
+TEST(ClipTest, TellsItsAreaToStepsThatKeepIt) {
+  const auto whole = Square();
+  const auto clipped = Apply("ClipFunction", {{u"Raster", ValueOf(whole)}, {u"ClippingGeometry", Box(1, 1, 3, 3)}});
+  const Variant both = NamedArgument(u"", std::vector{clipped, whole}).value;
+  const struct {
+    const char* function;
+    Named arguments;
+    bool isStillThere;
+  } steps[] = {
+      {"IdentityFunction", {{u"Raster", ValueOf(clipped)}}, true},
+      {"ExtractBandFunction", {{u"Raster", ValueOf(clipped)}, {u"BandIDs", Variant(u"1")}}, true},
+      {"CompositeBandFunction", {{u"Rasters", both}}, false},
+      {"MergeRastersFunction", {{u"Rasters", both}}, false},
+      {"StatisticsFunction", {{u"Raster", ValueOf(clipped)}, {u"FillNoDataOnly", true}}, false},
+      {"LocalOperationFunction",
+       {{u"Rasters", NamedArgument(u"", std::vector{clipped}).value}, {u"Operation", u"IsNull"}},
+       false},
+  };
+  for (const auto& [function, arguments, isStillThere] : steps) {
+    const auto area = Apply(function, arguments)->Property(c_name_Footprint);
+    EXPECT_EQ(ObjectOf<IGeometry>(area) != nullptr, isStillThere) << function;
+  }
+}
+
 TEST(ClipTest, TakesWhatIsMissingFromTheRaster) {
   const auto arguments = CreateArguments(
       "ClipFunction", {{u"Raster", ValueOf(Square("EPSG:4326"))}, {u"ClippingGeometry", Box(1, 1, 3, 3)}});
