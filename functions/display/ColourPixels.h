@@ -9,9 +9,9 @@
 
 namespace tovi {
 
-// The colormap of an input's first band, if it has one.
+// The colours of an input's first band, if it has any.
 inline std::optional<ColourTable> ColoursOf(const Input& input) {
-  const auto colormap = input.raster->view.bands.front().dataset->Colormap().Query<IRasterColormap>();
+  const auto colormap = ColormapOf(*input.raster->view.bands.front().dataset);
   return colormap ? std::optional<ColourTable>(*colormap) : std::nullopt;
 }
 

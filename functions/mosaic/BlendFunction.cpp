@@ -78,8 +78,8 @@ HRESULT BlendFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Describe(
       m_foreground, {.numbers = m_mixes ? Numbers::Mixed : Numbers::Some, .grid = grid, .readOptions = ReadGrid}));
   binding.KeepCommonMeaning({{&m_foreground, &m_background}});
-  const bool hasOtherNumbers = m_background.raster && m_background.raster->view.HasMeans();
-  return hasOtherNumbers ? binding.info->put_Colormap(nullptr) : S_OK;
+  if (m_background.raster && m_background.raster->view.HasMeans()) binding.ForgetClasses();
+  return S_OK;
 }
 
 HRESULT BlendFunction::Read(const Request& request, PixelBlock& out) const {

@@ -33,7 +33,7 @@ HRESULT OpenWithColours(const VARIANT& source, ComPtr<Raster>& out) {
   RETURN_IF_FAILED(OpenRaster(source, out));
   if (out->BandCount() != 1) return S_OK;
   const BandOf& band = out->view.bands.front();
-  if (!band.dataset->Colormap()) return S_OK;
+  if (!ColormapOf(*band.dataset)) return S_OK;
   return ApplyFunction({u"ColormapToRGBFunction", {{u"Raster", ComPtr<Raster>(out)}}}, out);
 }
 

@@ -146,7 +146,7 @@ HRESULT MosaicItems::OpenAnew(Row& row, const Variant& found, const MosaicSettin
   if (raster->BandCount() == 0 || raster->view.grid.columns < 1) return E_ITEM_OPEN;
 
   BasicRasterDataset* const dataset = raster->view.Dataset();
-  if (raster->BandCount() == 1 && (m_bandCount == 3 || (m_bandCount == 0 && dataset && dataset->Colormap())))
+  if (raster->BandCount() == 1 && (m_bandCount == 3 || (m_bandCount == 0 && dataset && ColormapOf(*dataset))))
     if (ComPtr<Raster> colours; Succeeded(ApplyFunction({u"ColormapToRGBFunction", {{u"Raster", raster}}}, colours)))
       raster = colours;
   if (appliesFunction && settings.isDodgingEnabled &&

@@ -17,7 +17,7 @@
 namespace tovi::test {
 namespace {
 
-enum class Inputs { Plain, Cubes, Variables, ZeroIsNoData, Classes, Coloured, Packed, Prepared, Clipped };
+enum class Inputs { Plain, Cubes, Variables, ZeroIsNoData, Classes, Coloured, Tabled, Packed, Prepared, Clipped };
 
 struct Kind {
   Inputs inputs;
@@ -37,6 +37,8 @@ const Kind kinds[] = {
     {Inputs::Classes, "Classes", {Rule::Window, Rule::File, Rule::Statistics, Rule::Codes, Rule::FileCodes}},
     // Classes with a colour table.
     {Inputs::Coloured, "Coloured", {Rule::Colours}},
+    // Classes whose colours are in the attribute table.
+    {Inputs::Tabled, "Tabled", {Rule::Colours}},
     // Numbers with a scale, an offset and a unit.
     {Inputs::Packed, "Packed", {Rule::Scale}},
     // With overviews and statistics. Functions compute anew on the cells of an overview, and may find other codes
@@ -95,6 +97,7 @@ bool Takes(const Example& example, Inputs inputs) {
     case Inputs::Variables: return names(mapImage);
     case Inputs::Classes:
     case Inputs::Coloured:
+    case Inputs::Tabled:
     case Inputs::Packed: return names(mapImage) || names(catalog);
     default: return names(anyImage) || names(catalog);
   }
@@ -131,11 +134,13 @@ class MeetingTest : public ExampleTest, public ::testing::WithParamInterface<Mee
     InputKind kind;
     if (inputs == Inputs::ZeroIsNoData) kind.noData = 0;
     if (inputs == Inputs::Packed) kind.packing = {2, 20};
-    kind.areClasses = inputs == Inputs::Classes || inputs == Inputs::Coloured;
+    kind.areClasses = inputs == Inputs::Classes || inputs == Inputs::Coloured || inputs == Inputs::Tabled;
     kind.haveOverviews = inputs == Inputs::Prepared;
     if (!Enter(inputKind.name, kind)) return;
-    if (inputs == Inputs::Coloured)
-      for (const char* file : {"classes.tif", "heights.tif", "depths.tif"}) KeepClassColours(file);
+    for (const char* file : {"classes.tif", "heights.tif", "depths.tif"}) {
+      if (inputs == Inputs::Coloured) KeepClassColours(file);
+      if (inputs == Inputs::Tabled) KeepClassTable(file);
+    }
     if (inputs == Inputs::Prepared)
       for (const auto& file : std::filesystem::directory_iterator("."))
         if (file.path().extension() == ".tif") KeepStatistics(file.path());

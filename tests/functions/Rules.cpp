@@ -1,6 +1,7 @@
 #include "tests/functions/Rules.h"
 
 #include <gdal_priv.h>
+#include <gdal_rat.h>
 #include <ogr_spatialref.h>
 
 #include <algorithm>
@@ -333,6 +334,19 @@ void KeepClassColours(const std::string& path) {
   GDALColorTable colours;
   for (const double code : classCodes) colours.SetColorEntry(static_cast<int>(code), &classColour);
   EXPECT_EQ(file->GetRasterBand(1)->SetColorTable(&colours), CE_None);
+}
+
+void KeepClassTable(const std::string& path) {
+  const GDALDatasetUniquePtr file = OpenFile(path);
+  GDALDefaultRasterAttributeTable table;
+  const int parts[] = {classColour.c1, classColour.c2, classColour.c3};
+  table.CreateColumn("Value", GFT_Integer, GFU_MinMax);
+  for (const char* colour : {"Red", "Green", "Blue"}) table.CreateColumn(colour, GFT_Integer, GFU_Generic);
+  for (int row = 0; row < static_cast<int>(std::size(classCodes)); ++row) {
+    table.SetValue(row, 0, static_cast<int>(classCodes[row]));
+    for (int part = 0; part < 3; ++part) table.SetValue(row, part + 1, parts[part]);
+  }
+  EXPECT_EQ(file->GetRasterBand(1)->SetDefaultRAT(&table), CE_None);
 }
 
 void SaveVariables(const std::string& path, const NamedRasters& variables) {

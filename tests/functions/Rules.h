@@ -29,8 +29,9 @@ bool HandsOnClasses(const Raster& output);
 // ---- what inputs may have, beside their pixels
 
 void KeepStatistics(const std::string& path);
-// Colours for `classCodes`, which CheckColours knows again.
+// Colours for `classCodes`, which CheckColours knows again: as a colour table, or in the attribute table.
 void KeepClassColours(const std::string& path);
+void KeepClassTable(const std::string& path);
 
 // A file with variables of one time, each of which has the pixels, the type and the bands of its raster.
 using NamedRasters = std::vector<std::pair<const char*, ComPtr<Raster>>>;

@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "platform/host/documents/Persist.h"
+#include "platform/host/rasters/RasterDataset.h"
 #include "platform/host/tables/Table.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
@@ -142,6 +143,8 @@ HRESULT LoadColormap(const String& path, ComPtr<IRasterColormap>& out) {
   return S_OK;
 }
 
+namespace {
+
 ComPtr<IRasterColormap> ColormapOfClasses(ITable& table) {
   std::int32_t columns[4] = {};
   for (std::size_t i = 0; const char16_t* name : {u"Value", u"Red", u"Green", u"Blue"})
@@ -157,6 +160,14 @@ ComPtr<IRasterColormap> ColormapOfClasses(ITable& table) {
     if (!ReadEntry(numbers, colours)) return nullptr;
   }
   return Failed(result) || colours.empty() ? nullptr : MakeColormap(std::move(colours));
+}
+
+}  // namespace
+
+ComPtr<IRasterColormap> ColormapOf(const BasicRasterDataset& dataset) {
+  if (const auto colormap = dataset.Colormap().Query<IRasterColormap>()) return colormap;
+  const auto classes = dataset.AttributeTable().Query<ITable>();
+  return classes ? ColormapOfClasses(*classes) : nullptr;
 }
 
 ColourTable::ColourTable(IRasterColormap& colormap) {

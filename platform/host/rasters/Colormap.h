@@ -7,8 +7,8 @@ class GDALRasterBand;
 
 namespace tovi {
 
+class BasicRasterDataset;
 struct IJSONArray;
-struct ITable;
 
 struct IRasterColormap : Interface<> {
   static constexpr GUID iid = "7E7E6105-FA34-11D1-8D22-0000F8780535"_guid;
@@ -34,8 +34,9 @@ inline constexpr GUID CLSID_RasterColormap = "92195722-5732-11D2-AAAD-00C04FA375
 ComPtr<IRasterColormap> MakeColormap(std::vector<ColourEntry> colours);
 HRESULT LoadColormap(const String& path, ComPtr<IRasterColormap>& out);  // a new one from a file
 
-// The colours of classes, from the columns "Value", "Red", "Green" and "Blue". Null for a table without them.
-ComPtr<IRasterColormap> ColormapOfClasses(ITable& table);
+// The colours that a dataset's numbers have, wherever it keeps them: in a colormap, else in the columns "Value", "Red",
+// "Green" and "Blue" of its attribute table. Null without any.
+ComPtr<IRasterColormap> ColormapOf(const BasicRasterDataset& dataset);
 
 // What a colormap holds, for looking pixels up.
 struct ColourTable {

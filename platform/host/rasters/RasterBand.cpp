@@ -1,6 +1,7 @@
 #include "platform/host/rasters/RasterBand.h"
 
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/Colormap.h"
 #include "platform/host/tables/Table.h"
 #include "platform/vorlish/Names.h"
 
@@ -130,10 +131,10 @@ HRESULT BasicRasterBand::HasTable(VARIANT_BOOL* out) {
 }
 
 HRESULT BasicRasterBand::HasColormap(VARIANT_BOOL* out) {
-  return WhileHeld([&] { return Answer(ToVariantBool(m_dataset->Colormap() != nullptr), out); });
+  return WhileHeld([&] { return Answer(ToVariantBool(ColormapOf(*m_dataset) != nullptr), out); });
 }
 HRESULT BasicRasterBand::get_Colormap(IUnknown** out) {
-  return WhileHeld([&] { return HandOut(m_dataset->Colormap(), out); });
+  return WhileHeld([&] { return HandOut(ColormapOf(*m_dataset).Query<IUnknown>(), out); });
 }
 
 HRESULT BasicRasterBand::get_Present(VARIANT_BOOL* out) {

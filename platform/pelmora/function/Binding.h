@@ -164,6 +164,8 @@ class Binding {
   // The output's numbers mean something else than the input's, as Output::newValues says too: what bands and variables
   // state of these, like scale, unit and calibration, is not true for them.
   void WithholdMeaning();
+  // After Describe: the output has other numbers than the input's classes, whose colours and names say nothing of them.
+  void ForgetClasses();
   // After Describe: the output has pixels of each of these inputs, so it states of its numbers what all of them state,
   // and holds codes where one of them does. False when they differ in something.
   bool KeepCommonMeaning(std::span<const Input* const> inputs);
@@ -189,7 +191,6 @@ class Binding {
   void PutReadSettings(const Output& output, std::int32_t options);
   void TakeAttributesOf(const Input& input);
   void ForgetInVariables(std::span<const FactsTogether> attributes);
-  void ForgetClasses();
   bool AveragesCodes() const;
   Promise Conclude(PointPair tileSize);
   NumberKind KindOfNumbers() const;

@@ -57,13 +57,8 @@ std::optional<double> NoDataOfFile(const RasterView& view, rstPixelType type) {
   return fits ? noData : otherwise;
 }
 
-// Classes may have their colours in the attribute table, where few programs look.
 ComPtr<IRasterColormap> ColormapOf(const Raster& raster, rstPixelType type) {
-  if (raster.BandCount() != 1 || !IsReal(type)) return nullptr;
-  const BasicRasterDataset& dataset = *raster.view.bands.front().dataset;
-  if (const auto colormap = dataset.Colormap().Query<IRasterColormap>()) return colormap;
-  const auto table = type == raster.view.pixelType ? dataset.AttributeTable().Query<ITable>() : nullptr;
-  return table ? ColormapOfClasses(*table) : nullptr;
+  return raster.BandCount() == 1 && IsReal(type) ? ColormapOf(*raster.view.bands.front().dataset) : nullptr;
 }
 
 bool AreEqual(const PixelRange& a, const PixelRange& b) { return a.low == b.low && a.high == b.high; }

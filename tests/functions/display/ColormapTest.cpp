@@ -366,6 +366,23 @@ TEST(ColormapToRGBTest, LooksValuesUp) {
   }
 }
 
+TEST(ColormapToRGBTest, FindsColoursInTheAttributeTable) {
+  const auto arguments = CreateArguments("TableFunction", {});
+  const auto json = ParseJSONObject(
+      uR"({"Values": [2, 5], "ClassNames": ["Water", "Rock"],
+      "RGBAColors": [10, 20, 30, 255, 40, 50, 60, 255]})");
+  ASSERT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(json, nullptr), S_OK);
+  arguments->PutValue(u"Raster", Row(rstU8, {5, 2, 3}));
+  ComPtr<BasicRasterDataset> classes;
+  ASSERT_EQ(MakeFunctionDataset(CreateFunction("TableFunction"), arguments.Query<IUnknown>(), classes), S_OK);
+  const Variant input = ValueOf(classes->FullRaster());
+  for (const char* function : {"ColormapToRGBFunction", "MergeRastersFunction", "MosaicRastersFunction"}) {
+    const auto rgb = Apply(function, {{u"Raster", input}, {u"Rasters", input}});
+    for (const auto& [band, water, rock] : {std::tuple(0, 10, 40), {1, 20, 50}, {2, 30, 60}})
+      ExpectValues(Read(rgb, band), {rock, water, hole});
+  }
+}
+
 TEST(ColormapToRGBTest, TheInputsNoDataNumberHidesNoColour) {
   const auto classes = ObjectOf<Raster>(Row(rstU8, {0, 255}));
   classes->view.noData = Variant(255);
