@@ -98,7 +98,6 @@ class StretchFunction final : public RasterFunction {
 
   // Of an input without slices.
   Summaries m_stored;
-  bool m_usesLoaded = false;
   Lazy<Summaries> m_estimate;
 
   LazyBySlice<Curves> m_curves;
@@ -208,7 +207,7 @@ HRESULT StretchFunction::GatherSummaries(Binding& binding) {
 // statistics are stretched over the range that they can have. Over that of a wider type an image would have a few greys
 // or one, so those are sampled unasked.
 bool StretchFunction::NeedsSample(const Summaries& stored) const {
-  if (m_adaptsToBlocks || m_usesLoaded || m_type == toviStretchNone || BendsBytes()) return false;
+  if (m_adaptsToBlocks || m_type == toviStretchNone || BendsBytes()) return false;
   if (m_usesGamma && m_computesGamma && !std::ranges::all_of(stored, HasMean)) return true;
   const bool isRangeGiven = std::ranges::any_of(m_givenStatistics, &BandStatistics::isValid);
   if (Clips()) return !std::ranges::any_of(WithGiven(stored), HasHistogram) && (m_mayEstimate || !isRangeGiven);
@@ -216,20 +215,23 @@ bool StretchFunction::NeedsSample(const Summaries& stored) const {
   return !isRangeGiven && !std::ranges::all_of(stored, isKnown) && (m_mayEstimate || m_input.PixelType() > rstS8);
 }
 
+// It stays an estimate: what is stated of the output is the same before and after it was stored.
 HRESULT StretchFunction::TakeLoadedEstimate(const Binding& binding) {
   const auto& holders = binding.Owner<StretchObject>().memory;
-  m_usesLoaded = holders.size() == m_stored.size();  // otherwise it is of another raster
-  if (!m_usesLoaded) return S_OK;
-  for (std::size_t band = 0; band < holders.size(); ++band) {
-    const auto holder = holders[band].Query<IBandStatisticsResult>();
-    if (!holder) return E_FAIL;
-    ComPtr<IRasterStatistics> statistics;
-    ComPtr<IRasterHistogram> histogram;
-    holder->get_Statistics(&statistics);
-    holder->get_Histogram(&histogram);
-    m_stored[band] = {RecordOf(statistics.Get()), RecordOf(histogram.Get())};
-  }
-  return S_OK;
+  if (holders.size() != m_stored.size()) return S_OK;  // it is of another raster
+  const Summaries* estimate = nullptr;
+  return m_estimate.Get(estimate, [&](Summaries& loaded) -> HRESULT {
+    for (const auto& element : holders) {
+      const auto holder = element.Query<IBandStatisticsResult>();
+      if (!holder) return E_FAIL;
+      ComPtr<IRasterStatistics> statistics;
+      ComPtr<IRasterHistogram> histogram;
+      holder->get_Statistics(&statistics);
+      holder->get_Histogram(&histogram);
+      loaded.push_back({RecordOf(statistics.Get()), RecordOf(histogram.Get())});
+    }
+    return S_OK;
+  });
 }
 
 // The type, and the statistics of the output: its range, and more where the input's histograms tell it.

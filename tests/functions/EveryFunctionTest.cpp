@@ -6,6 +6,7 @@
 #include "platform/host/documents/Array.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/documents/Xml.h"
+#include "platform/host/rasters/StatisticsLists.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/Template.h"
@@ -81,6 +82,19 @@ ComPtr<IUnknown> ThroughJson(const ComPtr<BasicRasterDataset>& dataset) {
   return read.Query<IUnknown>();
 }
 
+// What is stated about the pixels must not grow on the way: a function knows no more of them than before.
+void ExpectSameSummaries(const BasicRasterDataset& copy, const BasicRasterDataset& original) {
+  for (std::int32_t band = 0; band < original.About().bandCount; ++band) {
+    SCOPED_TRACE("band " + std::to_string(band));
+    const BandStatistics after = RecordOf(copy.Statistics(band).Get());
+    const BandStatistics before = RecordOf(original.Statistics(band).Get());
+    EXPECT_EQ(after.isValid, before.isValid);
+    EXPECT_EQ(after.HasMoments(), before.HasMoments());
+    EXPECT_EQ(std::pair(after.minimum, after.maximum), std::pair(before.minimum, before.maximum));
+    EXPECT_EQ(RecordOf(copy.Histogram(band).Get()).counts, RecordOf(original.Histogram(band).Get()).counts);
+  }
+}
+
 TEST_P(EveryFunction, KeepsItsPixelsInEveryForm) {
   const auto dataset = BindExample();
   const auto original = dataset->FullRaster();
@@ -94,6 +108,7 @@ TEST_P(EveryFunction, KeepsItsPixelsInEveryForm) {
     const auto copy = copyOf(dataset).Query<BasicRasterDataset>();
     ASSERT_TRUE(copy);
     ExpectSamePixels(copy->FullRaster(), original);
+    ExpectSameSummaries(*copy, *dataset);
   }
 }
 

@@ -87,7 +87,7 @@ const std::vector<ExampleFamily>& ExampleFamilies() {
         {"Remap", {"Raster=classes.tif", "InputRanges=1 2 2 4", "OutputValues=10 20"}},
         {"Statistics", {"Raster=heights.tif"}},
         {"StatisticsHistogram", {"Raster=heights.tif", R"(Statistics=[{"min": 0, "max": 99}])"}},
-        {"Stretch", {"Raster=image.tif", "StretchType=MinimumMaximum", "EstimateStatsHistogram=true"}},
+        {"Stretch", {"Raster=image.tif", "StretchType=PercentClip", "EstimateStatsHistogram=true"}},
         {"Threshold", {"Raster=classes.tif", "ThresholdType=Constant", "Thresholds=2"}, Numbers::AreCodes}}},
       {"expression",
        {{"RasterCalculator", {R"(Rasters=["heights.tif", "depths.tif"])", "InputNames=A,B", "Expression=A - B / 2"}},
