@@ -1,6 +1,7 @@
 // What every function keeps to wherever it meets others: kinds of inputs, readers, files.
 #include <algorithm>
 #include <map>
+#include <numeric>
 #include <regex>
 
 #include "apps/render/Functions.h"
@@ -17,7 +18,19 @@
 namespace tovi::test {
 namespace {
 
-enum class Inputs { Plain, Cubes, Variables, ZeroIsNoData, Classes, Coloured, Tabled, Packed, Prepared, Clipped };
+enum class Inputs {
+  Plain,
+  Cubes,
+  OneCube,
+  Variables,
+  ZeroIsNoData,
+  Classes,
+  Coloured,
+  Tabled,
+  Packed,
+  Prepared,
+  Clipped
+};
 
 struct Kind {
   Inputs inputs;
@@ -31,6 +44,8 @@ const Kind kinds[] = {
       Rule::Statistics, Rule::Codes, Rule::FileCodes}},
     // Two variables, the first with several slices.
     {Inputs::Cubes, "Cubes", {Rule::Slices, Rule::Window, Rule::Arithmetic, Rule::File}},
+    // One of several rasters is such a cube, and the others are ordinary.
+    {Inputs::OneCube, "OneCube", {Rule::Slices}},
     // One of two variables that differ in type.
     {Inputs::Variables, "Variables", {Rule::Slices, Rule::Chain, Rule::File}},
     {Inputs::ZeroIsNoData, "ZeroIsNoData", {Rule::NoData, Rule::Window, Rule::Arithmetic, Rule::File}},
@@ -157,6 +172,15 @@ class MeetingTest : public ExampleTest, public ::testing::WithParamInterface<Mee
     return BindExample(placed);
   }
 
+  // The example with the inputs that the slices of cubes are made of.
+  struct Variations {
+    std::map<String, std::vector<Variant>> inputs = {};  // of each variation, by the names of their arguments
+    std::vector<ComPtr<Raster>> outputs = {};
+    ComPtr<BasicFunctionArguments> arguments = {};
+  };
+  static Variations BindVariations();
+  static ComPtr<BasicRasterDataset> BindArguments(const ComPtr<BasicFunctionArguments>& arguments);
+
   // The example on cubes, and on each of their slices alone. Nothing when it takes no ordinary raster.
   struct BoundToCubes {
     ComPtr<BasicRasterDataset> cube;
@@ -165,6 +189,7 @@ class MeetingTest : public ExampleTest, public ::testing::WithParamInterface<Mee
   static BoundToCubes BindToCubes();
 
   static std::string CheckSlices(const BoundToCubes& bound);
+  static std::string CheckOneCube();
   static ComPtr<BasicRasterDataset> BindToVariables(bool isAlone);
   static ComPtr<BasicRasterDataset> BindToClipped();
   static std::string CheckVariable();
@@ -216,34 +241,82 @@ const CubeInfo& ExampleCube() {
   return cube;
 }
 
-MeetingTest::BoundToCubes MeetingTest::BindToCubes() {
+MeetingTest::Variations MeetingTest::BindVariations() {
   const Example& example = *GetParam().example;
-  const auto function = render::FindFunction(example.function);
-  std::map<String, std::vector<Variant>> inputs;
-  BoundToCubes bound;
-  ComPtr<BasicFunctionArguments> arguments;
+  Variations all;
   for (std::uint32_t variation = 0; variation < ExampleCube().SliceCount(); ++variation) {
     Enter("Variation" + std::to_string(variation), {.variation = variation});
     const ComPtr<BasicRasterDataset> one = BindHere(example);
-    bound.slices.push_back(one->FullRaster());
+    all.outputs.push_back(one->FullRaster());
     ComPtr<IUnknown> object;
     one.Query<IFunctionRasterDataset>()->get_Arguments(&object);
-    arguments = object.Query<BasicFunctionArguments>();
-    for (const ArgumentRow* row : function->Rows())
+    all.arguments = object.Query<BasicFunctionArguments>();
+    for (const ArgumentRow* row : render::FindFunction(example.function)->Rows())
       if (row->kind == ArgumentKind::Raster || row->kind == ArgumentKind::Rasters)
-        if (Variant value; arguments->GetValue(row->name, &value) == S_OK) inputs[row->name].push_back(value);
+        if (Variant value; all.arguments->GetValue(row->name, &value) == S_OK) all.inputs[row->name].push_back(value);
   }
-  const auto isOrdinary = [](const Variant& value) { return OrdinaryRaster(value) != nullptr; };
-  bool takesAny = false;
-  for (const auto& [name, slices] : inputs) {
-    takesAny = takesAny || std::ranges::any_of(ListedRasters(slices.front()), isOrdinary);
-    arguments->PutValue(name.c_str(), JoinIntoCubes(slices, ExampleCube()));
-  }
-  if (!takesAny) return {};
+  return all;
+}
+
+ComPtr<BasicRasterDataset> MeetingTest::BindArguments(const ComPtr<BasicFunctionArguments>& arguments) {
+  ComPtr<BasicRasterDataset> bound;
   ClearErrors();
-  if (Failed(MakeFunctionDataset(function->function, arguments.Query<IUnknown>(), bound.cube)))
+  if (Failed(MakeFunctionDataset(render::FindFunction(GetParam().example->function)->function,
+                                 arguments.Query<IUnknown>(), bound)))
     throw std::runtime_error("is refused: " + ToUtf8(ErrorText()));
   return bound;
+}
+
+MeetingTest::BoundToCubes MeetingTest::BindToCubes() {
+  const Variations all = BindVariations();
+  const auto isOrdinary = [](const Variant& value) { return OrdinaryRaster(value) != nullptr; };
+  bool takesAny = false;
+  for (const auto& [name, slices] : all.inputs) {
+    takesAny = takesAny || std::ranges::any_of(ListedRasters(slices.front()), isOrdinary);
+    all.arguments->PutValue(name.c_str(), JoinIntoCubes(slices, ExampleCube()));
+  }
+  if (!takesAny) return {};
+  return {BindArguments(all.arguments), all.outputs};
+}
+
+// The value with another raster in place of one: of that number in a list.
+Variant WithRaster(const Variant& value, std::size_t place, const Variant& from) {
+  const auto list = ObjectOf<IArray>(value);
+  if (!list) return from;
+  std::vector<ComPtr<IUnknown>> elements = ElementsOf(list.Get());
+  elements[place] = ElementsOf(ObjectOf<IArray>(from).Get())[place];
+  const auto changed = MakeObjectArray();
+  for (const ComPtr<IUnknown>& element : elements) changed->Add(element);
+  return Variant(changed);
+}
+
+// Each of several rasters in turn is a cube, beside the others as they are.
+std::string MeetingTest::CheckOneCube() {
+  const Variations all = BindVariations();
+  const auto countRasters = [](std::size_t count, const auto& input) {
+    return count + ListedRasters(input.second.front()).size();
+  };
+  if (std::accumulate(all.inputs.begin(), all.inputs.end(), std::size_t{0}, countRasters) < 2) return {};
+  for (const auto& [name, slices] : all.inputs) all.arguments->PutValue(name.c_str(), slices.front());
+  for (const auto& input : all.inputs) {
+    const char16_t* const name = input.first.c_str();
+    const std::vector<Variant>& slices = input.second;
+    const std::vector<Variant> rasters = ListedRasters(slices.front());
+    for (std::size_t place = 0; place < rasters.size(); ++place) {
+      if (!OrdinaryRaster(rasters[place])) continue;
+      const auto bind = [&](const Variant& from) {
+        all.arguments->PutValue(name, WithRaster(slices.front(), place, from));
+        return BindArguments(all.arguments);
+      };
+      BoundToCubes bound;
+      for (const Variant& slice : slices) bound.slices.push_back(bind(slice)->FullRaster());
+      bound.cube = bind(JoinIntoCubes(slices, ExampleCube()));
+      if (const std::string found = CheckSlices(bound); !found.empty())
+        return "with a cube as number " + std::to_string(place) + " of " + ToUtf8(name) + ": " + found;
+    }
+    all.arguments->PutValue(name, slices.front());
+  }
+  return {};
 }
 
 std::string MeetingTest::CheckSlices(const BoundToCubes& bound) {
@@ -373,6 +446,7 @@ std::string MeetingTest::Check() {
   const Example& example = *meeting.example;
   const Inputs inputs = meeting.kind->inputs;
   if (inputs == Inputs::Variables && meeting.rule == Rule::Slices) return CheckVariable();
+  if (inputs == Inputs::OneCube) return CheckOneCube();
   BoundToCubes cubes;
   ComPtr<BasicRasterDataset> dataset;
   if (inputs == Inputs::Cubes) {

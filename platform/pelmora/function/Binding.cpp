@@ -283,8 +283,18 @@ HRESULT Binding::Describe(Input& input, const Output& output) {
   if (!input.m_settings) input.m_settings = m_readSettings;
   m_keyProperties.described = input.raster;
   m_isLikeInput = true;
+  if (!m_slices && !output.slices && !output.choosesSlices && !input.raster->Slices())
+    RETURN_IF_FAILED(TakeSlicesOfOthers());
   if (m_slices && !output.slices) TakeAttributesOf(input);
   return DescribeDifferences(output);
+}
+
+// An ordinary raster may be read beside a series, and then the output is one too.
+HRESULT Binding::TakeSlicesOfOthers() {
+  std::vector<Input> series;
+  for (const ComPtr<Raster>& raster : m_opened)
+    if (raster->Slices()) series.emplace_back().raster = raster;
+  return ShareSlices(series);
 }
 
 // Slices that several inputs have in common bear the names of the first, but the numbers may be those of another, or of
