@@ -21,6 +21,8 @@ class ColormapToRGBFunction final : public RasterFunction {
     if (m_input.BandCount() != 1) return binding.Refuse(Args::Raster, E_BAND_COUNT);
     m_repeats = Args::UnmappedAsRandomColor(binding.arguments);
     m_table = ColoursOf(m_input);
+    // Codes are whole numbers, also where a type for fractions holds them.
+    if (m_table && IsFloating(m_input.PixelType())) m_input.raster->view.pixelType = rstS32;
     return binding.Describe(m_input, {.numbers = Numbers::Measured, .pixelType = rstU8, .bands = 3});
   }
 

@@ -138,6 +138,14 @@ HRESULT MergeRastersFunction::TakeFootprints(Binding& binding) {
   return S_OK;
 }
 
+String AdviceOnBands(std::int32_t ofFirst, std::int32_t ofOther, std::size_t number) {
+  const bool areColours = std::min(ofFirst, ofOther) == 1 && std::max(ofFirst, ofOther) == 3;
+  return FormatString(u"The number of bands is %d in the first raster, and %d in raster %lld. ", ofFirst, ofOther,
+                      static_cast<std::int64_t>(number)) +
+         (areColours ? u"What has a colour table comes in red, green and blue, and Colormap gives one to a single band."
+                     : u"ExtractBand picks those that all of them have.");
+}
+
 HRESULT MergeRastersFunction::OpenParts(Binding& binding, std::vector<Input>& inputs) const {
   for (const Part& part : m_parts) {
     if (IsCancelled()) return E_CANCELLED;
@@ -145,7 +153,8 @@ HRESULT MergeRastersFunction::OpenParts(Binding& binding, std::vector<Input>& in
     if (const HRESULT result = OpenWithColours(part.source, raster); Failed(result))
       return binding.Refuse(Args::Rasters, result);
     RETURN_IF_FAILED(binding.Open(Args::Rasters, Variant(static_cast<IRaster*>(raster)), inputs.emplace_back()));
-    if (raster->BandCount() != inputs.front().BandCount()) return binding.Refuse(Args::Rasters, E_BAND_COUNTS_DIFFER);
+    if (const std::int32_t bands = raster->BandCount(), wanted = inputs.front().BandCount(); bands != wanted)
+      return binding.Refuse(Args::Rasters, E_BAND_COUNTS_DIFFER, AdviceOnBands(wanted, bands, inputs.size()));
   }
   return Args::WithoutDimensions(binding.arguments) ? S_OK : binding.ShareSlices(std::span(inputs));
 }

@@ -145,10 +145,15 @@ HRESULT MosaicItems::OpenAnew(Row& row, const Variant& found, const MosaicSettin
   else if (Failed(OpenRaster(found, raster))) return E_ITEM_OPEN;
   if (raster->BandCount() == 0 || raster->view.grid.columns < 1) return E_ITEM_OPEN;
 
-  BasicRasterDataset* const dataset = raster->view.Dataset();
-  if (raster->BandCount() == 1 && (m_bandCount == 3 || (m_bandCount == 0 && dataset && ColormapOf(*dataset))))
-    if (ComPtr<Raster> colours; Succeeded(ApplyFunction({u"ColormapToRGBFunction", {{u"Raster", raster}}}, colours)))
+  if (raster->BandCount() == 1 && (m_bandCount == 0 || m_bandCount == 3)) {
+    constexpr std::int32_t greyAsColour[] = {0, 0, 0};
+    ComPtr<Raster> colours;
+    if (!ColormapOf(*raster->view.bands.front().dataset)) {
+      if (m_bandCount == 3) raster = raster->WithBands(greyAsColour);
+    } else if (Succeeded(ApplyFunction({u"ColormapToRGBFunction", {{u"Raster", raster}}}, colours))) {
       raster = colours;
+    }
+  }
   if (appliesFunction && settings.isDodgingEnabled &&
       WholeNumber(row, fields.category, toviItemPrimary) == toviItemPrimary)
     Balance(static_cast<std::int32_t>(row.identifier), settings, raster);

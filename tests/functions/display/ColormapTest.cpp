@@ -375,11 +375,14 @@ TEST(ColormapToRGBTest, FindsColoursInTheAttributeTable) {
   arguments->PutValue(u"Raster", Row(rstU8, {5, 2, 3}));
   ComPtr<BasicRasterDataset> classes;
   ASSERT_EQ(MakeFunctionDataset(CreateFunction("TableFunction"), arguments.Query<IUnknown>(), classes), S_OK);
-  const Variant input = ValueOf(classes->FullRaster());
-  for (const char* function : {"ColormapToRGBFunction", "MergeRastersFunction", "MosaicRastersFunction"}) {
-    const auto rgb = Apply(function, {{u"Raster", input}, {u"Rasters", input}});
-    for (const auto& [band, water, rock] : {std::tuple(0, 10, 40), {1, 20, 50}, {2, 30, 60}})
-      ExpectValues(Read(rgb, band), {rock, water, hole});
+  const auto raster = classes->FullRaster()->Copy();
+  for (const rstPixelType type : {rstU8, rstF32}) {
+    raster->view.pixelType = type;
+    for (const char* function : {"ColormapToRGBFunction", "MergeRastersFunction", "MosaicRastersFunction"}) {
+      const auto rgb = Apply(function, {{u"Raster", ValueOf(raster)}, {u"Rasters", ValueOf(raster)}});
+      for (const auto& [band, water, rock] : {std::tuple(0, 10, 40), {1, 20, 50}, {2, 30, 60}})
+        ExpectValues(Read(rgb, band), {rock, water, hole});
+    }
   }
 }
 

@@ -185,6 +185,9 @@ TEST(MergeRasters, NamesWhatItRefuses) {
   EXPECT_EQ(refused({{u"Rasters", Variant(MakeObjectArray())}}), E_INVALIDARG);
   EXPECT_NE(ErrorText().find(u"Rasters"), String::npos);
   EXPECT_EQ(refused({{u"Rasters", ListOf({MakeSpeckledRaster(3), MakeSpeckledRaster(4)})}}), E_BAND_COUNTS_DIFFER);
+  EXPECT_NE(ErrorText().find(u"ExtractBand"), String::npos);
+  EXPECT_EQ(refused({{u"Rasters", ListOf({MakeSpeckledRaster(3), MakeSpeckledRaster(1)})}}), E_BAND_COUNTS_DIFFER);
+  EXPECT_NE(ErrorText().find(u"Colormap"), String::npos);
   EXPECT_EQ(refused({{u"Rasters", ListOf({Left()})}, {u"MosaicOperator", Variant(u"Best")}}), E_INVALIDARG);
   EXPECT_NE(ErrorText().find(u"MosaicOperator"), String::npos);
 }

@@ -31,6 +31,14 @@ TEST(MosaicRasters, TheOrderOfTheListDecidesUnlessAnOperatorDoes) {
                                               {u"MosaicType", Variant(u"Sum")}}));
 }
 
+TEST(MosaicRasters, ASingleBandIsGreyBesideColours) {
+  const auto colours = MakeRaster({1, 1, rstU8, {{10}, {20}, {30}}, 0, 0, 1, "EPSG:32633"});
+  const auto heights = MakeRaster({2, 1, rstF32, {{400.5, -7}}, 1, 0, 1, "EPSG:32633"});
+  const auto mosaic = Apply("MosaicRastersFunction", {{u"Rasters", ListOf({colours, heights})}});
+  for (const auto& [band, colour] : {std::pair(0, 10), {1, 20}, {2, 30}})
+    ExpectValues(Read(mosaic, band), {colour, 400.5, -7});
+}
+
 TEST(MosaicRasters, EachSliceOfCubesIsAMosaic) {
   const auto day = [](double left, const Values& values) {
     return MakeRaster({2, 1, rstU8, {values}, left, 0, 1, "EPSG:32633"});
