@@ -51,7 +51,7 @@ bool RankByTable(std::span<double> numbers, std::vector<double>& different) {
     high = number > high ? number : high;
     areWhole = areWhole && (number != number || number == std::trunc(number));
   }
-  if (!areWhole || !(high - low < longest)) return false;
+  if (!areWhole || !(low <= high && high - low < longest)) return false;  // low stays above high without a number
   std::vector<std::int32_t> places(static_cast<std::size_t>(high - low) + 1);
   for (const double number : numbers)
     if (number == number) places[static_cast<std::size_t>(number - low)] = 1;

@@ -34,6 +34,7 @@ TEST(FocalStatistics, CountOnlyValidCells) {
       {"an even window reaches to the right", rstF32, line, Window(3, 2), {2.5, 1, 1, hole, 7.5, 9}},
       {"wider than the raster", rstF64, line, Window(3, 99, 99), {4.2, 4.2, 4.2, hole, 4.2, 4.2}},
       {"filling", rstF32, {4, hole, 1, hole, hole, hole}, Window(3, 3, 3, true), {4, 2.5, 1, 1, hole, hole}},
+      {"a median of nothing", rstF32, {hole, hole}, Window(5, 7, 7, true), {hole, hole}},
       {"a huge value spoils no other window",
        rstF64,
        {1e300, 1, 1, 1, 1, 1, 1, 1, 1},
