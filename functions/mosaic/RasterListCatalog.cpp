@@ -65,7 +65,7 @@ HRESULT MakeRow(const ComPtr<Raster>& raster, ISpatialReference* reference, Poin
     RETURN_IF_FAILED(ApplyFunction({u"IdentityFunction", {{u"Raster", raster}}}, shown));
 
   ComPtr<IGeometry> outline;
-  RETURN_IF_FAILED(OutlineOf(*raster, reference, outline));
+  RETURN_IF_FAILED(OutlineOf(*shown, reference, outline));
   const Grid& grid = raster->view.grid;
   WKSEnvelope extent = grid.extent;
   cell = {grid.CellWidth(), grid.CellHeight()};

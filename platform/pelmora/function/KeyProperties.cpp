@@ -33,8 +33,9 @@ BandOf KeyProperties::SourceBand(std::int32_t band) const {
 }
 
 bool KeyProperties::LieWithinSource() const {
-  const BasicRasterDataset* const dataset = SourceDataset();
-  return keepsPlace && std::ranges::all_of(bandSources, [&](const BandOf& band) { return band.dataset == dataset; });
+  if (!keepsPlace || !Source()) return false;
+  const std::vector<BandOf>& bands = bandSources.empty() ? Source()->view.bands : bandSources;
+  return std::ranges::all_of(bands, [&](const BandOf& band) { return band.dataset == SourceDataset(); });
 }
 
 KeyProperties BasicFunction::ClassKeyProperties() const {
