@@ -6,8 +6,8 @@
 
 namespace tovi {
 
-// What the numbers of an output are. It settles what of the input's description stays true, whether readers may average,
-// and in which type pixels are computed.
+// What the numbers of an output are. It settles what of the input's description stays true, whether readers may
+// average, and in which type pixels are computed.
 enum class Numbers {
   Mixed,     // made of the input's, of the same quantity: means, filters, blends
   All,       // the input's, all of them: its statistics and its footprint stay true
