@@ -247,6 +247,7 @@ HRESULT FunctionRasterDataset::TakeDescription() {
   about.path = m_about.path;
   about.isThematic = about.bandCount == 1 && IsThematic();
   about.isComputed = true;
+  const auto function = m_chain.function.Query<BasicFunction>();
   const Promise promise = PromiseOf(m_chain.function);
   about.tileSize = promise.tiles.size;
   about.overviews = promise.overviews;
@@ -254,10 +255,11 @@ HRESULT FunctionRasterDataset::TakeDescription() {
   if (onAnyGrid) about.cells = Cells::OfReaderOnAnyMap;
   if (onAnyGrid && m_isMoved) about.cells = promise.tiles.areOwn ? Cells::Own : Cells::OfReader;
   about.numbers = promise.kind;
-  if (!m_chain.function.Query<BasicFunction>()) about.numbers = KindOfUndescribed(about.bandCount, about.pixelType);
+  if (!function) about.numbers = KindOfUndescribed(about.bandCount, about.pixelType);
   if (about.isThematic || resampling == rstNearest) about.numbers = NumberKind::Codes;
   m_worksByBlock = promise.tiles.areOwn;
   m_computedType = promise.pixelType;
+  m_askedType = function ? function->AskedType() : rstUnknown;
   m_handsOnFractions = AreOfInput(promise.numbers) && about.numbers != NumberKind::Codes && IsInteger(m_computedType);
   m_masksNoData = NeedsNoDataMask(m_chain.function, StatedInfo());
   m_picksBands = picksBands == VARIANT_TRUE;

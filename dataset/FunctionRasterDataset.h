@@ -188,6 +188,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   CellOffset ShareCells(RasterView& view) const;
   HRESULT ReadAllBands(IPnt* topLeft, Raster& reader, std::span<const std::int32_t> map, PixelBlock& block);
   HRESULT ComputeInOwnType(IPnt* topLeft, Raster& reader, PixelBlock& block);
+  HRESULT CheckCodes(const PixelBlock& computed, rstPixelType wanted) const;
   HRESULT Compute(IPnt* topLeft, Raster& reader, PixelBlock& block);
   HRESULT ReadFunction(IPnt* topLeft, Raster& reader, PixelBlock& block);
   ComPtr<IRawBlocks> RawBlockSource();  // null unless the function's blocks are those of its input
@@ -220,6 +221,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   std::shared_ptr<const void> m_reservation;  // of the function, while it is bound for this dataset
   ComPtr<IRasterInfo3> m_info;
   std::vector<String> m_bandNames;
+  rstPixelType m_askedType = rstUnknown;     // by a host
   rstPixelType m_computedType = rstUnknown;  // of the function's pixels; unknown for that of each reader
   bool m_handsOnFractions = false;           // of its input's whole numbers, to readers who take them
   bool m_masksNoData = false;                // the function leaves pixels valid that have the NoData number

@@ -53,7 +53,27 @@ HRESULT FunctionRasterDataset::ComputeInOwnType(IPnt* topLeft, Raster& reader, P
   own->view.pixelType = m_computedType;
   const auto computed = PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), m_computedType);
   RETURN_IF_FAILED(Compute(topLeft, *own, *computed));
+  if (m_about.numbers != NumberKind::Measurements && block.Type() == m_askedType)
+    RETURN_IF_FAILED(CheckCodes(*computed, block.Type()));
   return Convert(*computed, block);
+}
+
+// The largest number that a type holds would be another class.
+HRESULT FunctionRasterDataset::CheckCodes(const PixelBlock& computed, rstPixelType wanted) const {
+  if (!IsInteger(wanted) || !IsReal(computed.Type()) || Holds(wanted, computed.Type())) return S_OK;
+  const PixelRange range = QueryMinMax(wanted);
+  double codes[runLength];
+  for (std::int32_t band = 0; band < computed.Bands(); ++band)
+    for (std::int64_t first = 0; first < computed.Count(); first += runLength) {
+      const std::int64_t count = std::min(runLength, computed.Count() - first);
+      LoadPixelsOrNaN(computed, band, first, count, codes);
+      for (std::int64_t i = 0; i < count; ++i)
+        if (codes[i] < range.low || codes[i] > range.high)
+          return ChainError(E_PIXEL_TYPE, {}, {},
+                            FormatString(u"A pixel has the code %.0f, which the pixel type %s does not hold.", codes[i],
+                                         PixelTypeName(wanted)));
+    }
+  return S_OK;
 }
 
 bool FunctionRasterDataset::HasFractionsOn(const Grid& grid) const {

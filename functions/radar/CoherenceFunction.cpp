@@ -65,8 +65,11 @@ HRESULT CoherenceFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::SecondaryRaster, m_secondary));
   if (m_secondary.BandCount() < m_image.BandCount()) return binding.Refuse(Args::SecondaryRaster, E_BAND_COUNT);
   RETURN_IF_FAILED(ReadWindowSize(binding));
-  RETURN_IF_FAILED(
-      DescribeRadar(binding, m_image, {.numbers = Numbers::Measured, .pixelType = Forced(rstF32), .picksBands = true}));
+  const rstPixelType asked = binding.AskedType();
+  const bool keepsPhases = asked == rstComplexF32 || asked == rstComplexF64;
+  RETURN_IF_FAILED(DescribeRadar(
+      binding, m_image,
+      {.numbers = Numbers::Measured, .pixelType = Forced(keepsPhases ? asked : rstF32), .picksBands = true}));
   RadarUtil::RemoveGeodataXform(m_secondary.raster->view);
 
   binding.DefineKeyProperty(c_name_Unit, u"Coherence");

@@ -485,8 +485,13 @@ Promise Binding::Conclude(PointPair tileSize) {
   info->get_PixelType(&described);
   info->get_BandCount(&bands);
   info->get_PyramidResamplingType(&resampling);
-  if (m_output.pixelType.rule == OutputType::Only) promise.pixelType = described;
   promise.kind = KindOfNumbers();
+  // Whole numbers are made of results at the end, so that what a type has no room for ends where the type does, and
+  // codes that it does not hold are found.
+  const bool isRounded = IsFloating(described) && IsInteger(promise.pixelType);
+  const bool mayNotFit = promise.kind != NumberKind::Measurements && !Holds(promise.pixelType, described);
+  const bool isComputedFirst = !AreOfInput(promise.numbers) && IsReal(described) && (isRounded || mayNotFit);
+  if (m_output.pixelType.rule == OutputType::Only || isComputedFirst) promise.pixelType = described;
   const bool areWhole = promise.numbers != Numbers::Derived || IsUnsigned(PixelType());
   if (promise.kind == NumberKind::Unknown && (bands != 1 || !areWhole)) promise.kind = NumberKind::Measurements;
   // Hosts know it by the way in which they make pyramids.
