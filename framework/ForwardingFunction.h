@@ -24,8 +24,8 @@ class ForwardingFunction : public BasicFunction {
     const auto function = m_function.Query<BasicFunction>();
     return function ? function->Promised() : BasicFunction::Promised();
   }
-  void ServeAnyType(bool serves) override {
-    if (const auto function = m_function.Query<BasicFunction>()) function->ServeAnyType(serves);
+  void TakePart(ExpressionPart part) override {
+    if (const auto function = m_function.Query<BasicFunction>()) function->TakePart(part);
   }
   std::span<const ComPtr<Raster>> Inputs() const override {
     const auto function = m_function.Query<BasicFunction>();

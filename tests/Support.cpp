@@ -69,7 +69,7 @@ ComPtr<Raster> ComputedIn(const ComPtr<Raster>& output, rstPixelType type) {
   chain->get_Arguments(&arguments);
   ComPtr<BasicRasterDataset> dataset;
   if (Failed(CopyFunction(function, own))) throw std::runtime_error(ToUtf8(ErrorText()));
-  own.Query<BasicFunction>()->ServeAnyType(true);
+  own.Query<BasicFunction>()->TakePart(ExpressionPart::Step);
   if (Failed(MakeFunctionDataset(own, arguments, dataset))) throw std::runtime_error(ToUtf8(ErrorText()));
   const auto computed = dataset->FullRaster();
   computed->view.pixelType = type;

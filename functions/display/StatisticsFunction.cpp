@@ -28,8 +28,9 @@ class StatisticsFunction final : public RasterFunction {
     const Numbers numbers = statistic == toviFocalStandardDeviation ? Numbers::Measured
                             : keepsClasses                          ? Numbers::Some
                                                                     : Numbers::Mixed;
-    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = numbers, .picksBands = true}));
-    if (statistic == toviFocalMean) WarnOfRoundedMeans(binding);
+    const bool givesFractions = statistic == toviFocalMean || statistic == toviFocalStandardDeviation;
+    RETURN_IF_FAILED(binding.Describe(
+        m_input, {.numbers = numbers, .givesFractions = givesFractions && !m_filter.fillsOnly, .picksBands = true}));
     const Grid& grid = m_input.raster->view.grid;
     if (m_filter.fillsOnly) m_edge.emplace(MakeEnvelope(grid.extent, grid.reference), toviClippingOutside);
     return S_OK;

@@ -160,6 +160,7 @@ constexpr OperatorToken operatorTable[] = {
 
 // Which operation of the arithmetic function a code is; 0 for one of the local operation function.
 std::int32_t ArithmeticOperation(std::int32_t code) {
+  constexpr std::int32_t quotientOperation = 4, remainderOperation = 6;
   switch (code) {
     case additionCode:
     case subtractionCode:

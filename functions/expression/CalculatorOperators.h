@@ -29,9 +29,6 @@ struct OperatorToken {
 inline constexpr std::int32_t additionCode = 1, subtractionCode = 2, multiplicationCode = 3, powerCode = 5,
                               divisionCode = 23, modeCode = 600;
 
-// What the arithmetic function itself calls them.
-inline constexpr std::int32_t quotientOperation = 4, remainderOperation = 6;
-
 inline constexpr TextView unaryMinus = u"u-";  // as normalised expressions write it
 
 // Letter case does not count. Null for anything else.

@@ -150,47 +150,12 @@ HRESULT RasterCalculatorFunction::Buffer(Variant& raster) {
 // A quotient of whole numbers has a fraction for the rest of the expression, though none as a result.
 void KeepFractions(IRasterFunctionTemplate* algebra) {
   const auto keep = [](IUnknown* object) {
-    if (const auto function = Query<BasicFunction>(object)) function->ServeAnyType(true);
+    if (const auto function = Query<BasicFunction>(object)) function->TakePart(ExpressionPart::Step);
     return S_OK;
   };
   ForeachDatasetName(Query<IUnknown>(algebra), {.operate = keep});
-  Query<BasicFunction>(algebra)->ServeAnyType(false);  // the last step's numbers are the result
+  Query<BasicFunction>(algebra)->TakePart(ExpressionPart::Result);
 }
-
-// Looks in the bound chain of an expression for quotients of whole numbers that lose their fractions.
-class RoundedQuotients {
- public:
-  explicit RoundedQuotients(std::span<const Input> inputs) {
-    for (const Input& input : inputs) m_inputs.insert(input.raster->view.Dataset());
-  }
-
-  // Whether the part of the chain has one, when its reader takes fractions or not.
-  bool AreIn(BasicRasterDataset* part, bool keepsFractions) {
-    if (!part || m_inputs.contains(part) || !m_seen.emplace(part, keepsFractions).second) return false;
-    FunctionParts parts;
-    GetFunctionParts(part->Identity(), parts);
-    while (const auto chain = parts.function.Query<IRasterFunctionTemplate>()) chain->get_Function(&parts.function);
-    const auto function = parts.function.Query<BasicFunction>();
-    if (!function) return false;
-    // Arithmetic with fractions reads them too, and that of whole numbers when its reader wants them; a cache node
-    // hands on what its reader wants.
-    const bool hasFractions = IsFloating(part->About().pixelType);
-    const auto arithmetic = Query<BasicFunctionArguments>(
-        View(function->About().name) == u"ArithmeticFunction" ? function->Arguments() : nullptr);
-    const std::int32_t operation = arithmetic ? arithmetic->Get<std::int32_t>(u"Operation") : 0;
-    if (operation == quotientOperation && !hasFractions && !keepsFractions) return true;
-    const bool isCache = function->About().clsid == CLSID_BufferedRasterFunction;
-    const bool isRemainder = operation == remainderOperation;
-    const bool readsFractions =
-        isCache ? keepsFractions : arithmetic && (hasFractions || (keepsFractions && !isRemainder));
-    return std::ranges::any_of(
-        function->Inputs(), [&](const ComPtr<Raster>& input) { return AreIn(input->view.Dataset(), readsFractions); });
-  }
-
- private:
-  std::set<const BasicRasterDataset*> m_inputs;
-  std::set<std::pair<const BasicRasterDataset*, bool>> m_seen;
-};
 
 HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(OpenInputs(binding));
@@ -228,7 +193,7 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
   if (const HRESULT result = MakeFunctionDataset(function, values, dataset); Failed(result))
     return binding.Refuse(Args::Expression, result);
   RETURN_IF_FAILED(binding.Open(Args::Expression, Variant(dataset->Identity()), m_result));
-  if (RoundedQuotients(m_rasters).AreIn(m_result.raster->view.Dataset(), false))
+  if (m_result.raster->view.Dataset()->About().fractions == Fractions::Lost)
     binding.Warn(u"A quotient of whole numbers is rounded to a whole number: float(A) / B keeps its fraction.");
   // The chain names its variables after the raster that comes first in the expression, the output after the first of
   // the list.

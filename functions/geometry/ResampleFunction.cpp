@@ -72,6 +72,7 @@ HRESULT ResampleFunction::Bind(Binding& binding) {
   const bool takesMeans = method != rstNearest && !ChoosesCell(method);
   RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = takesMeans ? Numbers::Mixed : Numbers::Some,
                                               .cells = isFiner ? Cells::OfReaderOnAnyMap : Cells::Own,
+                                              .givesFractions = method == rstAverage,
                                               .grid = grid,
                                               .picksBands = m_method != aggregateVectorAverage,
                                               .readOptions = ReadPixelType | ReadGrid}));

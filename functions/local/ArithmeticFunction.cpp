@@ -1,12 +1,9 @@
 // Combines two rasters, or a raster and constants, pixel by pixel and band by band.
 #include <algorithm>
-#include <set>
 
-#include "dataset/BufferedRasterFunctionArguments.h"
 #include "functions/local/ArithmeticFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/function/AssumedBands.h"
-#include "platform/pelmora/function/Chain.h"
 #include "platform/pelmora/function/Maps.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/Template.h"
@@ -32,30 +29,6 @@ rstPixelType WorkType(rstPixelType first, rstPixelType second, std::int32_t oper
     case toviArithmeticRemainder: return small ? common : rstS32;
     default: return small ? common : rstF64;
   }
-}
-
-bool CarriesFractions(std::int32_t operation) { return operation <= toviArithmeticPower; }
-
-// Whether a step of an expression has whole numbers, but would give the fractions of a quotient to who takes them. A
-// step that is read several times is looked at once.
-bool HidesFractions(const Raster& step, std::set<const BasicRasterDataset*>& seen) {
-  if (!seen.insert(step.view.Dataset()).second) return false;
-  FunctionParts parts;
-  if (IsFloating(step.view.Dataset()->About().pixelType) || !GetFunctionParts(step.view.Dataset()->Identity(), parts))
-    return false;
-  while (const auto chain = parts.function.Query<IRasterFunctionTemplate>()) chain->get_Function(&parts.function);
-  const auto function = parts.function.Query<BasicFunction>();
-  if (!function || function->Promised().pixelType != rstUnknown) return false;
-  if (const auto arithmetic = Query<IArithmeticFunctionArguments>(function->Arguments())) {
-    toviRasterArithmeticOperation operation = toviArithmeticSum;
-    arithmetic->get_Operation(&operation);
-    if (operation == toviArithmeticQuotient) return true;
-    if (!CarriesFractions(operation)) return false;
-  } else if (function->About().clsid != CLSID_BufferedRasterFunction) {
-    return false;
-  }
-  return std::ranges::any_of(function->Inputs(),
-                             [&](const ComPtr<Raster>& input) { return HidesFractions(*input, seen); });
 }
 
 class ArithmeticFunction final : public RasterFunction {
@@ -97,15 +70,22 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
     if (Holds(m_workType, input->PixelType()) && !IsConstant(binding.arguments.Value(input->argument)))
       input->raster->view.pixelType = m_workType;
 
+  const bool takesFractions = m_operation <= toviArithmeticPower;
   // A number knows nothing of the image that it is combined with.
   Input& described = IsConstant(binding.arguments.Value(Args::Raster)) ? m_second : m_first;
-  RETURN_IF_FAILED(binding.Describe(
-      described, {.numbers = Numbers::Derived, .pixelType = Remembered(m_workType), .picksBands = true}));
+  RETURN_IF_FAILED(binding.Describe(described, {.numbers = Numbers::Derived,
+                                                .pixelType = Remembered(m_workType),
+                                                .givesFractions = m_operation == toviArithmeticQuotient,
+                                                .takesFractions = takesFractions,
+                                                .picksBands = true}));
   m_range = QueryMinMax(binding.PixelType());
-  std::set<const BasicRasterDataset*> seen;
+  const auto hidesFractions = [](const Input& input) {
+    return std::ranges::any_of(input.raster->view.bands,
+                               [](const BandOf& band) { return band.dataset->About().fractions == Fractions::Hidden; });
+  };
   const bool asksForFractions = IsFloating(binding.PixelType());  // which resampling gives
-  if (CarriesFractions(m_operation) && IsInteger(m_workType) &&
-      (asksForFractions || HidesFractions(*m_first.raster, seen) || HidesFractions(*m_second.raster, seen)))
+  if (takesFractions && IsInteger(m_workType) &&
+      (asksForFractions || hidesFractions(m_first) || hidesFractions(m_second)))
     for (Input input : {m_first, m_second}) {
       input.raster = input.raster->Copy();
       input.raster->view.pixelType = rstF64;

@@ -51,7 +51,8 @@ HRESULT UnitConversionFunction::Bind(Binding& binding) {
   if (m_from != m_to && !IsReal(m_input.PixelType()) && !isComplex) return binding.Refuse(m_input.argument, E_NOTIMPL);
 
   const OutputType type = m_from == m_to ? Forced(m_input.PixelType()) : Remembered(m_input.PixelType());
-  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Derived, .pixelType = type, .picksBands = true}));
+  RETURN_IF_FAILED(binding.Describe(
+      m_input, {.numbers = Numbers::Derived, .pixelType = type, .givesFractions = m_from != m_to, .picksBands = true}));
   const auto isValue = [](std::int32_t unit) { return IsRadar(unit) && unit != toviComplex; };
   if ((isValue(m_from) || m_from == toviRadians) && (isValue(m_to) || m_to == toviDisplacement))
     RadarUtil::SetRadarNoDataValue(binding.info);

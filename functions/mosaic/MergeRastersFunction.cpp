@@ -202,9 +202,9 @@ HRESULT MergeRastersFunction::Describe(Binding& binding, std::span<const Input> 
   RETURN_IF_FAILED(binding.Describe(first, {.numbers = NumbersOf(m_operator),
                                             .cells = isMixed ? Cells::OfReaderOnAnyMap : Cells::OfReader,
                                             .pixelType = type,
+                                            .givesFractions = inputs.size() > 1 && m_operator == rstMosaicMean,
                                             .grid = grid,
                                             .picksBands = true}));
-  if (inputs.size() > 1 && m_operator == rstMosaicMean) WarnOfRoundedMeans(binding);
   if (inputs.size() > 1 && makesNewValues) WarnOfLimitedSums(binding, type);
   m_haveOneMeaning = binding.KeepCommonMeaning(inputs);
   // The first raster's number for NoData may be a value in another.

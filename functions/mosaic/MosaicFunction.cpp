@@ -132,16 +132,16 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   info->get_MdInfo(&slices);
   layout.slices = InformationOf(slices);
   const auto ownSlices = layout.slices ? Make<MultidimensionalInfo>(layout.slices->cube) : nullptr;
+  const bool joinsSeveral = settings->maxRastersPerMosaic != 1;
   RETURN_IF_FAILED(binding.Describe({.numbers = NumbersOf(settings->Operator()),
                                      .cells = Cells::OfReaderOnAnyMap,
                                      .pixelType = layout.pixelType,
+                                     .givesFractions = joinsSeveral && settings->Operator() == rstMosaicMean,
                                      .bands = layout.bandCount,
                                      .grid = layout.grid,
                                      .slices = ownSlices,
                                      .kind = layout.numbers,
                                      .picksBands = true}));
-  const bool joinsSeveral = settings->maxRastersPerMosaic != 1;
-  if (joinsSeveral && settings->Operator() == rstMosaicMean) WarnOfRoundedMeans(binding);
   if (joinsSeveral && settings->Operator() == rstMosaicSum) WarnOfLimitedSums(binding, layout.pixelType);
   return IsEmpty(layout.noData) ? S_OK : binding.info->put_NoData(layout.noData);
 }

@@ -42,7 +42,10 @@ class ConvolutionFunction final : public RasterFunction {
     const toviKernelType type = TypeOf(binding.arguments);
     RETURN_IF_FAILED(binding.Describe(
         // A type with more room, asked for by a host, receives what the input's own would cut off.
-        m_input, {.numbers = NumbersOf(type), .picksBands = true, .readOptions = usualReadOptions | ReadPixelType}));
+        m_input, {.numbers = NumbersOf(type),
+                  .givesFractions = type == toviKernelMean3x3 || type == toviKernelMean5x5,
+                  .picksBands = true,
+                  .readOptions = usualReadOptions | ReadPixelType}));
     if (type == toviKernelNone) {
       m_isActive = false;
       return S_OK;

@@ -156,6 +156,13 @@ enum class Cells {
   Own,  // of the dataset
 };
 
+// What becomes of fractions in a dataset of whole numbers.
+enum class Fractions {
+  None,    // there are none, or the user knows that they are lost
+  Hidden,  // who takes fractions gets them, like the next step of an expression
+  Lost,    // in a step of an expression
+};
+
 class BasicRasterDataset
     : public Object<IRasterDataset3, IDataset, IGeoDataset2, IRasterBandCollection, IRasterKeyProperties, IMetadata,
                     IRawBlocks, IMultidimensionalDataset, IMultidimensionalRasterDataset, IRadarDataset> {
@@ -179,6 +186,7 @@ class BasicRasterDataset
     NumberKind numbers = NumberKind::Measurements;
     bool isComputed = false;  // the pixels come from a function
     Cells cells = Cells::Own;
+    Fractions fractions = Fractions::None;
     bool isEndless = false;  // a number in place of a raster is the same beyond the extent
     // Of the blocks in which the pixels, or those that they come from, are computed whatever a reader asks for; 0 when
     // there are none.

@@ -13,6 +13,7 @@
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/function/RasterLog.h"
 #include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/function/WholeNumbers.h"
 #include "platform/pelmora/kernels/CommonGrid.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
@@ -477,6 +478,24 @@ Overviews Binding::InputOverviews(Cells cells) const {
   return own;
 }
 
+Fractions Binding::FollowFractions() const {
+  bool areHidden = false, areLost = false;
+  for (const ComPtr<Raster>& input : m_opened)
+    for (const BandOf& band : input->view.bands) {
+      areHidden = areHidden || band.dataset->About().fractions == Fractions::Hidden;
+      areLost = areLost || band.dataset->About().fractions == Fractions::Lost;
+    }
+  const bool takesThem = AreOfInput(m_output.numbers) || m_output.takesFractions;
+  const bool hasFractions = m_output.givesFractions || (takesThem && areHidden);
+  const bool isWhole = IsInteger(PixelType()), isStep = m_function.m_part != ExpressionPart::None;
+  const bool losesThem = (areHidden && !takesThem) || (hasFractions && isWhole && !m_function.ServesAnyType());
+  if (losesThem && !isStep)
+    Warn(u"The results have fractions, which are lost, as they are kept as whole numbers like those of the input. " +
+         WiderType(u"F32"));
+  if (isStep && (losesThem || areLost)) return Fractions::Lost;
+  return hasFractions && isWhole && isStep ? Fractions::Hidden : Fractions::None;
+}
+
 Promise Binding::Conclude(PointPair tileSize) {
   Promise promise{.numbers = m_output.numbers, .cells = CellsOfOutput(), .pixelType = PixelType()};
   rstPixelType described = rstUnknown;
@@ -497,6 +516,7 @@ Promise Binding::Conclude(PointPair tileSize) {
   // Hosts know it by the way in which they make pyramids.
   const bool isNearest = resampling == rstNearest, areCodes = promise.kind == NumberKind::Codes;
   if (isNearest != areCodes) info->put_PyramidResamplingType(areCodes ? rstNearest : rstBilinear);
+  promise.fractions = FollowFractions();
   promise.takesType = !AreOfInput(promise.numbers) || !m_isLikeInput || ShowsChainThatTakesType();
   promise.overviews = InputOverviews(promise.cells);
   const ComPtr<Raster>& input = m_keyProperties.described;

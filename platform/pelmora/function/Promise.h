@@ -36,6 +36,7 @@ struct Promise {
   rstPixelType pixelType = rstUnknown;
   // Its numbers are other ones when a host asks for a pixel type: fractions where there were none, or amplitudes.
   bool takesType = false;
+  Fractions fractions = Fractions::None;
   FunctionTiles tiles;
   Overviews overviews;  // of the input on whose cells the function computes as well
 };

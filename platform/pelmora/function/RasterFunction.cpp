@@ -68,7 +68,7 @@ HRESULT BasicFunction::Copy(ComPtr<BasicFunction>& out) {
   out = copy.Query<BasicFunction>();
   if (!out) return E_FAIL;
   out->m_resampling = m_resampling;  // streams do not keep it, nor whom the function computes for
-  out->m_servesAnyType = m_servesAnyType;
+  out->m_part = m_part;
   return S_OK;
 }
 
@@ -133,7 +133,7 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
     if (binding.m_hasOwnGrid) m_ownShape = BlankRaster(m_info, binding.PixelType());
     m_pixelType = binding.m_pixelType;
     m_promise = binding.Conclude(bound->OwnTiles());
-    if (m_servesAnyType) m_promise.pixelType = rstUnknown;
+    if (ServesAnyType()) m_promise.pixelType = rstUnknown;
     m_inputs = std::move(binding.m_opened);
     m_keyProperties = std::move(binding.m_keyProperties);
     m_warnings = std::move(binding.m_warnings);

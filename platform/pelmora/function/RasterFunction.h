@@ -132,6 +132,8 @@ struct IRasterFunctionImpl : Interface<> {
 // those that it asks for.
 Promise PromiseOf(IRasterFunction* function);
 
+enum class ExpressionPart { None, Step, Result };
+
 class BasicFunction
     : public DocumentObject<IRasterFunction, IRasterFunction2, IRasterFunctionImpl, IRasterKeyProperties>,
       public PersistedFields {
@@ -164,8 +166,9 @@ class BasicFunction
     return S_OK;
   }
   virtual const Promise& Promised() const { return m_promise; }  // of the last Bind
-  // For a step of an expression, before its Bind: its fractions count although a result of its type would have none.
-  virtual void ServeAnyType(bool serves) { m_servesAnyType = serves; }
+  // Before its Bind: what it is to an expression. The fractions of a step count for the next one, although a result of
+  // its type would have none.
+  virtual void TakePart(ExpressionPart part) { m_part = part; }
   // The rasters that the bound function has opened.
   virtual std::span<const ComPtr<Raster>> Inputs() const { return m_inputs; }
   // What the last Bind has assumed where nobody told it better, each with the function's name.
@@ -243,6 +246,7 @@ class BasicFunction
 
  private:
   friend class Binding;
+  bool ServesAnyType() const { return m_part == ExpressionPart::Step; }
   const CachingFunction* Cache() const { return dynamic_cast<const CachingFunction*>(m_bound.get()); }
   bool IsWithheld(TextView name) const;
   KeyProperties ClassKeyProperties() const;
@@ -251,7 +255,7 @@ class BasicFunction
 
   const FunctionClass& m_about;
   rstPixelType m_pixelType, m_askedType;  // Bind chooses a type when nobody has asked for one
-  bool m_servesAnyType = false;
+  ExpressionPart m_part = ExpressionPart::None;
   std::vector<ComPtr<Raster>> m_inputs;
   Promise m_promise;
   std::int16_t m_resampling = resamplingUndecided;

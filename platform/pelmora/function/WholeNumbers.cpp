@@ -1,18 +1,12 @@
 #include "platform/pelmora/function/WholeNumbers.h"
 
+#include "platform/pelmora/function/Binding.h"
+
 namespace tovi {
-namespace {
 
 String WiderType(const char16_t* type) {
   return FormatString(u"--type %s avoids that, or \"outputPixelType\": \"%s\" beside \"rasterFunction\" in JSON.", type,
                       type);
-}
-
-}  // namespace
-
-void WarnOfRoundedMeans(const Binding& binding) {
-  if (IsInteger(binding.PixelType()))
-    binding.Warn(u"The mean is rounded to whole numbers, as those of the input are. " + WiderType(u"F32"));
 }
 
 void WarnOfLimitedSums(const Binding& binding, rstPixelType ofInputs) {

@@ -1,13 +1,16 @@
-// What functions say when numbers are joined in a pixel type that has no room for the result.
+// What users are told when a pixel type has no room for a result.
 #pragma once
 
-#include "platform/pelmora/function/Binding.h"
+#include "platform/host/pixels/PixelType.h"
 
 namespace tovi {
 
-// After Describe. Both are silent when the output has fractions, and the second when it has room for the sum of many
-// numbers of the inputs' type.
-void WarnOfRoundedMeans(const Binding& binding);
+class Binding;
+
+// How to ask for another type, as a sentence.
+String WiderType(const char16_t* type);
+
+// After Describe. Silent when the output has room for the sum of many numbers of the inputs' type.
 void WarnOfLimitedSums(const Binding& binding, rstPixelType ofInputs);
 
 }  // namespace tovi
