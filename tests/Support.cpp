@@ -85,6 +85,13 @@ std::string Saved(IUnknown* object) {
   return bytes;
 }
 
+ComPtr<Raster> Resized(const Raster& raster, std::int32_t columns, std::int32_t rows) {
+  const ComPtr<Raster> resized = raster.Copy();
+  resized->view.grid.columns = columns;
+  resized->view.grid.rows = rows;
+  return resized;
+}
+
 Values Read(const ComPtr<Raster>& raster, std::int32_t band, std::int32_t blockSize) {
   const Grid& grid = raster->view.grid;
   const std::int32_t size = blockSize ? blockSize : std::max(grid.columns, grid.rows);

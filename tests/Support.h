@@ -52,6 +52,9 @@ ComPtr<Raster> ComputedIn(const ComPtr<Raster>& output, rstPixelType type);
 // What the object writes into a stream.
 std::string Saved(IUnknown* object);
 
+// The same extent in other cells, as for a small picture of it.
+ComPtr<Raster> Resized(const Raster& raster, std::int32_t columns, std::int32_t rows);
+
 // All pixels of a band, read in one block or in blocks of that many columns and rows.
 Values Read(const ComPtr<Raster>& raster, std::int32_t band = 0, std::int32_t blockSize = 0);
 

@@ -145,10 +145,13 @@ HRESULT GradientFunction::Read(const Request& request, PixelBlock& out) const {
   return m_direction == Direction::AlongDimension ? ReadSlices(request, out) : ReadNeighbours(request, out);
 }
 
+// The change is that over one of the raster's own cells, of which neighbours on a reader's grid may lie several apart.
 // Beside the raster's edge and beside invalid pixels nothing is known to change.
 HRESULT GradientFunction::ReadNeighbours(const Request& request, PixelBlock& out) const {
   const bool isPerCell = EqualNoCase(m_unit, gradientUnits::cellSize), isSingle = m_input.PixelType() == rstF32;
-  const double width = isPerCell ? m_cellWidth : 1, height = isPerCell ? m_cellHeight : 1;
+  const Grid &own = m_input.raster->view.grid, &asked = request.grid;
+  const double width = (isPerCell ? m_cellWidth : 1) * (asked.CellWidth() / own.CellWidth()),
+               height = (isPerCell ? m_cellHeight : 1) * (asked.CellHeight() / own.CellHeight());
   const Direction direction = m_direction;
   const Border border(direction == Direction::Y ? 0 : 1, direction == Direction::X ? 0 : 1);
   return MapWindows(FirstBandOf(m_input), request, out, border, Store::TruncateWrap,

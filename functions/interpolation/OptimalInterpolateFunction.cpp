@@ -67,8 +67,8 @@ class OptimalInterpolateFunction final : public RasterFunction {
   PointSource m_source;
   PointQuery m_query;
   double m_backgroundVariance = variesByPlace, m_observationVariance = variesByPlace;
-  Correlations m_correlations{};
-  bool m_hasTimes = false;  // of slices and of observations, whose field is the last further one
+  double m_correlationLength = 0;  // on the map
+  bool m_hasTimes = false;         // of slices and of observations, whose field is the last further one
   Lazy<Observed> m_observed;
 };
 
@@ -102,12 +102,11 @@ HRESULT OptimalInterpolateFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(OpenBackgroundVariance(binding));
   RETURN_IF_FAILED(m_source.Open(binding, Args::PointFeatureClass, Args::ValueField(arguments)));
   RETURN_IF_FAILED(FindVarianceField(binding));
-  RETURN_IF_FAILED(binding.Describe(m_background, {.bands = 1}));
+  RETURN_IF_FAILED(binding.Describe(m_background, {.cells = Cells::Own, .bands = 1}));
 
-  const double length = Args::BackgroundCorrelationLength(arguments);
   const Grid& grid = m_background.raster->view.grid;
-  if (!(length > 0)) return binding.Refuse(Args::BackgroundCorrelationLength, E_INVALIDARG);
-  m_correlations = CorrelationsOf(length / grid.CellWidth());
+  m_correlationLength = Args::BackgroundCorrelationLength(arguments);
+  if (!(m_correlationLength > 0)) return binding.Refuse(Args::BackgroundCorrelationLength, E_INVALIDARG);
   m_query.extent = grid.extent;
   m_query.reference = grid.reference;
   m_query.selection = Args::SelectionFilter(arguments);
@@ -218,8 +217,9 @@ HRESULT OptimalInterpolateFunction::Read(const Request& request, PixelBlock& out
   PlaceObservations(*observed, request, field);
 
   const bool isWhole = out.Type() < rstF32;
+  const Correlations correlations = CorrelationsOf(m_correlationLength / request.grid.CellWidth());
   return ParallelRows(out.Height(), [&](std::int32_t firstRow, std::int32_t endRow) -> HRESULT {
-    Analysis analysis(field, m_correlations);
+    Analysis analysis(field, correlations);
     std::vector<double> values(static_cast<std::size_t>(out.Width()));
     BitMask mask = out.Mask(0);
     for (std::int32_t row = firstRow; row < endRow; ++row) {

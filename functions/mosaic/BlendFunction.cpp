@@ -87,8 +87,10 @@ HRESULT BlendFunction::Read(const Request& request, PixelBlock& out) const {
   if (out.Bands() != m_foreground.BandCount()) return S_FALSE;
   if (type == rstS8 || !IsReal(type) || out.Type() < rstU8 || out.Type() == rstS8 || !IsReal(out.Type()))
     return E_NOTIMPL;
-  if (std::max(out.Width(), out.Height()) > std::numeric_limits<std::int32_t>::max() - 2 * m_radius)
-    return E_INVALIDARG;
+  // The radius is in the foreground's pixels, of which a coarser one covers several.
+  const double covered = request.grid.CellWidth() / m_foreground.raster->view.grid.CellWidth();
+  const auto radius = static_cast<std::int32_t>(std::round(m_radius / std::max(covered, 1.0)));
+  if (std::max(out.Width(), out.Height()) > std::numeric_limits<std::int32_t>::max() - 2 * radius) return E_INVALIDARG;
   ComPtr<PixelBlock> background;
   if (m_background.raster) RETURN_IF_FAILED(m_background.Read(request, out, out.Bands(), type, background));
 
@@ -107,10 +109,10 @@ HRESULT BlendFunction::Read(const Request& request, PixelBlock& out) const {
     if (at.column < firstColumn || at.column > lastColumn || at.row < firstRow || at.row > lastRow)
       return ValidIf(false, 0.0);
     double value = foreground(0, 0);
-    if (std::isnan(value)) value = m_mixes ? Fill(foreground, m_radius, behind(at)) : behind(at);
+    if (std::isnan(value)) value = m_mixes ? Fill(foreground, radius, behind(at)) : behind(at);
     return ValidIf(!std::isnan(value), value);
   };
-  return MapWindows(WithGaps(m_foreground), request, out, m_radius, Store::TruncateClamp, blend);
+  return MapWindows(WithGaps(m_foreground), request, out, radius, Store::TruncateClamp, blend);
 }
 
 constexpr FunctionClass about{

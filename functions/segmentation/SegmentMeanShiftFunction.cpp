@@ -18,7 +18,7 @@ using Args = FunctionArguments<ISegmentMeanShiftFunctionArguments2>;
 
 // Cuts segments of more than `most` pixels along a grid of squares of that size. Each piece gets the mean colour that
 // the image has there, which shows a frame around the segments.
-HRESULT SplitLargeSegments(std::int32_t most, const PixelBlock& image, const Border& frame, PixelBlock& segments) {
+HRESULT SplitLargeSegments(double most, const PixelBlock& image, const Border& frame, PixelBlock& segments) {
   struct Piece {
     std::int64_t pixels = 0;
     std::int64_t sums[3] = {};
@@ -99,7 +99,6 @@ class SegmentMeanShiftFunction final : public RasterFunction {
 
  private:
   Border FrameAround(const Request& request, const PixelBlock& out) const;
-  HRESULT GetLeastPixels(const Grid& grid, std::int32_t& out) const;
 
   Input m_input;
   Grid m_cells;  // the input's own
@@ -164,14 +163,6 @@ Border SegmentMeanShiftFunction::FrameAround(const Request& request, const Pixel
           frame(input.xmax - block.xmax, grid.CellWidth()), frame(block.ymin - input.ymin, grid.CellHeight())};
 }
 
-// The size of the smallest segments in pixels of a grid, which may be larger than the input's.
-HRESULT SegmentMeanShiftFunction::GetLeastPixels(const Grid& grid, std::int32_t& out) const {
-  double ratio = 0;
-  RETURN_IF_FAILED(CompareCells(grid, m_cells, ratio));
-  out = static_cast<std::int32_t>(m_settings.leastPixels / std::max(ratio, 1.0) + 0.5);
-  return S_OK;
-}
-
 HRESULT SegmentMeanShiftFunction::Read(const Request& request, PixelBlock& out) const {
   if (out.Type() != rstU8) return E_NOTIMPL;
   if (out.Bands() != m_input.BandCount()) {
@@ -179,8 +170,12 @@ HRESULT SegmentMeanShiftFunction::Read(const Request& request, PixelBlock& out) 
     return S_FALSE;
   }
   const ThreadLimit limit(m_threads < 1 ? GetDefaultThreadCount() : m_threads);
+  // The sizes of segments are counted in the input's pixels, of which a coarser one covers several.
+  double covered = 0;
+  RETURN_IF_FAILED(CompareCells(request.grid, m_cells, covered));
+  covered = std::max(covered, 1.0);
   MeanShiftSettings settings = m_settings;
-  RETURN_IF_FAILED(GetLeastPixels(request.grid, settings.leastPixels));
+  settings.leastPixels = static_cast<std::int32_t>(m_settings.leastPixels / covered + 0.5);
   const Border frame = FrameAround(request, out);
   ComPtr<PixelBlock> image;
   RETURN_IF_FAILED(m_input.Read(request, out, out.Bands(), rstU8, image, frame));
@@ -189,7 +184,7 @@ HRESULT SegmentMeanShiftFunction::Read(const Request& request, PixelBlock& out) 
   const HRESULT result = SegmentByMeanShift(*image, settings, *segments);
   RETURN_IF_FAILED(result);
   CopyWindow(*segments, frame.left, frame.above, out, 0, 0, out.Width(), out.Height());
-  if (m_mostPixels > 1) RETURN_IF_FAILED(SplitLargeSegments(m_mostPixels, *image, frame, out));
+  if (m_mostPixels > 1) RETURN_IF_FAILED(SplitLargeSegments(m_mostPixels / covered, *image, frame, out));
   if (m_onlyBoundaries) {
     // The frame shows whether the outermost pixels of the block are boundaries.
     CopyWindow(out, 0, 0, *segments, frame.left, frame.above, out.Width(), out.Height());

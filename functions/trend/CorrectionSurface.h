@@ -10,15 +10,15 @@ class CorrectionSurface {
   enum class Shape { Plane, Curve };
 
   CorrectionSurface() = default;
-  // The coefficients of all bands, one band after the other; missing ones are 0. `columns` is the image's width.
-  CorrectionSurface(Shape shape, std::vector<double> coefficients, std::int32_t bands, std::int32_t columns);
+  // The coefficients of all bands, one band after the other; missing ones are 0.
+  CorrectionSurface(Shape shape, std::vector<double> coefficients, std::int32_t bands);
 
+  // To the image's pixels, by their places among its own columns and rows.
   HRESULT AddTo(const Input& image, const Request& request, PixelBlock& out) const;
 
  private:
   Shape m_shape = Shape::Plane;
   std::vector<double> m_coefficients;
-  double m_columns = 1;
 };
 
 }  // namespace tovi

@@ -78,8 +78,7 @@ HRESULT TrendFunction::BindSurface(Binding& binding) {
   if (!isPlane && !Args::CurveParameters.IsGiven(arguments)) return binding.Refuse(Args::Raster, E_NO_TREND);
   RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured, .picksBands = true}));
   m_surface.emplace(isPlane ? Shape::Plane : Shape::Curve,
-                    isPlane ? Args::PlaneParameters(arguments) : Args::CurveParameters(arguments), m_input.BandCount(),
-                    m_input.raster->view.grid.columns);
+                    isPlane ? Args::PlaneParameters(arguments) : Args::CurveParameters(arguments), m_input.BandCount());
   return S_OK;
 }
 

@@ -24,9 +24,22 @@ constexpr const char* zone = "EPSG:32633";
 
 InputKind s_kind;  // of what is being written
 
+// Whole numbers below `end` that rise evenly, to the left or to the right. For codes there are squares of them instead.
+Values Even(std::uint32_t seed, std::uint32_t end) {
+  constexpr std::int32_t side = 4;
+  const auto step = static_cast<std::int32_t>(end - 1) / (2 * (columns - 1) + rows - 1);
+  Values values;
+  for (std::int32_t row = 0; row < rows; ++row)
+    for (std::int32_t column = 0; column < columns; ++column)
+      values.emplace_back(step == 0 ? (column / side + row / side) % static_cast<std::int32_t>(end)
+                                    : step * (2 * (seed % 2 == 0 ? column : columns - 1 - column) + row));
+  return values;
+}
+
 // Scattered whole numbers below `end`, with a hole in the first column. Other variations also have another range.
 Values Scattered(std::uint32_t seed, std::uint32_t end) {
   Values values;
+  if (s_kind.areEven) return Even(seed, end);
   end -= end * s_kind.variation / 5;
   seed += 37 * s_kind.variation;
   for (std::uint32_t i = 0; i < columns * rows; ++i) values.emplace_back((i + seed) * 7919 % 10007 % end);

@@ -21,6 +21,7 @@ constexpr const char* calibrated = R"(Raster={"rasterFunction": "S1RadiometricCa
     "rasterFunctionArguments": {"Raster": "radar.tif", "CalibrationType": 0}})";
 
 const Exception otherNeighbours{Rule::Codes, "on other cells, a pixel has other neighbours"};
+const Exception widerSurroundings{Rule::Sizes, "on larger cells, the pixels around one reach farther"};
 
 }  // namespace
 
@@ -125,12 +126,14 @@ const std::vector<ExampleFamily>& ExampleFamilies() {
         {"TransposeBits", {"Raster=classes.tif", "InputBitPositions=1"}, Numbers::AreCodes},
         {"UnitConversion", {"Raster=heights.tif", "ToUnit=Feet"}}}},
       {"mosaic",
-       {{"Blend", {"Raster=heights.tif", "BackgroundRaster=depths.tif"}},
+       {{"Blend", {"Raster=heights.tif", "BackgroundRaster=depths.tif"}, widerSurroundings},
         {"Merge", {"Catalog=index.geojson"}},
         {"MergeRasters", {R"(Rasters=["heights.tif", "depths.tif"])", "MosaicOperator=Mean"}},
         {"Mosaic", {"Catalog=index.geojson", "MosaicOperator=Mean"}},
         {"MosaicRasters", {R"(Rasters=["heights.tif", "depths.tif"])"}},
-        {"Pyramid", {R"(Rasters=["heights.tif", "world.tif"])"}},
+        {"Pyramid",
+         {R"(Rasters=["heights.tif", "world.tif"])"},
+         Exception{Rule::Sizes, "it is there to show another raster at each size"}},
         {"RasterCollection", {"RasterCollection=index.geojson"}},
         {"Rasterset", {"Rasterset=index.geojson"}}}},
       {"multidimensional",
@@ -180,13 +183,13 @@ const std::vector<ExampleFamily>& ExampleFamilies() {
         {"Reflectance",
          {"Raster=image.tif", "SunElevation=30", "ReflectanceGainValues=0.002 0.002 0.002 0.002",
           "ReflectanceBiasValues=0 0 0 0", "Albedo=true"}},
-        {"RemoveHaze", {"Raster=colours.tif", "Method=DarkChannel", "WindowSize=5"}}}},
+        {"RemoveHaze", {"Raster=colours.tif", "Method=DarkChannel", "WindowSize=5"}, widerSurroundings}}},
       {"segmentation",
        {{"RegionGrow",
          {"Raster=heights.tif", "PointFeatureClass=points.csv", "MaxGrowthRadiusField=radius",
           "SimilarityThresholdField=difference"}},
         {"RegionPixelCount", {"Raster=classes.tif", "MaxRegionSize=20"}, Numbers::AreCodes},
-        {"SegmentMeanShift", {"Raster=colours.tif", "AddedFrameWidth=32"}, Numbers::AreCodes},
+        {"SegmentMeanShift", {"Raster=colours.tif", "AddedFrameWidth=32"}, Numbers::AreCodes, widerSurroundings},
         {"SegmentToIndex", {"Raster=classes.tif", "AddedFrameWidth=32"}, Numbers::AreCodes}}},
       {"spectral",
        {{"SpectralAngleMapper", {"Raster=image.tif", "SpectralProfileFile=materials.json"}},

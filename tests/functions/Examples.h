@@ -25,6 +25,7 @@ enum class Rule {
   Scale,       // a scale or a unit is only stated of numbers that it is true of
   Codes,       // numbers that stand for something are not averaged at another size
   FileCodes,   // not even after they were in a file
+  Sizes,       // a smaller view of even ground has the numbers of the full size
 };
 
 // Why a function's method cannot keep a rule.
@@ -74,6 +75,7 @@ struct InputKind {
   std::uint32_t variation = 0;        // others have the same grids and other pixels
   std::optional<double> noData = {};  // 0 or 255, which no valid pixel has
   bool areClasses = false;            // those of a single band hold a few of `classCodes`
+  bool areEven = false;               // they rise by the same from pixel to pixel, without holes
   bool haveOverviews = false;
   std::optional<Packing> packing = {};
 };

@@ -29,7 +29,8 @@ enum class Inputs {
   Tabled,
   Packed,
   Prepared,
-  Clipped
+  Clipped,
+  Even
 };
 
 struct Kind {
@@ -60,7 +61,9 @@ const Kind kinds[] = {
     // there.
     {Inputs::Prepared, "Prepared", {Rule::Window, Rule::Statistics}},
     // Each cut to another part of its extent.
-    {Inputs::Clipped, "Clipped", {Rule::Place}}};
+    {Inputs::Clipped, "Clipped", {Rule::Place}},
+    // Without noise or holes.
+    {Inputs::Even, "Even", {Rule::Sizes}}};
 
 constexpr std::pair<Rule, const char*> ruleNames[] = {{Rule::Slices, "Slices"},
                                                       {Rule::Window, "Window"},
@@ -77,7 +80,8 @@ constexpr std::pair<Rule, const char*> ruleNames[] = {{Rule::Slices, "Slices"},
                                                       {Rule::Colours, "Colours"},
                                                       {Rule::Scale, "Scale"},
                                                       {Rule::Codes, "Codes"},
-                                                      {Rule::FileCodes, "FileCodes"}};
+                                                      {Rule::FileCodes, "FileCodes"},
+                                                      {Rule::Sizes, "Sizes"}};
 
 std::string NameOf(Rule rule) {
   return std::ranges::find(ruleNames, rule, &std::pair<Rule, const char*>::first)->second;
@@ -150,6 +154,7 @@ class MeetingTest : public ExampleTest, public ::testing::WithParamInterface<Mee
     if (inputs == Inputs::ZeroIsNoData) kind.noData = 0;
     if (inputs == Inputs::Packed) kind.packing = {2, 20};
     kind.areClasses = inputs == Inputs::Classes || inputs == Inputs::Coloured || inputs == Inputs::Tabled;
+    kind.areEven = inputs == Inputs::Even;
     kind.haveOverviews = inputs == Inputs::Prepared;
     if (!Enter(inputKind.name, kind)) return;
     for (const char* file : {"classes.tif", "heights.tif", "depths.tif"}) {
@@ -490,6 +495,7 @@ std::string MeetingTest::Check() {
       return keepsClasses() || (knowsCodes() && dataset->About().cells != Cells::OfReaderOnAnyMap) ? CheckCodes(output)
                                                                                                    : "";
     case Rule::FileCodes: return keepsClasses() || knowsCodes() ? CheckFileCodes(output, name) : "";
+    case Rule::Sizes: return CheckSizes(output);
   }
   return {};
 }

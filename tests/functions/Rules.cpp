@@ -23,13 +23,6 @@ namespace {
 
 // ---- sizes
 
-ComPtr<Raster> Resized(const Raster& raster, std::int32_t columns, std::int32_t rows) {
-  const ComPtr<Raster> resized = raster.Copy();
-  resized->view.grid.columns = columns;
-  resized->view.grid.rows = rows;
-  return resized;
-}
-
 // A coarser size and a finer one. With powers of two, coordinates are exact, and no cell's centre lies between two
 // cells of the full size: else rounding would choose the pixels.
 std::vector<ComPtr<Raster>> OtherSizes(const Raster& raster) {
@@ -244,6 +237,27 @@ std::string CheckPlace(const Raster& output) {
                  " lies outside the stated footprint";
       }
   return {};
+}
+
+std::string CheckSizes(const ComPtr<Raster>& output) {
+  // The centre of such a cell is that of a cell of the full size. Those at the edge have other neighbours.
+  constexpr std::int32_t side = 3;
+  constexpr double tolerance = 1e-4;
+  const Grid& grid = output->view.grid;
+  const std::int32_t columns = grid.columns / side, rows = grid.rows / side;
+  if (columns < 3 || rows < 3) return {};
+  const ComPtr<Raster> whole = output->Copy();
+  whole->view.grid = WindowOf(grid, {0, 0, columns * side, rows * side});
+  const ComPtr<Raster> small = Resized(*whole, columns, rows);
+  const Image full = ReadImage(*output), image = ReadImage(*small);
+  Image expected = image;
+  for (std::size_t band = 0; band < image.bands.size(); ++band)
+    for (std::int32_t row = 1; row < rows - 1; ++row)
+      for (std::int32_t column = 1; column < columns - 1; ++column)
+        expected.bands[band][static_cast<std::size_t>(row * columns + column)] =
+            full.bands[band][static_cast<std::size_t>((row * side + 1) * grid.columns + column * side + 1)];
+  const std::string found = Difference(image, expected, tolerance);
+  return found.empty() ? "" : "a third of the size: " + found;
 }
 
 bool HandsOnClasses(const Raster& output) {

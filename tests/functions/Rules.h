@@ -13,6 +13,7 @@ std::string CheckArithmetic(const ComPtr<Raster>& output, rstPixelType asked);
 std::string CheckCalculator(const ComPtr<Raster>& output, rstPixelType asked);
 std::string CheckCodes(const ComPtr<Raster>& output);
 std::string CheckPlace(const Raster& output);
+std::string CheckSizes(const ComPtr<Raster>& output);  // for inputs that are even
 
 // These write a file into the folder that the process works in; `name` lacks its extension.
 std::string CheckChain(const ComPtr<BasicRasterDataset>& output, const String& name);

@@ -38,6 +38,18 @@ TEST(GradientTest, IsZeroWhereTheNextPixelIsMissing) {
   ExpectValues(Read(both, 1), {-3, 2, hole, 0, 0, 0});
 }
 
+// Cells of 2 m that rise by 3 from one to the next, and by 12 from row to row.
+TEST(GradientTest, IsThatOfTheRastersOwnCellsAtAnySize) {
+  Picture slope{.columns = 8, .rows = 4, .type = rstU8, .bands = {{}}, .cellSize = 2, .reference = "EPSG:32633"};
+  for (int i = 0; i < 32; ++i) slope.bands[0].emplace_back(3 * (i % 8) + 12 * (i / 8));
+  for (const auto& [unit, metres] : {std::pair(u"DEFAULT", 1.0), {u"CELLSIZE", 2.0}}) {
+    const auto gradient = Resized(*Gradient(MakeRaster(slope), u"XY", unit), 4, 2);
+    const double x = 3 / metres, y = 12 / metres;
+    ExpectValues(Read(gradient, 0), {x, x, x, 0, x, x, x, 0});
+    ExpectValues(Read(gradient, 1), {y, y, y, y, 0, 0, 0, 0});
+  }
+}
+
 // The output has a slice for each but the last.
 TEST(GradientTest, DividesTheChangeToTheNextSlice) {
   const auto divisor = [](double days, const char16_t* unit) {

@@ -45,6 +45,15 @@ TEST(Blend, TruncatesIntegersAndLeavesHolesOutOfReach) {
   ExpectValues(one(rstU8, 1, ValueOf(Behind(4, 21))), {10, 15, 21, 21});  // 15.5
 }
 
+TEST(Blend, ReachesAsFarInASmallerView) {
+  Values line(12, hole);
+  line[0] = line[1] = 10;
+  const auto blended =
+      Apply("BlendFunction", {{u"Raster", ValueOf(MakeRaster({12, 1, rstF64, {line}}))}, {u"Radius", Variant(4)}});
+  ExpectValues(Read(blended), {10, 10, 10, 10, 10, 10, hole, hole, hole, hole, hole, hole});
+  ExpectValues(Read(Resized(*blended, 6, 1)), {10, 10, 10, hole, hole, hole});
+}
+
 TEST(Blend, CoversTheForegroundAndWithABackgroundItsSurroundings) {
   const auto foreground = ValueOf(MakeRaster({3, 2, rstU8, {{1, 2, 3, 4, 5, 6}}, 100, 50, 2}));
   const auto grid = [&](Named more) {

@@ -103,6 +103,14 @@ TEST(SegmentMeanShiftTest, LargeSegmentsAreCutIntoSquares) {
   ExpectValues(cut(2), Values(16, 51));  // pixels are not cut
 }
 
+TEST(SegmentMeanShiftTest, ACoarserReaderGetsTheSameSquares) {
+  Values quarters;
+  for (int i = 0; i < 64; ++i) quarters.emplace_back(50 + i % 8 / 4 + i / 32 * 2);
+  const auto cut = Segment(Grey(8, quarters),
+                           {{u"SpatialRadius", 1}, {u"MinNumPixelsPerSegment", 2}, {u"MaxNumPixelsPerSegment", 16}});
+  ExpectValues(Read(Resized(*cut, 4, 4)), {50, 50, 51, 51, 50, 50, 51, 51, 52, 52, 53, 53, 52, 52, 53, 53});
+}
+
 TEST(SegmentMeanShiftTest, BoundariesAreRightOfAndBelowADifference) {
   const auto input = Grey(5, {10, 10, 200, 200, 200,  //
                               10, 10, 200, 200, 200,  //
@@ -166,9 +174,7 @@ TEST(SegmentMeanShiftTest, ACoarserReaderGetsSmallerSegments) {
   const auto segments = Segment(Grey(8, values), {{u"SpatialRadius", 1}, {u"MinNumPixelsPerSegment", 5}});
   const auto coloursOf = [](const Values& pixels) { return std::set(pixels.begin(), pixels.end()).size(); };
   EXPECT_EQ(coloursOf(Read(segments)), 1U);
-  const auto coarse = segments->Copy();
-  coarse->view.grid.columns = coarse->view.grid.rows = 4;
-  EXPECT_GT(coloursOf(Read(coarse)), 1U);
+  EXPECT_GT(coloursOf(Read(Resized(*segments, 4, 4))), 1U);
 }
 
 class SegmentFilesTest : public FolderTest {};

@@ -157,6 +157,15 @@ TEST(TrendFunction, AddsACurveAcrossTheColumns) {
   }
 }
 
+// Columns and rows are the image's, whatever cells a reader has.
+TEST(TrendFunction, CorrectsASmallerViewByTheSame) {
+  const auto flat = MakeRaster({.columns = 9, .rows = 6, .type = rstU8, .bands = {Values(54, 100)}});
+  const auto plane = Apply(trendFunction, On(flat, {{u"PlaneParameters", Numbers({1, 10, 0, 0, 0})}}));
+  ExpectValues(Read(Resized(*plane, 3, 2)), {111, 114, 117, 141, 144, 147});
+  const auto curve = Apply(trendFunction, On(flat, {{u"CurveParameters", Numbers({45, 1, 4})}}));
+  ExpectValues(Read(Resized(*curve, 3, 1)), {130, 100, 70});
+}
+
 TEST(TrendFunction, KeepsWhatReadersArePromised) {
   ExpectSound(Apply(trendFunction,
                     On(MakeSpeckledRaster(2), {{u"PlaneParameters", Numbers({1, 2, 3, 4, 5, 6, 7, 8, 9, 10})}})));
