@@ -97,8 +97,12 @@ HRESULT PrincipalComponentAnalysisFunction::Bind(Binding& binding) {
   binding.NameBands(names);
   binding.DefineKeyProperty(c_name_DataType, Variant(c_value_Generic));
   const auto shown = Make<MultidimensionalInfo>(std::move(output));
-  RETURN_IF_FAILED(binding.Describe(
-      m_input, {.numbers = Numbers::Measured, .pixelType = rstF64, .bands = count, .grid = grid, .slices = shown}));
+  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured,
+                                              .cells = m_showsComponents ? Cells::OfReader : Cells::Own,
+                                              .pixelType = rstF64,
+                                              .bands = count,
+                                              .grid = grid,
+                                              .slices = shown}));
   // After Describe, which drops what the input says about its own values.
   CubeVariable& variable = shown->cube.variables.front();
   variable.properties.Put(u"description", Variant(FormatString(u"PCA for %s along %s", m_variable, m_dimension)));
@@ -150,11 +154,13 @@ HRESULT PrincipalComponentAnalysisFunction::ReadLoadings(const Binding& binding,
 HRESULT PrincipalComponentAnalysisFunction::Read(const Request& request, PixelBlock& out) const {
   if (static_cast<std::size_t>(out.Bands()) > m_count) return E_INVALIDARG;
   if (!m_showsComponents) return ShowLoadings(request, out);
+  // A series that lacks a slice has no scores.
   const auto project = [this](std::span<const double> values, std::span<double> scores) {
+    if (std::ranges::any_of(values, [](double value) { return std::isnan(value); })) return false;
     for (std::size_t k = 0; k < scores.size(); ++k) {
       const double* const vector = m_eigenvectors.values.data() + k * m_eigenvectors.columns;
       double score = 0;
-      for (std::size_t i = 0; i < values.size(); ++i) score += values[i] == values[i] ? values[i] * vector[i] : 0;
+      for (std::size_t i = 0; i < values.size(); ++i) score += values[i] * vector[i];
       scores[k] = score;
     }
     return true;
