@@ -32,6 +32,16 @@ TEST(RegionPixelCountTest, CountsConnectedPixelsOfOneValue) {
                                        3, 4, 2, hole, 2, 4, 4, 2, hole, hole, 1, 4, 4, 4, 1});
 }
 
+// Whatever cells the steps below it can compute on.
+TEST(RegionPixelCountTest, CountsTheRastersOwnPixelsForASmallerView) {
+  Values squares;
+  for (int i = 0; i < 36; ++i) squares.emplace_back(1 + i % 6 / 3 + i / 18 * 2);
+  const auto input = MakeRaster({.columns = 6, .rows = 6, .type = rstU8, .bands = {squares}});
+  const auto step = Apply("ArithmeticFunction", {{u"Raster", ValueOf(input)}, {u"Raster2", 1}});
+  for (const ComPtr<Raster>& raster : {input, step})
+    ExpectValues(Read(Resized(*Count(raster, 20), 2, 2)), Values(4, 9));
+}
+
 TEST(RegionPixelCountTest, ComparesFloatsAsNumbers) {
   const double nan = std::nan("");
   const auto input = MakeRaster({.columns = 6, .rows = 1, .type = rstF32, .bands = {{nan, nan, 0.0, -0.0, 0.5, 0.5}}});
