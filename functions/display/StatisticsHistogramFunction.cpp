@@ -20,22 +20,14 @@ class StatisticsHistogramFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }
 
  private:
-  static HRESULT MarkAsStated(IRasterStatistics& statistics) {
-    BandStatistics values = RecordOf(&statistics);
-    values.isStated = true;
-    return statistics.put_Values(values);
-  }
-
   // A band for which the argument lists nothing keeps what the input has.
   template <class List, class Put>
   HRESULT Attach(Binding& binding, const char16_t* name, Put put) const {
     const auto given = ListedObjects<List>(binding.arguments.Value(name));
     if (!given) return binding.Refuse(name, E_INVALIDARG);
     for (std::int32_t band = 0; band < m_input.BandCount() && band < std::ssize(*given); ++band)
-      if (const auto& element = (*given)[static_cast<std::size_t>(band)]) {
-        if constexpr (std::is_same_v<List, IRasterStatisticsArray>) RETURN_IF_FAILED(MarkAsStated(*element));
+      if (const auto& element = (*given)[static_cast<std::size_t>(band)])
         RETURN_IF_FAILED((binding.info.Get()->*put)(band, element));
-      }
     return S_OK;
   }
 

@@ -21,7 +21,6 @@ struct BandStatistics {
   double median = unknownNumber;
   std::vector<double> covariances = {};    // with each band of the dataset, over n; may be absent
   std::vector<double> ignoredValues = {};  // those that did not count
-  bool isStated = false;                   // by a user, whatever the pixels are: files keep them
 
   bool HasMoments() const { return isValid && mean == mean && standardDeviation == standardDeviation; }
 };

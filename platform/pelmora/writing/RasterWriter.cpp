@@ -361,7 +361,6 @@ void RasterWriter::Describe(const Raster& raster, const Grid& grid, const SaveOp
     const BasicRasterDataset::Description& about = band.dataset->About();
     if (about.isComputed || about.numbers == NumberKind::Codes) NoteKind(about.numbers, m_type, *m_dataset, i);
     if (about.isThematic && raster.BandCount() == 1 && IsInteger(m_type)) NoteClasses(*m_dataset);
-    m_stated.push_back(RecordOf(band.dataset->Statistics(band.index).Get()));
     // A stand-in has the histogram's bins, and counts anew.
     if (options.standsIn) m_bins.push_back(RecordOf(band.dataset->Histogram(band.index).Get()));
   }
@@ -612,12 +611,7 @@ void RasterWriter::StateStatistics(GDALDataset& dataset) const {
   if (m_losesPixels || !KeepsNumbers()) return;
   for (int band = 0; const Tally& tally : m_tallies) {
     GDALRasterBand& out = *dataset.GetRasterBand(++band);
-    BandStatistics counted = tally.Summarise();
-    if (const BandStatistics& stated = m_stated[static_cast<std::size_t>(band) - 1]; stated.isStated) {
-      counted.minimum = stated.minimum;
-      counted.maximum = stated.maximum;
-      if (stated.HasMoments()) counted.mean = stated.mean, counted.standardDeviation = stated.standardDeviation;
-    }
+    const BandStatistics counted = tally.Summarise();
     if (counted.isValid && !out.GetMetadataItem("STATISTICS_MEAN"))
       out.SetStatistics(counted.minimum, counted.maximum, counted.mean, counted.standardDeviation);
   }

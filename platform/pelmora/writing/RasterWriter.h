@@ -145,7 +145,6 @@ class RasterWriter {
   std::vector<Written> m_written;
   std::vector<std::uint8_t> m_tile;
   std::vector<Tally> m_tallies;             // of each band
-  std::vector<BandStatistics> m_stated;     // that are written in place of what is counted
   std::vector<BandHistogram> m_bins;        // of a stand-in: those that the raster's histograms have
   std::vector<BandHistogram> m_histograms;  // what is counted in them; GDAL keeps it beside the file
   ComPtr<IUnknown> m_attributeTable;
