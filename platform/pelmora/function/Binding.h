@@ -163,7 +163,7 @@ class Binding {
   // Properties of the input that are not true for the output, besides those that the class always withholds.
   void Withhold(std::span<const char16_t* const> names);
   void Withhold(const char16_t* name) { Withhold({&name, 1}); }
-  // The output's numbers mean something else than the input's, as Output::newValues says too: what bands and variables
+  // The output's numbers mean something else than the input's, as most of `Numbers` say too: what bands and variables
   // state of these, like scale, unit and calibration, is not true for them.
   void WithholdMeaning();
   // After Describe: the output has other numbers than the input's classes, whose colours and names say nothing of them.
