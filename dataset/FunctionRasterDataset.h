@@ -187,6 +187,8 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   // Puts a view on cells that it shares with those of other windows, and tells where its first one is then.
   CellOffset ShareCells(RasterView& view) const;
   HRESULT ReadAllBands(IPnt* topLeft, Raster& reader, std::span<const std::int32_t> map, PixelBlock& block);
+  bool ComputesInOtherType(rstPixelType type) const;
+  HRESULT ReadInOwnType(PixelBlock& block, FunctionRef<HRESULT(PixelBlock& computed)> read) const;
   HRESULT ComputeInOwnType(IPnt* topLeft, Raster& reader, PixelBlock& block);
   HRESULT CheckCodes(const PixelBlock& computed, rstPixelType wanted) const;
   HRESULT Compute(IPnt* topLeft, Raster& reader, PixelBlock& block);

@@ -43,19 +43,26 @@ HRESULT FunctionRasterDataset::Compute(IPnt* topLeft, Raster& reader, PixelBlock
                       });
 }
 
-// Numbers must not depend on who reads them, so a function computes in its own type first. Series are left as they are:
-// they have marks of their own for what is missing.
-HRESULT FunctionRasterDataset::ComputeInOwnType(IPnt* topLeft, Raster& reader, PixelBlock& block) {
-  const bool takesFractions = m_handsOnFractions && IsFloating(block.Type());
-  if (m_computedType == rstUnknown || m_computedType == block.Type() || takesFractions || block.SeriesLength() > 1)
-    return Compute(topLeft, reader, block);
-  const ComPtr<Raster> own = reader.Copy();
-  own->view.pixelType = m_computedType;
+// Numbers must not depend on who reads them, so a function computes in its own type first.
+bool FunctionRasterDataset::ComputesInOtherType(rstPixelType type) const {
+  const bool takesFractions = m_handsOnFractions && IsFloating(type);
+  return m_computedType != rstUnknown && m_computedType != type && !takesFractions;
+}
+
+HRESULT FunctionRasterDataset::ReadInOwnType(PixelBlock& block, FunctionRef<HRESULT(PixelBlock& computed)> read) const {
   const auto computed = PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), m_computedType);
-  RETURN_IF_FAILED(Compute(topLeft, *own, *computed));
+  RETURN_IF_FAILED(read(*computed));
   if (m_about.numbers != NumberKind::Measurements && block.Type() == m_askedType)
     RETURN_IF_FAILED(CheckCodes(*computed, block.Type()));
   return Convert(*computed, block);
+}
+
+// Whole series are left as they are: they have marks of their own for what is missing.
+HRESULT FunctionRasterDataset::ComputeInOwnType(IPnt* topLeft, Raster& reader, PixelBlock& block) {
+  if (!ComputesInOtherType(block.Type()) || block.SeriesLength() > 1) return Compute(topLeft, reader, block);
+  const ComPtr<Raster> own = reader.Copy();
+  own->view.pixelType = m_computedType;
+  return ReadInOwnType(block, [&](PixelBlock& computed) { return Compute(topLeft, *own, computed); });
 }
 
 // The largest number that a type holds would be another class.
@@ -133,6 +140,11 @@ HRESULT FunctionRasterDataset::ReadPixels(std::int64_t column, std::int64_t row,
 // Whoever wants one slice of a place mostly comes back for the others, so their series are kept.
 HRESULT FunctionRasterDataset::ReadSlices(std::int64_t column, std::int64_t row, const Raster& raster,
                                           PixelBlock& block) {
+  if (block.SeriesLength() == 1 && !m_converter && ComputesInOtherType(block.Type())) {
+    const ComPtr<Raster> own = raster.Copy();
+    own->view.pixelType = m_computedType;
+    return ReadInOwnType(block, [&](PixelBlock& computed) { return ReadSlices(column, row, *own, computed); });
+  }
   const CubeInfo& cube = m_about.slices->cube;
   const auto wanted = static_cast<std::size_t>(block.SeriesLength());
   const std::vector<Slice> slices = MatchSlices(cube, raster.view.slices).Slices(wanted);

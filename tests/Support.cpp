@@ -61,19 +61,33 @@ ComPtr<Raster> Apply(const char* function, const Named& values) {
   return dataset->FullRaster();
 }
 
-ComPtr<Raster> ComputedIn(const ComPtr<Raster>& output, rstPixelType type) {
-  const auto chain = Query<IFunctionRasterDataset>(output->view.Dataset()->Identity());
+namespace {
+
+// The same function with the same arguments, on which nobody works yet.
+template <class Prepare>
+ComPtr<Raster> BoundAnew(const Raster& output, const Prepare& prepare) {
+  const auto chain = Query<IFunctionRasterDataset>(output.view.Dataset()->Identity());
   ComPtr<IRasterFunction> function, own;
   ComPtr<IUnknown> arguments;
   chain->get_Function(&function);
   chain->get_Arguments(&arguments);
   ComPtr<BasicRasterDataset> dataset;
   if (Failed(CopyFunction(function, own))) throw std::runtime_error(ToUtf8(ErrorText()));
-  own.Query<BasicFunction>()->TakePart(ExpressionPart::Step);
+  prepare(*own.Query<BasicFunction>());
   if (Failed(MakeFunctionDataset(own, arguments, dataset))) throw std::runtime_error(ToUtf8(ErrorText()));
-  const auto computed = dataset->FullRaster();
+  return dataset->FullRaster();
+}
+
+}  // namespace
+
+ComPtr<Raster> ComputedIn(const ComPtr<Raster>& output, rstPixelType type) {
+  const auto computed = BoundAnew(*output, [](BasicFunction& function) { function.TakePart(ExpressionPart::Step); });
   computed->view.pixelType = type;
   return computed;
+}
+
+ComPtr<Raster> AskedFor(const ComPtr<Raster>& output, rstPixelType type) {
+  return BoundAnew(*output, [type](BasicFunction& function) { function.put_PixelType(type); });
 }
 
 std::string Saved(IUnknown* object) {

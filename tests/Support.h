@@ -48,6 +48,8 @@ ComPtr<Raster> Apply(const char* function, const Named& values);
 // The function's output computed in pixels of that type, as within an expression. Other readers of the type get the
 // function's own converted.
 ComPtr<Raster> ComputedIn(const ComPtr<Raster>& output, rstPixelType type);
+// The output as a host gets it that asks the function for a pixel type.
+ComPtr<Raster> AskedFor(const ComPtr<Raster>& output, rstPixelType type);
 
 // What the object writes into a stream.
 std::string Saved(IUnknown* object);

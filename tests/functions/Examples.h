@@ -14,6 +14,8 @@ enum class Rule {
   Type,        // a reader of F64 gets the same numbers
   Arithmetic,  // so does a function that adds 0,
   Calculator,  // and the calculator
+  Asked,       // a type that is asked of the next step is computed as if it was asked of the function
+  Edge,        // beyond the output's extent nothing is valid
   Chain,       // a chain that was saved has the same pixels
   Travel,      // also after it went elsewhere, with all that it reads
   Inputs,      // which the chain names, so that nobody writes over them

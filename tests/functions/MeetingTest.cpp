@@ -41,8 +41,8 @@ struct Kind {
 const Kind kinds[] = {
     {Inputs::Plain,
      "Plain",
-     {Rule::Window, Rule::Type, Rule::Arithmetic, Rule::Calculator, Rule::Chain, Rule::Travel, Rule::Inputs, Rule::File,
-      Rule::Statistics, Rule::Codes, Rule::FileCodes}},
+     {Rule::Window, Rule::Type, Rule::Arithmetic, Rule::Calculator, Rule::Asked, Rule::Edge, Rule::Chain, Rule::Travel,
+      Rule::Inputs, Rule::File, Rule::Statistics, Rule::Codes, Rule::FileCodes}},
     // Two variables, the first with several slices.
     {Inputs::Cubes, "Cubes", {Rule::Slices, Rule::Window, Rule::Arithmetic, Rule::File}},
     // One of several rasters is such a cube, and the others are ordinary.
@@ -70,6 +70,8 @@ constexpr std::pair<Rule, const char*> ruleNames[] = {{Rule::Slices, "Slices"},
                                                       {Rule::Type, "Type"},
                                                       {Rule::Arithmetic, "Arithmetic"},
                                                       {Rule::Calculator, "Calculator"},
+                                                      {Rule::Asked, "Asked"},
+                                                      {Rule::Edge, "Edge"},
                                                       {Rule::Chain, "Chain"},
                                                       {Rule::Travel, "Travel"},
                                                       {Rule::Inputs, "Inputs"},
@@ -477,6 +479,8 @@ std::string MeetingTest::Check() {
     case Rule::Type: return CheckType(output);
     case Rule::Arithmetic: return CheckArithmetic(output, inputs == Inputs::Plain ? rstF64 : output->view.pixelType);
     case Rule::Calculator: return CheckCalculator(output, inputs == Inputs::Plain ? rstF64 : output->view.pixelType);
+    case Rule::Asked: return CheckAsked(output);
+    case Rule::Edge: return CheckEdge(output);
     case Rule::Chain: return CheckChain(dataset, name);
     case Rule::Travel: return CheckTravel();
     case Rule::Inputs: return CheckInputs(*output);

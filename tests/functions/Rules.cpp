@@ -211,6 +211,48 @@ std::string CheckCalculator(const ComPtr<Raster>& output, rstPixelType asked) {
        asked});
 }
 
+std::string CheckAsked(const ComPtr<Raster>& output) {
+  ComPtr<Raster> next;
+  ClearErrors();
+  if (Failed(ApplyFunction({u"IdentityFunction", {{u"Raster", output}}}, next)))
+    return "is refused: " + ToUtf8(ErrorText());
+  const auto ask = [](const ComPtr<Raster>& raster, rstPixelType type) -> std::optional<Image> {
+    try {
+      const ComPtr<Raster> slice = AskedFor(raster, type)->EachSlice().front()->Copy();
+      slice->view.pixelType = type;  // some functions have but one
+      return ReadImage(*slice);
+    } catch (const std::runtime_error&) {
+      return std::nullopt;
+    }
+  };
+  for (const rstPixelType type : {rstU8, rstF32, rstComplexF32}) {
+    const std::optional<Image> direct = ask(output, type), handedOn = ask(next, type);
+    const std::string name = ToUtf8(PixelTypeName(type));
+    if (direct && !handedOn) return name + " is refused of the next step only";
+    if (std::string found = direct ? Difference(*handedOn, *direct, 1e-5) : ""; !found.empty())
+      return name + ": " + found;
+  }
+  return {};
+}
+
+std::string CheckEdge(const ComPtr<Raster>& output) {
+  constexpr std::int32_t around = 3;
+  const Grid& grid = output->view.grid;
+  const ComPtr<Raster> wide = output->Copy();
+  wide->view.grid = WindowOf(grid, {-around, -around, grid.columns + 2 * around, grid.rows + 2 * around});
+  const Image image = ReadImage(*wide);
+  for (const Pixels& band : image.bands)
+    for (std::int32_t row = 0; row < image.rows; ++row)
+      for (std::int32_t column = 0; column < image.columns; ++column) {
+        const bool isInside =
+            row >= around && row < around + grid.rows && column >= around && column < around + grid.columns;
+        if (!isInside && band[static_cast<std::size_t>(row) * static_cast<std::size_t>(image.columns) +
+                              static_cast<std::size_t>(column)])
+          return "is valid in column " + std::to_string(column - around) + ", row " + std::to_string(row - around);
+      }
+  return {};
+}
+
 std::string CheckCodes(const ComPtr<Raster>& output) { return CheckCodes(*output, ReadImage(*output)); }
 
 std::string CheckPlace(const Raster& output) {

@@ -11,6 +11,8 @@ std::string CheckWindow(const ComPtr<Raster>& output);
 std::string CheckType(const ComPtr<Raster>& output);
 std::string CheckArithmetic(const ComPtr<Raster>& output, rstPixelType asked);
 std::string CheckCalculator(const ComPtr<Raster>& output, rstPixelType asked);
+std::string CheckAsked(const ComPtr<Raster>& output);
+std::string CheckEdge(const ComPtr<Raster>& output);
 std::string CheckCodes(const ComPtr<Raster>& output);
 std::string CheckPlace(const Raster& output);
 std::string CheckSizes(const ComPtr<Raster>& output);  // for inputs that are even

@@ -498,26 +498,26 @@ Fractions Binding::FollowFractions() const {
 
 Promise Binding::Conclude(PointPair tileSize) {
   Promise promise{.numbers = m_output.numbers, .cells = CellsOfOutput(), .pixelType = PixelType()};
-  rstPixelType described = rstUnknown;
+  rstPixelType own = m_output.pixelType.type;  // in which the function computes
   std::int32_t bands = 0, resampling = -1;
   info->put_ComputesOnAnyGrid(ToVariantBool(promise.cells == Cells::OfReaderOnAnyMap));
-  info->get_PixelType(&described);
+  if (own == rstUnknown) info->get_PixelType(&own);
   info->get_BandCount(&bands);
   info->get_PyramidResamplingType(&resampling);
   promise.kind = KindOfNumbers();
   // Whole numbers are made of results at the end, so that what a type has no room for ends where the type does, and
   // codes that it does not hold are found.
-  const bool isRounded = IsFloating(described) && IsInteger(promise.pixelType);
-  const bool mayNotFit = promise.kind != NumberKind::Measurements && !Holds(promise.pixelType, described);
-  const bool isComputedFirst = !AreOfInput(promise.numbers) && IsReal(described) && (isRounded || mayNotFit);
-  if (m_output.pixelType.rule == OutputType::Only || isComputedFirst) promise.pixelType = described;
+  const bool isRounded = IsFloating(own) && IsInteger(promise.pixelType);
+  const bool mayNotFit = !AreOfInput(promise.numbers) && promise.kind != NumberKind::Measurements && IsReal(own) &&
+                         !Holds(promise.pixelType, own);
+  if (m_output.pixelType.rule == OutputType::Only || isRounded || mayNotFit) promise.pixelType = own;
   const bool areWhole = promise.numbers != Numbers::Derived || IsUnsigned(PixelType());
   if (promise.kind == NumberKind::Unknown && (bands != 1 || !areWhole)) promise.kind = NumberKind::Measurements;
   // Hosts know it by the way in which they make pyramids.
   const bool isNearest = resampling == rstNearest, areCodes = promise.kind == NumberKind::Codes;
   if (isNearest != areCodes) info->put_PyramidResamplingType(areCodes ? rstNearest : rstBilinear);
   promise.fractions = FollowFractions();
-  promise.takesType = !AreOfInput(promise.numbers) || !m_isLikeInput || ShowsChainThatTakesType();
+  promise.takesType = !AreOfInput(promise.numbers) || !m_isLikeInput || IsComplex(own) || ShowsChainThatTakesType();
   promise.overviews = InputOverviews(promise.cells);
   const ComPtr<Raster>& input = m_keyProperties.described;
   const BasicRasterDataset* const dataset = input ? input->view.Dataset() : nullptr;
