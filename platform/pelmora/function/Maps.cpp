@@ -58,8 +58,7 @@ class OperandBlocks {
   // pixels that have several readers.
   static bool Fits(const Operand& operand, const Request& request, const PixelBlock& out,
                    std::optional<std::int32_t> bands) {
-    if (!operand.input || operand.hasGaps || operand.isOneBand ||
-        operand.input->TypeFor(request, out) != out.Type())
+    if (!operand.input || operand.hasGaps || operand.isOneBand || operand.input->TypeFor(request, out) != out.Type())
       return false;
     const BasicRasterDataset* const dataset = operand.input->raster->view.Dataset();
     return !(dataset && dataset->hasSeveralReaders) && bands.value_or(operand.input->BandCount()) == out.Bands();
@@ -199,8 +198,7 @@ HRESULT detail::ReadOperand(const Operand& operand, const Request& request, cons
   if (const Input* input = operand.input) {
     if (!IsReal(input->PixelType())) return input->raster ? E_NOTIMPL : E_PENDING;
     const SharedRead read(owned);
-    RETURN_IF_FAILED(
-        input->Read(request, out, bands.value_or(input->BandCount()), owned, border));
+    RETURN_IF_FAILED(input->Read(request, out, bands.value_or(input->BandCount()), owned, border));
     owned = read.Pixels();
     pixels = owned;
   }
