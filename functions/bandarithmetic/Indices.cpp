@@ -44,11 +44,11 @@ constexpr IndexFormula ratioLessOne = Over<2>([](Constants, double a, double b) 
 constexpr IndexFormula soilAdjusted =
     Over<2>([](Constants c, double a, double b) { return Quotient((a - b) * (c.p[0] + 1), a + b + c.p[0]); });
 
-// The soil line has slope p[0] and intercept p[1]; p[2] adjusts.
+// Baret and Guyot 1991. The soil line has slope p[0] and intercept p[1]; p[2] adjusts.
 constexpr IndexFormula transformedSoilAdjusted = Over<2>([](Constants c, double a, double b) {
   const double slope = c.p[0], intercept = c.p[1];
   const double constant = (slope * slope + 1) * c.p[2] - intercept * slope;
-  return Quotient((a - slope * b - intercept) * slope, a * intercept + b + constant);
+  return Quotient((a - slope * b - intercept) * slope, a * slope + b + constant);
 });
 
 constexpr IndexFormula modifiedSoilAdjusted = Over<2>([](Constants, double a, double b) {

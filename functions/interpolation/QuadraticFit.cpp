@@ -73,7 +73,7 @@ bool FitPeriods(std::span<const CellSample> samples, std::span<const Period> per
     numbers[quadraticSamples] = samplesOf[i];
     numbers[quadraticPeriods] = filled;
     numbers[quadraticResolution] = scale.length / filled;
-    numbers[quadraticError] = squaresOf[i];
+    numbers[quadraticError] = std::sqrt(squaresOf[i] / samplesOf[i]);
   }
   return true;
 }

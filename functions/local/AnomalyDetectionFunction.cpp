@@ -165,12 +165,12 @@ class Scorer {
   float Distance() {
     const Vector& global = m_settings.globalMean;
     for (int i = 0; i < global.size(); ++i) m_centre(i) = m_centre(i) + m_mean(i) - global(i);
-    const Vector& compared = global.size() == 0 ? m_mean : m_centre;
+    const Vector& expected = global.size() == 0 ? m_mean : global;
     double distance = 0;
     for (int j = 0; j < m_bands; ++j) {
       double sum = 0;
       for (int i = 0; i < m_bands; ++i) {
-        const float factor = m_settings.method == toviAnomalyRXD ? m_centre(i) : 1 - compared(i);
+        const float factor = m_settings.method == toviAnomalyRXD ? m_centre(i) : 1 - expected(i);
         sum += static_cast<double>(factor) * m_inverse(i, j);
       }
       distance += static_cast<double>(static_cast<float>(sum)) * m_centre(j);

@@ -14,15 +14,6 @@ using Args = FunctionArguments<ISlopeFunctionArguments, ISlopeScalingArguments>;
 constexpr double degreesPerRadian = 57.29578;
 constexpr double metersPerDegree = 111000;
 
-// Mercator stretches distances, and so flattens slopes, by this factor at a northing.
-double MercatorScale(double y) { return std::isfinite(y) ? std::cosh(y / 6378137) : 1; }
-
-bool IsMercator(ISpatialReference* reference) {
-  std::int32_t code = 0;
-  if (const ComPtr<ISpatialReference> map = HorizontalPartOf(reference)) map->get_FactoryCode(&code);
-  return code == 3857 || code == 54004;
-}
-
 class SlopeFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
@@ -39,9 +30,9 @@ class SlopeFunction final : public RasterFunction {
     const Grid& grid = request.grid;
     const double xFactor = Factor(grid.CellWidth(), grid), yFactor = Factor(grid.CellHeight(), grid);
     std::vector<double> scales(static_cast<std::size_t>(out.Height()), 1.0);
-    if (IsMercator(grid.reference))
+    if (const MercatorStretch stretch(grid.reference); stretch)  // such a map flattens slopes
       for (std::size_t row = 0; row < scales.size(); ++row)
-        scales[row] = MercatorScale(request.Y(static_cast<double>(row)));
+        scales[row] = stretch.At(request.Y(static_cast<double>(row)));
     const auto map = [&, rows = scales.data()](auto&& measure) {
       return MapNeighbourhoods<Rise>(m_input, request, out, Store::RoundWrap, [=](const Rise& rise, std::int32_t row) {
         const double p = rise.x * xFactor, q = rise.y * yFactor;

@@ -81,17 +81,11 @@ double Correlator::Kendall(const SeriesPairs& pairs) {
   return static_cast<double>(decided - 2 * falling) / static_cast<double>(all);
 }
 
-// Without a correction for ties, which share the mean of their ranks.
+// Equal values share the mean of their ranks.
 double Correlator::Spearman(const SeriesPairs& pairs) {
   Rank(pairs.x, m_ranksOfX);
   Rank(pairs.y, m_ranksOfY);
-  double squares = 0;
-  for (std::size_t i = 0; i < pairs.Count(); ++i) {
-    const double difference = m_ranksOfX[i] - m_ranksOfY[i];
-    squares += difference * difference;
-  }
-  const auto count = static_cast<double>(pairs.Count());
-  return 1 - 6 * squares / (count * count * count - count);
+  return Pearson({m_ranksOfX, m_ranksOfY});
 }
 
 void Correlator::Rank(std::span<const double> values, std::vector<double>& ranks) {

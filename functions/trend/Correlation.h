@@ -24,8 +24,8 @@ class Correlator {
  public:
   explicit Correlator(toviCorrelationMethod method) : m_method(method) {}
 
-  // From -1 to 1, for at least two pairs without NaN. It is NaN where there is none: by Pearson, when a series has one
-  // value throughout.
+  // From -1 to 1, for at least two pairs without NaN. It is NaN where there is none: when a series has one value
+  // throughout, unless by Kendall.
   double Coefficient(const SeriesPairs& pairs);
   // How probable a coefficient at least that far from 0 is among so many pairs that have nothing to do with each other.
   // NaN for none.

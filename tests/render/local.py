@@ -122,7 +122,7 @@ def check_anomalies(index):
     bands, size, method, is_global = 2 + index, (5, 6, 7)[index % 3], index % 2, index % 4 > 1
     values = random.normal(5, 0.3, (bands, 60, 80)).astype("f4")
     valid = random.random((60, 80)) > 0.1
-    means = random.normal(4.5, 0.1, bands)
+    means = random.normal(5.1 if method else 4.5, 0.1, bands)
     out, valid_out = render("AnomalyDetection", f"anomalies{index}.tif",
                             "Raster=" + write(f"f{index}.tif", values, valid), f"KernelSize={size}",
                             f"DetectionMethod={method}", f"ComputeGlobalMean={str(is_global).lower()}",
@@ -135,7 +135,7 @@ def check_anomalies(index):
     mean = np.nanmean(around, axis=0)
     scatter = np.einsum("kiyx,kjyx->yxij", *[np.nan_to_num(around - mean)] * 2)
     centre = values - (means[:, None, None] if is_global else mean)
-    left = 1 - (centre if is_global else mean) if method else centre
+    left = 1 - (means[:, None, None] if is_global else mean) if method else centre
     score = np.einsum("iyx,yxij,jyx->yx", left, np.linalg.inv(scatter), centre)
     plausible = ((score >= 0) & (score <= 1)) | (np.abs(score) < 10 * mean[0])
     clamped = np.clip(score, 0, 1)

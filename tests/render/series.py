@@ -138,11 +138,6 @@ def kendall_a(x, y):
     return (rises[0] * rises[1]).sum() / (len(x) * (len(x) - 1))
 
 
-def simple_spearman(x, y):
-    """Without the correction for ties that scipy makes."""
-    return 1 - 6 * ((stats.rankdata(x) - stats.rankdata(y))**2).sum() / (len(x)**3 - len(x))
-
-
 def check_correlation():
     random = np.random.default_rng(5)
     first = random.normal(0, 1, (TIMES, ROWS, COLUMNS)).astype("f4")
@@ -171,7 +166,7 @@ def check_correlation():
 
     ties = [np.round(np.nan_to_num(cube) * 2) for cube in (first, second)]
     words = [f"Raster{i + 1}={write_cube(f'ties{i}.nc', cube)}" for i, cube in enumerate(ties)]
-    for method, correlate in (("Kendall", kendall_a), ("Spearman", simple_spearman)):
+    for method, correlate in (("Kendall", kendall_a), ("Spearman", lambda x, y: stats.spearmanr(x, y)[0])):
         out, valid = render("RasterCorrelation", "ties.tif", *words, f"CorrelationMethod={method}")
         want = [correlate(*pair) for pair in zip(*(cube.reshape(TIMES, -1).T for cube in ties))]
         assert valid.all() and np.allclose(out.ravel(), want, atol=1e-12), method

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <numbers>
 
 #include "platform/host/geometry/CellSize.h"
 
@@ -76,6 +77,25 @@ bool GetHorizon(ISpatialReference* reference, WKSEnvelope& out) {
   const double end = halfWorld / metersPerUnit;
   out = {-end, -end, end, end};
   return true;
+}
+
+MercatorStretch::MercatorStretch(ISpatialReference* map) {
+  constexpr double radius = 6378137, degree = std::numbers::pi / 180, farEast = 1e5;
+  double metersPerUnit = 0;
+  if (!IsMercator(map) || map->get_MetersPerUnit(&metersPerUnit) != S_OK || !(metersPerUnit > 0)) return;
+  const ComPtr<ISpatialReference> degrees = MakeSpatialReference("EPSG:4326");
+  // What the equator measures on the map tells its scale there, which some maps reduce.
+  WKSPoint equator{0, 0};
+  if (Failed(Project({&equator, 1}, degrees, map)) || equator.IsEmpty()) return;
+  WKSPoint ends[] = {equator, {equator.x + farEast, equator.y}};
+  if (Failed(Project(ends, map, degrees)) || ends[0].IsEmpty() || ends[1].IsEmpty()) return;
+  m_equator = equator.y;
+  m_radius = farEast / (std::fabs(std::remainder(ends[1].x - ends[0].x, 360)) * degree);
+  m_atEquator = m_radius * metersPerUnit / radius;
+}
+
+double MercatorStretch::At(double y) const {
+  return std::isfinite(y) ? m_atEquator * std::cosh((y - m_equator) / m_radius) : 1;
 }
 
 std::vector<double> TurnsOnto(const WKSEnvelope& extent, ISpatialReference* reference, double xmin, double xmax) {

@@ -24,6 +24,20 @@ HRESULT CompareCells(const Grid& grid, const Grid& other, double& out);
 // The valid area of a map that ends somewhere: the square world of Mercator's projection. False for others.
 bool GetHorizon(ISpatialReference* reference, WKSEnvelope& out);
 
+// How many times as long as on the ground distances are on a map in Mercator's projection; on a sphere, which is within
+// a third of a percent.
+class MercatorStretch {
+ public:
+  explicit MercatorStretch(ISpatialReference* map);
+
+  explicit operator bool() const { return m_radius > 0; }  // false for other maps
+  double At(double y) const;
+
+ private:
+  double m_equator = 0, m_radius = 0;  // of the globe, in units of the map at its equator
+  double m_atEquator = 1;
+};
+
 // Longitudes are a circle: 340 is -20. How far east a place between `xmin` and `xmax` may be moved, in whole turns, to
 // touch the extent; 0 alone, if any, where x is no longitude.
 std::vector<double> TurnsOnto(const WKSEnvelope& extent, ISpatialReference* reference, double xmin, double xmax);

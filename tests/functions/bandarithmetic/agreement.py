@@ -21,7 +21,7 @@ def difference(a, b):
 
 
 def tsavi(a, b, s=1.2, i=0.04, x=0.08):
-    return quotient((a - s * b - i) * s, (a * i + b) + ((s * s + 1) * x - i * s))
+    return quotient((a - s * b - i) * s, (a * s + b) + ((s * s + 1) * x - i * s))
 
 
 def msavi(a, b):

@@ -171,7 +171,7 @@ TEST(TasseledCapTest, KnowsItsSensors) {
   };
   const Case cases[] = {
       {u"Landsat-7-ETM+", rstU8, 6, {0.1596, -0.263, -0.5388, -0.7775, -0.0274, 0.0985}},
-      {u"Landsat-5-TM", rstU8, 6, {10.5401, -0.8958, -2.9642, 0.7998, -3.2573, -0.0116}},  // with its constants
+      {u"Landsat-5-TM", rstU8, 6, {10.5401, -0.8958, -3.8014, 0.7998, -3.2573, -0.0116}},  // with its constants
       {u"Landsat-4-TM", rstU8, 6, {0.1863, -0.18, -0.4572, 0.013, -0.8545, 0.024}},
       {u"Landsat-2-MSS", rstU8, 4, {0.264, 0.491, 0.194, 0.81}},
       {u"IKONOS-2", rstU16, 4, {0.567, 0.819, -0.081, -0.031}},
@@ -190,12 +190,35 @@ TEST(TasseledCapTest, KnowsItsSensors) {
   ExpectSound(Apply(cap, OfSensor(u"Landsat-5-TM", MakeSpeckledRaster(6, rstU8))));
 }
 
+// Each pixel has a 1 in another band, so a component shows its weights.
+TEST(TasseledCapTest, OnlyTurnsTheSpectrum) {
+  const BandProperties names{{c_name_BandName,
+                              {c_band_Blue, c_band_Green, c_band_Red, c_band_NearInfrared, c_band_ShortWaveInfrared_1,
+                               c_band_ShortWaveInfrared_2}}};
+  const struct {
+    const char16_t* sensor;
+    std::size_t bands;
+  } cases[] = {{u"Landsat_8", 6}, {u"IKONOS-2", 4}, {u"QB02", 4}, {u"WorldView_2", 8}, {u"RapidEye", 5}};
+  for (const auto& [sensor, count] : cases) {
+    std::vector<Values> bands(count, Values(count, 0));
+    for (std::size_t i = 0; i < count; ++i) bands[i][i] = 1;
+    const auto output = Apply(cap, OfSensor(sensor, RowOfBands(rstU16, bands), count == 6 ? names : BandProperties()));
+    for (std::int32_t a = 0; a < output->BandCount(); ++a)
+      for (std::int32_t b = 0; b < output->BandCount(); ++b) {
+        const Values first = Read(output, a), second = Read(output, b);
+        double product = 0;
+        for (std::size_t i = 0; i < count; ++i) product += *first[i] * *second[i];
+        EXPECT_NEAR(product, a == b, 0.001) << ToUtf8(sensor);
+      }
+  }
+}
+
 TEST(TasseledCapTest, FindsTheBandsOfLandsat8ByName) {
   const BandProperties names{{c_name_BandName,
                               {u"Coastal", c_band_ShortWaveInfrared_2, c_band_ShortWaveInfrared_1, c_band_NearInfrared,
                                c_band_Red, c_band_Green, c_band_Blue}}};
   const auto output = Apply(cap, OfSensor(u"LANDSAT_8", OnePixel(rstU16, {hole, 0, 0, 0, 0, 0, 1000}), names));
-  ExpectValues(SpectrumOf(output), {302.9, -294.1, 151.1, 823.9, -329.4, 107.9}, 1e-4);
+  ExpectValues(SpectrumOf(output), {302.9, -294.1, 151.1, -823.9, -329.4, 107.9}, 1e-4);
   EXPECT_TRUE(IsEmpty(output->BandProperty(c_name_BandName, 0)));
   ExpectRefusal(cap, OfSensor(u"Landsat_9", MakeSpeckledRaster(7, rstU16)), E_BAND_MISSING, "Blue");
 

@@ -71,12 +71,12 @@ TEST(QuadraticInterpolateTest, FitsEachCellOverAllTimes) {
   }
 }
 
-TEST(QuadraticInterpolateTest, SumsSquaresAroundTheMean) {
+TEST(QuadraticInterpolateTest, StatesTheRootOfTheMeanSquare) {
   std::vector<Observation> points;  // all at one time and place: their mean
-  for (int i = 0; i < 10; ++i) points.push_back({0.5, 0.5, i % 2 * 2.0, Variant::Date(105)});
+  for (int i = 0; i < 10; ++i) points.push_back({0.5, 0.5, i % 2 * 6.0, Variant::Date(105)});
   std::vector<bool> valid;
-  EXPECT_NEAR(ReadSeries(points, {{100, 110}}, 0, valid)[0], 1, 1e-12);
-  EXPECT_NEAR(ReadSeries(points, {{100, 110}}, 4, valid)[0], 10, 1e-12);
+  EXPECT_NEAR(ReadSeries(points, {{100, 110}}, 0, valid)[0], 3, 1e-12);
+  EXPECT_NEAR(ReadSeries(points, {{100, 110}}, 4, valid)[0], 3, 1e-12);
 }
 
 TEST(QuadraticInterpolateTest, DescribesItsBands) {

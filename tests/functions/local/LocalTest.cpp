@@ -278,11 +278,11 @@ double ScoreOfSpot(std::int32_t method, std::optional<double> globalMean, double
 TEST(AnomalyDetectionTest, ScoresAPixel) {
   // The mean around it is 13/9, its deviation 32/9, the scatter 128/9.
   EXPECT_NEAR(ScoreOfSpot(0, {}), 8 / 9.0, 1e-6);
-  EXPECT_EQ(ScoreOfSpot(1, {}), 0);                // -1/9
-  EXPECT_EQ(ScoreOfSpot(0, 1.0), 1);               // 1.125
-  EXPECT_EQ(ScoreOfSpot(1, 1.0), 0);               // -0.84
-  EXPECT_EQ(ScoreOfSpot(0, -5.0), 1);              // 7.03, still below ten times the mean
-  EXPECT_TRUE(std::isnan(ScoreOfSpot(0, -10.0)));  // 15.8
+  EXPECT_EQ(ScoreOfSpot(1, {}), 0);                    // -1/9
+  EXPECT_EQ(ScoreOfSpot(0, 1.0), 1);                   // 1.125
+  EXPECT_NEAR(ScoreOfSpot(1, 0.5), 81 / 512.0, 1e-6);  // (1 - 0.5) (5 - 0.5) / scatter
+  EXPECT_EQ(ScoreOfSpot(0, -5.0), 1);                  // 7.03, still below ten times the mean
+  EXPECT_TRUE(std::isnan(ScoreOfSpot(0, -10.0)));      // 15.8
   EXPECT_EQ(ScoreOfSpot(2, {}), 0);
   EXPECT_TRUE(std::isnan(ScoreOfSpot(2, {}, 0.1)));
   EXPECT_TRUE(std::isnan(ScoreOfSpot(0, {}, 0.9)));

@@ -69,6 +69,11 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"mercator", "SlopeFunction", east, rstF64, 200, percent, 1, 6378137 * std::acosh(2) + 1, "EPSG:3857"},
         Case{"mercator with heights", "SlopeFunction", east, rstF64, 200, percent, 1, 6378137 * std::acosh(2) + 1,
              "EPSG:3857+5773"},
+        Case{"another mercator", "SlopeFunction", east, rstF64, 200, percent, 1, 6378137 * std::acosh(2) + 1,
+             "EPSG:3395"},
+        // True at 60 degrees, so half as wide at the equator.
+        Case{"mercator that is true elsewhere", "SlopeFunction", east, rstF64, 100, percent, 1,
+             6378137 / 2. * std::acosh(2) + 1, "+proj=merc +lat_ts=60 +R=6378137"},
         Case{"a number that means unknown", "SlopeFunction", {0, 1, 2, 0, 1, unknown, 0, 1, 2}, rstF64, 100, percent},
         Case{"scaled by cells", "SlopeFunction", Times(30, east), rstF64,
              std::atan(240 * 0.005123438789954064) * 57.29578, scaled, 30},
