@@ -9,6 +9,7 @@ class GDALMajorObject;
 namespace tovi {
 
 class BasicRasterDataset;
+enum class NumberKind;
 
 // Each value has the kind that belongs to its name; empty when the file does not tell. What somebody put counts first,
 // then the product's documents, the items that sensors' files are known to have, and any other item of that name.
