@@ -1,6 +1,7 @@
 // What GDAL knows about a file and its bands, under the names by which functions ask for it.
 #pragma once
 
+#include "platform/host/pixels/PixelType.h"
 #include "platform/host/products/ProductFacts.h"
 
 class GDALDataset;
