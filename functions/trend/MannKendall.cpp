@@ -28,8 +28,7 @@ template <class Point>
 FOR_WIDE_VECTORS double* ComputeSlopes(std::span<const Point> points, double* out) {
   const std::size_t n = points.size();
   for (std::size_t distance = 1; distance < n; ++distance)
-    for (std::size_t i = 0; i + distance < n; ++i)
-      *out++ = (points[i + distance].value - points[i].value) / static_cast<double>(distance);
+    for (std::size_t i = 0; i + distance < n; ++i) *out++ = SlopeOf(points[i], points[i + distance]);
   return out;
 }
 
@@ -105,10 +104,11 @@ void MannKendallTest::Start() {
 }
 
 void MannKendallTest::Take(std::span<const double> series) {
-  const auto count = std::ssize(series);
+  m_turned.clear();
+  for (std::size_t i = 0; i < series.size(); ++i)
+    if (!std::isnan(series[i])) m_turned.push_back({static_cast<double>(i), series[i]});
+  const auto count = std::ssize(m_turned);
   if (count < 2) return;
-  m_turned.resize(series.size());
-  for (std::size_t i = 0; i < series.size(); ++i) m_turned[i] = {static_cast<double>(i), series[i]};
   m_points.insert(m_points.end(), m_turned.begin(), m_turned.end());
   m_ends.push_back(m_points.size());
   m_pairs += PairsOf(count);

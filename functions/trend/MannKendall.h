@@ -20,7 +20,7 @@ struct MannKendallScore {
 class MannKendallTest {
  public:
   void Start();
-  void Take(std::span<const double> series);  // without NaN
+  void Take(std::span<const double> series);  // NaN for a missing value, which keeps its place
 
   bool HasPairs() const { return m_pairs > 0; }
   const MannKendallScore& Score() const { return m_score; }

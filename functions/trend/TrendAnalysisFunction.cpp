@@ -1,4 +1,7 @@
 // Fits a trend to the values that each pixel has along a dimension, or tests whether they have one.
+#include <algorithm>
+#include <cmath>
+
 #include "functions/trend/MannKendall.h"
 #include "functions/trend/StoreTrend.h"
 #include "functions/trend/TrendAnalysisFunctionArguments.h"
@@ -24,13 +27,8 @@ void PutTestResults(MannKendallTest& test, std::span<double> results) {
                     results.begin());
 }
 
-// The values that are there. False when one is missing and gaps are not ignored.
-bool TakeValues(std::span<const double> series, bool ignoresGaps, std::vector<double>& out) {
-  out.clear();
-  for (const double value : series)
-    if (value == value) out.push_back(value);
-    else if (!ignoresGaps) return false;
-  return true;
+bool IsWhole(std::span<const double> series) {
+  return std::ranges::none_of(series, [](double value) { return std::isnan(value); });
 }
 
 class TrendAnalysisFunction final : public RasterFunction {
@@ -234,11 +232,10 @@ HRESULT TrendAnalysisFunction::Read(const Request& request, PixelBlock& out) con
 
 HRESULT TrendAnalysisFunction::TestSeries(const SeriesAxis& axis, const Request& request, PixelBlock& out,
                                           const Store& rule) const {
-  const auto test = [this, values = std::vector<double>(), own = MannKendallTest()](std::span<const double> series,
-                                                                                    std::span<double> results) mutable {
-    if (!TakeValues(series, m_options.ignoresGaps, values) || values.size() < 2) return false;
+  const auto test = [this, own = MannKendallTest()](std::span<const double> series, std::span<double> results) mutable {
     own.Start();
-    own.Take(values);
+    if (m_options.ignoresGaps || IsWhole(series)) own.Take(series);
+    if (!own.HasPairs()) return false;
     PutTestResults(own, results);
     return true;
   };
@@ -249,13 +246,13 @@ HRESULT TrendAnalysisFunction::TestSeries(const SeriesAxis& axis, const Request&
 HRESULT TrendAnalysisFunction::TestSeasons(const SeriesAxis& axis, const Request& request, PixelBlock& out,
                                            const Store& rule) const {
   const Seasons seasons = SeasonsOf(axis.positions);
-  const auto test = [this, &seasons, ofSeason = std::vector<double>(), values = std::vector<double>(),
-                     own = MannKendallTest()](std::span<const double> series, std::span<double> results) mutable {
+  const auto test = [this, &seasons, ofSeason = std::vector<double>(), own = MannKendallTest()](
+                        std::span<const double> series, std::span<double> results) mutable {
     own.Start();
     for (const auto& [season, places] : seasons) {
       ofSeason.clear();
       for (const std::size_t place : places) ofSeason.push_back(series[place]);
-      if (TakeValues(ofSeason, m_options.ignoresGaps, values)) own.Take(values);
+      if (m_options.ignoresGaps || IsWhole(ofSeason)) own.Take(ofSeason);
     }
     if (!own.HasPairs()) return false;
     PutTestResults(own, results);

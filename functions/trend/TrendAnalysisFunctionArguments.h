@@ -14,9 +14,11 @@ inline constexpr Choice trendRegressionTypes[] = {{u"Linear", toviTrendLinear},
 
 struct ITrendAnalysisFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "0F082468-A450-471E-BCFA-28B25E3BE908"_guid;
-  ARGUMENT(
-      IUnknown*, Raster,
-      .help = u"A raster with slices, like a netCDF file with a series of images. Trends along the time are per day.")
+  ARGUMENT(IUnknown*, Raster,
+           .help =
+               u"A raster with slices, like a netCDF file with a series of images. A trend that is fitted along the "
+               u"time is per day, Sen's slope "
+               u"of a Mann-Kendall test per slice.")
   ARGUMENT(
       TrendRegressionType, RegressionType, .choices = trendRegressionTypes, .putsAny = true, .resolves = false,
       .whenAbsent = S_OK,

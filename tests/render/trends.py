@@ -102,13 +102,14 @@ def check_test(cube):
     out, valid = render("TrendAnalysis", "trend.tif", f"Raster={path}", "RegressionType=MannKendall")
     assert (valid == ((~np.isnan(cube)).sum(axis=0) >= 2)).all()
     for y, x in zip(*np.nonzero(valid)):
-        values = cube[:, y, x][~np.isnan(cube[:, y, x])].astype("f8")
+        places, = np.nonzero(~np.isnan(cube[:, y, x]))
+        values = cube[places, y, x].astype("f8")
         n = len(values)
         score = np.sign(values[None, :] - values[:, None])[np.triu_indices(n, 1)].sum()
         _, ties = np.unique(values, return_counts=True)
         variance = (n * (n - 1) * (2 * n + 5) - (ties * (ties - 1) * (2 * ties + 5)).sum()) / 18
         z = (score - np.sign(score)) / np.sqrt(variance) if variance > 0 else 0
-        slope = stats.theilslopes(values)[0]
+        slope = stats.theilslopes(values, places)[0]
         np.testing.assert_allclose(out[:, y, x], [slope, special.erfc(abs(z) / np.sqrt(2)), score, variance, z],
                                    rtol=1e-10, atol=1e-12, err_msg=f"{x}, {y}")
 

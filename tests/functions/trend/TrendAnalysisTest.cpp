@@ -71,7 +71,7 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"a falling series", {3, 2, 1}, test, {-1, 0.296270, -3, 3.666667, -1.044466}},
         Case{"ties", {1, 1, 2}, test, {0.5, 0.540291, 2, 2.666667, 0.612372}},
         Case{"all equal", {7, 7, 7}, test, {0, 1, 0, 0, 0}},
-        Case{"values close up over a gap", {0, hole, 10}, test, {10, 1, 1, 1, 0}},
+        Case{"values keep their places over a gap", {0, hole, 10}, test, {5, 1, 1, 1, 0}},
         Case{"or the pixel is invalid", {0, hole, 10}, With(test, strict), {hole, hole, hole, hole, hole}},
         Case{"a single value", {hole, 4}, test, {hole, hole, hole, hole, hole}}));
 
