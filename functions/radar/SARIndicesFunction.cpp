@@ -36,15 +36,23 @@ std::vector<std::int32_t> FindPolarisations(const Raster& raster, std::int32_t i
 }
 
 // Files state a unit for the whole image or for each band.
-bool HoldsDecibels(const Raster& raster, std::span<const std::int32_t> bands) {
-  const auto isDecibel = [](TextView unit) {
-    return FindNoCase(unit, u"dB") >= 0 || FindNoCase(unit, u"decibel") >= 0;
+bool IsIn(std::initializer_list<TextView> units, const Raster& raster, std::span<const std::int32_t> bands) {
+  const auto isOne = [&](TextView stated) {
+    return std::ranges::any_of(units, [&](TextView unit) { return FindNoCase(stated, unit) >= 0; });
   };
-  return isDecibel(To<String>(raster.Property(c_name_Unit))) ||
-         std::ranges::any_of(bands, [&](std::int32_t band) { return isDecibel(UnitOfBand(raster, band)); });
+  return isOne(To<String>(raster.Property(c_name_Unit))) ||
+         std::ranges::any_of(bands, [&](std::int32_t band) { return isOne(UnitOfBand(raster, band)); });
 }
 
 double Ratio(double part, double whole) { return whole == 0 ? 0 : part / whole; }
+
+template <class Index>
+struct OfPowers {
+  Index index;
+  bool ofAmplitudes;
+
+  double operator()(auto... values) const { return ofAmplitudes ? index(values * values...) : index(values...); }
+};
 
 class SARIndicesFunction final : public RadarFunction {
  public:
@@ -54,8 +62,13 @@ class SARIndicesFunction final : public RadarFunction {
     if (m_image.BandCount() < 2) return binding.Refuse(Args::Raster, E_TOO_FEW_BANDS);
     if (!IsReal(m_image.PixelType())) return binding.Refuse(Args::Raster, E_COMPLEX_REFUSED);
     const std::vector<std::int32_t> bands = FindPolarisations(*m_image.raster, m_index);
-    if (HoldsDecibels(*m_image.raster, bands)) return binding.Refuse(Args::Raster, E_DECIBEL_REFUSED);
+    if (IsIn({u"dB", u"decibel"}, *m_image.raster, bands)) return binding.Refuse(Args::Raster, E_DECIBEL_REFUSED);
     if (bands.empty()) return binding.Refuse(Args::Raster, E_POLARIZATION);
+    m_holdsAmplitudes = IsIn({u"Amplitude"}, *m_image.raster, bands);
+    if (m_holdsAmplitudes)
+      binding.Warn(
+          u"The indices are of powers: the amplitudes of the raster are squared. RadarCalibration before this "
+          u"step gives exact powers.");
     m_image.raster = m_image.raster->WithBands(bands);
 
     RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.numbers = Numbers::Measured, .pixelType = rstF32, .bands = 1}));
@@ -72,21 +85,24 @@ class SARIndicesFunction final : public RadarFunction {
     switch (m_index) {
       case toviRadarVegetationIndex:
         if (m_image.BandCount() == 4)
-          return MapBands<4>(m_image, request, out, Store::RoundWrap, [](double hh, double hv, double vv, double vh) {
-            return Ratio(8 * hv, hh + hv + vv + vh);
-          });
-        return MapBands<2>(m_image, request, out, Store::RoundWrap,
-                           [](double co, double cross) { return Ratio(4 * cross, co + cross); });
+          return MapBands<4>(
+              m_image, request, out, Store::RoundWrap,
+              OfPowers{[](double hh, double hv, double vv, double vh) { return Ratio(8 * hv, hh + hv + vv + vh); },
+                       m_holdsAmplitudes});
+        return MapBands<2>(
+            m_image, request, out, Store::RoundWrap,
+            OfPowers{[](double co, double cross) { return Ratio(4 * cross, co + cross); }, m_holdsAmplitudes});
       case toviRadarForestDegradationIndex:
       case toviCopolarisedNormalisedDifference:
         return MapBands<2>(m_image, request, out, Store::RoundWrap,
-                           [](double a, double b) { return Ratio(a - b, a + b); });
+                           OfPowers{[](double a, double b) { return Ratio(a - b, a + b); }, m_holdsAmplitudes});
       default: return E_NOTIMPL;
     }
   }
 
  private:
   std::int32_t m_index = toviRadarVegetationIndex;
+  bool m_holdsAmplitudes = false;
 };
 
 // An index is no radar image any more.

@@ -37,6 +37,12 @@ TEST(SARIndicesTest, EachIndexTakesItsPolarisationsByName) {
   EXPECT_THROW(IndexOf(Polarised({u"HH", u"HVHV"}, {{9}, {1}}), vegetation), std::exception);
 }
 
+TEST(SARIndicesTest, SquaresAmplitudes) {
+  const auto amplitudes = Polarised({u"VV", u"VH"}, {{3}, {1}});
+  amplitudes->view.Dataset()->SetProperty(c_name_Unit, Variant(u"Amplitude"));
+  ExpectValues(Read(IndexOf(amplitudes, vegetation)), {4.0 / 10}, 1e-7);
+}
+
 TEST(SARIndicesTest, IntegersAreRoundedAndWrap) {
   const auto read = [](rstPixelType input, rstPixelType output, std::int32_t index) -> std::optional<Values> {
     const auto image = Polarised({u"HH", u"HV"}, {{1, 3}, {9, 1}}, input);
