@@ -58,6 +58,9 @@ HRESULT OceanWindExtractionFunction::Bind(Binding& binding) {
   if (Succeeded(result)) result = m_operator.Create(std::move(settings));
   if (Failed(result)) return binding.Refuse(Args::Raster, result);
 
+  binding.Warn(
+      u"The streaks on the sea leave open which way the wind blows along them: its eastward direction is given, and "
+      u"the opposite one may be true.");
   binding.NameBands({Operator::ChannelName(Operator::U), Operator::ChannelName(Operator::V)});
   binding.DefineKeyProperty(c_name_DataType, c_value_Vector_UV);
   binding.DefineKeyProperty(c_name_Unit, u"U-V (m/s)");
@@ -109,7 +112,9 @@ constexpr FunctionClass about{
     .name = u"OceanWindExtractionFunction",
     .title = u"Ocean Wind Extraction Function",
     .description = u"Extract Ocean Wind from a SAR dataset.",
-    .help = u"Wind over the sea from a radar image.",
+    .help =
+        u"Wind over the sea from a radar image, which leaves open whether it blows that way or the opposite one; the "
+        u"eastward direction is given.",
     .make = MakeFunction<OceanWindExtractionFunction>,
     .arguments = IOceanWindExtractionFunctionArguments::iid,
     .documentVersion = 11,

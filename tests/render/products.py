@@ -95,7 +95,8 @@ with zipfile.ZipFile(f"{FOLDER}/S2A.zip", "w") as archive:
         archive.write(path, os.path.relpath(path, FOLDER))
 check("Reflectance", f"/vsizip/{FOLDER}/S2A.zip/{FOLDER_OF_BANDS}/T33_B04_10m.tif", reflectance[2])
 
-# ---- A drone's frame. The newer sensors of the light from above count in hundredths.
+# ---- A drone's frame. The newer sensors of the light from above count in hundredths.  The tilt of the aircraft is in
+# the spectral irradiance alone.
 
 frame = gdal.Open(write("frame.tif", values[0]), gdal.GA_Update)
 frame.SetMetadata(["<a><Calibration><RadiometricCalibration>0.0002, 0, 0</RadiometricCalibration>"
@@ -107,7 +108,7 @@ frame = None
 radiance = (values[0].astype(float) - 500) / (2 * 0.001) * 0.0002 / 65535
 out, _ = render("Radiometric", "out.tif", f"Raster={FOLDER}/frame.tif", "OutputRadiometricQuantityType=Reflectance",
                 'RadiometricProperties={"Model": "RedEdge", "BlackLevel": "500"}')
-assert np.allclose(out, np.maximum(radiance, 0) * np.pi / 1.25, rtol=1e-5), out
+assert np.allclose(out, np.maximum(radiance, 0) * np.pi / 1.3, rtol=1e-5), out
 
 # ---- A whole Sentinel-2 product. GDAL reads its files through handles that several of its datasets share.
 

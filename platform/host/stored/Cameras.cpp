@@ -108,8 +108,13 @@ HRESULT CameraUtil::QueryRadiometricProps(const BasicRasterDataset& dataset, Com
                                      u"VignettingPolynomial2DName", u"VignettingPolynomial2D"})
     put(name, ValueOfXmp(xmp, ToUtf8(name)));
   put(u"XMP:Camera:BandName", ValueOfXmp(xmp, "BandName"));
-  if (double irradiance = 0; ParseNumber(FromUtf8(ValueOfXmp(xmp, "SpectralIrradiance")), irradiance))
+  // The ground receives what falls on a level plane, while the sensor on top tilts with the aircraft.
+  for (const char* const name : {"HorizontalIrradiance", "SpectralIrradiance"}) {
+    double irradiance = 0;
+    if (!ParseNumber(FromUtf8(ValueOfXmp(xmp, name)), irradiance)) continue;
     properties->SetProperty(u"DLSSpectralIrradiance", Variant(irradiance * UnitOfIrradiance(xmp)));
+    if (irradiance > 0) break;
+  }
   putNumber(u"PanelReflectanceFactor", ValueOfXmp(xmp, "PanelReflectanceFactor"));
   for (const char16_t* const name :
        {u"Emissivity", u"ReflectedApparentTemperature", u"PlanckR1", u"PlanckB", u"PlanckF", u"PlanckO", u"PlanckR2"})
