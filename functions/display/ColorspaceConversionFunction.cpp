@@ -1,9 +1,12 @@
 // Converts between red, green and blue, and hue, saturation and value (Smith, "Color Gamut Transform Pairs", 1978).
 // The circle of hues has 240 units: red at 0 and 240, green at 80, blue at 160. Saturation runs from 0 to 255.
+#include <algorithm>
+
 #include "functions/display/ColorspaceConversionFunctionArguments.h"
 #include "functions/display/ColourPixels.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/function/BandDescriptions.h"
+#include "platform/pelmora/function/InputSample.h"
 #include "platform/pelmora/function/Maps.h"
 
 namespace tovi {
@@ -62,6 +65,18 @@ bool AllHaveHues(const PixelBlock& hsv) {
 
 bool IsSupported(rstPixelType type) { return IsReal(type) && type >= rstU8 && type != rstS8; }
 
+// Whether the pixels lie where 12 bits do, as far as statistics tell. Those below 256 would be black.
+bool Are12Bits(const Input& input) {
+  if (input.PixelType() == rstU8) return true;
+  double highest = 0;
+  for (std::int32_t band = 0; band < input.BandCount(); ++band) {
+    BandStatistics statistics;
+    if (!GetStoredStatistics(*input.raster, band, statistics)) return false;
+    highest = std::max(highest, statistics.maximum);
+  }
+  return highest >= 256 && highest <= 4095;
+}
+
 class ColorspaceConversionFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
@@ -70,6 +85,10 @@ class ColorspaceConversionFunction final : public RasterFunction {
     m_conversion = Args::ConversionType(binding.arguments);
     if (m_conversion != toviRGBToHSV && m_conversion != toviHSVToRGB)
       return binding.Refuse(Args::ConversionType, E_INVALIDARG);
+    if (m_conversion == toviRGBToHSV && !Are12Bits(m_input))
+      binding.Warn(
+          u"Pixels that are no bytes count as 12 bits, from 0 to 4095; the raster's are not known to lie in "
+          u"this range. Stretch it to bytes before.");
     // A host that sets "Resampling" wants an image that a transform places resampled before it is converted.
     const bool resamplesFirst =
         binding.arguments.Get<std::int32_t>(u"Resampling") != 0 && IsRealTransform(m_input.raster->view.transform);
@@ -92,9 +111,10 @@ class ColorspaceConversionFunction final : public RasterFunction {
   template <class Difference>
   HRESULT ToHSV(const Request& request, PixelBlock& out) const {
     const double factor = m_input.PixelType() == rstU8 ? 1 : 255.0 / 4095;  // all wider pixels count as 12 bits
-    return MapBands<3>(m_input, request, out, Store::HalfTruncateWrap, [factor](double red, double green, double blue) {
-      return ConvertRGBToHSV<Difference>(red, green, blue, factor);
-    });
+    return MapBands<3>(m_input, request, out, Store::HalfTruncateWrap.Within({0, 255}),
+                       [factor](double red, double green, double blue) {
+                         return ConvertRGBToHSV<Difference>(red, green, blue, factor);
+                       });
   }
 
   HRESULT ToRGB(const Request& request, PixelBlock& out) const {

@@ -10,7 +10,10 @@ inline constexpr Choice conversionTypes[] = {{u"RGBToHSV", toviRGBToHSV}, {u"HSV
 
 struct IColorspaceConversionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "30A52A27-CC15-4185-BFF7-58C7B3C99195"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"An image of three bands: red, green and blue, or hue, saturation and value.")
+  ARGUMENT(IUnknown*, Raster,
+           .help =
+               u"An image of three bands: red, green and blue, or hue, saturation and value. Hues run from 0 to 240 "
+               u"around the circle. Colours are bytes or, in all other types, 12 bits: 0 to 4095.")
   ARGUMENT(toviConversionType, ConversionType, .choices = conversionTypes, .whenAbsent = S_OK,
            .help = u"From which model of colours to which the bands are converted.")
 };

@@ -69,9 +69,10 @@ TEST(ColorspaceConversionTest, Converts) {
        {{255, 128, 0}, {200, 100, 50}, {1, hole, 3}},
        {{20, 255, 255}, {13, 191, 200}, {hole, hole, hole}}},
       {toHSV, rstU16, rstU8, {{4095, 0, 0}, {2048, 2048, 2048}}, {{240, 255, 255}, {0, 0, 128}}},
+      {toHSV, rstU16, rstU8, {{65535, 65535, 65535}, {9000, 0, 0}}, {{0, 0, 255}, {240, 255, 255}}},
       {toHSV, rstU16, rstF32, {{0, 0, 0}, {4095, 0, 0}}, {{0, 0, 0}, {240, 255, 255}}},
       {toHSV, rstU32, rstS32, {{0, 10, 20}}, {{140, 255, 1}}},
-      {toHSV, rstF32, rstS32, {{-1, 0, 0}}, {{120, -2147483648., 0}}},  // an infinite saturation
+      {toHSV, rstF32, rstS32, {{-1, 0, 0}}, {{120, 255, 0}}},  // an infinite saturation
       {toRGB,
        rstU8,
        rstU8,
