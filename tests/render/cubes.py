@@ -420,6 +420,29 @@ def check_slices_that_nobody_wrote():
         assert (values[0] == 7).all() and np.isnan(values[1]).all(), kind
 
 
+def check_valid_ranges():
+    """Limits are stored numbers, but those of the type that scale and offset have are unpacked values."""
+    places = {"lat": LATITUDES, "lon": LONGITUDES}
+    numbers = RANDOM.integers(0, 256, (6, 8)).astype("u1")
+    numbers[0, :4] = 3, 250, 2, 251
+    tenths = {"scale_factor": 0.1}
+    path = cube("leaves.nc", places, {
+        "range": (("lat", "lon"), numbers, tenths | {"valid_range": np.array([3, 250], "u1")}),
+        "ends": (("lat", "lon"), numbers, tenths | {"valid_min": np.uint8(3), "valid_max": np.uint8(250)}),
+        "values": (("lat", "lon"), numbers, tenths | {"valid_range": np.array([0.3, 25.0])}),
+        "turned": (("lat", "lon"), numbers, {"scale_factor": -0.1, "valid_range": np.array([-25.0, -0.3])}),
+        "plain": (("lat", "lon"), numbers, {"valid_range": np.array([3, 250], "i8")}),
+        "single": (("lat", "lon"), (numbers / 10).astype("f4"), {"valid_min": 0.3, "valid_max": 25.0}),
+        "above": (("lat", "lon"), numbers, {"valid_min": np.uint8(3)})})
+    valid = np.where((numbers >= 3) & (numbers <= 250), numbers.astype("f8"), np.nan)[::-1]
+    for variable, want in (("range", valid / 10), ("ends", valid / 10), ("values", valid / 10), ("turned", valid / -10),
+                           ("plain", valid), ("single", valid / 10),
+                           ("above", np.where(numbers >= 3, numbers.astype("f8"), np.nan)[::-1])):
+        np.testing.assert_allclose(shown(f"Raster={path}\\{variable}"), want, rtol=1e-6, err_msg=variable)
+        copy_of(f"{path}\\{variable}")
+        np.testing.assert_allclose(stored(f"{FOLDER}/same.nc", variable), want, rtol=1e-6, err_msg=variable)
+
+
 def check_formats():
     """Files are known by what they hold, not by their names, and those that GDAL knows by their arrays alone, too."""
     gdal.MultiDimTranslate(f"{FOLDER}/store", OCEAN, format="Zarr")
@@ -732,6 +755,7 @@ check_calendars()
 check_spans_of_time()
 check_joined_numbers()
 check_climatology()
+check_valid_ranges()
 check_formats()
 check_lone_layers()
 check_many_files()

@@ -67,7 +67,7 @@ bool MayHold(const CubeArray& array, double value) {
   const auto [low, high] =
       QueryMinMax(array.IsPacked() ? PixelTypeOf(static_cast<GDALDataType>(array.storedType)) : array.type);
   const double stored = (value - array.offset) / array.scale;
-  return stored >= low && stored <= high;
+  return stored >= std::max(low, array.lowest) && stored <= std::min(high, array.highest);
 }
 
 bool IsNamedAfterLight(const CubeVariable& variable) {

@@ -413,6 +413,7 @@ class Describer {
       array.blockHeight = static_cast<std::int32_t>(std::min<GUInt64>(blocks[map.y], dimensions[map.y]->GetSize()));
 
     PutAttributes(*source, variable.properties);
+    RestateLimits(array, variable.properties);
     const auto putUnlessThere = [&](const char16_t* name, const Variant& value) {
       if (IsEmpty(variable.properties.Get(name))) variable.properties.Put(name, value);
     };
@@ -526,6 +527,56 @@ class Describer {
             array.fillValues.push_back(missing);
     const std::optional<double> unwritten = UnwrittenNumber(source, m_file.driver);
     if (unwritten && std::ranges::count(array.fillValues, *unwritten) == 0) array.fillValues.push_back(*unwritten);
+    LimitNumbers(source, array);
+  }
+
+  // What a file states as its valid range are stored numbers. Only where scale and offset have a longer type than
+  // these, and the range has it too, it is one of unpacked values: so netCDF's conventions tell them apart.
+  void LimitNumbers(const GDALMDArray& source, CubeArray& array) const {
+    double low = array.lowest, high = array.highest;
+    GDALDataType type = GDT_Unknown;
+    const auto read = [&](const char* name, std::initializer_list<double*> limits) {
+      const Attribute attribute = source.GetAttribute(name);
+      if (!attribute || attribute->GetDataType().GetClass() != GEDTC_NUMERIC) return;
+      const std::vector<double> numbers = attribute->ReadAsDoubleArray();
+      if (numbers.size() != limits.size() || std::ranges::any_of(numbers, [](double n) { return std::isnan(n); }))
+        return;
+      type = attribute->GetDataType().GetNumericDataType();
+      for (std::size_t i = 0; i < numbers.size(); ++i) *limits.begin()[i] = numbers[i];
+    };
+    read("valid_min", {&low});
+    read("valid_max", {&high});
+    read("valid_range", {&low, &high});
+    if (type == GDT_Unknown) return;
+
+    const auto stored = static_cast<GDALDataType>(array.storedType);
+    const Packing packing = PackingOf(source);
+    const bool isOfValues = GDALGetDataTypeSizeBytes(type) > GDALGetDataTypeSizeBytes(stored) &&
+                            type == std::max(TypeOf(source, "scale_factor"), TypeOf(source, "add_offset"));
+    if (isOfValues && packing.scale != 0)
+      for (double* const limit : {&low, &high}) *limit = (*limit - packing.offset) / packing.scale;
+    const auto [lowest, highest] = std::minmax(low, high);
+    const bool isWhole = GDALDataTypeIsInteger(stored) != 0;
+    constexpr double lostDigits = 0.01;  // by dividing
+    array.lowest = isWhole ? std::ceil(lowest - lostDigits) : lowest;
+    array.highest = isWhole ? std::floor(highest + lostDigits) : highest;
+  }
+
+  // For readers of the attributes, which take them for stored numbers.
+  static void RestateLimits(const CubeArray& array, OwnProperties& attributes) {
+    const auto restate = [&](const char16_t* name, const Variant& value) {
+      if (!IsEmpty(attributes.Get(name))) attributes.Put(name, value);
+    };
+    const bool hasLowest = std::isfinite(array.lowest), hasHighest = std::isfinite(array.highest);
+    if (hasLowest) restate(u"valid_min", Variant(array.lowest));
+    if (hasHighest) restate(u"valid_max", Variant(array.highest));
+    if (hasLowest && hasHighest)
+      restate(u"valid_range", Variant(u"{" + NumberToText(array.lowest) + u"," + NumberToText(array.highest) + u"}"));
+  }
+
+  static GDALDataType TypeOf(const GDALMDArray& source, const char* name) {
+    const Attribute attribute = source.GetAttribute(name);
+    return attribute ? attribute->GetDataType().GetNumericDataType() : GDT_Unknown;
   }
 
   void Place(const GDALMDArray& source, const MapAxes& map, CubeArray& array) const {

@@ -348,6 +348,9 @@ class Unpacker {
       const auto comparable = StoreValue<Comparable>(fill, Store::RoundClamp);
       if (std::is_floating_point_v<Stored> || static_cast<double>(comparable) == fill) m_fills.push_back(comparable);
     }
+    m_isLimited = std::isfinite(array.lowest) || std::isfinite(array.highest);
+    m_lowest = StoreValue<Comparable>(array.lowest, Store::RoundClamp);
+    m_highest = StoreValue<Comparable>(array.highest, Store::RoundClamp);
   }
 
   bool LosesDigits() const { return m_losesDigits; }
@@ -402,6 +405,8 @@ class Unpacker {
     for (std::int32_t i = 0; i < count; ++i) isValid[i] = numbers[i] == numbers[i];
     for (const Comparable fill : m_fills)
       for (std::int32_t i = 0; i < count; ++i) isValid[i] &= static_cast<Comparable>(numbers[i]) != fill;
+    if (m_isLimited)
+      for (std::int32_t i = 0; i < count; ++i) isValid[i] &= !IsBeyondLimits(numbers[i]);
     if constexpr (isLong)
       for (std::int32_t i = 0; i < count; ++i)
         if (isValid[i] && static_cast<long double>(numbers[i]) != static_cast<double>(numbers[i])) m_losesDigits = true;
@@ -415,11 +420,20 @@ class Unpacker {
     for (std::int32_t i = 0; i < count; ++i) missing |= numbers[i] != numbers[i];
     for (const Comparable fill : m_fills)
       for (std::int32_t i = 0; i < count; ++i) missing |= static_cast<Comparable>(numbers[i]) == fill;
+    if (m_isLimited)
+      for (std::int32_t i = 0; i < count; ++i) missing |= IsBeyondLimits(numbers[i]);
     return missing != 0;
+  }
+
+  bool IsBeyondLimits(Stored stored) const {
+    const auto number = static_cast<Comparable>(stored);
+    return (number < m_lowest) | (number > m_highest);
   }
 
   mutable std::atomic<bool> m_losesDigits{false};  // of an integer that no double holds
   std::vector<Comparable> m_fills;
+  Comparable m_lowest, m_highest;
+  bool m_isLimited;
   double m_scale, m_offset;
   bool m_isPacked;
   Pixel m_missing;

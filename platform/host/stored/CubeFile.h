@@ -2,6 +2,7 @@
 // by GDAL's multidimensional interface. A file is described once, and then read from any thread.
 #pragma once
 
+#include <limits>
 #include <memory>
 #include <optional>
 
@@ -52,6 +53,8 @@ struct CubeArray {
   rstPixelType type = rstUnknown;
   double scale = 1, offset = 0;
   std::vector<double> fillValues;  // stored numbers; the first one is the reported NoData
+  // Beyond these stored numbers nothing is valid.
+  double lowest = -std::numeric_limits<double>::infinity(), highest = std::numeric_limits<double>::infinity();
   bool IsPacked() const { return scale != 1 || offset != 0; }
 };
 

@@ -55,16 +55,15 @@ std::optional<SourceTime> ScaleOf(const CubeDimension& times) {
 }
 
 // Attributes that describe how the numbers of another file were stored, or that are written in another way.
-bool IsOfStorage(TextView name, bool wasPacked) {
+bool IsOfStorage(TextView name) {
   if (IsKeyPropertySet(name)) return true;
   for (const char16_t* own :
        {u"_FillValue",   u"missing_value", u"scale_factor", u"add_offset", u"grid_spacing", u"description",
         u"Unit",         u"units",         u"Alias",        u"HasRanges",  u"Recurring",    u"coordinates",
         u"grid_mapping", u"bounds",        u"climatology",  u"calendar",   u"_ChunkSizes",  u"_Unsigned",
-        u"Conventions",  u"_NCProperties", u"actual_range"})
+        u"Conventions",  u"_NCProperties", u"actual_range", u"valid_min",  u"valid_max",    u"valid_range"})
     if (EqualNoCase(name, own)) return true;
-  // Limits in stored numbers mean nothing for unpacked ones.
-  return wasPacked && name.starts_with(u"valid_");
+  return false;
 }
 
 // What invalid pixels become where a type has no NaN: the number that the raster states, one that no pixel has, or one
@@ -128,7 +127,7 @@ class CubeWriter {
     TakeRoom();  // the library has emptied the file
     m_root = m_dataset->GetRootGroup();
     PutText(*m_root, "Conventions", "CF-1.8");
-    PutAttributes(cube.properties.Set(), *m_root, false);
+    PutAttributes(cube.properties.Set(), *m_root);
     PutKeyPropertySets(raster);
     for (std::size_t i = 0; i < m_layers.size(); ++i) m_layers[i].array = Create(cube.variables[i], m_layers[i]);
   }
@@ -275,9 +274,9 @@ class CubeWriter {
         PutText(*m_root, ToUtf8(name).c_str(), ToUtf8(TextOfKeyPropertySet(set)));
   }
 
-  static void PutAttributes(IPropertySet* attributes, GDALIHasAttribute& out, bool wasPacked) {
+  static void PutAttributes(IPropertySet* attributes, GDALIHasAttribute& out) {
     for (const auto& [name, value] : ValuesOf(attributes)) {
-      if (IsOfStorage(name, wasPacked) || name.empty()) continue;
+      if (IsOfStorage(name) || name.empty()) continue;
       const std::string plain = ToUtf8(name);
       if (IsNumeric(value)) {
         PutNumbers(out, plain, {To<double>(value)});
@@ -393,7 +392,7 @@ class CubeWriter {
     m_dimensions.push_back({dimension, wanted.values, shown});
 
     const Array array = CreateArray(name, {dimension}, GDT_Float64);
-    PutAttributes(wanted.properties.Set(), *array, false);
+    PutAttributes(wanted.properties.Set(), *array);
     const std::optional<SourceTime> scale = isTime ? ScaleOf(wanted) : std::nullopt;
     const String unit = wanted.properties.Text(c_name_MdInfo_Dimension_Unit);
     String calendar = wanted.properties.Text(u"calendar");
@@ -432,7 +431,7 @@ class CubeWriter {
     if (layer.noData) array->SetNoDataValue(*layer.noData);
     if (const String unit = variable.properties.Text(c_name_MdInfo_Variable_Unit); !unit.empty())
       array->SetUnit(ToUtf8(UnitInFiles(unit)));
-    PutAttributes(variable.properties.Set(), *array, !IsEmpty(variable.properties.Get(u"scale_factor")));
+    PutAttributes(variable.properties.Set(), *array);
     const BasicRasterDataset::Description& about = layer.source->view.bands.front().dataset->About();
     if (about.numbers != KindOfUndescribed(layer.source->BandCount(), layer.type) &&
         IsEmpty(variable.properties.Get(c_name_HasMeans)))
