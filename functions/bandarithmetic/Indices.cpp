@@ -134,35 +134,35 @@ constexpr const char16_t *blue = c_band_Blue, *green = c_band_Green, *red = c_ba
 
 // In the order of toviBandArithmeticMethod, from 1.
 constexpr IndexMethod methods[] = {
-    WithList(normalizedDifference).Of(nir, red),                       // NDVI
-    WithList(soilAdjusted, 1).Of(nir, red),                            // SAVI
-    WithList(transformedSoilAdjusted, 3).Of(nir, red),                 // TSAVI
-    WithList(modifiedSoilAdjusted).Of(nir, red),                       // MSAVI
-    WithList(globalMonitoring).Of(nir, red),                           // GEMI
-    WithList(perpendicular, 2).Of(nir, red),                           // PVI
-    sixBands.Of(blue, green, red, nir, swir1, swir2),                  // GVI
-    threeRatios.Of(blue, red, nir, swir1, swir2),                      // Sultan
-    ThreeBands(atmosphericallyResistant).Of(red, green, blue),         // VARI
-    TwoBands(normalizedDifference).Of(nir, green),                     // GNDVI
-    TwoBands(ratio).Of(nir, red),                                      // SR
-    TwoBands(normalizedDifference).Of(nir, redEdge),                   // NDVIre
-    TwoBands(ratio).Of(nir, redEdge),                                  // SRre
-    ThreeBands(modifiedTriangular).Of(nir, red, green),                // MTVI2
-    ThreeBands(triangularCore).Of(nir, redEdge, green),                // RTVICore
-    TwoBands(ratioLessOne).Of(nir, redEdge),                           // CIre
-    TwoBands(ratioLessOne).Of(nir, green),                             // CIg
-    TwoBands(reversedDifference, alsoLongs).Of(nir, green),            // NDWI
-    ThreeBands(enhanced).Of(nir, red, blue),                           // EVI
-    TwoBands(ratio, alsoLongs).Of(red, blue),                          // IronOxide
-    TwoBands(ratio, alsoLongs).Of(swir1, nir),                         // FerrousMinerals
-    TwoBands(ratio, alsoLongs).Of(swir1, swir2),                       // ClayMinerals
-    ThreeBands(weightedDifference, takesShare).Of(green, nir, swir1),  // WNDWI
-    TwoBands(burnedArea, alsoLongs).Of(red, nir),                      // BAI
-    TwoBands(normalizedDifference, alsoLongs).Of(nir, swir2),          // NBR
-    TwoBands(normalizedDifference, alsoLongs).Of(swir1, nir),          // NDBI
-    TwoBands(normalizedDifference, alsoLongs).Of(nir, swir1),          // NDMI
-    TwoBands(normalizedDifference, alsoLongs).Of(green, swir1),        // NDSI
-    TwoBands(normalizedDifference, alsoLongs).Of(green, swir1),        // MNDWI
+    WithList(normalizedDifference).Of(nir, red),                          // NDVI
+    WithList(soilAdjusted, 1).Of(nir, red).OfReflectances(),              // SAVI
+    WithList(transformedSoilAdjusted, 3).Of(nir, red).OfReflectances(),   // TSAVI
+    WithList(modifiedSoilAdjusted).Of(nir, red).OfReflectances(),         // MSAVI
+    WithList(globalMonitoring).Of(nir, red).OfReflectances(),             // GEMI
+    WithList(perpendicular, 2).Of(nir, red).OfReflectances(),             // PVI
+    sixBands.Of(blue, green, red, nir, swir1, swir2),                     // GVI
+    threeRatios.Of(blue, red, nir, swir1, swir2),                         // Sultan
+    ThreeBands(atmosphericallyResistant).Of(red, green, blue),            // VARI
+    TwoBands(normalizedDifference).Of(nir, green),                        // GNDVI
+    TwoBands(ratio).Of(nir, red),                                         // SR
+    TwoBands(normalizedDifference).Of(nir, redEdge),                      // NDVIre
+    TwoBands(ratio).Of(nir, redEdge),                                     // SRre
+    ThreeBands(modifiedTriangular).Of(nir, red, green).OfReflectances(),  // MTVI2
+    ThreeBands(triangularCore).Of(nir, redEdge, green),                   // RTVICore
+    TwoBands(ratioLessOne).Of(nir, redEdge),                              // CIre
+    TwoBands(ratioLessOne).Of(nir, green),                                // CIg
+    TwoBands(reversedDifference, alsoLongs).Of(nir, green),               // NDWI
+    ThreeBands(enhanced).Of(nir, red, blue).OfReflectances(),             // EVI
+    TwoBands(ratio, alsoLongs).Of(red, blue),                             // IronOxide
+    TwoBands(ratio, alsoLongs).Of(swir1, nir),                            // FerrousMinerals
+    TwoBands(ratio, alsoLongs).Of(swir1, swir2),                          // ClayMinerals
+    ThreeBands(weightedDifference, takesShare).Of(green, nir, swir1),     // WNDWI
+    TwoBands(burnedArea, alsoLongs).Of(red, nir).OfReflectances(),        // BAI
+    TwoBands(normalizedDifference, alsoLongs).Of(nir, swir2),             // NBR
+    TwoBands(normalizedDifference, alsoLongs).Of(swir1, nir),             // NDBI
+    TwoBands(normalizedDifference, alsoLongs).Of(nir, swir1),             // NDMI
+    TwoBands(normalizedDifference, alsoLongs).Of(green, swir1),           // NDSI
+    TwoBands(normalizedDifference, alsoLongs).Of(green, swir1),           // MNDWI
 };
 
 }  // namespace

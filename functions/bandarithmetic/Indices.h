@@ -3,6 +3,7 @@
 
 #include <array>
 
+#include "platform/pelmora/function/PackedValues.h"
 #include "platform/pelmora/function/RasterFunction.h"
 
 namespace tovi {
@@ -28,11 +29,17 @@ struct IndexMethod {
   bool makesLongs = false;                    // also 32-bit integers
   bool takesShare = false;                    // the first parameter lies between 0 and 1
   std::array<const char16_t*, 6> light = {};  // what the bands see, in the formula's order; the rest is null
+  Formula numbers = Formula::OfValues;        // for which it is true
 
   template <class... Names>
   constexpr IndexMethod Of(Names... names) const {
     IndexMethod method = *this;
     method.light = {names...};
+    return method;
+  }
+  constexpr IndexMethod OfReflectances() const {
+    IndexMethod method = *this;
+    method.numbers = Formula::OfReflectances;
     return method;
   }
   bool HasDefaultBands() const { return defaultBands[0] != 0; }

@@ -1,6 +1,8 @@
 #!/usr/bin/python3
 """Satellites' products as they are downloaded, with nothing named but the file, against the published formulas."""
+import json
 import os
+import subprocess
 import sys
 import zipfile
 
@@ -95,8 +97,56 @@ with zipfile.ZipFile(f"{FOLDER}/S2A.zip", "w") as archive:
         archive.write(path, os.path.relpath(path, FOLDER))
 check("Reflectance", f"/vsizip/{FOLDER}/S2A.zip/{FOLDER_OF_BANDS}/T33_B04_10m.tif", reflectance[2])
 
-# ---- A drone's frame. The newer sensors of the light from above count in hundredths.  The tilt of the aircraft is in
-# the spectral irradiance alone.
+# ---- Stacks that only their bands' names, or nothing, tell from other whole numbers
+
+
+def stack(name, names, images):
+    data = gdal.Open(write(name, images), gdal.GA_Update)
+    for band, text in enumerate(names, 1):
+        data.GetRasterBand(band).SetDescription(text)
+    return f"{FOLDER}/{name}"
+
+
+def message(*words):
+    done = subprocess.run([sys.argv[1], *words, "-o", f"{FOLDER}/out.tif"], capture_output=True, text=True)
+    assert done.returncode == 0, done.stderr
+    return done.stderr
+
+
+def evi(blue, red, infrared):
+    return 2.5 * (infrared - red) / (infrared + 6 * red - 7.5 * blue + 1)
+
+
+images = random.integers(200, 5000, (4, 5, 7)).astype("u2")
+images[0] //= 8
+numbers = images.astype(float)
+blue, green, red, infrared = numbers / 10000
+sentinel = stack("sentinel.tif", NAMES, images)
+for method, expected in (("EVI", evi(blue, red, infrared)), ("BAI", 1 / ((0.1 - red) ** 2 + (0.06 - infrared) ** 2)),
+                         ("MSAVI", infrared + 0.5 - np.sqrt((infrared + 0.5) ** 2 - 2 * (infrared - red)))):
+    out, _ = render("BandArithmetic", "out.tif", f"Raster={sentinel}", f"Method={method}")
+    assert np.allclose(out, expected, rtol=1e-4), method
+plain = write("plain.tif", images)
+for method, isWrong in (("EVI", True), ("MSAVI", True), ("NDVI", False)):
+    told = message("BandArithmetic", f"Raster={plain}", f"Method={method}", "BandIndexes=4 3 1")
+    assert ("BOA_Add_OffsetValues=0" in told) == isWrong, (method, told)
+reflectances = {"rasterFunction": "Reflectance",
+                "rasterFunctionArguments": {"Raster": plain, "Albedo": True, "BOA_Add_OffsetValues": [0]}}
+out, _ = render("BandArithmetic", "out.tif", f"Raster={json.dumps(reflectances)}", "Method=EVI", "BandIndexes=4 3 1")
+assert np.allclose(out, evi(blue, red, infrared), rtol=1e-4)
+
+surface = stack("surface.tif", ["SR_B2", "SR_B3", "SR_B4", "SR_B5"], images + np.uint16(8000))
+blue, green, red, infrared = (numbers + 8000) * 2.75e-5 - 0.2
+out, _ = render("NDVI", "out.tif", f"Raster={surface}", "VisibleBandID=2", "InfraredBandID=3", "ScientificOutput=true")
+assert np.allclose(out, ratio(infrared, red), atol=1e-5)
+
+# Sharpened colours are no longer what the sensor's constants lead from.
+sharpened = {"rasterFunction": "Pansharpening",
+             "rasterFunctionArguments": {"MSImage": f"{FOLDER}/LANDSAT_9_OLI_TIRS_L1TP_stack.tif",
+                                         "PanImage": write("LANDSAT_9_OLI_TIRS_L1TP_B8.TIF", images[0])}}
+assert "Reflectance" in message("NDVI", f"Raster={json.dumps(sharpened)}", "ScientificOutput=true")
+
+# ---- A drone's frame. The newer sensors of the light from above count in hundredths; only level light counts.
 
 frame = gdal.Open(write("frame.tif", values[0]), gdal.GA_Update)
 frame.SetMetadata(["<a><Calibration><RadiometricCalibration>0.0002, 0, 0</RadiometricCalibration>"

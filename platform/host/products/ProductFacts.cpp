@@ -53,6 +53,30 @@ void NameByFile(GDALDataset& dataset, const std::string& image, ProductFacts& fa
   if (TellsLight(name)) facts.bands.emplace_back().Put(c_name_BandName, Variant(name));
 }
 
+// Landsat's second collection packs all reflectances of the surface alike, and its temperatures, too. It alone calls
+// bands "SR_B4" and "ST_B10", and stacks of them keep the names where nothing else is left of the product.
+void ReadSurfaceBands(GDALDataset& dataset, const std::string& image, ProductFacts& facts) {
+  const auto numberBehind = [](const String& name, TextView start) {
+    const std::ptrdiff_t place = FindNoCase(name, start);
+    const String number = place < 0 ? String() : name.substr(static_cast<std::size_t>(place) + start.size());
+    return number.find_first_not_of(u"0123456789") == String::npos ? number : String();
+  };
+  for (int i = 0; i < dataset.GetRasterCount(); ++i) {
+    GDALRasterBand& band = *dataset.GetRasterBand(i + 1);
+    String name = FromUtf8(band.GetDescription());
+    if (name.empty() && dataset.GetRasterCount() == 1) name = FromUtf8(CPLGetBasename(image.c_str()));
+    const String temperature = numberBehind(name, u"ST_B"), reflectance = numberBehind(name, u"SR_B");
+    if (band.GetRasterDataType() != GDT_UInt16 || (temperature + reflectance).empty()) continue;
+    const auto index = static_cast<std::size_t>(i);
+    if (facts.bands.size() <= index) facts.bands.resize(index + 1);
+    NamedValues& values = facts.bands[index];
+    values.Put(c_name_ProductBand, Variant(u"B" + temperature + reflectance));
+    values.Put(c_name_ValueScale, Variant(temperature.empty() ? 2.75e-5 : 0.00341802));
+    values.Put(c_name_ValueOffset, Variant(temperature.empty() ? -0.2 : 149.0));
+    if (!temperature.empty()) values.Put(c_name_ValueUnit, Variant(u"K"));
+  }
+}
+
 // Asking a storage in the cloud for files that are not there takes long. Files that keep their names tell whose they
 // are.
 ProductFacts ReadImage(GDALDataset& dataset, const std::string& image) {
@@ -64,6 +88,7 @@ ProductFacts ReadImage(GDALDataset& dataset, const std::string& image) {
   if (facts.dataset.Count() == 0 && isSentinel) facts = ReadSentinel2(dataset, image);
   if (facts.dataset.Count() == 0) facts = ReadCameraFacts(dataset);
   if (facts.bands.empty()) NameByFile(dataset, image, facts);
+  if (facts.dataset.Count() == 0) ReadSurfaceBands(dataset, image, facts);
   return facts;
 }
 

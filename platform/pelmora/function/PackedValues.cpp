@@ -35,6 +35,25 @@ HRESULT OpenReflectance(const Binding& binding, Input& input) {
   return binding.OpenResult(input.argument, {u"ReflectanceFunction", {{u"Raster", input}, {u"Albedo", true}}}, input);
 }
 
+// Those of Sentinel-2 are reflectances times 10000 in each of its products.
+bool HasNumbersOfSentinel2(const Raster& raster) { return raster.view.pixelType == rstU16 && IsOfSentinel2(raster); }
+
+void WarnOfUnknownNumbers(const Binding& binding, Formula formula, const Raster& raster) {
+  if (!IsInteger(raster.view.pixelType)) return;
+  if (FindNoCase(To<String>(raster.Property(c_name_SensorName)), u"landsat") >= 0)
+    binding.Warn(
+        u"The image's numbers are no reflectances, and nothing leads from them to any, so that the result is not "
+        u"exact. "
+        u"The scene's MTL document has to lie beside its files, and the function Reflectance comes before those that "
+        u"change numbers, like Pansharpening.");
+  else if (formula == Formula::OfReflectances)
+    binding.Warn(
+        u"The formula is one of reflectances from 0 to 1, and nothing tells what the image's whole numbers stand for, "
+        u"so "
+        u"that they count as they are. Of reflectances times 10000 the function Reflectance makes the right ones, with "
+        u"BOA_Add_OffsetValues=0.");
+}
+
 void StateNoPacking(Binding& binding, std::int32_t bands) {
   for (std::int32_t band = 0; band < bands; ++band) {
     binding.DefineBandProperty(band, c_name_ValueScale, 1.0);
@@ -54,15 +73,18 @@ HRESULT Unpack(Binding& binding, Formula formula, std::int32_t outputBands, Inpu
     };
     return std::ranges::all_of(packings, changesNothing) ? S_OK : OpenReflectance(binding, input);
   }
-  if (AreCalibrated(*input.raster)) {
+  const bool isOfSentinel2 = HasNumbersOfSentinel2(*input.raster);
+  if (AreCalibrated(*input.raster) || (isOfSentinel2 && formula != Formula::OfQuotients)) {
     if (Succeeded(OpenReflectance(binding, input))) {
       StateNoPacking(binding, outputBands);
       return S_OK;
     }
     binding.Warn(u"The image's numbers count as they are, since they lead to no reflectance. " + ErrorText());
     ClearErrors();
-  } else {
+  } else if (isOfSentinel2) {
     WarnOfUnknownOffset(binding, *input.raster);
+  } else {
+    WarnOfUnknownNumbers(binding, formula, *input.raster);
   }
   return S_OK;
 }
@@ -78,7 +100,7 @@ void WarnOfStoredNumbers(const Binding& binding, const Raster& raster) {
 }
 
 void WarnOfUnknownOffset(const Binding& binding, const Raster& raster) {
-  if (raster.view.pixelType == rstU16 && IsOfSentinel2(raster))
+  if (HasNumbersOfSentinel2(raster))
     binding.Warn(
         u"Images of Sentinel-2 that were processed since 2022 have numbers that are 1000 too high, and this one does "
         u"not tell whether it is such a one. The function Reflectance subtracts that with BOA_Add_OffsetValues=-1000 "

@@ -5,10 +5,14 @@
 
 namespace tovi {
 
-// Replaces an input by the values that its bands' scale and offset lead to or, for numbers as the sensor gave them, by
-// their reflectances. The output's bands then state that they are no packed numbers. Quotients of sums are the same for
-// packed values that have no offset.
-enum class Formula { OfValues, OfQuotients };
+enum class Formula {
+  OfValues,        // other numbers give another result
+  OfReflectances,  // with constants beside these, so that the result for other numbers means nothing
+  OfQuotients,     // of sums, which are the same for packed values that have no offset
+};
+// Replaces an input by the values that its bands' scale and offset lead to or, for numbers of a known product, by their
+// reflectances. The output's bands then state that they are no packed numbers. Where nothing tells what whole numbers
+// stand for, they count as they are, and the user hears what to do.
 HRESULT Unpack(Binding& binding, Formula formula, std::int32_t outputBands, Input& input);
 
 // For users' own formulas, which get the numbers as they are.
