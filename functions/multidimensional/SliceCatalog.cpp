@@ -16,6 +16,7 @@
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/Path.h"
+#include "platform/vorlish/BandMeaning.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -77,6 +78,12 @@ class CatalogBuilder {
     std::vector<String> others = {};  // files with other cells
   };
 
+  // The unit that the first file has for a variable.
+  struct Unit {
+    String file, text;
+    String difference = {};  // what another file says
+  };
+
   bool IsWanted(const String& variable) const;
   HRESULT AddVariable(const CubeFile& file, std::size_t variable);
   HRESULT PlaceOfSwath(const CubeFile& file, const CubeArray& array, const String& slice, const String& variable,
@@ -90,6 +97,7 @@ class CatalogBuilder {
   std::vector<Item> m_items;
   std::map<String, std::vector<VariablePacking>> m_packings;  // of each file that has the variable
   std::map<String, Cells> m_cells;                            // by their variables
+  std::map<String, Unit> m_units;                             // by their variables
   IrregularMap m_isIrregular;
   ComPtr<ISpatialReference> m_reference;  // of the footprints
   rstPixelType m_type = rstUnknown;
@@ -123,6 +131,12 @@ HRESULT CatalogBuilder::AddVariable(const CubeFile& file, std::size_t variable) 
     RETURN_IF_FAILED(PlaceOfSwath(file, array, ToText(PathOf(file, slices[0])), about.name, place));
     if (array.IsPacked()) type = rstF64;
   }
+  const String unitText = about.properties.Text(c_name_MdInfo_Variable_Unit);
+  Unit& unit = m_units.try_emplace(about.name, Unit{file.Path(), unitText}).first->second;
+  if (unit.difference.empty() && unit.text != unitText)
+    unit.difference = FormatString(u"%s: The unit of %s is %s there, but %s in %s. The joined numbers have none.",
+                                   file.Path(), about.name, unitText.empty() ? String(u"unknown") : unitText,
+                                   unit.text.empty() ? String(u"unknown") : unit.text, unit.file);
   if (!m_reference) m_reference = place.reference;
   RETURN_IF_FAILED(Project(place.extent, place.reference, m_reference));
   const ComPtr<IGeometry> footprint = MakePolygon(place.extent, m_reference);
@@ -251,6 +265,13 @@ void CatalogBuilder::Finish(SliceCatalog& out) {
     const TextView rest = more == 0 ? u"" : more == 1 ? u" and %d other file" : u" and %d other files";
     out.m_warnings.push_back(cells.others[0] + FormatString(rest, more) + u": Cells of " + variable +
                              u" are brought to those of " + cells.file + u".");
+  }
+  for (const auto& [variable, unit] : m_units) {
+    const CubeVariable* const joined = m_cube.Find(variable);
+    if (unit.difference.empty() || !joined) continue;
+    out.m_warnings.push_back(unit.difference);
+    for (const FactsTogether& names : unitOfVariable)
+      for (const char16_t* name : names) joined->properties.Set()->RemoveProperty(name);
   }
   out.m_cube = std::move(m_cube);
   out.m_isIrregular = std::move(m_isIrregular);

@@ -420,6 +420,37 @@ def check_slices_that_nobody_wrote():
         assert (values[0] == 7).all() and np.isnan(values[1]).all(), kind
 
 
+def check_units():
+    """Joined files have the unit that all of them state, and seasons are no times since any day."""
+    places = {"lat": LATITUDES, "lon": LONGITUDES}
+
+    def months(name, first, unit):
+        days = np.arange(first, first + 360, 30)
+        cube(name, {"time": (days, DAYS | {"standard_name": "time", "axis": "T"}), **places},
+             {"heat": (("time", "lat", "lon"), np.ones((12, 6, 8)) * days[:, None, None], {"units": unit})})
+
+    months("kelvin1.nc", 0, "K")
+    months("kelvin2.nc", 360, "K")
+    months("celsius.nc", 720, "degC")
+    for files, unit in (("kelvin1.nc;kelvin2.nc", "K"), ("kelvin1.nc;celsius.nc", ""),
+                        ("kelvin1.nc;celsius.nc;kelvin2.nc", "")):
+        message = copy_of(files)
+        with netCDF4.Dataset(f"{FOLDER}/same.nc") as file:
+            assert getattr(file["heat"], "units", "") == unit, files
+        assert unit or "celsius.nc: The unit of heat is degC there, but K in" in message, message
+
+    season = {"dimension": "StdTime", "intervalUnits": "months", "intervalValue": 1, "maximum": 0}
+    mean = {"rasterFunction": "MosaicRasters", "rasterFunctionArguments": {"Rasters": "$$", "MosaicType": "Mean"}}
+    done = run("RasterCollection", "RasterCollection=kelvin1.nc;kelvin2.nc", f"AggregationDefinition={json.dumps(season)}",
+               f"AggregationFunction={json.dumps(mean)}", "-o", "seasons.nc")
+    assert done.returncode == 0, done.stderr
+    with netCDF4.Dataset(f"{FOLDER}/seasons.nc") as file:
+        seasons = file["StdTime"]
+        assert list(seasons[:]) == list(range(1, 13)) and not {"units", "calendar", "axis"} & set(seasons.ncattrs())
+        april = file["heat"][3]
+    np.testing.assert_array_equal(shown(f"Raster={FOLDER}/seasons.nc", "--slice", "StdTime=4"), april)
+
+
 def check_valid_ranges():
     """Limits are stored numbers, but those of the type that scale and offset have are unpacked values."""
     places = {"lat": LATITUDES, "lon": LONGITUDES}
@@ -668,7 +699,7 @@ def check_moving_cells():
 
 
 def check_files_cut_short():
-    for form in ("NETCDF3_CLASSIC", "NETCDF3_64BIT_DATA"):
+    for form in ("NETCDF3_CLASSIC", "NETCDF3_64BIT_DATA", "NETCDF4"):
         path = f"{FOLDER}/{form}.nc"
         with netCDF4.Dataset(path, "w", format=form) as file:
             for name, values, unit in (("lat", np.arange(20), "degrees_north"), ("lon", np.arange(30), "degrees_east")):
@@ -755,6 +786,7 @@ check_calendars()
 check_spans_of_time()
 check_joined_numbers()
 check_climatology()
+check_units()
 check_valid_ranges()
 check_formats()
 check_lone_layers()

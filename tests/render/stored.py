@@ -272,6 +272,20 @@ def strips_give_the_pixels_that_gdal_reads():
     refuses("rows.tif", "Identity", "Raster=rows.tif", "-o", "never.tif")
 
 
+def files_cut_short_are_refused():
+    """GDAL gives zeros or old memory for what lies beyond their end."""
+    values = random.integers(1, 255, (2, 90, 80)).astype("u1")
+    for form, name, cut, *options in (("PCIDSK", "band.pix", "band.pix", "INTERLEAVING=BAND"),
+                                      ("PCIDSK", "pixel.pix", "pixel.pix", "INTERLEAVING=PIXEL"),
+                                      ("PCIDSK", "file.pix", "file.002", "INTERLEAVING=FILE"),
+                                      ("ENVI", "plain.dat", "plain.dat"), ("ENVI", "turned.dat", "turned.dat",
+                                                                            "INTERLEAVE=BIP")):
+        gdal.Translate(name, image(values), format=form, creationOptions=options)
+        assert (render("Identity", "out.tif", f"Raster={name}")[0] == values).all(), name
+        os.truncate(cut, os.path.getsize(cut) - 600)
+        refuses("cut short", "Identity", f"Raster={name}", "-o", "never.tif")
+
+
 def codes_of_other_authorities_are_found():
     # 54009 is Mollweide's projection, which EPSG does not list. The box is 10 cells wide around the origin.
     path = write("world.tif", np.ones((20, 20), "u1"), placement=(-1, 0.1, 0, 1, 0, -0.1), epsg=4326)
@@ -293,3 +307,4 @@ grey_bands_do_not_become_colours()
 names_need_not_be_utf8()
 strips_give_the_pixels_that_gdal_reads()
 codes_of_other_authorities_are_found()
+files_cut_short_are_refused()

@@ -7,8 +7,6 @@
 #include <cstdint>
 #include <cstring>
 #include <memory>
-#include <string_view>
-#include <utility>
 #include <vector>
 
 namespace tovi {
@@ -81,25 +79,6 @@ class Header {
   bool m_hasEnded = false;
 };
 
-// NETCDF:"a.nc":rain and NETCDF:a.nc:rain stand for a variable of a.nc. Empty for what is no such file.
-std::string ClassicFileOf(const GDALOpenInfo& info) {
-  constexpr std::string_view prefix = "NETCDF:";
-  std::string_view name = info.pszFilename;
-  if (info.fpL) return info.nHeaderBytes > 3 && std::memcmp(info.pabyHeader, "CDF", 3) == 0 ? info.pszFilename : "";
-  if (!STARTS_WITH_CI(info.pszFilename, prefix.data())) return {};
-  name.remove_prefix(prefix.size());
-  return std::string(name.starts_with('"') ? name.substr(1, name.find('"', 1) - 1) : name.substr(0, name.rfind(':')));
-}
-
-GDALDataset* (*openNetcdf)(GDALOpenInfo*) = nullptr;  // GDAL's own way
-
-GDALDataset* OpenWholeNetcdf(GDALOpenInfo* info) {
-  const std::string file = ClassicFileOf(*info);
-  if (file.empty() || !IsCutNetcdf(file)) return openNetcdf(info);
-  CPLError(CE_Failure, CPLE_FileIO, "The file is cut short.");
-  return nullptr;
-}
-
 }  // namespace
 
 std::string NameWithFormat(const std::string& file) {
@@ -148,11 +127,6 @@ bool IsCutNetcdf(const std::string& file) {
   for (const OfRecords& variable : ofRecords)
     if (records > 0) end = std::max(end, variable.place + (records - 1) * recordLength + variable.bytes);
   return header.HasEnded() || end > header.FileSize();
-}
-
-void GuardNetcdf() {
-  GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName("netCDF");
-  if (driver && driver->pfnOpen) openNetcdf = std::exchange(driver->pfnOpen, OpenWholeNetcdf);
 }
 
 }  // namespace tovi

@@ -13,8 +13,4 @@ std::string NameWithFormat(const std::string& file);
 // how many records there are.
 bool IsCutNetcdf(const std::string& file);
 
-// The format's library reads zeros beyond the end of a file, and can take forever over a damaged list. From now on GDAL
-// refuses such files, also where others refer to them. To be called once, after GDAL knows its formats.
-void GuardNetcdf();
-
 }  // namespace tovi

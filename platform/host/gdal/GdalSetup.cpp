@@ -11,7 +11,7 @@
 #include <new>
 #include <utility>
 
-#include "platform/host/gdal/ClassicNetcdf.h"
+#include "platform/host/gdal/CutFiles.h"
 #include "platform/host/gdal/WritingFormats.h"
 
 namespace tovi {
@@ -68,7 +68,7 @@ void SetUpGdal() {
     CPLSetErrorHandler(Remember);
     GDALAllRegister();
     GuardWritingFormats();
-    GuardNetcdf();
+    GuardAgainstCutFiles();
     OpenMapsOneByOne();
     // GDAL takes 5 % of the memory by default; a chain reads each pixel about once.
     if (!CPLGetConfigOption("GDAL_CACHEMAX", nullptr)) GDALSetCacheMax64(std::int64_t{256} << 20);

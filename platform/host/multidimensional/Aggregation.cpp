@@ -5,7 +5,6 @@
 
 #include "platform/host/documents/Json.h"
 #include "platform/runtime/Class.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
@@ -151,8 +150,6 @@ HRESULT Aggregate(const CubeInfo& cube, const Aggregation& how, CubeInfo& out) {
     if (!dimension) continue;
     isFound = true;
     dimension->PutValues(AggregatedValues(*dimension, how));
-    if (!dimension->values.empty() && RECURRING(dimension->values.front().start))
-      dimension->properties.Put(c_name_MdInfo_Dimension_Recurring, true);
   }
   if (!isFound) return E_INVALIDARG;
   out = std::move(aggregated);

@@ -144,6 +144,11 @@ bool CubeDimension::HasRanges() const {
 void CubeDimension::PutValues(std::vector<DimensionValue> newValues) {
   values = std::move(newValues);
   properties.Put(c_name_MdInfo_Dimension_HasRanges, HasRanges());
+  if (!IsRecurring()) return;
+  // Seasons of every year are numbers, and no times since any day.
+  properties.Put(c_name_MdInfo_Dimension_Recurring, true);
+  for (const char16_t* ofTimes : {c_name_MdInfo_Dimension_Unit, u"units", u"calendar", u"standard_name", u"axis"})
+    properties.Set()->RemoveProperty(ofTimes);
 }
 
 bool CubeDimension::Holds(DimensionValue value) const {
@@ -186,6 +191,7 @@ std::vector<std::size_t> CubeDimension::Match(DimensionValue pair) const {
   const auto isSame = [&](double a, double b) { return a == b || std::abs(a - b) <= tolerance; };
   if (isSame(pair.start, pair.end)) {
     positions = select([&](const DimensionValue& v) {
+      if (RECURRING(v.start)) return isSame(v.end, pair.start);  // seasons are known by their numbers
       return (v.start <= pair.start || isSame(v.start, pair.start)) && pair.start < v.end && !isSame(pair.start, v.end);
     });
     // Ranges may overlap, and those of a climatology do.
