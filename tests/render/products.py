@@ -25,9 +25,13 @@ def pixels(count, kind, low, high):
 
 
 def check(function, path, expected, *words, tolerance=1e-6):
-    out, valid = render(function, "out.tif", "Raster=" + path, *words)
-    assert not valid[0, 0] and valid.sum() == valid.size - 1, (function, path)
-    assert np.abs(out - expected)[..., valid].max() <= tolerance, (function, path, out, expected)
+    """A product serves like a copy that GDAL makes of what was written of it."""
+    render("Identity", "written.tif", "Raster=" + path)
+    gdal.Translate(f"{FOLDER}/copied.tif", f"{FOLDER}/written.tif", srcWin=[0, 0, 7, 5])
+    for source in (path, f"{FOLDER}/copied.tif"):
+        out, valid = render(function, "out.tif", "Raster=" + source, *words)
+        assert not valid[0, 0] and valid.sum() == valid.size - 1, (function, path, source)
+        assert np.abs(out - expected)[..., valid].max() <= tolerance, (function, path, source, out, expected)
 
 
 def ratio(infrared, red):

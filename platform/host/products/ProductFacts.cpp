@@ -11,6 +11,7 @@
 #include "platform/host/products/BandNames.h"
 #include "platform/host/products/CameraFacts.h"
 #include "platform/host/products/OpticalFacts.h"
+#include "platform/host/products/PixelFacts.h"
 #include "platform/host/products/ProductDocument.h"
 #include "platform/host/products/RadarFacts.h"
 #include "platform/runtime/FileNames.h"
@@ -50,7 +51,9 @@ ProductFacts ReadFacts(GDALDataset& dataset, const String& path, int depth);
 void NameByFile(GDALDataset& dataset, const std::string& image, ProductFacts& facts) {
   if (dataset.GetRasterCount() != 1 || *dataset.GetRasterBand(1)->GetDescription()) return;
   const String name = FromUtf8(CPLGetBasename(image.c_str()));
-  if (TellsLight(name)) facts.bands.emplace_back().Put(c_name_BandName, Variant(name));
+  if (!TellsLight(name)) return;
+  facts.bands.resize(1);
+  facts.bands[0].Put(c_name_BandName, Variant(name));
 }
 
 // Landsat's second collection packs all reflectances of the surface alike, and its temperatures, too. It alone calls
@@ -80,6 +83,10 @@ void ReadSurfaceBands(GDALDataset& dataset, const std::string& image, ProductFac
 // Asking a storage in the cloud for files that are not there takes long. Files that keep their names tell whose they
 // are.
 ProductFacts ReadImage(GDALDataset& dataset, const std::string& image) {
+  if (std::optional<ProductFacts> own = ReadPixelFacts(dataset)) {
+    NameByFile(dataset, image, *own);
+    return std::move(*own);
+  }
   const bool isRemote = IsCloudStorage(FromFileName(image));
   const bool isLandsat = !isRemote || image[image.rfind('/') + 1] == 'L';
   const bool isSentinel = !isRemote || image.find(".SAFE/") != std::string::npos;
@@ -138,6 +145,7 @@ ProductFacts ReadWarped(const pugi::xml_node& options, const std::string& path, 
   const ProductFacts own = ReadFacts(*source, FromFileName(image), depth + 1);
   ProductFacts facts;
   facts.dataset = own.dataset;
+  facts.statesFill = own.statesFill;
   for (const pugi::xml_node band : options.child("BandList")) {
     const std::size_t index = band.attribute("src").as_uint(1) - 1;
     facts.bands.push_back(index < own.bands.size() ? own.bands[index] : NamedValues());
@@ -167,6 +175,7 @@ ProductFacts ReadStack(GDALDataset& stack, const std::string& path, int depth) {
     if (index < own.bands.size()) ofBand = own.bands[index];
     const bool hasOwnName = !band.child("Description").empty();
     if (hasOwnName && !ofBand.Find(c_name_ProductBand)) ofBand.Remove(c_name_BandName);
+    facts.statesFill = facts.statesFill || own.statesFill;
     if (own.dataset.Count() == 0) continue;
     if (facts.dataset.Count() == 0) facts.dataset = own.dataset;
     else KeepCommon(facts.dataset, own.dataset);
@@ -219,7 +228,7 @@ std::vector<String> LateValues::Names() const {
 }
 
 bool ProductFacts::HasFill(std::size_t band) const {
-  if (band >= bands.size() || !bands[band].Find(c_name_ProductBand)) return false;
+  if (statesFill || band >= bands.size() || !bands[band].Find(c_name_ProductBand)) return false;
   return bands[band].Find(c_name_RadianceGain) || bands[band].Find(c_name_ValueScale);
 }
 

@@ -43,6 +43,7 @@ struct ProductFacts {
   // Pixels without data have this number in bands that hold the product's own numbers. Many files do not state it.
   static constexpr double fill = 0;
   bool HasFill(std::size_t band) const;
+  bool statesFill = false;  // a file that tells itself what is invalid
 };
 
 // Nothing for an image that belongs to no product.

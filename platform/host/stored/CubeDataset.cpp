@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "platform/host/documents/KeyValues.h"
 #include "platform/host/gdal/ClassicNetcdf.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/RasterOpenOptions.h"
@@ -13,7 +14,6 @@
 #include "platform/host/rasters/SeriesBlocks.h"
 #include "platform/host/rasters/VariableRasters.h"
 #include "platform/host/stored/GdalTypes.h"
-#include "platform/host/stored/KeyProperties.h"
 #include "platform/host/stored/MultidimensionalSources.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
@@ -259,7 +259,7 @@ class CubeDataset final : public Extended<BasicRasterDataset, IVariableRasters> 
       return VariantCopy(out, Variant(wavelengths[static_cast<std::size_t>(band)]));
     if (info.variables.size() != 1) return S_FALSE;
     return Guard([&] {
-      const Variant value = info.variables[0].properties.Get(name);
+      const Variant value = FromAttribute(View(name), info.variables[0].properties.Get(name));
       RETURN_IF_FAILED(VariantCopy(out, value));
       return IsEmpty(*out) ? S_FALSE : S_OK;
     });

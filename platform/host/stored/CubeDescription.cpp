@@ -74,9 +74,17 @@ std::vector<String> LabelsOf(const GDALDimension& dimension) {
   return names;
 }
 
+// GDAL marks the items of a raster that it has copied into such a file.
 void PutAttributes(const GDALIHasAttribute& object, OwnProperties& out) {
-  for (const Attribute& attribute : object.GetAttributes(allAttributes))
-    if (Variant value = ValueOf(*attribute); !IsEmpty(value)) out.Put(FromUtf8(attribute->GetName()).c_str(), value);
+  constexpr std::string_view mark = "GDAL_";
+  for (const Attribute& attribute : object.GetAttributes(allAttributes)) {
+    std::string name = attribute->GetName();
+    if (name.starts_with(mark)) {
+      name.erase(0, mark.size());
+      if (IsAboutPixels(name)) continue;
+    }
+    if (Variant value = ValueOf(*attribute); !IsEmpty(value)) out.Put(FromUtf8(name).c_str(), value);
+  }
 }
 
 // What the format's own library writes where nobody did, unless the file states another number. Bytes have none.

@@ -4,11 +4,11 @@
 
 #include <cstring>
 
-#include "platform/host/documents/Json.h"
+#include "platform/host/documents/KeyValues.h"
 #include "platform/host/products/BandNames.h"
+#include "platform/host/products/PixelFacts.h"
 #include "platform/host/products/RadarFacts.h"
 #include "platform/host/products/RadarKeys.h"
-#include "platform/host/rasters/RasterDataset.h"
 #include "platform/host/stored/AttributeTable.h"
 #include "platform/host/stored/GdalTypes.h"
 #include "platform/host/stored/StoredReference.h"
@@ -18,58 +18,8 @@
 namespace tovi {
 namespace {
 
-// The kinds of values that are no texts; functions look at the kind, and several convert nothing.
-struct Kind {
-  const char16_t* name;
-  VARTYPE kind;
-};
-constexpr Kind kinds[] = {
-    {c_name_ABPP, VT_I4},
-    {c_name_AcquisitionDate, VT_DATE},
-    {c_name_BOA_Add_Offset, VT_I4},
-    {c_name_BOA_Quantification_Value, VT_R8},
-    {c_name_CloudCover, VT_R8},
-    {c_name_HighCellSize, VT_R8},
-    {c_name_InfraredBandID, VT_I4},
-    {c_name_IsBadBand, VT_I4},
-    {c_name_LowCellSize, VT_R8},
-    {c_name_MaxCellSize, VT_R8},
-    {c_name_Memoization, VT_I4},
-    {c_name_MinCellSize, VT_R8},
-    {c_name_OffNadir, VT_R8},
-    {c_name_RadianceBias, VT_R8},
-    {c_name_RadianceGain, VT_R8},
-    {c_name_RealPyramidLevel, VT_I4},
-    {c_name_ReflectanceBias, VT_R8},
-    {c_name_ReflectanceGain, VT_R8},
-    {c_name_Segmented, VT_BOOL},
-    {c_name_SensorAzimuth, VT_R8},
-    {c_name_SensorElevation, VT_R8},
-    {c_name_SolarIrradiance, VT_R8},
-    {c_name_SourceBandIndex, VT_I4},
-    {c_name_SunDistance, VT_R8},
-    {c_name_SunElevation, VT_R8},
-    {c_name_ThermalConstant_K1, VT_R8},
-    {c_name_ThermalConstant_K2, VT_R8},
-    {c_name_ValueOffset, VT_R8},
-    {c_name_ValueScale, VT_R8},
-    {c_name_VisibleBandID, VT_I4},
-    {c_name_Wavelength, VT_R8},
-    {c_name_WavelengthMax, VT_R8},
-    {c_name_WavelengthMin, VT_R8},
-};
-
-// A text as the value of that name; empty for a missing text, and for one that does not convert.
-Variant ValueOf(TextView name, const char* text) {
-  if (!text) return {};
-  Variant value(FromUtf8(text));
-  for (const Kind& row : kinds)
-    if (EqualNoCase(row.name, name) && Failed(value.ChangeType(row.kind))) return {};
-  return value;
-}
-
 Variant ItemOf(GDALMajorObject& object, TextView name, const char* domain) {
-  return ValueOf(name, object.GetMetadataItem(ToUtf8(name).c_str(), domain));
+  return FromItem(name, object.GetMetadataItem(ToUtf8(name).c_str(), domain));
 }
 
 // ---- rasters
@@ -86,13 +36,13 @@ Variant SensorName(GDALDataset& dataset) {
 Variant BitsPerPixel(GDALDataset& dataset) {
   if (dataset.GetRasterCount() == 0) return {};
   GDALRasterBand& band = *dataset.GetRasterBand(1);
-  const Variant stated = ValueOf(c_name_ABPP, band.GetMetadataItem("NBITS", "IMAGE_STRUCTURE"));
+  const Variant stated = FromItem(c_name_ABPP, band.GetMetadataItem("NBITS", "IMAGE_STRUCTURE"));
   return IsEmpty(stated) ? Variant(GDALGetDataTypeSizeBits(band.GetRasterDataType())) : stated;
 }
 
 Variant KnownProperty(GDALDataset& dataset, TextView name) {
   const auto is = [&](const char16_t* known) { return EqualNoCase(name, known); };
-  const auto imagery = [&](const char* item) { return ValueOf(name, dataset.GetMetadataItem(item, "IMAGERY")); };
+  const auto imagery = [&](const char* item) { return FromItem(name, dataset.GetMetadataItem(item, "IMAGERY")); };
   if (is(c_name_SensorName)) return SensorName(dataset);
   if (is(c_name_AcquisitionDate)) return imagery("ACQUISITIONDATETIME");
   if (is(c_name_CloudCover)) {
@@ -184,7 +134,7 @@ Variant KnownBandProperty(GDALDataset& dataset, std::int32_t index, TextView nam
   if (is(c_name_Wavelength)) return Wavelength(dataset, index, 0);
   if (is(c_name_WavelengthMin)) return Wavelength(dataset, index, -1);
   if (is(c_name_WavelengthMax)) return Wavelength(dataset, index, 1);
-  if (is(c_name_SolarIrradiance)) return ValueOf(name, band.GetMetadataItem("SOLAR_IRRADIANCE"));
+  if (is(c_name_SolarIrradiance)) return FromItem(name, band.GetMetadataItem("SOLAR_IRRADIANCE"));
   if (is(c_name_IsBadBand) && ElementOfList(dataset, "bbl", index) == u"0") return 1;
   if (is(c_name_ValueScale) && IsPacked(dataset, band)) return ScaleOf(dataset, band);
   if (is(c_name_ValueOffset) && IsPacked(dataset, band)) return OffsetOf(dataset, band);
@@ -202,13 +152,6 @@ constexpr const char* putDomain = "KEY_PROPERTIES";
 constexpr const char* layerTypeItem = "LAYER_TYPE";  // "thematic" or "athematic"
 // In caches of earlier builds.
 constexpr const char* oldNoMeansItem = "CacheHasNoMeans";
-
-// Items that say what a file's own pixels are. They are read in other ways, and not true for what is computed from
-// them.
-bool IsAboutPixels(std::string_view name) {
-  return name.starts_with("STATISTICS_") || name == ToUtf8(c_name_HasMeans) || name == oldNoMeansItem ||
-         name == layerTypeItem;
-}
 
 // The names under which an object has items of its own, those that somebody put first, then those of its product.
 std::vector<String> ItemNames(GDALMajorObject& object, const NamedValues* product) {
@@ -246,6 +189,11 @@ NamedValues ListNames(std::vector<String> names, std::initializer_list<const cha
 }
 
 }  // namespace
+
+bool IsAboutPixels(std::string_view name) {
+  return name.starts_with("STATISTICS_") || name == ToUtf8(c_name_HasMeans) || name == oldNoMeansItem ||
+         name == layerTypeItem || name == pixelFactsItem;
+}
 
 String NameOfBand(GDALDataset& dataset, std::int32_t band) {
   GDALRasterBand& own = *dataset.GetRasterBand(band + 1);
@@ -290,44 +238,6 @@ void CopyKeyProperties(GDALDataset& from, GDALDataset& to) {
   if (char** product = from.GetMetadata(radarDomain)) to.SetMetadata(product, radarDomain);
   for (int band = 1; band <= std::min(from.GetRasterCount(), to.GetRasterCount()); ++band)
     copy(*from.GetRasterBand(band), *to.GetRasterBand(band));
-}
-
-bool IsKeyPropertySet(TextView name) {
-  return EqualNoCase(name, c_name_TrendParameters) || EqualNoCase(name, c_name_ChangeAnalysisParameters) ||
-         EqualNoCase(name, c_name_ProcessingHistory);
-}
-
-namespace {
-
-ComPtr<IJSONObjectEx> JsonOfSet(IPropertySet* set) {
-  const ComPtr<IJSONObjectEx> json = MakeJSONObject();
-  for (const auto& [name, value] : ValuesOf(set)) {
-    const auto nested = ObjectOf<IPropertySet>(value);
-    json->AddValue(name.c_str(), nested ? Variant(JsonOfSet(nested)) : value);
-  }
-  return json;
-}
-
-Variant SetOfJson(IJSONObject& json) {
-  const ComPtr<IPropertySet> set = MakePropertySet();
-  for (const auto& [name, value] : MembersOf(&json)) {
-    const auto nested = ObjectOf<IJSONObject>(value);
-    set->SetProperty(name.c_str(), nested ? SetOfJson(*nested) : value);
-  }
-  return Variant(set);
-}
-
-}  // namespace
-
-String TextOfKeyPropertySet(IPropertySet* set) {
-  String text;
-  return Succeeded(TextOf(JsonOfSet(set), text)) ? text : String();
-}
-
-Variant FromAttribute(TextView name, const Variant& value) {
-  if (value.vt != VT_BSTR || !IsKeyPropertySet(name)) return value;
-  const ComPtr<IJSONObjectEx> json = ParseJSONObject(View(value.bstrVal));
-  return json ? SetOfJson(*json) : value;
 }
 
 namespace {

@@ -3,6 +3,7 @@
 
 #include "platform/host/pixels/PixelType.h"
 #include "platform/host/products/ProductFacts.h"
+#include "platform/host/rasters/RasterDataset.h"
 
 class GDALDataset;
 class GDALMajorObject;
@@ -16,6 +17,10 @@ enum class NumberKind;
 // then the product's documents, the items that sensors' files are known to have, and any other item of that name.
 Variant ReadKeyProperty(GDALDataset& dataset, const ProductFacts& product, TextView name);
 Variant ReadKeyProperty(GDALDataset& dataset, const ProductFacts& product, std::int32_t band, TextView name);  // from 0
+
+// Items that say what a file's own pixels are. They are read in other ways, and not true for what is computed from
+// them.
+bool IsAboutPixels(std::string_view item);
 
 // What the file calls a band, else "Band_1" and so on.
 String NameOfBand(GDALDataset& dataset, std::int32_t band);
@@ -35,13 +40,6 @@ bool WriteKeyProperty(GDALMajorObject& object, TextView name, const VARIANT& val
 void WriteRadarProperties(BasicRasterDataset& from, GDALDataset& to);
 // Copies all that was put, and the properties of a radar image.
 void CopyKeyProperties(GDALDataset& from, GDALDataset& to);
-
-// Some key properties are sets of values, like "TrendParameters", which may hold sets too. Files hold them as JSON
-// texts.
-bool IsKeyPropertySet(TextView name);
-String TextOfKeyPropertySet(IPropertySet* set);
-// The value that a file's attribute stands for: such a text as its set, all others as they are.
-Variant FromAttribute(TextView name, const Variant& value);
 
 // A single band of classes: the file says so, or has names or colours for them.
 bool IsThematic(GDALDataset& dataset);

@@ -10,6 +10,7 @@
 #include <map>
 #include <set>
 
+#include "platform/host/documents/KeyValues.h"
 #include "platform/host/gdal/CheckedFiles.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/StagingFolder.h"
@@ -19,7 +20,6 @@
 #include "platform/host/rasters/Tally.h"
 #include "platform/host/rasters/VariableRasters.h"
 #include "platform/host/stored/GdalTypes.h"
-#include "platform/host/stored/KeyProperties.h"
 #include "platform/runtime/DiskRoom.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"

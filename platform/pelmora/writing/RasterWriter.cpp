@@ -13,6 +13,7 @@
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/geometry/Transforms.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/products/PixelFacts.h"
 #include "platform/host/products/RadarFacts.h"
 #include "platform/host/rasters/BandSummaries.h"
 #include "platform/host/rasters/Colormap.h"
@@ -336,6 +337,7 @@ void RasterWriter::Describe(const Raster& raster, const Grid& grid, const SaveOp
   for (const auto& [name, text] : options.notes) m_dataset->SetMetadataItem(ToUtf8(name).c_str(), ToUtf8(text).c_str());
   if (options.standsIn && m_type != raster.view.pixelType)
     m_dataset->SetMetadataItem(ToUtf8(typeNote).c_str(), ToUtf8(PixelTypeName(raster.view.pixelType)).c_str());
+  if (!IsPicture(m_driver)) WritePixelFacts(raster, *m_dataset);
   // Only what says that it holds segments can be classified by them.
   if (const Variant isSegmented = raster.Property(c_name_Segmented); !IsEmpty(isSegmented))
     WriteKeyProperty(*m_dataset, c_name_Segmented, isSegmented);

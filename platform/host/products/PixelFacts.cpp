@@ -1,0 +1,85 @@
+#include "platform/host/products/PixelFacts.h"
+
+#include <gdal_priv.h>
+
+#include "platform/host/documents/KeyValues.h"
+#include "platform/vorlish/BandMeaning.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+constexpr const char16_t* factsOfRaster[] = {c_name_SensorName,
+                                             c_name_AcquisitionDate,
+                                             c_name_CloudCover,
+                                             c_name_SunElevation,
+                                             c_name_SunDistance,
+                                             c_name_SensorAzimuth,
+                                             c_name_SensorElevation,
+                                             c_name_OffNadir,
+                                             c_name_BOA_Quantification_Value,
+                                             c_name_Unit,
+                                             c_name_DataType,
+                                             c_name_VisibleBandID,
+                                             c_name_InfraredBandID,
+                                             c_name_TrendParameters,
+                                             c_name_ChangeAnalysisParameters};
+
+// Files have places of their own for scale, unit, colour and name.
+constexpr const char16_t* factsOfBand[] = {c_name_ProductBand,     c_name_Wavelength,         c_name_WavelengthMin,
+                                           c_name_WavelengthMax,   c_name_IsBadBand,          c_name_RadianceGain,
+                                           c_name_RadianceBias,    c_name_ReflectanceGain,    c_name_ReflectanceBias,
+                                           c_name_SolarIrradiance, c_name_ThermalConstant_K1, c_name_ThermalConstant_K2,
+                                           c_name_BOA_Add_Offset,  c_name_BlackValue,         c_name_WhiteValue};
+
+// False for an empty value.
+bool WriteFact(GDALMajorObject& object, TextView name, const Variant& value) {
+  String text;
+  if (const auto set = ObjectOf<IPropertySet>(value)) text = TextOfKeyPropertySet(set);
+  else if (!IsEmpty(value)) To(value, text);
+  return !text.empty() && object.SetMetadataItem(ToUtf8(name).c_str(), ToUtf8(text).c_str()) == CE_None;
+}
+
+template <std::size_t Count>
+NamedValues FactsIn(GDALMajorObject& object, const char16_t* const (&names)[Count]) {
+  NamedValues facts;
+  for (const char16_t* const name : names)
+    if (Variant value = FromItem(name, object.GetMetadataItem(ToUtf8(name).c_str())); !IsEmpty(value))
+      facts.Put(name, std::move(value));
+  return facts;
+}
+
+}  // namespace
+
+void WritePixelFacts(const Raster& raster, GDALDataset& file) {
+  bool isAnyKnown = false;
+  for (const char16_t* const name : factsOfRaster) {
+    const Variant value = raster.Property(name);
+    // Files say in other ways that they hold classes.
+    const bool isSaid = EqualNoCase(name, c_name_DataType) && EqualNoCase(To<String>(value), c_value_Thematic);
+    if (!isSaid) isAnyKnown |= WriteFact(file, name, value);
+  }
+  for (std::int32_t band = 0; band < raster.BandCount(); ++band)
+    for (const char16_t* const name : factsOfBand) {
+      GDALRasterBand& out = *file.GetRasterBand(band + 1);
+      const Variant value = raster.BandProperty(name, band);
+      const bool isOfAllBytes =
+          EqualNoCase(name, c_name_WhiteValue) && out.GetRasterDataType() == GDT_Byte && IsEqual(value, Variant(255.0));
+      if (!isOfAllBytes) isAnyKnown |= WriteFact(out, name, value);
+    }
+  if (isAnyKnown) file.SetMetadataItem(pixelFactsItem, "YES");
+}
+
+std::optional<ProductFacts> ReadPixelFacts(GDALDataset& file) {
+  if (!file.GetMetadataItem(pixelFactsItem)) return std::nullopt;
+  ProductFacts facts;
+  facts.statesFill = true;
+  facts.dataset = FactsIn(file, factsOfRaster);
+  for (GDALRasterBand* const band : file.GetBands()) {
+    NamedValues& own = facts.bands.emplace_back(FactsIn(*band, factsOfBand));
+    if (*band->GetDescription()) own.Put(c_name_BandName, Variant(FromUtf8(band->GetDescription())));
+  }
+  return facts;
+}
+
+}  // namespace tovi
