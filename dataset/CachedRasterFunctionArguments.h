@@ -27,6 +27,7 @@ struct ICachedRasterFunctionArguments : ArgumentsInterface {
   ARGUMENT_PUT_FIRST(toviCacheCompression, CompressionType, .fallback = toviCacheLossless, .choices = cacheCompressions,
                      .whenAbsent = S_OK, .help = u"How the file is compressed; JPEG alters the pixels slightly.")
   ARGUMENT_PUT_FIRST(std::int32_t, CompressionQuality, .fallback = 80, .low = 0, .high = 100, .putsAny = true,
+                     .onlyWith = {u"CompressionType", {toviCacheJPEG}},
                      .help = u"How well JPEG keeps the pixels, in percent.")
   ARGUMENT(std::int32_t, MaxAllowedInputCols, .fallback = 200000, .help = u"A raster with more columns is refused.")
   ARGUMENT(std::int32_t, MaxAllowedInputRows, .fallback = 200000, .help = u"A raster with more rows is refused.")

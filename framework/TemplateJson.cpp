@@ -5,6 +5,7 @@
 #include "platform/host/documents/JsonTexts.h"
 #include "platform/pelmora/function/Chain.h"
 #include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/TypedArguments.h"
 #include "platform/python/PythonModules.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"

@@ -5,6 +5,7 @@
 #include "apps/render/Messages.h"
 #include "functions/expression/PythonAdapterFunctionArguments.h"
 #include "platform/pelmora/function/FunctionCall.h"
+#include "platform/pelmora/function/TypedArguments.h"
 #include "platform/runtime/Similar.h"
 
 namespace tovi::render {

@@ -9,6 +9,7 @@
 #include "apps/render/Messages.h"
 #include "apps/render/Templates.h"
 #include "apps/render/Values.h"
+#include "platform/pelmora/function/IdleArguments.h"
 
 namespace tovi::render {
 namespace {
@@ -38,7 +39,8 @@ std::string LabelOf(const Choice& choice) { return ToUtf8(choice.name) + " (" + 
 
 // "SlopeType: one of Degrees (1), PercentRise (2); default Degrees", and under it what the argument does. Choices that
 // need an explanation have lines of their own.
-void PrintArgument(const ArgumentRow& row, const std::string& name, const std::vector<String>& names = {}) {
+void PrintArgument(const ArgumentRow& row, const std::string& name, const std::vector<String>& names = {},
+                   const String& dependence = {}) {
   constexpr std::size_t indent = 2, indentOfHelp = 6, indentOfMore = 10;
   const auto isExplained = [](const Choice& choice) { return choice.help != nullptr; };
   const bool areExplained = std::ranges::any_of(row.choices, isExplained);
@@ -47,7 +49,7 @@ void PrintArgument(const ArgumentRow& row, const std::string& name, const std::v
   for (const String& other : names)
     if (ToUtf8(other) != name) text += "; also called " + ToUtf8(other);
   PrintWrapped(indent, indentOfMore, text);
-  PrintWrapped(indentOfHelp, indentOfHelp, ToUtf8(HelpOf(row)));
+  PrintWrapped(indentOfHelp, indentOfHelp, ToUtf8(HelpOf(row) + (dependence.empty() ? u"" : u" " + dependence)));
   if (!areExplained) return;
   std::vector<std::string> others;
   for (const Choice& choice : row.choices) {
@@ -97,12 +99,15 @@ void ListArguments(const std::string& function) {
     if (std::ranges::none_of(rows, belongs)) return;
     std::printf("\n%s:\n", heading);
     for (const ArgumentRow* row : rows)
-      if (belongs(row)) PrintArgument(*row, ToUtf8(row->name), NamesOf(*row));
+      if (belongs(row))
+        PrintArgument(*row, ToUtf8(row->name), NamesOf(*row), DependenceOf(*row, found.Row(View(row->onlyWith.name))));
   };
-  const auto isOptional = [](const ArgumentRow* row) { return !IsNeeded(*row) && row->need != Need::Depends; };
+  const auto mayBeNeeded = [](const ArgumentRow* row) {
+    return row->need == Need::Depends || row->need == Need::OnceUsed;
+  };
   print("Required", [](const ArgumentRow* row) { return IsNeeded(*row); });
-  print("Sometimes required", [](const ArgumentRow* row) { return !IsNeeded(*row) && row->need == Need::Depends; });
-  print("Optional", isOptional);
+  print("Sometimes required", mayBeNeeded);
+  print("Optional", [&](const ArgumentRow* row) { return !IsNeeded(*row) && !mayBeNeeded(row); });
 }
 
 }  // namespace tovi::render

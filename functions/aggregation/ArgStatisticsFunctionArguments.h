@@ -25,8 +25,10 @@ struct IArgStatisticsFunctionArguments : ArgumentsInterface {
       std::int32_t, UndefinedClass, .fallback = 100, .whenAbsent = S_OK,
       .help = u"The number for pixels where several positions tie or none has a value; below 0 they become NoData.")
   ARGUMENT(double, MinValue, .fallback = noNumber, .whenAbsent = S_OK,
+           .onlyWith = {u"ArgStatisticsType", {toviDuration, toviRangeCount}},
            .help = u"The lowest value that Duration and RangeCount count; without it there is no limit.")
   ARGUMENT(double, MaxValue, .fallback = noNumber, .whenAbsent = S_OK,
+           .onlyWith = {u"ArgStatisticsType", {toviDuration, toviRangeCount}},
            .help = u"The highest value that Duration and RangeCount count; without it there is no limit.")
   ARGUMENT_ROW(bool, IgnoreNoData,
                .help = u"Whether missing values are passed over; otherwise one of them makes the whole pixel NoData.")
@@ -34,13 +36,15 @@ struct IArgStatisticsFunctionArguments : ArgumentsInterface {
   ARGUMENT(toviCellsizeType, CellsizeType, .fallback = toviCellsizeSmallest, .choices = cellsizeTypes,
            .whenAbsent = S_OK)
   ARGUMENT_ROW(double, WantedValue, .name = u"Value", .fallback = noNumber, .whenAbsent = S_OK,
+               .onlyWith = {u"ArgStatisticsType", {toviOccurrence, toviOccurrenceValue}},
                .help = u"The value that Occurrence looks for, in the way of ComparisonType.")
   ARGUMENT_GET(double, get_Value, WantedValue)
   ARGUMENT_PUT(double, put_Value, WantedValue)
-  ARGUMENT(bool, UseLastOccurrence,
+  ARGUMENT(bool, UseLastOccurrence, .onlyWith = {u"AllowTies", {false}},
            .help = u"Whether the last of several equal values counts instead of the first; only without AllowTies.")
   ARGUMENT(toviOccurrenceComparison, ComparisonType, .choices = occurrenceComparisons, .putsAny = true,
-           .whenAbsent = S_OK, .help = u"How Occurrence compares pixels with Value.")
+           .whenAbsent = S_OK, .onlyWith = {u"ArgStatisticsType", {toviOccurrence, toviOccurrenceValue}},
+           .help = u"How Occurrence compares pixels with Value.")
   ARGUMENT_ROW(bool, AllowTies, .fallback = true, .resolves = false,
                .help = u"Whether several equal values give UndefinedClass; otherwise one of them counts.")
   ARGUMENT_ROW(

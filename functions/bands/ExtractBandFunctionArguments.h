@@ -25,6 +25,7 @@ struct IExtractBandFunctionArguments : ArgumentsInterface {
   // An array counts bands from 0, a text or a catalog's field from 1. So that Resolve can tell them apart, it gets the
   // value unconverted, as it gets a raster.
   ARGUMENT(ILongArray*, BandIDs, .acceptsNumbers = true, .resolvesAs = ArgumentKind::Raster,
+           .onlyWith = {u"Method", {toviExtractAsGiven, toviExtractByID}},
            .help =
                u"The bands to take, in their order, counted from 0; only a text in a template, like \"3 2 1\", counts "
                u"from 1.")
@@ -38,9 +39,10 @@ struct IExtractBandFunctionArguments2 : Interface<IExtractBandFunctionArguments>
            .help = u"What happens when a band is not there: the function takes the nearest one, or refuses to work.")
   ARGUMENT(double, WavelengthMatchTolerance, .fallback = usualWavelengthTolerance,
            .help = u"How far a band's wavelength may lie from a wanted one, in nanometres.")
-  ARGUMENT(IDoubleArray*, BandWavelengths,
+  ARGUMENT(IDoubleArray*, BandWavelengths, .onlyWith = {u"Method", {toviExtractAsGiven, toviExtractByWavelength}},
            .help = u"The wavelengths of the bands to take, in nanometres, or in micrometres below 100.")
-  ARGUMENT(IStringArray*, BandNames, .help = u"The names of the bands to take.")
+  ARGUMENT(IStringArray*, BandNames, .onlyWith = {u"Method", {toviExtractAsGiven, toviExtractByName}},
+           .help = u"The names of the bands to take.")
   ARGUMENT_ROW(
       toviExtractBandMethod, Method, .fallback = toviExtractAsGiven, .choices = extractBandMethods, .resolves = false,
       .help = u"Which of the three lists counts; AsGiven takes the names first, then BandIDs, then the wavelengths.")

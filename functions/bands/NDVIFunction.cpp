@@ -58,16 +58,25 @@ HRESULT FindAskedBands(const Binding& binding, const Raster& raster, const BandQ
   return binding.Refuse(visibleIsFound ? Args::InfraredBandName : Args::VisibleBandName, result);
 }
 
-// What is nearest to red and near infrared light, else where images with so many bands usually have them.
+// Those that are not given: what is nearest to red and near infrared light, else where images with so many bands
+// usually have them.
 HRESULT AssumeBands(const Binding& binding, const Raster& raster, BandPair& out) {
   std::vector<std::int32_t> nearest;
   RETURN_IF_FAILED(
       ComputeBandIndexes(raster, {.wavelengths = {c_WavelengthMid_Red, c_WavelengthMid_Infrared}}, nearest));
   if (nearest[0] != noBand && nearest[0] == nearest[1])
     return binding.Refuse(Args::InfraredBandID, E_BAND_MISSING, u"No two bands see red and near infrared light.");
-  out = nearest[0] == noBand ? UsualBands(raster.BandCount()) : BandPair{nearest[0], nearest[1]};
-  WarnOfAssumedBands(binding, std::array{out.visible, out.infrared}, {c_band_Red, c_band_NearInfrared},
-                     u"VisibleBandID and InfraredBandID, which count from 0, choose others.");
+  const BandPair assumed = nearest[0] == noBand ? UsualBands(raster.BandCount()) : BandPair{nearest[0], nearest[1]};
+  std::vector<std::int32_t> bands;
+  std::vector<String> light;
+  const auto assume = [&](std::int32_t band, const char16_t* kind, std::int32_t& missing) {
+    if (missing != noBand) return;
+    bands.push_back(missing = band);
+    light.emplace_back(kind);
+  };
+  assume(assumed.visible, c_band_Red, out.visible);
+  assume(assumed.infrared, c_band_NearInfrared, out.infrared);
+  WarnOfAssumedBands(binding, bands, light, u"VisibleBandID and InfraredBandID, which count from 0, choose others.");
   return S_OK;
 }
 
@@ -88,14 +97,19 @@ HRESULT SelectBands(const Binding& binding, const Raster& raster, BandPair& out)
   out = given;
   const auto exists = [&](std::int32_t band) { return band >= 0 && band < count; };
   if (exists(out.visible) && exists(out.infrared) && out.visible != out.infrared) return S_OK;
-  if (const std::vector<std::int32_t> known = FindBands(raster, {c_band_Red, c_band_NearInfrared}); !known.empty()) {
-    out = {known[0], known[1]};
-    return S_OK;
-  }
-  if (out.visible == noBand || out.infrared == noBand) {
-    if (Args::MissingBandAction(binding.arguments) != toviMissingBandFail) return AssumeBands(binding, raster, out);
+  const bool lacksOne = out.visible == noBand || out.infrared == noBand;
+  if (lacksOne && Args::MissingBandAction(binding.arguments) == toviMissingBandFail)
     return binding.Refuse(out.visible == noBand ? Args::VisibleBandID : Args::InfraredBandID, E_BAND_MISSING);
+  if (const std::vector<std::int32_t> known = FindBands(raster, {c_band_Red, c_band_NearInfrared}); !known.empty()) {
+    if (!lacksOne) binding.Warn(u"VisibleBandID and InfraredBandID are no two bands of the image, whose own count.");
+    if (!lacksOne || out.visible == noBand) out.visible = known[0];
+    if (!lacksOne || out.infrared == noBand) out.infrared = known[1];
+  } else if (lacksOne) {
+    RETURN_IF_FAILED(AssumeBands(binding, raster, out));
   }
+  if (lacksOne && out.visible == out.infrared)
+    return binding.Refuse(given.visible == noBand ? Args::VisibleBandID : Args::InfraredBandID, E_BAND_MISSING,
+                          u"The other band that is given is the only one that may be it.");
   if (!exists(out.visible)) return binding.Refuse(Args::VisibleBandID, E_BAND_INDEX);
   return exists(out.infrared) ? S_OK : binding.Refuse(Args::InfraredBandID, E_BAND_INDEX);
 }

@@ -25,15 +25,15 @@ struct INDVIFunctionArguments2 : Interface<INDVIFunctionArguments> {
   ARGUMENT(double, WavelengthMatchTolerance, .fallback = usualWavelengthTolerance,
            .help = u"How far a band's wavelength may lie from a wanted one, in nanometres.")
   ARGUMENT(
-      String, VisibleBandName,
+      String, VisibleBandName, .onlyWith = {u"InfraredBandName"},
       .help = u"The name of the band of red light; it counts only with InfraredBandName, and then before the numbers.")
-  ARGUMENT(String, InfraredBandName,
+  ARGUMENT(String, InfraredBandName, .onlyWith = {u"VisibleBandName"},
            .help = u"The name of the band of near infrared light; it counts only with VisibleBandName.")
-  ARGUMENT(double, VisibleBandWavelength, .fallback = -1, .isUnset = true,
+  ARGUMENT(double, VisibleBandWavelength, .fallback = -1, .isUnset = true, .onlyWith = {u"InfraredBandWavelength"},
            .help =
                u"The wavelength of red light, in nanometres; it counts only with InfraredBandWavelength, and then "
                u"before the numbers.")
-  ARGUMENT(double, InfraredBandWavelength, .fallback = -1, .isUnset = true,
+  ARGUMENT(double, InfraredBandWavelength, .fallback = -1, .isUnset = true, .onlyWith = {u"VisibleBandWavelength"},
            .help = u"The wavelength of near infrared light, in nanometres; it counts only with VisibleBandWavelength.")
 };
 

@@ -31,18 +31,21 @@ inline constexpr Choice keptTransitions[] = {{u"All", 0}, {u"Changed", 1}, {u"Un
 enum class TransitionColour : std::int32_t { Average = 0, From, To };
 inline constexpr Choice transitionColours[] = {{u"Average", 0}, {u"From", 1}, {u"To", 2}};
 
+inline constexpr OtherArgument ofTransitions{u"Method",
+                                             {static_cast<std::int32_t>(ComputeChangeMethod::ClassTransition)}};
+
 struct IComputeChangeFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "15EEFED5-7E6A-4055-9B2A-5DD84435CBFC"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"The earlier state.")
   ARGUMENT(IUnknown*, Raster2, .help = u"The later state.")
   ARGUMENT(ComputeChangeMethod, Method, .choices = computeChangeMethods, .help = u"How the two states are compared.")
-  ARGUMENT(ILongArray*, FromClassValues,
+  ARGUMENT(ILongArray*, FromClassValues, .onlyWith = ofTransitions,
            .help = u"The classes of the earlier state whose transitions are told; without them all are.")
-  ARGUMENT(ILongArray*, ToClassValues,
+  ARGUMENT(ILongArray*, ToClassValues, .onlyWith = ofTransitions,
            .help = u"The classes of the later state whose transitions are told; without them all are.")
-  ARGUMENT(KeptTransitions, KeepMethod, .fallback = 1, .choices = keptTransitions,
+  ARGUMENT(KeptTransitions, KeepMethod, .fallback = 1, .choices = keptTransitions, .onlyWith = ofTransitions,
            .help = u"Which transitions between classes get an output class of their own; all others share one.")
-  ARGUMENT(TransitionColour, UseColorMethod, .choices = transitionColours,
+  ARGUMENT(TransitionColour, UseColorMethod, .choices = transitionColours, .onlyWith = ofTransitions,
            .help = u"The colour of a transition: that of the earlier class, of the later one, or between the two.")
   ARGUMENT(toviExtentType, ExtentType, .fallback = toviExtentIntersection, .choices = extentTypes, .whenAbsent = S_OK)
   ARGUMENT(toviCellsizeType, CellsizeType, .fallback = toviCellsizeLargest, .choices = cellsizeTypes,
@@ -50,12 +53,12 @@ struct IComputeChangeFunctionArguments : ArgumentsInterface {
 };
 struct IComputeChangeFunctionArguments2 : Interface<IComputeChangeFunctionArguments> {
   static constexpr GUID iid = "FFEB7F86-181E-4029-B36B-C5DC5F3D1DAF"_guid;
-  ARGUMENT_PUT_FIRST(String, FromClassNameFieldName,
+  ARGUMENT_PUT_FIRST(String, FromClassNameFieldName, .onlyWith = ofTransitions,
                      .help = u"The field that names the classes in the attribute table of the earlier state.")
 };
 struct IComputeChangeFunctionArguments3 : Interface<IComputeChangeFunctionArguments2> {
   static constexpr GUID iid = "1949C314-0B16-45DA-8B22-FAC76C1D3474"_guid;
-  ARGUMENT_PUT_FIRST(String, ToClassNameFieldName,
+  ARGUMENT_PUT_FIRST(String, ToClassNameFieldName, .onlyWith = ofTransitions,
                      .help = u"The field that names the classes in the attribute table of the later state.")
 };
 

@@ -1,6 +1,7 @@
 // Arguments of the function that tells when pixels have changed.
 #pragma once
 
+#include "functions/change/ChangeAnalysis.h"
 #include "platform/pelmora/function/TypedArguments.h"
 
 namespace tovi {
@@ -30,6 +31,12 @@ enum toviChangeDirection : std::int32_t { toviAllChanges, toviIncreases, toviDec
 inline constexpr Choice changeDirections[] = {
     {u"All", toviAllChanges}, {u"Increase", toviIncreases}, {u"Decrease", toviDecreases}};
 
+inline constexpr KindOfInput outputOfLandTrendr{u"the output of LandTrendr", [](const Raster& input) {
+                                                  ChangeAnalysis analysis{};
+                                                  return AnalysisOf(input, analysis) == S_OK &&
+                                                         analysis == ChangeAnalysis::LandTrendr;
+                                                }};
+
 inline constexpr double lowestNumber = std::numeric_limits<double>::lowest(),
                         highestNumber = std::numeric_limits<double>::max();
 
@@ -43,48 +50,54 @@ struct IDetectChangeFunctionArguments : ArgumentsInterface {
   ARGUMENT(std::int32_t, MaxNumberChanges, .fallback = 1, .low = 1, .resolves = false,
            .help = u"How many changes are told for each pixel, in a band each.")
   ARGUMENT(toviSegmentDate, SegmentDate, .choices = segmentDates, .putsAny = true, .resolves = false,
-           .whenAbsent = S_OK,
+           .whenAbsent = S_OK, .onlyFor = &outputOfLandTrendr,
            .help = u"Whether a lasting change is dated by its start or its end (only for the output of LandTrendr).")
   ARGUMENT(toviChangeDirection, ChangeDirection, .choices = changeDirections, .putsAny = true, .resolves = false,
-           .whenAbsent = S_OK,
+           .whenAbsent = S_OK, .onlyFor = &outputOfLandTrendr,
            .help = u"Whether only rising or only falling values count as changes (only for the output of LandTrendr).")
   ARGUMENT(bool, FilterByYear, .resolves = false, .putsShort = true,
            .help = u"Whether only changes from MinimumYear to MaximumYear count.")
   ARGUMENT(std::int32_t, MinimumYear, .fallback = 1, .resolves = false, .isUnset = true,
-           .help = u"The first year that counts, with FilterByYear.")
+           .onlyWith = {u"FilterByYear", {true}}, .help = u"The first year that counts, with FilterByYear.")
   ARGUMENT(std::int32_t, MaximumYear, .fallback = 1, .resolves = false, .isUnset = true,
-           .help = u"The last year that counts, with FilterByYear.")
+           .onlyWith = {u"FilterByYear", {true}}, .help = u"The last year that counts, with FilterByYear.")
   ARGUMENT(
-      bool, FilterByDuration, .resolves = false, .putsShort = true,
+      bool, FilterByDuration, .resolves = false, .putsShort = true, .onlyFor = &outputOfLandTrendr,
       .help =
           u"Whether only changes from MinimumDuration to MaximumDuration count (only for the output of LandTrendr).")
-  ARGUMENT(double, MinimumDuration, .low = 0, .resolves = false,
+  ARGUMENT(double, MinimumDuration, .low = 0, .resolves = false, .onlyWith = {u"FilterByDuration", {true}},
            .help = u"The shortest duration that counts, in years.")
   ARGUMENT(double, MaximumDuration, .fallback = highestNumber, .low = 0, .resolves = false,
+           .onlyWith = {u"FilterByDuration", {true}},
            .help = u"The longest duration that counts, in years; without it there is no limit.")
-  ARGUMENT(bool, FilterByMagnitude, .resolves = false, .putsShort = true,
+  ARGUMENT(bool, FilterByMagnitude, .resolves = false, .putsShort = true, .onlyFor = &outputOfLandTrendr,
            .help = u"Whether only changes from MinimumMagnitude to MaximumMagnitude count.")
-  ARGUMENT(double, MinimumMagnitude, .low = 0, .resolves = false,
+  ARGUMENT(double, MinimumMagnitude, .low = 0, .resolves = false, .onlyWith = {u"FilterByMagnitude", {true}},
            .help = u"The smallest change that counts, in units of the pixels and without its sign.")
   ARGUMENT(
       double, MaximumMagnitude, .fallback = highestNumber, .low = 0, .resolves = false,
+      .onlyWith = {u"FilterByMagnitude", {true}},
       .help =
           u"The largest change that counts, in units of the pixels and without its sign; without it there is no limit.")
-  ARGUMENT(bool, FilterByStartValue, .resolves = false, .putsShort = true,
+  ARGUMENT(bool, FilterByStartValue, .resolves = false, .putsShort = true, .onlyFor = &outputOfLandTrendr,
            .help =
                u"Whether only changes that begin between MinimumStartValue and MaximumStartValue count (only for the "
                u"output of LandTrendr).")
   ARGUMENT(double, MinimumStartValue, .fallback = lowestNumber, .resolves = false,
+           .onlyWith = {u"FilterByStartValue", {true}},
            .help = u"The lowest value before a change that counts; without it there is no limit.")
   ARGUMENT(double, MaximumStartValue, .fallback = highestNumber, .resolves = false,
+           .onlyWith = {u"FilterByStartValue", {true}},
            .help = u"The highest value before a change that counts; without it there is no limit.")
-  ARGUMENT(bool, FilterByEndValue, .resolves = false, .putsShort = true,
+  ARGUMENT(bool, FilterByEndValue, .resolves = false, .putsShort = true, .onlyFor = &outputOfLandTrendr,
            .help =
                u"Whether only changes that end between MinimumEndValue and MaximumEndValue count (only for the output "
                u"of LandTrendr).")
   ARGUMENT(double, MinimumEndValue, .fallback = lowestNumber, .resolves = false,
+           .onlyWith = {u"FilterByEndValue", {true}},
            .help = u"The lowest value after a change that counts; without it there is no limit.")
   ARGUMENT(double, MaximumEndValue, .fallback = highestNumber, .resolves = false,
+           .onlyWith = {u"FilterByEndValue", {true}},
            .help = u"The highest value after a change that counts; without it there is no limit.")
 };
 struct IDetectChangeFunctionArguments2 : Interface<IDetectChangeFunctionArguments> {

@@ -16,6 +16,7 @@ struct IConstantFunctionArguments : ArgumentsInterface {
   ARGUMENT_GET(IRasterInfo*, get_RasterInfo, RasterInfo)
   ARGUMENT_PUT(IUnknown*, put_RasterInfo, RasterInfo)
   ARGUMENT(Variant, Constant, .kind = ArgumentKind::DoubleArray, .need = Need::Depends,
+           .onlyWith = {u"Method", {toviConstantFill}},
            .help = u"The value of all pixels, or one for each band; the last one serves all further bands.")
   // The raster's cells and bands, without its pixel type and NoData, and the constant.
   virtual HRESULT InitializeFromRaster(IRaster* raster, const VARIANT& constant) = 0;
@@ -24,8 +25,10 @@ struct IConstantFunctionArguments : ArgumentsInterface {
 struct IConstantFunctionArguments2 : Interface<IConstantFunctionArguments> {
   static constexpr GUID iid = "4738FA2C-1E23-4920-9859-6A86808350DB"_guid;
   ARGUMENT(Variant, MinColor, .kind = ArgumentKind::DoubleArray, .resolves = false,
+           .onlyWith = {u"Method", {toviConstantCheckerboard}},
            .help = u"The value of every other square of a checkerboard, or one for each band.")
   ARGUMENT(Variant, MaxColor, .kind = ArgumentKind::DoubleArray, .resolves = false,
+           .onlyWith = {u"Method", {toviConstantCheckerboard}},
            .help = u"The value of the remaining squares of a checkerboard, or one for each band.")
   ARGUMENT(toviConstantMethod, Method, .choices = constantMethods, .resolves = false, .whenAbsent = S_OK,
            .help = u"Whether all pixels have the same value, or squares take turns as on a checkerboard.")

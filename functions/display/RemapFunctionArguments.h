@@ -35,28 +35,32 @@ struct IRemapFunctionArguments : ArgumentsInterface {
            .help = u"Whether values that are in no range stay as they are; otherwise they become NoData.")
   ARGUMENT(bool, UseTable,
            .help = u"Whether a table gives the ranges and their new values, in place of InputRanges and OutputValues.")
-  ARGUMENT(String, InputField, .need = Need::Depends,
+  ARGUMENT(String, InputField, .need = Need::Depends, .onlyWith = {u"UseTable", {true}},
            .help = u"The field of the table with the value to replace, or the lower bound of a range.")
-  ARGUMENT(String, OutputField, .help = u"The field of the table with the new value; without it InputField.")
-  ARGUMENT(ITable*, Table, .resolves = false,
+  ARGUMENT(String, OutputField, .onlyWith = {u"UseTable", {true}},
+           .help = u"The field of the table with the new value; without it InputField.")
+  ARGUMENT(ITable*, Table, .resolves = false, .onlyWith = {u"UseTable", {true}},
            .help = u"The table of ranges and new values; without it the attribute table of the raster.")
   ARGUMENT(
-      IDoubleArray*, InputRanges, .need = Need::Depends,
+      IDoubleArray*, InputRanges, .need = Need::Depends, .onlyWith = {u"UseTable", {false}},
       .help = u"Pairs of a lower and an upper bound; the upper one is not part of the range, unless both are the same.")
-  ARGUMENT(IDoubleArray*, OutputValues, .need = Need::Depends, .help = u"The new value of each pair of InputRanges.")
-  ARGUMENT(IDoubleArray*, NoDataRanges, .help = u"Pairs of bounds between which values become NoData.")
+  ARGUMENT(IDoubleArray*, OutputValues, .need = Need::Depends, .onlyWith = {u"UseTable", {false}},
+           .help = u"The new value of each pair of InputRanges.")
+  ARGUMENT(IDoubleArray*, NoDataRanges, .onlyWith = {u"UseTable", {false}},
+           .help = u"Pairs of bounds between which values become NoData.")
 };
 
 struct IRemapFunctionArguments2 : Interface<IRemapFunctionArguments> {
   static constexpr GUID iid = "62E3ED53-771D-4CB4-8E27-2800991EBF31"_guid;
   ARGUMENT(Variant, ReplacementValue, .kind = ArgumentKind::Double,
            .fallback = std::numeric_limits<double>::quiet_NaN(), .resolves = false,
+           .onlyWith = {u"AllowUnmatched", {true}},
            .help = u"The new value of all that is in no range; without it such values stay as they are.")
-  ARGUMENT(String, InputMaxField,
+  ARGUMENT(String, InputMaxField, .onlyWith = {u"UseTable", {true}},
            .help = u"The field of the table with the upper bound of a range; without it single values are replaced.")
   ARGUMENT(toviRemapTableType, RemapTableType, .choices = remapTableTypes, .resolves = false,
-           .help = u"How the table is used.")
-  ARGUMENT(String, DefinitionExpression,
+           .onlyWith = {u"UseTable", {true}}, .help = u"How the table is used.")
+  ARGUMENT(String, DefinitionExpression, .onlyWith = {u"UseTable", {true}},
            .help = u"Which rows of the table count, like \"YEAR = 2020\"; without it all do.")
   ARGUMENT(IGeometryArray*, Geometries, .kind = ArgumentKind::Geometry, .resolves = false,
            .help = u"The areas in which values change; without them they change everywhere.")

@@ -23,41 +23,50 @@ inline constexpr Choice stretchTypes[] = {
     {u"Sigmoid", toviStretchSigmoid, u"an S-shaped curve over the range of the output"},
 };
 
+inline constexpr OtherArgument ofAnyStretch{u"StretchType",
+                                            {toviStretchStandardDeviation, toviStretchHistogram,
+                                             toviStretchMinimumMaximum, toviStretchPercentClip, toviStretchSigmoid}};
+inline constexpr OtherArgument ofClips{u"StretchType",
+                                       {toviStretchPercentClip, toviStretchHistogram, toviStretchSigmoid}};
+
 struct IStretchFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "411BED09-C7D3-4716-9682-77B2B88B0ADA"_guid;
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(toviStretchType, StretchType, .choices = stretchTypes,
            .help = u"Which range of each band is spread over the range from Min to Max.")
-  ARGUMENT(IDoubleArray*, Gamma,
+  ARGUMENT(IDoubleArray*, Gamma, .onlyWith = {u"UseGamma", {true}},
            .help =
                u"Brightens the middle tones above 1 and darkens them below, with UseGamma; a number for each band, of "
                u"which the last serves further bands.")
-  ARGUMENT(IArray*, Statistics, .kind = ArgumentKind::Statistics,
+  ARGUMENT(IArray*, Statistics, .kind = ArgumentKind::Statistics, .onlyWith = ofAnyStretch,
            .help = u"The statistics of each band, in place of those of the raster.")
   ARGUMENT(IArray*, Histograms, .kind = ArgumentKind::Statistics, .objectClass = u"RasterHistogram", .resolves = false,
-           .help = u"The histograms of each band, in place of those of the raster.")
+           .onlyWith = ofAnyStretch, .help = u"The histograms of each band, in place of those of the raster.")
   ARGUMENT_PUT_FIRST(double, NumberOfStandardDeviations, .name = u"NumberOfStandardDeviation", .fallback = 2.5,
                      .alias = u"NumberOfStandardDeviations",
+                     .onlyWith = {u"StretchType", {toviStretchStandardDeviation}},
                      .help = u"How far the range reaches from the mean to either side with StandardDeviation.")
   ARGUMENT(bool, UseGamma, .help = u"Whether Gamma counts.")
-  ARGUMENT(double, Min, .help = u"The lowest value of the output.")
-  ARGUMENT(double, Max, .fallback = 255, .help = u"The highest value of the output.")
-  ARGUMENT(double, MinPercent, .fallback = 2,
+  ARGUMENT(double, Min, .onlyWith = ofAnyStretch, .help = u"The lowest value of the output.")
+  ARGUMENT(double, Max, .fallback = 255, .onlyWith = ofAnyStretch, .help = u"The highest value of the output.")
+  ARGUMENT(double, MinPercent, .fallback = 2, .onlyWith = ofClips,
            .help = u"How many of the lowest values PercentClip cuts off, in percent.")
-  ARGUMENT(double, MaxPercent, .fallback = 2,
+  ARGUMENT(double, MaxPercent, .fallback = 2, .onlyWith = ofClips,
            .help = u"How many of the highest values PercentClip cuts off, in percent.")
 };
 
 struct IStretchFunctionArguments2 : Interface<IStretchFunctionArguments> {
   static constexpr GUID iid = "248E30E5-B730-487D-822B-0E25E8BBCF1C"_guid;
-  ARGUMENT(bool, DRA,
+  ARGUMENT(bool, DRA, .onlyWith = ofAnyStretch,
            .help = u"Whether each part of the image is stretched by what is seen of it, instead of the whole image.")
   ARGUMENT(bool, EstimateStatsHistogram,
            .help =
                u"Whether a look at the pixels takes the place of missing statistics also for bytes, which are else "
                u"stretched over all that a byte can hold.")
-  ARGUMENT(bool, ComputeGamma, .help = u"Whether Gamma is computed from the statistics of each band.")
-  ARGUMENT_ROW(std::int32_t, SigmoidStrengthLevel, .help = u"How steep the curve of Sigmoid is.")
+  ARGUMENT(bool, ComputeGamma, .onlyWith = {u"UseGamma", {true}},
+           .help = u"Whether Gamma is computed from the statistics of each band.")
+  ARGUMENT_ROW(std::int32_t, SigmoidStrengthLevel, .onlyWith = {u"StretchType", {toviStretchSigmoid}},
+               .help = u"How steep the curve of Sigmoid is.")
 };
 
 class StretchFunctionArguments final : public FunctionArguments<IStretchFunctionArguments2> {

@@ -14,14 +14,14 @@ struct IThresholdFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "3F809515-E6C8-4BA4-9DAD-0DF349B3F704"_guid;
   ARGUMENT_PUT_FIRST(IUnknown*, Raster)
   ARGUMENT(toviThresholdType, ThresholdType, .fallback = toviThresholdOtsu, .choices = thresholdTypes,
-           .whenAbsent = S_OK,
+           .whenAbsent = S_OK, .onlyWithout = u"Thresholds",
            .help = u"Whether Thresholds are given or found from the histogram of each band, by the method of Otsu.")
   ARGUMENT(IDoubleArray*, Thresholds, .need = Need::Depends,
            .help =
                u"The value of each band from which on a pixel becomes 1 instead of 0; the last one serves further "
                u"bands. They count before ThresholdType.")
   ARGUMENT(IArray*, Histograms, .kind = ArgumentKind::Statistics, .objectClass = u"RasterHistogram", .resolves = false,
-           .help = u"The histograms of each band, in place of those of the raster.")
+           .onlyWithout = u"Thresholds", .help = u"The histograms of each band, in place of those of the raster.")
 };
 
 class ThresholdFunctionArguments final : public FunctionArguments<IThresholdFunctionArguments> {

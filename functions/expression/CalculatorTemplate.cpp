@@ -5,6 +5,7 @@
 
 #include "functions/expression/CalculatorCacheNodes.h"
 #include "platform/host/geometry/SpatialReference.h"
+#include "platform/pelmora/function/TypedArguments.h"
 #include "platform/runtime/SyntaxErrors.h"
 #include "platform/vorlish/Names.h"
 
@@ -154,11 +155,10 @@ class Evaluation {
   void PutCommonArguments(const Call& call) const {
     const auto arguments = call.arguments.Query<IRasterFunctionArguments>();
     arguments->PutValue(u"RasterInfo", Variant(GetDefaultRasterInfo()));
-    for (const auto& [name, value] :
-         {std::pair(c_name_MdInfo_UnionDimension, false), {c_name_MdInfo_MatchVariable, true}}) {
-      const auto variable = MakeVariable(name);
-      variable->put_Value(Variant(value));
-      arguments->PutValue(name, Variant(variable));
+    for (const ArgumentRow& rule : sliceRules) {
+      const auto variable = MakeVariable(rule.name);
+      variable->put_Value(Variant(rule.fallback != 0));
+      arguments->PutValue(rule.name, Variant(variable));
     }
   }
 

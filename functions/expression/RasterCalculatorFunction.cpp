@@ -83,9 +83,7 @@ HRESULT RasterCalculatorFunction::OpenInputs(Binding& binding) {
 // With the slices of any raster, each shows all of them, without pixels where it has none of its own: so every part of
 // the expression is computed in all slices, also one that asks where a raster has gaps.
 HRESULT RasterCalculatorFunction::SpreadSlices(Binding& binding) {
-  MergeRules rules;
-  To(binding.arguments.Value(c_name_MdInfo_MatchVariable), rules.matchVariable);
-  To(binding.arguments.Value(c_name_MdInfo_UnionDimension), rules.unionDimension);
+  const MergeRules rules = binding.RulesOfSlices();
   if (!rules.unionDimension) return S_OK;
   RETURN_IF_FAILED(binding.ShareSlices(m_rasters));
   std::vector<ComPtr<MultidimensionalInfo>> described;
@@ -185,8 +183,8 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
     if (repeated.contains(input.name)) RETURN_IF_FAILED(Buffer(value));
     values->SetProperty(input.name.c_str(), value);
   }
-  for (const char16_t* name : {c_name_MdInfo_MatchVariable, c_name_MdInfo_UnionDimension})
-    if (const Variant value = binding.arguments.Value(name); !IsEmpty(value)) values->SetProperty(name, value);
+  for (const ArgumentRow& rule : sliceRules)
+    if (const Variant value = binding.arguments.ValueOf(rule); !IsEmpty(value)) values->SetProperty(rule.name, value);
   values->SetProperty(defaultRasterInfoName, Variant(MakeDefaultRasterInfo(m_rasters.front().raster->view.grid)));
 
   ComPtr<BasicRasterDataset> dataset;

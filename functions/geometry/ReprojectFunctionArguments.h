@@ -20,11 +20,11 @@ struct IReprojectFunctionArguments : ArgumentsInterface {
                u"Height of the output's cells in units of its coordinate system; 0 stands for their width, and where "
                u"both are 0 they follow from the raster's cells.")
   ARGUMENT(
-      double, XOrigin,
+      double, XOrigin, .onlyWith = {u"YOrigin"},
       .help =
           u"X coordinate of a point at which corners of the output's cells lie; it counts only together with YOrigin.")
   ARGUMENT(
-      double, YOrigin,
+      double, YOrigin, .onlyWith = {u"XOrigin"},
       .help =
           u"Y coordinate of a point at which corners of the output's cells lie; it counts only together with XOrigin.")
   ARGUMENT_ROW(

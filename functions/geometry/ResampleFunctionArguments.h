@@ -23,6 +23,7 @@ struct IResampleFunctionArguments : ArgumentsInterface {
                u"average of whole numbers loses its fraction, unless the output's pixel type has fractions, like F32.")
   ARGUMENT(
       IPnt*, InputCellsize, .kind = ArgumentKind::DoubleArray, .low = 0,
+      .onlyWith = {u"ResamplingType", {aggregateAverage, aggregateMinimum, aggregateMaximum, aggregateVectorAverage}},
       .help =
           u"Size of the cells that Average, Minimum, Maximum and VectorAverage sum up, in map units: one number, "
           u"or width and height; missing: as in the raster. Each counts as a whole. For an average by area, give a "

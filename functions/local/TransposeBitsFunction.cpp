@@ -1,7 +1,6 @@
 // Takes bits out of integer pixels, like the flags of a quality band, and puts them together in a new order.
 #include <algorithm>
 #include <numeric>
-#include <utility>
 
 #include "functions/local/TransposeBitsFunctionArguments.h"
 #include "module/ObjectMap.h"
@@ -71,15 +70,8 @@ HRESULT TransposeBitsFunction::Bind(Binding& binding) {
 
 HRESULT TransposeBitsFunction::BindFill(Binding& binding) {
   m_constant = static_cast<std::uint32_t>(Args::ConstantFillValue(binding.arguments));
+  if (Args::ConstantFillCheck(binding.arguments)) return S_OK;
   m_inverts = Args::Invert(binding.arguments);
-  if (Args::ConstantFillCheck(binding.arguments)) {
-    const auto warnOf = [&](const char16_t* idle) {
-      binding.Warn(FormatString(u"%s does nothing unless ConstantFillCheck is false.", idle));
-    };
-    if (std::exchange(m_inverts, false)) warnOf(Args::Invert);
-    if (!IsEmpty(binding.arguments.Value(Args::FillRaster))) warnOf(Args::FillRaster);
-    return S_OK;
-  }
   RETURN_IF_FAILED(binding.Open(Args::FillRaster, m_fill, {.isOptional = true}));
   if (m_fill.raster && m_fill.BandCount() != 1 && m_fill.BandCount() < m_input.BandCount())
     return binding.Refuse(Args::FillRaster, E_BAND_COUNT);

@@ -15,13 +15,12 @@ struct ITransposeBitsFunctionArguments : ArgumentsInterface {
   ARGUMENT(bool, ConstantFillCheck, .fallback = true,
            .help = u"Whether ConstantFillValue gives all other bits, instead of FillRaster.")
   ARGUMENT(std::int32_t, ConstantFillValue, .whenAbsent = S_OK, .help = u"The number that gives all other bits.")
-  ARGUMENT(IUnknown*, FillRaster, .need = Need::Never,
-           .help = u"The raster that gives all other bits, when ConstantFillCheck is false.")
+  ARGUMENT(IUnknown*, FillRaster, .need = Need::Never, .onlyWith = {u"ConstantFillCheck", {false}},
+           .help = u"The raster that gives all other bits.")
   ARGUMENT_ROW(String, QualityClass, .resolves = false,
                .help = u"A note on what the bits mean; no pixel depends on it.")
-  ARGUMENT_ROW(
-      bool, Invert, .resolves = false,
-      .help = u"Whether pixels become 1 where no bit is set and 0 elsewhere; only when ConstantFillCheck is false.")
+  ARGUMENT_ROW(bool, Invert, .resolves = false, .onlyWith = {u"ConstantFillCheck", {false}},
+               .help = u"Whether pixels become 1 where no bit is set and 0 elsewhere.")
 };
 
 }  // namespace tovi

@@ -99,6 +99,10 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   if (const HRESULT result = m_source.items->OpenDodgingTable(); Failed(result))
     return binding.Refuse(Args::DodgingTable, result);
   RETURN_IF_FAILED(CheckSettings(binding, *settings));
+  ForEachSetting(
+      [&](const auto& argument, auto setting) { arguments->PutValue(argument, AsArgument((*settings).*setting)); });
+  arguments->PutValue(Args::MosaicOperator, AsArgument(settings->Operator()));
+  binding.PutSettings(arguments);
 
   // What was saved with the function describes it, and then what the arguments say.
   ComPtr<IRasterInfo3> info = std::exchange(memory.loadedInfo, nullptr);

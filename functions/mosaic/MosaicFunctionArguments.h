@@ -21,6 +21,7 @@ struct IMosaicFunctionArguments : ArgumentsInterface {
            .help = u"A table of the rasters, a row for each, as gdaltindex makes one.")
   ARGUMENT(
       IUnknown*, Seamline, .kind = ArgumentKind::Table, .resolves = false,
+      .onlyWith = {u"MosaicMethod", {toviMosaicSeamline}},
       .help = u"Polygons that the mosaic method Seamline cuts the rasters to; their field RasterID names the raster.")
   ARGUMENT(IUnknown*, Boundary, .kind = ArgumentKind::Geometry, .resolves = false,
            .help = u"The mosaic shows nothing outside this polygon, or the first one of a table.")
@@ -49,18 +50,19 @@ struct IMosaicFunctionArguments2 : Interface<IMosaicFunctionArguments> {
                .help = helpOfMosaicOperators)
   ARGUMENT_ROW(String, WhereClause,
                .help = u"Condition that selects rows of the catalog, like \"CloudCover < 0.1\"; missing: all of them.")
-  ARGUMENT_ROW(String, OrderField, .help = u"Field by which the mosaic method Attribute orders the rasters.")
+  ARGUMENT_ROW(String, OrderField, .onlyWith = {u"MosaicMethod", {toviMosaicAttribute}},
+               .help = u"Field by which the mosaic method Attribute orders the rasters.")
   ARGUMENT_ROW(
-      Variant, OrderBaseValue, .kind = ArgumentKind::Text,
+      Variant, OrderBaseValue, .kind = ArgumentKind::Text, .onlyWith = {u"MosaicMethod", {toviMosaicAttribute}},
       .help = u"Number or date for the mosaic method Attribute; rasters whose OrderField is closest to it come first.")
-  ARGUMENT_ROW(String, LockRasterIDs,
+  ARGUMENT_ROW(String, LockRasterIDs, .onlyWith = {u"MosaicMethod", {toviMosaicLockRaster}},
                .help =
                    u"Identifiers of the only rasters that the mosaic method LockRaster shows, in their order, with "
                    u"commas between.")
-  ARGUMENT_ROW(IMapPoint*, Viewpoint,
+  ARGUMENT_ROW(IMapPoint*, Viewpoint, .onlyWith = {u"MosaicMethod", {toviMosaicViewpoint}},
                .help = u"Point on the map for the mosaic method Viewpoint; the rasters closest to it come first.")
   ARGUMENT_ROW(bool, Ascending, .fallback = 1, .help = u"False reverses the order in which rasters cover each other.")
-  ARGUMENT_ROW(double, BlendWidth, .fallback = 10, .low = 0,
+  ARGUMENT_ROW(double, BlendWidth, .fallback = 10, .low = 0, .onlyWith = {u"MosaicOperator", {rstMosaicBlend}},
                .help = u"Width in pixels of the transition between rasters that are blended.")
   ARGUMENT_ROW(bool, ClipToFootprint, .help = u"Cuts each raster to the footprint that the catalog has for it.")
   ARGUMENT_ROW(std::int32_t, MaxRastersPerMosaic, .fallback = 20,

@@ -9,9 +9,9 @@ namespace tovi {
 struct ISegmentMeanShiftFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "4E91D1ED-E61C-4BF9-AAD9-0352A8FEA4BD"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"An image of 8 bits with one band or three; Stretch makes one of others.")
-  ARGUMENT(double, SpectralRadius, .fallback = 6.5, .low = above0,
+  ARGUMENT(double, SpectralRadius, .fallback = 6.5, .low = above0, .onlyWithout = u"SpectralDetail",
            .help = u"How far colours or grey values, from 0 to 255, may lie apart and still join one segment.")
-  ARGUMENT(std::int32_t, SpatialRadius, .fallback = 7, .low = 1,
+  ARGUMENT(std::int32_t, SpatialRadius, .fallback = 7, .low = 1, .onlyWithout = u"SpatialDetail",
            .help = u"How far pixels may lie apart and still influence each other, in pixels.")
   ARGUMENT(double, SpectralDetail, .low = above0,
            .help =

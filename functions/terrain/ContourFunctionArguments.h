@@ -19,12 +19,16 @@ struct IContourFunctionArguments : ArgumentsInterface {
            .help =
                u"Draws lines as 1 and bold ones as 2, fills the zones between them with numbers, or shows only the "
                u"smoothed surface.")
-  ARGUMENT(double, ZBase, .help = u"Height from which the levels of all contours are counted.")
+  ARGUMENT(double, ZBase, .onlyWith = {u"ContourType", {toviContourLines, toviContourFill}},
+           .help = u"Height from which the levels of all contours are counted.")
   ARGUMENT(std::int32_t, NumberOfContours, .low = 0, .raises = true,
+           .onlyWith = {u"ContourType", {toviContourLines, toviContourFill}},
            .help = u"About how many levels the whole raster gets, at round distances; 0: ContourInterval counts.")
-  ARGUMENT(double, ContourInterval, .fallback = 100,
+  ARGUMENT(double, ContourInterval, .fallback = 100, .onlyWith = {u"ContourType", {toviContourLines, toviContourFill}},
+           .onlyWithout = u"NumberOfContours",
            .help = u"Height from one contour to the next, after ZFactor; it counts when NumberOfContours is 0.")
   ARGUMENT(std::int32_t, NthContourLineInBold, .fallback = 5, .low = 0, .raises = true,
+           .onlyWith = {u"ContourType", {toviContourLines}},
            .help = u"One contour in so many, counted from ZBase, is bold; 0: none.")
   ARGUMENT(double, ZFactor, .fallback = 1, .low = 0,
            .help = u"Multiplies the heights, for instance by 3.28084 for contours in feet over heights in metres.")

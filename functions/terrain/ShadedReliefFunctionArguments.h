@@ -14,8 +14,10 @@ struct IShadedReliefFunctionArguments : ArgumentsInterface {
   ARGUMENT(IRasterColormap*, Colormap, .texts = colormapNames, .resolves = false, .need = Need::Depends,
            .help = u"Colours of the values from 0, the lowest place, to 255, the highest; not of heights in metres.")
   ARGUMENT(double, ZFactor, .fallback = 1, .low = 0, .help = helpOfZFactor)
-  ARGUMENT(double, Azimuth, .fallback = 315, .low = 0, .high = 360, .help = helpOfAzimuth)
-  ARGUMENT(double, Altitude, .fallback = 45, .low = -90, .high = 90, .help = helpOfAltitude)
+  ARGUMENT(double, Azimuth, .fallback = 315, .low = 0, .high = 360,
+           .onlyWith = {u"HillshadeType", {toviHillshadeTraditional}}, .help = helpOfAzimuth)
+  ARGUMENT(double, Altitude, .fallback = 45, .low = -90, .high = 90,
+           .onlyWith = {u"HillshadeType", {toviHillshadeTraditional}}, .help = helpOfAltitude)
   ARGUMENT_ROW(String, ColormapName, .texts = colormapNames, .resolves = false, .need = Need::Depends,
                .help = u"Name of a built-in colormap, for when there is no Colormap.")
   // Read when it refers to a catalog's field.

@@ -27,27 +27,31 @@ struct ITrendAnalysisFunctionArguments : ArgumentsInterface {
   ARGUMENT(String, DimensionName, .resolves = false,
            .help = u"Dimension along which the trend runs; missing: the first one.")
   ARGUMENT(std::int32_t, Frequency, .fallback = 1, .low = 1, .resolves = false,
+           .onlyWith = {u"RegressionType", {toviTrendHarmonic}},
            .help = u"How many waves a harmonic trend has; each is shorter than the one before it.")
   ARGUMENT(std::int32_t, Order, .fallback = 2, .low = 0, .resolves = false,
-           .help = u"Highest power of a polynomial trend.")
+           .onlyWith = {u"RegressionType", {toviTrendPolynomial}}, .help = u"Highest power of a polynomial trend.")
   ARGUMENT(bool, IgnoreNoData, .fallback = true, .resolves = false, .putsShort = true,
            .help = u"Leaves out missing values; otherwise a pixel that misses one gets no trend.")
   ARGUMENT(
-      double, CycleLength, .fallback = 1, .resolves = false,
+      double, CycleLength, .fallback = 1, .resolves = false, .onlyWith = {u"RegressionType", {toviTrendHarmonic}},
       .help = u"Length of a harmonic trend's longest wave, in the unit that CycleUnit names; such trends need both.")
   ARGUMENT(bool, RMSE, .fallback = true, .resolves = false, .putsShort = true,
+           .onlyWith = {u"RegressionType", {toviTrendLinear, toviTrendHarmonic, toviTrendPolynomial}},
            .help = u"Adds a band with the root mean square error of the fit.")
   ARGUMENT(bool, R2, .resolves = false, .putsShort = true,
+           .onlyWith = {u"RegressionType", {toviTrendLinear, toviTrendHarmonic, toviTrendPolynomial}},
            .help = u"Adds a band that tells how much of the variation the trend explains, from 0 to 1.")
   ARGUMENT(bool, SlopePValue, .resolves = false, .putsShort = true,
+           .onlyWith = {u"RegressionType", {toviTrendLinear, toviTrendHarmonic, toviTrendPolynomial}},
            .help = u"Adds a band that tells how probable such a slope would be by chance.")
 };
 
 struct ITrendAnalysisFunctionArguments2 : Interface<ITrendAnalysisFunctionArguments> {
   static constexpr GUID iid = "638E4DD5-242B-4436-9648-D75F4422B48C"_guid;
-  ARGUMENT(String, CycleUnit, .resolves = false,
+  ARGUMENT(String, CycleUnit, .resolves = false, .onlyWith = {u"RegressionType", {toviTrendHarmonic}},
            .help = u"Unit of CycleLength, like \"years\" or \"weeks\", or an empty text for the dimension's own unit.")
-  ARGUMENT(String, SeasonalPeriod, .resolves = false,
+  ARGUMENT(String, SeasonalPeriod, .resolves = false, .onlyWith = {u"RegressionType", {toviTrendSeasonalMannKendall}},
            .help =
                u"SeasonalMannKendall compares values only with those of the same season: \"days\" or \"months\" of the "
                u"year.")

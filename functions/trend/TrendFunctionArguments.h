@@ -26,6 +26,7 @@ struct ITrendFunctionArguments : ArgumentsInterface {
 struct ITrendFunctionArguments2 : Interface<ITrendFunctionArguments> {
   static constexpr GUID iid = "534CFE4B-C42C-4282-9FFB-61A84A1D2705"_guid;
   ARGUMENT(String, DimensionValues, .resolves = false, .need = Need::Depends,
+           .onlyWith = {u"DimensionDefinitionType", {toviDimensionByValue}},
            .help = u"Values of the dimension for which the trend is predicted, like \"2030-01-01;2030-07-01\".")
   ARGUMENT(
       toviDimensionDefinitionType, DimensionDefinitionType, .choices = dimensionDefinitionTypes, .putsAny = true,
@@ -33,12 +34,15 @@ struct ITrendFunctionArguments2 : Interface<ITrendFunctionArguments> {
       .help =
           u"ByValue predicts at the DimensionValues, ByInterval in equal steps from DimensionStart to DimensionEnd.")
   ARGUMENT(String, DimensionStart, .resolves = false,
+           .onlyWith = {u"DimensionDefinitionType", {toviDimensionByInterval}},
            .help = u"First value of the dimension for which ByInterval predicts, like \"2030-01-01\".")
-  ARGUMENT(String, DimensionEnd, .resolves = false,
+  ARGUMENT(String, DimensionEnd, .resolves = false, .onlyWith = {u"DimensionDefinitionType", {toviDimensionByInterval}},
            .help = u"Value of the dimension at which ByInterval ends, like \"2035-01-01\".")
   ARGUMENT(double, DimensionInterval, .fallback = 1, .low = 0, .resolves = false,
+           .onlyWith = {u"DimensionDefinitionType", {toviDimensionByInterval}},
            .help = u"Step from one prediction of ByInterval to the next, in the unit that DimensionUnit names.")
   ARGUMENT(String, DimensionUnit, .resolves = false,
+           .onlyWith = {u"DimensionDefinitionType", {toviDimensionByInterval}},
            .help = u"Unit of DimensionInterval, like \"months\"; missing: the dimension's own.")
 };
 

@@ -3,11 +3,40 @@
 
 #include <filesystem>
 
+#include "apps/render/Functions.h"
 #include "apps/render/Source.h"
 #include "platform/runtime/Files.h"
 #include "tests/functions/Examples.h"
 
 namespace tovi::test {
+
+inline std::vector<render::Assignment> AssignmentsOf(const Example& example) {
+  std::vector<render::Assignment> assignments;
+  for (const std::string argument : example.arguments) {
+    const std::size_t equal = argument.find('=');
+    assignments.push_back({argument.substr(0, equal), argument.substr(equal + 1)});
+  }
+  return assignments;
+}
+
+// What is left when one argument is not given, under whatever name.
+inline std::vector<render::Assignment> Without(const std::string& function, std::vector<render::Assignment> assignments,
+                                               const ArgumentRow& row) {
+  const auto found = render::FindFunction(function);
+  std::erase_if(assignments, [&](const render::Assignment& given) {
+    const ArgumentRow* named = found->Row(FromUtf8(given.name));
+    return named && View(named->name) == View(row.name);
+  });
+  return assignments;
+}
+inline std::vector<render::Assignment> AssignmentsWithout(const Example& example, const ArgumentRow& row) {
+  return Without(example.function, AssignmentsOf(example), row);
+}
+
+inline ComPtr<BasicRasterDataset> OnCommandLine(const std::string& function,
+                                                const std::vector<render::Assignment>& assignments) {
+  return render::OpenSource({.function = function, .assignments = assignments});
+}
 
 class ExampleTest : public ::testing::Test {
  protected:
@@ -24,12 +53,7 @@ class ExampleTest : public ::testing::Test {
   }
 
   static ComPtr<BasicRasterDataset> BindExample(const Example& example) {
-    render::Settings settings{.function = example.function};
-    for (const std::string argument : example.arguments) {
-      const std::size_t equal = argument.find('=');
-      settings.assignments.push_back({argument.substr(0, equal), argument.substr(equal + 1)});
-    }
-    return render::OpenSource(settings);
+    return OnCommandLine(example.function, AssignmentsOf(example));
   }
 
  private:

@@ -24,15 +24,6 @@ class ArgumentsOf : public ExampleTest, public ::testing::WithParamInterface<Exa
 INSTANTIATE_TEST_SUITE_P(, ArgumentsOf, ::testing::ValuesIn(AllExamples()),
                          [](const auto& example) { return std::string(example.param.function); });
 
-std::vector<Assignment> AssignmentsOf(const Example& example) {
-  std::vector<Assignment> assignments;
-  for (const std::string argument : example.arguments) {
-    const std::size_t equal = argument.find('=');
-    assignments.push_back({argument.substr(0, equal), argument.substr(equal + 1)});
-  }
-  return assignments;
-}
-
 // The text as a value in JSON: one that is JSON already stays as it is.
 std::string AsJson(const ArgumentRow* row, const std::string& text) {
   const String wide = FromUtf8(text);
@@ -49,10 +40,6 @@ std::string AsJson(const ArgumentRow* row, const std::string& text) {
   std::string quoted = "\"";
   for (const char c : text) quoted += c == '"' || c == '\\' ? std::string{'\\', c} : std::string{c};
   return quoted + '"';
-}
-
-ComPtr<BasicRasterDataset> OnCommandLine(const std::string& function, const std::vector<Assignment>& assignments) {
-  return render::OpenSource({.function = function, .assignments = assignments});
 }
 
 std::string MembersOf(const std::string& function, const std::vector<Assignment>& assignments) {
@@ -153,17 +140,6 @@ std::vector<std::string> WrongTexts(const ArgumentRow& row) {
     case ArgumentKind::Transforms: return {broken, "7"};
   }
   return {};
-}
-
-// The example without what it gives for one argument, under whatever name.
-std::vector<Assignment> AssignmentsWithout(const Example& example, const ArgumentRow& row) {
-  const auto function = render::FindFunction(example.function);
-  std::vector<Assignment> assignments = AssignmentsOf(example);
-  std::erase_if(assignments, [&](const Assignment& given) {
-    const ArgumentRow* named = function->Row(FromUtf8(given.name));
-    return named && View(named->name) == View(row.name);
-  });
-  return assignments;
 }
 
 // The error names the argument, or a missing file alone.

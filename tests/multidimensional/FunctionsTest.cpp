@@ -80,6 +80,9 @@ TEST(FunctionSlicesTest, SeveralCubesMeetInTheirCommonSlices) {
   const auto both = add(pair, other, {{u"MatchVariable", false}});
   EXPECT_EQ(TimesOf(both), "c1 c2 d3 ");
   ExpectValues(ReadAt(both, {{{u"d"}}}), {2006, 2006});
+  // Unless that is said, variables pair by name.
+  const auto weather = MakeCube({Series(u"rain", {1, 2}), Series(u"heat", {1, 2})});
+  EXPECT_EQ(TimesOf(add(weather, MakeCube({Series(u"heat", {1, 2})}))), "heat1 heat2 ");
   ComPtr<BasicRasterDataset> none;
   EXPECT_EQ(
       Bind("ArithmeticFunction", {{u"Raster", ValueOf(a)}, {u"Raster2", ValueOf(MakeCube({Series(u"a", {9})}))}}, none),

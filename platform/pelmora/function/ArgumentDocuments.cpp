@@ -7,6 +7,7 @@
 #include "platform/pelmora/function/ArgumentValues.h"
 #include "platform/pelmora/function/Naming.h"
 #include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/function/TypedArguments.h"
 #include "platform/pelmora/function/WrittenPlaces.h"
 #include "platform/runtime/ErrorInfo.h"
 

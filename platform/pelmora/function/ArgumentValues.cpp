@@ -546,9 +546,6 @@ const char16_t* HelpOf(const ArgumentRow& row) {
       {u"Rasters", u"The rasters that the function works on, in their order."},
       {u"ExtentType", u"Which area the output covers where the rasters cover different ones."},
       {u"CellsizeType", u"Which cells the output gets where those of the rasters differ in size."},
-      {u"MatchVariable",
-       u"Whether variables of several rasters, like netCDF files, pair by their names, instead of by their order."},
-      {u"UnionDimension", u"Whether the output also has the times and depths that only some of the rasters have."},
       {u"MultidimensionalInfo", u"The variables and dimensions of the output, in place of those that it would have."},
       {u"SelectionFilter", u"Which rows of the table count; without it all do."},
   };

@@ -2,6 +2,8 @@
 // (TypedArguments.h); reading with defaults, checks, persistence and all else follows from it.
 #pragma once
 
+#include <algorithm>
+#include <array>
 #include <limits>
 
 #include "platform/host/documents/Persist.h"
@@ -50,10 +52,33 @@ struct Choice {
 
 // Whether a Bind needs the argument.
 enum class Need {
-  OfKind,   // rasters are needed, others are not
-  Always,   // without it the function refuses to work
-  Depends,  // on other arguments; its sentence says on which
+  OfKind,    // rasters are needed, others are not
+  Always,    // without it the function refuses to work
+  Depends,   // on other arguments; its sentence says on which
+  OnceUsed,  // wherever it has an effect, as its `onlyWith` says
   Never,
+};
+
+// Another argument that must have one of these values for an argument to have an effect: numbers or a text; without
+// values it must be there.
+struct OtherArgument {
+  constexpr OtherArgument() = default;
+  constexpr OtherArgument(const char16_t* argument, std::initializer_list<std::int32_t> accepted = {})
+      : name(argument), count(accepted.size()) {
+    std::copy(accepted.begin(), accepted.end(), values.begin());
+  }
+  constexpr OtherArgument(const char16_t* argument, const char16_t* accepted) : name(argument), text(accepted) {}
+
+  const char16_t* name = nullptr;  // none: it depends on no other
+  const char16_t* text = nullptr;
+  std::array<std::int32_t, 8> values{};
+  std::size_t count = 0;
+};
+
+// What the first raster of a function must be for an argument to have an effect.
+struct KindOfInput {
+  const char16_t* name;  // "images of several bands"
+  bool (*includes)(const Raster& input);
 };
 
 // Bounds that a number does not reach itself.
@@ -85,6 +110,10 @@ struct ArgumentRow {
   bool putsShort = false;           // the typed put of a boolean stores its 16 bits as a number
   bool isUnset = false;             // the default is no value, but stands for an absent one
   Need need = Need::OfKind;
+  // Where the argument has no effect, users who give it are told (IdleArguments.h), and its help says so.
+  OtherArgument onlyWith = {};
+  const char16_t* onlyWithout = nullptr;  // another argument that counts before it
+  const KindOfInput* onlyFor = nullptr;
   const char16_t* form = nullptr;  // JSON that it takes, as people write it; objects of a class have that of the class
   const char16_t* help = nullptr;  // what it does, in a sentence for people, with its unit
 };
@@ -96,12 +125,6 @@ inline bool TakesRasters(const ArgumentRow& row) {
 inline bool TakesNumber(const ArgumentRow& row) {
   return row.kind == ArgumentKind::Long || row.kind == ArgumentKind::Short || row.kind == ArgumentKind::Double;
 }
-
-// Functions of several rasters read these besides their own arguments.
-inline constexpr ArgumentRow sliceRules[] = {
-    {.name = c_name_MdInfo_MatchVariable, .kind = ArgumentKind::Boolean, .fallback = 1},
-    {.name = c_name_MdInfo_UnionDimension, .kind = ArgumentKind::Boolean},
-};
 
 struct ArgumentsClass {
   GUID clsid = {};

@@ -7,12 +7,14 @@
 #include "platform/host/geometry/CommonCells.h"
 #include "platform/host/multidimensional/Merging.h"
 #include "platform/pelmora/function/ArgumentValues.h"
+#include "platform/pelmora/function/IdleArguments.h"
 #include "platform/pelmora/function/Naming.h"
 #include "platform/pelmora/function/OpenedInputs.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/function/RasterLog.h"
 #include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/function/TypedArguments.h"
 #include "platform/pelmora/function/WholeNumbers.h"
 #include "platform/pelmora/kernels/CommonGrid.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -71,6 +73,16 @@ void Binding::Warn(TextView sentence) const {
   if (std::ranges::find(m_warnings, warning) != m_warnings.end()) return;
   RasterLogMessage(ToUtf8(warning));
   m_warnings.push_back(std::move(warning));
+}
+
+void Binding::WarnIfGiven(const ArgumentRow& idle, TextView reason) const {
+  if (IsSaid(arguments, idle)) Warn(FormatString(u"%s does nothing: %s", idle.name, reason));
+}
+
+void Binding::WarnOfIdleArguments(std::span<const ArgumentRow> rows) const {
+  const Raster* const input = m_opened.empty() ? nullptr : m_opened.front().Get();
+  const BasicFunctionArguments& settings = m_settings ? *m_settings : arguments;
+  for (const String& sentence : FindIdleArguments(arguments, settings, rows, input)) Warn(sentence);
 }
 
 // ---- inputs
@@ -145,9 +157,12 @@ HRESULT Binding::OpenList(const char16_t* name, std::vector<Input>& out, const O
   return OpenTogether(operands, values, {.onlyFirstBand = options.onlyFirstBand, .resampling = options.resampling});
 }
 
+// How slices meet holds for all parts of the function.
 HRESULT Binding::OpenResult(const char16_t* name, const FunctionCall& call, Input& out) const {
+  FunctionCall part = call;
+  for (const ArgumentRow& rule : sliceRules) part.values.emplace_back(rule.name, arguments.ValueOf(rule));
   ComPtr<Raster> raster;
-  if (const HRESULT result = ApplyFunction(call, raster); Failed(result)) return Refuse(name, result);
+  if (const HRESULT result = ApplyFunction(part, raster); Failed(result)) return Refuse(name, result);
   return Adopt(name, *raster, {}, out);
 }
 
@@ -169,6 +184,11 @@ HRESULT Binding::ShareGrid(std::span<Input> inputs, const GridRules& rules) {
   return PutOnGrid(PointersTo(inputs), rules);
 }
 
+MergeRules Binding::RulesOfSlices() const {
+  return {.matchVariable = SliceRules::MatchVariable(arguments),
+          .unionDimension = SliceRules::UnionDimension(arguments)};
+}
+
 HRESULT Binding::ShareSlices(std::span<Input> inputs) { return MergeSlices(PointersTo(inputs)); }
 
 HRESULT Binding::MergeSlices(std::span<Input* const> inputs) {
@@ -179,9 +199,7 @@ HRESULT Binding::MergeSlices(std::span<Input* const> inputs) {
     if (described.back()) cubes.push_back(&described.back()->cube);
   }
   if (cubes.empty()) return S_OK;
-  MergeRules rules;
-  To(arguments.Value(c_name_MdInfo_MatchVariable), rules.matchVariable);
-  To(arguments.Value(c_name_MdInfo_UnionDimension), rules.unionDimension);
+  const MergeRules rules = RulesOfSlices();
   m_slices = Make<MultidimensionalInfo>(MergeCubes(cubes, rules));
   if (m_slices->cube.variables.empty()) return Refuse(nullptr, E_EMPTY_SELECTION);
   for (Input* input : inputs) input->m_variableNames.clear();  // some may have shared slices before

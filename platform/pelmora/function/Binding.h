@@ -9,6 +9,7 @@
 #include <optional>
 #include <set>
 
+#include "platform/host/multidimensional/Merging.h"
 #include "platform/pelmora/function/Arguments.h"
 #include "platform/pelmora/function/FunctionCall.h"
 #include "platform/pelmora/function/Input.h"
@@ -101,6 +102,10 @@ class Binding {
 
   // What the function has assumed where nobody told it better, as a whole sentence. Hosts show it; the Bind goes on.
   void Warn(TextView sentence) const;
+  // For an argument whose row cannot say on what it depends: "Radius does nothing: " and the reason.
+  void WarnIfGiven(const ArgumentRow& idle, TextView reason) const;
+  // The arguments together with settings that a host has made on the function itself: these tell which arguments count.
+  void PutSettings(ComPtr<BasicFunctionArguments> settings) { m_settings = std::move(settings); }
 
   // ---- Inputs. Each has a copy of its raster, whose view the function may change. All of them are read with the
   // settings of Describe, whether they are opened before it or after.
@@ -131,6 +136,7 @@ class Binding {
   HRESULT ShareSlices(std::initializer_list<Input*> inputs) { return MergeSlices(inputs); }
   HRESULT ShareSlices(std::span<Input> inputs);
   HRESULT ShareSlices(std::span<Input* const> inputs) { return MergeSlices(inputs); }
+  MergeRules RulesOfSlices() const;  // those two arguments
 
   // ---- The output. A Bind calls one of these.
 
@@ -182,6 +188,7 @@ class Binding {
   friend class BasicFunction;
   Binding(const BasicFunctionArguments& values, BasicFunction& function, bool handsOnType);
 
+  void WarnOfIdleArguments(std::span<const ArgumentRow> rows) const;
   HRESULT Adopt(const char16_t* name, const Raster& raster, const OpenOptions& options, Input& out) const;
   HRESULT OpenTogether(std::span<const Operand> operands, std::span<const Variant> values,
                        const OpenOptions& options) const;
@@ -207,6 +214,7 @@ class Binding {
   const bool m_handsOnType;  // the inputs are asked for the type, too
   bool m_sharesGrid = false;
   mutable std::vector<String> m_warnings;
+  ComPtr<BasicFunctionArguments> m_settings;     // null: the arguments are all of them
   mutable std::vector<ComPtr<Raster>> m_opened;  // all of them: after Describe the function may still look at one
   mutable std::set<const BasicRasterDataset*> m_numbers;  // those of m_opened that numbers stand behind
   ComPtr<MultidimensionalInfo> m_slices;  // of several inputs together; null when the described one's are the output's

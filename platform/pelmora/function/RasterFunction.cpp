@@ -5,6 +5,7 @@
 
 #include "platform/host/documents/Array.h"
 #include "platform/host/documents/JsonTexts.h"
+#include "platform/pelmora/function/IdleArguments.h"
 #include "platform/pelmora/function/OpenedInputs.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/Template.h"
@@ -69,6 +70,7 @@ HRESULT BasicFunction::Copy(ComPtr<BasicFunction>& out) {
   if (!out) return E_FAIL;
   out->m_resampling = m_resampling;  // streams do not keep it, nor whom the function computes for
   out->m_part = m_part;
+  out->m_servesAnother = m_servesAnother;
   return S_OK;
 }
 
@@ -118,6 +120,8 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
     const auto bind = [&](std::optional<Binding>& made, bool handsOnType) -> HRESULT {
       made.emplace(Binding(*values, *this, handsOnType));
       if (const char16_t* name = values->FindUnreadable(rows)) return made->Refuse(name, E_INVALIDARG);
+      if (const ArgumentRow* missing = FindMissingArgument(*values, rows))
+        return made->Refuse(missing->name, E_INVALIDARG, WhyNeeded(*missing, rows));
       bound = m_about.make();
       const HRESULT result = bound->Bind(*made);
       if (Failed(result)) m_info = made->infoAfterFailure;
@@ -128,6 +132,7 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
     if (first->HandsOnType()) RETURN_IF_FAILED(bind(second, true));
     Binding& binding = second ? *second : *first;
     if (const char16_t* name = FindUnopened(*values, rows)) return binding.Refuse(name, E_INVALIDARG);
+    if (!m_servesAnother) binding.WarnOfIdleArguments(rows);
     m_arguments = arguments;
     m_info = binding.info;
     if (binding.m_hasOwnGrid) m_ownShape = BlankRaster(m_info, binding.PixelType());

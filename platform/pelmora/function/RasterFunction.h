@@ -169,6 +169,8 @@ class BasicFunction
   // Before its Bind: what it is to an expression. The fractions of a step count for the next one, although a result of
   // its type would have none.
   virtual void TakePart(ExpressionPart part) { m_part = part; }
+  // Another function made it, and hands on all that it was given itself: nobody is told of what has no effect here.
+  void ServeAnotherFunction() { m_servesAnother = true; }
   // The rasters that the bound function has opened.
   virtual std::span<const ComPtr<Raster>> Inputs() const { return m_inputs; }
   // What the last Bind has assumed where nobody told it better, each with the function's name.
@@ -256,6 +258,7 @@ class BasicFunction
   const FunctionClass& m_about;
   rstPixelType m_pixelType, m_askedType;  // Bind chooses a type when nobody has asked for one
   ExpressionPart m_part = ExpressionPart::None;
+  bool m_servesAnother = false;
   std::vector<ComPtr<Raster>> m_inputs;
   Promise m_promise;
   std::int16_t m_resampling = resamplingUndecided;

@@ -269,6 +269,17 @@ struct ArgumentsInterface : Interface<> {
 template <class Declared>
 inline constexpr std::span<const ArgumentRow> rowsOf = decltype(Declared::DeclaredRows(detail::TopRank()))::table;
 
+// Functions of several rasters read these besides their own arguments.
+struct SliceRules : ArgumentsInterface {
+  ARGUMENT_ROW(
+      bool, MatchVariable, .fallback = true,
+      .help =
+          u"Whether variables of several rasters, like netCDF files, pair by their names, instead of by their order.")
+  ARGUMENT_ROW(bool, UnionDimension,
+               .help = u"Whether the output also has the times and depths that only some of the rasters have.")
+};
+inline constexpr std::span<const ArgumentRow> sliceRules = rowsOf<SliceRules>;
+
 // The class of arguments that answers these interfaces. Its table holds their rows, in this order. Inside a derived
 // class an argument hides a type of its name: write tovi::Raster.
 template <class... Interfaces>

@@ -64,12 +64,13 @@ TEST(NDVITest, ChoosesItsBands) {
       {With(plain(6)), 0, 1},
       {With(plain(7)), 3, 4},
       {With(plain(4), ids(3, 0)), 3, 0},
-      {With(plain(4), ids(-1, 1)), 2, 3},
+      {With(plain(4), ids(-1, 1)), 2, 1},
       {With(sensor), 1, 0},
       {With(photograph), 0, 3},
       {With(withOpacity), 2, 3},
       {With(sensor, ids(2, 2)), 1, 0},
       {With(sensor, ids(3, 2)), 3, 2},
+      {With(sensor, ids(3, -1)), 3, 0},
       {With(sensor, ids(3, 2, {{u"VisibleBandName", u"green"}})), 3, 2},
       {With(sensor, ids(3, 2, {{u"VisibleBandName", u"green"}, {u"InfraredBandName", u"NIR"}})), 2, 0},
       {With(sensor, ids(3, 2, {{u"VisibleBandWavelength", 480.0}, {u"InfraredBandWavelength", 0.66}})), 3, 1},
@@ -84,6 +85,7 @@ TEST(NDVITest, ChoosesItsBands) {
   ExpectRefusal(ndvi, With(plain(4), ids(5, 9)), E_BAND_INDEX, "VisibleBandID");
   ExpectRefusal(ndvi, With(plain(1)), E_BAND_INDEX, "InfraredBandID");
   ExpectRefusal(ndvi, With(plain(4), ids(-1, 3, {{u"MissingBandAction", 1}})), E_BAND_MISSING, "VisibleBandID");
+  ExpectRefusal(ndvi, With(sensor, ids(3, -1, {{u"MissingBandAction", 1}})), E_BAND_MISSING, "InfraredBandID");
   ExpectRefusal(ndvi,
                 With(sensor, {{u"VisibleBandName", u"Red"}, {u"InfraredBandName", u"IR"}, {u"MissingBandAction", 1}}),
                 E_BAND_MISSING, "InfraredBandName");
