@@ -125,7 +125,7 @@ GDALDataset* OpenWhole(GDALOpenInfo* info) {
 }
 
 template <std::size_t... drivers>
-void Guard(std::index_sequence<drivers...>) {
+void GuardDrivers(std::index_sequence<drivers...>) {
   const auto guard = [](const char* name, auto& plainly, auto* whole) {
     GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName(name);
     if (driver && driver->pfnOpen) plainly = std::exchange(driver->pfnOpen, whole);
@@ -143,6 +143,6 @@ bool IsCutShort(const std::string& file) {
   return mark == markOfPcidsk && IsCutPcidsk(file, bytes);
 }
 
-void GuardAgainstCutFiles() { Guard(std::make_index_sequence<guarded.size()>()); }
+void GuardAgainstCutFiles() { GuardDrivers(std::make_index_sequence<guarded.size()>()); }
 
 }  // namespace tovi
