@@ -363,13 +363,13 @@ class KeptCatalog final : public Object<IKeptCatalog> {
   std::shared_ptr<const SliceCatalog> m_catalog;
 };
 
-// What a catalog depends on. Files that were written anew have another time.
+// What a catalog depends on.
 String DigestOf(const CatalogSources& sources) {
   String key;
   for (const String& file : sources.files) {
-    double changed = 0;
-    if (Failed(GetTimeStamp(file, changed))) changed = 0;
-    key += file + u"\n" + NumberToText(changed) + u"\n";
+    String version;  // none of one that is not there
+    GetFileVersion(file, version);
+    key += file + u"\n" + version + u"\n";
   }
   for (const String& variable : sources.variables) key += u"\t" + variable;
   key += u"\n" + sources.spatialReference + u"\n" + NumberToText(std::int64_t{sources.method}) + u"\n" +

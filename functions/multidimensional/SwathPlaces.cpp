@@ -46,9 +46,9 @@ bool Meets(const WKSEnvelope& cells, const WKSEnvelope& box) {
 
 HRESULT SwathPlaces::Open(const String& file, const CubeArray& array, std::shared_ptr<const SwathPlaces>& out) {
   out = nullptr;
-  double changed = 0;  // a file that was written anew has other places
-  if (Failed(GetTimeStamp(file, changed))) changed = 0;
-  const String key = file + u"|" + NumberToText(changed) + u"|" + FromUtf8(array.longitudes);
+  String version;  // a file that was written anew has other places
+  GetFileVersion(file, version);
+  const String key = file + u"|" + version + u"|" + FromUtf8(array.longitudes);
   const std::shared_ptr<Shared> shared = SharedFor(key);
   const std::lock_guard lock(shared->mutex);
   out = shared->places.lock();

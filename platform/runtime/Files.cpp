@@ -303,6 +303,17 @@ HRESULT GetTimeStamp(TextView path, double& date) {
   return S_OK;
 }
 
+HRESULT GetFileVersion(TextView path, String& out) {
+  struct stat status {};
+  if (stat(ToNative(path).c_str(), &status) != 0) return ResultFromErrno(errno);
+  out.clear();
+  // The last time is the system's own, which nobody sets back.
+  for (const std::int64_t part :
+       {status.st_size, status.st_mtim.tv_sec, status.st_mtim.tv_nsec, status.st_ctim.tv_sec, status.st_ctim.tv_nsec})
+    out += NumberToText(part) + u' ';
+  return S_OK;
+}
+
 HRESULT SetTimeStamp(TextView path, double date) {
   const auto milliseconds = std::llround((date - DateFromMilliseconds(0)) * 86400000);
   const std::int64_t seconds = milliseconds / 1000 - (milliseconds % 1000 < 0);

@@ -54,6 +54,8 @@ HRESULT MoveFile(TextView from, TextView to);  // E_FILE_EXISTS when there is so
 HRESULT DeleteFile(TextView path);
 HRESULT GetTimeStamp(TextView path, double& date);  // of the last change, as a date in UTC
 HRESULT SetTimeStamp(TextView path, double date);
+// Another text whenever the file was changed or replaced, also by one of the same date.
+HRESULT GetFileVersion(TextView path, String& out);
 // With all that is in it; links are removed and not followed. E_ACCESSDENIED for a root, the home and the temporary
 // folder.
 HRESULT DeleteFolder(TextView path);

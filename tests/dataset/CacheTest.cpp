@@ -109,6 +109,8 @@ TEST_F(CachedRasterFunctionTest, GivesTheSamePictureInAnyBlocks) {
 }
 
 TEST_F(CachedRasterFunctionTest, FollowsItsSource) {
+  constexpr double anyDay = 45000;
+  ASSERT_EQ(SetTimeStamp(PathOf(u"a.tif"), anyDay), S_OK);
   const auto chain = Chain("CachedRasterFunction", Cache());
   EXPECT_TRUE(IsStale(chain));
   ExpectValues(Read(chain->FullRaster()), {1, 2});
@@ -117,6 +119,7 @@ TEST_F(CachedRasterFunctionTest, FollowsItsSource) {
   const std::string before = BytesOf(u"cache/a.tif");
 
   StoreSource(5);
+  ASSERT_EQ(SetTimeStamp(PathOf(u"a.tif"), anyDay), S_OK);  // as a copy has the date of its original
   const auto outer = Chain("ArithmeticFunction", {{u"Raster", ValueOf(chain->FullRaster())}, {u"Raster2", 10}});
   EXPECT_TRUE(IsStale(outer));
   ExpectValues(Read(outer->FullRaster()), {11, 12});  // still the cache

@@ -153,10 +153,10 @@ class CubeFile::Handles : public Pool<std::shared_ptr<OpenCube>> {
 std::shared_ptr<CubeFile::Handles> CubeFile::Handles::For(const String& path, const std::string& name) {
   static std::mutex mutex;
   static std::map<std::string, std::weak_ptr<Handles>> all;
-  double changed = 0;  // a file that was written anew is another one
-  const bool isFile = Succeeded(GetTimeStamp(path, changed)) && !IsFolder(path) && !HasExtension(path, u"vrt");
+  String version;  // a file that was written anew is another one
+  const bool isFile = Succeeded(GetFileVersion(path, version)) && !IsFolder(path) && !HasExtension(path, u"vrt");
   if (!isFile) return std::make_shared<Handles>(name);  // made of other files, or from the web
-  std::string key = name + "\n" + ToUtf8(NumberToText(changed));
+  std::string key = name + "\n" + ToUtf8(version);
   const CPLStringList options(CPLGetThreadLocalConfigOptions());
   for (int i = 0; i < options.size(); ++i)
     if (!IsOwnOption(options[i])) key += std::string("\n") + options[i];

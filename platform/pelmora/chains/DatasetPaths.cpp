@@ -53,9 +53,9 @@ HRESULT WriteStamps(const String& path, IStream* stream) {
   const std::vector<String> files = AllFilesOf(path);
   if (files.empty() && !IsFunctionDatasetFile(path)) return E_FAIL;
   for (const String& file : files) {
-    double changed = 0;
-    RETURN_IF_FAILED(GetTimeStamp(file, changed));
-    RETURN_IF_FAILED(Write(stream, changed));
+    String version;
+    RETURN_IF_FAILED(GetFileVersion(file, version));
+    RETURN_IF_FAILED(Write(stream, TextView(version)));
   }
   return S_OK;
 }
