@@ -184,6 +184,7 @@ def check_that_no_file_is_lost():
         ("P2V", "mine.gdb", "is a folder", f"Raster={cells}"),
         ("P2V", "two.gpkg", "several layers", f"Raster={cells}"),
         ("P2V", "raw.shp", "raw.prj, which may belong to other data", f"Raster={elsewhere}"),
+        ("P2V", "raw.csv", "raw.prj, which may belong to other data", f"Raster={elsewhere}"),
         (f"{folder}/chain.json", "chain.json", "reads this file", f"Raster={cells}"),
         (f"{folder}/chain.json", "areas.geojson", "reads this file", f"Raster={cells}"),
         ("RasterizeFeatureClass", "one.gpkg", "reads this file", f"Raster={cells}", f"FeatureClass={folder}/one.gpkg/a"),

@@ -1,6 +1,7 @@
 #include "platform/host/gdal/DatasetFiles.h"
 
 #include <gdal_priv.h>
+#include <ogrsf_frmts.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -21,7 +22,7 @@ using Paths = std::vector<fs::path>;
 GDALDatasetUniquePtr Open(const fs::path& path) {
   if (ReasonToSpare(path)) return nullptr;  // a pipe would not answer
   SetUpGdal();
-  constexpr const char* options[] = {writesNothingBeside, nullptr};
+  constexpr const char* options[] = {xColumns, yColumns, writesNothingBeside, nullptr};
   GDALDatasetUniquePtr dataset(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_VECTOR, nullptr, options));
   ForgetGdalError();
   return dataset;
@@ -62,6 +63,10 @@ Paths ListedFiles(const fs::path& path) {
   const GDALDatasetUniquePtr dataset = Open(path);
   const CPLStringList list(dataset ? dataset->GetFileList() : nullptr, TRUE);
   for (int i = 0; i < list.size(); ++i) files.Add(fs::absolute(list[i]).lexically_normal());
+  // Points in text have their reference from a file that GDAL does not list.
+  if (dataset && EQUAL(dataset->GetDriverName(), "CSV"))
+    for (OGRLayer* const layer : dataset->GetLayers())
+      if (layer->GetLayerDefn()->GetGeomFieldCount() > 0) files.Add(fs::path(path).replace_extension(".prj"));
   return files.Take();
 }
 

@@ -139,6 +139,19 @@ GDALDriver* FeatureDriverFor(TextView path) {
   return nullptr;
 }
 
+// Text states no reference. Its readers take that of the file .prj beside it, which may be there for other data.
+HRESULT NoteReference(const Fields& fields, const fs::path& text) {
+  const std::int32_t shape = fields.IndexOf(toviFieldGeometry);
+  const OGRSpatialReference* const reference = shape < 0 ? nullptr : OgrReference(fields[shape].reference);
+  if (!reference) return S_OK;
+  constexpr const char* options[] = {"FORMAT=WKT1_ESRI", nullptr};
+  char* words = nullptr;
+  const bool isStated = reference->exportToWkt(&words, options) == OGRERR_NONE;
+  const std::string stated = isStated && words ? words : "";
+  CPLFree(words);
+  return stated.empty() ? S_OK : WriteFile(FromFileName(fs::path(text).replace_extension(".prj").string()), stated);
+}
+
 HRESULT WriteFeatures(ICursor& rows, GDALDriver& driver, const fs::path& path, TextView shownPath) {
   ComPtr<IFields> fields;
   RETURN_IF_FAILED(rows.get_Fields(&fields));
@@ -164,7 +177,8 @@ HRESULT WriteFeatures(ICursor& rows, GDALDriver& driver, const fs::path& path, T
   }
   if (hasTransaction && file->CommitTransaction() != OGRERR_NONE) return ChainGdalError(shownPath);
   file.reset();
-  return HasGdalError() ? ChainGdalError(shownPath) : S_OK;
+  if (HasGdalError()) return ChainGdalError(shownPath);
+  return EQUAL(driver.GetDescription(), "CSV") ? NoteReference(*fields.Query<Fields>(), path) : S_OK;
 }
 
 }  // namespace
@@ -195,8 +209,8 @@ Handle OpenTables(TextView path) {
   constexpr const char* options[] = {"@AUTODETECT_TYPE=YES",
                                      "@AUTODETECT_SIZE_LIMIT=0",
                                      "@QUOTED_FIELDS_AS_STRING=YES",
-                                     "@X_POSSIBLE_NAMES=x,lon,longitude",
-                                     "@Y_POSSIBLE_NAMES=y,lat,latitude",
+                                     xColumns,
+                                     yColumns,
                                      writesNothingBeside,
                                      nullptr};
   const std::string name = ToFileName(WithSignature(GrantCloudAccess(path)));
