@@ -203,16 +203,15 @@ HRESULT StretchFunction::GatherSummaries(Binding& binding) {
   return binding.Typed<IStretchFunctionArguments>()->put_Gamma(MakeDoubleArray(m_gammas));
 }
 
-// A clip needs histograms, and only given statistics may stand in for them. For all other types, bytes without
-// statistics are stretched over the range that they can have. Over that of a wider type an image would have a few greys
-// or one, so those are sampled unasked.
+// Over the range that its type can have, an image would have a few greys or stay as it is, so pixels without statistics
+// are sampled unasked. A clip needs histograms, and only given statistics may stand in for them.
 bool StretchFunction::NeedsSample(const Summaries& stored) const {
   if (m_adaptsToBlocks || m_type == toviStretchNone || BendsBytes()) return false;
   if (m_usesGamma && m_computesGamma && !std::ranges::all_of(stored, HasMean)) return true;
   const bool isRangeGiven = std::ranges::any_of(m_givenStatistics, &BandStatistics::isValid);
   if (Clips()) return !std::ranges::any_of(WithGiven(stored), HasHistogram) && (m_mayEstimate || !isRangeGiven);
   const auto isKnown = m_type == toviStretchStandardDeviation ? HasMoments : HasRange;
-  return !isRangeGiven && !std::ranges::all_of(stored, isKnown) && (m_mayEstimate || m_input.PixelType() > rstS8);
+  return !isRangeGiven && !std::ranges::all_of(stored, isKnown);
 }
 
 // It stays an estimate: what is stated of the output is the same before and after it was stored.

@@ -59,10 +59,11 @@ struct IStretchFunctionArguments2 : Interface<IStretchFunctionArguments> {
   static constexpr GUID iid = "248E30E5-B730-487D-822B-0E25E8BBCF1C"_guid;
   ARGUMENT(bool, DRA, .onlyWith = ofAnyStretch,
            .help = u"Whether each part of the image is stretched by what is seen of it, instead of the whole image.")
-  ARGUMENT(bool, EstimateStatsHistogram,
-           .help =
-               u"Whether a look at the pixels takes the place of missing statistics also for bytes, which are else "
-               u"stretched over all that a byte can hold.")
+  ARGUMENT(
+      bool, EstimateStatsHistogram,
+      .help =
+          u"Whether PercentClip looks at the pixels for the histograms that Statistics lack, instead of taking the "
+          u"whole range of these.")
   ARGUMENT(bool, ComputeGamma, .onlyWith = {u"UseGamma", {true}},
            .help = u"Whether Gamma is computed from the statistics of each band.")
   ARGUMENT_ROW(std::int32_t, SigmoidStrengthLevel, .onlyWith = {u"StretchType", {toviStretchSigmoid}},

@@ -245,18 +245,21 @@ def check_variables_of_their_own():
                  "snow": (("time", "lat", "lon"), snow.astype("u1"), {}),
                  "land": (("lat", "lon"), snow[0].astype("u1"), {})})
 
-    # Bytes are stretched over their range and stay as they are, which is not true beside numbers of 16 bits.
-    words = [f"Raster={path}", "StretchType=MinimumMaximum"]
+    # Each slice is stretched by itself, and the bytes stay bytes beside numbers of 16 bits.
+    words = [f"Raster={path}", "StretchType=MinimumMaximum", "Max=200"]
     choice = ["--slice", "Variable=snow"]
     with open(f"{FOLDER}/stretch.json", "w") as file:
-        json.dump({"rasterFunction": "Stretch", "rasterFunctionArguments": {"Raster": "$A", "StretchType": 5}}, file)
+        json.dump({"rasterFunction": "Stretch",
+                   "rasterFunctionArguments": {"Raster": "$A", "StretchType": 5, "Max": 200}}, file)
     assert run("Stretch", *words, "-o", "stretch.zfr").returncode == 0
     for chain in (["Stretch", *words], ["stretch.json", f"A={path}"], ["stretch.zfr"]):
         done = run(*chain, *choice, "-o", "snow.nc")
         assert done.returncode == 0, done.stderr
         with netCDF4.Dataset(f"{FOLDER}/snow.nc") as file:
             assert file["snow"].dtype == "u1" and "heat" not in file.variables, chain
-        np.testing.assert_array_equal(stored(f"{FOLDER}/snow.nc", "snow"), stored(path, "snow"))
+        original = stored(path, "snow")
+        np.testing.assert_array_equal(stored(f"{FOLDER}/snow.nc", "snow"),
+                                      200 * (original > original.min(axis=(1, 2), keepdims=True)))
     for variable, kind in (("land", gdal.GDT_Byte), ("heat", gdal.GDT_Int16)):
         np.testing.assert_array_equal(shown(f"Raster={path}", "--slice", f"Variable={variable}"),
                                       stored(path, variable)[(0,) * (variable == "heat")])

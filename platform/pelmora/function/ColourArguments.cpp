@@ -43,8 +43,7 @@ HRESULT SpreadOverColours(const Binding& binding, const Input& values, std::size
                               {u"StretchType", minimumMaximumStretch},
                               {u"Max", static_cast<double>(colours) - 1},
                               {u"Min", 0.0},
-                              {u"Statistics", range},
-                              {u"EstimateStatsHistogram", true}},
+                              {u"Statistics", range}},
                              rstU8},
                             out);
 }
