@@ -98,7 +98,7 @@ HRESULT BandArithmeticFunction::BindWithoutList(Binding& binding) {
       least = std::max<std::int32_t>(least, band);
     }
   if (m_input.BandCount() < least) return binding.Refuse(m_input.argument, E_TOO_FEW_BANDS);
-  WarnOfAssumedBands(binding, bands, light, u"BandIndexes chooses others.");
+  RETURN_IF_FAILED(AssumeBands(binding, m_input, bands, light, u"BandIndexes chooses others."));
   return Describe(binding, bands, m_index->outputBands, m_index->defaultType);
 }
 

@@ -19,7 +19,8 @@ constexpr double luma[] = {0.299, 0.587, 0.114};  // of red, green and blue (ITU
 
 // One for each band. Those that are not given are the luma of the first three bands, and 0 after them. Without any the
 // luma goes to the bands that see its colours.
-HRESULT WeightsOf(const Binding& binding, const Raster& raster, std::vector<double>& weights) {
+HRESULT WeightsOf(const Binding& binding, const Input& image, std::vector<double>& weights) {
+  const Raster& raster = *image.raster;
   weights.assign(std::begin(luma), std::end(luma));
   weights.resize(static_cast<std::size_t>(raster.BandCount()));
   const Variant value = Args::ConversionParameters.Value(binding.arguments);
@@ -29,7 +30,8 @@ HRESULT WeightsOf(const Binding& binding, const Raster& raster, std::vector<doub
     const std::vector<std::int32_t> colours = FindBands(raster, light);
     if (colours.empty()) {
       if (raster.BandCount() > std::ssize(light))  // three bands are mostly those of a picture
-        WarnOfAssumedBands(binding, std::array{0, 1, 2}, light, u"ConversionParameters gives each band its weight.");
+        return AssumeBands(binding, image, std::array{0, 1, 2}, light,
+                           u"ConversionParameters gives each band its weight.");
       return S_OK;
     }
     std::ranges::fill(weights, 0.0);
@@ -53,7 +55,7 @@ class GrayscaleFunction final : public RasterFunction {
     binding.Withhold(c_name_DataType);
 
     std::vector<double> weights;
-    RETURN_IF_FAILED(WeightsOf(binding, *m_input.raster, weights));
+    RETURN_IF_FAILED(WeightsOf(binding, m_input, weights));
     std::vector<std::int32_t> weighted;
     for (std::size_t band = 0; band < weights.size(); ++band) {
       if (weights[band] == 0) continue;

@@ -60,7 +60,8 @@ HRESULT FindAskedBands(const Binding& binding, const Raster& raster, const BandQ
 
 // Those that are not given: what is nearest to red and near infrared light, else where images with so many bands
 // usually have them.
-HRESULT AssumeBands(const Binding& binding, const Raster& raster, BandPair& out) {
+HRESULT AssumeUsualBands(const Binding& binding, const Input& image, BandPair& out) {
+  const Raster& raster = *image.raster;
   std::vector<std::int32_t> nearest;
   RETURN_IF_FAILED(
       ComputeBandIndexes(raster, {.wavelengths = {c_WavelengthMid_Red, c_WavelengthMid_Infrared}}, nearest));
@@ -76,11 +77,12 @@ HRESULT AssumeBands(const Binding& binding, const Raster& raster, BandPair& out)
   };
   assume(assumed.visible, c_band_Red, out.visible);
   assume(assumed.infrared, c_band_NearInfrared, out.infrared);
-  WarnOfAssumedBands(binding, bands, light, u"VisibleBandID and InfraredBandID, which count from 0, choose others.");
-  return S_OK;
+  return AssumeBands(binding, image, bands, light,
+                     u"VisibleBandID and InfraredBandID, which count from 0, choose others.");
 }
 
-HRESULT SelectBands(const Binding& binding, const Raster& raster, BandPair& out) {
+HRESULT SelectBands(const Binding& binding, const Input& image, BandPair& out) {
+  const Raster& raster = *image.raster;
   const std::int32_t count = raster.BandCount();
   if (count < 2)
     return binding.Refuse(Args::InfraredBandID, E_BAND_INDEX,
@@ -105,7 +107,7 @@ HRESULT SelectBands(const Binding& binding, const Raster& raster, BandPair& out)
     if (!lacksOne || out.visible == noBand) out.visible = known[0];
     if (!lacksOne || out.infrared == noBand) out.infrared = known[1];
   } else if (lacksOne) {
-    RETURN_IF_FAILED(AssumeBands(binding, raster, out));
+    RETURN_IF_FAILED(AssumeUsualBands(binding, image, out));
   }
   if (lacksOne && out.visible == out.infrared)
     return binding.Refuse(given.visible == noBand ? Args::VisibleBandID : Args::InfraredBandID, E_BAND_MISSING,
@@ -119,7 +121,7 @@ class NDVIFunction final : public RasterFunction {
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
     BandPair bands;
-    RETURN_IF_FAILED(SelectBands(binding, *m_input.raster, bands));
+    RETURN_IF_FAILED(SelectBands(binding, m_input, bands));
     m_input.raster = m_input.raster->WithBands(std::array{bands.visible, bands.infrared});
     RETURN_IF_FAILED(Unpack(binding, Formula::OfQuotients, 1, m_input));
     m_isScientific = Args::ScientificOutput(binding.arguments);

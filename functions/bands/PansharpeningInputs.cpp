@@ -92,6 +92,10 @@ void SuggestPyramidLevels(IRasterInfo3& info, const Grid& grid) {
 HRESULT PansharpeningInputs::Open(Binding& binding, HRESULT forTooFewBands) {
   RETURN_IF_FAILED(binding.Open(u"PanImage", pan, {.onlyFirstBand = true}));
   RETURN_IF_FAILED(binding.Open(u"MSImage", colour));
+  std::vector<std::int32_t> seeing;  // opacity is no light, and shows in the masks
+  for (std::int32_t band = 0; band < colour.BandCount(); ++band)
+    if (!IsOpacity(*colour.raster, band)) seeing.push_back(band);
+  if (std::ssize(seeing) < colour.BandCount()) colour.raster = colour.raster->WithBands(seeing);
   constexpr std::int32_t fewestBands = 3;
   if (colour.BandCount() < fewestBands)
     return binding.Refuse(colour.argument, forTooFewBands, u"The image needs at least three bands.");
@@ -101,7 +105,8 @@ HRESULT PansharpeningInputs::Open(Binding& binding, HRESULT forTooFewBands) {
     std::vector<std::int32_t> bands = FindBands(*colour.raster, light);
     if (bands.empty()) {
       bands = {0, 1, 2, 3};
-      WarnOfAssumedBands(binding, bands, light, u"The function ExtractBand can choose these before.");
+      RETURN_IF_FAILED(
+          AssumeBands(binding, colour, bands, light, u"The function ExtractBand can choose these before."));
     }
     colour.raster = colour.raster->WithBands(bands);
   }

@@ -6,6 +6,7 @@
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/pixels/Store.h"
 #include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/kernels/BandMatching.h"
 
 namespace tovi {
 namespace {
@@ -34,6 +35,9 @@ class ContrastBrightnessFunction final : public RasterFunction {
     for (std::size_t grey = 0; grey < m_greys.size(); ++grey)
       m_greys[grey] =
           StoreValue<std::uint8_t>(Transfer(static_cast<double>(grey), contrast, brightness), Store::RoundClamp);
+    for (std::int32_t band = 0; band < m_input.BandCount(); ++band)
+      m_isOpacity.push_back(IsOpacity(*m_input.raster, band));
+    binding.KeepColours(m_input);
     return binding.Describe(m_input, {.numbers = Numbers::Measured});
   }
 
@@ -50,6 +54,7 @@ class ContrastBrightnessFunction final : public RasterFunction {
     const std::uint8_t sign = out.Type() == rstS8 ? 0x80 : 0;  // flipping it adds or subtracts 128
     const std::int64_t series = out.SeriesLength(), count = out.Count() * series;
     for (std::int32_t band = 0; band < out.Bands(); ++band) {
+      if (m_isOpacity[static_cast<std::size_t>(band)]) continue;
       std::uint8_t* const values = out.Pixels(band);
       const BitMask mask = out.Mask(band);
       const bool allValid = mask.AllValid();
@@ -61,6 +66,7 @@ class ContrastBrightnessFunction final : public RasterFunction {
 
  private:
   Input m_input;
+  std::vector<bool> m_isOpacity;            // of each band; it stays as it is
   std::array<std::uint8_t, 256> m_greys{};  // what each grey becomes
 };
 

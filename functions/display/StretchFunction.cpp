@@ -9,6 +9,7 @@
 #include "platform/pelmora/function/ObjectLists.h"
 #include "platform/pelmora/function/OutputRange.h"
 #include "platform/pelmora/function/RememberingObject.h"
+#include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/kernels/StretchCurves.h"
 #include "platform/runtime/ErrorInfo.h"
 
@@ -87,6 +88,8 @@ class StretchFunction final : public RasterFunction {
   Input m_input;
   toviStretchType m_type = toviStretchNone;
   PixelRange m_output{};
+  std::vector<bool> m_isOpacity;  // of each band; it is not stretched
+  double m_opaque = 0;            // in the output's pixel type
   double m_deviations = 0, m_lowPercent = 0, m_highPercent = 0;
   bool m_usesGamma = false, m_computesGamma = false, m_mayEstimate = false, m_adaptsToBlocks = false;
   std::vector<double> m_gammas;
@@ -136,14 +139,18 @@ HRESULT StretchFunction::Bind(Binding& binding) {
   const Numbers numbers = ChangesPixels() ? Numbers::Measured : Numbers::All;
   RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = numbers, .picksBands = true}));
   if (m_type != toviStretchNone || m_usesGamma) RETURN_IF_FAILED(GatherSummaries(binding));
-  if (ChangesPixels()) RETURN_IF_FAILED(PrepareOutput(binding));
-  return S_OK;
+  if (!ChangesPixels()) return S_OK;
+  for (std::int32_t band = 0; band < m_input.BandCount(); ++band)
+    m_isOpacity.push_back(IsOpacity(*m_input.raster, band));
+  binding.KeepColours(m_input);
+  return PrepareOutput(binding);
 }
 
 HRESULT StretchFunction::PrepareOutput(Binding& binding) {
   if (!IsReal(m_input.PixelType())) return binding.Refuse(Args::Raster, E_PIXEL_TYPE);
   if (m_type == toviStretchSigmoid && !(m_output.low <= m_output.high)) return binding.Refuse(Args::Max, E_INVALIDARG);
   DescribeValues(binding);
+  m_opaque = IsUnsigned(binding.PixelType()) ? QueryMinMax(binding.PixelType()).high : m_output.high;
   return S_OK;
 }
 
@@ -386,9 +393,13 @@ HRESULT StretchFunction::Read(const Request& request, PixelBlock& out) const {
   const double factor = shrinks ? 1.0 / 257 : 1;
   const PixelRange output{factor * m_output.low, factor * m_output.high};
   const Store rule = Store::RoundSaturate.With(Store::NaN::InvalidInInteger);
+  const rstPixelType ofInput = m_input.PixelType();
+  const double opaque = std::min(m_opaque, QueryMinMax(out.Type()).high);  // also in a block of fewer bits
+  const double ofOpacity = IsUnsigned(ofInput) ? opaque / QueryMinMax(ofInput).high : 1;
   return MapRuns(*in, request, out, rule, [&](const Run<double>& run) {
     const auto band = std::min(static_cast<std::size_t>(request.Band(run.band)), curves.size() - 1);
-    curves[band].Apply(run.In(0), run.count, output, run.Out());
+    if (!m_isOpacity[band]) return curves[band].Apply(run.In(0), run.count, output, run.Out());
+    for (std::int64_t i = 0; i < run.count; ++i) run.Out()[i] = ofOpacity * run.In(0)[i];
   });
 }
 

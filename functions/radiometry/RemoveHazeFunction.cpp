@@ -25,33 +25,40 @@ constexpr std::int32_t usualTile = 1000, usualWindow = 15;
 // Bands that are marked as colours, all three of them, or that see these, or else the order that images with so many
 // bands mostly have.
 // Hosts look for the line that tells which order was assumed.
-ColourBands FindColours(const Binding& binding, const Raster& raster) {
+HRESULT FindColours(const Binding& binding, const Input& image, ColourBands& colours) {
   constexpr const char16_t* marks[] = {u"RedBandIndex", u"GreenBandIndex", u"BlueBandIndex"};
-  ColourBands colours{-1, -1, -1};
+  const Raster& raster = *image.raster;
+  colours = {-1, -1, -1};
   for (std::int32_t band = 0; band < raster.BandCount(); ++band)
     for (std::size_t i = 0; i < colours.size(); ++i)
       if (!IsEmpty(raster.BandProperty(marks[i], band))) colours[i] = band;
-  if (std::ranges::find(colours, -1) == colours.end()) return colours;
+  if (std::ranges::find(colours, -1) == colours.end()) return S_OK;
   const std::vector<String> light = {c_band_Red, c_band_Green, c_band_Blue};
-  if (const auto known = FindBands(raster, light); !known.empty()) return {known[0], known[1], known[2]};
+  if (const auto known = FindBands(raster, light); !known.empty()) {
+    colours = {known[0], known[1], known[2]};
+    return S_OK;
+  }
   if (raster.BandCount() == 3) {
     std::puts("GetRGBBandIndexes_RGB");
-    return {0, 1, 2};
+    colours = {0, 1, 2};
+    return S_OK;
   }
   const bool hasEight = raster.BandCount() == 8;
   std::puts(hasEight ? "GetRGBBandIndexes_WV2" : "GetRGBBandIndexes_BGR");
   colours = hasEight ? ColourBands{4, 2, 1} : ColourBands{2, 1, 0};
-  WarnOfAssumedBands(binding, colours, light, u"The function ExtractBand can choose red, green and blue before.");
-  return colours;
+  return AssumeBands(binding, image, colours, light,
+                     u"The function ExtractBand can choose red, green and blue before.");
 }
 
 // Red, green and blue, and then the other bands.
-ComPtr<Raster> PutColoursFirst(const Binding& binding, const Raster& raster) {
-  const ColourBands colours = FindColours(binding, raster);
+HRESULT PutColoursFirst(const Binding& binding, Input& image) {
+  ColourBands colours;
+  RETURN_IF_FAILED(FindColours(binding, image, colours));
   std::vector<std::int32_t> bands(colours.begin(), colours.end());
-  for (std::int32_t band = 0; band < raster.BandCount(); ++band)
+  for (std::int32_t band = 0; band < image.BandCount(); ++band)
     if (std::ranges::find(colours, band) == colours.end()) bands.push_back(band);
-  return raster.WithBands(bands);
+  image.raster = image.raster->WithBands(bands);
+  return S_OK;
 }
 
 // Gives all bands the pixels that are valid in every one. Where whole numbers of more than a byte are 0 in all bands,
@@ -113,11 +120,8 @@ HRESULT RemoveHazeFunction::Bind(Binding& binding) {
   const Grid& grid = m_input.raster->view.grid;
   const std::int32_t side = std::max(grid.columns, grid.rows);
   m_windowSize = std::min(m_windowSize, m_method == toviHazeTileMinimum ? side : 2 * side + 1);
-  m_input.raster = PutColoursFirst(binding, *m_input.raster);
-  // A picture stays one, with its opacity.
-  for (std::int32_t band = 0; band < m_input.BandCount(); ++band)
-    if (const Variant colour = m_input.raster->BandProperty(c_name_ColorInterpretation, band); !IsEmpty(colour))
-      binding.DefineBandProperty(band, c_name_ColorInterpretation, colour);
+  RETURN_IF_FAILED(PutColoursFirst(binding, m_input));
+  binding.KeepColours(m_input);
   return binding.Describe(m_input, {.numbers = Numbers::Measured, .pixelType = Only(m_input.PixelType())});
 }
 

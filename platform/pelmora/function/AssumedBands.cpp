@@ -17,13 +17,19 @@ String JoinWithAnd(const std::vector<String>& items) {
 
 }  // namespace
 
-void WarnOfAssumedBands(const Binding& binding, std::span<const std::int32_t> bands, const std::vector<String>& light,
-                        TextView remedy) {
+HRESULT AssumeBands(const Binding& binding, const Input& image, std::span<const std::int32_t> bands,
+                    const std::vector<String>& light, TextView remedy) {
+  for (std::size_t i = 0; i < bands.size(); ++i)
+    if (IsOpacity(*image.raster, bands[i]))
+      return binding.Refuse(image.argument, E_BAND_MISSING,
+                            FormatString(u"No band sees %s light. Band %d is the opacity of the picture.",
+                                         DescribeLight(light[i]), bands[i] + 1));
   std::vector<String> numbers, kinds;
   for (const std::int32_t band : bands) numbers.push_back(FormatString(u"%d", band + 1));
   for (const String& kind : light) kinds.push_back(DescribeLight(kind));
   binding.Warn(FormatString(u"The image does not tell which of its bands see %s light. Bands %s count as these. %s",
                             JoinWithAnd(kinds), JoinWithAnd(numbers), remedy));
+  return S_OK;
 }
 
 void WarnOfNearestBands(const Binding& binding, const Raster& raster, BandQuery query,

@@ -6,10 +6,10 @@
 
 namespace tovi {
 
-// Warns that these bands of the input, counted from 0, count as those of the light, by names like c_band_Red. The
-// remedy is a sentence that says how a user can choose others.
-void WarnOfAssumedBands(const Binding& binding, std::span<const std::int32_t> bands, const std::vector<String>& light,
-                        TextView remedy);
+// Takes these bands of the image, counted from 0, for those of the light, by names like c_band_Red, and warns of it.
+// The remedy is a sentence that says how a user can choose others. Opacity is refused.
+HRESULT AssumeBands(const Binding& binding, const Input& image, std::span<const std::int32_t> bands,
+                    const std::vector<String>& light, TextView remedy);
 
 // Warns of names and wavelengths that no band has, and names the bands that were found in their place.
 void WarnOfNearestBands(const Binding& binding, const Raster& raster, BandQuery query,

@@ -590,6 +590,12 @@ void Binding::NameBands(const std::vector<String>& names) {
   for (const String& name : names) DefineBandProperty(band++, c_name_BandName, Variant(name));
 }
 
+void Binding::KeepColours(const Input& input) {
+  for (std::int32_t band = 0; band < input.BandCount(); ++band)
+    if (const Variant colour = input.raster->BandProperty(c_name_ColorInterpretation, band); !IsEmpty(colour))
+      DefineBandProperty(band, c_name_ColorInterpretation, colour);
+}
+
 void Binding::DefineShades(PixelRange range) {
   if (range.low >= 0 && range.high > 1 && range.high <= 255) range = {0, 255};
   std::int32_t bands = 0;

@@ -161,6 +161,8 @@ class Binding {
   void DefineKeyProperty(TextView name, Variant value) { m_keyProperties.own.Put(name, std::move(value)); }
   void DefineBandProperty(std::int32_t band, TextView name, Variant value);
   void NameBands(const std::vector<String>& names);
+  // The output is the input's picture in other tones: each band stays red, opacity or whatever it is marked as.
+  void KeepColours(const Input& input);
   // After Describe: all bands of the output hold shades in this range. A picture shows those between 0 and 255 as they
   // are, like bytes, and stretches others, as it does 0 and 1.
   void DefineShades(PixelRange range);

@@ -115,6 +115,10 @@ std::int32_t FindNumber(const Raster& raster, TextView wanted) {
 
 }  // namespace
 
+bool IsOpacity(const Raster& raster, std::int32_t band) {
+  return To<String>(raster.BandProperty(c_name_ColorInterpretation, band)) == u"Alpha";
+}
+
 std::vector<String> OwnBandNames(const Raster& raster) {
   std::vector<String> names;
   for (const BandOf& band : raster.view.bands) names.push_back(band.dataset->BandName(band.index));

@@ -31,6 +31,9 @@ HRESULT ComputeBandIndexes(const Raster& raster, const BandQuery& query, std::ve
 // The bands that see these kinds of light, by names like c_band_Red; none unless the raster tells for all of them.
 std::vector<std::int32_t> FindBands(const Raster& raster, const std::vector<String>& names);
 
+// Whether a band is marked as the opacity of the others, and so sees no light.
+bool IsOpacity(const Raster& raster, std::int32_t band);
+
 // What the datasets call the bands: "Band_1" and so on where they know no better.
 std::vector<String> OwnBandNames(const Raster& raster);
 // The key property "BandName" of each band, empty where it is missing; no list when no band has one.

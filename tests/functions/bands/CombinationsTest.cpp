@@ -67,7 +67,6 @@ TEST(NDVITest, ChoosesItsBands) {
       {With(plain(4), ids(-1, 1)), 2, 1},
       {With(sensor), 1, 0},
       {With(photograph), 0, 3},
-      {With(withOpacity), 2, 3},
       {With(sensor, ids(2, 2)), 1, 0},
       {With(sensor, ids(3, 2)), 3, 2},
       {With(sensor, ids(3, -1)), 3, 0},
@@ -82,6 +81,7 @@ TEST(NDVITest, ChoosesItsBands) {
     SCOPED_TRACE(std::to_string(c.visible) + " and " + std::to_string(c.infrared));
     ExpectValues(Read(Apply(ndvi, c.arguments)), {(infrared - red) / (infrared + red)}, 1e-7);
   }
+  ExpectRefusal(ndvi, With(withOpacity), E_BAND_MISSING, "Raster");
   ExpectRefusal(ndvi, With(plain(4), ids(5, 9)), E_BAND_INDEX, "VisibleBandID");
   ExpectRefusal(ndvi, With(plain(1)), E_BAND_INDEX, "InfraredBandID");
   ExpectRefusal(ndvi, With(plain(4), ids(-1, 3, {{u"MissingBandAction", 1}})), E_BAND_MISSING, "VisibleBandID");

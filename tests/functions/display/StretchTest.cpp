@@ -1,5 +1,6 @@
 // By hand; tests/render/stretch.py compares with GDAL and numpy.
 #include "functions/display/StretchFunctionArguments.h"
+#include "platform/vorlish/BandMeaning.h"
 #include "tests/Cubes.h"
 #include "tests/Folders.h"
 #include "tests/VersionedStream.h"
@@ -144,6 +145,23 @@ TEST(Stretch, NoStretchedValueIsTakenForNoData) {
   EXPECT_EQ(To<double>(stretched(300, rstUnknown, 255)->view.noData), 300);
   ExpectValues(Read(stretched(300, rstU8, 255)), {0, 255, hole});
   ExpectValues(Read(stretched(300, rstU8, 65535)), {0, 255, hole});
+}
+
+TEST(Stretch, APictureKeepsItsOpacity) {
+  const std::vector<const char16_t*> colours{u"Red", u"Green", u"Blue", u"Alpha"};
+  const auto picture = Apply("IdentityFunction", On(Line(rstU8, {{0, 50}, {0, 50}, {0, 50}, {51, 255}})));
+  for (std::int32_t band = 0; band < 4; ++band)
+    picture->view.Dataset()->SetBandProperty(c_name_ColorInterpretation, band,
+                                             Variant(colours[static_cast<std::size_t>(band)]));
+  for (const double high : {255, 1000}) {  // the second needs pixels of 16 bits
+    const auto output = Apply(stretch, On(picture, Type(5, {{u"Max", high}})));
+    ExpectSound(output);
+    ExpectValues(Read(output, 0), {0, high});
+    ExpectValues(Read(output, 3), high == 255 ? Values{51, 255} : Values{13107, 65535});
+    EXPECT_EQ(To<String>(output->BandProperty(c_name_ColorInterpretation, 3)), u"Alpha");
+  }
+  const auto brighter = Apply("ContrastBrightnessFunction", On(picture, {{u"BrightnessOffset", 20}}));
+  ExpectValues(Read(brighter, 3), {51, 255});
 }
 
 TEST(Stretch, SixteenBitsShrinkIntoABlockOfBytes) {
