@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <limits>
 #include <vector>
 
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/Statistics.h"
 #include "platform/pelmora/kernels/FocalFilter.h"
 
 namespace tovi {
@@ -125,28 +127,74 @@ bool FindBrightest(const PixelBlock& colours, const std::vector<Candidate>& cand
   return brightest > 0 && std::ranges::find(out, 0.0) == out.end();
 }
 
+// Tiles without pixels do not count. The mean of equal numbers is exactly these. 0 where nothing is known.
+double MeanOfKnown(const std::array<double, 4>& numbers, const std::array<double, 4>& weights) {
+  const auto base = std::ranges::find_if(numbers, [](double number) { return number == number; });
+  double sum = 0, weight = 0;
+  for (std::size_t i = 0; i < numbers.size(); ++i) {
+    if (std::isnan(numbers[i])) continue;
+    sum += weights[i] * (numbers[i] - *base);
+    weight += weights[i];
+  }
+  return weight > 0 ? *base + sum / weight : 0;
+}
+
 }  // namespace
 
-void SubtractTileMinimum(PixelBlock& colours, std::int32_t tileSide, bool wantsHaze) {
-  const std::int64_t width = colours.Width();
-  const BitMask mask = colours.Mask(0);
+std::vector<double> FindDarkest(const PixelBlock& colours, std::int32_t tileSide) {
+  constexpr double faulty = 0.001;
+  constexpr std::size_t fewest = 100;  // pixels among which one may be faulty
   const ComPtr<PixelBlock> dark = DarkestColours(colours);
-  const double* const darkest = dark->Pixels<double>(0);
-  for (std::int32_t top = 0; top + tileSide <= colours.Height(); top += tileSide)
-    for (std::int32_t left = 0; left + tileSide <= colours.Width(); left += tileSide) {
-      const auto eachValid = [&](auto&& use) {
-        for (std::int32_t y = top; y < top + tileSide; ++y)
-          for (std::int64_t i = y * width + left; i < y * width + left + tileSide; ++i)
-            if (mask.IsValid(i)) use(i);
-      };
-      double haze = infinity;
-      eachValid([&](std::int64_t i) { haze = std::min(haze, darkest[i]); });
-      if (haze == infinity || haze == 0) continue;
+  const BitMask mask = dark->Mask(0);
+  std::vector<double> darkest, valid;
+  for (std::int32_t top = 0; top < dark->Height(); top += tileSide)
+    for (std::int32_t left = 0; left < dark->Width(); left += tileSide) {
+      valid.clear();
+      for (std::int64_t y = top; y < top + tileSide; ++y)
+        for (std::int64_t i = y * dark->Width() + left, end = i + tileSide; i < end; ++i)
+          if (mask.IsValid(i)) valid.push_back(dark->Pixels<double>(0)[i]);
+      if (valid.empty()) {
+        darkest.push_back(unknownNumber);
+        continue;
+      }
+      const double passedOver = valid.size() < fewest ? 0 : std::ceil(static_cast<double>(valid.size()) * faulty);
+      const auto wanted = valid.begin() + static_cast<std::ptrdiff_t>(passedOver);
+      std::ranges::nth_element(valid, wanted);
+      darkest.push_back(*wanted);
+    }
+  return darkest;
+}
+
+void SubtractTiledHaze(PixelBlock& colours, const TiledHaze& haze, std::int64_t left, std::int64_t above,
+                       bool wantsHaze) {
+  // Between the centres of which two tiles a pixel lies. The division is exact, so that all blocks see the same.
+  struct Place {
+    std::size_t tile;
+    double share;  // of the second one
+  };
+  const auto placeOf = [&](std::int64_t pixel) {
+    const std::int64_t halves = 2 * pixel + 1 - haze.tileSide, ofTile = 2 * std::int64_t{haze.tileSide};
+    return Place{static_cast<std::size_t>(halves / ofTile),
+                 static_cast<double>(halves % ofTile) / static_cast<double>(ofTile)};
+  };
+  std::vector<Place> columns;
+  for (std::int32_t x = 0; x < colours.Width(); ++x) columns.push_back(placeOf(left + x));
+  for (std::int32_t y = 0; y < colours.Height(); ++y) {
+    const Place row = placeOf(above + y);
+    const double* const upper = haze.darkest.data() + row.tile * static_cast<std::size_t>(haze.columns);
+    const double* const lower = upper + haze.columns;
+    for (std::int32_t x = 0; x < colours.Width(); ++x) {
+      const auto [tile, share] = columns[static_cast<std::size_t>(x)];
+      const double here = MeanOfKnown(
+          {upper[tile], upper[tile + 1], lower[tile], lower[tile + 1]},
+          {(1 - row.share) * (1 - share), (1 - row.share) * share, row.share * (1 - share), row.share * share});
+      const std::int64_t pixel = std::int64_t{y} * colours.Width() + x;
       for (std::int32_t band = 0; band < colourCount; ++band) {
-        double* const values = colours.Pixels<double>(band);
-        eachValid([&](std::int64_t i) { values[i] = wantsHaze ? haze : values[i] - haze; });
+        double& value = colours.Pixels<double>(band)[pixel];
+        value = wantsHaze ? here : std::max(value - here, 0.0);
       }
     }
+  }
 }
 
 HRESULT SubtractHazeLayer(PixelBlock& colours, std::int32_t windowSide, std::int32_t cellSide, bool wantsHaze) {

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <optional>
+#include <vector>
 
 #include "platform/host/pixels/PixelBlock.h"
 
@@ -11,8 +12,17 @@ namespace tovi {
 // The block has three bands of F64 with one validity. Methods change it in place. With `wantsHaze` its bands become the
 // haze itself.
 
-// Tiles of so many columns and rows begin at the upper left; what remains beyond whole tiles stays as it is.
-void SubtractTileMinimum(PixelBlock& colours, std::int32_t tileSide, bool wantsHaze);
+// The darkest colour of each square tile, row by row, but for one pixel in a thousand that may be faulty; NaN for a
+// tile without a valid one. The block holds whole tiles.
+std::vector<double> FindDarkest(const PixelBlock& colours, std::int32_t tileSide);
+// The darkest colour of a tile is the haze at its centre. Between the centres the haze changes gradually.
+struct TiledHaze {
+  std::int32_t tileSide = 1, columns = 0;
+  std::vector<double> darkest;
+};
+// The first tile begins so many pixels to the left of the block, and above it.
+void SubtractTiledHaze(PixelBlock& colours, const TiledHaze& haze, std::int64_t left, std::int64_t above,
+                       bool wantsHaze);
 // The minimum of a window around each pixel, found on cells of so many pixels on each side. Half a window beside the
 // edges nothing is subtracted.
 HRESULT SubtractHazeLayer(PixelBlock& colours, std::int32_t windowSide, std::int32_t cellSide, bool wantsHaze);

@@ -1,6 +1,7 @@
 // Takes haze out of the red, green and blue bands of an image.
 #include <cstdio>
 
+#include "dataset/ComputedTiles.h"
 #include "functions/radiometry/Haze.h"
 #include "functions/radiometry/RemoveHazeFunctionArguments.h"
 #include "module/ObjectMap.h"
@@ -90,6 +91,10 @@ ComPtr<PixelBlock> TakeColours(PixelBlock& image) {
   return colours;
 }
 
+constexpr std::int64_t FloorOfQuotient(std::int64_t number, std::int64_t divisor) {
+  return number / divisor - (number % divisor < 0 ? 1 : 0);
+}
+
 class RemoveHazeFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override;
@@ -97,6 +102,9 @@ class RemoveHazeFunction final : public RasterFunction {
 
  private:
   std::int32_t CellSide(const Grid& grid) const;
+  HRESULT FindDarkestOfTiles(const Raster& image, std::int64_t column, std::int64_t row, std::int32_t tiles,
+                             std::shared_ptr<const std::vector<double>>& out) const;
+  HRESULT SubtractHazeOfTiles(const Request& request, PixelBlock& colours, bool wantsHaze) const;
   HRESULT LearnLight(const Input& slice, Airlight& out) const;
   HRESULT RemoveHaze(const Request& request, PixelBlock& colours, std::int32_t cellSide, bool wantsHaze) const;
 
@@ -104,6 +112,7 @@ class RemoveHazeFunction final : public RasterFunction {
   toviHazeMethod m_method = toviHazeTileMinimum;
   std::int32_t m_windowSize = 1;
   LazyBySlice<Airlight> m_lights;
+  LazyBySlice<std::vector<double>> m_darkest;  // of tiles
 };
 
 HRESULT RemoveHazeFunction::Bind(Binding& binding) {
@@ -125,10 +134,8 @@ HRESULT RemoveHazeFunction::Bind(Binding& binding) {
   return binding.Describe(m_input, {.numbers = Numbers::Measured, .pixelType = Only(m_input.PixelType())});
 }
 
-// Methods look at whole cells of so many pixels on each side. In large images, the haze layer is found on cells of two
-// by two pixels.
+// In large images, the haze layer is found on cells of two by two pixels.
 std::int32_t RemoveHazeFunction::CellSide(const Grid& grid) const {
-  if (m_method == toviHazeTileMinimum) return m_windowSize;
   constexpr std::int32_t smallSide = 64, coarse = 2;
   const std::int32_t radius = m_windowSize / 2;
   const bool isLarge = std::min(grid.columns, grid.rows) + 2 * radius > smallSide;
@@ -154,12 +161,54 @@ HRESULT RemoveHazeFunction::LearnLight(const Input& slice, Airlight& out) const 
   return FindAirlight(*TakeColours(*image), window, out);
 }
 
+// Of so many tiles side by side, from this pixel on. They are learnt once, whoever reads blocks of them.
+HRESULT RemoveHazeFunction::FindDarkestOfTiles(const Raster& image, std::int64_t column, std::int64_t row,
+                                               std::int32_t tiles,
+                                               std::shared_ptr<const std::vector<double>>& out) const {
+  const std::int32_t side = tiles * m_windowSize;
+  const Request place{column, row, &image, image.view.grid};
+  const ComPtr<Raster> key = image.Copy();
+  key->view.request = {place.X(0), place.Y(side), place.X(side), place.Y(0)};
+  return m_darkest.Get({key}, out, [&](std::vector<double>& fresh) -> HRESULT {
+    const ComPtr<PixelBlock> block = PixelBlock::Create(side, side, image.BandCount(), image.view.pixelType);
+    RETURN_IF_FAILED(image.Read(column, row, *block));
+    fresh = FindDarkest(*TakeColours(*block), m_windowSize);
+    return S_OK;
+  });
+}
+
+// By the tiles whose centres lie around the block. They are counted from the image's corner, whatever part is read.
+HRESULT RemoveHazeFunction::SubtractHazeOfTiles(const Request& request, PixelBlock& colours, bool wantsHaze) const {
+  constexpr std::int32_t fewestPixels = 512;  // that are read at once, on each side
+  const std::int32_t together = std::max(fewestPixels / m_windowSize, 1);
+  const ComPtr<Raster> image = m_input.SliceOf(request).raster->Copy();
+  Grid& grid = image->view.grid;
+  CellOffset offset{0, 0};
+  grid = CellsOver(grid.extent, grid.reference, request.grid, offset);
+  const std::int64_t column = request.column + offset.column, row = request.row + offset.row, side = m_windowSize;
+  // The last tile whose centre is not beyond that of the pixel.
+  const auto tileBefore = [side](std::int64_t pixel) { return FloorOfQuotient(2 * pixel + 1 - side, 2 * side); };
+  const std::int64_t left = tileBefore(column), right = tileBefore(column + colours.Width() - 1) + 1;
+  const std::int64_t top = tileBefore(row), bottom = tileBefore(row + colours.Height() - 1) + 1;
+
+  TiledHaze haze{m_windowSize, static_cast<std::int32_t>(right - left + 1), {}};
+  haze.darkest.resize(static_cast<std::size_t>((right - left + 1) * (bottom - top + 1)));
+  for (std::int64_t y = FloorOfQuotient(top, together) * together; y <= bottom; y += together)
+    for (std::int64_t x = FloorOfQuotient(left, together) * together; x <= right; x += together) {
+      std::shared_ptr<const std::vector<double>> found;
+      RETURN_IF_FAILED(FindDarkestOfTiles(*image, x * side, y * side, together, found));
+      for (std::int64_t tileRow = std::max(y, top); tileRow <= std::min(y + together - 1, bottom); ++tileRow)
+        for (std::int64_t tile = std::max(x, left); tile <= std::min(x + together - 1, right); ++tile)
+          haze.darkest[static_cast<std::size_t>((tileRow - top) * haze.columns + tile - left)] =
+              (*found)[static_cast<std::size_t>((tileRow - y) * together + tile - x)];
+    }
+  SubtractTiledHaze(colours, haze, column - left * side, row - top * side, wantsHaze);
+  return S_OK;
+}
+
 HRESULT RemoveHazeFunction::RemoveHaze(const Request& request, PixelBlock& colours, std::int32_t cellSide,
                                        bool wantsHaze) const {
-  if (m_method == toviHazeTileMinimum) {
-    SubtractTileMinimum(colours, m_windowSize, wantsHaze);
-    return S_OK;
-  }
+  if (m_method == toviHazeTileMinimum) return SubtractHazeOfTiles(request, colours, wantsHaze);
   if (m_method == toviHazeLayer) return SubtractHazeLayer(colours, m_windowSize, cellSide, wantsHaze);
   const Input slice = m_input.SliceOf(request);
   std::shared_ptr<const Airlight> light;

@@ -6,7 +6,7 @@
 namespace tovi {
 
 enum toviHazeMethod : std::int32_t {
-  toviHazeTileMinimum = 0,  // the darkest colour of each tile is haze
+  toviHazeTileMinimum = 0,  // the darkest colour of each tile is the haze at its centre
   toviHazeLayer = 1,        // the darkest colour around each pixel is haze
   toviHazeDarkChannel = 2,  // haze hides a part of the scene that grows with its brightness
 };

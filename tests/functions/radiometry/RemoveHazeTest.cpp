@@ -14,13 +14,23 @@ const Picture colours{.columns = 4,
                                 {30, 80, 70, hole, 39, 0, 75, 73},  // red
                                 {7, 7, 7, 7, 7, 0, 7, 7}}};
 
-TEST(RemoveHaze, SubtractsTheDarkestColourOfEachTile) {
+// The tiles' are 30 and 70, so the haze in the four columns is 30, 40, 60 and 70.
+TEST(RemoveHaze, SubtractsTheDarkestColourOfEachTileAtItsCentre) {
   const auto output = Apply(function, {{u"Raster", ValueOf(MakeRaster(colours))}, {u"Method", 0}, {u"WindowSize", 2}});
   // Red comes first now. Where all bands are 0 there is no image.
-  ExpectValues(Read(output, 0), {0, 50, 0, hole, 9, hole, 5, 3});
-  ExpectValues(Read(output, 1), {10, 40, 10, hole, 15, hole, 0, 13});
-  ExpectValues(Read(output, 2), {20, 30, 20, hole, 22, hole, 29, 23});
+  ExpectValues(Read(output, 0), {0, 40, 10, hole, 9, hole, 15, 3});
+  ExpectValues(Read(output, 1), {10, 30, 20, hole, 15, hole, 10, 13});
+  ExpectValues(Read(output, 2), {20, 20, 30, hole, 22, hole, 39, 23});
   ExpectValues(Read(output, 3), {7, 7, 7, hole, 7, hole, 7, 7});
+}
+
+TEST(RemoveHaze, ABlackPixelLeavesNoHazeAroundIt) {
+  Values band(400, 50.0);
+  band[217] = 0;
+  const Picture hazy{.columns = 20, .rows = 20, .type = rstU8, .bands = {band, band, band}};
+  for (const std::int32_t size : {0, 10})
+    ExpectValues(Read(Apply(function, {{u"Raster", ValueOf(MakeRaster(hazy))}, {u"WindowSize", size}}), 0),
+                 Values(400, 0.0));
 }
 
 TEST(RemoveHaze, SubtractsTheDarkestColourAroundEachPixel) {
