@@ -1,14 +1,26 @@
 // Gives the values of one band their colours. The pixels stay, as whole numbers, where colours belong to values. Where
 // they are a ramp, heights and other measurements become its colours' numbers.
+#include <cmath>
+#include <numeric>
+
 #include "functions/display/ColormapFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/function/BandDescriptions.h"
+#include "platform/pelmora/function/InputSample.h"
 #include "platform/pelmora/function/RasterFunction.h"
 
 namespace tovi {
 namespace {
 
 using Args = ColormapFunctionArguments;
+
+// Whether what is known of the pixels fits an index, which lies between -1 and 1, but for a few pixels. One that was
+// stretched or has another scale does not.
+bool MayBeIndex(const Raster& raster) {
+  BandStatistics known;
+  if (!GetStoredStatistics(raster, 0, known)) return true;
+  return std::fabs(std::isnan(known.mean) ? std::midpoint(known.minimum, known.maximum) : known.mean) <= 1;
+}
 
 class ColormapFunction final : public RasterFunction {
  public:
@@ -37,11 +49,12 @@ class ColormapFunction final : public RasterFunction {
       return S_OK;
     const Variant source = arguments->SourceOf(table);
     if (IsEmpty(source)) return S_OK;
-    const std::size_t count = table.colours.size();
+    if (source.vt != VT_BSTR || !IsForIndices(View(source.bstrVal)))
+      return SpreadOverColours(binding, m_input, table.colours.size(), m_input);
     ComPtr<IRasterStatistics> range;
-    if (!IsInteger(type) && source.vt == VT_BSTR && IsForIndices(View(source.bstrVal)))
-      range = MakeStatistics({.isValid = true, .minimum = -1, .maximum = (static_cast<double>(count) - 101) / 100});
-    return SpreadOverColours(binding, m_input, count, m_input, range);
+    if (!IsInteger(type) && MayBeIndex(*m_input.raster))
+      range = MakeStatistics({.isValid = true, .minimum = -1, .maximum = 1});
+    return SpreadOverColours(binding, m_input, coloursOfIndices, m_input, range);
   }
 
   Input m_input;

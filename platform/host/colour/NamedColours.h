@@ -18,7 +18,9 @@ inline constexpr const char16_t* colormapNames[] = {
     u"Red to Green", u"Yellow to Red", u"Green to Blue",  u"Spectrum"};
 // The colours of the values from 0 on; none for any other name.
 std::vector<ColourEntry> NamedColours(TextView name);
-// Whether a colormap is for indices of vegetation: in bytes these are 100 times as large, and 100 is 0.
+// Whether a colormap is for indices of vegetation: in bytes these are 100 times as large, and 100 is 0. So it has
+// colours for -1 to 1, and then repeats the last.
 bool IsForIndices(TextView name);
+inline constexpr std::size_t coloursOfIndices = 201;
 
 }  // namespace tovi

@@ -260,6 +260,8 @@ TEST_F(ColormapFileTest, AFieldOfACatalogNamesTheFile) {
 TEST(ColormapTest, ARampSpansMeasurementsAndLeavesBytesAndCodes) {
   const Variant codes =
       ValueOf(Apply("ColormapFunction", {{u"Raster", Row(rstS16, {7, 300})}, {u"ColormapName", u"Random"}}));
+  const Variant stretched =
+      ValueOf(Apply("StretchFunction", {{u"Raster", Row(rstF32, {-0.25, 0.25, 0.75})}, {u"StretchType", 5}}));
   const Values heights{100, 120, 200, hole}, spread{0, 51, 255, hole};
   const struct {
     const char* what;
@@ -277,6 +279,7 @@ TEST(ColormapTest, ARampSpansMeasurementsAndLeavesBytesAndCodes) {
        rstU8,
        {0, 50, 100, 175}},
       {"also among more colours", Row(rstF64, {-0.5, 0, 0.75}), {u"ColormapName", u"ndvi"}, rstU8, {50, 100, 175}},
+      {"an index that was stretched", stretched, {u"ColormapName", u"NDVI"}, rstU8, {0, 100, 200}},
       {"bytes", Row(rstU8, heights), {u"ColorRampName", u"Elevation"}, rstU8, heights},
       {"random colours", Row(rstS32, {7, 300}), {u"ColormapName", u"Random"}, rstS32, {7, 300}},
       {"codes", codes, {u"ColormapName", u"Gray"}, rstS16, {7, 300}},
