@@ -52,6 +52,15 @@ def check_other_values():
     assert np.abs(out - shades(np.abs(parts), 0, 10)).max() <= 0.51, out
 
 
+def check_bands_of_other_quantities():
+    """Slopes beside a height have shades of their own, which both slopes share."""
+    rise, height, fall = (slope * factor + offset for factor, offset in ((1e-5, 0), (2.0, 300), (4e-5, 0)))
+    out, _ = render("Identity", "trend.png", "Raster=" + write("trend.tif", np.stack([rise, height, fall]).astype("f4")))
+    low, high = rise.min(), fall.max()
+    expected = np.stack([shades(rise, low, high), shades(height, height.min(), height.max()), shades(fall, low, high)])
+    assert np.abs(out - expected).max() <= 0.51, np.abs(out - expected).max()
+
+
 def check_colours():
     """Those of a table that ends early. A value without a colour shows nothing."""
     codes = np.kron(np.array([[0, 1, 2, 7], [1, 0, 200, 2]]), np.ones((16, 16), int))
@@ -117,6 +126,7 @@ def check_warnings():
 
 check_stated_shades()
 check_other_values()
+check_bands_of_other_quantities()
 check_colours()
 check_codes()
 check_warnings()

@@ -51,6 +51,21 @@ bool HasRoomFor(GDALDriver& driver, GDALDataType type) {
   return false;
 }
 
+PixelRange Union(const PixelRange& a, const PixelRange& b) {
+  return {std::min(a.low, b.low), std::max(a.high, b.high)};
+}
+
+// Whether colours keep their balance when both bands are shown alike. A band that would have a few greys beside the
+// other holds another quantity, like a slope beside a height. One of a single value says nothing of that.
+bool AreOfOneKind(const PixelRange& a, const PixelRange& b) {
+  constexpr double fewestGreys = 16;
+  const PixelRange both = Union(a, b);
+  const auto isPlain = [&](const PixelRange& range) {
+    return range.low < range.high && 255 * (range.high - range.low) < fewestGreys * (both.high - both.low);
+  };
+  return !isPlain(a) && !isPlain(b);
+}
+
 }  // namespace
 
 std::string RasterWriter::DriverFor(TextView format, const fs::path& target) {
@@ -109,21 +124,22 @@ bool RasterWriter::ShowsColours() const {
          (m_type != rstU8 || m_anyInvalid || m_driver == "JPEG" || m_driver == "WEBP");
 }
 
-// Shades are those that the raster tells, or else span the range of the pixels that are shown, for all bands alike. A
-// single value is white, unless it is 0. Codes keep their numbers where the format has a table for their shades.
+// Codes keep their numbers where the format has a table for their shades, which span the codes that there are.
 void RasterWriter::SettleShades() {
-  const bool areCodes = m_highestCode > 0 && m_tallies.front().Range().high <= m_highestCode;
-  if (m_colormap || (m_shades && !areCodes)) return;
-  PixelRange shades = Tally().Range();
-  for (std::size_t band = 0; band < (ShowsBandsAsColours() ? 3 : 1); ++band) {
-    const PixelRange range = m_tallies[band].Range();
-    shades = {std::min(shades.low, range.low), std::max(shades.high, range.high)};
-  }
-  if (!(shades.low <= shades.high)) return;
-  if (shades.low == shades.high) shades = {std::min(shades.low, 0.0), std::max(shades.high, 0.0)};
-  m_shades = shades;
-  m_keepsCodes = areCodes && m_type <= rstU8 && shades.low < shades.high &&
-                 (m_driver == "PNG" || m_driver == "GIF" || m_driver == "BMP");
+  const double highest = m_tallies.front().Range().high;
+  if (m_colormap || !(m_highestCode > 0 && highest <= m_highestCode)) return;
+  m_shades.reset();
+  m_keepsCodes = m_type <= rstU8 && highest > 0 && (m_driver == "PNG" || m_driver == "GIF" || m_driver == "BMP");
+}
+
+PixelRange RasterWriter::ShadesOf(int band) const {
+  if (m_shades) return *m_shades;
+  const PixelRange own = m_tallies[static_cast<std::size_t>(band) - 1].Range();
+  PixelRange shades = own;
+  for (std::size_t other = 0; other < (ShowsBandsAsColours() ? 3 : 1); ++other)
+    if (const PixelRange range = m_tallies[other].Range(); AreOfOneKind(own, range)) shades = Union(shades, range);
+  if (!(shades.low <= shades.high)) return QueryMinMax(rstU8);
+  return shades.low < shades.high ? shades : Union(shades, {0, 0});  // a single value is white, unless it is 0
 }
 
 // Pictures show the first three bands, or the first one in grey.
@@ -134,12 +150,12 @@ void RasterWriter::ShowAsPicture(CPLStringList& options) {
   Add(options, {"-ot", "Byte"});
   if (m_keepsCodes && !HasMask()) return TabulateShades();
   const bool colours = ShowsBandsAsColours();
-  const auto [low, high] = m_shades.value_or(QueryMinMax(rstU8));
-  const bool fits = m_colormap || low == high || (low == 0 && high == 255);
   const int shown = colours || m_driver == "WEBP" ? 3 : 1;  // WEBP has no grey
   for (int out = 1; out <= shown; ++out) {
-    Add(options, {"-b", CPLSPrintf("%d", colours ? out : 1)});
-    if (!fits)
+    const int band = colours ? out : 1;
+    Add(options, {"-b", CPLSPrintf("%d", band)});
+    const auto [low, high] = ShadesOf(band);
+    if (!m_colormap && low != high && (low != 0 || high != 255))
       Add(options, {CPLSPrintf("-scale_%d", out), CPLSPrintf("%.17g", low), CPLSPrintf("%.17g", high), "0", "255"});
   }
   if ((m_anyInvalid || m_hasAlpha) && HasAlpha(m_driver)) AddAlpha(options, shown + 1);
@@ -148,9 +164,10 @@ void RasterWriter::ShowAsPicture(CPLStringList& options) {
 
 // The number of invalid pixels is the only one without a colour, by which readers know it.
 void RasterWriter::TabulateShades() {
+  const auto [low, high] = ShadesOf(1);
   std::vector<ColourEntry> greys;
   for (int code = 0; code <= 255; ++code) {
-    const double share = std::clamp((code - m_shades->low) / (m_shades->high - m_shades->low), 0.0, 1.0);
+    const double share = std::clamp((code - low) / (high - low), 0.0, 1.0);
     const auto grey = static_cast<std::uint32_t>(std::lround(255 * share));
     greys.push_back(m_anyInvalid && code == m_noData ? noColour : MakeEntry(grey, grey, grey));
   }

@@ -116,6 +116,9 @@ class RasterWriter {
   bool ConvertToChunks();
   bool ShowsBandsAsColours() const;
   void SettleShades();
+  // What a band, counted from 1, shows as black and as white: what the raster tells, or else the range of its pixels
+  // and those of the bands beside it.
+  PixelRange ShadesOf(int band) const;
   void ShowAsPicture(CPLStringList& options);
   void TabulateShades();
   bool ShowsColours() const;
