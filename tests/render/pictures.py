@@ -61,6 +61,25 @@ def check_bands_of_other_quantities():
     assert np.abs(out - expected).max() <= 0.51, np.abs(out - expected).max()
 
 
+def check_photographs():
+    """What a lossy format holds is no code, so other cells get means. A stretched picture keeps its opacity."""
+    for driver, ending in ("JPEG", "jpg"), ("JP2OpenJPEG", "jp2"), ("GTiff", "tif"):
+        options = ["COMPRESS=JPEG"] if ending == "tif" else []
+        checks = write("checks.tif", np.kron(np.indices((20, 20)).sum(axis=0) % 2 * 200, np.ones((2, 2))).astype("u1"))
+        gdal.GetDriverByName(driver).CreateCopy(f"{FOLDER}/photo.{ending}", gdal.Open(checks), options=options)
+        out, _ = render("Identity", "mean.tif", f"Raster={FOLDER}/photo.{ending}", "--size", "10", "10")
+        assert np.abs(out[1:-1, 1:-1].astype(int) - 100).max() < 25, (ending, out)
+    picture = gdal.GetDriverByName("GTiff").Create(f"{FOLDER}/rgba.tif", 30, 20, 4, gdal.GDT_Byte, ["ALPHA=YES"])
+    opacity = np.where(slope > 100, 255, 128)
+    picture.WriteArray(np.stack([slope, slope, slope, opacity]).astype("u1"))
+    picture = None
+    for ending in "tif", "png":
+        out, _ = render("Stretch", f"rgba2.{ending}", f"Raster={FOLDER}/rgba.tif", "StretchType=MinimumMaximum")
+        file = gdal.Open(f"{FOLDER}/rgba2.{ending}")
+        assert (out[3] == opacity).all() and file.GetRasterBand(4).GetColorInterpretation() == gdal.GCI_AlphaBand
+        assert out[0].min() == 0 and out[0].max() == 255
+
+
 def check_colours():
     """Those of a table that ends early. A value without a colour shows nothing."""
     codes = np.kron(np.array([[0, 1, 2, 7], [1, 0, 200, 2]]), np.ones((16, 16), int))
@@ -127,6 +146,7 @@ def check_warnings():
 check_stated_shades()
 check_other_values()
 check_bands_of_other_quantities()
+check_photographs()
 check_colours()
 check_codes()
 check_warnings()

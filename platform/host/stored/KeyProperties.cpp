@@ -315,8 +315,15 @@ std::optional<NumberKind> NotedKind(GDALDataset& dataset) {
 }
 
 bool SaysWhatWasMeasured(GDALDataset& dataset, const ProductFacts& product) {
-  const char* const compression = dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
-  if (compression && std::string_view(compression).ends_with("JPEG")) return true;  // it alters numbers
+  // Nobody stores codes in a way that alters numbers. Some drivers tell it of the file, others of its bands.
+  for (GDALMajorObject* object :
+       {static_cast<GDALMajorObject*>(&dataset), static_cast<GDALMajorObject*>(dataset.GetRasterBand(1))}) {
+    const char* const compression = object->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
+    const char* const reversibility = object->GetMetadataItem("COMPRESSION_REVERSIBILITY", "IMAGE_STRUCTURE");
+    if ((compression && std::string_view(compression).ends_with("JPEG")) ||
+        (reversibility && std::string_view(reversibility) == "LOSSY"))
+      return true;
+  }
   const auto ofBand = [&](const char16_t* name) { return ReadKeyProperty(dataset, product, 0, name); };
   const auto isStated = [&](const char16_t* name) {
     return !EqualNoCase(name, c_name_WhiteValue) && !IsEmpty(ofBand(name));  // all bytes have one
