@@ -29,11 +29,10 @@ using Args = MergeRastersFunctionArguments;
 constexpr double rounding = 0.99;            // a hundredth of a cell makes another column or row
 constexpr std::int32_t usualSeamWidth = 10;  // pixels
 
+// S_FALSE for a raster without a colour table, which stays as it is.
 HRESULT OpenWithColours(const VARIANT& source, ComPtr<Raster>& out) {
   RETURN_IF_FAILED(OpenRaster(source, out));
-  if (out->BandCount() != 1) return S_OK;
-  const BandOf& band = out->view.bands.front();
-  if (!ColormapOf(*band.dataset)) return S_OK;
+  if (out->BandCount() != 1 || !ColormapOf(*out->view.bands.front().dataset)) return S_FALSE;
   return ApplyFunction({u"ColormapToRGBFunction", {{u"Raster", ComPtr<Raster>(out)}}}, out);
 }
 
@@ -147,15 +146,21 @@ String AdviceOnBands(std::int32_t ofFirst, std::int32_t ofOther, std::size_t num
 }
 
 HRESULT MergeRastersFunction::OpenParts(Binding& binding, std::vector<Input>& inputs) const {
+  bool haveClasses = true;
   for (const Part& part : m_parts) {
     if (IsCancelled()) return E_CANCELLED;
     ComPtr<Raster> raster;
-    if (const HRESULT result = OpenWithColours(part.source, raster); Failed(result))
-      return binding.Refuse(Args::Rasters, result);
+    const HRESULT opened = OpenWithColours(part.source, raster);
+    if (Failed(opened)) return binding.Refuse(Args::Rasters, opened);
+    haveClasses = haveClasses && opened != S_FALSE;
     RETURN_IF_FAILED(binding.Open(Args::Rasters, Variant(static_cast<IRaster*>(raster)), inputs.emplace_back()));
     if (const std::int32_t bands = raster->BandCount(), wanted = inputs.front().BandCount(); bands != wanted)
       return binding.Refuse(Args::Rasters, E_BAND_COUNTS_DIFFER, AdviceOnBands(wanted, bands, inputs.size()));
   }
+  if (haveClasses)
+    binding.Warn(
+        u"Classes with a colour table become red, green and blue. MosaicRasters keeps their numbers with "
+        u"RasterInfo='{\"BandCount\": 1}'.");
   return Args::WithoutDimensions(binding.arguments) ? S_OK : binding.ShareSlices(std::span(inputs));
 }
 

@@ -147,6 +147,10 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
                                      .kind = layout.numbers,
                                      .picksBands = true}));
   if (joinsSeveral && settings->Operator() == rstMosaicSum) WarnOfLimitedSums(binding, layout.pixelType);
+  if (m_source.items->HasLostClasses())
+    binding.Warn(
+        u"Classes with a colour table become red, green and blue. RasterInfo='{\"BandCount\": 1}' keeps their "
+        u"numbers.");
   return IsEmpty(layout.noData) ? S_OK : binding.info->put_NoData(layout.noData);
 }
 

@@ -152,6 +152,7 @@ HRESULT MosaicItems::OpenAnew(Row& row, const Variant& found, const MosaicSettin
       if (m_bandCount == 3) raster = raster->WithBands(greyAsColour);
     } else if (Succeeded(ApplyFunction({u"ColormapToRGBFunction", {{u"Raster", raster}}}, colours))) {
       raster = colours;
+      if (m_bandCount == 0) m_hasLostClasses = true;
     }
   }
   if (appliesFunction && settings.isDodgingEnabled &&

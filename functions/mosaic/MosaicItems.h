@@ -47,6 +47,8 @@ class MosaicItems {
   void PutBandCount(std::int32_t bands) { m_bandCount = bands; }
   // In which all items are shown. Those whose numbers it does not hold are reported; rstUnknown: nobody wants to know.
   void PutPixelType(rstPixelType type) { m_pixelType = type; }
+  // Whether classes have become red, green and blue though nobody has said how many bands the mosaic has.
+  bool HasLostClasses() const { return m_hasLostClasses; }
   void Forget() const;
   void ForgetFailures() const;
 
@@ -98,7 +100,7 @@ class MosaicItems {
   Variant m_seamlineSource, m_dodgingSource;
   std::int32_t m_sigmoidLevel = 0, m_bandCount = 0;
   rstPixelType m_pixelType = rstUnknown;
-  mutable std::atomic<bool> m_hasReportedType{false};
+  mutable std::atomic<bool> m_hasReportedType{false}, m_hasLostClasses{false};
   Lazy<Balancer> m_balancer;
   mutable std::mutex m_mutex;
   mutable std::list<std::shared_ptr<Entry>> m_entries;  // the last used first

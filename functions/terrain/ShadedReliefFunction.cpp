@@ -45,11 +45,25 @@ HRESULT ChooseColormap(const Binding& binding, ComPtr<IRasterColormap>& out) {
   return binding.Refuse(Args::Colormap, E_INVALIDARG, u"The colours need a ColorRamp, a Colormap or an RGB raster.");
 }
 
+constexpr std::int32_t heightSteps = 256;
+
+// A colormap of heights in metres, for one, lists next to nothing from 0 to 255.
+void WarnOfMissingColours(const Binding& binding, const ColourTable& table) {
+  std::int32_t missing = 0;
+  for (std::int32_t step = 0; step < heightSteps; ++step) missing += table.At(step) == noColour;
+  if (missing == 0) return;
+  binding.Warn(
+      FormatString(u"%d of the %d steps from the lowest height to the highest have no colour, so pixels there "
+                   u"show nothing. A ramp, like ColorRamp=Elevation, has a colour for each.",
+                   missing, heightSteps));
+}
+
 // The colormap spans the heights from the lowest to the highest.
 HRESULT OpenColoursOfHeights(const Binding& binding, const Input& elevation, Input& out) {
   ComPtr<IRasterColormap> colormap;
   RETURN_IF_FAILED(ChooseColormap(binding, colormap));
-  RETURN_IF_FAILED(SpreadOverColours(binding, elevation, 256, out));
+  WarnOfMissingColours(binding, ColourTable(*colormap));
+  RETURN_IF_FAILED(SpreadOverColours(binding, elevation, heightSteps, out));
   RETURN_IF_FAILED(
       binding.OpenResult(Args::Colormap, {u"ColormapFunction", {{u"Raster", out}, {u"Colormap", colormap}}}, out));
   return binding.OpenResult(Args::Colormap, {u"ColormapToRGBFunction", {{u"Raster", out}}}, out);
