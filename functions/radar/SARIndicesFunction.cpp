@@ -53,6 +53,8 @@ struct OfPowers {
 
   double operator()(auto... values) const { return ofAmplitudes ? index(values * values...) : index(values...); }
 };
+template <class Index>
+OfPowers(Index, bool) -> OfPowers<Index>;
 
 class SARIndicesFunction final : public RadarFunction {
  public:
