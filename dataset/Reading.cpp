@@ -133,6 +133,17 @@ HRESULT FunctionRasterDataset::ReadAllBands(IPnt* topLeft, Raster& reader, std::
 HRESULT FunctionRasterDataset::ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster,
                                           PixelBlock& block) {
   if (!m_chain.function) return E_FAIL;
+  const rstPixelType stated = m_about.pixelType;
+  // Where a host asked for a type with less room than the function's own, all readers get the numbers of that type.
+  const bool isNarrowed = IsInteger(stated) && m_computedType != rstUnknown && IsReal(m_computedType) &&
+                          !Holds(stated, m_computedType) && !m_converter;
+  if (isNarrowed && block.Type() != stated && block.SeriesLength() == 1) {
+    const ComPtr<Raster> own = raster.Copy();
+    own->view.pixelType = stated;
+    const auto narrow = PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), stated);
+    RETURN_IF_FAILED(ReadPixels(column, row, *own, *narrow));
+    return Convert(*narrow, block);
+  }
   const bool computesSeries = m_about.slices && m_about.slices->layout == LayoutSeries;
   return computesSeries ? ReadSlices(column, row, raster, block) : ReadComputed(column, row, raster, block);
 }

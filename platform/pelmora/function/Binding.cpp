@@ -514,6 +514,18 @@ Fractions Binding::FollowFractions() const {
   return hasFractions && isWhole && isStep ? Fractions::Hidden : Fractions::None;
 }
 
+namespace {
+
+// Whether the view states whole numbers of a type that has no room for all pixels of its datasets.
+bool NarrowsPixels(const RasterView& view) {
+  return IsInteger(view.pixelType) && std::ranges::any_of(view.bands, [&](const BandOf& band) {
+           const rstPixelType stored = band.dataset->About().pixelType;
+           return IsReal(stored) && !Holds(view.pixelType, stored);
+         });
+}
+
+}  // namespace
+
 Promise Binding::Conclude(PointPair tileSize) {
   Promise promise{.numbers = m_output.numbers, .cells = CellsOfOutput(), .pixelType = PixelType()};
   rstPixelType own = m_output.pixelType.type;  // in which the function computes
@@ -538,6 +550,12 @@ Promise Binding::Conclude(PointPair tileSize) {
   promise.takesType = !AreOfInput(promise.numbers) || !m_isLikeInput || IsComplex(own) || ShowsChainThatTakesType();
   promise.overviews = InputOverviews(promise.cells);
   const ComPtr<Raster>& input = m_keyProperties.described;
+  // Numbers that a stated type has cut off or rounded are no more those of the input, whoever reads them.
+  if (AreOfInput(promise.numbers) && input && NarrowsPixels(input->view)) {
+    promise.numbers = Numbers::Mixed;
+    promise.pixelType = input->view.pixelType;
+    promise.takesType = false;
+  }
   const BasicRasterDataset* const dataset = input ? input->view.Dataset() : nullptr;
   if (m_function.m_about.worksByBlock && !(tileSize.x > 0)) tileSize = m_function.m_about.workingBlockSize;
   if (tileSize.x > 0) promise.tiles = {tileSize, true};

@@ -101,6 +101,22 @@ TEST_F(RasterInfoFunctionTest, StatedPropertiesReplaceTheInputs) {
   }
 }
 
+// Not only readers of that type: the next function may compute in another one.
+TEST_F(RasterInfoFunctionTest, AStatedTypeRoundsAndCutsOffForAllReaders) {
+  const Named fractions{
+      {u"Raster", ValueOf(MakeRaster({.columns = 3, .rows = 1, .type = rstF32, .bands = {{0.75, 300, -7}}}))}};
+  Named stated = fractions;
+  stated.emplace_back(u"RasterInfo", Info(uR"({"pixelType": "U8"})"));
+  for (const auto& bytes : {Apply("RasterInfoFunction", stated), AskedFor(Apply("RasterInfoFunction", stated), rstF32),
+                            AskedFor(Apply("IdentityFunction", fractions), rstU8)}) {
+    const auto next = Apply("IdentityFunction", {{u"Raster", ValueOf(bytes)}});
+    for (const auto& raster : {bytes, next, AskedFor(next, rstF64)}) {
+      raster->view.pixelType = rstF64;
+      ExpectValues(Read(raster), {1, 255, 0});
+    }
+  }
+}
+
 // The input is laid onto the camera's pixels, and the camera places those.
 TEST_F(RasterInfoFunctionTest, RefusesAMisspeltPixelType) {
   const auto with = [](const char16_t* info) {
