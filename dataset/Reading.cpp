@@ -1,5 +1,6 @@
 // The road by which pixels leave a function dataset.
 #include <algorithm>
+#include <cmath>
 
 #include "dataset/FunctionRasterDataset.h"
 #include "module/ErrorInformation.h"
@@ -75,9 +76,9 @@ HRESULT FunctionRasterDataset::CheckCodes(const PixelBlock& computed, rstPixelTy
       const std::int64_t count = std::min(runLength, computed.Count() - first);
       LoadPixelsOrNaN(computed, band, first, count, codes);
       for (std::int64_t i = 0; i < count; ++i)
-        if (codes[i] < range.low || codes[i] > range.high)
+        if (const double code = std::round(codes[i]); code < range.low || code > range.high)
           return ChainError(E_PIXEL_TYPE, {}, {},
-                            FormatString(u"A pixel has the code %.0f, which the pixel type %s does not hold.", codes[i],
+                            FormatString(u"A pixel has the code %.0f, which the pixel type %s does not hold.", code,
                                          PixelTypeName(wanted)));
     }
   return S_OK;

@@ -541,7 +541,7 @@ Promise Binding::Conclude(PointPair tileSize) {
   const bool mayNotFit = !AreOfInput(promise.numbers) && promise.kind != NumberKind::Measurements && IsReal(own) &&
                          !Holds(promise.pixelType, own);
   if (m_output.pixelType.rule == OutputType::Only || isRounded || mayNotFit) promise.pixelType = own;
-  const bool areWhole = promise.numbers != Numbers::Derived || IsUnsigned(PixelType());
+  const bool areWhole = promise.numbers != Numbers::Derived || IsUnsigned(own);
   if (promise.kind == NumberKind::Unknown && (bands != 1 || !areWhole)) promise.kind = NumberKind::Measurements;
   // Hosts know it by the way in which they make pyramids.
   const bool isNearest = resampling == rstNearest, areCodes = promise.kind == NumberKind::Codes;
