@@ -33,8 +33,9 @@ class ColormapFunction final : public RasterFunction {
     RETURN_IF_FAILED(SpreadMeasurements(binding, ColourTable(*colormap)));
 
     const bool hasFractions = m_input.PixelType() >= rstF32 || binding.PixelType() >= rstF32;
-    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = hasFractions ? Numbers::Some : Numbers::All,
-                                                .pixelType = hasFractions ? Forced(rstS32) : OutputType()}));
+    RETURN_IF_FAILED(
+        binding.Describe(m_input, {.numbers = hasFractions ? Numbers::Some : Numbers::All,
+                                   .pixelType = hasFractions ? Forced(rstS32) : Only(m_input.PixelType())}));
     return binding.info->put_Colormap(colormap);
   }
 

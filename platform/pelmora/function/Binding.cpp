@@ -588,7 +588,8 @@ bool Binding::HandsOnType() const {
   const rstPixelType asked = AskedType();
   const ComPtr<Raster>& input = m_keyProperties.described;
   const bool isRounded = IsInteger(asked) && input && IsFloating(input->view.pixelType);
-  return asked != rstUnknown && !isRounded && ShowsChainThatTakesType();
+  const bool isFixed = m_output.pixelType.rule == OutputType::Only || m_output.pixelType.rule == OutputType::Forced;
+  return asked != rstUnknown && !isRounded && !isFixed && ShowsChainThatTakesType();
 }
 
 rstPixelType Binding::PixelType() const {

@@ -263,6 +263,9 @@ TEST(ColormapTest, ARampSpansMeasurementsAndLeavesBytesAndCodes) {
   const Variant stretched =
       ValueOf(Apply("StretchFunction", {{u"Raster", Row(rstF32, {-0.25, 0.25, 0.75})}, {u"StretchType", 5}}));
   const Values heights{100, 120, 200, hole}, spread{0, 51, 255, hole};
+  const Variant oneCell = 1;
+  const Variant means = ValueOf(
+      Apply("StatisticsFunction", {{u"Raster", Row(rstU8, heights)}, {u"Columns", oneCell}, {u"Rows", oneCell}}));
   const struct {
     const char* what;
     Variant input;
@@ -281,6 +284,7 @@ TEST(ColormapTest, ARampSpansMeasurementsAndLeavesBytesAndCodes) {
       {"also among more colours", Row(rstF64, {-0.5, 0, 0.75}), {u"ColormapName", u"ndvi"}, rstU8, {50, 100, 175}},
       {"an index that was stretched", stretched, {u"ColormapName", u"NDVI"}, rstU8, {0, 100, 200}},
       {"bytes", Row(rstU8, heights), {u"ColorRampName", u"Elevation"}, rstU8, heights},
+      {"means of bytes", means, {u"ColorRampName", u"Elevation"}, rstU8, heights},
       {"random colours", Row(rstS32, {7, 300}), {u"ColormapName", u"Random"}, rstS32, {7, 300}},
       {"codes", codes, {u"ColormapName", u"Gray"}, rstS16, {7, 300}},
   };
@@ -292,6 +296,7 @@ TEST(ColormapTest, ARampSpansMeasurementsAndLeavesBytesAndCodes) {
       ASSERT_EQ(MakeFunctionDataset(CreateFunction("ColormapFunction"), arguments, dataset), S_OK);
       EXPECT_EQ(dataset->About().pixelType, type);
       ExpectValues(Read(dataset->FullRaster()), expected);
+      ExpectValues(Read(AskedFor(dataset->FullRaster(), rstF32)), expected);
     }
   }
 }
