@@ -652,6 +652,16 @@ void Binding::WithholdMeaning() {
   ForgetInVariables(meaningOfVariable);
 }
 
+namespace {
+
+NumberKind KindOf(const RasterView& view) {
+  NumberKind kind = NumberKind::Measurements;
+  for (const BandOf& band : view.bands) kind = std::max(kind, band.dataset->About().numbers);
+  return kind;
+}
+
+}  // namespace
+
 bool Binding::KeepCommonMeaning(std::span<const Input> inputs) {
   std::vector<const Input*> pointers;
   for (const Input& input : inputs) pointers.push_back(&input);
@@ -667,7 +677,7 @@ bool Binding::KeepCommonMeaning(std::span<const Input* const> inputs) {
     if (!first) first = input->raster.Get();
     const std::vector<const char16_t*> differences = DifferencesInMeaning(*first, *input->raster);
     Withhold(differences);
-    areAlike &= differences.empty();
+    areAlike &= differences.empty() && KindOf(first->view) == KindOf(input->raster->view);
     const ComPtr<MultidimensionalInfo> own = input->raster->Slices();
     for (const CubeVariable& variable : VariablesOf(*info))
       if (const CubeVariable* const source = VariableBehind(*input, own.Get(), variable.name))

@@ -1,3 +1,4 @@
+#include "platform/host/documents/Array.h"
 #include "platform/host/geometry/GeometryArray.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/rasters/RasterInfo.h"
@@ -139,6 +140,22 @@ TEST(MergeRasters, LoadsWithoutOpeningWhatItDoesNotRead) {
   loaded->get_RasterInfo(&info);
   info->get_Width(&width);
   EXPECT_EQ(width, 3);
+}
+
+TEST(MergeRasters, MayHoldCodesOfLaterRastersAlsoWhenItIsLoaded) {
+  const auto remapped = Apply("RemapFunction", {{u"Raster", ValueOf(Right())},
+                                                {u"InputRanges", MakeDoubleArray(std::vector<double>{100, 200})},
+                                                {u"OutputValues", MakeDoubleArray(std::vector<double>{7})}});
+  const auto measured = MakeRaster({3, 1, rstF32, {{1, 2, 3}}});
+  const auto arguments = CreateArguments("MergeRastersFunction", {{u"Rasters", ListOf({measured, remapped})}});
+  const auto function = CreateFunction("MergeRastersFunction");
+  ComPtr<BasicRasterDataset> direct, loaded;
+  ASSERT_EQ(MakeFunctionDataset(function, arguments, direct), S_OK);
+  ComPtr<IUnknown> copy;
+  ASSERT_EQ(CloneThroughStream(function, copy), S_OK);
+  ASSERT_EQ(MakeFunctionDataset(copy.Query<IRasterFunction>(), arguments, loaded), S_OK);
+  EXPECT_EQ(direct->About().numbers, NumberKind::Unknown);
+  EXPECT_EQ(loaded->About().numbers, NumberKind::Unknown);
 }
 
 TEST(MergeRasters, FootprintIsThatOfAllRasters) {
