@@ -192,7 +192,9 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
     return binding.Refuse(Args::Expression, result);
   RETURN_IF_FAILED(binding.Open(Args::Expression, Variant(dataset->Identity()), m_result));
   if (m_result.raster->view.Dataset()->About().fractions == Fractions::Lost)
-    binding.Warn(u"A quotient of whole numbers is rounded to a whole number: float(A) / B keeps its fraction.");
+    binding.Warn(
+        u"A quotient or mean of whole numbers is rounded to a whole number: float(A) / B and "
+        u"focal_mean(float(A), 3, 3) keep fractions.");
   // The chain names its variables after the raster that comes first in the expression, the output after the first of
   // the list.
   if (m_rasters.size() > 1) {

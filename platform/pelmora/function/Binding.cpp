@@ -506,7 +506,9 @@ Fractions Binding::FollowFractions() const {
   const bool takesThem = AreOfInput(m_output.numbers) || m_output.takesFractions;
   const bool hasFractions = m_output.givesFractions || (takesThem && areHidden);
   const bool isWhole = IsInteger(PixelType()), isStep = m_function.m_part != ExpressionPart::None;
-  const bool losesThem = (areHidden && !takesThem) || (hasFractions && isWhole && !m_function.ServesAnyType());
+  const bool isAskedFor = IsInteger(AskedType());  // who wants whole numbers knows what becomes of fractions
+  const bool losesThem =
+      (areHidden && !takesThem) || (hasFractions && isWhole && !isAskedFor && !m_function.ServesAnyType());
   if (losesThem && !isStep)
     Warn(u"The results have fractions, which are lost, as they are kept as whole numbers like those of the input. " +
          WiderType(u"F32"));

@@ -5,8 +5,10 @@
 namespace tovi {
 
 String WiderType(const char16_t* type) {
-  return FormatString(u"--type %s avoids that, or \"outputPixelType\": \"%s\" beside \"rasterFunction\" in JSON.", type,
-                      type);
+  return FormatString(
+      u"--type %s avoids that in the last function, and \"outputPixelType\": \"%s\" beside \"rasterFunction\" in JSON "
+      u"in any.",
+      type, type);
 }
 
 void WarnOfLimitedSums(const Binding& binding, rstPixelType ofInputs) {

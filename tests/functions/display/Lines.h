@@ -67,8 +67,9 @@ inline void ExpectRefused(const char* function, const Named& arguments, const ch
   EXPECT_NE(ToUtf8(ErrorText()).find(culprit), std::string::npos) << ToUtf8(ErrorText());
 }
 
-inline std::string WarningsOf(const char* function, const Named& values) {
+inline std::string WarningsOf(const char* function, const Named& values, rstPixelType asked = rstUnknown) {
   const ComPtr<BasicFunction> bound = CreateFunction(function).Query<BasicFunction>();
+  if (asked != rstUnknown) bound->put_PixelType(asked);
   EXPECT_EQ(bound->Bind(CreateArguments(function, values)), S_OK) << ToUtf8(ErrorText());
   std::string text;
   for (const String& warning : bound->Warnings()) text += ToUtf8(warning) + "\n";

@@ -266,11 +266,15 @@ TEST(RasterCalculatorTest, WarnsOfRoundedQuotients) {
                                               {u"(A / 2) * 1.5 + A / 2 - 0.5", false},
                                               {u"(A / 2 + 1) * 1.5", false},
                                               {u"(A / 2) % 3 * 1.5", true},
+                                              {u"focal_mean(A, 3, 1)", true},
+                                              {u"focal_mean(float(A), 3, 1)", false},
                                               {u"A * 2", false}}) {
     const std::string warnings =
         lines::WarningsOf("RasterCalculatorFunction", Arguments({{u"A", Row(rstU8, {1})}}, expression));
     EXPECT_EQ(warnings.find("float(A) / B") != std::string::npos, isRounded) << ToUtf8(expression) << warnings;
   }
+  // Who asks for whole numbers knows what becomes of fractions.
+  EXPECT_EQ(lines::WarningsOf("RasterCalculatorFunction", Arguments({{u"A", Row(rstU8, {1})}}, u"A / 2"), rstU8), "");
 }
 
 TEST(RasterCalculatorTest, CallsNeighbourhoods) {
