@@ -299,13 +299,15 @@ HRESULT RasterJSONConverter::ReadByType(IUnknown* json, String type, ComPtr<IUnk
 }
 
 HRESULT RasterJSONConverter::ReadItself(IUnknown* json, const String& type, ComPtr<IUnknown>& out) {
-  if (m_typeMapper && m_typeMapper->CreateObject(type.c_str(), &out) == S_OK && out) {
+  const bool isKnown = m_typeMapper && m_typeMapper->CreateObject(type.c_str(), &out) == S_OK && out;
+  if (isKnown) {
     if (const auto itself = out.Query<IJSONObjectSerialize>())
       if (const auto object = Query<IJSONObjectEx>(json)) return itself->DeserializeJSONObject(m_options, object);
     if (const auto itself = out.Query<IJSONArraySerialize>())
       if (const auto array = Query<IJSONArrayEx>(json)) return itself->DeserializeJSONArray(m_options, array);
   }
   if (ReadUntyped(Query<IJSONObject>(json), out)) return S_OK;  // GeoJSON has types of its own
+  if (!isKnown) ChainUnknownType(type);
   return FailToRead(u"Can't be Deserialized: %s", json);
 }
 

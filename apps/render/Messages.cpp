@@ -10,45 +10,44 @@
 namespace tovi::render {
 namespace {
 
-// The line without the message of the code; empty when it ends with another one.
-TextView ContextOf(TextView line, HRESULT code) {
-  const TextView message = RasterErrorMessage(code);
-  return line.ends_with(message) ? line.substr(0, line.size() - message.size()) : TextView();
-}
-
 // What may be meant by a name that is no file's.
-String ExplainMissing(const String& line) {
-  const TextView name = TextView(line).substr(0, line.rfind(u": "));
-  if (name.find_first_of(u"*?") != TextView::npos)
-    return String(name) +
-           (FindRasters(name).front() == name
-                ? u": No file has such a name."
-                : u": Only lists of rasters take such a pattern, like the Rasters of MergeRasters. Mosaic and "
-                  u"RasterCollection need an index of the files, which gdaltindex makes.");
+String ExplainMissing(const ErrorStep& step) {
+  const String& name = step.file.empty() ? step.context : step.file;
+  if (name.find_first_of(u"*?") != String::npos)
+    return name + (FindRasters(name).front() == name
+                       ? u": No file has such a name."
+                       : u": Only lists of rasters take such a pattern, like the Rasters of MergeRasters. Mosaic and "
+                         u"RasterCollection need an index of the files, which gdaltindex makes.");
   const std::vector<String> words = Split(name, u", ");
   const auto isFile = [](const String& word) { return word.find(u'.') != String::npos; };
   const bool isList = words.size() > 1 && std::ranges::all_of(words, isFile);
-  return isList ? line + uR"( A list is written '["a.tif", "b.tif"]'.)" : line;
+  return step.Text() + (isList ? uR"( A list is written '["a.tif", "b.tif"]'.)" : u"");
 }
 
-// Each function on the way up has put a line in front, often without a message of its own. Of such lines only the last
-// one is shown, for the argument that it names. A file that is missing speaks for itself.
-String ForPeople(const String& error) {
-  std::vector<String> lines = Split(error, u"\n");
-  if (const TextView ofSystem = u": No such file or directory"; lines.size() > 1 && lines.back().ends_with(ofSystem))
-    lines.back() = lines.back().substr(0, lines.back().find(u": ")) + u": " + RasterErrorMessage(E_FILE_NOT_FOUND);
-  String shown = lines.back();
-  if (lines.size() > 1 && !ContextOf(shown, E_FILE_NOT_FOUND).empty()) return ExplainMissing(shown);
-  bool isNamed = false;
-  for (std::size_t i = lines.size() - 1; i-- > 0;) {
-    TextView context;
-    for (const HRESULT code : {E_FAIL, E_PENDING, E_INVALIDARG, E_NOINTERFACE, E_FILE_NOT_FOUND})
-      if (context.empty()) context = ContextOf(lines[i], code);
-    if (context.empty() && lines[i] != lines[i + 1]) shown = lines[i] + u"\n" + shown;
-    if (const String start = shown.substr(0, shown.find(u": ") + 2); context.ends_with(start))
-      context.remove_suffix(start.size());  // a path that both lines name
-    if (!context.empty() && !isNamed) shown = String(context) + shown;
-    isNamed = isNamed || !context.empty();
+// Whether the step only hands on what a deeper one has found.
+bool HandsOn(const ErrorStep& step, const ErrorStep& deeper) {
+  constexpr HRESULT vague[] = {E_FAIL, E_PENDING, E_INVALIDARG, E_NOINTERFACE, E_FILE_NOT_FOUND};
+  return step.message.empty() && (step.code == deeper.code || std::ranges::find(vague, step.code) != std::end(vague));
+}
+
+// The failure itself, with the nearest place above it, and what the steps on the way up add to it. A file that is
+// missing speaks for itself.
+String ForPeople(const std::vector<ErrorStep>& steps) {
+  const ErrorStep& failure = steps.back();
+  if (steps.size() > 1 && failure.code == E_FILE_NOT_FOUND && failure.message.empty()) return ExplainMissing(failure);
+  String shown = failure.Text();
+  bool isPlaced = false;
+  for (std::size_t i = steps.size() - 1; i-- > 0;) {
+    ErrorStep step = steps[i];
+    if (!HandsOn(step, steps[i + 1])) {
+      if (step.Text() != steps[i + 1].Text()) shown = step.Text() + u"\n" + shown;
+      continue;
+    }
+    if (step.file == steps[i + 1].context) step.file.clear();
+    if (const String place = step.Place(); !place.empty() && !isPlaced) {
+      shown = place + u": " + shown;
+      isPlaced = true;
+    }
   }
   return shown;
 }
@@ -60,7 +59,7 @@ void Warn(const std::string& message) { std::fprintf(stderr, "render: Warning: %
 void Complain(const std::string& message) { throw std::runtime_error(message); }
 
 std::string LibraryError(HRESULT result) {
-  if (const String text = ErrorText(); !text.empty()) return ToUtf8(ForPeople(text));
+  if (const std::vector<ErrorStep> steps = ErrorSteps(); !steps.empty()) return ToUtf8(ForPeople(steps));
   const char16_t* const meaning = RasterErrorMessage(result);
   return ToUtf8(meaning ? meaning : RasterErrorMessage(E_FAIL));
 }

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <filesystem>
 #include <set>
-#include <stdexcept>
 
 #include "apps/render/Functions.h"
 #include "apps/render/Messages.h"
@@ -26,10 +25,6 @@ ComPtr<BasicRasterDataset> Bind(const Settings& settings, IRasterFunction* funct
   ComPtr<BasicRasterDataset> dataset;
   Require(MakeFunctionDataset(function, values, dataset));
   return dataset;
-}
-
-[[noreturn]] void ComplainOfAbsent(const NamedFunction& function, const ArgumentRow& row) {
-  Complain(function.name + " needs " + ToUtf8(row.name) + ": " + ToUtf8(Expected(row)) + ".");
 }
 
 // The arguments of a function that somebody gives, each of them once.
@@ -67,17 +62,10 @@ ComPtr<BasicRasterDataset> BindFunction(const Settings& settings) {
     arguments.Put(*row, given);
   }
   for (const ArgumentRow* row : found.Rows())
-    if (IsNeeded(*row) && arguments.Lacks(*row)) ComplainOfAbsent(found, *row);
+    if (IsNeeded(*row) && arguments.Lacks(*row))
+      Complain(found.name + " needs " + ToUtf8(row->name) + ": " + ToUtf8(Expected(*row)) + ".");
   const auto values = found.arguments.Query<IUnknown>();
-  try {
-    return Bind(settings, found.function, values, values);
-  } catch (const std::runtime_error& error) {
-    const String refusal = FromUtf8(error.what());
-    for (const ArgumentRow* row : found.Rows())
-      if (arguments.Lacks(*row) && refusal.ends_with(String(row->name) + u": " + RasterErrorMessage(E_INVALIDARG)))
-        ComplainOfAbsent(found, *row);
-    throw;
-  }
+  return Bind(settings, found.function, values, values);
 }
 
 ComPtr<BasicRasterDataset> BindTemplate(const Settings& settings) {

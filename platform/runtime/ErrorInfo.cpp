@@ -1,15 +1,32 @@
 #include "platform/runtime/ErrorInfo.h"
 
+#include <algorithm>
+
 #include "platform/runtime/Path.h"
 
 namespace tovi {
 namespace {
 
-class ErrorObject final : public Object<ICreateErrorInfo, IErrorInfo> {
+struct IErrorSteps : Interface<> {
+  static constexpr GUID iid = "5E0B7C6D-3A0C-4B57-9C55-6E1B9D1F4A27"_guid;
+  virtual const std::vector<ErrorStep>& Steps() const noexcept = 0;
+};
+
+String JoinParts(std::initializer_list<TextView> parts) {
+  String text;
+  for (const TextView part : parts)
+    if (!part.empty()) text += (text.empty() ? u"" : u": ") + String(part);
+  return text;
+}
+
+class ErrorObject final : public Object<ICreateErrorInfo, IErrorInfo, IErrorSteps> {
  public:
   GUID guid;
-  String source, description, helpFile;
+  String source, helpFile;
+  std::vector<ErrorStep> steps;  // newest first; a description that was set is one
   std::uint32_t helpContext = 0;
+
+  const std::vector<ErrorStep>& Steps() const noexcept override { return steps; }
 
   HRESULT SetGUID(const GUID& value) override {
     guid = value;
@@ -20,7 +37,7 @@ class ErrorObject final : public Object<ICreateErrorInfo, IErrorInfo> {
     return S_OK;
   }
   HRESULT SetDescription(const char16_t* text) override {
-    description = View(text);
+    steps = {ErrorStep{.message = String(View(text))}};
     return S_OK;
   }
   HRESULT SetHelpFile(const char16_t* text) override {
@@ -33,7 +50,13 @@ class ErrorObject final : public Object<ICreateErrorInfo, IErrorInfo> {
   }
   HRESULT GetGUID(GUID* out) override { return Answer(guid, out); }
   HRESULT GetSource(BSTR* out) override { return HandOut(source, out); }
-  HRESULT GetDescription(BSTR* out) override { return HandOut(description, out); }
+  HRESULT GetDescription(BSTR* out) override {
+    return Guard([&] {
+      String description;
+      for (const ErrorStep& step : steps) description += (description.empty() ? u"" : u"\n") + step.Text();
+      return HandOut(description, out);
+    });
+  }
   HRESULT GetHelpFile(BSTR* out) override { return HandOut(helpFile, out); }
   HRESULT GetHelpContext(std::uint32_t* out) override { return Answer(helpContext, out); }
 };
@@ -56,30 +79,49 @@ HRESULT GetErrorInfo(IErrorInfo** out) {
   return *out ? S_OK : S_FALSE;
 }
 
+String ErrorStep::Place() const { return JoinParts({context, argument, file}); }
+
+String ErrorStep::Text() const {
+  TextView meaning = message.empty() ? View(RasterErrorMessage(code)) : TextView(message);
+  // Some meanings end with places for names that nobody has filled in.
+  if (message.empty()) meaning = meaning.substr(0, meaning.find(u": [%"));
+  return JoinParts({Place(), meaning});
+}
+
+HRESULT ChainError(const ErrorStep& step) {
+  return Guard([&] {
+    auto error = Make<ErrorObject>();
+    error->steps.push_back(step);
+    ErrorStep& added = error->steps.back();
+    constexpr std::size_t longest = 16000;  // a message may quote a whole document
+    for (String* part : {&added.context, &added.argument, &added.file, &added.message}) {
+      // Addresses may carry signatures and passwords, also in what GDAL says about them.
+      if (part->find(u"://") != String::npos || part->find(u"/vsi") != String::npos) *part = GetSecurePath(*part);
+      if (part->size() > longest) part->resize(longest);
+    }
+    constexpr std::size_t most = 300;  // where nobody clears the errors, the oldest go
+    std::vector<ErrorStep> earlier = ErrorSteps();
+    if (earlier.size() >= most) earlier.resize(most - 1);
+    std::ranges::move(earlier, std::back_inserter(error->steps));
+    threadError = error;
+    return step.code;
+  });
+}
+
 HRESULT ChainError(HRESULT code, TextView context, TextView argument, TextView message) {
   return Guard([&] {
-    if (message.empty()) message = View(RasterErrorMessage(code));
-    if (const std::size_t place = message.find(u": [%"); place != TextView::npos) message = message.substr(0, place);
-    String line;
-    for (const TextView part : {context, argument, message}) {
-      if (part.empty()) continue;
-      if (!line.empty()) line += u": ";
-      // Addresses may carry signatures and passwords, also in what GDAL says about them.
-      const bool hasAddress = part.find(u"://") != TextView::npos || part.find(u"/vsi") != TextView::npos;
-      line += hasAddress ? GetSecurePath(part) : String(part);
-    }
-    const String earlier = ErrorText();
-    auto error = Make<ErrorObject>();
-    error->description = earlier.empty() ? line : line + u"\n" + earlier;
-    // Where nobody clears the errors, the oldest go.
-    constexpr std::size_t longest = 16000;
-    if (error->description.size() > longest) error->description.resize(longest);
-    threadError = error;
-    return code;
+    return ChainError(
+        {.code = code, .context = String(context), .argument = String(argument), .message = String(message)});
   });
 }
 
 void ClearErrors() { threadError = nullptr; }
+
+std::vector<ErrorStep> ErrorSteps() {
+  if (const auto own = threadError.Query<IErrorSteps>()) return own->Steps();
+  const String text = ErrorText();  // of an object that a host has made
+  return text.empty() ? std::vector<ErrorStep>() : std::vector<ErrorStep>{{.message = text}};
+}
 
 String ErrorText() {
   BString text;

@@ -1,6 +1,8 @@
 // What a caller learns about a failure: one error object for each thread. Failures are recorded where they are found
-// and on their way up, the newest line in front: "<context>: <argument>: <message>".
+// and on their way up, the newest step in front.
 #pragma once
+
+#include <vector>
 
 #include "platform/runtime/Text.h"
 #include "platform/runtime/Unknown.h"
@@ -29,11 +31,25 @@ HRESULT CreateErrorInfo(ICreateErrorInfo** out);
 HRESULT SetErrorInfo(IErrorInfo* info);  // replaces the thread's object; null clears it
 HRESULT GetErrorInfo(IErrorInfo** out);  // hands it over and clears it; S_FALSE when there is none
 
-// Adds a line to the thread's error and returns `code`, so that callers write `return ChainError(…)`. Empty parts are
-// left out; without a message the code's own one is taken.
+// What one step on the way up says of a failure. Parts that it knows nothing of are empty.
+struct ErrorStep {
+  HRESULT code = E_FAIL;
+  String context = {};   // a function, a class or a file
+  String argument = {};  // of the context
+  String file = {};      // that the argument names
+  String message = {};   // without one the code says what is wrong
+
+  String Place() const;  // "<context>: <argument>: <file>"
+  String Text() const;   // "<place>: <message>"
+};
+
+// Adds a step to the thread's error and returns its code, so that callers write `return ChainError(…)`.
+HRESULT ChainError(const ErrorStep& step);
 HRESULT ChainError(HRESULT code, TextView context, TextView argument, TextView message = {});
 void ClearErrors();
-// The lines so far, newest first; the thread's object stays.
+// The steps so far, newest first; the thread's object stays.
+std::vector<ErrorStep> ErrorSteps();
+// Their texts, a line for each.
 String ErrorText();
 
 }  // namespace tovi

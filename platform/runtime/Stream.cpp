@@ -390,7 +390,12 @@ HRESULT LoadObject(const GUID& iid, void** out, IStream* stream) {
   }
   const OpenRecord record(stream, Position(stream) + length);
   const ComPtr<IPersistStream> object = Create<IPersistStream>(clsid);
-  if (!object) return E_FAIL;
+  if (!object) {
+    BString name;  // of a class whose library is registered, but not loaded
+    ChainError({.code = REGDB_E_CLASSNOTREG,
+                .context = Succeeded(ProgIDFromCLSID(clsid, &name)) ? String(name.Text()) : StringFromGUID(clsid)});
+    return E_FAIL;
+  }
   RETURN_IF_FAILED(object->Load(stream));
   RETURN_IF_FAILED(stream->Seek(static_cast<std::int64_t>(record.end), SeekFromStart, nullptr));
   if (object.Query<ISharedRecord>()) SharedRecords::Current().NoteRead(start, object.Query<IUnknown>());

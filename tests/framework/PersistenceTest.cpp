@@ -585,6 +585,25 @@ TEST(JSONConverterTest, KnowsObjectsByTheirMembers) {
 }
 
 TEST(JSONConverterTest, KeepsPropertiesAsTexts) {
+TEST(PersistenceTest, NamesTheClassThatIsUnknown) {
+  const auto expect = [](const char16_t* message) {
+    EXPECT_NE(ErrorText().find(message), String::npos) << ToUtf8(ErrorText());
+    ClearErrors();
+  };
+  ClearErrors();
+  EXPECT_FALSE(FromJSONText(u"{\"type\":\"Slope\"}"));
+  expect(u"Slope: There is no such class. Did you mean SlopeFunction?");
+  ComPtr<IUnknown> read;
+  EXPECT_LT(LoadFromXmlString(u"<SlopeArguments/>", read), 0);
+  expect(u"SlopeArguments: There is no such class. Did you mean SlopeFunctionArguments?");
+  const ComPtr<IStream> stream = CreateMemoryStream();
+  ASSERT_EQ(Write(stream, "01234567-89AB-CDEF-0123-456789ABCDEF"_guid), S_OK);
+  ASSERT_EQ(Write(stream, std::uint32_t{0}), S_OK);
+  ASSERT_EQ(Rewind(stream), S_OK);
+  EXPECT_EQ(LoadObject(read, stream), E_FAIL);
+  expect(u"{01234567-89AB-CDEF-0123-456789ABCDEF}: There is no such class.");
+}
+
   const auto set = MakePropertySet();
   const auto message = Create<IGPMessage>(CLSID_GPMessage);
   message->put_ErrorCode(7);

@@ -130,6 +130,19 @@ TEST(TemplateTest, NamesTheArgumentThatFoundNoValue) {
   EXPECT_EQ(unknown->Bind(MakePropertySet()), E_PENDING);
 }
 
+TEST(TemplateTest, TellsWhichFunctionLacksAnArgument) {
+  const auto inner = MakeTemplate("ArithmeticFunction", {{u"Raster", ValueOf(Cell(7))}});
+  const auto outer = MakeTemplate("SlopeFunction", {{u"DEM", inner}});
+  ComPtr<BasicRasterDataset> dataset;
+  ClearErrors();
+  EXPECT_EQ(MakeFunctionDataset(outer.Query<IRasterFunction>(), MakePropertySet(), dataset), E_INVALIDARG);
+  const std::vector<ErrorStep> steps = ErrorSteps();
+  ASSERT_EQ(steps.size(), 2u) << ToUtf8(ErrorText());
+  EXPECT_EQ(steps[0].Place(), u"Slope Function: DEM");
+  EXPECT_EQ(steps[1].Text(), u"Arithmetic Function: Raster2: It is missing. It takes a raster or a number.");
+  EXPECT_EQ(steps[1].code, E_INVALIDARG);
+}
+
 // ---- documents
 
 String ToXml(IUnknown* object) {

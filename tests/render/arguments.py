@@ -192,6 +192,8 @@ def check_listings():
     assert all(len(line) <= 80 for line in shown.splitlines()), shown
     assert run("Hillshade", "--help").stdout == run("--help", "Hillshade").stdout == shown
     variables = run(template("named.json", function("Slope", DEM="$Height")), "--help").stdout
+            (["Clip", "Raster=" + json.dumps(function("Clip", Raster=RAMP)), "Extent=500020 5199960 500060 5199990",
+              "-o", "a.tif"], "render: Clip Function: Raster: Clip Function: "),
     assert "Height: a raster" in variables, variables
     lines = run("--list").stdout.splitlines()
     assert all(len(line) <= 100 for line in lines), lines

@@ -1,6 +1,7 @@
 #include "platform/host/documents/TypeNames.h"
 
 #include "platform/host/documents/Array.h"
+#include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
 namespace {
@@ -39,6 +40,18 @@ HRESULT CreateByTypeName(TextView type, ComPtr<IUnknown>& out) {
   if (Succeeded(CLSIDFromProgID(u"toviDataSourcesRaster." + String(type), &clsid))) out = Create<IUnknown>(clsid);
   if (!out && type.starts_with(u"ArrayOf")) out = MakeObjectArray();
   return out ? S_OK : REGDB_E_CLASSNOTREG;
+}
+
+HRESULT ChainUnknownType(TextView type) {
+  // Short forms of templates leave out that "Slope" is a function.
+  constexpr TextView arguments = u"Arguments";
+  const bool isOfArguments = type.ends_with(arguments);
+  const String function = String(type.substr(0, type.size() - (isOfArguments ? arguments.size() : 0))) + u"Function";
+  const String meant = isOfArguments ? function + String(arguments) : function;
+  ComPtr<IUnknown> object;
+  return ChainError(REGDB_E_CLASSNOTREG, type, {},
+                    String(RasterErrorMessage(REGDB_E_CLASSNOTREG)) +
+                        (Succeeded(CreateByTypeName(meant, object)) ? u" Did you mean " + meant + u"?" : String()));
 }
 
 TextView DocumentTypeName(TextView className) {

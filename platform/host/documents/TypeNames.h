@@ -7,6 +7,8 @@ namespace tovi {
 
 // A new object of the type that JSON's "type" or XML's "xsi:type" names. Unknown: null and REGDB_E_CLASSNOTREG.
 HRESULT CreateByTypeName(TextView type, ComPtr<IUnknown>& out);
+// Adds to the thread's error that a document names an unknown type, and which one may be meant.
+HRESULT ChainUnknownType(TextView type);
 
 // The type name of a class of the library, where it is not the class name: "KauthThomasFunction" is
 // "TasseledCapFunction" in documents.

@@ -328,7 +328,8 @@ HRESULT Element::ReadObject(pugi::xml_node element, TextView typeName, IUnknown*
       RETURN_IF_FAILED(LoadObject(object, stream));
       return HandOut(object, out);
     }
-    RETURN_IF_FAILED(CreateByTypeName(own.empty() ? String(typeName) : FromUtf8(own), object));
+    const String type = own.empty() ? String(typeName) : FromUtf8(own);
+    if (Failed(CreateByTypeName(type, object))) return ChainUnknownType(type);
     ComPtr<IUnknown> described;
     RETURN_IF_FAILED(ReadFromJSON(object, element, described));
     if (described) return HandOut(described, out);

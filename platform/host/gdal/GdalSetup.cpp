@@ -96,7 +96,11 @@ HRESULT ChainGdalError(TextView context, HRESULT fallback) {
                                                            : fallback;
   const String message = FromUtf8(last.text);
   ForgetGdalError();
-  return ChainError(code, context, {}, message);
+  const TextView ofSystem = u": No such file or directory";
+  if (!message.ends_with(ofSystem)) return ChainError(code, context, {}, message);
+  const String missing = message.substr(0, message.size() - ofSystem.size());
+  ChainError({.code = E_FILE_NOT_FOUND, .context = String(context), .file = missing == context ? String() : missing});
+  return code;
 }
 
 }  // namespace tovi

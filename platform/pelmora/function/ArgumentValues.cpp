@@ -623,10 +623,12 @@ String Refusal(const ArgumentRow& row, const VARIANT& written) {
          u".";
 }
 
-String RefusalOfText(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> own, const char16_t* name) {
+String WhyRefused(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> own, const char16_t* name) {
   for (const ArgumentRow& row : own.empty() ? arguments.About().rows : own) {
-    if (View(row.name) != View(name) || !TakesNumber(row)) continue;
-    if (const Variant value = arguments.ValueOf(row); value.vt == VT_BSTR) return Refusal(row, value);
+    if (View(row.name) != View(name)) continue;
+    const Variant value = arguments.ValueOf(row);
+    if (IsEmpty(value)) return u"It is missing. It takes " + Expected(row) + u".";
+    if (value.vt == VT_BSTR && TakesNumber(row)) return Refusal(row, value);
   }
   return {};
 }

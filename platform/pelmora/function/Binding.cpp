@@ -59,13 +59,15 @@ HRESULT Binding::Refuse(const char16_t* name, HRESULT code, TextView message) co
   BString variable;
   if (const auto unfilled = stored.Query<IRasterFunctionVariable>()) unfilled->get_Name(&variable);
   String reason = variable.IsEmpty() ? String(message) : FormatString(u"The variable %s has no value.", variable);
-  if (reason.empty()) reason = RefusalOfText(arguments, m_function.About().rows, name);
-  if (const String file = name ? FileNamedBy(arguments, name) : String(); !file.empty()) {
-    const bool isThere = FileExists(file);
-    const char16_t* const meaning = RasterErrorMessage(isThere ? code : E_FILE_NOT_FOUND);
-    if (isThere || reason.empty()) reason = file + u": " + (reason.empty() ? String(View(meaning)) : reason);
-  }
-  return ChainError(code, m_function.m_name, View(name), reason);
+  if (reason.empty() && code == E_INVALIDARG) reason = WhyRefused(arguments, m_function.About().rows, name);
+  const String file = name ? FileNamedBy(arguments, name) : String();
+  const bool isMissing = !file.empty() && !FileExists(file) && reason.empty();
+  ChainError({.code = isMissing ? E_FILE_NOT_FOUND : code,
+              .context = m_function.m_name,
+              .argument = String(View(name)),
+              .file = file,
+              .message = reason});
+  return code;
 }
 
 void Binding::Warn(TextView sentence) const {

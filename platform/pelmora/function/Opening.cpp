@@ -227,14 +227,14 @@ HRESULT OpenNamed(IName& name, ComPtr<IUnknown>& out) {
   BString path;
   ComPtr<BasicTable> table;
   if (Succeeded(result) || name.get_NameString(&path) != S_OK) return result;
-  const String reasons = ErrorText();
-  ClearErrors();
+  ComPtr<IErrorInfo> reasons;
+  GetErrorInfo(&reasons);
   if (Succeeded(OpenTableFile(path, table))) {
     out = table.Query<IUnknown>();
     return S_OK;
   }
-  ClearErrors();
-  return reasons.empty() ? result : ChainError(result, {}, {}, reasons);
+  SetErrorInfo(reasons);
+  return result;
 }
 
 }  // namespace
