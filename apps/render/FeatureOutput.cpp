@@ -1,6 +1,5 @@
 #include "apps/render/FeatureOutput.h"
 
-#include "apps/render/Inputs.h"
 #include "apps/render/Messages.h"
 #include "platform/host/tables/QueryFilter.h"
 #include "platform/host/tables/TableFile.h"
@@ -31,7 +30,6 @@ Chain ChainOf(BasicRasterDataset& dataset) {
 ComPtr<IEnvelope> PlaceOfWindow(const PixelWindow& window, const Grid& grid) {
   constexpr double inset = 0.25;  // of a cell
   if (window.width < 1) return nullptr;
-  if (window.column >= grid.columns || window.row >= grid.rows) Complain("The window lies outside the output.");
   const auto x = [&](double column) { return grid.extent.xmin + (window.column + column) * grid.CellWidth(); };
   const auto y = [&](double row) { return grid.extent.ymax - (window.row + row) * grid.CellHeight(); };
   return MakeEnvelope({x(inset), y(window.height - inset), x(window.width - inset), y(inset)}, grid.reference);
@@ -44,9 +42,13 @@ bool AsksForFeatures(const Settings& settings, BasicRasterDataset& dataset) {
   if (!finder || !IsFeatureFormat(FromFileName(settings.out))) return false;
   ComPtr<IFields> fields;
   ClearErrors();
-  if (Succeeded(finder->GetFields(&fields))) return true;
-  if (!ErrorText().empty()) Complain(LibraryError());
-  return false;  // every template has the interface, but only some answer
+  if (Failed(finder->GetFields(&fields))) {
+    if (!ErrorText().empty()) Complain(LibraryError());
+    return false;  // every template has the interface, but only some answer
+  }
+  if (settings.width > 0 || settings.type != rstUnknown || settings.resampling)
+    Complain("--size, --type and --resampling are for pixels, not for features.");
+  return true;
 }
 
 void WarnOfMissingShapes(const Settings& settings, BasicRasterDataset& dataset) {
@@ -56,15 +58,15 @@ void WarnOfMissingShapes(const Settings& settings, BasicRasterDataset& dataset) 
     Warn(settings.out + " holds pixels, as Contour makes no shapes. gdal_contour makes lines of heights.");
 }
 
-void WriteFeatures(const Settings& settings, BasicRasterDataset& dataset) {
-  if (settings.width > 0 || settings.type != rstUnknown)
-    Complain("--size and --type are for pixels, not for features.");
-  const std::vector<String> inputFiles = CheckInputs(settings, dataset);
-  const auto filter = MakeQueryFilter({.geometry = PlaceOfWindow(settings.window, dataset.FullRaster()->view.grid)});
+void WriteFeatures(const Settings& settings, BasicRasterDataset& dataset, const ComPtr<Raster>& shown,
+                   const std::vector<String>& inputFiles) {
+  const auto filter = MakeQueryFilter({.geometry = PlaceOfWindow(settings.window, shown->view.grid)});
+  const ComPtr<IPropertySet> properties = MakePropertySet();
+  properties->SetProperty(slicesOfFeatures, Variant(static_cast<IRaster*>(shown)));
   const Chain chain = ChainOf(dataset);
   const auto table = Create<IRasterFunctionTable>(CLSID_RasterFunctionTable);
   ComPtr<ICursor> features;
-  Require(table->Init(u"", chain.function, chain.arguments, nullptr));
+  Require(table->Init(u"", chain.function, chain.arguments, properties));
   Require(table.Query<ITable>()->Search(filter, VARIANT_TRUE, &features));
   Require(SaveFeatures(*features, FromFileName(settings.out), inputFiles));
 }

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "apps/render/Messages.h"
-#include "functions/expression/PythonAdapterFunctionArguments.h"
 #include "platform/pelmora/function/FunctionCall.h"
 #include "platform/pelmora/function/TypedArguments.h"
 #include "platform/runtime/Similar.h"
@@ -58,22 +57,14 @@ std::vector<const ArgumentRow*> NamedFunction::Rows() const {
 }
 
 void NamedFunction::AskForParameters() {
-  const auto declaring = arguments.Query<IPythonAdapterFunctionArguments>();
-  if (!declaring) return;
-  ComPtr<IArray> records;
-  const HRESULT result = declaring->get_ParameterInfo(&records);
+  std::vector<ArgumentRow> declared;
+  const HRESULT result = arguments->AddDeclaredRows(declared);
   if (result == E_ACCESSDENIED) Complain(LibraryError() + " --trust FOLDER lets those of a folder run.");
   Require(result);
   const std::span<const ArgumentRow> own = OwnRows();
-  m_rows.assign(own.begin(), own.end());
-  for (const ComPtr<IUnknown>& record : ElementsOf(records.Get())) {
-    String parameter, dataType;
-    GetPropertyText(record.Query<IPropertySet>(), c_name_PAF_Parameter_Name, parameter);
-    GetPropertyText(record.Query<IPropertySet>(), c_name_PAF_Parameter_DataType, dataType);
-    if (parameter.empty()) continue;
-    m_names.push_back(std::make_shared<const String>(parameter));
-    m_rows.push_back({.name = m_names.back()->c_str(), .kind = KindOfPythonParameter(dataType)});
-  }
+  std::vector<ArgumentRow> rows(own.begin(), own.end());
+  rows.insert(rows.end(), declared.begin(), declared.end());
+  m_rows = std::move(rows);
 }
 
 const ArgumentRow* NamedFunction::Row(TextView argument) const {

@@ -23,8 +23,8 @@ struct NamedFunction {
   // Those of the arguments' class, or the function's own when it has no such class, and those that were asked for. A
   // function of several rasters also has those that tell how their slices meet.
   std::vector<const ArgumentRow*> Rows() const;
-  // Adds the parameters that a class written in Python declares, once its module is among the arguments. Complains when
-  // it cannot tell.
+  // Adds the parameters that other arguments make known, like those of a class written in Python. Complains when it
+  // cannot tell.
   void AskForParameters();
   // The argument that has this among its names, in any letter case; null when there is none.
   const ArgumentRow* Row(TextView argument) const;
@@ -35,7 +35,6 @@ struct NamedFunction {
   std::span<const ArgumentRow> OwnRows() const;
 
   std::vector<ArgumentRow> m_rows;  // with parameters
-  std::vector<std::shared_ptr<const String>> m_names;
 };
 
 std::optional<NamedFunction> FindFunction(const std::string& name);

@@ -73,15 +73,17 @@ void Report(Finding finding) {
       "apart.");
 }
 
-void SavePixels(const Settings& settings, BasicRasterDataset& dataset) {
-  WarnOfMissingShapes(settings, dataset);
+void SaveView(const Settings& settings, BasicRasterDataset& dataset) {
+  const bool wantsFeatures = AsksForFeatures(settings, dataset);
+  if (!wantsFeatures) WarnOfMissingShapes(settings, dataset);
   const ComPtr<Raster> raster = ChooseView(settings, dataset);
   const std::vector<String> inputFiles = CheckInputs(settings, dataset);
   const String out = FromFileName(settings.out);
+  const bool holdsAll = !wantsFeatures && IsCubeFormat(out) && raster->Slices();
+  if (!holdsAll) TakeOneSlice(*raster);
+  if (wantsFeatures) return WriteFeatures(settings, dataset, raster, inputFiles);
   SaveOptions options{.window = settings.window, .spared = inputFiles, .threads = settings.threads, .tell = Report};
   if (isatty(STDERR_FILENO)) options.showProgress = ShowProgress;
-  const bool holdsAll = IsCubeFormat(out) && raster->Slices();
-  if (!holdsAll) TakeOneSlice(*raster);
   const HRESULT result = holdsAll ? SaveCube(*raster, out, options) : SaveRaster(*raster, out, options);
   if (Succeeded(result)) return;
   const std::string error = LibraryError(result);
@@ -93,8 +95,7 @@ void SavePixels(const Settings& settings, BasicRasterDataset& dataset) {
 
 void WriteOutput(const Settings& settings, const ComPtr<BasicRasterDataset>& dataset) {
   if (IsFunctionDatasetFile(FromFileName(settings.out))) SaveChain(settings, dataset);
-  else if (AsksForFeatures(settings, *dataset)) WriteFeatures(settings, *dataset);
-  else SavePixels(settings, *dataset);
+  else SaveView(settings, *dataset);
 }
 
 }  // namespace tovi::render

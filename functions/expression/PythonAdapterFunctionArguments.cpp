@@ -18,6 +18,15 @@ namespace {
 
 constexpr const char16_t* allowQuickOpen = u"AllowQuickOpen";
 
+// What the data type of a declared parameter means for its value; every other one is a text.
+ArgumentKind KindOf(TextView dataType) {
+  if (EqualNoCase(dataType, c_value_PAF_Parameter_DataType_Raster)) return ArgumentKind::Raster;
+  if (EqualNoCase(dataType, c_value_PAF_Parameter_DataType_Rasters)) return ArgumentKind::Rasters;
+  if (EqualNoCase(dataType, c_value_PAF_Parameter_DataType_Numeric)) return ArgumentKind::Double;
+  if (EqualNoCase(dataType, c_value_PAF_Parameter_DataType_Boolean)) return ArgumentKind::Boolean;
+  return ArgumentKind::Text;
+}
+
 }  // namespace
 
 // ---- values
@@ -115,17 +124,23 @@ HRESULT PythonAdapterFunctionArguments::get_FunctionInfo(IPropertySet** out) {
   return GetDeclared(m_functionInfo, &IPyModule::GetFunctionInfo, out);
 }
 
-HRESULT PythonAdapterFunctionArguments::GetParameters(std::vector<Parameter>& out) {
+HRESULT PythonAdapterFunctionArguments::AddDeclaredRows(std::vector<ArgumentRow>& out) {
   ComPtr<IArray> records;
   RETURN_IF_FAILED(get_ParameterInfo(&records));
-  for (const ComPtr<IUnknown>& record : ElementsOf(records.Get())) {
-    const auto set = record.Query<IPropertySet>();
+  const std::lock_guard lock(m_mutex);
+  for (const ComPtr<IUnknown>& element : ElementsOf(records.Get())) {
+    const auto record = element.Query<IPropertySet>();
     String name, dataType;
-    GetPropertyText(set, c_name_PAF_Parameter_Name, name);
-    GetPropertyText(set, c_name_PAF_Parameter_DataType, dataType);
-    if (name.empty() || dataType.empty()) continue;
-    std::erase_if(out, [&](const Parameter& earlier) { return EqualNoCase(earlier.name, name); });
-    out.push_back({name, KindOfPythonParameter(dataType)});
+    bool isRequired = false;
+    GetPropertyText(record, c_name_PAF_Parameter_Name, name);
+    GetPropertyText(record, c_name_PAF_Parameter_DataType, dataType);
+    GetBoolProperty(record, c_name_PAF_Parameter_Required, isRequired);
+    if (name.empty()) continue;
+    std::erase_if(out, [&](const ArgumentRow& earlier) { return EqualNoCase(earlier.name, name); });
+    const bool isNeeded = isRequired && IsEmpty(PropertyOf(record, c_name_PAF_Parameter_Value));
+    out.push_back({.name = m_parameterNames.insert(name).first->c_str(),
+                   .kind = KindOf(dataType),
+                   .need = isNeeded ? Need::Always : Need::Never});
   }
   return S_OK;
 }
@@ -134,12 +149,12 @@ HRESULT PythonAdapterFunctionArguments::Resolve(IRow* row, IPropertySet* propert
   return Guard([&]() -> HRESULT {
     ComPtr<IStringArray> names;
     if (Failed(get_Names(&names)) || ElementsOf(names.Get()).empty()) return S_OK;
-    std::vector<Parameter> parameters;
-    RETURN_IF_FAILED(GetParameters(parameters));
+    std::vector<ArgumentRow> parameters;
+    RETURN_IF_FAILED(AddDeclaredRows(parameters));
     for (const String& name : ElementsOf(names.Get())) {
       if (name.starts_with(u'_')) continue;
       const auto declared = std::ranges::find_if(
-          parameters, [&](const Parameter& parameter) { return EqualNoCase(parameter.name, name); });
+          parameters, [&](const ArgumentRow& parameter) { return EqualNoCase(parameter.name, name); });
       const ArgumentRow* own = FindRow(name);
       const ArgumentKind kind = declared != parameters.end() ? declared->kind : own ? own->kind : ArgumentKind::Text;
       ResolveArgument(*this, {.name = name.c_str(), .kind = kind}, row, properties);
@@ -165,14 +180,13 @@ HRESULT PythonAdapterFunctionArguments::FromJSON(IJSONObject* json, IRasterFunct
       if (row.name != PythonModule.name) RETURN_IF_FAILED(UpdateFromJSON(row.name, json, mapper));
     if (Variant stored; TryGet(json, parameterInfo, stored)) m_parameterInfo = ObjectOf<IArray>(ValueFromJSON(stored));
 
-    std::vector<Parameter> parameters;
-    RETURN_IF_FAILED(GetParameters(parameters));
-    for (const Parameter& parameter : parameters) {
+    std::vector<ArgumentRow> parameters;
+    RETURN_IF_FAILED(AddDeclaredRows(parameters));
+    for (const ArgumentRow& parameter : parameters) {
       Variant member, value;
-      if (!TryGet(json, parameter.name.c_str(), member)) continue;
-      const ArgumentRow row{.name = parameter.name.c_str(), .kind = parameter.kind};
-      RETURN_IF_FAILED(ReadMember(About().name, row, member, mapper, value));
-      RETURN_IF_FAILED(PutValue(parameter.name.c_str(), value));
+      if (!TryGet(json, parameter.name, member)) continue;
+      RETURN_IF_FAILED(ReadMember(About().name, parameter, member, mapper, value));
+      RETURN_IF_FAILED(PutValue(parameter.name, value));
     }
     return S_OK;
   });

@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <mutex>
+#include <set>
 
 #include "platform/host/datasets/Dataset.h"
 #include "platform/host/datasets/Names.h"
@@ -41,15 +42,6 @@ inline constexpr const char16_t* parameterInfo = u"_ParameterInfo";  // in docum
 // The key properties of the last successful Bind, for a stored function that opens where its module cannot run.
 inline constexpr const char16_t* cachedProperties = u"_CachedProperties";
 
-// What the data type of a declared parameter means for its value; every other one is a text.
-inline ArgumentKind KindOfPythonParameter(TextView dataType) {
-  if (EqualNoCase(dataType, c_value_PAF_Parameter_DataType_Raster)) return ArgumentKind::Raster;
-  if (EqualNoCase(dataType, c_value_PAF_Parameter_DataType_Rasters)) return ArgumentKind::Rasters;
-  if (EqualNoCase(dataType, c_value_PAF_Parameter_DataType_Numeric)) return ArgumentKind::Double;
-  if (EqualNoCase(dataType, c_value_PAF_Parameter_DataType_Boolean)) return ArgumentKind::Boolean;
-  return ArgumentKind::Text;
-}
-
 class PythonAdapterFunctionArguments final
     : public Extended<FunctionArguments<IPythonAdapterFunctionArguments>, IRelativePathSupport, IItemPaths2> {
  public:
@@ -62,6 +54,7 @@ class PythonAdapterFunctionArguments final
 
   HRESULT GetValue(const char16_t* name, VARIANT* out) override;
   HRESULT PutValue(const char16_t* name, const VARIANT& value) override;
+  HRESULT AddDeclaredRows(std::vector<ArgumentRow>& out) override;
   HRESULT Resolve(IRow* row, IPropertySet* properties) override;
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
 
@@ -81,16 +74,10 @@ class PythonAdapterFunctionArguments final
   HRESULT ConvertValues(bool inDocument, NamedValues& out) const override;
 
  private:
-  struct Parameter {
-    String name;
-    ArgumentKind kind;
-  };
-
   // The one door to Python code.
   HRESULT GetPythonModule(ComPtr<IPyModule>& out);
   template <class I>
   HRESULT GetDeclared(ComPtr<I>& kept, HRESULT (IPyModule::*ask)(I**), I** out);
-  HRESULT GetParameters(std::vector<Parameter>& out);
   void VisitSources(const std::function<void(const String& name, const String& path, IUnknown* object)>& visit);
   HRESULT Restored(HRESULT loaded);
   void DropModule();
@@ -98,6 +85,7 @@ class PythonAdapterFunctionArguments final
   std::recursive_mutex m_mutex;  // several functions may be bound with these arguments at once
   ComPtr<IPyModule> m_module;
   ComPtr<IArray> m_parameterInfo;
+  std::set<String> m_parameterNames;  // of all rows that were handed out
   ComPtr<IPropertySet> m_functionInfo, m_cachedProperties;
   String m_basePath;
 };

@@ -82,6 +82,20 @@ def check_slices():
     assert placement == (-22.5, 45, 0, 6, 0, -2), placement
 
 
+def check_features():
+    """Pixels of the chosen slice become shapes, and of one that nobody has chosen the user is told."""
+    temperature = stored(OCEAN, "temp")
+    for words, want in ((["--slice", "depth=50", "--slice", "StdTime=1999-02-01"], temperature[1, 2]),
+                        ([], temperature[0, 0])):
+        done = run("P2V", f"Raster={OCEAN}", "--slice", "Variable=temp", *words, "-o", "pixels.geojson")
+        assert done.returncode == 0 and ("one of 12 slices" in done.stderr) == (not words), done.stderr
+        with open(f"{FOLDER}/pixels.geojson", encoding="utf-8") as file:
+            found = [feature["properties"]["VALUE"] for feature in json.load(file)["features"]]
+        np.testing.assert_allclose(found, want[~np.isnan(want)], rtol=1e-6)
+    done = run("P2V", f"Raster={OCEAN}", "--slice", "depth=7", "-o", "none.geojson")
+    assert done.returncode == 1 and "No slice is at 7" in done.stderr, done.stderr
+
+
 def check_messages():
     done = run("Identity", f"Raster={OCEAN}", "-o", "first.tif")
     assert done.returncode == 0 and "one of 15 slices: Variable=temp, StdTime=1999-01-01T12:00:00, depth=0" in done.stderr
@@ -781,6 +795,7 @@ long pwrite64(int, const void*, unsigned long, long) __attribute__((alias("pwrit
 
 
 check_slices()
+check_features()
 check_each_variable_as_it_is()
 check_joined_files()
 check_slices_at_the_same_place()

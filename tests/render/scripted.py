@@ -197,6 +197,27 @@ for after, is_told in [("", True), ("clip", False), ("mask", False)]:
     assert ("Bytes.py:14: UserWarning: Pixels of type uint8 hold 0 to 255" in done.stderr) == is_told, done.stderr
     assert "does not name its bands Heat" in done.stderr and "ExtentType does nothing" in done.stderr, done.stderr
 
+# What a class declares as optional is not demanded, and what it needs is.
+with open(f"{FOLDER}/Choosing.py", "w", encoding="utf-8") as file:
+    file.write("""
+class Choosing:
+    def parameter_info(self):
+        return [{"Name": "Raster", "DataType": "Raster", "Required": True}, {"Name": "Other", "DataType": "Raster"},
+                {"Name": "Factor", "DataType": "Numeric", "Required": True}]
+
+    def configuration(self, arguments):
+        return {"Factor": arguments["Factor"]}
+
+    def update_pixels(self, inputs, top_left, properties, configuration, output):
+        output.pixels[0][:] = inputs["Raster"].pixels[0] * configuration["Factor"]
+""")
+words = [sys.argv[1], "PythonAdapter", "PythonModule=Choosing.py", "--trust", ".", "-o", "chosen.tif"]
+for more, is_whole in ((["Raster=elevation.tif", "Factor=2"], True), (["Other=elevation.tif", "Factor=2"], False),
+                       (["Raster=elevation.tif"], False)):
+    done = subprocess.run([*words, *more], cwd=FOLDER, capture_output=True, text=True)
+    assert (done.returncode == 0) == is_whole == (" needs " not in done.stderr), done.stderr
+assert np.allclose(gdal.Open(f"{FOLDER}/chosen.tif").ReadAsArray(), heights * 2)
+
 # A function that may not run is no source of features either.
 subprocess.run([sys.argv[1], "PythonAdapter", "PythonModule=Feet.py", "Raster=elevation.tif", "--trust", ".", "-o",
                 "feet.zfr"], cwd=FOLDER, check=True)

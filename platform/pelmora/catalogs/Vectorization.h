@@ -46,6 +46,9 @@ struct IMergeFunction : Interface<> {
   virtual HRESULT get_FootprintFeatureClass(IFeatureClass** out) = 0;               // whose rows are the items
 };
 
+// A property of such a table: a raster, whose slices are those in which the function looks for features.
+inline constexpr const char16_t* slicesOfFeatures = u"Slices";
+
 // The features of a function as a table. The class belongs to the class library.
 struct IRasterFunctionTable : Interface<> {
   static constexpr GUID iid = "00623FED-9F1F-4236-B6B4-0372E01C1F65"_guid;

@@ -200,6 +200,9 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   // be read.
   const char16_t* FindUnreadable(std::span<const ArgumentRow> rows) const;
 
+  // Adds rows that only other arguments make known, like the parameters of a class written in Python. Their names live
+  // as long as this object.
+  virtual HRESULT AddDeclaredRows(std::vector<ArgumentRow>&) { return S_OK; }
   // Null for a name that the class's table lacks.
   const ArgumentRow* FindRow(TextView name) const;
   // PutValue, but E_INVALIDARG for a number outside the row's range; the former value stays then.
