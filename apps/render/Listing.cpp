@@ -9,6 +9,7 @@
 #include "apps/render/Messages.h"
 #include "apps/render/Templates.h"
 #include "apps/render/Values.h"
+#include "platform/pelmora/catalogs/Vectorization.h"
 #include "platform/pelmora/function/IdleArguments.h"
 
 namespace tovi::render {
@@ -95,6 +96,7 @@ void ListArguments(const std::string& function) {
     if (IsNeeded(*row)) example += " " + ToUtf8(row->name) + "=" + SampleOf(*row);
   PrintWrapped(0, 0, found.Help());
   std::printf("\n    %s -o out.tif\n", example.c_str());
+  if (found.function.Query<IVectorizationFunction>()) std::printf("    %s -o out.gpkg  # features\n", example.c_str());
   const auto print = [&](const char* heading, auto&& belongs) {
     if (std::ranges::none_of(rows, belongs)) return;
     std::printf("\n%s:\n", heading);

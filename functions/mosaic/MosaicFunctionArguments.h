@@ -34,7 +34,11 @@ struct IMosaicFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, StereoTable, .kind = ArgumentKind::Table, .resolves = false,
            .help = u"Has no effect; programs may keep it here.")
 };
-struct IMosaicFunctionArguments2 : Interface<IMosaicFunctionArguments> {
+// Some hosts know the same operations by this identifier.
+struct IMosaicFunctionArgumentsTwin : Interface<IMosaicFunctionArguments> {
+  static constexpr GUID iid = "1A16C6F0-8F1C-498E-81AF-26D50A8DDDD3"_guid;
+};
+struct IMosaicFunctionArguments2 : Interface<IMosaicFunctionArgumentsTwin> {
   static constexpr GUID iid = "25A76A1C-4592-49E1-93A5-7351B0C87389"_guid;
   ARGUMENT_PUT_FIRST(double, CellSizeTolerance, .fallback = 0.8,
                      .help =

@@ -32,7 +32,9 @@ struct ITrendAnalysisFunctionArguments : ArgumentsInterface {
   ARGUMENT(std::int32_t, Order, .fallback = 2, .low = 0, .resolves = false,
            .onlyWith = {u"RegressionType", {toviTrendPolynomial}}, .help = u"Highest power of a polynomial trend.")
   ARGUMENT(bool, IgnoreNoData, .fallback = true, .resolves = false, .putsShort = true,
-           .help = u"Leaves out missing values; otherwise a pixel that misses one gets no trend.")
+           .help =
+               u"Leaves out missing values; otherwise a pixel that misses one gets no trend, but the seasonal "
+               u"test only leaves out the season that misses one.")
   ARGUMENT(
       double, CycleLength, .fallback = 1, .resolves = false, .onlyWith = {u"RegressionType", {toviTrendHarmonic}},
       .help = u"Length of a harmonic trend's longest wave, in the unit that CycleUnit names; such trends need both.")

@@ -352,7 +352,7 @@ TEST(PersistenceTest, NoDataStaysWithItsBand) {
 TEST(PersistenceTest, StatisticsStayWithTheirBand) {
   const auto info = MakeRasterInfo();
   info->put_Statistics(0, nullptr);
-  info->put_Statistics(1, MakeStatistics({.isValid = true, .maximum = 9}));
+  info->put_Statistics(1, MakeStatistics({.isValid = true, .minimum = -9, .maximum = 9}));
   for (const auto& copy : CopiesOf(info)) {
     ASSERT_TRUE(copy);
     ComPtr<IRasterStatistics> first, second;
@@ -363,6 +363,7 @@ TEST(PersistenceTest, StatisticsStayWithTheirBand) {
     ASSERT_TRUE(second);
     second->get_Values(&values);
     EXPECT_EQ(values.maximum, 9);
+    EXPECT_TRUE(std::isnan(values.median)) << "nobody has counted it";
   }
 }
 
@@ -584,7 +585,6 @@ TEST(JSONConverterTest, KnowsObjectsByTheirMembers) {
   EXPECT_NE(ErrorText().find(u"Can't be Deserialized: {\"type\":\"NoSuchClass\"}"), String::npos);
 }
 
-TEST(JSONConverterTest, KeepsPropertiesAsTexts) {
 TEST(PersistenceTest, NamesTheClassThatIsUnknown) {
   const auto expect = [](const char16_t* message) {
     EXPECT_NE(ErrorText().find(message), String::npos) << ToUtf8(ErrorText());
@@ -604,6 +604,7 @@ TEST(PersistenceTest, NamesTheClassThatIsUnknown) {
   expect(u"{01234567-89AB-CDEF-0123-456789ABCDEF}: There is no such class.");
 }
 
+TEST(JSONConverterTest, KeepsPropertiesAsTexts) {
   const auto set = MakePropertySet();
   const auto message = Create<IGPMessage>(CLSID_GPMessage);
   message->put_ErrorCode(7);

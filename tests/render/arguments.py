@@ -86,6 +86,23 @@ def check_table():
         saved = file.read()
     assert any("Forest".encode(encoding) in saved for encoding in ("utf-8", "utf-16-le"))
 
+    # Files tell other programs which column is for what, also those of other names.
+    uses = {"Value": gdal.GFU_MinMax, "Cover": gdal.GFU_Name, "R": gdal.GFU_Red, "G": gdal.GFU_Green}
+    table = gdal.RasterAttributeTable()
+    for name, use in uses.items():
+        table.CreateColumn(name, gdal.GFT_String if name == "Cover" else gdal.GFT_Integer, use)
+    table.SetRowCount(1)
+    write("covers.tif", np.ones((8, 10), "u1"))
+    covers = gdal.Open(f"{FOLDER}/covers.tif", gdal.GA_Update)
+    covers.GetRasterBand(1).SetDefaultRAT(table)
+    covers = None
+    ours = {"ClassName": gdal.GFU_Name, "Red": gdal.GFU_Red, "Blue": gdal.GFU_Blue}
+    for source, want in ((f"{FOLDER}/covers.tif", uses), (f"{FOLDER}/classes.zfr", ours)):
+        assert run("Identity", f"Raster={source}", "-o", "kept.tif").returncode == 0
+        kept = gdal.Open(f"{FOLDER}/kept.tif").GetRasterBand(1).GetDefaultRAT()
+        found = {kept.GetNameOfCol(column): kept.GetUsageOfCol(column) for column in range(kept.GetColumnCount())}
+        assert want.items() <= found.items(), found
+
 
 def check_types():
     for name, kind in (("Float64", "f8"), ("uint16", "u2"), ("Int8", "i1"), ("Byte", "u1"), ("uint8", "u1"), ("s32", "i4")):
@@ -175,6 +192,8 @@ def check_newcomers():
             ([*slope, "SlopeType=Percent", "-o", "a.tif"], "Did you mean PercentRise?"),
             ([*slope, "ZFactor=1,5", "-o", "a.tif"], "Did you mean 1.5?"),
             (["Reproject", f"Raster={RAMP}", "SpatialReference=epsg3857", "-o", "a.tif"], "Did you mean EPSG:3857?"),
+            (["Clip", "Raster=" + json.dumps(function("Clip", Raster=RAMP)), "Extent=500020 5199960 500060 5199990",
+              "-o", "a.tif"], "render: Clip Function: Raster: Clip Function: "),
             (["Slope", "DEM=" + json.dumps(function("Resample", Raster="none.tif")), "-o", "a.tif"],
              "render: none.tif: There is no such file.")):
         done = run(*words)
@@ -192,8 +211,6 @@ def check_listings():
     assert all(len(line) <= 80 for line in shown.splitlines()), shown
     assert run("Hillshade", "--help").stdout == run("--help", "Hillshade").stdout == shown
     variables = run(template("named.json", function("Slope", DEM="$Height")), "--help").stdout
-            (["Clip", "Raster=" + json.dumps(function("Clip", Raster=RAMP)), "Extent=500020 5199960 500060 5199990",
-              "-o", "a.tif"], "render: Clip Function: Raster: Clip Function: "),
     assert "Height: a raster" in variables, variables
     lines = run("--list").stdout.splitlines()
     assert all(len(line) <= 100 for line in lines), lines

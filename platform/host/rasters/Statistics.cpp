@@ -12,7 +12,7 @@ constexpr std::int16_t statisticsVersions[] = {2};  // 2 has covariances and ign
 constexpr PersistedClass aboutStatistics{CLSID_RasterStatistics, u"RasterStatistics", statisticsVersions};
 constexpr PersistedClass aboutHistogram{CLSID_RasterHistogram, u"RasterHistogram", versions};
 
-// Streams, older documents and other programs state 0 for what nobody has counted. A band with two values has a
+// Older streams and documents, and other programs state 0 for what nobody has counted. A band with two values has a
 // deviation, and no median outside its range.
 void ForgetUncounted(BandStatistics& values) {
   if (!(values.minimum < values.maximum)) return;
@@ -60,9 +60,7 @@ class RasterStatistics final : public Persisted<IRasterStatistics> {
  private:
   // Streams have a place for each number, documents name only those that are known.
   static void PersistIfKnown(Archive& archive, const char16_t* name, double& number) {
-    if (archive.reads || !std::isnan(number)) return archive(name, number);
-    double zero = 0;
-    if (archive.form == Archive::Stream) archive(name, zero);
+    if (archive.reads || archive.form == Archive::Stream || !std::isnan(number)) archive(name, number);
   }
 
   // Documents go without an empty list.

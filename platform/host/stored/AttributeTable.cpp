@@ -42,6 +42,19 @@ void PutValueAt(GDALRasterAttributeTable& target, int row, int column, const Var
   }
 }
 
+// Columns of our own tables tell it by their names.
+GDALRATFieldUsage UseOf(const Field& field) {
+  constexpr struct {
+    TextView name;
+    GDALRATFieldUsage use;
+  } known[] = {{u"Value", GFU_MinMax}, {u"ClassName", GFU_Name}, {u"Class_Name", GFU_Name}, {u"Name", GFU_Name},
+               {u"Red", GFU_Red},      {u"Green", GFU_Green},    {u"Blue", GFU_Blue},       {u"Alpha", GFU_Alpha}};
+  if (field.use != GFU_Generic) return static_cast<GDALRATFieldUsage>(field.use);
+  for (const auto& [name, use] : known)
+    if (EqualNoCase(field.name, name)) return use;
+  return GFU_Generic;
+}
+
 // The counts of a histogram's bins alone, without the values that they belong to.
 bool IsHistogram(const GDALRasterAttributeTable& table) {
   for (int column = 0; column < table.GetColumnCount(); ++column)
@@ -78,7 +91,9 @@ ComPtr<ITable> ReadAttributeTable(GDALRasterBand& band) {
   if (!source) return nullptr;
   const auto fields = MakeFields({{.name = u"OID", .type = toviFieldOID}});
   for (int column = 0; column < source->GetColumnCount(); ++column)
-    fields->Add({.name = FromUtf8(source->GetNameOfCol(column)), .type = TypeOfColumn(source->GetTypeOfCol(column))});
+    fields->Add({.name = FromUtf8(source->GetNameOfCol(column)),
+                 .type = TypeOfColumn(source->GetTypeOfCol(column)),
+                 .use = source->GetUsageOfCol(column)});
   // The column that holds the pixels' values may have any name. Without one the rows follow the values, in equal steps
   // from the first bin on.
   const int valueColumn = fields->IndexOf(u"Value") >= 0 ? -1 : source->GetColOfUsage(GFU_MinMax);
@@ -110,8 +125,7 @@ HRESULT WriteAttributeTable(ITable& table, GDALRasterBand& band) {
     RETURN_IF_FAILED(fields->get_Field(index, &field));
     const std::optional<GDALRATFieldType> type = ColumnTypeOf(field.type);
     if (!type) continue;
-    target.CreateColumn(ToUtf8(field.name).c_str(), *type,
-                        EqualNoCase(field.name, u"Value") ? GFU_MinMax : GFU_Generic);
+    target.CreateColumn(ToUtf8(field.name).c_str(), *type, UseOf(field));
     kept.push_back(index);
   }
   ComPtr<ICursor> cursor;

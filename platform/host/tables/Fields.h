@@ -31,6 +31,7 @@ struct Field {
   toviGeometryType geometryType = toviGeometryNull;
   bool hasZ = false;
   ComPtr<ISpatialReference> reference = {};
+  std::int32_t use = 0;  // what GDAL takes a column of classes for, like their names; 0: nothing of its own
 };
 
 struct IFields : Interface<> {

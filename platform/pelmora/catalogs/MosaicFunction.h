@@ -87,7 +87,12 @@ struct IMosaicFunction : Interface<> {
   MOSAIC_VALUE(std::int32_t, MaxRastersPerMosaic)                                  // in one block; below 0: no limit
 };
 
-struct IMosaicFunction2 : Interface<IMosaicFunction> {
+// Some hosts know the same operations by this identifier.
+struct IMosaicFunctionTwin : Interface<IMosaicFunction> {
+  static constexpr GUID iid = "9BEAEF50-906F-4BB9-A693-92C9A63BAABC"_guid;
+};
+
+struct IMosaicFunction2 : Interface<IMosaicFunctionTwin> {
   static constexpr GUID iid = "5CABFE6C-7070-4567-A984-CDB229401EEC"_guid;
   MOSAIC_VALUE(VARIANT_BOOL, ClipToFootprint)
   MOSAIC_VALUE(VARIANT_BOOL, DodgingEnabled)

@@ -21,6 +21,21 @@ ComPtr<BasicTable> ThreeItems() {
                       {item(1, {1, 2, 3, 4}), {{u"Weight", 8.0}, {u"SOrder", 1}}}});
 }
 
+TEST(MosaicFunctionTest, AnswersBothIdentifiersOfItsOperations) {
+  const auto expectSame = [](IUnknown* object, const GUID& one, const GUID& other) {
+    void *first = nullptr, *second = nullptr;
+    ASSERT_EQ(object->QueryInterface(one, &first), S_OK);
+    ASSERT_EQ(object->QueryInterface(other, &second), S_OK);
+    EXPECT_EQ(first, second);
+    object->Release();
+    object->Release();
+  };
+  expectSame(CreateFunction("MosaicFunction"), "2E7A3BB4-76E1-4B84-A359-68233D60450A"_guid,
+             "9BEAEF50-906F-4BB9-A693-92C9A63BAABC"_guid);
+  expectSame(CreateArguments("MosaicFunction", {}), "1DEB3969-3E04-4328-8041-9B4F06B6A625"_guid,
+             "1A16C6F0-8F1C-498E-81AF-26D50A8DDDD3"_guid);
+}
+
 TEST(MosaicFunctionTest, JoinsItemsByOperatorAndOrder) {
   struct Case {
     Named settings;
