@@ -489,6 +489,8 @@ def check_valid_ranges():
         np.testing.assert_allclose(shown(f"Raster={path}\\{variable}"), want, rtol=1e-6, err_msg=variable)
         copy_of(f"{path}\\{variable}")
         np.testing.assert_allclose(stored(f"{FOLDER}/same.nc", variable), want, rtol=1e-6, err_msg=variable)
+    # GDAL's own names lead to the stored numbers.
+    np.testing.assert_array_equal(shown(f'Raster=HDF5:"{path}"://range')[::-1], valid)
 
 
 def check_formats():

@@ -105,6 +105,34 @@ bool FitsDoubles(GDALRasterBand& band, const Window& window, const BitMask& mask
   }
 }
 
+// GDAL hands on the limits of valid numbers in HDF files, but looks at them only in netCDF. In HDF5 the name of the
+// array stands before each attribute's.
+std::optional<PixelRange> ValidRangeOf(GDALDataset& dataset, GDALRasterBand& band) {
+  GDALDriver* const driver = dataset.GetDriver();
+  if (!driver || !std::string_view(driver->GetDescription()).starts_with("HDF")) return std::nullopt;
+  PixelRange range{-std::numeric_limits<double>::infinity(), std::numeric_limits<double>::infinity()};
+  for (GDALMajorObject* const object : {static_cast<GDALMajorObject*>(&dataset), static_cast<GDALMajorObject*>(&band)})
+    for (char** item = object->GetMetadata(); item && *item; ++item) {
+      const std::string_view text = *item, name = text.substr(0, text.find('='));
+      const std::vector<String> numbers = Split(FromUtf8(*item + std::min(name.size() + 1, text.size())), u", ");
+      const bool isPair = name.ends_with("valid_range") && numbers.size() == 2;
+      if (isPair || (name.ends_with("valid_min") && numbers.size() == 1)) ParseNumber(numbers.front(), range.low);
+      if (isPair || (name.ends_with("valid_max") && numbers.size() == 1)) ParseNumber(numbers.back(), range.high);
+    }
+  return std::isfinite(range.low) || std::isfinite(range.high) ? std::optional(range) : std::nullopt;
+}
+
+void MaskBeyond(PixelRange valid, PixelBlock& block, std::int32_t band) {
+  BitMask mask = block.Mask(band);
+  VisitPixelType(RealPixelType(block.Type()), [&](auto tag) {
+    const auto* const numbers = block.Pixels<decltype(tag)>(band);
+    for (std::int64_t i = 0; i < block.Count(); ++i) {
+      const auto number = static_cast<double>(numbers[i]);
+      if (number < valid.low || number > valid.high) mask.SetInvalid(i);
+    }
+  });
+}
+
 // Why a file that GDAL opens gives no raster.
 String WhyNoBands(const String& path) {
   const std::vector<Subdataset> rasters = QuerySubdatasets(path);
@@ -182,6 +210,7 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
     double noData = 0;
     bool hasNoData = false, hasMask = false;
     bool hasAlpha = false;  // the mask is the last band
+    std::optional<PixelRange> valid = {};
   };
 
   void Describe(const String& path, GDALDataset& dataset);
@@ -293,6 +322,7 @@ void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
     }
     stored.hasNoData = hasNoData;
     stored.hasAlpha = flags & GMF_ALPHA;
+    stored.valid = ValidRangeOf(dataset, band);
     stored.hasMask = flags != GMF_ALL_VALID && flags != GMF_NODATA;
     noData.push_back(hasNoData ? Variant(stored.noData) : Variant());
     m_bands.push_back(std::move(stored));
@@ -464,6 +494,7 @@ HRESULT StoredRasterDataset::ReadNative(const NativeWindow& window, std::span<co
           E_PIXEL_TYPE, m_about.path, {},
           u"It holds 64-bit integers too large to be kept exactly. gdal_translate -ot Float64 rounds them.");
     MaskValue(block, index, stored.noData, stored.hasNoData, true);
+    if (stored.valid) MaskBeyond(*stored.valid, block, index);
   }
   if (HasGdalError()) result = CE_Failure;
   // A handle that failed is not used again. GDAL gives no reason when plain pixels end too early.
