@@ -1,5 +1,6 @@
 // Brings a variable whose cells have longitudes and latitudes of their own, like a satellite's swath, to an even grid.
 #include "functions/multidimensional/SwathFunctionArguments.h"
+#include "functions/multidimensional/SwathGround.h"
 #include "functions/multidimensional/SwathLookup.h"
 #include "functions/multidimensional/SwathPlaces.h"
 #include "functions/multidimensional/SwathSurface.h"
@@ -61,6 +62,8 @@ class SwathFunction final : public RasterFunction {
   HRESULT ReadHalves(const Wanted& wanted, PixelBlock& out) const;
   HRESULT FindLookup(const BlockPlace& place, const PixelBlock& out, const WKSEnvelope& box,
                      const std::vector<SwathWindow>& windows, std::shared_ptr<const SwathLookup>& lookup) const;
+  HRESULT GridPixels(const WKSEnvelope& box, std::span<const SwathCells> cells, const BlockPlace& place,
+                     PixelBlock& out) const;
   HRESULT ReadSlices(const Wanted& wanted, const SwathLookup& lookup, PixelBlock& out) const;
   HRESULT LoadPlaces(std::vector<SwathWindow> windows, std::vector<SwathCells>& out) const;
   HRESULT LoadValues(const Slice& slice, std::span<SwathCells> cells) const;
@@ -164,7 +167,9 @@ HRESULT SwathFunction::Describe(Binding& binding) {
   if (!(size.x > 0 && size.y > 0)) return binding.Refuse(Args::Raster, E_CELL_SIZE);
   like->put_CellSize(Make<Pnt>(size.x, size.y));
   m_type = m_array.IsPacked() ? rstF64 : m_input.PixelType();
-  m_radius = m_method == toviSwathNearest ? measures.widest : 2 * measures.widest;
+  // Cells of a curved grid that lie farther apart are no neighbours.
+  m_radius = m_places->HasVectors() ? measures.widest : measures.farthest;
+  if (m_places->HasVectors() && m_method != toviSwathNearest) m_radius *= 2;
 
   if (const HRESULT result = binding.Describe(like, MakeEnvelope(ExtentOfCells(found, *m_places, size), degrees),
                                               {.numbers = Numbers::Measured, .pixelType = m_type, .bands = 1});
@@ -270,6 +275,18 @@ HRESULT SwathFunction::ReadHalves(const Wanted& wanted, PixelBlock& out) const {
   return read(right, lower, width - right, height - lower);
 }
 
+// By the distance of cells, which for an uneven grid is that on the map.
+HRESULT SwathFunction::GridPixels(const WKSEnvelope& box, std::span<const SwathCells> cells, const BlockPlace& place,
+                                  PixelBlock& out) const {
+  const bool isNearest = m_method == toviSwathNearest;
+  if (!m_places->HasVectors()) {
+    const CellsOnGround near(cells, m_places->Measures());
+    return isNearest ? near.GridNearest(cells, place, out) : near.GridInverseDistance(place, out);
+  }
+  const PointIndex points(PointsIn(box, cells, m_extent, m_radius, isNearest));
+  return GridPoints(points, isNearest ? toviInterpolateNearest : toviInterpolateInverseDistance, m_radius, place, out);
+}
+
 // Slices and variables with the same cells share what is found for a block. A block is known by a number, which hardly
 // ever stands for two.
 HRESULT SwathFunction::FindLookup(const BlockPlace& place, const PixelBlock& out, const WKSEnvelope& box,
@@ -280,9 +297,10 @@ HRESULT SwathFunction::FindLookup(const BlockPlace& place, const PixelBlock& out
   const auto build = [&](SwathLookup& fresh) -> HRESULT {
     std::vector<SwathCells> cells;
     RETURN_IF_FAILED(LoadPlaces(windows, cells));
-    if (!isNearest) return fresh.FindBetween(block, m_places->Columns(), cells);
-    return fresh.FindNearest(block, m_places->Columns(), PointsIn(box, cells, m_extent, m_radius), m_radius,
-                             !m_places->HasVectors());
+    if (!isNearest) return fresh.FindBetween(block, m_places->Columns(), cells, m_places->Measures());
+    return fresh.FindNearest(block, m_places->Columns(), [&](const BlockPlace& at, PixelBlock& numbers) {
+      return GridPixels(box, cells, at, numbers);
+    });
   };
   std::size_t number = isNearest;
   const WKSEnvelope& extent = place.grid.extent;
@@ -302,10 +320,9 @@ HRESULT SwathFunction::FindLookup(const BlockPlace& place, const PixelBlock& out
   return build(*own);
 }
 
-// S_FALSE for a single slice with so many gaps that it is quicker to look among its other cells only.
 HRESULT SwathFunction::ReadSlices(const Wanted& wanted, const SwathLookup& lookup, PixelBlock& out) const {
   // Of cells: as many as the processor's cache holds, and more only where the file unpacks several slices together.
-  constexpr std::int64_t usualBytes = std::int64_t{4} << 20, mostBytes = std::int64_t{128} << 20, pixelsOfGap = 32;
+  constexpr std::int64_t usualBytes = std::int64_t{4} << 20, mostBytes = std::int64_t{128} << 20;
   const CubeWindow& window = lookup.Window();
   const bool isNearest = m_method == toviSwathNearest, isSeries = out.SeriesLength() > 1;
   const rstPixelType type = isNearest && isSeries ? out.Type() : rstF64;
@@ -322,7 +339,6 @@ HRESULT SwathFunction::ReadSlices(const Wanted& wanted, const SwathLookup& looku
     const auto values = PixelBlock::Create(std::max(window.columns, 1), std::max(window.rows, 1), 1, type,
                                            static_cast<std::int32_t>(slices.size()));
     RETURN_IF_FAILED(m_file->Read(slices, 0, window, std::nan(""), *values, 0, 0, 0));
-    if (!isSeries && lookup.CountGaps(*values) > out.Count() / pixelsOfGap) return S_FALSE;
     RETURN_IF_FAILED(lookup.Fill(*values, static_cast<std::int32_t>(first), m_type, wanted.missing, *pixels));
   }
   if (isSeries) return S_OK;
@@ -340,9 +356,10 @@ HRESULT SwathFunction::ReadFromCells(const Wanted& wanted, PixelBlock& out) cons
   const double width = place.grid.CellWidth(), height = place.grid.CellHeight();
   const double left = place.grid.extent.xmin + static_cast<double>(place.column) * width;
   const double top = place.grid.extent.ymax - static_cast<double>(place.row) * height;
-  const double margin = m_method == toviSwathBilinear ? 0 : m_radius;
-  const WKSEnvelope box{left - margin, top - out.Height() * height - margin, left + out.Width() * width + margin,
-                        top + margin};
+  WKSEnvelope box{left, top - out.Height() * height, left + out.Width() * width, top};
+  if (!m_places->HasVectors()) box = GrownOnGround(box, m_radius);
+  else if (m_method != toviSwathBilinear)
+    box = {box.xmin - m_radius, box.ymin - m_radius, box.xmax + m_radius, box.ymax + m_radius};
   std::vector<SwathWindow> windows = m_places->Near(box);
   std::int64_t count = 0;
   for (std::size_t i = 0; i < windows.size(); ++i)
@@ -353,15 +370,13 @@ HRESULT SwathFunction::ReadFromCells(const Wanted& wanted, PixelBlock& out) cons
   if (m_file && ReadsSeries()) {
     std::shared_ptr<const SwathLookup> lookup;
     RETURN_IF_FAILED(FindLookup(place, out, box, windows, lookup));
-    if (const HRESULT result = ReadSlices(wanted, *lookup, out); result != S_FALSE) return result;
+    return ReadSlices(wanted, *lookup, out);
   }
   std::vector<SwathCells> cells;
   RETURN_IF_FAILED(LoadPlaces(std::move(windows), cells));
   RETURN_IF_FAILED(LoadValues(wanted.slices[0], cells));
-  if (m_method == toviSwathBilinear) return GridSwathCells(cells, place, out);
-  const bool isNearest = m_method == toviSwathNearest;
-  const PointIndex points(PointsIn(box, cells, m_extent, m_radius, isNearest && m_places->HasVectors()));
-  return GridPoints(points, isNearest ? toviInterpolateNearest : toviInterpolateInverseDistance, m_radius, place, out);
+  if (m_method == toviSwathBilinear) return GridSwathCells(cells, m_places->Measures(), place, out);
+  return GridPixels(box, cells, place, out);
 }
 
 HRESULT SwathFunction::Read(const Request& request, PixelBlock& out) const {

@@ -8,6 +8,10 @@
 namespace tovi {
 namespace {
 
+constexpr double radians = std::numbers::pi / halfCircle;
+constexpr double nearPole = 75;  // from this latitude on, cells are looked for on a plane that touches the pole
+constexpr std::int64_t mostMeasured = 1 << 18;
+
 double AroundGlobe(double difference) { return difference > halfCircle ? wholeCircle - difference : difference; }
 
 void Widen(std::pair<double, double>& range, const std::vector<double>& numbers) {
@@ -15,90 +19,40 @@ void Widen(std::pair<double, double>& range, const std::vector<double>& numbers)
     range = {number < range.first ? number : range.first, number > range.second ? number : range.second};
 }
 
-}  // namespace
-
-void SwathMeasuring::Differences::Add(double difference) {
-  if (!(difference > 0)) return;
-  smallest = std::min(smallest, difference);
-  largest = std::max(largest, difference);
+// On the ground, by the haversine formula; NaN when a place is missing.
+double DegreesBetween(const WKSPoint& a, const WKSPoint& b) {
+  const double down = std::sin((b.y - a.y) * radians / 2), across = std::sin((b.x - a.x) * radians / 2);
+  const double square = down * down + std::cos(a.y * radians) * std::cos(b.y * radians) * across * across;
+  return 2 * std::asin(std::fmin(std::sqrt(square), 1)) / radians;
 }
 
-// A repeated coordinate leaves no even grid. Gaussian grids are nearly even, and keep as many rows.
-void SwathMeasuring::AddVectors(const CellPlaces& places) {
-  const auto measure = [&](const std::vector<double>& numbers) {
-    constexpr double nearlyEven = 0.9;
-    double smallest = numbers.size() > 1 ? std::numeric_limits<double>::max() : 0, sum = 0;
-    for (std::size_t i = 1; i < numbers.size(); ++i) {
-      const double difference = AroundGlobe(std::fabs(numbers[i] - numbers[i - 1]));
-      sum += difference;
-      if (difference < smallest) smallest = difference;
-      if (difference > m_ofVectors.widest) m_ofVectors.widest = difference;
-    }
-    const double mean = numbers.size() > 1 ? sum / static_cast<double>(numbers.size() - 1) : 0;
-    return smallest > nearlyEven * mean ? mean : smallest;
-  };
-  m_ofVectors.spacing = {measure(places.longitudes), measure(places.latitudes)};
+WKSPoint PlaceOf(const CellPlaces& places, std::int32_t column, std::int32_t row) {
+  return {places.Longitude(column, row), places.Latitude(column, row)};
 }
 
-// Neighbours in a row differ in latitude only by how the grid is turned, so neighbours in a column count as well.
-void SwathMeasuring::AddCells(const CellPlaces& part) {
-  const auto larger = [](double a, double b) {  // NaN when a neighbour has no place
-    a = AroundGlobe(std::fabs(a));
-    b = AroundGlobe(std::fabs(b));
-    return std::isnan(b) || b > a ? b : a;
-  };
-  if (m_isFirst)
-    m_isRectilinear =
-        part.rows >= 3 && part.Longitude(0, 0) == part.Longitude(0, 1) && part.Longitude(0, 0) == part.Longitude(0, 2);
-  if (m_isRectilinear) {
-    for (std::int32_t c = 1; m_isFirst && c < part.columns; ++c)
-      m_across.Add(AroundGlobe(std::fabs(part.Longitude(c, 0) - part.Longitude(c - 1, 0))));
-    for (std::int32_t r = 1; r < part.rows; ++r) m_down.Add(std::fabs(part.Latitude(0, r) - part.Latitude(0, r - 1)));
-  } else {
-    const std::int32_t across = part.columns > 1, down = m_hasRows;  // 0 where there are no neighbours
-    for (std::int32_t r = 0; r + down < part.rows; ++r)
-      for (std::int32_t c = 0; c + across < part.columns; ++c) {
-        const double x = part.Longitude(c, r), y = part.Latitude(c, r);
-        m_across.Add(larger(part.Longitude(c + across, r) - x, part.Longitude(c, r + down) - x));
-        m_down.Add(larger(part.Latitude(c + across, r) - y, part.Latitude(c, r + down) - y));
-      }
-  }
+// The number below which so large a part of the others lies; 0 for none.
+double Quantile(std::vector<double>& numbers, double part) {
+  if (numbers.empty()) return 0;
+  const auto at = numbers.begin() + static_cast<std::ptrdiff_t>(part * static_cast<double>(numbers.size() - 1));
+  std::ranges::nth_element(numbers, at);
+  return *at;
 }
-
-void SwathMeasuring::Add(const CellPlaces& part) {
-  Widen(m_longitudes, part.longitudes);
-  Widen(m_latitudes, part.latitudes);
-  m_hasVectors = part.hasVectors;
-  if (m_hasVectors) AddVectors(part);
-  else AddCells(part);
-  m_isFirst = false;
-}
-
-SwathMeasures SwathMeasuring::Result() const {
-  SwathMeasures measures = m_ofVectors;
-  if (!m_hasVectors) {
-    measures.spacing = {m_across.Typical(), m_down.Typical()};
-    measures.widest = std::max(measures.spacing.x, measures.spacing.y);
-  }
-  const auto [left, right] = m_longitudes;
-  const auto [bottom, top] = m_latitudes;
-  measures.extent = left <= right && bottom <= top ? WKSEnvelope{left, bottom, right, top} : WKSEnvelope();
-  return measures;
-}
-
-namespace {
 
 // Whether a row leads all around the globe, with its ends not much farther apart than neighbours.
 bool IsRowClosed(const CellPlaces& places, std::int32_t row) {
   constexpr double farthest = 2;
   double turns = 0, widest = 0;
-  for (std::int32_t c = 1; c < places.columns; ++c) {
-    const double turn = TurnBetween(places.Longitude(c - 1, row), places.Longitude(c, row));
-    turns += turn;
-    widest = std::max(widest, std::fabs(turn));
+  WKSPoint first, last;
+  for (std::int32_t c = 0; c < places.columns; ++c) {
+    const WKSPoint at = PlaceOf(places, c, row);
+    if (at.IsEmpty()) continue;
+    if (first.IsEmpty()) first = last = at;
+    turns += TurnBetween(last.x, at.x);
+    widest = std::max(widest, DegreesBetween(last, at));
+    last = at;
   }
-  const double last = TurnBetween(places.Longitude(places.columns - 1, row), places.Longitude(0, row));
-  return std::fabs(turns + last) > halfCircle && std::fabs(last) <= farthest * widest;
+  return !first.IsEmpty() && std::fabs(turns + TurnBetween(last.x, first.x)) > halfCircle &&
+         DegreesBetween(last, first) <= farthest * widest;
 }
 
 // On the way around four neighbours the longitude turns once where they surround a pole, and else not at all. Half a
@@ -120,6 +74,100 @@ bool IsPoleBetween(const CellPlaces& places, std::int32_t column, std::int32_t r
 }
 
 }  // namespace
+
+SwathMeasuring::SwathMeasuring(std::int32_t columns, std::int32_t rows)
+    : m_rows(rows),
+      m_cellsOfSample(static_cast<std::uint64_t>(std::int64_t{columns} * rows / mostMeasured + 1)),
+      m_ofColumns(static_cast<std::size_t>(columns), std::nan("")) {}
+
+// A repeated coordinate leaves no even grid. Gaussian grids are nearly even, and keep as many rows.
+void SwathMeasuring::AddVectors(const CellPlaces& places) {
+  const auto measure = [&](const std::vector<double>& numbers) {
+    constexpr double nearlyEven = 0.9;
+    double smallest = numbers.size() > 1 ? std::numeric_limits<double>::max() : 0, sum = 0;
+    for (std::size_t i = 1; i < numbers.size(); ++i) {
+      const double difference = AroundGlobe(std::fabs(numbers[i] - numbers[i - 1]));
+      sum += difference;
+      if (difference < smallest) smallest = difference;
+      if (difference > m_measures.widest) m_measures.widest = difference;
+    }
+    const double mean = numbers.size() > 1 ? sum / static_cast<double>(numbers.size() - 1) : 0;
+    return smallest > nearlyEven * mean ? mean : smallest;
+  };
+  m_measures.spacing = {measure(places.longitudes), measure(places.latitudes)};
+  m_measures.isRectilinear = true;
+}
+
+void SwathMeasuring::AddCells(const CellPlaces& part) {
+  const auto add = [](std::vector<double>& all, double difference) {  // equal places tell nothing
+    if (difference > 0) all.push_back(difference);
+  };
+  const std::int32_t end = m_row + part.rows < m_rows ? part.rows - 1 : part.rows;  // the next part has the last row
+  for (std::int32_t r = 0; r < end; ++r) {
+    double ofRow = std::nan("");
+    for (std::int32_t c = 0; c < part.columns; ++c) {
+      const WKSPoint at = PlaceOf(part, c, r);
+      if (at.IsEmpty()) continue;
+      double& ofColumn = m_ofColumns[static_cast<std::size_t>(c)];
+      if (std::isnan(ofColumn)) ofColumn = at.x;
+      if (std::isnan(ofRow)) ofRow = at.y;
+      m_bend = {std::max(m_bend.x, std::fabs(TurnBetween(ofColumn, at.x))),
+                std::max(m_bend.y, std::fabs(at.y - ofRow))};
+      if (at.x >= 0 && at.x < halfCircle) m_firstEast = std::min(m_firstEast, at.x);
+      else m_lastWest = std::max(m_lastWest, at.x < 0 ? at.x + wholeCircle : at.x);
+      if (r + 1 < part.rows && c + 1 < part.columns && std::fabs(at.y) > nearPole && IsPoleBetween(part, c + 1, r + 1))
+        Widen(m_latitudes, {std::copysign(highest, at.y)});
+
+      // Which cells are measured must not depend on their columns or rows alone, as these may differ evenly.
+      const auto number = static_cast<std::uint64_t>(std::int64_t{m_row + r} * part.columns + c);
+      if ((number * 0x9E3779B97F4A7C15 >> 32) % m_cellsOfSample != 0) continue;
+      if (c + 1 < part.columns) {
+        const WKSPoint next = PlaceOf(part, c + 1, r);
+        add(m_across, DegreesBetween(at, next));
+        add(m_turns, std::fabs(TurnBetween(at.x, next.x)));
+      }
+      if (r + 1 < part.rows) {
+        const WKSPoint next = PlaceOf(part, c, r + 1);
+        add(m_down, DegreesBetween(at, next));
+        add(m_climbs, std::fabs(next.y - at.y));
+      }
+    }
+  }
+}
+
+void SwathMeasuring::Add(const CellPlaces& part) {
+  Widen(m_longitudes, part.longitudes);
+  Widen(m_latitudes, part.latitudes);
+  if (const std::int32_t middle = m_rows / 2 - m_row; middle >= 0 && middle < part.rows)
+    m_measures.isClosed = IsRowClosed(part, middle);
+  m_hasVectors = part.hasVectors;
+  if (m_hasVectors) AddVectors(part);
+  else AddCells(part);
+  m_row += part.rows - 1;
+}
+
+SwathMeasures SwathMeasuring::Result() {
+  SwathMeasures measures = m_measures;
+  auto [left, right] = m_longitudes;
+  const auto [bottom, top] = m_latitudes;
+  if (!m_hasVectors) {
+    constexpr double median = 0.5, usual = 0.95, jump = 4, straight = 0.01, muchNarrower = 0.9;
+    const double across = Quantile(m_across, median), down = Quantile(m_down, median);
+    const PointPair steps{Quantile(m_turns, median), Quantile(m_climbs, median)};
+    measures.isRectilinear = m_rows > 2 && m_bend.x < straight * steps.x && m_bend.y < straight * steps.y;
+    // Square cells that are as many as those of the swath.
+    const double side = across > 0 && down > 0 ? std::sqrt(across * down) : std::max(across, down);
+    measures.spacing = measures.isRectilinear ? steps : PointPair{side, side};
+    measures.widest = std::max(Quantile(m_across, usual), Quantile(m_down, usual));
+    measures.farthest = jump * measures.widest;
+    if (m_firstEast <= m_lastWest && m_lastWest - m_firstEast < muchNarrower * (right - left)) {
+      left = m_firstEast;
+      right = m_lastWest;
+    }
+  }
+  measures.extent = left <= right && bottom <= top ? WKSEnvelope{left, bottom, right, top} : WKSEnvelope();
+  return measures;
+}
 
 bool SurroundsPole(const CellPlaces& places) {
   if (IsRowClosed(places, places.rows / 2)) return true;
@@ -234,31 +282,107 @@ struct Corners {
   }
 };
 
-}  // namespace
+// Rows of a block whose pixels look for the cells around them on the same plane: the map, or one that touches a pole,
+// as on the map the cells around a pole lie in no order.
+struct PixelsOfPlane {
+  BlockPlace place;
+  std::int32_t width, top, bottom;
+  double pole = 0;                        // its latitude; 0 for the map
+  std::vector<WKSPoint> directions = {};  // of columns, from the pole
+  std::vector<double> distances = {};     // of rows
 
-HRESULT FindBetweenCells(std::span<const SwathCells> cells, const BlockPlace& place, std::int32_t width,
-                         std::int32_t top, std::int32_t bottom,
-                         FunctionRef<void(const PlaceBetweenCells&, const std::array<double, 4>& values)> take) {
-  const double cellWidth = place.grid.CellWidth(), cellHeight = place.grid.CellHeight();
-  const WKSPoint first = place.Centre(0, top);
-  const auto limit = [](double pixel, std::int32_t count) {
-    return static_cast<std::int32_t>(std::clamp(pixel, 0.0, static_cast<double>(count)));
-  };
-  const auto draw = [&](const Corners& corners, const WKSEnvelope& extent, double turn) {
+  void Find(const Corners& onMap, const WKSEnvelope& extent,
+            FunctionRef<void(const PlaceBetweenCells&, const std::array<double, 4>& values)> take) const {
+    if (pole == 0) return FindOn(onMap, extent, take);
+    const double side = std::copysign(1, pole);
+    if (std::max(extent.ymin * side, extent.ymax * side) < nearPole - widestCell) return;
+    Corners corners = onMap;
+    double nearest = std::numeric_limits<double>::infinity(), farthest = 0;
+    for (ScatteredPoint& corner : corners.at) {
+      const double fromPole = highest - side * corner.y;
+      const WKSPoint onPlane = ToPolarPlane({corner.x, corner.y}, fromPole);
+      nearest = std::min(nearest, fromPole);
+      farthest = std::max(farthest, fromPole);
+      corner.x = onPlane.x;
+      corner.y = onPlane.y;
+    }
+    // Between two corners, an edge comes nearer to the pole than they are.
+    const bool isAround = extent.Width() > halfCircle / 2;
+    nearest = isAround ? 0 : nearest * std::cos(extent.Width() * radians / 2);
+    const double inner = side * (highest - nearest), outer = side * (highest - farthest);
+    FindOn(corners,
+           {isAround ? -halfCircle : extent.xmin, std::min(inner, outer), isAround ? halfCircle : extent.xmax,
+            std::max(inner, outer)},
+           take);
+  }
+
+ private:
+  static constexpr double widestCell = 30;
+
+  // The extent is on the map, and the corners on the plane.
+  void FindOn(const Corners& corners, const WKSEnvelope& extent,
+              FunctionRef<void(const PlaceBetweenCells&, const std::array<double, 4>& values)> take) const {
     constexpr double aside = 1e-3;  // pixels; those on an edge are tried whatever the block begins with
-    const std::int32_t left = limit(std::floor((extent.xmin + turn - first.x) / cellWidth - aside), width);
-    const std::int32_t right = limit(std::ceil((extent.xmax + turn - first.x) / cellWidth) + 1, width);
+    const double cellWidth = place.grid.CellWidth(), cellHeight = place.grid.CellHeight();
+    const WKSPoint first = place.Centre(0, top);
+    const auto limit = [](double pixel, std::int32_t count) {
+      return static_cast<std::int32_t>(std::clamp(pixel, 0.0, static_cast<double>(count)));
+    };
     const std::int32_t upper = limit(std::floor((first.y - extent.ymax) / cellHeight - aside), bottom - top);
     const std::int32_t lower = limit(std::ceil((first.y - extent.ymin) / cellHeight) + 1, bottom - top);
-    for (std::int32_t r = top + upper; r < top + lower; ++r)
-      for (std::int32_t c = left; c < right; ++c) {
-        const WKSPoint centre = place.Centre(c, r);
-        PlaceBetweenCells found{c, r, 0, 0};
-        if (corners.Find(centre.x - turn, centre.y, found.across, found.down))
-          take(found, {corners.at[0].z, corners.at[1].z, corners.at[2].z, corners.at[3].z});
-      }
+    if (upper == lower) return;
+    for (const double turn : {0.0, wholeCircle, -wholeCircle}) {
+      const std::int32_t left = limit(std::floor((extent.xmin + turn - first.x) / cellWidth - aside), width);
+      const std::int32_t right = limit(std::ceil((extent.xmax + turn - first.x) / cellWidth) + 1, width);
+      for (std::int32_t r = top + upper; r < top + lower; ++r)
+        for (std::int32_t c = left; c < right; ++c) {
+          PlaceBetweenCells found{c, r, 0, 0};
+          const WKSPoint at = PlaceOfPixel(c, r, turn);
+          if (corners.Find(at.x, at.y, found.across, found.down))
+            take(found, {corners.at[0].z, corners.at[1].z, corners.at[2].z, corners.at[3].z});
+        }
+    }
+  }
+  WKSPoint PlaceOfPixel(std::int32_t column, std::int32_t row, double turn) const {
+    if (pole == 0) return {place.Centre(column, row).x - turn, place.Centre(column, row).y};
+    const WKSPoint& direction = directions[static_cast<std::size_t>(column)];
+    const double distance = distances[static_cast<std::size_t>(row - top)];
+    return {direction.x * distance, direction.y * distance};
+  }
+};
+
+std::vector<PixelsOfPlane> PlanesOf(const BlockPlace& place, std::int32_t width, std::int32_t top, std::int32_t bottom,
+                                    bool hasPoles) {
+  const auto rowsAbove = [&](double latitude) {
+    std::int32_t row = top;
+    while (row < bottom && place.Centre(0, row).y > latitude) ++row;
+    return row;
   };
-  const double north = first.y + cellHeight, south = place.Centre(0, bottom - 1).y - cellHeight;
+  const std::int32_t north = hasPoles ? rowsAbove(nearPole) : top, south = hasPoles ? rowsAbove(-nearPole) : bottom;
+  std::vector<PixelsOfPlane> planes;
+  const auto add = [&](std::int32_t first, std::int32_t end, double pole) {
+    if (first >= end) return;
+    PixelsOfPlane& plane = planes.emplace_back(PixelsOfPlane{place, width, first, end, pole});
+    if (pole == 0) return;
+    for (std::int32_t c = 0; c < width; ++c)  // 90 degrees from the pole, the distance is 1
+      plane.directions.push_back(ToPolarPlane({place.Centre(c, 0).x, 0}, highest));
+    for (std::int32_t r = first; r < end; ++r) {
+      const double y = place.Centre(0, r).y;
+      plane.distances.push_back(std::fabs(y) > highest ? std::nan("") : ToPolarPlane({0, 0}, std::fabs(pole - y)).x);
+    }
+  };
+  add(top, north, highest);
+  add(north, south, 0);
+  add(south, bottom, -highest);
+  return planes;
+}
+
+}  // namespace
+
+HRESULT FindBetweenCells(std::span<const SwathCells> cells, const SwathMeasures& measures, const BlockPlace& place,
+                         std::int32_t width, std::int32_t top, std::int32_t bottom,
+                         FunctionRef<void(const PlaceBetweenCells&, const std::array<double, 4>& values)> take) {
+  const std::vector<PixelsOfPlane> planes = PlanesOf(place, width, top, bottom, !measures.isRectilinear);
   for (const SwathCells& part : cells) {
     const CellPlaces& places = *part.places;
     const SwathWindow& window = part.window;
@@ -266,30 +390,35 @@ HRESULT FindBetweenCells(std::span<const SwathCells> cells, const BlockPlace& pl
     const auto cell = [&](std::int32_t column, std::int32_t row) {
       return ScatteredPoint{places.Longitude(column, row), places.Latitude(column, row), part.Value(column, row)};
     };
+    const std::int32_t end = measures.isClosed ? places.columns : places.columns - 1;
     for (std::int32_t r = window.top; r < std::min(window.bottom, places.rows - 1); ++r)
       for (const auto& [left, right] : window.columns)
-        for (std::int32_t c = left; c < std::min(right, places.columns - 1); ++c) {
-          Corners corners{{cell(c, r), cell(c + 1, r), cell(c, r + 1), cell(c + 1, r + 1)}};
+        for (std::int32_t c = left; c < std::min(right, end); ++c) {
+          const std::int32_t next = c + 1 < places.columns ? c + 1 : 0;
+          Corners corners{{cell(c, r), cell(next, r), cell(c, r + 1), cell(next, r + 1)}};
           if (!corners.Join()) continue;
           const WKSEnvelope extent = corners.Extent();
-          if (!(extent.ymin <= north && extent.ymax >= south)) continue;
-          for (const double turn : {0.0, wholeCircle, -wholeCircle}) draw(corners, extent, turn);
+          const double aside = std::cos(std::max(std::fabs(extent.ymin), std::fabs(extent.ymax)) * radians);
+          if (!(extent.Height() <= measures.farthest && extent.Width() * aside <= measures.farthest)) continue;
+          for (const PixelsOfPlane& plane : planes) plane.Find(corners, extent, take);
         }
   }
   return S_OK;
 }
 
-HRESULT GridSwathCells(std::span<const SwathCells> cells, const BlockPlace& place, PixelBlock& block) {
+HRESULT GridSwathCells(std::span<const SwathCells> cells, const SwathMeasures& measures, const BlockPlace& place,
+                       PixelBlock& block) {
   block.Clear();
   const std::int32_t width = block.Width();
   return ParallelRows(block.Height(), [&](std::int32_t top, std::int32_t bottom) -> HRESULT {
     const auto count = static_cast<std::size_t>(bottom - top) * static_cast<std::size_t>(width);
     std::vector<double> found(count, std::nan(""));
-    RETURN_IF_FAILED(FindBetweenCells(cells, place, width, top, bottom, [&](const auto& at, const auto& values) {
-      const double value = at.Blend(values[0], values[1], values[2], values[3]);
-      const std::int64_t pixel = std::int64_t{at.row - top} * width + at.column;
-      if (!std::isnan(value)) found[static_cast<std::size_t>(pixel)] = value;
-    }));
+    RETURN_IF_FAILED(
+        FindBetweenCells(cells, measures, place, width, top, bottom, [&](const auto& at, const auto& values) {
+          const double value = at.Blend(values[0], values[1], values[2], values[3]);
+          const std::int64_t pixel = std::int64_t{at.row - top} * width + at.column;
+          if (!std::isnan(value)) found[static_cast<std::size_t>(pixel)] = value;
+        }));
     BitMask mask = block.Mask(0);
     const std::int64_t first = std::int64_t{top} * width;
     for (std::size_t i = 0; i < count; ++i)

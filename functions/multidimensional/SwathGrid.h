@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <limits>
+#include <numbers>
 #include <span>
 
 #include "platform/host/stored/CellPlaces.h"
@@ -17,34 +18,47 @@ constexpr double wholeCircle = 360, halfCircle = 180, highest = 90;  // degrees;
 inline double TurnBetween(double from, double to) { return std::remainder(to - from, wholeCircle); }
 
 struct SwathMeasures {
-  WKSEnvelope extent;  // of the cells' centres; empty when none has a place
+  WKSEnvelope extent;  // of the cells' centres, beyond 180 where they cross the date line; empty when none has a place
   PointPair spacing;   // a typical one; 0 where neighbours do not differ
-  double widest = 0;   // spacing, by which a search around a pixel finds a cell
+  double widest = 0;   // usual distance of neighbours: hardly any lie farther apart
+  double farthest =
+      std::numeric_limits<double>::infinity();  // cells with more than this between them are no neighbours
+  bool isClosed = false;                        // around the globe: the last column lies beside the first
+  bool isRectilinear = false;                   // columns are meridians, and rows parallels
 };
+
+// On the plane that touches a pole, by the stereographic projection, which keeps the shapes of small areas.
+inline WKSPoint ToPolarPlane(const WKSPoint& place, double fromPole) {
+  constexpr double radians = std::numbers::pi / halfCircle;
+  const double distance = std::tan(fromPole * radians / 2);
+  return {distance * std::cos(place.x * radians), distance * std::sin(place.x * radians)};
+}
 
 // Sees the cells part by part.
 class SwathMeasuring {
  public:
-  explicit SwathMeasuring(std::int32_t rows) : m_hasRows(rows > 1) {}
+  SwathMeasuring(std::int32_t columns, std::int32_t rows);
   // In order; each part ends with the row that the next one begins with. Vectors come in one part.
   void Add(const CellPlaces& part);
-  SwathMeasures Result() const;
+  SwathMeasures Result();
 
  private:
-  // Differences of coordinates between neighbours. Equal ones tell nothing.
-  struct Differences {
-    double smallest = std::numeric_limits<double>::max(), largest = 0;
-    void Add(double difference);
-    double Typical() const { return largest > 0 ? (smallest + largest) * 0.5 : 0; }
-  };
   void AddVectors(const CellPlaces& places);
   void AddCells(const CellPlaces& part);
 
-  const bool m_hasRows;
-  bool m_isFirst = true, m_hasVectors = false, m_isRectilinear = false;
+  const std::int32_t m_rows;
+  const std::uint64_t m_cellsOfSample;  // one of so many is measured
+  std::int32_t m_row = 0;               // the next part's first one
+  bool m_hasVectors = false;
   std::pair<double, double> m_longitudes{infinite, -infinite}, m_latitudes{infinite, -infinite};  // the range
-  Differences m_across, m_down;                                                                   // of each
-  SwathMeasures m_ofVectors;
+  double m_firstEast = infinite, m_lastWest = -infinite;  // the range from Greenwich to Greenwich, over the date line
+  SwathMeasures m_measures;
+
+  // Between neighbours in a row and in a column: degrees on the ground, and of longitude or latitude.
+  std::vector<double> m_across, m_down, m_turns, m_climbs;
+  // How far columns stray from their first longitude, and rows from their latitude.
+  std::vector<double> m_ofColumns;
+  PointPair m_bend{0, 0};
 
   static constexpr double infinite = std::numeric_limits<double>::infinity();
 };
@@ -72,12 +86,11 @@ struct SwathCells {
   }
 };
 
-// The points of the cells that lie in a box, in their order. Longitudes run around the globe, so what lies at one end
-// of the extent is near what lies at the other: cells near one end come once more beyond the other, up to a margin.
-// Those without a value are left out, or have NaN.
+// The points of an uneven grid's cells that lie in a box, in their order. Longitudes run around the globe, so what lies
+// at one end of the extent is near what lies at the other: cells near one end come once more beyond the other, up to a
+// margin. Those without a value are left out, or have NaN.
 std::vector<ScatteredPoint> PointsIn(const WKSEnvelope& box, std::span<const SwathCells> cells,
                                      const WKSEnvelope& extent, double margin, bool hasGaps = false);
-
 // Those of a whole swath.
 std::vector<ScatteredPoint> PointsOf(const CellPlaces& places, const std::vector<double>& values);
 // With longitudes that do not jump inside the swath, whichever meridian it crosses.
@@ -95,12 +108,13 @@ struct PlaceBetweenCells {
 };
 // Finds those of some rows of a block, in the order of the cells. Cells without a value are no neighbours. `take` also
 // gets the values of the four.
-HRESULT FindBetweenCells(std::span<const SwathCells> cells, const BlockPlace& place, std::int32_t width,
-                         std::int32_t top, std::int32_t bottom,
+HRESULT FindBetweenCells(std::span<const SwathCells> cells, const SwathMeasures& measures, const BlockPlace& place,
+                         std::int32_t width, std::int32_t top, std::int32_t bottom,
                          FunctionRef<void(const PlaceBetweenCells&, const std::array<double, 4>& values)> take);
 
 // Each pixel takes its value from the four neighbouring cells that it lies between, by where it does. Where a swath
 // covers a place twice, the later cells decide. Without a value of all four there is none.
-HRESULT GridSwathCells(std::span<const SwathCells> cells, const BlockPlace& place, PixelBlock& block);
+HRESULT GridSwathCells(std::span<const SwathCells> cells, const SwathMeasures& measures, const BlockPlace& place,
+                       PixelBlock& block);
 
 }  // namespace tovi

@@ -16,8 +16,7 @@ bool SwathLookup::Block::IsSame(const Block& other) const {
 }
 
 std::size_t SwathLookup::Bytes() const {
-  return m_points.Points().size() * (sizeof(ScatteredPoint) + sizeof(std::uint32_t)) +
-         m_nearest.size() * sizeof(std::int64_t) + m_neighbours.size() * sizeof(Neighbours) +
+  return m_nearest.size() * sizeof(std::int64_t) + m_neighbours.size() * sizeof(Neighbours) +
          m_first.size() * sizeof(std::size_t);
 }
 
@@ -33,32 +32,33 @@ void SwathLookup::Widen(std::int64_t firstCell, std::int64_t lastCell) {
   m_window.rows = static_cast<std::int32_t>(below - m_window.row);
 }
 
-HRESULT SwathLookup::FindNearest(const Block& block, std::int32_t columns, std::vector<ScatteredPoint> cells,
-                                 double radius, bool bridgesGaps) {
+HRESULT SwathLookup::FindNearest(const Block& block, std::int32_t columns,
+                                 FunctionRef<HRESULT(const BlockPlace& place, PixelBlock& numbers)> find) {
   m_block = block;
   m_columns = columns;
-  m_radius = radius;
-  m_points = PointIndex(std::move(cells));
-  for (const ScatteredPoint& point : m_points.Points())
-    Widen(static_cast<std::int64_t>(point.z), static_cast<std::int64_t>(point.z));
   const auto numbers = PixelBlock::Create(m_block.width, m_block.height, 1, rstF64);
-  RETURN_IF_FAILED(GridPoints(m_points, toviInterpolateNearest, radius, Place(), *numbers));
+  RETURN_IF_FAILED(find(Place(), *numbers));
   const BitMask isFound = numbers->Mask(0);
-  for (std::int64_t i = 0; i < numbers->Count(); ++i)
-    m_nearest.push_back(isFound.IsValid(i) ? static_cast<std::int64_t>(numbers->Pixels<double>(0)[i]) : -1);
-  if (!bridgesGaps) m_points = PointIndex();
+  for (std::int64_t i = 0; i < numbers->Count(); ++i) {
+    const std::int64_t cell = isFound.IsValid(i) ? static_cast<std::int64_t>(numbers->Pixels<double>(0)[i]) : -1;
+    m_nearest.push_back(cell);
+    if (cell >= 0) Widen(cell, cell);
+  }
   return S_OK;
 }
 
-HRESULT SwathLookup::FindBetween(const Block& block, std::int32_t columns, std::span<const SwathCells> cells) {
+HRESULT SwathLookup::FindBetween(const Block& block, std::int32_t columns, std::span<const SwathCells> cells,
+                                 const SwathMeasures& measures) {
   m_block = block;
   m_columns = columns;
   std::mutex mutex;
   RETURN_IF_FAILED(ParallelRows(m_block.height, [&](std::int32_t top, std::int32_t bottom) -> HRESULT {
     std::vector<Neighbours> found;
-    RETURN_IF_FAILED(FindBetweenCells(cells, Place(), m_block.width, top, bottom, [&](const auto& at, const auto& of) {
-      found.push_back({std::int64_t{at.row} * m_block.width + at.column, static_cast<std::int64_t>(of[0]), at});
-    }));
+    const auto take = [&](const PlaceBetweenCells& at, const std::array<double, 4>& numbers) {
+      found.push_back({std::int64_t{at.row} * m_block.width + at.column, static_cast<std::int64_t>(numbers[0]),
+                       static_cast<std::int64_t>(numbers[1]), at});
+    };
+    RETURN_IF_FAILED(FindBetweenCells(cells, measures, Place(), m_block.width, top, bottom, take));
     const std::lock_guard lock(mutex);
     m_neighbours.insert(m_neighbours.end(), found.begin(), found.end());
     return S_OK;
@@ -67,7 +67,7 @@ HRESULT SwathLookup::FindBetween(const Block& block, std::int32_t columns, std::
   m_first.resize(static_cast<std::size_t>(std::int64_t{m_block.width} * m_block.height) + 1);
   for (const Neighbours& four : m_neighbours) {
     ++m_first[static_cast<std::size_t>(four.pixel) + 1];
-    Widen(four.first, four.first + m_columns + 1);
+    for (const std::int64_t upper : {four.left, four.right}) Widen(upper, upper + m_columns);
   }
   for (std::size_t i = 1; i < m_first.size(); ++i) m_first[i] += m_first[i - 1];
   return S_OK;
@@ -80,28 +80,12 @@ static std::int32_t GapsIn(std::span<const T> series) {
   return gaps;
 }
 
-// Where a cell has no value the next nearest one counts.
 template <class T>
 std::int32_t SwathLookup::FillFromNearest(const PixelBlock& cells, std::int64_t pixel, std::span<T> series) const {
-  const auto seriesOf = [&](std::int64_t cell) { return cells.Pixels<T>(0) + InWindow(cell) * series.size(); };
   const std::int64_t nearest = m_nearest[static_cast<std::size_t>(pixel)];
-  if (nearest < 0) {
-    std::ranges::fill(series, std::numeric_limits<T>::quiet_NaN());
-    return static_cast<std::int32_t>(series.size());
-  }
-  std::copy_n(seriesOf(nearest), series.size(), series.data());
-  std::int32_t gaps = GapsIn<T>(series);
-  if (gaps == 0) return 0;
-  std::vector<std::uint32_t> around;
-  const auto column = static_cast<std::int32_t>(pixel % m_block.width);
-  const auto row = static_cast<std::int32_t>(pixel / m_block.width);
-  m_points.FindAround(Place().Centre(column, row), m_radius, around);
-  for (std::size_t k = 0; k < around.size() && gaps > 0; ++k) {
-    const T* const other = seriesOf(static_cast<std::int64_t>(m_points.Points()[around[k]].z));
-    for (std::size_t i = 0; i < series.size(); ++i) series[i] = series[i] == series[i] ? series[i] : other[i];
-    gaps = GapsIn<T>(series);
-  }
-  return gaps;
+  if (nearest < 0) std::ranges::fill(series, std::numeric_limits<T>::quiet_NaN());
+  else std::copy_n(cells.Pixels<T>(0) + InWindow(nearest) * series.size(), series.size(), series.data());
+  return GapsIn<T>(series);
 }
 
 template <class T>
@@ -110,9 +94,10 @@ std::int32_t SwathLookup::FillFromFour(const PixelBlock& cells, std::int64_t pix
   std::ranges::fill(series, std::numeric_limits<T>::quiet_NaN());
   const auto place = static_cast<std::size_t>(pixel);
   for (std::size_t k = m_first[place]; k < m_first[place + 1]; ++k) {
-    const double* const upper = cells.Pixels<double>(0) + InWindow(m_neighbours[k].first) * series.size();
-    const double* const lower = upper + static_cast<std::size_t>(m_window.columns) * series.size();
-    const double *const upperRight = upper + series.size(), *const lowerRight = lower + series.size();
+    const std::size_t below = static_cast<std::size_t>(m_window.columns) * series.size();
+    const double* const upper = cells.Pixels<double>(0) + InWindow(m_neighbours[k].left) * series.size();
+    const double* const upperRight = cells.Pixels<double>(0) + InWindow(m_neighbours[k].right) * series.size();
+    const double *const lower = upper + below, *const lowerRight = upperRight + below;
     VisitPixelType(type, [&]<class Own>(Own) {
       for (std::size_t i = 0; i < series.size(); ++i) {
         const double value = m_neighbours[k].at.Blend(upper[i], upperRight[i], lower[i], lowerRight[i]);
@@ -121,14 +106,6 @@ std::int32_t SwathLookup::FillFromFour(const PixelBlock& cells, std::int64_t pix
     });
   }
   return GapsIn<T>(series);
-}
-
-std::int64_t SwathLookup::CountGaps(const PixelBlock& cells) const {
-  if (m_points.Points().empty()) return 0;
-  const BitMask mask = cells.Mask(0);
-  return std::ranges::count_if(m_nearest, [&](std::int64_t cell) {
-    return cell >= 0 && !mask.IsValid(static_cast<std::int64_t>(InWindow(cell)));
-  });
 }
 
 HRESULT SwathLookup::Fill(const PixelBlock& cells, std::int32_t firstSlice, rstPixelType type, double missing,

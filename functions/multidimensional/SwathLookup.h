@@ -15,20 +15,17 @@ class SwathLookup {
     bool IsSame(const Block& other) const;
   };
 
-  // A pixel has the value of the nearest cell with one, within the radius. The points are those of the cells near the
-  // block, and have their numbers. `columns` are those of the swath. Unless it bridges gaps, a pixel has none where the
-  // nearest cell has none.
-  HRESULT FindNearest(const Block& block, std::int32_t columns, std::vector<ScatteredPoint> cells, double radius,
-                      bool bridgesGaps);
+  // `columns` are those of the swath. A pixel has the value of one cell, if any, whose number `find` gives it.
+  HRESULT FindNearest(const Block& block, std::int32_t columns,
+                      FunctionRef<HRESULT(const BlockPlace& place, PixelBlock& numbers)> find);
   // A pixel lies between four neighbours, as GridSwathCells has it. The cells are those near the block, without values.
-  HRESULT FindBetween(const Block& block, std::int32_t columns, std::span<const SwathCells> cells);
+  HRESULT FindBetween(const Block& block, std::int32_t columns, std::span<const SwathCells> cells,
+                      const SwathMeasures& measures);
 
   const Block& Of() const { return m_block; }
   std::size_t Bytes() const;
   // The smallest window of the swath that has all these cells; without any it is empty.
   const CubeWindow& Window() const { return m_window; }
-  // How many pixels have a nearest cell without any value, so that others must be looked for.
-  std::int64_t CountGaps(const PixelBlock& cells) const;
   // Fills in some slices of a floating block's series, from one on. `cells` has the window's values of these, with NaN
   // where there is none, in the block's type for the nearest and as F64 for the others, which are rounded to a type.
   // `missing` stands where a pixel gets no value.
@@ -37,7 +34,7 @@ class SwathLookup {
 
  private:
   struct Neighbours {
-    std::int64_t pixel, first;  // of the block; the first of the four in the swath
+    std::int64_t pixel, left, right;  // of the block; the upper ones of the four in the swath
     PlaceBetweenCells at;
   };
 
@@ -57,8 +54,6 @@ class SwathLookup {
   std::int64_t m_columns = 1;
   CubeWindow m_window{};
 
-  PointIndex m_points;  // empty when gaps stay
-  double m_radius = 0;
   std::vector<std::int64_t> m_nearest;  // the cell of each pixel; -1 for none
 
   std::vector<Neighbours> m_neighbours;  // of pixel after pixel; where a swath covers one twice, the last ones count

@@ -63,7 +63,7 @@ HRESULT SwathPlaces::Open(const String& file, const CubeArray& array, std::share
 HRESULT SwathPlaces::Survey() {
   const std::int32_t rows = Rows();
   m_rowsOfPart = TilesOf(std::min(m_reader.RowsOfChunk(), rows)) * side;
-  SwathMeasuring measuring(rows);
+  SwathMeasuring measuring(Columns(), rows);
   if (m_reader.HasVectors()) {
     CellPlaces all;
     RETURN_IF_FAILED(ReadAll(all));

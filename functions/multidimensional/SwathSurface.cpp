@@ -1,7 +1,6 @@
 #include "functions/multidimensional/SwathSurface.h"
 
 #include <algorithm>
-#include <numbers>
 
 #include "platform/host/pixels/PixelRows.h"
 
@@ -10,20 +9,17 @@ namespace {
 
 constexpr double beyondEquator = 30;  // so far each half reaches into the other one, for the triangles on the equator
 
-// The stereographic projection, which keeps the shapes of small triangles. NaN for places of the other half.
-WKSPoint ToPolarPlane(const WKSPoint& place, double fromPole, double farthest) {
-  constexpr double radians = std::numbers::pi / halfCircle;
-  if (!(fromPole <= farthest)) return {};
-  const double distance = std::tan(fromPole * radians / 2);
-  return {distance * std::cos(place.x * radians), distance * std::sin(place.x * radians)};
+// NaN for places of the other half.
+WKSPoint ToHalf(const WKSPoint& place, double fromPole, double farthest) {
+  return fromPole <= farthest ? ToPolarPlane(place, fromPole) : WKSPoint();
 }
-WKSPoint ToNorth(const WKSPoint& place) { return ToPolarPlane(place, highest - place.y, highest); }
-WKSPoint ToSouth(const WKSPoint& place) { return ToPolarPlane(place, highest + place.y, highest); }
+WKSPoint ToNorth(const WKSPoint& place) { return ToHalf(place, highest - place.y, highest); }
+WKSPoint ToSouth(const WKSPoint& place) { return ToHalf(place, highest + place.y, highest); }
 
 HRESULT BuildHalf(const std::vector<ScatteredPoint>& all, double pole, Triangulation& out) {
   std::vector<ScatteredPoint> half;
   for (const ScatteredPoint& point : all) {
-    const WKSPoint at = ToPolarPlane({point.x, point.y}, std::fabs(pole - point.y), highest + beyondEquator);
+    const WKSPoint at = ToHalf({point.x, point.y}, std::fabs(pole - point.y), highest + beyondEquator);
     if (!at.IsEmpty()) half.push_back({at.x, at.y, point.z});
   }
   return out.Build(std::move(half));

@@ -23,6 +23,21 @@ void DropFalseMeans(CellPlaces& places) {
     }
 }
 
+// Ocean models write 0, 0 for cells on land that they leave out. A single such cell may really lie there.
+void DropZeros(CellPlaces& places) {
+  std::vector<double>& x = places.longitudes;
+  const auto isZero = [&](std::size_t i) { return x[i] == 0 && places.latitudes[i] == 0; };
+  for (std::int32_t row = 0; row < places.rows; ++row) {
+    bool wasZero = false;
+    for (std::int32_t column = 0; column < places.columns; ++column) {
+      const std::size_t i = places.Index(column, row);
+      const bool isNextZero = column + 1 < places.columns && isZero(i + 1), isDropped = wasZero || isNextZero;
+      wasZero = isZero(i);
+      if (wasZero && isDropped) x[i] = std::nan("");
+    }
+  }
+}
+
 }  // namespace
 
 void Unwrap(std::vector<double>& longitudes) {
@@ -94,6 +109,7 @@ HRESULT CellPlaceReader::Read(std::int32_t firstRow, std::int32_t rows, CellPlac
     RETURN_IF_FAILED(m_longitudes.Read(firstRow, rows, out.longitudes));
     RETURN_IF_FAILED(m_latitudes.Read(firstRow, rows, out.latitudes));
     DropFalseMeans(out);
+    DropZeros(out);
     return S_OK;
   }
   std::vector<double> latitudes;

@@ -275,16 +275,6 @@ void PointIndex::Find(const WKSEnvelope& box, std::vector<std::uint32_t>& out) c
   std::sort(out.begin(), out.end());
 }
 
-void PointIndex::FindAround(const WKSPoint& place, double radius, std::vector<std::uint32_t>& out) const {
-  const auto distance = [&](std::uint32_t position) {
-    const double dx = m_points[position].x - place.x, dy = m_points[position].y - place.y;
-    return dx * dx + dy * dy;
-  };
-  Find({place.x - radius, place.y - radius, place.x + radius, place.y + radius}, out);
-  std::erase_if(out, [&](std::uint32_t position) { return !(distance(position) < radius * radius); });
-  std::ranges::stable_sort(out, {}, distance);
-}
-
 // ---- blocks
 
 HRESULT GridPoints(const PointIndex& points, toviInterpolationMethod method, double radius, const BlockPlace& place,

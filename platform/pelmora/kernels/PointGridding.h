@@ -31,8 +31,6 @@ class PointIndex {
   const std::vector<ScatteredPoint>& Points() const { return m_points; }
   // The positions of all points in a box, and of some around it, ascending.
   void Find(const WKSEnvelope& box, std::vector<std::uint32_t>& out) const;
-  // The positions of all points nearer than the radius, the nearest first. Equally near ones keep their order.
-  void FindAround(const WKSPoint& place, double radius, std::vector<std::uint32_t>& out) const;
   double SideOfBin() const { return m_side; }  // has a few points on average
 
  private:

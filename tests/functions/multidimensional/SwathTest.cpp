@@ -72,6 +72,14 @@ TEST_F(SwathTest, GivesTheSamePixelsInAnyBlocks) {
   }
 }
 
+// Degrees on the ground.
+double Between(double x, double y, double otherX, double otherY) {
+  constexpr double radians = std::numbers::pi / 180;
+  const double down = std::sin((y - otherY) * radians / 2), across = std::sin((x - otherX) * radians / 2);
+  const double square = down * down + std::cos(y * radians) * std::cos(otherY * radians) * across * across;
+  return 2 * std::asin(std::sqrt(square)) / radians;
+}
+
 // Only some of the cells are in memory for each pixel: it still finds all that are near it, in their order.
 TEST_F(SwathTest, LargeSwathsGiveWhatAllTheirCellsWould) {
   constexpr int columns = 150, rows = 140;
@@ -80,7 +88,16 @@ TEST_F(SwathTest, LargeSwathsGiveWhatAllTheirCellsWould) {
   const auto latitude = [](int c, int r) { return 30 - 0.1 * r + 0.04 * c; };
   const auto value = [](int c, int r) { return c * 7 % 31 + r * 3 % 17; };
   const SwathFile file{.columns = columns, .rows = rows, .longitude = longitude, .latitude = latitude, .value = value};
-  constexpr double radius = 0.1;  // the spacing of neighbours
+  std::vector<double> across, down;
+  for (int r = 0; r < rows; ++r)
+    for (int c = 0; c < columns; ++c) {
+      if (c + 1 < columns) across.push_back(Between(east(c, r), latitude(c, r), east(c + 1, r), latitude(c + 1, r)));
+      if (r + 1 < rows) down.push_back(Between(east(c, r), latitude(c, r), east(c, r + 1), latitude(c, r + 1)));
+    }
+  std::ranges::sort(across);
+  std::ranges::sort(down);
+  // Hardly any neighbours lie farther apart; means reach twice as far.
+  const double usual = std::max(across[across.size() * 95 / 100], down[down.size() * 95 / 100]);
   const auto like = MakeRaster({60, 50, rstU8, {Values(60 * 50, 0)}, 170, 33, 0.37});
   for (const Method method : {Nearest, InverseDistance}) {
     SCOPED_TRACE(method);
@@ -90,25 +107,91 @@ TEST_F(SwathTest, LargeSwathsGiveWhatAllTheirCellsWould) {
     int found = 0;
     for (int i = 0; i < 60 * 50; ++i) {
       const double x = 170 + (i % 60 + 0.5) * 0.37, y = 33 - (i / 60 + 0.5) * 0.37;
-      const double reach = method == Nearest ? radius : 2 * radius;
-      double nearest = reach * reach, ofNearest = 0, sum = 0, weights = 0;
+      double nearest = 360, ofNearest = 0, sum = 0, weights = 0;
       for (int r = 0; r < rows; ++r)
         for (int c = 0; c < columns; ++c) {
-          const double dx = east(c, r) - x, dy = latitude(c, r) - y, square = dx * dx + dy * dy;
-          if (square >= reach * reach) continue;
-          sum += value(c, r) / square;
-          weights += 1 / square;
-          if (square >= nearest) continue;
-          nearest = square;
+          const double distance = Between(east(c, r), latitude(c, r), x, y);
+          if (distance < 2 * usual) {
+            sum += value(c, r) / (distance * distance);
+            weights += 1 / (distance * distance);
+          }
+          if (distance >= nearest) continue;
+          nearest = distance;
           ofNearest = value(c, r);
         }
+      const double column = (0.1 * (x - 172) - 0.03 * (30 - y)) / 0.0112;
+      const double row = (0.1 * (30 - y) + 0.04 * (x - 172)) / 0.0112;
+      const bool isBetween = column >= 0 && column <= columns - 1 && row >= 0 && row <= rows - 1;
       const auto& pixel = pixels[static_cast<std::size_t>(i)];
-      ASSERT_EQ(pixel.has_value(), weights > 0) << x << " " << y;
+      ASSERT_EQ(pixel.has_value(), method == Nearest ? isBetween : weights > 0) << x << " " << y;
       if (!pixel) continue;
       ++found;
-      ASSERT_NEAR(*pixel, method == Nearest ? ofNearest : sum / weights, 1e-6) << x << " " << y;
+      ASSERT_NEAR(*pixel, method == Nearest ? ofNearest : sum / weights, 1e-5) << x << " " << y;
     }
     EXPECT_GT(found, 1000);
+  }
+}
+
+// Squares two degrees wide on a plane that touches a pole, and a ring around the globe with its ends in the west.
+TEST_F(SwathTest, CellsAreAsLargeAsOnTheGroundAndFillOnlyWhatLiesBetweenThem) {
+  constexpr double radians = std::numbers::pi / 180;
+  const auto numbers = [](int c, int r) { return 1000 * r + c; };
+  const auto polar = [&](double sign) {
+    return SwathFile{.columns = 21,
+                     .rows = 25,
+                     .longitude = [](int c, int r) { return std::atan2(2 * r - 24.7, 2 * c - 20.3) / radians; },
+                     .latitude =
+                         [=](int c, int r) {
+                           return sign *
+                                  (90 - 2 * std::atan(std::hypot(2 * c - 20.3, 2 * r - 24.7) * radians / 2) / radians);
+                         },
+                     .value = numbers};
+  };
+  // How many cells lie between a place and the border, negative outside.
+  const auto insideSquare = [](double x, double y) {
+    const double distance = 2 * std::tan((90 - std::fabs(y)) * radians / 2) / radians;
+    const double column = (distance * std::cos(x * radians) + 20.3) / 2;
+    const double row = (distance * std::sin(x * radians) + 24.7) / 2;
+    return std::min({column, 20 - column, row, 24 - row});
+  };
+  const SwathFile ring{.columns = 180,
+                       .rows = 25,
+                       .longitude = [](int c, int r) { return std::remainder(2 * c + 0.5 * r, 360); },
+                       .latitude = [](int, int r) { return 24.25 - 2 * r; },
+                       .value = numbers};
+  const struct {
+    SwathFile file;
+    std::function<double(double, double)> inside;
+  } cases[] = {{polar(1), insideSquare}, {polar(-1), insideSquare}, {ring, [](double, double y) {
+                                                                       return std::min(24.25 - y, y + 23.75);
+                                                                     }}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.file.latitude(10, 12));
+    const auto raster = Grid(c.file);
+    const auto& grid = raster->view.grid;
+    EXPECT_NEAR(grid.CellWidth(), 2, 0.15);
+    EXPECT_NEAR(grid.CellHeight(), 2, 0.15);
+    const Values pixels = Read(raster);
+    int count = 0;
+    for (std::int32_t i = 0; i < grid.columns * grid.rows; ++i) {
+      const double x = grid.extent.xmin + (i % grid.columns + 0.5) * grid.CellWidth();
+      const double y = grid.extent.ymax - (i / grid.columns + 0.5) * grid.CellHeight();
+      const auto& pixel = pixels[static_cast<std::size_t>(i)];
+      const double inside = std::fabs(y) <= 90 ? c.inside(x, y) : -1;
+      constexpr double bend = 0.1;  // an edge of a cell, on one map or the other
+      if (std::fabs(inside) > bend) ASSERT_EQ(pixel.has_value(), inside > 0) << x << " " << y;
+      if (!pixel) continue;
+      ++count;
+      double nearest = 360;
+      for (int row = 0; row < c.file.rows; ++row)
+        for (int column = 0; column < c.file.columns; ++column)
+          nearest = std::min(nearest, Between(c.file.longitude(column, row), c.file.latitude(column, row), x, y));
+      const int shown = static_cast<int>(*pixel);
+      EXPECT_NEAR(
+          Between(c.file.longitude(shown % 1000, shown / 1000), c.file.latitude(shown % 1000, shown / 1000), x, y),
+          nearest, 1e-9);
+    }
+    EXPECT_GT(count, 1000);
   }
 }
 
@@ -157,7 +240,7 @@ TEST_F(SwathTest, SurfacesReachOverThePole) {
       constexpr int columns = 360, rows = 15;
       const double top = sign > 0 ? 90 : -75;
       const auto like = MakeRaster({columns, rows, rstU8, {Values(columns * rows, 0)}, -180, top});
-      for (const Method method : {Linear, NaturalNeighbor}) {
+      for (const Method method : {Bilinear, Linear, NaturalNeighbor}) {
         const Values pixels = Read(Apply(function, {{u"Raster", Variant(WriteSwath(PathOf(u"swath.vrt"), file))},
                                                     {u"InterpolationMethod", method},
                                                     {u"RasterInfo", ValueOf(like)}}));
@@ -219,8 +302,7 @@ TEST_F(SwathTest, UnpacksValuesAndLeavesOutWhatIsMissing) {
   SwathFile file = EvenGrid();
   file.attributes = "<NoDataValue>-9</NoDataValue><Offset>100</Offset><Scale>0.5</Scale>";
   file.value = [](int c, int r) { return c == 0 && r == 0 ? -9 : 10 * c + r; };
-  // Of the first pixel the next cell in order is the nearest.
-  ExpectValues(Read(Grid(file)), {105, 105, 110, 100.5, 105.5, 110.5});
+  ExpectValues(Read(Grid(file)), {std::nullopt, 105, 110, 100.5, 105.5, 110.5});
   ExpectValues(Read(Grid(file, Bilinear)), {std::nullopt, 107.75, 112.75, 103.25, 108.25, 113.25}, 1e-12);
   // Cells without a place: a longitude that no place has.
   file = EvenGrid();

@@ -1,0 +1,150 @@
+#include "functions/multidimensional/SwathGround.h"
+
+#include <algorithm>
+#include <numbers>
+
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/parallel/Threads.h"
+
+namespace tovi {
+namespace {
+
+constexpr double radians = std::numbers::pi / halfCircle;
+
+// How many degrees of longitude a way can span that begins at a latitude.
+double LongitudesWithin(double degrees, double latitude) {
+  if (!(std::fabs(latitude) + degrees < highest)) return halfCircle;
+  return std::asin(std::sin(degrees * radians) / std::cos(latitude * radians)) / radians;
+}
+
+// The squared straight line between places that are so many degrees apart on a globe with the radius 1.
+double SquareOf(double degrees) {
+  const double line = 2 * std::sin(std::min(degrees, halfCircle) * radians / 2);
+  return line * line;
+}
+
+// Some rows of a block, with NaN for pixels without a value.
+void StoreRows(const std::vector<double>& values, std::int32_t top, PixelBlock& block) {
+  BitMask mask = block.Mask(0);
+  const std::int64_t first = std::int64_t{top} * block.Width();
+  for (std::size_t i = 0; i < values.size(); ++i)
+    if (!std::isnan(values[i])) mask.SetValid(first + static_cast<std::int64_t>(i));
+  StorePixels(values.data(), block, 0, first, static_cast<std::int64_t>(values.size()), Store::RoundClamp);
+}
+
+}  // namespace
+
+WKSEnvelope GrownOnGround(const WKSEnvelope& box, double degrees) {
+  const double aside = LongitudesWithin(degrees, std::max(std::fabs(box.ymin), std::fabs(box.ymax)));
+  return {box.xmin - aside, box.ymin - degrees, box.xmax + aside, box.ymax + degrees};
+}
+
+CellsOnGround::Vector CellsOnGround::ToVector(const WKSPoint& place) {
+  const double x = place.x * radians, y = place.y * radians;
+  return {std::cos(y) * std::cos(x), std::cos(y) * std::sin(x), std::sin(y)};
+}
+
+CellsOnGround::CellsOnGround(std::span<const SwathCells> cells, const SwathMeasures& measures) : m_measures(measures) {
+  std::vector<ScatteredPoint> points;
+  for (const SwathCells& part : cells)
+    for (std::int32_t r = part.window.top; r < part.window.bottom; ++r)
+      for (const auto& [left, right] : part.window.columns)
+        for (std::int32_t c = left; c < right; ++c) {
+          const WKSPoint at{TurnBetween(0, part.places->Longitude(c, r)), part.places->Latitude(c, r)};
+          if (at.IsEmpty()) continue;
+          points.push_back({at.x, at.y, part.Value(c, r)});
+          m_vectors.push_back(ToVector(at));
+        }
+  m_points = PointIndex(std::move(points));
+}
+
+template <class Take>
+void CellsOnGround::ForEachNear(const WKSPoint& place, double degrees, std::vector<std::uint32_t>& found,
+                                const Take& take) const {
+  const Vector centre = ToVector(place);
+  const double reach = SquareOf(degrees), x = TurnBetween(0, place.x);
+  const WKSEnvelope around = GrownOnGround({x, place.y, x, place.y}, degrees);
+  for (const double turn : {0.0, wholeCircle, -wholeCircle}) {
+    const WKSEnvelope box{std::max(around.xmin + turn, -halfCircle), around.ymin,
+                          std::min(around.xmax + turn, halfCircle), around.ymax};
+    if (!(box.xmin <= box.xmax)) continue;
+    m_points.Find(box, found);
+    for (const std::uint32_t position : found) {
+      const Vector& other = m_vectors[position];
+      const double dx = other[0] - centre[0], dy = other[1] - centre[1], dz = other[2] - centre[2];
+      if (const double square = dx * dx + dy * dy + dz * dz; square < reach) take(position, square);
+    }
+  }
+}
+
+// Of equally near ones the first in the swath counts. The search widens until there is a cell.
+double CellsOnGround::NearestTo(const WKSPoint& place, std::vector<std::uint32_t>& found) const {
+  constexpr double sameDistance = 1e-9;  // relative
+  constexpr std::uint32_t none = ~0U;
+  std::uint32_t nearest = none;
+  double least = std::numeric_limits<double>::infinity();
+  for (double reach = m_measures.widest; nearest == none; reach *= 2) {
+    ForEachNear(place, reach, found, [&](std::uint32_t position, double square) {
+      const bool isSame = std::fabs(square - least) <= sameDistance * least;
+      if (isSame ? position > nearest : square > least) return;
+      least = square;
+      nearest = position;
+    });
+    if (reach > halfCircle) break;
+  }
+  return nearest == none ? std::nan("") : m_points.Points()[nearest].z;
+}
+
+HRESULT CellsOnGround::GridNearest(std::span<const SwathCells> cells, const BlockPlace& place,
+                                   PixelBlock& block) const {
+  std::vector<SwathCells> numbers(cells.begin(), cells.end());  // those without a value are neighbours, too
+  for (SwathCells& part : numbers) part.values = nullptr;
+  const std::int32_t width = block.Width();
+  block.Clear();
+  return ParallelRows(block.Height(), [&](std::int32_t top, std::int32_t bottom) -> HRESULT {
+    const auto count = static_cast<std::size_t>(bottom - top) * static_cast<std::size_t>(width);
+    std::vector<bool> isBetween(count);
+    RETURN_IF_FAILED(FindBetweenCells(numbers, m_measures, place, width, top, bottom, [&](const auto& at, const auto&) {
+      isBetween[static_cast<std::size_t>(std::int64_t{at.row - top} * width + at.column)] = true;
+    }));
+    std::vector<double> values(count, std::nan(""));
+    std::vector<std::uint32_t> found;
+    for (std::size_t i = 0; i < count; ++i) {
+      const auto column = static_cast<std::int32_t>(i % static_cast<std::size_t>(width));
+      const auto row = top + static_cast<std::int32_t>(i / static_cast<std::size_t>(width));
+      if (column == 0 && IsCancelled()) return E_CANCELLED;
+      if (isBetween[i]) values[i] = NearestTo(place.Centre(column, row), found);
+    }
+    StoreRows(values, top, block);
+    return S_OK;
+  });
+}
+
+HRESULT CellsOnGround::GridInverseDistance(const BlockPlace& place, PixelBlock& block) const {
+  const std::int32_t width = block.Width();
+  block.Clear();
+  return ParallelRows(block.Height(), [&](std::int32_t top, std::int32_t bottom) -> HRESULT {
+    std::vector<double> values;
+    std::vector<std::uint32_t> found;
+    for (std::int32_t row = top; row < bottom; ++row) {
+      if (IsCancelled()) return E_CANCELLED;
+      for (std::int32_t column = 0; column < width; ++column) {
+        constexpr double closest = 0x1p-100;  // a cell at the pixel's centre, whose value it takes
+        double sum = 0, weights = 0, hit = std::nan("");
+        ForEachNear(place.Centre(column, row), 2 * m_measures.widest, found,
+                    [&](std::uint32_t position, double square) {
+                      const double value = m_points.Points()[position].z;
+                      if (std::isnan(value)) return;
+                      if (square < closest && std::isnan(hit)) hit = value;
+                      sum += value / square;
+                      weights += 1 / square;
+                    });
+        values.push_back(std::isnan(hit) ? sum / weights : hit);
+      }
+    }
+    StoreRows(values, top, block);
+    return S_OK;
+  });
+}
+
+}  // namespace tovi
