@@ -8,7 +8,6 @@
 namespace tovi {
 namespace {
 
-constexpr double radians = std::numbers::pi / halfCircle;
 constexpr double nearPole = 75;  // from this latitude on, cells are looked for on a plane that touches the pole
 constexpr std::int64_t mostMeasured = 1 << 18;
 

@@ -14,6 +14,7 @@
 namespace tovi {
 
 constexpr double wholeCircle = 360, halfCircle = 180, highest = 90;  // degrees; the last is a pole's latitude
+constexpr double radians = std::numbers::pi / halfCircle;            // in a degree
 // The short way from one longitude to another.
 inline double TurnBetween(double from, double to) { return std::remainder(to - from, wholeCircle); }
 
@@ -29,7 +30,6 @@ struct SwathMeasures {
 
 // On the plane that touches a pole, by the stereographic projection, which keeps the shapes of small areas.
 inline WKSPoint ToPolarPlane(const WKSPoint& place, double fromPole) {
-  constexpr double radians = std::numbers::pi / halfCircle;
   const double distance = std::tan(fromPole * radians / 2);
   return {distance * std::cos(place.x * radians), distance * std::sin(place.x * radians)};
 }

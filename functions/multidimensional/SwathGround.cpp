@@ -1,15 +1,12 @@
 #include "functions/multidimensional/SwathGround.h"
 
 #include <algorithm>
-#include <numbers>
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
 
 namespace tovi {
 namespace {
-
-constexpr double radians = std::numbers::pi / halfCircle;
 
 // How many degrees of longitude a way can span that begins at a latitude.
 double LongitudesWithin(double degrees, double latitude) {
