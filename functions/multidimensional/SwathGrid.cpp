@@ -54,6 +54,20 @@ bool IsRowClosed(const CellPlaces& places, std::int32_t row) {
          DegreesBetween(last, first) <= farthest * widest;
 }
 
+bool IsRowFolded(const CellPlaces& places, std::int32_t row) {
+  constexpr std::int32_t fewest = 16;  // shorter rows are narrow by themselves
+  constexpr double farthest = 2, most = 0.95;
+  std::vector<double> steps, apart;
+  for (std::int32_t c = 0; c + 1 < places.columns; ++c) {
+    const WKSPoint at = PlaceOf(places, c, row), next = PlaceOf(places, c + 1, row);
+    const WKSPoint opposite = PlaceOf(places, places.columns - 1 - c, row);
+    if (at.IsEmpty() || next.IsEmpty() || opposite.IsEmpty()) continue;
+    steps.push_back(DegreesBetween(at, next));
+    apart.push_back(DegreesBetween(at, opposite));
+  }
+  return std::ssize(steps) >= fewest && Quantile(apart, most) <= farthest * Quantile(steps, most);
+}
+
 // On the way around four neighbours the longitude turns once where they surround a pole, and else not at all. Half a
 // turn on one side leads over the pole.
 bool IsPoleBetween(const CellPlaces& places, std::int32_t column, std::int32_t row) {
@@ -140,6 +154,13 @@ void SwathMeasuring::Add(const CellPlaces& part) {
   if (const std::int32_t middle = m_rows / 2 - m_row; middle >= 0 && middle < part.rows)
     m_measures.isClosed = IsRowClosed(part, middle);
   m_hasVectors = part.hasVectors;
+  for (const std::int32_t row : {0, part.rows - 1}) {
+    const bool isOutermost = m_row + row == 0 || m_row + row == m_rows - 1;
+    if (m_hasVectors || !isOutermost || !IsRowFolded(part, row)) continue;
+    m_measures.foldedRow = m_row + row;
+    const double y = part.Latitude(part.columns / 4, row);
+    if (std::fabs(y) > nearPole) Widen(m_latitudes, {std::copysign(highest, y)});  // the pole lies in the fold
+  }
   if (m_hasVectors) AddVectors(part);
   else AddCells(part);
   m_row += part.rows - 1;
@@ -389,17 +410,21 @@ HRESULT FindBetweenCells(std::span<const SwathCells> cells, const SwathMeasures&
     const auto cell = [&](std::int32_t column, std::int32_t row) {
       return ScatteredPoint{places.Longitude(column, row), places.Latitude(column, row), part.Value(column, row)};
     };
+    const auto add = [&](Corners corners) {
+      if (!corners.Join()) return;
+      const WKSEnvelope extent = corners.Extent();
+      const double aside = std::cos(std::max(std::fabs(extent.ymin), std::fabs(extent.ymax)) * radians);
+      if (!(extent.Height() <= measures.farthest && extent.Width() * aside <= measures.farthest)) return;
+      for (const PixelsOfPlane& plane : planes) plane.Find(corners, extent, take);
+    };
     const std::int32_t end = measures.isClosed ? places.columns : places.columns - 1;
-    for (std::int32_t r = window.top; r < std::min(window.bottom, places.rows - 1); ++r)
+    const std::int32_t last = places.columns - 1, folded = measures.foldedRow - window.firstRow;
+    for (std::int32_t r = window.top; r < window.bottom; ++r)
       for (const auto& [left, right] : window.columns)
         for (std::int32_t c = left; c < std::min(right, end); ++c) {
-          const std::int32_t next = c + 1 < places.columns ? c + 1 : 0;
-          Corners corners{{cell(c, r), cell(next, r), cell(c, r + 1), cell(next, r + 1)}};
-          if (!corners.Join()) continue;
-          const WKSEnvelope extent = corners.Extent();
-          const double aside = std::cos(std::max(std::fabs(extent.ymin), std::fabs(extent.ymax)) * radians);
-          if (!(extent.Height() <= measures.farthest && extent.Width() * aside <= measures.farthest)) continue;
-          for (const PixelsOfPlane& plane : planes) plane.Find(corners, extent, take);
+          const std::int32_t next = c < last ? c + 1 : 0;
+          if (r + 1 < places.rows) add({{cell(c, r), cell(next, r), cell(c, r + 1), cell(next, r + 1)}});
+          if (r == folded && 2 * c < last) add({{cell(c, r), cell(next, r), cell(last - c, r), cell(last - next, r)}});
         }
   }
   return S_OK;

@@ -24,8 +24,10 @@ struct SwathMeasures {
   double widest = 0;   // usual distance of neighbours: hardly any lie farther apart
   double farthest =
       std::numeric_limits<double>::infinity();  // cells with more than this between them are no neighbours
-  bool isClosed = false;                        // around the globe: the last column lies beside the first
-  bool isRectilinear = false;                   // columns are meridians, and rows parallels
+  // One whose left half lies beside its right half, as where ocean models close over the Arctic; -1 for none.
+  std::int32_t foldedRow = -1;
+  bool isClosed = false;       // around the globe: the last column lies beside the first
+  bool isRectilinear = false;  // columns are meridians, and rows parallels
 };
 
 // On the plane that touches a pole, by the stereographic projection, which keeps the shapes of small areas.

@@ -20,9 +20,8 @@ std::size_t SwathLookup::Bytes() const {
          m_first.size() * sizeof(std::size_t);
 }
 
-void SwathLookup::Widen(std::int64_t firstCell, std::int64_t lastCell) {
-  const std::int64_t left = firstCell % m_columns, right = lastCell % m_columns + 1;
-  const std::int64_t top = firstCell / m_columns, bottom = lastCell / m_columns + 1;
+void SwathLookup::Widen(std::int64_t cell) {
+  const std::int64_t left = cell % m_columns, right = left + 1, top = cell / m_columns, bottom = top + 1;
   if (m_window.columns == 0) m_window = {left, top, 0, 0};
   const std::int64_t end = std::max(m_window.column + m_window.columns, right);
   const std::int64_t below = std::max(m_window.row + m_window.rows, bottom);
@@ -42,7 +41,7 @@ HRESULT SwathLookup::FindNearest(const Block& block, std::int32_t columns,
   for (std::int64_t i = 0; i < numbers->Count(); ++i) {
     const std::int64_t cell = isFound.IsValid(i) ? static_cast<std::int64_t>(numbers->Pixels<double>(0)[i]) : -1;
     m_nearest.push_back(cell);
-    if (cell >= 0) Widen(cell, cell);
+    if (cell >= 0) Widen(cell);
   }
   return S_OK;
 }
@@ -55,8 +54,9 @@ HRESULT SwathLookup::FindBetween(const Block& block, std::int32_t columns, std::
   RETURN_IF_FAILED(ParallelRows(m_block.height, [&](std::int32_t top, std::int32_t bottom) -> HRESULT {
     std::vector<Neighbours> found;
     const auto take = [&](const PlaceBetweenCells& at, const std::array<double, 4>& numbers) {
-      found.push_back({std::int64_t{at.row} * m_block.width + at.column, static_cast<std::int64_t>(numbers[0]),
-                       static_cast<std::int64_t>(numbers[1]), at});
+      Neighbours& four = found.emplace_back(Neighbours{std::int64_t{at.row} * m_block.width + at.column, {}, at});
+      std::ranges::transform(numbers, four.cells.begin(),
+                             [](double number) { return static_cast<std::int64_t>(number); });
     };
     RETURN_IF_FAILED(FindBetweenCells(cells, measures, Place(), m_block.width, top, bottom, take));
     const std::lock_guard lock(mutex);
@@ -67,7 +67,7 @@ HRESULT SwathLookup::FindBetween(const Block& block, std::int32_t columns, std::
   m_first.resize(static_cast<std::size_t>(std::int64_t{m_block.width} * m_block.height) + 1);
   for (const Neighbours& four : m_neighbours) {
     ++m_first[static_cast<std::size_t>(four.pixel) + 1];
-    for (const std::int64_t upper : {four.left, four.right}) Widen(upper, upper + m_columns);
+    for (const std::int64_t cell : four.cells) Widen(cell);
   }
   for (std::size_t i = 1; i < m_first.size(); ++i) m_first[i] += m_first[i - 1];
   return S_OK;
@@ -94,13 +94,12 @@ std::int32_t SwathLookup::FillFromFour(const PixelBlock& cells, std::int64_t pix
   std::ranges::fill(series, std::numeric_limits<T>::quiet_NaN());
   const auto place = static_cast<std::size_t>(pixel);
   for (std::size_t k = m_first[place]; k < m_first[place + 1]; ++k) {
-    const std::size_t below = static_cast<std::size_t>(m_window.columns) * series.size();
-    const double* const upper = cells.Pixels<double>(0) + InWindow(m_neighbours[k].left) * series.size();
-    const double* const upperRight = cells.Pixels<double>(0) + InWindow(m_neighbours[k].right) * series.size();
-    const double *const lower = upper + below, *const lowerRight = upperRight + below;
+    std::array<const double*, 4> values;
+    std::ranges::transform(m_neighbours[k].cells, values.begin(),
+                           [&](std::int64_t cell) { return cells.Pixels<double>(0) + InWindow(cell) * series.size(); });
     VisitPixelType(type, [&]<class Own>(Own) {
       for (std::size_t i = 0; i < series.size(); ++i) {
-        const double value = m_neighbours[k].at.Blend(upper[i], upperRight[i], lower[i], lowerRight[i]);
+        const double value = m_neighbours[k].at.Blend(values[0][i], values[1][i], values[2][i], values[3][i]);
         if (value == value) series[i] = static_cast<T>(StoreValue<Own>(value, Store::RoundClamp));
       }
     });

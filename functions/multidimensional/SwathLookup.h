@@ -34,12 +34,13 @@ class SwathLookup {
 
  private:
   struct Neighbours {
-    std::int64_t pixel, left, right;  // of the block; the upper ones of the four in the swath
+    std::int64_t pixel;                 // of the block
+    std::array<std::int64_t, 4> cells;  // of the swath
     PlaceBetweenCells at;
   };
 
   BlockPlace Place() const { return {m_block.grid, m_block.column, m_block.row}; }
-  void Widen(std::int64_t firstCell, std::int64_t lastCell);
+  void Widen(std::int64_t cell);
   std::size_t InWindow(std::int64_t cell) const {
     return static_cast<std::size_t>((cell / m_columns - m_window.row) * m_window.columns + cell % m_columns -
                                     m_window.column);

@@ -159,18 +159,38 @@ TEST_F(SwathTest, CellsAreAsLargeAsOnTheGroundAndFillOnlyWhatLiesBetweenThem) {
                        .longitude = [](int c, int r) { return std::remainder(2 * c + 0.5 * r, 360); },
                        .latitude = [](int, int r) { return 24.25 - 2 * r; },
                        .value = numbers};
+  // Two halves, whose last rows meet at the pole.
+  const auto eastOf = [](int c) { return 2 * (c < 20 ? c : 39 - c) - 19; };
+  const auto northOf = [](int c, int r) { return (c < 20 ? 1 : -1) * (23 - 2 * r); };
+  const SwathFile folded{.columns = 40,
+                         .rows = 12,
+                         .longitude = [=](int c, int r) { return std::atan2(northOf(c, r), eastOf(c)) / radians; },
+                         .latitude =
+                             [=](int c, int r) {
+                               const double distance = std::hypot(northOf(c, r), eastOf(c)) * radians;
+                               return 90 - 2 * std::atan(distance / 2) / radians;
+                             },
+                         .value = numbers};
+  const auto insideFolded = [](double x, double y) {
+    const double distance = 2 * std::tan((90 - y) * radians / 2) / radians;
+    return 11.5 - std::max(std::fabs(distance * std::cos(x * radians)) / 2 + 2,
+                           std::fabs(distance * std::sin(x * radians)) / 2);
+  };
   const struct {
     SwathFile file;
     std::function<double(double, double)> inside;
-  } cases[] = {{polar(1), insideSquare}, {polar(-1), insideSquare}, {ring, [](double, double y) {
-                                                                       return std::min(24.25 - y, y + 23.75);
-                                                                     }}};
+  } cases[] = {{polar(1), insideSquare},
+               {polar(-1), insideSquare},
+               {folded, insideFolded},
+               {ring, [](double, double y) { return std::min(24.25 - y, y + 23.75); }}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.file.latitude(10, 12));
     const auto raster = Grid(c.file);
     const auto& grid = raster->view.grid;
     EXPECT_NEAR(grid.CellWidth(), 2, 0.15);
     EXPECT_NEAR(grid.CellHeight(), 2, 0.15);
+    const bool hasPole = std::fabs(c.file.latitude(10, 11)) > 70;
+    if (hasPole) EXPECT_GT(std::max(std::fabs(grid.extent.ymin), std::fabs(grid.extent.ymax)), 89.999);
     const Values pixels = Read(raster);
     int count = 0;
     for (std::int32_t i = 0; i < grid.columns * grid.rows; ++i) {
