@@ -78,12 +78,9 @@ HRESULT ReprojectFunction::ChooseGrid(const Binding& binding, Grid& out) const {
   if (!(cell.x > 0 && cell.y > 0)) return binding.Refuse(Args::Raster, E_INVALIDARG);
 
   WKSEnvelope extent = own.extent;
-  if (Failed(Project(extent, m_source, m_target)) || !(extent.Width() > 0 && extent.Height() > 0) ||
-      (derivesCell && Failed(ProjectCellSize(own.extent, m_source, m_target, cell))))
+  if (Failed(ProjectRaster(extent, m_source, m_target)) || !(extent.Width() > 0 && extent.Height() > 0) ||
+      (derivesCell && Failed(FitCells(own, m_target, cell))))
     return binding.Refuse(Args::SpatialReference, E_FAIL, u"The raster has no place in this spatial reference.");
-  // What looks at neighbours, like the functions of terrain, is best served by square cells; these cover as much
-  // ground.
-  if (derivesCell && DifferInPlace(m_source, m_target)) cell.x = cell.y = std::sqrt(cell.x * cell.y);
   // Reads go from the output back to the input, and not every projection has an inverse.
   if (WKSPoint corner[] = {{extent.xmin, extent.ymin}}; Failed(Project(corner, m_target, m_source)))
     return binding.Refuse(Args::SpatialReference, E_FAIL, u"No way leads back from this spatial reference.");

@@ -1,6 +1,7 @@
 #include "functions/geometry/StatedProperties.h"
 
 #include "functions/geometry/Georeferencing.h"
+#include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Transforms.h"
 
 namespace tovi {
@@ -78,7 +79,7 @@ HRESULT StatedProperties::Place(RasterView& view, bool overwrites) const {
   if (!reference || overwrites) return S_OK;
   if (!IsValidSpatialReference(view.grid.reference) && !IsRealTransform(view.transform))
     PutTransform(view, MakeIdentityTransform(reference));
-  RETURN_IF_FAILED(Project(view.grid.extent, view.grid.reference, reference));
+  RETURN_IF_FAILED(ProjectRaster(view.grid.extent, view.grid.reference, reference));
   view.grid.reference = reference;
   return S_OK;
 }

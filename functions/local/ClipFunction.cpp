@@ -86,8 +86,9 @@ HRESULT ClipFunction::CropOutput(const Binding& binding, IEnvelope* asked, WKSEn
 // output is read.
 HRESULT ClipFunction::MakeFilter(const ComPtr<IGeometry>& area) {
   const Grid& grid = m_input.raster->view.grid;
+  m_isAreaPlaced = IsValidSpatialReference(ReferenceOf(area));
+  if (!m_isAreaPlaced) area->putref_SpatialReference(grid.reference);  // which tells, too, whether x is a longitude
   const ComPtr<ISpatialReference> reference = ReferenceOf(area);
-  m_isAreaPlaced = IsValidSpatialReference(reference);
   WKSEnvelope box = grid.extent;
   ComPtr<IGeometry> near = area;
   if ((IsValidSpatialReference(grid.reference) || !m_isAreaPlaced) &&
@@ -95,7 +96,6 @@ HRESULT ClipFunction::MakeFilter(const ComPtr<IGeometry>& area) {
     const ComPtr<IEnvelope> around = MakeEnvelope(box);
     around->Expand(1.5, 1.5, VARIANT_TRUE);
     near = CutShape(area, around);
-    if (!m_isAreaPlaced) near->putref_SpatialReference(grid.reference);
   }
   m_filter = std::make_unique<GeometryClipFilter>(near, m_type);
   return DifferInPlace(reference, grid.reference) && !ThreadTransformation(reference, grid.reference) ? E_FAIL : S_OK;

@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <map>
 #include <numbers>
 
 #include "platform/host/geometry/CellSize.h"
+#include "platform/parallel/FunctionRef.h"
 
 namespace tovi {
 namespace {
@@ -36,18 +38,21 @@ struct Step {
   }
 };
 
+// Puts points on another map, in place.
+using MapPoints = FunctionRef<HRESULT(std::span<WKSPoint>)>;
+
 // Where a step crosses an edge of the map, like the date line or the horizon, the images reach that edge. It is found
 // by halving the step.
-HRESULT ReachEdge(Step step, PointPair size, ISpatialReference* from, ISpatialReference* to, WKSEnvelope& bounds) {
+HRESULT ReachEdge(Step step, PointPair size, MapPoints toMap, WKSEnvelope& bounds) {
   constexpr int halvings = 48;
   const double jump = step.Jump(size);
   for (int i = 0; i < halvings; ++i) {
     const WKSPoint middle{(step.from.x + step.to.x) / 2, (step.from.y + step.to.y) / 2};
     WKSPoint image = middle;
-    RETURN_IF_FAILED(Project({&image, 1}, from, to));
+    RETURN_IF_FAILED(toMap({&image, 1}));
     const Step first{step.from, middle, step.fromImage, image}, second{middle, step.to, image, step.toImage};
     if (image.IsEmpty() && !step.fromImage.IsEmpty() && !step.toImage.IsEmpty())  // a gap, which has two edges
-      RETURN_IF_FAILED(ReachEdge(second, size, from, to, bounds));
+      RETURN_IF_FAILED(ReachEdge(second, size, toMap, bounds));
     step = first.Lands() && !(second.Jump(size) > first.Jump(size)) ? first : second;
     if (std::isfinite(jump) && !(step.Jump(size) > jump / 2)) break;  // the map is steep here, not torn
   }
@@ -98,11 +103,19 @@ double MercatorStretch::At(double y) const {
   return std::isfinite(y) ? m_atEquator * std::cosh((y - m_equator) / m_radius) : 1;
 }
 
+double WayAround(ISpatialReference* reference) {
+  thread_local std::map<ComPtr<ISpatialReference>, double> known;  // references with one definition are one object
+  const auto [entry, isNew] = known.try_emplace(reference);
+  WKSEnvelope world;
+  if (isNew) entry->second = IsGeographic(reference) ? 360 : GetHorizon(reference, world) ? world.Width() : 0;
+  return entry->second;
+}
+
 std::vector<double> TurnsOnto(const WKSEnvelope& extent, ISpatialReference* reference, double xmin, double xmax) {
-  constexpr double turn = 360, farthest = 2 * turn;  // what is further off was never counted in degrees
+  const double turn = WayAround(reference), farthest = 2 * turn;  // what is further off was never on this map
   const double west = std::min(extent.xmin, xmin), east = std::max(extent.xmax, xmax);
   std::vector<double> turns;
-  if (west >= -farthest && east <= farthest && IsGeographic(reference))
+  if (turn > 0 && west >= -farthest && east <= farthest)
     for (double way = std::ceil((extent.xmin - xmax) / turn); way * turn <= extent.xmax - xmin; ++way)
       turns.push_back(way * turn);
   else if (xmin <= extent.xmax && xmax >= extent.xmin) turns.push_back(0);
@@ -120,8 +133,10 @@ WKSEnvelope PartOf(const WKSEnvelope& extent, ISpatialReference* reference, cons
   return part.IsEmpty() ? touched : part;
 }
 
-HRESULT Project(WKSEnvelope& envelope, ISpatialReference* from, ISpatialReference* to) {
-  if (envelope.IsEmpty() || !DifferInPlace(from, to)) return S_OK;
+namespace {
+
+// Those of an envelope's images; empty where there are none.
+HRESULT FindBounds(const WKSEnvelope& envelope, MapPoints toMap, WKSEnvelope& out) {
   // The edges alone say nothing about what lies inside.
   constexpr std::size_t side = 21;
   std::vector<WKSPoint> points;
@@ -130,19 +145,51 @@ HRESULT Project(WKSEnvelope& envelope, ISpatialReference* from, ISpatialReferenc
       points.push_back({std::lerp(envelope.xmin, envelope.xmax, static_cast<double>(column) / (side - 1)),
                         std::lerp(envelope.ymin, envelope.ymax, static_cast<double>(row) / (side - 1))});
   std::vector<WKSPoint> images = points;
-  RETURN_IF_FAILED(Project(images, from, to));
-  WKSEnvelope bounds = BoundsOf(images);
-  const PointPair size{bounds.Width(), bounds.Height()};
+  RETURN_IF_FAILED(toMap(images));
+  out = BoundsOf(images);
+  const PointPair size{out.Width(), out.Height()};
   for (std::size_t i = 0; i < points.size(); ++i)
     for (const std::size_t next : {i % side + 1 < side ? i + 1 : i, i + side < points.size() ? i + side : i})
       if (const Step step{points[i], points[next], images[i], images[next]}; step.Jump(size) > 0.5)
-        RETURN_IF_FAILED(ReachEdge(step, size, from, to, bounds));
+        RETURN_IF_FAILED(ReachEdge(step, size, toMap, out));
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT Project(WKSEnvelope& envelope, ISpatialReference* from, ISpatialReference* to) {
+  if (envelope.IsEmpty() || !DifferInPlace(from, to)) return S_OK;
+  WKSEnvelope bounds;
+  const auto toMap = [&](std::span<WKSPoint> points) { return Project(points, from, to); };
+  RETURN_IF_FAILED(FindBounds(envelope, toMap, bounds));
   ReachPoles(envelope, from, to, bounds);
   if (bounds.IsEmpty()) return E_FAIL;
   // What lies wholly beyond the end of the map stays where it is.
   if (WKSEnvelope horizon; GetHorizon(to, horizon))
     if (const WKSEnvelope cut = Intersection(bounds, horizon); cut.Width() > 0 && cut.Height() > 0) bounds = cut;
   envelope = bounds;
+  return S_OK;
+}
+
+HRESULT ProjectRaster(WKSEnvelope& extent, ISpatialReference* from, ISpatialReference* to) {
+  constexpr double nearlyAll = 0.9;  // of the map
+  const WKSEnvelope own = extent;
+  RETURN_IF_FAILED(Project(extent, from, to));
+  const double around = DifferInPlace(from, to) ? WayAround(to) : 0;
+  if (!(around > 0 && extent.Width() > nearlyAll * around)) return S_OK;
+  WKSEnvelope beyond;
+  RETURN_IF_FAILED(FindBounds(
+      own,
+      [&](std::span<WKSPoint> points) {
+        const HRESULT result = Project(points, from, to);
+        for (WKSPoint& point : points)
+          if (point.x < 0) point.x += around;
+        return result;
+      },
+      beyond));
+  if (beyond.Width() > nearlyAll * around || beyond.IsEmpty()) return S_OK;
+  extent.xmin = beyond.xmin;
+  extent.xmax = beyond.xmax;
   return S_OK;
 }
 
@@ -162,12 +209,15 @@ HRESULT ProjectCellSize(const WKSEnvelope& extent, ISpatialReference* from, ISpa
   if (!DifferInPlace(from, to)) return S_OK;
   // The middle first, then the middles of the four quarters.
   constexpr PointPair places[] = {{0.5, 0.5}, {0.25, 0.25}, {0.75, 0.25}, {0.25, 0.75}, {0.75, 0.75}};
+  const double around = WayAround(to);
   std::vector<PointPair> sizes;
   for (const PointPair& place : places) {
     const double x = extent.xmin + place.x * extent.Width(), y = extent.ymin + place.y * extent.Height();
     WKSPoint ends[] = {{x - cell.x / 2, y}, {x + cell.x / 2, y}, {x, y + cell.y / 2}, {x, y - cell.y / 2}};
     RETURN_IF_FAILED(Project(ends, from, to));
-    const auto way = [](WKSPoint a, WKSPoint b) { return WKSPoint{b.x - a.x, b.y - a.y}; };
+    const auto way = [&](WKSPoint a, WKSPoint b) {
+      return WKSPoint{around > 0 ? std::remainder(b.x - a.x, around) : b.x - a.x, b.y - a.y};
+    };
     const PointPair size = SizeOnAxes(way(ends[0], ends[1]), way(ends[2], ends[3]));
     if (size.x > 0 && size.y > 0 && std::isfinite(size.x + size.y)) sizes.push_back(size);
   }
@@ -180,6 +230,13 @@ HRESULT ProjectCellSize(const WKSEnvelope& extent, ISpatialReference* from, ISpa
     return middle.*axis > torn * usual ? usual : middle.*axis;
   };
   cell = {sizeOn(&PointPair::x), sizeOn(&PointPair::y)};
+  return S_OK;
+}
+
+HRESULT FitCells(const Grid& raster, ISpatialReference* to, PointPair& cell) {
+  cell = {raster.CellWidth(), raster.CellHeight()};
+  RETURN_IF_FAILED(ProjectCellSize(raster.extent, raster.reference, to, cell));
+  if (DifferInPlace(raster.reference, to)) cell.x = cell.y = std::sqrt(cell.x * cell.y);
   return S_OK;
 }
 

@@ -13,9 +13,18 @@ inline bool DifferInPlace(ISpatialReference* a, ISpatialReference* b) {
 // In place; a point without an image becomes empty. E_FAIL when there is no way between the references.
 HRESULT Project(std::span<WKSPoint> points, ISpatialReference* from, ISpatialReference* to);
 
+// The bounds of an envelope in another reference, like Project, for a raster that is to lie there. Where it crosses the
+// line at which a map of the whole globe is cut open, like the date line, it runs on beyond that line, as it would
+// otherwise reach from one end of the map to the other.
+HRESULT ProjectRaster(WKSEnvelope& extent, ISpatialReference* from, ISpatialReference* to);
+
 // The size of a raster's cells in another reference: that of the cell in the middle of the raster's extent, or of a
 // more usual one where a pole or the edge of the map tears that apart. E_FAIL and unchanged when no cell has any.
 HRESULT ProjectCellSize(const WKSEnvelope& extent, ISpatialReference* from, ISpatialReference* to, PointPair& cell);
+
+// The cells that suit a raster in another reference: square ones there, which cover as much ground. What looks at
+// neighbours, like the functions of terrain, is best served by these. In its own reference the raster's cells stay.
+HRESULT FitCells(const Grid& raster, ISpatialReference* to, PointPair& cell);
 
 // How many cells of another grid one cell covers on the ground, for grids in any references; E_FAIL when it has no
 // size.
@@ -38,8 +47,12 @@ class MercatorStretch {
   double m_atEquator = 1;
 };
 
+// The length of the way around the globe on a map that shows all of it from left to right, in longitudes or like
+// Mercator's projection: so far apart, two numbers stand for one place. 0 for other maps.
+double WayAround(ISpatialReference* reference);
+
 // Longitudes are a circle: 340 is -20. How far east a place between `xmin` and `xmax` may be moved, in whole turns, to
-// touch the extent; 0 alone, if any, where x is no longitude.
+// touch the extent; 0 alone, if any, where x runs around no globe.
 std::vector<double> TurnsOnto(const WKSEnvelope& extent, ISpatialReference* reference, double xmin, double xmax);
 
 // The bounds of what an envelope covers of an extent in the same reference, whichever way its longitudes are counted;

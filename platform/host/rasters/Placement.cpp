@@ -12,18 +12,16 @@
 namespace tovi {
 namespace {
 
-constexpr double fullTurn = 360;
-
 WKSPoint Between(WKSPoint a, WKSPoint b, double way) { return {a.x + way * (b.x - a.x), a.y + way * (b.y - a.y)}; }
 
 }  // namespace
 
 bool ReachesAround(const Grid& grid, const Grid& native) {
-  const double tolerance = hair * native.CellWidth();
+  const double tolerance = hair * native.CellWidth(), fullTurn = WayAround(native.reference);
   // A dataset that is wider than a full turn has pixels of its own all over its extent.
   const double west = std::min(native.extent.xmin, native.extent.xmax - fullTurn);
   const double east = std::max(native.extent.xmax, native.extent.xmin + fullTurn);
-  return IsGeographic(native.reference) && (grid.extent.xmin < west - tolerance || grid.extent.xmax > east + tolerance);
+  return fullTurn > 0 && (grid.extent.xmin < west - tolerance || grid.extent.xmax > east + tolerance);
 }
 
 Placement::Placement(const RasterView& view, const Grid& native) : m_grid(view.grid), m_native(native) {
@@ -41,7 +39,8 @@ Placement::Placement(const RasterView& view, const Grid& native) : m_grid(view.g
 }
 
 void Placement::FindLongitudes() {
-  if (!IsGeographic(m_mapSide)) return;
+  m_fullTurn = WayAround(m_mapSide);
+  if (!(m_fullTurn > 0)) return;
   const WKSEnvelope& box = m_native.extent;
   if (!m_transform && (m_projects || ReachesAround(m_grid, m_native))) {
     m_west = box.xmin;
@@ -60,10 +59,10 @@ HRESULT Placement::Exact(std::span<WKSPoint> points) const {
   const double nativeWidth = m_native.CellWidth(), nativeHeight = m_native.CellHeight();
   // The same meridian has many numbers: 190 in one file is -170 in another. The one nearest to the dataset counts.
   if (!std::isnan(m_west)) {
-    const double farWest = (m_west + m_east - fullTurn) / 2, nudge = m_transform ? 0 : hair * nativeWidth;
+    const double farWest = (m_west + m_east - m_fullTurn) / 2, nudge = m_transform ? 0 : hair * nativeWidth;
     for (WKSPoint& point : points)
       if (const double x = point.x + nudge; x < m_west || x >= m_east)
-        point.x -= fullTurn * std::floor((x - farWest) / fullTurn);
+        point.x -= m_fullTurn * std::floor((x - farWest) / m_fullTurn);
   }
   if (m_transform)
     RETURN_IF_FAILED(

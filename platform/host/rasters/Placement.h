@@ -48,7 +48,7 @@ class Placement {
   ComPtr<ISpatialReference> m_mapSide;   // the reference in which the dataset, or its transform, wants points
   bool m_projects = false, m_isUpright = false;
   // The dataset's longitudes, when those of the raster may be a full turn away from them.
-  double m_west = noCoordinate, m_east = noCoordinate;
+  double m_west = noCoordinate, m_east = noCoordinate, m_fullTurn = 0;
   double m_tolerance = 1.0 / 64;  // of a native cell
   std::int32_t m_largestPatch = 128;
 };

@@ -420,7 +420,7 @@ HRESULT Raster::put_Extent(IEnvelope* extent) {
   return S_OK;
 }
 HRESULT Raster::putref_SpatialReference(ISpatialReference* reference) {
-  RETURN_IF_FAILED(Project(view.grid.extent, view.grid.reference, reference));
+  RETURN_IF_FAILED(ProjectRaster(view.grid.extent, view.grid.reference, reference));
   view.grid.reference = reference;
   return S_OK;
 }

@@ -2,6 +2,7 @@
 
 #include <ogr_geometry.h>
 
+#include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/rasters/RasterDataset.h"
 
@@ -46,7 +47,7 @@ HRESULT UniteFeatures(IFeatureClass& features, ComPtr<IGeometry>& out) {
 void WarnOfUnplacedShapes(const Binding& binding, const char16_t* argument, IEnvelope* shapes, const Grid& raster) {
   const WKSEnvelope box = CoordsOf(shapes);
   if (box.IsEmpty() || IsValidSpatialReference(ReferenceOf(shapes)) || !IsValidSpatialReference(raster.reference) ||
-      !Intersection(box, raster.extent).IsEmpty())
+      !PartOf(raster.extent, raster.reference, box).IsEmpty())
     return;
   binding.Warn(FormatString(
       u"The shapes of %s have no spatial reference, and their coordinates lie outside the raster. A shapefile states "

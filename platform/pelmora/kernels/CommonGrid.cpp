@@ -90,9 +90,9 @@ HRESULT ComputeCommonGrid(std::span<const ComPtr<Raster>> rasters, std::int32_t 
   for (std::size_t i = 0; i < rasters.size(); ++i) {
     const Grid& grid = rasters[i]->view.grid;
     WKSEnvelope ownExtent = grid.extent;
-    PointPair ownCell{grid.CellWidth(), grid.CellHeight()};
-    RETURN_IF_FAILED(Project(ownExtent, grid.reference, reference));
-    RETURN_IF_FAILED(ProjectCellSize(grid.extent, grid.reference, reference, ownCell));
+    PointPair ownCell;
+    RETURN_IF_FAILED(ProjectRaster(ownExtent, grid.reference, reference));
+    RETURN_IF_FAILED(FitCells(grid, reference, ownCell));
     if (i > 0 && extentType > toviExtentFirst && IsGeographic(reference)) BringTogether(extent, ownExtent, extentType);
     extent = i == 0 ? ownExtent : CombineExtents(extent, ownExtent, extentType);
     cell = i == 0 ? ownCell : CombineCells(cell, ownCell, cellsizeType);

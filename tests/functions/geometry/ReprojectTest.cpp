@@ -84,6 +84,46 @@ TEST(ReprojectTest, CellsAreSquareAndAsLargeAsOnTheGround) {
   }
 }
 
+// A raster across the date line stays in one piece, which runs on where maps of the whole globe end.
+TEST(ReprojectTest, TheDateLineTearsNoRaster) {
+  Values numbers;
+  for (int i = 0; i < 60 * 60; ++i) numbers.emplace_back(i);
+  const Picture zone{60, 60, rstF32, {numbers}, 300000, 7200000, 3000, "EPSG:32601"};
+  const Picture polar{60, 60, rstF32, {numbers}, -2000e3, 2000e3, 3000, "EPSG:3413"};
+  const Picture degrees{60, 60, rstF32, {numbers}, 179, 66, 0.03, "EPSG:4326"};
+  const struct {
+    const Picture& input;
+    const char* target;
+  } cases[] = {{zone, "EPSG:4326"},    {zone, "EPSG:3857"},     {polar, "EPSG:4326"},   {polar, "EPSG:3857"},
+               {degrees, "EPSG:3857"}, {degrees, "EPSG:32601"}, {degrees, "EPSG:3413"}, {zone, "EPSG:3413"}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(std::string(c.input.reference) + " " + c.target);
+    const auto placed = Apply("ReprojectFunction",
+                              {{u"Raster", ValueOf(MakeRaster(c.input))}, {u"SpatialReference", Reference(c.target)}});
+    placed->view.resampling = rstNearest;
+    const Grid& grid = placed->view.grid;
+    EXPECT_LT(grid.columns, 200);
+    const Values pixels = Read(placed);
+    std::vector<double> x, y;
+    for (std::int32_t i = 0; i < grid.columns * grid.rows; ++i) {
+      x.push_back(grid.extent.xmin + (i % grid.columns + 0.5) * grid.CellWidth());
+      y.push_back(grid.extent.ymax - (i / grid.columns + 0.5) * grid.CellHeight());
+    }
+    ASSERT_TRUE(TransformPoints(grid.reference, MakeSpatialReference(c.input.reference), x, y));
+    int found = 0, wrong = 0;
+    for (std::size_t i = 0; i < pixels.size(); ++i) {
+      const double turn = c.input.cellSize < 1 && x[i] < 0 ? 360 : 0;
+      const double column = std::floor((x[i] + turn - c.input.left) / c.input.cellSize);
+      const double row = std::floor((c.input.top - y[i]) / c.input.cellSize);
+      const bool isInside = column >= 0 && column < 60 && row >= 0 && row < 60;
+      found += isInside;
+      wrong += isInside ? !pixels[i] || *pixels[i] != row * 60 + column : pixels[i].has_value();
+    }
+    EXPECT_GT(found, 2000);
+    EXPECT_LT(wrong, found / 100);  // on the borders of cells
+  }
+}
+
 TEST(ReprojectTest, RefusalsNameTheirArgument) {
   const Named utm{{u"SpatialReference", Reference("EPSG:32633")}}, cell{{u"Raster", OneCell(0, 1000)}};
   const auto farSide = Reference("+proj=ortho +lat_0=0 +lon_0=-170");

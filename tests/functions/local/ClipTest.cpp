@@ -76,6 +76,9 @@ TEST(ClipTest, ShrinksToTheCellsOfTheExtent) {
 // 20 degrees west are 340 east.
 TEST(ClipTest, FindsLongitudesThatAreCountedAnotherWay) {
   const auto world = MakeRaster({4, 2, rstU8, {{1, 2, 3, 4, 5, 6, 7, 8}}, 0, 90, 90, "EPSG:4326"});
+  const Variant farWest = Box(-180, 0, -90, 90);  // in the raster's reference
+  ExpectValues(Read(Apply("ClipFunction", {{u"Raster", ValueOf(world)}, {u"ClippingGeometry", farWest}})),
+               {hole, hole, 3, hole, hole, hole, hole, hole});
   const Variant box = Box(-90, 0, 0, 90, "EPSG:4326");
   ExpectValues(Read(Apply("ClipFunction", {{u"Raster", ValueOf(world)}, {u"ClippingGeometry", box}})),
                {hole, hole, hole, 4, hole, hole, hole, hole});
