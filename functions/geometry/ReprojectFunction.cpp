@@ -8,6 +8,7 @@
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/Unplaced.h"
 #include "platform/vorlish/BandMeaning.h"
 #include "platform/vorlish/Names.h"
 
@@ -28,6 +29,7 @@ class ReprojectFunction final : public RasterFunction {
  private:
   HRESULT CheckHeights(const Binding& binding) const;
   void TakeMeaningOfHeights(Binding& binding);
+  HRESULT TakeForPlaced(const Binding& binding) const;
   HRESULT ChooseGrid(const Binding& binding, Grid& out) const;
   void ProjectCellSizeProperties(Binding& binding) const;
   HRESULT ReadHeights(const Request& request, PixelBlock& out) const;
@@ -64,6 +66,19 @@ void ReprojectFunction::TakeMeaningOfHeights(Binding& binding) {
   if (HaveSameHeightUnit(m_source, m_target)) return;
   binding.Withhold(c_name_ValueUnit);
   binding.Withhold(c_name_Unit);
+}
+
+// Nobody says where the raster lies, so its coordinates are taken for those of the output, unless these cannot be.
+HRESULT ReprojectFunction::TakeForPlaced(const Binding& binding) const {
+  constexpr double farthest = 360, highest = 90, rounding = 1e-6;
+  const WKSEnvelope& box = m_input.raster->view.grid.extent;
+  const bool mayBeDegrees = box.xmin >= -farthest - rounding && box.xmax <= farthest + rounding &&
+                            box.ymin >= -highest - rounding && box.ymax <= highest + rounding;
+  if (IsGeographic(m_target) && !mayBeDegrees)
+    return binding.Refuse(Args::Raster, E_INVALIDARG,
+                          WithoutReference(*m_input.raster, u"and its coordinates are no degrees"));
+  binding.Warn(WithoutReference(*m_input.raster, u"and is taken to lie in that of the output"));
+  return S_OK;
 }
 
 HRESULT ReprojectFunction::ChooseGrid(const Binding& binding, Grid& out) const {
@@ -131,7 +146,10 @@ HRESULT ReprojectFunction::Bind(Binding& binding) {
   Grid grid;
   RETURN_IF_FAILED(ChooseGrid(binding, grid));
   const bool isUnplaced = !IsValidSpatialReference(m_source) && !IsRealTransform(view.transform);
-  if (isUnplaced && m_input.BandCount() > 0) PutTransform(view, MakeIdentityTransform(m_target));
+  if (isUnplaced && m_input.BandCount() > 0) {
+    RETURN_IF_FAILED(TakeForPlaced(binding));
+    PutTransform(view, MakeIdentityTransform(m_target));
+  }
   view.grid = grid;
   ProjectCellSizeProperties(binding);
   const bool takesAnyMap = m_convertsHeights || binding.AskedResampling().value_or(m_input.ComputesOnAnyGrid());

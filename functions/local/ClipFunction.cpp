@@ -10,6 +10,7 @@
 #include "platform/pelmora/catalogs/FeatureBounds.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/Unplaced.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -115,6 +116,9 @@ HRESULT ClipFunction::Bind(Binding& binding) {
     ComPtr<IEnvelope> box;
     if (area && Succeeded(area->get_Envelope(&box)))
       WarnOfUnplacedShapes(binding, Args::ClippingGeometry, box, m_input.raster->view.grid);
+    const RasterView& view = m_input.raster->view;
+    if (IsValidSpatialReference(ReferenceOf(area)) && !IsValidSpatialReference(view.grid.reference))
+      binding.Warn(WithoutReference(*m_input.raster, u"so ClippingGeometry cuts nothing from it"));
   }
 
   RETURN_IF_FAILED(

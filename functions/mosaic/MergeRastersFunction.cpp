@@ -179,7 +179,9 @@ std::vector<DescribedBand> StoredStatistics(const Raster& raster) {
 }
 
 HRESULT MergeRastersFunction::Describe(Binding& binding, std::span<const Input> inputs) {
-  const Grid cells = inputs.front().raster->view.grid;
+  Grid cells = inputs.front().raster->view.grid;
+  for (const Input& input : inputs)
+    if (!IsValidSpatialReference(cells.reference)) cells.reference = input.raster->view.grid.reference;
   const bool mayMix = binding.AskedResampling().value_or(true);
   const bool makesNewValues = m_operator == rstMosaicSum;  // which have another offset, too
   const bool mergesStatistics = !makesNewValues && !Args::Statistics.IsGiven(binding.arguments);

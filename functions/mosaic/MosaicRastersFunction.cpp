@@ -83,6 +83,9 @@ HRESULT MosaicRastersFunction::OpenCatalog(Binding& binding, std::span<const Var
   if (const HRESULT result = MakeRasterListCatalog(rasters, hasVariables, out, failed); result == E_CANCELLED)
     return result;
   else if (Failed(result)) return RefuseRaster(binding, result, failed);
+  if (const String problem = out.places.Problem(); !problem.empty())
+    return binding.Refuse(Args::Rasters, E_NO_COMMON_EXTENT, problem);
+  for (const String& assumption : out.places.Assumptions()) binding.Warn(assumption);
   file.Save(out);
   return S_OK;
 }

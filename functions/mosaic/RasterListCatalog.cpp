@@ -129,6 +129,7 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
     if (type != raster->view.pixelType) type = CommonPixelType(type, raster->view.pixelType);
     if (!IsEqual(noData, raster->view.noData)) noData = Variant();
     for (const char16_t* name : DifferencesInMeaning(*first, *raster)) out.differences.insert(name);
+    out.places.Add(*raster);
     RETURN_IF_FAILED(MakeRow(raster, reference, cell, row));
     if (hasVariables) row.emplace_back(VariableOf(*raster));
     if (raster->Slices()) out.cubes.push_back(raster);

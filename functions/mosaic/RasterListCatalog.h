@@ -6,6 +6,7 @@
 #include "platform/host/rasters/Raster.h"
 #include "platform/host/rasters/RasterInfo.h"
 #include "platform/host/tables/BasicTable.h"
+#include "platform/pelmora/function/Unplaced.h"
 
 namespace tovi {
 
@@ -15,6 +16,7 @@ struct RasterListCatalog {
   ComPtr<IRasterInfo3> info;
   std::vector<ComPtr<Raster>> cubes = {};  // those of the list that have slices
   std::set<String> differences = {};       // facts about their numbers that the rasters state differently
+  PlacesTogether places = {};
 };
 
 // In the reference of the first raster. A failure is that of opening a raster; `failed` tells which. Slices of several

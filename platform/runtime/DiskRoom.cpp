@@ -8,6 +8,8 @@
 #include <cerrno>
 #include <filesystem>
 
+#include "platform/runtime/ErrorInfo.h"
+
 namespace tovi {
 namespace {
 
@@ -25,7 +27,30 @@ int TryToTakeRoom(int file, std::uint64_t bytes) {
   return isKnown && bytes / disk.f_frsize >= disk.f_bavail ? ENOSPC : 0;
 }
 
+// "1.5 GB", in powers of 1000 like disks.
+String SizeText(std::uint64_t bytes) {
+  constexpr const char16_t* units[] = {u"bytes", u"kB", u"MB", u"GB", u"TB", u"PB", u"EB"};
+  double size = static_cast<double>(bytes);
+  std::size_t unit = 0;
+  for (; size >= 1000 && unit + 1 < std::size(units); ++unit) size /= 1000;
+  return FormatString(u"%.3g %s", size, units[unit]);
+}
+
 }  // namespace
+
+HRESULT CheckDiskRoom(const std::string& file, std::uint64_t bytes) {
+  rlimit limit{};
+  struct statvfs disk {};
+  const std::filesystem::path path = std::filesystem::absolute(file);
+  if (statvfs(path.parent_path().c_str(), &disk) != 0 || disk.f_blocks == 0) return S_OK;  // whoever writes will see
+  const std::uint64_t free = std::uint64_t{disk.f_bavail} * disk.f_frsize;
+  const bool isLimited = getrlimit(RLIMIT_FSIZE, &limit) == 0 && limit.rlim_cur < free;
+  const std::uint64_t room = isLimited ? limit.rlim_cur : free;
+  if (bytes <= room) return S_OK;
+  return ChainError(
+      ResultFromErrno(isLimited ? EFBIG : ENOSPC), FromUtf8(path.filename().string()), {},
+      FormatString(u"The file would take %s, and there is room for %s.", SizeText(bytes), SizeText(room)));
+}
 
 void TakeDiskRoom(const std::string& path, std::uint64_t bytes) {
   const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666);

@@ -1,11 +1,18 @@
-// Room on the disk for files that are written by a library which breaks when a write fails.
+// Room on the disk for large files.
 #pragma once
 
 #include <cstdint>
 #include <string>
 
+#include "platform/runtime/Result.h"
+
 namespace tovi {
 
+// Refuses a file of so many bytes that is not begun yet, where there is no room for it, and names its size.
+HRESULT CheckDiskRoom(const std::string& file, std::uint64_t bytes);
+
+// For files that are written by a library which breaks when a write fails:
+//
 // Takes room for a file of so many bytes, and throws a filesystem_error where there is none or the file may not grow so
 // large. The file is created if need be, and its size stays. Whoever empties it loses the room.
 void TakeDiskRoom(const std::string& file, std::uint64_t bytes);

@@ -187,5 +187,14 @@ TEST_F(Writing, CodesStayCodes) {
       }
 }
 
+TEST_F(Writing, WhatTheDiskHasNoRoomForIsRefusedBeforeItBegins) {
+  const auto raster = MakeRaster({1, 1, rstF64, {{1}}});
+  raster->view.grid.columns = raster->view.grid.rows = 2000000;
+  ClearErrors();
+  EXPECT_EQ(SaveRaster(*raster, PathOf(u"huge.tif")), E_DISK_FULL);
+  EXPECT_NE(ErrorText().find(u"32 TB"), String::npos) << ToUtf8(ErrorText());
+  EXPECT_TRUE(std::filesystem::is_empty(ToNative(PathOf(u""))));
+}
+
 }  // namespace
 }  // namespace tovi::test

@@ -15,6 +15,7 @@
 #include "platform/pelmora/function/RasterLog.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/function/Unplaced.h"
 #include "platform/pelmora/function/WholeNumbers.h"
 #include "platform/pelmora/kernels/CommonGrid.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -240,6 +241,25 @@ HRESULT Binding::PutOnGrid(std::span<Input* const> inputs, const GridRules& rule
   }
   m_sharesGrid = true;
   return S_OK;
+}
+
+// Called when the function is done, as it may place a raster itself.
+HRESULT Binding::CheckPlaces(HRESULT bound) const {
+  const bool lacksGrid = bound == E_NO_COMMON_EXTENT || bound == E_CELL_SIZE;
+  ComPtr<ISpatialReference> reference;
+  info->get_SpatialReference(&reference);
+  if (!lacksGrid && (Failed(bound) || !IsValidSpatialReference(reference))) return bound;
+  PlacesTogether places;
+  for (const ComPtr<Raster>& raster : m_opened) places.Add(*raster);
+  const std::vector<String> assumptions = places.Assumptions();
+  String problem = places.Problem();
+  if (problem.empty() && lacksGrid && !assumptions.empty()) problem = assumptions.front();
+  if (!problem.empty()) {
+    ClearErrors();
+    return Refuse(nullptr, lacksGrid ? bound : E_NO_COMMON_EXTENT, problem);
+  }
+  for (const String& assumption : assumptions) Warn(assumption);
+  return bound;
 }
 
 // ---- the output

@@ -198,6 +198,7 @@ class Binding {
   HRESULT TakeSlicesOfOthers();
   HRESULT PutOnGrid(std::span<Input* const> inputs, const GridRules& rules);
   HRESULT DescribeDifferences(const Output& output);
+  HRESULT CheckPlaces(HRESULT bound) const;
   bool ShowsChainThatTakesType() const;
   bool HandsOnType() const;
   void PutReadSettings(const Output& output, std::int32_t options);

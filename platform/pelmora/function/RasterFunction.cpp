@@ -123,7 +123,7 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
       if (const ArgumentRow* missing = FindMissingArgument(*values, rows))
         return made->Refuse(missing->name, E_INVALIDARG, WhyNeeded(*missing, rows));
       bound = m_about.make();
-      const HRESULT result = bound->Bind(*made);
+      const HRESULT result = made->CheckPlaces(bound->Bind(*made));
       if (Failed(result)) m_info = made->infoAfterFailure;
       return result;
     };

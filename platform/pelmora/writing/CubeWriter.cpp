@@ -243,6 +243,7 @@ class CubeWriter {
       const auto pixels = static_cast<std::uint64_t>(layer.grid.columns) * static_cast<std::uint64_t>(layer.grid.rows);
       bytes += forDescriptions + slices * pixels * PixelSize(layer.type == rstS8 ? rstS16 : layer.type);
     }
+    if (const HRESULT result = CheckDiskRoom(m_file, bytes); Failed(result)) throw ResultError(result);
     TakeDiskRoom(m_file, bytes);
   }
 

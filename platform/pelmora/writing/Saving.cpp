@@ -5,6 +5,7 @@
 #include "platform/host/rasters/DatasetInterfaces.h"
 #include "platform/host/stored/Pyramids.h"
 #include "platform/pelmora/writing/RasterWriter.h"
+#include "platform/runtime/DiskRoom.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 
@@ -13,12 +14,20 @@ namespace {
 
 namespace fs = std::filesystem;
 
+// Whatever the format, the pixels are written plain first.
+std::uint64_t PlainBytes(const Raster& raster, rstPixelType type, const Grid& grid) {
+  const std::uint64_t bits = type == rstU1 ? 1 : type == rstU2 ? 2 : type == rstU4 ? 4 : 8 * PixelSize(type);
+  return static_cast<std::uint64_t>(grid.columns) * static_cast<std::uint64_t>(grid.rows) *
+         static_cast<std::uint64_t>(raster.BandCount()) * bits / 8;
+}
+
 // S_FALSE, and the target as it was, when invalid pixels would not be told from others.
 HRESULT SaveAs(const Raster& raster, rstPixelType type, const fs::path& target, const SaveOptions& options) {
   const Grid grid = WindowOf(raster.view.grid, options.window);
   const ComPtr<Raster> source = raster.Copy();
   source->view.request = grid.extent;
   source->view.showsAllItems = true;
+  if (options.compression == Compression::None) RETURN_IF_FAILED(CheckDiskRoom(target, PlainBytes(raster, type, grid)));
   RasterWriter output(target, raster, type, grid, options);
   const double total = static_cast<double>(grid.columns) * grid.rows;
   double done = 0;

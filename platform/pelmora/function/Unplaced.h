@@ -1,0 +1,32 @@
+// Rasters without a spatial reference, beside others that have one.
+#pragma once
+
+#include "platform/host/rasters/Raster.h"
+
+namespace tovi {
+
+// "a.tif has no spatial reference, <what follows from that>. …", and how to give it one.
+String WithoutReference(const Raster& raster, TextView consequence);
+
+// Looks at the rasters that a function puts together.
+class PlacesTogether {
+ public:
+  void Add(const Raster& raster);
+
+  // What to say of each that is taken to have the reference of the others.
+  std::vector<String> Assumptions() const;
+  // What to say where the coordinates of one cannot be those of the others: the way between them is many times as large
+  // as what they cover. Empty when all may lie on one map.
+  String Problem() const;
+
+ private:
+  struct Unplaced {
+    ComPtr<Raster> raster;
+    WKSEnvelope extent;
+  };
+  std::vector<Unplaced> m_unplaced;
+  ComPtr<ISpatialReference> m_reference;  // of the others
+  WKSEnvelope m_extent;                   // and what they cover
+};
+
+}  // namespace tovi

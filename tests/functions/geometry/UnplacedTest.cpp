@@ -1,0 +1,64 @@
+// Rasters without a spatial reference beside others that have one.
+#include "tests/functions/display/Lines.h"
+#include "tests/functions/geometry/Placed.h"
+
+namespace tovi::test {
+namespace {
+
+ComPtr<Raster> Square(double left, double top, double cell, const char* reference) {
+  return MakeRaster({10, 10, rstF32, {Values(100, 1)}, left, top, cell, reference});
+}
+Variant ListOf(const std::vector<ComPtr<Raster>>& rasters) {
+  const ComPtr<IArray> list = MakeObjectArray();
+  for (const ComPtr<Raster>& raster : rasters) list->Add(static_cast<IRaster*>(raster));
+  return Variant(list);
+}
+
+TEST(UnplacedRasters, AreNamedWhereverTheirPlaceMatters) {
+  const auto placed = Square(500000, 5000000, 10, "EPSG:32633"), beside = Square(500050, 5000000, 10, nullptr);
+  const auto elsewhere = Square(0, 0, 1, nullptr), other = Square(500050, 5000000, 10, "EPSG:32633");
+  const auto pair = [](const ComPtr<Raster>& first, const ComPtr<Raster>& second) {
+    return Named{{u"Raster", ValueOf(first)}, {u"Raster2", ValueOf(second)}, {u"Operation", 1}, {u"ExtentType", 2}};
+  };
+  const auto list = [](const std::vector<ComPtr<Raster>>& rasters) { return Named{{u"Rasters", ListOf(rasters)}}; };
+  const auto to = [](const ComPtr<Raster>& raster, const char* reference) {
+    return Named{{u"Raster", ValueOf(raster)}, {u"SpatialReference", Reference(reference)}};
+  };
+  const Variant area = MakeEnvelope({500000, 4999950, 500050, 5000000}, MakeSpatialReference("EPSG:32633"));
+  enum Answer { Silent, Warned, Refused };
+  const struct {
+    const char* function;
+    Named values;
+    Answer answer;
+  } cases[] = {
+      {"ArithmeticFunction", pair(placed, other), Silent},
+      {"ArithmeticFunction", pair(beside, elsewhere), Silent},  // nobody knows better
+      {"ArithmeticFunction", pair(placed, beside), Warned},
+      {"ArithmeticFunction", pair(beside, placed), Warned},
+      {"ArithmeticFunction", pair(placed, elsewhere), Refused},
+      {"MergeRastersFunction", list({placed, beside}), Warned},
+      {"MergeRastersFunction", list({elsewhere, placed}), Refused},
+      {"MosaicRastersFunction", list({placed, beside}), Warned},
+      {"MosaicRastersFunction", list({placed, elsewhere}), Refused},
+      {"CompositeBandFunction", list({placed, elsewhere}), Refused},
+      {"ReprojectFunction", to(placed, "EPSG:4326"), Silent},
+      {"ReprojectFunction", to(beside, "EPSG:32633"), Warned},
+      {"ReprojectFunction", to(beside, "EPSG:4326"), Refused},  // metres are no degrees
+      {"ClipFunction", {{u"Raster", ValueOf(beside)}, {u"ClippingGeometry", area}}, Warned},
+      {"ClipFunction", {{u"Raster", ValueOf(placed)}, {u"ClippingGeometry", area}}, Silent},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(std::string(c.function) + " " + std::to_string(&c - cases));
+    constexpr const char* advice = "has no spatial reference";
+    ComPtr<BasicRasterDataset> dataset;
+    ClearErrors();
+    EXPECT_EQ(Failed(Bind(c.function, c.values, dataset)), c.answer == Refused) << ToUtf8(ErrorText());
+    EXPECT_EQ(ToUtf8(ErrorText()).find(advice) != std::string::npos, c.answer == Refused) << ToUtf8(ErrorText());
+    if (c.answer == Refused) continue;
+    const std::string warnings = lines::WarningsOf(c.function, c.values);
+    EXPECT_EQ(warnings.find(advice) != std::string::npos, c.answer == Warned) << warnings;
+  }
+}
+
+}  // namespace
+}  // namespace tovi::test
