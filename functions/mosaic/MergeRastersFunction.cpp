@@ -213,6 +213,9 @@ HRESULT MergeRastersFunction::Describe(Binding& binding, std::span<const Input> 
                                             .grid = grid,
                                             .picksBands = true}));
   if (inputs.size() > 1 && makesNewValues) WarnOfLimitedSums(binding, type);
+  std::vector<const Input*> pointers;
+  for (const Input& input : inputs) pointers.push_back(&input);
+  binding.WarnOfCoarseCells(pointers, u"MosaicRasters takes the finest.");
   m_haveOneMeaning = binding.KeepCommonMeaning(inputs);
   // The first raster's number for NoData may be a value in another.
   if (!sharesNoData) binding.info->put_NoData(Variant());

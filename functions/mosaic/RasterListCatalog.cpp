@@ -68,8 +68,7 @@ HRESULT MakeRow(const ComPtr<Raster>& raster, ISpatialReference* reference, Poin
   RETURN_IF_FAILED(OutlineOf(*shown, reference, outline));
   const Grid& grid = raster->view.grid;
   WKSEnvelope extent = grid.extent;
-  cell = {grid.CellWidth(), grid.CellHeight()};
-  RETURN_IF_FAILED(ProjectCellSize(extent, grid.reference, reference, cell));
+  RETURN_IF_FAILED(FitCells(grid, reference, cell));
   RETURN_IF_FAILED(Project(extent, grid.reference, reference));
   BString name;
   if (BasicRasterDataset* const own = raster->view.Dataset()) own->get_Name(&name);
@@ -133,7 +132,7 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
     RETURN_IF_FAILED(MakeRow(raster, reference, cell, row));
     if (hasVariables) row.emplace_back(VariableOf(*raster));
     if (raster->Slices()) out.cubes.push_back(raster);
-    if (rows.empty() || cell.x < finest.x) finest = cell;
+    if (rows.empty() || cell.x * cell.y < finest.x * finest.y) finest = cell;
     rows.emplace(std::ssize(rows) + 1, std::make_shared<const RowValues>(std::move(row)));
   }
   out.table = MakeMemoryTable(CatalogFields(reference, hasVariables), NewCatalogName(), std::move(rows));

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "platform/host/geometry/CommonCells.h"
+#include "platform/host/geometry/Projecting.h"
 #include "platform/host/multidimensional/Merging.h"
 #include "platform/pelmora/function/ArgumentValues.h"
 #include "platform/pelmora/function/IdleArguments.h"
@@ -234,6 +235,9 @@ HRESULT Binding::PutOnGrid(std::span<Input* const> inputs, const GridRules& rule
   Grid grid;
   const HRESULT result = ComputeCommonGrid(rasters, extentType, cellsizeType, rules.rounding, grid);
   if (Failed(result)) return Refuse(nullptr, result);
+  const bool isChosen = !IsEmpty(arguments.Value(u"CellsizeType"));  // by somebody who wants the first one's
+  if (cellsizeType == toviCellsizeFirst && !isChosen && arguments.FindRow(u"CellsizeType"))
+    WarnOfCoarseCells(inputs, u"CellsizeType chooses others.");
   for (Input* input : inputs) {
     if (!input->raster) continue;
     input->raster = input->raster->Copy();  // the function may have put a raster there that others hold too
@@ -241,6 +245,21 @@ HRESULT Binding::PutOnGrid(std::span<Input* const> inputs, const GridRules& rule
   }
   m_sharesGrid = true;
   return S_OK;
+}
+
+void Binding::WarnOfCoarseCells(std::span<const Input* const> inputs, TextView advice) const {
+  constexpr double muchLarger = 4;  // more than twice as wide
+  const Grid* first = nullptr;
+  double finest = 1;
+  for (const Input* input : inputs) {
+    if (!input->raster) continue;
+    const Grid& grid = input->raster->view.grid;
+    if (!first) first = &grid;
+    if (double cells = 0; Succeeded(CompareCells(grid, *first, cells))) finest = std::min(finest, cells);
+  }
+  if (1 / finest > muchLarger * (1 + 1e-6))
+    Warn(FormatString(u"The first raster gives the cells, which are %.3g times as large as the finest. %s", 1 / finest,
+                      advice));
 }
 
 // Called when the function is done, as it may place a raster itself.

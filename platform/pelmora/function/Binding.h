@@ -131,6 +131,8 @@ class Binding {
   // pixels of one image: then it computes on these, and its readers place the result.
   HRESULT ShareGrid(std::initializer_list<Input*> inputs, const GridRules& rules = {});
   HRESULT ShareGrid(std::span<Input> inputs, const GridRules& rules = {});
+  // Where the first input's cells count by rule, and others have much finer ones. The advice is a sentence.
+  void WarnOfCoarseCells(std::span<const Input* const> inputs, TextView advice) const;
   // The output has the slices that the inputs have in common, by the arguments "MatchVariable" and "UnionDimension";
   // an ordinary raster takes part in each. Inputs that share a grid do so already.
   HRESULT ShareSlices(std::initializer_list<Input*> inputs) { return MergeSlices(inputs); }

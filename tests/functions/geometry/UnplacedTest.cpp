@@ -1,4 +1,4 @@
-// Rasters without a spatial reference beside others that have one.
+// Rasters without a spatial reference beside others that have one, and cells of mixed sizes.
 #include "tests/functions/display/Lines.h"
 #include "tests/functions/geometry/Placed.h"
 
@@ -58,6 +58,27 @@ TEST(UnplacedRasters, AreNamedWhereverTheirPlaceMatters) {
     const std::string warnings = lines::WarningsOf(c.function, c.values);
     EXPECT_EQ(warnings.find(advice) != std::string::npos, c.answer == Warned) << warnings;
   }
+}
+
+// Degrees of longitude are shorter than those of latitude. The finest raster covers the least ground.
+TEST(MixedCells, AreSquareAndThoseOfTheFinestRaster) {
+  const auto metres = Square(500000, 5000000, 10, "EPSG:32633"), degrees = Square(15, 45.153, 1.1e-4, "EPSG:4326");
+  const auto coarse = Square(500000, 5000000, 30, "EPSG:32633");
+  const auto cellOf = [](const char* function, const std::vector<ComPtr<Raster>>& rasters) {
+    const Grid grid = Apply(function, {{u"Rasters", ListOf(rasters)}})->view.grid;
+    EXPECT_NEAR(grid.CellWidth(), grid.CellHeight(), 1e-6);
+    return grid.CellWidth();
+  };
+  EXPECT_NEAR(cellOf("MosaicRastersFunction", {metres, degrees}), 10, 1e-6);  // the other's are 8.7 by 12.2
+  EXPECT_NEAR(cellOf("MosaicRastersFunction", {coarse, degrees}), 10.3, 0.1);
+  EXPECT_NEAR(cellOf("CompositeBandFunction", {coarse, degrees}), 10.3, 0.1);
+
+  const auto warnings = [&](const std::vector<ComPtr<Raster>>& rasters) {
+    return lines::WarningsOf("MergeRastersFunction", {{u"Rasters", ListOf(rasters)}});
+  };
+  EXPECT_NE(warnings({coarse, metres}).find("9 times as large"), std::string::npos) << warnings({coarse, metres});
+  EXPECT_EQ(warnings({metres, coarse}), "");
+  EXPECT_EQ(warnings({metres, degrees}), "");
 }
 
 }  // namespace
