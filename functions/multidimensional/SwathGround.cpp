@@ -55,41 +55,38 @@ CellsOnGround::CellsOnGround(std::span<const SwathCells> cells, const SwathMeasu
   m_points = PointIndex(std::move(points));
 }
 
-template <class Take>
-void CellsOnGround::ForEachNear(const WKSPoint& place, double degrees, std::vector<std::uint32_t>& found,
-                                const Take& take) const {
+void CellsOnGround::FindNear(const WKSPoint& place, double degrees, std::vector<Near>& out) const {
   const Vector centre = ToVector(place);
   const double reach = SquareOf(degrees), x = TurnBetween(0, place.x);
   const WKSEnvelope around = GrownOnGround({x, place.y, x, place.y}, degrees);
+  thread_local std::vector<std::uint32_t> found;
+  found.clear();
+  out.clear();
   for (const double turn : {0.0, wholeCircle, -wholeCircle}) {
     const WKSEnvelope box{std::max(around.xmin + turn, -halfCircle), around.ymin,
                           std::min(around.xmax + turn, halfCircle), around.ymax};
-    if (!(box.xmin <= box.xmax)) continue;
-    m_points.Find(box, found);
-    for (const std::uint32_t position : found) {
-      const Vector& other = m_vectors[position];
-      const double dx = other[0] - centre[0], dy = other[1] - centre[1], dz = other[2] - centre[2];
-      if (const double square = dx * dx + dy * dy + dz * dz; square < reach) take(position, square);
-    }
+    if (box.xmin <= box.xmax) m_points.Collect(box, found);
+  }
+  for (const std::uint32_t position : found) {
+    const Vector& other = m_vectors[position];
+    const double dx = other[0] - centre[0], dy = other[1] - centre[1], dz = other[2] - centre[2];
+    if (const double square = dx * dx + dy * dy + dz * dz; square < reach) out.push_back({position, square});
   }
 }
 
 // Of equally near ones the first in the swath counts. The search widens until there is a cell.
-double CellsOnGround::NearestTo(const WKSPoint& place, std::vector<std::uint32_t>& found) const {
-  constexpr double sameDistance = 1e-9;  // relative
-  constexpr std::uint32_t none = ~0U;
-  std::uint32_t nearest = none;
-  double least = std::numeric_limits<double>::infinity();
-  for (double reach = m_measures.widest; nearest == none; reach *= 2) {
-    ForEachNear(place, reach, found, [&](std::uint32_t position, double square) {
-      const bool isSame = std::fabs(square - least) <= sameDistance * least;
-      if (isSame ? position > nearest : square > least) return;
-      least = square;
-      nearest = position;
-    });
-    if (reach > halfCircle) break;
+double CellsOnGround::NearestTo(const WKSPoint& place, std::vector<Near>& near) const {
+  constexpr double sameDistance = 1 + 1e-9;
+  for (double reach = m_measures.spacing.x; reach < 2 * halfCircle; reach *= 2) {
+    FindNear(place, reach, near);
+    if (near.empty()) continue;
+    const double least = std::ranges::min(near, {}, &Near::square).square * sameDistance;
+    std::uint32_t first = std::numeric_limits<std::uint32_t>::max();
+    for (const auto& [position, square] : near)
+      if (square <= least) first = std::min(first, position);
+    return m_points.Points()[first].z;
   }
-  return nearest == none ? std::nan("") : m_points.Points()[nearest].z;
+  return std::nan("");
 }
 
 HRESULT CellsOnGround::GridNearest(std::span<const SwathCells> cells, const BlockPlace& place,
@@ -105,12 +102,12 @@ HRESULT CellsOnGround::GridNearest(std::span<const SwathCells> cells, const Bloc
       isBetween[static_cast<std::size_t>(std::int64_t{at.row - top} * width + at.column)] = true;
     }));
     std::vector<double> values(count, std::nan(""));
-    std::vector<std::uint32_t> found;
+    std::vector<Near> near;
     for (std::size_t i = 0; i < count; ++i) {
       const auto column = static_cast<std::int32_t>(i % static_cast<std::size_t>(width));
       const auto row = top + static_cast<std::int32_t>(i / static_cast<std::size_t>(width));
       if (column == 0 && IsCancelled()) return E_CANCELLED;
-      if (isBetween[i]) values[i] = NearestTo(place.Centre(column, row), found);
+      if (isBetween[i]) values[i] = NearestTo(place.Centre(column, row), near);
     }
     StoreRows(values, top, block);
     return S_OK;
@@ -122,20 +119,21 @@ HRESULT CellsOnGround::GridInverseDistance(const BlockPlace& place, PixelBlock& 
   block.Clear();
   return ParallelRows(block.Height(), [&](std::int32_t top, std::int32_t bottom) -> HRESULT {
     std::vector<double> values;
-    std::vector<std::uint32_t> found;
+    std::vector<Near> near;
     for (std::int32_t row = top; row < bottom; ++row) {
       if (IsCancelled()) return E_CANCELLED;
       for (std::int32_t column = 0; column < width; ++column) {
         constexpr double closest = 0x1p-100;  // a cell at the pixel's centre, whose value it takes
         double sum = 0, weights = 0, hit = std::nan("");
-        ForEachNear(place.Centre(column, row), 2 * m_measures.widest, found,
-                    [&](std::uint32_t position, double square) {
-                      const double value = m_points.Points()[position].z;
-                      if (std::isnan(value)) return;
-                      if (square < closest && std::isnan(hit)) hit = value;
-                      sum += value / square;
-                      weights += 1 / square;
-                    });
+        FindNear(place.Centre(column, row), 2 * m_measures.widest, near);
+        std::ranges::sort(near, {}, &Near::position);  // sums depend on their order, which no block may change
+        for (const auto& [position, square] : near) {
+          const double value = m_points.Points()[position].z;
+          if (std::isnan(value)) continue;
+          if (square < closest && std::isnan(hit)) hit = value;
+          sum += value / square;
+          weights += 1 / square;
+        }
         values.push_back(std::isnan(hit) ? sum / weights : hit);
       }
     }

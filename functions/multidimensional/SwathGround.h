@@ -21,10 +21,12 @@ class CellsOnGround {
  private:
   using Vector = std::array<double, 3>;
   static Vector ToVector(const WKSPoint& place);
-  // Calls take(position, squared distance) for the cells nearer than so many degrees, in the order of the swath.
-  template <class Take>
-  void ForEachNear(const WKSPoint& place, double degrees, std::vector<std::uint32_t>& found, const Take& take) const;
-  double NearestTo(const WKSPoint& place, std::vector<std::uint32_t>& found) const;  // its value
+  struct Near {
+    std::uint32_t position;
+    double square;  // of the distance
+  };
+  void FindNear(const WKSPoint& place, double degrees, std::vector<Near>& out) const;  // in any order
+  double NearestTo(const WKSPoint& place, std::vector<Near>& near) const;              // its value
 
   SwathMeasures m_measures;
   PointIndex m_points;  // with longitudes from -180 to 180

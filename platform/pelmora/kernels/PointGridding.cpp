@@ -265,6 +265,11 @@ std::int64_t PointIndex::RowOf(double y) const {
 
 void PointIndex::Find(const WKSEnvelope& box, std::vector<std::uint32_t>& out) const {
   out.clear();
+  Collect(box, out);
+  std::sort(out.begin(), out.end());
+}
+
+void PointIndex::Collect(const WKSEnvelope& box, std::vector<std::uint32_t>& out) const {
   if (m_points.empty() || m_extent.Disjoint(box)) return;
   const std::int64_t firstColumn = ColumnOf(box.xmin), lastColumn = ColumnOf(box.xmax);
   for (std::int64_t row = RowOf(box.ymin); row <= RowOf(box.ymax); ++row) {
@@ -272,7 +277,6 @@ void PointIndex::Find(const WKSEnvelope& box, std::vector<std::uint32_t>& out) c
                end = static_cast<std::size_t>(row * m_columns + lastColumn + 1);
     out.insert(out.end(), m_order.begin() + m_first[first], m_order.begin() + m_first[end]);
   }
-  std::sort(out.begin(), out.end());
 }
 
 // ---- blocks

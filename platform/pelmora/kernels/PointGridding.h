@@ -31,6 +31,8 @@ class PointIndex {
   const std::vector<ScatteredPoint>& Points() const { return m_points; }
   // The positions of all points in a box, and of some around it, ascending.
   void Find(const WKSEnvelope& box, std::vector<std::uint32_t>& out) const;
+  // Adds the same in any order.
+  void Collect(const WKSEnvelope& box, std::vector<std::uint32_t>& out) const;
   double SideOfBin() const { return m_side; }  // has a few points on average
 
  private:
