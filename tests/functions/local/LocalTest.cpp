@@ -222,6 +222,23 @@ TEST(UnitConversionTest, KnowsTheUnitOfAConvertedRaster) {
   ExpectValues(Read(Apply(units, {{u"Raster", ValueOf(kelvin)}, {u"ToUnit", u"Celsius"}})), {0}, 1e-12);
 }
 
+// Rain is not a temperature, and nobody knows what the third band counts.
+TEST(UnitConversionTest, EachBandHasItsOwnUnit) {
+  const auto input = Apply("IdentityFunction", {{u"Raster", ValueOf(MakeRaster({1, 1, rstF32, {{1}, {300}, {-7}}}))}});
+  EXPECT_EQ(input->view.Dataset()->SetBandProperty(c_name_ValueUnit, 0, Variant(u"mm")), S_OK);
+  EXPECT_EQ(input->view.Dataset()->SetBandProperty(c_name_ValueUnit, 1, Variant(u"K")), S_OK);
+  const auto output = Apply(units, {{u"Raster", ValueOf(input)}, {u"ToUnit", u"Celsius"}});
+  ExpectValues(Read(output, 0), {1});
+  ExpectValues(Read(output, 1), {26.85}, 1e-4);
+  ExpectValues(Read(output, 2), {-7});
+  EXPECT_EQ(To<String>(output->BandProperty(c_name_ValueUnit, 0)), u"mm");
+  EXPECT_EQ(To<String>(output->BandProperty(c_name_ValueUnit, 1)), u"degree_Celsius");
+  EXPECT_TRUE(IsEmpty(output->BandProperty(c_name_ValueUnit, 2)));
+  const Named lengths{{u"Raster", ValueOf(input)}, {u"FromUnit", u"Meters"}, {u"ToUnit", u"Centimeters"}};
+  ExpectValues(Read(Apply(units, lengths), 0), {100});
+  ExpectValues(Read(Apply(units, lengths), 1), {300});
+}
+
 // A wave of 299792458 / 5.4e9 m goes there and back, so that a turn of the phase is half of it.
 TEST(UnitConversionTest, KnowsTheWaveOfARadarByItsFrequency) {
   const auto phase = Apply("IdentityFunction", {{u"Raster", ValueOf(Row(rstF64, {2 * std::numbers::pi}))}});
