@@ -16,8 +16,10 @@ constexpr double degree = 0.017453292519943295, degreesOfRadian = 57.29577951308
 // What a raster says that it holds.
 enum class Part { Unknown, U, V, Magnitude, Direction };
 
+String DataTypeOf(const Input& input) { return To<String>(input.raster->Property(c_name_DataType)); }
+
 Part PartOf(const Input& input) {
-  const String text = To<String>(input.raster->Property(c_name_DataType));
+  const String text = DataTypeOf(input);
   if (EqualNoCase(text, c_value_Vector_U)) return Part::U;
   if (EqualNoCase(text, c_value_Vector_V)) return Part::V;
   if (EqualNoCase(text, c_value_Vector_Magnitude)) return Part::Magnitude;
@@ -50,6 +52,11 @@ bool IsKnownType(const String& dataType) {
   return EqualNoCase(dataType, c_value_Vector_UV) || EqualNoCase(dataType, c_value_Vector_MagDir);
 }
 
+bool IsSameImage(const Raster& a, const Raster& b) {
+  const BasicRasterDataset *const one = a.view.Dataset(), *const other = b.view.Dataset();
+  return one && other && (one == other || (!one->About().path.empty() && one->About().path == other->About().path));
+}
+
 class VectorFieldFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override;
@@ -73,15 +80,17 @@ class VectorFieldFunction final : public RasterFunction {
 };
 
 HRESULT VectorFieldFunction::Bind(Binding& binding) {
-  RETURN_IF_FAILED(binding.Open(Args::Raster1, m_first, {.onlyFirstBand = true}));
-  RETURN_IF_FAILED(binding.Open(Args::Raster2, m_second, {.onlyFirstBand = true}));
+  RETURN_IF_FAILED(binding.Open(Args::Raster1, m_first));
+  RETURN_IF_FAILED(binding.Open(Args::Raster2, m_second));
   RETURN_IF_FAILED(TakeParts(binding));
   String outputType;
   RETURN_IF_FAILED(ChooseConversion(binding, outputType));
   RETURN_IF_FAILED(binding.ShareGrid({&m_first, &m_second},
                                      {.extentType = toviExtentIntersection, .cellsizeType = toviCellsizeMean}));
   if (!IsReal(m_first.PixelType()) || !IsReal(m_second.PixelType())) return binding.Refuse(nullptr, E_NOTIMPL);
-  const rstPixelType type = CommonPixelType(m_first.PixelType(), m_second.PixelType());
+  rstPixelType type = CommonPixelType(m_first.PixelType(), m_second.PixelType());
+  const bool givesFractions = m_conversion == Conversion::ToParts || m_conversion == Conversion::ToMagnitude;
+  if (givesFractions && PixelSize(type) == 1) type = rstF32;  // bytes have no room for 270 degrees
   RETURN_IF_FAILED(binding.OpenResult(
       Args::Raster1, {u"CompositeBandFunction", {{u"Rasters", std::vector<Input>{m_first, m_second}}}}, m_both));
 
@@ -94,19 +103,27 @@ HRESULT VectorFieldFunction::Bind(Binding& binding) {
                                               : hasDirections                  ? Numbers::Codes
                                                                                : Numbers::Measured,
                                    .pixelType = type,
+                                   .givesFractions = givesFractions,
                                    .bands = 2,
                                    .slices = NameVariables(outputType),
                                    .kind = hasDirections ? NumberKind::Codes : NumberKind::Measurements});
 }
 
-// One file may hold both parts, and be given for each.
+// One file may hold both parts, and be given for each: as two bands, like a vector field itself, or as two variables.
 HRESULT VectorFieldFunction::TakeParts(const Binding& binding) {
-  const auto sourceOf = [](const Input& input) {
-    const BasicRasterDataset* const dataset = input.raster->view.Dataset();
-    return dataset ? dataset->About().path : String();
-  };
+  const std::int32_t bands = m_second.BandCount();
+  const bool areSame = IsSameImage(*m_first.raster, *m_second.raster);
+  if (areSame && bands > 2)
+    return binding.Refuse(Args::Raster2, E_INVALIDARG,
+                          u"Both rasters are the same, with more than two bands. ExtractBand picks one for each.");
+  const bool holdsBoth = bands == 2 && (areSame || IsKnownType(DataTypeOf(m_second)));
+  for (Input* input : {&m_first, &m_second}) {
+    const std::int32_t part[] = {input == &m_second && holdsBoth ? 1 : 0};
+    input->raster->view = input->raster->WithBands(part)->view;
+  }
+  if (holdsBoth) return S_OK;
   const ComPtr<MultidimensionalInfo> slices = m_first.raster->Slices();
-  if (!slices || sourceOf(m_first).empty() || sourceOf(m_first) != sourceOf(m_second) ||
+  if (!slices || !areSame || m_first.raster->view.Dataset()->About().path.empty() ||
       !(m_first.raster->view.slices == m_second.raster->view.slices))
     return S_OK;
   const bool isMagDir = EqualNoCase(Args::InputDataType(binding.arguments), c_value_Vector_MagDir);
@@ -160,6 +177,10 @@ HRESULT VectorFieldFunction::ChooseConversion(const Binding& binding, String& ou
 
 // The rasters may come in either order.
 HRESULT VectorFieldFunction::Recognise(const Binding& binding, String& dataType) {
+  if (const String both = DataTypeOf(m_first); IsKnownType(both) && EqualNoCase(both, DataTypeOf(m_second))) {
+    dataType = both;
+    return S_OK;
+  }
   Part first = PartOf(m_first), second = PartOf(m_second);
   if (first == Part::Unknown && second == Part::Unknown) {
     const ComPtr<MultidimensionalInfo> one = m_first.raster->Slices(), other = m_second.raster->Slices();

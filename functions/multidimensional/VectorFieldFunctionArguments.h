@@ -19,8 +19,10 @@ struct IVectorFieldFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "ABA79741-1401-4508-A1C9-5C3B0F05E161"_guid;
   ARGUMENT(IUnknown*, Raster1, .alias = u"Raster",
            .help = u"The part towards the east (U), or the magnitude; of several bands the first.")
-  ARGUMENT(IUnknown*, Raster2,
-           .help = u"The part towards the north (V), or the direction in degrees; of several bands the first.")
+  ARGUMENT(
+      IUnknown*, Raster2,
+      .help =
+          u"The part towards the north (V), or the direction in degrees; of a file with both parts the second band.")
   ARGUMENT(String, InputDataType, .texts = vectorDataTypes,
            .help = u"Whether the rasters hold U and V or magnitude and direction; missing: as they say themselves.")
   ARGUMENT(String, OutputDataType, .texts = vectorDataTypes,

@@ -81,8 +81,23 @@ TEST(VectorField, TakesThePixelTypeOfTheInputsAtHand) {
     return Output(bound, CreateArguments(function, Of(Part(nullptr, {1}, type), Part(nullptr, {1}, type),
                                                       From(u"Vector_UV", u"Vector_MagDir"))));
   };
-  ExpectValues(Read(output(rstU8)), {1});
+  ExpectValues(Read(output(rstS16)), {1});
   ExpectValues(Read(output(rstF64)), {std::sqrt(2.0)});
+}
+
+TEST(VectorField, BytesHaveNoRoomForDirections) {
+  const auto output =
+      Apply(function, Of(Part(nullptr, {0}, rstS8), Part(nullptr, {-4}, rstS8), From(u"Vector_UV", u"Vector_MagDir")));
+  ExpectValues(Read(output, 1), {180}, 1e-5);
+}
+
+TEST(VectorField, OneRasterMayHoldBothParts) {
+  const auto both = MakeRaster({1, 1, rstF32, {{3}, {4}}}), more = MakeRaster({1, 1, rstF32, {{3}, {4}, {5}}});
+  ExpectValues(Read(Apply(function, Of(both, both, From(u"Vector_UV", u"Vector_MagDir"))), 1), {36.869896}, 1e-5);
+  ExpectRefused(function, Of(more, more, From(u"Vector_UV", u"Vector_MagDir")), "Raster2");
+  const auto field = Apply(function, Of(both, both, From(u"Vector_UV")));  // which says what it holds
+  const Named toMagDir{{u"OutputDataType", u"Vector_MagDir"}};
+  ExpectValues(Read(Apply(function, Of(field, field->Copy(), toMagDir)), 1), {36.869896}, 1e-5);
 }
 
 TEST(VectorField, DoesNotAverageDirections) {
