@@ -102,7 +102,7 @@ HRESULT SwathFunction::OpenVariable(const Binding& binding) {
   if (path.empty() || Failed(CubeFile::Open(wanted.file, options, file)))
     return binding.Refuse(Args::Raster, E_SWATH_OPEN);
 
-  const auto& variables = file->Info().variables;
+  const std::vector<CubeVariable> variables = file->Info().variables;
   std::size_t chosen = variables.size();
   for (std::size_t i = variables.size(); i-- > 0;) {
     const bool isNamed =
@@ -112,13 +112,19 @@ HRESULT SwathFunction::OpenVariable(const Binding& binding) {
   if (chosen == variables.size())
     return name.empty() ? binding.Refuse(Args::Raster, E_GEOLOCATION)
                         : binding.Refuse(Args::VariableName, E_SWATH_OPEN, u"The file has no variable " + name + u".");
+  const bool hasSlices = variables[chosen].SliceCount() > 1 && !wanted.slice;
+  if (hasSlices) {  // which belong to this variable alone
+    options.array = file->Array(chosen).path;
+    if (Failed(CubeFile::Open(wanted.file, options, file))) return binding.Refuse(Args::Raster, E_SWATH_OPEN);
+    chosen = 0;
+  }
   m_array = file->Array(chosen);
   if (const HRESULT result = SwathPlaces::Open(wanted.file, m_array, m_places); Failed(result))
     return binding.Refuse(Args::Raster, result);
   if (!Args::Reopen(binding.arguments) && value.vt != VT_BSTR) return binding.Open(Args::Raster, m_input);
   // A path without places leads to the whole variable.
-  if (wanted.slice && wanted.slice->places.empty() && variables[chosen].SliceCount() > 0) m_file = file;
-  const Slice first{chosen, std::vector<std::size_t>(variables[chosen].dimensions.size()), 0};
+  if (hasSlices || (wanted.slice && wanted.slice->places.empty() && variables[chosen].SliceCount() > 0)) m_file = file;
+  const Slice first{chosen, std::vector<std::size_t>(file->Info().variables[chosen].dimensions.size()), 0};
   return binding.Open(Args::Raster, Variant(ToText(wanted.slice ? *wanted.slice : PathOf(*file, first))), m_input,
                       {.onlyFirstBand = true});
 }

@@ -1,5 +1,6 @@
 #include <numbers>
 
+#include "tests/Images.h"
 #include "tests/functions/multidimensional/SwathFiles.h"
 
 namespace tovi::test {
@@ -330,6 +331,16 @@ TEST_F(SwathTest, UnpacksValuesAndLeavesOutWhatIsMissing) {
   EXPECT_NEAR(Grid(file, Linear)->view.grid.extent.xmin, 10, 1e-6);
   ExpectValues(Read(Grid(file, Bilinear)), {std::nullopt, std::nullopt, -24.5, std::nullopt, std::nullopt, -23.5},
                1e-6);
+}
+
+TEST_F(SwathTest, ShowsAllTimesOfAVariable) {
+  SwathFile file = EvenGrid();
+  file.times = 3;
+  const auto output = Grid(file);
+  ASSERT_EQ(output->SliceCount(), 3);
+  const std::vector<ComPtr<Raster>> slices = SlicesOf(output);
+  const Values first = Read(slices[0]), last = Read(slices[2]);
+  for (std::size_t i = 0; i < first.size(); ++i) EXPECT_EQ(*last[i], *first[i] + 200);
 }
 
 TEST_F(SwathTest, RefusesWhatHasNoPlace) {
