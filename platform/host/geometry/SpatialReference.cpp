@@ -226,6 +226,11 @@ ComPtr<ISpatialReference> HorizontalPartOf(ISpatialReference* reference) {
   return concrete ? const_cast<SpatialReference*>(concrete->horizontal) : reference;
 }
 
+bool HasHeights(ISpatialReference* reference) {
+  const ComPtr<SpatialReference> own = Concrete(reference);
+  return own && own->facts.hasHeights;
+}
+
 bool IsVCSSame(ISpatialReference* a, ISpatialReference* b) {
   const ComPtr<SpatialReference> first = Concrete(a), second = Concrete(b);
   if (!first || !second || !first->facts.hasHeights || !second->facts.hasHeights) return true;

@@ -144,6 +144,8 @@ TEST(ReprojectTest, RefusalsNameTheirArgument) {
                 u"Can't perform VCS reprojection on a multiband raster.");
   ExpectRefusal("ReprojectFunction", heights + Named{{u"Raster", OneCell(2, 1, unknownGeoid)}}, E_FAIL,
                 u"SpatialReference");
+  ExpectRefusal("ReprojectFunction", heights + cell, E_INVALIDARG, u"VCS needs a raster that says");
+  ExpectRefusal("ReprojectFunction", cell + utm + Named{{u"VCS", 1}}, E_INVALIDARG, u"like EPSG:32633+5773");
 }
 
 // A US survey foot is 1200 / 3937 metres.
