@@ -295,6 +295,9 @@ HRESULT MosaicItems::CutOut(Row& row, const MosaicSettings& settings, const Item
 
   ComPtr<IGeometry> area;
   RETURN_IF_FAILED(border->get_ShapeCopy(&area));
+  if (isSeamline && area)  // its table may have another reference than the catalog, in whose units a cell is measured
+    if (const ComPtr<ISpatialReference> own = (*m_catalog->TableFields())[fields.shape].reference)
+      RETURN_IF_FAILED(area->Project(own));
   if (AreaOf(area) < request.catalogCellSize * request.catalogCellSize) return S_FALSE;
   RETURN_IF_FAILED(area->Project(request.reference ? request.reference : out.raster->view.grid.reference.Get()));
   if (blends) {

@@ -346,6 +346,24 @@ TEST(MosaicFunctionTest, BlendsAlongSeamlines) {
   ExpectValues(Read(mosaic), {0, 0, 0, 25, 75, 100, 100, 100}, 1e-9);
 }
 
+TEST(MosaicFunctionTest, SeamlinesMayLieInDegrees) {
+  const ComPtr<ISpatialReference> metres = MakeSpatialReference("EPSG:32633");
+  const auto item = [](double value, std::int32_t order) {
+    return CatalogItem{MakeRaster({4, 1, rstF32, {Values(4, value)}, 500000, 5200000, 10, "EPSG:32633"}),
+                       {{u"SOrder", order}}};
+  };
+  const auto seam = [&](double left, double right, std::int32_t raster) {
+    const ComPtr<IGeometry> half = MakePolygon({500000 + left, 5199990, 500000 + right, 5200000}, metres);
+    EXPECT_EQ(half->Project(MakeSpatialReference("EPSG:4326")), S_OK);
+    return CatalogItem{
+        MakeRaster({1, 1, rstU8, {{0}}, 15, 47, 1, "EPSG:4326"}), {{u"RasterID", raster}, {u"BlendWidth", 0.0}}, half};
+  };
+  const Named values{{u"Catalog", ValueOf(MakeCatalog({item(1, 1), item(2, 2)}))},
+                     {u"Seamline", ValueOf(MakeCatalog({seam(0, 20, 1), seam(20, 40, 2)}))},
+                     {u"MosaicMethod", 7}};
+  ExpectValues(Read(Apply("MosaicFunction", values)), {1, 1, 2, 2});
+}
+
 // A seam without a width is hard, and leaves the others soft. No item shows beyond its footprint.
 TEST(MosaicFunctionTest, EachSeamHasItsOwnWidth) {
   const auto item = [](double value, std::int32_t order, double right) {
