@@ -1,5 +1,6 @@
 #include "framework/EnumRecordSet.h"
 
+#include "framework/QueriedFeatures.h"
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/RasterCatalog.h"
 #include "platform/pelmora/catalogs/ItemClause.h"
@@ -110,14 +111,16 @@ HRESULT EnumRecordSet::InitTile(ITable* items, const PixelRectangle* window, IRa
 }
 
 // The function behind the raster of an item.
-ComPtr<IVectorizationFunction> FunctionOf(const BasicTable& items, Row& item) {
+template <class F>
+ComPtr<F> FunctionOf(const BasicTable& items, Row& item) {
   const Variant source = ItemSource(items, item, FindRasterField(*item.TableFields()));
   ComPtr<Raster> raster;
   ComPtr<IRasterFunction> function;
-  if (IsEmpty(source) || Failed(OpenRaster(source, raster))) return nullptr;
+  if (IsEmpty(source) || Failed(OpenRaster(source, raster)) || !raster->view.Dataset()) return nullptr;
   const ComPtr<BasicRasterDataset> opened = raster->view.Dataset();
+  if constexpr (std::is_same_v<F, IVectorizationFunction2>) return QueriedFeaturesOf(*opened);
   if (const auto dataset = opened.Query<IFunctionRasterDataset>()) dataset->get_Function(&function);
-  return function.Query<IVectorizationFunction>();
+  return function.Query<F>();
 }
 
 template <class F>
@@ -125,7 +128,7 @@ HRESULT EnumRecordSet::NextItem(ComPtr<IRow>& row, ComPtr<F>& function) {
   if (!m_items) return E_PENDING;
   HRESULT result = S_OK;
   while ((result = m_items->Next(&row)) == S_OK) {
-    function = FunctionOf(*m_table, *row.Query<Row>()).template Query<F>();
+    function = FunctionOf<F>(*m_table, *row.Query<Row>());
     if (function) return S_OK;
   }
   if (Failed(result)) return result;

@@ -1,5 +1,6 @@
 // Shows the features that the functions of a catalog's items find as one collection.
 #include "framework/EnumRecordSet.h"
+#include "framework/QueriedFeatures.h"
 #include "functions/mosaic/MergeFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
@@ -108,11 +109,10 @@ HRESULT MergeFunction::TakeFields(const Binding& binding, IMosaicFunction& mosai
   std::int32_t category = -1;
   RETURN_IF_FAILED(m_items->FindField(u"Category", &category));
   ComPtr<IRasterDataset> first;
-  ComPtr<IRasterFunction> function;
   const auto items = Query<IMosaicFunctionImpl>(&mosaic);
   if (items && Succeeded(items->GetRasterDataset(category < 0 ? u"" : u"Category = 1", &first)))
-    if (const auto dataset = first.Query<IFunctionRasterDataset>()) dataset->get_Function(&function);
-  if (const auto features = function.Query<IVectorizationFunction>()) features->GetFields(&m_fields);
+    if (const auto dataset = first.Query<BasicRasterDataset>())
+      if (const auto features = QueriedFeaturesOf(*dataset)) features->GetFields(&m_fields);
   return S_OK;
 }
 

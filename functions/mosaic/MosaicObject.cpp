@@ -4,6 +4,8 @@
 #include "platform/host/geometry/DatumTransform.h"
 #include "platform/host/geometry/PolygonRasterizer.h"
 #include "platform/host/geometry/Projecting.h"
+#include "platform/host/rasters/RasterCatalog.h"
+#include "platform/pelmora/function/Opening.h"
 #include "platform/runtime/Digest.h"
 
 namespace tovi {
@@ -222,8 +224,13 @@ HRESULT MosaicObject::GetRasterDataset(const char16_t* whereClause, IRasterDatas
   if (!whereClause) return E_INVALIDARG;
   ComPtr<Row> row;
   RETURN_IF_FAILED(FindRow(whereClause, row));
-  const auto item = row.Query<ICatalogItem>();
-  return item ? item->get_RasterDataset(out) : E_FAIL;
+  if (const auto item = row.Query<ICatalogItem>()) return item->get_RasterDataset(out);
+  return Guard([&]() -> HRESULT {  // a plain table says where the raster is
+    ComPtr<Raster> raster;
+    const BasicTable& catalog = *Bound()->Catalog();
+    RETURN_IF_FAILED(OpenRaster(ItemSource(catalog, *row, FindRasterField(*catalog.TableFields())), raster));
+    return HandOut(ComPtr<BasicRasterDataset>(raster->view.Dataset()), out);
+  });
 }
 
 // ---- footprints as pixels

@@ -45,6 +45,22 @@ class MergeTest : public ::testing::Test {
   ComPtr<IVectorizationFunction2> features;
 };
 
+// Which sees one tile after the other, and runs no queries itself.
+TEST_F(MergeTest, JoinsTheFeaturesOfAnyFunction) {
+  const auto areas = [](double value) {
+    return CatalogItem{Apply("P2VFunction", {{u"Raster", ValueOf(MakeRaster({2, 1, rstU8, {{value, 9}}}))}})};
+  };
+  catalog = MakeCatalog({areas(1), areas(2)});
+  ASSERT_EQ(BindAll(), S_OK) << ToUtf8(ErrorText());
+  ComPtr<IFields> fields;
+  ASSERT_EQ(features->GetFields(&fields), S_OK);
+  const auto row = Make<Row>(fields.Query<Fields>());
+  ASSERT_EQ(features->BeginQuery(nullptr, nullptr), S_OK);
+  int count = 0;
+  while (features->NextRow(static_cast<IFeatureRow*>(row)) == S_OK) ++count;
+  EXPECT_EQ(count, 4);
+}
+
 TEST_F(MergeTest, WalksTheFeaturesOfAllItems) {
   EXPECT_EQ(features->NextRow(nullptr), E_PENDING);
   ASSERT_EQ(BindAll(), S_OK) << ToUtf8(ErrorText());
