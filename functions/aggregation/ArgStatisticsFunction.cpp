@@ -3,6 +3,7 @@
 #include "functions/aggregation/ArgStatisticsFunctionArguments.h"
 #include "functions/aggregation/StackStatistics.h"
 #include "module/ObjectMap.h"
+#include "platform/host/multidimensional/SliceNames.h"
 #include "platform/pelmora/function/Parts.h"
 #include "platform/vorlish/Names.h"
 
@@ -149,9 +150,7 @@ HRESULT ArgStatisticsFunction::ChooseSlices(Binding& binding, ComPtr<Multidimens
     isThere = true;
     variable.dimensions.erase(variable.dimensions.begin() + (dimension - variable.dimensions.data()));
   }
-  if (!isThere)
-    return binding.Refuse(Args::Dimension, E_INVALIDARG,
-                          FormatString(u"The first raster with slices has no dimension %s.", m_dimension));
+  if (!isThere) return binding.Refuse(Args::Dimension, E_INVALIDARG, NoSuchDimension(cube, m_dimension));
   // Variables that had no other dimension are single layers now, among which readers still choose.
   if (cube.SliceCount() > 0 || cube.variables.size() > 1) output = Make<MultidimensionalInfo>(std::move(cube));
   return S_OK;

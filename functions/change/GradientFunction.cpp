@@ -1,6 +1,7 @@
 // How fast values change: from a pixel to its next neighbour, or from a slice to the next one along a dimension.
 #include "functions/change/GradientFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/host/multidimensional/SliceNames.h"
 #include "platform/host/multidimensional/StdTime.h"
 #include "platform/pelmora/function/BandDescriptions.h"
 #include "platform/pelmora/function/Neighbourhood.h"
@@ -115,8 +116,7 @@ HRESULT GradientFunction::ChooseSlices(const Binding& binding, Output& output) {
 HRESULT GradientFunction::DropLastSlices(const Binding& binding) {
   std::erase_if(m_output.variables, [&](const CubeVariable& variable) { return !variable.Find(m_dimension); });
   if (m_output.variables.empty())
-    return binding.Refuse(Args::GradientDimension, E_GRADIENT_DIMENSION,
-                          u"The raster has no slices along " + m_dimension + u".");
+    return binding.Refuse(Args::GradientDimension, E_GRADIENT_DIMENSION, NoSuchDimension(m_slices, m_dimension));
   for (CubeVariable& variable : m_output.variables) {
     CubeDimension& dimension = *variable.Find(m_dimension);
     std::vector<DimensionValue> values = dimension.values;

@@ -1,7 +1,6 @@
 #include "functions/display/RemapFunctionArguments.h"
 
 #include "platform/host/geometry/JsonGeometry.h"
-#include "platform/host/geometry/LayerShapes.h"
 #include "platform/pelmora/function/ObjectLists.h"
 #include "platform/pelmora/function/Opening.h"
 
@@ -18,11 +17,19 @@ HRESULT RemapFunctionArguments::get_Table(ITable** out) {
   });
 }
 
-// Null for what is no geometry, and for JSON of another type than the arguments name.
-ComPtr<IGeometry> RemapFunctionArguments::GeometryOf(const VARIANT& element) const {
-  auto geometry = ObjectOf<IGeometry>(Dereference(element));
-  if (const auto json = ObjectOf<IJSONObject>(element)) ReadGeometry(json, GeometryType(*this), geometry);
-  return geometry;
+// JSON of another type than the arguments name is left out. One null stays of a list that has no other geometry, as of
+// an empty one nobody would know that it was to limit the function.
+HRESULT RemapFunctionArguments::ReadGeometries(std::span<const Variant> elements,
+                                               std::vector<ComPtr<IGeometry>>& out) const {
+  for (const Variant& element : elements) {
+    std::vector<ComPtr<IGeometry>> shapes(1);
+    if (const auto json = ObjectOf<IJSONObject>(element)) ReadGeometry(json, GeometryType(*this), shapes.front());
+    else RETURN_IF_FAILED(ReadShapesOf(element, shapes));
+    std::erase(shapes, nullptr);
+    out.insert(out.end(), shapes.begin(), shapes.end());
+  }
+  if (out.empty() && !elements.empty()) out.emplace_back();
+  return S_OK;
 }
 
 HRESULT RemapFunctionArguments::get_Geometries(IGeometryArray** out) {
@@ -32,10 +39,7 @@ HRESULT RemapFunctionArguments::get_Geometries(IGeometryArray** out) {
     Variant value = Geometries.Value(*this);
     if (const auto own = ObjectOf<IGeometryArray>(value)) return HandOut(own, out);
     std::vector<ComPtr<IGeometry>> geometries;
-    for (const Variant& element : LooseElementsOf(value)) {
-      geometries.push_back(GeometryOf(element));
-      if (element.vt == VT_BSTR) RETURN_IF_FAILED(ReadShapes(String(View(element.bstrVal)), geometries.back()));
-    }
+    RETURN_IF_FAILED(ReadGeometries(LooseElementsOf(value), geometries));
     if (geometries.empty()) return S_FALSE;
     return HandOut(ComPtr<IGeometryArray>(Make<TypedList<IGeometryArray>>(geometries)), out);
   });
@@ -49,12 +53,9 @@ HRESULT RemapFunctionArguments::FromJSON(IJSONObject* json, IRasterFunctionTempl
     if (!TryGet(json, Geometries, listed)) return S_OK;
     const std::vector<Variant> elements = ElementsOf(listed.Get());
     if (elements.empty()) return IsEmpty(before) ? Remove(Geometries) : PutValue(Geometries, before);
-    const ComPtr<IGeometryArray> geometries = Make<TypedList<IGeometryArray>>();
-    for (const Variant& element : elements)
-      if (const auto geometry = GeometryOf(element)) RETURN_IF_FAILED(geometries->Add(geometry));
-    // Of an empty list nobody would know that it was to limit the function.
-    if (ElementsOf<IGeometry>(geometries.Get()).empty()) RETURN_IF_FAILED(geometries->Add(nullptr));
-    return put_Geometries(geometries);
+    std::vector<ComPtr<IGeometry>> geometries;
+    RETURN_IF_FAILED(ReadGeometries(elements, geometries));
+    return put_Geometries(ComPtr<IGeometryArray>(Make<TypedList<IGeometryArray>>(geometries)));
   });
 }
 

@@ -81,7 +81,7 @@ class RemapFunctionArguments final : public FunctionArguments<IRemapFunctionArgu
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
 
  private:
-  ComPtr<IGeometry> GeometryOf(const VARIANT& element) const;
+  HRESULT ReadGeometries(std::span<const Variant> elements, std::vector<ComPtr<IGeometry>>& out) const;
 };
 
 }  // namespace tovi

@@ -1,6 +1,5 @@
 #include "functions/local/ClipFunctionArguments.h"
 
-#include "platform/host/geometry/LayerShapes.h"
 #include "platform/pelmora/function/Opening.h"
 
 namespace tovi {
@@ -11,13 +10,10 @@ HRESULT ClipFunctionArguments::get_ClippingGeometry(IGeometry** out) {
   *out = nullptr;
   return Guard([&]() -> HRESULT {
     const Variant value = ClippingGeometry.Value(*this);
-    ComPtr<IGeometry> geometry = ObjectOf<IGeometry>(value);
-    if (geometry) return HandOut(geometry, out);
-    if (value.vt == VT_BSTR) RETURN_IF_FAILED(ReadShapes(String(View(value.bstrVal)), geometry));
-    else if (ObjectOf<IJSONObject>(value)) geometry = ObjectOf<IGeometry>(GetPlainValue(ArgumentKind::Geometry, value));
-    else if (value.vt == VT_UNKNOWN && value.punkVal) return E_NOINTERFACE;
+    ComPtr<IGeometry> geometry;
+    RETURN_IF_FAILED(ReadGeometryOf(value, geometry));
     if (!geometry) return S_FALSE;
-    RETURN_IF_FAILED(put_ClippingGeometry(geometry));
+    if (!ObjectOf<IGeometry>(value)) RETURN_IF_FAILED(put_ClippingGeometry(geometry));
     return HandOut(geometry, out);
   });
 }

@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "platform/host/multidimensional/SliceNames.h"
 #include "platform/pelmora/function/FunctionCall.h"
 #include "platform/pelmora/function/RasterLog.h"
 #include "platform/vorlish/Names.h"
@@ -123,6 +124,8 @@ HRESULT PutSlices(const Binding& binding, IUnknown* information, CollectionSourc
   return S_OK;
 }
 
+constexpr const char16_t* noPlaces = u": The selected items have no numbers or dates there.";
+
 HRESULT MakeMultidimensional(const Binding& binding, const CollectionGrouping& grouping, CollectionSource& source) {
   if (source.variable.empty() && !source.serviceName.empty()) {
     source.variable = source.serviceName;
@@ -139,9 +142,11 @@ HRESULT MakeMultidimensional(const Binding& binding, const CollectionGrouping& g
   RasterLogMessage("RasterCollectionFunction::Bind - done (compute multidimensional info)");
   const CubeInfo* const found = CubeOf(computed);
   if (!found && Args::Dimensions.IsGiven(binding.arguments))
-    return binding.Refuse(Args::Dimensions, E_INVALIDARG,
-                          source.dimensions + u": The selected items have no numbers or dates there.");
+    return binding.Refuse(Args::Dimensions, E_INVALIDARG, source.dimensions + noPlaces);
   if (!found) return S_OK;
+  for (const String& name : Split(source.dimensions, u","))
+    if (!NoSuchDimension(*found, name).empty() && Args::Dimensions.IsGiven(binding.arguments))
+      return binding.Refuse(Args::Dimensions, E_INVALIDARG, name + noPlaces);
   RasterLogMessage("RasterCollectionFunction::Bind - got mdim info object");
   CubeInfo shown = *found;
   RETURN_IF_FAILED(PutSlices(binding, Make<MultidimensionalInfo>(shown)->Identity(), source));

@@ -42,11 +42,10 @@ ComPtr<Raster> OpenSlicesOfVariable(TextView name) {
 }
 
 // The mosaic of a table's rasters.
-HRESULT OpenCatalog(const Variant& value, ComPtr<Raster>& out, String& tableName) {
-  ComPtr<ITable> table;
-  RETURN_IF_FAILED(OpenTable(value, table));
+HRESULT OpenCatalog(const ComPtr<ITable>& table, ComPtr<Raster>& out, String& tableName) {
   const auto items = table.Query<BasicTable>();
-  if (!items || FindRasterField(*items->TableFields()) < 0) return E_INVALIDARG;
+  if (!items) return E_INVALIDARG;
+  if (FindRasterField(*items->TableFields()) < 0) return ChainError(E_INVALIDARG, {}, {}, noRasterField);
   if (BString name; items->get_Name(&name) == S_OK) tableName = name.Text();
   return ApplyFunction({u"MosaicFunction", {{u"Catalog", Variant(items->Identity())}}}, out);
 }
@@ -93,11 +92,12 @@ ComPtr<IGeometry> UniteParts(IGeometry* bag) {
   return all;
 }
 
-ComPtr<IGeometry> ReadQueryGeometry(const Binding& binding) {
-  ComPtr<IGeometry> geometry;
-  binding.Typed<IRasterCollectionFunctionArguments>()->get_QueryGeometry(&geometry);
-  RasterLogMessage(geometry ? "RCF::Bind - got query geometry" : "RCF::Bind - no query geometry");
-  return TypeOf(geometry) == toviGeometryBag ? UniteParts(geometry) : geometry;
+HRESULT ReadQueryGeometry(const Binding& binding, ComPtr<IGeometry>& out) {
+  const HRESULT result = binding.Typed<IRasterCollectionFunctionArguments>()->get_QueryGeometry(&out);
+  if (Failed(result)) return binding.Refuse(Args::QueryGeometry, result);
+  RasterLogMessage(out ? "RCF::Bind - got query geometry" : "RCF::Bind - no query geometry");
+  if (TypeOf(out) == toviGeometryBag) out = UniteParts(out);
+  return S_OK;
 }
 
 void LogQueryGeometry(IGeometry* geometry, bool isClipped) {
@@ -218,9 +218,10 @@ HRESULT OpenCollection(const Variant& value, CollectionSource& out) {
   if (Failed(result)) {
     const String reasons = ErrorText();
     ClearErrors();
-    if (const HRESULT opened = OpenCatalog(value, raster, out.name); Succeeded(opened)) result = opened;
-    else if (ObjectOf<ITable>(value)) return opened;
-    else {
+    if (ComPtr<ITable> table; Succeeded(OpenTable(value, table))) {
+      result = OpenCatalog(table, raster, out.name);
+      if (Failed(result)) return result;
+    } else {
       ClearErrors();
       return reasons.empty() ? result : ChainError(result, {}, {}, reasons);
     }
@@ -260,7 +261,7 @@ HRESULT QueryCollection(const Binding& binding, const String& definition, Collec
   if (const auto holder = ObjectOf<IFilterOptions>(given)) holder->get_Options(&options);
   else options = ObjectOf<IPropertySet>(given);
 
-  source.queryGeometry = ReadQueryGeometry(binding);
+  RETURN_IF_FAILED(ReadQueryGeometry(binding, source.queryGeometry));
   source.isClipped = TypeOf(source.queryGeometry) == toviGeometryPolygon && !source.serviceName.empty();
   LogQueryGeometry(source.queryGeometry, source.isClipped);
   if (clause.empty() && !source.queryGeometry && !options) return S_OK;

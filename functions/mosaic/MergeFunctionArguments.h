@@ -12,7 +12,7 @@ struct IMergeFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Catalog,
            .help =
                u"Mosaic or table of rasters whose functions find features, such as detected objects; all features "
-               u"together are the output.")
+               u"together are the output. A column location, URI, Path or ImagePath names the rasters.")
   ARGUMENT(Variant, Fields, .kind = ArgumentKind::Table,
            .help = u"Table whose fields the merged features get; missing: those of the first raster's features.")
   ARGUMENT(IRasterInfo*, RasterInfo, .help = u"Has no effect; programs may keep it here.")

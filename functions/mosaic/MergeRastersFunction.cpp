@@ -129,9 +129,8 @@ HRESULT MergeRastersFunction::TakeFootprints(Binding& binding) {
   const Variant given = Args::Footprints.Value(binding.arguments);
   std::vector<ComPtr<IGeometry>> footprints;
   if (const auto geometry = ObjectOf<IGeometry>(given)) footprints = PartsOf(geometry);
-  else
-    for (const Variant& element : LooseElementsOf(given))
-      footprints.push_back(ObjectOf<IGeometry>(Dereference(element)));
+  else if (const HRESULT result = ReadShapesOf(given, footprints); Failed(result))
+    return binding.Refuse(Args::Footprints, result);
   for (std::size_t i = 0; i < std::min(footprints.size(), m_parts.size()); ++i)
     if (footprints[i]) m_parts[i].footprint = UniteAreas(footprints[i]);
   return S_OK;

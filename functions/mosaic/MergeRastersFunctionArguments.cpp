@@ -87,10 +87,12 @@ HRESULT MergeRastersFunctionArguments::get_Footprints(IUnknown** out) {
   return Guard([&]() -> HRESULT {
     ComPtr<IUnknown> stored;
     RETURN_IF_FAILED(GetObject(Footprints, &stored));
-    if (const auto json = stored.Query<IJSONArray>()) {
+    const Variant value = Footprints.Value(*this);
+    if (value.vt == VT_BSTR || ObjectOf<IJSONArray>(value)) {
+      std::vector<ComPtr<IGeometry>> shapes;
+      RETURN_IF_FAILED(ReadShapesOf(value, shapes));
       const ComPtr<IArray> converted = MakeObjectArray();
-      for (const Variant& element : ElementsOf(json.Get()))
-        converted->Add(ObjectOf<IUnknown>(GetPlainValue(ArgumentKind::Geometry, element)));
+      for (const ComPtr<IGeometry>& shape : shapes) converted->Add(shape.Query<IUnknown>());
       stored = converted.Query<IUnknown>();
       RETURN_IF_FAILED(put_Footprints(stored));
     }

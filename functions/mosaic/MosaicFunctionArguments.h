@@ -6,6 +6,7 @@
 #include "platform/host/rasters/RasterInfo.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
 #include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/kernels/DodgingEngine.h"
 
 namespace tovi {
 
@@ -15,17 +16,22 @@ inline constexpr Choice mosaicMethods[] = {
     {u"Northwest", toviMosaicNorthwest}, {u"Seamline", toviMosaicSeamline},
 };
 
+inline constexpr const char16_t* columnsOfSeamlines[] = {u"RasterID"};
+
 struct IMosaicFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "1DEB3969-3E04-4328-8041-9B4F06B6A625"_guid;
   ARGUMENT(IUnknown*, Catalog, .kind = ArgumentKind::Table, .resolves = false, .need = Need::Always,
-           .help = u"A table of the rasters, a row for each, as gdaltindex makes one.")
-  ARGUMENT(
-      IUnknown*, Seamline, .kind = ArgumentKind::Table, .resolves = false,
-      .onlyWith = {u"MosaicMethod", {toviMosaicSeamline}},
-      .help = u"Polygons that the mosaic method Seamline cuts the rasters to; their field RasterID names the raster.")
+           .help =
+               u"A table of the rasters, a row for each with its outline, as gdaltindex makes one. A column location, "
+               u"URI, Path or ImagePath names the raster.")
+  ARGUMENT(IUnknown*, Seamline, .kind = ArgumentKind::Table, .columns = columnsOfSeamlines, .resolves = false,
+           .onlyWith = {u"MosaicMethod", {toviMosaicSeamline}},
+           .help =
+               u"Polygons that the mosaic method Seamline cuts the rasters to; RasterID is the number of the raster's "
+               u"row in the catalog, which needs a column SOrder for their order.")
   ARGUMENT(IUnknown*, Boundary, .kind = ArgumentKind::Geometry, .resolves = false,
-           .help = u"The mosaic shows nothing outside this polygon, or the first one of a table.")
-  ARGUMENT(IUnknown*, DodgingTable, .kind = ArgumentKind::Table, .resolves = false,
+           .help = u"The mosaic shows nothing outside this area.")
+  ARGUMENT(IUnknown*, DodgingTable, .kind = ArgumentKind::Table, .columns = columnsOfTones, .resolves = false,
            .help = u"Colour corrections that bring the rasters of the mosaic to a common brightness and colour.")
   ARGUMENT(
       IRasterInfo*, RasterInfo, .resolves = false, .whenAbsent = S_OK,

@@ -161,7 +161,7 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
   const Fields& columns = *catalog.TableFields();
   const ItemFields fields(columns, settings);
   if (fields.raster < 0) {
-    problem.text = u"It has no column that names rasters: Raster, URI, Path or location.";
+    problem.text = noRasterField;
     return E_INVALIDARG;
   }
   const ComPtr<ISpatialReference> ofShapes = fields.shape < 0 ? nullptr : columns[fields.shape].reference;
@@ -242,12 +242,13 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
 HRESULT PutBoundary(const VARIANT& geometryOrTable, const MosaicSettings& settings, MosaicLayout& layout) {
   layout.boundary = nullptr;
   if (geometryOrTable.vt != VT_BSTR && !ObjectOf<IUnknown>(geometryOrTable)) return S_OK;
-  auto area = ObjectOf<IGeometry>(geometryOrTable);
-  if (!area) {
-    ComPtr<ITable> table;
+  ComPtr<IGeometry> area;
+  ComPtr<ITable> table;
+  if (geometryOrTable.vt == VT_BSTR || Failed(OpenTable(geometryOrTable, table))) {
+    RETURN_IF_FAILED(ReadGeometryOf(geometryOrTable, area));
+  } else {
     ComPtr<ICursor> rows;
     ComPtr<IRow> first;
-    RETURN_IF_FAILED(OpenTable(geometryOrTable, table));
     RETURN_IF_FAILED(table->Search(nullptr, VARIANT_TRUE, &rows));
     RETURN_IF_FAILED(rows->Next(&first));
     if (const auto feature = first.Query<IFeatureRow>()) RETURN_IF_FAILED(feature->get_ShapeCopy(&area));

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/host/multidimensional/SliceNames.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
 #include "platform/pelmora/function/FunctionCall.h"
 #include "platform/pelmora/function/Parts.h"
@@ -191,7 +192,7 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
     how.dimension = AggregatedDimension(info->cube, how, m_source.dimensionNames);
     CubeInfo aggregated;
     if (const HRESULT result = Aggregate(info->cube, how, aggregated); Failed(result))
-      return binding.Refuse(Args::AggregationDefinition, result);
+      return binding.Refuse(Args::AggregationDefinition, result, NoSuchDimension(info->cube, how.dimension));
     m_plan.output = std::make_shared<const CubeInfo>(std::move(aggregated));
   } else {
     m_plan.output = std::make_shared<const CubeInfo>(info->cube);

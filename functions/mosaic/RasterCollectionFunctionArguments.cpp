@@ -55,11 +55,12 @@ HRESULT RasterCollectionFunctionArguments::get_AggregationDefinition(IAggregatio
 HRESULT RasterCollectionFunctionArguments::get_QueryGeometry(IGeometry** out) {
   if (!out) return E_POINTER;
   return Guard([&]() -> HRESULT {
-    const auto object = ObjectOf<IUnknown>(QueryGeometry.Value(*this));
-    if (!object) return S_FALSE;
+    const Variant value = QueryGeometry.Value(*this);
+    if (IsEmpty(value)) return S_FALSE;
     *out = nullptr;
-    ComPtr<IGeometry> geometry = object.Query<IGeometry>();
-    if (const auto json = object.Query<IJSONObject>()) RETURN_IF_FAILED(ReadQueryGeometry(json, geometry));
+    ComPtr<IGeometry> geometry;
+    if (const auto json = ObjectOf<IJSONObject>(value)) RETURN_IF_FAILED(ReadQueryGeometry(json, geometry));
+    else RETURN_IF_FAILED(ReadGeometryOf(value, geometry));
     return geometry ? HandOut(geometry, out) : E_NOINTERFACE;
   });
 }

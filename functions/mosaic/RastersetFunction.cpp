@@ -30,6 +30,25 @@ double GsdIn(ISpatialReference* reference) {
   return IsGeographic(reference) ? 8.983152841195215e-07 : 1;
 }
 
+HRESULT CountAttachments(const RastersetSource& source, std::int64_t& out) {
+  ComPtr<ICursor> cursor;
+  const auto rows = Make<IdentifierSet>();
+  HRESULT result = S_OK;
+  RETURN_IF_FAILED(source.catalog->Search(source.filter, VARIANT_TRUE, &cursor));
+  for (ComPtr<IRow> row; (result = cursor->Next(&row)) == S_OK;) rows->values.insert(row.Query<Row>()->identifier);
+  RETURN_IF_FAILED(result);
+  ComPtr<IEnumAttachment> attachments;
+  RETURN_IF_FAILED(source.attachments->GetAttachments(rows, VARIANT_TRUE, &attachments));
+  for (ComPtr<IAttachment> each; attachments->Next(&each) == S_OK;) ++out;
+  return S_OK;
+}
+
+HRESULT CountRasters(const RastersetSource& source, std::int64_t& out) {
+  out = source.paths ? std::ssize(*source.paths) : 0;
+  if (source.attachments) return CountAttachments(source, out);
+  return source.catalog ? source.catalog->RowCount(source.filter, &out) : S_OK;
+}
+
 class RastersetFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
@@ -45,10 +64,18 @@ class RastersetFunction final : public RasterFunction {
     if (walk->Source().catalog)
       if (const HRESULT result = walk->Next(false, nullptr, first); Failed(result))
         return binding.Refuse(Args::Rasterset, result);
-    if (!first) return binding.Refuse(Args::Rasterset, E_INVALIDARG, u"The set has no raster.");
+    if (!first)
+      return binding.Refuse(Args::Rasterset, E_INVALIDARG,
+                            walk->Source().catalog && !walk->Source().attachments && walk->Source().rasterField < 0
+                                ? noRasterField
+                                : u"The set has no raster.");
     RETURN_IF_FAILED(Process(binding, *walk, first));
     RETURN_IF_FAILED(binding.Open(Args::Rasterset, Variant(first->Identity()), m_first));
     RETURN_IF_FAILED(binding.Describe(m_first, {.numbers = Numbers::All}));
+    std::int64_t count = 0;
+    if (Succeeded(CountRasters(walk->Source(), count)) && count > 1)
+      binding.Warn(FormatString(
+          u"Its pixels are those of the first of %lld rasters. MergeRasters and Mosaic join them.", count));
     auto& memory = binding.Owner<RastersetMemory>();
     memory.walk = std::move(walk);
     memory.vectorFields = nullptr;
@@ -170,10 +197,8 @@ class RastersetObject final : public FunctionObject<RastersetFunction, IRasterse
     *out = 0;
     return Guard([&]() -> HRESULT {
       if (!walk) return S_OK;
-      const RastersetSource& source = walk->Source();
-      std::int64_t count = source.paths ? std::ssize(*source.paths) : 0;
-      if (source.attachments) RETURN_IF_FAILED(CountAttachments(source, count));
-      else if (source.catalog) RETURN_IF_FAILED(source.catalog->RowCount(source.filter, &count));
+      std::int64_t count = 0;
+      RETURN_IF_FAILED(CountRasters(walk->Source(), count));
       return std::in_range<std::int32_t>(count) ? Answer(static_cast<std::int32_t>(count), out) : E_VALUE_32BIT;
     });
   }
@@ -215,19 +240,6 @@ class RastersetObject final : public FunctionObject<RastersetFunction, IRasterse
 
  private:
   ComPtr<IVectorizationFunction> VectorSource() const { return Bound() ? Bound()->VectorSource() : nullptr; }
-
-  static HRESULT CountAttachments(const RastersetSource& source, std::int64_t& out) {
-    ComPtr<ICursor> cursor;
-    const auto rows = Make<IdentifierSet>();
-    HRESULT result = S_OK;
-    RETURN_IF_FAILED(source.catalog->Search(source.filter, VARIANT_TRUE, &cursor));
-    for (ComPtr<IRow> row; (result = cursor->Next(&row)) == S_OK;) rows->values.insert(row.Query<Row>()->identifier);
-    RETURN_IF_FAILED(result);
-    ComPtr<IEnumAttachment> attachments;
-    RETURN_IF_FAILED(source.attachments->GetAttachments(rows, VARIANT_TRUE, &attachments));
-    for (ComPtr<IAttachment> each; attachments->Next(&each) == S_OK;) ++out;
-    return S_OK;
-  }
 
   // Those of the features, and by which the features of all items are told apart.
   HRESULT MakeVectorFields(IVectorizationFunction& source) {

@@ -1,6 +1,7 @@
 // Slices at values that a multidimensional raster does not have, from the slices around them.
 #include "functions/multidimensional/InterpolateRasterByDimensionFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/host/multidimensional/SliceNames.h"
 #include "platform/pelmora/function/FunctionInterfaces.h"
 #include "platform/pelmora/function/Maps.h"
 #include "platform/vorlish/Names.h"
@@ -108,6 +109,8 @@ HRESULT InterpolateRasterByDimensionFunction::Bind(Binding& binding) {
 
   SliceDefinition definition;
   RETURN_IF_FAILED(ReadDefinition(binding, definition));
+  if (const String reason = NoSuchSlices(m_slices, definition); !reason.empty())
+    return binding.Refuse(Args::DimensionDefinition, E_EMPTY_SELECTION, reason);
   for (const SliceDefinition::Entry& entry : definition.entries)
     for (CubeVariable& variable : m_output.variables)
       if (IsAnyVariable(entry.variable) || entry.variable == variable.name || m_output.variables.size() == 1)

@@ -5,6 +5,7 @@
 #include "functions/multidimensional/MultidimensionalFilterFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/Merging.h"
+#include "platform/host/multidimensional/SliceNames.h"
 #include "platform/host/rasters/VariableRasters.h"
 #include "platform/pelmora/function/FunctionInterfaces.h"
 #include "platform/pelmora/function/RasterFunction.h"
@@ -104,6 +105,8 @@ class MultidimensionalFilterFunction final : public RasterFunction {
         return binding.Refuse(Args::Filter, result);
     }
     if (m_filter.entries.empty()) return S_OK;
+    if (const String reason = NoSuchSlices(cube, m_filter); !reason.empty())
+      return binding.Refuse(Args::Filter, E_EMPTY_SELECTION, reason);
     if (SliceDefinition exact = Resolve(cube, m_filter); !exact.entries.empty()) m_filter = std::move(exact);
     cube = Subset(cube, m_filter);
     if (cube.variables.empty()) {
@@ -119,6 +122,12 @@ class MultidimensionalFilterFunction final : public RasterFunction {
     if (Args::RenameVariableMap.IsGiven(arguments) || Args::RenameDimensionMap.IsGiven(arguments)) {
       m_variables = RenamedBy(Args::RenameVariableMap(arguments));
       m_dimensions = RenamedBy(Args::RenameDimensionMap(arguments));
+      for (const Renamed& name : m_variables)
+        if (const String reason = NoSuchVariable(info.cube, name.inInput); !reason.empty())
+          return binding.Refuse(Args::RenameVariableMap, E_INVALIDARG, reason);
+      for (const Renamed& name : m_dimensions)
+        if (const String reason = NoSuchDimension(info.cube, name.inInput); !reason.empty())
+          return binding.Refuse(Args::RenameDimensionMap, E_INVALIDARG, reason);
       if (!RenameVariables(info.cube)) return binding.Refuse(Args::RenameVariableMap, E_INVALIDARG);
       for (const auto& [shown, inInput] : m_dimensions)
         if (const HRESULT result = info.RenameDimension(u"*", inInput.c_str(), shown.c_str()); Failed(result))

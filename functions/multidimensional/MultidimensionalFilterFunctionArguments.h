@@ -24,7 +24,7 @@ struct IMultidimensionalFilterFunctionArguments : ArgumentsInterface {
                .form = uR"({"temperature": "sst"})",
                .help = u"New names of variables: a property has the new name, and its value is the name in the raster.")
   ARGUMENT_ROW(
-      IPropertySet*, RenameDimensionMap, .name = c_name_MdInfo_RenameDimensionMap, .form = uR"({"depth": "StdZ"})",
+      IPropertySet*, RenameDimensionMap, .name = c_name_MdInfo_RenameDimensionMap, .form = uR"({"time": "StdTime"})",
       .help = u"New names of dimensions: a property has the new name, and its value is the name in the raster.")
 };
 

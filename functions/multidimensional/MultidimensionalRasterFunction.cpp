@@ -10,6 +10,7 @@
 #include "module/ObjectMap.h"
 #include "platform/host/datasets/Names.h"
 #include "platform/host/gdal/RasterOpenOptions.h"
+#include "platform/host/multidimensional/SliceNames.h"
 #include "platform/host/rasters/VariableRasters.h"
 #include "platform/host/stored/CubeDataset.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
@@ -186,7 +187,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     };
     for (const String& name : names)
       if (std::ranges::none_of(cube.variables, is(name)))
-        return binding.Refuse(Args::Variables, E_FAIL, u"The source has no variable " + name + u".");
+        return binding.Refuse(Args::Variables, E_FAIL, NoSuchVariable(cube, name));
     const auto isWanted = [&](const CubeVariable& variable) {
       return std::ranges::any_of(names, [&](const String& name) { return is(name)(variable); });
     };
@@ -203,8 +204,16 @@ class MultidimensionalRasterFunction final : public RasterFunction {
                                  .method = Args::InterpolationMethod(arguments),
                                  .cellSize = Args::InterpolationCellsize(arguments)};
     CatalogRefresh& refresh = binding.Owner<CatalogRefresh>();
-    if (const HRESULT result = SliceCatalog::BuildOnce(sources, refresh.isAsked, m_catalog); Failed(result))
+    if (const HRESULT result = SliceCatalog::BuildOnce(sources, refresh.isAsked, m_catalog); Failed(result)) {
+      if (ComPtr<BasicRasterDataset> whole;
+          result != E_CANCELLED && !variables.empty() && Succeeded(OpenSource({}, whole)))
+        if (const ComPtr<MultidimensionalInfo>& all = whole->About().slices) {
+          ClearErrors();  // the names may be all that is wrong
+          CubeInfo others = all->cube;
+          RETURN_IF_FAILED(ChooseVariables(binding, variables, others));
+        }
       return binding.Refuse(Args::Raster, result == E_CANCELLED ? result : E_MDIM_CATALOG);
+    }
     refresh.isAsked = false;
     for (const String& warning : m_catalog->Warnings()) binding.Warn(warning);
     m_stacks.emplace(m_catalog);

@@ -2,6 +2,7 @@
 // loadings are arguments: they come from an analysis of the whole raster.
 #include "functions/multidimensional/PrincipalComponentAnalysisFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/host/multidimensional/SliceNames.h"
 #include "platform/opencv/OpenCv.h"
 #include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/function/Series.h"
@@ -118,7 +119,7 @@ HRESULT PrincipalComponentAnalysisFunction::ChooseSlices(const Binding& binding,
   m_dimension = Args::DimensionName(binding.arguments);
   if (m_dimension.empty() && !variable.dimensions.empty()) m_dimension = variable.dimensions.front().name;
   const CubeDimension* const dimension = variable.Find(m_dimension);
-  if (!dimension) return binding.Refuse(Args::DimensionName, E_INVALIDARG);
+  if (!dimension) return binding.Refuse(Args::DimensionName, E_INVALIDARG, NoSuchDimension({{variable}}, m_dimension));
   if (dimension->values.size() != m_seriesLength) return binding.Refuse(Args::NumOfRasters, E_INVALIDARG);
 
   m_input.raster->view.slices = Resolve(slices->cube, {.entries = {{.variable = variable.name}}});

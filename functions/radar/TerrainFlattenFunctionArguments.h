@@ -15,7 +15,7 @@ struct ITerrainFlattenFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, DEM, .help = u"Heights of the ground in metres.")
   ARGUMENT(bool, CorrectGeoid, .help = helpOfCorrectGeoid)
   ARGUMENT_PUT_FIRST(std::int32_t, CalibrationType, .fallback = flattenToSigma, .choices = flattenedQuantities,
-                     .resolves = false, .whenAbsent = S_OK,
+                     .takesOthers = true, .resolves = false, .whenAbsent = S_OK,
                      .help =
                          u"What the backscatter of the output is related to: the area on the ground (SigmaNought) or "
                          u"across the beam (GammaNought).")

@@ -18,7 +18,8 @@ struct IRegionPixelCountFunctionArguments : ArgumentsInterface {
            .help =
                u"Pixels of the largest region that is counted; larger regions count as one pixel more than "
                u"this.")
-  ARGUMENT(toviPixelNeighborhood, PixelNeighborhood, .choices = pixelNeighborhoods, .putsAny = true, .whenAbsent = S_OK,
+  ARGUMENT(toviPixelNeighborhood, PixelNeighborhood, .choices = pixelNeighborhoods, .takesOthers = true,
+           .whenAbsent = S_OK,
            .help = u"Whether pixels belong together only when they share a side (Four), or also at corners (Eight).")
 };
 

@@ -33,7 +33,7 @@ struct ISegmentMeanShiftFunctionArguments : ArgumentsInterface {
 struct ISegmentMeanShiftFunctionArguments2 : Interface<ISegmentMeanShiftFunctionArguments> {
   static constexpr GUID iid = "B36AAB3D-A1FA-48F8-8438-B22D9299E33E"_guid;
   ARGUMENT(
-      std::int32_t, MaxNumPixelsPerSegment, .fallback = -1, .low = 2, .isUnset = true,
+      std::int32_t, MaxNumPixelsPerSegment, .fallback = -1, .low = 2, .takesOthers = true, .isUnset = true,
       .help = u"Cuts segments with more pixels than this into pieces; below 2: none are cut. Not below the minimum.")
 };
 

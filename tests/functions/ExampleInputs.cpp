@@ -99,18 +99,19 @@ void WriteImages() {
   Store(u"classes.tif", OnMap(rstU8, 1, 4, 4));
   Store(u"heights.tif", OnMap(rstF32, 1, 30, 5));
   Store(u"depths.tif", OnMap(rstF32, 1, 50, 6));
-  if (const auto& packing = s_kind.packing)
-    for (const auto& [path, bands] : {std::pair(u"image.tif", 4),
-                                      {u"other.tif", 4},
-                                      {u"colours.tif", 3},
-                                      {u"classes.tif", 1},
-                                      {u"heights.tif", 1},
-                                      {u"depths.tif", 1}})
-      for (std::int32_t band = 0; band < bands; ++band) {
-        DescribeBand(path, band, c_name_ValueScale, packing->scale);
-        DescribeBand(path, band, c_name_ValueOffset, packing->offset);
-        DescribeBand(path, band, c_name_ValueUnit, packedUnit);
-      }
+  for (const auto& [path, bands] : {std::pair(u"image.tif", 4),
+                                    {u"other.tif", 4},
+                                    {u"colours.tif", 3},
+                                    {u"classes.tif", 1},
+                                    {u"heights.tif", 1},
+                                    {u"depths.tif", 1}})
+    for (std::int32_t band = 0; band < bands; ++band) {
+      if (const char16_t* unit = s_kind.packing ? packedUnit : s_kind.unit)
+        DescribeBand(path, band, c_name_ValueUnit, unit);
+      if (!s_kind.packing) continue;
+      DescribeBand(path, band, c_name_ValueScale, s_kind.packing->scale);
+      DescribeBand(path, band, c_name_ValueOffset, s_kind.packing->offset);
+    }
   if (s_kind.areClasses)
     for (const char16_t* path : {u"classes.tif", u"heights.tif", u"depths.tif"})
       Describe(path, {{c_name_DataType, c_value_Thematic}});

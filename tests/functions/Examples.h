@@ -80,6 +80,7 @@ struct InputKind {
   bool areEven = false;               // they rise by the same from pixel to pixel, without holes
   bool haveOverviews = false;
   std::optional<Packing> packing = {};
+  const char16_t* unit = nullptr;  // of the images on the map
 };
 inline constexpr double classCodes[] = {3, 50, 117, 200};
 

@@ -22,6 +22,7 @@ enum class Inputs {
   Plain,
   Cubes,
   OneCube,
+  OtherDates,
   Variables,
   ZeroIsNoData,
   Classes,
@@ -43,10 +44,12 @@ const Kind kinds[] = {
      "Plain",
      {Rule::Window, Rule::Type, Rule::Arithmetic, Rule::Calculator, Rule::Asked, Rule::Edge, Rule::Chain, Rule::Travel,
       Rule::Inputs, Rule::File, Rule::Statistics, Rule::Codes, Rule::FileCodes}},
-    // Two variables, the first with several slices.
+    // Two variables with units of their own, the first with several slices.
     {Inputs::Cubes, "Cubes", {Rule::Slices, Rule::Window, Rule::Arithmetic, Rule::File}},
     // One of several rasters is such a cube, and the others are ordinary.
     {Inputs::OneCube, "OneCube", {Rule::Slices}},
+    // Several rasters, the first of which begins a day before the others, and ends a day earlier.
+    {Inputs::OtherDates, "OtherDates", {Rule::Slices}},
     // One of two variables that differ in type.
     {Inputs::Variables, "Variables", {Rule::Slices, Rule::Chain, Rule::File}},
     {Inputs::ZeroIsNoData, "ZeroIsNoData", {Rule::NoData, Rule::Window, Rule::Arithmetic, Rule::File}},
@@ -197,6 +200,7 @@ class MeetingTest : public ExampleTest, public ::testing::WithParamInterface<Mee
 
   static std::string CheckSlices(const BoundToCubes& bound);
   static std::string CheckOneCube();
+  static std::string CheckOtherDates();
   static ComPtr<BasicRasterDataset> BindToVariables(bool isAlone);
   static ComPtr<BasicRasterDataset> BindToClipped();
   static std::string CheckVariable();
@@ -241,10 +245,17 @@ Variant JoinIntoCubes(const std::vector<Variant>& slices, const CubeInfo& cube) 
   return Variant(joined);
 }
 
+constexpr const char16_t *unitOfFirst = u"m", *unitOfSecond = u"mm";
+
 // Two variables, the first with three slices.
 const CubeInfo& ExampleCube() {
-  static const CubeInfo cube{
-      .variables = {{u"sst", {{u"StdTime", {{1, 1}, {2, 2}, {3, 3}}}}}, {u"ice", {{u"StdTime", {{1, 1}}}}}}};
+  static const CubeInfo cube = [] {
+    CubeInfo made{
+        .variables = {{u"sst", {{u"StdTime", {{1, 1}, {2, 2}, {3, 3}}}}}, {u"ice", {{u"StdTime", {{1, 1}}}}}}};
+    made.variables[0].properties.Put(u"Unit", Variant(unitOfFirst));
+    made.variables[1].properties.Put(u"Unit", Variant(unitOfSecond));
+    return made;
+  }();
   return cube;
 }
 
@@ -252,7 +263,8 @@ MeetingTest::Variations MeetingTest::BindVariations() {
   const Example& example = *GetParam().example;
   Variations all;
   for (std::uint32_t variation = 0; variation < ExampleCube().SliceCount(); ++variation) {
-    Enter("Variation" + std::to_string(variation), {.variation = variation});
+    Enter("Variation" + std::to_string(variation),
+          {.variation = variation, .unit = variation < 3 ? unitOfFirst : unitOfSecond});
     const ComPtr<BasicRasterDataset> one = BindHere(example);
     all.outputs.push_back(one->FullRaster());
     ComPtr<IUnknown> object;
@@ -324,6 +336,31 @@ std::string MeetingTest::CheckOneCube() {
     all.arguments->PutValue(name, slices.front());
   }
   return {};
+}
+
+// The output has the dates that all rasters have, each made of the slices of that date.
+std::string MeetingTest::CheckOtherDates() {
+  Variations all = BindVariations();
+  std::size_t cubes = 0;
+  for (const auto& [name, slices] : all.inputs) {
+    std::vector<Variant> joined;
+    for (std::size_t i = 0; i < ListedRasters(slices[0]).size(); ++i) {
+      const std::size_t first = cubes > 0;
+      std::vector<Variant> days;
+      std::vector<DimensionValue> dates;
+      for (std::size_t day = first; day < first + 3; ++day) {
+        days.push_back(ListedRasters(slices[day])[i]);
+        dates.push_back({static_cast<double>(day), static_cast<double>(day)});
+      }
+      if (OrdinaryRaster(days.front())) ++cubes;
+      joined.push_back(JoinIntoCube(days, {.variables = {{u"sst", {{u"StdTime", dates}}}}}));
+    }
+    const auto list = MakeObjectArray();
+    for (const Variant& raster : joined) list->Add(ObjectOf<IUnknown>(raster));
+    all.arguments->PutValue(name.c_str(), ObjectOf<IArray>(slices[0]) ? Variant(list) : joined.front());
+  }
+  if (cubes < 2) return {};
+  return CheckSlices({BindArguments(all.arguments), {all.outputs[1], all.outputs[2]}});
 }
 
 std::string MeetingTest::CheckSlices(const BoundToCubes& bound) {
@@ -454,6 +491,7 @@ std::string MeetingTest::Check() {
   const Inputs inputs = meeting.kind->inputs;
   if (inputs == Inputs::Variables && meeting.rule == Rule::Slices) return CheckVariable();
   if (inputs == Inputs::OneCube) return CheckOneCube();
+  if (inputs == Inputs::OtherDates) return CheckOtherDates();
   BoundToCubes cubes;
   ComPtr<BasicRasterDataset> dataset;
   if (inputs == Inputs::Cubes) {

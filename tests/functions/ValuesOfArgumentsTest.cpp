@@ -105,13 +105,14 @@ TEST_P(ArgumentsOf, ReadWhatTheyWrite) {
 std::vector<std::string> WrongTexts(const ArgumentRow& row) {
   const std::string broken = R"({"a": [1, )";
   switch (row.kind) {
-    case ArgumentKind::Raster: return {"/nowhere.tif", broken};
+    case ArgumentKind::Raster: return {"/nowhere.tif", broken, R"(["heights.tif", "depths.tif"])"};
     case ArgumentKind::Rasters: return {R"(["/nowhere.tif"])", "[true]", broken};
     case ArgumentKind::Long:
     case ArgumentKind::Short:
     case ArgumentKind::Double: {
       std::vector<std::string> texts{"abc", "[1, 2]"};
       if (row.kind != ArgumentKind::Double) texts.emplace_back("1.5");
+      if (row.takesOthers) return texts;
       if (!row.choices.empty()) texts.emplace_back("4711");
       // The default may lie outside the range, where it stands for "not given".
       if (std::isfinite(row.low) && !row.raises)
@@ -128,7 +129,9 @@ std::vector<std::string> WrongTexts(const ArgumentRow& row) {
     case ArgumentKind::Envelope: return {"1 2 3", R"({"xmin": 1})"};
     case ArgumentKind::Point: return {"10", R"({"x": 1})"};
     case ArgumentKind::SpatialReference: return {"EPSG:0", R"({"a": 1})"};
-    case ArgumentKind::Table: return {"/nowhere.csv", broken};
+    case ArgumentKind::Table:
+      if (row.columns.empty()) return {"/nowhere.csv", broken};
+      return {"/nowhere.csv", broken, "areas.geojson"};  // which lacks the columns
     case ArgumentKind::Filter: return {broken, R"({"a": 1})"};
     case ArgumentKind::Colormap: return {"no colours", broken, "[7]"};
     case ArgumentKind::File: return {"/nowhere.json"};
@@ -170,6 +173,30 @@ TEST_P(ArgumentsOf, RefuseWhatIsNoValueOfTheirs) {
         ExpectRefusal(*row, [&] { form.second(function, assignments); });
       }
     }
+  }
+}
+
+TEST_P(ArgumentsOf, TakeAreasFromFilesAsFromJson) {
+  const auto square = [](int left, int top) {
+    const std::string x = std::to_string(left), right = std::to_string(left + 50), y = std::to_string(top),
+                      bottom = std::to_string(top - 50);
+    return R"({"spatialReference": {"wkid": 32633}, "rings": [[[)" + x + ", " + y + "], [" + right + ", " + y + "], [" +
+           right + ", " + bottom + "], [" + x + ", " + bottom + "], [" + x + ", " + y + "]]]}";
+  };
+  const std::string json = "[" + square(500020, 5199980) + ", " + square(500060, 5199990) + "]";
+  const std::string function = GetParam().function;
+  for (const ArgumentRow* row : render::FindFunction(function)->Rows()) {
+    if (row->kind != ArgumentKind::Geometry) continue;
+    SCOPED_TRACE(ToUtf8(row->name));
+    const std::vector<Assignment> others = AssignmentsWithout(GetParam(), *row);
+    const auto with = [&](const std::string& area) {
+      std::vector<Assignment> assignments = others;
+      assignments.push_back({ToUtf8(row->name), area});
+      return OnCommandLine(function, assignments)->FullRaster();
+    };
+    const ComPtr<Raster> fromFile = with("areas.geojson");
+    ExpectSamePixels(fromFile, with(json));
+    ExpectSamePixels(fromFile, with(R"(["areas.geojson"])"));
   }
 }
 
@@ -306,6 +333,16 @@ TEST_F(WhatPeopleWrite, ListsOpenRanges) {
         {{"Raster", "heights.tif"}, {"InputRanges", ranges}, {"OutputValues", "1 2"}, {"AllowUnmatched", "0"}});
     for (const auto& pixel : Read(raster->FullRaster())) EXPECT_TRUE(!pixel || *pixel == 1 || *pixel == 2) << ranges;
   }
+}
+
+TEST_F(WhatPeopleWrite, IncludesNumbersThatMeanWhatAnotherSays) {
+  const Assignment classes{"Raster", "classes.tif"};
+  const std::pair<const char*, std::vector<Assignment>> cases[] = {
+      {"RegionPixelCount", {classes, {"MaxRegionSize", "20"}, {"PixelNeighborhood", "2"}}},
+      {"SegmentMeanShift", {{"Raster", "colours.tif"}, {"MaxNumPixelsPerSegment", "0"}}},
+      {"SegmentMeanShift", {{"Raster", "colours.tif"}, {"MaxNumPixelsPerSegment", "1"}}}};
+  for (const auto& [function, assignments] : cases)
+    for (const auto open : {OnCommandLine, InTemplate, InFullTemplate}) EXPECT_NO_THROW(open(function, assignments));
 }
 
 using DescriptionsOfRasters = ExampleTest;

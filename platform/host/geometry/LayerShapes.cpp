@@ -44,16 +44,13 @@ HRESULT OpenLayer(const String& path, GDALDatasetUniquePtr& file, OGRLayer*& lay
 
 }  // namespace
 
-HRESULT ReadShapes(const String& path, ComPtr<IGeometry>& out) {
-  out = nullptr;
+HRESULT ReadShapes(const String& path, std::vector<ComPtr<IGeometry>>& shapes) {
   GDALDatasetUniquePtr file;
   OGRLayer* layer = nullptr;
   RETURN_IF_FAILED(OpenLayer(path, file, layer));
-  OGRGeometryCollection shapes;
+  const ComPtr<ISpatialReference> reference = MakeSpatialReference(layer->GetSpatialRef());
   for (const OGRFeatureUniquePtr& feature : *layer)
-    if (OGRGeometry* shape = feature->StealGeometry()) shapes.addGeometryDirectly(shape);
-  if (shapes.IsEmpty()) return S_FALSE;
-  out = MakeGeometry(&shapes, MakeSpatialReference(layer->GetSpatialRef()));
+    shapes.push_back(MakeGeometry(feature->GetGeometryRef(), reference));
   return S_OK;
 }
 

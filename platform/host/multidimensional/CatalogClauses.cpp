@@ -7,6 +7,7 @@
 #include "platform/host/datasets/Dataset.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/host/tables/Table.h"
+#include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -162,7 +163,7 @@ HRESULT ComputeMultidimensionalInfo(ITable* table, IQueryFilter* filter, TextVie
   std::vector<std::pair<std::int32_t, std::int32_t>> columns;
   for (const String& name : names) {
     columns.emplace_back(find(name), find(EndFieldOf(name)));
-    if (columns.back().first < 0) return E_INVALIDARG;
+    if (columns.back().first < 0) return ChainError(E_INVALIDARG, {}, {}, u"The table has no column " + name + u".");
   }
 
   String onlyName(variable);

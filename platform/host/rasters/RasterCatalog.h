@@ -9,6 +9,8 @@ namespace tovi {
 // The field that says where an item's raster is: the one of that name; without a name the field of rasters, else the
 // first of "URI", "Path", "location" (gdaltindex) and "ImagePath" that the table has. -1 when there is none.
 std::int32_t FindRasterField(const Fields& fields, TextView name = {});
+inline constexpr const char16_t* noRasterField =
+    u"It has no column that names rasters, like location, URI, Path or ImagePath.";
 
 // What OpenRaster takes to open the raster of a row: a name, an open raster or a path. Empty when the row has none. A
 // relative path starts in the table's folder, or else where the program runs.

@@ -470,7 +470,8 @@ String ExpectedNumber(const ArgumentRow& row) {
     for (const Choice& choice : row.choices) choices.push_back(FormatString(u"%s (%d)", choice.name, choice.value));
     return u"one of " + Listed(choices);
   }
-  return (row.kind == ArgumentKind::Double ? u"a number" : u"a whole number") + RangeOf(row);
+  return (row.kind == ArgumentKind::Double ? u"a number" : u"a whole number") +
+         (row.takesOthers ? String() : RangeOf(row));
 }
 
 // What somebody meant who wrote something else; empty when there is no telling.
@@ -517,6 +518,7 @@ HRESULT ReadArgument(const ArgumentRow& row, const VARIANT& written, IRasterFunc
 bool Allows(const ArgumentRow& row, double number) {
   if (row.kind == ArgumentKind::Long && !IsWhole<std::int32_t>(number)) return false;
   if (row.kind == ArgumentKind::Short && !IsWhole<std::int16_t>(number)) return false;
+  if (row.takesOthers) return true;
   if (!row.choices.empty())
     return std::ranges::any_of(row.choices, [&](const Choice& choice) { return choice.value == number; });
   return number >= row.low && number <= row.high;
@@ -596,7 +598,12 @@ String Expected(const ArgumentRow& row) {
     case ArgumentKind::Envelope: return uR"(an extent: "XMIN YMIN XMAX YMAX [EPSG:CODE]")";
     case ArgumentKind::Point: return uR"(a point: "X Y [EPSG:CODE]")";
     case ArgumentKind::SpatialReference: return u"a spatial reference: EPSG:CODE, WKT or a PROJ text";
-    case ArgumentKind::Table: return u"a table: FILE or FILE/TABLE";
+    case ArgumentKind::Table: {
+      const bool isAny = row.columns.empty();
+      return u"a table" +
+             (isAny ? String() : u" with the columns " + Listed({row.columns.begin(), row.columns.end()})) +
+             u": FILE or FILE/TABLE";
+    }
     case ArgumentKind::Colormap:
       return u"a file of lines VALUE RED GREEN BLUE, the same in JSON: '[[0, 255, 0, 0], …]'" + OrItsNames(row);
     case ArgumentKind::Filter: return u"a where clause, like \"Value > 2\", or a filter in JSON";

@@ -117,6 +117,7 @@ HRESULT Binding::Open(const char16_t* name, Input& out, const OpenOptions& optio
 
 HRESULT Binding::Open(const char16_t* name, const VARIANT& value, Input& out, const OpenOptions& options) const {
   if (IsEmpty(value)) return options.isOptional ? S_OK : Refuse(name, E_INVALIDARG);
+  if (ListsSeveral(value)) return Refuse(name, E_INVALIDARG, notForLists);
   ComPtr<Raster> raster;
   if (const HRESULT result = OpenRaster(value, raster); Failed(result)) return Refuse(name, result);
   return Adopt(name, *raster, options, out);
@@ -322,6 +323,19 @@ void PutCells(IRasterInfo3& info, const WKSEnvelope& box, PointPair cell, ISpati
 
 }  // namespace
 
+namespace {
+
+bool HaveSameSlices(const CubeInfo& a, const CubeInfo& b) {
+  const auto areSame = [](const CubeDimension& one, const CubeDimension& other) {
+    return EqualNoCase(one.name, other.name) && one.values == other.values;
+  };
+  return std::ranges::equal(a.variables, b.variables, [&](const CubeVariable& one, const CubeVariable& other) {
+    return std::ranges::equal(one.dimensions, other.dimensions, areSame);
+  });
+}
+
+}  // namespace
+
 HRESULT Binding::Describe(Input& input, const Output& output) {
   const auto helper = Create<IRasterFunctionHelper>(CLSID_RasterFunctionHelper);
   if (!helper) return REGDB_E_CLASSNOTREG;
@@ -343,18 +357,23 @@ HRESULT Binding::Describe(Input& input, const Output& output) {
   if (!input.m_settings) input.m_settings = m_readSettings;
   m_keyProperties.described = input.raster;
   m_isLikeInput = true;
-  if (!m_slices && !output.slices && !output.choosesSlices && !input.raster->Slices())
-    RETURN_IF_FAILED(TakeSlicesOfOthers());
+  if (!m_slices && !output.slices && !output.choosesSlices) RETURN_IF_FAILED(TakeSlicesOfOthers(input));
   if (m_slices && !output.slices) TakeAttributesOf(input);
   return DescribeDifferences(output);
 }
 
-// An ordinary raster may be read beside a series, and then the output is one too.
-HRESULT Binding::TakeSlicesOfOthers() {
+// An ordinary raster may be read beside a series, and then the output is one too. Of several series it has the slices
+// that all of them have.
+HRESULT Binding::TakeSlicesOfOthers(const Input& described) {
+  const ComPtr<MultidimensionalInfo> own = described.raster->Slices();
   std::vector<Input> series;
+  bool areOwn = own != nullptr;
   for (const ComPtr<Raster>& raster : m_opened)
-    if (raster->Slices()) series.emplace_back().raster = raster;
-  return ShareSlices(series);
+    if (const ComPtr<MultidimensionalInfo> slices = raster->Slices()) {
+      series.emplace_back().raster = raster;
+      areOwn = areOwn && HaveSameSlices(own->cube, slices->cube);
+    }
+  return areOwn ? S_OK : ShareSlices(series);
 }
 
 // Slices that several inputs have in common bear the names of the first, but the numbers may be those of another, or of

@@ -197,7 +197,7 @@ class Binding {
   HRESULT OpenTogether(std::span<const Operand> operands, std::span<const Variant> values,
                        const OpenOptions& options) const;
   HRESULT MergeSlices(std::span<Input* const> inputs);
-  HRESULT TakeSlicesOfOthers();
+  HRESULT TakeSlicesOfOthers(const Input& described);
   HRESULT PutOnGrid(std::span<Input* const> inputs, const GridRules& rules);
   HRESULT DescribeDifferences(const Output& output);
   HRESULT CheckPlaces(HRESULT bound) const;

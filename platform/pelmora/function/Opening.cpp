@@ -284,12 +284,30 @@ std::vector<Variant> ListedRasters(const VARIANT& value) {
   return listed;
 }
 
+bool ListsSeveral(const VARIANT& value) {
+  const Variant list = Dereference(value);
+  const bool isList = ObjectOf<IVariantArray>(list) || ObjectOf<IArray>(list) || ObjectOf<IJSONArray>(list);
+  return isList && !IsConstant(list) && ListedRasters(list).size() > 1;
+}
+
 namespace {
 
 bool IsTable(const VARIANT& value) {
   ComPtr<ITable> table;
   if (value.vt == VT_BSTR && HasTable(View(value.bstrVal))) return true;
   return Succeeded(OpenTable(value, table));
+}
+
+bool HasColumns(const VARIANT& value, std::span<const char16_t* const> columns) {
+  ComPtr<ITable> table;
+  if (columns.empty() || IsEmpty(value) || Failed(OpenTable(value, table))) return true;
+  for (const char16_t* name : columns) {
+    std::int32_t field = -1;
+    if (Succeeded(table->FindField(name, &field)) && field >= 0) continue;
+    ChainError(E_INVALIDARG, {}, {}, u"The table has no column " + String(name) + u".");
+    return false;
+  }
+  return true;
 }
 
 // A catalog may stand where a raster does.
@@ -322,7 +340,11 @@ const char16_t* FindUnopened(const BasicFunctionArguments& arguments, std::span<
     else if (row.kind == ArgumentKind::Table && isFile)  // the arguments may keep the rows of one that is gone
       opens =
           IsTable(value) || (View(row.name) != detail::carriedRows && IsTable(arguments.Value(detail::carriedRows)));
-    if (!opens) return row.name;
+    if (row.kind == ArgumentKind::Raster && ListsSeveral(value)) {
+      ChainError(E_INVALIDARG, {}, {}, notForLists);
+      opens = false;
+    }
+    if (!opens || !HasColumns(value, row.columns)) return row.name;
   }
   return nullptr;
 }

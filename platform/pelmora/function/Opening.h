@@ -19,6 +19,11 @@ HRESULT AskForType(Raster& raster, rstPixelType type);
 // The elements of whatever lists rasters. Any other value is a list of one, an empty one of none.
 std::vector<Variant> ListedRasters(const VARIANT& value);
 
+// Whether the value is a list of several, of which a single raster would be only the first.
+bool ListsSeveral(const VARIANT& value);
+inline constexpr const char16_t* notForLists =
+    u"One raster belongs here, not a list. MergeRasters makes one of several.";
+
 // A number, a scalar or an array of numbers: what can stand for a raster once there is a shape for it.
 bool IsConstant(const VARIANT& value);
 
@@ -36,7 +41,7 @@ bool ShapeOf(const VARIANT& value, RasterShape& out);
 HRESULT OpenTable(const VARIANT& value, ComPtr<ITable>& out);
 
 // After a Bind: the first of these arguments that names a raster, a table or shapes which do not open, though the
-// function went without them; null when there is none.
+// function went without them, a table without its columns, or several rasters for one; null when there is none.
 const char16_t* FindUnopened(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> rows);
 
 }  // namespace tovi

@@ -4,15 +4,42 @@
 
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/geometry/LayerShapes.h"
+#include "platform/host/geometry/Shape.h"
 #include "platform/host/tables/QueryFilter.h"
 #include "platform/host/tables/Table.h"
+#include "platform/pelmora/function/ArgumentValues.h"
+#include "platform/pelmora/function/ObjectLists.h"
 #include "platform/pelmora/function/Opening.h"
 
 namespace tovi {
 
+HRESULT ReadShapesOf(const VARIANT& value, std::vector<ComPtr<IGeometry>>& out) {
+  out.clear();
+  for (const Variant& element : LooseElementsOf(value)) {
+    const Variant written = Dereference(element);
+    Variant read = written;
+    const bool isNull = IsEmpty(written) || written.vt == VT_NULL || (written.vt == VT_UNKNOWN && !written.punkVal);
+    if (!isNull && !ObjectOf<IGeometry>(written))
+      RETURN_IF_FAILED(ReadArgument({.kind = ArgumentKind::Geometry}, written, nullptr, read));
+    if (read.vt == VT_BSTR) RETURN_IF_FAILED(ReadShapes(String(View(read.bstrVal)), out));
+    else if (!out.emplace_back(ObjectOf<IGeometry>(read)) && !isNull) return E_NOINTERFACE;
+  }
+  return S_OK;
+}
+
+HRESULT ReadGeometryOf(const VARIANT& value, ComPtr<IGeometry>& out) {
+  out = ObjectOf<IGeometry>(value);
+  if (out) return S_OK;
+  std::vector<ComPtr<IGeometry>> shapes;
+  RETURN_IF_FAILED(ReadShapesOf(value, shapes));
+  std::erase(shapes, nullptr);
+  if (!shapes.empty()) out = shapes.size() == 1 ? shapes.front() : MakeBag(shapes);
+  return S_OK;
+}
+
 ComPtr<IGeometry> GeometryOf(const VARIANT& value) {
-  ComPtr<IGeometry> geometry = ObjectOf<IGeometry>(value);
-  if (value.vt == VT_BSTR && !View(value.bstrVal).empty()) ReadShapes(String(View(value.bstrVal)), geometry);
+  ComPtr<IGeometry> geometry;
+  ReadGeometryOf(value, geometry);
   return geometry;
 }
 

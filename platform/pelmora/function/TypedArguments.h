@@ -72,7 +72,10 @@ namespace tovi {
 
 // The description that an argument holds, or that of the raster that it names; null for anything else.
 ComPtr<IRasterInfo> RasterInfoOf(const VARIANT& value);
-// Also that in a file.
+// The shapes that a value holds: one, a list of them, those in a file, or their JSON. What is null keeps its place.
+HRESULT ReadShapesOf(const VARIANT& value, std::vector<ComPtr<IGeometry>>& out);
+// All of them as one; null when there is none.
+HRESULT ReadGeometryOf(const VARIANT& value, ComPtr<IGeometry>& out);
 ComPtr<IGeometry> GeometryOf(const VARIANT& value);
 ComPtr<ITable> TableOf(const VARIANT& value);
 // Also of the text of a where clause.

@@ -21,11 +21,10 @@ struct Tone {
 using Tones = std::map<std::int32_t, Tone>;  // by band
 
 HRESULT ReadTones(ITable& table, std::map<std::int32_t, Tones>& out) {
-  constexpr const char16_t* names[] = {u"RasterOID", u"Band", u"Mean", u"Deviation"};
-  std::int32_t fields[std::size(names)];
-  for (std::size_t i = 0; i < std::size(names); ++i)
-    if (Failed(table.FindField(names[i], &fields[i])) || fields[i] < 0)
-      return ChainError(E_INVALIDARG, {}, {}, FormatString(u"The table has no field %s.", names[i]));
+  std::int32_t fields[std::size(columnsOfTones)];
+  for (std::size_t i = 0; i < std::size(fields); ++i)
+    if (Failed(table.FindField(columnsOfTones[i], &fields[i])) || fields[i] < 0)
+      return ChainError(E_INVALIDARG, {}, {}, FormatString(u"The table has no column %s.", columnsOfTones[i]));
 
   ComPtr<ICursor> cursor;
   RETURN_IF_FAILED(table.Search(nullptr, VARIANT_TRUE, &cursor));

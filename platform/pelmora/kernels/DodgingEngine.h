@@ -7,11 +7,13 @@ namespace tovi {
 
 struct ITable;
 
+inline constexpr const char16_t* columnsOfTones[] = {u"RasterOID", u"Band", u"Mean", u"Deviation"};
+
 // Once it is set up, many threads may prepare items and balance their blocks.
 struct IDodgingEngine : Interface<> {
   static constexpr GUID iid = "861A381C-9AD0-4EC4-8C1E-08BE27180846"_guid;
-  // The table has the fields "RasterOID", "Band" (from 0), "Mean" and "Deviation"; its rows with RasterOID -1 are the
-  // target. A band without numbers of its own or without a target passes unchanged.
+  // The table has `columnsOfTones`. Bands count from 0, and rows with RasterOID -1 are the target. A band without
+  // numbers of its own or without a target passes unchanged.
   virtual HRESULT Initialize(ITable* table, rstPixelType type, std::int32_t bands) = 0;
   // Above 0, integer results are bent by a sigmoid of this strength over the range of their type.
   virtual HRESULT put_SigmoidLevel(std::int32_t level) = 0;

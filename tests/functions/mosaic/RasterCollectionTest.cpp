@@ -216,6 +216,8 @@ TEST(RasterCollectionTest, Refuses) {
   ExpectRefusal({{u"RasterCollection", u"/no/such.tif"}}, E_FILE_NOT_FOUND, u"such.tif");
   ExpectRefusal(Collection({{u"WhereClause", u"Sensor = 'z'"}}), E_FAIL, u"no item");
   ExpectRefusal(Collection({{u"Dimensions", u"Sensor"}}), E_INVALIDARG, u"no numbers or dates");
+  ExpectRefusal(Collection({{u"Dimensions", u"StdTime,Sensor"}}), E_INVALIDARG, u"Sensor: The selected items have");
+  ExpectRefusal(Collection({{u"Dimensions", u"Depth"}}), E_INVALIDARG, u"The table has no column Depth.");
   ExpectRefusal(Collection({{u"AggregationFunction", largest}, {u"IsMultidimensional", false}}), E_INVALIDARG,
                 u"no slices");
   ExpectRefusal(Collection({{u"ItemFunction", u"NoSuchFunction"}}), E_FAIL, u"ItemFunction");

@@ -72,6 +72,13 @@ TEST(MultidimensionalFilter, MakesAnOrdinaryRasterOfASingleSlice) {
   EXPECT_EQ(Apply(filter, On(DeepCube(), {{u"Filter", later}, {u"Dimensionless", true}}))->SliceCount(), 2);
 }
 
+TEST(MultidimensionalFilter, RefusesNamesThatTheRasterLacks) {
+  ExpectRefused(filter, On(DeepCube(), {{u"Filter", uR"([{"dimension":"height","values":[1]}])"}}),
+                "Filter: There is no dimension height, but", E_EMPTY_SELECTION);
+  ExpectRefused(filter, On(DeepCube(), {{c_name_MdInfo_RenameDimensionMap, Names(u"deep", u"height")}}),
+                "There is no dimension height, but");
+}
+
 TEST(MultidimensionalFilter, NeedsSlices) {
   ExpectRefused(filter, On(Line(rstF32, {{1}})), "Raster", E_NOT_MULTIDIMENSIONAL);
   ComPtr<IRasterInfo3> info;

@@ -104,7 +104,7 @@ TEST(RegionPixelCountTest, ArgumentsRefuseNegativeSizes) {
   const auto typed = arguments.Query<IRegionPixelCountFunctionArguments>();
   std::int32_t size = 0;
   EXPECT_EQ(typed->put_MaxRegionSize(-5), E_INVALIDARG);
-  for (const char16_t* json : {u"{\"MaxRegionSize\": -5}", u"{\"PixelNeighborhood\": 7}"})
+  for (const char16_t* json : {u"{\"MaxRegionSize\": -5}", u"{\"PixelNeighborhood\": \"Six\"}"})
     EXPECT_EQ(arguments.Query<IRasterFunctionArguments2>()->FromJSON(ParseJSONObject(json), nullptr), E_INVALIDARG);
   EXPECT_EQ(typed->get_MaxRegionSize(&size), S_OK);
   EXPECT_EQ(size, 7);

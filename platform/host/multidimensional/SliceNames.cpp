@@ -1,0 +1,48 @@
+#include "platform/host/multidimensional/SliceNames.h"
+
+#include <algorithm>
+
+namespace tovi {
+namespace {
+
+// "a, b and c"
+String Listed(const std::vector<String>& names) {
+  String list;
+  for (std::size_t i = 0; i < names.size(); ++i)
+    list += (i == 0 ? u"" : i + 1 == names.size() ? u" and " : u", ") + names[i];
+  return list;
+}
+
+String NoSuch(const char16_t* kind, TextView name, const std::vector<String>& others) {
+  return u"There is no " + String(kind) + u" " + String(name) + (others.empty() ? u"" : u", but " + Listed(others)) +
+         u".";
+}
+
+}  // namespace
+
+String NoSuchVariable(const CubeInfo& cube, TextView name) {
+  std::vector<String> names;
+  for (const CubeVariable& variable : cube.variables) names.push_back(variable.name);
+  return IsAnyVariable(name) || cube.Find(name) ? String() : NoSuch(u"variable", name, names);
+}
+
+String NoSuchDimension(const CubeInfo& cube, TextView name) {
+  std::vector<String> names;
+  for (const CubeVariable& variable : cube.variables) {
+    if (name.empty() || variable.Find(name)) return {};
+    for (const CubeDimension& dimension : variable.dimensions)
+      if (std::ranges::find(names, dimension.name) == names.end()) names.push_back(dimension.name);
+  }
+  return NoSuch(u"dimension", name, names);
+}
+
+String NoSuchSlices(const CubeInfo& cube, const SliceDefinition& definition) {
+  for (const SliceDefinition::Entry& entry : definition.entries) {
+    if (String reason = NoSuchVariable(cube, entry.variable); !reason.empty() && cube.variables.size() > 1)
+      return reason;
+    if (String reason = NoSuchDimension(cube, entry.dimension); !reason.empty()) return reason;
+  }
+  return {};
+}
+
+}  // namespace tovi
