@@ -43,7 +43,7 @@ String ForPeople(const std::vector<ErrorStep>& steps) {
       if (step.Text() != steps[i + 1].Text()) shown = step.Text() + u"\n" + shown;
       continue;
     }
-    if (step.file == steps[i + 1].context) step.file.clear();
+    if (step.file == steps[i + 1].context || step.file == steps[i + 1].file) step.file.clear();
     if (const String place = step.Place(); !place.empty() && !isPlaced) {
       shown = place + u": " + shown;
       isPlaced = true;

@@ -202,7 +202,7 @@ void DefineKnownProperties(Binding& binding) {
 // The checkerboard of a function that was bound before it was stored.
 HRESULT PythonAdapterFunction::BindPlaceholder(Binding& binding, const String& path) {
   IRasterInfo3* const stored = binding.Owner<PythonAdapterObject>().StoredInfo();
-  if (!stored) return ChainError(E_PYTHON_MODULE, m_name, path);
+  if (!stored) return ChainError({.code = E_PYTHON_MODULE, .context = m_name, .file = path});
   m_missing = ErrorText();
   rstPixelType type = binding.PixelType();
   if (type == rstUnknown) stored->get_PixelType(&type);

@@ -52,10 +52,13 @@ HRESULT FindPythonModule(BasicFunctionArguments& arguments, String& path) {
   if (path.empty()) return ChainError(E_FAIL, moduleContext, Args::PythonModule, u"No module is given.");
   const bool isModule = std::ranges::any_of(std::initializer_list<const char16_t*>{u"py", u"pyc", u"pyd"},
                                             [&](const char16_t* known) { return HasExtension(path, known); });
-  if (!isModule || !FileExists(path))
-    return ChainError(E_PYTHON_MODULE, moduleContext, FormatString(u"%s: %s", Args::PythonModule.name, path),
-                      isModule ? u"There is no such file." : u"The name of a Python file ends in .py.");
-  return S_OK;
+  if (isModule && FileExists(path)) return S_OK;
+  ChainError({.code = isModule ? E_FILE_NOT_FOUND : E_PYTHON_MODULE,
+              .context = moduleContext,
+              .argument = Args::PythonModule.name,
+              .file = path,
+              .message = isModule ? u"" : u"The name of a Python file ends in .py."});
+  return E_PYTHON_MODULE;
 }
 
 HRESULT LoadPythonModule(BasicFunctionArguments& arguments, const String& path, ComPtr<IPyModule>& out) {

@@ -184,6 +184,8 @@ def check_newcomers():
             (["Slope", f"DEM={places}", "-o", "a.tif"], "RasterizeFeatureClass makes one of shapes."),
             (["RasterizeFeatureClass", f"Raster={RAMP}", f"FeatureClass={places}", "ClassIndexField=kode", "-o", "a.tif"],
              "ClassIndexField: There is no field kode. Did you mean code? There are "),
+            (["PythonAdapter", f"PythonModule={RAMP}", "-o", "a.tif"],
+             f"render: Python Raster Function: PAFArguments: PythonModule: {RAMP}: The name of a Python file ends in .py."),
             (["reprojection", "-o", "a.tif"], "Did you mean Reproject?"),
             (["Crop", "-o", "a.tif"], "Did you mean Clip?"),
             ([*slope, "SlopeType", "-o", "a.tif"], "SlopeType needs a value"),
