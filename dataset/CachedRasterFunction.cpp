@@ -137,7 +137,11 @@ HRESULT CachedRasterFunction::Bind(Binding& binding) {
   record.name = m_name;
   record.key = isCached ? To<String>(m_input.raster->Property(keyNote)) : String();
   record.isLoaded = false;
-  if (!isCached) return binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true});
+  if (!isCached) {
+    binding.Warn(
+        u"There is no cache yet, so that the raster itself is read. Programs make the cache with RefreshCache.");
+    return binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true});
+  }
   NumberKind kind = m_input.raster->view.bands.front().dataset->About().numbers;
   if (To<String>(m_input.raster->Property(c_name_HasMeans)) == u"NO") kind = NumberKind::Codes;  // all that a row tells
   if (NeedsClip(*m_input.raster)) ApplyClip(*m_input.raster);

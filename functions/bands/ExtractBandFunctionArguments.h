@@ -25,7 +25,7 @@ struct IExtractBandFunctionArguments : ArgumentsInterface {
   // An array counts bands from 0, a text or a catalog's field from 1. So that Resolve can tell them apart, it gets the
   // value unconverted, as it gets a raster.
   ARGUMENT(ILongArray*, BandIDs, .acceptsNumbers = true, .resolvesAs = ArgumentKind::Raster,
-           .onlyWith = {u"Method", {toviExtractAsGiven, toviExtractByID}},
+           .onlyWith = {u"Method", {toviExtractAsGiven, toviExtractByID}}, .onlyWithout = u"BandNames",
            .help =
                u"The bands to take, in their order, counted from 0; only a text in a template, like \"3 2 1\", counts "
                u"from 1.")
@@ -40,6 +40,7 @@ struct IExtractBandFunctionArguments2 : Interface<IExtractBandFunctionArguments>
   ARGUMENT(double, WavelengthMatchTolerance, .fallback = usualWavelengthTolerance,
            .help = u"How far a band's wavelength may lie from a wanted one, in nanometres.")
   ARGUMENT(IDoubleArray*, BandWavelengths, .onlyWith = {u"Method", {toviExtractAsGiven, toviExtractByWavelength}},
+           .onlyWithout = u"BandIDs",
            .help = u"The wavelengths of the bands to take, in nanometres, or in micrometres below 100.")
   ARGUMENT(IStringArray*, BandNames, .onlyWith = {u"Method", {toviExtractAsGiven, toviExtractByName}},
            .help = u"The names of the bands to take.")

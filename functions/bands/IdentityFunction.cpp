@@ -37,6 +37,8 @@ class IdentityFunction final : public RasterFunction {
       const WKSEnvelope place = FitCells(CoordsOf(extent), view.grid.columns, view.grid.rows, IsGeographic(reference));
       view.transform = MakeRectangleTransform(view.grid.extent, place, reference);
       view.grid = {place, view.grid.columns, view.grid.rows, reference};
+    } else {
+      binding.WarnIfGiven(Args::Extent, u"the image has its own place.");
     }
     RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true}));
     auto dimensions = ObjectOf<IMultidimensionalInfo>(Args::MultidimensionalInfo(binding.arguments));

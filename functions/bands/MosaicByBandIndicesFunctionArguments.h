@@ -6,12 +6,18 @@
 
 namespace tovi {
 
+// The other statistics give no place among the rasters.
+inline constexpr Choice mosaicCriteria[] = {
+    {u"ArgMax", toviArgMax, u"the raster with the largest index"},
+    {u"ArgMin", toviArgMin, u"the raster with the smallest index"},
+    {u"ArgMedian", toviArgMedian, u"the raster with the middle index"},
+};
+
 struct IMosaicByBandIndicesFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "C1DE39CD-4152-40C8-86A7-00C52E463163"_guid;
   ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters)
-  ARGUMENT(toviArgStatisticsType, MosaicCriteria, .choices = argStatisticsTypes, .acceptsNames = true,
-           .whenAbsent = S_OK,
-           .help = u"Which raster shows at a pixel: the one whose index is the largest, the smallest or the median.")
+  ARGUMENT(toviArgStatisticsType, MosaicCriteria, .choices = mosaicCriteria, .acceptsNames = true, .whenAbsent = S_OK,
+           .help = u"Which raster shows at a pixel.")
   ARGUMENT(String, BandIndices, .need = Need::Always,
            .help = u"The index by which rasters compete, like \"(B4 - B3) / (B4 + B3)\"; B1 is the first band.")
 };

@@ -24,7 +24,7 @@ struct IPansharpeningFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, MSImage,
            .help = u"The image with the colours, of three or four bands: red, green, blue and near infrared.")
   ARGUMENT(IUnknown*, PanImage, .help = u"The sharper image, of one band, whose cells the output gets.")
-  ARGUMENT(IUnknown*, InfraredImage, .need = Need::Never,
+  ARGUMENT(IUnknown*, InfraredImage, .need = Need::Never, .onlyWith = {u"UseFourthBandOfMSAsIR", {false}},
            .help = u"An image of near infrared light that takes part when MSImage has three bands.")
   ARGUMENT(toviPansharpeningType, PansharpeningType, .fallback = toviPansharpeningWeightedAdditive,
            .choices = pansharpeningTypes, .whenAbsent = S_OK,
@@ -32,7 +32,7 @@ struct IPansharpeningFunctionArguments : ArgumentsInterface {
   ARGUMENT(
       IDoubleArray*, Weights,
       .help = u"The share of red, green, blue and near infrared in the sharper image; without them they are estimated.")
-  ARGUMENT(bool, KeepStatsHistogram, .fallback = true, .help = u"Has no effect; programs may keep it here.")
+  ARGUMENT(bool, KeepStatsHistogram, .fallback = true, .isIdle = true)
 };
 
 struct IPansharpeningFunctionArguments2 : Interface<IPansharpeningFunctionArguments> {
@@ -43,7 +43,7 @@ struct IPansharpeningFunctionArguments2 : Interface<IPansharpeningFunctionArgume
                u"limit.")
   ARGUMENT_ROW(bool, UseFourthBandOfMSAsIR, .resolves = false,
                .help = u"Whether the fourth band of MSImage takes the place of InfraredImage.")
-  ARGUMENT_ROW(String, Sensor, .help = u"Has no effect; programs may keep it here.")
+  ARGUMENT_ROW(String, Sensor, .isIdle = true)
 };
 
 class PansharpeningFunctionArguments final : public PansharpeningArguments<IPansharpeningFunctionArguments2> {

@@ -64,7 +64,11 @@ HRESULT Selection::AddByIndex(const std::vector<String>& items) {
     }
     BandItem item;
     RETURN_IF_FAILED(ParseBandItem(m_binding, Args::Bands, text, item));
-    if (m_mustMatch && item.High() >= m_raster.BandCount()) return Refuse(E_BANDS_INDEX);
+    if (item.High() >= m_raster.BandCount()) {
+      if (m_mustMatch) return Refuse(E_BANDS_INDEX);
+      m_binding.Warn(
+          FormatString(u"Bands count from 0 to %d, and those beyond are left out.", m_raster.BandCount() - 1));
+    }
     AddIndices(item.Low(), item.High());
   }
   return S_OK;

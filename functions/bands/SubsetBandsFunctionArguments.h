@@ -22,8 +22,11 @@ struct ISubsetBandsFunctionArguments : ArgumentsInterface {
            .help =
                u"The bands to keep: numbers and ranges like \"0; 5-7\", counted from 0, wavelengths in the unit that "
                u"the image states them in, or names.")
-  ARGUMENT(toviMissingBandAction, MissingBandAction, .choices = missingBandActions, .whenAbsent = S_OK,
-           .help = u"What happens when a band is not there: the function takes the nearest one, or refuses to work.")
+  ARGUMENT(
+      toviMissingBandAction, MissingBandAction, .choices = missingBandActions, .whenAbsent = S_OK,
+      .help =
+          u"What happens when a band is not there: it is left out, or the one with the nearest wavelength is taken; "
+          u"or the function refuses to work.")
 };
 
 struct ISubsetBandsFunctionArguments2 : Interface<ISubsetBandsFunctionArguments> {

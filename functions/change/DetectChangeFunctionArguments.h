@@ -48,6 +48,9 @@ struct IDetectChangeFunctionArguments : ArgumentsInterface {
                u"Which change a pixel tells the date of, or Number for how many changes it had; the last four need the "
                u"output of LandTrendr.")
   ARGUMENT(std::int32_t, MaxNumberChanges, .fallback = 1, .low = 1, .resolves = false,
+           .onlyWith = {u"ChangeType",
+                        {toviLatestChange, toviEarliestChange, toviLargestChange, toviLongestChange, toviShortestChange,
+                         toviFastestChange, toviSlowestChange}},
            .help = u"How many changes are told for each pixel, in a band each.")
   ARGUMENT(toviSegmentDate, SegmentDate, .choices = segmentDates, .putsAny = true, .resolves = false,
            .whenAbsent = S_OK, .onlyFor = &outputOfLandTrendr,

@@ -129,6 +129,19 @@ HRESULT ClassifyFunction::Bind(Binding& binding) {
     return binding.Refuse(m_rasters.first.argument, E_NOT_SEGMENTED);
   if (m_definition.rasterIsSegmented && IsSpectral(m_definition.kind))
     return binding.Refuse(Args::Holder(binding.arguments), E_NOTIMPL);
+  if (!m_definition.rasterIsSegmented) {
+    constexpr const char16_t* reason = u"the classifier was not trained on segments.";
+    binding.WarnIfGiven(Args::AddedFrameWidth, reason);
+    binding.WarnIfGiven(Args::InterIndexRaster, reason);
+  }
+  if (!IsDetector(m_definition.kind)) {
+    constexpr const char16_t* reason = u"the classifier is no detector of targets.";
+    binding.WarnIfGiven(Args::BandWeights, reason);
+    binding.WarnIfGiven(Args::BandIsValid, reason);
+    binding.WarnIfGiven(Args::BackgroundCovariance, reason);
+    binding.WarnIfGiven(Args::BackgroundMean, reason);
+  }
+  if (!IsSpectral(m_definition.kind)) binding.WarnIfGiven(Args::ComputeScores, u"the classifier compares no spectra.");
   if (!HasBandsOfDefinition())
     return binding.Refuse(m_rasters.first.argument, E_DEFINITION_BANDS,
                           m_definition.rasterIsSegmented

@@ -10,8 +10,6 @@ namespace {
 
 using Args = ClassifyFunctionArguments;
 
-constexpr bool IsDetector(ClassifierKind kind) { return kind >= ClassifierKind::CEM; }
-
 // The class for pixels that are like none of the others; -1 without one.
 std::int32_t FindUnclassified(const ClassifierDefinition& definition) {
   const auto isUnclassified = [](const ClassDefinition& one) {

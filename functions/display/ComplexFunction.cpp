@@ -122,7 +122,7 @@ class ComplexFunction final : public RasterFunction {
     RETURN_IF_FAILED(binding.Open(Args::ImaginaryRaster, m_imaginary));
     if (m_imaginary.BandCount() < m_input.BandCount()) return binding.Refuse(Args::ImaginaryRaster, E_BAND_COUNT);
     RadarUtil::RemoveGeodataXform(m_imaginary.raster->view);
-    return S_OK;
+    return binding.ShareSlices({&m_input, &m_imaginary});
   }
 
   HRESULT ReadParts(const Request& request, const PixelBlock& out, Parts& parts) const {

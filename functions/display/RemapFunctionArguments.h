@@ -65,7 +65,8 @@ struct IRemapFunctionArguments2 : Interface<IRemapFunctionArguments> {
   ARGUMENT(IGeometryArray*, Geometries, .kind = ArgumentKind::Geometry, .resolves = false,
            .help = u"The areas in which values change; without them they change everywhere.")
   ARGUMENT_ROW(toviGeometryType, GeometryType, .fallback = toviGeometryPolygon, .choices = remapGeometryTypes,
-               .resolves = false, .help = u"What kind of shapes the JSON of Geometries holds.")
+               .resolves = false, .onlyWith = {u"Geometries"},
+               .help = u"What kind of shapes the JSON of Geometries holds.")
 };
 
 class RemapFunctionArguments final : public FunctionArguments<IRemapFunctionArguments2> {

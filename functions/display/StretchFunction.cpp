@@ -139,7 +139,10 @@ HRESULT StretchFunction::Bind(Binding& binding) {
   const Numbers numbers = ChangesPixels() ? Numbers::Measured : Numbers::All;
   RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = numbers, .picksBands = true}));
   if (m_type != toviStretchNone || m_usesGamma) RETURN_IF_FAILED(GatherSummaries(binding));
-  if (!ChangesPixels()) return S_OK;
+  if (!ChangesPixels()) {
+    binding.Warn(u"The pixels stay as they are, as StretchType is None and no Gamma other than 1 is used.");
+    return S_OK;
+  }
   for (std::int32_t band = 0; band < m_input.BandCount(); ++band)
     m_isOpacity.push_back(IsOpacity(*m_input.raster, band));
   binding.KeepColours(m_input);

@@ -148,9 +148,9 @@ HRESULT PythonInputs::Open(Binding& binding, IArray* records, const PythonConfig
   }
   if (isComposite) RETURN_IF_FAILED(Compose(binding));
   if (std::ranges::none_of(m_inputs, &PythonInput::isList))
-    for (const char16_t* idle : {u"ExtentType", u"CellsizeType"})
-      if (binding.arguments.Has(idle) && binding.arguments.Get<std::int32_t>(idle) != 0)
-        binding.Warn(FormatString(u"%s does nothing: it is for classes with a list of rasters.", idle));
+    for (const char16_t* name : {u"ExtentType", u"CellsizeType"})
+      if (const ArgumentRow* const idle = binding.arguments.FindRow(name))
+        binding.WarnIfGiven(*idle, u"it is for classes with a list of rasters.");
   std::vector<Input*> opened;
   for (PythonInput& input : m_inputs)
     for (Input& raster : input.rasters) opened.push_back(&raster);

@@ -39,21 +39,32 @@ struct IRandomFunctionArguments : ArgumentsInterface {
   virtual HRESULT SetRasterInfoFromRaster(IRaster* raster) = 0;  // its cells and bands
   virtual HRESULT GetDistributionParameter(std::int32_t index, const char16_t* name, double* out) = 0;
 
-  ARGUMENT_ROW(double, MinimumUniform, .resolves = false, .help = u"The lowest value of Uniform.")
-  ARGUMENT_ROW(double, MaximumUniform, .resolves = false, .help = u"The highest value of Uniform.")
-  ARGUMENT_ROW(double, MinimumInteger, .resolves = false, .help = u"The lowest value of UniformInteger.")
-  ARGUMENT_ROW(double, MaximumInteger, .resolves = false, .help = u"The highest value of UniformInteger.")
-  ARGUMENT_ROW(double, NormalMean, .resolves = false, .help = u"The mean of Normal.")
-  ARGUMENT_ROW(double, StandardDeviation, .resolves = false, .help = u"The standard deviation of Normal.")
-  ARGUMENT_ROW(double, ExponentialMean, .resolves = false, .help = u"The mean of Exponential and of Poisson.")
+  ARGUMENT_ROW(double, MinimumUniform, .resolves = false, .onlyWith = {u"Distribution", {toviRandomUniform}},
+               .help = u"The lowest value of Uniform.")
+  ARGUMENT_ROW(double, MaximumUniform, .resolves = false, .onlyWith = {u"Distribution", {toviRandomUniform}},
+               .help = u"The highest value of Uniform.")
+  ARGUMENT_ROW(double, MinimumInteger, .resolves = false, .onlyWith = {u"Distribution", {toviRandomUniformInteger}},
+               .help = u"The lowest value of UniformInteger.")
+  ARGUMENT_ROW(double, MaximumInteger, .resolves = false, .onlyWith = {u"Distribution", {toviRandomUniformInteger}},
+               .help = u"The highest value of UniformInteger.")
+  ARGUMENT_ROW(double, NormalMean, .resolves = false, .onlyWith = {u"Distribution", {toviRandomNormal}},
+               .help = u"The mean of Normal.")
+  ARGUMENT_ROW(double, StandardDeviation, .resolves = false, .onlyWith = {u"Distribution", {toviRandomNormal}},
+               .help = u"The standard deviation of Normal.")
+  ARGUMENT_ROW(double, ExponentialMean, .resolves = false,
+               .onlyWith = {u"Distribution", {toviRandomExponential, toviRandomPoisson}},
+               .help = u"The mean of Exponential and of Poisson.")
   ARGUMENT_ROW(double, Alpha, .resolves = false, .isUnset = true, .need = Need::Depends,
-               .help = u"The shape of Gamma, above 0.")
+               .onlyWith = {u"Distribution", {toviRandomGamma}}, .help = u"The shape of Gamma, above 0.")
   ARGUMENT_ROW(double, Beta, .resolves = false, .isUnset = true, .need = Need::Depends,
-               .help = u"The scale of Gamma, above 0.")
-  ARGUMENT_ROW(double, N, .resolves = false, .help = u"The number of trials of Binomial.")
+               .onlyWith = {u"Distribution", {toviRandomGamma}}, .help = u"The scale of Gamma, above 0.")
+  ARGUMENT_ROW(double, N, .resolves = false, .onlyWith = {u"Distribution", {toviRandomBinomial}},
+               .help = u"The number of trials of Binomial.")
   ARGUMENT_ROW(double, r, .resolves = false, .isUnset = true, .need = Need::Depends,
+               .onlyWith = {u"Distribution", {toviRandomNegativeBinomial}},
                .help = u"The number of successes at which NegativeBinomial ends, above 0.")
   ARGUMENT_ROW(double, Probability, .resolves = false, .isUnset = true, .need = Need::Depends,
+               .onlyWith = {u"Distribution", {toviRandomBinomial, toviRandomGeometric, toviRandomNegativeBinomial}},
                .help = u"The chance of success in each trial of Binomial, Geometric and NegativeBinomial, from 0 to 1.")
 };
 

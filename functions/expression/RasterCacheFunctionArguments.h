@@ -12,7 +12,7 @@ struct IRasterCacheFunctionArguments : ArgumentsInterface {
            .help = u"The folder that keeps the tiles.")
   ARGUMENT(String, CacheName, .whenAbsent = S_OK,
            .help = u"The name of the cache in that folder; without it \"cache\", and \"None\" for no cache.")
-  ARGUMENT_ROW(std::int32_t, CompressionQuality, .help = u"Has no effect; programs may keep it here.")
+  ARGUMENT_ROW(std::int32_t, CompressionQuality, .isIdle = true)
 };
 
 struct IRasterCacheFunction : Interface<> {

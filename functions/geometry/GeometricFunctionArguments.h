@@ -24,16 +24,16 @@ struct IGeometricFunctionArguments : ArgumentsInterface {
   ARGUMENT(IGeodataXform*, GeodataXform, .kind = ArgumentKind::Transforms, .alias = u"GeodataTransforms",
            .resolves = false,
            .help = u"Transform from the image's pixels to the map, in place of the image's own transform.")
-  ARGUMENT(bool, AppendGeodataXform, .resolves = false,
+  ARGUMENT(bool, AppendGeodataXform, .resolves = false, .onlyWith = {u"GeodataXform"},
            .help = u"Applies GeodataXform after the image's own transform, instead of in its place.")
 };
 struct IGeometricFunctionArguments2 : Interface<IGeometricFunctionArguments> {
   static constexpr GUID iid = "45B67479-E8E7-4C2F-B304-5A6FB0022D2E"_guid;
-  ARGUMENT(double, XCellsize, .fallback = -1, .low = 0, .resolves = false,
+  ARGUMENT(double, XCellsize, .fallback = -1, .low = 0, .resolves = false, .onlyWith = {u"YCellsize"},
            .help =
                u"Width of the output's cells in map units, given together with YCellsize; 0 takes the size that the "
                u"image's pixels have on the map.")
-  ARGUMENT(double, YCellsize, .fallback = -1, .low = 0, .resolves = false,
+  ARGUMENT(double, YCellsize, .fallback = -1, .low = 0, .resolves = false, .onlyWith = {u"XCellsize"},
            .help =
                u"Height of the output's cells in map units, given together with XCellsize; 0 takes the size that the "
                u"image's pixels have on the map.")

@@ -157,9 +157,8 @@ HRESULT RasterizeFeatureClassFunction::Bind(Binding& binding) {
   m_overlapMethod = Args::ResolveOverlapMethod(binding.arguments);
   toviGeometryType shapes = toviGeometryNull;
   m_features->get_ShapeType(&shapes);
-  if (shapes == toviGeometryPolygon && m_overlapMethod != toviOverlapLast &&
-      Args::ResolveOverlapMethod.IsGiven(binding.arguments))
-    binding.Warn(u"ResolveOverlapMethod has no effect on polygons: where they overlap, the last one stays.");
+  if (shapes == toviGeometryPolygon && m_overlapMethod != toviOverlapLast)
+    binding.WarnIfGiven(Args::ResolveOverlapMethod, u"where polygons overlap, the last one stays.");
   return TakeQueryFilter(binding);
 }
 

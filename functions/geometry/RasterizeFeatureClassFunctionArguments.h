@@ -19,7 +19,7 @@ struct IRasterizeFeatureClassFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "38E45970-9E8B-43DA-8B55-12295FF64604"_guid;
   ARGUMENT(IUnknown*, Raster, .need = Need::Depends,
            .help = u"The output gets the cells of this raster; its values do not matter.")
-  ARGUMENT_ROW(IRasterInfo*, RasterInfo, .resolves = false, .need = Need::Depends,
+  ARGUMENT_ROW(IRasterInfo*, RasterInfo, .resolves = false, .need = Need::Depends, .onlyWithout = u"Raster",
                .help = u"Describes the cells of the output when there is no Raster.")
   ARGUMENT(ITable*, FeatureClass, .alias = u"Table", .resolves = false, .need = Need::Always,
            .help = u"The points, lines or polygons that are drawn.")
@@ -43,7 +43,7 @@ struct IRasterizeFeatureClassFunctionArguments3 : Interface<IRasterizeFeatureCla
   static constexpr GUID iid = "145692B1-0B4F-445E-BEA5-105AE4BF100A"_guid;
   // How far the outline in which features of another reference are looked for may cut into a block. Any tolerance is
   // met, since the search always encloses the whole block.
-  ARGUMENT(double, DeviationTolerance, .help = u"Has no effect; programs may keep it here.")
+  ARGUMENT(double, DeviationTolerance, .isIdle = true)
 };
 
 class RasterizeFeatureClassFunctionArguments final

@@ -19,6 +19,7 @@ struct IOptimalInterpolateFunctionArguments : ArgumentsInterface {
   ARGUMENT(String, ValueField, .need = Need::Depends,
            .help = u"The field with the observed values; without it the heights of the points.")
   ARGUMENT(String, ObservationVarianceField, .name = u"c_ObservationVarianceField", .need = Need::Depends,
+           .onlyWith = {u"ObservationVariance", {-1}},
            .help = u"The field with the variance of each observation; ObservationVariance may stand in its place.")
   ARGUMENT(double, BackgroundVariance, .fallback = variesByPlace, .isUnset = true, .need = Need::Depends,
            .help = u"The variance of the error of the raster's values; -1 takes that of BackgroundVarianceRaster.")
@@ -27,12 +28,11 @@ struct IOptimalInterpolateFunctionArguments : ArgumentsInterface {
   ARGUMENT(double, ObservationVariance, .fallback = variesByPlace, .isUnset = true, .need = Need::Depends,
            .help = u"The variance of the error of all observations; -1 takes that of the field.")
   ARGUMENT(IQueryFilter*, SelectionFilter, .resolves = false)
-  ARGUMENT(double, SearchRadius, .fallback = -1, .low = 0, .isUnset = true,
-           .help = u"Has no effect; programs may keep it here.")
-  ARGUMENT(double, Cellsize, .fallback = -1, .low = 0, .isUnset = true,
-           .help = u"Has no effect; programs may keep it here.")
+  ARGUMENT(double, SearchRadius, .fallback = -1, .low = 0, .isUnset = true, .isIdle = true)
+  ARGUMENT(double, Cellsize, .fallback = -1, .low = 0, .isUnset = true, .isIdle = true)
   ARGUMENT(IUnknown*, BackgroundVarianceRaster, .acceptsNumbers = true, .getsBehindVariable = true,
-           .need = Need::Depends, .help = u"The variance of the error of each pixel of the raster.")
+           .need = Need::Depends, .onlyWith = {u"BackgroundVariance", {-1}},
+           .help = u"The variance of the error of each pixel of the raster.")
 };
 
 class OptimalInterpolateFunctionArguments final : public FunctionArguments<IOptimalInterpolateFunctionArguments> {

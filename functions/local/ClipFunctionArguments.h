@@ -11,7 +11,7 @@ inline constexpr Choice clippingTypes[] = {{u"Outside", toviClippingOutside}, {u
 struct IClipFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "79B3DEB7-E147-4233-B3C2-5C69AA3555CD"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(IGeometry*, ClippingGeometry, .need = Need::Depends,
+  ARGUMENT(IGeometry*, ClippingGeometry, .need = Need::Depends, .onlyWithout = u"ClippingRaster",
            .help =
                u"The area to cut along; without it Extent. The output keeps the raster's extent, unless "
                u"ComputeExtent=true shrinks it to the area.")

@@ -1,5 +1,6 @@
 // Binds a function dataset again, with new values for the variables of its chain, and shows the result unchanged.
 #include <map>
+#include <set>
 
 #include "functions/local/RecastFunctionArguments.h"
 #include "module/ObjectMap.h"
@@ -48,6 +49,14 @@ class Recasting {
  public:
   explicit Recasting(ComPtr<IPropertySet> values) : m_values(std::move(values)) {}
 
+  // The names that no variable has.
+  std::vector<String> Unused() const {
+    std::vector<String> names;
+    for (const auto& [name, value] : ValuesOf(m_values))
+      if (!m_used.contains(MakeLower(name))) names.push_back(name);
+    return names;
+  }
+
   // In the whole chain, also where it reads the chains of files. True when there was such a variable.
   bool PutValues(IUnknown* chain) {
     bool found = false;
@@ -64,13 +73,14 @@ class Recasting {
   }
 
  private:
-  bool PutValue(const ComPtr<IUnknown>& element) const {
+  bool PutValue(const ComPtr<IUnknown>& element) {
     const auto variable = element.Query<IRasterFunctionVariable2>();
     if (!variable) return false;
     BString name;
     variable->get_Name(&name);
     const Variant value = Dereference(PropertyOf(m_values, name.Get()));
     if (IsEmpty(value)) return false;
+    m_used.insert(MakeLower(name.Text()));
     variable->put_Value(value);
     variable->put_IsFixed(VARIANT_TRUE);
     return true;
@@ -109,6 +119,7 @@ class Recasting {
   }
 
   const ComPtr<IPropertySet> m_values;
+  std::set<String> m_used;                     // in small letters
   std::map<String, ComPtr<IUnknown>> m_files;  // their chains; null for those that take no value
 };
 
@@ -151,6 +162,9 @@ HRESULT RecastFunction::Bind(Binding& binding) {
     if (Failed(result)) return binding.Refuse(Args::Raster, result);
     m_input.raster = dataset->FullRaster();
   }
+  for (const String& name : recasting.Unused())
+    binding.Warn(
+        FormatString(u"%s changes nothing: the chain has no variable of that name, like \"$%s\".", name, name));
   return binding.Describe(m_input, {.picksBands = true});
 }
 

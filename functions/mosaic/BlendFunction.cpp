@@ -63,6 +63,7 @@ HRESULT BlendFunction::ChooseExtent(const Binding& binding, const Grid& cells) {
 HRESULT BlendFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_foreground));
   RETURN_IF_FAILED(binding.Open(Args::BackgroundRaster, m_background, {.isOptional = true}));
+  RETURN_IF_FAILED(binding.ShareSlices({&m_foreground, &m_background}));
   const Grid cells = m_foreground.raster->view.grid;
   m_radius = Args::Radius(binding.arguments);
   if (m_radius < 0 || m_radius > mostRadius) return binding.Refuse(Args::Radius, E_INVALIDARG);

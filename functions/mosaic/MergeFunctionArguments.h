@@ -15,7 +15,7 @@ struct IMergeFunctionArguments : ArgumentsInterface {
                u"together are the output. A column location, URI, Path or ImagePath names the rasters.")
   ARGUMENT(Variant, Fields, .kind = ArgumentKind::Table,
            .help = u"Table whose fields the merged features get; missing: those of the first raster's features.")
-  ARGUMENT(IRasterInfo*, RasterInfo, .help = u"Has no effect; programs may keep it here.")
+  ARGUMENT(IRasterInfo*, RasterInfo, .isIdle = true)
 };
 
 class MergeFunctionArguments final : public FunctionArguments<IMergeFunctionArguments> {

@@ -5,6 +5,7 @@
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/multidimensional/CatalogClauses.h"
+#include "platform/pelmora/function/IdleArguments.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterLog.h"
 #include "platform/pelmora/function/WholeNumbers.h"
@@ -47,6 +48,7 @@ void TakeArguments(const BasicFunctionArguments& arguments, MosaicSettings& sett
   });
   settings.PutLockRasterIds(String(settings.lockRasterIds));
   if (Args::DodgingTable.IsGiven(arguments)) settings.isDodgingEnabled = true;
+  settings.limitsAllReaders = IsSaid(arguments, Args::MaxRastersPerMosaic);
 }
 
 void UpdateArguments(BasicFunctionArguments& arguments, const MosaicSettings& settings) {
@@ -103,6 +105,8 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
       [&](const auto& argument, auto setting) { arguments->PutValue(argument, AsArgument((*settings).*setting)); });
   arguments->PutValue(Args::MosaicOperator, AsArgument(settings->Operator()));
   binding.PutSettings(arguments);
+  if (settings->checksHoles)
+    binding.WarnIfGiven(Args::MinimumPixelContribution, u"programs have to switch CheckHoles off for it.");
 
   // What was saved with the function describes it, and then what the arguments say.
   ComPtr<IRasterInfo3> info = std::exchange(memory.loadedInfo, nullptr);

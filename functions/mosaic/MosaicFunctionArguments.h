@@ -37,8 +37,7 @@ struct IMosaicFunctionArguments : ArgumentsInterface {
       IRasterInfo*, RasterInfo, .resolves = false, .whenAbsent = S_OK,
       .help =
           u"Describes the mosaic, for instance its cell size and pixel type; missing: that follows from its rasters.")
-  ARGUMENT(IUnknown*, StereoTable, .kind = ArgumentKind::Table, .resolves = false,
-           .help = u"Has no effect; programs may keep it here.")
+  ARGUMENT(IUnknown*, StereoTable, .kind = ArgumentKind::Table, .resolves = false, .isIdle = true)
 };
 // Some hosts know the same operations by this identifier.
 struct IMosaicFunctionArgumentsTwin : Interface<IMosaicFunctionArguments> {
@@ -51,7 +50,10 @@ struct IMosaicFunctionArguments2 : Interface<IMosaicFunctionArgumentsTwin> {
                          u"By which part a raster's cells may be larger or smaller than the reader's and still fit as "
                          u"well as equal ones. Rasters whose cells fit better come first.")
   ARGUMENT_ROW(std::int32_t, MinimumPixelContribution, .fallback = 1, .low = 1, .raises = true,
-               .help = u"Leaves out rasters of which fewer pixels than this would show.")
+               .onlyWith = {u"ClipToFootprint", {true}},
+               .help =
+                   u"Leaves out rasters of which fewer pixels than this would show, for programs that have switched "
+                   u"CheckHoles off.")
   ARGUMENT_ROW(toviMosaicMethod, MosaicMethod, .choices = mosaicMethods,
                .help =
                    u"Which raster comes first where several overlap: by distance to a point, by an attribute, from a "

@@ -222,7 +222,8 @@ bool MosaicReader::LeavesNothing(const PreparedItem& item) {
 }
 
 std::int32_t MosaicReader::MostRasters() const {
-  return m_request.output && m_request.output->view.showsAllItems ? -1 : m_settings.maxRastersPerMosaic;
+  const bool wantsAll = m_request.output && m_request.output->view.showsAllItems && !m_settings.limitsAllReaders;
+  return wantsAll ? -1 : m_settings.maxRastersPerMosaic;
 }
 
 bool MosaicReader::IsLimitReached() const {

@@ -34,6 +34,7 @@ struct MosaicSettings {
   rstMosaicOperatorType operatorType = rstMosaicFirst;
   ComPtr<IMosaicOperator> customOperator = {};
   std::int32_t maxRastersPerMosaic = 20;  // below 0: no limit
+  bool limitsAllReaders = false;          // also those who want all items, as an argument asks for the limit
   double blendWidth = 10;
   std::int32_t blendWidthUnits = 1;  // 1: pixels, others: units of the map
   bool checksHoles = true;

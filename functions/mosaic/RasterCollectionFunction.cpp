@@ -88,6 +88,7 @@ HRESULT RasterCollectionFunction::Bind(Binding& binding) {
                       : hasSlices || (m_source.catalog && (m_plan.templates.aggregation || m_plan.templates.item ||
                                                            Args::Dimensions.IsGiven(arguments)));
   if (m_source.catalog) RETURN_IF_FAILED(SelectFromCatalog(binding));
+  else RETURN_IF_FAILED(SelectVariable(binding));
   if (givenSlices && !m_source.dataset->About().slices && !m_source.filter)
     RETURN_IF_FAILED(PutSlices(binding, givenSlices, m_source));
   if (m_source.catalog && m_source.isMultidimensional && (m_source.filter || !m_source.dataset->About().slices))
@@ -99,6 +100,9 @@ HRESULT RasterCollectionFunction::Bind(Binding& binding) {
   RasterLogMessage(m_plan.collection->Slices() ? "RCF::Bind - Have slices" : "RCF::Bind - No slices");
   if (m_source.isClipped) RETURN_IF_FAILED(ClipToQuery(binding));
   if (m_source.isMultidimensional) RETURN_IF_FAILED(FindSlices(binding, grouping));
+  if (m_source.catalog && !m_plan.output) binding.WarnIfGiven(Args::Variable, u"the output has no slices.");
+  if (m_source.catalog && m_plan.groups.empty())
+    binding.WarnIfGiven(Args::FilterOptions, u"it orders the items of a catalog that are joined into groups.");
   if (m_plan.templates.aggregation && m_plan.groups.empty() && !m_plan.collection->Slices())
     return binding.Refuse(Args::AggregationFunction, E_INVALIDARG, u"The collection has no slices to aggregate.");
   RETURN_IF_FAILED(DescribeFirstSlice(binding));
@@ -115,6 +119,29 @@ HRESULT RasterCollectionFunction::SelectFromCatalog(const Binding& binding) {
     return binding.Refuse(Args::RasterCollection, result);
   m_plan.catalog = m_source.catalog;
   m_plan.items = m_source.dataset;
+  return S_OK;
+}
+
+// A file of slices has no items to choose from, but may have several variables.
+HRESULT RasterCollectionFunction::SelectVariable(const Binding& binding) {
+  const ArgumentRow* const ofCatalogs[] = {&Args::WhereClause, &Args::QueryGeometry, &Args::Dimensions,
+                                           &Args::FilterOptions};
+  for (const ArgumentRow* argument : ofCatalogs)
+    binding.WarnIfGiven(*argument, u"it is for catalogs, and this collection is none.");
+  const String name = Args::Variable(binding.arguments);
+  if (name.empty() || !m_source.dataset->About().slices) return S_OK;
+  String known;
+  for (const CubeVariable& variable : m_source.dataset->About().slices->cube.variables)
+    known += (known.empty() ? u"" : u", ") + variable.name;
+  if (!m_source.dataset->About().slices->cube.Find(name))
+    return binding.Refuse(Args::Variable, E_INVALIDARG, FormatString(u"There is no variable %s, but %s.", name, known));
+  const String filter = FormatString(uR"([{"variable": "%s"}])", name);
+  ComPtr<Raster> shown;
+  const HRESULT result = ApplyFunction(
+      {u"MultidimensionalFilterFunction", {{u"Raster", m_source.dataset->FullRaster()}, {u"Filter", Variant(filter)}}},
+      shown);
+  if (Failed(result)) return binding.Refuse(Args::Variable, result);
+  m_source.dataset = shown->view.Dataset();
   return S_OK;
 }
 

@@ -31,6 +31,7 @@ class RasterCollectionFunction final : public RasterFunction {
   HRESULT TakeTemplates(const Binding& binding);
   void DescribeByTemplates(Binding& binding) const;
   HRESULT SelectFromCatalog(const Binding& binding);
+  HRESULT SelectVariable(const Binding& binding);
   HRESULT ClipToQuery(const Binding& binding);
   HRESULT FindSlices(const Binding& binding, const CollectionGrouping& grouping);
   HRESULT MakeGroups(const Binding& binding, const String& field, const CubeInfo* ofItems);

@@ -17,6 +17,7 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
   // name or file.
   ARGUMENT_ROW(
       Variant, AggregationDefinition, .objectClass = u"AggregationDefinition", .resolves = false,
+      .onlyWith = {u"AggregationFunction"},
       .form = uR"({"dimension": "StdTime", "intervalUnits": "years", "intervalValue": 1})",
       .help =
           u"Which slices AggregationFunction joins: a dimension, and intervals into which its values fall. "
@@ -51,7 +52,9 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
                    u"Whether the output has slices, like the dates of a series; missing: if the collection has "
                    u"some, Dimensions names fields, or items of a catalog are processed or joined.")
   ARGUMENT_ROW(String, Variable, .resolves = false,
-               .help = u"Name of the variable to which the items of a catalog belong; missing: the catalog's own name.")
+               .help =
+                   u"Name of the variable to which the items of a catalog belong, or the one that is shown of a file "
+                   u"with several; missing: the catalog's own name, or all of them.")
   ARGUMENT_ROW(String, Dimensions, .resolves = false,
                .help =
                    u"Fields of the catalog that become dimensions, with commas between, like \"StdTime,StdZ\"; they "

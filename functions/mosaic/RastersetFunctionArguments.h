@@ -26,7 +26,7 @@ struct IRastersetFunctionArguments : ArgumentsInterface {
   ARGUMENT(String, AttributeName, .resolves = false, .help = u"Field of the catalog whose value goes with each raster.")
   ARGUMENT(String, ImageURI, .resolves = false,
            .help = u"Address of the catalog, from which those of its rasters are made.")
-  ARGUMENT(String, SceneLayerURI, .resolves = false, .help = u"Has no effect; programs may keep it here.")
+  ARGUMENT(String, SceneLayerURI, .resolves = false, .isIdle = true)
 };
 
 // The function may also be given as JSON. Anything else in its place is E_NOINTERFACE.

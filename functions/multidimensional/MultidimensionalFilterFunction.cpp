@@ -38,7 +38,8 @@ class MultidimensionalFilterFunction final : public RasterFunction {
     const BasicFunctionArguments& arguments = binding.arguments;
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
     ComPtr<MultidimensionalInfo> info = m_input.raster->Slices();
-    if (!info) info = InformationOf(ObjectOf<IUnknown>(Args::MultidimensionalInfo(arguments)));
+    if (info) binding.WarnIfGiven(Args::MultidimensionalInfo, u"the raster describes its slices itself.");
+    else info = InformationOf(ObjectOf<IUnknown>(Args::MultidimensionalInfo(arguments)));
     if (!info) {
       const HRESULT result = binding.OpenResult(
           Args::Raster, {u"MultidimensionalRasterFunction", {{u"Raster", Args::Raster(arguments)}}}, m_input);

@@ -170,6 +170,9 @@ HRESULT VectorFieldFunction::ChooseConversion(const Binding& binding, String& ou
   else if (!EqualNoCase(inputType, outputType)) m_conversion = isMagDir ? Conversion::ToMagnitude : Conversion::ToParts;
   else if (isMagDir && m_isArithmetic) m_conversion = Conversion::ToGeographic;
 
+  if (!inputType.empty() && !EqualNoCase(inputType, c_value_Vector_MagDir))
+    binding.WarnIfGiven(Args::AngleReferenceSystem, u"the rasters hold no directions.");
+
   const auto arguments = binding.Typed<IVectorFieldFunctionArguments>();
   RETURN_IF_FAILED(arguments->put_InputDataType(inputType.c_str()));
   return arguments->put_OutputDataType(outputType.c_str());

@@ -112,9 +112,7 @@ constexpr FunctionClass about{
     .name = u"OceanWindExtractionFunction",
     .title = u"Ocean Wind Extraction Function",
     .description = u"Extract Ocean Wind from a SAR dataset.",
-    .help =
-        u"Wind over the sea from a radar image, which leaves open whether it blows that way or the opposite one; the "
-        u"eastward direction is given.",
+    .help = u"Wind over the sea from a radar image, up to the opposite direction.",
     .make = MakeFunction<OceanWindExtractionFunction>,
     .arguments = IOceanWindExtractionFunctionArguments::iid,
     .documentVersion = 11,

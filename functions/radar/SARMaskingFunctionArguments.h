@@ -18,7 +18,8 @@ struct ISARMaskingFunctionArguments : ArgumentsInterface {
   ARGUMENT(ITable*, PolygonFeatureClass, .alias = u"Table", .resolves = false,
            .help = u"Polygons that take the place of the land.")
   ARGUMENT(toviClippingType, ClippingType, .fallback = toviClippingOutside, .choices = maskedSides, .putsAny = true,
-           .whenAbsent = S_OK, .help = u"Whether pixels outside or inside the areas of PolygonFeatureClass are masked.")
+           .whenAbsent = S_OK, .onlyWith = {u"PolygonFeatureClass"},
+           .help = u"Whether pixels outside or inside the areas of PolygonFeatureClass are masked.")
 };
 
 }  // namespace tovi

@@ -41,7 +41,7 @@ struct IReflectanceFunctionArgumentsImpl : ArgumentsInterface {
       std::int32_t, ScaleFactor, .fallback = chosenByPixelType,
       .help =
           u"Multiplies reflectances that are stored as whole numbers; missing: 255 in pixels of 8 bits, else 50000.")
-  ARGUMENT_PUT_FIRST(std::int32_t, Offset, .fallback = chosenByPixelType,
+  ARGUMENT_PUT_FIRST(std::int32_t, Offset, .fallback = chosenByPixelType, .onlyWith = {u"ScaleFactor"},
                      .help =
                          u"Added to reflectances after ScaleFactor, and 0 when only that is given; without ScaleFactor "
                          u"it is 0 in pixels of 8 bits, else 5000.")

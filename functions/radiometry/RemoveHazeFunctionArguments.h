@@ -24,8 +24,7 @@ struct IRemoveHazeFunctionArguments : ArgumentsInterface {
            .help =
                u"Width in pixels of a tile, or of the surroundings that are looked at for each pixel; 0 stands for "
                u"1000 and 15.")
-  ARGUMENT_PUT_FIRST(IUnknown*, NoHazeRefRaster, .need = Need::Never,
-                     .help = u"Has no effect; programs may keep it here.")
+  ARGUMENT_PUT_FIRST(IUnknown*, NoHazeRefRaster, .need = Need::Never, .isIdle = true)
 };
 
 }  // namespace tovi

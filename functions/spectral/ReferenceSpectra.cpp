@@ -143,6 +143,7 @@ HRESULT ReadDefinition(Binding& binding, IJSONObject* definition, SpectralLibrar
   const bool isLibrary = TryGet(definition, u"FileType", type) &&
                          (EqualNoCase(type, u"TOVI Spectral Library") || EqualNoCase(type, u"ENVI Spectral Library"));
   if (!isLibrary || libraries == SpectralLibraries::Refused) return E_ENDMEMBER_KIND;
+  out.areOfLibrary = true;
   return ReadLibrary(binding, definition, libraries == SpectralLibraries::WithoutContinuum, input, out, reason);
 }
 
@@ -163,8 +164,11 @@ HRESULT ReadReferenceSpectra(Binding& binding, const SpectraArguments& arguments
   String reason;
   if (polygons.Query<IFeatureClass>()) {
     source = arguments.polygons.name;
+    for (const ArgumentRow* idle : {&arguments.file, &arguments.definition})
+      binding.WarnIfGiven(*idle, FormatString(u"%s counts before it.", source));
     result = ReadPolygons(input, polygons, out, reason);
   } else {
+    binding.WarnIfGiven(arguments.polygons, u"the table has no shapes.");
     ComPtr<IJSONObject> definition = FindDefinition(binding.arguments, arguments.file, arguments.definition, reason);
     // The text that should name the file may be the definition itself.
     if (!definition) definition = ParseJSONObject(To<String>(binding.arguments.ValueOf(arguments.file)));

@@ -11,7 +11,8 @@ namespace tovi {
 struct ReferenceSpectra {
   std::vector<String> names;
   std::vector<double> values;  // one for each band of the raster, spectrum after spectrum
-  ComPtr<ITable> polygons;     // null: the values hold for all slices; else they are to be learnt from each
+  bool areOfLibrary = false;
+  ComPtr<ITable> polygons;  // null: the values hold for all slices; else they are to be learnt from each
 
   // Takes the values from the polygons on the slice, if there are any: NaN for what the slice does not show.
   HRESULT Learn(const Input& slice);

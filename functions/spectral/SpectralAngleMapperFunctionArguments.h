@@ -17,7 +17,7 @@ struct ISpectralAngleMapperFunctionArguments : ArgumentsInterface {
                .help = u"The spectra of the classes themselves, in place of a file.")
   virtual HRESULT get_SpectralProfileDefinition(IJSONObject** out) = 0;
   virtual HRESULT put_SpectralProfileDefinition(IJSONObject* json) = 0;
-  ARGUMENT(double, Threshold, .fallback = 2, .resolves = false, .help = u"Has no effect; programs may keep it here.")
+  ARGUMENT(double, Threshold, .fallback = 2, .resolves = false, .isIdle = true)
   ARGUMENT_ROW(
       ITable*, TrainingFeature, .alias = u"Table", .resolves = false, .need = Need::Depends,
       .help = u"Polygons over known examples of each class, from which the spectra are learnt in place of a file.")

@@ -41,6 +41,7 @@ HRESULT SpectralUnmixingFunction::Bind(Binding& binding) {
       binding, {Args::TrainingFeature, Args::SpectralProfileFile, Args::SpectralProfileDefinition},
       Args::ContinuumRemoval(binding.arguments) ? SpectralLibraries::WithoutContinuum : SpectralLibraries::Accepted,
       m_input, m_spectra));
+  if (!m_spectra.areOfLibrary) binding.WarnIfGiven(Args::ContinuumRemoval, u"the spectra are of no spectral library.");
   m_count = m_spectra.Count();
   if (m_sumsToOne && m_count == 1)
     return binding.Refuse(Args::SumToOne, E_INVALIDARG, u"One material alone would have the fraction 1 everywhere.");

@@ -12,7 +12,7 @@ struct ISelectionFunctionArguments : ArgumentsInterface {
   ARGUMENT_PUT_FIRST(IUnknown*, Raster)
   ARGUMENT(IUnknown*, UniqueValues, .kind = ArgumentKind::DoubleArray, .need = Need::Depends,
            .help = u"Values whose pixels stay and become 1; a whole number like 3 also selects 3.7.")
-  ARGUMENT_ROW(IQueryFilter*, QueryFilter, .resolves = false, .need = Need::Depends,
+  ARGUMENT_ROW(IQueryFilter*, QueryFilter, .resolves = false, .need = Need::Depends, .onlyWithout = u"UniqueValues",
                .help =
                    u"Selects rows of the raster's attribute table when there are no UniqueValues; their pixels stay as "
                    u"they are.")
@@ -24,6 +24,7 @@ struct ISelectionFunctionArguments : ArgumentsInterface {
                    u"row by row from 1.")
   ARGUMENT_ROW(
       IDoubleArray*, MaxValOIDs, .kind = ArgumentKind::LongArray, .resolves = false,
+      .onlyWith = {u"TableSourceRasterInfo"},
       .help = u"Numbers of the cells of TableSourceRasterInfo that become 2, where other selected ones become 1.")
 };
 

@@ -14,8 +14,8 @@ struct Args : ArgumentsInterface {
   ARGUMENT_ROW(IUnknown*, Raster, .alias = u"DEM",
                .help = u"Heights of the surface whose direction is measured; only the first band counts.")
   ARGUMENT_ROW(toviTargetDevice, AnalysisTargetDevice, .fallback = toviTargetAny, .choices = targetDevices,
-               .help = u"Has no effect: the processor computes in any case.")
-  ARGUMENT_ROW(std::int32_t, DeviceId, .fallback = -1, .isUnset = true,
+               .isIdle = true, .help = u"Has no effect: the processor computes in any case.")
+  ARGUMENT_ROW(std::int32_t, DeviceId, .fallback = -1, .isUnset = true, .isIdle = true,
                .help = u"Has no effect: the processor computes in any case.")
 };
 

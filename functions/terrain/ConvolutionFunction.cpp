@@ -51,6 +51,12 @@ class ConvolutionFunction final : public RasterFunction {
       return S_OK;
     }
     const bool own = type == toviKernelOwn;
+    if (!own) {
+      constexpr const char16_t* reason = u"Type names a kernel that is known.";
+      binding.WarnIfGiven(Args::Columns, reason);
+      binding.WarnIfGiven(Args::Rows, reason);
+      binding.WarnIfGiven(Args::Kernel, reason);
+    }
     Kernel kernel = own ? ReadKernel(binding.arguments) : PredefinedKernel(type);
     if (kernel.weights.empty()) return binding.Refuse(own ? Args::Kernel.name : Args::Type.name, E_INVALIDARG);
     RasterView& view = m_input.raster->view;

@@ -38,6 +38,7 @@ struct IFlowDirectionFunctionArguments : ArgumentsInterface {
           u"Lets water beside missing cells always flow towards them; otherwise only where no other way leads down.")
   ARGUMENT(
       double, ZFactor, .fallback = 1, .low = 0,
+      .onlyWith = {u"FlowDirectionType", {toviFlowDirectionDrop, toviFlowDirectionVector}},
       .help = u"Multiplies the descent, to bring heights into the unit of the cells; directions do not depend on it.")
 };
 

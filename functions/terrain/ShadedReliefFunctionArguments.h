@@ -12,6 +12,7 @@ struct IShadedReliefFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, RGB, .resolves = false, .need = Need::Never,
            .help = u"Picture that is shaded, in place of colours that tell the height.")
   ARGUMENT(IRasterColormap*, Colormap, .texts = colormapNames, .resolves = false, .need = Need::Depends,
+           .onlyWithout = u"ColorRamp",
            .help = u"Colours of the values from 0, the lowest place, to 255, the highest; not of heights in metres.")
   ARGUMENT(double, ZFactor, .fallback = 1, .low = 0, .help = helpOfZFactor)
   ARGUMENT(double, Azimuth, .fallback = 315, .low = 0, .high = 360,
@@ -19,12 +20,12 @@ struct IShadedReliefFunctionArguments : ArgumentsInterface {
   ARGUMENT(double, Altitude, .fallback = 45, .low = -90, .high = 90,
            .onlyWith = {u"HillshadeType", {toviHillshadeTraditional}}, .help = helpOfAltitude)
   ARGUMENT_ROW(String, ColormapName, .texts = colormapNames, .resolves = false, .need = Need::Depends,
-               .help = u"Name of a built-in colormap, for when there is no Colormap.")
+               .onlyWithout = u"ColorRamp", .help = u"Name of a built-in colormap, for when there is no Colormap.")
   // Read when it refers to a catalog's field.
   ARGUMENT_ROW(String, ColormapFile, .resolves = false,
                .help = u"File with the colours, for when the rows of a catalog name one.")
   ARGUMENT_ROW(String, ColorRampName, .texts = colorRampNames, .resolves = false, .need = Need::Depends,
-               .help = u"Name of a built-in colour ramp, for when there is no ColorRamp.")
+               .onlyWithout = u"ColorRamp", .help = u"Name of a built-in colour ramp, for when there is no ColorRamp.")
 };
 
 class ShadedReliefFunctionArguments final

@@ -304,6 +304,10 @@ TEST_F(WhatPeopleWrite, IsUnderstoodOrRefused) {
   }
 }
 
+TEST_F(WhatPeopleWrite, IsNotMovedIntoTheRangeThatIsShown) {
+  EXPECT_THROW(OnCommandLine("Contour", {{"DEM", "heights.tif"}, {"SigmaGaussian", "-1"}}), std::runtime_error);
+}
+
 // The numbers that are left when a filter chooses features.
 std::set<double> Chosen(const std::string& function, std::vector<Assignment> assignments, const Assignment& filter) {
   assignments.push_back(filter);

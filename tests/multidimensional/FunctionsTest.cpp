@@ -107,6 +107,27 @@ TEST(FunctionSlicesTest, MergedCubesMeetInTheirCommonSlices) {
   }
 }
 
+// Also functions that leave the work to others.
+TEST(FunctionSlicesTest, TheUnionOfSlicesReachesAllFunctions) {
+  const Variant one = ValueOf(MakeCube({Series(u"a", {1, 2})})), other = ValueOf(MakeCube({Series(u"a", {2, 3})}));
+  const ComPtr<IArray> list = MakeObjectArray();
+  for (const Variant& cube : {one, other}) list->Add(ObjectOf<IUnknown>(cube));
+  const std::pair<const char*, Named> calls[] = {
+      {"BlendFunction", {{u"Raster", one}, {u"BackgroundRaster", other}}},
+      {"ComplexFunction", {{u"Raster", one}, {u"ImaginaryRaster", other}}},
+      {"VectorFieldFunction", {{u"Raster1", one}, {u"Raster2", other}, {u"InputDataType", u"Vector_UV"}}},
+      {"MosaicRastersFunction", {{u"Rasters", Variant(list)}}},
+      {"MosaicByBandIndicesFunction", {{u"Rasters", Variant(list)}, {u"BandIndices", u"B1"}}},
+  };
+  for (const auto& [function, given] : calls)
+    for (const bool isUnion : {false, true}) {
+      Named values = given;
+      values.emplace_back(u"UnionDimension", isUnion);
+      const std::string times = TimesOf(Apply(function, values));
+      EXPECT_EQ(std::ranges::count(times, ' '), isUnion ? 3 : 1) << function << ": " << times;
+    }
+}
+
 TEST(FunctionSlicesTest, TheWholeChainBringsSlicesTogetherAlike) {
   const auto a = MakeCube({Series(u"a", {1, 2})}), b = MakeCube({Series(u"a", {2, 3})});
   const auto inner = CreateArguments("ArithmeticFunction", {{u"Raster", ValueOf(a)}, {u"Raster2", ValueOf(b)}});

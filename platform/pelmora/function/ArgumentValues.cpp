@@ -56,7 +56,8 @@ Variant ReadNumber(const ArgumentRow& row, const VARIANT& written) {
   if (const Choice* choice = FindChoice(row.choices, text)) return choice->value;
   double number = 0;
   if (!JSONTo(written, number)) return row.acceptsNames && !text.empty() ? Variant(written) : Variant();
-  if (row.raises) number = std::max(number, row.low);
+  // Documents of hosts may hold lower numbers, but people mean what they write.
+  if (row.raises && written.vt != VT_BSTR) number = std::max(number, row.low);
   if (!Allows(row, number)) return {};
   return row.kind == ArgumentKind::Double ? Variant(number) : Variant(static_cast<std::int32_t>(number));
 }
@@ -552,6 +553,7 @@ const char16_t* HelpOf(const ArgumentRow& row) {
       {u"SelectionFilter", u"Which rows of the table count; without it all do."},
   };
   if (row.help) return row.help;
+  if (row.isIdle) return u"Has no effect; programs may keep it here.";
   for (const auto& known : shared)
     if (known.name == View(row.name)) return known.help;
   return u"";

@@ -113,6 +113,7 @@ struct ArgumentRow {
   bool isUnset = false;             // the default is no value, but stands for an absent one
   Need need = Need::OfKind;
   // Where the argument has no effect, users who give it are told (IdleArguments.h), and its help says so.
+  bool isIdle = false;  // nowhere: programs keep it here
   OtherArgument onlyWith = {};
   const char16_t* onlyWithout = nullptr;  // another argument that counts before it
   const KindOfInput* onlyFor = nullptr;

@@ -80,7 +80,8 @@ void Binding::Warn(TextView sentence) const {
 }
 
 void Binding::WarnIfGiven(const ArgumentRow& idle, TextView reason) const {
-  if (IsSaid(arguments, idle)) Warn(FormatString(u"%s does nothing: %s", idle.name, reason));
+  if (!m_function.m_servesAnother && IsSaid(arguments, idle))
+    Warn(FormatString(u"%s does nothing: %s", idle.name, reason));
 }
 
 void Binding::WarnOfIdleArguments(std::span<const ArgumentRow> rows) const {
@@ -134,6 +135,10 @@ HRESULT Binding::OpenTogether(std::span<const Operand> operands, std::span<const
     shape = {input.raster->view.grid, input.BandCount()};
     hasShape = true;
   }
+  const auto isRaster = [](const Variant& value) { return !IsConstant(value); };
+  const ArgumentRow* const cells = arguments.FindRow(u"RasterInfo");
+  const bool isOwn = !m_function.m_servesAnother && m_function.m_part == ExpressionPart::None;
+  if (cells && isOwn && std::ranges::any_of(values, isRaster)) WarnIfGiven(*cells, u"the rasters give the cells.");
   for (std::size_t i = 0; i < operands.size(); ++i) {
     if (!IsConstant(values[i])) continue;
     ComPtr<Raster> constant;
@@ -204,6 +209,7 @@ HRESULT Binding::MergeSlices(std::span<Input* const> inputs) {
     if (described.back()) cubes.push_back(&described.back()->cube);
   }
   if (cubes.empty()) return S_OK;
+  if (cubes.size() > 1) ++MergesOfSlices();
   const MergeRules rules = RulesOfSlices();
   m_slices = Make<MultidimensionalInfo>(MergeCubes(cubes, rules));
   if (m_slices->cube.variables.empty()) return Refuse(nullptr, E_EMPTY_SELECTION);

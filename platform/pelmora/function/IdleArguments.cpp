@@ -62,6 +62,7 @@ String WhyIdle(const BasicFunctionArguments& settings, std::span<const ArgumentR
   const OtherArgument& other = row.onlyWith;
   const ArgumentRow* const needed = other.name ? FindRow(rows, other.name) : nullptr;
   const ArgumentRow* const preferred = row.onlyWithout ? FindRow(rows, row.onlyWithout) : nullptr;
+  if (row.isIdle) return u".";
   if (needed && !Accepts(other, *needed, settings.ValueOf(*needed))) {
     if (const String refused = RefusedBy(other, needed); !refused.empty())
       return FormatString(u" with %s %s.", other.name, refused);
@@ -69,6 +70,9 @@ String WhyIdle(const BasicFunctionArguments& settings, std::span<const ArgumentR
     return accepted.empty() ? FormatString(u" without %s.", other.name)
                             : FormatString(u" unless %s is %s.", other.name, accepted);
   }
+  // Two that are only given together would ask for each other without end.
+  if (needed && (other.count > 0 || other.text) && IsSaid(settings, *needed))
+    if (String reason = WhyIdle(settings, rows, *needed, input); !reason.empty()) return reason;
   if (preferred && IsSaid(settings, *preferred) && WhyIdle(settings, rows, *preferred, input).empty())
     return FormatString(u", as %s counts before it.", preferred->name);
   if (row.onlyFor && input && !row.onlyFor->includes(*input))
@@ -92,6 +96,11 @@ std::vector<String> FindIdleArguments(const BasicFunctionArguments& arguments, c
       sentences.push_back(String(row.name) + u" does nothing" + reason);
   }
   return sentences;
+}
+
+std::int64_t& MergesOfSlices() {
+  static thread_local std::int64_t count = 0;
+  return count;
 }
 
 const ArgumentRow* FindMissingArgument(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> rows) {

@@ -14,6 +14,9 @@ bool IsSaid(const BasicFunctionArguments& arguments, const ArgumentRow& row);
 std::vector<String> FindIdleArguments(const BasicFunctionArguments& arguments, const BasicFunctionArguments& settings,
                                       std::span<const ArgumentRow> rows, const Raster* input);
 
+// How often this thread has brought the slices of several rasters together.
+std::int64_t& MergesOfSlices();
+
 // The first argument that is missing although it would have an effect, and must be there then; null when there is none.
 const ArgumentRow* FindMissingArgument(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> rows);
 // "MosaicMethod Seamline needs it."

@@ -107,6 +107,7 @@ OpeningScope::~OpeningScope() {
 }
 
 bool OpeningScope::IsTooDeep() noexcept { return depth > deepest; }
+bool OpeningScope::IsOutermost() noexcept { return depth == 1; }
 
 bool IsOpened(const Variant& input) { return opened.contains(KeyOf(input)); }
 

@@ -18,6 +18,7 @@ class OpeningScope {
   // How many functions may be bound inside each other, before the thread's stack ends: as many as XML can hold.
   static constexpr int deepest = 300;
   static bool IsTooDeep() noexcept;
+  static bool IsOutermost() noexcept;
 };
 
 // The path that a raster's name stands for; empty for other values. Documents have names in place of paths.

@@ -9,6 +9,7 @@
 #include "platform/pelmora/function/OpenedInputs.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/function/TypedArguments.h"
 #include "platform/pelmora/kernels/Footprint.h"
 #include "platform/runtime/ErrorInfo.h"
 
@@ -115,6 +116,7 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
       values->PutValue(u"Raster", Variant(arguments));
     }
     const std::span<const ArgumentRow> rows = m_about.rows.empty() ? values->About().rows : m_about.rows;
+    const std::int64_t merges = MergesOfSlices();
     std::optional<Binding> first, second;
     std::unique_ptr<RasterFunction> bound;
     const auto bind = [&](std::optional<Binding>& made, bool handsOnType) -> HRESULT {
@@ -133,6 +135,9 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
     Binding& binding = second ? *second : *first;
     if (const char16_t* name = FindUnopened(*values, rows)) return binding.Refuse(name, E_INVALIDARG);
     if (!m_servesAnother) binding.WarnOfIdleArguments(rows);
+    // They are said once for a whole chain.
+    if (OpeningScope::IsOutermost() && MergesOfSlices() == merges)
+      for (const ArgumentRow& rule : sliceRules) binding.WarnIfGiven(rule, u"no slices of several rasters meet here.");
     m_arguments = arguments;
     m_info = binding.info;
     if (binding.m_hasOwnGrid) m_ownShape = BlankRaster(m_info, binding.PixelType());

@@ -26,6 +26,7 @@ enum class ClassifierKind : std::int32_t {
   MF,
 };
 constexpr bool IsSpectral(ClassifierKind kind) { return kind >= ClassifierKind::SAM; }
+constexpr bool IsDetector(ClassifierKind kind) { return kind >= ClassifierKind::CEM; }
 
 struct ClassDefinition {
   std::int32_t classValue = 0, bandCount = 0;

@@ -1,0 +1,329 @@
+// Nothing that is said is ignored in silence: each argument changes what a function gives, or somebody is told why not.
+#include <algorithm>
+
+#include "platform/host/documents/Xml.h"
+#include "platform/parallel/Threads.h"
+#include "platform/pelmora/function/ArgumentValues.h"
+#include "platform/pelmora/function/IdleArguments.h"
+#include "tests/Images.h"
+#include "tests/functions/ExampleTest.h"
+
+namespace tovi::test {
+namespace {
+
+using render::Assignment;
+
+// A raster with other cells and another extent than the examples' images.
+#define SMALL(raster)                                                                                               \
+  R"({"rasterFunction": "Clip", "rasterFunctionArguments": {"Extent": "500020 5199920 500080 5199980", "Raster": )" \
+  R"({"rasterFunction": "Resample", "rasterFunctionArguments": {"OutputCellsize": "20 20", "Raster": ")" raster     \
+  R"("}}}})"
+
+// Further calls of functions, in which arguments have an effect that have none in the example.
+const std::vector<Example> further{
+    {"ApplyMask", {"Raster=heights.tif", "MaskRaster=" SMALL("classes.tif")}},
+    {"ArgStatistics", {R"(Rasters=["heights.tif", )" SMALL("depths.tif") "]"}},
+    {"ArgStatistics", {R"(Rasters=["classes.tif", "classes.tif"])"}},
+    {"ArgStatistics", {"Rasters=seasons.nc"}},
+    {"Arithmetic", {"Raster=heights.tif", "Raster2=" SMALL("depths.tif")}},
+    {"CompositeBand", {R"(Rasters=["heights.tif", )" SMALL("depths.tif") "]"}},
+    {"ComputeChange", {"Raster=heights.tif", "Raster2=" SMALL("depths.tif")}},
+    {"ContrastBrightness", {"Raster=image.tif"}},
+    {"Convolution", {"Raster=heights.tif", "Type=Binomial5x5"}},
+    {"ExtractBand", {"Raster=image.tif", "BandWavelengths=610"}},
+    {"ExtractBand", {"Raster=image.tif", "BandIDs=9"}},
+    {"FlowDirection", {"DEM=heights.tif", "FlowDirectionType=Drop"}},
+    {"GSD", {"Raster=photograph.vrt", "ConstantZ=100"}},
+    {"GeometricMedian", {R"(Rasters=["image.tif", "other.tif", )" SMALL("image.tif") "]"}},
+    {"LocalOperation", {R"(Rasters=["heights.tif", )" SMALL("depths.tif") "]", "Operation=Greater"}},
+    {"Mosaic", {"Catalog=index.geojson"}},
+    {"MosaicRasters", {R"(Rasters=["heights.tif", "depths.tif"])", "_LockRasterID=2"}},
+    {"NDVI", {"Raster=image.tif"}},
+    {"NDVI", {"Raster=image.tif", "VisibleBandWavelength=610", "InfraredBandWavelength=810"}},
+    {"Random", {"RasterInfo=heights.tif", "Distribution=Binomial", "N=9", "Probability=0.5"}},
+    {"RasterCalculator", {R"(Rasters=["heights.tif", )" SMALL("depths.tif") "]", "InputNames=A,B", "Expression=A - B"}},
+    {"RasterCollection", {"RasterCollection=seasons.nc"}},
+    {"Reflectance",
+     {"Raster=image.tif", "SunElevation=30", "ReflectanceGainValues=0.002 0.002 0.002 0.002",
+      "ReflectanceBiasValues=0 0 0 0"}},
+    {"RegionPixelCount",
+     {R"(Raster={"rasterFunction": "Threshold", "rasterFunctionArguments": {"Raster": "heights.tif", "Thresholds": [15]}})",
+      "MaxRegionSize=50"}},
+    {"Stretch", {"Raster=image.tif", "StretchType=MinimumMaximum"}},
+    {"Stretch", {"Raster=image.tif", "Gamma=2"}},
+    {"SubsetBands", {"Raster=image.tif", "Bands=1 7"}},
+    {"TransposeBits", {"Raster=classes.tif", "InputBitPositions=1", "FillRaster=colours.tif"}},
+};
+
+// Arguments whose effect these calls cannot show. Without a name, all of the function's.
+constexpr struct {
+  const char *function, *argument, *reason;
+} unseen[] = {
+    {"ArgStatistics", "Dimension", "the series has only one"},
+    {"Arithmetic", "RasterToGenerate", "is for rows of a catalog"},
+    {"BufferedRaster", "KeepsBlocks", "says how often blocks are read"},
+    {"CCDC", "", "the series is too short for changes"},
+    {"CachedRaster", "", "describes a file that programs make"},
+    {"Classify", "ClassifierDefinition", "counts where the file is missing"},
+    {"ColormapToRGB", "UnmappedAsRandomColor", "the colormap has all values"},
+    {"CoregistrationMapping", "ReverseXformName", "an image lies on itself by both models"},
+    {"CreateColorComposite", "Method", "the bands are called by their numbers"},
+    {"DetectChange", "", "the series is too short for changes"},
+    {"Downsample", "StopBlurAllAtScaleFactor", "saves time only"},
+    {"GCS360", "WGS84", "the raster is in degrees of WGS 84"},
+    {"GSD", "DEM", "no raster of heights lies below the photograph"},
+    {"Geometric", "UseDEM", "there is no DEM to ignore"},
+    {"InterpolateIrregularData", "TempPath", "is a place for later"},
+    {"LandTrendr", "", "the series is too short for changes"},
+    {"Merge", "Fields", "is about features"},
+    {"MergeRasters", "_NonMDim", "the rasters have no slices"},
+    {"MergeRasters", "_ReinitSourcesOnRead", "the files do not change"},
+    {"Mosaic", "", "the rasters lie on the same cells"},
+    {"MosaicRasters", "_cachefile", "is a place for later"},
+    {"MultidimensionalFilter", "isAggregate", "is for sources that care"},
+    {"MultidimensionalFilter", "RenameDimensionMap", "the raster has no such dimension"},
+    {"MultidimensionalRaster", "", "the file has one variable, on an even grid"},
+    {"P2V", "GeometryType", "is about features"},
+    {"PanSharpenGramSchmidt", "AllowQuickOpen", "no sensor model places the images"},
+    {"PanSharpenGramSchmidt", "EnforceGlobal", "a sample has all of their pixels"},
+    {"PanSharpenGramSchmidt", "Resampling", "no sensor model places the images"},
+    {"Pansharpening", "AllowQuickOpen", "no sensor model places the images"},
+    {"Pansharpening", "EnforceGlobal", "a sample has all of their pixels"},
+    {"Pansharpening", "MaximumPansharpeningCellsize", "the images have the same cells"},
+    {"Pansharpening", "Resampling", "no sensor model places the images"},
+    {"Pansharpening", "UseFourthBandOfMSAsIR", "the fourth band counts in any case"},
+    {"PredictUsingRegression", "RegressionDefinition", "counts where the file is missing"},
+    {"PrincipalComponentAnalysis", "MeanMat", "the covariances fit no other means"},
+    {"PythonAdapter", "ImageSpace", "is about features"},
+    {"PythonAdapter", "ProcessFullImage", "the image is a single tile"},
+    {"Radiometric", "EnableFallback", "the image can be calibrated"},
+    {"Radiometric", "RadiometricProperties", "no temperature depends on the panel"},
+    {"RasterCache", "CacheLocation", "is a place for later"},
+    {"RasterCache", "CacheName", "is a place for later"},
+    {"RasterCollection", "CopyAttributeTable", "the slices have no table"},
+    {"RasterInfo", "Caching", "is for later, when the raster is missing"},
+    {"RasterInfo", "Overwrite", "the description has no extent"},
+    {"Rasterset", "", "is what hosts ask for with each raster"},
+    {"RegionGrow", "AttributeTableAsRecordSet", "counts where the file is missing"},
+    {"Reproject", "VCS", "nothing states a vertical system"},
+    {"Resample", "ResamplingHint", "the raster has no overviews"},
+    {"SegmentMeanShift", "AddedFrameWidth", "the image is a single block"},
+    {"SegmentMeanShift", "NumThreadsToUse", "saves time only"},
+    {"SegmentToIndex", "AddedFrameWidth", "the image is a single block"},
+    {"SpectralAngleMapper", "SpectralProfileDefinition", "counts where the file is missing"},
+    {"SpectralUnmixing", "SpectralProfileDefinition", "counts where the file is missing"},
+    {"Stretch", "EstimateStatsHistogram", "files know their statistics"},
+    {"Stretch", "Histograms", "a histogram of the same range gives the same limits"},
+    {"SubsetBands", "ExcludeBadBands", "no band is bad"},
+    {"Swath", "Reopen", "the file does not change"},
+    {"Table", "AttributeTableAsRecordSet", "counts where the file is missing"},
+    {"TransposeBits", "QualityClass", "is a note"},
+};
+
+class EffectsOf : public ExampleTest, public ::testing::WithParamInterface<Example> {
+ protected:
+  const ThreadLimit m_limit{1};
+};
+
+INSTANTIATE_TEST_SUITE_P(, EffectsOf, ::testing::ValuesIn(AllExamples()),
+                         [](const auto& example) { return std::string(example.param.function); });
+
+// What a host sees of an output.
+struct Seen {
+  std::string description;
+  std::vector<Image> images;
+  std::vector<String> warnings;
+};
+
+void Append(std::string& text, const String& name, const Variant& value) {
+  String written;
+  if (value.vt != VT_UNKNOWN) To(value, written);
+  else if (Failed(SaveAsXmlString(value.punkVal, u"Value", written))) written.clear();
+  text += ToUtf8(name) + "=" + ToUtf8(written) + "\n";
+}
+
+std::string DescriptionOf(BasicRasterDataset& dataset) {
+  std::string text;
+  ComPtr<IRasterInfo3> info;
+  dataset.get_RasterInfo(&info);
+  Append(text, u"RasterInfo", Variant(info));
+  for (std::int32_t band = -1; band < dataset.About().bandCount; ++band) {
+    ComPtr<IStringArray> names;
+    ComPtr<IVariantArray> values;
+    if (band < 0) dataset.GetAllProperties(&names, &values);
+    else dataset.GetAllBandProperties(band, &names, &values);
+    const std::vector<String> listed = ElementsOf(names.Get());
+    const std::vector<Variant> held = ElementsOf(values.Get());
+    for (std::size_t i = 0; i < listed.size(); ++i) Append(text, listed[i], held[i]);
+  }
+  return text;
+}
+
+Seen See(const std::string& function, const std::vector<Assignment>& assignments) {
+  const ComPtr<BasicRasterDataset> dataset = OnCommandLine(function, assignments);
+  Seen seen{.description = DescriptionOf(*dataset), .images = {}, .warnings = {}};
+  const ComPtr<Raster> whole = dataset->FullRaster();
+  const Grid& grid = whole->view.grid;
+  for (const ComPtr<Raster>& slice : SlicesOf(whole)) {
+    seen.images.push_back(ReadImage(*slice));
+    seen.images.push_back(ReadImage(*Resized(*slice, std::max(grid.columns / 2, 1), std::max(grid.rows / 2, 1))));
+  }
+  ComPtr<IRasterFunction> made;
+  dataset.Query<IFunctionRasterDataset>()->get_Function(&made);
+  if (const auto own = made.Query<BasicFunction>()) seen.warnings = own->Warnings();
+  return seen;
+}
+
+bool Differ(const Seen& a, const Seen& b) {
+  const auto same = [](const Image& one, const Image& other) {
+    return one.columns == other.columns && one.rows == other.rows && one.bands.size() == other.bands.size() &&
+           Difference(one, other).empty();
+  };
+  return a.description != b.description || !std::ranges::equal(a.images, b.images, same);
+}
+
+std::vector<std::string> OtherValues(const ArgumentRow& row) {
+  std::vector<std::string> values;
+  if (row.kind == ArgumentKind::Filter) return {"OBJECTID < 1", "class = 2", "value = 3"};
+  for (const Choice& choice : row.choices) values.push_back(ToUtf8(choice.name));
+  for (const char16_t* text : row.texts) values.push_back(ToUtf8(text));
+  if (const char16_t* const form = FormOf(row)) values.push_back(ToUtf8(form));
+  if (!values.empty()) return values;
+  switch (row.kind) {
+    case ArgumentKind::Raster:
+    case ArgumentKind::RasterInfo:
+      return {"depths.tif", "classes.tif", "image.tif", "other.tif", "ground.tif", "colours.tif"};
+    case ArgumentKind::Rasters: return {R"(["depths.tif", "heights.tif"])", R"(["other.tif"])"};
+    case ArgumentKind::Long:
+    case ArgumentKind::Short:
+    case ArgumentKind::Double:
+      for (const double number : {row.fallback + 1, 2.0, 3.0, 7.0, 0.5, 0.0, 20.0, 90.0, 150.0, row.fallback * 2})
+        if (Allows(row, number) && number != row.fallback) values.push_back(ToUtf8(NumberToText(number)));
+      return values;
+    case ArgumentKind::Boolean: return {"true", "false"};
+    case ArgumentKind::DoubleArray:
+    case ArgumentKind::LongArray: return {"1", "2 1", "0 9", "2 2 2", "3 1 2 4", "20 20", "1 2 3 4 5 6 7 8 9"};
+    case ArgumentKind::StringArray: return {"1", "a,b", "20 21 22 23 24 25 26 27 28 29 30 31 32 33 34 35 36 37 38 39"};
+    case ArgumentKind::Geometry: return {"areas.geojson", "500020 5199950 500060 5199980"};
+    case ArgumentKind::Envelope: return {"500020 5199950 500060 5199980", "0 0 5 5"};
+    case ArgumentKind::Point: return {"500100 5199900"};
+    case ArgumentKind::SpatialReference: return {"EPSG:3857", "EPSG:32632"};
+    case ArgumentKind::Table: return {"areas.geojson", "points.csv", "classes.csv", "tones.csv"};
+    case ArgumentKind::Filter: return {"value = 3"};
+    case ArgumentKind::File: return {"classes.json", "regression.json", "materials.json"};
+    case ArgumentKind::Place: return {"elsewhere"};
+    default: return {"1", "abc"};
+  }
+}
+
+// Refused: no other value was taken, so that there is nothing to compare.
+enum class Outcome { Refused, Ignored, Told };
+
+// What becomes of a call when one argument gets some other values.
+Outcome Try(const std::string& function, const std::vector<Assignment>& call, const ArgumentRow& row,
+            std::string& tried) {
+  const std::vector<Assignment> others = Without(function, call, row);
+  std::optional<Seen> without;
+  try {
+    without = See(function, others);
+  } catch (const std::runtime_error&) {
+    // The function needs the argument, so its values are compared with that of the call.
+  }
+  const bool isNeeded = !without;
+  if (isNeeded) try {
+      without = See(function, call);
+    } catch (const std::runtime_error&) {
+      return Outcome::Refused;
+    }
+  const bool areValid = !row.choices.empty() || row.kind == ArgumentKind::Boolean;  // whatever the function says
+  Outcome outcome = Outcome::Refused;
+  for (const std::string& value : OtherValues(row)) {
+    const auto isGiven = [&](const Assignment& given) { return given.text == value; };
+    if (value == ToUtf8(DefaultOf(row)) || (isNeeded && std::ranges::any_of(call, isGiven))) continue;
+    std::vector<Assignment> assignments = others;
+    assignments.push_back({ToUtf8(row.name), value});
+    try {
+      const Seen with = See(function, assignments);
+      if (with.warnings != without->warnings || Differ(with, *without)) return Outcome::Told;
+      outcome = Outcome::Ignored;
+      tried += " " + value;
+    } catch (const std::runtime_error&) {
+      if (areValid) return Outcome::Told;
+    }
+  }
+  return outcome;
+}
+
+bool IsUnseen(const std::string& function, const ArgumentRow& row) {
+  return std::ranges::any_of(unseen, [&](const auto& known) {
+    return known.function == function && (!*known.argument || FromUtf8(known.argument) == row.name);
+  });
+}
+
+// Whether an argument shows in some call of the function, after `prepare` has changed that.
+template <class Prepare>
+void ExpectEffect(const Example& example, const ArgumentRow& row, const Prepare& prepare) {
+  const std::string function = example.function;
+  std::vector<Example> calls{example};
+  std::ranges::copy_if(further, std::back_inserter(calls),
+                       [&](const Example& call) { return call.function == function; });
+  std::string tried;
+  bool isIgnored = false;
+  for (const Example& call : calls) {
+    const Outcome outcome = Try(function, prepare(AssignmentsOf(call)), row, tried);
+    if (outcome == Outcome::Told) return;
+    isIgnored |= outcome == Outcome::Ignored;
+  }
+  EXPECT_FALSE(isIgnored) << ToUtf8(row.name) << " is ignored:" << tried;
+}
+
+TEST_P(EffectsOf, ArgumentsAreSeenOrTold) {
+  const auto found = render::FindFunction(GetParam().function);
+  for (const ArgumentRow* row : found->Rows())
+    if (!IsUnseen(GetParam().function, *row)) ExpectEffect(GetParam(), *row, std::identity());
+}
+
+TEST_P(EffectsOf, StatedDefaultsChangeNothing) {
+  const std::string function = GetParam().function;
+  const auto found = render::FindFunction(function);
+  for (const ArgumentRow* row : found->Rows()) {
+    const std::string value = ToUtf8(DefaultOf(*row));
+    if (value.empty()) continue;
+    SCOPED_TRACE(ToUtf8(row->name) + "=" + value);
+    std::vector<Assignment> call = AssignmentsWithout(GetParam(), *row);
+    std::optional<Seen> without;
+    try {
+      without = See(function, call);
+    } catch (const std::runtime_error&) {
+      continue;  // the example needs another value
+    }
+    call.push_back({ToUtf8(row->name), value});
+    const Seen with = See(function, call);
+    EXPECT_EQ(with.warnings, without->warnings);
+    EXPECT_FALSE(Differ(with, *without));
+  }
+}
+
+// An argument that depends on another one has an effect where the other one is as its row says.
+TEST_P(EffectsOf, ArgumentsDependOnWhatTheirRowsSay) {
+  const std::string function = GetParam().function;
+  const auto found = render::FindFunction(function);
+  for (const ArgumentRow* row : found->Rows()) {
+    const OtherArgument& other = row->onlyWith;
+    if (row->onlyWithout) EXPECT_TRUE(found->Row(row->onlyWithout)) << ToUtf8(row->onlyWithout);
+    if (!other.name) continue;
+    const ArgumentRow* const needed = found->Row(other.name);
+    ASSERT_TRUE(needed) << ToUtf8(other.name);
+    if (IsUnseen(function, *row) || (!other.text && other.count == 0)) continue;
+    const std::string accepted = other.text ? ToUtf8(other.text) : std::to_string(other.values[0]);
+    SCOPED_TRACE(ToUtf8(other.name) + "=" + accepted);
+    ExpectEffect(GetParam(), *row, [&](std::vector<Assignment> call) {
+      call = Without(function, std::move(call), *needed);
+      call.push_back({ToUtf8(other.name), accepted});
+      return call;
+    });
+  }
+}
+
+}  // namespace
+}  // namespace tovi::test
