@@ -199,8 +199,10 @@ void ReadLooseWord(const std::string& word, const std::string& previous, Setting
     Complain(word + " stands alone. Arguments are written with =: " + word.substr(0, colon) + "=" +
              word.substr(colon + 1));
   if (before && std::filesystem::exists(word))
-    Complain(word + " stands alone. A list of files is one word: " + before->name + "='[\"" + before->text + "\", \"" +
-             word + "\"]'");
+    Complain(word +
+             " stands alone. Arguments for several files have them in one word, like those of MergeRasters, which "
+             "makes one raster of them: Rasters='[\"" +
+             before->text + "\", \"" + word + "\"]'");
   if (before && !std::filesystem::exists(before->text))
     Complain(word + " stands alone. A value with blanks needs quotes: " + before->name + "=\"" + before->text + " " +
              word + "\"");
@@ -211,7 +213,9 @@ void ReadArgument(const std::string& word, const std::string& previous, Settings
   const std::optional<Assignment> assignment = ReadPair(word);
   if (!assignment) return ReadLooseWord(word, previous, settings);
   if (std::ranges::count(settings.assignments, assignment->name, &Assignment::name) > 0)
-    Complain(assignment->name + " is given twice. Several values go into one list, like '[\"a.tif\", \"b.tif\"]'.");
+    Complain(assignment->name +
+             " is given twice. Where it takes several values, they go into one list, like '[\"a.tif\", "
+             "\"b.tif\"]'. MergeRasters makes one raster of several.");
   settings.assignments.push_back(*assignment);
 }
 
