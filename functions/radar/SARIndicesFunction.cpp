@@ -56,9 +56,6 @@ struct OfPowers {
 template <class Index>
 OfPowers(Index, bool) -> OfPowers<Index>;
 
-template <class Index>
-OfPowers(Index, bool) -> OfPowers<Index>;
-
 class SARIndicesFunction final : public RadarFunction {
  public:
   HRESULT Bind(Binding& binding) override {
