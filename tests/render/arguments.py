@@ -99,7 +99,8 @@ def check_table():
     ours = {"ClassName": gdal.GFU_Name, "Red": gdal.GFU_Red, "Blue": gdal.GFU_Blue}
     for source, want in ((f"{FOLDER}/covers.tif", uses), (f"{FOLDER}/classes.zfr", ours)):
         assert run("Identity", f"Raster={source}", "-o", "kept.tif").returncode == 0
-        kept = gdal.Open(f"{FOLDER}/kept.tif").GetRasterBand(1).GetDefaultRAT()
+        file = gdal.Open(f"{FOLDER}/kept.tif")  # which must outlive its table
+        kept = file.GetRasterBand(1).GetDefaultRAT()
         found = {kept.GetNameOfCol(column): kept.GetUsageOfCol(column) for column in range(kept.GetColumnCount())}
         assert want.items() <= found.items(), found
 
