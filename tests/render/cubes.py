@@ -268,7 +268,7 @@ def check_variables_of_their_own():
     assert run("Stretch", *words, "-o", "stretch.zfr").returncode == 0
     for chain in (["Stretch", *words], ["stretch.json", f"A={path}"], ["stretch.zfr"]):
         done = run(*chain, *choice, "-o", "snow.nc")
-        assert done.returncode == 0, done.stderr
+        assert done.returncode == 0 and "packed" not in done.stderr, done.stderr  # as no variable states a scale
         with netCDF4.Dataset(f"{FOLDER}/snow.nc") as file:
             assert file["snow"].dtype == "u1" and "heat" not in file.variables, chain
         original = stored(path, "snow")

@@ -83,6 +83,7 @@ Variant FromAttribute(TextView name, const Variant& value) {
     const ComPtr<IJSONObjectEx> json = ParseJSONObject(View(value.bstrVal));
     return json ? SetOfJson(*json) : value;
   }
+  if (IsEmpty(value)) return {};  // which would convert to 0
   Variant typed = value;
   for (const ValueKind& row : valueKinds)
     if (EqualNoCase(row.name, name) && Failed(typed.ChangeType(row.kind))) return {};
