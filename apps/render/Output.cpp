@@ -68,6 +68,9 @@ void Report(Finding finding) {
   if (finding == Finding::LostColours)
     return Warn(
         "Files keep a colormap only for pixels of type U8 or U16. ColormapToRGB makes a picture in its colours.");
+  if (finding == Finding::MovedPixels)
+    return Warn(
+        "Valid pixels with the number of missing ones were written as the next number. A wider --type keeps them.");
   Warn(
       "Pixels that are invalid in some bands became invalid in all, as the file has one mask. --type F32 keeps them "
       "apart.");

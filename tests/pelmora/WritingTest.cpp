@@ -101,27 +101,35 @@ TEST_F(Writing, NoValidPixelBecomesInvalid) {
       }
 }
 
-// Bytes may leave no number for what is invalid.
-TEST_F(Writing, BandsShareAMaskOnlyWhereNoNumberIsFree) {
+// Bytes may leave no number for what is invalid. Those that were measured are then one off where they have it.
+TEST_F(Writing, BandsKeepTheirOwnGaps) {
   for (const bool usesAllBytes : {false, true})
-    for (const bool standsIn : {false, true}) {
-      const auto source = Make<Computed>(rstU8, 7, std::vector<Rows>{early, late});
-      source->usesAllBytes = usesAllBytes;
-      bool losesPixels = false;
-      ASSERT_EQ(SaveRaster(*source->FullRaster(), PathOf(u"a.tif"),
-                           {.compression = Compression::Lossless,
-                            .standsIn = standsIn,
-                            .threads = 1,
-                            .tell = [&](Finding) { losesPixels = true; }}),
-                S_OK);
-      // A stand-in that cannot keep all pixels is given up after its first block, and a wider one begun.
-      EXPECT_EQ(source->blocksRead, usesAllBytes && standsIn ? 3 : 2);
-      EXPECT_EQ(losesPixels, usesAllBytes && !standsIn);
-      ComPtr<Raster> kept;
-      ASSERT_EQ(OpenStandIn(PathOf(u"a.tif"), kept), S_OK);
-      EXPECT_EQ(kept->view.pixelType, rstU8);
-      for (const std::int32_t band : {0, 1}) EXPECT_EQ(Read(kept, band) == source->All(band), !losesPixels);
-    }
+    for (const bool areCodes : {false, true})
+      for (const bool standsIn : {false, true}) {
+        SCOPED_TRACE(std::to_string(usesAllBytes) + std::to_string(areCodes) + std::to_string(standsIn));
+        const auto source = Make<Computed>(rstU8, 7, std::vector<Rows>{early, late});
+        source->usesAllBytes = usesAllBytes;
+        if (areCodes) source->Edit().numbers = NumberKind::Codes;
+        std::vector<Finding> told;
+        ASSERT_EQ(SaveRaster(*source->FullRaster(), PathOf(u"a.tif"),
+                             {.compression = Compression::Lossless,
+                              .standsIn = standsIn,
+                              .threads = 1,
+                              .tell = [&](Finding finding) { told.push_back(finding); }}),
+                  S_OK);
+        const bool moves = usesAllBytes && !areCodes && !standsIn, isWider = usesAllBytes && !moves;
+        EXPECT_EQ(told, std::vector<Finding>(moves, Finding::MovedPixels));
+        // A file that cannot keep all pixels is given up after its first block, and a wider one begun.
+        EXPECT_EQ(source->blocksRead, isWider ? 3 : 2);
+        ComPtr<Raster> kept;
+        ASSERT_EQ(OpenStandIn(PathOf(u"a.tif"), kept), S_OK);
+        EXPECT_EQ(kept->view.pixelType, isWider && !standsIn ? rstS16 : rstU8);
+        for (const std::int32_t band : {0, 1}) {
+          Values expected = source->All(band);
+          if (moves) std::ranges::replace(expected, std::optional(7.0), std::optional(8.0));
+          EXPECT_TRUE(Read(kept, band) == expected) << band;
+        }
+      }
 }
 
 // A source may claim what was true of its own source.

@@ -83,7 +83,7 @@ for name in ("parts", "together"):
     render("Identity", "floats.tif", f"Raster={FOLDER}/{name}.vrt", "--type", "F32")
     expected = masks(f"{name}.vrt")
     assert not expected.all() and (masks("floats.tif") == expected).all(), name
-# Integers need a number that no band has. Else they have one mask for all, and nobody loses pixels without hearing of it.
+# Integers need a number that no band has. Else valid pixels give way to one, and users hear of it.
 every = np.arange(256, dtype="u1").reshape(16, 16)
 numbers = []
 for number in (3, 9):
@@ -96,8 +96,8 @@ for name, out, warns in (("parts", "bytes.tif", False), ("every", "bytes.tif", T
                          ("parts", "picture.png", False)):
     words = ["Identity", f"Raster={FOLDER}/{name}.vrt", "-o", out, *(["--type", "F32"] if out == "floats.tif" else [])]
     done = subprocess.run([sys.argv[1], *words], capture_output=True, text=True, cwd=FOLDER)
-    assert done.returncode == 0 and ("invalid in all" in done.stderr) == warns, (name, out, done.stderr)
-    assert warns or out == "picture.png" or (masks(out) == masks(f"{name}.vrt")).all(), (name, out)
+    assert done.returncode == 0 and ("the next number" in done.stderr) == warns, (name, out, done.stderr)
+    assert out == "picture.png" or (masks(out) == masks(f"{name}.vrt")).all(), (name, out)
 
 # Data stay what they are, and invalid pixels invalid, in formats that would change them.
 noise = np.random.default_rng(0).integers(0, 255, (3, 60, 80), "u1")

@@ -114,14 +114,14 @@ bool RasterWriter::KeepsColours(const std::string& driver, rstPixelType type) {
 bool RasterWriter::KeepsNumbers() const {
   GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName(m_driver.c_str());
   return !m_isJpeg && m_driver != "MBTiles" &&  // tiles for maps, on their own grid
-         HasRoomFor(*driver, m_dataset->GetRasterBand(1)->GetRasterDataType());
+         HasRoomFor(*driver, m_plain->GetRasterBand(1)->GetRasterDataType());
 }
 
 // Whether each pixel gets the colour of its code. Pictures have a colour table for bytes without a mask, some not even
 // then.
 bool RasterWriter::ShowsColours() const {
   return IsPicture(m_driver) && m_colormap && m_driver != "GIF" &&
-         (m_type != rstU8 || m_anyInvalid || m_driver == "JPEG" || m_driver == "WEBP");
+         (m_type != rstU8 || m_validity.AnyInvalid() || m_driver == "JPEG" || m_driver == "WEBP");
 }
 
 // Codes keep their numbers where the format has a table for their shades, which span the codes that there are.
@@ -143,12 +143,12 @@ PixelRange RasterWriter::ShadesOf(int band) const {
 }
 
 // Pictures show the first three bands, or the first one in grey.
-bool RasterWriter::ShowsBandsAsColours() const { return m_dataset->GetRasterCount() >= 3 && m_driver != "GIF"; }
+bool RasterWriter::ShowsBandsAsColours() const { return m_plain->GetRasterCount() >= 3 && m_driver != "GIF"; }
 
 // Pictures hold bytes.
 void RasterWriter::ShowAsPicture(CPLStringList& options) {
   Add(options, {"-ot", "Byte"});
-  if (m_keepsCodes && !HasMask()) return TabulateShades();
+  if (m_keepsCodes && !m_validity.HasMask()) return TabulateShades();
   const bool colours = ShowsBandsAsColours();
   const int shown = colours || m_driver == "WEBP" ? 3 : 1;  // WEBP has no grey
   for (int out = 1; out <= shown; ++out) {
@@ -158,7 +158,7 @@ void RasterWriter::ShowAsPicture(CPLStringList& options) {
     if (!m_colormap && low != high && (low != 0 || high != 255))
       Add(options, {CPLSPrintf("-scale_%d", out), CPLSPrintf("%.17g", low), CPLSPrintf("%.17g", high), "0", "255"});
   }
-  if ((m_anyInvalid || m_hasAlpha) && HasAlpha(m_driver)) AddAlpha(options, shown + 1);
+  if ((m_validity.AnyInvalid() || m_validity.HasAlpha()) && HasAlpha(m_driver)) AddAlpha(options, shown + 1);
   Add(options, {"-mask", "none", "-a_nodata", "none"});
 }
 
@@ -169,16 +169,16 @@ void RasterWriter::TabulateShades() {
   for (int code = 0; code <= 255; ++code) {
     const double share = std::clamp((code - low) / (high - low), 0.0, 1.0);
     const auto grey = static_cast<std::uint32_t>(std::lround(255 * share));
-    greys.push_back(m_anyInvalid && code == m_noData ? noColour : MakeEntry(grey, grey, grey));
+    greys.push_back(m_validity.AnyInvalid() && code == m_validity.Number() ? noColour : MakeEntry(grey, grey, grey));
   }
-  WriteColormap(*MakeColormap(std::move(greys)), *m_dataset->GetRasterBand(1));
+  WriteColormap(*MakeColormap(std::move(greys)), *m_plain->GetRasterBand(1));
 }
 
 void RasterWriter::KeepInGeoPackage(CPLStringList& options) const {
   if (m_type <= rstU8) Add(options, {"-co", "TILE_FORMAT=PNG"});  // JPEG would change values
-  if (HasMask()) Add(options, {"-mask", "none"});                 // the format has alpha for grey and colours
-  if (const int count = m_dataset->GetRasterCount();
-      HasMask() && m_type > rstU1 && m_type <= rstU8 && !m_colormap && (count == 1 || count == 3)) {
+  if (m_validity.HasMask()) Add(options, {"-mask", "none"});      // the format has alpha for grey and colours
+  if (const int count = m_plain->GetRasterCount();
+      m_validity.HasMask() && m_type > rstU1 && m_type <= rstU8 && !m_colormap && (count == 1 || count == 3)) {
     for (int band = 1; band <= count; ++band) Add(options, {"-b", CPLSPrintf("%d", band)});
     AddAlpha(options, count + 1);
   }
@@ -205,12 +205,12 @@ void RasterWriter::PlanStorage(const SaveOptions& options, CPLStringList& plain)
 // Each band becomes an array of the folder. GDAL reads these one by one, and they have no place for colours, tables or
 // histograms; so a list beside them puts the bands together again and holds all that.
 bool RasterWriter::ConvertToChunks() {
-  if (HasMask()) return false;
+  if (m_validity.HasMask()) return false;
   ForgetGdalError();
   GDALDriver* const lister = GetGDALDriverManager()->GetDriverByName("VRT");
-  GDALDatasetUniquePtr list(lister->CreateCopy("", m_dataset.get(), FALSE, nullptr, nullptr, nullptr));
+  GDALDatasetUniquePtr list(lister->CreateCopy("", &*m_plain, FALSE, nullptr, nullptr, nullptr));
   if (!list) Fail();
-  CopyKeyProperties(*m_dataset, *list);
+  CopyKeyProperties(*m_plain, *list);
   if (m_colormap) WriteColormap(*m_colormap, *list->GetRasterBand(1));
   KeepTables(*list);
   const CPLXMLTreeCloser xml(CPLParseXMLString(list->GetMetadata("xml:VRT")[0]));
@@ -224,7 +224,7 @@ bool RasterWriter::ConvertToChunks() {
     Add(options, {"-of", "Zarr", "-b", CPLSPrintf("%d", band), "-co", CPLSPrintf("ARRAY_NAME=%s", array.c_str())});
     if (band > 1) Add(options, {"-co", "APPEND_SUBDATASET=YES"});
     for (const std::string& option : m_creation) Add(options, {"-co", option.c_str()});
-    const GDALDatasetH written = TranslateWith(options, CheckedPath(m_staging->File()), *m_dataset);
+    const GDALDatasetH written = TranslateWith(options, CheckedPath(m_staging->File()), *m_plain);
     if (!written) Fail();
     GDALClose(written);
     CPLSetXMLValue(source, "SourceFilename", array.c_str());
@@ -233,7 +233,7 @@ bool RasterWriter::ConvertToChunks() {
   }
   if (!CPLSerializeXMLTreeToFile(xml.get(), CheckedPath(m_staging->File() / bandListName).c_str()) || HasGdalError())
     Fail();
-  m_dataset.reset();
+  m_plain.Close();
   fs::remove(m_raw);
   fs::remove(m_raw += ".aux.xml");
   return true;
@@ -255,11 +255,11 @@ bool RasterWriter::HidesPixels() const {
   ForgetGdalError();
   const GDALDatasetUniquePtr file(GDALDataset::Open(MadeFile().c_str(), GDAL_OF_RASTER));
   if (!file && HasGdalError()) Fail();
-  for (int band = 1; file && band <= std::min(file->GetRasterCount(), m_dataset->GetRasterCount()); ++band) {
+  for (int band = 1; file && band <= std::min(file->GetRasterCount(), m_plain->GetRasterCount()); ++band) {
     int hasNumber = FALSE;
     const double number = file->GetRasterBand(band)->GetNoDataValue(&hasNumber);
     const auto [low, high] = m_tallies[static_cast<std::size_t>(band) - 1].Range();
-    if (hasNumber && number != m_noData && number >= low && number <= high) return true;
+    if (hasNumber && number != m_validity.Number() && number >= low && number <= high) return true;
   }
   return false;
 }
@@ -268,35 +268,34 @@ bool RasterWriter::HidesPixels() const {
 bool RasterWriter::Translate(const CPLStringList& options) {
   const std::string made = MadeFile();
   ForgetGdalError();
-  const GDALDatasetH written = TranslateWith(options, made, *m_dataset);
+  const GDALDatasetH written = TranslateWith(options, made, *m_plain);
   if (!written) Fail();
-  if (const int kept = GDALGetRasterCount(written); !IsPicture(m_driver) && kept < m_dataset->GetRasterCount()) {
+  if (const int kept = GDALGetRasterCount(written); !IsPicture(m_driver) && kept < m_plain->GetRasterCount()) {
     GDALClose(written);
     throw ResultError(ChainError(E_NOTIMPL, FromUtf8(m_target.filename().string()), {},
                                  FormatString(u"The format keeps only %d of the %d bands. ExtractBand chooses one.",
-                                              kept, m_dataset->GetRasterCount())));
+                                              kept, m_plain->GetRasterCount())));
   }
   if (!IsPicture(m_driver)) {
-    CopyKeyProperties(*m_dataset, *GDALDataset::FromHandle(written));
+    CopyKeyProperties(*m_plain, *GDALDataset::FromHandle(written));
     StateStatistics(*GDALDataset::FromHandle(written));
     KeepTables(*GDALDataset::FromHandle(written));
   }
   // A picture in grey may still show codes.
-  if (m_driver == "PNG" && NotedKind(*m_dataset) == NumberKind::Codes && GDALGetRasterCount(written) < 3 &&
+  if (m_driver == "PNG" && NotedKind(*m_plain) == NumberKind::Codes && GDALGetRasterCount(written) < 3 &&
       !GDALGetRasterColorTable(GDALGetRasterBand(written, 1)))
     NoteKind(NumberKind::Codes, rstU8, *GDALDataset::FromHandle(written), 0);
   const bool keepsMask =
-      IsPicture(m_driver) || !HasMask() || GDALGetMaskFlags(GDALGetRasterBand(written, 1)) != GMF_ALL_VALID;
+      IsPicture(m_driver) || !m_validity.HasMask() || GDALGetMaskFlags(GDALGetRasterBand(written, 1)) != GMF_ALL_VALID;
   GDALClose(written);
   if (HasGdalError() || (!IsChecked() && !HasWholeNotes(made))) Fail();
   return keepsMask;
 }
 
 bool RasterWriter::Convert() {
-  m_dataset.reset(GDALDataset::Open(m_raw.c_str(), GDAL_OF_RASTER));
-  if (!m_dataset) Fail();
+  m_plain.Reopen();
   if (m_driver == "Zarr") return ConvertToChunks();
-  if (m_colormap) WriteColormap(*m_colormap, *m_dataset->GetRasterBand(1));  // TIFF has no transparent ones
+  if (m_colormap) WriteColormap(*m_colormap, *m_plain->GetRasterBand(1));  // TIFF has no transparent ones
   CPLStringList options;
   Add(options, {"-of", m_driver.c_str()});
   for (const std::string& option : m_creation) Add(options, {"-co", option.c_str()});
@@ -306,18 +305,17 @@ bool RasterWriter::Convert() {
   else if (m_driver == "GPKG") KeepInGeoPackage(options);
   GDALDriver* driver = GetGDALDriverManager()->GetDriverByName(m_driver.c_str());
   // Some drivers round to a type of their own unless they are told not to.
-  if (!IsPicture(m_driver) && !HasRoomFor(*driver, m_dataset->GetRasterBand(1)->GetRasterDataType()))
+  if (!IsPicture(m_driver) && !HasRoomFor(*driver, m_plain->GetRasterBand(1)->GetRasterDataType()))
     Add(options, {"-strict"});
   // A picture is one file, without a side file that tells its place on the map.
   const CPLConfigOptionSetter sideFiles("GDAL_PAM_ENABLED", IsPicture(m_driver) ? "NO" : "YES", false);
   if (!Translate(options)) return false;
   if (!IsPicture(m_driver) && HidesPixels()) {
-    if (!m_anyInvalid) m_noData = IsFloating(m_type) ? std::nan("") : FindFreeNumber();
-    if (m_anyInvalid || !m_noData) return false;
-    Add(options, {"-a_nodata", CPLSPrintf("%.17g", *m_noData)});
+    if (!m_validity.ChooseNumber(m_plain, m_tallies)) return false;
+    Add(options, {"-a_nodata", CPLSPrintf("%.17g", *m_validity.Number())});
     if (!Translate(options) || HidesPixels()) return false;
   }
-  m_dataset.reset();
+  m_plain.Close();
   fs::remove(m_raw);
   fs::remove(m_raw += ".aux.xml");  // some drivers leave what they found out
   return true;

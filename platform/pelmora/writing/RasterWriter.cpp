@@ -34,28 +34,14 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::int32_t tileSize = 256;
-
 [[noreturn]] void Refuse(const fs::path& target, HRESULT code, TextView reason) {
   throw ResultError(ChainError(code, FromUtf8(target.string()), {}, reason));
 }
 
-// The number that invalid pixels are written as: the raster's NoData, when all bands share one that the type can hold.
-// Else floating types have NaN, which readers take for NoData anyway; in integers each value may be meant, and the
-// validity goes into a mask. A type wider than the raster's has room below its values. GDAL takes every complex number
-// for missing whose real part is NoData, so these have a mask too.
-std::optional<double> NoDataOfFile(const RasterView& view, rstPixelType type) {
-  if (IsComplex(type)) return std::nullopt;
-  const auto [low, high] = QueryMinMax(type);
-  std::optional<double> otherwise;
-  if (IsFloating(type)) otherwise = std::numeric_limits<double>::quiet_NaN();
-  else if (type != view.pixelType) otherwise = low;
-  double noData = 0, other = 0;
-  if (type != view.pixelType || !NoDataOfBand(view.noData, 0, noData)) return otherwise;
-  for (std::int32_t band = 1; band < std::ssize(view.bands); ++band)
-    if (!NoDataOfBand(view.noData, band, other) || other != noData) return otherwise;
-  const bool fits = noData >= low && noData <= high && (IsFloating(type) || noData == std::trunc(noData));
-  return fits ? noData : otherwise;
+// Codes are never moved, and nor are the few values of small types.
+bool AreMeasurements(const Raster& raster, rstPixelType type) {
+  const auto isMeasured = [](const BandOf& band) { return band.dataset->About().numbers == NumberKind::Measurements; };
+  return IsInteger(type) && type >= rstU8 && std::ranges::all_of(raster.view.bands, isMeasured);
 }
 
 ComPtr<IRasterColormap> ColormapOf(const Raster& raster, rstPixelType type) {
@@ -134,47 +120,6 @@ void DescribeValues(const Raster& raster, std::int32_t band, GDALRasterBand& out
   if (const String unit = UnitOfBand(raster, band); !unit.empty()) out.SetUnitType(ToUtf8(unit).c_str());
 }
 
-// Whether a valid pixel of the band has this value, which stands for invalid ones.
-bool IsTaken(const PixelBlock& block, std::int32_t band, double value) {
-  const BitMask mask = block.Mask(band);
-  bool isTaken = false;
-  VisitPixelType(block.Type(), [&](auto tag) {
-    using Number = decltype(tag);
-    const auto wanted = StoreValue<Number>(value, Store::RoundClamp);
-    const Number* const pixels = block.Pixels<Number>(band);
-    for (std::int64_t i = 0; i < block.Count() && !isTaken; ++i) isTaken = pixels[i] == wanted && mask.IsValid(i);
-  });
-  return isTaken;
-}
-
-void FillInvalid(PixelBlock& block, double value) {
-  VisitPixelType(RealPixelType(block.Type()), [&](auto tag) {
-    using Number = decltype(tag);
-    const auto number = StoreValue<Number>(value, Store::RoundClamp);
-    const std::int64_t parts = IsComplex(block.Type()) ? 2 : 1;
-    for (std::int32_t band = 0; band < block.Bands(); ++band) {
-      const BitMask mask = block.Mask(band);
-      Number* pixel = block.Pixels<Number>(band);
-      for (std::int64_t i = 0; i < block.Count(); ++i, pixel += parts)
-        if (!mask.IsValid(i)) {
-          pixel[0] = number;
-          if (parts == 2) pixel[1] = 0;
-        }
-    }
-  });
-}
-
-// Invalid pixels are written as 0, which in an alpha band is transparent. True when pixels are lost that are invalid in
-// some bands only.
-bool FoldIntoAlpha(PixelBlock& block) {
-  const std::int32_t last = block.Bands() - 1;
-  BitMask alpha = block.Mask(last);
-  for (std::int32_t band = 0; band < last; ++band) alpha.Intersect(block.Mask(band));
-  for (std::int32_t band = 0; band < last; ++band)
-    if (block.Mask(band).CountValidBits() != alpha.CountValidBits()) return true;
-  return false;
-}
-
 // A block's pixels, which have this range, by the bins of a histogram; nothing when some lie outside.
 void CountInto(BandHistogram& histogram, const PixelRange& range, const PixelBlock& block, std::int32_t band,
                const BitMask& counted) {
@@ -230,8 +175,6 @@ CPLStringList PlainOptions() {
 
 }  // namespace
 
-void RasterWriter::Close::operator()(GDALDataset* dataset) const { GDALClose(GDALDataset::ToHandle(dataset)); }
-
 void RasterWriter::Fail() const { throw ResultError(ChainGdalError(FromUtf8(m_target.string()))); }
 
 RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixelType type, const Grid& grid,
@@ -277,7 +220,7 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
   if (m_type == rstS8) creation.SetNameValue("PIXELTYPE", "SIGNEDBYTE");
   if (m_type < rstU8) creation.SetNameValue("NBITS", m_type == rstU1 ? "1" : m_type == rstU2 ? "2" : "4");
   PlanStorage(options, creation);
-  m_dataset = CreatePlain(grid.columns, grid.rows, raster.BandCount(), m_type, creation);
+  m_plain = PlainPixels(m_raw, m_target, grid.columns, grid.rows, raster.BandCount(), m_type, creation);
   Describe(raster, grid, options);
   if (IsPicture(m_driver)) {
     m_shades = ShadesOfAllBands(raster);
@@ -285,32 +228,26 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
   }
 
   // JPEG changes numbers, so they cannot tell what is valid.
-  if (!m_isJpeg) m_noData = m_firstNoData = NoDataOfFile(raster.view, type);
-  double own = 0;
-  m_keepsNoData = m_noData && NoDataOfBand(raster.view.noData, 0, own) && IsEqual(Variant(own), Variant(*m_noData)) &&
-                  type == raster.view.pixelType;
-  if (!m_isJpeg) DescribeColors(raster);
+  const bool isPicture = IsPicture(m_driver), hasAlpha = !m_isJpeg && DescribeColors(raster);
+  m_validity = Validity(raster, type,
+                        {.number = !m_isJpeg,
+                         .mask = m_driver == "GTiff",
+                         .alpha = hasAlpha,
+                         .shared = !m_standsIn && (isPicture || m_isJpeg || hasAlpha),
+                         .moving = !m_standsIn && !isPicture && AreMeasurements(raster, type)});
   for (BandHistogram& histogram : m_bins) std::ranges::fill(histogram.counts, 0);
   m_histograms = m_bins;
 }
 
-RasterWriter::GdalFile RasterWriter::CreatePlain(int columns, int rows, int bands, rstPixelType type,
-                                                 const CPLStringList& options) const {
-  GDALDriver* const tiff = GetGDALDriverManager()->GetDriverByName("GTiff");
-  GdalFile created(tiff->Create(CheckedPath(m_raw).c_str(), columns, rows, bands, GdalType(type),
-                                const_cast<CPLStringList&>(options).List()));
-  if (!created) Fail();
-  return created;
-}
-
-// Colours count only in their usual order: who reorders the bands wants to see them so.
-void RasterWriter::DescribeColors(const Raster& raster) {
+// Colours count only in their usual order: who reorders the bands wants to see them so. True when readers will take the
+// last band for the mask of the others.
+bool RasterWriter::DescribeColors(const Raster& raster) {
   const auto has = [&](int band, GDALColorInterp color) {
     return band <= raster.BandCount() && To<String>(raster.BandProperty(c_name_ColorInterpretation, band - 1)) ==
                                              FromUtf8(GDALGetColorInterpretationName(color));
   };
   const auto state = [&](int band, GDALColorInterp color) {
-    m_dataset->GetRasterBand(band)->SetColorInterpretation(color);
+    m_plain->GetRasterBand(band)->SetColorInterpretation(color);
   };
   if (has(1, GCI_RedBand) && has(2, GCI_GreenBand) && has(3, GCI_BlueBand)) {
     state(1, GCI_RedBand);
@@ -318,29 +255,28 @@ void RasterWriter::DescribeColors(const Raster& raster) {
     state(3, GCI_BlueBand);
   }
   const int last = raster.BandCount();
-  if (last == 1 || !has(last, GCI_AlphaBand)) return;
+  if (last == 1 || !has(last, GCI_AlphaBand)) return false;
   state(last, GCI_AlphaBand);
-  m_hasAlpha = !m_noData && (last == 2 || last == 4) && (m_type == rstU8 || m_type == rstU16);  // as readers take it
+  return (last == 2 || last == 4) && (m_type == rstU8 || m_type == rstU16);
 }
 
 void RasterWriter::Describe(const Raster& raster, const Grid& grid, const SaveOptions& options) {
   double placement[] = {grid.extent.xmin, grid.CellWidth(), 0, grid.extent.ymax, 0, -grid.CellHeight()};
-  const bool hasPoints = !options.standsIn && PlaceByControlPoints(raster, grid, *m_dataset);
-  if (!hasPoints && (options.standsIn || !IsInPixelSpace(raster))) m_dataset->SetGeoTransform(placement);
+  const bool hasPoints = !options.standsIn && PlaceByControlPoints(raster, grid, *m_plain);
+  if (!hasPoints && (options.standsIn || !IsInPixelSpace(raster))) m_plain->SetGeoTransform(placement);
   const OGRSpatialReference* const reference = hasPoints ? nullptr : OgrReference(grid.reference);
-  if (reference) m_dataset->SetSpatialRef(reference);
-  if (m_colormap && !IsPicture(m_driver) && m_driver != "Zarr")
-    WriteColormap(*m_colormap, *m_dataset->GetRasterBand(1));
+  if (reference) m_plain->SetSpatialRef(reference);
+  if (m_colormap && !IsPicture(m_driver) && m_driver != "Zarr") WriteColormap(*m_colormap, *m_plain->GetRasterBand(1));
   // Without the names of its classes a raster of codes says little.
   if (raster.BandCount() == 1 && (options.standsIn || (IsInteger(m_type) && m_type == raster.view.pixelType)))
     m_attributeTable = raster.view.bands.front().dataset->AttributeTable();
-  for (const auto& [name, text] : options.notes) m_dataset->SetMetadataItem(ToUtf8(name).c_str(), ToUtf8(text).c_str());
+  for (const auto& [name, text] : options.notes) m_plain->SetMetadataItem(ToUtf8(name).c_str(), ToUtf8(text).c_str());
   if (options.standsIn && m_type != raster.view.pixelType)
-    m_dataset->SetMetadataItem(ToUtf8(typeNote).c_str(), ToUtf8(PixelTypeName(raster.view.pixelType)).c_str());
-  if (!IsPicture(m_driver)) WritePixelFacts(raster, *m_dataset);
+    m_plain->SetMetadataItem(ToUtf8(typeNote).c_str(), ToUtf8(PixelTypeName(raster.view.pixelType)).c_str());
+  if (!IsPicture(m_driver)) WritePixelFacts(raster, *m_plain);
   // Only what says that it holds segments can be classified by them.
   if (const Variant isSegmented = raster.Property(c_name_Segmented); !IsEmpty(isSegmented))
-    WriteKeyProperty(*m_dataset, c_name_Segmented, isSegmented);
+    WriteKeyProperty(*m_plain, c_name_Segmented, isSegmented);
   if (!options.standsIn && m_driver == "GTiff") m_source = raster.view.Dataset();
   ComPtr<IStringArray> names;
   ComPtr<IVariantArray> values;
@@ -349,10 +285,10 @@ void RasterWriter::Describe(const Raster& raster, const Grid& grid, const SaveOp
   };
   if (BasicRasterDataset* dataset = raster.view.Dataset();
       options.standsIn && dataset && dataset->GetAllProperties(&names, &values) == S_OK)
-    keepProperties(*m_dataset);
+    keepProperties(*m_plain);
   for (std::int32_t i = 0; i < raster.BandCount(); ++i) {
     const BandOf& band = raster.view.bands[static_cast<std::size_t>(i)];
-    GDALRasterBand* out = m_dataset->GetRasterBand(i + 1);
+    GDALRasterBand* out = m_plain->GetRasterBand(i + 1);
     if (options.standsIn && band.dataset->GetAllBandProperties(band.index, &names, &values) == S_OK)
       keepProperties(*out);
     DescribeValues(raster, i, *out);
@@ -361,8 +297,8 @@ void RasterWriter::Describe(const Raster& raster, const Grid& grid, const SaveOp
     const String name = band.dataset->BandName(band.index);
     if (name != FormatString(u"Band_%ld", i + 1)) out->SetDescription(ToUtf8(name).c_str());
     const BasicRasterDataset::Description& about = band.dataset->About();
-    if (about.isComputed || about.numbers == NumberKind::Codes) NoteKind(about.numbers, m_type, *m_dataset, i);
-    if (about.isThematic && raster.BandCount() == 1 && IsInteger(m_type)) NoteClasses(*m_dataset);
+    if (about.isComputed || about.numbers == NumberKind::Codes) NoteKind(about.numbers, m_type, *m_plain, i);
+    if (about.isThematic && raster.BandCount() == 1 && IsInteger(m_type)) NoteClasses(*m_plain);
     // A stand-in has the histogram's bins, and counts anew.
     if (options.standsIn) m_bins.push_back(RecordOf(band.dataset->Histogram(band.index).Get()));
   }
@@ -391,187 +327,28 @@ RasterWriter::Part RasterWriter::Prepare(PixelBlock& block) const {
   }
   PixelBlock& pixels = *part.pixels;
   if (m_lostColours) part.colours.Add(pixels, *ColoursOf(pixels, *m_lostColours));
-  for (std::int32_t band = 0; band < pixels.Bands(); ++band)
-    part.hasInvalid = part.hasInvalid || !pixels.Mask(band).AllValid();
-  for (std::int32_t band = 0; band < pixels.Bands(); ++band)
-    part.hasValid = part.hasValid || !part.hasInvalid || pixels.Mask(band).AnyValid();
-  const std::int32_t last = pixels.Bands() - 1;
-  if (m_hasAlpha) {
-    part.losesPixels = part.hasInvalid && FoldIntoAlpha(pixels);
-    MaskValue(pixels, last, 0, true, false);
-  } else if (!m_firstNoData && part.hasInvalid) {
-    part.masks = PackedMasks(pixels);
-  }
+  part.validity = m_validity.Find(pixels);
   part.tallies.resize(m_tallies.size());
   part.histograms = m_bins;
-  for (std::int32_t band = 0; band <= last; ++band) {
+  for (std::int32_t band = 0; band < pixels.Bands(); ++band) {
     const auto index = static_cast<std::size_t>(band);
-    Tally& tally = part.tallies[index];
-    const BitMask counted = pixels.Mask(m_hasAlpha ? last : band);  // transparent pixels show nothing
-    if (IsReal(m_type) && !(m_hasAlpha && band == last)) tally.Add(pixels, band, counted);
-    if (!m_bins.empty()) CountInto(part.histograms[index], tally.Range(), pixels, band, counted);
-    if (!m_firstNoData || std::isnan(*m_firstNoData)) continue;
-    const auto [low, high] = tally.Range();
-    const double number = m_type == rstF32 ? static_cast<float>(*m_firstNoData) : *m_firstNoData;
-    part.takesNoData = part.takesNoData || (number >= low && number <= high && IsTaken(pixels, band, number));
+    const BitMask counted = m_validity.Counted(pixels, band);
+    if (IsReal(m_type) && !(m_validity.HasAlpha() && band == pixels.Bands() - 1))
+      part.tallies[index].Add(pixels, band, counted);
+    if (!m_bins.empty()) CountInto(part.histograms[index], part.tallies[index].Range(), pixels, band, counted);
   }
-  if (part.hasInvalid) FillInvalid(pixels, m_firstNoData.value_or(0));
+  m_validity.Fill(pixels, part.tallies, part.validity);
   return part;
 }
 
 void RasterWriter::Write(std::int32_t column, std::int32_t row, Part part) {
   ForgetGdalError();
-  if (part.takesNoData && !m_gaveUpNoData) GiveUpNoData();
-  const PixelBlock& block = *part.pixels;
-  if (part.hasInvalid && m_gaveUpNoData) {
-    if (m_noData) FillInvalid(*part.pixels, *m_noData);
-    else part.masks = PackedMasks(block);
-  }
-  m_masksDiffer = m_masksDiffer || part.masks.Differ();
-  WritePixels(*m_dataset, column, row, block);
-  m_anyInvalid = m_anyInvalid || part.hasInvalid;
-  m_anyValid = m_anyValid || part.hasValid;
-  m_losesPixels = m_losesPixels || part.losesPixels;
+  m_validity.Add(column, row, *part.pixels, std::move(part.validity), m_plain);
   m_colours.Add(part.colours);
   for (std::size_t band = 0; band < m_tallies.size(); ++band) m_tallies[band].Add(part.tallies[band]);
   for (std::size_t band = 0; band < m_histograms.size(); ++band)
     std::ranges::transform(m_histograms[band].counts, part.histograms[band].counts, m_histograms[band].counts.begin(),
                            std::plus());
-  m_written.push_back({column, row, block.Width(), block.Height(), part.hasInvalid, std::move(part.masks)});
-}
-
-// Whole tiles go past GDAL's block cache.
-void RasterWriter::WritePixels(GDALDataset& file, std::int32_t column, std::int32_t row, const PixelBlock& block) {
-  const std::size_t size = block.BytesPerPixel();
-  m_tile.resize(size * tileSize * tileSize);
-  for (std::int32_t band = 0; band < block.Bands(); ++band)
-    for (std::int32_t x = 0; x < block.Width(); x += tileSize)
-      for (std::int32_t y = 0; y < block.Height(); y += tileSize) {
-        const std::int32_t width = std::min(tileSize, block.Width() - x),
-                           height = std::min(tileSize, block.Height() - y);
-        for (std::int32_t r = 0; r < height; ++r)
-          std::memcpy(m_tile.data() + static_cast<std::size_t>(r) * tileSize * size,
-                      block.Pixels(band) + (static_cast<std::size_t>(y + r) * static_cast<std::size_t>(block.Width()) +
-                                            static_cast<std::size_t>(x)) *
-                                               size,
-                      static_cast<std::size_t>(width) * size);
-        if (file.GetRasterBand(band + 1)->WriteBlock((column + x) / tileSize, (row + y) / tileSize, m_tile.data()) !=
-            CE_None)
-          Fail();
-      }
-  if (HasGdalError()) Fail();  // not every failing write fails the call
-}
-
-// ---- validity
-
-// The pixels as they are in the file, with the validity that they had when they were written.
-ComPtr<PixelBlock> RasterWriter::Reread(const Written& part) const {
-  auto block = PixelBlock::Create(part.width, part.height, m_dataset->GetRasterCount(), m_type);
-  for (std::int32_t band = 0; band < block->Bands(); ++band) {
-    if (m_dataset->GetRasterBand(band + 1)->RasterIO(GF_Read, part.column, part.row, part.width, part.height,
-                                                     block->Pixels(band), part.width, part.height, GdalType(m_type), 0,
-                                                     0, nullptr) != CE_None)
-      Fail();
-    if (part.hasInvalid && part.masks.IsEmpty()) MaskValue(*block, band, *m_noData, true, false);
-  }
-  if (!part.masks.IsEmpty()) part.masks.Restore(*block);
-  return block;
-}
-
-// Until now, exactly the invalid pixels have the number.
-void RasterWriter::GiveUpNoData() {
-  const bool hasNaN = IsFloating(m_type);
-  constexpr double nan = std::numeric_limits<double>::quiet_NaN();
-  for (Written& part : m_written) {
-    if (!part.hasInvalid) continue;
-    const ComPtr<PixelBlock> block = Reread(part);
-    if (hasNaN) {
-      FillInvalid(*block, nan);
-      WritePixels(*m_dataset, part.column, part.row, *block);
-    } else {
-      part.masks = PackedMasks(*block);
-      m_masksDiffer = m_masksDiffer || part.masks.Differ();
-    }
-  }
-  m_gaveUpNoData = true;
-  m_noData = hasNaN ? std::optional(nan) : std::nullopt;
-  m_keepsNoData = false;
-}
-
-// A number that no valid pixel has; none where that cannot be found out soon.
-std::optional<double> RasterWriter::FindFreeNumber() const {
-  if (!IsInteger(m_type)) return std::nullopt;
-  const PixelRange all = QueryMinMax(m_type);
-  PixelRange used = Tally().Range();
-  for (const Tally& tally : m_tallies)
-    used = {std::min(used.low, tally.Range().low), std::max(used.high, tally.Range().high)};
-  const bool isSigned = all.low < 0;
-  if (isSigned && used.low > all.low) return all.low;
-  if (used.high < all.high) return all.high;
-  if (used.low > all.low) return all.low;
-  if (PixelSize(m_type) > 2) return std::nullopt;
-
-  const auto lowest = static_cast<std::int32_t>(all.low);
-  std::vector<bool> isUsed(std::size_t{1} << 8 * PixelSize(m_type));
-  for (const Written& part : m_written) {
-    const ComPtr<PixelBlock> block = Reread(part);
-    for (std::int32_t band = 0; band < block->Bands(); ++band)
-      VisitPixelType(m_type, [&](auto tag) {
-        const auto* const pixels = block->Pixels<decltype(tag)>(band);
-        const BitMask mask = block->Mask(band);
-        for (std::int64_t i = 0; i < block->Count(); ++i)
-          if (mask.IsValid(i)) isUsed[static_cast<std::size_t>(static_cast<std::int64_t>(pixels[i]) - lowest)] = true;
-      });
-  }
-  for (auto number = static_cast<std::int32_t>(all.high); number >= lowest; --number)
-    if (!isUsed[static_cast<std::size_t>(number - lowest)]) return number;
-  return std::nullopt;
-}
-
-// Looks for a free number after 1, 2, 4, 8 … parts: most often all are taken from the first on.
-bool RasterWriter::IsHopeless() const {
-  if (!m_standsIn) return false;
-  return m_losesPixels || (m_masksDiffer && std::has_single_bit(m_written.size()) && (m_isJpeg || !FindFreeNumber()));
-}
-
-// A mask is the same for all bands, and few formats have one. A number says more, if one is free.
-void RasterWriter::SettleValidity() {
-  if (!HasMask() || m_hasAlpha) return;
-  if (!m_isJpeg && (!IsPicture(m_driver) || m_keepsCodes) && (m_masksDiffer || m_driver != "GTiff"))
-    if (const std::optional<double> number = FindFreeNumber()) {
-      for (const Written& part : m_written) {
-        if (!part.hasInvalid) continue;
-        const ComPtr<PixelBlock> block = Reread(part);
-        FillInvalid(*block, *number);
-        WritePixels(*m_dataset, part.column, part.row, *block);
-      }
-      m_noData = number;
-      return;
-    }
-  m_losesPixels = m_masksDiffer;
-  WriteMask();
-}
-
-void RasterWriter::WriteMask() {
-  const CPLConfigOptionSetter internal("GDAL_TIFF_INTERNAL_MASK", "YES", false);
-  if (m_dataset->CreateMaskBand(GMF_PER_DATASET) != CE_None) Fail();
-  GDALRasterBand* const band = m_dataset->GetRasterBand(1)->GetMaskBand();
-  for (const Written& part : m_written) {
-    std::vector<std::uint8_t> bits;
-    if (part.hasInvalid) bits = part.masks.Common(std::int64_t{part.width} * part.height);
-    const BitMask mask(bits.data(), part.width, part.height);
-    for (std::int32_t x = 0; x < part.width; x += tileSize)
-      for (std::int32_t y = 0; y < part.height; y += tileSize) {
-        m_tile.assign(std::size_t{tileSize} * tileSize, 255);
-        const std::int32_t columns = std::min(tileSize, part.width - x), rows = std::min(tileSize, part.height - y);
-        for (std::int32_t r = 0; r < rows && part.hasInvalid; ++r) {
-          const std::int64_t first = std::int64_t{y + r} * part.width + x;
-          std::uint8_t* const out = m_tile.data() + std::int64_t{r} * tileSize;
-          for (std::int32_t c = 0; c < columns; ++c) out[c] = mask.IsValid(first + c) ? 255 : 0;
-        }
-        if (band->WriteBlock((part.column + x) / tileSize, (part.row + y) / tileSize, m_tile.data()) != CE_None) Fail();
-      }
-  }
 }
 
 // ---- the end
@@ -581,20 +358,16 @@ void RasterWriter::ShowColours() {
   const ColourTable table(*m_colormap);
   const fs::path plain = m_raw;
   m_raw += ".colours";
-  GdalFile picture = CreatePlain(m_dataset->GetRasterXSize(), m_dataset->GetRasterYSize(), 3, rstU8, PlainOptions());
-  for (Written& part : m_written) {
-    const ComPtr<PixelBlock> codes = Reread(part), block = ColoursOf(*codes, table);
-    m_colours.Add(*codes, *block);
-    part.hasInvalid = !block->Mask(0).AllValid();
-    part.masks = part.hasInvalid ? PackedMasks(*block) : PackedMasks();
-    m_anyInvalid = m_anyInvalid || part.hasInvalid;
-    WritePixels(*picture, part.column, part.row, *block);
-  }
-  m_dataset = std::move(picture);
+  PlainPixels picture(m_raw, m_target, m_plain->GetRasterXSize(), m_plain->GetRasterYSize(), 3, rstU8, PlainOptions());
+  m_validity.Convert(m_plain, picture, [&](const PixelBlock& codes) {
+    ComPtr<PixelBlock> colours = ColoursOf(codes, table);
+    m_colours.Add(codes, *colours);
+    return colours;
+  });
+  m_plain = std::move(picture);
   fs::remove(plain);
   m_type = rstU8;
   m_colormap = nullptr;
-  m_noData = std::nullopt;
   m_shades = QueryMinMax(rstU8);
 }
 
@@ -604,13 +377,13 @@ void RasterWriter::CheckHistograms() {
     const auto [low, high] = m_tallies[band].Range();
     BandHistogram& histogram = m_histograms[band];
     const bool holdsAll = m_tallies[band].Count() > 0 && low >= histogram.low && high <= histogram.high;
-    if (!holdsAll || m_losesPixels || !KeepsNumbers()) histogram.counts.clear();
+    if (!holdsAll || m_validity.LosesPixels() || !KeepsNumbers()) histogram.counts.clear();
   }
 }
 
 // What was counted is not true of pixels that the format changes, or that a mask of all bands takes away.
 void RasterWriter::StateStatistics(GDALDataset& dataset) const {
-  if (m_losesPixels || !KeepsNumbers()) return;
+  if (m_validity.LosesPixels() || !KeepsNumbers()) return;
   for (int band = 0; const Tally& tally : m_tallies) {
     GDALRasterBand& out = *dataset.GetRasterBand(++band);
     const BandStatistics counted = tally.Summarise();
@@ -623,16 +396,15 @@ bool RasterWriter::Finish() {
   ForgetGdalError();
   if (IsPicture(m_driver)) SettleShades();
   if (ShowsColours()) ShowColours();
-  SettleValidity();
-  if (m_standsIn && m_losesPixels) return false;
-  for (int band = 1; (m_anyInvalid || m_keepsNoData) && m_noData && band <= m_dataset->GetRasterCount(); ++band)
-    m_dataset->GetRasterBand(band)->SetNoDataValue(*m_noData);
+  if (!m_validity.Settle(m_plain, m_tallies, !IsPicture(m_driver) || m_keepsCodes)) return false;
+  for (int band = 1; m_validity.StatesNumber() && band <= m_plain->GetRasterCount(); ++band)
+    m_plain->GetRasterBand(band)->SetNoDataValue(*m_validity.Number());
   CheckHistograms();
-  if (m_source) WriteRadarProperties(*m_source, *m_dataset);  // at the end, as GDAL would write it twice otherwise
-  StateStatistics(*m_dataset);
-  if (WritesTargetItself()) KeepTables(*m_dataset);
-  m_dataset->FlushCache(true);
-  m_dataset.reset();  // writes the file's directory
+  if (m_source) WriteRadarProperties(*m_source, *m_plain);  // at the end, as GDAL would write it twice otherwise
+  StateStatistics(*m_plain);
+  if (WritesTargetItself()) KeepTables(*m_plain);
+  m_plain->FlushCache(true);
+  m_plain.Close();
   if (HasGdalError()) Fail();
   if (WritesTargetItself()) {
     fs::rename(m_raw, m_staging->File());

@@ -8,8 +8,9 @@
 #include "platform/host/gdal/StagingFolder.h"
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/rasters/Tally.h"
-#include "platform/pelmora/writing/PackedMasks.h"
+#include "platform/pelmora/writing/PlainPixels.h"
 #include "platform/pelmora/writing/Saving.h"
+#include "platform/pelmora/writing/Validity.h"
 
 class CPLStringList;
 class GDALDataset;
@@ -56,53 +57,34 @@ class RasterWriter {
     std::vector<Tally> tallies;
     std::vector<BandHistogram> histograms;
     ColourCount colours;  // that the file does not keep
-    PackedMasks masks;
-    bool hasInvalid = false, hasValid = false, losesPixels = false;
-    bool takesNoData = false;  // a valid pixel has the number of invalid ones
+    Validity::Found validity;
   };
   // Serves many threads.
   Part Prepare(PixelBlock& block) const;
   // Parts come in order, row by row of blocks; each one begins at a tile's corner.
   void Write(std::int32_t column, std::int32_t row, Part part);
-  // Whether a stand-in is bound to fail, whatever parts are still to come.
-  bool IsHopeless() const;
+  // Whether Finish is bound to fail, whatever parts are still to come.
+  bool IsHopeless() const { return m_validity.IsHopeless(m_plain, m_tallies); }
   // False, and no file, when the format has neither a number of this type nor masks for what is invalid.
   bool Finish();
   // Pixels that are invalid in some bands only become invalid in all, which does not matter in a picture.
-  bool LosesPixels() const { return m_losesPixels && !IsPicture(m_driver); }
-  bool HasPixels() const { return m_anyValid; }  // valid ones
+  bool LosesPixels() const { return m_validity.LosesPixels() && !IsPicture(m_driver); }
+  bool HasPixels() const { return m_validity.AnyValid(); }  // valid ones
+  // Whether valid pixels with the number of invalid ones were written as the next number.
+  bool MovesPixels() const { return m_validity.MovesPixels(); }
   // Whether the colormap does not know the values of most valid pixels, which a picture then leaves out.
   bool LacksColours() const { return m_colours.coloured < m_colours.valid / 2; }
   // Whether the file has no place for the colormap.
   bool LosesColours() const { return m_lostColours.has_value(); }
 
  private:
-  struct Close {
-    void operator()(GDALDataset* dataset) const;
-  };
-  using GdalFile = std::unique_ptr<GDALDataset, Close>;
-
-  // A part of the file that is written. Where it has no masks, invalid pixels are known by their number.
-  struct Written {
-    std::int32_t column, row, width, height;
-    bool hasInvalid;
-    PackedMasks masks;
-  };
-
   void Describe(const Raster& raster, const Grid& grid, const SaveOptions& options);
-  void DescribeColors(const Raster& raster);
-  GdalFile CreatePlain(int columns, int rows, int bands, rstPixelType type, const CPLStringList& options) const;
+  bool DescribeColors(const Raster& raster);
   void CheckHistograms();
   void StateStatistics(GDALDataset& dataset) const;
   void KeepTables(GDALDataset& dataset) const;
   bool IsDatabase() const { return m_driver == "GPKG"; }
   bool WritesTargetItself() const { return m_driver == "GTiff" && m_creation.empty(); }
-  void WritePixels(GDALDataset& file, std::int32_t column, std::int32_t row, const PixelBlock& block);
-  ComPtr<PixelBlock> Reread(const Written& part) const;
-  void GiveUpNoData();
-  std::optional<double> FindFreeNumber() const;
-  void SettleValidity();
-  void WriteMask();
   [[noreturn]] void Fail() const;
 
   // RasterFormats.cpp
@@ -124,13 +106,12 @@ class RasterWriter {
   bool ShowsColours() const;
   void ShowColours();
   void KeepInGeoPackage(CPLStringList& options) const;
-  bool HasMask() const { return m_anyInvalid && !m_noData; }
 
   std::filesystem::path m_target;  // the file asked for
   std::string m_driver;
   std::optional<StagingFolder> m_staging;
-  std::filesystem::path m_raw;  // the plain pixels
-  GdalFile m_dataset;
+  std::filesystem::path m_raw;  // the file of the plain pixels
+  PlainPixels m_plain;
   rstPixelType m_type;
   ComPtr<IRasterColormap> m_colormap;
   std::optional<ColourTable> m_lostColours;
@@ -139,14 +120,7 @@ class RasterWriter {
   double m_highestCode = 0;            // bytes without a higher value are codes in a picture
   bool m_keepsCodes = false;           // a table of greys shows them
   bool m_isJpeg = false, m_standsIn = false;
-  std::optional<double> m_firstNoData;  // the number that invalid pixels are written as at first
-  std::optional<double> m_noData;       // the one that they have now; else their masks are kept
-  bool m_keepsNoData = false;           // the number is the raster's own, and is stated even if no pixel has it
-  bool m_hasAlpha = false;              // the last band is the mask of the others
-  bool m_gaveUpNoData = false;          // a valid pixel had the first number
-  bool m_anyInvalid = false, m_anyValid = false, m_masksDiffer = false, m_losesPixels = false;
-  std::vector<Written> m_written;
-  std::vector<std::uint8_t> m_tile;
+  Validity m_validity;
   std::vector<Tally> m_tallies;             // of each band
   std::vector<BandHistogram> m_bins;        // of a stand-in: those that the raster's histograms have
   std::vector<BandHistogram> m_histograms;  // what is counted in them; GDAL keeps it beside the file

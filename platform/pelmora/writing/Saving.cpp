@@ -50,6 +50,7 @@ HRESULT SaveAs(const Raster& raster, rstPixelType type, const fs::path& target, 
   if (output.LacksColours()) options.tell(Finding::NoColours);
   else if (output.LosesColours()) options.tell(Finding::LostColours);
   if (output.LosesPixels()) options.tell(Finding::SharedMask);
+  if (output.MovesPixels()) options.tell(Finding::MovedPixels);
   return S_OK;
 }
 

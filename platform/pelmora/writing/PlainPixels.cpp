@@ -1,0 +1,85 @@
+#include "platform/pelmora/writing/PlainPixels.h"
+
+#include <gdal_priv.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "platform/host/gdal/CheckedFiles.h"
+#include "platform/host/gdal/GdalSetup.h"
+#include "platform/host/stored/GdalTypes.h"
+
+namespace tovi {
+
+void PlainPixels::CloseFile::operator()(GDALDataset* dataset) const { GDALClose(GDALDataset::ToHandle(dataset)); }
+
+void PlainPixels::Fail() const { throw ResultError(ChainGdalError(FromUtf8(m_target.string()))); }
+
+PlainPixels::PlainPixels(const std::filesystem::path& file, const std::filesystem::path& target, int columns, int rows,
+                         int bands, rstPixelType type, const CPLStringList& options)
+    : m_path(file), m_target(target), m_type(type) {
+  GDALDriver* const tiff = GetGDALDriverManager()->GetDriverByName("GTiff");
+  m_file.reset(tiff->Create(CheckedPath(m_path).c_str(), columns, rows, bands, GdalType(type),
+                            const_cast<CPLStringList&>(options).List()));
+  if (!m_file) Fail();
+}
+
+// Whole tiles go past GDAL's block cache.
+void PlainPixels::Write(std::int32_t column, std::int32_t row, const PixelBlock& block) {
+  const std::size_t size = block.BytesPerPixel();
+  m_tile.resize(size * tileSize * tileSize);
+  for (std::int32_t band = 0; band < block.Bands(); ++band)
+    for (std::int32_t x = 0; x < block.Width(); x += tileSize)
+      for (std::int32_t y = 0; y < block.Height(); y += tileSize) {
+        const std::int32_t width = std::min(tileSize, block.Width() - x),
+                           height = std::min(tileSize, block.Height() - y);
+        for (std::int32_t r = 0; r < height; ++r)
+          std::memcpy(m_tile.data() + static_cast<std::size_t>(r) * tileSize * size,
+                      block.Pixels(band) + (static_cast<std::size_t>(y + r) * static_cast<std::size_t>(block.Width()) +
+                                            static_cast<std::size_t>(x)) *
+                                               size,
+                      static_cast<std::size_t>(width) * size);
+        if (m_file->GetRasterBand(band + 1)->WriteBlock((column + x) / tileSize, (row + y) / tileSize, m_tile.data()) !=
+            CE_None)
+          Fail();
+      }
+  if (HasGdalError()) Fail();  // not every failing write fails the call
+}
+
+ComPtr<PixelBlock> PlainPixels::Read(std::int32_t column, std::int32_t row, std::int32_t width,
+                                     std::int32_t height) const {
+  auto block = PixelBlock::Create(width, height, m_file->GetRasterCount(), m_type);
+  for (std::int32_t band = 0; band < block->Bands(); ++band)
+    if (m_file->GetRasterBand(band + 1)->RasterIO(GF_Read, column, row, width, height, block->Pixels(band), width,
+                                                  height, GdalType(m_type), 0, 0, nullptr) != CE_None)
+      Fail();
+  return block;
+}
+
+void PlainPixels::WriteMask(std::int32_t column, std::int32_t row, const BitMask& mask) {
+  const CPLConfigOptionSetter internal("GDAL_TIFF_INTERNAL_MASK", "YES", false);
+  if (m_file->GetRasterBand(1)->GetMaskFlags() != GMF_PER_DATASET && m_file->CreateMaskBand(GMF_PER_DATASET) != CE_None)
+    Fail();
+  GDALRasterBand* const band = m_file->GetRasterBand(1)->GetMaskBand();
+  for (std::int32_t x = 0; x < mask.GetWidth(); x += tileSize)
+    for (std::int32_t y = 0; y < mask.GetHeight(); y += tileSize) {
+      m_tile.assign(std::size_t{tileSize} * tileSize, 255);
+      const std::int32_t columns = std::min(tileSize, mask.GetWidth() - x),
+                         rows = std::min(tileSize, mask.GetHeight() - y);
+      for (std::int32_t r = 0; r < rows; ++r) {
+        const std::int64_t first = std::int64_t{y + r} * mask.GetWidth() + x;
+        std::uint8_t* const out = m_tile.data() + std::int64_t{r} * tileSize;
+        for (std::int32_t c = 0; c < columns; ++c) out[c] = mask.IsValid(first + c) ? 255 : 0;
+      }
+      if (band->WriteBlock((column + x) / tileSize, (row + y) / tileSize, m_tile.data()) != CE_None) Fail();
+    }
+}
+
+void PlainPixels::Close() { m_file.reset(); }
+
+void PlainPixels::Reopen() {
+  m_file.reset(GDALDataset::Open(m_path.c_str(), GDAL_OF_RASTER));
+  if (!m_file) Fail();
+}
+
+}  // namespace tovi

@@ -1,0 +1,48 @@
+// The pixels of a file that is being written: a TIFF file of plain tiles, in which they can be read again and changed
+// until it is known how the file tells what is invalid.
+#pragma once
+
+#include <filesystem>
+#include <memory>
+
+#include "platform/host/pixels/PixelBlock.h"
+
+class CPLStringList;
+class GDALDataset;
+
+namespace tovi {
+
+class PlainPixels {
+ public:
+  static constexpr std::int32_t tileSize = 256;
+
+  PlainPixels() = default;
+  // Errors name the `target` that the pixels are for.
+  PlainPixels(const std::filesystem::path& file, const std::filesystem::path& target, int columns, int rows, int bands,
+              rstPixelType type, const CPLStringList& options);
+
+  GDALDataset* operator->() const { return m_file.get(); }
+  GDALDataset& operator*() const { return *m_file; }
+  rstPixelType Type() const { return m_type; }
+
+  // Blocks begin at a tile's corner.
+  void Write(std::int32_t column, std::int32_t row, const PixelBlock& block);
+  ComPtr<PixelBlock> Read(std::int32_t column, std::int32_t row, std::int32_t width, std::int32_t height) const;
+  // Of all bands: a byte for each pixel of a tile.
+  void WriteMask(std::int32_t column, std::int32_t row, const BitMask& mask);
+  void Close();   // writes the file's directory
+  void Reopen();  // for reading only
+
+ private:
+  struct CloseFile {
+    void operator()(GDALDataset* dataset) const;
+  };
+  [[noreturn]] void Fail() const;
+
+  std::filesystem::path m_path, m_target;
+  std::unique_ptr<GDALDataset, CloseFile> m_file;
+  rstPixelType m_type = rstUnknown;
+  std::vector<std::uint8_t> m_tile;
+};
+
+}  // namespace tovi

@@ -1,0 +1,289 @@
+#include "platform/pelmora/writing/Validity.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <limits>
+
+#include "platform/host/pixels/PixelRows.h"
+
+namespace tovi {
+namespace {
+
+constexpr double nan = std::numeric_limits<double>::quiet_NaN();
+
+// The number that invalid pixels are written as: the raster's NoData, when all bands share one that the type can hold.
+// Else floating types have NaN, which readers take for NoData anyway; in integers each value may be meant, and the
+// validity goes into a mask. A type wider than the raster's has room below its values. GDAL takes every complex number
+// for missing whose real part is NoData, so these have a mask too.
+std::optional<double> NumberOf(const RasterView& view, rstPixelType type) {
+  if (IsComplex(type)) return std::nullopt;
+  const auto [low, high] = QueryMinMax(type);
+  std::optional<double> otherwise;
+  if (IsFloating(type)) otherwise = nan;
+  else if (type != view.pixelType) otherwise = low;
+  double noData = 0, other = 0;
+  if (type != view.pixelType || !NoDataOfBand(view.noData, 0, noData)) return otherwise;
+  for (std::int32_t band = 1; band < std::ssize(view.bands); ++band)
+    if (!NoDataOfBand(view.noData, band, other) || other != noData) return otherwise;
+  const bool fits = noData >= low && noData <= high && (IsFloating(type) || noData == std::trunc(noData));
+  return fits ? noData : otherwise;
+}
+
+// Whether a valid pixel of the band has this value, which stands for invalid ones.
+bool IsTaken(const PixelBlock& block, std::int32_t band, double value) {
+  const BitMask mask = block.Mask(band);
+  bool isTaken = false;
+  VisitPixelType(block.Type(), [&](auto tag) {
+    using Number = decltype(tag);
+    const auto wanted = StoreValue<Number>(value, Store::RoundClamp);
+    const Number* const pixels = block.Pixels<Number>(band);
+    for (std::int64_t i = 0; i < block.Count() && !isTaken; ++i) isTaken = pixels[i] == wanted && mask.IsValid(i);
+  });
+  return isTaken;
+}
+
+void FillInvalid(PixelBlock& block, double value) {
+  VisitPixelType(RealPixelType(block.Type()), [&](auto tag) {
+    using Number = decltype(tag);
+    const auto number = StoreValue<Number>(value, Store::RoundClamp);
+    const std::int64_t parts = IsComplex(block.Type()) ? 2 : 1;
+    for (std::int32_t band = 0; band < block.Bands(); ++band) {
+      const BitMask mask = block.Mask(band);
+      Number* pixel = block.Pixels<Number>(band);
+      for (std::int64_t i = 0; i < block.Count(); ++i, pixel += parts)
+        if (!mask.IsValid(i)) {
+          pixel[0] = number;
+          if (parts == 2) pixel[1] = 0;
+        }
+    }
+  });
+}
+
+// Gives valid pixels the nearest other number, towards 0 from the end of the type. True if there were any.
+bool MoveValid(PixelBlock& block, double number) {
+  const double other = number == QueryMinMax(block.Type()).high ? number - 1 : number + 1;
+  bool moves = false;
+  VisitPixelType(block.Type(), [&](auto tag) {
+    using Number = decltype(tag);
+    const auto from = StoreValue<Number>(number, Store::RoundClamp), to = StoreValue<Number>(other, Store::RoundClamp);
+    for (std::int32_t band = 0; band < block.Bands(); ++band) {
+      const BitMask mask = block.Mask(band);
+      Number* const pixels = block.Pixels<Number>(band);
+      for (std::int64_t i = 0; i < block.Count(); ++i)
+        if (pixels[i] == from && mask.IsValid(i)) {
+          pixels[i] = to;
+          moves = true;
+        }
+    }
+  });
+  return moves;
+}
+
+// Invalid pixels are written as 0, which in an alpha band is transparent. True when pixels are lost that are invalid in
+// some bands only.
+bool FoldIntoAlpha(PixelBlock& block) {
+  const std::int32_t last = block.Bands() - 1;
+  BitMask alpha = block.Mask(last);
+  for (std::int32_t band = 0; band < last; ++band) alpha.Intersect(block.Mask(band));
+  for (std::int32_t band = 0; band < last; ++band)
+    if (block.Mask(band).CountValidBits() != alpha.CountValidBits()) return true;
+  return false;
+}
+
+}  // namespace
+
+Validity::Validity(const Raster& raster, rstPixelType type, const Ways& ways) : m_ways(ways) {
+  if (ways.number) m_number = m_first = NumberOf(raster.view, type);
+  double own = 0;
+  m_isOwn = m_number && NoDataOfBand(raster.view.noData, 0, own) && IsEqual(Variant(own), Variant(*m_number)) &&
+            type == raster.view.pixelType;
+  m_ways.alpha = ways.alpha && !m_number;
+}
+
+// ---- blocks
+
+Validity::Found Validity::Find(PixelBlock& block) const {
+  Found found;
+  for (std::int32_t band = 0; band < block.Bands(); ++band)
+    found.hasInvalid = found.hasInvalid || !block.Mask(band).AllValid();
+  for (std::int32_t band = 0; band < block.Bands(); ++band)
+    found.hasValid = found.hasValid || !found.hasInvalid || block.Mask(band).AnyValid();
+  if (m_ways.alpha) {
+    found.losesPixels = found.hasInvalid && FoldIntoAlpha(block);
+    MaskValue(block, block.Bands() - 1, 0, true, false);
+  } else if (!m_first && found.hasInvalid) {
+    found.masks = PackedMasks(block);
+  }
+  return found;
+}
+
+BitMask Validity::Counted(PixelBlock& block, std::int32_t band) const {
+  return block.Mask(m_ways.alpha ? block.Bands() - 1 : band);
+}
+
+void Validity::Fill(PixelBlock& block, std::span<const Tally> tallies, Found& found) const {
+  if (m_first && !std::isnan(*m_first))
+    for (std::int32_t band = 0; band < block.Bands() && !found.takesNumber; ++band) {
+      const auto [low, high] = tallies[static_cast<std::size_t>(band)].Range();
+      const double number = block.Type() == rstF32 ? static_cast<float>(*m_first) : *m_first;
+      found.takesNumber = number >= low && number <= high && IsTaken(block, band, number);
+    }
+  if (found.hasInvalid) FillInvalid(block, m_first.value_or(0));
+}
+
+void Validity::Add(std::int32_t column, std::int32_t row, PixelBlock& block, Found found, PlainPixels& file) {
+  if (found.takesNumber && !m_gaveUpFirst) GiveUpNumber(file);
+  if (found.hasInvalid && m_gaveUpFirst) {
+    if (m_number) FillInvalid(block, *m_number);
+    else found.masks = PackedMasks(block);
+  }
+  file.Write(column, row, block);
+  m_masksDiffer = m_masksDiffer || found.masks.Differ();
+  m_anyInvalid = m_anyInvalid || found.hasInvalid;
+  m_anyValid = m_anyValid || found.hasValid;
+  m_losesPixels = m_losesPixels || found.losesPixels;
+  m_parts.push_back({column, row, block.Width(), block.Height(), found.hasInvalid, std::move(found.masks)});
+}
+
+// The pixels as they are in the file, with the validity that they had when they were written.
+ComPtr<PixelBlock> Validity::Read(const PlainPixels& file, const Part& part) const {
+  ComPtr<PixelBlock> block = file.Read(part.column, part.row, part.width, part.height);
+  if (!part.masks.IsEmpty()) part.masks.Restore(*block);
+  else if (part.hasInvalid)
+    for (std::int32_t band = 0; band < block->Bands(); ++band) MaskValue(*block, band, *m_number, true, false);
+  return block;
+}
+
+// Until now, exactly the invalid pixels have the number.
+void Validity::GiveUpNumber(PlainPixels& file) {
+  const bool hasNaN = IsFloating(file.Type());
+  for (Part& part : m_parts) {
+    if (!part.hasInvalid) continue;
+    const ComPtr<PixelBlock> block = Read(file, part);
+    if (hasNaN) {
+      FillInvalid(*block, nan);
+      file.Write(part.column, part.row, *block);
+    } else {
+      part.masks = PackedMasks(*block);
+      m_masksDiffer = m_masksDiffer || part.masks.Differ();
+    }
+  }
+  m_gaveUpFirst = true;
+  m_number = hasNaN ? std::optional(nan) : std::nullopt;
+  m_isOwn = false;
+}
+
+// ---- the end
+
+// A number that no valid pixel has; none where that cannot be found out soon.
+std::optional<double> Validity::FindFreeNumber(const PlainPixels& file, std::span<const Tally> tallies) const {
+  const rstPixelType type = file.Type();
+  if (!IsInteger(type)) return std::nullopt;
+  const PixelRange all = QueryMinMax(type);
+  PixelRange used = Tally().Range();
+  for (const Tally& tally : tallies)
+    used = {std::min(used.low, tally.Range().low), std::max(used.high, tally.Range().high)};
+  const bool isSigned = all.low < 0;
+  if (isSigned && used.low > all.low) return all.low;
+  if (used.high < all.high) return all.high;
+  if (used.low > all.low) return all.low;
+  if (PixelSize(type) > 2) return std::nullopt;
+
+  const auto lowest = static_cast<std::int32_t>(all.low);
+  std::vector<bool> isUsed(std::size_t{1} << 8 * PixelSize(type));
+  for (const Part& part : m_parts) {
+    const ComPtr<PixelBlock> block = Read(file, part);
+    for (std::int32_t band = 0; band < block->Bands(); ++band)
+      VisitPixelType(type, [&](auto tag) {
+        const auto* const pixels = block->Pixels<decltype(tag)>(band);
+        const BitMask mask = block->Mask(band);
+        for (std::int64_t i = 0; i < block->Count(); ++i)
+          if (mask.IsValid(i)) isUsed[static_cast<std::size_t>(static_cast<std::int64_t>(pixels[i]) - lowest)] = true;
+      });
+  }
+  for (auto number = static_cast<std::int32_t>(all.high); number >= lowest; --number)
+    if (!isUsed[static_cast<std::size_t>(number - lowest)]) return number;
+  return std::nullopt;
+}
+
+// Looks for a free number after 1, 2, 4, 8 … parts: most often all are taken from the first on.
+bool Validity::IsHopeless(const PlainPixels& file, std::span<const Tally> tallies) const {
+  if (m_ways.shared || m_ways.moving) return false;
+  return m_losesPixels ||
+         (m_masksDiffer && std::has_single_bit(m_parts.size()) && (!m_ways.number || !FindFreeNumber(file, tallies)));
+}
+
+// A number says more than a mask, which few formats have, and which is the same for all bands.
+bool Validity::Settle(PlainPixels& file, std::vector<Tally>& tallies, bool takesNumbers) {
+  if (m_ways.alpha || !HasMask()) return m_ways.shared || !m_losesPixels;
+  const bool isOneMask = !m_masksDiffer && m_ways.mask;
+  if (m_ways.number && takesNumbers && !isOneMask) {
+    if (const std::optional<double> free = FindFreeNumber(file, tallies)) {
+      UseNumber(*free, file);
+      return true;
+    }
+    if (m_ways.moving) {
+      MoveOff(m_first.value_or(QueryMinMax(file.Type()).low), file, tallies);
+      return true;
+    }
+  }
+  if (m_masksDiffer && !m_ways.shared) return false;
+  m_losesPixels = m_masksDiffer;
+  WriteMask(file);
+  return true;
+}
+
+bool Validity::ChooseNumber(const PlainPixels& file, std::span<const Tally> tallies) {
+  if (m_anyInvalid) return false;
+  m_number = IsFloating(file.Type()) ? std::optional(nan) : FindFreeNumber(file, tallies);
+  return m_number.has_value();
+}
+
+void Validity::UseNumber(double number, PlainPixels& file) {
+  for (Part& part : m_parts) {
+    if (!part.hasInvalid) continue;
+    const ComPtr<PixelBlock> block = Read(file, part);
+    FillInvalid(*block, number);
+    file.Write(part.column, part.row, *block);
+    part.masks = PackedMasks();
+  }
+  m_number = number;
+}
+
+void Validity::MoveOff(double number, PlainPixels& file, std::vector<Tally>& tallies) {
+  std::ranges::fill(tallies, Tally());
+  for (Part& part : m_parts) {
+    const ComPtr<PixelBlock> block = Read(file, part);
+    m_movesPixels |= MoveValid(*block, number);
+    for (std::int32_t band = 0; band < block->Bands(); ++band)
+      tallies[static_cast<std::size_t>(band)].Add(*block, band, block->Mask(band));
+    if (part.hasInvalid) FillInvalid(*block, number);
+    file.Write(part.column, part.row, *block);
+    part.masks = PackedMasks();
+  }
+  m_number = number;
+}
+
+void Validity::WriteMask(PlainPixels& file) const {
+  for (const Part& part : m_parts) {
+    const std::int64_t pixels = std::int64_t{part.width} * part.height;
+    std::vector<std::uint8_t> bits =
+        part.hasInvalid ? part.masks.Common(pixels) : std::vector<std::uint8_t>(MaskBytes(pixels), 0xFF);
+    file.WriteMask(part.column, part.row, BitMask(bits.data(), part.width, part.height));
+  }
+}
+
+void Validity::Convert(const PlainPixels& from, PlainPixels& to,
+                       const std::function<ComPtr<PixelBlock>(const PixelBlock&)>& convert) {
+  for (Part& part : m_parts) {
+    const ComPtr<PixelBlock> block = convert(*Read(from, part));
+    part.hasInvalid = !block->Mask(0).AllValid();
+    part.masks = part.hasInvalid ? PackedMasks(*block) : PackedMasks();
+    m_anyInvalid = m_anyInvalid || part.hasInvalid;
+    to.Write(part.column, part.row, *block);
+  }
+  m_number = std::nullopt;
+}
+
+}  // namespace tovi
