@@ -145,6 +145,10 @@ HRESULT GeometricMedianFunction::Describe(Binding& binding, Input& like) {
   m_bands = like.BandCount();
   RasterLogMessage("GeometricMedianFunction::bind: before ipFunctionHelper");
   binding.DefineKeyProperty(u"Reducer", Variant(binding.FunctionName()));
+  // A median of red is red.
+  for (std::int32_t band = 0; band < m_bands; ++band)
+    if (const Variant name = like.raster->BandProperty(c_name_BandName, band); !IsEmpty(name))
+      binding.DefineBandProperty(band, c_name_BandName, name);
   return binding.Describe(like, {.slices = ComPtr<MultidimensionalInfo>()});
 }
 

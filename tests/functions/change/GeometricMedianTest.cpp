@@ -1,3 +1,4 @@
+#include "tests/functions/bands/Bands.h"
 #include "tests/functions/mosaic/Catalogs.h"
 
 namespace tovi::test {
@@ -38,6 +39,14 @@ TEST(GeometricMedianTest, StepsFromTheMeanToTheMedian) {
   EXPECT_NEAR(MedianOf({3, 4}), 3.5, 1e-12);
   // The mean is one of the points, and not the median.
   EXPECT_NEAR(MedianOf({0, 0, 0, 5, 20}, {{u"MaxIteration", 200}, {u"Epsilon", 1e-12}}), 0, 1e-9);
+}
+
+// An index of the median finds its bands by them.
+TEST(GeometricMedianTest, BandsKeepTheirNames) {
+  const auto image = Described(Pixels({{4}, {5}}), {{c_name_BandName, {c_band_Red, c_band_NearInfrared}}});
+  const auto median = Median({image, image});
+  EXPECT_EQ(median->view.Dataset()->BandName(0), c_band_Red);
+  EXPECT_EQ(median->view.Dataset()->BandName(1), c_band_NearInfrared);
 }
 
 TEST(GeometricMedianTest, LeavesOutVectorsThatLackAValue) {
