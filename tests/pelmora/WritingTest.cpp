@@ -3,6 +3,7 @@
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/StatisticsLists.h"
+#include "platform/runtime/Files.h"
 #include "platform/vorlish/BandMeaning.h"
 #include "tests/Cubes.h"
 #include "tests/Folders.h"
@@ -33,7 +34,7 @@ class Computed : public BasicRasterDataset {
   double ValueAt(std::int32_t band, std::int64_t column, std::int64_t row) const {
     if (row == 150) return m_number;
     return usesAllBytes ? static_cast<double>((row * columns + column) % 256)
-                        : 3 + band + static_cast<double>(column % 2);
+                        : 3 + band + static_cast<double>(column % 2) + fraction;
   }
 
   HRESULT ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block) override {
@@ -60,6 +61,7 @@ class Computed : public BasicRasterDataset {
   }
 
   bool usesAllBytes = false;
+  double fraction = 0;
   std::atomic<int> blocksRead{0};
   Description& Edit() { return m_about; }
 
@@ -99,6 +101,31 @@ TEST_F(Writing, NoValidPixelBecomesInvalid) {
         for (std::int32_t band = 0; band < std::ssize(invalid); ++band)
           EXPECT_TRUE(Read(kept, band) == source->All(band)) << band;
       }
+}
+
+// GDAL's drivers report success also where they round, cut off numbers or show gaps as data.
+TEST_F(Writing, FormatsThatChangePixelsAreRefused) {
+  const std::vector<Rows> gaps{early}, noGaps{none}, twoBands{early, late};
+  const struct {
+    const char16_t* ending;
+    rstPixelType type;
+    std::vector<Rows> invalid;
+    bool isKept;
+  } cases[] = {{u"pix", rstF32, gaps, true},   {u"pix", rstF64, noGaps, false}, {u"fits", rstF32, noGaps, true},
+               {u"grb2", rstF32, gaps, false}, {u"asc", rstF32, gaps, true},    {u"asc", rstF32, twoBands, false},
+               {u"xyz", rstF32, gaps, false},  {u"nc", rstF64, twoBands, true}, {u"nc", rstU16, twoBands, true}};
+  for (const auto& [ending, type, invalid, isKept] : cases) {
+    SCOPED_TRACE(ToUtf8(ending) + " " + ToUtf8(PixelTypeName(type)));
+    const auto source = Make<Computed>(type, 7, invalid);
+    if (IsFloating(type)) source->fraction = 1.0 / 1024;
+    const String name = String(PixelTypeName(type)) + (isKept ? u"1." : u"2.") + String(ending);
+    EXPECT_EQ(SaveRaster(*source->FullRaster(), PathOf(name)) == S_OK, isKept) << ToUtf8(ErrorText());
+    EXPECT_EQ(FileExists(PathOf(name)), isKept);
+    if (!isKept) continue;
+    const ComPtr<Raster> kept = Open(name)->FullRaster();
+    for (std::int32_t band = 0; band < std::ssize(invalid); ++band)
+      EXPECT_TRUE(Read(kept, band) == source->All(band)) << band;
+  }
 }
 
 // Bytes may leave no number for what is invalid. Those that were measured are then one off where they have it.

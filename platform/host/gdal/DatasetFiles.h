@@ -25,6 +25,7 @@ std::filesystem::path LeadingFile(const std::filesystem::path& path);
 // What a file holds. Databases have many rasters and tables in one.
 struct DatasetContents {
   int rasters = 0, tables = 0;
+  bool hasRows = false;  // in a table; rasters of some formats have an empty one beside them
 };
 DatasetContents ContentsOf(const std::filesystem::path& path);
 

@@ -2,6 +2,8 @@
 
 #include <gdal_priv.h>
 
+#include <algorithm>
+
 #include "platform/host/documents/KeyValues.h"
 #include "platform/vorlish/BandMeaning.h"
 #include "platform/vorlish/Names.h"
@@ -51,14 +53,33 @@ NamedValues FactsIn(GDALMajorObject& object, const char16_t* const (&names)[Coun
 
 }  // namespace
 
-void WritePixelFacts(const Raster& raster, GDALDataset& file) {
-  bool isAnyKnown = false;
+NamedValues PixelFactsOf(const Raster& raster) {
+  NamedValues facts;
   for (const char16_t* const name : factsOfRaster) {
     const Variant value = raster.Property(name);
     // Files say in other ways that they hold classes.
     const bool isSaid = EqualNoCase(name, c_name_DataType) && EqualNoCase(To<String>(value), c_value_Thematic);
-    if (!isSaid) isAnyKnown |= WriteFact(file, name, value);
+    if (!IsEmpty(value) && !isSaid) facts.Put(name, value);
   }
+  return facts;
+}
+
+std::vector<std::pair<String, std::vector<Variant>>> PixelFactsOfBands(const Raster& raster) {
+  std::vector<std::pair<String, std::vector<Variant>>> facts;
+  const auto add = [&](const char16_t* name) {
+    std::vector<Variant> values;
+    for (std::int32_t band = 0; band < raster.BandCount(); ++band) values.push_back(raster.BandProperty(name, band));
+    if (std::ranges::none_of(values, [](const Variant& value) { return IsEmpty(value); }))
+      facts.emplace_back(name, std::move(values));
+  };
+  for (const char16_t* const name : factsOfBand) add(name);
+  for (const char16_t* const name : meaningOfValues[0]) add(name);
+  return facts;
+}
+
+void WritePixelFacts(const Raster& raster, GDALDataset& file) {
+  bool isAnyKnown = false;
+  for (const auto& [name, value] : PixelFactsOf(raster)) isAnyKnown |= WriteFact(file, name, value);
   for (std::int32_t band = 0; band < raster.BandCount(); ++band)
     for (const char16_t* const name : factsOfBand) {
       GDALRasterBand& out = *file.GetRasterBand(band + 1);

@@ -14,6 +14,10 @@ namespace tovi {
 inline constexpr const char* pixelFactsItem = "PIXEL_FACTS";
 
 void WritePixelFacts(const Raster& raster, GDALDataset& file);
+// The same facts for formats in which bands have no items of their own: those of the raster, and for each name that all
+// bands have one value. Scale, offset and unit are among them.
+NamedValues PixelFactsOf(const Raster& raster);
+std::vector<std::pair<String, std::vector<Variant>>> PixelFactsOfBands(const Raster& raster);
 // None for a file without the mark.
 std::optional<ProductFacts> ReadPixelFacts(GDALDataset& file);
 

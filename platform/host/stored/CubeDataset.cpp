@@ -259,7 +259,13 @@ class CubeDataset final : public Extended<BasicRasterDataset, IVariableRasters> 
       return VariantCopy(out, Variant(wavelengths[static_cast<std::size_t>(band)]));
     if (info.variables.size() != 1) return S_FALSE;
     return Guard([&] {
-      const Variant value = FromAttribute(View(name), info.variables[0].properties.Get(name));
+      Variant value = info.variables[0].properties.Get(name);
+      // One for each band, as in "{1,2}".
+      if (const String list = value.vt == VT_BSTR ? To<String>(value) : String(); list.starts_with(u'{'))
+        if (const std::vector<String> each = Split(list, u"{,}");
+            m_about.bandCount > 1 && band >= 0 && std::ssize(each) == m_about.bandCount)
+          value = Variant(each[static_cast<std::size_t>(band)]);
+      value = FromAttribute(View(name), value);
       RETURN_IF_FAILED(VariantCopy(out, value));
       return IsEmpty(*out) ? S_FALSE : S_OK;
     });

@@ -9,6 +9,7 @@
 #include "platform/host/products/PixelFacts.h"
 #include "platform/host/products/RadarFacts.h"
 #include "platform/host/products/RadarKeys.h"
+#include "platform/host/rasters/RasterDataset.h"
 #include "platform/host/stored/AttributeTable.h"
 #include "platform/host/stored/GdalTypes.h"
 #include "platform/host/stored/StoredReference.h"

@@ -17,6 +17,7 @@
 #include "platform/host/geometry/Units.h"
 #include "platform/host/multidimensional/SourceTime.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/products/PixelFacts.h"
 #include "platform/host/rasters/Tally.h"
 #include "platform/host/rasters/VariableRasters.h"
 #include "platform/host/stored/GdalTypes.h"
@@ -130,6 +131,7 @@ class CubeWriter {
     PutAttributes(cube.properties.Set(), *m_root);
     PutKeyPropertySets(raster);
     for (std::size_t i = 0; i < m_layers.size(); ++i) m_layers[i].array = Create(cube.variables[i], m_layers[i]);
+    if (!raster.Slices()) PutPixelFacts(raster);
   }
 
   const Layer& LayerOfVariable(std::size_t variable) const { return m_layers[variable]; }
@@ -273,6 +275,27 @@ class CubeWriter {
     for (const auto& [name, value] : ValuesOf(names, values))
       if (const auto set = ObjectOf<IPropertySet>(value); set && IsKeyPropertySet(name))
         PutText(*m_root, ToUtf8(name).c_str(), ToUtf8(TextOfKeyPropertySet(set)));
+  }
+
+  // Those of bands are lists.
+  void PutPixelFacts(const Raster& raster) {
+    for (const auto& [name, value] : PixelFactsOf(raster)) {
+      if (IsNumeric(value)) PutNumbers(*m_root, ToUtf8(name), {To<double>(value)});
+      else if (!IsKeyPropertySet(name)) PutText(*m_root, ToUtf8(name).c_str(), ToUtf8(To<String>(value)));
+    }
+    for (const auto& [name, values] : PixelFactsOfBands(raster)) {
+      std::vector<double> numbers;
+      CPLStringList texts;
+      for (const Variant& value : values) {
+        if (IsNumeric(value)) numbers.push_back(To<double>(value));
+        texts.AddString(ToUtf8(To<String>(value)).c_str());
+      }
+      GDALMDArray& array = *m_layers.front().array;
+      if (numbers.size() == values.size()) PutNumbers(array, ToUtf8(name), numbers);
+      else if (const auto list =
+                   array.CreateAttribute(ToUtf8(name), {values.size()}, GDALExtendedDataType::CreateString()))
+        list->Write(texts.List());
+    }
   }
 
   static void PutAttributes(IPropertySet* attributes, GDALIHasAttribute& out) {
@@ -593,7 +616,7 @@ bool IsCubeFormat(TextView path) { return HasExtension(path, u"nc"); }
 HRESULT SaveCube(const Raster& raster, TextView path, const SaveOptions& options) {
   return Guard([&]() -> HRESULT {
     const ComPtr<MultidimensionalInfo> slices = raster.Slices();
-    if (!slices) return ChainError(E_NOT_MULTIDIMENSIONAL, path, {});
+    const CubeInfo cube = slices ? slices->cube : CubeInfo{{{.name = u"Bands"}}};
     if (!IsReal(raster.view.pixelType))
       return ChainError(E_PIXEL_TYPE, path, {}, u"The format holds real numbers only.");
     SetUpGdal();
@@ -602,7 +625,7 @@ HRESULT SaveCube(const Raster& raster, TextView path, const SaveOptions& options
     try {
       HRESULT result = S_FALSE;
       for (const Gaps gaps : {Gaps::Stated, Gaps::Found, Gaps::WithRoom})
-        if (result == S_FALSE) result = SaveAs(raster, slices->cube, gaps, target, options);
+        if (result == S_FALSE) result = SaveAs(raster, cube, gaps, target, options);
       return result;
     } catch (const fs::filesystem_error& error) {
       return ChainError(ResultFromErrno(error.code().value()), path, {});

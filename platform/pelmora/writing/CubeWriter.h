@@ -6,7 +6,8 @@
 namespace tovi {
 
 bool IsCubeFormat(TextView path);  // by its extension: nc
-// The file appears when it is whole. Opened again, it has the same variables, dimensions, values and pixels.
+// A raster without slices becomes one variable, with its bands along a dimension. The file appears when it is whole.
+// Opened again, it has the same variables, dimensions, values and pixels.
 HRESULT SaveCube(const Raster& raster, TextView path, const SaveOptions& options = {});
 
 }  // namespace tovi

@@ -11,6 +11,8 @@
 #include "platform/host/stored/GdalTypes.h"
 #include "platform/host/stored/KeyProperties.h"
 #include "platform/pelmora/writing/RasterWriter.h"
+#include "platform/pelmora/writing/SamePixels.h"
+#include "platform/runtime/FileNames.h"
 
 namespace tovi {
 namespace {
@@ -39,17 +41,15 @@ bool Writes(GDALDriver* driver) {
          (driver->GetMetadataItem(GDAL_DCAP_CREATE) || driver->GetMetadataItem(GDAL_DCAP_CREATECOPY));
 }
 
-bool HasAlpha(const std::string& driver) { return driver == "PNG" || driver == "WEBP"; }
-
-// Whether one of the format's pixel types holds all values of this one.
-bool HasRoomFor(GDALDriver& driver, GDALDataType type) {
-  const char* listed = driver.GetMetadataItem(GDAL_DMD_CREATIONDATATYPES);
-  if (!listed) return true;
-  const CPLStringList names(CSLTokenizeString(listed), TRUE);
-  for (int i = 0; i < names.size(); ++i)
-    if (!GDALDataTypeIsConversionLossy(type, GDALGetDataTypeByName(names[i]))) return true;
-  return false;
+// Maps for people to look at, in tiles or on a page.
+bool IsPictureOfMap(const std::string& driver) {
+  return driver == "MBTiles" || driver == "KMLSUPEROVERLAY" || driver == "PDF";
 }
+
+bool HasAlpha(const std::string& driver) { return driver == "PNG" || driver == "WEBP" || IsPictureOfMap(driver); }
+
+// Files of these are known to hold all pixels as they are.
+bool KeepsAll(const std::string& driver) { return driver == "GTiff" || driver == "HFA"; }
 
 PixelRange Union(const PixelRange& a, const PixelRange& b) {
   return {std::min(a.low, b.low), std::max(a.high, b.high)};
@@ -96,25 +96,12 @@ bool RasterWriter::TakesSignedBytes(const std::string& driver) {
   return options && std::string_view(options).find("SIGNEDBYTE") != std::string_view::npos;
 }
 
-rstPixelType RasterWriter::TypeWithRoom(const std::string& driver, rstPixelType type) {
-  const rstPixelType wider = tovi::TypeWithRoom(type);
-  GDALDriver& format = *GetGDALDriverManager()->GetDriverByName(driver.c_str());
-  const bool fitsSingle = PixelSize(type) <= 2 && HasRoomFor(format, GDT_Float32);
-  return fitsSingle && !HasRoomFor(format, GdalType(wider)) ? rstF32 : wider;
-}
-
 bool RasterWriter::IsPicture(const std::string& driver) {
   return HasAlpha(driver) || driver == "JPEG" || driver == "GIF" || driver == "BMP";
 }
 
 bool RasterWriter::KeepsColours(const std::string& driver, rstPixelType type) {
   return IsPicture(driver) ? IsReal(type) : type <= rstU8 || type == rstU16;
-}
-
-bool RasterWriter::KeepsNumbers() const {
-  GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName(m_driver.c_str());
-  return !m_isJpeg && m_driver != "MBTiles" &&  // tiles for maps, on their own grid
-         HasRoomFor(*driver, m_plain->GetRasterBand(1)->GetRasterDataType());
 }
 
 // Whether each pixel gets the colour of its code. Pictures have a colour table for bytes without a mask, some not even
@@ -150,7 +137,8 @@ void RasterWriter::ShowAsPicture(CPLStringList& options) {
   Add(options, {"-ot", "Byte"});
   if (m_keepsCodes && !m_validity.HasMask()) return TabulateShades();
   const bool colours = ShowsBandsAsColours();
-  const int shown = colours || m_driver == "WEBP" ? 3 : 1;  // WEBP has no grey
+  const bool hasGrey = m_driver != "WEBP" && !IsPictureOfMap(m_driver);  // beside opacity
+  const int shown = colours || !hasGrey ? 3 : 1;
   for (int out = 1; out <= shown; ++out) {
     const int band = colours ? out : 1;
     Add(options, {"-b", CPLSPrintf("%d", band)});
@@ -250,22 +238,14 @@ std::string RasterWriter::MadeFile() const {
   return IsChecked() ? CheckedPath(file) : file;
 }
 
-// Whether the file takes valid pixels for missing ones: some formats have a number for those also when none was stated.
-bool RasterWriter::HidesPixels() const {
-  ForgetGdalError();
-  const GDALDatasetUniquePtr file(GDALDataset::Open(MadeFile().c_str(), GDAL_OF_RASTER));
-  if (!file && HasGdalError()) Fail();
-  for (int band = 1; file && band <= std::min(file->GetRasterCount(), m_plain->GetRasterCount()); ++band) {
-    int hasNumber = FALSE;
-    const double number = file->GetRasterBand(band)->GetNoDataValue(&hasNumber);
-    const auto [low, high] = m_tallies[static_cast<std::size_t>(band) - 1].Range();
-    if (hasNumber && number != m_validity.Number() && number >= low && number <= high) return true;
-  }
-  return false;
+// Whether readers see the plain pixels in the finished file. Some formats round or cut off numbers, show gaps as data,
+// or take a number for missing that nobody has stated.
+bool RasterWriter::KeepsPixels() const {
+  return KeepsAll(m_driver) || HaveSamePixels(FromFileName(m_raw.string()), FromFileName(m_staging->File().string()));
 }
 
-// The plain pixels into the format asked for. False when it would show invalid ones as data.
-bool RasterWriter::Translate(const CPLStringList& options) {
+// The plain pixels into the format asked for.
+void RasterWriter::Translate(const CPLStringList& options) {
   const std::string made = MadeFile();
   ForgetGdalError();
   const GDALDatasetH written = TranslateWith(options, made, *m_plain);
@@ -285,11 +265,8 @@ bool RasterWriter::Translate(const CPLStringList& options) {
   if (m_driver == "PNG" && NotedKind(*m_plain) == NumberKind::Codes && GDALGetRasterCount(written) < 3 &&
       !GDALGetRasterColorTable(GDALGetRasterBand(written, 1)))
     NoteKind(NumberKind::Codes, rstU8, *GDALDataset::FromHandle(written), 0);
-  const bool keepsMask =
-      IsPicture(m_driver) || !m_validity.HasMask() || GDALGetMaskFlags(GDALGetRasterBand(written, 1)) != GMF_ALL_VALID;
   GDALClose(written);
   if (HasGdalError() || (!IsChecked() && !HasWholeNotes(made))) Fail();
-  return keepsMask;
 }
 
 bool RasterWriter::Convert() {
@@ -303,17 +280,14 @@ bool RasterWriter::Convert() {
   if (IsPicture(m_driver)) ShowAsPicture(options);
   else if (m_driver == "JP2OpenJPEG") Add(options, {"-co", "QUALITY=100", "-co", "REVERSIBLE=YES"});  // exact values
   else if (m_driver == "GPKG") KeepInGeoPackage(options);
-  GDALDriver* driver = GetGDALDriverManager()->GetDriverByName(m_driver.c_str());
-  // Some drivers round to a type of their own unless they are told not to.
-  if (!IsPicture(m_driver) && !HasRoomFor(*driver, m_plain->GetRasterBand(1)->GetRasterDataType()))
-    Add(options, {"-strict"});
   // A picture is one file, without a side file that tells its place on the map.
   const CPLConfigOptionSetter sideFiles("GDAL_PAM_ENABLED", IsPicture(m_driver) ? "NO" : "YES", false);
-  if (!Translate(options)) return false;
-  if (!IsPicture(m_driver) && HidesPixels()) {
+  Translate(options);
+  if (!IsPicture(m_driver) && !KeepsPixels()) {
     if (!m_validity.ChooseNumber(m_plain, m_tallies)) return false;
     Add(options, {"-a_nodata", CPLSPrintf("%.17g", *m_validity.Number())});
-    if (!Translate(options) || HidesPixels()) return false;
+    Translate(options);
+    if (!KeepsPixels()) return false;
   }
   m_plain.Close();
   fs::remove(m_raw);

@@ -198,7 +198,8 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
   if (const char* const only[] = {m_driver.c_str(), nullptr};
       fs::is_directory(m_target) && !GDALIdentifyDriverEx(m_target.c_str(), GDAL_OF_RASTER, only, nullptr))
     Refuse(target, E_FILE_EXISTS, u"This is a folder, and all that it holds would be lost.");
-  if (const DatasetContents earlier = ContentsOf(m_target); earlier.tables > 0 || (IsDatabase() && earlier.rasters > 1))
+  if (const DatasetContents earlier = ContentsOf(m_target);
+      earlier.hasRows || (IsDatabase() && (earlier.tables > 0 || earlier.rasters > 1)))
     Refuse(target, E_FILE_EXISTS, u"The file holds other tables or rasters, which would all be lost.");
   m_staging.emplace(m_target, options.spared);
   m_raw = m_staging->File() += ".plain";
@@ -377,13 +378,13 @@ void RasterWriter::CheckHistograms() {
     const auto [low, high] = m_tallies[band].Range();
     BandHistogram& histogram = m_histograms[band];
     const bool holdsAll = m_tallies[band].Count() > 0 && low >= histogram.low && high <= histogram.high;
-    if (!holdsAll || m_validity.LosesPixels() || !KeepsNumbers()) histogram.counts.clear();
+    if (!holdsAll || m_validity.LosesPixels() || m_isJpeg) histogram.counts.clear();
   }
 }
 
 // What was counted is not true of pixels that the format changes, or that a mask of all bands takes away.
 void RasterWriter::StateStatistics(GDALDataset& dataset) const {
-  if (m_validity.LosesPixels() || !KeepsNumbers()) return;
+  if (m_validity.LosesPixels() || m_isJpeg) return;
   for (int band = 0; const Tally& tally : m_tallies) {
     GDALRasterBand& out = *dataset.GetRasterBand(++band);
     const BandStatistics counted = tally.Summarise();

@@ -28,8 +28,6 @@ class RasterWriter {
   static std::string DriverFor(TextView format, const std::filesystem::path& target);
   // Few formats tell signed bytes from others, and take their numbers for positive ones.
   static bool TakesSignedBytes(const std::string& driver);
-  // One that holds all values of an integer type and more; of those that the format has, if any does.
-  static rstPixelType TypeWithRoom(const std::string& driver, rstPixelType type);
   static bool IsPicture(const std::string& driver);
   // Whether files show a colormap's colours for pixels of a type.
   static bool KeepsColours(const std::string& driver, rstPixelType type);
@@ -65,7 +63,7 @@ class RasterWriter {
   void Write(std::int32_t column, std::int32_t row, Part part);
   // Whether Finish is bound to fail, whatever parts are still to come.
   bool IsHopeless() const { return m_validity.IsHopeless(m_plain, m_tallies); }
-  // False, and no file, when the format has neither a number of this type nor masks for what is invalid.
+  // False, and no file, when the format does not keep all pixels of this type, or not which are invalid.
   bool Finish();
   // Pixels that are invalid in some bands only become invalid in all, which does not matter in a picture.
   bool LosesPixels() const { return m_validity.LosesPixels() && !IsPicture(m_driver); }
@@ -90,11 +88,10 @@ class RasterWriter {
   // RasterFormats.cpp
   void PlanStorage(const SaveOptions& options, CPLStringList& plain);
   bool Convert();
-  bool Translate(const CPLStringList& options);
+  void Translate(const CPLStringList& options);
   bool IsChecked() const;
   std::string MadeFile() const;  // as GDAL writes and reads it
-  bool HidesPixels() const;
-  bool KeepsNumbers() const;
+  bool KeepsPixels() const;
   bool ConvertToChunks();
   bool ShowsBandsAsColours() const;
   void SettleShades();

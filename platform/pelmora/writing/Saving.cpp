@@ -4,6 +4,7 @@
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/DatasetInterfaces.h"
 #include "platform/host/stored/Pyramids.h"
+#include "platform/pelmora/writing/CubeWriter.h"
 #include "platform/pelmora/writing/RasterWriter.h"
 #include "platform/runtime/DiskRoom.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -21,7 +22,7 @@ std::uint64_t PlainBytes(const Raster& raster, rstPixelType type, const Grid& gr
          static_cast<std::uint64_t>(raster.BandCount()) * bits / 8;
 }
 
-// S_FALSE, and the target as it was, when invalid pixels would not be told from others.
+// S_FALSE, and the target as it was, when the file would not keep all pixels, or not tell which are invalid.
 HRESULT SaveAs(const Raster& raster, rstPixelType type, const fs::path& target, const SaveOptions& options) {
   const Grid grid = WindowOf(raster.view.grid, options.window);
   const ComPtr<Raster> source = raster.Copy();
@@ -95,16 +96,27 @@ HRESULT SaveRaster(const Raster& raster, TextView path, const SaveOptions& optio
     try {
       const std::string target = ToNative(path);
       const std::string driver = RasterWriter::DriverFor(options.format, target);
+      // GDAL makes a variable of each band, of which readers see one.
+      if (driver == "netCDF" && raster.BandCount() > 1 && !raster.Slices()) return SaveCube(raster, path, options);
       rstPixelType type = raster.view.pixelType;
       if (type == rstS8 && !RasterWriter::TakesSignedBytes(driver)) type = TypeWithRoom(type);
       if (IsComplex(type) && RasterWriter::IsPicture(driver)) type = rstF32;
       HRESULT result = SaveAs(raster, type, target, options);
-      if (result == S_FALSE && IsInteger(type))
-        result = SaveAs(raster, RasterWriter::TypeWithRoom(driver, type), target, options);
+      // Each has room for all values and more; formats have one, both or none.
+      for (const rstPixelType wider : {TypeWithRoom(type), rstF32}) {
+        const bool hasRoom = wider != rstF32 || PixelSize(type) <= 2;
+        if (result != S_FALSE || !IsInteger(type) || !hasRoom) continue;
+        result = Guard([&] { return SaveAs(raster, wider, target, options); });
+        if (result != E_FAIL) continue;  // that is what drivers say of types that they lack
+        ClearErrors();
+        result = S_FALSE;
+      }
       if (result == S_OK && options.pyramidLevels != 0)
         return BuildPyramids(String(path), options.pyramidLevels, options.pyramidResampling);
-      return result == S_FALSE ? ChainError(E_PIXEL_TYPE, path, {}, u"The file cannot tell which pixels are invalid.")
-                               : result;
+      return result == S_FALSE
+                 ? ChainError(E_PIXEL_TYPE, path, {},
+                              u"The format does not keep these pixels as they are. A file with the extension tif does.")
+                 : result;
     } catch (const fs::filesystem_error& error) {
       return ChainError(ResultFromErrno(error.code().value()), path, {});
     }

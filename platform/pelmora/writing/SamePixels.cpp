@@ -1,0 +1,64 @@
+#include "platform/pelmora/writing/SamePixels.h"
+
+#include <numeric>
+
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/DatasetInterfaces.h"
+#include "platform/host/rasters/Tiles.h"
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+namespace {
+
+// On the dataset's own cells, wherever these lie on the map; null for a dataset that does not open.
+ComPtr<Raster> OpenNative(const String& path) {
+  ComPtr<BasicRasterDataset> dataset;
+  if (Failed(OpenRasterDataset(path, dataset))) return nullptr;
+  ComPtr<Raster> raster = dataset->FullRaster();
+  raster->view.grid = dataset->About().native;
+  raster->view.transform = nullptr;
+  return raster;
+}
+
+bool AreSame(const PixelBlock& a, const PixelBlock& b) {
+  bool areSame = true;
+  const std::int64_t parts = IsComplex(a.Type()) ? 2 : 1;
+  VisitPixelType(RealPixelType(a.Type()), [&](auto tag) {
+    using Number = decltype(tag);
+    for (std::int32_t band = 0; band < a.Bands(); ++band) {
+      const BitMask validA = a.Mask(band), validB = b.Mask(band);
+      const Number *one = a.Pixels<Number>(band), *other = b.Pixels<Number>(band);
+      for (std::int64_t i = 0; i < a.Count() && areSame; ++i, one += parts, other += parts) {
+        areSame = validA.IsValid(i) == validB.IsValid(i);
+        if (validA.IsValid(i)) areSame = areSame && one[0] == other[0] && one[parts - 1] == other[parts - 1];
+      }
+    }
+  });
+  return areSame;
+}
+
+}  // namespace
+
+bool HaveSamePixels(const String& original, const String& copy) {
+  const ComPtr<Raster> first = OpenNative(original);
+  ComPtr<Raster> second = OpenNative(copy);
+  if (!first || !second) {
+    ClearErrors();
+    return false;
+  }
+  const Grid &own = first->view.grid, &other = second->view.grid;
+  if (own.columns != other.columns || own.rows != other.rows || first->BandCount() > second->BandCount()) return false;
+  std::vector<std::int32_t> bands(static_cast<std::size_t>(first->BandCount()));
+  std::iota(bands.begin(), bands.end(), 0);
+  second = second->WithBands(bands);
+  const rstPixelType type = first->view.pixelType;
+  constexpr TileSize size{1024, 256};
+  return ReadTiles(*first, {}, type, size, [&](std::int32_t column, std::int32_t row, PixelBlock& tile) -> HRESULT {
+           const auto compare = [&](std::int32_t, std::int32_t, PixelBlock& same) {
+             return AreSame(tile, same) ? S_OK : E_ABORT;
+           };
+           return ReadTiles(*second, {column, row, tile.Width(), tile.Height()}, type, size, compare, 1);
+         }) == S_OK;
+}
+
+}  // namespace tovi
