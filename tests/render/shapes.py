@@ -78,10 +78,10 @@ def check_polygons():
                            "ClassIndexField=class")
     assert list(values[valid]) == [1] * 4, "an open ring is left out"
 
-    for method, isTold in (("First", True), ("Last", False)):
+    for method, isTold in (("Largest", True), ("Last", False)):
         done = run("RasterizeFeatureClass", f"Raster={cells}", f"FeatureClass={metres}", f"ResolveOverlapMethod={method}",
                    "-o", f"{FOLDER}/first.tif")
-        assert done.returncode == 0 and ("no effect on polygons" in done.stderr) == isTold, done.stderr
+        assert done.returncode == 0 and ("where polygons overlap, the last one stays" in done.stderr) == isTold, done.stderr
 
 
 def smooth(values, valid, factor, axis):

@@ -51,10 +51,12 @@ def centres(path):
 def expect_nearest(values, valid, time):
     x, y = centres(f"{FOLDER}/shown.tif")
     cells = STORED[time] != -99
-    dx = (x[..., None] - LONGITUDES[cells] + 180) % 360 - 180
+    dx = ((x[..., None] - LONGITUDES[cells] + 180) % 360 - 180) * np.cos(np.radians(y))[..., None]
     distances = dx**2 + (y[..., None] - LATITUDES[cells])**2
     nearest = (STORED[time][cells] * 0.5 + 3)[distances.argmin(-1)]
-    assert valid[distances.min(-1) < 0.6**2].all() and valid.any()
+    isInside = np.zeros(cells.shape, bool)  # beyond the outer cells and beside missing ones nothing is shown
+    isInside[1:-1, 1:-1] = True
+    assert valid[(distances.min(-1) < 0.25**2) & isInside[cells][distances.argmin(-1)]].all() and valid.any()
     assert not valid[distances.min(-1) > 2**2].any()
     np.testing.assert_allclose(values[valid], nearest[valid], rtol=1e-6)
 

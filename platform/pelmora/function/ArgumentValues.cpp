@@ -632,11 +632,12 @@ String Refusal(const ArgumentRow& row, const VARIANT& written) {
          u".";
 }
 
-String WhyRefused(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> own, const char16_t* name) {
+String WhyRefused(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> own, const char16_t* name,
+                  HRESULT code) {
   for (const ArgumentRow& row : own.empty() ? arguments.About().rows : own) {
     if (View(row.name) != View(name)) continue;
     const Variant value = arguments.ValueOf(row);
-    if (IsEmpty(value)) return u"It is missing. It takes " + Expected(row) + u".";
+    if (IsEmpty(value) && code == E_INVALIDARG) return u"It is missing. It takes " + Expected(row) + u".";
     if (value.vt == VT_BSTR && TakesNumber(row)) return Refusal(row, value);
   }
   return {};

@@ -26,9 +26,11 @@ String DefaultOf(const ArgumentRow& row);
 // "4500 is not allowed. It takes a number from -90 to 90."
 String Refusal(const ArgumentRow& row, const VARIANT& written);
 
-// The same for an argument that a function refuses as it is: what it takes, where it is missing or holds a text in
-// place of a number; empty for other values. The rows are those of a function that has no class of arguments.
-String WhyRefused(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> own, const char16_t* name);
+// The same for an argument that a function refuses as it is, with a code: what it takes, where it is missing or holds a
+// text in place of a number; empty for other values, and where the code says more. The rows are those of a function
+// that has no class of arguments.
+String WhyRefused(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> own, const char16_t* name,
+                  HRESULT code);
 
 // Whether the number is of the row's kind, in its range and among its choices.
 bool Allows(const ArgumentRow& row, double number);

@@ -61,7 +61,7 @@ HRESULT Binding::Refuse(const char16_t* name, HRESULT code, TextView message) co
   BString variable;
   if (const auto unfilled = stored.Query<IRasterFunctionVariable>()) unfilled->get_Name(&variable);
   String reason = variable.IsEmpty() ? String(message) : FormatString(u"The variable %s has no value.", variable);
-  if (reason.empty() && code == E_INVALIDARG) reason = WhyRefused(arguments, m_function.About().rows, name);
+  if (reason.empty()) reason = WhyRefused(arguments, m_function.About().rows, name, code);
   const String file = name ? FileNamedBy(arguments, name) : String();
   const bool isMissing = !file.empty() && !FileExists(file) && reason.empty();
   ChainError({.code = isMissing ? E_FILE_NOT_FOUND : code,

@@ -241,7 +241,10 @@ std::string RasterWriter::MadeFile() const {
 // Whether readers see the plain pixels in the finished file. Some formats round or cut off numbers, show gaps as data,
 // or take a number for missing that nobody has stated.
 bool RasterWriter::KeepsPixels() const {
-  return KeepsAll(m_driver) || HaveSamePixels(FromFileName(m_raw.string()), FromFileName(m_staging->File().string()));
+  if (KeepsAll(m_driver)) return true;
+  const HRESULT result = HaveSamePixels(FromFileName(m_raw.string()), FromFileName(m_staging->File().string()));
+  if (Failed(result)) throw ResultError(result);
+  return result == S_OK;
 }
 
 // The plain pixels into the format asked for.

@@ -10,14 +10,14 @@
 namespace tovi {
 namespace {
 
-// On the dataset's own cells, wherever these lie on the map; null for a dataset that does not open.
-ComPtr<Raster> OpenNative(const String& path) {
+// On the dataset's own cells, wherever these lie on the map.
+HRESULT OpenNative(const String& path, ComPtr<Raster>& out) {
   ComPtr<BasicRasterDataset> dataset;
-  if (Failed(OpenRasterDataset(path, dataset))) return nullptr;
-  ComPtr<Raster> raster = dataset->FullRaster();
-  raster->view.grid = dataset->About().native;
-  raster->view.transform = nullptr;
-  return raster;
+  RETURN_IF_FAILED(OpenRasterDataset(path, dataset));
+  out = dataset->FullRaster();
+  out->view.grid = dataset->About().native;
+  out->view.transform = nullptr;
+  return S_OK;
 }
 
 bool AreSame(const PixelBlock& a, const PixelBlock& b) {
@@ -39,26 +39,28 @@ bool AreSame(const PixelBlock& a, const PixelBlock& b) {
 
 }  // namespace
 
-bool HaveSamePixels(const String& original, const String& copy) {
-  const ComPtr<Raster> first = OpenNative(original);
-  ComPtr<Raster> second = OpenNative(copy);
-  if (!first || !second) {
-    ClearErrors();
-    return false;
-  }
+HRESULT HaveSamePixels(const String& original, const String& copy) {
+  ComPtr<Raster> first, second;
+  RETURN_IF_FAILED(OpenNative(original, first));
+  RETURN_IF_FAILED(OpenNative(copy, second));
   const Grid &own = first->view.grid, &other = second->view.grid;
-  if (own.columns != other.columns || own.rows != other.rows || first->BandCount() > second->BandCount()) return false;
+  if (own.columns != other.columns || own.rows != other.rows || first->BandCount() > second->BandCount())
+    return S_FALSE;
   std::vector<std::int32_t> bands(static_cast<std::size_t>(first->BandCount()));
   std::iota(bands.begin(), bands.end(), 0);
   second = second->WithBands(bands);
   const rstPixelType type = first->view.pixelType;
   constexpr TileSize size{1024, 256};
-  return ReadTiles(*first, {}, type, size, [&](std::int32_t column, std::int32_t row, PixelBlock& tile) -> HRESULT {
-           const auto compare = [&](std::int32_t, std::int32_t, PixelBlock& same) {
-             return AreSame(tile, same) ? S_OK : E_ABORT;
-           };
-           return ReadTiles(*second, {column, row, tile.Width(), tile.Height()}, type, size, compare, 1);
-         }) == S_OK;
+  bool areSame = true;
+  const HRESULT result =
+      ReadTiles(*first, {}, type, size, [&](std::int32_t column, std::int32_t row, PixelBlock& tile) -> HRESULT {
+        const auto compare = [&](std::int32_t, std::int32_t, PixelBlock& same) {
+          areSame = AreSame(tile, same);
+          return areSame ? S_OK : E_ABORT;
+        };
+        return ReadTiles(*second, {column, row, tile.Width(), tile.Height()}, type, size, compare, 1);
+      });
+  return areSame ? result : S_FALSE;
 }
 
 }  // namespace tovi
