@@ -1,87 +1,195 @@
 #include "functions/interpolation/OptimalAnalysis.h"
 
-#include <Eigen/Dense>
+#include <Eigen/Core>
 #include <algorithm>
 #include <cmath>
+#include <tuple>
+
+#include "platform/parallel/Threads.h"
 
 namespace tovi {
 namespace {
 
-template <class Numbers>
-double MeanOf(const Numbers& values, const Numbers& weights) {
-  double sum = 0, count = 0;
-  for (Eigen::Index i = 0; i < values.size(); ++i)
-    if (weights[i] > 0) {
-      sum += values[i];
-      ++count;
-    }
-  return count > 0 ? sum / count : 0;
+constexpr double reachInLengths = 6;  // where the correlation is 1e-8
+
+double Correlation(double distanceInLengths) { return std::exp(-distanceInLengths * distanceInLengths / 2); }
+
+std::vector<double> CorrelationsUpTo(std::int32_t reach, double cellsPerLength) {
+  std::vector<double> correlations;
+  for (std::int32_t cells = 0; cells <= reach; ++cells) correlations.push_back(Correlation(cells / cellsPerLength));
+  return correlations;
 }
 
 }  // namespace
 
-Correlations CorrelationsOf(double length) {
-  Correlations correlations;
-  for (std::size_t i = 0; i < correlations.size(); ++i) correlations[i] = std::exp(-static_cast<double>(i) / length);
-  return correlations;
+HRESULT OptimalAnalysis::Build(std::vector<ObservedCell> cells, const Grid& grid, double length, bool goesAroundWorld) {
+  // Each round of the solution goes through all pairs of cells that are in reach of each other.
+  constexpr std::int64_t mostPairs = std::int64_t{1} << 25;
+  m_columnsPerLength = length / grid.CellWidth();
+  m_rowsPerLength = length / grid.CellHeight();
+  m_columnsOfTurn = goesAroundWorld ? grid.columns : 0;
+  const double widest = goesAroundWorld ? (grid.columns - 1) / 2 : grid.columns;  // each place counts once
+  m_columnReach = static_cast<std::int32_t>(std::min(std::ceil(reachInLengths * m_columnsPerLength), widest));
+  m_rowReach = static_cast<std::int32_t>(std::min(std::ceil(reachInLengths * m_rowsPerLength), grid.rows + 0.0));
+  m_alongColumns = CorrelationsUpTo(m_columnReach, m_columnsPerLength);
+  m_alongRows = CorrelationsUpTo(m_rowReach, m_rowsPerLength);
+  m_cells = std::move(cells);
+  std::int32_t side = 1;
+  do {
+    Join(side);
+    SortIntoStrips();
+    side *= 2;
+  } while (CountPairs() > mostPairs);
+  return FindWeights();
 }
 
-// Solved for the cell itself, of which alone an increment is asked. `noise` is that of the observations, in units of
-// what is known about the background.
-void Analysis::Weigh(std::int32_t width, std::int32_t own, const Numbers& noise) {
-  const bool isSame = width == m_width && own == m_own && noise.size() == m_noise.size() && noise == m_noise;
-  if (isSame) return;
-  using Matrix = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, 0, cellsOfWindow, cellsOfWindow>;
-  const auto count = static_cast<std::int32_t>(noise.size());
-  Matrix sum(count, count);
-  for (std::int32_t i = 0; i < count; ++i)
-    for (std::int32_t k = 0; k < count; ++k) {
-      const std::int32_t dx = i % width - k % width, dy = i / width - k / width;
-      sum(i, k) = m_correlations[static_cast<std::size_t>(dx * dx + dy * dy)];
+// Several observations in one cell, or in a square of cells, become one that is as precise as all of them together.
+void OptimalAnalysis::Join(std::int32_t side) {
+  constexpr double exact = 1e-12;  // the least noise, as an observation without any would have an endless weight
+  const auto squareOf = [side](const ObservedCell& cell) { return std::pair(cell.row / side, cell.column / side); };
+  std::ranges::stable_sort(m_cells, {}, squareOf);
+  std::vector<ObservedCell> joined;
+  for (auto first = m_cells.begin(); first != m_cells.end();) {
+    const auto end = std::find_if(first, m_cells.end(), [&](const auto& c) { return squareOf(c) != squareOf(*first); });
+    if (end - first == 1) {
+      joined.push_back(*first);
+    } else {
+      double precision = 0, lack = 0, column = 0, row = 0;
+      for (auto cell = first; cell != end; ++cell) {
+        const double own = 1 / std::max(cell->noise, exact);
+        precision += own;
+        lack += own * cell->lack;
+        column += own * cell->column;
+        row += own * cell->row;
+      }
+      joined.push_back({static_cast<std::int32_t>(std::lround(column / precision)),
+                        static_cast<std::int32_t>(std::lround(row / precision)), lack / precision, 1 / precision});
     }
-  const Numbers correlation = sum.col(own);
-  sum.diagonal() += noise;
-  m_weights = sum.partialPivLu().solve(correlation);
-  m_width = width;
-  m_own = own;
-  m_noise = noise;
+    first = end;
+  }
+  m_cells = std::move(joined);
 }
 
-double Analysis::IncrementAt(std::int32_t column, std::int32_t row) {
-  const AnalysisField& field = m_field;
-  const std::int32_t firstColumn = std::max(column - analysisReach, field.firstColumn),
-                     endColumn = std::min(column + analysisReach + 1, field.endColumn),
-                     firstRow = std::max(row - analysisReach, field.firstRow),
-                     endRow = std::min(row + analysisReach + 1, field.endRow);
-  const std::int32_t width = endColumn - firstColumn, count = width * (endRow - firstRow);
-  bool isObserved = false, hasGaps = false;
-  for (std::int32_t y = firstRow; y < endRow; ++y)
-    for (std::int32_t x = firstColumn; x < endColumn; ++x) {
-      isObserved = isObserved || field.observations[field.IndexOf(x, y)] > 0;
-      hasGaps = hasGaps || std::isnan(field.background[field.IndexOf(x, y)]);
+void OptimalAnalysis::SortIntoStrips() {
+  const std::int32_t height = std::max(m_rowReach, 1);
+  std::ranges::sort(m_cells, {},
+                    [height](const ObservedCell& c) { return std::tuple(c.row / height, c.column, c.row); });
+  m_strips = {0};
+  for (std::size_t i = 0; i < m_cells.size(); ++i)
+    while (m_strips.size() <= static_cast<std::size_t>(m_cells[i].row / height)) m_strips.push_back(i);
+  m_strips.push_back(m_cells.size());
+}
+
+// Calls use(first, end, turn) for cells that hold all those in reach of a part of the map, and few others. To the
+// columns of these cells the turn has to be added. The order is the same for all parts.
+template <class Use>
+void OptimalAnalysis::ForEachRun(double firstColumn, double lastColumn, double firstRow, double lastRow,
+                                 const Use& use) const {
+  const std::int32_t height = std::max(m_rowReach, 1), strips = static_cast<std::int32_t>(m_strips.size()) - 1;
+  const auto stripOf = [&](double row) {
+    return static_cast<std::int32_t>(std::clamp(std::floor(row / height), -1.0, strips + 0.0));
+  };
+  const std::int32_t firstStrip = std::max(stripOf(firstRow - m_rowReach), 0),
+                     lastStrip = std::min(stripOf(lastRow + m_rowReach), strips - 1);
+  for (std::int32_t turn = -m_columnsOfTurn; turn <= m_columnsOfTurn; turn += std::max(m_columnsOfTurn, 1))
+    for (std::int32_t strip = firstStrip; strip <= lastStrip; ++strip) {
+      const auto begin = m_cells.begin() + static_cast<std::ptrdiff_t>(m_strips[static_cast<std::size_t>(strip)]);
+      const auto end = m_cells.begin() + static_cast<std::ptrdiff_t>(m_strips[static_cast<std::size_t>(strip) + 1]);
+      const auto place = [turn](const ObservedCell& cell) { return cell.column + double{0} + turn; };
+      const auto first = std::ranges::lower_bound(begin, end, firstColumn - m_columnReach, {}, place);
+      const auto last = std::ranges::upper_bound(first, end, lastColumn + m_columnReach, {}, place);
+      if (first != last)
+        use(static_cast<std::size_t>(first - m_cells.begin()), static_cast<std::size_t>(last - m_cells.begin()), turn);
     }
-  if (!isObserved || (hasGaps && count < cellsOfWindow)) return 0;
+}
 
-  Numbers background(count), spread(count), observed(count), error(count), hasObservation(count), hasSpread(count);
-  for (std::int32_t i = 0; i < count; ++i) {
-    const std::size_t cell = field.IndexOf(firstColumn + i % width, firstRow + i / width);
-    background[i] = field.background[cell];
-    spread[i] = field.backgroundVariance[cell];
-    observed[i] = field.observation[cell];
-    error[i] = field.observationVariance[cell];
-    hasObservation[i] = field.observations[cell];
-    hasSpread[i] = std::isnan(spread[i]) ? 0 : 1;
-  }
-  const double meanObservation = MeanOf(observed, hasObservation), meanSpread = MeanOf(spread, hasSpread);
-  for (std::int32_t i = 0; i < count; ++i) {
-    if (!(hasObservation[i] > 0)) observed[i] = meanObservation;
-    if (std::isnan(background[i])) background[i] = meanObservation;
-    if (std::isnan(spread[i])) spread[i] = meanSpread;
-  }
+std::int64_t OptimalAnalysis::CountPairs() const {
+  std::int64_t pairs = 0;
+  for (const ObservedCell& cell : m_cells)
+    ForEachRun(cell.column, cell.column, cell.row, cell.row, [&](std::size_t first, std::size_t end, std::int32_t) {
+      pairs += static_cast<std::int64_t>(end - first);
+    });
+  return pairs;
+}
 
-  Weigh(width, (row - firstRow) * width + column - firstColumn, (error.array() / spread.array()).square().matrix());
-  const double increment = m_weights.dot(observed - background);
-  return std::isfinite(increment) ? increment : 0;
+// By the matrix of the correlations between the cells, with the noise added to its diagonal.
+HRESULT OptimalAnalysis::Multiply(const double* numbers, double* products) const {
+  constexpr std::int64_t fewest = 16;
+  return ParallelParts(static_cast<std::int64_t>(m_cells.size()), 1, fewest, [&](std::int64_t from, std::int64_t to) {
+    for (std::int64_t i = from; i < to; ++i) {
+      if (IsCancelled()) return E_CANCELLED;
+      const ObservedCell& cell = m_cells[static_cast<std::size_t>(i)];
+      double sum = cell.noise * numbers[i];
+      ForEachRun(
+          cell.column, cell.column, cell.row, cell.row, [&](std::size_t first, std::size_t end, std::int32_t turn) {
+            for (std::size_t k = first; k < end; ++k) {
+              const std::int32_t rows = std::abs(m_cells[k].row - cell.row);
+              if (rows <= m_rowReach)
+                sum += m_alongRows[static_cast<std::size_t>(rows)] *
+                       m_alongColumns[static_cast<std::size_t>(std::abs(m_cells[k].column + turn - cell.column))] *
+                       numbers[k];
+            }
+          });
+      products[i] = sum;
+    }
+    return S_OK;
+  });
+}
+
+// (correlations + noise) weights = lacks, by conjugate gradients: M. R. Hestenes and E. Stiefel, 1952.
+HRESULT OptimalAnalysis::FindWeights() {
+  constexpr double tolerance = 1e-18;  // of a square
+  constexpr int mostRounds = 300;      // exact observations close to each other would need endless ones
+  const auto count = static_cast<Eigen::Index>(m_cells.size());
+  m_weights.assign(m_cells.size(), 0);
+  Eigen::Map<Eigen::VectorXd> weights(m_weights.data(), count);
+  Eigen::VectorXd rest(count), scale(count), products(count);
+  for (Eigen::Index i = 0; i < count; ++i) {
+    const ObservedCell& cell = m_cells[static_cast<std::size_t>(i)];
+    rest[i] = cell.lack;
+    scale[i] = 1 / (1 + cell.noise);
+  }
+  Eigen::VectorXd scaled = rest.cwiseProduct(scale), direction = scaled;
+  double size = rest.dot(scaled);
+  const double enough = size * tolerance;
+  for (int round = 0; round < mostRounds && size > enough; ++round) {
+    RETURN_IF_FAILED(Multiply(direction.data(), products.data()));
+    const double curvature = direction.dot(products);
+    if (!(curvature > 0)) break;
+    weights += size / curvature * direction;
+    rest -= size / curvature * products;
+    scaled = rest.cwiseProduct(scale);
+    const double next = rest.dot(scaled);
+    direction = scaled + next / size * direction;
+    size = next;
+  }
+  return S_OK;
+}
+
+void OptimalAnalysis::FindLacks(std::span<const double> columns, std::span<const double> rows,
+                                std::vector<double>& out) const {
+  out.assign(columns.size() * rows.size(), 0);
+  if (out.empty()) return;
+  std::vector<double> along(columns.size());
+  const auto add = [&](const ObservedCell& cell, double weight, double column) {
+    const auto near = [](std::span<const double> places, double place, double reach) {
+      return std::pair(static_cast<std::size_t>(std::ranges::lower_bound(places, place - reach) - places.begin()),
+                       static_cast<std::size_t>(std::ranges::upper_bound(places, place + reach) - places.begin()));
+    };
+    const auto [firstColumn, endColumn] = near(columns, column, m_columnReach);
+    const auto [firstRow, endRow] = near(rows, cell.row, m_rowReach);
+    for (std::size_t x = firstColumn; x < endColumn; ++x)
+      along[x] = Correlation((columns[x] - column) / m_columnsPerLength);
+    for (std::size_t y = firstRow; y < endRow; ++y) {
+      const double ofRow = weight * Correlation((rows[y] - cell.row) / m_rowsPerLength);
+      double* const line = out.data() + y * columns.size();
+      for (std::size_t x = firstColumn; x < endColumn; ++x) line[x] += ofRow * along[x];
+    }
+  };
+  ForEachRun(columns.front(), columns.back(), rows.front(), rows.back(),
+             [&](std::size_t first, std::size_t end, std::int32_t turn) {
+               for (std::size_t i = first; i < end; ++i) add(m_cells[i], m_weights[i], m_cells[i].column + turn);
+             });
 }
 
 }  // namespace tovi

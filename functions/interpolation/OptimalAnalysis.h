@@ -1,54 +1,48 @@
 // Corrects a field by observations: L. S. Gandin, "Objective Analysis of Meteorological Fields", 1965.
 #pragma once
 
-#include <Eigen/Core>
-#include <array>
 #include <cstdint>
+#include <span>
 #include <vector>
+
+#include "platform/host/geometry/Grid.h"
 
 namespace tovi {
 
-// What is known about the cells of a rectangle, row by row.
-struct AnalysisField {
-  std::int32_t width = 0, height = 0;
-  // Cells that do not exist, beyond the raster's edges, are those outside of this part.
-  std::int32_t firstColumn = 0, firstRow = 0, endColumn = 0, endRow = 0;
-  std::vector<double> background, backgroundVariance;  // NaN where they are not known
-  std::vector<double> observation, observationVariance;
-  std::vector<std::int32_t> observations;  // how many a cell has; its observation and variance are their means
-
-  std::size_t IndexOf(std::int32_t column, std::int32_t row) const {
-    return static_cast<std::size_t>(row) * static_cast<std::size_t>(width) + static_cast<std::size_t>(column);
-  }
+// What an observation says of the cell in which it lies. Its numbers are in units of the background's error there.
+struct ObservedCell {
+  std::int32_t column, row;
+  double lack;   // how much the background is too low, in its standard deviations
+  double noise;  // the variance of the observation's error, in the background's variances
 };
 
-inline constexpr std::int32_t analysisReach = 3;  // cells around each one whose observations count
-
-// How much the backgrounds of two cells err together, by their squared distance in cells: exp(-distance² / length).
-using Correlations = std::array<double, 8 * analysisReach * analysisReach + 1>;
-Correlations CorrelationsOf(double length);
-
-// Keeps the weights of the last neighbourhood, which are those of the next one while its shape and variances are the
-// same. So each thread has its own.
-class Analysis {
+// The background errs alike at two places with the correlation exp(-distance² / 2 length²). One weight is found for
+// each observed cell, from all of them together: so the corrections have no seams, and are the same for any reader.
+class OptimalAnalysis {
  public:
-  Analysis(const AnalysisField& field, const Correlations& correlations)
-      : m_field(field), m_correlations(correlations) {}
+  // The length is in units of the map. Cancelled work answers E_CANCELLED.
+  HRESULT Build(std::vector<ObservedCell> cells, const Grid& grid, double length, bool goesAroundWorld);
 
-  // What the cell's background lacks. 0 without any observation in reach, where the raster's edge cuts a neighbourhood
-  // that has gaps, and where variances of zero leave no answer.
-  double IncrementAt(std::int32_t column, std::int32_t row);
+  // What the background lacks at each crossing of some columns and rows, in its standard deviations. A place counts
+  // from the centre of the grid's first cell, and both lists ascend. The result has one row after the other.
+  void FindLacks(std::span<const double> columns, std::span<const double> rows, std::vector<double>& out) const;
 
  private:
-  static constexpr int side = 2 * analysisReach + 1, cellsOfWindow = side * side;
-  using Numbers = Eigen::Matrix<double, Eigen::Dynamic, 1, 0, cellsOfWindow, 1>;
+  void Join(std::int32_t side);
+  void SortIntoStrips();
+  template <class Use>
+  void ForEachRun(double firstColumn, double lastColumn, double firstRow, double lastRow, const Use& use) const;
+  std::int64_t CountPairs() const;
+  HRESULT Multiply(const double* numbers, double* products) const;
+  HRESULT FindWeights();
 
-  void Weigh(std::int32_t width, std::int32_t own, const Numbers& noise);
-
-  const AnalysisField& m_field;
-  const Correlations& m_correlations;
-  std::int32_t m_width = 0, m_own = -1;  // of the neighbourhood, and the place in it of the cell itself
-  Numbers m_noise, m_weights;
+  double m_columnsPerLength = 1, m_rowsPerLength = 1;
+  std::int32_t m_columnReach = 0, m_rowReach = 0;   // beyond them, errors have nothing in common
+  std::int32_t m_columnsOfTurn = 0;                 // around the world; 0 for a map that ends at its edges
+  std::vector<double> m_alongColumns, m_alongRows;  // the correlation of cells so far apart
+  std::vector<ObservedCell> m_cells;                // strip after strip, each from left to right
+  std::vector<std::size_t> m_strips;                // where each begins, and the end; they are m_rowReach high
+  std::vector<double> m_weights;                    // of the cells
 };
 
 }  // namespace tovi

@@ -7,6 +7,7 @@
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/LazyBySlice.h"
 #include "platform/host/tables/FieldNames.h"
 #include "platform/parallel/Lazy.h"
 #include "platform/parallel/Threads.h"
@@ -23,7 +24,7 @@ namespace {
 using Args = OptimalInterpolateFunctionArguments;
 
 struct Observed {
-  PointIndex points;
+  std::vector<ScatteredPoint> points;
   std::vector<double> variances;  // of each point, unless all have the same
   std::vector<double> times;      // the same, when slices have their own
 };
@@ -60,8 +61,9 @@ class OptimalInterpolateFunction final : public RasterFunction {
   HRESULT FindVarianceField(const Binding& binding);
   DimensionValue ObservedTime(const Request& request) const;
   HRESULT ReadObservations(Observed& out) const;
-  HRESULT ReadField(const Request& request, const PixelBlock& out, AnalysisField& field) const;
-  void PlaceObservations(const Observed& observed, const Request& request, AnalysisField& field) const;
+  HRESULT ReadBackground(const Input& background, const Input& variances, const Request& request, PixelBlock& values,
+                         PixelBlock& errors) const;
+  HRESULT Analyse(const Input& background, const Input& variances, DimensionValue time, OptimalAnalysis& out) const;
 
   Input m_background, m_variances;
   PointSource m_source;
@@ -70,6 +72,7 @@ class OptimalInterpolateFunction final : public RasterFunction {
   double m_correlationLength = 0;  // on the map
   bool m_hasTimes = false;         // of slices and of observations, whose field is the last further one
   Lazy<Observed> m_observed;
+  LazyBySlice<OptimalAnalysis> m_analyses;
 };
 
 // ---- binding
@@ -136,106 +139,110 @@ HRESULT OptimalInterpolateFunction::ReadObservations(Observed& out) const {
     if (const HRESULT result = m_source.Read(m_query, found); Failed(result))
       return ChainError(result, {}, Args::PointFeatureClass);
   const bool hasVariances = found.further.size() > (m_hasTimes ? 1 : 0);
-  std::vector<ScatteredPoint> points;
   for (std::size_t i = 0; i < found.points.size(); ++i) {
     if (hasVariances && std::isnan(found.further[0][i])) continue;
-    points.push_back(found.points[i]);
+    out.points.push_back(found.points[i]);
     if (hasVariances) out.variances.push_back(found.further[0][i]);
     if (m_hasTimes && !found.further.empty()) out.times.push_back(DateToTime(found.further.back()[i]));
   }
-  out.points = PointIndex(std::move(points));
   return S_OK;
 }
 
-// The block and the cells around it.
-HRESULT OptimalInterpolateFunction::ReadField(const Request& request, const PixelBlock& out,
-                                              AnalysisField& field) const {
-  ComPtr<PixelBlock> pixels;
-  const auto load = [&](std::vector<double>& values) {
-    values.resize(static_cast<std::size_t>(pixels->Count()));
-    LoadPixelsOrNaN(*pixels, 0, 0, pixels->Count(), values.data());
-  };
-  RETURN_IF_FAILED(m_background.Read(request, out, 1, rstF64, pixels, analysisReach));
-  load(field.background);
-  if (m_variances.raster) {
-    RETURN_IF_FAILED(m_variances.Read(request, out, 1, rstF64, pixels, analysisReach));
-    load(field.backgroundVariance);
+// With the standard deviations of its errors.
+HRESULT OptimalInterpolateFunction::ReadBackground(const Input& background, const Input& variances,
+                                                   const Request& request, PixelBlock& values,
+                                                   PixelBlock& errors) const {
+  RETURN_IF_FAILED(background.Read(request, values));
+  const std::span pixels(errors.Pixels<double>(0), static_cast<std::size_t>(errors.Count()));
+  if (variances.raster) {
+    RETURN_IF_FAILED(variances.Read(request, errors));
+    LoadPixelsOrNaN(errors, 0, 0, errors.Count(), pixels.data());
   } else {
-    field.backgroundVariance.assign(field.background.size(), m_backgroundVariance);
+    std::ranges::fill(pixels, m_backgroundVariance);
   }
-  // Neighbours are taken up to the background's edge, wherever the reader's grid ends.
-  const Grid& own = m_background.raster->view.grid;
-  const WKSEnvelope& edge = DifferInPlace(own.reference, request.grid.reference) ? request.grid.extent : own.extent;
-  const auto within = [](double position, std::int32_t count) {
-    return static_cast<std::int32_t>(std::clamp(std::round(position) + analysisReach, 0.0, count + 0.0));
-  };
-  const double cellWidth = request.grid.CellWidth(), cellHeight = request.grid.CellHeight();
-  field.width = pixels->Width();
-  field.height = pixels->Height();
-  field.firstColumn = within((edge.xmin - request.X(0)) / cellWidth, field.width);
-  field.firstRow = within((request.Y(0) - edge.ymax) / cellHeight, field.height);
-  field.endColumn = within((edge.xmax - request.X(0)) / cellWidth, field.width);
-  field.endRow = within((request.Y(0) - edge.ymin) / cellHeight, field.height);
+  for (double& pixel : pixels) pixel = std::sqrt(pixel);
   return S_OK;
 }
 
-void OptimalInterpolateFunction::PlaceObservations(const Observed& observed, const Request& request,
-                                                   AnalysisField& field) const {
-  const bool isConstant = m_observationVariance != variesByPlace;
-  field.observation.assign(field.background.size(), 0);
-  field.observationVariance.assign(field.background.size(), isConstant ? m_observationVariance : 0);
-  field.observations.assign(field.background.size(), 0);
-  const Request grown = request.Grown(analysisReach, analysisReach);
-  const DimensionValue time = ObservedTime(request);
-  std::vector<std::uint32_t> near;
-  observed.points.Find({grown.X(0), grown.Y(field.height), grown.X(field.width), grown.Y(0)}, near);
-  for (const std::uint32_t position : near) {
-    const ScatteredPoint& point = observed.points.Points()[position];
-    if (!observed.times.empty() && !LiesIn(observed.times[position], time)) continue;
-    const BlockPlace::Cell place = BlockPlace{request.grid, grown.column, grown.row}.CellOf(point);
-    if (!place.IsIn(field.width, field.height)) continue;
-    const std::size_t cell =
-        field.IndexOf(static_cast<std::int32_t>(place.column), static_cast<std::int32_t>(place.row));
-    field.observation[cell] += point.z;
-    if (!isConstant) field.observationVariance[cell] += observed.variances[position];
-    ++field.observations[cell];
+// The background is read around the observations only, wherever the block lies that somebody asks for.
+HRESULT OptimalInterpolateFunction::Analyse(const Input& background, const Input& variances, DimensionValue time,
+                                            OptimalAnalysis& out) const {
+  constexpr std::int32_t tileSide = 256;
+  const Observed* observed = nullptr;
+  RETURN_IF_FAILED(m_observed.Get(observed, [&](Observed& fresh) { return ReadObservations(fresh); }));
+  const Grid& grid = background.raster->view.grid;
+  std::vector<ObservedCell> cells;  // with the observed value and its variance, at first
+  for (std::size_t i = 0; i < observed->points.size(); ++i) {
+    if (!observed->times.empty() && !LiesIn(observed->times[i], time)) continue;
+    const BlockPlace::Cell place = BlockPlace{grid, 0, 0}.CellOf(observed->points[i]);
+    if (place.IsIn(grid.columns, grid.rows))
+      cells.push_back({static_cast<std::int32_t>(place.column), static_cast<std::int32_t>(place.row),
+                       observed->points[i].z,
+                       observed->variances.empty() ? m_observationVariance : observed->variances[i]});
   }
-  for (std::size_t cell = 0; cell < field.observations.size(); ++cell) {
-    if (field.observations[cell] == 0) continue;
-    field.observation[cell] /= field.observations[cell];
-    field.observationVariance[cell] /= field.observations[cell];
+  const auto tileOf = [](const ObservedCell& cell) { return std::pair(cell.row / tileSide, cell.column / tileSide); };
+  std::ranges::stable_sort(cells, {}, tileOf);
+  for (auto first = cells.begin(); first != cells.end();) {
+    if (IsCancelled()) return E_CANCELLED;
+    const auto end = std::find_if(first, cells.end(), [&](const auto& cell) { return tileOf(cell) != tileOf(*first); });
+    const std::span part(first, end);
+    const auto [left, right] = std::ranges::minmax(part, {}, &ObservedCell::column);
+    const auto [top, bottom] = std::ranges::minmax(part, {}, &ObservedCell::row);
+    const std::int32_t width = right.column - left.column + 1, height = bottom.row - top.row + 1;
+    const auto values = PixelBlock::Create(width, height, 1, rstF64),
+               errors = PixelBlock::Create(width, height, 1, rstF64);
+    RETURN_IF_FAILED(
+        ReadBackground(background, variances, {left.column, top.row, background.raster, grid}, *values, *errors));
+    for (; first != end; ++first) {
+      const std::int64_t pixel = std::int64_t{first->row - top.row} * width + first->column - left.column;
+      const double error = errors->Pixels<double>(0)[pixel];
+      first->lack = values->Mask(0).IsValid(pixel) ? (first->lack - values->Pixels<double>(0)[pixel]) / error : NAN;
+      first->noise /= error * error;
+    }
   }
+  std::erase_if(cells, [](const ObservedCell& cell) { return !std::isfinite(cell.lack) || !(cell.noise >= 0); });
+  return out.Build(std::move(cells), grid, m_correlationLength, GoesAround(grid.extent, grid.reference));
 }
 
 HRESULT OptimalInterpolateFunction::Read(const Request& request, PixelBlock& out) const {
   if (!IsReal(out.Type()) || out.SeriesLength() != 1) return E_NOTIMPL;
   out.Clear();
-  const Observed* observed = nullptr;
-  AnalysisField field;
-  RETURN_IF_FAILED(m_observed.Get(observed, [&](Observed& fresh) { return ReadObservations(fresh); }));
-  RETURN_IF_FAILED(ReadField(request, out, field));
-  PlaceObservations(*observed, request, field);
+  const Input slice = m_background.SliceOf(request), variances = m_variances.SliceOf(request);
+  std::shared_ptr<const OptimalAnalysis> analysis;
+  RETURN_IF_FAILED(
+      m_analyses.Get({slice.raster, (variances.raster ? variances : slice).raster}, analysis,
+                     [&](OptimalAnalysis& fresh) { return Analyse(slice, variances, ObservedTime(request), fresh); }));
+  const auto background = PixelBlock::ForReading(out.Width(), out.Height(), 1, rstF64),
+             errors = PixelBlock::ForReading(out.Width(), out.Height(), 1, rstF64);
+  RETURN_IF_FAILED(ReadBackground(m_background, m_variances, request, *background, *errors));
+
+  // An overview has the centres of its cells between those of the raster itself.
+  const Grid& grid = slice.raster->view.grid;
+  std::vector<double> columns, rows;
+  for (std::int32_t i = 0; i < out.Width(); ++i)
+    columns.push_back((request.X(i + 0.5) - grid.extent.xmin) / grid.CellWidth() - 0.5);
+  for (std::int32_t i = 0; i < out.Height(); ++i)
+    rows.push_back((grid.extent.ymax - request.Y(i + 0.5)) / grid.CellHeight() - 0.5);
 
   const bool isWhole = out.Type() < rstF32;
-  const Correlations correlations = CorrelationsOf(m_correlationLength / request.grid.CellWidth());
   return ParallelRows(out.Height(), [&](std::int32_t firstRow, std::int32_t endRow) -> HRESULT {
-    Analysis analysis(field, correlations);
-    std::vector<double> values(static_cast<std::size_t>(out.Width()));
+    if (IsCancelled()) return E_CANCELLED;
+    const std::int64_t first = std::int64_t{firstRow} * out.Width(), count = std::int64_t{endRow} * out.Width() - first;
+    std::vector<double> values;
+    analysis->FindLacks(
+        columns,
+        std::span(rows).subspan(static_cast<std::size_t>(firstRow), static_cast<std::size_t>(endRow - firstRow)),
+        values);
+    const BitMask isKnown = background->Mask(0);
     BitMask mask = out.Mask(0);
-    for (std::int32_t row = firstRow; row < endRow; ++row) {
-      if (IsCancelled()) return E_CANCELLED;
-      const std::int64_t first = std::int64_t{row} * out.Width();
-      for (std::int32_t column = 0; column < out.Width(); ++column) {
-        const std::int32_t x = column + analysisReach, y = row + analysisReach;
-        double value = field.background[field.IndexOf(x, y)];
-        if (std::isnan(value)) continue;
-        const double increment = analysis.IncrementAt(x, y);
-        value = isWhole ? std::trunc(value) + std::trunc(increment) : value + increment;
-        values[static_cast<std::size_t>(column)] = value;
-        mask.SetValid(first + column);
-      }
-      StorePixels(values.data(), out, 0, first, out.Width(), Store::TruncateClamp);
+    for (std::int64_t i = 0; i < count; ++i) {
+      double& value = values[static_cast<std::size_t>(i)];
+      const double before = background->Pixels<double>(0)[first + i];
+      const double increment = value * errors->Pixels<double>(0)[first + i];
+      value = isWhole ? std::trunc(before) + std::trunc(increment) : before + increment;
+      if (isKnown.IsValid(first + i) && !std::isnan(increment)) mask.SetValid(first + i);
     }
+    StorePixels(values.data(), out, 0, first, count, Store::TruncateClamp);
     return S_OK;
   });
 }

@@ -37,17 +37,18 @@ TEST(OptimalInterpolateTest, HasNoSeamsBetweenBlocks) {
 }
 
 TEST(OptimalInterpolateTest, OneCellIsAWeightedMean) {
-  // increment = (observation - background) / (1 + (r / b)²), where r is divided by the number of observations.
+  // increment = (observation - background) · b / (b + r), where r is divided by the number of observations.
   const struct {
     std::vector<Observation> points;
     Named more;
     double expected;
   } cases[] = {
       {{{0.5, 0.5, 20.0}}, {}, 15},
-      {{{0.5, 0.5, 20.0}}, {{u"BackgroundVariance", 2.0}}, 18},
-      {{{0.5, 0.5, 18.0}, {0.1, 0.9, 22.0}}, {}, 18},
-      {{{0.5, 0.5, 20.0, 3.0}}, {{u"ObservationVariance", variesByPlace}}, 11},
-      {{{0.5, 0.5, 20.0, 3.0}, {0.5, 0.5, 60.0, Variant()}}, {{u"ObservationVariance", variesByPlace}}, 11},
+      {{{0.5, 0.5, 20.0}}, {{u"BackgroundVariance", 4.0}}, 18},
+      {{{0.5, 0.5, 18.0}, {0.1, 0.9, 22.0}}, {{u"BackgroundVariance", 2.0}}, 18},
+      {{{0.5, 0.5, 20.0, 3.0}}, {{u"ObservationVariance", variesByPlace}}, 12.5},
+      {{{0.5, 0.5, 20.0, 3.0}, {0.5, 0.5, 60.0, Variant()}}, {{u"ObservationVariance", variesByPlace}}, 12.5},
+      {{{0.5, 0.5, 20.0, 1.0}, {0.5, 0.5, 50.0, 4.0}}, {{u"ObservationVariance", variesByPlace}}, 10 + 20 / 2.25},
       {{{0.5, 0.5, 20.0}}, {{u"ObservationVariance", 1e9}}, 10},
       {{{0.5, 0.5, 20.0}}, {{u"ObservationVariance", 0.0}}, 20},
       {{{0.5, 0.5, 20.0}}, {{u"BackgroundVariance", 0.0}}, 10},                                 // infinite noise
@@ -60,13 +61,23 @@ TEST(OptimalInterpolateTest, OneCellIsAWeightedMean) {
   ExpectValues(Correct({0}, {{0.5, 0.5, 4.0}}), {2}, 1e-12);  // nor is 0 a missing background
 }
 
-TEST(OptimalInterpolateTest, GapsStopCorrectionsAtTheEdge) {
+// exp(-d² / 2L²), halved as the observation errs as much as the background.
+TEST(OptimalInterpolateTest, CorrectionsFadeWithTheDistance) {
   const Values background{1, 1, 1, 1, 1, 1, 1, 1, hole, 1};
-  const Values corrected = Correct(background, {{2.5, 0.5, 9.0}});
-  for (std::size_t i = 0; i < background.size(); ++i) {
-    EXPECT_EQ(corrected[i].has_value(), background[i].has_value());
-    if (background[i]) EXPECT_EQ(*corrected[i] > 1, i < 5) << i;  // the others see the gap, or no observation
-  }
+  Values expected;
+  for (int i = 0; i < 10; ++i) expected.push_back(1 + 4 * std::exp(-(i - 2) * (i - 2) / 8.0));
+  expected[8] = hole;
+  ExpectValues(Correct(background, {{2.5, 0.5, 9.0}}), expected, 1e-12);
+  ExpectValues(Correct(background, {{2.5, 0.5, 9.0}, {8.5, 0.5, 70.0}}), expected, 1e-12);  // nobody knows its error
+}
+
+TEST(OptimalInterpolateTest, CorrectionsReachAcrossTheEdgeOfAMapAroundTheWorld) {
+  const auto world = MakeRaster({8, 1, rstF64, {Values(8, 0)}, -180, 22.5, 45, "EPSG:4326"});
+  const Values corrected =
+      Read(Apply(function, Arguments(world, Observations({{170, 0, 2.0}}), {{u"BackgroundCorrelationLength", 45.0}})));
+  const double next = std::exp(-0.5), second = std::exp(-2.0), third = std::exp(-4.5);
+  ExpectValues({corrected.begin(), corrected.end()}, {next, second, third, *corrected[3], third, second, next, 1},
+               1e-12);
 }
 
 TEST(OptimalInterpolateTest, WholeNumbersAreCutOff) {
