@@ -147,7 +147,7 @@ class InterpolateIrregularDataFunction final : public RasterFunction {
   HRESULT IndexPoints(const SlicePoints& slice, ReachedPoints& out) const;
   HRESULT BuildSurface(const SlicePoints& slice, Surface& out) const;
   HRESULT ShareSurface(const SlicePoints& slice, Surface& out) const;
-  HRESULT ChooseRadius(const SlicePoints& slice, std::size_t count, double& out) const;
+  double RadiusFor(std::size_t points) const;
 
   PointSource m_source;
   PointQuery m_query;
@@ -284,7 +284,7 @@ HRESULT InterpolateIrregularDataFunction::IndexPoints(const SlicePoints& slice, 
   RETURN_IF_FAILED(ReadSource(slice, points));
   out.radius = m_radius;
   const bool usesRadius = m_method == toviInterpolateNearest || m_method == toviInterpolateInverseDistance;
-  if (usesRadius && !(m_radius > 0)) RETURN_IF_FAILED(ChooseRadius(slice, points.size(), out.radius));
+  if (usesRadius && !(m_radius > 0) && !points.empty()) out.radius = RadiusFor(points.size());
   // Cells have their left and upper edges only, but a raster around the points has the outermost ones, too.
   constexpr double inside = 1e-6;
   if (m_isAroundPoints && (m_method == toviInterpolateCellMean || m_method == toviInterpolateCellMedian))
@@ -346,34 +346,15 @@ HRESULT InterpolateIrregularDataFunction::GetSurface(const SlicePoints& slice, c
   });
 }
 
-// Without a given radius it follows from how many points the raster has or, when these are few, how many lie around it.
-// Where there are few as well, only the nearest cells are reached.
-HRESULT InterpolateIrregularDataFunction::ChooseRadius(const SlicePoints& slice, std::size_t count, double& out) const {
-  constexpr int attempts = 4;
-  constexpr double growth = 1.2, spacings = 5;
-  constexpr std::int64_t tooFew = 20;
-  const double cell = std::max(m_cell.x, m_cell.y);
-  out = m_method == toviInterpolateNearest ? cell : 2 * cell;
-  if (m_source.shapes != toviGeometryPoint) return S_OK;
-  const ComPtr<IEnvelope> window = MakeEnvelope(m_query.extent, m_query.reference);
-  auto found = static_cast<std::int64_t>(count);
-  if (GoesAround(m_query.extent, m_query.reference)) found /= 2;  // each is there twice
-  for (int i = 0; i < attempts; ++i) {
-    if (IsCancelled()) return E_CANCELLED;
-    window->Expand(growth, growth, VARIANT_TRUE);
-    if (found <= tooFew) {
-      const auto filter =
-          MakeQueryFilter({.whereClause = CombineQueryExpression(m_query.whereClause, slice.whereClause),
-                           .geometry = window.Query<IGeometry>(),
-                           .relation = toviEnvelopesIntersect});
-      RETURN_IF_FAILED(m_source.features->FeatureCount(filter, &found));
-    }
-    if (found <= tooFew) continue;
-    const WKSEnvelope box = CoordsOf(window);
-    out = spacings * std::sqrt(box.Width() * box.Height() / static_cast<double>(found));
-    return S_OK;
-  }
-  return S_OK;
+// Without a given radius it follows from how far apart the points lie: evenly over the raster, or along its longer
+// side.
+double InterpolateIrregularDataFunction::RadiusFor(std::size_t points) const {
+  constexpr double spacings = 6;
+  const WKSEnvelope& extent = m_query.extent;
+  auto count = static_cast<double>(points);
+  if (GoesAround(extent, m_query.reference)) count /= 2;  // each is there twice
+  const double alongSide = std::max(extent.Width(), extent.Height()) / count;
+  return spacings * std::max(std::sqrt(extent.Width() * extent.Height() / count), alongSide);
 }
 
 std::shared_ptr<const SlicePoints> InterpolateIrregularDataFunction::SliceOf(const Raster* reader) const {

@@ -114,9 +114,23 @@ TEST(InterpolateIrregularDataTest, WeighsPointsByDistance) {
   // A point exactly at the radius is out of reach.
   ExpectValues(Interpolate(points, toviInterpolateInverseDistance, 5, 1, {{u"Radius", 1.0}}),
                {10, hole, hole, 40, hole}, 1e-12);
-  // Without a radius, few points reach two cells, and one cell to the nearest.
-  ExpectValues(Interpolate(points, toviInterpolateInverseDistance, 5, 1), {10, 10, 55, 40, 55}, 1e-12);
-  ExpectValues(Interpolate(points, toviInterpolateNearest, 5, 1), {10, hole, hole, 40, hole});
+  // Without a radius, points reach as far as six times the way between them: three of them, and all cells here.
+  ExpectValues(Interpolate(points, toviInterpolateInverseDistance, 5, 1),
+               {10, 25, 50, 40, (10 / 16.0 + 40 + 70) / (1 / 16.0 + 2)}, 1e-12);
+  ExpectValues(Interpolate(points, toviInterpolateNearest, 5, 1), {10, 10, 40, 40, 40});
+}
+
+// By how dense they are, however few or many: a radius of six times the side of each point's share of the raster.
+TEST(InterpolateIrregularDataTest, PointsReachFurtherTheFewerTheyAre) {
+  for (const int side : {1, 4, 5, 10}) {
+    std::vector<Observation> points;
+    for (int i = 0; i < side * side; ++i) points.push_back({0.5 + i % side / 10.0, 119.5 - i / side / 10.0, 7.0});
+    const Values reached = Interpolate(Observations(points), toviInterpolateNearest, 120, 120);
+    const double radius = 6 * 120.0 / side;  // along the upper edge, from the last point
+    for (int column = 0; column < 120; ++column)
+      EXPECT_EQ(reached[static_cast<std::size_t>(column)].has_value(), column - (side - 1) / 10.0 < radius)
+          << side << ' ' << column;
+  }
 }
 
 TEST(InterpolateIrregularDataTest, TakesThePointsOfEachCell) {
@@ -151,8 +165,8 @@ TEST(InterpolateIrregularDataTest, ChoosesPoints) {
   const auto one = MakeQueryFilter({.whereClause = u"Value < 4"});
   const Named bounds{{u"MinimumZ", 2.0}, {u"MaximumZ", 3.0}};
   const Named filters{{u"Where", u"Further = 1"}, {u"SelectionFilter", Variant(one->Identity())}};
-  ExpectValues(Interpolate(points, toviInterpolateNearest, 4, 1, bounds), {hole, 2, 3, hole});
-  ExpectValues(Interpolate(points, toviInterpolateNearest, 4, 1, filters), {1, hole, 3, hole});
+  ExpectValues(Interpolate(points, toviInterpolateNearest, 4, 1, bounds), {2, 2, 3, 3});
+  ExpectValues(Interpolate(points, toviInterpolateNearest, 4, 1, filters), {1, 1, 3, 3});
 }
 
 TEST(InterpolateIrregularDataTest, SurfacesEndAtTheMask) {
@@ -195,9 +209,10 @@ TEST(InterpolateIrregularDataTest, EachSliceHasThePointsOfItsTime) {
                                        {1.5, 0.5, 3.0, Variant::Date(103)},
                                        {1.5, 0.5, 4.0, Variant::Date(104)}},
                                       toviFieldDate);
-  const auto raster =
-      Apply(function, Arguments(points, toviInterpolateNearest, 2, 1,
-                                {{u"MultidimensionalInfo", Variant(Make<MultidimensionalInfo>(cube)->Identity())}}));
+  const auto raster = Apply(
+      function,
+      Arguments(points, toviInterpolateNearest, 2, 1,
+                {{u"Radius", 0.9}, {u"MultidimensionalInfo", Variant(Make<MultidimensionalInfo>(cube)->Identity())}}));
   ASSERT_EQ(raster->SliceCount(), 2);
   for (const auto& [time, expected] : {std::pair(100.0, Values{1, hole}), std::pair(102.0, Values{2, 3})}) {
     raster->view.slices = {.entries = {{.variable = u"t", .dimension = u"StdTime", .values = {{time, time}}}}};
@@ -206,7 +221,8 @@ TEST(InterpolateIrregularDataTest, EachSliceHasThePointsOfItsTime) {
 }
 
 TEST(InterpolateIrregularDataTest, DocumentsMayHoldThePoints) {
-  const auto arguments = CreateArguments(function, Arguments(Variant(), toviInterpolateNearest, 3, 1));
+  const auto arguments =
+      CreateArguments(function, Arguments(Variant(), toviInterpolateNearest, 3, 1, {{u"Radius", 0.9}}));
   arguments->Remove(u"PointFeatureClass");
   const auto json = ParseJSONObject(
       uR"({"ValueField": "v", "Table": {"geometryType": "toviGeometryPoint",
@@ -295,10 +311,9 @@ TEST(InterpolateIrregularDataTest, DescribesItsOutputByItsPoints) {
   // Points on a line lie in the middle of one row.
   const Variant line = Observations({{0, 7, 1.0}, {10.5, 7, 2.0}, {250, 7, 3.0}});
   const auto row = Apply(function, {{u"Table", line}, {u"ValueField", u"Value"}, {u"InterpolationMethod", 0}});
-  Values expected(250, hole);
-  expected[0] = 1;
-  expected[10] = 2;
-  expected[249] = 3;
+  Values expected(250, 3);
+  std::fill_n(expected.begin(), 130, 2);
+  std::fill_n(expected.begin(), 5, 1);
   ExpectValues(Read(row), expected);
 
   const auto unbound = CreateFunction(function).Query<IRasterizingRasterFunction>();
