@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numbers>
 
 #include "platform/pelmora/function/Neighbourhood.h"
@@ -140,14 +141,21 @@ struct RefinedLee {
   }
 
   static Side FindSide(const CellsAround<double>& cells) {
-    double means[3][3];  // a part without a valid cell is like the middle one
+    double means[3][3];  // of a part without a valid cell, that of the middle one: it makes no edge
+    bool isKnown[3][3];
     const double middle = MeanOfPart(cells, 0, 0);
     for (std::int32_t row = -1; row <= 1; ++row)
       for (std::int32_t column = -1; column <= 1; ++column) {
         const double mean = MeanOfPart(cells, column, row);
+        isKnown[row + 1][column + 1] = mean == mean;
         means[row + 1][column + 1] = mean == mean ? mean : middle;
       }
     const auto at = [&](Side side) { return means[side.down + 1][side.right + 1]; };
+    // Beyond an edge of the image or in a gap, nothing is like the pixel.
+    const auto differenceTo = [&](Side side) {
+      return isKnown[side.down + 1][side.right + 1] ? std::abs(at(side) - middle)
+                                                    : std::numeric_limits<double>::infinity();
+    };
 
     // Each side with its neighbours to the left and right of it, against the three on the other side.
     struct Edge {
@@ -165,8 +173,7 @@ struct RefinedLee {
                           at(opposite(edge.side)) - at(opposite(edge.right));
       if (!(std::abs(rise) > strongest)) continue;
       strongest = std::abs(rise);
-      const bool isNearer = std::abs(at(edge.side) - middle) <= std::abs(at(opposite(edge.side)) - middle);
-      found = isNearer ? edge.side : opposite(edge.side);
+      found = differenceTo(edge.side) <= differenceTo(opposite(edge.side)) ? edge.side : opposite(edge.side);
     }
     return found;
   }

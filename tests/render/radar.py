@@ -62,14 +62,16 @@ def refined_lee(z, m, s, around, distance):
     for place in np.ndindex(z.shape):
         window = around[(..., *place)]
         middle = np.nanmean(window[2:5, 2:5])
-        means = np.array([[np.nanmean(w) if np.isfinite(w := window[r:r + 3, c:c + 3]).any() else middle
-                           for c in (0, 2, 4)] for r in (0, 2, 4)])
+        parts = [[window[r:r + 3, c:c + 3] for c in (0, 2, 4)] for r in (0, 2, 4)]
+        known = np.array([[np.isfinite(part).any() for part in row] for row in parts])
+        means = np.array([[np.nanmean(part) if np.isfinite(part).any() else middle for part in row] for row in parts])
+        unlike = np.where(known, np.abs(means - middle), np.inf)
         down, right = np.mgrid[-1:2, -1:2]
         half_down, half_right = np.mgrid[-3:4, -3:4]
         sides = [(0, 1), (-1, 1), (-1, 0), (-1, -1)]
         rises = [(means * np.sign(down * y + right * x)).sum() for y, x in sides]
         y, x = sides[int(np.argmax(np.abs(rises)))]
-        if abs(means[1 + y, 1 + x] - middle) > abs(means[1 - y, 1 - x] - middle):
+        if unlike[1 + y, 1 + x] > unlike[1 - y, 1 - x]:
             y, x = -y, -x
         half = window[(half_down * y + half_right * x >= 0) & np.isfinite(window)]
         mean, variance = half.mean(), half.var()
@@ -98,6 +100,18 @@ def check_speckle(index):
         want = expected(values.astype("f8"), np.nanmean(around, 0), np.nanstd(around, 0), around, distance)
     assert out.dtype == "f4" and (valid_out == valid).all()
     assert np.allclose(out[valid], want[valid], rtol=1e-6), (name, np.abs(out - want)[valid].max())
+
+
+def check_edges():
+    """A level surface is as smooth along the edges of an image and its gaps as elsewhere."""
+    values = np.random.default_rng(5).gamma(4, 10 / 4, (60, 400)).astype("f4")
+    valid = np.ones(values.shape, bool)
+    valid[28:32] = False
+    out = render("Speckle", "level.tif", "Raster=" + write("level_in.tif", values, valid), "FilterType=RefinedLee",
+                 "FilterSize=7x7", "NLooks=4")[0]
+    inside = out[8:20, 8:-8].std()
+    for row in (0, 27, 32, 59):
+        assert out[row, 8:-8].std() < 1.6 * inside, (row, out[row, 8:-8].std(), inside)
 
 
 def windows(values, rows, columns):
@@ -145,4 +159,5 @@ def check_indices():
 with ThreadPoolExecutor(4) as pool:
     for check, count in ((check_speckle, len(FILTERS)), (check_multilook, 4)):
         list(pool.map(check, range(count)))
+check_edges()
 check_indices()
