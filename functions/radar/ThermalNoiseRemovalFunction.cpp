@@ -28,6 +28,7 @@ class NoiseRemoval : public RadarFunction {
     RecordNoiseRemoval(binding, m_image);
     return S_OK;
   }
+  double MostNoise() const { return m_calibrator->MostNoise(); }
 
  private:
   std::unique_ptr<RadarCalibrator> m_calibrator;
@@ -39,7 +40,13 @@ class S1ThermalNoiseRemovalFunction final : public NoiseRemoval {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
     if (FindNoCase(SensorOf(m_image), u"SENTINEL-1") < 0) return binding.Refuse(Args::Raster, E_NOT_SENTINEL1);
     RETURN_IF_FAILED(RefuseDenoised(binding, m_image));
-    return Describe(binding, std::make_unique<Sentinel1Calibrator>());
+    RETURN_IF_FAILED(Describe(binding, std::make_unique<Sentinel1Calibrator>()));
+    // Samples are whole numbers. The first processors stated noise of 1e-9, in a scale that they tell nowhere.
+    constexpr double leastNoise = 1e-3;
+    if (MostNoise() >= leastNoise) return S_OK;
+    return binding.Refuse(Args::Raster, E_FAIL,
+                          u"The product states next to no noise, as those that were made before July 2015 do. The same "
+                          u"image in a product that was made later states it rightly.");
   }
 };
 

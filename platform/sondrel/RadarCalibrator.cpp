@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <optional>
 
 namespace tovi {
@@ -112,6 +113,20 @@ HRESULT RadarCalibrator::ReadTables() {
   }
   m_isComplete = !formula.gain.empty() || !formula.noise.empty();
   return S_OK;
+}
+
+double RadarCalibrator::MostNoise() const {
+  double least = std::numeric_limits<double>::infinity();
+  const String name = FormulaFor(m_settings).noise;
+  for (const Tables& tables : m_bands) {
+    const std::int32_t found = name.empty() ? -1 : tables.noise.Find(name);
+    double most = 0;
+    if (found >= 0)
+      for (const SARVectorList::Vector& vector : tables.noise.Vectors())
+        for (const double noise : vector.values[static_cast<std::size_t>(found)]) most = std::max(most, noise);
+    least = std::min(least, most);
+  }
+  return m_bands.empty() ? 0 : least;
 }
 
 // ---- pixels

@@ -26,6 +26,9 @@ class RadarCalibrator {
   // E_FAIL when the product lacks a table, or when its tables are for another grid of pixels.
   HRESULT Init(const Raster& raster);
 
+  // The largest number in the tables of noise of the band that has the least; 0 when no noise is removed.
+  double MostNoise() const;
+
   HRESULT Read(const Input& image, const Request& request, PixelBlock& out) const;
   // The samples of the block that is asked for. The output is valid where they are, and has the radar NoData elsewhere.
   HRESULT ProcessBlock(const Request& request, const PixelBlock& samples, PixelBlock& out) const;

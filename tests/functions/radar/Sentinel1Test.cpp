@@ -91,6 +91,8 @@ TEST(Sentinel1Test, NoiseIsTakenOffBeforeOrAfterCalibration) {
   refused(MakeProduct(pixels, sentinel1 + noise + Named{{u"SAR_Product_ThermalNoiseCorrectionPerformed", true}}),
           E_INVALIDARG, again);
   refused(MakeProduct(pixels, sentinel1), E_FAIL, u"no table of noise");
+  const Named early = {{u"SAR_Noise_NoiseVectors", TableOf(u"noiseLut", "1.2e-09 3e-09", "1.2e-09 3e-09")}};
+  refused(MakeProduct(pixels, sentinel1 + early), E_FAIL, u"July 2015");
   refused(MakeProduct(pixels, noise), E_NOT_SENTINEL1, u"Raster");
 }
 
