@@ -29,9 +29,10 @@ struct IPansharpeningFunctionArguments : ArgumentsInterface {
   ARGUMENT(toviPansharpeningType, PansharpeningType, .fallback = toviPansharpeningWeightedAdditive,
            .choices = pansharpeningTypes, .whenAbsent = S_OK,
            .help = u"How the brightness of the sharper image gets into the colours.")
-  ARGUMENT(
-      IDoubleArray*, Weights,
-      .help = u"The share of red, green, blue and near infrared in the sharper image; without them they are estimated.")
+  ARGUMENT(IDoubleArray*, Weights,
+           .help =
+               u"The share of red, green, blue and near infrared in the sharper image, which then has to be in the "
+               u"unit of MSImage; without them they are estimated.")
   ARGUMENT(bool, KeepStatsHistogram, .fallback = true, .isIdle = true)
 };
 

@@ -74,7 +74,9 @@ struct IDetectChangeFunctionArguments : ArgumentsInterface {
            .onlyWith = {u"FilterByDuration", {true}},
            .help = u"The longest duration that counts, in years; without it there is no limit.")
   ARGUMENT(bool, FilterByMagnitude, .resolves = false, .putsShort = true, .onlyFor = &outputOfLandTrendr,
-           .help = u"Whether only changes from MinimumMagnitude to MaximumMagnitude count.")
+           .help =
+               u"Whether only changes from MinimumMagnitude to MaximumMagnitude count. Without it, the latest change "
+               u"may be a piece in which nothing changes.")
   ARGUMENT(double, MinimumMagnitude, .low = 0, .resolves = false, .onlyWith = {u"FilterByMagnitude", {true}},
            .help = u"The smallest change that counts, in units of the pixels and without its sign.")
   ARGUMENT(

@@ -23,7 +23,7 @@ struct IGradientFunctionArguments : ArgumentsInterface {
   ARGUMENT(String, GradientDimension, .text = u"X",
            .help =
                u"Where the change is measured: X, Y or XY from a pixel to its next neighbour, or a dimension of the "
-               u"raster, such as StdTime, from slice to slice.")
+               u"raster, such as StdTime, from slice to slice. Along Y it is measured southwards.")
   ARGUMENT(String, DenominatorUnit, .text = gradientUnits::byDefault, .texts = gradientUnits::all,
            .help =
                u"What the change is divided by: nothing, the size of a cell in metres, or the time or distance between "

@@ -9,7 +9,10 @@ struct IClassifyFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "E5DA8515-3ACF-4C21-98F8-69A175CD1F41"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"The image, or its segments when the classifier was trained on segments.")
   ARGUMENT(String, ClassifierDefinitionFile, .kind = ArgumentKind::File, .need = Need::Depends,
-           .help = u"The trained classifier, a file in JSON; ClassifierDefinition may stand in its place.")
+           .help =
+               u"The trained classifier, a file in JSON; ClassifierDefinition may stand in its place. SID and SIDSAM "
+               u"compare spectra that are stretched from their minimum to their maximum, so published thresholds do "
+               u"not fit.")
   ARGUMENT(IJSONObject*, ClassifierDefinition, .resolves = false, .need = Need::Depends,
            .form = uR"({"FileVersion": 3, "Definitions": [{"NumberBands": 4, "Classifier": "RandomTrees"}]})",
            .help = u"The trained classifier itself, in place of its file.")

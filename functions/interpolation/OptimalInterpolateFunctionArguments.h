@@ -24,7 +24,9 @@ struct IOptimalInterpolateFunctionArguments : ArgumentsInterface {
   ARGUMENT(double, BackgroundVariance, .fallback = variesByPlace, .isUnset = true, .need = Need::Depends,
            .help = u"The variance of the error of the raster's values; -1 takes that of BackgroundVarianceRaster.")
   ARGUMENT(double, BackgroundCorrelationLength, .fallback = -1, .low = 0, .isUnset = true, .need = Need::Always,
-           .help = u"Over which distance errors of the raster are alike, in units of the map.")
+           .help =
+               u"Over which distance errors of the raster are alike, in units of the map: so far away they correlate "
+               u"by 0.61.")
   ARGUMENT(double, ObservationVariance, .fallback = variesByPlace, .isUnset = true, .need = Need::Depends,
            .help = u"The variance of the error of all observations; -1 takes that of the field.")
   ARGUMENT(IQueryFilter*, SelectionFilter, .resolves = false)

@@ -14,10 +14,10 @@ inline constexpr Choice anomalyMethods[] = {{u"RXD", toviAnomalyRXD}, {u"UTD", t
 struct IAnomalyDetectionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "CB154AE2-E8FD-4E33-86D8-19FF4E21A744"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(
-      toviAnomalyMethod, DetectionMethod, .choices = anomalyMethods, .resolves = false, .whenAbsent = S_OK,
-      .help =
-          u"RXD scores pixels by their distance from their surroundings, UTD as targets that are bright in all bands.")
+  ARGUMENT(toviAnomalyMethod, DetectionMethod, .choices = anomalyMethods, .resolves = false, .whenAbsent = S_OK,
+           .help =
+               u"RXD scores pixels by their distance from their surroundings, UTD as targets that are bright in all "
+               u"bands. Scores of RXD are divided by the number of pixels around, less one.")
   ARGUMENT(bool, ComputeGlobalMean, .resolves = false, .putsShort = true,
            .help = u"Whether pixels are measured from the means in MeanVec, instead of the mean around them.")
   ARGUMENT(std::int32_t, KernelSize, .fallback = 1, .low = 1, .putsAny = true, .resolves = false,

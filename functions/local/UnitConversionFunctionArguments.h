@@ -46,7 +46,9 @@ struct IUnitConversionFunctionArguments : ArgumentsInterface {
   ARGUMENT(toviUnits, FromUnit, .fallback = toviMeters, .choices = unitChoices, .acceptsNames = true,
            .help = u"The unit of the values; missing: the one that each band or variable states, and else metres.")
   ARGUMENT(toviUnits, ToUnit, .fallback = toviFeet, .choices = std::span(unitChoices).subspan(1), .acceptsNames = true,
-           .help = u"The unit of the output. Bands and variables that count something else stay as they are.")
+           .help =
+               u"The unit of the output. Bands and variables that count something else stay as they are. AmplitudeDB "
+               u"is 10 · log10 of the amplitude, half as much as IntensityDB.")
 };
 
 class UnitConversionFunctionArguments final : public FunctionArguments<IUnitConversionFunctionArguments> {

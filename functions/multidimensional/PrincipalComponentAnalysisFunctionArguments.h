@@ -28,7 +28,8 @@ struct IPrincipalComponentAnalysisFunctionArguments : ArgumentsInterface {
                u"loadings of all components.")
   ARGUMENT(IDoubleArray*, MeanMat, .resolves = false, .need = Need::Always,
            .help =
-               u"Components: four numbers for each slice. Loadings: above 0 for a sample, rows and columns of the map, "
+               u"Components: four numbers for each slice, which change nothing, as the series are not centred. "
+               u"Loadings: above 0 for a sample, rows and columns of the map, "
                u"and its cell width in cells of the raster.")
 };
 

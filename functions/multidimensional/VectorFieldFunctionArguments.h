@@ -31,7 +31,7 @@ struct IVectorFieldFunctionArguments : ArgumentsInterface {
            .whenAbsent = S_OK,
            .help =
                u"Input directions count clockwise from north (Geographic) or counter-clockwise from east (Arithmetic); "
-               u"computed ones always from north.")
+               u"computed ones always from north, from -90 to 270.")
 };
 
 }  // namespace tovi

@@ -9,7 +9,9 @@ inline constexpr Choice complexDataFilters[] = {{u"Goldstein", 0}};
 
 struct IComplexDataFilterFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "3952CF61-5D40-4E7F-BE30-28959D9AEB61"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"Interferogram with complex pixels.")
+  ARGUMENT(
+      IUnknown*, Raster,
+      .help = u"Interferogram with complex pixels. Only their phase counts: amplitudes come out many times as large.")
   ARGUMENT(std::int32_t, Method, .choices = complexDataFilters, .putsAny = true,
            .help = u"The filter; there is only that of Goldstein and Werner.")
   ARGUMENT(double, SmoothAlpha, .fallback = 0.5, .low = 0, .high = 1,

@@ -44,7 +44,7 @@ inline constexpr Choice speckleNoiseModels[] = {{u"Multiplicative", toviSpeckleN
 
 struct ISpeckleFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "B8099FF7-E990-4418-AD03-EFBD626875D7"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"A radar image, not in decibels.")
+  ARGUMENT(IUnknown*, Raster, .help = u"A radar image of powers, not of amplitudes or in decibels.")
   ARGUMENT_PUT_FIRST(toviSpeckleFilterType, FilterType, .choices = speckleFilterTypes, .whenAbsent = S_OK,
                      .help = u"Method by which speckle is smoothed; RefinedLee needs the FilterSize 7x7.")
   ARGUMENT_PUT_FIRST(toviSpeckleFilterKernel, FilterSize, .choices = speckleFilterKernels, .whenAbsent = S_OK,

@@ -277,7 +277,11 @@ HRESULT ReflectanceFunction::ReadRadianceGains(Binding& binding, double sunEleva
     if (std::isnan(gains[band])) gains[band] = BandNumber(c_name_RadianceGain, band).value_or(std::nan(""));
     if (!(gains[band] > 0)) return binding.Refuse(Args::RadianceGainValues, E_RADIANCE_GAIN);
     const std::optional<double> irradiance = BandNumber(c_name_SolarIrradiance, band);
-    if (!irradiance || !(*irradiance > 0)) return binding.Refuse(Args::Raster, E_SOLAR_IRRADIANCE);
+    if (!irradiance || !(*irradiance > 0))
+      return binding.Refuse(Args::Raster, E_SOLAR_IRRADIANCE,
+                            FormatString(u"Band %d has no solar irradiance. Where it measures heat, leave it out with "
+                                         u"ExtractBand.",
+                                         static_cast<std::int32_t>(band) + 1));
     const double factor =
         std::numbers::pi * (distance * distance) / (std::cos((90 - sunElevation) * radians) * *irradiance);
     m_calibrations.push_back({gains[band], biases[band], factor});

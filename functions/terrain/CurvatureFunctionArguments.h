@@ -16,11 +16,11 @@ inline constexpr Choice curvatureTypes[] = {
 struct ICurvatureFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "67D656E6-D7B1-4819-AF72-BBB6C1AEEAD4"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"Heights of the surface, in a single band.")
-  ARGUMENT(
-      toviCurvatureType, Type, .alias = u"CurvatureType", .choices = curvatureTypes, .jsonName = u"CurvatureType",
-      .whenAbsent = S_OK,
-      .help =
-          u"Measures how the surface bends altogether (Standard), along the slope (Profile) or across it (Planform).")
+  ARGUMENT(toviCurvatureType, Type, .alias = u"CurvatureType", .choices = curvatureTypes, .jsonName = u"CurvatureType",
+           .whenAbsent = S_OK,
+           .help =
+               u"Measures how the surface bends altogether (Standard), along the slope (Profile) or across it "
+               u"(Planform), in hundredths. On a dome Standard and Planform are above 0, and Profile is below.")
   ARGUMENT(double, ZFactor, .fallback = 1, .low = 0,
            .help = u"Multiplies the heights, to bring them into the unit of the cells.")
 };

@@ -17,7 +17,8 @@ struct IRasterCorrelationFunctionArguments : ArgumentsInterface {
       toviCorrelationMethod, CorrelationMethod, .choices = correlationMethods, .putsAny = true, .resolves = false,
       .whenAbsent = S_OK,
       .help =
-          u"Pearson measures how well a straight line fits; Kendall and Spearman only compare which values are larger.")
+          u"Pearson measures how well a straight line fits; Kendall and Spearman only compare which values are larger. "
+          u"Kendall's tau is tau-a, which ties lower.")
   ARGUMENT(std::int32_t, Lag, .resolves = false,
            .help =
                u"By how many slices the second series is later than the first; with results for several lags, the "
