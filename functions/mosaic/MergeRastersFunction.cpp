@@ -340,8 +340,11 @@ HRESULT MergeRastersFunction::Read(const Request& request, PixelBlock& out) cons
   const ComPtr<IMosaicOperator> object = MakeMosaicOperator(m_operator);
   if (object) RETURN_IF_FAILED(object->Init(out.Bands(), out.Width(), out.Height()));
   if (const auto blend = object.Query<IMosaicBlend>()) RETURN_IF_FAILED(blend->put_Width(usualSeamWidth));
-  for (const Part& part : m_parts)
+  // A blend lays each raster onto what is there already, so the first one, which lies on top, comes last.
+  for (std::size_t i = 0; i < m_parts.size(); ++i) {
+    const Part& part = m_parts[m_operator == rstMosaicBlend ? m_parts.size() - 1 - i : i];
     if (!PartOf(area, m_reference, part.extent).IsEmpty()) RETURN_IF_FAILED(Compose(part, request, place, object, out));
+  }
   return S_OK;
 }
 

@@ -13,7 +13,7 @@ inline constexpr Choice mosaicOperators[] = {
 };
 inline constexpr const char16_t* helpOfMosaicOperators =
     u"What a pixel gets where rasters overlap: the value of the first or the last one, the smallest, largest or mean "
-    u"value, the sum, or a blend.";
+    u"value, the sum, or a blend, where the first one lies on top and fades towards its edges.";
 
 // What the numbers of a mosaic are.
 constexpr Numbers NumbersOf(rstMosaicOperatorType type) {

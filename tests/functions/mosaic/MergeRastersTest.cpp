@@ -37,6 +37,16 @@ TEST(MergeRasters, OperatorsDecideWhereRastersOverlap) {
   }
 }
 
+// The same raster lies on top in both functions, whether its edges are soft or not.
+TEST(MergeRasters, BlendsWithTheFirstRasterOnTop) {
+  const auto even = [](double value) { return MakeRaster({9, 1, rstF64, {Values(9, value)}, 0, 0, 1, "EPSG:32633"}); };
+  const Variant rasters = ListOf({even(1), even(2), even(3)});
+  for (const char16_t* type : {u"First", u"Blend"}) {
+    ExpectValues(Read(Apply("MergeRastersFunction", {{u"Rasters", rasters}, {u"MosaicOperator", type}})), Values(9, 1));
+    ExpectValues(Read(Apply("MosaicRastersFunction", {{u"Rasters", rasters}, {u"MosaicType", type}})), Values(9, 1));
+  }
+}
+
 TEST(MergeRasters, KeepsTheNumbersOfRastersOfOtherTypes) {
   const auto wide = MakeRaster({2, 1, rstF32, {{1000.5, -7}}, 2});
   const auto merged = Apply("MergeRastersFunction", {{u"Rasters", ListOf({Left(), wide})}});
