@@ -23,15 +23,16 @@ class Args final : public FunctionArguments<IGSDFunctionArguments> {
 using Points = std::vector<WKSPoint>;
 
 // What is not given stays as the sensor model has it, but for the elevation raster and the geoid.
-HRESULT PutTerrain(const Binding& binding, IElevationSettings& terrain) {
+HRESULT PutTerrain(const Binding& binding, const Grid& image, IElevationSettings& terrain) {
   const BasicFunctionArguments& arguments = binding.arguments;
-  if (const HRESULT result = terrain.put_CorrectGeoid(ToVariantBool(Args::CorrectGeoid(arguments))); Failed(result))
-    return binding.Refuse(Args::CorrectGeoid, result);
   ComPtr<Raster> elevation;
   if (const Variant value = Args::DEM(arguments); !IsEmpty(value) && (value.vt != VT_UNKNOWN || value.punkVal)) {
     if (Failed(OpenRaster(value, elevation))) return binding.Refuse(Args::DEM, E_DEM);
     if (!elevation->view.Dataset()) return binding.Refuse(Args::DEM, E_INVALIDARG);
   }
+  const bool isAboveSea = AreHeightsAboveSea(binding, Args::CorrectGeoid, elevation.Get(), image);
+  if (const HRESULT result = terrain.put_CorrectGeoid(ToVariantBool(isAboveSea)); Failed(result))
+    return binding.Refuse(Args::CorrectGeoid, result);
   RETURN_IF_FAILED(terrain.put_ElevationRaster(elevation));
   if (const auto factor = Args::ZFactor.IfGiven(arguments)) RETURN_IF_FAILED(terrain.put_ZFactor(*factor));
   if (const auto offset = Args::ZOffset.IfGiven(arguments)) RETURN_IF_FAILED(terrain.put_ZOffset(*offset));
@@ -108,7 +109,7 @@ class GSDFunction final : public RasterFunction {
   static HRESULT PlaceOnTerrain(const Binding& binding, const Grid& native, RasterView& view) {
     ComPtr<IGeodataXform> copy;
     RETURN_IF_FAILED(CopyTransform(view.transform, copy));
-    RETURN_IF_FAILED(PutTerrain(binding, *ElevationSettingsOf(copy)));
+    RETURN_IF_FAILED(PutTerrain(binding, view.grid, *ElevationSettingsOf(copy)));
     view.transform = copy;
     WKSEnvelope extent = native.extent;
     if (Failed(TransformExtent(*copy, toviNativeToMap, extent)) ||

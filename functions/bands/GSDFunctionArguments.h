@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/host/rasters/SensorTransform.h"
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/function/SensorImages.h"
 
 namespace tovi {
 
@@ -16,7 +16,7 @@ struct IGSDFunctionArguments : ArgumentsInterface {
            .help = u"The height of the ground where DEM has none; without it that of the sensor model counts.")
   ARGUMENT(double, ZFactor, .fallback = 1, .low = 0, .help = u"Multiplies the heights, to bring them into metres.")
   ARGUMENT(double, ZOffset, .help = u"Is added to the heights, in metres.")
-  ARGUMENT(bool, CorrectGeoid, .help = u"Whether the heights are above sea level and need the geoid's height added.")
+  ARGUMENT(bool, CorrectGeoid, .isUnset = true, .help = helpOfCorrectGeoid)
   ARGUMENT(bool, Geodetic, .fallback = true,
            .help = u"Whether lengths are in metres on the ellipsoid, instead of units of the map.")
 };

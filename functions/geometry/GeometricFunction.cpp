@@ -34,6 +34,14 @@ bool HasHeights(const BasicFunctionArguments& arguments) {
   return !IsEmpty(ChooseDem(arguments)) || Args::ConstantZ.IfGiven(arguments);
 }
 
+// Whoever turns the DEM off knows that.
+void WarnOfNoHeights(const Binding& binding) {
+  if (HasHeights(binding.arguments) || Args::UseDEM.IsGiven(binding.arguments)) return;
+  binding.Warn(
+      u"Without heights of the ground, which DEM gives, pixels in mountains lie beside their places; those of a radar "
+      u"image by more than a kilometre.");
+}
+
 // Control points of a radar image know nothing of the mountains between them, but its orbit places each height. Null
 // for any other image.
 ComPtr<IGeodataXform> OrbitModelOf(BasicRasterDataset* dataset, IGeodataXform* fitted) {
@@ -45,19 +53,30 @@ ComPtr<IGeodataXform> OrbitModelOf(BasicRasterDataset* dataset, IGeodataXform* f
   return isReady ? model : nullptr;
 }
 
-HRESULT PutDem(const Binding& binding, IElevationSettings& settings) {
+// Where the transform puts the image before it knows the heights.
+Grid PlaceOf(const Grid& native, IGeodataXform& transform) {
+  Grid place;
+  place.extent = native.extent;
+  if (Succeeded(TransformExtent(transform, toviNativeToMap, place.extent)))
+    place.reference = MapReferenceOf(&transform);
+  return place;
+}
+
+HRESULT PutDem(const Binding& binding, const Grid& image, IElevationSettings& settings) {
   Input dem;
   if (Failed(binding.Open(Args::DEM, ChooseDem(binding.arguments), dem, {.isOptional = true, .onlyFirstBand = true})))
     return binding.Refuse(Args::DEM, E_DEM);
   if (dem.raster && !dem.raster->view.Dataset()) return binding.Refuse(Args::DEM, E_INVALIDARG);
+  const bool isAboveSea = AreHeightsAboveSea(binding, Args::CorrectGeoid, dem.raster.Get(), image);
+  if (const HRESULT result = settings.put_CorrectGeoid(ToVariantBool(isAboveSea)); Failed(result))
+    return binding.Refuse(Args::CorrectGeoid, result, u"The grid of the geoid EGM96 is not installed.");
   return settings.put_ElevationRaster(dem.raster);
 }
 
-HRESULT PutElevation(const Binding& binding, IGeometricFunctionArguments3& typed, IElevationSettings2& settings) {
+HRESULT PutElevation(const Binding& binding, const Grid& image, IGeometricFunctionArguments3& typed,
+                     IElevationSettings2& settings) {
   const BasicFunctionArguments& arguments = binding.arguments;
-  if (const HRESULT result = settings.put_CorrectGeoid(ToVariantBool(Args::CorrectGeoid(arguments))); Failed(result))
-    return binding.Refuse(Args::CorrectGeoid, result, u"The grid of the geoid EGM96 is not installed.");
-  RETURN_IF_FAILED(PutDem(binding, settings));
+  RETURN_IF_FAILED(PutDem(binding, image, settings));
   if (const auto factor = Args::ZFactor.IfGiven(arguments)) settings.put_ZFactor(*factor);
   if (const auto offset = Args::ZOffset.IfGiven(arguments)) settings.put_ZOffset(*offset);
   if (const double z = Args::MinimumZ(arguments); z > UndefinedElevation) settings.put_MinimumZ(z);
@@ -107,11 +126,14 @@ HRESULT GeometricFunction::ChooseTransform(const Binding& binding) {
     return binding.Refuse(Args::GeodataXform, result);
   m_transform = own ? own : MakeIdentityTransform(NativeGrid().reference);
   if (!given) {
-    if (const ComPtr<IGeodataXform> exact = HasHeights(binding.arguments) ? OrbitModelOf(Dataset(), own) : nullptr)
-      m_transform = exact;
+    if (const ComPtr<IGeodataXform> exact = OrbitModelOf(Dataset(), own)) {
+      if (HasHeights(binding.arguments)) m_transform = exact;
+      else WarnOfNoHeights(binding);
+    }
     return S_OK;
   }
 
+  if (ElevationSettingsOf(given)) RETURN_IF_FAILED(RefuseImageOnMap(binding, m_input));
   if (const auto reader = given.Query<IDatasetTransform>()) reader->put_RasterDataset(Dataset());
   const bool appends = Args::AppendGeodataXform(binding.arguments) && IsRealTransform(own);
   // A transform that names no reference moves points within the one in which it gets them.
@@ -131,8 +153,9 @@ HRESULT GeometricFunction::SetUpSensor(const Binding& binding) const {
           u"arithmetic, take that away: they come after this one.");
     return S_OK;
   }
+  WarnOfNoHeights(binding);
   if (const auto typed = binding.Typed<IGeometricFunctionArguments3>())
-    RETURN_IF_FAILED(PutElevation(binding, *typed, *settings));
+    RETURN_IF_FAILED(PutElevation(binding, PlaceOf(NativeGrid(), *m_transform), *typed, *settings));
   const auto product = settings.Query<IProductModelTransform>();
   const Variant model = product ? m_input.raster->Property(u"_DPM") : Variant();
   return IsEmpty(model) ? S_OK : product->put_ProductModel(model);

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/host/rasters/SensorTransform.h"
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/function/SensorImages.h"
 
 namespace tovi {
 
@@ -20,7 +20,7 @@ struct IGeometricFunctionArguments : ArgumentsInterface {
           u"Height of the ground where the DEM has none; missing: the height that the image's sensor model assumes.")
   ARGUMENT(double, ZFactor, .fallback = 1, .low = 0, .help = u"Multiplies the heights, to bring them into metres.")
   ARGUMENT(double, ZOffset, .help = u"Metres that are added to the heights after ZFactor.")
-  ARGUMENT(bool, CorrectGeoid, .help = u"True for heights above sea level, false for heights above the ellipsoid.")
+  ARGUMENT(bool, CorrectGeoid, .isUnset = true, .help = helpOfCorrectGeoid)
   ARGUMENT(IGeodataXform*, GeodataXform, .kind = ArgumentKind::Transforms, .alias = u"GeodataTransforms",
            .resolves = false,
            .help = u"Transform from the image's pixels to the map, in place of the image's own transform.")

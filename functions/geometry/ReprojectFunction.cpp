@@ -132,10 +132,10 @@ void ReprojectFunction::ProjectCellSizeProperties(Binding& binding) const {
 
 // Without both systems nobody knows how far the heights are apart.
 HRESULT ReprojectFunction::RequireHeights(const Binding& binding) const {
-  if (!HasHeights(m_target))
+  if (HeightOriginOf(m_target) == HeightOrigin::Unstated)
     return binding.Refuse(Args::SpatialReference, E_INVALIDARG,
                           u"VCS needs one that says what heights are measured from, like EPSG:32633+5773.");
-  if (!HasHeights(m_source))
+  if (HeightOriginOf(m_source) == HeightOrigin::Unstated)
     return binding.Refuse(Args::Raster, E_INVALIDARG,
                           u"VCS needs a raster that says what its heights are measured from. 'gdal_edit.py -a_srs "
                           u"EPSG:32633+5773 FILE' says that it is the sea level of EGM96, for one in that zone.");

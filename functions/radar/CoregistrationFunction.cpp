@@ -125,7 +125,7 @@ HRESULT CoregistrationFunction::Bind(Binding& binding) {
                                        {{Args::ReferenceRaster, m_reference},
                                         {Args::Raster, m_image},
                                         {Args::DEM, Args::DEM.Value(binding.arguments)},
-                                        {Args::CorrectGeoid, Args::CorrectGeoid(binding.arguments)}},
+                                        {Args::CorrectGeoid, Args::CorrectGeoid.Value(binding.arguments)}},
                                        rstF64},
                                       m_mapping));
   const ComPtr<MultidimensionalInfo> slices = m_image.raster->Slices();

@@ -10,7 +10,7 @@ struct ICoregistrationFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster, .help = u"The image that is moved.")
   ARGUMENT(IUnknown*, ReferenceRaster, .help = u"The image on whose pixels the other one comes to lie.")
   ARGUMENT(IUnknown*, DEM, .need = Need::Never, .help = helpOfOptionalDEM)
-  ARGUMENT(bool, CorrectGeoid, .help = helpOfCorrectGeoid)
+  ARGUMENT(bool, CorrectGeoid, .isUnset = true, .help = helpOfCorrectGeoid)
 };
 
 }  // namespace tovi

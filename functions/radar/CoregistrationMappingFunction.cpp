@@ -43,7 +43,7 @@ class CoregistrationMappingFunction final : public RadarFunction {
   HRESULT MakeTransforms(const Binding& binding);
   HRESULT LevelGround(const Binding& binding);
   HRESULT PairBursts(const Binding& binding);
-  HRESULT RecordMapping(Binding& binding, bool correctsGeoid) const;
+  HRESULT RecordMapping(Binding& binding) const;
 
   struct Pixel {
     std::int32_t column, row, burst;  // of the block; of the secondary image
@@ -60,6 +60,7 @@ class CoregistrationMappingFunction final : public RadarFunction {
   // The image that the output lies on is the reference.
   Input m_secondary;
   ComPtr<Raster> m_elevation;
+  bool m_isAboveSea = false;  // what the elevations count from
   ComPtr<IGeodataXform> m_ofReference, m_ofSecondary;
   WKSPoint m_corner{};
   bool m_isSicd = false;
@@ -87,7 +88,7 @@ HRESULT CoregistrationMappingFunction::Bind(Binding& binding) {
   binding.NameBands({across, down, u"Lon", u"Lat", u"Alt"});
   binding.DefineKeyProperty(c_name_Unit, u"Amplitude");
   binding.DefineKeyProperty(u"SAR_Product_PixelValue", u"Amplitude");
-  return RecordMapping(binding, Args::CorrectGeoid(binding.arguments));
+  return RecordMapping(binding);
 }
 
 HRESULT CoregistrationMappingFunction::CheckProducts(const Binding& binding) {
@@ -113,10 +114,10 @@ HRESULT CoregistrationMappingFunction::CheckProducts(const Binding& binding) {
 }
 
 HRESULT CoregistrationMappingFunction::MakeTransforms(const Binding& binding) {
-  const bool correctsGeoid = Args::CorrectGeoid(binding.arguments);
+  m_isAboveSea = AreHeightsAboveSea(binding, Args::CorrectGeoid, m_elevation.Get(), m_image.raster->view.grid);
   const auto makeModel = [&](const Input& image) {
     return RadarUtil::GetSARXform2(image.raster->view.Dataset(), SARSysCnst::SAR_SENSOR_MODEL_RGZERO, m_elevation,
-                                   correctsGeoid, SARSysCnst::DOUBLE_NAN);
+                                   m_isAboveSea, SARSysCnst::DOUBLE_NAN);
   };
   const auto refuse = [&](const Input& image) {
     return binding.Refuse(image.argument, E_FAIL, u"The product does not tell from where the image was taken.");
@@ -134,7 +135,7 @@ HRESULT CoregistrationMappingFunction::MakeTransforms(const Binding& binding) {
     if (model->InitializeFromProperties(m_secondary.raster->view.Dataset()) == S_OK) {
       RETURN_IF_FAILED(model->putref_PairedXform(m_ofReference));
       RETURN_IF_FAILED(settings->put_ElevationRaster(m_elevation));
-      RETURN_IF_FAILED(settings->put_CorrectGeoid(ToVariantBool(correctsGeoid)));
+      RETURN_IF_FAILED(settings->put_CorrectGeoid(ToVariantBool(m_isAboveSea)));
       m_ofSecondary = model.Query<IGeodataXform>();
     }
   } else {
@@ -193,7 +194,7 @@ HRESULT CoregistrationMappingFunction::PairBursts(const Binding& binding) {
   return S_OK;
 }
 
-HRESULT CoregistrationMappingFunction::RecordMapping(Binding& binding, bool correctsGeoid) const {
+HRESULT CoregistrationMappingFunction::RecordMapping(Binding& binding) const {
   const ComPtr<IPropertySet> settings = MakePropertySet();
   for (const auto& [name, image] : {std::pair{u"ReferenceRaster", &m_image}, {u"SecondaryRaster", &m_secondary}}) {
     String product;
@@ -201,7 +202,7 @@ HRESULT CoregistrationMappingFunction::RecordMapping(Binding& binding, bool corr
       return binding.Refuse(image->argument, result);
     settings->SetProperty(name, Variant(product));
   }
-  settings->SetProperty(u"geoid", Variant(ToVariantBool(correctsGeoid)));
+  settings->SetProperty(u"geoid", Variant(ToVariantBool(m_isAboveSea)));
   if (m_elevation) {
     settings->SetProperty(u"DEM", Variant(FileNameOf(*m_elevation)));
   } else {

@@ -13,7 +13,7 @@ struct ICoregistrationMappingFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster, .help = u"The secondary image, in which places are looked for.")
   ARGUMENT(IUnknown*, ReferenceRaster, .help = u"The image whose pixels are looked for in the secondary one.")
   ARGUMENT(IUnknown*, DEM, .need = Need::Never, .help = helpOfOptionalDEM)
-  ARGUMENT(bool, CorrectGeoid, .help = helpOfCorrectGeoid)
+  ARGUMENT(bool, CorrectGeoid, .isUnset = true, .help = helpOfCorrectGeoid)
   ARGUMENT(String, ReverseXformName, .text = u"SARXform", .texts = reverseXforms,
            .help =
                u"Model that finds a place on the ground in the secondary image: SARXform, or the range-Doppler model "

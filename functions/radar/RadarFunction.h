@@ -13,7 +13,7 @@
 
 #include "platform/parallel/FunctionRef.h"
 #include "platform/pelmora/function/RasterFunction.h"
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/function/SensorImages.h"
 #include "platform/sondrel/RadarUtil.h"
 
 namespace tovi {
@@ -88,8 +88,6 @@ inline constexpr Choice radarCalibrations[] = {{u"BetaNought", toviBetaNought},
 inline constexpr const char16_t* helpOfCalibrationType =
     u"What backscatter is related to: the area in slant range (BetaNought), on the ground (SigmaNought) or across the "
     u"beam (GammaNought).";
-inline constexpr const char16_t* helpOfCorrectGeoid =
-    u"True for heights above sea level, false for heights above the ellipsoid.";
 inline constexpr const char16_t* helpOfOptionalDEM =
     u"Heights of the ground in metres; without them the ground counts as level.";
 

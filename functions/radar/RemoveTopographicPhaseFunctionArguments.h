@@ -10,7 +10,7 @@ struct IRemoveTopographicPhaseFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster, .help = u"Interferogram with complex pixels.")
   ARGUMENT(IUnknown*, ReferenceRaster, .help = u"The first image of the interferogram, on whose pixels it lies.")
   ARGUMENT(IUnknown*, DEM, .help = u"Heights of the ground in metres.")
-  ARGUMENT(bool, CorrectGeoid, .resolves = false, .help = helpOfCorrectGeoid)
+  ARGUMENT(bool, CorrectGeoid, .resolves = false, .isUnset = true, .help = helpOfCorrectGeoid)
 };
 
 }  // namespace tovi

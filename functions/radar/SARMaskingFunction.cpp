@@ -80,6 +80,8 @@ HRESULT SARMaskingFunction::Bind(Binding& binding) {
   Input elevation;
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
   RETURN_IF_FAILED(binding.Open(Args::DEM, elevation, {.isOptional = true, .onlyFirstBand = true}));
+  m_sources.correctsGeoid =
+      AreHeightsAboveSea(binding, Args::CorrectGeoid, elevation.raster.Get(), m_image.raster->view.grid);
   RETURN_IF_FAILED(OpenFeatures(binding));
   RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.picksBands = true}));
 
@@ -93,7 +95,6 @@ HRESULT SARMaskingFunction::Bind(Binding& binding) {
       EqualNoCase(type, u"GEO") || EqualNoCase(type, u"GCOV") || StepTaken(m_image, u"GeometricTerrainCorrection");
   m_sources.image = m_image.raster;
   m_sources.elevation = elevation.raster;
-  m_sources.correctsGeoid = Args::CorrectGeoid(binding.arguments);
   if (elevation.raster && !m_sources.features && !m_sources.correctsGeoid && HoldsSeaLevel(*elevation.raster))
     binding.Warn(
         u"No sea will be found and masked, as the heights are taken for those above the ellipsoid. Those of the "

@@ -14,7 +14,7 @@ struct ISARMaskingFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(IUnknown*, DEM, .need = Need::Depends,
            .help = u"Heights of the ground in metres, which tell land from sea and where the image lies.")
-  ARGUMENT(bool, CorrectGeoid, .help = helpOfCorrectGeoid)
+  ARGUMENT(bool, CorrectGeoid, .isUnset = true, .help = helpOfCorrectGeoid)
   ARGUMENT(ITable*, PolygonFeatureClass, .alias = u"Table", .resolves = false,
            .help = u"Polygons that take the place of the land.")
   ARGUMENT(toviClippingType, ClippingType, .fallback = toviClippingOutside, .choices = maskedSides, .putsAny = true,

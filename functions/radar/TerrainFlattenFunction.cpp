@@ -20,13 +20,15 @@ class TerrainFlattenFunction final : public RadarFunction {
     if (FindNoCase(SensorOf(m_image), u"SENTINEL-1") < 0) return binding.Refuse(Args::Raster, E_NOT_SENTINEL1);
     RETURN_IF_FAILED(CheckHistory(binding));
     RETURN_IF_FAILED(RefuseCutImage(binding, m_image));
+    const bool isAboveSea =
+        AreHeightsAboveSea(binding, Args::CorrectGeoid, elevation.raster.Get(), m_image.raster->view.grid);
     RETURN_IF_FAILED(DescribeRadar(binding, m_image,
                                    {.numbers = Numbers::Measured, .pixelType = Forced(rstF32), .picksBands = true}));
 
     BasicRasterDataset* const dataset = m_image.raster->view.Dataset();
     const bool isGamma = Args::CalibrationType(binding.arguments) == flattenToGamma;
     if (!dataset || Failed(m_operator.Create(*dataset, {.elevation = elevation.raster,
-                                                        .correctsGeoid = Args::CorrectGeoid(binding.arguments),
+                                                        .correctsGeoid = isAboveSea,
                                                         .product = isGamma ? toviGammaNought : toviSigmaNought})))
       return binding.Refuse(Args::Raster, E_FAIL, u"The product does not tell where these pixels lie on the ground.");
     m_corner = RadarUtil::CornerOf(*dataset);

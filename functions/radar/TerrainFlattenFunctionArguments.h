@@ -13,7 +13,7 @@ struct ITerrainFlattenFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "97416523-7D95-407B-BCC3-452313421E16"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"Sentinel-1 image that is calibrated to beta nought.")
   ARGUMENT(IUnknown*, DEM, .help = u"Heights of the ground in metres.")
-  ARGUMENT(bool, CorrectGeoid, .help = helpOfCorrectGeoid)
+  ARGUMENT(bool, CorrectGeoid, .isUnset = true, .help = helpOfCorrectGeoid)
   ARGUMENT_PUT_FIRST(std::int32_t, CalibrationType, .fallback = flattenToSigma, .choices = flattenedQuantities,
                      .takesOthers = true, .resolves = false, .whenAbsent = S_OK,
                      .help =

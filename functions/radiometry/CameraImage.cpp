@@ -4,6 +4,7 @@
 
 #include "platform/host/gdal/RasterOpenOptions.h"
 #include "platform/host/stored/Cameras.h"
+#include "platform/pelmora/function/SensorImages.h"
 
 namespace tovi {
 
@@ -16,7 +17,12 @@ HRESULT CameraImage::Open(const Binding& binding, const char16_t* argument) {
   return S_OK;
 }
 
+HRESULT CameraImage::CheckPlace(const Binding& binding) const {
+  return model->NeedsPlaceOnSensor() ? RefuseImageOnMap(binding, input) : S_OK;
+}
+
 HRESULT CameraImage::Describe(Binding& binding) {
+  RETURN_IF_FAILED(CheckPlace(binding));
   const std::int32_t supported = model->GetSupportedQuantityTypes(), chosen = supported & model->GetQuantityType();
   binding.DefineKeyProperty(u"SupportedRadiometricQuantityType", Variant(supported));
   binding.DefineKeyProperty(u"RadiometricQuantityType", Variant(chosen));

@@ -50,10 +50,10 @@ HRESULT RadiometricFunction::ChooseModel(const Binding& binding, std::int32_t& q
   const ComPtr<IPropertySet> properties = m_image.properties ? m_image.properties : MakePropertySet();
   for (const auto& [name, value] : ValuesOf(Args::RadiometricProperties(binding.arguments)))
     properties->SetProperty(name.c_str(), value);
-  const HRESULT result = CreateRadiometricModel(properties, m_image.model);
-  if (Succeeded(result)) return S_OK;
-  binding.Refuse(Args::RadiometricProperties, result);
-  if (!Args::EnableFallback(binding.arguments)) return result;
+  HRESULT result = CreateRadiometricModel(properties, m_image.model);
+  if (Failed(result)) binding.Refuse(Args::RadiometricProperties, result);
+  else if (Succeeded(m_image.model->SetQuantityType(quantity))) result = m_image.CheckPlace(binding);
+  if (Succeeded(result) || !Args::EnableFallback(binding.arguments)) return result;
   const ComPtr<IPropertySet> plain = MakePropertySet();
   plain->SetProperty(u"Model", Variant(u"Unknown"));
   plain->SetProperty(u"DigitalNumberPixelType", Variant(std::int32_t{m_image.input.PixelType()}));

@@ -59,6 +59,7 @@ class BasicRadiometricModel final : public RadiometricModel {
 class RedEdgeRadiometricModel : public RadiometricModel {
  public:
   HRESULT Init(IPropertySet* properties) override;
+  bool NeedsPlaceOnSensor() const override { return m_quantity != QuantityDigitalNumber; }
   HRESULT Calibrate(const Request& request, const Run<double>& run) const override;
 
  private:
@@ -164,6 +165,9 @@ class AltumRadiometricModel final : public RedEdgeRadiometricModel {
     RETURN_IF_FAILED(RedEdgeRadiometricModel::Init(properties));
     m_name = u"Altum";
     return S_OK;
+  }
+  bool NeedsPlaceOnSensor() const override {
+    return !(m_quantity & QuantityTemperature) && RedEdgeRadiometricModel::NeedsPlaceOnSensor();
   }
   HRESULT Calibrate(const Request& request, const Run<double>& run) const override {
     if (!(m_quantity & QuantityTemperature)) return RedEdgeRadiometricModel::Calibrate(request, run);

@@ -40,6 +40,8 @@ class RadiometricModel {
   HRESULT SetTemperatureUnits(std::int32_t unit);
   rstPixelType GetOutputPixelType() const { return m_quantity == QuantityDigitalNumber ? m_numberType : rstF32; }
   virtual bool ReadsTheFileItself() const { return false; }
+  // Whether the chosen quantity depends on where on the sensor a pixel lies.
+  virtual bool NeedsPlaceOnSensor() const { return ReadsTheFileItself(); }
 
   // The chosen quantity for a run of one band of the image. Pixels are counted from the image's first one.
   virtual HRESULT Calibrate(const Request& request, const Run<double>& run) const = 0;

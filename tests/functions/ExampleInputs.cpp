@@ -316,6 +316,7 @@ void WriteRadarProducts() {
   WriteStrip();
   // Where the satellite of the products looks to.
   Store(u"ground.tif", {40, 10, rstF32, {Values(400, 20)}, 3.38, 0.015, 0.003, "EPSG:4326"});
+  Store(u"above-sea.tif", {40, 10, rstF32, {Values(400, 20)}, 3.38, 0.015, 0.003, "EPSG:4326+5773"});
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "apps/render/Functions.h"
+#include "apps/render/Inputs.h"
 #include "platform/host/documents/JsonTexts.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/function/ArgumentValues.h"
@@ -242,6 +243,31 @@ TEST_P(ArgumentsOf, HaveTheDefaultsThatAreListed) {
     ASSERT_NO_THROW(actual = OnCommandLine(function, assignments));
     ExpectSamePixels(actual->FullRaster(), expected->FullRaster());
   }
+}
+
+// Whether heights are above the sea need not be said again where their file says it.
+TEST_P(ArgumentsOf, TakeHeightsForWhatTheirFileSays) {
+  const std::string function = GetParam().function;
+  const auto found = render::FindFunction(function);
+  const ArgumentRow *const dem = found->Row(u"DEM"), *const correctsGeoid = found->Row(u"CorrectGeoid");
+  if (!correctsGeoid) return;
+  const auto apply = [&](const char* heights, const char* isAboveSea) {
+    std::vector<Assignment> assignments = Without(function, AssignmentsWithout(GetParam(), *correctsGeoid), *dem);
+    assignments.push_back({"DEM", heights});
+    if (isAboveSea) assignments.push_back({"CorrectGeoid", isAboveSea});
+    return OnCommandLine(function, assignments);
+  };
+  const auto warns = [](BasicRasterDataset& output) {
+    ::testing::internal::CaptureStderr();
+    render::ShowWarnings(output);
+    return ::testing::internal::GetCapturedStderr().find("CorrectGeoid=true") != std::string::npos;
+  };
+  const auto silent = apply("ground.tif", nullptr), stated = apply("above-sea.tif", nullptr);
+  EXPECT_TRUE(warns(*silent));
+  EXPECT_FALSE(warns(*stated));
+  EXPECT_FALSE(warns(*apply("ground.tif", "false")));
+  ExpectSamePixels(silent->FullRaster(), apply("ground.tif", "false")->FullRaster());
+  ExpectSamePixels(stated->FullRaster(), apply("ground.tif", "true")->FullRaster());
 }
 
 TEST_P(ArgumentsOf, TakeTheJsonThatIsShown) {

@@ -205,6 +205,18 @@ TEST(ProjectingTest, HeightsAreApartFromPlaces) {
   }
 }
 
+TEST(ProjectingTest, ReferencesTellFromWhereHeightsCount) {
+  const std::pair<const char*, HeightOrigin> cases[] = {
+      {"EPSG:4326+5773", HeightOrigin::Sea},
+      {"EPSG:26910+5703", HeightOrigin::Sea},
+      {"EPSG:4979", HeightOrigin::Ellipsoid},
+      {"EPSG:32633", HeightOrigin::Unstated},
+  };
+  for (const auto& [reference, origin] : cases)
+    EXPECT_EQ(HeightOriginOf(MakeSpatialReference(reference)), origin) << reference;
+  EXPECT_EQ(HeightOriginOf(nullptr), HeightOrigin::Unstated);
+}
+
 TEST(ProjectingTest, ExtentsReachTheEdgesOfTheMap) {
   constexpr double edge = 20037508.3428;
   const struct {

@@ -62,8 +62,9 @@ WKSEnvelope PartOf(const WKSEnvelope& extent, ISpatialReference* reference, cons
 // The reference without heights; itself where it has none.
 ComPtr<ISpatialReference> HorizontalPartOf(ISpatialReference* reference);
 
-// Whether it says what heights are measured from.
-bool HasHeights(ISpatialReference* reference);
+// From where a reference counts heights.
+enum class HeightOrigin { Unstated, Ellipsoid, Sea };
+HeightOrigin HeightOriginOf(ISpatialReference* reference);
 // Whether heights mean the same in both. True when either does not say what its heights are: nothing can be converted.
 bool IsVCSSame(ISpatialReference* a, ISpatialReference* b);
 // A reference without heights counts as one in metres.

@@ -226,9 +226,11 @@ ComPtr<ISpatialReference> HorizontalPartOf(ISpatialReference* reference) {
   return concrete ? const_cast<SpatialReference*>(concrete->horizontal) : reference;
 }
 
-bool HasHeights(ISpatialReference* reference) {
-  const ComPtr<SpatialReference> own = Concrete(reference);
-  return own && own->facts.hasHeights;
+HeightOrigin HeightOriginOf(ISpatialReference* reference) {
+  const ComPtr<SpatialReference> concrete = Concrete(reference);
+  if (!concrete || !concrete->facts.hasHeights) return HeightOrigin::Unstated;
+  const std::lock_guard lock(KnownReferences().mutex);
+  return concrete->whole->system.IsCompound() ? HeightOrigin::Sea : HeightOrigin::Ellipsoid;
 }
 
 bool IsVCSSame(ISpatialReference* a, ISpatialReference* b) {

@@ -79,15 +79,33 @@ TEST(GeometricTest, RefusesADemThatDoesNotOpen) {
                 E_DEM, u"DEM");
 }
 
-TEST(GeometricTest, TellsWhenADemMovesNoPixel) {
-  const auto warns = [](const Named& values) {
-    const auto function = CreateFunction("GeometricFunction").Query<BasicFunction>();
-    EXPECT_EQ(function->Bind(CreateArguments("GeometricFunction", values + Window())), S_OK);
-    return !function->Warnings().empty();
+TEST(GeometricTest, TellsWhatHeightsItLacks) {
+  const Named plain{{u"Raster", ValueOf(Columns())}}, photograph{{u"Raster", ValueOf(Photograph())}};
+  const Named level{{u"DEM", Level(300)}}, aboveEllipsoid{{u"CorrectGeoid", false}};
+  const Variant elsewhere = ValueOf(MakeRaster({1, 1, rstF32, {{300}}, 11.5, 49.5, 1, "EPSG:4326"}));
+  const std::pair<Named, const char16_t*> cases[] = {
+      {plain + level, u"moves no pixel"},
+      {plain + level + Named{{u"UseDEM", false}}, nullptr},
+      {photograph, u"Without heights"},
+      {photograph + Named{{u"ConstantZ", 300.0}}, nullptr},
+      {photograph + level, u"above the sea or above the ellipsoid"},
+      {photograph + level + aboveEllipsoid, nullptr},
+      {photograph + Named{{u"DEM", elsewhere}} + aboveEllipsoid, u"no heights where the image lies"},
   };
-  EXPECT_TRUE(warns({{u"Raster", ValueOf(Columns())}, {u"DEM", Level(300)}}));
-  EXPECT_FALSE(warns({{u"Raster", ValueOf(Columns())}, {u"DEM", Level(300)}, {u"UseDEM", false}}));
-  EXPECT_FALSE(warns({{u"Raster", ValueOf(Photograph())}, {u"DEM", Level(300)}}));
+  for (const auto& [values, warning] : cases) {
+    SCOPED_TRACE(&values - &cases[0].first);
+    const auto function = CreateFunction("GeometricFunction").Query<BasicFunction>();
+    ASSERT_EQ(function->Bind(CreateArguments("GeometricFunction", values + Window())), S_OK);
+    ASSERT_EQ(function->Warnings().size(), warning ? 1 : 0);
+    if (warning) EXPECT_NE(function->Warnings().front().find(warning), String::npos);
+  }
+}
+
+TEST(GeometricTest, RefusesASensorModelForAnImageOnTheMap) {
+  const auto placed = MakeRaster({8, 1, rstF64, {Values(8, 1)}, 2, 49, 0.001, "EPSG:4326"});
+  ExpectRefusal("GeometricFunction",
+                {{u"Raster", ValueOf(placed)}, {u"GeodataXform", MakeRationalTransform(TiltedCamera())}}, E_INVALIDARG,
+                u"lies on the map already");
 }
 
 TEST(GeometricTest, TransformsReplaceOrFollowTheRastersOwn) {

@@ -50,6 +50,30 @@ TEST(Radiometric, GivesRadianceOfMultispectralCameras) {
   EXPECT_NEAR(*Read(Apply(counts, lit, reflectance))[4], expected(9000, 0, 1) * 5, 1e-8);
 }
 
+// The light that a lens takes away depends on the place on the sensor.
+TEST(Radiometric, NeedsTheImagesOwnPixelsForRadiance) {
+  Picture placed = counts;
+  const auto bind = [&](std::int32_t quantity, bool passesNumbersOn = false) {
+    ComPtr<BasicRasterDataset> output;
+    return Bind(function,
+                {{u"Raster", ValueOf(MakeRaster(placed))},
+                 {u"RadiometricProperties", Properties(redEdge)},
+                 {u"OutputRadiometricQuantityType", quantity},
+                 {u"EnableFallback", passesNumbersOn}},
+                output);
+  };
+  EXPECT_EQ(bind(1), S_OK);
+  placed.reference = "EPSG:4326";
+  EXPECT_EQ(bind(1), E_INVALIDARG);
+  EXPECT_NE(ErrorText().find(u"lies on the map already"), String::npos) << ToUtf8(ErrorText());
+  EXPECT_EQ(bind(0), S_OK) << "the numbers stay as they are, wherever they lie";
+  EXPECT_EQ(bind(1, true), S_OK);
+  placed.reference = nullptr;  // as with a world file
+  placed.left = 4e5;
+  placed.top = 5e6;
+  EXPECT_EQ(bind(1), E_INVALIDARG);
+}
+
 TEST(Radiometric, GivesTemperatures) {
   const Named thermal{{u"OutputRadiometricQuantityType", 4}};
   const Named fahrenheit{{u"OutputRadiometricQuantityType", 4}, {u"OutputTemperatureUnits", 201}};
