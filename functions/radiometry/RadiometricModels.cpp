@@ -59,7 +59,10 @@ class BasicRadiometricModel final : public RadiometricModel {
 class RedEdgeRadiometricModel : public RadiometricModel {
  public:
   HRESULT Init(IPropertySet* properties) override;
-  bool NeedsPlaceOnSensor() const override { return m_quantity != QuantityDigitalNumber; }
+  bool NeedsPlaceOnSensor() const override {
+    const bool isUneven = m_vignetting != Vignetting::None || m_calibration[1] != 0 || m_calibration[2] != 0;
+    return isUneven && m_quantity != QuantityDigitalNumber;
+  }
   HRESULT Calibrate(const Request& request, const Run<double>& run) const override;
 
  private:
