@@ -43,11 +43,12 @@ class ColormapFunction final : public RasterFunction {
 
  private:
   HRESULT SpreadMeasurements(const Binding& binding, const ColourTable& table) {
-    const BasicRasterDataset::Description& about = m_input.raster->view.bands.front().dataset->About();
+    const BasicRasterDataset& dataset = *m_input.raster->view.bands.front().dataset;
+    // Other codes, like numbers of days or of pixels, are as many as they happen to be.
+    const bool areClasses = dataset.Colormap() || dataset.AttributeTable();
     const auto* const arguments = dynamic_cast<const Args*>(&binding.arguments);
     const rstPixelType type = m_input.PixelType();
-    if (type <= rstS8 || !IsReal(type) || (IsInteger(type) && about.numbers == NumberKind::Codes) || !arguments)
-      return S_OK;
+    if (type <= rstS8 || !IsReal(type) || (IsInteger(type) && areClasses) || !arguments) return S_OK;
     const Variant source = arguments->SourceOf(table);
     if (IsEmpty(source)) return S_OK;
     if (source.vt != VT_BSTR || !IsForIndices(View(source.bstrVal)))

@@ -260,6 +260,8 @@ TEST_F(ColormapFileTest, AFieldOfACatalogNamesTheFile) {
 TEST(ColormapTest, ARampSpansMeasurementsAndLeavesBytesAndCodes) {
   const Variant codes =
       ValueOf(Apply("ColormapFunction", {{u"Raster", Row(rstS16, {7, 300})}, {u"ColormapName", u"Random"}}));
+  const Variant counts =
+      ValueOf(Apply("RegionPixelCountFunction", {{u"Raster", Row(rstU8, {7, 7, 5})}, {u"MaxRegionSize", 1000}}));
   const Variant stretched =
       ValueOf(Apply("StretchFunction", {{u"Raster", Row(rstF32, {-0.25, 0.25, 0.75})}, {u"StretchType", 5}}));
   const Values heights{100, 120, 200, hole}, spread{0, 51, 255, hole};
@@ -286,6 +288,7 @@ TEST(ColormapTest, ARampSpansMeasurementsAndLeavesBytesAndCodes) {
       {"bytes", Row(rstU8, heights), {u"ColorRampName", u"Elevation"}, rstU8, heights},
       {"means of bytes", means, {u"ColorRampName", u"Elevation"}, rstU8, heights},
       {"random colours", Row(rstS32, {7, 300}), {u"ColormapName", u"Random"}, rstS32, {7, 300}},
+      {"counts, which have no colours yet", counts, {u"ColorRampName", u"Elevation"}, rstU8, {255, 255, 0}},
       {"codes", codes, {u"ColormapName", u"Gray"}, rstS16, {7, 300}},
   };
   for (const auto& [what, input, colours, type, expected] : cases) {
