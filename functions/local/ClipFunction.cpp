@@ -72,13 +72,12 @@ HRESULT ClipFunction::CropOutput(const Binding& binding, IEnvelope* asked, WKSEn
   const Grid& grid = m_input.raster->view.grid;
   WKSEnvelope box = CoordsOf(asked);
   RETURN_IF_FAILED(Project(box, ReferenceOf(asked), grid.reference));
-  const WKSEnvelope common = PartOf(grid.extent, grid.reference, box);
+  WKSEnvelope common = PartOf(grid.extent, grid.reference, box);
+  // Longitudes that begin at one end of the raster and go on at the other come out in one piece, not with all between.
+  if (common.Width() > box.Width() + grid.CellWidth()) common = {box.xmin, common.ymin, box.xmax, common.ymax};
   cells = SnapToCells(common, grid);
   if (cells.IsEmpty()) return S_OK;
   const ComPtr<IEnvelope> extent = MakeEnvelope(cells, grid.reference);
-  // Longitudes that begin at one end of the raster and go on at the other are not those between.
-  if (common.Width() > box.Width() + grid.CellWidth())
-    cells = SnapToCells({box.xmin, common.ymin, box.xmax, common.ymax}, grid);
   RETURN_IF_FAILED(binding.info->put_Extent(extent));
   return binding.info->put_NativeExtent(extent);
 }

@@ -85,10 +85,12 @@ TEST(ClipTest, FindsLongitudesThatAreCountedAnotherWay) {
   const auto shrunk = Apply("ClipFunction", {{u"Raster", ValueOf(world)}, {u"Extent", box}});
   EXPECT_EQ(shrunk->view.grid.extent, (WKSEnvelope{270, 0, 360, 90}));
   ExpectValues(Read(shrunk), {4});
-  // Both ends of the raster, with nothing between them.
+  // Both ends of the raster become neighbours.
   const Variant aroundGreenwich = Box(-90, 0, 90, 90, "EPSG:4326");
-  ExpectValues(Read(Apply("ClipFunction", {{u"Raster", ValueOf(world)}, {u"Extent", aroundGreenwich}})),
-               {1, hole, hole, 4});
+  const auto inOnePiece = Apply("ClipFunction", {{u"Raster", ValueOf(world)}, {u"Extent", aroundGreenwich}});
+  EXPECT_EQ(inOnePiece->view.grid.extent, (WKSEnvelope{-90, 0, 90, 90}));
+  ExpectSound(inOnePiece);
+  ExpectValues(Read(inOnePiece), {4, 1});
 }
 
 // The output is 0 wherever it is invalid, and each band keeps its own holes.
