@@ -11,7 +11,7 @@ namespace {
 constexpr std::int16_t versions[] = {-1, -1, -1, -1, -1, -1, -1, -1, -1, -1, 2};
 constexpr PersistedClass about{CLSID_AggregationDefinition, u"AggregationDefinition", versions};
 
-class AggregationDefinition final : public Persisted<IAggregationDefinition2, IDocumentUnits> {
+class AggregationDefinition final : public Persisted<IAggregationDefinition2, IDocumentFault> {
  public:
   AggregationDefinition() : Persisted(about) {}
 
@@ -24,10 +24,10 @@ class AggregationDefinition final : public Persisted<IAggregationDefinition2, ID
   }
   HRESULT get_IntervalUnits(toviTimeUnits* out) override { return Answer(m_units, out); }
   HRESULT put_IntervalUnits(toviTimeUnits units) override {
-    m_unknownUnits.clear();
+    m_fault.clear();
     return Store(units, m_units);
   }
-  HRESULT get_UnknownUnits(BSTR* out) override { return HandOut(m_unknownUnits, out); }
+  HRESULT get_Fault(BSTR* out) override { return HandOut(m_fault, out); }
   HRESULT get_IntervalValue(double* out) override { return Answer(m_interval, out); }
   HRESULT put_IntervalValue(double value) override { return Store(value, m_interval); }
   HRESULT get_Minimum(double* out) override { return Answer(m_minimum, out); }
@@ -73,8 +73,10 @@ class AggregationDefinition final : public Persisted<IAggregationDefinition2, ID
     archive(u"MaxValues", m_ends, c_xml_type_ArrayOfDouble);
   }
   void ReadJSON(Archive& archive);
+  bool ReadPlace(const Variant& written, double& out);
+  ComPtr<IDoubleArray> ReadPlaces(IJSONObject* json, const char16_t* name);
 
-  String m_dimension, m_unknownUnits;
+  String m_dimension, m_fault;
   toviTimeUnits m_units = toviTimeUnknown;
   double m_interval = 0, m_minimum = unsetBound, m_maximum = unsetBound, m_duration = -1;
   ComPtr<IDoubleArray> m_starts, m_ends;
@@ -102,6 +104,24 @@ void AggregationDefinition::Persist(Archive& archive) {
   if (archive.reads || m_starts) PersistLists(archive);
 }
 
+// People write dates as texts.
+bool AggregationDefinition::ReadPlace(const Variant& written, double& out) {
+  if (written.vt != VT_BSTR) return JSONTo(written, out);
+  const TextView text = View(written.bstrVal);
+  if (Succeeded(StringToTime(text, out))) return true;
+  m_fault = FormatString(u"%s is no date. Write it like 1990-12-01, and other places as numbers.", text);
+  return false;
+}
+
+ComPtr<IDoubleArray> AggregationDefinition::ReadPlaces(IJSONObject* json, const char16_t* name) {
+  ComPtr<IJSONArray> list;
+  if (!TryGet(json, name, list)) return nullptr;
+  std::vector<double> places;
+  for (const Variant& element : ElementsOf(list.Get()))
+    if (!ReadPlace(element, places.emplace_back())) return nullptr;
+  return MakeDoubleArray(places);
+}
+
 // Hand-written documents name the unit. Without lists the definition has no explicit intervals, whatever it had before.
 void AggregationDefinition::ReadJSON(Archive& archive) {
   archive(u"Dimension", m_dimension);
@@ -110,17 +130,20 @@ void AggregationDefinition::ReadJSON(Archive& archive) {
   if (!TryGet(archive.json, u"intervalUnits", units)) TryGet(archive.json, u"IntervalUnits", units);
   if (units.vt == VT_BSTR) m_units = StringToTimeUnits(View(units.bstrVal));
   else archive(u"IntervalUnits", m_units);
-  m_unknownUnits = m_units == toviTimeUnknown ? To<String>(units) : String();
+  const auto unknown = m_units == toviTimeUnknown ? To<String>(units) : String();
+  m_fault = unknown.empty() ? String() : NoSuchTimeUnits(unknown);
   archive(u"IntervalValue", m_interval);
-  archive(u"Minimum", m_minimum);
-  archive(u"Maximum", m_maximum);
-  archive(u"Duration", m_duration);
-  const auto read = [&](const char16_t* name) {
-    ComPtr<IJSONArray> list;
-    return TryGet(archive.json, name, list) ? ToDoubleArray(list) : nullptr;
+  const auto bound = [&](const char16_t* name, double& member) {
+    Variant written;
+    archive(name, written);
+    if (written.vt == VT_BSTR) ReadPlace(written, member);
+    else archive(name, member);
   };
-  m_starts = read(u"minValues");
-  m_ends = read(u"maxValues");
+  bound(u"Minimum", m_minimum);
+  bound(u"Maximum", m_maximum);
+  archive(u"Duration", m_duration);
+  m_starts = ReadPlaces(archive.json, u"minValues");
+  m_ends = ReadPlaces(archive.json, u"maxValues");
 }
 
 const ObjectMapEntry entry({CLSID_AggregationDefinition, u"AggregationDefinition",

@@ -99,9 +99,7 @@ HRESULT FindGrouping(const Binding& binding, IRasterFunction* aggregation, Colle
   if (!out.definition) return S_OK;
   const Aggregation how = ValuesOf(out.definition);
   RasterLogMessage("RasterCollectionFunction::Bind - has aggregation def, dimensionName = " + ToUtf8(how.dimension));
-  return how.unknownUnits.empty()
-             ? S_OK
-             : binding.Refuse(Args::AggregationDefinition, E_INVALIDARG, NoSuchTimeUnits(how.unknownUnits));
+  return how.fault.empty() ? S_OK : binding.Refuse(Args::AggregationDefinition, E_INVALIDARG, how.fault);
 }
 
 String AggregatedDimension(const CubeInfo& cube, const Aggregation& how, IPropertySet* newNames) {

@@ -110,6 +110,22 @@ TEST(AggregationDefinitionTest, ReadsDocuments) {
   EXPECT_EQ(ToAggregationDefinition(u"StdTime", definition), E_INVALIDARG);
 }
 
+TEST(AggregationDefinitionTest, ReadsDates) {
+  ComPtr<IAggregationDefinition> definition;
+  ASSERT_EQ(ToAggregationDefinition(
+                uR"({"minimum":"1900-01-01","Maximum":"1900-01-31T12:00","minValues":["1900-01-01",9]})", definition),
+            S_OK);
+  Aggregation how = ValuesOf(definition);
+  EXPECT_EQ(how.minimum, 2);
+  EXPECT_EQ(how.maximum, 32.5);
+  EXPECT_EQ(how.starts, (std::vector<double>{2, 9}));
+  EXPECT_EQ(how.fault, u"");
+  for (const char16_t* const text : {uR"({"minimum":"1900-13-01"})", uR"({"maxValues":["1900-13-01"]})"}) {
+    ASSERT_EQ(ToAggregationDefinition(text, definition), S_OK);
+    EXPECT_EQ(ValuesOf(definition).fault.find(u"1900-13-01 is no date."), 0U);
+  }
+}
+
 TEST(AggregationDefinitionTest, LivesInDocumentsFromItsVersionOn) {
   const auto definition = NewDefinition();
   definition->put_Dimension(u"StdTime");

@@ -171,9 +171,9 @@ Aggregation ValuesOf(IAggregationDefinition* definition) {
   how.dimension = dimension.Text();
   how.starts = ElementsOf(starts.Get());
   how.ends = ElementsOf(ends.Get());
-  BString unknown;
-  if (const auto document = Query<IDocumentUnits>(definition)) document->get_UnknownUnits(&unknown);
-  how.unknownUnits = unknown.Text();
+  BString fault;
+  if (const auto document = Query<IDocumentFault>(definition)) document->get_Fault(&fault);
+  how.fault = fault.Text();
   return how;
 }
 

@@ -21,7 +21,7 @@ struct Aggregation {
   double minimum = unsetBound, maximum = unsetBound;
   double duration = -1;
   std::vector<double> starts = {}, ends = {};  // explicit intervals; one of them may be missing
-  String unknownUnits = {};                    // what a document names as units, but are none
+  String fault = {};                           // a sentence about what a document says and nobody understands
 };
 
 struct IAggregationDefinition : Interface<> {
@@ -45,10 +45,11 @@ struct IAggregationDefinition2 : Interface<IAggregationDefinition> {
   static constexpr GUID iid = "51D75852-382D-4F36-9797-424E6EB819A2"_guid;
   virtual HRESULT AggregateMultidimensionalInfo(IMultidimensionalInfo* source, IMultidimensionalInfo** out) = 0;
 };
-// Answered by definitions that were read from a document, which may name units that there are not. They count as 0.
-struct IDocumentUnits : Interface<> {
+// Answered by definitions that were read from a document, which may name units that there are not, or days that are
+// none. These count as not set.
+struct IDocumentFault : Interface<> {
   static constexpr GUID iid = "8E1B7C52-5B0D-4E0B-9C39-6E0A4D0F7A31"_guid;
-  virtual HRESULT get_UnknownUnits(BSTR* out) = 0;  // empty when the units are known
+  virtual HRESULT get_Fault(BSTR* out) = 0;  // a sentence; empty when all was understood
 };
 // The class belongs to the library.
 inline constexpr GUID CLSID_AggregationDefinition = "DE5E388C-9132-43CE-858B-9A811C7A1DB6"_guid;
