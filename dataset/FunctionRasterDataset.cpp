@@ -256,6 +256,7 @@ HRESULT FunctionRasterDataset::TakeDescription() {
   if (onAnyGrid && m_isMoved) about.cells = promise.tiles.areOwn ? Cells::Own : Cells::OfReader;
   about.numbers = promise.kind;
   about.fractions = promise.fractions;
+  about.untrueOfVariable = promise.untrueOfVariable;
   if (!function) about.numbers = KindOfUndescribed(about.bandCount, about.pixelType);
   if (about.isThematic || resampling == rstNearest) about.numbers = NumberKind::Codes;
   m_worksByBlock = promise.tiles.areOwn;

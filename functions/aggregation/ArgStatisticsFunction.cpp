@@ -21,6 +21,25 @@ struct PlacedInput {
 // One number for a range of the dimension, or for a season.
 double WrittenValue(const DimensionValue& value) { return RECURRING(value.start) ? value.end : value.start; }
 
+// A slice that stands for itself, as in the lists that a collection joins: where it lies on a dimension, or on the
+// first one without a name.
+struct OwnPlace {
+  const CubeDimension* dimension = nullptr;  // null for other rasters
+  double value = noNumber;
+};
+OwnPlace PlaceOf(const Raster& raster, TextView name) {
+  const BasicRasterDataset* const dataset = raster.view.Dataset();
+  if (!raster.view.slicesAreFixed || !dataset || !dataset->About().slices) return {};
+  const CubeInfo& cube = dataset->About().slices->cube;
+  const std::vector<Slice> shown = MatchSlices(cube, raster.view.slices).Slices(1);
+  if (shown.empty()) return {};
+  const std::vector<CubeDimension>& dimensions = cube.variables[shown[0].variable].dimensions;
+  for (std::size_t i = 0; i < dimensions.size(); ++i)
+    if (name.empty() || dimensions[i].AnswersTo(name))
+      return {&dimensions[i], WrittenValue(dimensions[i].values[shown[0].values[i]])};
+  return {};
+}
+
 // Of a raster without slices.
 double AcquisitionDateOf(const Raster& raster) {
   Variant date = raster.Property(c_name_AcquisitionDate);
@@ -59,6 +78,8 @@ class ArgStatisticsFunction final : public RasterFunction {
     return m_keepsSlices ? nullptr : input.raster->Slices();
   }
   HRESULT ChooseSlices(Binding& binding, ComPtr<MultidimensionalInfo>& output);
+  void GiveValuesOf(const CubeDimension& dimension);
+  void DescribeValues(Binding& binding) const;
   std::int64_t StackLength() const;
   rstPixelType OutputType() const;
   SeriesAxis AxisIn(const Input& input, const Request& request) const;
@@ -69,7 +90,8 @@ class ArgStatisticsFunction final : public RasterFunction {
   // Of multidimensional rasters; without a dimension all their slices are one stack.
   std::int32_t m_sliceCount = 0;
   String m_dimension;
-  bool m_keepsSlices = false, m_givesDimensionValues = false, m_isAlongTime = false;
+  bool m_keepsSlices = false, m_givesDimensionValues = false, m_isAlongTime = false, m_givesDates = false;
+  String m_unit;  // of the dimension's values, when these are given
 };
 
 HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
@@ -80,7 +102,27 @@ HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
   Output output{.numbers = Numbers::Codes, .bands = 1};
   if (!m_keepsSlices) RETURN_IF_FAILED(ChooseSlices(binding, output.slices.emplace()));
   output.pixelType = OutputType();
-  return binding.Describe(m_inputs.front(), output);
+  RETURN_IF_FAILED(binding.Describe(m_inputs.front(), output));
+  DescribeValues(binding);
+  return S_OK;
+}
+
+void ArgStatisticsFunction::GiveValuesOf(const CubeDimension& dimension) {
+  const bool isRecurring = To<bool>(dimension.properties.Get(c_name_MdInfo_Dimension_Recurring));
+  m_givesDimensionValues = true;
+  m_isAlongTime = dimension.IsTime();
+  m_givesDates = m_isAlongTime && !isRecurring;
+  m_unit = m_givesDates    ? String(unitOfStdTime)
+           : m_isAlongTime ? String()
+                           : dimension.properties.Text(c_name_MdInfo_Dimension_Unit);
+}
+
+void ArgStatisticsFunction::DescribeValues(Binding& binding) const {
+  if (!m_unit.empty()) binding.StateUnit(m_unit);
+  if (!m_givesDates) return;
+  binding.DefineKeyProperty(c_name_DataType, Variant(m_dimension));
+  if (m_statistic.type != toviArgMedianValue)
+    binding.DefineKeyProperty(Args::UndefinedClass, Variant(m_statistic.undefinedClass));
 }
 
 HRESULT ArgStatisticsFunction::ReadArguments(const Binding& binding) {
@@ -123,7 +165,14 @@ HRESULT ArgStatisticsFunction::ChooseSlices(Binding& binding, ComPtr<Multidimens
   const bool wantsValues = type == toviOccurrenceValue || (type >= toviArgMaxValue && type <= toviArgMedianValue);
   const auto first = std::ranges::find_if(m_inputs, [](const Input& input) { return input.raster->Slices(); });
   if (first == m_inputs.end()) {
-    if (wantsValues) binding.Warn(u"No raster has slices, so that positions stand in place of dates or depths.");
+    if (!wantsValues) return S_OK;
+    const OwnPlace place = PlaceOf(*m_inputs.front().raster, Args::Dimension(binding.arguments));
+    if (place.dimension) {
+      m_dimension = place.dimension->name;
+      GiveValuesOf(*place.dimension);
+    } else {
+      binding.Warn(u"No raster has slices, so that positions stand in place of dates or depths.");
+    }
     return S_OK;
   }
   CubeInfo cube = first->raster->Slices()->cube;
@@ -140,13 +189,7 @@ HRESULT ArgStatisticsFunction::ChooseSlices(Binding& binding, ComPtr<Multidimens
   for (CubeVariable& variable : cube.variables) {
     const CubeDimension* const dimension = variable.Find(m_dimension);
     if (!dimension) continue;
-    m_isAlongTime = dimension->IsTime();
-    if (!isThere && m_givesDimensionValues && m_isAlongTime &&
-        !To<bool>(dimension->properties.Get(c_name_MdInfo_Dimension_Recurring))) {
-      binding.DefineKeyProperty(c_name_DataType, Variant(m_dimension));
-      if (type != toviArgMedianValue)
-        binding.DefineKeyProperty(Args::UndefinedClass, Variant(m_statistic.undefinedClass));
-    }
+    if (!isThere && m_givesDimensionValues) GiveValuesOf(*dimension);
     isThere = true;
     variable.dimensions.erase(variable.dimensions.begin() + (dimension - variable.dimensions.data()));
   }
@@ -214,7 +257,8 @@ std::vector<PlacedInput> ArgStatisticsFunction::Layers(const Request& request, s
   for (const Input& input : m_inputs) {
     const ComPtr<MultidimensionalInfo> slices = StackedSlices(input);
     if (!slices) {
-      add(input, bands, m_isAlongTime ? AcquisitionDateOf(*input.raster) : noNumber);
+      const OwnPlace place = PlaceOf(*input.raster, m_dimension);
+      add(input, bands, place.dimension ? place.value : m_isAlongTime ? AcquisitionDateOf(*input.raster) : noNumber);
       bands += input.BandCount();
       continue;
     }

@@ -127,10 +127,12 @@ HRESULT DetectChangeFunction::DescribeChanges(Binding& binding) {
   CubeInfo output;
   if (const HRESULT result = Aggregate(slices->cube, {.dimension = dimensions.front().name}, output); Failed(result))
     return binding.Refuse(Args::Raster, result);
-  return binding.Describe(m_input, {.numbers = Numbers::Codes,
-                                    .pixelType = isNumber ? rstU16 : rstF64,
-                                    .bands = static_cast<std::int32_t>(names.size()),
-                                    .slices = Make<MultidimensionalInfo>(std::move(output))});
+  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Codes,
+                                              .pixelType = isNumber ? rstU16 : rstF64,
+                                              .bands = static_cast<std::int32_t>(names.size()),
+                                              .slices = Make<MultidimensionalInfo>(std::move(output))}));
+  if (!isNumber) binding.StateUnit(unitOfStdTime);
+  return S_OK;
 }
 
 HRESULT DetectChangeFunction::Read(const Request& request, PixelBlock& out) const {

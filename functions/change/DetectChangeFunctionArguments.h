@@ -45,8 +45,8 @@ struct IDetectChangeFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster, .help = u"The output of CCDC or LandTrendr.")
   ARGUMENT(toviChangeType, ChangeType, .choices = changeTypes, .putsAny = true, .resolves = false, .whenAbsent = S_OK,
            .help =
-               u"Which change a pixel tells the date of, or Number for how many changes it had; the last four need the "
-               u"output of LandTrendr.")
+               u"Which change a pixel tells the date of, as days since 1899-12-30, or Number for how many changes it "
+               u"had; the last four need the output of LandTrendr.")
   ARGUMENT(std::int32_t, MaxNumberChanges, .fallback = 1, .low = 1, .resolves = false,
            .onlyWith = {u"ChangeType",
                         {toviLatestChange, toviEarliestChange, toviLargestChange, toviLongestChange, toviShortestChange,

@@ -30,6 +30,7 @@ class SliceChain {
   // With a slice, the template may refer to others by their distance from it.
   HRESULT Apply(IRasterFunction* function, const char16_t* argument, const Variant& value, std::int32_t slice,
                 ComPtr<Raster>& out) const;
+  bool HasReferred() const { return m_hasReferred; }  // a template, to a slice
 
  private:
   ComPtr<Raster> Show() const;
@@ -39,6 +40,7 @@ class SliceChain {
   const CollectionPlan& m_plan;
   const std::int32_t m_slice;
   IUnknown* const m_arguments;
+  mutable bool m_hasReferred = false;
 };
 
 ComPtr<Raster> SliceChain::Show() const {
@@ -56,6 +58,7 @@ HRESULT SliceChain::ResolveReference(std::int32_t slice, Variant& text) const {
   const ComPtr<MultidimensionalInfo> info = m_plan.collection->Slices();
   const std::vector<Slice> slices = info ? MatchSlices(info->cube, {}).Slices() : std::vector<Slice>();
   if (slice < 0 || slices.empty()) return E_UNEXPECTED;
+  m_hasReferred = true;
   const std::int64_t wanted = std::clamp<std::int64_t>(std::int64_t{slice} + *offset, 0, std::ssize(slices) - 1);
   text = ValueOf(FixSlice(*m_plan.collection, info->cube, slices[static_cast<std::size_t>(wanted)]));
   return S_OK;
@@ -149,8 +152,11 @@ HRESULT MakeSlice(const CollectionPlan& plan, std::int32_t slice, IUnknown* argu
   return SliceChain(plan, slice, arguments).Make(out, rasterCount);
 }
 
-HRESULT MapCollection(const CollectionPlan& plan, IUnknown* arguments, ComPtr<Raster>& out) {
-  return SliceChain(plan, noSlice, arguments).Apply(plan.templates.item, u"Raster", ValueOf(plan.collection), 0, out);
+HRESULT MapCollection(const CollectionPlan& plan, IUnknown* arguments, ComPtr<Raster>& out, bool& refersToSlices) {
+  const SliceChain chain(plan, noSlice, arguments);
+  RETURN_IF_FAILED(chain.Apply(plan.templates.item, u"Raster", ValueOf(plan.collection), 0, out));
+  refersToSlices = chain.HasReferred();
+  return S_OK;
 }
 
 }  // namespace tovi

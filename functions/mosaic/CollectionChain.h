@@ -32,7 +32,7 @@ constexpr std::int32_t noSlice = -1;  // stands for the whole collection
 HRESULT MakeSlice(const CollectionPlan& plan, std::int32_t slice, IUnknown* arguments, ComPtr<Raster>& out,
                   std::int32_t& rasterCount);
 
-// The collection as the template for its items makes it.
-HRESULT MapCollection(const CollectionPlan& plan, IUnknown* arguments, ComPtr<Raster>& out);
+// The collection as the template for its items makes it, and whether that names slices by their distance, like "@-1".
+HRESULT MapCollection(const CollectionPlan& plan, IUnknown* arguments, ComPtr<Raster>& out, bool& refersToSlices);
 
 }  // namespace tovi

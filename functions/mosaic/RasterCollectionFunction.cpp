@@ -71,6 +71,8 @@ void RasterCollectionFunction::DescribeByTemplates(Binding& binding) const {
 HRESULT RasterCollectionFunction::Bind(Binding& binding) {
   const BasicFunctionArguments& arguments = binding.arguments;
   RETURN_IF_FAILED(TakeTemplates(binding));
+  if (Args::AggregationDefinition.IsGiven(arguments) && !m_plan.templates.aggregation)
+    return binding.Refuse(Args::AggregationFunction, E_INVALIDARG);
   if (const HRESULT result = OpenCollection(Args::RasterCollection.Value(arguments), m_source); Failed(result)) {
     DescribeByTemplates(binding);
     return binding.Refuse(Args::RasterCollection, result);
@@ -169,6 +171,7 @@ HRESULT RasterCollectionFunction::DescribeFirstSlice(Binding& binding) {
       binding.Describe(shown, {.numbers = Numbers::Some, .cells = Cells::OfReaderOnAnyMap, .picksBands = true}));
   RETURN_IF_FAILED(
       binding.info->put_MdInfo(m_plan.output ? Make<MultidimensionalInfo>(*m_plan.output)->Identity() : nullptr));
+  binding.TakeMeaningOf(shown);
   if (!Args::CopyAttributeTable(binding.arguments)) RETURN_IF_FAILED(binding.info->put_AttributeTable(nullptr));
   return PlaceOutput(binding);
 }
@@ -199,9 +202,10 @@ HRESULT RasterCollectionFunction::MakeGroups(const Binding& binding, const Strin
 
 HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const CollectionGrouping& grouping) {
   ComPtr<Raster> mapped = m_plan.collection;
+  bool refersToSlices = false;
   if (m_plan.templates.item) {
     RasterLogMessage("RCF::Bind - apply item function...");
-    if (const HRESULT result = MapCollection(m_plan, binding.Typed<IRasterFunctionArguments>(), mapped);
+    if (const HRESULT result = MapCollection(m_plan, binding.Typed<IRasterFunctionArguments>(), mapped, refersToSlices);
         Failed(result)) {
       RasterLogMessage("RCF::Bind - Failed to apply item function");
       return binding.Refuse(Args::ItemFunction, result);
@@ -209,7 +213,12 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
     RasterLogMessage("RCF::Bind - done (apply item function...), output dataset band count: " +
                      std::to_string(mapped->BandCount()));
   }
-  const ComPtr<MultidimensionalInfo> info = mapped->Slices();
+  if (refersToSlices && m_plan.templates.aggregation)
+    return binding.Refuse(Args::ItemFunction, E_INVALIDARG,
+                          u"It names slices by their distance, of which AggregationFunction joins several. Let a "
+                          u"RasterCollection of its own apply it, as the RasterCollection of this one.");
+  ComPtr<MultidimensionalInfo> info = mapped->Slices();
+  if (!info && refersToSlices) info = m_plan.collection->Slices();  // each of them is computed from those it names
   if (!grouping.field.empty() && m_source.catalog) {
     RETURN_IF_FAILED(MakeGroups(binding, grouping.field, info ? &info->cube : nullptr));
   } else if (!info) {

@@ -22,7 +22,9 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
       .help =
           u"Which slices AggregationFunction joins: a dimension, and intervals into which its values fall. "
           u"The units of StdTime are milliseconds, seconds, minutes, hours, days, weeks, months, years, decades "
-          u"and centuries.")
+          u"and centuries. \"maximum\": 0 joins the same months, or days, of all years. \"minimum\": \"1990-12-01\" "
+          u"begins "
+          u"years in December, and \"duration\": 3 joins only the first 3 units of each interval.")
   ARGUMENT_GET(IAggregationDefinition*, get_AggregationDefinition, AggregationDefinition)
   ARGUMENT_PUT(IUnknown*, put_AggregationDefinition, AggregationDefinition)
   ARGUMENT(String, WhereClause, .resolves = false,
@@ -31,7 +33,9 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
   ARGUMENT_GET(IGeometry*, get_QueryGeometry, QueryGeometry)
   ARGUMENT_PUT(IUnknown*, put_QueryGeometry, QueryGeometry)
   ARGUMENT_ROW(Variant, ItemFunction, .kind = ArgumentKind::Function, .resolves = false,
-               .help = u"Function template that is applied to each raster before they are joined.")
+               .help =
+                   u"Function template that is applied to each raster before they are joined. In it, \"@-1\" is the "
+                   u"slice before the current one, which is \"@0\".")
   ARGUMENT_GET(IRasterFunction*, get_ItemFunction, ItemFunction)
   ARGUMENT_PUT(IUnknown*, put_ItemFunction, ItemFunction)
   ARGUMENT_ROW(

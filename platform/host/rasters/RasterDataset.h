@@ -14,6 +14,7 @@
 #include "platform/host/pixels/PixelBlock.h"
 #include "platform/host/rasters/RadarDataset.h"
 #include "platform/host/rasters/Statistics.h"
+#include "platform/vorlish/BandMeaning.h"
 
 namespace tovi {
 
@@ -187,6 +188,9 @@ class BasicRasterDataset
     bool isComputed = false;  // the pixels come from a function
     Cells cells = Cells::Own;
     Fractions fractions = Fractions::None;
+    // What a slice's variable says that its numbers have made untrue, for pixels without slices: a chain that is
+    // applied to each slice by itself sees them as ordinary rasters, which describe no variable.
+    std::span<const FactsTogether> untrueOfVariable;
     bool isEndless = false;  // a number in place of a raster is the same beyond the extent
     // Of the blocks in which the pixels, or those that they come from, are computed whatever a reader asks for; 0 when
     // there are none.

@@ -364,7 +364,7 @@ HRESULT Binding::Describe(Input& input, const Output& output) {
   m_keyProperties.described = input.raster;
   m_isLikeInput = true;
   if (!m_slices && !output.slices && !output.choosesSlices) RETURN_IF_FAILED(TakeSlicesOfOthers(input));
-  if (m_slices && !output.slices) TakeAttributesOf(input);
+  if (m_slices && !output.slices) TakeAttributesOf(input, m_slices->cube.variables);
   return DescribeDifferences(output);
 }
 
@@ -384,15 +384,25 @@ HRESULT Binding::TakeSlicesOfOthers(const Input& described) {
 
 // Slices that several inputs have in common bear the names of the first, but the numbers may be those of another, or of
 // a chain that was made of them.
-void Binding::TakeAttributesOf(const Input& input) {
+void Binding::TakeAttributesOf(const Input& input, std::span<CubeVariable> variables) {
   const ComPtr<MultidimensionalInfo> own = input.raster->Slices();
-  for (CubeVariable& variable : m_slices->cube.variables)
+  for (CubeVariable& variable : variables)
     if (const CubeVariable* const source = VariableBehind(input, own.Get(), variable.name))
       for (const FactsTogether& attributes : meaningOfVariable) {
         Forget(variable, attributes);
         for (const char16_t* name : attributes)
           if (const Variant value = source->properties.Get(name); !IsEmpty(value)) variable.properties.Put(name, value);
       }
+}
+
+void Binding::TakeMeaningOf(const Input& made) {
+  const std::span<CubeVariable> variables = VariablesOf(*info);
+  const BasicRasterDataset* const dataset = made.raster->view.Dataset();
+  TakeAttributesOf(made, variables);
+  if (made.raster->Slices() || !dataset || dataset->About().untrueOfVariable.empty()) return;
+  ForgetInVariables(dataset->About().untrueOfVariable);
+  const Variant unit = made.raster->BandProperty(c_name_ValueUnit, 0);  // the new one, of the first variable
+  if (variables.size() == 1 && !IsEmpty(unit)) variables[0].properties.Put(c_name_MdInfo_Variable_Unit, unit);
 }
 
 HRESULT Binding::Describe(const Output& output) {
@@ -594,6 +604,21 @@ bool NarrowsPixels(const RasterView& view) {
 
 }  // namespace
 
+// Of slices that stand for themselves, by all functions between. Slices that are described have none.
+std::span<const FactsTogether> Binding::FindUntrueAttributes() const {
+  if (!VariablesOf(*info).empty()) return {};
+  std::span<const FactsTogether> untrue = m_untrueOfVariables;
+  const auto add = [&](const ComPtr<Raster>& input) {
+    if (!input) return;
+    for (const BandOf& band : input->view.bands)
+      if (band.dataset->About().untrueOfVariable.size() > untrue.size())
+        untrue = band.dataset->About().untrueOfVariable;
+  };
+  add(m_keyProperties.described);
+  std::ranges::for_each(m_shown, add);
+  return untrue;
+}
+
 Promise Binding::Conclude(PointPair tileSize) {
   Promise promise{.numbers = m_output.numbers, .cells = CellsOfOutput(), .pixelType = PixelType()};
   rstPixelType own = m_output.pixelType.type;  // in which the function computes
@@ -616,6 +641,7 @@ Promise Binding::Conclude(PointPair tileSize) {
   if (isNearest != areCodes) info->put_PyramidResamplingType(areCodes ? rstNearest : rstBilinear);
   promise.fractions = FollowFractions();
   promise.takesType = !AreOfInput(promise.numbers) || !m_isLikeInput || IsComplex(own) || ShowsChainThatTakesType();
+  promise.untrueOfVariable = FindUntrueAttributes();
   promise.overviews = InputOverviews(promise.cells);
   const ComPtr<Raster>& input = m_keyProperties.described;
   // Numbers that a stated type has cut off or rounded are no more those of the input, whoever reads them.
@@ -681,6 +707,13 @@ void Binding::KeepColours(const Input& input) {
   for (std::int32_t band = 0; band < input.BandCount(); ++band)
     if (const Variant colour = input.raster->BandProperty(c_name_ColorInterpretation, band); !IsEmpty(colour))
       DefineBandProperty(band, c_name_ColorInterpretation, colour);
+}
+
+void Binding::StateUnit(TextView unit) {
+  std::int32_t bands = 0;
+  info->get_BandCount(&bands);
+  for (std::int32_t band = 0; band < bands; ++band) DefineBandProperty(band, c_name_ValueUnit, Variant(unit));
+  for (CubeVariable& variable : VariablesOf(*info)) variable.properties.Put(c_name_MdInfo_Variable_Unit, Variant(unit));
 }
 
 void Binding::DefineShades(PixelRange range) {

@@ -165,6 +165,8 @@ class Binding {
   void NameBands(const std::vector<String>& names);
   // The output is the input's picture in other tones: each band stays red, opacity or whatever it is marked as.
   void KeepColours(const Input& input);
+  // After Describe: the unit of all of the output's numbers.
+  void StateUnit(TextView unit);
   // After Describe: all bands of the output hold shades in this range. A picture shows those between 0 and 255 as they
   // are, like bytes, and stretches others, as it does 0 and 1.
   void DefineShades(PixelRange range);
@@ -176,6 +178,9 @@ class Binding {
   // The output's numbers mean something else than the input's, as most of `Numbers` say too: what bands and variables
   // state of these, like scale, unit and calibration, is not true for them.
   void WithholdMeaning();
+  // After Describe, which was given the slices of a source: the output's numbers are those of a raster that functions
+  // have made of such slices, so its variables say what is true of that.
+  void TakeMeaningOf(const Input& made);
   // After Describe: the output has other numbers than the input's classes, whose colours and names say nothing of them.
   void ForgetClasses();
   // After Describe: the output has pixels of each of these inputs, so it states of its numbers what all of them state,
@@ -204,10 +209,11 @@ class Binding {
   bool ShowsChainThatTakesType() const;
   bool HandsOnType() const;
   void PutReadSettings(const Output& output, std::int32_t options);
-  void TakeAttributesOf(const Input& input);
+  void TakeAttributesOf(const Input& input, std::span<CubeVariable> variables);
   void ForgetInVariables(std::span<const FactsTogether> attributes);
   bool AveragesCodes() const;
   Promise Conclude(PointPair tileSize);
+  std::span<const FactsTogether> FindUntrueAttributes() const;
   Fractions FollowFractions() const;
   NumberKind KindOfNumbers() const;
   Cells CellsOfOutput() const;

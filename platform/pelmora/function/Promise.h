@@ -38,7 +38,8 @@ struct Promise {
   bool takesType = false;
   Fractions fractions = Fractions::None;
   FunctionTiles tiles;
-  Overviews overviews;  // of the input on whose cells the function computes as well
+  std::span<const FactsTogether> untrueOfVariable;  // see the dataset's description
+  Overviews overviews;                              // of the input on whose cells the function computes as well
 };
 
 }  // namespace tovi

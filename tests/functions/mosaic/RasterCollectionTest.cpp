@@ -94,6 +94,67 @@ TEST(RasterCollectionTest, JoinsSlicesOfACubeByIntervals) {
   ExpectValues(Read(SliceOf(raster, u"StdTime", 3)), {4, 40});
 }
 
+// What a file says of its temperatures is true for their means, and for nothing else that is made of them.
+TEST(RasterCollectionTest, VariablesSayWhatTheirNumbersAre) {
+  const auto day = [](double value) {
+    return MakeRaster({.columns = 1, .rows = 1, .type = rstF32, .bands = {{value}}});
+  };
+  CubeInfo kelvins{.variables = {{u"tas", {{u"StdTime", {{1, 1}, {2, 2}, {3, 3}}}}}}};
+  kelvins.variables[0].properties.Put(u"Unit", Variant(u"K"));
+  kelvins.variables[0].properties.Put(u"standard_name", Variant(u"air_temperature"));
+  const Variant series = ValueOf(MakeCube({day(273.15), day(303.15), day(283.15)}, kelvins));
+  const char16_t* const hotDays =
+      uR"({"rasterFunction": "ArgStatistics", "rasterFunctionArguments":
+           {"Rasters": "$$", "ArgStatisticsType": "RangeCount", "MinValue": 280}})";
+  const char16_t* const hottestDay =
+      uR"({"rasterFunction": "ArgStatistics", "rasterFunctionArguments":
+           {"Rasters": "$$", "ArgStatisticsType": "ArgMaxValue"}})";
+  const char16_t* const inCelsius =
+      uR"({"rasterFunction": "UnitConversion", "rasterFunctionArguments":
+           {"Raster": "$$", "FromUnit": "Kelvin", "ToUnit": "Celsius"}})";
+  const char16_t* const sinceDayBefore =
+      uR"({"rasterFunction": "Arithmetic", "rasterFunctionArguments":
+           {"Raster": "@0", "Raster2": "@-1", "Operation": "Difference"}})";
+  const struct {
+    const char* what;
+    Named settings;
+    Values expected;  // of all slices
+    TextView unit, name;
+  } cases[] = {
+      {"the largest", {{u"AggregationFunction", largest}}, {303.15}, u"K", u"air_temperature"},
+      {"a count", {{u"AggregationFunction", hotDays}}, {2}, u"", u""},
+      {"a date", {{u"AggregationFunction", hottestDay}}, {2}, unitOfStdTime, u""},
+      {"another unit at the end",
+       {{u"AggregationFunction", largest}, {u"ProcessingFunction", inCelsius}},
+       {30},
+       u"degree_Celsius",
+       u""},
+      {"another unit of each", {{u"ProcessingFunction", inCelsius}}, {0, 30, 10}, u"Celsius", u""},
+      {"slices that only stand for themselves", {{u"ItemFunction", sinceDayBefore}}, {0, 30, -20}, u"", u""},
+  };
+  for (const auto& [what, settings, expected, unit, name] : cases) {
+    SCOPED_TRACE(what);
+    Named arguments = settings;
+    arguments.emplace_back(u"RasterCollection", series);
+    const ComPtr<Raster> result = Apply("RasterCollectionFunction", arguments);
+    ASSERT_EQ(result->SliceCount(), std::ssize(expected));
+    const CubeVariable& variable = result->Slices()->cube.variables[0];
+    for (std::size_t i = 0; i < expected.size(); ++i)
+      EXPECT_NEAR(Read(SliceOf(result, u"StdTime", variable.dimensions[0].values[i].start))[0].value(),
+                  expected[i].value(), 1e-4);
+    EXPECT_EQ(variable.properties.Text(u"Unit"), unit);
+    EXPECT_EQ(variable.properties.Text(u"standard_name"), name);
+  }
+}
+
+TEST(RasterCollectionTest, RefusesWhatMeansNothingTogether) {
+  const Variant series = ValueOf(MakeSpeckledCube(3));
+  ExpectRefusal({{u"RasterCollection", series}, {u"AggregationDefinition", uR"({"dimension": "StdTime"})"}},
+                E_INVALIDARG, u"AggregationFunction: It is missing.");
+  ExpectRefusal({{u"RasterCollection", series}, {u"AggregationFunction", largest}, {u"ItemFunction", sinceBefore}},
+                E_INVALIDARG, u"ItemFunction: It names slices by their distance");
+}
+
 TEST(RasterCollectionTest, RefusesIntervalsOfNoKnownUnit) {
   const Named series{{u"RasterCollection", ValueOf(MakeCube({MakeRaster({.columns = 1, .rows = 1, .bands = {{1}}})}))},
                      {u"AggregationFunction", largest}};
