@@ -241,6 +241,15 @@ def grey_bands_do_not_become_colours():
         assert bands_of("out.tif", gdal.Band.GetColorInterpretation)[0] == first, name
 
 
+def heights_are_no_classes_in_any_format():
+    heights = write("heights.tif", np.add.outer(np.arange(4), np.arange(5)).astype("f4"))
+    expected, _ = render("Identity", "out.tif", f"Raster={heights}", "--size", "10", "8")
+    for driver, name in (("PCIDSK", "heights.pix"), ("HFA", "heights.img"), ("ERS", "heights.ers")):
+        gdal.Translate(name, heights, format=driver)
+        out, _ = render("Identity", "out.tif", f"Raster={name}", "--size", "10", "8")
+        assert (out == expected).all() and (out % 1).any(), name
+
+
 def names_need_not_be_utf8():
     values = random.random((6, 8), "f4")
     folder = "M\xfcnchen \U0001F4C0".encode("utf8") + b" \xe9\xf0\x9f"
@@ -304,6 +313,7 @@ inputs_are_not_replaced()
 side_files_neither_go_nor_stay_wrongly()
 formats_do_not_round()
 grey_bands_do_not_become_colours()
+heights_are_no_classes_in_any_format()
 names_need_not_be_utf8()
 strips_give_the_pixels_that_gdal_reads()
 codes_of_other_authorities_are_found()

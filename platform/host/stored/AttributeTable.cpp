@@ -84,9 +84,15 @@ bool HasClassTable(GDALRasterBand& band) {
   return !GDALDataTypeIsFloating(band.GetRasterDataType()) && TableOf(band) != nullptr;
 }
 
+// PCIDSK files have a list without any names from the second question on.
+char** ClassNamesOf(GDALRasterBand& band) {
+  char** const names = band.GetCategoryNames();
+  return CSLCount(names) > 0 ? names : nullptr;
+}
+
 ComPtr<ITable> ReadAttributeTable(GDALRasterBand& band) {
   const GDALRasterAttributeTable* source = TableOf(band);
-  char** const names = source ? nullptr : band.GetCategoryNames();
+  char** const names = source ? nullptr : ClassNamesOf(band);
   if (names) return TableOfNames(names);
   if (!source) return nullptr;
   const auto fields = MakeFields({{.name = u"OID", .type = toviFieldOID}});

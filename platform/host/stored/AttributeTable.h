@@ -10,6 +10,9 @@ namespace tovi {
 // Whether the band is one of codes and has a table that tells about them. A histogram is kept as a table too.
 bool HasClassTable(GDALRasterBand& band);
 
+// The names of the values from 0 on; null when there are none.
+char** ClassNamesOf(GDALRasterBand& band);
+
 // A table with the field "OID", those of the file, and always one called "Value"; null when the band has none, or only
 // a histogram.
 ComPtr<ITable> ReadAttributeTable(GDALRasterBand& band);

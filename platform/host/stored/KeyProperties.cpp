@@ -287,7 +287,7 @@ namespace {
 
 bool HoldsClasses(GDALRasterBand& band) {
   const char* const layerType = band.GetMetadataItem(layerTypeItem);
-  return (layerType && EQUAL(layerType, "thematic")) || band.GetColorTable() || band.GetCategoryNames() ||
+  return (layerType && EQUAL(layerType, "thematic")) || band.GetColorTable() || ClassNamesOf(band) ||
          HasClassTable(band);
 }
 
