@@ -282,7 +282,14 @@ TEST_P(ArgumentsOf, TakeTheJsonThatIsShown) {
     }
     std::vector<Assignment> assignments = AssignmentsWithout(GetParam(), *row);
     assignments.push_back({ToUtf8(row->name), ToUtf8(form)});
-    EXPECT_NO_THROW(OnCommandLine(function, assignments));
+    try {
+      OnCommandLine(function, assignments);
+    } catch (const std::exception& error) {  // it may ask for another argument
+      const std::string reason = error.what();
+      EXPECT_TRUE(reason.find(": It is missing.") != std::string::npos &&
+                  reason.find(ToUtf8(row->name) + ": ") == std::string::npos)
+          << reason;
+    }
   }
 }
 
