@@ -20,7 +20,7 @@ void PlacesTogether::Add(const Raster& raster) {
   if (!IsValidSpatialReference(view.grid.reference)) {
     // What places an image otherwise, like a transform, is no matter of coordinates.
     constexpr std::size_t enough = 3;
-    if (!IsRealTransform(view.transform) && m_unplaced.size() < enough)
+    if (!IsRealTransform(view.transform) && !IsRealTransform(dataset->About().transform) && m_unplaced.size() < enough)
       m_unplaced.push_back({raster.Copy(), view.grid.extent});
     return;
   }

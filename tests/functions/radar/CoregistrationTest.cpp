@@ -10,6 +10,7 @@
 #include "tests/Cubes.h"
 #include "tests/Folders.h"
 #include "tests/RadarProducts.h"
+#include "tests/functions/display/Lines.h"
 #include "tests/functions/radar/Products.h"
 
 namespace tovi::test {
@@ -96,6 +97,7 @@ TEST_F(CoregistrationTest, LaysOneImageOnThePixelsOfTheOther) {
 
   const auto moved = Pixels(coregistration, inputs);
   ExpectSound(moved);
+  EXPECT_EQ(lines::WarningsOf(coregistration, inputs), "") << "both images have a place, also on their own pixels";
   const auto block = PixelBlock::Create(columns, rows, 1, rstComplexF32);
   ASSERT_EQ(moved->Read(0, 0, *block), S_OK);
   const auto* const samples = reinterpret_cast<const Sample*>(block->Pixels<float>(0));
