@@ -282,8 +282,8 @@ HRESULT QueryCollection(const Binding& binding, const String& definition, Collec
   RETURN_IF_FAILED(source.queryGeometry->get_Envelope(&box));
   WKSEnvelope asked = CoordsOf(box);
   RETURN_IF_FAILED(Project(asked, ReferenceOf(source.queryGeometry), reference));
-  source.extent = Intersection(source.extent, asked);
-  return source.extent.IsEmpty() ? binding.Refuse(Args::QueryGeometry, E_FAIL, u"It touches none of the rasters.")
+  source.cutOut = Intersection(source.extent, asked);
+  return source.cutOut.IsEmpty() ? binding.Refuse(Args::QueryGeometry, E_FAIL, u"It touches none of the rasters.")
                                  : S_OK;
 }
 

@@ -18,6 +18,7 @@ struct CollectionSource {
   ComPtr<IGeometry> queryGeometry;
   bool isClipped = false;  // to the query geometry
   WKSEnvelope extent;      // of the selected items, in the dataset's reference; empty without a filter
+  WKSEnvelope cutOut;      // the part of it around an area of the query; empty without one
 
   String variable, dimensions;          // of the catalog's slices
   ComPtr<IPropertySet> dimensionNames;  // new ones by old ones, when the catalog renames its dimensions

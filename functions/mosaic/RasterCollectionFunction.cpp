@@ -14,6 +14,14 @@ namespace {
 
 using Args = RasterCollectionFunctionArguments;
 
+// The part of the items around an area begins at one of their cells, as pixels between these would be others. A side
+// less than a tenth of a cell before a cell lies on its border, as texts round coordinates.
+WKSEnvelope StartAtCell(const WKSEnvelope& items, const WKSEnvelope& cutOut, PointPair cell) {
+  const double left = std::floor((cutOut.xmin - items.xmin) / cell.x + 0.1);
+  const double top = std::floor((items.ymax - cutOut.ymax) / cell.y + 0.1);
+  return {items.xmin + left * cell.x, cutOut.ymin, cutOut.xmax, items.ymax - top * cell.y};
+}
+
 }  // namespace
 
 // ---- Bind
@@ -183,6 +191,7 @@ HRESULT RasterCollectionFunction::PlaceOutput(Binding& binding) const {
   ComPtr<IPnt> size;
   RETURN_IF_FAILED(binding.info->get_CellSize(&size));
   const PointPair cell = CoordsOf(size);
+  if (!m_source.cutOut.IsEmpty()) extent = StartAtCell(extent, m_source.cutOut, cell);
   const double columns = std::trunc(extent.Width() / cell.x + 0.8), rows = std::trunc(extent.Height() / cell.y + 0.8);
   if (!(columns >= 2 && rows >= 2))
     return binding.Refuse(Args::RasterCollection, E_FAIL, u"The selected items cover less than two cells.");

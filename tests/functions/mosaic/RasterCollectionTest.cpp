@@ -186,6 +186,8 @@ TEST(RasterCollectionTest, GeometriesSelectWhatTheyTouch) {
   ExpectValues(read(MakeBag({{first, area({2.5, 0.2, 3.5, 0.8})}})), {1, 1, 2, 2, 1, 1, 2, 2});
   // Areas also cut the images.
   ExpectValues(read(MakeBag({{area({0, 0, 1, 2}), area({3, 0, 4, 2})}})), {1, hole, hole, 2, 1, hole, hole, 2});
+  // The cells stay where they are, so that the centre of the first one lies outside.
+  ExpectValues(read(area({1.6, 0, 4, 1.95})), {hole, 2, 2, hole, 2, 2});
 }
 
 TEST(RasterCollectionTest, SlicesCanBeGiven) {
