@@ -143,6 +143,18 @@ TEST(TemplateTest, TellsWhichFunctionLacksAnArgument) {
   EXPECT_EQ(steps[1].code, E_INVALIDARG);
 }
 
+TEST(TemplateTest, TellsWhatAChoiceTakes) {
+  for (const Variant& wrong : {Variant(u"Plus"), Variant(99)}) {
+    const auto sum =
+        MakeTemplate("ArithmeticFunction", {{u"Raster", ValueOf(Cell(7))}, {u"Raster2", 1}, {u"Operation", wrong}});
+    ComPtr<BasicRasterDataset> dataset;
+    ClearErrors();
+    EXPECT_LT(MakeFunctionDataset(sum.Query<IRasterFunction>(), MakePropertySet(), dataset), 0);
+    EXPECT_NE(ErrorText().find(u" is not allowed. It takes one of Sum (1), Difference (2)"), String::npos)
+        << ToUtf8(ErrorText());
+  }
+}
+
 // ---- documents
 
 String ToXml(IUnknown* object) {

@@ -83,10 +83,15 @@ TEST(FunctionSlicesTest, SeveralCubesMeetInTheirCommonSlices) {
   // Unless that is said, variables pair by name.
   const auto weather = MakeCube({Series(u"rain", {1, 2}), Series(u"heat", {1, 2})});
   EXPECT_EQ(TimesOf(add(weather, MakeCube({Series(u"heat", {1, 2})}))), "heat1 heat2 ");
-  ComPtr<BasicRasterDataset> none;
-  EXPECT_EQ(
-      Bind("ArithmeticFunction", {{u"Raster", ValueOf(a)}, {u"Raster2", ValueOf(MakeCube({Series(u"a", {9})}))}}, none),
-      E_EMPTY_SELECTION);
+  const std::pair<ComPtr<Raster>, const char16_t*> strangers[] = {{MakeCube({Series(u"a", {9})}), u"no time, depth"},
+                                                                  {pair, u"MatchVariable=false pairs them"}};
+  for (const auto& [stranger, reason] : strangers) {
+    ComPtr<BasicRasterDataset> none;
+    ClearErrors();
+    EXPECT_EQ(Bind("ArithmeticFunction", {{u"Raster", ValueOf(a)}, {u"Raster2", ValueOf(stranger)}}, none),
+              E_EMPTY_SELECTION);
+    EXPECT_NE(ErrorText().find(reason), String::npos) << ToUtf8(ErrorText());
+  }
 }
 
 // Also when the sources are opened anew for the read, and whatever each calls its variable.

@@ -638,7 +638,9 @@ String WhyRefused(const BasicFunctionArguments& arguments, std::span<const Argum
     if (View(row.name) != View(name)) continue;
     const Variant value = arguments.ValueOf(row);
     if (IsEmpty(value) && code == E_INVALIDARG) return u"It is missing. It takes " + Expected(row) + u".";
-    if (value.vt == VT_BSTR && TakesNumber(row)) return Refusal(row, value);
+    double number = 0;
+    if (TakesNumber(row) && (value.vt == VT_BSTR || (To(value, number) && !Allows(row, number))))
+      return Refusal(row, value);
   }
   return {};
 }

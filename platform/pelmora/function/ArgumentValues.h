@@ -27,8 +27,8 @@ String DefaultOf(const ArgumentRow& row);
 String Refusal(const ArgumentRow& row, const VARIANT& written);
 
 // The same for an argument that a function refuses as it is, with a code: what it takes, where it is missing or holds a
-// text in place of a number; empty for other values, and where the code says more. The rows are those of a function
-// that has no class of arguments.
+// text or a number that its row does not allow; empty for other values, and where the code says more. The rows are
+// those of a function that has no class of arguments.
 String WhyRefused(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> own, const char16_t* name,
                   HRESULT code);
 
