@@ -80,11 +80,10 @@ HRESULT RasterCalculatorFunction::OpenInputs(Binding& binding) {
   return S_OK;
 }
 
-// With the slices of any raster, each shows all of them, without pixels where it has none of its own: so every part of
-// the expression is computed in all slices, also one that asks where a raster has gaps.
+// Each raster shows the slices that all of them have together, so that every part of the expression is computed in
+// these. With the slices of any raster it has no pixels where it lacks one, and an expression can ask for such gaps.
 HRESULT RasterCalculatorFunction::SpreadSlices(Binding& binding) {
   const MergeRules rules = binding.RulesOfSlices();
-  if (!rules.unionDimension) return S_OK;
   RETURN_IF_FAILED(binding.ShareSlices(m_rasters));
   std::vector<ComPtr<MultidimensionalInfo>> described;
   std::vector<const CubeInfo*> cubes;
@@ -94,6 +93,7 @@ HRESULT RasterCalculatorFunction::SpreadSlices(Binding& binding) {
   }
   if (cubes.size() < 2) return S_OK;
   const CubeInfo all = MergeCubes(cubes, rules);
+  if (!rules.unionDimension && !MeetsElsewhere(all)) return S_OK;  // any two of them have these in common
   for (std::size_t i = 0; i < m_rasters.size(); ++i) {
     if (!described[i]) continue;
     CubeInfo shown = all;

@@ -83,14 +83,34 @@ TEST(FunctionSlicesTest, SeveralCubesMeetInTheirCommonSlices) {
   // Unless that is said, variables pair by name.
   const auto weather = MakeCube({Series(u"rain", {1, 2}), Series(u"heat", {1, 2})});
   EXPECT_EQ(TimesOf(add(weather, MakeCube({Series(u"heat", {1, 2})}))), "heat1 heat2 ");
-  const std::pair<ComPtr<Raster>, const char16_t*> strangers[] = {{MakeCube({Series(u"a", {9})}), u"no time, depth"},
-                                                                  {pair, u"MatchVariable=false pairs them"}};
-  for (const auto& [stranger, reason] : strangers) {
-    ComPtr<BasicRasterDataset> none;
-    ClearErrors();
-    EXPECT_EQ(Bind("ArithmeticFunction", {{u"Raster", ValueOf(a)}, {u"Raster2", ValueOf(stranger)}}, none),
-              E_EMPTY_SELECTION);
-    EXPECT_NE(ErrorText().find(reason), String::npos) << ToUtf8(ErrorText());
+  ComPtr<BasicRasterDataset> none;
+  EXPECT_EQ(Bind("ArithmeticFunction",
+                 {{u"Raster", ValueOf(a)}, {u"Raster2", ValueOf(MakeCube({Series(u"a", {8, 9})}))}}, none),
+            E_EMPTY_SELECTION);
+  EXPECT_NE(ErrorText().find(u"one has 1899-12-31 to 1900-01-02, another 1900-01-07 to 1900-01-08"), String::npos);
+}
+
+// A raster with a single time takes part in every slice of the others, whatever its date. The values are the days.
+TEST(FunctionSlicesTest, SeriesMeetASingleTime) {
+  const auto series = MakeCube({Series(u"a", {1, 2, 3})}), single = MakeCube({Series(u"b", {10})}),
+             other = MakeCube({Series(u"c", {20})});
+  const auto list = [](const auto&... rasters) {
+    const ComPtr<IArray> all = MakeObjectArray();
+    (all->Add(static_cast<IRaster*>(rasters)), ...);
+    return Variant(all);
+  };
+  const std::pair<const char*, Named> calls[] = {
+      {"RasterCalculatorFunction",  // which adds the two single ones first
+       {{u"Rasters", list(single, other, series)}, {u"InputNames", u"A,B,C"}, {u"Expression", u"A + B + C"}}},
+      {"MergeRastersFunction", {{u"Rasters", list(single, series, other)}, {u"MosaicOperator", u"Sum"}}},
+      {"MosaicRastersFunction", {{u"Rasters", list(series, single, other)}, {u"MosaicType", u"Sum"}}},
+  };
+  for (const auto& [function, values] : calls) {
+    const auto sum = Apply(function, values);
+    const String name = sum->Slices()->cube.variables[0].name;
+    EXPECT_EQ(sum->SliceCount(), 3) << function;
+    ExpectValues(Read(sum), {31, 31});
+    ExpectValues(ReadAt(sum, {{{name, u"StdTime", Points({3})}}}), {33, 33});
   }
 }
 

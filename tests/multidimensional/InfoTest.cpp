@@ -171,6 +171,11 @@ TEST(MergingTest, RastersMeetInCommonSlices) {
   two.variables.push_back(Series(u"b", {1}).variables[0]);
   CubeInfo deep = Series(u"b", {1, 3});
   deep.variables[0].dimensions.push_back({u"Depth", Points({5})});
+  CubeInfo months = Series(u"usual", {}), thirtyYears = Series(u"mean", {}), climatology = Series(u"normal", {});
+  months.variables[0].dimensions[0].PutValues({{-7000001, 1}, {-7000001, 2}});
+  thirtyYears.variables[0].dimensions[0].PutValues({{2, 10959}});               // 1900 to 1929
+  climatology.variables[0].dimensions[0].PutValues({{2, 10625}, {33, 10653}});  // the months of these years
+  climatology.variables[0].dimensions[0].properties.Put(u"climatology", Variant(u"time_bnds"));
   const struct {
     std::vector<CubeInfo> cubes;
     MergeRules rules;
@@ -178,7 +183,21 @@ TEST(MergingTest, RastersMeetInCommonSlices) {
   } cases[] = {
       {{Series(u"a", {1, 2, 3}), Series(u"b", {2, 3, 4})}, {}, "a StdTime 2 3"},  // names of single ones don't matter
       {{Series(u"a", {1, 2, 3}), Series(u"b", {2, 3, 4})}, {.unionDimension = true}, "a StdTime 1 2 3 4"},
-      {{Series(u"a", {1}), Series(u"b", {2})}, {}, ""},
+      {{Series(u"a", {1, 2}), Series(u"b", {3, 4})}, {}, ""},
+      // One with a single time takes part in every slice of the others, if they have none in common.
+      {{Series(u"a", {1}), Series(u"b", {2})}, {}, "a StdTime 1"},
+      {{Series(u"a", {1}), Series(u"b", {2, 3})}, {}, "a StdTime 2 3"},
+      {{Series(u"a", {1, 2}), Series(u"b", {2})}, {}, "a StdTime 2"},
+      {{Series(u"a", {1}), Series(u"b", {2, 3})}, {.unionDimension = true}, "a StdTime 1 2 3"},
+      {{Series(u"a", {1, 2}), Series(u"b", {5}), Series(u"c", {2, 3})}, {}, "a StdTime 2"},
+      {{Series(u"a", {1, 2}), Series(u"b", {5}), Series(u"c", {3, 4})}, {}, ""},
+      // 31 December 1899, 15 January, 1 February and 1 March 1900; recurring months, of which that series has two.
+      {{Series(u"a", {1, 16, 33, 61}), months}, {}, "a StdTime 16 33"},
+      {{months, Series(u"a", {1, 16, 33, 61})}, {}, "usual StdTime 16 33"},
+      {{Series(u"a", {33}), months}, {}, "a StdTime 33"},
+      {{Series(u"a", {33}), months, thirtyYears}, {}, "a StdTime 33"},
+      {{thirtyYears, months}, {}, "mean StdTime -7000001 -7000001"},
+      {{Series(u"a", {16, 33, 61}), climatology}, {}, "a StdTime 16 33"},
       {{two, Series(u"b", {1, 2})}, {}, "b StdTime 1"},
       {{two, Series(u"c", {1, 2})}, {}, ""},
       {{two, Series(u"c", {2})}, {.matchVariable = false}, "a StdTime 2"},

@@ -43,6 +43,33 @@ std::vector<std::size_t> AllOf(std::size_t count) {
   return all;
 }
 
+template <class Condition>
+std::vector<std::size_t> PositionsWhere(const std::vector<DimensionValue>& values, const Condition& isWanted) {
+  std::vector<std::size_t> positions;
+  for (std::size_t i = 0; i < values.size(); ++i)
+    if (isWanted(values[i])) positions.push_back(i);
+  return positions;
+}
+
+// A range ends where the next one begins.
+double LastMomentOf(const DimensionValue& range) {
+  constexpr double millisecond = 1.0 / (24 * 60 * 60 * 1000);
+  return range.end > range.start ? range.end - millisecond : range.start;
+}
+
+// Days are ordered by it as they are in a year.
+unsigned DayInYear(double time) {
+  const std::chrono::year_month_day date(std::chrono::floor<std::chrono::days>(ToTimePoint(time)));
+  constexpr unsigned daysOfLongestMonth = 31;
+  return static_cast<unsigned>(date.month()) * daysOfLongestMonth + static_cast<unsigned>(date.day());
+}
+
+// Whether a time lies in the season that a range of several years means: from the day of its start to that of its end.
+bool LiesInSeason(double time, const DimensionValue& range) {
+  const unsigned day = DayInYear(time), first = DayInYear(range.start), last = DayInYear(LastMomentOf(range));
+  return first <= last ? first <= day && day <= last : first <= day || day <= last;
+}
+
 }  // namespace
 
 // ---- definitions
@@ -141,6 +168,8 @@ bool CubeDimension::HasRanges() const {
   return std::ranges::any_of(values, [](const DimensionValue& value) { return value.start != value.end; });
 }
 
+bool CubeDimension::IsClimatology() const { return IsTime() && !properties.Text(u"climatology").empty(); }
+
 void CubeDimension::PutValues(std::vector<DimensionValue> newValues) {
   values = std::move(newValues);
   properties.Put(c_name_MdInfo_Dimension_HasRanges, HasRanges());
@@ -176,13 +205,10 @@ std::vector<std::size_t> CubeDimension::Match(DimensionValue pair) const {
     const bool isAlone = found->twin == 0 && (place + 1 == values.size() || !values[place + 1].IsAt(pair));
     if (isAlone || (pair.twin > 0 && own < values.size() && values[own] == pair)) return {own};
   }
-  const auto select = [&](const auto& isWanted) {
-    std::vector<std::size_t> positions;
-    for (std::size_t i = 0; i < values.size(); ++i)
-      if (isWanted(values[i])) positions.push_back(i);
-    return positions;
-  };
+  const auto select = [&](const auto& isWanted) { return PositionsWhere(values, isWanted); };
   auto positions = select([&](const DimensionValue& v) { return IsSameValue(v, pair, tolerance); });
+  if (positions.empty() && pair.isMeeting) positions = SeasonsWith(pair);
+  if (positions.empty() && pair.isMeeting && values.size() == 1) positions = {0};
   if (!positions.empty()) return positions;
   if (RECURRING(pair.start)) {
     const auto season = static_cast<std::int32_t>(std::clamp(pair.end, 0.0, 1e6));
@@ -208,6 +234,17 @@ std::vector<std::size_t> CubeDimension::Match(DimensionValue pair) const {
     const double position = PositionOf(v);
     return (pair.start <= position || isSame(pair.start, position)) &&
            (position <= pair.end || isSame(position, pair.end));
+  });
+}
+
+std::vector<std::size_t> CubeDimension::SeasonsWith(const DimensionValue& time) const {
+  if (!IsTime() || RECURRING(time.start) || !std::isfinite(time.start + time.end)) return {};
+  const double last = LastMomentOf(time);
+  const bool isClimatology = IsClimatology();
+  return PositionsWhere(values, [&](const DimensionValue& season) {
+    if (RECURRING(season.start))
+      return SeasonOf(time.start, season.start) == season.end && SeasonOf(last, season.start) == season.end;
+    return isClimatology && LiesInSeason(time.start, season) && LiesInSeason(last, season);
   });
 }
 

@@ -41,11 +41,13 @@ struct CubeDimension {
   bool IsTime() const;                                        // on the scale of StdTime.h
   bool AnswersTo(TextView dimension) const;                   // its name or its alias, ignoring case
   bool IsRecurring() const;                                   // whether it has seasons of every year
+  bool IsClimatology() const;                                 // whether its ranges mean a season in each of their years
   bool HasRanges() const;                                     // whether any value is more than a point
   void PutValues(std::vector<DimensionValue> newValues);      // sets the property "HasRanges" too
   bool Holds(DimensionValue value) const;                     // exactly this one
   void Insert(DimensionValue value);                          // before the first larger one; an equal one stays single
   std::vector<std::size_t> Match(DimensionValue pair) const;  // positions of the values that a pair selects, ascending
+  std::vector<std::size_t> SeasonsWith(const DimensionValue& time) const;  // positions of the seasons that it lies in
   bool operator==(const CubeDimension&) const = default;
 };
 

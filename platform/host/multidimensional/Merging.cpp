@@ -5,24 +5,91 @@
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
+#include "platform/host/multidimensional/SourceTime.h"
 
 namespace tovi {
 namespace {
 
 // ---- informations
 
-// The values of all dimensions of one name: those of any, or those that each has.
-std::vector<DimensionValue> MergeValues(std::span<const CubeDimension* const> dimensions, bool isUnion) {
+using Dimensions = std::span<const CubeDimension* const>;  // of one name, each from another raster
+
+// Those of any, or those that each has.
+std::vector<DimensionValue> MergeValues(Dimensions dimensions, bool isUnion) {
   std::vector<DimensionValue> merged;
   for (const DimensionValue& value : dimensions.front()->values)
     if (isUnion || std::ranges::all_of(dimensions, [&](const CubeDimension* d) { return d->Holds(value); }))
       merged.push_back(value);
-  if (!isUnion) return merged;
-  for (const CubeDimension* dimension : dimensions.subspan(1))
-    for (const DimensionValue& value : dimension->values)
-      if (!dimensions.front()->Holds(value)) merged.push_back(value);
-  SortValues(merged);
+  if (isUnion)
+    for (const CubeDimension* dimension : dimensions.subspan(1))
+      for (const DimensionValue& value : dimension->values)
+        if (!dimensions.front()->Holds(value)) merged.push_back(value);
+  for (DimensionValue& value : merged)
+    value.isMeeting = false;  // it may have been, in a raster that is a result itself
+  if (isUnion) SortValues(merged);
   return merged;
+}
+
+bool HasSeasons(const CubeDimension& dimension) { return dimension.IsRecurring() || dimension.IsClimatology(); }
+
+// Whether the value is a season itself, or lies within one year: means of many years meet no month.
+bool MayLieInSeason(const CubeDimension& dimension, const DimensionValue& value) {
+  constexpr double longestYear = 366;
+  return HasSeasons(dimension) || value.end - value.start <= longestYear;
+}
+
+// One of the dimensions, with the values that all others have, too, or seasons in which they lie. It may be left empty.
+CubeDimension MeetInSeasons(Dimensions dimensions) {
+  CubeDimension met;
+  for (const CubeDimension* dimension : dimensions) {
+    met = *dimension;
+    std::erase_if(met.values, [&](const DimensionValue& value) {
+      return !std::ranges::all_of(dimensions, [&](const CubeDimension* other) {
+        return other->Holds(value) || (MayLieInSeason(*dimension, value) && !other->SeasonsWith(value).empty());
+      });
+    });
+    if (!met.values.empty()) break;
+  }
+  return met;
+}
+
+// For dimensions without a common value. One with a single value takes part in every slice of the others, unless it
+// tells which of their seasons is meant.
+CubeDimension MeetElsewhere(Dimensions dimensions) {
+  CubeDimension met = MeetInSeasons(dimensions);
+  if (!met.values.empty()) return met;
+  std::vector<const CubeDimension*> series;
+  std::ranges::copy_if(dimensions, std::back_inserter(series),
+                       [](const CubeDimension* dimension) { return dimension->values.size() != 1; });
+  if (series.empty()) return *dimensions.front();
+  met = MeetInSeasons(series);
+  for (const CubeDimension* dimension : dimensions) {
+    if (!HasSeasons(met)) break;
+    series.push_back(dimension);
+    if (CubeDimension one = MeetInSeasons(series); !one.values.empty()) met = std::move(one);
+    else series.pop_back();
+  }
+  return met;
+}
+
+CubeDimension MergeDimensions(Dimensions dimensions, bool isUnion) {
+  CubeDimension merged = *dimensions.front();
+  std::vector<DimensionValue> values = MergeValues(dimensions, isUnion);
+  if (values.empty() && !isUnion) {
+    merged = MeetElsewhere(dimensions);
+    merged.name = dimensions.front()->name;
+    values = std::move(merged.values);
+    for (DimensionValue& value : values) value.isMeeting = true;
+  }
+  merged.PutValues(std::move(values));
+  return merged;
+}
+
+std::vector<const CubeDimension*> SharedDimensions(std::span<const CubeVariable* const> variables, TextView name) {
+  std::vector<const CubeDimension*> shared;
+  for (const CubeVariable* variable : variables)
+    if (const CubeDimension* own = variable->Find(name)) shared.push_back(own);
+  return shared;
 }
 
 // One variable that stands for one of each raster. It may be left without slices.
@@ -33,13 +100,46 @@ CubeVariable MergeVariables(std::span<const CubeVariable* const> variables, bool
   for (const CubeVariable* variable : variables.subspan(1))
     for (const CubeDimension& dimension : variable->dimensions)
       if (!merged.Find(dimension.name)) merged.Add(dimension);
-  for (CubeDimension& dimension : merged.dimensions) {
-    std::vector<const CubeDimension*> shared;
-    for (const CubeVariable* variable : variables)
-      if (const CubeDimension* own = variable->Find(dimension.name)) shared.push_back(own);
-    if (shared.size() > 1) dimension.PutValues(MergeValues(shared, isUnion));
-  }
+  for (CubeDimension& dimension : merged.dimensions)
+    if (const auto shared = SharedDimensions(variables, dimension.name); shared.size() > 1)
+      dimension = MergeDimensions(shared, isUnion);
   return merged;
+}
+
+// For each variable that all rasters have, the one of each.
+std::vector<std::vector<const CubeVariable*>> PairVariables(std::span<const CubeInfo* const> cubes,
+                                                            const MergeRules& rules) {
+  const bool byPosition = PairsByPosition(cubes, rules);
+  std::vector<std::vector<const CubeVariable*>> pairs;
+  for (std::size_t i = 0; i < cubes.front()->variables.size(); ++i) {
+    std::vector<const CubeVariable*> paired;
+    for (const CubeInfo* cube : cubes) {
+      const bool hasPosition = i < cube->variables.size();
+      const CubeVariable* own =
+          byPosition ? (hasPosition ? &cube->variables[i] : nullptr) : cube->Find(cubes.front()->variables[i].name);
+      if (own) paired.push_back(own);
+    }
+    if (paired.size() == cubes.size()) pairs.push_back(std::move(paired));
+  }
+  return pairs;
+}
+
+std::vector<const CubeInfo*> WithSlices(std::span<const CubeInfo* const> cubes) {
+  std::vector<const CubeInfo*> described;
+  std::ranges::copy_if(cubes, std::back_inserter(described), [](const CubeInfo* cube) { return cube != nullptr; });
+  return described;
+}
+
+// "2014-01-01 to 2014-12-01"
+String RangeOf(const CubeDimension& dimension) {
+  const auto text = [&](const DimensionValue& value) {
+    if (RECURRING(value.start) || !dimension.IsTime()) return NumberToText(PositionOf(value));
+    const String time = TimeToText(dimension, value.start);
+    constexpr TextView midnight = u"T00:00:00";
+    return time.ends_with(midnight) ? time.substr(0, time.size() - midnight.size()) : time;
+  };
+  const String first = text(dimension.values.front()), last = text(dimension.values.back());
+  return first == last ? first : first + u" to " + last;
 }
 
 // ---- definitions
@@ -132,27 +232,48 @@ bool Join(const Constraints& a, const Constraints& b, Constraints& out) {
 }  // namespace
 
 CubeInfo MergeCubes(std::span<const CubeInfo* const> cubes, const MergeRules& rules) {
-  std::vector<const CubeInfo*> described;
-  for (const CubeInfo* cube : cubes)
-    if (cube) described.push_back(cube);
+  const std::vector<const CubeInfo*> described = WithSlices(cubes);
   if (described.empty()) return {};
   if (described.size() == 1) return *described.front();
-
-  const bool byPosition = PairsByPosition(described, rules);
   CubeInfo merged{.properties = described.front()->properties};
-  for (std::size_t i = 0; i < described.front()->variables.size(); ++i) {
-    const CubeVariable& first = described.front()->variables[i];
-    std::vector<const CubeVariable*> paired;
-    for (const CubeInfo* cube : described) {
-      const bool hasPosition = i < cube->variables.size();
-      const CubeVariable* own = !byPosition ? cube->Find(first.name) : hasPosition ? &cube->variables[i] : nullptr;
-      if (own) paired.push_back(own);
-    }
-    if (paired.size() < described.size()) continue;
+  for (const std::vector<const CubeVariable*>& paired : PairVariables(described, rules)) {
     CubeVariable variable = MergeVariables(paired, rules.unionDimension);
     if (variable.dimensions.empty() || variable.SliceCount() > 0) merged.variables.push_back(std::move(variable));
   }
   return merged;
+}
+
+bool MeetsElsewhere(const CubeInfo& merged) {
+  const auto isMet = [](const CubeDimension& dimension) {
+    return std::ranges::any_of(dimension.values, &DimensionValue::isMeeting);
+  };
+  return std::ranges::any_of(
+      merged.variables, [&](const CubeVariable& variable) { return std::ranges::any_of(variable.dimensions, isMet); });
+}
+
+String WhyNothingMeets(std::span<const CubeInfo* const> cubes, const MergeRules& rules) {
+  const std::vector<const CubeInfo*> described = WithSlices(cubes);
+  if (described.size() < 2) return {};
+  const auto pairs = PairVariables(described, rules);
+  if (pairs.empty())
+    return u"The rasters have no variable of the same name. MatchVariable=false pairs the variables by their order.";
+  for (const CubeDimension& dimension : pairs.front().front()->dimensions) {
+    const auto shared = SharedDimensions(pairs.front(), dimension.name);
+    for (const CubeDimension* one : shared)
+      for (const CubeDimension* other : shared) {
+        const CubeDimension* const both[] = {one, other};
+        if (one->values.empty() || other->values.empty() || !MergeDimensions(both, false).values.empty()) continue;
+        const String ranges = u"The rasters share no " + dimension.name + u": one has " + RangeOf(*one) +
+                              u", another " + RangeOf(*other) + u". ";
+        return ranges +
+               (dimension.IsTime()
+                    ? u"MultidimensionalFilter picks a single time, which meets all of the others. "
+                      u"RasterCollection makes months of any year, which meet their months, with \"maximum\": 0 "
+                      u"in its AggregationDefinition."
+                    : u"MultidimensionalFilter picks a single one, which meets all of the others.");
+      }
+  }
+  return {};
 }
 
 bool PairsByPosition(std::span<const CubeInfo* const> cubes, const MergeRules& rules) {

@@ -19,7 +19,14 @@ struct MergeRules {
 };
 // The slices that a function over these rasters has; null for rasters that take part in every slice. No variable is
 // left when they have nothing in common.
+//
+// Rasters without a common time still meet, unless the dimensions have the values of any: one with a single time takes
+// part in every slice of the others, and a season of every year wherever it recurs. So it is on other dimensions.
 CubeInfo MergeCubes(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
+// Whether some of the merged slices are of rasters without a common time.
+bool MeetsElsewhere(const CubeInfo& merged);
+// What people are told when nothing is left; empty when no reason is known.
+String WhyNothingMeets(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
 // Whether the merged variables stand for those of the same position in each raster, whatever their names.
 bool PairsByPosition(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
 

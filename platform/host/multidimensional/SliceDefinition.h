@@ -16,6 +16,9 @@ struct DimensionValue {
   std::int32_t twin = 0;
   // Where the source itself puts a range, if anywhere. Months of a climatology share thirty years.
   double centre = std::numeric_limits<double>::quiet_NaN();
+  // Rasters of other times meet here. One that lacks the value takes part with the season in which it lies, or with the
+  // only value that it has.
+  bool isMeeting = false;
 
   bool IsAt(const DimensionValue& other) const { return start == other.start && end == other.end; }
   bool operator==(const DimensionValue& other) const { return IsAt(other) && twin == other.twin; }

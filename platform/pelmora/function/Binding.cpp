@@ -188,14 +188,6 @@ std::vector<Input*> PointersTo(std::span<Input> inputs) {
   return pointers;
 }
 
-// Why rasters have no slice in common.
-TextView WhyNothingIsShared(std::span<const CubeInfo* const> cubes, const MergeRules& rules) {
-  const CubeInfo ofAny = MergeCubes(cubes, {.matchVariable = rules.matchVariable, .unionDimension = true});
-  return ofAny.variables.empty()
-             ? u"The rasters have no variable of the same name. MatchVariable=false pairs them by their order."
-             : u"The rasters have no time, depth or other slice in common.";
-}
-
 }  // namespace
 
 HRESULT Binding::ShareGrid(std::span<Input> inputs, const GridRules& rules) {
@@ -220,7 +212,7 @@ HRESULT Binding::MergeSlices(std::span<Input* const> inputs) {
   if (cubes.size() > 1) ++MergesOfSlices();
   const MergeRules rules = RulesOfSlices();
   m_slices = Make<MultidimensionalInfo>(MergeCubes(cubes, rules));
-  if (m_slices->cube.variables.empty()) return Refuse(nullptr, E_EMPTY_SELECTION, WhyNothingIsShared(cubes, rules));
+  if (m_slices->cube.variables.empty()) return Refuse(nullptr, E_EMPTY_SELECTION, WhyNothingMeets(cubes, rules));
   for (Input* input : inputs) input->m_variableNames.clear();  // some may have shared slices before
   if (!PairsByPosition(cubes, rules)) return S_OK;
   for (std::size_t i = 0; i < inputs.size(); ++i) {
