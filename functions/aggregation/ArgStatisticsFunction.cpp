@@ -87,7 +87,7 @@ class ArgStatisticsFunction final : public RasterFunction {
 
   std::vector<Input> m_inputs;
   StackStatistic m_statistic;
-  // Of multidimensional rasters; without a dimension all their slices are one stack.
+  // Of multidimensional rasters; without a dimension all slices of a variable are one stack.
   std::int32_t m_sliceCount = 0;
   String m_dimension;
   bool m_keepsSlices = false, m_givesDimensionValues = false, m_isAlongTime = false, m_givesDates = false;
@@ -183,7 +183,11 @@ HRESULT ArgStatisticsFunction::ChooseSlices(Binding& binding, ComPtr<Multidimens
   for (const CubeVariable& variable : cube.variables)
     if (m_dimension.empty() && m_givesDimensionValues && !variable.dimensions.empty())
       m_dimension = variable.dimensions.front().name;
-  if (m_dimension.empty()) return S_OK;
+  if (m_dimension.empty()) {
+    for (CubeVariable& variable : cube.variables) variable.dimensions.clear();
+    if (cube.variables.size() > 1) output = Make<MultidimensionalInfo>(std::move(cube));
+    return S_OK;
+  }
 
   bool isThere = false;
   for (CubeVariable& variable : cube.variables) {
@@ -205,11 +209,12 @@ std::int64_t ArgStatisticsFunction::StackLength() const {
   for (const Input& input : m_inputs) {
     const ComPtr<MultidimensionalInfo> slices = StackedSlices(input);
     std::size_t longest = 1;
-    if (slices && m_dimension.empty()) longest = static_cast<std::size_t>(input.raster->SliceCount());
-    else if (slices)
-      for (const CubeVariable& variable : slices->cube.variables)
-        if (const CubeDimension* const along = variable.Find(m_dimension))
-          longest = std::max(longest, along->values.size());
+    if (slices)
+      for (const CubeVariable& variable : slices->cube.variables) {
+        const CubeDimension* const along = variable.Find(m_dimension);
+        if (along) longest = std::max(longest, along->values.size());
+        else if (m_dimension.empty()) longest = std::max(longest, static_cast<std::size_t>(variable.SliceCount()));
+      }
     length += input.BandCount() * static_cast<std::int64_t>(longest);
   }
   return length;
@@ -226,7 +231,7 @@ rstPixelType ArgStatisticsFunction::OutputType() const {
 }
 
 SeriesAxis ArgStatisticsFunction::AxisIn(const Input& input, const Request& request) const {
-  return m_dimension.empty() ? AllSlicesOf(input) : AxisOf(input, m_dimension, request);
+  return m_dimension.empty() ? AllSlicesOf(input, request) : AxisOf(input, m_dimension, request);
 }
 
 HRESULT ArgStatisticsFunction::Read(const Request& request, PixelBlock& out) const {

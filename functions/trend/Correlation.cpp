@@ -59,6 +59,19 @@ SeriesPairs PairsAtLag(std::span<const double> first, std::span<const double> se
   return {x.first(count), y.first(count)};
 }
 
+SeriesPairs Correlator::WithoutGaps(const SeriesPairs& pairs) {
+  const auto isMissing = [](double value) { return value != value; };
+  if (std::ranges::none_of(pairs.x, isMissing) && std::ranges::none_of(pairs.y, isMissing)) return pairs;
+  m_x.clear();
+  m_y.clear();
+  for (std::size_t i = 0; i < pairs.Count(); ++i)
+    if (!isMissing(pairs.x[i]) && !isMissing(pairs.y[i])) {
+      m_x.push_back(pairs.x[i]);
+      m_y.push_back(pairs.y[i]);
+    }
+  return {m_x, m_y};
+}
+
 double Correlator::Coefficient(const SeriesPairs& pairs) {
   if (pairs.Count() < 2) return undefined;
   if (m_method == toviPearson) return Pearson(pairs);

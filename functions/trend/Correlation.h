@@ -24,6 +24,8 @@ class Correlator {
  public:
   explicit Correlator(toviCorrelationMethod method) : m_method(method) {}
 
+  // Those of which both values are there. They live until the next call.
+  SeriesPairs WithoutGaps(const SeriesPairs& pairs);
   // From -1 to 1, for at least two pairs without NaN. It is NaN where there is none: when a series has one value
   // throughout, unless by Kendall.
   double Coefficient(const SeriesPairs& pairs);
@@ -44,7 +46,7 @@ class Correlator {
   toviCorrelationMethod m_method;
   std::vector<Point> m_points, m_merged;
   std::vector<std::size_t> m_order;
-  std::vector<double> m_ranksOfX, m_ranksOfY;
+  std::vector<double> m_x, m_y, m_ranksOfX, m_ranksOfY;
 };
 
 }  // namespace tovi

@@ -17,7 +17,8 @@ class RasterCorrelationFunction final : public RasterFunction {
  private:
   enum class Lags { One, Largest, Each };
 
-  HRESULT OpenSeries(const Binding& binding, const char16_t* name, Input& input, std::int64_t& shortest) const;
+  HRESULT OpenSeries(const Binding& binding, const char16_t* name, Input& input) const;
+  HRESULT PairSeries(Binding& binding);
   std::vector<String> BandNames() const;
   bool Correlate(Correlator& correlator, std::span<const double> first, std::span<const double> second,
                  std::span<double> results) const;
@@ -25,6 +26,7 @@ class RasterCorrelationFunction final : public RasterFunction {
                    std::span<double> results) const;
 
   Input m_first, m_second;
+  std::vector<SeriesAxis> m_series;  // of both; their values make pairs
   toviCorrelationMethod m_method = toviPearson;
   Lags m_lags = Lags::One;
   std::int32_t m_lag = 0;  // of several the last; the first is -m_lag
@@ -32,32 +34,31 @@ class RasterCorrelationFunction final : public RasterFunction {
   std::int32_t m_bands = 0;
 };
 
-// Values of different variables make no series: the first one that has slices is taken.
-void ChooseVariable(Raster& raster) {
-  const ComPtr<MultidimensionalInfo> slices = raster.Slices();
-  if (!slices || slices->cube.variables.size() < 2) return;
-  const auto first = std::ranges::find_if(slices->cube.variables,
-                                          [](const CubeVariable& variable) { return variable.SliceCount() > 0; });
-  if (first != slices->cube.variables.end())
-    raster.view.slices = Resolve(slices->cube, {.entries = {{.variable = first->name}}});
-}
-
-HRESULT RasterCorrelationFunction::OpenSeries(const Binding& binding, const char16_t* name, Input& input,
-                                              std::int64_t& shortest) const {
+HRESULT RasterCorrelationFunction::OpenSeries(const Binding& binding, const char16_t* name, Input& input) const {
   RETURN_IF_FAILED(binding.Open(name, input));
   if (!IsReal(input.PixelType())) return binding.Refuse(name, E_NOTIMPL);
-  ChooseVariable(*input.raster);
-  const std::int64_t length = input.raster->SliceCount();
-  if (length < 2) return binding.Refuse(name, E_INVALIDARG, u"The raster has no series of slices.");
-  shortest = std::min(shortest, length);
+  const bool isSeries = input.raster->SliceCount() > 1;
+  return isSeries ? S_OK : binding.Refuse(name, E_INVALIDARG, u"The raster has no series of slices.");
+}
+
+// By date and name, wherever they stand in their files.
+HRESULT RasterCorrelationFunction::PairSeries(Binding& binding) {
+  RETURN_IF_FAILED(binding.ShareSlices({&m_first, &m_second}));
+  const Input* const both[] = {&m_first, &m_second};
+  String variable;
+  m_series = SharedSeriesOf(both, binding.RulesOfSlices(), variable);
+  if (m_series.empty()) return binding.Refuse(nullptr, E_EMPTY_SELECTION);
+  const ComPtr<MultidimensionalInfo> slices = m_first.raster->Slices();
+  if (slices->cube.variables.size() > 1)
+    binding.Warn(u"Of several variables " + variable + u" is correlated. 'file.nc\\name' is another one.");
   return S_OK;
 }
 
 HRESULT RasterCorrelationFunction::Bind(Binding& binding) {
   const BasicFunctionArguments& arguments = binding.arguments;
-  std::int64_t shortest = std::numeric_limits<std::int64_t>::max();
-  RETURN_IF_FAILED(OpenSeries(binding, Args::Raster1, m_first, shortest));
-  RETURN_IF_FAILED(OpenSeries(binding, Args::Raster2, m_second, shortest));
+  RETURN_IF_FAILED(OpenSeries(binding, Args::Raster1, m_first));
+  RETURN_IF_FAILED(OpenSeries(binding, Args::Raster2, m_second));
+  RETURN_IF_FAILED(PairSeries(binding));
   m_method = Args::CorrelationMethod(arguments);
   m_givesProbability = Args::ComputePValue(arguments);
   if (Args::ComputeCrossCorrelation(arguments)) m_lags = Lags::Each;
@@ -65,7 +66,10 @@ HRESULT RasterCorrelationFunction::Bind(Binding& binding) {
 
   constexpr std::int64_t fewestPairs = 2;
   m_lag = Args::Lag(arguments);
-  if (std::abs(std::int64_t{m_lag}) > shortest - fewestPairs) return binding.Refuse(Args::Lag, E_INVALIDARG);
+  const std::int64_t pairs = static_cast<std::int64_t>(m_series.front().Count());
+  if (pairs < fewestPairs)
+    return binding.Refuse(Args::Raster2, E_INVALIDARG, u"The rasters have only one slice in common.");
+  if (std::abs(std::int64_t{m_lag}) > pairs - fewestPairs) return binding.Refuse(Args::Lag, E_INVALIDARG);
   if (m_lags != Lags::One) m_lag = std::abs(m_lag);
 
   const std::vector<String> names = BandNames();
@@ -93,24 +97,20 @@ std::vector<String> RasterCorrelationFunction::BandNames() const {
 
 HRESULT RasterCorrelationFunction::Read(const Request& request, PixelBlock& out) const {
   if (out.Bands() != m_bands) return E_INVALIDARG;
-  const SeriesAxis first = AllSlicesOf(m_first), second = AllSlicesOf(m_second);
   const auto correlate = [this, correlator = Correlator(m_method)](std::span<const double> x, std::span<const double> y,
                                                                    std::span<double> results) mutable {
     return Correlate(correlator, x, y, results);
   };
-  return MapSeries({{m_first, first}, {m_second, second}}, request, out, Store::TruncateWrap.With(Store::NaN::Invalid),
-                   correlate);
+  return MapSeries({{m_first, m_series[0]}, {m_second, m_series[1]}}, request, out,
+                   Store::TruncateWrap.With(Store::NaN::Invalid), correlate);
 }
 
-// One missing value leaves the pixel without a result.
 bool RasterCorrelationFunction::Correlate(Correlator& correlator, std::span<const double> first,
                                           std::span<const double> second, std::span<double> results) const {
-  const auto isMissing = [](double value) { return value != value; };
-  if (std::ranges::any_of(first, isMissing) || std::ranges::any_of(second, isMissing)) return false;
   if (m_lags == Lags::Largest) return FindLargest(correlator, first, second, results);
   auto next = results.begin();  // a band without a correlation becomes invalid as it is stored
   for (std::int32_t lag = m_lags == Lags::One ? m_lag : -m_lag; lag <= m_lag; ++lag) {
-    const SeriesPairs pairs = PairsAtLag(first, second, lag);
+    const SeriesPairs pairs = correlator.WithoutGaps(PairsAtLag(first, second, lag));
     const double coefficient = correlator.Coefficient(pairs);
     *next++ = coefficient;
     if (m_givesProbability) *next++ = correlator.Probability(coefficient, pairs.Count());
@@ -125,7 +125,7 @@ bool RasterCorrelationFunction::FindLargest(Correlator& correlator, std::span<co
   double largest = none;
   std::size_t pairsOfLargest = 0;
   for (std::int32_t lag = -m_lag; lag <= m_lag; ++lag) {
-    const SeriesPairs pairs = PairsAtLag(first, second, lag);
+    const SeriesPairs pairs = correlator.WithoutGaps(PairsAtLag(first, second, lag));
     const double coefficient = correlator.Coefficient(pairs);
     if (!(coefficient > largest)) continue;
     largest = coefficient;

@@ -12,7 +12,11 @@ inline constexpr Choice correlationMethods[] = {
 struct IRasterCorrelationFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "E233C3F6-D275-4F1F-A17B-CF2806E91718"_guid;
   ARGUMENT(IUnknown*, Raster1, .help = u"The first multidimensional raster, with at least two slices.")
-  ARGUMENT(IUnknown*, Raster2, .help = u"The second multidimensional raster, with at least two slices.")
+  ARGUMENT(
+      IUnknown*, Raster2,
+      .help =
+          u"The second multidimensional raster, with at least two slices. Its slices pair with those of the same date "
+          u"and variable; a pixel's gaps are left out.")
   ARGUMENT(
       toviCorrelationMethod, CorrelationMethod, .choices = correlationMethods, .putsAny = true, .resolves = false,
       .whenAbsent = S_OK,

@@ -1,6 +1,7 @@
 #include "platform/pelmora/function/Series.h"
 
 #include <algorithm>
+#include <map>
 #include <mutex>
 #include <numeric>
 
@@ -150,11 +151,74 @@ SeriesAxis AxisOf(const Raster& input, TextView dimension, const Raster* reader)
   return axis;
 }
 
-SeriesAxis AllSlicesOf(const Input& input) {
+SeriesAxis AllSlicesOf(const Input& input, const Request& request) {
   SeriesAxis all;
-  all.slices = input.raster->view.slices;
-  all.values.resize(static_cast<std::size_t>(input.raster->SliceCount()));
+  all.values.resize(1);
+  const ComPtr<MultidimensionalInfo> info = input.raster->Slices();
+  if (!info) {
+    all.slices = input.raster->view.slices;
+    return all;
+  }
+  SliceDefinition asked;
+  if (request.output)
+    for (const SliceDefinition::Entry& entry : request.output->view.slices.entries)
+      if (const String& own = input.OwnNameOf(entry.variable); info->cube.Find(own)) asked.entries.push_back({own});
+  const std::vector<Slice> first = MatchSlices(info->cube, asked).Slices(1);
+  if (first.empty()) return all;
+  const CubeVariable& variable = info->cube.variables[first[0].variable];
+  all.slices.entries.push_back({variable.name});
+  // The input may show only some of its dataset's slices.
+  if (!input.raster->view.slices.entries.empty())
+    for (const CubeDimension& dimension : variable.dimensions)
+      all.slices.entries.push_back({variable.name, dimension.name, dimension.values});
+  all.values.resize(static_cast<std::size_t>(std::max<std::int64_t>(variable.SliceCount(), 1)));
   return all;
+}
+
+namespace {
+
+// The slices of one raster that stand behind those of a variable that several have together.
+SeriesAxis AxisBehind(const CubeInfo& own, const String& ownName, const CubeInfo& shared) {
+  SeriesAxis axis;
+  SliceDefinition wanted;
+  for (const CubeDimension& dimension : shared.variables[0].dimensions)
+    wanted.entries.push_back({ownName, dimension.name, dimension.values});
+  axis.slices = Resolve(own, wanted);
+  std::map<std::int32_t, std::size_t> places;  // by the index of the slice
+  for (const Slice& slice : MatchSlices(own, axis.slices).Slices()) places.emplace(slice.index, places.size());
+  axis.values.resize(places.size());
+  bool isInOrder = true;
+  for (const Slice& slice : MatchSlices(shared, {}).Slices()) {
+    SliceDefinition one = shared.DefinitionOf(slice);
+    for (SliceDefinition::Entry& entry : one.entries) entry.variable = ownName;
+    const std::vector<Slice> found = MatchSlices(own, one).Slices(1);
+    const std::size_t place = found.empty() ? 0 : places[found[0].index];
+    isInOrder = isInOrder && place == axis.order.size();
+    axis.order.push_back(place);
+  }
+  if (isInOrder && axis.order.size() == axis.Length()) axis.order.clear();
+  return axis;
+}
+
+}  // namespace
+
+std::vector<SeriesAxis> SharedSeriesOf(std::span<const Input* const> inputs, const MergeRules& rules,
+                                       String& variable) {
+  std::vector<ComPtr<MultidimensionalInfo>> described;
+  std::vector<const CubeInfo*> cubes;
+  for (const Input* input : inputs) {
+    if (!described.emplace_back(input->raster->Slices())) return {};
+    cubes.push_back(&described.back()->cube);
+  }
+  CubeInfo shared = MergeCubes(cubes, rules);
+  std::erase_if(shared.variables, [](const CubeVariable& each) { return each.SliceCount() == 0; });
+  if (shared.variables.empty()) return {};
+  shared.variables.resize(1);
+  variable = shared.variables[0].name;
+  std::vector<SeriesAxis> axes;
+  for (std::size_t i = 0; i < inputs.size(); ++i)
+    axes.push_back(AxisBehind(*cubes[i], inputs[i]->OwnNameOf(variable), shared));
+  return axes;
 }
 
 std::span<const double> PixelSeries::Of(std::int64_t i, std::vector<double>& room) const {

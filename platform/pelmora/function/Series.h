@@ -23,7 +23,7 @@
 #include <array>
 #include <utility>
 
-#include "platform/host/multidimensional/CubeInfo.h"
+#include "platform/host/multidimensional/Merging.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/FunctionRef.h"
 #include "platform/pelmora/function/Input.h"
@@ -35,8 +35,10 @@ struct SeriesAxis {
   SliceDefinition slices;
   std::vector<DimensionValue> values;  // on the dimension, one for each slice
   std::vector<double> positions;       // where one number stands for a value
+  std::vector<std::size_t> order;      // which value of the series comes in which place; empty: as they are
 
-  std::size_t Length() const { return values.size(); }
+  std::size_t Length() const { return values.size(); }                           // as it is read
+  std::size_t Count() const { return order.empty() ? Length() : order.size(); }  // as a formula sees it
 };
 // Of the variable, and at the places on all other dimensions, that the reader asks for first. An input without slices
 // gives an axis of no length.
@@ -45,8 +47,14 @@ inline SeriesAxis AxisOf(const Input& input, TextView dimension, const Request& 
   return AxisOf(*input.raster, dimension, request.output);
 }
 
-// All that the raster shows, for a formula to which dimensions don't matter. It has no values on one.
-SeriesAxis AllSlicesOf(const Input& input);
+// All slices of the variable that the reader asks for first, for a formula to which dimensions don't matter. It has no
+// values on one.
+SeriesAxis AllSlicesOf(const Input& input, const Request& request);
+
+// For a formula that goes over several series at once: value k of each input is of the same time, depth and so on, as
+// MergeCubes brings them together. `variable` is the one whose slices they are: the first that all inputs have, by the
+// name that the first input calls it. No axis when they have none, or an input has no slices.
+std::vector<SeriesAxis> SharedSeriesOf(std::span<const Input* const> inputs, const MergeRules& rules, String& variable);
 
 struct SeriesInput {
   const Input& input;
@@ -92,11 +100,19 @@ HRESULT MapSeries(const SeriesInput (&inputs)[n], const Request& request, PixelB
   return MapSeriesRuns(inputs, request, out, rule, bands, [&](const SeriesRun& run) {
     Formula own = formula;
     BitMask mask = run.mask;
-    std::array<std::vector<double>, n> rooms;
+    std::array<std::vector<double>, n> rooms, ordered;
     for (std::size_t k = 0; k < n; ++k) rooms[k].resize(run.series[k].length);
     std::vector<double> results(static_cast<std::size_t>(run.outputs));
+    const auto valuesOf = [&](std::size_t k, std::int64_t i) {
+      const std::span<const double> values = run.series[k].Of(i, rooms[k]);
+      const std::vector<std::size_t>& order = inputs[k].axis.order;
+      if (order.empty()) return values;
+      ordered[k].resize(order.size());
+      std::ranges::transform(order, ordered[k].begin(), [&](std::size_t place) { return values[place]; });
+      return std::span<const double>(ordered[k]);
+    };
     const auto compute = [&]<std::size_t... k>(std::int64_t i, std::index_sequence<k...>) {
-      return own(run.series[k].Of(i, rooms[k])..., std::span<double>(results));
+      return own(valuesOf(k, i)..., std::span<double>(results));
     };
     for (std::int64_t i = 0; i < run.count; ++i) {
       if (!mask.IsValid(run.first + i)) continue;

@@ -248,6 +248,17 @@ TEST(ArgStatisticsTest, ComputesManyLayersInParts) {
   ExpectValues(Read(Apply(function, {{u"Rasters", ValueOf(raster)}})), expected);
 }
 
+TEST(ArgStatisticsTest, VariablesAreNoSeriesTogether) {
+  const CubeDimension time{u"StdTime", {{1, 1}, {2, 2}}};
+  std::vector<ComPtr<Raster>> slices;
+  for (const double value : {5, 3, 100, 200}) slices.push_back(Line(rstF32, {{value}}));
+  const auto weather = MakeCube(std::move(slices), {.variables = {{u"rain", {time}}, {u"heat", {time}}}});
+  const auto highest = Apply(function, {{u"Rasters", ValueOf(weather)}});
+  ExpectValues(Read(highest), {0});
+  highest->view.slices = {.entries = {{.variable = u"heat"}}};
+  ExpectValues(Read(highest), {1});
+}
+
 TEST(ArgStatisticsTest, TakesTheSlicesOfACubeAsRasters) {
   ComPtr<IRasterEnumeration> slices;
   DeepCube({{1, 5}, {7, 7}, {3, 8}, {8, 7}, {2, 4}, {9, 1}})->GetSliceEnumeration(&slices);

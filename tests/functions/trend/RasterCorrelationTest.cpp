@@ -82,8 +82,9 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"a later value of the second", rising, uneven, Lag(1), {0.4472135955}},
         Case{"an earlier one", rising, uneven, Lag(-1, {spearman}), {0.632455532}},
         Case{"the longer series is cut", {1, 2, 3, 4, 5, 0}, {2, 4, 5, 4}, {kendall}, {0.5}},
-        Case{"a missing value", rising, {2, 4, hole, 4, 5}, {}, {hole}},
-        Case{"even where it has no partner", {1, 2, 3, hole}, {1, 2, 3}, {}, {hole}}));
+        Case{"a pair with a gap is left out", rising, {2, 4, hole, 4, 5}, {withProbability}, {0.8705715, 0.1294285}},
+        Case{"at each lag", {1, 2, hole, 3, 4}, {7, 1, 2, 5, 3}, Lag(1), {1}},
+        Case{"one pair is not enough", {1, hole, 3}, {1, 2, hole}, {withProbability}, {hole, hole}}));
 
 INSTANTIATE_TEST_SUITE_P(
     Lags, RasterCorrelation,
@@ -117,11 +118,39 @@ INSTANTIATE_TEST_SUITE_P(
 TEST(RasterCorrelationTest, PixelsDecideForThemselves) {
   const auto first = Series({rising, constant, {1, 2, hole, 4, 5}, rising}, rstF32);
   const auto second = Series({uneven, uneven, uneven, {hole, hole, hole, hole, hole}}, rstU8);
-  ExpectValues(Read(Apply(function, Correlating(first, second, {}))), {0.7745966692, hole, hole, hole}, 1e-9);
+  ExpectValues(Read(Apply(function, Correlating(first, second, {}))), {0.7745966692, hole, 0.8705715001, hole}, 1e-9);
   const auto speckled = Correlating(MakeSpeckledCube(6), MakeSpeckledCube(5, rstS16), Lag(1, {each, withProbability}));
   const auto output = Apply(function, speckled);
   EXPECT_FALSE(output->Slices());
   ExpectSound(output);
+}
+
+// Whatever their places in the files.
+TEST(RasterCorrelationTest, PairsSlicesByDateAndName) {
+  const auto cube = [](std::vector<CubeVariable> variables, const Values& values) {
+    std::vector<ComPtr<Raster>> slices;
+    for (const auto& value : values)
+      slices.push_back(MakeRaster({.columns = 1, .rows = 1, .type = rstF32, .bands = {{value}}}));
+    return MakeCube(std::move(slices), {.variables = std::move(variables)});
+  };
+  const auto on = [](const char16_t* name, std::initializer_list<double> days) {
+    CubeDimension time{u"StdTime"};
+    for (const double day : days) time.values.push_back({day, day});
+    return CubeVariable{.name = name, .dimensions = {time}};
+  };
+  const auto long_ = cube({on(u"rain", {1, 2, 3, 4, 5, 6})}, {9, 1, 7, 2, 8, 3});
+  const auto part = cube({on(u"rain", {3, 4, 5})}, {7, 2, 8});
+  const auto weather = cube({on(u"heat", {3, 4, 5}), on(u"rain", {3, 4, 5})}, {1, 2, 3, 7, 2, 8});
+  for (const auto& [first, second] : {std::pair(long_, part), {part, long_}, {weather, long_}, {part, weather}})
+    ExpectValues(Read(Apply(function, Correlating(first, second, {}))), {1}, 1e-9);
+  // Recurring months pair with each of theirs: 15 January, 15 February, 1 January and 1 February of the next year.
+  CubeVariable usual{.name = u"usual", .dimensions = {{u"StdTime"}}};
+  usual.dimensions[0].PutValues({{-7000001, 1}, {-7000001, 2}});
+  const auto years = cube({on(u"rain", {16, 47, 367, 398})}, {1, 4, 3, 6});
+  ExpectValues(Read(Apply(function, Correlating(years, cube({usual}, {10, 20}), {}))), {0.8320502943}, 1e-9);
+  ComPtr<BasicRasterDataset> output;
+  EXPECT_EQ(Bind(function, Correlating(part, cube({on(u"rain", {8, 9})}, {1, 2}), {}), output), E_EMPTY_SELECTION);
+  EXPECT_EQ(Bind(function, Correlating(part, cube({on(u"rain", {5, 9})}, {1, 2}), {}), output), E_INVALIDARG);
 }
 
 TEST(RasterCorrelationTest, RefusesLagsThatLeaveFewerThanTwoPairs) {
