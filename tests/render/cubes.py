@@ -456,6 +456,14 @@ def check_units():
             assert getattr(file["heat"], "units", "") == unit, files
         assert unit or "celsius.nc: The unit of heat is degC there, but K in" in message, message
 
+    # So do files whose bands are stacked.
+    for second, unit in (("kelvin2.nc", "K"), ("celsius.nc", "")):
+        files = json.dumps(["kelvin1.nc", second])
+        done = run("CompositeBand", f"Rasters={files}", "UnionDimension=true", "-o", "stacked.nc")
+        assert done.returncode == 0, done.stderr
+        with netCDF4.Dataset(f"{FOLDER}/stacked.nc") as file:
+            assert getattr(file["heat"], "units", "") == unit, second
+
     season = {"dimension": "StdTime", "intervalUnits": "months", "intervalValue": 1, "maximum": 0}
     mean = {"rasterFunction": "MosaicRasters", "rasterFunctionArguments": {"Rasters": "$$", "MosaicType": "Mean"}}
     done = run("RasterCollection", "RasterCollection=kelvin1.nc;kelvin2.nc", f"AggregationDefinition={json.dumps(season)}",

@@ -393,6 +393,13 @@ void Binding::TakeAttributesOf(const Input& input, std::span<CubeVariable> varia
         for (const char16_t* name : attributes)
           if (const Variant value = source->properties.Get(name); !IsEmpty(value)) variable.properties.Put(name, value);
       }
+  // Stacked bands may be in units of their own, of which a variable states only one.
+  for (const BandOf& band : m_keyProperties.bandSources)
+    if (const MultidimensionalInfo* const slices = band.dataset ? band.dataset->About().slices.Get() : nullptr)
+      for (const CubeVariable& variable : m_slices->cube.variables)
+        if (const CubeVariable* const source = slices->cube.Find(variable.name))
+          for (const FactsTogether& attributes : meaningOfVariable)
+            if (!SayTheSame(variable, *source, attributes)) Forget(variable, attributes);
 }
 
 void Binding::TakeMeaningOf(const Input& made) {
