@@ -1,6 +1,6 @@
-// Arguments of the colormap function. Named colours and ramps span the input's values, unless these are bytes or codes;
-// a list or file of colours says which value each of them belongs to. Of the ways to give the colours, "Colormap"
-// counts first, then "ColormapName", "ColorRampName" and "ColorRamp".
+// Arguments of the colormap function. Named colours and ramps span the input's values, unless these are bytes or have
+// colours or names already; a list or file of colours says which value each of them belongs to. Of the ways to give the
+// colours, "Colormap" counts first, then "ColormapName", "ColorRampName" and "ColorRamp".
 #pragma once
 
 #include "platform/pelmora/function/ColourArguments.h"
