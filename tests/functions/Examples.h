@@ -16,6 +16,7 @@ enum class Rule {
   Calculator,  // and the calculator
   Asked,       // a type that is asked of the next step is computed as if it was asked of the function
   Edge,        // beyond the output's extent nothing is valid
+  Memory,      // a block has the same bytes whatever lay in memory before, also under its invalid pixels
   Chain,       // a chain that was saved has the same pixels
   Travel,      // also after it went elsewhere, with all that it reads
   Inputs,      // which the chain names, so that nobody writes over them

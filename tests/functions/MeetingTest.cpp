@@ -1,5 +1,6 @@
 // What every function keeps to wherever it meets others: kinds of inputs, readers, files.
 #include <algorithm>
+#include <functional>
 #include <map>
 #include <numeric>
 #include <regex>
@@ -31,6 +32,7 @@ enum class Inputs {
   Packed,
   Prepared,
   Clipped,
+  Computed,
   Even
 };
 
@@ -42,8 +44,8 @@ struct Kind {
 const Kind kinds[] = {
     {Inputs::Plain,
      "Plain",
-     {Rule::Window, Rule::Type, Rule::Arithmetic, Rule::Calculator, Rule::Asked, Rule::Edge, Rule::Chain, Rule::Travel,
-      Rule::Inputs, Rule::File, Rule::Statistics, Rule::Codes, Rule::FileCodes}},
+     {Rule::Window, Rule::Type, Rule::Arithmetic, Rule::Calculator, Rule::Asked, Rule::Edge, Rule::Memory, Rule::Chain,
+      Rule::Travel, Rule::Inputs, Rule::File, Rule::Statistics, Rule::Codes, Rule::FileCodes}},
     // Two variables with units of their own, the first with several slices.
     {Inputs::Cubes, "Cubes", {Rule::Slices, Rule::Window, Rule::Arithmetic, Rule::File}},
     // One of several rasters is such a cube, and the others are ordinary.
@@ -65,6 +67,8 @@ const Kind kinds[] = {
     {Inputs::Prepared, "Prepared", {Rule::Window, Rule::Statistics}},
     // Each cut to another part of its extent.
     {Inputs::Clipped, "Clipped", {Rule::Place}},
+    // Each computed by another function.
+    {Inputs::Computed, "Computed", {Rule::Memory}},
     // Without noise or holes.
     {Inputs::Even, "Even", {Rule::Sizes}}};
 
@@ -75,6 +79,7 @@ constexpr std::pair<Rule, const char*> ruleNames[] = {{Rule::Slices, "Slices"},
                                                       {Rule::Calculator, "Calculator"},
                                                       {Rule::Asked, "Asked"},
                                                       {Rule::Edge, "Edge"},
+                                                      {Rule::Memory, "Memory"},
                                                       {Rule::Chain, "Chain"},
                                                       {Rule::Travel, "Travel"},
                                                       {Rule::Inputs, "Inputs"},
@@ -202,7 +207,10 @@ class MeetingTest : public ExampleTest, public ::testing::WithParamInterface<Mee
   static std::string CheckOneCube();
   static std::string CheckOtherDates();
   static ComPtr<BasicRasterDataset> BindToVariables(bool isAlone);
+  using Change = std::function<Variant(const Variant& value, const Raster& raster)>;
+  static ComPtr<BasicRasterDataset> BindToChanged(const Change& change);
   static ComPtr<BasicRasterDataset> BindToClipped();
+  static ComPtr<BasicRasterDataset> BindToComputed();
   static std::string CheckVariable();
   static std::string CheckTravel();
   static std::string CheckInputs(const Raster& output);
@@ -396,22 +404,16 @@ ComPtr<BasicRasterDataset> MeetingTest::BindToVariables(bool isAlone) {
   }
 }
 
-// The example on rasters of which each shows another half of what its file does. Null when it refuses these.
-ComPtr<BasicRasterDataset> MeetingTest::BindToClipped() {
+// The example on rasters that are made of its own. Null when it refuses these.
+ComPtr<BasicRasterDataset> MeetingTest::BindToChanged(const Change& change) {
   const Example& example = *GetParam().example;
   const auto function = render::FindFunction(example.function);
   ComPtr<IUnknown> object;
   BindHere(example).Query<IFunctionRasterDataset>()->get_Arguments(&object);
   const auto arguments = object.Query<BasicFunctionArguments>();
-  int clipped = 0;
-  const auto clip = [&clipped](const Variant& value) {
+  const auto changeOne = [&](const Variant& value) {
     const ComPtr<Raster> raster = OrdinaryRaster(value);
-    if (!raster) return value;
-    const Grid& grid = raster->view.grid;
-    WKSEnvelope half = grid.extent;
-    (clipped++ % 2 == 0 ? half.xmax : half.xmin) = (half.xmin + half.xmax) / 2;
-    return ValueOf(
-        Apply("ClipFunction", {{u"Raster", value}, {u"ClippingGeometry", Variant(MakePolygon(half, grid.reference))}}));
+    return raster ? change(value, *raster) : value;
   };
   for (const ArgumentRow* row : function->Rows()) {
     Variant value;
@@ -419,18 +421,34 @@ ComPtr<BasicRasterDataset> MeetingTest::BindToClipped() {
         arguments->GetValue(row->name, &value) != S_OK)
       continue;
     if (const auto list = ObjectOf<IArray>(value)) {
-      const auto halves = MakeObjectArray();
+      const auto changed = MakeObjectArray();
       for (const ComPtr<IUnknown>& element : ElementsOf(list.Get()))
-        halves->Add(ObjectOf<IUnknown>(clip(Variant(element))));
-      value = Variant(halves);
+        changed->Add(ObjectOf<IUnknown>(changeOne(Variant(element))));
+      value = Variant(changed);
     } else {
-      value = clip(value);
+      value = changeOne(value);
     }
     arguments->PutValue(row->name, value);
   }
   ComPtr<BasicRasterDataset> bound;
   ClearErrors();
   return Succeeded(MakeFunctionDataset(function->function, arguments.Query<IUnknown>(), bound)) ? bound : nullptr;
+}
+
+// Each shows another half of what its file does.
+ComPtr<BasicRasterDataset> MeetingTest::BindToClipped() {
+  int clipped = 0;
+  return BindToChanged([&clipped](const Variant& value, const Raster& raster) {
+    const Grid& grid = raster.view.grid;
+    WKSEnvelope half = grid.extent;
+    (clipped++ % 2 == 0 ? half.xmax : half.xmin) = (half.xmin + half.xmax) / 2;
+    return ValueOf(
+        Apply("ClipFunction", {{u"Raster", value}, {u"ClippingGeometry", Variant(MakePolygon(half, grid.reference))}}));
+  });
+}
+
+ComPtr<BasicRasterDataset> MeetingTest::BindToComputed() {
+  return BindToChanged([](const Variant&, const Raster& raster) { return ValueOf(BelowAnother(raster.Copy())); });
 }
 
 // To a host that has chosen one of two variables, the function is what it is on that variable alone.
@@ -501,7 +519,9 @@ std::string MeetingTest::Check() {
     dataset = BindToVariables(false);
   } else {
     Enter(*meeting.kind);
-    dataset = inputs == Inputs::Clipped ? BindToClipped() : BindHere(example);
+    dataset = inputs == Inputs::Clipped    ? BindToClipped()
+              : inputs == Inputs::Computed ? BindToComputed()
+                                           : BindHere(example);
   }
   if (!dataset) return {};
 
@@ -519,6 +539,7 @@ std::string MeetingTest::Check() {
     case Rule::Calculator: return CheckCalculator(output, inputs == Inputs::Plain ? rstF64 : output->view.pixelType);
     case Rule::Asked: return CheckAsked(output);
     case Rule::Edge: return CheckEdge(output);
+    case Rule::Memory: return CheckMemory(output);
     case Rule::Chain: return CheckChain(dataset, name);
     case Rule::Travel: return CheckTravel();
     case Rule::Inputs: return CheckInputs(*output);

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <cstring>
 
 #include "platform/host/documents/Array.h"
 #include "platform/host/geometry/Shape.h"
@@ -250,6 +251,51 @@ std::string CheckEdge(const ComPtr<Raster>& output) {
                               static_cast<std::size_t>(column)])
           return "is valid in column " + std::to_string(column - around) + ", row " + std::to_string(row - around);
       }
+  return {};
+}
+
+ComPtr<Raster> BelowAnother(const ComPtr<Raster>& raster) {
+  if (IsComplex(raster->view.pixelType)) return Apply("IdentityFunction", {{u"Raster", ValueOf(raster)}});
+  return Apply("ArithmeticFunction", {{u"Raster", ValueOf(raster)}, {u"Raster2", Variant(0.0)}});
+}
+
+namespace {
+
+// All pixels with their masks, read while blocks that were used before hold that byte.
+std::vector<std::uint8_t> ReadOver(int soil, const Raster& raster) {
+  constexpr int blocks = 8;
+  std::vector<ComPtr<PixelBlock>> used;
+  for (int i = 0; i < blocks; ++i) {
+    used.push_back(PixelBlock::ForReading(raster.view.grid.columns, raster.view.grid.rows, raster.BandCount(),
+                                          raster.view.pixelType));
+    for (std::int32_t band = 0; band < raster.BandCount(); ++band) {
+      const std::size_t bytes = static_cast<std::size_t>(used[0]->Count()) * used[0]->BytesPerPixel();
+      std::memset(used.back()->Pixels(band), soil, bytes);
+    }
+  }
+  const ComPtr<PixelBlock> block = used.back();
+  used.clear();
+  if (Failed(raster.Read(0, 0, *block))) throw std::runtime_error("does not read: " + ToUtf8(ErrorText()));
+  std::vector<std::uint8_t> read;
+  for (std::int32_t band = 0; band < block->Bands(); ++band) {
+    const std::uint8_t *const pixels = block->Pixels(band), *const mask = block->Mask(band).GetBits();
+    read.insert(read.end(), pixels, pixels + static_cast<std::size_t>(block->Count()) * block->BytesPerPixel());
+    read.insert(read.end(), mask, mask + MaskBytes(block->Count()));
+  }
+  return read;
+}
+
+}  // namespace
+
+std::string CheckMemory(const ComPtr<Raster>& output) {
+  const ComPtr<Raster> next = BelowAnother(output);
+  for (const auto& [name, raster] : {std::pair("", output), std::pair("below another function ", next)}) {
+    const std::vector<std::uint8_t> first = ReadOver(0x5A, *raster), second = ReadOver(0x3C, *raster);
+    const auto differs = std::ranges::mismatch(first, second).in1;
+    if (differs != first.end())
+      return std::string(name) + "shows at byte " + std::to_string(differs - first.begin()) +
+             " what the memory held before";
+  }
   return {};
 }
 

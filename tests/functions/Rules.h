@@ -13,6 +13,8 @@ std::string CheckArithmetic(const ComPtr<Raster>& output, rstPixelType asked);
 std::string CheckCalculator(const ComPtr<Raster>& output, rstPixelType asked);
 std::string CheckAsked(const ComPtr<Raster>& output);
 std::string CheckEdge(const ComPtr<Raster>& output);
+std::string CheckMemory(const ComPtr<Raster>& output);      // and of the next function
+ComPtr<Raster> BelowAnother(const ComPtr<Raster>& raster);  // the same pixels, out of another function's memory
 std::string CheckCodes(const ComPtr<Raster>& output);
 std::string CheckPlace(const Raster& output);
 std::string CheckSizes(const ComPtr<Raster>& output);  // for inputs that are even

@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "platform/host/geometry/Projecting.h"
+#include "platform/host/pixels/CleanRead.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/ComputeOnce.h"
 #include "platform/host/rasters/PixelKey.h"
@@ -351,22 +352,7 @@ HRESULT ReadBands(const RasterView& view, std::int64_t column, std::int64_t row,
   return S_OK;
 }
 
-}  // namespace
-
-bool Raster::ReadsSeriesAtOnce(rstPixelType type) const {
-  BasicRasterDataset* const dataset = view.Dataset();
-  if (!dataset || view.filter || (view.hasNaNGaps && view.pixelType != type)) return false;
-  const BasicRasterDataset::Description& about = dataset->About();
-  NativeWindow place{};
-  if (!TakesGrid(view, about) && NeedsResampling(view, *dataset, place) && !TakesCells(view, about)) return false;
-  return ComputesSeries(about) || dataset->ReadsSeries(view, view.pixelType);
-}
-
-HRESULT Raster::Read(std::int64_t column, std::int64_t row, PixelBlock& block, bool beyond) const {
-  if (view.bands.empty() || view.grid.columns < 1 || view.grid.rows < 1) return E_FAIL;
-  if (!FitsSeriesOf(block)) return E_INVALIDARG;
-  if (block.SeriesLength() > 1 && !ReadsSeriesAtOnce(block.Type()))
-    return ReadSliceBySlice(*this, column, row, block, beyond);
+HRESULT ReadAtOnce(const RasterView& view, std::int64_t column, std::int64_t row, PixelBlock& block, bool beyond) {
   const PointPair margin = view.filter ? view.filter->Margin() : PointPair();
   const auto dx = static_cast<std::int32_t>(margin.x), dy = static_cast<std::int32_t>(margin.y);
   const bool direct = view.pixelType == block.Type() && dx == 0 && dy == 0;
@@ -383,6 +369,26 @@ HRESULT Raster::Read(std::int64_t column, std::int64_t row, PixelBlock& block, b
       PixelBlock::Create(block.Width(), block.Height(), block.Bands(), view.pixelType, block.SeriesLength());
   CopyWindow(*read, dx, dy, *inner, 0, 0, block.Width(), block.Height());
   return Convert(*inner, block);
+}
+
+}  // namespace
+
+bool Raster::ReadsSeriesAtOnce(rstPixelType type) const {
+  BasicRasterDataset* const dataset = view.Dataset();
+  if (!dataset || view.filter || (view.hasNaNGaps && view.pixelType != type)) return false;
+  const BasicRasterDataset::Description& about = dataset->About();
+  NativeWindow place{};
+  if (!TakesGrid(view, about) && NeedsResampling(view, *dataset, place) && !TakesCells(view, about)) return false;
+  return ComputesSeries(about) || dataset->ReadsSeries(view, view.pixelType);
+}
+
+HRESULT Raster::Read(std::int64_t column, std::int64_t row, PixelBlock& block, bool beyond) const {
+  CleanRead read(block);
+  if (view.bands.empty() || view.grid.columns < 1 || view.grid.rows < 1) return E_FAIL;
+  if (!FitsSeriesOf(block)) return E_INVALIDARG;
+  const bool isSliceBySlice = block.SeriesLength() > 1 && !ReadsSeriesAtOnce(block.Type());
+  return read.End(isSliceBySlice ? ReadSliceBySlice(*this, column, row, block, beyond)
+                                 : ReadAtOnce(view, column, row, block, beyond));
 }
 
 // ---- interfaces

@@ -4,6 +4,7 @@
 #include "platform/host/documents/MetadataFile.h"
 #include "platform/host/gdal/RasterFiles.h"
 #include "platform/host/geometry/CommonCells.h"
+#include "platform/host/pixels/CleanRead.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Raster.h"
 #include "platform/host/rasters/RasterBand.h"
@@ -266,8 +267,10 @@ HRESULT BasicRasterDataset::ReadPixels(IPnt* topLeft, IRaster* raster, IPixelBlo
   const ComPtr<PixelBlock> pixels = Query<PixelBlock>(block);
   if (!view || !pixels || !topLeft) return E_INVALIDARG;
   const PointPair at = CoordsOf(topLeft);
-  return Guard(
-      [&] { return ReadPixels(static_cast<std::int64_t>(at.x), static_cast<std::int64_t>(at.y), *view, *pixels); });
+  return Guard([&] {
+    CleanRead read(*pixels);
+    return read.End(ReadPixels(static_cast<std::int64_t>(at.x), static_cast<std::int64_t>(at.y), *view, *pixels));
+  });
 }
 
 HRESULT BasicRasterDataset::ReadNative(const NativeWindow&, std::span<const std::int32_t>, PixelBlock&) const {

@@ -5,6 +5,7 @@
 
 #include "platform/host/documents/Array.h"
 #include "platform/host/documents/JsonTexts.h"
+#include "platform/host/pixels/CleanRead.h"
 #include "platform/pelmora/function/IdleArguments.h"
 #include "platform/pelmora/function/OpenedInputs.h"
 #include "platform/pelmora/function/Opening.h"
@@ -171,7 +172,9 @@ HRESULT BasicFunction::Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) 
   return Guard([&] {
     const ComPtr<Raster> placed = reader ? reader : m_keyProperties.described;
     const Grid grid = placed ? placed->view.grid : Grid();
-    return m_bound->Read({static_cast<std::int64_t>(at.x), static_cast<std::int64_t>(at.y), reader, grid}, *pixels);
+    CleanRead read(*pixels);
+    return read.End(
+        m_bound->Read({static_cast<std::int64_t>(at.x), static_cast<std::int64_t>(at.y), reader, grid}, *pixels));
   });
 }
 

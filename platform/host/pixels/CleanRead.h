@@ -1,0 +1,31 @@
+// What a reader finds under invalid pixels.
+#pragma once
+
+#include "platform/host/pixels/PixelBlock.h"
+
+namespace tovi {
+
+// Stands around what fills a block. Functions leave under invalid pixels what the memory held before, which may be a
+// picture for somebody else. The outermost read of a thread clears that: it never leaves the process, and whoever reads
+// the same pixels again gets the same bytes. Of a failed read nothing is left.
+//
+//   CleanRead read(block);
+//   return read.End(Fill(block));
+class CleanRead {
+ public:
+  explicit CleanRead(PixelBlock& block) noexcept;
+  ~CleanRead();
+  CleanRead(const CleanRead&) = delete;
+  CleanRead& operator=(const CleanRead&) = delete;
+
+  HRESULT End(HRESULT result) noexcept {
+    m_isFilled = Succeeded(result);
+    return result;
+  }
+
+ private:
+  PixelBlock& m_block;
+  bool m_isFilled = false;
+};
+
+}  // namespace tovi
