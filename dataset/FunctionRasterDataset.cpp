@@ -6,6 +6,7 @@
 #include "dataset/FunctionRasterDatasetName.h"
 #include "dataset/NativeCells.h"
 #include "module/ObjectMap.h"
+#include "platform/parallel/Edits.h"
 #include "platform/pelmora/function/Chain.h"
 #include "platform/pelmora/function/RememberingObject.h"
 #include "platform/pelmora/function/Template.h"
@@ -105,6 +106,7 @@ HRESULT FunctionRasterDataset::SpreadSliceRules() {
 }
 
 HRESULT FunctionRasterDataset::Rebind() {
+  const EditScope edit(m_info != nullptr);
   return Guard([&]() -> HRESULT {
     const bool isComplete = m_chain.function && m_chain.arguments;
     // One that was made for another's input is new: no chain can lead to it, and names notice when they hold
@@ -287,6 +289,7 @@ HRESULT FunctionRasterDataset::RefreshEdited() {
 
 // Names and nested templates need nothing: every Bind opens them anew.
 HRESULT FunctionRasterDataset::UpdateFromChain(bool writes) {
+  const EditScope edit;  // of the whole chain
   return Guard([&]() -> HRESULT {
     const auto renew = [](IUnknown* object) {
       if (const auto nested = Query<FunctionRasterDataset>(object)) nested->Rebind();

@@ -2,6 +2,7 @@
 #include "dataset/FunctionRasterDataset.h"
 #include "dataset/FunctionRasterDatasetName.h"
 #include "platform/host/documents/MetadataFile.h"
+#include "platform/parallel/Edits.h"
 #include "platform/pelmora/chains/Members.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
@@ -15,6 +16,7 @@ void FunctionRasterDataset::Raise(const char16_t* event, IUnknown* value) {
 }
 
 void FunctionRasterDataset::LetGo() {
+  const EditScope edit(m_info != nullptr);
   m_place.ForgetMembers();
   m_place.LeaveWorkspace();
   m_chain = {};

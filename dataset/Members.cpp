@@ -3,6 +3,7 @@
 
 #include "dataset/FunctionRasterDataset.h"
 #include "dataset/FunctionRasterDatasetName.h"
+#include "platform/parallel/Edits.h"
 #include "platform/pelmora/function/Chain.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/runtime/Files.h"
@@ -191,6 +192,7 @@ HRESULT FunctionRasterDataset::GetCellSizeRange(double* smallest, double* larges
 }
 
 HRESULT FunctionRasterDataset::ShowAllItems(bool all) {
+  const EditScope edit;
   if (m_showsAllItems.exchange(all) != all)
     m_about.serial = Description().serial;  // blocks that were kept may lack some
   return S_OK;

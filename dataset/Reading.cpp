@@ -5,6 +5,7 @@
 #include "dataset/FunctionRasterDataset.h"
 #include "module/ErrorInformation.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/parallel/Edits.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -235,6 +236,7 @@ HRESULT FunctionRasterDataset::OpenVariable(const char16_t* name, IRaster** out)
 }
 
 HRESULT FunctionRasterDataset::putref_PixelConverter(IPixelConverter* converter) {
+  const EditScope edit;
   m_converter = converter;
   m_about.serial = Description().serial;  // blocks that were kept had not passed it
   return S_OK;

@@ -9,6 +9,7 @@
 #include <thread>
 #include <vector>
 
+#include "platform/parallel/Edits.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -35,8 +36,9 @@ struct Outcome {
   std::exception_ptr exception;
 };
 
-Outcome RunPart(FunctionRef<HRESULT()> part, CancelQuestion question, std::int32_t depth) noexcept {
+Outcome RunPart(FunctionRef<HRESULT()> part, CancelQuestion question, std::int32_t depth, bool isHolding) noexcept {
   const ThreadLimit alone(1);
+  const HelperScope helper(isHolding);
   const CancelQuestion own = std::exchange(cancelQuestion, question);
   const std::int32_t ownDepth = std::exchange(readDepth, depth);  // its reads belong to the reader that waits
   Outcome outcome;
@@ -89,11 +91,12 @@ HRESULT Share(std::int64_t count, std::int64_t step, std::int64_t mostThreads, s
   if (threads <= 1) return body(0, count);
   const CancelQuestion question = cancelQuestion;
   const std::int32_t depth = readDepth;
+  const bool isHolding = IsHolding();
   std::vector<Outcome> outcomes(static_cast<std::size_t>(parts));
   const auto start = [&](std::int64_t part) { return std::min(steps * part / parts * step, count); };
   distribute(parts, threads, [&](std::int64_t part) {
     outcomes[static_cast<std::size_t>(part)] =
-        RunPart([&] { return body(start(part), start(part + 1)); }, question, depth);
+        RunPart([&] { return body(start(part), start(part + 1)); }, question, depth, isHolding);
   });
   for (const Outcome& outcome : outcomes) {
     if (outcome.exception) std::rethrow_exception(outcome.exception);

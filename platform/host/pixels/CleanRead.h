@@ -2,12 +2,14 @@
 #pragma once
 
 #include "platform/host/pixels/PixelBlock.h"
+#include "platform/parallel/Edits.h"
 
 namespace tovi {
 
 // Stands around what fills a block. Functions leave under invalid pixels what the memory held before, which may be a
 // picture for somebody else. The outermost read of a thread clears that: it never leaves the process, and whoever reads
-// the same pixels again gets the same bytes. Of a failed read nothing is left.
+// the same pixels again gets the same bytes. Of a failed read nothing is left. Until it ends, nobody edits what is
+// read.
 //
 //   CleanRead read(block);
 //   return read.End(Fill(block));
@@ -24,6 +26,7 @@ class CleanRead {
   }
 
  private:
+  const ReadHold m_hold;
   PixelBlock& m_block;
   bool m_isFilled = false;
 };

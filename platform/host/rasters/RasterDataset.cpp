@@ -11,6 +11,7 @@
 #include "platform/host/rasters/RasterInfo.h"
 #include "platform/host/rasters/UprightGrid.h"
 #include "platform/host/rasters/Workspace.h"
+#include "platform/parallel/Edits.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 #include "platform/vorlish/Names.h"
@@ -80,6 +81,7 @@ bool BasicRasterDataset::HasFractionsOn(const Grid& grid) const {
 }
 
 ComPtr<Raster> BasicRasterDataset::FullRaster() {
+  const ReadHold hold;
   RasterView view;
   for (std::int32_t band = 0; band < m_about.bandCount; ++band) view.bands.push_back({this, band});
   view.grid = UprightGrid(m_about);

@@ -7,6 +7,7 @@
 #include <system_error>
 #include <thread>
 
+#include "platform/parallel/Edits.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -23,9 +24,11 @@ class TileReader {
     threads = static_cast<std::int32_t>(std::min<std::int64_t>(allowed, m_count));
     const ThreadLimit limit(threads > 1 ? 1 : allowed);  // only a single tile shares its rows among threads
     const CancelQuestion question = GetCancelQuestion();
+    const bool isHolding = IsHolding();
     std::vector<std::jthread> others;
     const auto help = [&] {
       const ThreadLimit alone(1);
+      const HelperScope helper(isHolding);
       SetCancelCallback(question.callback, question.context);
       Work();
     };

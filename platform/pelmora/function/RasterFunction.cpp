@@ -6,6 +6,7 @@
 #include "platform/host/documents/Array.h"
 #include "platform/host/documents/JsonTexts.h"
 #include "platform/host/pixels/CleanRead.h"
+#include "platform/parallel/Edits.h"
 #include "platform/pelmora/function/IdleArguments.h"
 #include "platform/pelmora/function/OpenedInputs.h"
 #include "platform/pelmora/function/Opening.h"
@@ -101,6 +102,7 @@ void BasicFunction::Unbind() {
 
 HRESULT BasicFunction::Bind(IUnknown* arguments) {
   const OpeningScope opening;
+  const EditScope edit(m_bound != nullptr);
   return Guard([&]() -> HRESULT {
     Unbind();
     if (OpeningScope::IsTooDeep())

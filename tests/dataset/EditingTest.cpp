@@ -1,0 +1,59 @@
+// A chain that one thread edits while many read it.
+#include <set>
+#include <thread>
+
+#include "tests/Support.h"
+
+namespace tovi::test {
+namespace {
+
+// The difference of each pixel from the input's.
+std::set<double> ShiftsIn(const PixelBlock& block) {
+  std::set<double> shifts;
+  for (std::int64_t pixel = 0; pixel < block.Count(); ++pixel)
+    if (block.Mask(0).IsValid(pixel)) shifts.insert(block.Pixels<double>(0)[pixel] - static_cast<double>(pixel % 64));
+  return shifts;
+}
+
+TEST(Editing, EachReadSeesTheOldChainOrTheNew) {
+  constexpr int side = 64, readers = 15, edits = 100;
+  constexpr double numbers[] = {1, 1000};
+  Values pixels(side * side);
+  for (std::size_t i = 0; i < pixels.size(); ++i)
+    if (i % 7 != 0) pixels[i] = static_cast<double>(i % side);
+  const auto input = MakeRaster({.columns = side, .rows = side, .bands = {pixels}});
+  const auto arguments = CreateArguments("ArithmeticFunction", {{u"Raster", ValueOf(input)}, {u"Raster2", numbers[0]}});
+  ComPtr<BasicRasterDataset> inner, outer;
+  ASSERT_EQ(MakeFunctionDataset(CreateFunction("ArithmeticFunction"), arguments.Query<IUnknown>(), inner), S_OK);
+  ASSERT_EQ(Bind("IdentityFunction", {{u"Raster", ValueOf(inner->FullRaster())}}, outer), S_OK);
+
+  std::atomic<bool> isEdited{false};
+  std::atomic<int> reads{0};
+  {
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < readers; ++i)
+      threads.emplace_back([&, i] {
+        const auto kept = inner->FullRaster();
+        while (!isEdited) {
+          const auto block = PixelBlock::Create(side, side, 1, rstF64);
+          const auto raster = i % 3 == 0 ? kept : i % 3 == 1 ? inner->FullRaster() : outer->FullRaster();
+          const HRESULT result = raster->Read(0, 0, *block);
+          EXPECT_EQ(result, S_OK) << ToUtf8(ErrorText());
+          const std::set<double> shifts = ShiftsIn(*block);
+          EXPECT_TRUE(shifts == std::set{numbers[0]} || shifts == std::set{numbers[1]})
+              << ::testing::PrintToString(shifts);
+          ++reads;
+        }
+      });
+    for (int edit = 1; edit <= edits; ++edit) {
+      EXPECT_EQ(arguments->PutValue(u"Raster2", Variant(numbers[edit % 2])), S_OK);
+      const auto edited = edit % 3 == 0 ? outer : inner;
+      EXPECT_EQ(edited.Query<IFunctionRasterDataset>()->Update(), S_OK) << ToUtf8(ErrorText());
+    }
+    isEdited = true;
+  }
+  EXPECT_GT(reads, readers);
+}
+
+}  // namespace
+}  // namespace tovi::test
