@@ -1,11 +1,11 @@
-// How the program ends before its time: when a signal tells it to, or when the system refuses it memory
-// or files and a library does not notice. What it was writing is removed.
+// How the program ends before its time: when a signal tells it to, when there is no memory, or in a crash. What it was
+// writing is removed.
 #pragma once
 
 namespace tovi::render {
 
-// The first that the program does. Where a library goes on without memory or a file that it did not get, and so
-// crashes, the program ends with a message and status 1. Other faults stay what they are.
+// The first that the program does. Without memory it ends with a message and status 1. A crash stays one, and the user
+// is told when the system had refused something before.
 void PrepareEarlyEnd();
 
 // From now on signals cancel the work, and the program then dies of them.

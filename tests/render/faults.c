@@ -19,8 +19,8 @@
 static const struct {
   const char* name;
   int reason;
-} kinds[] = {{"write", ENOSPC}, {"read", EIO}, {"open", EMFILE}, {"allocation", ENOMEM}};
-enum { WRITE, READ, OPEN, ALLOCATION, KINDS };
+} kinds[] = {{"write", ENOSPC}, {"read", EIO}, {"open", EMFILE}, {"allocation", ENOMEM}, {"crash", ENOMEM}};
+enum { WRITE, READ, OPEN, ALLOCATION, CRASH, KINDS };
 
 static const struct {
   unsigned number;
@@ -100,8 +100,14 @@ void* __libc_calloc(size_t count, size_t size);
 void* __libc_realloc(void* old, size_t size);
 void* __libc_memalign(size_t alignment, size_t size);
 
+// A "crash" comes of a fault in the program, long after memory was refused to somebody who could do without.
 static int IsRefused(size_t size) {
-  if (size < 4096 || !Fails(ALLOCATION)) return 0;
+  if (size < 4096) return 0;
+  if (Fails(CRASH)) {
+    errno = ENOMEM;
+    *(volatile int*)NULL = 0;
+  }
+  if (!Fails(ALLOCATION)) return 0;
   errno = ENOMEM;
   return 1;
 }

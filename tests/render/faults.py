@@ -1,10 +1,12 @@
 #!/usr/bin/python3
 """Writes, reads, opened files and allocations fail one at a time, on full and broken disks also all that follow. Then
-`render` writes the right output, or says why not and leaves the old one. A number after its path asks for that many
-faults of each kind in place of a few."""
+`render` writes the right output, or says why not and leaves the old one. A library that does not look whether it got
+memory may crash; nobody can tell that from a real fault, so it stays a crash. A number after its path asks for that
+many faults of each kind in place of a few."""
 import os
 import random
 import shutil
+import signal
 import subprocess
 import sys
 from concurrent.futures import ThreadPoolExecutor
@@ -70,10 +72,12 @@ def check(name, function, source, fault):
     shutil.copytree(f"{FOLDER}/{name}-old", folder)
     before = contents(folder)
     status, message = run(function, source, f"{folder}/{name}", FAULT=fault)
-    if status == 0:
+    is_crash = status in (-signal.SIGSEGV, -signal.SIGABRT) and "the system refused it something" in message
+    if status == 0 or (is_crash and contents(folder) != before):  # also while the library closes its files
         is_right = shown(f"{folder}/{name}") == shown(f"{FOLDER}/{name}-new/{name}")
     else:
-        is_right = status == 1 and contents(folder) == before and message not in ("", "render: The operation failed.\n")
+        is_right = is_crash or (status == 1 and contents(folder) == before and
+                                message not in ("", "render: The operation failed.\n"))
     shutil.rmtree(folder)
     return None if is_right else (name, fault, status, message)
 
@@ -91,6 +95,8 @@ def cases():
             assert done == (0, ""), (name, state, done)
         with open(counts, encoding="utf-8") as file:
             for kind, count in map(str.split, file):
+                if kind == "crash":
+                    continue
                 if kind == "allocation" and name == "cube.nc" and len(sys.argv) < 3:
                     continue  # netCDF then damages its memory, which seldom ends in a crash of any kind
                 chosen = random.Random(name).sample(range(1, int(count) + 1), min(FAULTS_OF_A_KIND, int(count)))
@@ -99,6 +105,10 @@ def cases():
                     if kind in ("write", "read"):
                         yield name, function, source, f"{kind} {number}+"
 
+
+status, message = run("Identity", "new.tif", f"{FOLDER}/crashed.tif", FAULT="crash 100")
+assert status == -signal.SIGSEGV and "the system refused it something" in message, (status, message)
+assert not [name for name in os.listdir(FOLDER) if "crashed" in name]
 
 with ThreadPoolExecutor() as pool:
     faults = list(filter(None, pool.map(lambda case: check(*case), cases())))
