@@ -6,6 +6,7 @@
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/RasterFiles.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
+#include "platform/parallel/Lazy.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/chains/Members.h"
 #include "platform/pelmora/function/FunctionDataset.h"
@@ -68,7 +69,7 @@ const char16_t* ExtensionOfFormat(TextView format) {
 class CachedRasterFunction final : public CachingFunction {
  public:
   HRESULT Bind(Binding& binding) override;
-  HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }
+  HRESULT Read(const Request& request, PixelBlock& out) const override;
 
   HRESULT RefreshCache() const override;
   HRESULT ClearCache() const override;
@@ -90,6 +91,8 @@ class CachedRasterFunction final : public CachingFunction {
   HRESULT Refuse(HRESULT code, TextView argument = {}) const { return ChainError(code, m_title, argument); }
 
   Input m_input;  // the cache, or the source while there is none
+  bool m_isCached = false;
+  Lazy<Input> m_sourceOfCache;  // for when somebody has cleared the cache
   Variant m_source;
   ComPtr<IGeometry> m_area;
   std::optional<TableCache> m_table;  // when the cache is a row instead of a file
@@ -131,13 +134,13 @@ HRESULT CachedRasterFunction::Bind(Binding& binding) {
   if (table) m_table.emplace(table, m_name);
   const HRESULT found = OpenCache(m_input.raster);
   if (Failed(found)) return binding.Refuse(Args::CacheLocation, found);
-  const bool isCached = found == S_OK && !IsOfOtherSource(*m_input.raster);
-  if (!isCached)
+  m_isCached = found == S_OK && !IsOfOtherSource(*m_input.raster);
+  if (!m_isCached)
     if (const HRESULT result = OpenSource(m_input.raster); Failed(result)) return binding.Refuse(Args::Raster, result);
   record.name = m_name;
-  record.key = isCached ? To<String>(m_input.raster->Property(keyNote)) : String();
+  record.key = m_isCached ? To<String>(m_input.raster->Property(keyNote)) : String();
   record.isLoaded = false;
-  if (!isCached) {
+  if (!m_isCached) {
     binding.Warn(
         u"There is no cache yet, so that the raster itself is read. Programs make the cache with RefreshCache.");
     return binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true});
@@ -147,6 +150,24 @@ HRESULT CachedRasterFunction::Bind(Binding& binding) {
   if (NeedsClip(*m_input.raster)) ApplyClip(*m_input.raster);
   binding.Withhold(notes);
   return binding.Describe(m_input, {.numbers = Numbers::All, .kind = kind, .picksBands = true});
+}
+
+// Other chains may clear the cache, or other processes. Whoever finds it gone reads the source from then on.
+HRESULT CachedRasterFunction::Read(const Request& request, PixelBlock& out) const {
+  if (const Input* const source = m_sourceOfCache.IfBuilt()) return source->Read(request, out);
+  const HRESULT result = m_input.Read(request, out);
+  if (Succeeded(result) || result == E_CANCELLED || !m_isCached) return result;
+  ComPtr<IErrorInfo> errors;
+  GetErrorInfo(&errors);
+  ComPtr<Raster> cache;
+  const Input* source = nullptr;
+  const auto open = [&](Input& opened) {
+    opened = m_input;
+    return OpenSource(opened.raster);
+  };
+  if (OpenCache(cache) == S_FALSE && Succeeded(m_sourceOfCache.Get(source, open))) return source->Read(request, out);
+  SetErrorInfo(errors);
+  return result;
 }
 
 // To the area that the cache is made for, else to the raster's footprint.
@@ -252,7 +273,6 @@ HRESULT CachedRasterFunction::RefreshCache() const {
   if (IsCloudStorage(m_folder) || Failed(MakeFolder(m_folder))) return Refuse(E_CACHE_FOLDER, m_folder);
   SaveOptions options{.format = m_format, .compression = ChooseCompression(*source), .standsIn = true};
   options.quality = m_quality == 0 ? 80 : m_quality;
-  options.spared = FilesBehind(*source, Path());
   options.notes = {{keyNote, key}};
   // So large a source is mostly empty around its area. One with a filter of its own keeps that.
   if (static_cast<double>(grid.columns) * grid.rows > mostUnclippedPixels && !source->view.filter) {

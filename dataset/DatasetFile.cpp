@@ -274,9 +274,7 @@ HRESULT DatasetFile::SavePixels(const char16_t* name, IWorkspace* workspace, con
   RETURN_IF_FAILED(PathInWorkspace(name, workspace, path));
   if (IsFunctionDatasetFile(path)) return E_INVALIDARG;  // nobody would look for pixels in it
   const ComPtr<Raster> raster = m_dataset.FullRaster();
-  SaveOptions sparing = options;
-  sparing.spared = FilesBehind(*raster, path);
-  RETURN_IF_FAILED(SaveRaster(*raster, path, sparing));
+  RETURN_IF_FAILED(SaveRaster(*raster, path, options));
   return OpenSaved(path, out);
 }
 

@@ -116,7 +116,7 @@ HRESULT RasterCacheFunction::ClearCache() const {
     m_caches.clear();
   }
   constexpr std::size_t shortest = 3;
-  return m_folder.size() >= shortest ? DeleteTileCaches(m_folder) : S_OK;
+  return m_folder.size() >= shortest && !IsOff(m_name) ? DeleteTiles(m_folder, m_name, *m_input.raster) : S_OK;
 }
 
 HRESULT RasterCacheFunction::GetTile(std::int32_t level, std::int32_t row, std::int32_t column, std::int32_t slice,

@@ -327,7 +327,10 @@ HRESULT DeleteFolder(TextView path) {
   if (!fs::is_directory(folder, error)) return error ? ResultFromErrno(error.value()) : E_INVALIDARG;
   for (const String& kept : {String(u"/"), String(FolderOf(DocumentsFolder())), TempFolder()})
     if (std::error_code none; fs::equivalent(folder, ToNative(kept), none)) return E_ACCESSDENIED;
-  fs::remove_all(folder, error);
+  // Others, who may be using it, find it whole or not at all.
+  const fs::path doomed = ToNative(GenerateFileName(FolderOf(path), u"deleted-", {}));
+  fs::rename(folder, doomed, error);
+  fs::remove_all(error ? folder : doomed, error);
   return error ? ResultFromErrno(error.value()) : S_OK;
 }
 

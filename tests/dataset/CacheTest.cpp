@@ -270,6 +270,24 @@ TEST_F(CachedRasterFunctionTest, TellsBandsOfOneSourceApart) {
   }
 }
 
+TEST_F(CachedRasterFunctionTest, OthersReadTheSourceOnceItIsCleared) {
+  const auto cached = Chain("CachedRasterFunction", Cache());
+  ASSERT_EQ(Refresh(cached), S_OK) << ToUtf8(ErrorText());
+  const auto other = Chain("CachedRasterFunction", Cache());
+  EXPECT_FALSE(IsStale(other));
+  ASSERT_EQ(cached.Query<IFunctionRasterDataset>()->ClearCache(), S_OK) << ToUtf8(ErrorText());
+  ExpectValues(Read(other->FullRaster()), {1, 2});
+  EXPECT_EQ(ErrorText(), u"");
+}
+
+TEST_F(CachedRasterFunctionTest, HasNoCacheBeforeItIsBound) {
+  for (const char* function : {"CachedRasterFunction", "RasterCacheFunction"}) {
+    const auto unbound = CreateFunction(function).Query<IRasterFunction2>();
+    EXPECT_EQ(unbound->RefreshCache(), E_INVALIDARG) << function;
+    EXPECT_EQ(unbound->ClearCache(nullptr), E_INVALIDARG) << function;
+  }
+}
+
 // One of the formats makes a folder.
 TEST_F(CachedRasterFunctionTest, ReplacesAndClearsAFolderOfChunks) {
   const auto cached = Chain("CachedRasterFunction", Cache({{u"Format", u"ZRF"}}));

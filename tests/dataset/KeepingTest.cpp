@@ -172,6 +172,12 @@ TEST_F(Keeping, AHostsServiceSaysWhereTheDataOfACopyGo) {
   }
 }
 
+TEST_F(Keeping, PixelsDoNotReplaceWhatTheyAreReadFrom) {
+  const std::string before = BytesOf(u"data/a.tif");
+  EXPECT_LT(SaveRaster(*Sum()->FullRaster(), PathOf(u"data/a.tif")), 0);
+  EXPECT_EQ(BytesOf(u"data/a.tif"), before);
+}
+
 TEST_F(Keeping, AHostsServiceSaysWhereTheCacheOfACopyGoes) {
   StorePixels(u"packed/a.tif", 1);
   const auto chain =

@@ -8,10 +8,10 @@ namespace {
 const Provider rasterSaving(saveRasterAt,
                             [](const Raster& raster, const String& path, TextView format,
                                ComPtr<BasicRasterDataset>& out) -> HRESULT {
-                              RETURN_IF_FAILED(SaveRaster(
-                                  raster, path, {.format = String(format), .spared = FilesBehind(raster, path)}));
+                              RETURN_IF_FAILED(SaveRaster(raster, path, {.format = String(format)}));
                               return OpenStoredRasterDataset(path, out);
                             });
+const Provider sparing(filesBehindRaster, FilesBehind);
 
 }  // namespace
 }  // namespace tovi

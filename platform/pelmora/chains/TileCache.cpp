@@ -223,16 +223,15 @@ class StoredTileCache final : public TileCache {
     const std::int64_t endRow = std::min(place.row + block.Height(), Rows(place.level));
     for (std::int64_t row = place.row / packetSide; row * packetSide < endRow; ++row)
       for (std::int64_t column = place.column / packetSide; column * packetSide < endColumn; ++column) {
-        ComPtr<Raster> packet;
-        const HRESULT opened = OpenPacket({place.slice, place.level, row, column}, fills, packet);
-        if (opened != S_OK) return opened;
         // The part of the block that lies in the packet.
         const std::int64_t left = std::max(place.column, column * packetSide);
         const std::int64_t top = std::max(place.row, row * packetSide);
         const auto width = static_cast<std::int32_t>(std::min(endColumn, (column + 1) * packetSide) - left);
         const auto height = static_cast<std::int32_t>(std::min(endRow, (row + 1) * packetSide) - top);
         const auto part = PixelBlock::Create(width, height, block.Bands(), block.Type());
-        RETURN_IF_FAILED(packet->Read(left - column * packetSide, top - row * packetSide, *part));
+        const HRESULT read = ReadPacket({place.slice, place.level, row, column}, fills, left - column * packetSide,
+                                        top - row * packetSide, *part);
+        if (read != S_OK) return read;
         CopyWindow(*part, 0, 0, block, static_cast<std::int32_t>(left - place.column),
                    static_cast<std::int32_t>(top - place.row), width, height);
       }
@@ -251,6 +250,25 @@ class StoredTileCache final : public TileCache {
     if (slice.index >= 0) prefix += FormatString(u"%04x", slice.index);
     if (!prefix.empty()) prefix += u"_";
     return JoinPath(m_folder, prefix + FormatString(u"L%02d_R%04xC%04x.tif", level, row, column));
+  }
+
+  // S_FALSE for a missing packet that is not to be made. Others may clear the cache at any moment: a packet that went
+  // is made anew.
+  HRESULT ReadPacket(const Packet& packet, bool fills, std::int64_t column, std::int64_t row, PixelBlock& part) {
+    const String path = PathOf(packet);
+    const auto read = [&]() -> HRESULT {
+      ComPtr<Raster> opened;
+      const HRESULT result = OpenPacket(packet, fills, opened);
+      return result == S_OK ? opened->Read(column, row, part) : result;
+    };
+    const HRESULT result = read();
+    if (Succeeded(result) || result == E_CANCELLED || FileExists(path)) return result;
+    ClearErrors();
+    {
+      const std::lock_guard lock(m_mutex);
+      std::erase_if(m_open, [&](const OpenedPacket& open) { return open.path == path; });
+    }
+    return read();
   }
 
   // S_FALSE for a missing one that is not to be made.
@@ -285,7 +303,7 @@ class StoredTileCache final : public TileCache {
     for (const fs::directory_entry& entry : fs::directory_iterator(ToNative(FolderOf(m_folder)), none))
       if (const String other = FromFileName(entry.path().filename().string());
           other != name && SourceIn(other) == source)
-        fs::remove_all(entry, none);
+        DeleteFolder(FromFileName(entry.path().string()));
   }
 
   HRESULT MakePacket(const Packet& packet, const String& path) {
@@ -369,15 +387,32 @@ HRESULT OpenTileCache(TextView folder, TextView name, const Raster& source, ComP
   });
 }
 
-HRESULT DeleteTileCaches(TextView folder) {
+HRESULT DeleteTiles(TextView folder, TextView name, const Raster& source) {
   namespace fs = std::filesystem;
+  const String own = IdentityOf(source), inOtherReference = String(name) + u"_";
+  const TextView sourceOfOwn = SourceIn(own);
+  const auto isOwn = [&](TextView tiles) {
+    return tiles == own || (!sourceOfOwn.empty() && SourceIn(tiles) == sourceOfOwn);
+  };
   std::error_code error;
   HRESULT result = S_FALSE;
   for (const fs::directory_entry& entry : fs::directory_iterator(ToNative(folder), error)) {
-    if (entry.is_symlink() || !fs::is_regular_file(fs::symlink_status(entry.path() / ToUtf8(marker), error))) continue;
-    fs::remove_all(entry.path(), error);
-    if (error) return ChainError(E_FAIL, {}, folder, FromUtf8(error.message()));
-    result = S_OK;
+    const String cache = FromFileName(entry.path().filename().string());
+    if ((cache != name && !cache.starts_with(inOtherReference)) || entry.is_symlink() ||
+        !fs::is_regular_file(fs::symlink_status(entry.path() / ToUtf8(marker), error)))
+      continue;
+    bool isEmpty = true;
+    for (const fs::directory_entry& tiles : fs::directory_iterator(entry, error)) {
+      const String path = FromFileName(tiles.path().string());
+      if (FileOf(path) == marker) continue;
+      if (!isOwn(FileOf(path))) {
+        isEmpty = false;
+        continue;
+      }
+      if (const HRESULT deleted = DeleteFolder(path); Failed(deleted)) return ChainError(deleted, {}, path);
+      result = S_OK;
+    }
+    if (isEmpty) DeleteFolder(FromFileName(entry.path().string()));
   }
   return result;
 }

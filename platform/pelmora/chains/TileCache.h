@@ -66,8 +66,9 @@ class TileCache : public Extended<BasicRasterDataset, ITileCache, ITileCacheLeve
 // or of the same one before its data changed, are never taken for this one's. E_INVALIDARG for a name that is no plain
 // one.
 HRESULT OpenTileCache(TextView folder, TextView name, const Raster& source, ComPtr<TileCache>& out);
-// Removes all caches in the folder, and nothing else. S_FALSE when there is none.
-HRESULT DeleteTileCaches(TextView folder);
+// Removes what the cache of that name keeps of the source, also in other references and from before its data changed.
+// S_FALSE when there is nothing.
+HRESULT DeleteTiles(TextView folder, TextView name, const Raster& source);
 
 // The file that stands while a packet is made: of a slice only with a variable and a slice from 0 on.
 String FormatLockPath(TextView folder, TextView variable, std::int32_t level, std::int64_t tileRow,

@@ -239,14 +239,24 @@ HRESULT BasicFunction::ComputeStatsHistogram(VARIANT_BOOL anew) {
 
 // ---- caches
 
+namespace {
+
+// There is nothing to do for a function that has no cache. One that is not bound does not know where its own is.
+HRESULT AnswerWithoutCache(const RasterFunction* bound, const FunctionClass& about) {
+  if (bound) return S_OK;
+  return Guard([&] { return dynamic_cast<const CachingFunction*>(about.make().get()) ? E_INVALIDARG : S_OK; });
+}
+
+}  // namespace
+
 HRESULT BasicFunction::RefreshCache() {
-  if (!Cache()) return S_OK;
+  if (!Cache()) return AnswerWithoutCache(m_bound.get(), m_about);
   RETURN_IF_FAILED(Guard([&] { return Cache()->RefreshCache(); }));
   return Update();  // from now on the cache is read
 }
 HRESULT BasicFunction::ClearCache(IUnknown* arguments) {
   if (arguments) RETURN_IF_FAILED(Bind(arguments));
-  if (!Cache()) return S_OK;
+  if (!Cache()) return AnswerWithoutCache(m_bound.get(), m_about);
   const HRESULT result = Guard([&] { return Cache()->ClearCache(); });
   return result == S_OK ? Update() : result;
 }

@@ -572,7 +572,7 @@ std::vector<PixelWindow> PartsOf(const Layer& layer, const CubeVariable& variabl
 // S_FALSE when invalid pixels would not be told from others.
 HRESULT SaveAs(const Raster& raster, const CubeInfo& cube, Gaps gaps, const fs::path& target,
                const SaveOptions& options) {
-  StagingFolder staging(target, options.spared);
+  StagingFolder staging(target, FilesToSpare(raster, FromFileName(target.string()), options));
   CubeWriter writer(raster, cube, gaps, options.window, staging.File());
   const SliceSelection all = MatchSlices(cube, {});
   double total = 0, done = 0;

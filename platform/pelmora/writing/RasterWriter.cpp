@@ -201,7 +201,7 @@ RasterWriter::RasterWriter(const fs::path& target, const Raster& raster, rstPixe
   if (const DatasetContents earlier = ContentsOf(m_target);
       earlier.hasRows || (IsDatabase() && (earlier.tables > 0 || earlier.rasters > 1)))
     Refuse(target, E_FILE_EXISTS, u"The file holds other tables or rasters, which would all be lost.");
-  m_staging.emplace(m_target, options.spared);
+  m_staging.emplace(m_target, FilesToSpare(raster, FromFileName(m_target.string()), options));
   m_raw = m_staging->File() += ".plain";
 
   const bool compresses = options.compression != Compression::None && m_driver == "GTiff" && !IsComplex(m_type);

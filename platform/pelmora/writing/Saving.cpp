@@ -57,6 +57,11 @@ HRESULT SaveAs(const Raster& raster, rstPixelType type, const fs::path& target, 
 
 }  // namespace
 
+decltype(filesBehindRaster) filesBehindRaster;
+std::vector<String> FilesToSpare(const Raster& raster, TextView target, const SaveOptions& options) {
+  return options.spared.empty() ? filesBehindRaster(raster, target) : options.spared;
+}
+
 Grid WindowOf(const Grid& grid, const PixelWindow& window) {
   if (window.width == 0) return grid;
   const double cellWidth = grid.CellWidth(), cellHeight = grid.CellHeight();

@@ -34,8 +34,8 @@ struct SaveOptions {
   // file's mask cannot tell, integers that leave no number free are stored in a type with room for one. OpenStandIn
   // brings back their own.
   bool standsIn = false;
-  // Files that the raster is read from. Saving fails rather than replace one, be it only with a header of the same
-  // name.
+  // Saving fails rather than replace one of these files, be it only with a header of the same name. None: those that
+  // the raster is read from.
   std::vector<String> spared = {};
   std::int32_t threads = GetProcessorCount();
   std::function<void(double done)> showProgress = {};  // from 0 to 1
@@ -50,6 +50,8 @@ SaveOptions OptionsOf(IRasterStorageDef* storage);  // the defaults for null
 // from the values that are stated as black and white, or else from their range. The file appears when it is whole, and
 // until then an earlier one stays.
 HRESULT SaveRaster(const Raster& raster, TextView path, const SaveOptions& options = {});
+std::vector<String> FilesToSpare(const Raster& raster, TextView target, const SaveOptions& options);
+extern Provided<std::vector<String>(const Raster& raster, TextView target)> filesBehindRaster;  // FilesBehind
 HRESULT OpenStandIn(const String& path, ComPtr<Raster>& out);
 Grid WindowOf(const Grid& grid, const PixelWindow& window);  // the window's cells; without a width all
 rstPixelType TypeWithRoom(rstPixelType type);                // holds all values of an integer type, and more

@@ -102,6 +102,19 @@ TEST_F(RasterCache, ClearsItsOwnFoldersOnly) {
   ExpectRefusal({{u"Raster", path}}, "CacheLocation");
 }
 
+TEST_F(RasterCache, IsClearedUnderItsReaders) {
+  const String first = StoreNumbers(u"a.tif", 0), second = StoreNumbers(u"b.tif", 7);
+  const Values expected = Read(Open(u"a.tif")->FullRaster());
+  const auto cleared = Chain(raster, On(first));
+  const auto same = Apply(raster, On(first)), other = Apply(raster, On(second));
+  for (const auto& reader : {cleared->FullRaster(), same, other}) Read(reader, 0, 256);
+  EXPECT_EQ(CountFiles(u"caches", ".tif"), 2U);
+  ASSERT_EQ(cleared.Query<IFunctionRasterDataset>()->ClearCache(), S_OK) << ToUtf8(ErrorText());
+  EXPECT_EQ(CountFiles(u"caches", ".tif"), 1U) << "The tiles of another source stay.";
+  ExpectValues(Read(same, 0, 256), expected);
+  EXPECT_EQ(Read(other, 0, 256)[0], 7);
+}
+
 TEST_F(RasterCache, GivesTiles) {
   const String path = StoreNumbers(u"a.tif", 0);
   const auto function = CreateFunction(raster);
