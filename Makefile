@@ -6,7 +6,7 @@ PACKAGES = g++ cmake ninja-build pkg-config libgdal-dev libproj-dev gdal-bin pyt
 PRESET ?= release
 BUILD = build/$(PRESET)
 # What only some builds and the checks need.
-CLANG = clang libclang-rt-dev libomp-dev mold
+CLANG = clang libclang-rt-dev mold
 PACKAGES += $(if $(filter quick asan fuzz,$(PRESET)),$(CLANG))
 check-format format: PACKAGES += clang-format git
 tidy: PACKAGES += $(CLANG) clang-tidy

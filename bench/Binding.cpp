@@ -1,6 +1,7 @@
 // What a host waits for: to open a file and bind a chain of ten functions over it, then for the file's blocks of
-// 256 x 256 through that chain, and for the same blocks through GDAL alone. Prints seconds of wall and of processor
-// time for each of the three, one line for each run.
+// 256 x 256 through that chain, and for the same blocks through GDAL alone; then for large blocks of a slope, with the
+// help of the library's own threads and without. Prints seconds of wall and of processor time for each of the five, one
+// line for each run.
 #include <gdal_priv.h>
 
 #include <chrono>
@@ -8,27 +9,33 @@
 #include <cstdlib>
 #include <ctime>
 
+#include "platform/parallel/Threads.h"
 #include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
 namespace {
 
-constexpr std::int32_t side = 256;
+constexpr std::int32_t side = 256, largeSide = 512;
+
+HRESULT BindFunction(const String& name, std::initializer_list<std::pair<const char16_t*, Variant>> values,
+                     ComPtr<Raster>& out) {
+  GUID function, argumentsClass;
+  RETURN_IF_FAILED(CLSIDFromProgID(u"toviDataSourcesRaster." + name + u"Function", &function));
+  RETURN_IF_FAILED(CLSIDFromProgID(u"toviDataSourcesRaster." + name + u"FunctionArguments", &argumentsClass));
+  const auto arguments = Create<IRasterFunctionArguments>(argumentsClass);
+  for (const auto& [argument, value] : values) arguments->PutValue(argument, value);
+  ComPtr<BasicRasterDataset> dataset;
+  RETURN_IF_FAILED(MakeFunctionDataset(Create<IRasterFunction>(function), arguments, dataset));
+  out = dataset->FullRaster();
+  return S_OK;
+}
 
 HRESULT BindChain(const char* file, ComPtr<Raster>& out) {
   constexpr int length = 10;
   Variant value(FromUtf8(file));
   for (int i = 0; i < length; ++i) {
-    GUID function, argumentsClass;
-    RETURN_IF_FAILED(CLSIDFromProgID(u"toviDataSourcesRaster.ArithmeticFunction", &function));
-    RETURN_IF_FAILED(CLSIDFromProgID(u"toviDataSourcesRaster.ArithmeticFunctionArguments", &argumentsClass));
-    const auto arguments = Create<IRasterFunctionArguments>(argumentsClass);
-    arguments->PutValue(u"Raster", value);
-    arguments->PutValue(u"Raster2", Variant(i));
-    ComPtr<BasicRasterDataset> dataset;
-    RETURN_IF_FAILED(MakeFunctionDataset(Create<IRasterFunction>(function), arguments, dataset));
-    out = dataset->FullRaster();
+    RETURN_IF_FAILED(BindFunction(u"Arithmetic", {{u"Raster", value}, {u"Raster2", Variant(i)}}, out));
     value = Variant(static_cast<IRaster*>(out));
   }
   return S_OK;
@@ -36,15 +43,15 @@ HRESULT BindChain(const char* file, ComPtr<Raster>& out) {
 
 // Calls read(column, row) for all whole blocks.
 template <class Read>
-HRESULT ForeachBlock(std::int32_t columns, std::int32_t rows, const Read& read) {
-  for (std::int32_t row = 0; row + side <= rows; row += side)
-    for (std::int32_t column = 0; column + side <= columns; column += side) RETURN_IF_FAILED(read(column, row));
+HRESULT ForeachBlock(std::int32_t size, std::int32_t columns, std::int32_t rows, const Read& read) {
+  for (std::int32_t row = 0; row + size <= rows; row += size)
+    for (std::int32_t column = 0; column + size <= columns; column += size) RETURN_IF_FAILED(read(column, row));
   return S_OK;
 }
 
-HRESULT ReadChain(const Raster& raster) {
-  const auto block = PixelBlock::Create(side, side, raster.BandCount(), raster.view.pixelType);
-  return ForeachBlock(raster.view.grid.columns, raster.view.grid.rows,
+HRESULT ReadChain(const Raster& raster, std::int32_t size) {
+  const auto block = PixelBlock::Create(size, size, raster.BandCount(), raster.view.pixelType);
+  return ForeachBlock(size, raster.view.grid.columns, raster.view.grid.rows,
                       [&](std::int32_t column, std::int32_t row) { return raster.Read(column, row, *block); });
 }
 
@@ -52,7 +59,7 @@ HRESULT ReadFile(const char* path) {
   const GDALDatasetUniquePtr file(GDALDataset::Open(path, GDAL_OF_RASTER));
   if (!file) return E_FAIL;
   std::vector<float> pixels(std::size_t{side} * side);
-  return ForeachBlock(file->GetRasterXSize(), file->GetRasterYSize(), [&](std::int32_t column, std::int32_t row) {
+  return ForeachBlock(side, file->GetRasterXSize(), file->GetRasterYSize(), [&](std::int32_t column, std::int32_t row) {
     const CPLErr result = file->GetRasterBand(1)->RasterIO(GF_Read, column, row, side, side, pixels.data(), side, side,
                                                            GDT_Float32, 0, 0, nullptr);
     return result == CE_None ? S_OK : E_FAIL;
@@ -72,10 +79,16 @@ HRESULT PrintTimeOf(const Work& work) {
 HRESULT TimeHost(const char* library, const char* file, int runs) {
   RETURN_IF_FAILED(LoadClassLibrary(library));
   for (int run = 0; run < runs; ++run) {
-    ComPtr<Raster> chain;
+    ComPtr<Raster> chain, slope;
     RETURN_IF_FAILED(PrintTimeOf([&] { return BindChain(file, chain); }));
-    RETURN_IF_FAILED(PrintTimeOf([&] { return ReadChain(*chain); }));
+    RETURN_IF_FAILED(PrintTimeOf([&] { return ReadChain(*chain, side); }));
     RETURN_IF_FAILED(PrintTimeOf([&] { return ReadFile(file); }));
+    RETURN_IF_FAILED(BindFunction(u"Slope", {{u"DEM", Variant(FromUtf8(file))}}, slope));
+    RETURN_IF_FAILED(PrintTimeOf([&] { return ReadChain(*slope, largeSide); }));
+    RETURN_IF_FAILED(PrintTimeOf([&] {
+      const ThreadLimit alone(1);
+      return ReadChain(*slope, largeSide);
+    }));
     std::printf("\n");
   }
   return S_OK;

@@ -5,6 +5,7 @@ Every file in rows/ has a list `rows` and makes the data that only it needs; see
 output file and with the inputs in the system's cache. The status is 1 when a row fails or misses its target."""
 import argparse
 import collections
+import contextlib
 import os
 import re
 import runpy
@@ -20,7 +21,8 @@ import common
 HERE = Path(__file__).resolve().parent
 BINDING = "host: Open a file, bind ten functions"
 BLOCKS = "host: All blocks of 256 x 256 through ten functions | GDAL"
-BLOCKS_TARGET = 3
+HELPERS = "host: Larger blocks for one thread, on a busy machine | without helpers"
+HOST_PAIRS = {BLOCKS: (2, 3), HELPERS: (6, 1.2)}  # the first number of both costs, and the target
 Cost = collections.namedtuple("Cost", "wall processor megabytes")
 
 # A process begins with the peak memory of the one that started it, so a bare interpreter starts and measures commands.
@@ -78,23 +80,36 @@ def report(ours, theirs, ratio):
     )
 
 
-def time_host(render, runs):
-    """Lines on a program that binds functions and reads blocks itself, by title, and whether the target is met."""
+@contextlib.contextmanager
+def busy_machine():
+    """Others want all processors, too."""
+    others = [subprocess.Popen([sys.executable, "-I", "-S", "-c", "while True: pass"]) for _ in range(os.cpu_count())]
+    try:
+        yield
+    finally:
+        for other in others:
+            other.kill()
+            other.wait()
+
+
+def time_host(title, render, runs):
+    """The line on a program that binds functions and reads blocks itself, and whether the target is met."""
     program = render.with_name("bench_binding")
     if not program.exists():
-        missing = f"not timed: {program} is not built"
-        return {BINDING: missing, BLOCKS: missing}, True
+        return f"not timed: {program} is not built", True
     command = [program, render.with_name("libquarnel.so"), common.need("a.tif"), str(runs + 1)]
-    lines = subprocess.check_output(command, text=True).splitlines()
+    with busy_machine() if title == HELPERS else contextlib.nullcontext():
+        lines = subprocess.check_output(command, text=True).splitlines()
     times = [[float(number) for number in line.split()] for line in lines]
-    first, *later = (run[0] for run in times)
-    ours, theirs = ([Cost(*run[at : at + 2], 0) for run in times[1:]] for at in (2, 4))
+    if title == BINDING:
+        first, *later = (run[0] for run in times)
+        return f"{statistics.median(later) * 1e3:6.2f} ms, the first time {first * 1e3:.2f} ms", True
+    begin, target = HOST_PAIRS[title]
+    ours, theirs = ([Cost(*run[at : at + 2], 0) for run in times[1:]] for at in (begin, begin + 2))
     ratio = median([Cost(a.wall / b.wall, a.processor / b.processor, 0) for a, b in zip(ours, theirs)])
-    is_met = ratio.processor <= BLOCKS_TARGET
-    return {
-        BINDING: f"{statistics.median(later) * 1e3:6.2f} ms, the first time {first * 1e3:.2f} ms",
-        BLOCKS: f"{report(median(ours), median(theirs), ratio)}   {'':13}   {BLOCKS_TARGET:6.2f}{'' if is_met else ' MISSED'}",
-    }, is_met
+    is_met = ratio.processor <= target
+    line = f"{report(median(ours), median(theirs), ratio)}   {'':13}   {target:6.2f}{'' if is_met else ' MISSED'}"
+    return line, is_met
 
 
 def main():
@@ -106,7 +121,7 @@ def main():
     options = parser.parse_args()
     wanted = re.compile(options.filter, re.IGNORECASE)
     rows = [(title, row) for title, row in all_rows() if wanted.search(title)]
-    of_host = [title for title in (BINDING, BLOCKS) if wanted.search(title)]
+    of_host = [title for title in (BINDING, BLOCKS, HELPERS) if wanted.search(title)]
     titles = [title for title, _ in rows] + of_host
     if not titles:
         parser.error("no row matches the filter")
@@ -131,11 +146,10 @@ def main():
             line, is_good = "FAILED", False
         print(f"{title:{width}} {line}", flush=True)
         all_good &= is_good
-    if of_host:
-        lines, is_good = time_host(render, options.runs)
-        all_good &= is_good or BLOCKS not in of_host
-        for title in of_host:
-            print(f"{title:{width}} {lines[title]}")
+    for title in of_host:
+        line, is_good = time_host(title, render, options.runs)
+        print(f"{title:{width}} {line}", flush=True)
+        all_good &= is_good
     return 0 if all_good else 1
 
 

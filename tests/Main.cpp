@@ -12,8 +12,6 @@ std::string BuiltFile(const std::string& name) { return BUILD_FOLDER "/" + name;
 }  // namespace tovi::test
 
 int main(int count, char** words) {
-  // Threads that wait for others must not keep the processors from them: many tests run at once.
-  setenv("OMP_WAIT_POLICY", "passive", 0);
   ::testing::InitGoogleTest(&count, words);
   if (tovi::Failed(tovi::LoadClassLibrary(tovi::test::BuiltFile("libquarnel.so")))) {
     std::cerr << tovi::ToUtf8(tovi::ErrorText()) << '\n';

@@ -67,7 +67,7 @@ class GSDFunction final : public RasterFunction {
     if (out.Bands() != 2) return E_INVALIDARG;
     if (!IsReal(out.Type()) || out.SeriesLength() != 1) return E_NOTIMPL;
     out.SetAllValid();
-    return ParallelRows(out.Height(), [&](std::int32_t first, std::int32_t end) {
+    return ParallelRows(out, [&](std::int32_t first, std::int32_t end) {
       for (std::int32_t row = first; row < end; ++row) {
         if (IsCancelled()) return E_CANCELLED;
         ReadRow(request, row, out);

@@ -166,7 +166,7 @@ HRESULT RandomFunction::Read(const Request& request, PixelBlock& out) const {
       StorePixels(run.data(), out, band, first, end - column, Store::TruncateWrap);
     }
   };
-  return ParallelRows(out.Height(), [&](std::int32_t first, std::int32_t end) -> HRESULT {
+  return ParallelRows(out, [&](std::int32_t first, std::int32_t end) -> HRESULT {
     std::vector<double> values(tileSide);
     for (std::int32_t band = 0; band < out.Bands(); ++band)
       for (std::int32_t row = first; row < end; ++row) fillRow(band, row, values);

@@ -205,7 +205,7 @@ HRESULT AggregateCells(Aggregate method, const Input& input, const Grid& cells, 
     columns.push_back({columnsOf(i).first - allColumns.first, columnsOf(i).end - allColumns.first});
 
   out.SetAllValid();
-  return ParallelRows(out.Height(), [&](std::int32_t firstRow, std::int32_t endRow) -> HRESULT {
+  return ParallelRows(out, [&](std::int32_t firstRow, std::int32_t endRow) -> HRESULT {
     CellRows rows(input, request, cells, allColumns, rowsOf(endRow - 1).end, out);
     Totals totals(method, columns, out.Bands());
     for (std::int32_t row = firstRow; row < endRow; ++row) {

@@ -244,7 +244,7 @@ HRESULT GeometricFunction::ReadCoordinates(const Request& request, PixelBlock& o
     area->Prepare(toviNativeToMap, request.grid.CellWidth(), request.grid.CellHeight(), around);
   }
   out.SetAllValid();
-  return ParallelRows(out.Height(), [&](std::int32_t firstRow, std::int32_t endRow) -> HRESULT {
+  return ParallelRows(out, [&](std::int32_t firstRow, std::int32_t endRow) -> HRESULT {
     constexpr std::int32_t rowsOfBatch = 64;
     for (std::int32_t row = firstRow; row < endRow; row += rowsOfBatch) {
       std::vector<WKSPoint> points = PixelCentres(request, out.Width(), row, std::min(row + rowsOfBatch, endRow));

@@ -197,7 +197,7 @@ HRESULT ReprojectFunction::ReadHeights(const Request& request, PixelBlock& out) 
     const Request strip{request.column, request.row + top, request.output, request.grid};
     const auto heights = PixelBlock::Create(out.Width(), std::min(rowsOfStrip, out.Height() - top), 1, rstF64);
     RETURN_IF_FAILED(m_input.Read(strip, *heights));
-    RETURN_IF_FAILED(ParallelRows(heights->Height(), [&](std::int32_t first, std::int32_t end) -> HRESULT {
+    RETURN_IF_FAILED(ParallelRows(*heights, [&](std::int32_t first, std::int32_t end) -> HRESULT {
       for (std::int32_t row = first; row < end; ++row) RETURN_IF_FAILED(ConvertRow(strip, row, *heights));
       return S_OK;
     }));

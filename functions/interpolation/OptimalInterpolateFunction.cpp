@@ -225,7 +225,7 @@ HRESULT OptimalInterpolateFunction::Read(const Request& request, PixelBlock& out
     rows.push_back((grid.extent.ymax - request.Y(i + 0.5)) / grid.CellHeight() - 0.5);
 
   const bool isWhole = out.Type() < rstF32;
-  return ParallelRows(out.Height(), [&](std::int32_t firstRow, std::int32_t endRow) -> HRESULT {
+  return ParallelRows(out, [&](std::int32_t firstRow, std::int32_t endRow) -> HRESULT {
     if (IsCancelled()) return E_CANCELLED;
     const std::int64_t first = std::int64_t{firstRow} * out.Width(), count = std::int64_t{endRow} * out.Width() - first;
     std::vector<double> values;

@@ -131,7 +131,7 @@ HRESULT QuadraticInterpolateFunction::Read(const Request& request, PixelBlock& o
   if (!request.output) return E_INVALIDARG;
   const double noData = GapValue(request.output->view, out.Type(), 0);
 
-  return ParallelRows(out.Height(), [&](std::int32_t firstRow, std::int32_t endRow) -> HRESULT {
+  return ParallelRows(out, [&](std::int32_t firstRow, std::int32_t endRow) -> HRESULT {
     std::vector<std::uint32_t> near;
     std::vector<double> numbers;
     for (std::int32_t row = firstRow; row < endRow; ++row) {

@@ -434,7 +434,7 @@ HRESULT GridSwathCells(std::span<const SwathCells> cells, const SwathMeasures& m
                        PixelBlock& block) {
   block.Clear();
   const std::int32_t width = block.Width();
-  return ParallelRows(block.Height(), [&](std::int32_t top, std::int32_t bottom) -> HRESULT {
+  return ParallelRows(block, [&](std::int32_t top, std::int32_t bottom) -> HRESULT {
     const auto count = static_cast<std::size_t>(bottom - top) * static_cast<std::size_t>(width);
     std::vector<double> found(count, std::nan(""));
     RETURN_IF_FAILED(

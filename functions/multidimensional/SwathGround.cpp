@@ -95,7 +95,7 @@ HRESULT CellsOnGround::GridNearest(std::span<const SwathCells> cells, const Bloc
   for (SwathCells& part : numbers) part.values = nullptr;
   const std::int32_t width = block.Width();
   block.Clear();
-  return ParallelRows(block.Height(), [&](std::int32_t top, std::int32_t bottom) -> HRESULT {
+  return ParallelRows(block, [&](std::int32_t top, std::int32_t bottom) -> HRESULT {
     const auto count = static_cast<std::size_t>(bottom - top) * static_cast<std::size_t>(width);
     std::vector<bool> isBetween(count);
     RETURN_IF_FAILED(FindBetweenCells(numbers, m_measures, place, width, top, bottom, [&](const auto& at, const auto&) {
@@ -117,7 +117,7 @@ HRESULT CellsOnGround::GridNearest(std::span<const SwathCells> cells, const Bloc
 HRESULT CellsOnGround::GridInverseDistance(const BlockPlace& place, PixelBlock& block) const {
   const std::int32_t width = block.Width();
   block.Clear();
-  return ParallelRows(block.Height(), [&](std::int32_t top, std::int32_t bottom) -> HRESULT {
+  return ParallelRows(block, [&](std::int32_t top, std::int32_t bottom) -> HRESULT {
     std::vector<double> values;
     std::vector<Near> near;
     for (std::int32_t row = top; row < bottom; ++row) {

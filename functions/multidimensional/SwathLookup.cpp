@@ -51,7 +51,7 @@ HRESULT SwathLookup::FindBetween(const Block& block, std::int32_t columns, std::
   m_block = block;
   m_columns = columns;
   std::mutex mutex;
-  RETURN_IF_FAILED(ParallelRows(m_block.height, [&](std::int32_t top, std::int32_t bottom) -> HRESULT {
+  RETURN_IF_FAILED(ParallelRows(m_block.height, m_block.width, [&](std::int32_t top, std::int32_t bottom) -> HRESULT {
     std::vector<Neighbours> found;
     const auto take = [&](const PlaceBetweenCells& at, const std::array<double, 4>& numbers) {
       Neighbours& four = found.emplace_back(Neighbours{std::int64_t{at.row} * m_block.width + at.column, {}, at});
@@ -111,7 +111,7 @@ HRESULT SwathLookup::Fill(const PixelBlock& cells, std::int32_t firstSlice, rstP
                           PixelBlock& out) const {
   const auto fill = [&]<class T>(T) {
     const std::int32_t width = out.Width(), count = cells.SeriesLength();
-    return ParallelRows(out.Height(), [&](std::int32_t top, std::int32_t bottom) -> HRESULT {
+    return ParallelRows(out, [&](std::int32_t top, std::int32_t bottom) -> HRESULT {
       BitMask mask = out.Mask(0);
       for (std::int64_t pixel = std::int64_t{top} * width; pixel < std::int64_t{bottom} * width; ++pixel) {
         if (pixel % width == 0 && IsCancelled()) return E_CANCELLED;

@@ -111,7 +111,7 @@ HRESULT CoherenceFunction::Read(const Request& request, PixelBlock& out) const {
   for (std::int32_t band = 0; band < out.Bands(); ++band) {
     out.Mask(band).SetAllValid();
     first->Mask(band).Intersect(second->Mask(band));
-    RETURN_IF_FAILED(ParallelRows(out.Height(), [&](std::int32_t row, std::int32_t endRow) -> HRESULT {
+    RETURN_IF_FAILED(ParallelRows(out, [&](std::int32_t row, std::int32_t endRow) -> HRESULT {
       for (std::int32_t column = 0; column < out.Width(); column += columnsAtOnce) {
         if (IsCancelled()) return E_CANCELLED;
         const std::int32_t endColumn = std::min(column + columnsAtOnce, out.Width());

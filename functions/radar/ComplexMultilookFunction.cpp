@@ -130,9 +130,8 @@ HRESULT ComplexMultilookFunction::Read(const Request& request, PixelBlock& out) 
   if (!IsSameSpatialReference(request.grid.reference, m_grid.reference)) return E_INVALIDARG;
   const auto place = RadarUtil::AdjustTLC(request, {m_grid.extent.xmin, m_grid.extent.ymax});
   const Request inOutput{place.column, place.row, request.output, request.grid};
-  return ParallelRows(out.Height(), [&](std::int32_t firstRow, std::int32_t endRow) {
-    return ReadRows(inOutput, out, firstRow, endRow);
-  });
+  return ParallelRows(
+      out, [&](std::int32_t firstRow, std::int32_t endRow) { return ReadRows(inOutput, out, firstRow, endRow); });
 }
 
 // A strip of the input at a time, since few pixels may stand for a whole image.

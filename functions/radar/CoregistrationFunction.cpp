@@ -201,7 +201,7 @@ HRESULT CoregistrationFunction::ReadPart(const Request& request, const Part& par
 HRESULT CoregistrationFunction::Read(const Request& request, PixelBlock& out) const {
   constexpr std::int32_t columnsTogether = 1024, rowsTogether = 64;  // few enough to stay in the processor's cache
   for (std::int32_t band = 0; band < out.Bands(); ++band) out.Mask(band).SetAllInvalid();
-  return ParallelRows(out.Height(), [&](std::int32_t first, std::int32_t end) -> HRESULT {
+  return ParallelRows(out, [&](std::int32_t first, std::int32_t end) -> HRESULT {
     for (std::int32_t row = first; row < end; row += rowsTogether)
       for (std::int32_t column = 0; column < out.Width(); column += columnsTogether)
         RETURN_IF_FAILED(ReadPart(

@@ -304,7 +304,7 @@ HRESULT CoregistrationMappingFunction::Read(const Request& request, PixelBlock& 
     else Store<double>(place, points, out);
     return S_OK;
   };
-  return ParallelRows(out.Height(), [&](std::int32_t first, std::int32_t end) -> HRESULT {
+  return ParallelRows(out, [&](std::int32_t first, std::int32_t end) -> HRESULT {
     for (std::int32_t row = first; row < end; row += rowsTogether)
       for (std::int32_t column = 0; column < out.Width(); column += columnsTogether)
         RETURN_IF_FAILED(fill(column, row, std::min(row + rowsTogether, end)));

@@ -68,7 +68,7 @@ void DropInfinite(PixelBlock& block) {
   const std::int64_t parts = IsComplex(block.Type()) ? 2 : 1;
   VisitPixelType(RealPixelType(block.Type()), [&]<class T>(T) {
     if constexpr (std::is_floating_point_v<T>)
-      ParallelRows(block.Height(), [&](std::int32_t firstRow, std::int32_t endRow) {
+      ParallelRows(block, [&](std::int32_t firstRow, std::int32_t endRow) {
         for (std::int32_t band = 0; band < block.Bands(); ++band) {
           BitMask mask = block.Mask(band);
           const T* const samples = block.Pixels<T>(band);

@@ -92,7 +92,7 @@ HRESULT RampAndModulateFunction::Restore(const Request& request, PixelBlock& sam
   ComPtr<PixelBlock> offsets;
   RETURN_IF_FAILED(m_mapping.Read(request, samples, 2, rstF64, offsets));
   const auto width = static_cast<std::size_t>(samples.Width());
-  return ParallelRows(samples.Height(), [&](std::int32_t begin, std::int32_t end) -> HRESULT {
+  return ParallelRows(samples, [&](std::int32_t begin, std::int32_t end) -> HRESULT {
     std::vector<double> columns(width), rows(width), phases(width);
     for (std::int32_t row = begin; row < end; ++row) {
       const std::int64_t first = std::int64_t{row} * samples.Width();

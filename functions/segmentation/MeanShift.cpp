@@ -101,7 +101,7 @@ Points<bands>::Points(const PixelBlock& image, BitMask mask, const MeanShiftSett
   for (std::vector<float>& band : values)
     band.assign(columns.size() * rows.size(), std::numeric_limits<float>::quiet_NaN());
 
-  ParallelRows(height, [&](std::int32_t first, std::int32_t end) {
+  ParallelRows(height, width, [&](std::int32_t first, std::int32_t end) {
     for (std::int32_t row = first; row < end; ++row)
       for (std::int32_t column = 0; column < image.Width(); ++column) {
         const std::int64_t pixel = std::int64_t{row} * image.Width() + column;

@@ -17,7 +17,7 @@ std::vector<std::int32_t> FindZones(const PixelBlock& surface, const ContourLeve
   const BitMask mask = surface.Mask(0);
   const double* heights = surface.Pixels<double>(0);
   const std::int64_t width = surface.Width();
-  ParallelRows(surface.Height(), [&](std::int32_t first, std::int32_t end) {
+  ParallelRows(surface, [&](std::int32_t first, std::int32_t end) {
     for (std::int64_t i = first * width; i < end * width; ++i) {
       const double zone = levels.ZoneOf(heights[i]);
       const bool found = std::fabs(zone) < std::numeric_limits<std::int32_t>::max() && mask.IsValid(i);
@@ -104,7 +104,7 @@ void DrawContourLines(const PixelBlock& surface, const ContourLevels& levels, Pi
   std::vector<std::int16_t> values(static_cast<std::size_t>(out.Count()));
   const std::ptrdiff_t width = surface.Width();
   const std::int32_t columns = out.Width();
-  ParallelRows(out.Height(), [&](std::int32_t first, std::int32_t end) {
+  ParallelRows(out, [&](std::int32_t first, std::int32_t end) {
     // The pixels above the block and to its left take part, else lines would have gaps where blocks meet.
     std::vector<Marks> above(static_cast<std::size_t>(columns) + 1), marks(above.size());
     const auto trace = [&](std::int32_t surfaceRow) {
@@ -136,7 +136,7 @@ void FillContours(const PixelBlock& surface, const ContourLevels& levels, double
   std::vector<std::int16_t> values(static_cast<std::size_t>(out.Count()));
   const std::ptrdiff_t width = surface.Width();
   const std::int32_t columns = out.Width();
-  ParallelRows(out.Height(), [&](std::int32_t first, std::int32_t end) {
+  ParallelRows(out, [&](std::int32_t first, std::int32_t end) {
     for (std::int32_t row = first; row < end; ++row) {
       const std::int32_t* zone = zones.data() + (row + 1) * width + 1;
       std::int16_t* value = values.data() + std::ptrdiff_t{row} * columns;

@@ -47,7 +47,7 @@ std::vector<double> FillPits(const PixelBlock& elevations) {
   LoadPixels(elevations, 0, 0, elevations.Count(), heights.data());
   std::vector<double> filled = heights;
   const BitMask mask = elevations.Mask(0);
-  ParallelRows(elevations.Height() - 2, [&](std::int32_t first, std::int32_t end) {
+  ParallelRows(elevations.Height() - 2, width, [&](std::int32_t first, std::int32_t end) {
     for (std::int32_t row = first + 1; row <= end; ++row)
       for (std::int32_t column = 1; column < width - 1; ++column) {
         const std::int64_t cell = std::int64_t{row} * width + column;
@@ -174,7 +174,7 @@ void FlowDirectionFunction::Compute(const Grid& grid, PixelBlock& out, double un
   const double scale = m_zFactor / ((grid.CellWidth() + grid.CellHeight()) * 0.5);
   const BitMask mask = out.Mask(0);
   const bool isRecord = !IsReal(out.Type());
-  ParallelRows(out.Height(), [&](std::int32_t first, std::int32_t end) {
+  ParallelRows(out, [&](std::int32_t first, std::int32_t end) {
     std::vector<double> values(static_cast<std::size_t>(out.Width())), percents(values.size());
     for (std::int32_t row = first; row < end; ++row) {
       const std::int64_t start = std::int64_t{row} * out.Width();

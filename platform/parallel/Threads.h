@@ -1,6 +1,7 @@
 // Sharing one read among threads, and stopping it.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <type_traits>
 
@@ -38,20 +39,30 @@ std::int32_t AllowedThreads(std::int32_t wanted) noexcept;
 // are left.
 [[nodiscard]] HRESULT ParallelWork(std::int64_t count, FunctionRef<HRESULT(std::int64_t first, std::int64_t end)> body);
 
-// ParallelParts for body(first row, end row). Parts begin at multiples of eight rows, which are whole bytes of a mask
-// of any width: a body may write the validity of its own rows. A body returns HRESULT or nothing, and ParallelRows
-// returns the same; in the second form cancellation travels as a ResultError to the Guard around the read.
+// Calls work() on as many of the wanted threads as are allowed, for work whose parts they take one by one themselves.
+[[nodiscard]] HRESULT WorkTogether(std::int32_t threads, FunctionRef<HRESULT()> work);
+
+// ParallelParts for body(first row, end row) of rows with so many pixels, of which about `fewestPixels` repay waking a
+// thread. Parts begin at multiples of eight rows, which are whole bytes of a mask of any width: a body may write the
+// validity of its own rows. A body returns HRESULT or nothing, and ParallelRows returns the same; in the second form
+// cancellation travels as a ResultError to the Guard around the read.
 template <class Body>
-auto ParallelRows(std::int32_t rows, const Body& body) {
+auto ParallelRows(std::int64_t rows, std::int64_t width, const Body& body, std::int64_t fewestPixels = 1 << 10) {
   constexpr bool canFail = !std::is_void_v<decltype(body(0, 0))>;
   constexpr std::int64_t step = 8;
-  const HRESULT result = ParallelParts(rows, step, step, [&](std::int64_t first, std::int64_t end) -> HRESULT {
+  const std::int64_t fewest = std::max(step, fewestPixels / std::max<std::int64_t>(width, 1));
+  const HRESULT result = ParallelParts(rows, step, fewest, [&](std::int64_t first, std::int64_t end) -> HRESULT {
     if constexpr (canFail) return body(static_cast<std::int32_t>(first), static_cast<std::int32_t>(end));
     else body(static_cast<std::int32_t>(first), static_cast<std::int32_t>(end));
     return S_OK;
   });
   if constexpr (canFail) return result;
   else if (Failed(result)) throw ResultError(result);
+}
+// For all rows of a block.
+template <class Block, class Body>
+auto ParallelRows(const Block& block, const Body& body) {
+  return ParallelRows(block.Height(), block.Width(), body);
 }
 
 // Lives while a thread reads a function raster.
@@ -67,11 +78,5 @@ class ReadScope {
 using CancelCallback = bool (*)(void* context);
 void SetCancelCallback(CancelCallback callback, void* context) noexcept;
 bool IsCancelled() noexcept;
-// The thread's question, for the threads that work for it.
-struct CancelQuestion {
-  CancelCallback callback = nullptr;
-  void* context = nullptr;
-};
-CancelQuestion GetCancelQuestion() noexcept;
 
 }  // namespace tovi

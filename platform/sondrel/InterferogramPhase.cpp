@@ -109,7 +109,7 @@ void InterferogramDelays::AtSeaLevel(std::int64_t column, std::int64_t row, std:
 }
 
 HRESULT InterferogramFlatEarthPhaseGenOperator::ProcessBlock(RadarUtil::ImagePlace place, PixelBlock& main) const {
-  return ParallelRows(main.Height(), [&](std::int32_t begin, std::int32_t end) -> HRESULT {
+  return ParallelRows(main, [&](std::int32_t begin, std::int32_t end) -> HRESULT {
     std::vector<double> phases(static_cast<std::size_t>(main.Width()));
     for (std::int32_t row = begin; row < end; ++row) {
       if (IsCancelled()) return E_CANCELLED;
@@ -133,7 +133,7 @@ HRESULT InterferogramTerrainPhaseGenOperator::Create(const Raster& reference, co
 HRESULT InterferogramTerrainPhaseGenOperator::ProcessBlock(RadarUtil::ImagePlace place, PixelBlock& main) const {
   const SARGeometry& image = m_delays.Reference();
   const auto width = static_cast<std::size_t>(main.Width());
-  return ParallelRows(main.Height(), [&](std::int32_t begin, std::int32_t end) -> HRESULT {
+  return ParallelRows(main, [&](std::int32_t begin, std::int32_t end) -> HRESULT {
     // The height of the ground in each pixel, for some rows at once since they lie on the same part of the terrain.
     constexpr std::int32_t rowsAtOnce = 64;
     std::vector<double> phases(width);

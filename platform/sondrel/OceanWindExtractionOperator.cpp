@@ -81,7 +81,7 @@ struct Differences {
 
   explicit Differences(const SAROceanUtil::TwoDimStorage<double>& cells)
       : cosines(cells.width - 2, cells.height - 2, 0), sines(cosines) {
-    ParallelRows(static_cast<std::int32_t>(cosines.height), [&](std::int32_t firstRow, std::int32_t endRow) {
+    ParallelRows(cosines.height, cosines.width, [&](std::int32_t firstRow, std::int32_t endRow) {
       for (std::int64_t row = firstRow; row < endRow; ++row)
         for (std::int64_t column = 0; column < cosines.width; ++column) {
           const auto at = [&](int right, int down) { return cells.At(column + 1 + right, row + 1 + down); };
@@ -227,7 +227,7 @@ HRESULT OceanWindExtractionOperator::FindCorners(RadarUtil::ImagePlace place, Co
   const ComPtr<IGeodataXform>& transform = m_settings.transform;
   const ComPtr<ISpatialReference> reference = transform ? MapReferenceOf(transform) : cells.reference;
   const bool isOtherMap = DifferInPlace(reference, world);
-  return ParallelRows(static_cast<std::int32_t>(corners.height), [&](std::int32_t first, std::int32_t end) -> HRESULT {
+  return ParallelRows(corners.height, corners.width, [&](std::int32_t first, std::int32_t end) -> HRESULT {
     for (std::int64_t row = first; row < end; ++row) {
       const std::span points(&corners.At(0, row), static_cast<std::size_t>(corners.width));
       double column = static_cast<double>(place.column);
@@ -263,7 +263,10 @@ HRESULT OceanWindExtractionOperator::Read(RadarUtil::ImagePlace place, const Ras
   if (!IsReal(out.Type()) || out.Bands() > std::ssize(m_settings.bands)) return E_NOTIMPL;
   Cells means(out.Width() + 2 * margin, out.Height() + 2 * margin, noCoordinate);
   const RadarUtil::ImagePlace first{place.column - margin, place.row - margin};
-  RETURN_IF_FAILED(ParallelRows(static_cast<std::int32_t>(means.height), [&](std::int32_t row, std::int32_t endRow) {
+  const Grid& cells = m_settings.cells;
+  const Grid& image = m_settings.image->view.grid;
+  const std::int64_t pixelsOfCell = std::int64_t{image.columns / cells.columns} * (image.rows / cells.rows);
+  RETURN_IF_FAILED(ParallelRows(means.height, means.width * pixelsOfCell, [&](std::int32_t row, std::int32_t endRow) {
     return ReadMeans(reader, first, row, endRow, means);
   }));
   const Differences differences(means);
@@ -271,7 +274,7 @@ HRESULT OceanWindExtractionOperator::Read(RadarUtil::ImagePlace place, const Ras
   RETURN_IF_FAILED(FindCorners({place.column - reach, place.row - reach}, corners));
 
   for (std::int32_t band = 0; band < out.Bands(); ++band) out.Mask(band).SetAllValid();
-  RETURN_IF_FAILED(ParallelRows(out.Height(), [&](std::int32_t firstRow, std::int32_t endRow) -> HRESULT {
+  RETURN_IF_FAILED(ParallelRows(out, [&](std::int32_t firstRow, std::int32_t endRow) -> HRESULT {
     const auto width = static_cast<std::size_t>(out.Width());
     std::vector<double> cosines(width), sines(width), values(width);
     std::vector<PointPair> winds(width);

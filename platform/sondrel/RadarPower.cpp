@@ -66,7 +66,7 @@ HRESULT MapPower(const PixelBlock& samples, bool arePowers, PixelBlock& out, con
     out.Mask(band).Intersect(samples.Mask(band));
   }
   const bool hasPhase = IsComplex(samples.Type()), makesPairs = IsComplex(out.Type());
-  return ParallelRows(out.Height(), [&](std::int32_t firstRow, std::int32_t endRow) -> HRESULT {
+  return ParallelRows(out, [&](std::int32_t firstRow, std::int32_t endRow) -> HRESULT {
     const auto room = std::make_unique_for_overwrite<Room>();
     for (std::int32_t band = 0; band < out.Bands(); ++band)
       for (std::int32_t row = firstRow; row < endRow; ++row) {

@@ -93,7 +93,7 @@ S1TOPSARDerampingDemodulationOperator::Ramp S1TOPSARDerampingDemodulationOperato
 
 HRESULT S1TOPSARDerampingDemodulationOperator::ProcessBlock(RadarUtil::ImagePlace place, PixelBlock& block) const {
   const auto width = static_cast<std::size_t>(block.Width());
-  return ParallelRows(block.Height(), [&](std::int32_t begin, std::int32_t end) -> HRESULT {
+  return ParallelRows(block, [&](std::int32_t begin, std::int32_t end) -> HRESULT {
     std::vector<double> phases(width);
     std::vector<Ramp> ramps(width);
     std::int64_t burstOfRamps = -1;

@@ -17,16 +17,18 @@ struct Cancellation {
   ~Cancellation() { SetCancelCallback(nullptr, nullptr); }
 };
 
-std::int32_t CountParts(std::int32_t rows) {
+constexpr std::int32_t width = 1000;
+
+std::int32_t CountParts(std::int32_t rows, std::int32_t pixelsOfRow = width) {
   std::atomic<std::int32_t> parts = 0;
-  ParallelRows(rows, [&](std::int32_t, std::int32_t) { ++parts; });
+  ParallelRows(rows, pixelsOfRow, [&](std::int32_t, std::int32_t) { ++parts; });
   return parts;
 }
 
 TEST(ParallelRows, PartsCoverAllRowsAndShareNoMaskByte) {
   for (const std::int32_t rows : {0, 1, 15, 17, 33, 100, 1001}) {
     std::vector<int> visits(static_cast<std::size_t>(rows));
-    ParallelRows(rows, [&](std::int32_t first, std::int32_t end) {
+    ParallelRows(rows, width, [&](std::int32_t first, std::int32_t end) {
       EXPECT_EQ(first % 8, 0);
       for (std::int32_t row = first; row < end; ++row) ++visits[static_cast<std::size_t>(row)];
     });
@@ -34,13 +36,35 @@ TEST(ParallelRows, PartsCoverAllRowsAndShareNoMaskByte) {
   }
 }
 
+TEST(ParallelRows, AreSharedByTheirPixels) {
+  EXPECT_EQ(CountParts(64, 8), 1);
+  if (GetDefaultThreadCount() > 1) EXPECT_GT(CountParts(16, 100'000), 1);
+}
+
+// Helpers are never waited for before they have begun, so that work inside work, of many threads, always ends.
+TEST(ParallelWork, OfManyThreadsAtOnceEnds) {
+  std::atomic<std::int64_t> sum = 0;
+  const auto add = [&](std::int64_t first, std::int64_t end) {
+    for (; first < end; ++first) sum += first;
+    return S_OK;
+  };
+  {
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 3 * GetProcessorCount(); ++i)
+      threads.emplace_back([&] {
+        for (int run = 0; run < 100; ++run) EXPECT_EQ(ParallelWork(100, add), S_OK);
+      });
+  }
+  EXPECT_EQ(sum, std::int64_t{300} * GetProcessorCount() * 4950);
+}
+
 TEST(ParallelRows, FailuresAndCancellationReachTheCaller) {
   const auto lastFails = [](std::int32_t, std::int32_t end) {
     return end == 100 ? ChainError(E_INVALIDARG, {}, {}, u"The last row is wrong.") : S_OK;
   };
-  EXPECT_EQ(ParallelRows(100, lastFails), E_INVALIDARG);
+  EXPECT_EQ(ParallelRows(100, width, lastFails), E_INVALIDARG);
   EXPECT_NE(ErrorText().find(u"The last row is wrong."), String::npos);
-  EXPECT_THROW(ParallelRows(100, [](std::int32_t, std::int32_t) { throw std::bad_alloc(); }), std::bad_alloc);
+  EXPECT_THROW(ParallelRows(100, width, [](std::int32_t, std::int32_t) { throw std::bad_alloc(); }), std::bad_alloc);
 
   // The caller's question is asked on every thread.
   std::atomic<bool> hasBegun = false;
@@ -49,7 +73,7 @@ TEST(ParallelRows, FailuresAndCancellationReachTheCaller) {
     hasBegun = true;
     return end == 100 && IsCancelled() ? E_CANCELLED : S_OK;
   };
-  EXPECT_EQ(ParallelRows(100, asks), E_CANCELLED);
+  EXPECT_EQ(ParallelRows(100, width, asks), E_CANCELLED);
 
   const Cancellation cancellation;
   EXPECT_EQ(Guard([] { return CountParts(100) > 0 ? S_OK : S_FALSE; }), E_CANCELLED);
@@ -60,7 +84,7 @@ TEST(ParallelRows, LimitedAndNestedWorkStaysOnItsThread) {
     const ThreadLimit one(1), many(8);
     EXPECT_EQ(CountParts(1000), 1);
   }
-  ParallelRows(1000, [](std::int32_t, std::int32_t) { EXPECT_EQ(CountParts(1000), 1); });
+  ParallelRows(1000, width, [](std::int32_t, std::int32_t) { EXPECT_EQ(CountParts(1000), 1); });
   const ComPtr<Raster> raster = MakeRaster({.columns = 8, .rows = 1, .bands = {Values(8, 1)}});
   const auto take = [](std::int32_t, std::int32_t, PixelBlock&) { return AllowedThreads(8) == 1 ? S_OK : E_FAIL; };
   for (const std::int32_t threads : {1, 3}) EXPECT_EQ(ReadTiles(*raster, {}, rstF64, {1, 1}, take, threads), S_OK);

@@ -4,10 +4,8 @@
 #include <atomic>
 #include <cmath>
 #include <condition_variable>
-#include <system_error>
-#include <thread>
+#include <mutex>
 
-#include "platform/parallel/Edits.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -20,24 +18,12 @@ class TileReader {
       : m_rasters(rasters), m_window(window), m_type(type), m_size(size), m_slices(slices), m_prepare(prepare) {}
 
   HRESULT Run(std::int32_t threads) {
-    const std::int32_t allowed = AllowedThreads(threads);
-    threads = static_cast<std::int32_t>(std::min<std::int64_t>(allowed, m_count));
-    const ThreadLimit limit(threads > 1 ? 1 : allowed);  // only a single tile shares its rows among threads
-    const CancelQuestion question = GetCancelQuestion();
-    const bool isHolding = IsHolding();
-    std::vector<std::jthread> others;
-    const auto help = [&] {
-      const ThreadLimit alone(1);
-      const HelperScope helper(isHolding);
-      SetCancelCallback(question.callback, question.context);
+    const ThreadLimit limit(threads);  // only a single tile shares its rows among them
+    const auto wanted = static_cast<std::int32_t>(std::min<std::int64_t>(threads, m_count));
+    RETURN_IF_FAILED(WorkTogether(wanted, [this] {
       Work();
-    };
-    try {
-      for (std::int32_t i = 1; i < threads; ++i) others.emplace_back(help);
-    } catch (const std::system_error&) {  // the system has no more: those that there are do the work
-    }
-    Work();
-    others.clear();
+      return S_OK;
+    }));
     if (m_error) SetErrorInfo(m_error);
     return m_result;
   }

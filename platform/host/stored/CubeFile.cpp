@@ -527,9 +527,12 @@ HRESULT CubeFile::Read(std::span<const Slice> slices, std::int32_t band, const C
         const Target target{block.Pixels<Pixel>(bandOfBlock) + firstPixel * length + run.first,
                             static_cast<std::ptrdiff_t>(length), static_cast<std::ptrdiff_t>(length) * block.Width(),
                             anyValid.data(), window.columns};
-        ParallelRows(window.rows, [&](std::int32_t from, std::int32_t end) {
-          for (; from < end; ++from) unpacker.Row(numbers, target, from, static_cast<std::int32_t>(run.count));
-        });
+        constexpr std::int64_t fewestNumbers = 1 << 16;  // as unpacking one takes no longer than reading it
+        const auto count = static_cast<std::int32_t>(run.count);
+        const auto unpack = [&](std::int32_t from, std::int32_t end) {
+          for (; from < end; ++from) unpacker.Row(numbers, target, from, count);
+        };
+        ParallelRows(window.rows, std::int64_t{window.columns} * count, unpack, fewestNumbers);
         losesDigits = losesDigits || unpacker.LosesDigits();
       });
       if (!isKnownType) return E_INVALIDARG;

@@ -62,7 +62,7 @@ HRESULT detail::MapSurfaceRows(const Input& input, const Request& request, Pixel
   mask.SetAllValid();
   const bool allValid = around.AllValid();
   const std::int32_t width = out.Width(), stride = width + 2;
-  return ParallelRows(out.Height(), [&](std::int32_t first, std::int32_t end) {
+  return ParallelRows(out, [&](std::int32_t first, std::int32_t end) {
     // Each row of the input is loaded once and stays for the three rows that see it.
     std::vector<double> ring(3 * static_cast<std::size_t>(stride)), results(static_cast<std::size_t>(width));
     std::vector<Gap> gaps;
@@ -95,7 +95,7 @@ HRESULT detail::MapWindowRows(const Operand& operand, const Request& request, Pi
     BitMask mask = out.Mask(band);
     if (operand.hasGaps) mask.SetAllValid();
     else mask.Copy(in->Mask(from), 0, 0, border.left, border.above, width, out.Height());
-    RETURN_IF_FAILED(ParallelRows(out.Height(), [&](std::int32_t first, std::int32_t end) -> HRESULT {
+    RETURN_IF_FAILED(ParallelRows(out, [&](std::int32_t first, std::int32_t end) -> HRESULT {
       std::vector<T> results(static_cast<std::size_t>(width)), flags(results.size());
       for (std::int32_t row = first; row < end; ++row) {
         if (IsCancelled()) return E_CANCELLED;

@@ -142,7 +142,7 @@ void SmoothBand(const BandOfBlock& source, std::span<const double> across, std::
   const auto radiusX = static_cast<std::int32_t>(across.size() / 2);
   const auto radiusY = static_cast<std::int32_t>(down.size() / 2);
   out.Mask(band).Copy(source.block.Mask(source.band), 0, 0, radiusX, radiusY, out.Width(), out.Height());
-  ParallelRows(out.Height(), [&](std::int32_t first, std::int32_t end) {
+  ParallelRows(out, [&](std::int32_t first, std::int32_t end) {
     RowSmoother smoother({across, down, factor, rule}, out, band, first, end);
     for (std::int32_t row = first - radiusY; row < end + radiusY; ++row) smoother.Add(source, row + radiusY, row);
     smoother.Finish();

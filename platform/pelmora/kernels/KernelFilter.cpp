@@ -108,7 +108,7 @@ void KernelFilter::Sum(const Plane& plane, PixelBlock& block, std::int32_t band)
   const std::int32_t width = plane.width - 2 * marginX, height = plane.height - 2 * marginY;
   const std::int64_t corner = std::int64_t{(m_kernel.rows - 1) / 2} * plane.width + (m_kernel.columns - 1) / 2;
   const Store rule = IsInteger(block.Type()) ? Store::RoundSaturate : Store::RoundClamp;
-  ParallelRows(height, [&](std::int32_t first, std::int32_t end) {
+  ParallelRows(height, width, [&](std::int32_t first, std::int32_t end) {
     std::vector<double> sums(static_cast<std::size_t>(width));
     for (std::int32_t row = first + marginY; row < end + marginY; ++row) {
       const std::int64_t start = std::int64_t{row} * plane.width + marginX;

@@ -217,7 +217,7 @@ template <class Body>
 HRESULT ForEachTile(const BlockPlace& place, PixelBlock& block, const Body& body) {
   if (!IsReal(block.Type()) || block.SeriesLength() != 1) return E_NOTIMPL;
   block.Clear();
-  return ParallelRows(block.Height(), [&](std::int32_t first, std::int32_t end) -> HRESULT {
+  return ParallelRows(block, [&](std::int32_t first, std::int32_t end) -> HRESULT {
     for (std::int32_t row = first; row < end; row += tileRows)
       for (std::int32_t column = 0; column < block.Width(); column += tileColumns) {
         if (IsCancelled()) return E_CANCELLED;

@@ -1,0 +1,122 @@
+#include "platform/parallel/ThreadPool.h"
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <system_error>
+#include <thread>
+#include <vector>
+
+#include "platform/parallel/Threads.h"
+
+namespace tovi {
+namespace {
+
+// Work that one thread shares with others, on its stack.
+struct SharedWork {
+  const std::int64_t parts;
+  const FunctionRef<void(std::int64_t)> take;
+  std::int32_t wanted;  // helpers, beside those that came
+  std::atomic<std::int64_t> next{0};
+  std::atomic<std::int32_t> helpers{0};  // that are at it
+
+  void Run() {
+    for (std::int64_t part; (part = next++) < parts;) take(part);
+  }
+};
+
+// Whether it happens in the time that waking a thread takes. Meanwhile whoever else needs the processor gets it.
+bool HappensSoon(FunctionRef<bool()> hasHappened) {
+  using Clock = std::chrono::steady_clock;
+  const Clock::time_point end = Clock::now() + std::chrono::microseconds(100);
+  while (!hasHappened()) {
+    if (Clock::now() > end) return false;
+    std::this_thread::yield();
+  }
+  return true;
+}
+
+class ThreadPool {
+ public:
+  void Run(SharedWork& work) {
+    std::int32_t sleepers = 0;
+    {
+      const std::lock_guard lock(m_mutex);
+      StartThreads(work.wanted);
+      m_works.push_back(&work);
+      ++m_announced;
+      sleepers = std::min(work.wanted, m_asleep);
+    }
+    for (; sleepers > 0; --sleepers) m_news.notify_one();
+    work.Run();
+    {
+      const std::lock_guard lock(m_mutex);
+      std::erase(m_works, &work);
+    }
+    const auto isOver = [&] { return work.helpers == 0; };
+    if (HappensSoon(isOver)) return;
+    std::unique_lock lock(m_mutex);
+    m_ended.wait(lock, isOver);
+  }
+
+ private:
+  // There are no more than the processors can serve, unless somebody wants them for work that waits, as for a network.
+  void StartThreads(std::int32_t wanted) {
+    static const std::int32_t usual = GetProcessorCount() - 1;
+    try {
+      for (; m_idle < wanted && m_threads < std::max(usual, wanted); ++m_threads, ++m_idle)
+        std::thread([this] { Serve(); }).detach();
+    } catch (const std::system_error&) {  // the system has no more: those that there are do the work
+    }
+  }
+
+  [[noreturn]] void Serve() {
+    std::unique_lock lock(m_mutex);
+    while (true) {
+      const std::uint64_t known = m_announced;
+      const auto found = std::ranges::find_if(m_works, [](const SharedWork* work) { return work->wanted > 0; });
+      if (found != m_works.end()) {
+        Help(**found, lock);
+        continue;
+      }
+      const auto isNew = [&] { return m_announced != known; };
+      lock.unlock();
+      const bool comesSoon = HappensSoon(isNew);
+      lock.lock();
+      if (comesSoon) continue;
+      ++m_asleep;
+      m_news.wait(lock, isNew);
+      --m_asleep;
+    }
+  }
+
+  void Help(SharedWork& work, std::unique_lock<std::mutex>& lock) {
+    --work.wanted;
+    ++work.helpers;
+    --m_idle;
+    lock.unlock();
+    work.Run();
+    lock.lock();
+    ++m_idle;
+    if (--work.helpers == 0) m_ended.notify_all();  // the work may be gone now
+  }
+
+  std::mutex m_mutex;
+  std::condition_variable m_news, m_ended;
+  std::vector<SharedWork*> m_works;
+  std::atomic<std::uint64_t> m_announced{0};
+  std::int32_t m_threads = 0, m_idle = 0, m_asleep = 0;
+};
+
+}  // namespace
+
+void ShareOut(std::int64_t parts, std::int32_t threads, FunctionRef<void(std::int64_t part)> take) {
+  static ThreadPool& pool = *new ThreadPool;  // its threads wait until the process has ended
+  SharedWork work{parts, take, threads - 1};
+  if (threads > 1) pool.Run(work);
+  else work.Run();
+}
+
+}  // namespace tovi

@@ -1,0 +1,15 @@
+// The threads that help those with much to do, one set for the whole process.
+#pragma once
+
+#include <cstdint>
+
+#include "platform/parallel/FunctionRef.h"
+
+namespace tovi {
+
+// Calls take(part) for each of 0 … parts, on this thread and at most threads - 1 others, and returns when all calls
+// have. This thread waits for no helper that has not begun, so calls may come from many threads at once, and from
+// inside each other. `take` must not throw.
+void ShareOut(std::int64_t parts, std::int32_t threads, FunctionRef<void(std::int64_t part)> take);
+
+}  // namespace tovi
