@@ -256,7 +256,8 @@ String WhyNothingMeets(std::span<const CubeInfo* const> cubes, const MergeRules&
   if (described.size() < 2) return {};
   const auto pairs = PairVariables(described, rules);
   if (pairs.empty())
-    return u"The rasters have no variable of the same name. MatchVariable=false pairs the variables by their order.";
+    return u"The rasters have no variable of the same name. MatchVariable=false pairs the variables by their order. "
+           u"MultidimensionalFilter with Dimensionless=true makes a mask of one, which goes with all of the others.";
   for (const CubeDimension& dimension : pairs.front().front()->dimensions) {
     const auto shared = SharedDimensions(pairs.front(), dimension.name);
     for (const CubeDimension* one : shared)
