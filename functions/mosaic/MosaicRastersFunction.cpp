@@ -6,8 +6,10 @@
 #include "module/ObjectMap.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
 #include "platform/pelmora/function/FunctionDataset.h"
+#include "platform/pelmora/function/OpenedInputs.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/RasterPaths.h"
 
 namespace tovi {
 namespace {
@@ -110,26 +112,54 @@ HRESULT MosaicRastersFunction::MakeMosaic(Binding& binding, std::int32_t count) 
   return S_OK;
 }
 
-// The slices in place of a cube that is listed alone. Its variables are different things: each has a mosaic of its own.
+// A list of the files that are one raster elsewhere: "sst*.nc" alone, in a list or not.
+std::vector<Variant> FilesBehind(const Variant& raster) {
+  const Variant source = Dereference(raster);
+  std::vector<Variant> files;
+  for (const String& file : FilesOfList(source.vt == VT_BSTR ? String(View(source.bstrVal)) : PathOfName(source)))
+    files.emplace_back(file);
+  return files.empty() ? std::vector{raster} : files;
+}
+
+// Whether cubes follow each other in time: none has several slices that belong to one of each other cube.
+bool AreOneSeries(const Binding& binding, std::span<const ComPtr<MultidimensionalInfo>> cubes) {
+  std::vector<const CubeInfo*> described;
+  bool areSingle = true;
+  for (const ComPtr<MultidimensionalInfo>& cube : cubes) {
+    described.push_back(&cube->cube);
+    for (const CubeVariable& variable : cube->cube.variables) areSingle = areSingle && variable.SliceCount() == 1;
+  }
+  const CubeInfo merged = MergeCubes(described, binding.RulesOfSlices());
+  return merged.variables.empty() || (areSingle && MeetsElsewhere(merged));
+}
+
+// The slices in place of a cube that is listed alone, or of several that are a series together. Its variables are
+// different things: each has a mosaic of its own.
 HRESULT ListSlices(const Binding& binding, std::vector<Variant>& rasters, ComPtr<MultidimensionalInfo>& variables) {
-  ComPtr<Raster> cube;
-  if (rasters.size() != 1) return S_OK;
-  if (const HRESULT result = OpenRaster(rasters.front(), cube); Failed(result)) return RefuseRaster(binding, result, 0);
-  if (!cube->Slices()) return S_OK;
-  const CubeInfo& info = cube->Slices()->cube;
+  std::vector<ComPtr<Raster>> cubes;
+  std::vector<ComPtr<MultidimensionalInfo>> described;
+  for (std::size_t i = 0; i < rasters.size(); ++i) {
+    const HRESULT result = OpenRaster(rasters[i], cubes.emplace_back());
+    if (Failed(result)) return RefuseRaster(binding, result, i);
+    if (!described.emplace_back(cubes.back()->Slices())) return S_OK;
+  }
+  if (cubes.size() > 1 && !AreOneSeries(binding, described)) return S_OK;
   rasters.clear();
-  for (const ComPtr<Raster>& slice : cube->EachSlice()) rasters.emplace_back(static_cast<IRaster*>(slice));
-  if (rasters.empty()) return binding.Refuse(Args::Rasters, E_INVALIDARG);
-  if (info.variables.size() < 2) return S_OK;
   CubeInfo joined;
-  for (const CubeVariable& variable : info.variables) joined.variables.push_back({.name = variable.name});
-  variables = Make<MultidimensionalInfo>(std::move(joined));
+  for (std::size_t i = 0; i < cubes.size(); ++i) {
+    for (const ComPtr<Raster>& slice : cubes[i]->EachSlice()) rasters.emplace_back(static_cast<IRaster*>(slice));
+    for (const CubeVariable& variable : described[i]->cube.variables)
+      if (!joined.Find(variable.name)) joined.variables.push_back({.name = variable.name});
+  }
+  if (rasters.empty()) return binding.Refuse(Args::Rasters, E_INVALIDARG);
+  if (joined.variables.size() > 1) variables = Make<MultidimensionalInfo>(std::move(joined));
   return S_OK;
 }
 
 HRESULT MosaicRastersFunction::Bind(Binding& binding) {
   std::vector<Variant> rasters = ListedRasters(Args::Rasters.Value(binding.arguments));
   if (rasters.empty()) return binding.Refuse(Args::Rasters, E_INVALIDARG);
+  if (rasters.size() == 1) rasters = FilesBehind(rasters.front());
   for (Variant& raster : rasters) raster = binding.InAskedType(raster);
   ComPtr<MultidimensionalInfo> variables;
   RETURN_IF_FAILED(ListSlices(binding, rasters, variables));

@@ -55,14 +55,19 @@ class CatalogBuilder {
   explicit CatalogBuilder(const CatalogSources& sources) : m_sources(sources) {}
 
   HRESULT AddFile(const String& path);
+  // Files of one date each are a series, although none has a dimension of time.
+  HRESULT DateItems();
   void Finish(SliceCatalog& out);
 
  private:
   struct Item {
     String variable, group, place;
     SlicePath path;
-    ComPtr<IGeometry> footprint;
-    ComPtr<IUnknown> raster;  // of an uneven grid: the name of what brings it to an even one
+    WKSEnvelope extent;
+    ComPtr<IGeometry> footprint;  // around it
+    double time;                  // of a variable without such a dimension; NaN when its file does not say
+    bool isLasting;               // whatever the time
+    ComPtr<IUnknown> raster;      // of an uneven grid: the name of what brings it to an even one
     std::vector<std::pair<String, DimensionValue>> dimensions;
   };
   struct Place {
@@ -148,7 +153,10 @@ HRESULT CatalogBuilder::AddVariable(const CubeFile& file, std::size_t variable) 
               .group = end == String::npos || end == 0 ? String(u"/") : path.substr(0, end),
               .place = file.Path() + u"|" + about.name,
               .path = PathOf(file, slice),
-              .footprint = footprint};
+              .extent = place.extent,
+              .footprint = footprint,
+              .time = array.time,
+              .isLasting = array.isLasting};
     for (std::size_t i = 0; i < about.dimensions.size(); ++i)
       item.dimensions.emplace_back(about.dimensions[i].name, about.dimensions[i].values[slice.values[i]]);
     if (isSwath) {
@@ -197,6 +205,52 @@ HRESULT CatalogBuilder::AddFile(const String& path) {
   if (shown.variables.empty()) return failure;
   ClearErrors();
   m_cube.Add(shown);
+  return S_OK;
+}
+
+namespace {
+
+// Tiles may overlap at their edges.
+bool ShowSamePlace(const WKSEnvelope& a, const WKSEnvelope& b) {
+  const auto area = [](const WKSEnvelope& box) { return box.IsEmpty() ? 0 : box.Width() * box.Height(); };
+  const WKSEnvelope both{std::max(a.xmin, b.xmin), std::max(a.ymin, b.ymin), std::min(a.xmax, b.xmax),
+                         std::min(a.ymax, b.ymax)};
+  return area(both) > std::min(area(a), area(b)) / 2;
+}
+
+}  // namespace
+
+HRESULT CatalogBuilder::DateItems() {
+  for (CubeVariable& variable : m_cube.variables) {
+    if (variable.Find(c_name_StdTime)) continue;
+    std::vector<Item*> items;
+    for (Item& item : m_items)
+      if (item.variable == variable.name) items.push_back(&item);
+    if (std::ranges::any_of(items, &Item::isLasting)) continue;
+    const Item* above = nullptr;  // hides another one
+    const Item* below = nullptr;
+    for (std::size_t i = 0; i < items.size() && !above; ++i)
+      for (std::size_t k = i + 1; k < items.size() && !above; ++k)
+        if (items[i]->path.file != items[k]->path.file && ShowSamePlace(items[i]->extent, items[k]->extent)) {
+          above = items[i];
+          below = items[k];
+        }
+    if (!above) continue;
+    std::vector<DimensionValue> times;
+    for (const Item* item : items) times.push_back({item->time, item->time});
+    const bool areDated = std::ranges::none_of(items, [](const Item* item) { return std::isnan(item->time); });
+    if (!areDated || above->time == below->time)
+      return ChainError(E_INVALIDARG, {}, {},
+                        FormatString(u"%s and %s show %s at the same place, and %s. Functions that take lists of "
+                                     u"rasters take such files, each as a raster of its own.",
+                                     above->path.file, below->path.file, variable.name,
+                                     areDated ? u"at the same time" : u"not all files say when"));
+    SortValues(times);
+    CubeDimension time{c_name_StdTime};
+    time.PutValues(std::move(times));
+    variable.Add(std::move(time));
+    for (Item* item : items) item->dimensions.emplace_back(c_name_StdTime, DimensionValue{item->time, item->time});
+  }
   return S_OK;
 }
 
@@ -283,6 +337,7 @@ HRESULT SliceCatalog::Build(const CatalogSources& sources, std::shared_ptr<const
   if (sources.files.empty()) return E_INVALIDARG;
   CatalogBuilder builder(sources);
   for (const String& file : sources.files) RETURN_IF_FAILED(builder.AddFile(file));
+  RETURN_IF_FAILED(builder.DateItems());
   builder.Finish(*catalog);
   catalog->m_sources = sources;
   out = catalog;

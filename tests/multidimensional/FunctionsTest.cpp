@@ -114,6 +114,19 @@ TEST(FunctionSlicesTest, SeriesMeetASingleTime) {
   }
 }
 
+// Like one cube alone, whose slices are joined.
+TEST(FunctionSlicesTest, AMosaicOfCubesThatFollowEachOtherIsThatOfAllSlices) {
+  const auto mean = [](std::initializer_list<double> early, std::initializer_list<double> late) {
+    const ComPtr<IArray> list = MakeObjectArray();
+    for (const auto& days : {early, late}) list->Add(static_cast<IRaster*>(MakeCube({Series(u"a", days)})));
+    return Apply("MosaicRastersFunction", {{u"Rasters", Variant(list)}, {u"MosaicType", u"Mean"}});
+  };
+  for (const auto& joined : {mean({1, 2}, {3, 6}), mean({1}, {5})}) {
+    EXPECT_EQ(TimesOf(joined), "none");
+    ExpectValues(Read(joined), {3, 3});
+  }
+}
+
 // Also when the sources are opened anew for the read, and whatever each calls its variable.
 TEST(FunctionSlicesTest, MergedCubesMeetInTheirCommonSlices) {
   const auto merge = [](const char16_t* other, const Named& more) {

@@ -458,6 +458,41 @@ class Describer {
                                  std::move(dimension));
       array.dimensions.insert(isTime ? array.dimensions.begin() : array.dimensions.end(), std::move(axis));
     }
+    if (hasTime) return;
+    array.time = TimeOf(*source);
+    array.isLasting = std::ranges::any_of(m_file.all, HasTimeDimension);
+  }
+
+  static bool HasTimeDimension(const Array& array) {
+    return std::ranges::any_of(array->GetDimensions(), [](const Dimension& dimension) {
+      const Array coordinates = dimension->GetIndexingVariable();
+      return coordinates && SourceTime::LooksLikeTime(FromUtf8(coordinates->GetUnit()));
+    });
+  }
+
+  // A forecast tells for when it is, other arrays by a coordinate that is a single number, or their file as a whole.
+  double TimeOf(const GDALMDArray& source) const {
+    constexpr double unknown = std::numeric_limits<double>::quiet_NaN();
+    const auto read = [](double number, const std::string& unit, const std::string& calendar) {
+      SourceTime scale;
+      return SourceTime::Parse(FromUtf8(unit), FromUtf8(calendar), scale) ? scale.ToStdTime(number) : unknown;
+    };
+    if (const Attribute valid = source.GetAttribute("validity_time"))
+      return read(valid->ReadAsDouble(), TextOf(source, "validity_time_unit"), "");
+    std::vector<Array> coordinates = source.GetCoordinateVariables();
+    std::ranges::copy_if(m_file.all, std::back_inserter(coordinates),
+                         [](const Array& array) { return array->GetName() == "time"; });
+    for (const Array& coordinate : coordinates) {
+      if (coordinate->GetDimensionCount() > 0 || TextOf(*coordinate, "standard_name") == "forecast_reference_time")
+        continue;
+      const std::vector<double> numbers = NumbersOf(coordinate);
+      const double time =
+          numbers.empty() ? unknown : read(numbers[0], coordinate->GetUnit(), TextOf(*coordinate, "calendar"));
+      if (!std::isnan(time)) return time;
+    }
+    double time = unknown;
+    StringToTime(FromUtf8(TextOf(*m_file.root, "time_coverage_start")), time);
+    return time;
   }
 
   // Arrays over both sides of the map tell more than vectors, and those that the source names come first.

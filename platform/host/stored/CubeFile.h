@@ -48,6 +48,9 @@ struct CubeArray {
     std::vector<std::uint64_t> places;  // along it, of each value of the dimension
   };
   std::vector<Axis> dimensions;  // in the order of the variable's dimensions
+  // When it was measured, if it has no dimension of time; NaN where the file does not say.
+  double time = std::numeric_limits<double>::quiet_NaN();
+  bool isLasting = false;  // it has no such dimension beside others in its file that do
 
   std::int32_t storedType = 0;  // GDAL's
   rstPixelType type = rstUnknown;

@@ -144,6 +144,49 @@ TEST_F(SliceCatalogTest, SeveralFilesAreOneRaster) {
   ExpectValues(On(raster, newYear + 1), {100, 101, 102, 600, 601, 602, 110, 111, 112, 610, 611, 612});
 }
 
+// Whether a forecast, a lone coordinate or the file as a whole tells the date. Without one, only the first would show.
+TEST_F(SliceCatalogTest, FilesOfOneDateEachAreASeries) {
+  const auto write = [this](const char16_t* name, double left, double value, const std::string& ofFile,
+                            const std::string& ofArray = {}) {
+    const auto axis = [](const std::string& side, const char* unit, double first, double second) {
+      return "<Array name='" + side + "'><DataType>Float64</DataType><DimensionRef ref='" + side + "'/><Unit>" + unit +
+             "</Unit><InlineValues>" + std::to_string(first) + " " + std::to_string(second) + "</InlineValues></Array>";
+    };
+    const std::string number = std::to_string(value) + " ";
+    const String path = PathOf(name);
+    EXPECT_EQ(WriteFile(path,
+                        "<VRTDataset><Group name='/'><Dimension name='x' size='2' indexingVariable='x'/>"
+                        "<Dimension name='y' size='2' indexingVariable='y'/>" +
+                            ofFile + axis("x", "degrees_east", left, left + 1) + axis("y", "degrees_north", 50, 49) +
+                            "<Array name='v'><DataType>Float32</DataType><DimensionRef ref='y'/>"
+                            "<DimensionRef ref='x'/><InlineValues>" +
+                            number + number + number + number + "</InlineValues>" + ofArray +
+                            "</Array></Group></VRTDataset>"),
+              S_OK);
+    return path;
+  };
+  const auto attribute = [](const std::string& name, const std::string& type, const std::string& value) {
+    return "<Attribute name='" + name + "'><DataType>" + type + "</DataType><Value>" + value + "</Value></Attribute>";
+  };
+  const String files =
+      write(u"whole.vrt", 10, 7, attribute("time_coverage_start", "String", "2020-01-03T00:00:00Z")) + u";" +
+      write(u"lone.vrt", 10, 8,
+            "<Array name='time'><DataType>Float64</DataType><Unit>days since 2020-01-01</Unit>"
+            "<InlineValues>1</InlineValues></Array>") +
+      u";" +
+      write(u"forecast.vrt", 10, 9, {},
+            attribute("validity_time", "Float64", "1577836800") + attribute("validity_time_unit", "String", "sec UTC"));
+  const auto series = Apply(function, Arguments(files));
+  EXPECT_EQ(series->SliceCount(), 3);
+  for (int day = 0; day < 3; ++day) ExpectValues(On(series, newYear + day), Values(4, 9 - day));
+
+  const String undated = write(u"a.vrt", 10, 1, {}), beside = write(u"b.vrt", 12, 2, {});
+  ExpectValues(Read(Apply(function, Arguments(undated + u";" + beside))), {1, 1, 2, 2, 1, 1, 2, 2});
+  ComPtr<BasicRasterDataset> none;
+  EXPECT_EQ(Bind(function, Arguments(undated + u";" + write(u"c.vrt", 10, 3, {})), none), E_MDIM_CATALOG);
+  EXPECT_NE(ErrorText().find(u"show v at the same place"), String::npos) << ToUtf8(ErrorText());
+}
+
 TEST_F(SliceCatalogTest, SeesFilesThatWereWrittenAnew) {
   const auto object = CreateFunction(function);
   ASSERT_EQ(object->Bind(CreateArguments(function, Arguments(Write(u"a.vrt", 10, 3)))), S_OK);
