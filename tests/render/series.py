@@ -155,11 +155,12 @@ def check_correlation():
                  "Lag=3", "ComputePValue=true")
         each, valid = render("RasterCorrelation", "each.tif", *words, "ComputeCrossCorrelation=true")
         largest, _ = render("RasterCorrelation", "largest.tif", *words, "ComputeMaxCorrelation=true")
-        assert (valid == known).all() and len(each) == 2 * len(lags)
-        for row, column in list(zip(*np.nonzero(known)))[::9]:
+        assert valid.all() and len(each) == 2 * len(lags)
+        for row, column in list(zip(*np.nonzero(known)))[::9] + list(zip(*np.nonzero(~known))):
             x, y = first[:, row, column].astype("f8"), second[:, row, column].astype("f8")
-            want = np.array([correlate(x[max(0, -lag):TIMES - max(0, lag)], y[max(0, lag):TIMES - max(0, -lag)])
-                             for lag in lags])
+            pairs = [np.array([x[max(0, -lag):TIMES - max(0, lag)], y[max(0, lag):TIMES - max(0, -lag)]])
+                     for lag in lags]
+            want = np.array([correlate(*both[:, ~np.isnan(both).any(axis=0)]) for both in pairs])
             assert np.allclose(each[:, row, column], want.ravel(), rtol=1e-9, atol=1e-12), (method, row, column)
             best = want[:, 0].argmax()
             assert np.allclose(largest[:, row, column], (want[best, 0], lags[best], want[best, 1]), rtol=1e-9)

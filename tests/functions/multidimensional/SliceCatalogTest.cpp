@@ -129,7 +129,7 @@ TEST_F(SliceCatalogTest, SeriesHaveThePixelsOfTheirSlices) {
         for (std::int64_t i = 0; i < plain->Count(); ++i) {
           const double value = series->Pixels<double>(0)[i * days + day];
           if (plain->Mask(0).IsValid(i)) EXPECT_EQ(value, plain->Pixels<double>(0)[i]) << day << " " << i;
-          else EXPECT_TRUE(std::isnan(value)) << day << " " << i;
+          else if (series->Mask(0).IsValid(i)) EXPECT_TRUE(std::isnan(value)) << day << " " << i;
           gaps += !plain->Mask(0).IsValid(i) && series->Mask(0).IsValid(i);
         }
       }

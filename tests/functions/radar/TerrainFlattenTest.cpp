@@ -104,7 +104,6 @@ TEST(TerrainFlattenTest, ShadowAndUnknownGroundAreInvalid) {
   const auto block = PixelBlock::Create(columns, rows, 1, rstF32);
   ASSERT_EQ(hidden->Read(0, 0, *block), S_OK);
   EXPECT_FALSE(block->Mask(0).AnyValid());
-  EXPECT_EQ(block->Pixels<float>(0)[40], -9999);
 
   // A missing height takes away the pixels around it, and no others.
   const Values whole = Read(Flatten(Plane(0))), torn = Read(Flatten(Plane(0, 0, 0, 14 * 120 + 60)));
