@@ -102,7 +102,6 @@ constexpr struct {
     {"RasterCache", "CacheName", "is a place for later"},
     {"RasterCollection", "CopyAttributeTable", "the slices have no table"},
     {"RasterCorrelation", "MatchVariable", "both rasters have one variable"},
-    {"RasterCorrelation", "UnionDimension", "times that one raster lacks make no pairs"},
     {"RasterInfo", "Caching", "is for later, when the raster is missing"},
     {"RasterInfo", "Overwrite", "the description has no extent"},
     {"Rasterset", "", "is what hosts ask for with each raster"},

@@ -142,7 +142,8 @@ TEST(RasterCorrelationTest, PairsSlicesByDateAndName) {
   const auto part = cube({on(u"rain", {3, 4, 5})}, {7, 2, 8});
   const auto weather = cube({on(u"heat", {3, 4, 5}), on(u"rain", {3, 4, 5})}, {1, 2, 3, 7, 2, 8});
   for (const auto& [first, second] : {std::pair(long_, part), {part, long_}, {weather, long_}, {part, weather}})
-    ExpectValues(Read(Apply(function, Correlating(first, second, {}))), {1}, 1e-9);
+    for (const bool isUnion : {false, true})  // a date that only one has makes no pair in any case
+      ExpectValues(Read(Apply(function, Correlating(first, second, {{u"UnionDimension", isUnion}}))), {1}, 1e-9);
   // Recurring months pair with each of theirs: 15 January, 15 February, 1 January and 1 February of the next year.
   CubeVariable usual{.name = u"usual", .dimensions = {{u"StdTime"}}};
   usual.dimensions[0].PutValues({{-7000001, 1}, {-7000001, 2}});
