@@ -3,6 +3,7 @@
 #pragma once
 
 #include "platform/host/documents/Persist.h"
+#include "platform/parallel/Edits.h"
 #include "platform/pelmora/function/Binding.h"
 
 namespace tovi {
@@ -289,9 +290,10 @@ class FunctionObject : public Extended<BasicFunction, Interfaces...> {
 
  protected:
   const Function* Bound() const { return static_cast<const Function*>(this->BoundFunction()); }  // or null
-  // The answer of `ask` about the bound function; E_PENDING while there is none.
+  // The answer of `ask` about the bound function, which stays bound meanwhile; E_PENDING while there is none.
   template <class Ask>
   HRESULT WhenBound(Ask&& ask) const {
+    const ReadHold hold;
     return Bound() ? Guard([&]() -> HRESULT { return ask(*Bound()); }) : E_PENDING;
   }
 };
