@@ -141,27 +141,37 @@ double MeanOfKnown(const std::array<double, 4>& numbers, const std::array<double
 
 }  // namespace
 
-std::vector<double> FindDarkest(const PixelBlock& colours, std::int32_t tileSide) {
-  constexpr double faulty = 0.001;
-  constexpr std::size_t fewest = 100;  // pixels among which one may be faulty
+DarkestOfTiles::DarkestOfTiles(std::int32_t tiles, std::int32_t tileSide)
+    : m_tiles(tiles),
+      m_tileSide(tileSide),
+      m_darkness(static_cast<std::size_t>(tiles) * static_cast<std::size_t>(tiles)) {}
+
+void DarkestOfTiles::Take(const PixelBlock& colours) {
   const ComPtr<PixelBlock> dark = DarkestColours(colours);
   const BitMask mask = dark->Mask(0);
-  std::vector<double> darkest, valid;
-  for (std::int32_t top = 0; top < dark->Height(); top += tileSide)
-    for (std::int32_t left = 0; left < dark->Width(); left += tileSide) {
-      valid.clear();
-      for (std::int64_t y = top; y < top + tileSide; ++y)
-        for (std::int64_t i = y * dark->Width() + left, end = i + tileSide; i < end; ++i)
-          if (mask.IsValid(i)) valid.push_back(dark->Pixels<double>(0)[i]);
-      if (valid.empty()) {
-        darkest.push_back(unknownNumber);
-        continue;
-      }
-      const double passedOver = valid.size() < fewest ? 0 : std::ceil(static_cast<double>(valid.size()) * faulty);
-      const auto wanted = valid.begin() + static_cast<std::ptrdiff_t>(passedOver);
-      std::ranges::nth_element(valid, wanted);
-      darkest.push_back(*wanted);
+  std::int64_t pixel = 0;
+  for (std::int32_t y = 0; y < dark->Height(); ++y, ++m_row)
+    for (std::int32_t column = 0; column < m_tiles; ++column) {
+      std::vector<double>& tile = m_darkness[static_cast<std::size_t>(m_row / m_tileSide * m_tiles + column)];
+      for (const std::int64_t end = pixel + m_tileSide; pixel < end; ++pixel)
+        if (mask.IsValid(pixel)) tile.push_back(dark->Pixels<double>(0)[pixel]);
     }
+}
+
+std::vector<double> DarkestOfTiles::Find() {
+  constexpr double faulty = 0.001;
+  constexpr std::size_t fewest = 100;  // pixels among which one may be faulty
+  std::vector<double> darkest;
+  for (std::vector<double>& tile : m_darkness) {
+    if (tile.empty()) {
+      darkest.push_back(unknownNumber);
+      continue;
+    }
+    const double passedOver = tile.size() < fewest ? 0 : std::ceil(static_cast<double>(tile.size()) * faulty);
+    const auto wanted = tile.begin() + static_cast<std::ptrdiff_t>(passedOver);
+    std::ranges::nth_element(tile, wanted);
+    darkest.push_back(*wanted);
+  }
   return darkest;
 }
 

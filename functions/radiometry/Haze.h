@@ -12,9 +12,20 @@ namespace tovi {
 // The block has three bands of F64 with one validity. Methods change it in place. With `wantsHaze` its bands become the
 // haze itself.
 
-// The darkest colour of each square tile, row by row, but for one pixel in a thousand that may be faulty; NaN for a
-// tile without a valid one. The block holds whole tiles.
-std::vector<double> FindDarkest(const PixelBlock& colours, std::int32_t tileSide);
+// Finds the darkest colour of each of some square tiles, which lie side by side in as many rows as columns.
+class DarkestOfTiles {
+ public:
+  DarkestOfTiles(std::int32_t tiles, std::int32_t tileSide);
+  // The next rows of pixels, over all columns of tiles.
+  void Take(const PixelBlock& colours);
+  // Row by row, but for one pixel in a thousand that may be faulty; NaN for a tile without a valid one.
+  std::vector<double> Find();
+
+ private:
+  const std::int32_t m_tiles, m_tileSide;
+  std::int32_t m_row = 0;
+  std::vector<std::vector<double>> m_darkness;  // of the valid pixels of each tile
+};
 // The darkest colour of a tile is the haze at its centre. Between the centres the haze changes gradually.
 struct TiledHaze {
   std::int32_t tileSide = 1, columns = 0;

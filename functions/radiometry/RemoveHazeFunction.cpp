@@ -170,9 +170,17 @@ HRESULT RemoveHazeFunction::FindDarkestOfTiles(const Raster& image, std::int64_t
   const ComPtr<Raster> key = image.Copy();
   key->view.request = {place.X(0), place.Y(side), place.X(side), place.Y(0)};
   return m_darkest.Get({key}, out, [&](std::vector<double>& fresh) -> HRESULT {
-    const ComPtr<PixelBlock> block = PixelBlock::Create(side, side, image.BandCount(), image.view.pixelType);
-    RETURN_IF_FAILED(image.Read(column, row, *block));
-    fresh = FindDarkest(*TakeColours(*block), m_windowSize);
+    constexpr std::int32_t pixelsAtOnce = 1 << 20;  // as a tile can be the whole image
+    const std::int32_t rows = std::max(pixelsAtOnce / side, 1);
+    DarkestOfTiles darkest(tiles, m_windowSize);
+    for (std::int32_t done = 0; done < side; done += rows) {
+      if (IsCancelled()) return E_CANCELLED;
+      const ComPtr<PixelBlock> block =
+          PixelBlock::Create(side, std::min(rows, side - done), image.BandCount(), image.view.pixelType);
+      RETURN_IF_FAILED(image.Read(column, row + done, *block));
+      darkest.Take(*TakeColours(*block));
+    }
+    fresh = darkest.Find();
     return S_OK;
   });
 }
