@@ -7,6 +7,9 @@
 #include <cerrno>
 #include <filesystem>
 
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/FileNames.h"
+
 namespace tovi {
 
 namespace fs = std::filesystem;
@@ -33,6 +36,11 @@ int ReasonToSpare(const std::string& path) {
   struct stat status {};
   if (stat(path.c_str(), &status) != 0) return errno == ENOENT ? 0 : errno;
   return S_ISREG(status.st_mode) || S_ISDIR(status.st_mode) ? 0 : ENXIO;
+}
+
+bool IsPipe(const std::string& path) { return ReasonToSpare(path) == ENXIO; }
+HRESULT RefusePipe(TextView path) {
+  return IsPipe(ToFileName(path)) ? ChainError(ResultFromErrno(ENXIO), path, {}) : S_OK;
 }
 
 HRESULT TryReading(const std::string& path) {

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "platform/runtime/Result.h"
+#include "platform/runtime/Text.h"
 
 namespace tovi {
 
@@ -15,6 +16,10 @@ std::string BehindLinks(std::string path);
 // Why no file may take this place, as a number of the system's: a pipe or a device stands there. 0 for a file, a folder
 // or a free place.
 int ReasonToSpare(const std::string& path);
+
+// Whether a pipe or a device stands there. Whoever opens one to read may wait for ever.
+bool IsPipe(const std::string& path);
+HRESULT RefusePipe(TextView path);
 
 // Fails with the system's reason for not letting the file be read.
 HRESULT TryReading(const std::string& path);

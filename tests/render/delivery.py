@@ -220,6 +220,16 @@ def pipes_and_links_in_a_circle_stay():
     assert run("Identity", "Raster=new.tif", "-o", "special/new.tif") == (0, "")
 
 
+def pipes_are_refused_before_they_block():
+    fill("pipes", {})
+    os.mkfifo("pipes/pipe.tif")
+    for words in (["Identity", "Raster=pipes/pipe.tif"], ["Identity", "Raster=pipes/pipe.tif;pipes/pipe.tif"],
+                  ["MergeRasters", "Rasters=pipes/pipe.tif"], ["Mosaic", "Catalog=pipes/pipe.tif"],
+                  ["Clip", "Raster=new.tif", "ClippingGeometry=pipes/pipe.tif"], ["Identity", "Raster=/dev/zero"]):
+        status, message = run(*words, "-o", "never.tif")
+        assert status == 1 and ("a pipe" in message or ";" in words[1]), (words, message)
+
+
 def a_stopped_program_dies_of_the_signal_and_leaves_nothing():
     """While it writes pixels, while GDAL converts them, and with libraries that never ask whether to go on."""
     write("large.tif", np.random.default_rng(1).integers(1, 250, (3000, 3000), dtype="u1"))
@@ -254,7 +264,10 @@ def a_stopped_program_dies_of_the_signal_and_leaves_nothing():
 
 def a_read_that_never_ends_can_be_stopped():
     """Also by the first process of a container, which survives signals that nobody handles."""
-    os.mkfifo("silent.tif")
+    os.mkfifo("pipe.tif")
+    with open("silent.vrt", "w") as file:  # GDAL opens what it names
+        file.write('<VRTDataset rasterXSize="9" rasterYSize="9"><VRTRasterBand dataType="Byte" band="1"><SimpleSource>'
+                   "<SourceFilename>pipe.tif</SourceFilename></SimpleSource></VRTRasterBand></VRTDataset>")
 
     def handles(process, number):
         with open(f"/proc/{process}/status") as status:
@@ -264,7 +277,7 @@ def a_read_that_never_ends_can_be_stopped():
     container = ["unshare", "--map-root-user", "--pid", "--fork"]
     may_contain = subprocess.run([*container, "true"], stderr=subprocess.DEVNULL).returncode == 0
     for words in [[], container] if may_contain else [[]]:
-        program = subprocess.Popen([*words, sys.argv[1], "Identity", "Raster=silent.tif", "-o", "never.tif"])
+        program = subprocess.Popen([*words, sys.argv[1], "Identity", "Raster=silent.vrt", "-o", "never.tif"])
         process = program.pid
         while words and process == program.pid:
             with open(f"/proc/{process}/task/{process}/children") as children:
@@ -284,6 +297,7 @@ a_stopped_program_dies_of_the_signal_and_leaves_nothing()
 a_read_that_never_ends_can_be_stopped()
 links_and_modes_stay()
 pipes_and_links_in_a_circle_stay()
+pipes_are_refused_before_they_block()
 
 # An image of another size replaces all files of the earlier one.
 write("part.tif", NEW[:3])

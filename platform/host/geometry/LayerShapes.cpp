@@ -10,6 +10,7 @@
 #include "platform/host/gdal/StagingFolder.h"
 #include "platform/host/gdal/WritingFormats.h"
 #include "platform/host/geometry/Shape.h"
+#include "platform/runtime/FileEntries.h"
 #include "platform/runtime/FileNames.h"
 
 namespace tovi {
@@ -19,6 +20,7 @@ constexpr const char16_t* noShapes = u"It holds no shapes.";
 
 // The layer belongs to the file.
 HRESULT OpenLayer(const String& path, GDALDatasetUniquePtr& file, OGRLayer*& layer) {
+  RETURN_IF_FAILED(RefusePipe(path));
   SetUpGdal();
   ForgetGdalError();
   const auto open = [](const std::filesystem::path& place) -> GDALDatasetUniquePtr {

@@ -9,6 +9,7 @@
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/rasters/RasterDataset.h"
 #include "platform/host/tables/TableFile.h"
+#include "platform/runtime/FileEntries.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/Path.h"
@@ -76,7 +77,7 @@ Variant ItemSource(const BasicTable& table, Row& row, std::int32_t rasterField) 
 }
 
 std::vector<String> PathsOfItems(TextView path, std::span<const String> containing) {
-  if (IsImage(path) || !IsTableFile(path)) return {};
+  if (IsPipe(ToFileName(path)) || IsImage(path) || !IsTableFile(path)) return {};
   const auto choose = [](const Fields& fields) { return FindRasterField(fields); };
   std::vector<String> paths = ReadColumn(path, choose, containing);
   for (String& item : paths) item = PlacedPath(path, item);
@@ -97,7 +98,7 @@ std::vector<String> FindRasters(TextView path) {
   for (const std::filesystem::directory_entry& entry :
        std::filesystem::directory_iterator(folder.empty() ? "." : ToNative(folder), none))
     if (const std::string name = entry.path().filename().string();
-        fnmatch(wanted.c_str(), name.c_str(), FNM_NOESCAPE | FNM_PERIOD) == 0 &&
+        fnmatch(wanted.c_str(), name.c_str(), FNM_NOESCAPE | FNM_PERIOD) == 0 && !IsPipe(entry.path()) &&
         GDALIdentifyDriverEx(entry.path().c_str(), GDAL_OF_RASTER, nullptr, nullptr))
       found.insert(entry.path().filename());
   if (found.empty()) return {String(path)};

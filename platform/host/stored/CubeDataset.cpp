@@ -15,6 +15,7 @@
 #include "platform/host/rasters/VariableRasters.h"
 #include "platform/host/stored/GdalTypes.h"
 #include "platform/host/stored/MultidimensionalSources.h"
+#include "platform/runtime/FileEntries.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 #include "platform/vorlish/BandMeaning.h"
@@ -318,7 +319,8 @@ class CubeDataset final : public Extended<BasicRasterDataset, IVariableRasters> 
 
 const char* DriverOf(TextView path) {
   SetUpGdal();
-  GDALDriverH driver = GDALIdentifyDriverEx(NameWithFormat(ToFileName(path)).c_str(), 0, nullptr, nullptr);
+  const std::string name = ToFileName(path);
+  GDALDriverH driver = IsPipe(name) ? nullptr : GDALIdentifyDriverEx(NameWithFormat(name).c_str(), 0, nullptr, nullptr);
   return driver ? GDALGetDriverShortName(driver) : "";
 }
 

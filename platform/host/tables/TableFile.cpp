@@ -13,6 +13,7 @@
 #include "platform/host/tables/LargeTable.h"
 #include "platform/host/tables/LayerReader.h"
 #include "platform/parallel/Threads.h"
+#include "platform/runtime/FileEntries.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/Path.h"
@@ -242,7 +243,8 @@ struct OpenedTable {
 bool IsTableFile(TextView path) {
   SetUpGdal();
   const auto isKnown = [](TextView file) {
-    return GDALIdentifyDriverEx(ToFileName(file).c_str(), GDAL_OF_VECTOR, nullptr, nullptr) != nullptr;
+    return !IsPipe(ToFileName(file)) &&
+           GDALIdentifyDriverEx(ToFileName(file).c_str(), GDAL_OF_VECTOR, nullptr, nullptr) != nullptr;
   };
   return isKnown(path) || (!FileExists(path) && isKnown(FolderOf(path)));
 }
@@ -284,6 +286,7 @@ HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out) {
   ForgetGdalError();
   out = nullptr;
   return Guard([&]() -> HRESULT {
+    RETURN_IF_FAILED(RefusePipe(path));
     OpenedTable opened(path);
     OGRLayer* const layer = opened.layer;
     if (!layer && FileExists(path) && !HasGdalError())

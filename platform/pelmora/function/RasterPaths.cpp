@@ -11,6 +11,7 @@
 #include "platform/host/stored/StoredRasterDataset.h"
 #include "platform/pelmora/function/FunctionCall.h"
 #include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/FileEntries.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 #include "platform/vorlish/BandMeaning.h"
@@ -93,6 +94,7 @@ HRESULT OpenChain(const String& path, ComPtr<BasicRasterDataset>& out) {
 }
 
 HRESULT Open(const String& path, ComPtr<BasicRasterDataset>& out) {
+  RETURN_IF_FAILED(RefusePipe(path));
   if (ParseSlicePath(path)) return OpenSliceDataset(path, out);
   if (IsFunctionDatasetFile(path)) return OpenChain(path, out);
   if (const std::vector<String> files = FilesOfList(path); !files.empty()) return OpenTogether(files, out);
