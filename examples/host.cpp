@@ -1,11 +1,12 @@
-// A host in one file. It chains two functions, and prints where the ground is steep. First install the library:
+// A host in one file. It opens a template of two functions, and prints where the ground is steep. First install the
+// library:
 //
 //   cmake --install build/release --prefix DIR
 //   c++ -std=c++20 -IDIR/include/quarnel host.cpp -LDIR/lib -lquarnelplatform -Wl,-rpath,DIR/lib -o host
 //   ./host elevation.tif
 #include <cstdio>
 
-#include "platform/pelmora/function/FunctionCall.h"
+#include "platform/pelmora/texts/OpenTemplate.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
@@ -13,14 +14,23 @@
 
 using namespace tovi;
 
-// 1 where the slope is above 30 degrees. Nothing is computed yet.
+// 1 where the slope is above so many degrees. `render Threshold --help` explains the arguments.
+constexpr const char* steepGround = R"({
+  "rasterFunction": "Threshold",
+  "rasterFunctionArguments": {
+    "Raster": {"rasterFunction": "Slope", "rasterFunctionArguments": {"DEM": "$Elevation"}},
+    "ThresholdType": 0,
+    "Thresholds": "$Degrees"
+  }
+})";
+
+// Nothing is computed yet. The values are texts, as they come from a form or an address.
 HRESULT FindSteepGround(const char* elevation, ComPtr<Raster>& out) {
-  constexpr std::int32_t constant = 0;  // a ThresholdType; `render --list Threshold` names them
-  ComPtr<Raster> slope;
   RETURN_IF_FAILED(LoadClassLibrary(ToFileName(JoinPath(InstallFolder(), u"libquarnel.so"))));
-  RETURN_IF_FAILED(ApplyFunction({u"SlopeFunction", {{u"DEM", FromFileName(elevation)}}}, slope));
-  return ApplyFunction(
-      {u"ThresholdFunction", {{u"Raster", slope}, {u"ThresholdType", constant}, {u"Thresholds", 30.0}}}, out);
+  std::vector<String> warnings;
+  const HRESULT result = OpenTemplate({steepGround, {{"Elevation", elevation}, {"Degrees", "30"}}}, out, warnings);
+  for (const String& warning : warnings) std::fprintf(stderr, "host: %s\n", ToUtf8(warning).c_str());
+  return result;
 }
 
 HRESULT Print(const Raster& raster) {

@@ -4,10 +4,10 @@
 #include <charconv>
 #include <filesystem>
 
-#include "apps/render/Messages.h"
 #include "apps/render/PixelTypes.h"
-#include "apps/render/Values.h"
 #include "platform/pelmora/function/CommonChoices.h"
+#include "platform/pelmora/texts/Complaints.h"
+#include "platform/pelmora/texts/ValuesOfTexts.h"
 #include "platform/runtime/Similar.h"
 
 namespace tovi::render {

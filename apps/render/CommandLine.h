@@ -1,4 +1,4 @@
-// The words of the command, sorted. What NAME=VALUE means depends on the function: see Values.h.
+// The words of the command, sorted. What NAME=VALUE means depends on the function: see ValuesOfTexts.h.
 #pragma once
 
 #include <optional>
@@ -7,15 +7,14 @@
 
 #include "platform/host/rasters/Raster.h"
 #include "platform/host/rasters/Tiles.h"
+#include "platform/pelmora/texts/Complaints.h"
+#include "platform/pelmora/texts/ValuesOfTexts.h"
 
 namespace tovi::render {
 
 extern const char usage[];
 
-// NAME=VALUE
-struct Assignment {
-  std::string name, text;
-};
+using namespace texts;
 
 struct Settings {
   enum class Task { Render, List, Help };

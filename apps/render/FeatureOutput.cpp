@@ -1,10 +1,10 @@
 #include "apps/render/FeatureOutput.h"
 
-#include "apps/render/Messages.h"
 #include "platform/host/tables/QueryFilter.h"
 #include "platform/host/tables/TableFile.h"
 #include "platform/pelmora/catalogs/Vectorization.h"
 #include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/texts/Complaints.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Path.h"

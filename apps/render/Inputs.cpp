@@ -4,8 +4,6 @@
 #include <filesystem>
 #include <set>
 
-#include "apps/render/Messages.h"
-#include "apps/render/Slices.h"
 #include "functions/geometry/GeometricFunction.h"
 #include "platform/host/gdal/DatasetFiles.h"
 #include "platform/host/gdal/RasterFiles.h"
@@ -14,6 +12,8 @@
 #include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/pelmora/function/Placeholder.h"
+#include "platform/pelmora/texts/Complaints.h"
+#include "platform/pelmora/texts/SliceChoice.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
@@ -48,122 +48,6 @@ void RefuseToReplace(const Settings& settings, const std::vector<String>& files)
     Complain(settings.out + ": The function reads this file and cannot replace it.");
 }
 
-ComPtr<BasicFunction> FunctionOf(BasicRasterDataset& dataset) {
-  ComPtr<IRasterFunction> function;
-  if (const auto chain = Query<IFunctionRasterDataset>(dataset.Identity())) chain->get_Function(&function);
-  return function.Query<BasicFunction>();
-}
-
-// A function of the chain as it is bound: what it gives, and what it reads.
-struct Step {
-  BasicFunction& function;
-  BasicRasterDataset& output;
-  std::vector<BasicRasterDataset*> inputs;
-};
-
-// The functions behind a dataset, each once, the innermost first.
-class Steps {
- public:
-  explicit Steps(BasicRasterDataset& output) { Collect(output); }
-  auto begin() const { return m_steps.begin(); }
-  auto end() const { return m_steps.end(); }
-
- private:
-  void Collect(BasicRasterDataset& output) {
-    const ComPtr<BasicFunction> function = FunctionOf(output);
-    if (!function || !m_seen.insert(&output).second) return;
-    Step step{*function, output, {}};
-    for (const ComPtr<Raster>& input : function->Inputs())
-      if (BasicRasterDataset* const behind = input->view.Dataset()) {
-        Collect(*behind);
-        step.inputs.push_back(behind);
-      }
-    m_steps.push_back(std::move(step));
-  }
-
-  std::vector<Step> m_steps;
-  std::set<const BasicRasterDataset*> m_seen;
-};
-
-struct Packing {
-  bool isStated = false;
-  double scale = 1, offset = 0;
-
-  bool IsReal() const { return scale != 1 || offset != 0; }
-};
-
-// That of the first band that has one.
-Packing PackingOf(BasicRasterDataset& dataset) {
-  Packing first;
-  const ComPtr<Raster> raster = dataset.FullRaster();
-  for (std::int32_t band = 0; band < raster->BandCount() && !first.IsReal(); ++band)
-    if (const Variant scale = raster->BandProperty(c_name_ValueScale, band); !IsEmpty(scale))
-      first = {true, To<double>(scale), To<double>(raster->BandProperty(c_name_ValueOffset, band))};
-  return first;
-}
-
-// The first stored raster behind a part of the chain that holds packed values.
-String PackedFileBehind(BasicRasterDataset& part) {
-  const Steps steps(part);
-  if (steps.begin() == steps.end()) return part.About().path;
-  for (const Step& step : steps)
-    for (BasicRasterDataset* const input : step.inputs)
-      if (!FunctionOf(*input) && PackingOf(*input).IsReal()) return input->About().path;
-  return {};
-}
-
-// A function that leaves the values alone, unpacks them or packs them anew says so by stating a scale. All others take
-// the stored numbers for what was measured.
-void WarnOfPackedValues(const Steps& steps) {
-  std::set<String> files;
-  for (const Step& step : steps) {
-    if (PackingOf(step.output).isStated) continue;
-    for (BasicRasterDataset* const input : step.inputs) {
-      const Packing packing = PackingOf(*input);
-      if (!packing.IsReal()) continue;
-      if (const String file = PackedFileBehind(*input); !file.empty() && files.insert(file).second)
-        Warn(ToUtf8(file + u" holds packed values (scale " + NumberToText(packing.scale) + u", offset " +
-                    NumberToText(packing.offset) +
-                    u"), and functions compute on the stored numbers. The function Reflectance unpacks them, with "
-                    u"Albedo=true."));
-    }
-  }
-}
-
-void WarnOfCubes(const std::vector<String>& inputs) {
-  for (const String& path : inputs) {
-    ComPtr<BasicRasterDataset> input;
-    if (IsFunctionDatasetFile(path) || Failed(OpenRasterDataset(path, input))) continue;
-    WarnOfUnknownTimes(path, *input);
-  }
-}
-
-// Functions that hand pixels on leave each variable on its own cells.
-void WarnOfMovedVariables(const Steps& steps) {
-  std::set<const BasicRasterDataset*> seen;
-  for (const Step& step : steps) {
-    if (Query<IVariableRasters>(step.function.Identity())) continue;
-    for (BasicRasterDataset* const input : step.inputs)
-      if (seen.insert(input).second) WarnOfOtherGrids(*input);
-  }
-}
-
-// What the functions of the chain say about themselves.
-void ShowWarningsOf(const Steps& steps) {
-  std::vector<String> shown;
-  for (const Step& step : steps)
-    for (const String& warning : step.function.Warnings())
-      if (std::ranges::find(shown, warning) == shown.end()) Warn(ToUtf8(shown.emplace_back(warning)));
-}
-
-void RefusePlaceholders(const Steps& steps) {
-  for (const Step& step : steps) {
-    const auto function = Query<IPlaceholderFunction>(step.function.Identity());
-    BString missing;
-    if (function && Succeeded(function->get_Missing(&missing)) && !missing.IsEmpty()) Complain(ToUtf8(missing.Text()));
-  }
-}
-
 }  // namespace
 
 bool IsAsRadarSaw(BasicRasterDataset& output) {
@@ -182,19 +66,11 @@ bool IsAsRadarSaw(BasicRasterDataset& output) {
   return true;
 }
 
-void ShowWarnings(BasicRasterDataset& output) { ShowWarningsOf(Steps(output)); }
-
 std::vector<String> CheckInputs(const Settings& settings, BasicRasterDataset& output) {
   const std::vector<String> inputs = InputPaths(output);
   std::vector<String> files = FilesOf(settings, inputs);
   RefuseToReplace(settings, files);
-  const Steps steps(output);
-  RefusePlaceholders(steps);
-  WarnOfCubes(inputs);
-  WarnOfMovedVariables(steps);
-  WarnOfPackedValues(steps);
-  ShowWarningsOf(steps);
-  ClearErrors();  // of paths that are no rasters
+  CheckChain(output, inputs);
   return files;
 }
 

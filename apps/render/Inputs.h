@@ -3,18 +3,15 @@
 
 #include "apps/render/CommandLine.h"
 #include "platform/host/rasters/Raster.h"
+#include "platform/pelmora/texts/ChainWarnings.h"
 
 namespace tovi::render {
 
-// Complains when the output would replace a file that it is computed from. Warns of packed values that a function
-// takes for what was measured.
+// Complains when the output would replace a file that it is computed from, and shows the warnings of its chain.
 // Returns the files that the inputs consist of.
 std::vector<String> CheckInputs(const Settings& settings, BasicRasterDataset& output);
 
 // Whether the output is a radar image in the pixels that the satellite delivered, which no function has put on the map.
 bool IsAsRadarSaw(BasicRasterDataset& output);
-
-// What the functions that make it have to say.
-void ShowWarnings(BasicRasterDataset& output);
 
 }  // namespace tovi::render

@@ -5,12 +5,12 @@
 #include <filesystem>
 #include <sstream>
 
-#include "apps/render/Functions.h"
-#include "apps/render/Messages.h"
-#include "apps/render/Templates.h"
-#include "apps/render/Values.h"
 #include "platform/pelmora/catalogs/Vectorization.h"
 #include "platform/pelmora/function/IdleArguments.h"
+#include "platform/pelmora/texts/Complaints.h"
+#include "platform/pelmora/texts/NamedFunctions.h"
+#include "platform/pelmora/texts/TemplatesWithTexts.h"
+#include "platform/pelmora/texts/ValuesOfTexts.h"
 
 namespace tovi::render {
 namespace {

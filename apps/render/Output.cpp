@@ -7,10 +7,10 @@
 
 #include "apps/render/FeatureOutput.h"
 #include "apps/render/Inputs.h"
-#include "apps/render/Messages.h"
 #include "apps/render/PixelTypes.h"
-#include "apps/render/Slices.h"
 #include "platform/host/rasters/Workspace.h"
+#include "platform/pelmora/texts/Complaints.h"
+#include "platform/pelmora/texts/SliceChoice.h"
 #include "platform/pelmora/writing/CubeWriter.h"
 #include "platform/pelmora/writing/Saving.h"
 #include "platform/runtime/FileNames.h"
@@ -41,7 +41,7 @@ ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset)
   if (settings.type != rstUnknown) raster->view.pixelType = settings.type;
   raster->view.sparesCodes = !settings.resampling;  // who names a method means it
   if (settings.resampling) raster->view.resampling = *settings.resampling;
-  ChooseSlices(settings, *raster);
+  ChooseSlices(settings.slices, settings.openedFiles, *raster);
   if (settings.width > 0) {
     grid.columns = settings.width;
     grid.rows = settings.height;
@@ -50,6 +50,27 @@ ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset)
     Complain("The window lies outside the output, which has " + std::to_string(grid.columns) + " columns and " +
              std::to_string(grid.rows) + " rows.");
   return raster;
+}
+
+// For a file that holds one slice only: the first, and a warning when there are others.
+void TakeOneSlice(Raster& raster) {
+  const ComPtr<MultidimensionalInfo> info = raster.Slices();
+  if (!info) return;
+  const CubeInfo& cube = info->cube;
+  const SliceSelection all = MatchSlices(cube, {});
+  const std::vector<Slice> first = all.Slices(1);
+  if (first.empty()) return;
+  raster.view.slices = cube.DefinitionOf(first[0]);
+  raster.view.slicesAreFixed = true;
+  if (all.RasterCount() < 2) return;
+  const CubeVariable& variable = cube.variables[first[0].variable];
+  std::string shown = "Variable=" + ToUtf8(variable.name);
+  for (std::size_t i = 0; i < variable.dimensions.size(); ++i) {
+    const CubeDimension& dimension = variable.dimensions[i];
+    shown += ", " + ToUtf8(dimension.name) + "=" + ShownValue(dimension, dimension.values[first[0].values[i]]);
+  }
+  Warn("The file holds one of " + std::to_string(all.RasterCount()) + " slices: " + shown +
+       ". --slice NAME=VALUE chooses another, and a file of the format nc holds all.");
 }
 
 void ShowProgress(double done) {

@@ -1,8 +1,8 @@
 #include "apps/render/PixelTypes.h"
 
-#include "apps/render/Messages.h"
 #include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/texts/Complaints.h"
 #include "platform/runtime/Similar.h"
 
 namespace tovi::render {

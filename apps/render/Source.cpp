@@ -4,28 +4,17 @@
 #include <filesystem>
 #include <set>
 
-#include "apps/render/Functions.h"
-#include "apps/render/Messages.h"
-#include "apps/render/Templates.h"
-#include "apps/render/Values.h"
 #include "platform/host/rasters/DatasetInterfaces.h"
 #include "platform/pelmora/function/ArgumentValues.h"
+#include "platform/pelmora/texts/Complaints.h"
+#include "platform/pelmora/texts/NamedFunctions.h"
+#include "platform/pelmora/texts/TemplatesWithTexts.h"
+#include "platform/pelmora/texts/ValuesOfTexts.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 
 namespace tovi::render {
 namespace {
-
-// `chain` is where the arguments of all functions are found: the template, or the arguments of a single function.
-ComPtr<BasicRasterDataset> Bind(const Settings& settings, IRasterFunction* function, IUnknown* values,
-                                IUnknown* chain) {
-  if (settings.type != rstUnknown) function->put_PixelType(settings.type);  // 7 / 2 has a fraction then
-  LoadColormapFiles(chain);
-  ClearErrors();  // trying what a text might be leaves some behind
-  ComPtr<BasicRasterDataset> dataset;
-  Require(MakeFunctionDataset(function, values, dataset));
-  return dataset;
-}
 
 // The arguments of a function that somebody gives, each of them once.
 class GivenArguments {
@@ -65,12 +54,7 @@ ComPtr<BasicRasterDataset> BindFunction(const Settings& settings) {
     if (IsNeeded(*row) && arguments.Lacks(*row))
       Complain(found.name + " needs " + ToUtf8(row->name) + ": " + ToUtf8(Expected(*row)) + ".");
   const auto values = found.arguments.Query<IUnknown>();
-  return Bind(settings, found.function, values, values);
-}
-
-ComPtr<BasicRasterDataset> BindTemplate(const Settings& settings) {
-  const ComPtr<IRasterFunctionTemplate> chain = LoadTemplate(settings.function);
-  return Bind(settings, chain.Query<IRasterFunction>(), ValuesOfVariables(*chain, settings.assignments), chain);
+  return Bind(found.function, values, values, settings.type);
 }
 
 ComPtr<BasicRasterDataset> OpenChain(const Settings& settings) {
@@ -113,7 +97,9 @@ void RefuseLooseWords(const Settings& settings) {
 ComPtr<BasicRasterDataset> OpenSource(const Settings& settings) {
   RefuseLooseWords(settings);
   if (IsFunctionDatasetFile(FromFileName(settings.function))) return OpenChain(settings);
-  return std::filesystem::is_regular_file(settings.function) ? BindTemplate(settings) : BindFunction(settings);
+  return std::filesystem::is_regular_file(settings.function)
+             ? BindTemplate(settings.function, settings.assignments, settings.type)
+             : BindFunction(settings);
 }
 
 }  // namespace tovi::render

@@ -8,11 +8,11 @@
 #include "apps/render/CommandLine.h"
 #include "apps/render/EarlyEnd.h"
 #include "apps/render/Listing.h"
-#include "apps/render/Messages.h"
 #include "apps/render/Output.h"
-#include "apps/render/Slices.h"
 #include "apps/render/Source.h"
 #include "platform/host/gdal/OpenedFileLog.h"
+#include "platform/pelmora/texts/Complaints.h"
+#include "platform/pelmora/texts/SliceChoice.h"
 #include "platform/python/PythonModules.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
@@ -36,7 +36,7 @@ void KeepFreedMemory() {
 
 void Render(Settings settings) {
   RasterOpenOptions options;
-  OpenChosenVariables(settings, options);
+  OpenChosenVariables(settings.slices, options);
   ComPtr<BasicRasterDataset> dataset;
   {  // not while pixels are read: a mosaic opens files for each block, and what belongs to them takes long to find
     const OpenedFileLog log;
@@ -76,6 +76,8 @@ void Run(const Settings& settings) {
 int main(int count, char** words) {
   using namespace tovi::render;
   PrepareEarlyEnd();
+  const WarningListener listener(
+      [](const std::string& message) { std::fprintf(stderr, "render: Warning: %s\n", message.c_str()); });
   int status = 0;
   try {
     Run(ParseCommandLine({words + 1, words + count}));

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <set>
 
-#include "apps/render/Functions.h"
 #include "platform/host/documents/Array.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/documents/Xml.h"
@@ -10,6 +9,7 @@
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/texts/NamedFunctions.h"
 #include "tests/functions/ExampleTest.h"
 
 namespace tovi::test {

@@ -3,8 +3,8 @@
 
 #include <filesystem>
 
-#include "apps/render/Functions.h"
 #include "apps/render/Source.h"
+#include "platform/pelmora/texts/NamedFunctions.h"
 #include "platform/runtime/Files.h"
 #include "tests/functions/Examples.h"
 

@@ -5,13 +5,13 @@
 #include <numeric>
 #include <regex>
 
-#include "apps/render/Functions.h"
 #include "platform/host/documents/Array.h"
 #include "platform/host/gdal/RasterOpenOptions.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/texts/NamedFunctions.h"
 #include "tests/Cubes.h"
 #include "tests/functions/ExampleTest.h"
 #include "tests/functions/Rules.h"

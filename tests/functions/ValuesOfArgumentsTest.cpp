@@ -5,11 +5,11 @@
 #include <functional>
 #include <set>
 
-#include "apps/render/Functions.h"
 #include "apps/render/Inputs.h"
 #include "platform/host/documents/JsonTexts.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/function/ArgumentValues.h"
+#include "platform/pelmora/texts/NamedFunctions.h"
 #include "tests/functions/ExampleTest.h"
 
 namespace tovi::test {
@@ -258,9 +258,10 @@ TEST_P(ArgumentsOf, TakeHeightsForWhatTheirFileSays) {
     return OnCommandLine(function, assignments);
   };
   const auto warns = [](BasicRasterDataset& output) {
-    ::testing::internal::CaptureStderr();
+    std::string warnings;
+    const render::WarningListener listener([&](const std::string& message) { warnings += message; });
     render::ShowWarnings(output);
-    return ::testing::internal::GetCapturedStderr().find("CorrectGeoid=true") != std::string::npos;
+    return warnings.find("CorrectGeoid=true") != std::string::npos;
   };
   const auto silent = apply("ground.tif", nullptr), stated = apply("above-sea.tif", nullptr);
   EXPECT_TRUE(warns(*silent));

@@ -1,10 +1,10 @@
 // Texts of the command line as values, also of kinds that no function has yet.
-#include "apps/render/Values.h"
 #include "platform/host/geometry/Geometry.h"
 #include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/texts/ValuesOfTexts.h"
 #include "tests/Support.h"
 
-namespace tovi::render {
+namespace tovi::texts {
 namespace {
 
 Variant Read(ArgumentKind kind, const std::string& text) { return ValueFor({.name = u"A", .kind = kind}, "A", text); }
@@ -102,4 +102,4 @@ TEST(ValuesTest, WhatIsNotOfTheKindIsRefused) {
 }
 
 }  // namespace
-}  // namespace tovi::render
+}  // namespace tovi::texts

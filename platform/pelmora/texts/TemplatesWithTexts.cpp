@@ -1,17 +1,20 @@
-#include "apps/render/Templates.h"
+#include "platform/pelmora/texts/TemplatesWithTexts.h"
 
 #include <algorithm>
+#include <optional>
 #include <set>
 
-#include "apps/render/Functions.h"
-#include "apps/render/Messages.h"
-#include "apps/render/Values.h"
 #include "platform/host/datasets/Names.h"
 #include "platform/pelmora/function/Chain.h"
+#include "platform/pelmora/function/FunctionDataset.h"
+#include "platform/pelmora/texts/Complaints.h"
+#include "platform/pelmora/texts/NamedFunctions.h"
+#include "platform/pelmora/texts/ValuesOfTexts.h"
+#include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 
-namespace tovi::render {
+namespace tovi::texts {
 namespace {
 
 // A value in the arguments of one function of a chain.
@@ -123,6 +126,16 @@ void WarnOfMembers(const VARIANT& json) {
     WarnOfArguments(ToUtf8(type.substr(0, type.rfind(u"Function"))), members, Form::Full);
 }
 
+// ---- colours
+
+void LoadColormapFiles(IUnknown* chain) {
+  for (const Place& place : PlacesIn(chain)) {
+    const Variant path = Dereference(place.value);
+    if (place.name != u"ColormapFile" || path.vt != VT_BSTR || place.arguments->Has(u"Colormap")) continue;
+    place.arguments->PutValue(u"Colormap", ColormapOfFile(ToUtf8(place.name), To<String>(path)));
+  }
+}
+
 }  // namespace
 
 void WarnOfMembersIn(const std::string& text) {
@@ -131,18 +144,23 @@ void WarnOfMembersIn(const std::string& text) {
   WarnOfMembers(Succeeded(list->Parse(json.c_str())) ? Variant(list) : Variant(ParseJSONObject(json)));
 }
 
-ComPtr<IRasterFunctionTemplate> LoadTemplate(const std::string& path) {
+ComPtr<IRasterFunctionTemplate> LoadTemplate(const std::string& textOrPath) {
   ComPtr<IRasterFunctionTemplate> chain;
-  const String file = FromFileName(path);
-  String text;
+  const String file = FromFileName(textOrPath);
+  const bool isFile = FileExists(file);
   if (const HRESULT result = LoadRasterFunction(file, chain); Failed(result)) {
     const std::string error = LibraryError(result);
+    if (!isFile) Complain(error);
     ComPtr<BasicRasterDataset> raster;
     if (Failed(OpenRasterDataset(file, raster))) Complain(error);
-    Complain(path + " is a raster. The function comes first, as in render Slope DEM=" + path + " -o OUT.");
+    Complain(textOrPath + " is a raster. The function comes first, as in render Slope DEM=" + textOrPath + " -o OUT.");
   }
-  Require(ReadFile(file, text));
-  const DocumentFolder folder(FolderOf(FullPath(file)));  // where modules are looked for
+  String text = file;
+  std::optional<DocumentFolder> folder;  // where modules are looked for
+  if (isFile) {
+    Require(ReadFile(file, text));
+    folder.emplace(FolderOf(FullPath(file)));
+  }
   WarnOfMembers(Variant(ParseJSONObject(text)));
   return chain;
 }
@@ -177,12 +195,19 @@ ComPtr<IRasterFunctionArguments> ValuesOfVariables(IRasterFunctionTemplate& chai
   return values;
 }
 
-void LoadColormapFiles(IUnknown* chain) {
-  for (const Place& place : PlacesIn(chain)) {
-    const Variant path = Dereference(place.value);
-    if (place.name != u"ColormapFile" || path.vt != VT_BSTR || place.arguments->Has(u"Colormap")) continue;
-    place.arguments->PutValue(u"Colormap", ColormapOfFile(ToUtf8(place.name), To<String>(path)));
-  }
+ComPtr<BasicRasterDataset> Bind(IRasterFunction* function, IUnknown* values, IUnknown* chain, rstPixelType type) {
+  if (type != rstUnknown) function->put_PixelType(type);  // 7 / 2 has a fraction then
+  LoadColormapFiles(chain);
+  ClearErrors();  // trying what a text might be leaves some behind
+  ComPtr<BasicRasterDataset> dataset;
+  Require(MakeFunctionDataset(function, values, dataset));
+  return dataset;
 }
 
-}  // namespace tovi::render
+ComPtr<BasicRasterDataset> BindTemplate(const std::string& textOrPath, const std::vector<Assignment>& values,
+                                        rstPixelType type) {
+  const ComPtr<IRasterFunctionTemplate> chain = LoadTemplate(textOrPath);
+  return Bind(chain.Query<IRasterFunction>(), ValuesOfVariables(*chain, values), chain, type);
+}
+
+}  // namespace tovi::texts

@@ -1,18 +1,18 @@
-#include "apps/render/Values.h"
+#include "platform/pelmora/texts/ValuesOfTexts.h"
 
 #include <cmath>
 
-#include "apps/render/Messages.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/geometry/LayerShapes.h"
 #include "platform/host/rasters/Colormap.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/texts/Complaints.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 
-namespace tovi::render {
+namespace tovi::texts {
 
 Variant ValueFor(const ArgumentRow& row, const std::string& label, const std::string& text) {
   const Variant written(FromFileName(text));
@@ -41,4 +41,4 @@ Variant GuessValue(const std::string& text) {
   return Variant(wide);
 }
 
-}  // namespace tovi::render
+}  // namespace tovi::texts

@@ -1,11 +1,16 @@
-// From a text of the command line to the value that an argument needs, with complaints for people.
+// From a text that somebody wrote to the value that an argument needs, with complaints for people.
 #pragma once
 
 #include <string>
 
 #include "platform/pelmora/function/ArgumentValues.h"
 
-namespace tovi::render {
+namespace tovi::texts {
+
+// NAME=VALUE, in the bytes of a command line: UTF-8, but for the names of old files.
+struct Assignment {
+  std::string name, text;
+};
 
 // The value of the row's kind. Complains, under `label`, of a text that is none, and says what is allowed.
 Variant ValueFor(const ArgumentRow& row, const std::string& label, const std::string& text);
@@ -14,4 +19,4 @@ Variant ColormapOfFile(const std::string& label, const String& path);
 // Where no row tells, the look of the text does: a file's name stays a text; else a number, true or false, JSON, text.
 Variant GuessValue(const std::string& text);
 
-}  // namespace tovi::render
+}  // namespace tovi::texts

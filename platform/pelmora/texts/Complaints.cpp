@@ -1,14 +1,16 @@
-#include "apps/render/Messages.h"
+#include "platform/pelmora/texts/Complaints.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <stdexcept>
+#include <utility>
 
 #include "platform/host/rasters/RasterCatalog.h"
 #include "platform/runtime/ErrorInfo.h"
 
-namespace tovi::render {
+namespace tovi::texts {
 namespace {
+
+thread_local WarningListener* innermost = nullptr;
 
 // What may be meant by a name that is no file's.
 String ExplainMissing(const ErrorStep& step) {
@@ -54,7 +56,13 @@ String ForPeople(const std::vector<ErrorStep>& steps) {
 
 }  // namespace
 
-void Warn(const std::string& message) { std::fprintf(stderr, "render: Warning: %s\n", message.c_str()); }
+WarningListener::WarningListener(std::function<void(const std::string&)> hear)
+    : m_hear(std::move(hear)), m_outer(std::exchange(innermost, this)) {}
+WarningListener::~WarningListener() { innermost = m_outer; }
+
+void Warn(const std::string& message) {
+  if (innermost) innermost->m_hear(message);
+}
 
 void Complain(const std::string& message) { throw std::runtime_error(message); }
 
@@ -74,4 +82,4 @@ std::string Listed(const std::vector<std::string>& items) {
   return list.empty() ? "none" : list;
 }
 
-}  // namespace tovi::render
+}  // namespace tovi::texts

@@ -7,7 +7,7 @@
 #include "platform/pelmora/function/Arguments.h"
 #include "platform/pelmora/function/RasterFunction.h"
 
-namespace tovi::render {
+namespace tovi::texts {
 
 // A new function with new, empty arguments.
 struct NamedFunction {
@@ -46,4 +46,4 @@ std::vector<NamedFunction> AllFunctions();
 // The argument's own name first, then the others under which it is read.
 std::vector<String> NamesOf(const ArgumentRow& row);
 
-}  // namespace tovi::render
+}  // namespace tovi::texts

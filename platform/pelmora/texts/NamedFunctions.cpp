@@ -1,13 +1,13 @@
-#include "apps/render/Functions.h"
+#include "platform/pelmora/texts/NamedFunctions.h"
 
 #include <algorithm>
 
-#include "apps/render/Messages.h"
 #include "platform/pelmora/function/FunctionCall.h"
 #include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/texts/Complaints.h"
 #include "platform/runtime/Similar.h"
 
-namespace tovi::render {
+namespace tovi::texts {
 namespace {
 
 constexpr TextView classPrefix = u"toviDataSourcesRaster.", classEnding = u"Function";
@@ -59,7 +59,8 @@ std::vector<const ArgumentRow*> NamedFunction::Rows() const {
 void NamedFunction::AskForParameters() {
   std::vector<ArgumentRow> declared;
   const HRESULT result = arguments->AddDeclaredRows(declared);
-  if (result == E_ACCESSDENIED) Complain(LibraryError() + " --trust FOLDER lets those of a folder run.");
+  if (result == E_ACCESSDENIED)
+    Complain(LibraryError() + " --trust FOLDER, or TrustPythonFolder in a program, lets those of a folder run.");
   Require(result);
   const std::span<const ArgumentRow> own = OwnRows();
   std::vector<ArgumentRow> rows(own.begin(), own.end());
@@ -130,4 +131,4 @@ std::vector<NamedFunction> AllFunctions() {
   return functions;
 }
 
-}  // namespace tovi::render
+}  // namespace tovi::texts

@@ -4,14 +4,15 @@
 
 #include <map>
 
-#include "apps/render/CommandLine.h"
+#include "platform/host/rasters/Raster.h"
 #include "platform/pelmora/function/Arguments.h"
 #include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/texts/ValuesOfTexts.h"
 
-namespace tovi::render {
+namespace tovi::texts {
 
-// The template in a file. Warns of what the library passes over in it.
-ComPtr<IRasterFunctionTemplate> LoadTemplate(const std::string& path);
+// The template in a text, or in the file that it names. Warns of what is passed over in it.
+ComPtr<IRasterFunctionTemplate> LoadTemplate(const std::string& textOrPath);
 // The same for functions that a value holds as JSON.
 void WarnOfMembersIn(const std::string& text);
 
@@ -23,7 +24,11 @@ VariableRows RowsOfVariables(IRasterFunctionTemplate& chain);
 ComPtr<IRasterFunctionArguments> ValuesOfVariables(IRasterFunctionTemplate& chain,
                                                    const std::vector<Assignment>& assignments);
 
-// Gives all arguments that name a "ColormapFile" its colours. The library reads no file that a document names so.
-void LoadColormapFiles(IUnknown* chain);
+// The function with these values, and colours for all arguments that name a "ColormapFile": the library reads no file
+// that a document names so. `chain` is where the arguments of all functions are found: the template, or the arguments
+// of a single function.
+ComPtr<BasicRasterDataset> Bind(IRasterFunction* function, IUnknown* values, IUnknown* chain, rstPixelType type);
+ComPtr<BasicRasterDataset> BindTemplate(const std::string& textOrPath, const std::vector<Assignment>& values,
+                                        rstPixelType type);
 
-}  // namespace tovi::render
+}  // namespace tovi::texts

@@ -1,32 +1,22 @@
-#include "apps/render/Slices.h"
+#include "platform/pelmora/texts/SliceChoice.h"
 
 #include <algorithm>
 #include <set>
 
-#include "apps/render/Messages.h"
 #include "platform/host/geometry/CommonCells.h"
 #include "platform/host/multidimensional/SourceTime.h"
 #include "platform/host/rasters/VariableRasters.h"
 #include "platform/host/stored/CubeFile.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
+#include "platform/pelmora/texts/Complaints.h"
 #include "platform/vorlish/Names.h"
 
-namespace tovi::render {
+namespace tovi::texts {
 namespace {
 
 // Those of groups.
 std::vector<String> ValueNames(const CubeDimension& dimension) {
   return ElementsOf(ObjectOf<IStringArray>(dimension.properties.Get(u"Labels")).Get());
-}
-
-std::string ShownValue(const CubeDimension& dimension, const DimensionValue& value) {
-  const std::vector<String> names = ValueNames(dimension);
-  const auto place = std::ranges::find(dimension.values, value) - dimension.values.begin();
-  if (place < std::ssize(names)) return ToUtf8(names[static_cast<std::size_t>(place)]);
-  const auto text = [&](double number) {
-    return ToUtf8(dimension.IsTime() && !RECURRING(value.start) ? TimeToText(dimension, number) : NumberToText(number));
-  };
-  return value.start == value.end ? text(value.start) : text(value.start) + " to " + text(value.end);
 }
 
 std::string FirstValuesOf(const CubeDimension& dimension) {
@@ -49,8 +39,7 @@ DimensionValue ValueOf(const CubeDimension& dimension, const Assignment& chosen)
   double value = 0;
   const char* const kind = dimension.IsTime() ? "time" : ValueNames(dimension).empty() ? "number" : "group";
   if (Failed(ParseDimensionValue(dimension, text, value)))
-    Complain("--slice " + chosen.name + ": " + chosen.text + " is no " + kind + ". There are " +
-             FirstValuesOf(dimension) + ".");
+    Complain(chosen.name + ": " + chosen.text + " is no " + kind + ". There are " + FirstValuesOf(dimension) + ".");
   DimensionValue span{value, value};
   const bool isSpan = dimension.IsTime() && Succeeded(TimeFromText(dimension, text, span.start, span.end));
   return isSpan && !dimension.Match(span).empty() ? span : DimensionValue{value, value};
@@ -64,16 +53,16 @@ std::vector<std::string> VariablesOf(const CubeInfo& cube) {
 
 bool IsVariable(const Assignment& chosen) { return EqualNoCase(FromUtf8(chosen.name), c_name_Variable); }
 
-std::vector<const CubeVariable*> FindVariables(const Settings& settings, const CubeInfo& cube) {
+std::vector<const CubeVariable*> FindVariables(const std::vector<Assignment>& choices, const CubeInfo& cube) {
   std::vector<const CubeVariable*> chosen;
-  for (const Assignment& choice : settings.slices) {
+  for (const Assignment& choice : choices) {
     if (!IsVariable(choice)) continue;
     const String name = FromUtf8(choice.text);
     const auto found = std::ranges::find_if(cube.variables, [&](const CubeVariable& variable) {
       return cube.Find(name) ? variable.name == name : EqualNoCase(variable.name, name);
     });
     if (found == cube.variables.end())
-      Complain("--slice " + choice.name + ": There is no " + choice.text + ", but " + Listed(VariablesOf(cube)) + ".");
+      Complain(choice.name + ": There is no " + choice.text + ", but " + Listed(VariablesOf(cube)) + ".");
     chosen.push_back(&*found);
   }
   if (chosen.empty())
@@ -82,29 +71,39 @@ std::vector<const CubeVariable*> FindVariables(const Settings& settings, const C
 }
 
 // Whether the function saw no other variable than the chosen ones, and the output needs no choice any more.
-bool SawOnlyChosenVariables(const Settings& settings) {
-  return std::ranges::all_of(settings.slices, IsVariable) &&
-         std::ranges::any_of(settings.openedFiles, [](const String& file) { return !ChosenVariables(file).empty(); });
+bool SawOnlyChosenVariables(const std::vector<Assignment>& choices, const std::vector<String>& openedFiles) {
+  return std::ranges::all_of(choices, IsVariable) &&
+         std::ranges::any_of(openedFiles, [](const String& file) { return !ChosenVariables(file).empty(); });
 }
 
 }  // namespace
 
-void OpenChosenVariables(const Settings& settings, RasterOpenOptions& options) {
+std::string ShownValue(const CubeDimension& dimension, const DimensionValue& value) {
+  const std::vector<String> names = ValueNames(dimension);
+  const auto place = std::ranges::find(dimension.values, value) - dimension.values.begin();
+  if (place < std::ssize(names)) return ToUtf8(names[static_cast<std::size_t>(place)]);
+  const auto text = [&](double number) {
+    return ToUtf8(dimension.IsTime() && !RECURRING(value.start) ? TimeToText(dimension, number) : NumberToText(number));
+  };
+  return value.start == value.end ? text(value.start) : text(value.start) + " to " + text(value.end);
+}
+
+void OpenChosenVariables(const std::vector<Assignment>& choices, RasterOpenOptions& options) {
   String names;
-  for (const Assignment& choice : settings.slices)
+  for (const Assignment& choice : choices)
     if (IsVariable(choice)) names += (names.empty() ? u"" : u",") + FromUtf8(choice.text);
   if (!names.empty()) options.SetOption(u"Variables", names);
 }
 
-void ChooseSlices(const Settings& settings, Raster& raster) {
-  if (settings.slices.empty()) return;
+void ChooseSlices(const std::vector<Assignment>& choices, const std::vector<String>& openedFiles, Raster& raster) {
+  if (choices.empty()) return;
   const ComPtr<MultidimensionalInfo> info = raster.Slices();
-  if (!info && SawOnlyChosenVariables(settings)) return;
-  if (!info) Complain("--slice: The output has no slices to choose from.");
-  const std::vector<const CubeVariable*> variables = FindVariables(settings, info->cube);
+  if (!info && SawOnlyChosenVariables(choices, openedFiles)) return;
+  if (!info) Complain("The output has no slices to choose from.");
+  const std::vector<const CubeVariable*> variables = FindVariables(choices, info->cube);
   SliceDefinition definition;
   for (const CubeVariable* variable : variables) definition.entries.push_back({.variable = variable->name});
-  for (const Assignment& choice : settings.slices) {
+  for (const Assignment& choice : choices) {
     if (IsVariable(choice)) continue;
     const String name = FromUtf8(choice.name);
     std::set<std::string> others;
@@ -124,37 +123,15 @@ void ChooseSlices(const Settings& settings, Raster& raster) {
       else definition.entries.push_back({variable->name, dimension->name, {value}});
     }
     if (!known)
-      Complain("--slice: There is no dimension " + choice.name + ", but " + Listed({others.begin(), others.end()}) +
-               ".");
+      Complain("There is no dimension " + choice.name + ", but " + Listed({others.begin(), others.end()}) + ".");
     // Variables without the dimension have no slice there.
     std::erase_if(definition.entries, [&](const auto& entry) { return !info->cube.Find(entry.variable)->Find(name); });
     const CubeInfo left = Subset(info->cube, definition, Matching::Strict);
     if (definition.entries.empty() || left.variables.empty())
-      Complain("--slice " + choice.name + ": No slice is at " + choice.text + ". There are " + FirstValuesOf(*known) +
-               ".");
+      Complain(choice.name + ": No slice is at " + choice.text + ". There are " + FirstValuesOf(*known) + ".");
     std::erase_if(definition.entries, [&](const auto& entry) { return !left.Find(entry.variable); });
   }
   raster.view.slices = Resolve(info->cube, definition);
-}
-
-void TakeOneSlice(Raster& raster) {
-  const ComPtr<MultidimensionalInfo> info = raster.Slices();
-  if (!info) return;
-  const CubeInfo& cube = info->cube;
-  const SliceSelection all = MatchSlices(cube, {});
-  const std::vector<Slice> first = all.Slices(1);
-  if (first.empty()) return;
-  raster.view.slices = cube.DefinitionOf(first[0]);
-  raster.view.slicesAreFixed = true;
-  if (all.RasterCount() < 2) return;
-  const CubeVariable& variable = cube.variables[first[0].variable];
-  std::string shown = "Variable=" + ToUtf8(variable.name);
-  for (std::size_t i = 0; i < variable.dimensions.size(); ++i) {
-    const CubeDimension& dimension = variable.dimensions[i];
-    shown += ", " + ToUtf8(dimension.name) + "=" + ShownValue(dimension, dimension.values[first[0].values[i]]);
-  }
-  Warn("The file holds one of " + std::to_string(all.RasterCount()) + " slices: " + shown +
-       ". --slice NAME=VALUE chooses another, and a file of the format nc holds all.");
 }
 
 void WarnOfUnknownTimes(const String& path, BasicRasterDataset& input) {
@@ -200,4 +177,4 @@ void WarnOfOtherGrids(BasicRasterDataset& input) {
        (files.size() > 1 ? ";…" : "") + "'.");
 }
 
-}  // namespace tovi::render
+}  // namespace tovi::texts

@@ -1,0 +1,18 @@
+// What is to be said of a bound chain before somebody uses its pixels.
+#pragma once
+
+#include "platform/host/rasters/Raster.h"
+#include "platform/pelmora/function/RasterFunction.h"
+
+namespace tovi::texts {
+
+// Null for a stored raster.
+ComPtr<BasicFunction> FunctionOf(BasicRasterDataset& dataset);
+
+// What the functions that make it have to say.
+void ShowWarnings(BasicRasterDataset& output);
+// The same, and warnings of packed values that a function takes for what was measured, and of cubes among the inputs'
+// paths whose times or grids are not what they seem. Complains of functions that only keep another one's place.
+void CheckChain(BasicRasterDataset& output, const std::vector<String>& inputs);
+
+}  // namespace tovi::texts

@@ -1,0 +1,37 @@
+// What people are told when something is wrong with the texts that they wrote.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "platform/runtime/Result.h"
+
+namespace tovi::texts {
+
+// Hears the warnings of this thread while it lives. The innermost one counts; without any, nobody hears them.
+class WarningListener {
+ public:
+  explicit WarningListener(std::function<void(const std::string& message)> hear);
+  ~WarningListener();
+  WarningListener(const WarningListener&) = delete;
+  WarningListener& operator=(const WarningListener&) = delete;
+
+ private:
+  friend void Warn(const std::string& message);
+  const std::function<void(const std::string&)> m_hear;
+  WarningListener* const m_outer;
+};
+void Warn(const std::string& message);
+
+// A mistake of whoever wrote the texts. It ends the work as an exception with the message.
+[[noreturn]] void Complain(const std::string& message);
+// The library's account of its last failure, or without one what the result means.
+std::string LibraryError(HRESULT result = E_FAIL);
+// Complains of what the library could not do.
+void Require(HRESULT result);
+
+// "a, b, c"; "none" for an empty list.
+std::string Listed(const std::vector<std::string>& items);
+
+}  // namespace tovi::texts

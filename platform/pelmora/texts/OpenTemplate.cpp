@@ -1,0 +1,41 @@
+#include "platform/pelmora/texts/OpenTemplate.h"
+
+#include <stdexcept>
+
+#include "platform/host/gdal/OpenedFileLog.h"
+#include "platform/pelmora/chains/DatasetPaths.h"
+#include "platform/pelmora/texts/ChainWarnings.h"
+#include "platform/pelmora/texts/Complaints.h"
+#include "platform/pelmora/texts/SliceChoice.h"
+#include "platform/pelmora/texts/TemplatesWithTexts.h"
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+
+HRESULT OpenTemplate(const TemplateCall& call, ComPtr<Raster>& out, std::vector<String>& warnings) {
+  out = nullptr;
+  warnings.clear();
+  ClearErrors();
+  const texts::WarningListener listener([&](const std::string& message) { warnings.push_back(FromUtf8(message)); });
+  return Guard([&]() -> HRESULT {
+    try {
+      RasterOpenOptions options;
+      texts::OpenChosenVariables(call.slices, options);
+      const OpenedFileLog log;
+      const ComPtr<BasicRasterDataset> dataset = texts::BindTemplate(call.text, call.values, call.pixelType);
+      std::vector<String> inputs;
+      QueryDatasetPaths(dataset->Identity(), inputs);
+      AddPathsOfChains(inputs);
+      texts::CheckChain(*dataset, inputs);
+      const ComPtr<Raster> raster = dataset->FullRaster();
+      texts::ChooseSlices(call.slices, log.Files(), *raster);
+      out = raster;
+      return S_OK;
+    } catch (const std::runtime_error& complaint) {
+      ClearErrors();  // which the message tells already
+      return ChainError(E_INVALIDARG, {}, {}, FromUtf8(complaint.what()));
+    }
+  });
+}
+
+}  // namespace tovi
