@@ -137,7 +137,7 @@ WKSEnvelope ExtentOfCells(const WKSEnvelope& centres, const SwathPlaces& places,
   const auto lengthOf = [&](double length, double space, double cell) {
     if (!(length > 0)) return length;
     const double cells = (length + (isGrid ? space : 0)) / cell;
-    constexpr double sameNumber = 1e-6;
+    constexpr double sameNumber = 0.01;  // places are rounded, and so is the space between them
     return std::max(isGrid ? std::round(cells) : std::ceil(cells - sameNumber), 1.0) * cell;
   };
   WKSEnvelope extent = centres;

@@ -59,6 +59,20 @@ TEST_F(SwathTest, PixelsLieBetweenTheCells) {
     }
 }
 
+// A tenth of a degree has no exact number, and most files keep places in single precision.
+TEST_F(SwathTest, RoundedPlacesAddNoCells) {
+  const auto rounded = [](double number) { return static_cast<double>(static_cast<float>(number)); };
+  const SwathFile file{.columns = 40,
+                       .rows = 31,
+                       .longitude = [=](int c, int) { return rounded(5.05 + 0.1 * c); },
+                       .latitude = [=](int, int r) { return rounded(50.05 - 0.1 * r); },
+                       .value = [](int c, int r) { return 100 * r + c; }};
+  const auto raster = Grid(file);
+  EXPECT_EQ(raster->view.grid.columns, 39);
+  EXPECT_EQ(raster->view.grid.rows, 30);
+  EXPECT_TRUE(std::ranges::all_of(Read(raster), [](const auto& pixel) { return pixel.has_value(); }));
+}
+
 TEST_F(SwathTest, GivesTheSamePixelsInAnyBlocks) {
   const SwathFile turned{
       .columns = 20,
