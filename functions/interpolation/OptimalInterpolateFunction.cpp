@@ -112,6 +112,8 @@ HRESULT OptimalInterpolateFunction::Bind(Binding& binding) {
   if (!(m_correlationLength > 0)) return binding.Refuse(Args::BackgroundCorrelationLength, E_INVALIDARG);
   m_query.extent = grid.extent;
   m_query.reference = grid.reference;
+  if (m_source.IsElsewhere(grid.extent, grid.reference))
+    binding.Warn(u"No observation of PointFeatureClass lies on the raster, which stays as it is.");
   m_query.selection = Args::SelectionFilter(arguments);
   RETURN_IF_FAILED(m_source.CheckFilter(binding, Args::SelectionFilter, m_query.selection));
   m_hasTimes = m_source.timeField >= 0 && m_background.raster->Slices();

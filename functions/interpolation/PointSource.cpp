@@ -1,5 +1,6 @@
 #include "functions/interpolation/PointSource.h"
 
+#include "platform/host/geometry/Projecting.h"
 #include "platform/pelmora/catalogs/FeatureBounds.h"
 #include "platform/pelmora/function/Opening.h"
 
@@ -55,6 +56,14 @@ HRESULT PointSource::Open(const Binding& binding, const ArgumentRow& points, Tex
 
 HRESULT PointSource::FindBounds(ComPtr<IEnvelope>& out) const {
   return features ? tovi::FindBounds(*features, reference, out) : geometry->get_Envelope(&out);
+}
+
+bool PointSource::IsElsewhere(const WKSEnvelope& extent, ISpatialReference* ofExtent) const {
+  const ComPtr<IGeometry> area = SearchArea(extent, ofExtent, reference);
+  ComPtr<IEnvelope> near, bounds;
+  if (!area || Failed(area->get_Envelope(&near)) || Failed(FindBounds(bounds))) return false;
+  const WKSEnvelope points = CoordsOf(bounds);
+  return points.IsEmpty() || PartOf(CoordsOf(near), ReferenceOf(near), points).IsEmpty();
 }
 
 HRESULT PointSource::CheckFilter(const Binding& binding, const char16_t* argument, IQueryFilter* filter) const {

@@ -1,6 +1,7 @@
 #include "functions/interpolation/OptimalInterpolateFunctionArguments.h"
 #include "platform/pelmora/function/RasterizingFunction.h"
 #include "tests/Cubes.h"
+#include "tests/functions/display/Lines.h"
 #include "tests/functions/interpolation/Points.h"
 
 namespace tovi::test {
@@ -59,6 +60,27 @@ TEST(OptimalInterpolateTest, OneCellIsAWeightedMean) {
   };
   for (const auto& [points, more, expected] : cases) ExpectValues(Correct({10}, points, more), {expected}, 1e-6);
   ExpectValues(Correct({0}, {{0.5, 0.5, 4.0}}), {2}, 1e-12);  // nor is 0 a missing background
+}
+
+TEST(OptimalInterpolateTest, TellsThatNoObservationLiesOnTheRaster) {
+  const auto inZone32 = MakeRaster({4, 4, rstF64, {Values(16, 1)}, 500000, 5000000, 1000, "EPSG:32632"});
+  const auto onGlobe = MakeRaster({4, 4, rstF64, {Values(16, 1)}, 178, 2, 1, "EPSG:4326"});
+  const struct {
+    ComPtr<Raster> raster;
+    std::vector<Observation> points;
+    bool isTold;
+  } cases[] = {
+      {inZone32, {{501000, 4999000, 1.0}}, false},
+      {inZone32, {{9.01, 45.13, 1.0}}, true},  // degrees that pass for metres
+      {inZone32, {}, true},
+      {onGlobe, {{179, 0, 1.0}}, false},
+      {onGlobe, {{-179, 0, 1.0}}, false},  // the raster goes on there
+      {onGlobe, {{100, 0, 1.0}}, true},
+  };
+  for (const auto& [raster, points, isTold] : cases) {
+    const std::string told = lines::WarningsOf(function, Arguments(raster, Observations(points)));
+    EXPECT_EQ(told.find("No observation") != std::string::npos, isTold) << told;
+  }
 }
 
 // exp(-d² / 2L²), halved as the observation errs as much as the background.
