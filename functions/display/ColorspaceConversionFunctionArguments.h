@@ -13,7 +13,8 @@ struct IColorspaceConversionFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster,
            .help =
                u"An image of three bands: red, green and blue, or hue, saturation and value. Hues run from 0 to 240 "
-               u"around the circle. Colours are bytes or, in all other types, 12 bits: 0 to 4095.")
+               u"around the circle, saturation and value to 255. Red, green and blue that are no bytes count as 12 "
+               u"bits, from 0 to 4095.")
   ARGUMENT(toviConversionType, ConversionType, .choices = conversionTypes, .whenAbsent = S_OK,
            .help = u"From which model of colours to which the bands are converted.")
 };
