@@ -14,6 +14,12 @@ using namespace std::chrono_literals;
 pthread_rwlock_t gate = PTHREAD_RWLOCK_WRITER_NONRECURSIVE_INITIALIZER_NP;
 thread_local int depth = 0;  // of scopes that the thread is in
 
+// A forked process has none of the other threads, which would never leave what they were reading.
+const int opensGateAfterFork = pthread_atfork(nullptr, nullptr, [] {
+  gate = PTHREAD_RWLOCK_WRITER_NONRECURSIVE_INITIALIZER_NP;
+  if (depth > 0) pthread_rwlock_rdlock(&gate);
+});
+
 // Where a read takes long, others may begin for half of the time that an edit waits for it.
 void CloseGate() noexcept {
   for (auto patience = 100ms;; patience *= 2) {

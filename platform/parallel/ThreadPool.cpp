@@ -1,5 +1,7 @@
 #include "platform/parallel/ThreadPool.h"
 
+#include <pthread.h>
+
 #include <algorithm>
 #include <atomic>
 #include <chrono>
@@ -110,12 +112,15 @@ class ThreadPool {
   std::int32_t m_threads = 0, m_idle = 0, m_asleep = 0;
 };
 
+// Its threads wait until the process has ended. A forked process has none of them, and starts its own.
+ThreadPool* pool = new ThreadPool;
+const int renewsPoolAfterFork = pthread_atfork(nullptr, nullptr, [] { pool = new ThreadPool; });
+
 }  // namespace
 
 void ShareOut(std::int64_t parts, std::int32_t threads, FunctionRef<void(std::int64_t part)> take) {
-  static ThreadPool& pool = *new ThreadPool;  // its threads wait until the process has ended
   SharedWork work{parts, take, threads - 1};
-  if (threads > 1) pool.Run(work);
+  if (threads > 1) pool->Run(work);
   else work.Run();
 }
 

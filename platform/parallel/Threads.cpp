@@ -1,5 +1,7 @@
 #include "platform/parallel/Threads.h"
 
+#include <pthread.h>
+
 #include <algorithm>
 #include <atomic>
 #include <chrono>
@@ -30,6 +32,12 @@ using Clock = std::chrono::steady_clock;
 constexpr auto moment = std::chrono::seconds(1);
 std::atomic<std::int32_t> readers{0};
 std::atomic<Clock::time_point> lastCompany{Clock::time_point::min()};  // when two threads last read at once
+
+// A forked process has none of the other readers.
+const int forgetsReadersAfterFork = pthread_atfork(nullptr, nullptr, [] {
+  readers = terms.readDepth > 0;
+  lastCompany = Clock::time_point::min();
+});
 
 bool IsOnlyReader() { return readers <= 1 && Clock::now() > lastCompany.load() + moment; }
 

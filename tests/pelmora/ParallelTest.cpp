@@ -1,7 +1,11 @@
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <future>
 #include <thread>
 
 #include "platform/host/rasters/Tiles.h"
+#include "platform/parallel/Edits.h"
 #include "platform/pelmora/function/InputSample.h"
 #include "platform/pelmora/kernels/StretchCurves.h"
 #include "tests/Cubes.h"
@@ -56,6 +60,36 @@ TEST(ParallelWork, OfManyThreadsAtOnceEnds) {
       });
   }
   EXPECT_EQ(sum, std::int64_t{300} * GetProcessorCount() * 4950);
+}
+
+// Servers fork their workers, maybe while others read. These have none of the threads, and nobody to wait for.
+TEST(Fork, LeavesAProcessThatReadsEditsAndStartsThreads) {
+  if (GetDefaultThreadCount() < 2) GTEST_SKIP();
+  EXPECT_GT(CountParts(1000), 1);
+  std::atomic<bool> isReading{false}, mayEnd{false};
+  const std::jthread reader([&] {
+    const ReadHold hold;
+    const ReadScope scope;
+    isReading = true;
+    while (!mayEnd) std::this_thread::yield();
+  });
+  while (!isReading) std::this_thread::yield();
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(60);
+    { const EditScope edit; }
+    const ReadScope scope;
+    std::atomic<int> working = 0;
+    const HRESULT result = WorkTogether(2, [&] {  // returns only when two threads are at it
+      for (++working; working < 2;) std::this_thread::yield();
+      return S_OK;
+    });
+    _exit(result == S_OK ? 0 : 1);
+  }
+  int status = -1;
+  EXPECT_EQ(waitpid(child, &status, 0), child);
+  EXPECT_EQ(status, 0);
+  mayEnd = true;
 }
 
 TEST(ParallelRows, FailuresAndCancellationReachTheCaller) {
