@@ -57,7 +57,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT putref_Arguments(IUnknown* arguments) override;
   HRESULT get_Properties(IPropertySet** out) override { return HandOut(m_chain.properties, out); }
   HRESULT putref_Properties(IPropertySet* properties) override;
-  HRESULT get_RasterInfo(IRasterInfo3** out) override { return HandOut(m_info, out); }
+  HRESULT get_RasterInfo(IRasterInfo3** out) override;
   HRESULT get_ItemDescription(BSTR* out) override;
   HRESULT OpenVariable(const char16_t* name, IRaster** out) override;
   bool HasCatalog() const override { return m_catalog.HasItems(); }

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "dataset/FunctionRasterDataset.h"
+#include "platform/parallel/Edits.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -66,6 +67,7 @@ HRESULT FunctionRasterDataset::get_PropertySet(IPropertySet** out) {
 HRESULT FunctionRasterDataset::GetProperty(const char16_t* name, VARIANT* out) {
   if (!out) return E_POINTER;
   if (View(name).empty()) return E_INVALIDARG;
+  const ReadHold hold;
   VariantClear(out);
   if (m_chain.properties && IsFound(m_chain.properties->GetProperty(name, out), *out)) return S_OK;
   const auto chain = m_chain.function.Query<IRasterKeyProperties>();
@@ -95,6 +97,7 @@ HRESULT FunctionRasterDataset::RemoveProperty(const char16_t* name) {
 }
 
 HRESULT FunctionRasterDataset::GetAllProperties(IStringArray** names, IVariantArray** values) {
+  const ReadHold hold;
   return Guard([&] {
     NamedValues all = ValuesOf(m_chain.properties);
     if (const auto chain = m_chain.function.Query<IRasterKeyProperties>())
@@ -120,6 +123,7 @@ ComPtr<IPropertySet> FunctionRasterDataset::BandSet(std::int32_t band) const {
 }
 
 HRESULT FunctionRasterDataset::GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) {
+  const ReadHold hold;
   RETURN_IF_FAILED(CheckBand(name, band));
   if (!out) return E_POINTER;
   VariantClear(out);
@@ -150,6 +154,7 @@ HRESULT FunctionRasterDataset::RemoveBandProperty(const char16_t* name, std::int
 }
 
 HRESULT FunctionRasterDataset::GetAllBandProperties(std::int32_t band, IStringArray** names, IVariantArray** values) {
+  const ReadHold hold;
   return Guard([&] {
     NamedValues all = ValuesOf(BandSet(band));
     if (const auto chain = m_chain.function.Query<IRasterKeyProperties>())

@@ -262,6 +262,7 @@ ComPtr<IRawBlocks> FunctionRasterDataset::RawBlockSource() {
 
 HRESULT FunctionRasterDataset::ReadBlock(std::int32_t column, std::int32_t row, std::int32_t level,
                                          IPixelBlock* block) {
+  const ReadHold hold;
   return Guard([&] {
     const ComPtr<IRawBlocks> source = RawBlockSource();
     return source ? source->ReadBlock(column, row, level, block)

@@ -7,6 +7,7 @@
 #include "platform/host/rasters/BandSummaries.h"
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/rasters/RasterBand.h"
+#include "platform/parallel/Edits.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
 #include "platform/pelmora/chains/Members.h"
 #include "platform/pelmora/function/Chain.h"
@@ -112,24 +113,33 @@ void FunctionRasterDataset::TakeProperties(std::int32_t invalid) {
   TakeStoredTransform(*stored);
 }
 
+HRESULT FunctionRasterDataset::get_RasterInfo(IRasterInfo3** out) {
+  const ReadHold hold;
+  return HandOut(m_info, out);
+}
+
 ComPtr<IRasterStatistics> FunctionRasterDataset::Statistics(std::int32_t band) const {
+  const ReadHold hold;
   ComPtr<IRasterStatistics> statistics;
   if (m_info) m_info->get_Statistics(band, &statistics);
   return statistics;
 }
 ComPtr<IRasterHistogram> FunctionRasterDataset::Histogram(std::int32_t band) const {
+  const ReadHold hold;
   ComPtr<IRasterHistogram> histogram;
   if (m_info) m_info->get_Histogram(band, &histogram);
   return histogram;
 }
 
 ComPtr<IUnknown> FunctionRasterDataset::Colormap() const {
+  const ReadHold hold;
   ComPtr<IUnknown> colormap;
   if (m_info) m_info->get_Colormap(&colormap);
   return colormap;
 }
 
 ComPtr<IUnknown> FunctionRasterDataset::AttributeTable() const {
+  const ReadHold hold;
   ComPtr<IUnknown> table;
   if (m_info) m_info->get_AttributeTable(&table);
   return table;

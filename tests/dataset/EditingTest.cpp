@@ -45,6 +45,17 @@ TEST(Editing, EachReadSeesTheOldChainOrTheNew) {
           ++reads;
         }
       });
+    threads.emplace_back([&] {  // a host also tells its clients what it serves
+      while (!isEdited) {
+        ComPtr<IRasterInfo3> info;
+        EXPECT_EQ(inner.Query<IFunctionRasterDataset>()->get_RasterInfo(&info), S_OK);
+        ComPtr<ISpatialReference> reference;
+        inner->get_SpatialReference(&reference);
+        Variant value;
+        outer->GetProperty(u"DataType", &value);
+        outer->Statistics(0);
+      }
+    });
     for (int edit = 1; edit <= edits; ++edit) {
       EXPECT_EQ(arguments->PutValue(u"Raster2", Variant(numbers[edit % 2])), S_OK);
       const auto edited = edit % 3 == 0 ? outer : inner;

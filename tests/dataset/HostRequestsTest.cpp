@@ -153,6 +153,24 @@ TEST_F(HostRequests, ListenersComeAndGoOnSeveralThreads) {
   EXPECT_EQ(Unknown::LiveCount(), alive);
 }
 
+// Both let go of the chain, and must not wait for each other.
+TEST_F(HostRequests, IsEditedWhileTheWorkspaceOfAMemberCloses) {
+  for (int round = 0; round < 500; ++round) {
+    const auto edited = Chain("IdentityFunction", {{u"Raster", PathOf(u"data/a.tif")}});
+    const auto control = edited.Query<IRasterWorkspaceEventControl>();
+    ASSERT_EQ(control->put_WorkspaceEventsEnabled(VARIANT_TRUE), S_OK);
+    std::atomic<bool> isClosed{false};
+    const std::jthread closer([&] {
+      CloseWorkspace(Workspace(u"data"));
+      isClosed = true;
+    });
+    while (!isClosed) {
+      edited->RefreshFromFunction();
+      control->put_WorkspaceEventsEnabled(VARIANT_TRUE);
+    }
+  }
+}
+
 // A dataset dies on one thread while another closes the workspace that it listens to.
 TEST_F(HostRequests, AListenerThatIsDyingHearsNothing) {
   class Listener final : public Object<IWorkspaceEvents> {

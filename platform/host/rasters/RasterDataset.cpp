@@ -106,6 +106,7 @@ HRESULT BasicRasterDataset::putref_MultidimensionalInfo(IMultidimensionalInfo* i
   });
 }
 HRESULT BasicRasterDataset::get_MultidimensionalInfo(IMultidimensionalInfo** out) {
+  const ReadHold hold;
   RETURN_IF_FAILED(HandOut(m_about.slices, out));
   return *out ? S_OK : S_FALSE;
 }
@@ -143,10 +144,16 @@ HRESULT BasicRasterDataset::get_SensorType(BSTR* out) {
 HRESULT BasicRasterDataset::get_IsEmpty(VARIANT_BOOL* out) {
   return Answer(ToVariantBool(m_about.bandCount < 1 || m_about.native.columns < 1 || m_about.native.rows < 1), out);
 }
+HRESULT BasicRasterDataset::get_SpatialReference(ISpatialReference** out) {
+  const ReadHold hold;
+  return HandOut(m_about.reference, out);
+}
 HRESULT BasicRasterDataset::get_Extent(IEnvelope** out) {
+  const ReadHold hold;
   return Guard([&] { return HandOut(MakeEnvelope(m_about.extent, m_about.reference), out); });
 }
 HRESULT BasicRasterDataset::get_NativeExtent(IEnvelope** out) {
+  const ReadHold hold;
   return Guard([&] { return HandOut(MakeEnvelope(m_about.native.extent, m_about.native.reference), out); });
 }
 

@@ -290,7 +290,7 @@ class BasicRasterDataset
   HRESULT Delete() override;
   HRESULT CanRename(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out, S_FALSE); }
   HRESULT Rename(const char16_t*) override { return E_NOTIMPL; }
-  HRESULT get_SpatialReference(ISpatialReference** out) override { return HandOut(m_about.reference, out); }
+  HRESULT get_SpatialReference(ISpatialReference** out) override;
   HRESULT get_Extent(IEnvelope** out) override;
   HRESULT get_GeodataXform(IGeodataXform** out) override { return HandOut(m_about.transform, out); }
   HRESULT get_NativeSpatialReference(ISpatialReference** out) override {

@@ -4,6 +4,7 @@
 #include "platform/host/rasters/RasterDataset.h"
 #include "platform/host/rasters/Workspace.h"
 #include "platform/host/tables/MemoryWorkspace.h"
+#include "platform/parallel/Edits.h"
 #include "platform/runtime/ConnectionPoint.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
@@ -29,6 +30,7 @@ class FolderWorkspace final
   ~FolderWorkspace() override { Folders().Remove(this); }
 
   void Close() {
+    const EditScope edit;  // as the datasets let go of their chains
     const std::lock_guard lock(eventsMutex);
     m_events.Fire<IWorkspaceEvents>([](IWorkspaceEvents& sink) { sink.OnCloseWorkspace(); });
     Folders().Remove(this);
