@@ -176,6 +176,9 @@ TEST(MergingTest, RastersMeetInCommonSlices) {
   thirtyYears.variables[0].dimensions[0].PutValues({{2, 10959}});               // 1900 to 1929
   climatology.variables[0].dimensions[0].PutValues({{2, 10625}, {33, 10653}});  // the months of these years
   climatology.variables[0].dimensions[0].properties.Put(u"climatology", Variant(u"time_bnds"));
+  CubeInfo bounded = Series(u"month", {}), means = Series(u"mean", {});
+  bounded.variables[0].dimensions[0].PutValues({{2, 33}, {33, 61}});  // January and February, to the end
+  means.variables[0].dimensions[0].PutValues({{2, 33}, {61, 92}});    // from their first time to the last
   const struct {
     std::vector<CubeInfo> cubes;
     MergeRules rules;
@@ -198,6 +201,10 @@ TEST(MergingTest, RastersMeetInCommonSlices) {
       {{Series(u"a", {33}), months, thirtyYears}, {}, "a StdTime 33"},
       {{thirtyYears, months}, {}, "mean StdTime -7000001 -7000001"},
       {{Series(u"a", {16, 33, 61}), climatology}, {}, "a StdTime 16 33"},
+      // Times of a series lie in the months or years of another.
+      {{Series(u"a", {1, 2, 16, 33, 61}), bounded}, {}, "a StdTime 2 16 33"},
+      {{bounded, Series(u"a", {16, 47})}, {}, "month StdTime 16 47"},
+      {{Series(u"a", {2, 33, 47, 61, 92}), means}, {}, "a StdTime 2 33 61 92"},
       {{two, Series(u"b", {1, 2})}, {}, "b StdTime 1"},
       {{two, Series(u"c", {1, 2})}, {}, ""},
       {{two, Series(u"c", {2})}, {.matchVariable = false}, "a StdTime 2"},

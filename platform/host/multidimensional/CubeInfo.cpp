@@ -209,6 +209,7 @@ std::vector<std::size_t> CubeDimension::Match(DimensionValue pair) const {
   auto positions = select([&](const DimensionValue& v) { return IsSameValue(v, pair, tolerance); });
   if (positions.empty() && pair.isMeeting) positions = SeasonsWith(pair);
   if (positions.empty() && pair.isMeeting && values.size() == 1) positions = {0};
+  if (positions.empty() && pair.isMeeting) positions = PeriodWith(pair);
   if (!positions.empty()) return positions;
   if (RECURRING(pair.start)) {
     const auto season = static_cast<std::int32_t>(std::clamp(pair.end, 0.0, 1e6));
@@ -246,6 +247,20 @@ std::vector<std::size_t> CubeDimension::SeasonsWith(const DimensionValue& time) 
       return SeasonOf(time.start, season.start) == season.end && SeasonOf(last, season.start) == season.end;
     return isClimatology && LiesInSeason(time.start, season) && LiesInSeason(last, season);
   });
+}
+
+std::vector<std::size_t> CubeDimension::PeriodWith(const DimensionValue& time) const {
+  if (!IsTime() || IsRecurring() || IsClimatology() || RECURRING(time.start)) return {};
+  // The mean of several times lasts to the last of them.
+  const bool isWithoutGaps = std::ranges::adjacent_find(values, [](const DimensionValue& a, const DimensionValue& b) {
+                               return a.end == b.start;
+                             }) != values.end();
+  const double last = LastMomentOf(time);
+  const auto positions = PositionsWhere(values, [&](const DimensionValue& period) {
+    return period.start < period.end && period.start <= time.start &&
+           last <= (isWithoutGaps ? LastMomentOf(period) : period.end);
+  });
+  return positions.size() == 1 ? positions : std::vector<std::size_t>();
 }
 
 CubeDimension* CubeVariable::Find(TextView dimension) { return FindDimension(dimensions, dimension); }

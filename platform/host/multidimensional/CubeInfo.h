@@ -48,6 +48,7 @@ struct CubeDimension {
   void Insert(DimensionValue value);                          // before the first larger one; an equal one stays single
   std::vector<std::size_t> Match(DimensionValue pair) const;  // positions of the values that a pair selects, ascending
   std::vector<std::size_t> SeasonsWith(const DimensionValue& time) const;  // positions of the seasons that it lies in
+  std::vector<std::size_t> PeriodWith(const DimensionValue& time) const;   // position of the only period around it
   bool operator==(const CubeDimension&) const = default;
 };
 

@@ -38,19 +38,31 @@ bool MayLieInSeason(const CubeDimension& dimension, const DimensionValue& value)
   return HasSeasons(dimension) || value.end - value.start <= longestYear;
 }
 
-// One of the dimensions, with the values that all others have, too, or seasons in which they lie. It may be left empty.
-CubeDimension MeetInSeasons(Dimensions dimensions) {
+// One of the dimensions, with the values that all others have, too, or something around them. It may be left empty.
+template <class Condition>
+CubeDimension MeetWithin(Dimensions dimensions, const Condition& isWithin) {
   CubeDimension met;
   for (const CubeDimension* dimension : dimensions) {
     met = *dimension;
     std::erase_if(met.values, [&](const DimensionValue& value) {
       return !std::ranges::all_of(dimensions, [&](const CubeDimension* other) {
-        return other->Holds(value) || (MayLieInSeason(*dimension, value) && !other->SeasonsWith(value).empty());
+        return other->Holds(value) || isWithin(*dimension, value, *other);
       });
     });
     if (!met.values.empty()) break;
   }
   return met;
+}
+CubeDimension MeetInSeasons(Dimensions dimensions) {
+  return MeetWithin(dimensions, [](const CubeDimension& own, const DimensionValue& value, const CubeDimension& other) {
+    return MayLieInSeason(own, value) && !other.SeasonsWith(value).empty();
+  });
+}
+// A month belongs to the mean of its year, and its middle to the month.
+CubeDimension MeetInPeriods(Dimensions dimensions) {
+  return MeetWithin(dimensions, [](const CubeDimension&, const DimensionValue& value, const CubeDimension& other) {
+    return !other.PeriodWith(value).empty();
+  });
 }
 
 // For dimensions without a common value. One with a single value takes part in every slice of the others, unless it
@@ -63,6 +75,7 @@ CubeDimension MeetElsewhere(Dimensions dimensions) {
                        [](const CubeDimension* dimension) { return dimension->values.size() != 1; });
   if (series.empty()) return *dimensions.front();
   met = MeetInSeasons(series);
+  if (met.values.empty() && std::ranges::any_of(series, &CubeDimension::HasRanges)) met = MeetInPeriods(series);
   for (const CubeDimension* dimension : dimensions) {
     if (!HasSeasons(met)) break;
     series.push_back(dimension);
@@ -269,6 +282,7 @@ String WhyNothingMeets(std::span<const CubeInfo* const> cubes, const MergeRules&
         return ranges +
                (dimension.IsTime()
                     ? u"MultidimensionalFilter picks a single time, which meets all of the others. "
+                      u"InterpolateRasterByDimension computes a series for the times of another. "
                       u"RasterCollection makes months of any year, which meet their months, with \"maximum\": 0 "
                       u"in its AggregationDefinition."
                     : u"MultidimensionalFilter picks a single one, which meets all of the others.");

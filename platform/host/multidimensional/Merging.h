@@ -21,7 +21,8 @@ struct MergeRules {
 // left when they have nothing in common.
 //
 // Rasters without a common time still meet, unless the dimensions have the values of any: one with a single time takes
-// part in every slice of the others, and a season of every year wherever it recurs. So it is on other dimensions.
+// part in every slice of the others, a season of every year wherever it recurs, and a month or year of a series with
+// all that lies in it. A single one does so on other dimensions, too.
 CubeInfo MergeCubes(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
 // Whether some of the merged slices are of rasters without a common time.
 bool MeetsElsewhere(const CubeInfo& merged);
