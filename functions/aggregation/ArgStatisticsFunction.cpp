@@ -159,6 +159,9 @@ HRESULT ArgStatisticsFunction::ChooseInputType(const Binding& binding) {
   return S_OK;
 }
 
+constexpr const char16_t* havingOnlyPositions =
+    u"No raster has a time or a depth, so that positions stand in place of them.";
+
 // The output keeps the other dimensions, as the first raster that has slices knows them.
 HRESULT ArgStatisticsFunction::ChooseSlices(Binding& binding, ComPtr<MultidimensionalInfo>& output) {
   const toviArgStatisticsType type = m_statistic.type;
@@ -171,7 +174,7 @@ HRESULT ArgStatisticsFunction::ChooseSlices(Binding& binding, ComPtr<Multidimens
       m_dimension = place.dimension->name;
       GiveValuesOf(*place.dimension);
     } else {
-      binding.Warn(u"No raster has slices, so that positions stand in place of dates or depths.");
+      binding.Warn(havingOnlyPositions);
     }
     return S_OK;
   }
@@ -179,11 +182,12 @@ HRESULT ArgStatisticsFunction::ChooseSlices(Binding& binding, ComPtr<Multidimens
   m_sliceCount = static_cast<std::int32_t>(cube.SliceCount());
   if (m_sliceCount > 0 && first->BandCount() > 1) return binding.Refuse(Args::Rasters, E_INVALIDARG);
   m_dimension = Args::Dimension(binding.arguments);
-  m_givesDimensionValues = wantsValues;
   for (const CubeVariable& variable : cube.variables)
-    if (m_dimension.empty() && m_givesDimensionValues && !variable.dimensions.empty())
+    if (m_dimension.empty() && wantsValues && !variable.dimensions.empty())
       m_dimension = variable.dimensions.front().name;
+  m_givesDimensionValues = wantsValues && !m_dimension.empty();
   if (m_dimension.empty()) {
+    if (wantsValues) binding.Warn(havingOnlyPositions);
     for (CubeVariable& variable : cube.variables) variable.dimensions.clear();
     if (cube.variables.size() > 1) output = Make<MultidimensionalInfo>(std::move(cube));
     return S_OK;
@@ -247,8 +251,9 @@ HRESULT ArgStatisticsFunction::Read(const Request& request, PixelBlock& out) con
                        [&](const SeriesRun& run) { ComputeSeriesStatistic(statistic, run); });
 }
 
-// Bands count on from raster to raster. Slices count anew in each, so that several rasters share their positions. Where
-// values of the dimension are wanted, each layer has its own: `values` gets those of all positions.
+// Bands count on from raster to raster, and so do single slices, like files of one date each. Several slices count anew
+// in each, so that rasters share their positions. Where values of the dimension are wanted, each layer has its own:
+// `values` gets those of all positions.
 std::vector<PlacedInput> ArgStatisticsFunction::Layers(const Request& request, std::vector<double>& values) const {
   std::vector<PlacedInput> layers;
   const auto add = [&](const Input& input, std::int32_t position, double value) {
@@ -268,14 +273,14 @@ std::vector<PlacedInput> ArgStatisticsFunction::Layers(const Request& request, s
       continue;
     }
     const SeriesAxis axis = AxisIn(input, request);
-    std::int32_t position = 0;
-    for (const Slice& slice : MatchSlices(slices->cube, axis.slices).Slices()) {
+    const std::vector<Slice> stacked = MatchSlices(slices->cube, axis.slices).Slices();
+    const std::int32_t first = stacked.size() == 1 ? bands++ : 0;
+    for (std::size_t i = 0; i < stacked.size(); ++i) {
       Input layer = input;
       layer.raster = layer.raster->Copy();
-      layer.raster->view.slices = slices->cube.DefinitionOf(slice);
+      layer.raster->view.slices = slices->cube.DefinitionOf(stacked[i]);
       layer.raster->view.slicesAreFixed = true;
-      add(layer, position, WrittenValue(axis.values[static_cast<std::size_t>(position)]));
-      ++position;
+      add(layer, first + static_cast<std::int32_t>(i), WrittenValue(axis.values[i]));
     }
   }
   return layers;

@@ -273,6 +273,16 @@ TEST(ArgStatisticsTest, CubesShareTheirPositions) {
   ExpectValues(Read(output), {0, 2});
 }
 
+TEST(ArgStatisticsTest, FilesOfOneDateEachHaveAPositionEach) {
+  const auto day = [](double time, const Values& line) {
+    return ValueOf(MakeCube(
+        {.dimensions = {{u"StdTime", {{time, time}}}}, .slices = {{.columns = 3, .rows = 1, .bands = {line}}}}));
+  };
+  const Variant days = Objects({day(100, {1, 5, 2}), day(101, {7, 1, 3}), day(102, {2, 2, 9})});
+  for (const Variant& dimension : {Variant(), Variant(u"StdTime")})
+    ExpectValues(Read(Apply(function, {{u"Rasters", days}, {u"Dimension", dimension}})), {1, 0, 2});
+}
+
 TEST(ArgStatisticsTest, CubesOfDifferentTimesTellTheirOwnDates) {
   const auto cube = [](const std::vector<Values>& lines, std::vector<DimensionValue> times) {
     std::vector<Picture> slices;
