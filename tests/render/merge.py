@@ -1,5 +1,6 @@
 #!/usr/bin/python3
 """Compares `render` with numpy: lists of rasters merged by each operator, and a raster blended into another."""
+import json
 import os
 import sys
 
@@ -43,8 +44,10 @@ def check_operators(layers):
         expected[name] = np.full(covered.shape, np.nan)
         expected[name][covered] = combine(layers[:, covered], axis=0)
     for name, wanted in expected.items():
-        for function, argument in (("MergeRasters", "MosaicOperator"), ("MosaicRasters", "MosaicType")):
-            values, valid = render(function, "merged.tif", f"Rasters={FOLDER}/tile*.tif", f"{argument}={name}")
+        tiles = f"{FOLDER}/tile*.tif"
+        for function, argument, rasters in (("MergeRasters", "MosaicOperator", json.dumps([tiles])),
+                                            ("MosaicRasters", "MosaicType", tiles)):
+            values, valid = render(function, "merged.tif", f"Rasters={rasters}", f"{argument}={name}")
             assert (valid == covered).all(), (function, name)
             # A running mean of integers is rounded.
             difference = np.abs(values[valid] - wanted[valid]).max()

@@ -249,7 +249,10 @@ HRESULT ReadRaster(const ArgumentRow& row, const VARIANT& written, IRasterFuncti
 
 // One raster alone is a list too.
 HRESULT ReadRasters(const VARIANT& written, IRasterFunctionTemplateMapper* mapper, Variant& out) {
-  const Variant value = ParsedJson(written);
+  Variant value = ParsedJson(written);
+  // So is a pattern, which means the same in a list of its own.
+  const std::vector<Variant> elements = ElementsOf(ObjectOf<IJSONArray>(value));
+  if (elements.size() == 1 && elements.front().vt == VT_BSTR) value = elements.front();
   Variant listed = value;
   if (value.vt == VT_BSTR) {
     const Variant path = PathIn(value);
