@@ -181,8 +181,9 @@ void CubeDimension::PutValues(std::vector<DimensionValue> newValues) {
 }
 
 bool CubeDimension::Holds(DimensionValue value) const {
-  return std::ranges::any_of(values,
-                             [&](const DimensionValue& own) { return IsSameValue(own, value, Tolerance(*this)); });
+  return std::ranges::any_of(values, [&, tolerance = Tolerance(*this)](const DimensionValue& own) {
+    return IsSameValue(own, value, tolerance);
+  });
 }
 
 void CubeDimension::Insert(DimensionValue value) {
@@ -240,8 +241,9 @@ std::vector<std::size_t> CubeDimension::Match(DimensionValue pair) const {
 
 std::vector<std::size_t> CubeDimension::SeasonsWith(const DimensionValue& time) const {
   if (!IsTime() || RECURRING(time.start) || !std::isfinite(time.start + time.end)) return {};
-  const double last = LastMomentOf(time);
   const bool isClimatology = IsClimatology();
+  if (!isClimatology && !IsRecurring()) return {};
+  const double last = LastMomentOf(time);
   return PositionsWhere(values, [&](const DimensionValue& season) {
     if (RECURRING(season.start))
       return SeasonOf(time.start, season.start) == season.end && SeasonOf(last, season.start) == season.end;

@@ -46,7 +46,7 @@ CubeDimension MeetWithin(Dimensions dimensions, const Condition& isWithin) {
     met = *dimension;
     std::erase_if(met.values, [&](const DimensionValue& value) {
       return !std::ranges::all_of(dimensions, [&](const CubeDimension* other) {
-        return other->Holds(value) || isWithin(*dimension, value, *other);
+        return other == dimension || other->Holds(value) || isWithin(*dimension, value, *other);
       });
     });
     if (!met.values.empty()) break;
