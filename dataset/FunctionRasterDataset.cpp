@@ -278,6 +278,7 @@ HRESULT FunctionRasterDataset::Refresh() {
 }
 
 HRESULT FunctionRasterDataset::RefreshFromFunction() {
+  const EditScope edit;  // a folder that closes takes the function away
   if (const auto function = m_chain.function.Query<IRememberingFunction>()) function->Forget();
   return Refresh();
 }

@@ -56,7 +56,7 @@ TEST(Editing, EachReadSeesTheOldChainOrTheNew) {
         outer->Statistics(0);
       }
     });
-    for (int edit = 1; edit <= edits; ++edit) {
+    for (int edit = 1; edit <= edits || reads <= readers; ++edit) {
       EXPECT_EQ(arguments->PutValue(u"Raster2", Variant(numbers[edit % 2])), S_OK);
       const auto edited = edit % 3 == 0 ? outer : inner;
       EXPECT_EQ(edited.Query<IFunctionRasterDataset>()->Update(), S_OK) << ToUtf8(ErrorText());
