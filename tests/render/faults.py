@@ -106,9 +106,15 @@ def cases():
                         yield name, function, source, f"{kind} {number}+"
 
 
-status, message = run("Identity", "new.tif", f"{FOLDER}/crashed.tif", FAULT="crash 100")
-assert status == -signal.SIGSEGV and "the system refused it something" in message, (status, message)
-assert not [name for name in os.listdir(FOLDER) if "crashed" in name]
+def check_crash():
+    status, message = run("Identity", "new.tif", f"{FOLDER}/crashed.tif", FAULT="crash 100")
+    assert status == -signal.SIGSEGV and "the system refused it something" in message, (status, message)
+    assert not [name for name in os.listdir(FOLDER) if "crashed" in name]
+
+
+with open(sys.argv[1], "rb") as program:
+    if b"__asan_init" not in program.read():  # the address sanitizer takes memory elsewhere
+        check_crash()
 
 with ThreadPoolExecutor() as pool:
     faults = list(filter(None, pool.map(lambda case: check(*case), cases())))
