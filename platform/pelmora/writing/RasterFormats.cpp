@@ -242,8 +242,13 @@ std::string RasterWriter::MadeFile() const {
 // or take a number for missing that nobody has stated.
 bool RasterWriter::KeepsPixels() const {
   if (KeepsAll(m_driver)) return true;
-  const HRESULT result = HaveSamePixels(FromFileName(m_raw.string()), FromFileName(m_staging->File().string()));
-  if (Failed(result)) throw ResultError(result);
+  const auto compare = [&] {
+    const HRESULT result = HaveSamePixels(FromFileName(m_raw.string()), FromFileName(m_staging->File().string()));
+    if (Failed(result)) throw ResultError(result);
+    return result;
+  };
+  HRESULT result = compare();
+  if (result != S_OK) result = compare();  // some drivers say nothing when they lack memory for a moment
   return result == S_OK;
 }
 
