@@ -13,6 +13,9 @@
 #include "platform/pelmora/texts/ValuesOfTexts.h"
 
 namespace tovi::render {
+
+using namespace texts;
+
 namespace {
 
 // Letters, not bytes.

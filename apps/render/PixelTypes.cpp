@@ -6,6 +6,9 @@
 #include "platform/runtime/Similar.h"
 
 namespace tovi::render {
+
+using namespace texts;
+
 namespace {
 
 struct OutputType {
