@@ -49,6 +49,8 @@ rows = [
     view("Slope", "Slope DEM=$DATA/large.tif"),
     view("Hillshade", "Hillshade DEM=$DATA/large.tif"),
     view("Stretch", STRETCH),
+    view("ShadedRelief", "ShadedRelief Raster=$DATA/large.tif ColorRamp=Elevation"),
+    view("MergeRasters, Sum", "MergeRasters 'Rasters=[\"'$DATA'/large.tif\", \"'$DATA'/large.tif\"]' MosaicOperator=Sum"),
     view("Arithmetic, Slope, Identity", f"Identity Raster={chain(DOUBLE, SLOPE)}"),
     coarse("Identity", "Identity Raster=$DATA/large.tif", 2),
     coarse("Slope", "Slope DEM=$DATA/large.tif", 2.5),

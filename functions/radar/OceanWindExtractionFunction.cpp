@@ -98,8 +98,8 @@ HRESULT OceanWindExtractionFunction::DescribeCells(Binding& binding, Operator::S
     return binding.Refuse(Args::Raster, E_INVALIDARG, u"The image is smaller than one cell of the output.");
 
   m_corner = {cells.extent.xmin, cells.extent.ymax};
-  RETURN_IF_FAILED(
-      binding.Describe(m_image, {.numbers = Numbers::Measured, .pixelType = rstF32, .bands = 2, .grid = cells}));
+  RETURN_IF_FAILED(binding.Describe(
+      m_image, {.numbers = Numbers::Measured, .cells = Cells::Own, .pixelType = rstF32, .bands = 2, .grid = cells}));
   RadarUtil::SetRadarNoDataValue(binding.info);
   binding.DefineKeyProperty(u"SAR_Product_Rows", cells.rows);
   binding.DefineKeyProperty(u"SAR_Product_Cols", cells.columns);

@@ -82,7 +82,6 @@ class ShadedReliefFunction final : public RasterFunction {
     RETURN_IF_FAILED(binding.Open(Args::Raster, elevation, {.onlyFirstBand = true}));
     if (elevation.BandCount() < 1) return binding.Refuse(Args::Raster, E_INVALIDARG);
     RETURN_IF_FAILED(OpenHillshade(binding, elevation, shade));
-    binding.WarnIfGiven(Args::RemoveEdgeEffect, u"colours are always computed on the raster's own cells.");
     RETURN_IF_FAILED(binding.Open(Args::RGB, colours, {.isOptional = true}));
     if (!colours.raster) RETURN_IF_FAILED(OpenColoursOfHeights(binding, elevation, colours));
     RETURN_IF_FAILED(ConvertColours(binding, rgbToHsv, colours));

@@ -8,6 +8,7 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/multidimensional/Merging.h"
 #include "platform/pelmora/function/ArgumentValues.h"
+#include "platform/pelmora/function/Chain.h"
 #include "platform/pelmora/function/IdleArguments.h"
 #include "platform/pelmora/function/Naming.h"
 #include "platform/pelmora/function/OpenedInputs.h"
@@ -513,8 +514,6 @@ void Binding::ForgetClasses() {
   if (input && EqualNoCase(To<String>(input->Property(c_name_DataType)), c_value_Thematic)) Withhold(c_name_DataType);
 }
 
-// On other cells an input without means shows its nearest cells, where those of the output can be averaged. So the
-// output is made of all cells.
 bool Binding::AveragesCodes() const {
   const ComPtr<Raster>& input = m_keyProperties.described;
   return (m_output.numbers == Numbers::Mixed || m_output.numbers == Numbers::Measured) && input &&
@@ -546,14 +545,38 @@ NumberKind Binding::KindOfNumbers() const {
   return kinds.empty() ? NumberKind::Measurements : std::ranges::max(kinds);
 }
 
-// What is computed on a grid of the function's own is true for its cells only.
+namespace {
+
+// Whether the pixels, on each reader's cells, are made of what was measured there, like the colours of heights. Stored
+// classes are not: other cells show the nearest of them. `known` are datasets that have been looked at.
+bool AreMadeAnew(const RasterView& view, bool takesMeasurements, std::set<const BasicRasterDataset*>& known) {
+  return std::ranges::all_of(view.bands, [&](const BandOf& band) {
+    const BasicRasterDataset::Description& about = band.dataset->About();
+    if (about.numbers == NumberKind::Measurements) return true;
+    if (about.numbers == NumberKind::Unknown && takesMeasurements) return true;
+    if (!known.insert(band.dataset.Get()).second) return true;
+    FunctionParts parts;
+    if (about.cells == Cells::Own || !GetFunctionParts(band.dataset->Identity(), parts)) return false;
+    const auto function = parts.function.Query<BasicFunction>();
+    if (!function || function->Inputs().empty()) return false;
+    const Numbers own = function->Promised().numbers;
+    const bool measures = own == Numbers::Mixed || own == Numbers::Measured || own == Numbers::Codes;
+    return std::ranges::all_of(function->Inputs(),
+                               [&](const ComPtr<Raster>& input) { return AreMadeAnew(input->view, measures, known); });
+  });
+}
+
+}  // namespace
+
+// Where stored classes are averaged, the output is made of all of them.
 Cells Binding::CellsOfOutput() const {
+  std::set<const BasicRasterDataset*> known;
+  const bool needsAll = AveragesCodes() && !AreMadeAnew(m_keyProperties.described->view, true, known);
+  if (m_output.cells == Cells::Own || (needsAll && m_output.cells == Cells::OfReader)) return Cells::Own;
   VARIANT_BOOL onAnyMap = VARIANT_FALSE;  // functions may have changed it since
   info->get_ComputesOnAnyGrid(&onAnyMap);
-  if (m_output.cells == Cells::Own || (AveragesCodes() && m_output.cells == Cells::OfReader)) return Cells::Own;
   if (onAnyMap) return Cells::OfReaderOnAnyMap;
-  const bool hasOwnOnly = !m_isLikeInput || (m_output.grid && AreOther(m_output.numbers)) ||
-                          m_function.m_about.worksByBlock || !AskedResampling().value_or(true);
+  const bool hasOwnOnly = !m_isLikeInput || m_function.m_about.worksByBlock || !AskedResampling().value_or(true);
   return hasOwnOnly ? Cells::Own : Cells::OfReader;
 }
 

@@ -60,9 +60,12 @@ TEST(ShadedReliefTest, PassesItsSettingsToTheHillshade) {
       {{u"HillshadeType", 1}, {u"SlopeType", 3}, {u"PSPower", 0.5}, {u"PSZFactor", 0.01}, {u"ZFactor", 0}}};
   for (Named values : settings) {
     values.emplace_back(u"Raster", ValueOf(MakeSpeckledRaster()));
-    const Values shade = Read(Apply("HillshadeFunction", values));
+    const auto shade = Apply("HillshadeFunction", values);
     values.emplace_back(u"ColormapName", u"Gray");
-    ExpectValues(Read(Apply("ShadedReliefFunction", values), 1), shade);
+    const auto relief = Apply("ShadedReliefFunction", values);
+    ExpectValues(Read(relief, 1), Read(shade));
+    for (const ComPtr<Raster>& coarse : {relief, shade}) coarse->view.grid.columns = coarse->view.grid.rows = 3;
+    ExpectValues(Read(relief, 1), Read(shade));  // both are those of a raster with such cells
   }
 }
 
