@@ -9,4 +9,17 @@ rows = [
         "render Identity Raster=$DATA/image.tif -o $OUT",
         target=1.2,
     ),
+    Row(
+        "RemoveHaze, tiles of 1000 pixels | of 100",
+        "render RemoveHaze Raster=$DATA/fields4000.tif -o $OUT",
+        "render RemoveHaze Raster=$DATA/fields4000.tif WindowSize=100 -o $OUT",
+        target=1.2,
+        memory_target=1.2,
+    ),
+    Row(
+        "RemoveHaze, 3000 pixels around each | 30 pixels",
+        "render RemoveHaze Raster=$DATA/fields4000.tif Method=HazeLayer WindowSize=3000 -o $OUT",
+        "render RemoveHaze Raster=$DATA/fields4000.tif Method=HazeLayer WindowSize=30 -o $OUT",
+        memory_target=1.5,
+    ),
 ]

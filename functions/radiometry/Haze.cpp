@@ -8,7 +8,6 @@
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Statistics.h"
-#include "platform/pelmora/kernels/FocalFilter.h"
 
 namespace tovi {
 namespace {
@@ -16,71 +15,39 @@ namespace {
 constexpr std::int32_t colourCount = 3;
 constexpr double infinity = std::numeric_limits<double>::infinity();
 
-ComPtr<PixelBlock> MakePlane(std::int32_t width, std::int32_t height) {
-  return PixelBlock::Create(width, height, 1, rstF64);
+// The darkest colours of so many pixels, from this one on; infinity for those that are not valid.
+void FindDarkest(const PixelBlock& colours, std::int64_t first, std::int32_t count,
+                 const std::array<double, colourCount>& factors, double* out) {
+  const double *const red = colours.Pixels<double>(0) + first, *const green = colours.Pixels<double>(1) + first,
+                      *const blue = colours.Pixels<double>(2) + first;
+  for (std::int32_t i = 0; i < count; ++i)
+    out[i] = std::min(std::min(red[i] * factors[0], green[i] * factors[1]), blue[i] * factors[2]);
+  const BitMask mask = colours.Mask(0);
+  if (mask.AllValid(first, count)) return;
+  for (std::int32_t i = 0; i < count; ++i)
+    if (!mask.IsValid(first + i)) out[i] = infinity;
 }
 
-// The darkest colour of each pixel.
-ComPtr<PixelBlock> DarkestColours(const PixelBlock& colours) {
-  const ComPtr<PixelBlock> dark = MakePlane(colours.Width(), colours.Height());
-  const double *const red = colours.Pixels<double>(0), *const green = colours.Pixels<double>(1),
-                      *const blue = colours.Pixels<double>(2);
-  double* const out = dark->Pixels<double>(0);
-  for (std::int64_t i = 0; i < colours.Count(); ++i) out[i] = std::min(std::min(red[i], green[i]), blue[i]);
-  dark->Mask(0).Intersect(colours.Mask(0));
-  return dark;
+void TakeSmaller(double* row, const double* other, std::size_t count) {
+  for (std::size_t i = 0; i < count; ++i) row[i] = std::min(row[i], other[i]);
 }
 
-// The minimum of the window that reaches `radius` cells to each side. Cells nearer to the edge stay 0.
-HRESULT MinimumAround(const PixelBlock& plane, std::int32_t radius, ComPtr<PixelBlock>& out) {
-  out = MakePlane(plane.Width(), plane.Height());
-  const std::int32_t width = plane.Width() - 2 * radius, height = plane.Height() - 2 * radius;
-  if (width > 0 && height > 0) {
-    const ComPtr<PixelBlock> inner = MakePlane(width, height);
-    const FocalFilter filter{.statistic = toviFocalMinimum, .columns = 2 * radius + 1, .rows = 2 * radius + 1};
-    RETURN_IF_FAILED(filter.Compute(plane, 0, 0, *inner));
-    CopyWindow(*inner, 0, 0, *out, radius, radius, width, height);
+// Makes each number that of the smallest of `window` numbers from it on. Windows of twice the size are made of two.
+void FindLeastOfWindows(std::vector<double>& row, std::size_t window) {
+  std::size_t count = row.size(), held = 1;
+  for (; 2 * held <= window; held *= 2) {
+    count -= held;
+    TakeSmaller(row.data(), row.data() + held, count);
   }
-  out->Mask(0).SetAllValid();
-  out->Mask(0).Intersect(plane.Mask(0));
-  return S_OK;
+  const std::size_t rest = window - held;
+  if (rest > 0) TakeSmaller(row.data(), row.data() + rest, count - rest);
 }
 
-// Cells of so many pixels on each side with the smallest valid value in them.
-ComPtr<PixelBlock> Coarsen(const PixelBlock& plane, std::int32_t side) {
-  const ComPtr<PixelBlock> cells = MakePlane((plane.Width() + side - 1) / side, (plane.Height() + side - 1) / side);
-  double* const out = cells->Pixels<double>(0);
-  std::fill_n(out, cells->Count(), infinity);
-  const double* const in = plane.Pixels<double>(0);
-  const BitMask mask = plane.Mask(0);
-  for (std::int32_t y = 0; y < plane.Height(); ++y)
-    for (std::int32_t x = 0; x < plane.Width(); ++x) {
-      const std::int64_t pixel = std::int64_t{y} * plane.Width() + x;
-      double& cell = out[std::int64_t{y / side} * cells->Width() + x / side];
-      if (mask.IsValid(pixel) && in[pixel] < cell) cell = in[pixel];
-    }
-  BitMask known = cells->Mask(0);
-  for (std::int64_t i = 0; i < cells->Count(); ++i)
-    if (out[i] == infinity) known.SetInvalid(i);
-  return cells;
-}
-
-// The darkest colour around each pixel: the dark channel.
-HRESULT ComputeDarkChannel(const PixelBlock& colours, std::int32_t windowSide, std::int32_t cellSide,
-                           ComPtr<PixelBlock>& out) {
-  const ComPtr<PixelBlock> dark = DarkestColours(colours);
-  const std::int32_t radius = windowSide / 2;
-  if (cellSide == 1) return MinimumAround(*dark, radius, out);
-  ComPtr<PixelBlock> cells;
-  RETURN_IF_FAILED(MinimumAround(*Coarsen(*dark, cellSide), radius / cellSide, cells));
-  out = MakePlane(dark->Width(), dark->Height());
-  const double* const in = cells->Pixels<double>(0);
-  double* const pixels = out->Pixels<double>(0);
-  for (std::int32_t y = 0; y < dark->Height(); ++y)
-    for (std::int32_t x = 0; x < dark->Width(); ++x)
-      pixels[std::int64_t{y} * dark->Width() + x] = in[std::int64_t{y / cellSide} * cells->Width() + x / cellSide];
-  out->Mask(0).Intersect(dark->Mask(0));
-  return S_OK;
+// How many pixels of a tile may be faulty.
+std::int64_t CountFaulty(std::int64_t pixels) {
+  constexpr double share = 0.001;
+  constexpr std::int64_t fewest = 100;  // among which one may be
+  return pixels < fewest ? 0 : static_cast<std::int64_t>(std::ceil(static_cast<double>(pixels) * share));
 }
 
 struct Candidate {
@@ -90,13 +57,15 @@ struct Candidate {
 
 // The valid pixels whose surroundings are brightest even in their darkest colour: at least a hundred, or one in a
 // thousand.
-std::vector<Candidate> HaziestPixels(const PixelBlock& dark) {
+std::vector<Candidate> HaziestPixels(const PixelBlock& colours, const DarkChannel& dark) {
   constexpr double share = 0.001;
   constexpr std::size_t fewest = 100;
   std::vector<Candidate> all;
-  const BitMask mask = dark.Mask(0);
-  for (std::int64_t i = 0; i < dark.Count(); ++i)
-    if (mask.IsValid(i)) all.push_back({dark.Pixels<double>(0)[i], i});
+  const BitMask mask = colours.Mask(0);
+  std::int64_t pixel = 0;
+  for (std::int32_t row = 0; row < colours.Height(); ++row)
+    for (std::int32_t column = 0; column < colours.Width(); ++column, ++pixel)
+      if (mask.IsValid(pixel)) all.push_back({dark.At(column, row), pixel});
   const auto wanted = static_cast<std::size_t>(static_cast<double>(all.size()) * share);
   const std::size_t count = std::min(std::max(wanted, fewest), all.size());
   std::partial_sort(all.begin(), all.begin() + static_cast<std::ptrdiff_t>(count), all.end(),
@@ -144,32 +113,41 @@ double MeanOfKnown(const std::array<double, 4>& numbers, const std::array<double
 DarkestOfTiles::DarkestOfTiles(std::int32_t tiles, std::int32_t tileSide)
     : m_tiles(tiles),
       m_tileSide(tileSide),
-      m_darkness(static_cast<std::size_t>(tiles) * static_cast<std::size_t>(tiles)) {}
+      m_kept(static_cast<std::size_t>(CountFaulty(std::int64_t{tileSide} * tileSide) + 1)),
+      m_found(static_cast<std::size_t>(tiles) * static_cast<std::size_t>(tiles)) {}
+
+void DarkestOfTiles::Add(Tile& tile, double darkness) {
+  ++tile.pixels;
+  if (darkness >= tile.limit) return;
+  tile.darkness.push_back(darkness);
+  if (tile.darkness.size() < 2 * m_kept) return;
+  const auto last = tile.darkness.begin() + static_cast<std::ptrdiff_t>(m_kept) - 1;
+  std::ranges::nth_element(tile.darkness, last);
+  tile.limit = *last;
+  tile.darkness.resize(m_kept);
+}
 
 void DarkestOfTiles::Take(const PixelBlock& colours) {
-  const ComPtr<PixelBlock> dark = DarkestColours(colours);
-  const BitMask mask = dark->Mask(0);
+  std::vector<double> dark(static_cast<std::size_t>(m_tileSide));
   std::int64_t pixel = 0;
-  for (std::int32_t y = 0; y < dark->Height(); ++y, ++m_row)
-    for (std::int32_t column = 0; column < m_tiles; ++column) {
-      std::vector<double>& tile = m_darkness[static_cast<std::size_t>(m_row / m_tileSide * m_tiles + column)];
-      for (const std::int64_t end = pixel + m_tileSide; pixel < end; ++pixel)
-        if (mask.IsValid(pixel)) tile.push_back(dark->Pixels<double>(0)[pixel]);
+  for (std::int32_t y = 0; y < colours.Height(); ++y, ++m_row)
+    for (std::int32_t column = 0; column < m_tiles; ++column, pixel += m_tileSide) {
+      FindDarkest(colours, pixel, m_tileSide, {1, 1, 1}, dark.data());
+      Tile& tile = m_found[static_cast<std::size_t>(m_row / m_tileSide * m_tiles + column)];
+      for (const double darkness : dark)
+        if (darkness != infinity) Add(tile, darkness);
     }
 }
 
 std::vector<double> DarkestOfTiles::Find() {
-  constexpr double faulty = 0.001;
-  constexpr std::size_t fewest = 100;  // pixels among which one may be faulty
   std::vector<double> darkest;
-  for (std::vector<double>& tile : m_darkness) {
-    if (tile.empty()) {
+  for (Tile& tile : m_found) {
+    if (tile.pixels == 0) {
       darkest.push_back(unknownNumber);
       continue;
     }
-    const double passedOver = tile.size() < fewest ? 0 : std::ceil(static_cast<double>(tile.size()) * faulty);
-    const auto wanted = tile.begin() + static_cast<std::ptrdiff_t>(passedOver);
-    std::ranges::nth_element(tile, wanted);
+    const auto wanted = tile.darkness.begin() + CountFaulty(tile.pixels);
+    std::ranges::nth_element(tile.darkness, wanted);
     darkest.push_back(*wanted);
   }
   return darkest;
@@ -207,47 +185,80 @@ void SubtractTiledHaze(PixelBlock& colours, const TiledHaze& haze, std::int64_t 
   }
 }
 
-HRESULT SubtractHazeLayer(PixelBlock& colours, std::int32_t windowSide, std::int32_t cellSide, bool wantsHaze) {
-  ComPtr<PixelBlock> layer;
-  RETURN_IF_FAILED(ComputeDarkChannel(colours, windowSide, cellSide, layer));
-  const double* const haze = layer->Pixels<double>(0);
-  for (std::int32_t band = 0; band < colourCount; ++band) {
-    double* const values = colours.Pixels<double>(band);
-    for (std::int64_t i = 0; i < colours.Count(); ++i) values[i] = wantsHaze ? haze[i] : values[i] - haze[i];
+DarkChannel::DarkChannel(std::int32_t width, std::int32_t height, const Window& window)
+    : m_window(window),
+      m_radius(window.side / 2 / window.cellSide),
+      m_columns((width - 1 + window.left) / window.cellSide - m_radius + 1),
+      m_rows((height - 1 + window.above) / window.cellSide - m_radius + 1),
+      m_least(static_cast<std::size_t>(m_columns) * static_cast<std::size_t>(m_rows)),
+      m_sinceBorder(static_cast<std::size_t>(m_columns), infinity) {}
+
+void DarkChannel::Take(const PixelBlock& colours) {
+  const std::int32_t side = m_window.cellSide, columns = m_columns + 2 * m_radius;
+  std::vector<double> cells, dark(static_cast<std::size_t>(columns) * static_cast<std::size_t>(side));
+  for (std::int32_t row = 0; row < colours.Height(); row += side) {
+    cells.assign(static_cast<std::size_t>(columns), infinity);
+    for (std::int32_t y = row; y < std::min(row + side, colours.Height()); ++y) {
+      FindDarkest(colours, std::int64_t{y} * colours.Width(), columns * side, m_window.factors, dark.data());
+      const double* pixel = dark.data();
+      for (double& cell : cells)
+        for (std::int32_t x = 0; x < side; ++x) cell = std::min(cell, *pixel++);
+    }
+    TakeCells(cells);
   }
-  return S_OK;
 }
 
-HRESULT FindAirlight(const PixelBlock& colours, std::int32_t windowSide, Airlight& out) {
-  ComPtr<PixelBlock> dark;
-  RETURN_IF_FAILED(ComputeDarkChannel(colours, windowSide, 1, dark));
-  const std::vector<Candidate> candidates = HaziestPixels(*dark);
+// The method of van Herk and of Gil and Werman: borders lie as far apart as a window is high, so that each window has
+// one. Its minimum is that of the rows above the border and that of the rows since then, and both are found row by row.
+// With the last border at the block's last row, no row below the block has to be kept.
+void DarkChannel::TakeCells(std::vector<double>& cells) {
+  const std::int32_t row = m_row++, height = 2 * m_radius + 1;
+  if (row >= m_rows + 2 * m_radius) return;
+  FindLeastOfWindows(cells, static_cast<std::size_t>(height));
+  const auto width = static_cast<std::size_t>(m_columns);
+  const auto least = [&](std::int32_t of) { return m_least.data() + static_cast<std::size_t>(of) * width; };
+  if (row < m_rows) std::copy_n(cells.data(), width, least(row));
+  if (row < m_rows && (m_rows - 1 - row) % height == 0) {
+    for (std::int32_t above = row - 2; above >= std::max(row - height, 0); --above)
+      TakeSmaller(least(above), least(above + 1), width);
+    std::ranges::fill(m_sinceBorder, infinity);
+  }
+  TakeSmaller(m_sinceBorder.data(), cells.data(), width);
+  if (row >= 2 * m_radius) TakeSmaller(least(row - 2 * m_radius), m_sinceBorder.data(), width);
+}
+
+void SubtractHazeLayer(PixelBlock& colours, const DarkChannel& layer, bool wantsHaze) {
+  std::int64_t pixel = 0;
+  for (std::int32_t row = 0; row < colours.Height(); ++row)
+    for (std::int32_t column = 0; column < colours.Width(); ++column, ++pixel) {
+      const double haze = layer.At(column, row);
+      for (std::int32_t band = 0; band < colourCount; ++band) {
+        double& value = colours.Pixels<double>(band)[pixel];
+        value = wantsHaze ? haze : value - haze;
+      }
+    }
+}
+
+HRESULT FindAirlight(const PixelBlock& colours, const DarkChannel& dark, Airlight& out) {
+  const std::vector<Candidate> candidates = HaziestPixels(colours, dark);
   out.reset();
   if (candidates.empty() || candidates.front().darkness == 0) return S_OK;
   return FindBrightest(colours, candidates, out.emplace()) ? S_OK : E_FAIL;
 }
 
-HRESULT RemoveAirlight(PixelBlock& colours, std::int32_t windowSide, const Airlight& light) {
-  if (!light) return S_OK;
+void RemoveAirlight(PixelBlock& colours, const std::array<double, colourCount>& light, const DarkChannel& hidden) {
   constexpr double removed = 0.95;           // a little haze gives depth to a scene
   constexpr double leastTransmission = 0.1;  // behind denser haze there is only noise
-  const ComPtr<PixelBlock> relative = PixelBlock::Create(colours.Width(), colours.Height(), colourCount, rstF64);
-  for (std::int32_t band = 0; band < colourCount; ++band) {
-    const double factor = 1 / (*light)[static_cast<std::size_t>(band)];
-    for (std::int64_t i = 0; i < colours.Count(); ++i)
-      relative->Pixels<double>(band)[i] = colours.Pixels<double>(band)[i] * factor;
-  }
-  relative->Mask(0).Intersect(colours.Mask(0));
-  ComPtr<PixelBlock> hidden;
-  RETURN_IF_FAILED(ComputeDarkChannel(*relative, windowSide, 1, hidden));
-  const double* const share = hidden->Pixels<double>(0);
-  for (std::int32_t band = 0; band < colourCount; ++band) {
-    const double air = (*light)[static_cast<std::size_t>(band)];
-    double* const values = colours.Pixels<double>(band);
-    for (std::int64_t i = 0; i < colours.Count(); ++i)
-      values[i] = (values[i] - air) / std::max(1 - removed * share[i], leastTransmission) + air;
-  }
-  return S_OK;
+  std::int64_t pixel = 0;
+  for (std::int32_t row = 0; row < colours.Height(); ++row)
+    for (std::int32_t column = 0; column < colours.Width(); ++column, ++pixel) {
+      const double transmission = std::max(1 - removed * hidden.At(column, row), leastTransmission);
+      for (std::int32_t band = 0; band < colourCount; ++band) {
+        const double air = light[static_cast<std::size_t>(band)];
+        double& value = colours.Pixels<double>(band)[pixel];
+        value = (value - air) / transmission + air;
+      }
+    }
 }
 
 }  // namespace tovi

@@ -106,7 +106,7 @@ class RemoveHazeFunction final : public RasterFunction {
                              std::shared_ptr<const std::vector<double>>& out) const;
   HRESULT SubtractHazeOfTiles(const Request& request, PixelBlock& colours, bool wantsHaze) const;
   HRESULT LearnLight(const Input& slice, Airlight& out) const;
-  HRESULT RemoveHaze(const Request& request, PixelBlock& colours, std::int32_t cellSide, bool wantsHaze) const;
+  HRESULT RemoveHaze(const Request& request, PixelBlock& image, bool wantsHaze, ComPtr<PixelBlock>& colours) const;
 
   Input m_input;
   toviHazeMethod m_method = toviHazeTileMinimum;
@@ -142,23 +142,44 @@ std::int32_t RemoveHazeFunction::CellSide(const Grid& grid) const {
   return m_method == toviHazeLayer && radius > 1 && isLarge ? coarse : 1;
 }
 
+// A block and its dark channel, for which the pixels around the block are read in strips.
+HRESULT ReadWithSurroundings(const Input& input, const Request& request, const Border& border, std::int32_t cellSide,
+                             PixelBlock& image, DarkChannel& dark) {
+  constexpr std::int64_t pixelsAtOnce = 1 << 19;
+  const std::int64_t rows = std::max<std::int64_t>(pixelsAtOnce / (image.Width() + border.Columns()), 1);
+  const auto rowsAtOnce = static_cast<std::int32_t>((rows + cellSide - 1) / cellSide * cellSide);
+  const std::int64_t end = std::int64_t{image.Height()} + border.below;
+  for (std::int64_t top = -std::int64_t{border.above}; top < end; top += rowsAtOnce) {
+    if (IsCancelled()) return E_CANCELLED;
+    const auto row = static_cast<std::int32_t>(top);
+    const auto below = static_cast<std::int32_t>(std::min(top + rowsAtOnce, end) - image.Height());
+    ComPtr<PixelBlock> strip;
+    RETURN_IF_FAILED(
+        input.Read(request, image, image.Bands(), image.Type(), strip, Border{border.left, -row, border.right, below}));
+    dark.Take(*TakeColours(*strip));
+    CopyWindow(*strip, border.left, 0, image, 0, row, image.Width(), strip->Height());
+  }
+  return S_OK;
+}
+
 // One light shines on the whole image. A large one is seen in a sample that is spread over all of it.
 HRESULT RemoveHazeFunction::LearnLight(const Input& slice, Airlight& out) const {
   constexpr std::int32_t sampleSide = 1000, smallestWindow = 3;
-  const ComPtr<Raster> sample = slice.raster->Copy();
-  Grid& grid = sample->view.grid;
+  Input sample = slice;
+  sample.raster = slice.raster->Copy();
+  Grid& grid = sample.raster->view.grid;
   std::int32_t window = m_windowSize;
   if (const double step = std::max(grid.columns, grid.rows) / double{sampleSide}; step > 1) {
     grid.columns = std::max(static_cast<std::int32_t>(grid.columns / step), 1);
     grid.rows = std::max(static_cast<std::int32_t>(grid.rows / step), 1);
-    sample->view.resampling = rstNearest;
+    sample.raster->view.resampling = rstNearest;
     window = std::max(static_cast<std::int32_t>(window / step), std::min(window, smallestWindow));
   }
   const std::int32_t radius = window / 2;
-  const ComPtr<PixelBlock> image = PixelBlock::Create(grid.columns + 2 * radius, grid.rows + 2 * radius,
-                                                      sample->BandCount(), sample->view.pixelType);
-  RETURN_IF_FAILED(sample->Read(-radius, -radius, *image));
-  return FindAirlight(*TakeColours(*image), window, out);
+  const auto image = PixelBlock::Create(grid.columns, grid.rows, sample.BandCount(), sample.PixelType());
+  DarkChannel dark(grid.columns, grid.rows, {.side = window, .left = radius, .above = radius});
+  RETURN_IF_FAILED(ReadWithSurroundings(sample, {0, 0, nullptr, grid}, radius, 1, *image, dark));
+  return FindAirlight(*TakeColours(*image), dark, out);
 }
 
 // Of so many tiles side by side, from this pixel on. They are learnt once, whoever reads blocks of them.
@@ -170,7 +191,7 @@ HRESULT RemoveHazeFunction::FindDarkestOfTiles(const Raster& image, std::int64_t
   const ComPtr<Raster> key = image.Copy();
   key->view.request = {place.X(0), place.Y(side), place.X(side), place.Y(0)};
   return m_darkest.Get({key}, out, [&](std::vector<double>& fresh) -> HRESULT {
-    constexpr std::int32_t pixelsAtOnce = 1 << 20;  // as a tile can be the whole image
+    constexpr std::int32_t pixelsAtOnce = 1 << 18;  // as a tile can be the whole image
     const std::int32_t rows = std::max(pixelsAtOnce / side, 1);
     DarkestOfTiles darkest(tiles, m_windowSize);
     for (std::int32_t done = 0; done < side; done += rows) {
@@ -214,16 +235,6 @@ HRESULT RemoveHazeFunction::SubtractHazeOfTiles(const Request& request, PixelBlo
   return S_OK;
 }
 
-HRESULT RemoveHazeFunction::RemoveHaze(const Request& request, PixelBlock& colours, std::int32_t cellSide,
-                                       bool wantsHaze) const {
-  if (m_method == toviHazeTileMinimum) return SubtractHazeOfTiles(request, colours, wantsHaze);
-  if (m_method == toviHazeLayer) return SubtractHazeLayer(colours, m_windowSize, cellSide, wantsHaze);
-  const Input slice = m_input.SliceOf(request);
-  std::shared_ptr<const Airlight> light;
-  RETURN_IF_FAILED(m_lights.Get({slice.raster}, light, [&](Airlight& fresh) { return LearnLight(slice, fresh); }));
-  return RemoveAirlight(colours, m_windowSize, *light);
-}
-
 // The pixels around a block that a method looks at: half a window, up to the borders of cells that are counted from the
 // image's corner.
 Border Surroundings(const Request& request, const PixelBlock& block, std::int32_t radius, std::int32_t cellSide) {
@@ -234,6 +245,31 @@ Border Surroundings(const Request& request, const PixelBlock& block, std::int32_
           upToCell(-request.column - block.Width() - radius), upToCell(-request.row - block.Height() - radius)};
 }
 
+// The image around the block's place, and its colours without haze.
+HRESULT RemoveHazeFunction::RemoveHaze(const Request& request, PixelBlock& image, bool wantsHaze,
+                                       ComPtr<PixelBlock>& colours) const {
+  if (m_method == toviHazeTileMinimum) {
+    RETURN_IF_FAILED(m_input.Read(request, image));
+    colours = TakeColours(image);
+    return SubtractHazeOfTiles(request, *colours, wantsHaze);
+  }
+  const std::int32_t cellSide = CellSide(request.grid);
+  const Border border = Surroundings(request, image, m_windowSize / 2, cellSide);
+  DarkChannel::Window window{m_windowSize, cellSide, border.left, border.above};
+  std::shared_ptr<const Airlight> light;
+  if (m_method == toviHazeDarkChannel) {
+    const Input slice = m_input.SliceOf(request);
+    RETURN_IF_FAILED(m_lights.Get({slice.raster}, light, [&](Airlight& fresh) { return LearnLight(slice, fresh); }));
+    for (std::size_t i = 0; i < window.factors.size() && *light; ++i) window.factors[i] = 1 / (**light)[i];
+  }
+  DarkChannel dark(image.Width(), image.Height(), window);
+  RETURN_IF_FAILED(ReadWithSurroundings(m_input, request, border, cellSide, image, dark));
+  colours = TakeColours(image);
+  if (!light) SubtractHazeLayer(*colours, dark, wantsHaze);
+  else if (*light) RemoveAirlight(*colours, **light, dark);
+  return S_OK;
+}
+
 // A block of one band gets the haze itself.
 HRESULT RemoveHazeFunction::Read(const Request& request, PixelBlock& out) const {
   const bool wantsHaze = out.Bands() == 1;
@@ -242,16 +278,12 @@ HRESULT RemoveHazeFunction::Read(const Request& request, PixelBlock& out) const 
   if (m_method == toviHazeDarkChannel && !IsInteger(out.Type())) return E_NOTIMPL;
   if (m_method == toviHazeDarkChannel && wantsHaze) return E_FAIL;
 
-  const std::int32_t radius = m_method == toviHazeTileMinimum ? 0 : m_windowSize / 2, cellSide = CellSide(request.grid);
-  const Border border = Surroundings(request, out, radius, cellSide);
-  ComPtr<PixelBlock> image;
-  RETURN_IF_FAILED(m_input.Read(request, out, m_input.BandCount(), out.Type(), image, border));
-  const ComPtr<PixelBlock> colours = TakeColours(*image);
-  RETURN_IF_FAILED(RemoveHaze(request, *colours, cellSide, wantsHaze));
+  const auto image = PixelBlock::ForReading(out.Width(), out.Height(), m_input.BandCount(), out.Type());
+  ComPtr<PixelBlock> colours;
+  RETURN_IF_FAILED(RemoveHaze(request, *image, wantsHaze, colours));
   for (std::int32_t i = 0; i < (wantsHaze ? 1 : colours->Bands()); ++i)
     StorePixels(colours->Pixels<double>(i), *image, i, 0, image->Count(), Store::TruncateClamp);
-  for (std::int32_t band = 0; band < out.Bands(); ++band)
-    CopyBandWindow({*image, band}, border.left, border.above, out, band, 0, 0, out.Width(), out.Height());
+  CopyWindow(*image, 0, 0, out, 0, 0, out.Width(), out.Height());
   return S_OK;
 }
 

@@ -9,7 +9,7 @@ from scipy.ndimage import minimum_filter
 sys.path.append(os.path.dirname(__file__) + "/..")
 from rasters import render, write
 
-WINDOW, RADIUS, ROWS, COLUMNS = 7, 3, 90, 110
+WINDOW, RADIUS, ROWS, COLUMNS = 7, 3, 900, 700  # more than one strip
 
 
 def dark_channel(image):
@@ -24,7 +24,7 @@ def main():
     random = np.random.default_rng(3)
     y, x = np.mgrid[0:ROWS, 0:COLUMNS]
     scene = random.integers(1, 180, (3, ROWS, COLUMNS)) * (x // 9 % 2 + 0.2)
-    clear = np.exp(-y / 40)  # the haze thickens downwards
+    clear = np.exp(-y / 400)  # the haze thickens downwards
     hazy = (scene * clear + np.array([210, 220, 230])[:, None, None] * (1 - clear)).round().astype("u2")
     found, valid = render("RemoveHaze", "clear.tif", f"Raster={write('hazy.tif', hazy)}", "Method=DarkChannel",
                           f"WindowSize={WINDOW}")

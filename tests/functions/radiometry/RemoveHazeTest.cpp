@@ -39,9 +39,11 @@ TEST(RemoveHaze, SubtractsTheDarkestColourAroundEachPixel) {
 }
 
 // The darkest colour of the whole image is the 30 of its first pixel.
-TEST(RemoveHaze, LooksAtTheWholeImageWhenItIsSmallerThanATile) {
+TEST(RemoveHaze, LooksAtTheWholeImageWhenItIsSmallerThanATileOrAWindow) {
   const Variant image = ValueOf(MakeRaster(colours));
-  for (const Named& values : {Named{{u"Raster", image}}, {{u"Raster", image}, {u"WindowSize", 2'000'000'000}}})
+  for (const Named& values : {Named{{u"Raster", image}},
+                              {{u"Raster", image}, {u"WindowSize", 2'000'000'000}},
+                              {{u"Raster", image}, {u"WindowSize", 2'000'000'000}, {u"Method", 1}}})
     ExpectValues(Read(Apply(function, values), 0), {0, 50, 40, hole, 9, hole, 45, 43});
 }
 
