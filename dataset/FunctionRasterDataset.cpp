@@ -269,6 +269,7 @@ HRESULT FunctionRasterDataset::TakeDescription() {
   m_picksBands = picksBands == VARIANT_TRUE;
   ShapeSeriesBlocks(about);
   m_about = std::move(about);
+  FindWhetherReadersAgree();
   return S_OK;
 }
 

@@ -186,6 +186,9 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT ReadComputed(std::int64_t column, std::int64_t row, const Raster& raster, PixelBlock& block);
   // Puts a view on cells that it shares with those of other windows, and tells where its first one is then.
   CellOffset ShareCells(RasterView& view) const;
+  void FindWhetherReadersAgree();
+  // Readers who see the same pixels whatever they wish share the blocks that are kept.
+  void LeaveOutWishes(RasterView& view) const;
   HRESULT ReadAllBands(IPnt* topLeft, Raster& reader, std::span<const std::int32_t> map, PixelBlock& block);
   bool ComputesInOtherType(rstPixelType type) const;
   HRESULT ReadInOwnType(PixelBlock& block, FunctionRef<HRESULT(PixelBlock& computed)> read) const;
@@ -229,6 +232,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   bool m_masksNoData = false;                // the function leaves pixels valid that have the NoData number
   bool m_picksBands = false;                 // the function computes the bands that its reader asks for
   bool m_worksByBlock = false;               // the function computes whole tiles, which are kept
+  bool m_readersAgree = false;               // on the pixels of blocks that are kept
   ComputedTiles m_tiles, m_series;
   bool m_isMoved = false;                    // to another place on the map than the function's
   ComPtr<ISpatialReference> m_ownReference;  // of the function's place then

@@ -1,12 +1,15 @@
 // The road by which pixels leave a function dataset.
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 #include "dataset/FunctionRasterDataset.h"
 #include "module/ErrorInformation.h"
+#include "platform/host/geometry/CommonCells.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Edits.h"
 #include "platform/parallel/Threads.h"
+#include "platform/pelmora/function/Chain.h"
 #include "platform/pelmora/function/Opening.h"
 #include "platform/runtime/ErrorInfo.h"
 
@@ -31,12 +34,49 @@ CellOffset FunctionRasterDataset::ShareCells(RasterView& view) const {
   return offset;
 }
 
+namespace {
+
+// Whether all that the rasters show is stored on these cells, so that nobody's wishes change it: no pixel is resampled,
+// and no catalog chooses among its items. `known` are datasets that have been looked at.
+bool AreStoredOn(const Grid& cells, std::span<const ComPtr<Raster>> rasters,
+                 std::set<const BasicRasterDataset*>& known) {
+  return !rasters.empty() && std::ranges::all_of(rasters, [&](const ComPtr<Raster>& raster) {
+    return !IsRealTransform(raster->view.transform) && std::ranges::all_of(raster->view.bands, [&](const BandOf& band) {
+      BasicRasterDataset& dataset = *band.dataset;
+      if (!HaveCommonCells(dataset.About().native, cells)) return false;
+      if (!known.insert(&dataset).second || !dataset.About().isComputed) return true;
+      FunctionParts parts;
+      GetFunctionParts(dataset.Identity(), parts);
+      const auto function = parts.function.Query<BasicFunction>();
+      return function && !dataset.HasCatalog() && AreStoredOn(cells, function->Inputs(), known);
+    });
+  });
+}
+
+}  // namespace
+
+void FunctionRasterDataset::FindWhetherReadersAgree() {
+  const auto function = m_chain.function.Query<BasicFunction>();
+  std::set<const BasicRasterDataset*> known;
+  const bool keepsBlocks = m_worksByBlock || (m_about.slices && m_about.slices->layout == LayoutSeries);
+  m_readersAgree = keepsBlocks && function && AreStoredOn(m_about.native, function->Inputs(), known);
+}
+
+// What adapts to all that a writer asks for then adapts to the whole, as a kept block serves every reader.
+void FunctionRasterDataset::LeaveOutWishes(RasterView& view) const {
+  if (!m_readersAgree || !HaveCommonCells(view.grid, m_about.native)) return;
+  view.Serve({.request = m_about.native.extent, .showsAllItems = true});
+  view.takesMeasurements = false;
+  view.resampling = rstNearest;
+}
+
 HRESULT FunctionRasterDataset::Compute(IPnt* topLeft, Raster& reader, PixelBlock& block) {
   if (!m_worksByBlock) return m_chain.function->Read(topLeft, &reader, &block);
   const TileSize tile{static_cast<std::int32_t>(m_about.tileSize.x), static_cast<std::int32_t>(m_about.tileSize.y)};
   const PointPair first = CoordsOf(topLeft);
   const ComPtr<Raster> whole = reader.Copy();
   const CellOffset offset = ShareCells(whole->view);
+  LeaveOutWishes(whole->view);
   return m_tiles.Read(*whole, static_cast<std::int64_t>(first.x) + offset.column,
                       static_cast<std::int64_t>(first.y) + offset.row, tile, block,
                       [&](std::int64_t column, std::int64_t row, PixelBlock& fresh) {
@@ -175,6 +215,7 @@ HRESULT FunctionRasterDataset::ReadSlices(std::int64_t column, std::int64_t row,
   if (block.SeriesLength() == length && std::ranges::all_of(slices, isInPlace))
     return ReadComputed(column, row, *whole, block);
   const CellOffset offset = ShareCells(whole->view);
+  LeaveOutWishes(whole->view);
   return m_series.ReadSlices(
       *whole, column + offset.column, row + offset.row, {m_about.blockWidth, m_about.blockHeight}, length, slices,
       raster.view, block,

@@ -41,4 +41,11 @@ rows = [
         "for i in $(seq 16); do render SegmentMeanShift Raster=$DATA/fields1000.tif -o $OUT; done",
         target=1.5,  # more blocks have others on all sides, with which they are segmented
     ),
+    Row(
+        "Stretch over SegmentMeanShift | SegmentMeanShift",
+        "render Stretch StretchType=PercentClip -o $OUT 'Raster={\"rasterFunction\": \"SegmentMeanShift\", "
+        "\"rasterFunctionArguments\": {\"Raster\": \"'$DATA'/fields1000.tif\"}}'",
+        "render SegmentMeanShift Raster=$DATA/fields1000.tif -o $OUT",
+        target=1.2,
+    ),
 ]

@@ -118,6 +118,21 @@ TEST(ComputedTilesTest, ReadersOfOtherCellsShareTheirTiles) {
   ExpectValues(Read(window), {412, 413, 210});
 }
 
+TEST(ComputedTilesTest, ServeReadersWhateverTheyWish) {
+  ComPtr<BasicRasterDataset> dataset;
+  ASSERT_EQ(MakeFunctionDataset(Make<BasicFunction>(byBlock), ArgumentsWith(10, 7), dataset), S_OK);
+  computedBlocks = 0;
+  for (const rstResamplingTypes resampling : {rstBilinear, rstNearest})
+    for (const bool isCareful : {false, true}) {
+      const auto raster = dataset->FullRaster()->Copy();
+      raster->view.resampling = resampling;
+      raster->view.sparesCodes = raster->view.showsAllItems = isCareful;
+      if (isCareful) raster->view.request = raster->view.grid.extent;
+      ExpectValues(Read(raster), inTiles);
+    }
+  EXPECT_EQ(computedBlocks, 9);
+}
+
 std::atomic<std::int64_t> computedSeries = 0;
 
 // Knows no single slices. The pixel of day k in column c and row r is 100 · k + 10 · r + c, but day 2 has none in
