@@ -6,6 +6,8 @@
 
 #include <cerrno>
 #include <filesystem>
+#include <pugixml.hpp>
+#include <set>
 
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
@@ -39,8 +41,37 @@ int ReasonToSpare(const std::string& path) {
 }
 
 bool IsPipe(const std::string& path) { return ReasonToSpare(path) == ENXIO; }
+
+namespace {
+
+// The file itself, or the first pipe that a virtual one leads to; empty when there is none. Long lists come from
+// programs that have opened each source, and to look at all of them again would take as long as opening the list.
+std::string FindPipe(const std::string& path, std::set<std::string>& seen) {
+  constexpr std::uintmax_t longest = 256 << 10;
+  std::error_code none;
+  if (IsPipe(path)) return path;
+  if (!path.ends_with(".vrt") || fs::file_size(path, none) > longest || !seen.insert(path).second) return {};
+  const std::string folder = fs::path(path).replace_filename("");
+  std::string found;
+  const auto leadsToPipe = [&](const pugi::xml_node& node) {
+    const std::string_view name = node.name();
+    if (name != "SourceFilename" && name != "SourceDataset" && name != "SrcDataSource") return false;
+    const bool isRelative = node.attribute("relativeToVRT").as_bool();
+    found = FindPipe((isRelative ? folder : "") + node.child_value(), seen);
+    return !found.empty();
+  };
+  pugi::xml_document document;
+  document.load_file(path.c_str(), pugi::parse_minimal | pugi::parse_escapes);
+  document.find_node(leadsToPipe);
+  return found;
+}
+
+}  // namespace
+
 HRESULT RefusePipe(TextView path) {
-  return IsPipe(ToFileName(path)) ? ChainError(ResultFromErrno(ENXIO), path, {}) : S_OK;
+  std::set<std::string> seen;
+  const std::string pipe = FindPipe(ToFileName(path), seen);
+  return pipe.empty() ? S_OK : ChainError(ResultFromErrno(ENXIO), FromFileName(pipe), {});
 }
 
 HRESULT TryReading(const std::string& path) {

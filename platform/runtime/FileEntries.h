@@ -19,6 +19,7 @@ int ReasonToSpare(const std::string& path);
 
 // Whether a pipe or a device stands there. Whoever opens one to read may wait for ever.
 bool IsPipe(const std::string& path);
+// Also one that a virtual raster or table reads.
 HRESULT RefusePipe(TextView path);
 
 // Fails with the system's reason for not letting the file be read.

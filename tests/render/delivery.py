@@ -223,9 +223,15 @@ def pipes_and_links_in_a_circle_stay():
 def pipes_are_refused_before_they_block():
     fill("pipes", {})
     os.mkfifo("pipes/pipe.tif")
+    for name, source in ("inner.vrt", "pipe.tif"), ("outer.vrt", "inner.vrt"):
+        with open("pipes/" + name, "w") as file:
+            file.write('<VRTDataset rasterXSize="9" rasterYSize="9"><VRTRasterBand dataType="Byte" band="1">'
+                       f'<SimpleSource><SourceFilename relativeToVRT="1">{source}</SourceFilename></SimpleSource>'
+                       "</VRTRasterBand></VRTDataset>")
     for words in (["Identity", "Raster=pipes/pipe.tif"], ["Identity", "Raster=pipes/pipe.tif;pipes/pipe.tif"],
                   ["MergeRasters", "Rasters=pipes/pipe.tif"], ["Mosaic", "Catalog=pipes/pipe.tif"],
-                  ["Clip", "Raster=new.tif", "ClippingGeometry=pipes/pipe.tif"], ["Identity", "Raster=/dev/zero"]):
+                  ["Clip", "Raster=new.tif", "ClippingGeometry=pipes/pipe.tif"], ["Identity", "Raster=/dev/zero"],
+                  ["Identity", "Raster=pipes/outer.vrt"]):
         status, message = run(*words, "-o", "never.tif")
         assert status == 1 and ("a pipe" in message or ";" in words[1]), (words, message)
 
@@ -264,10 +270,6 @@ def a_stopped_program_dies_of_the_signal_and_leaves_nothing():
 
 def a_read_that_never_ends_can_be_stopped():
     """Also by the first process of a container, which survives signals that nobody handles."""
-    os.mkfifo("pipe.tif")
-    with open("silent.vrt", "w") as file:  # GDAL opens what it names
-        file.write('<VRTDataset rasterXSize="9" rasterYSize="9"><VRTRasterBand dataType="Byte" band="1"><SimpleSource>'
-                   "<SourceFilename>pipe.tif</SourceFilename></SimpleSource></VRTRasterBand></VRTDataset>")
 
     def handles(process, number):
         with open(f"/proc/{process}/status") as status:
@@ -277,7 +279,8 @@ def a_read_that_never_ends_can_be_stopped():
     container = ["unshare", "--map-root-user", "--pid", "--fork"]
     may_contain = subprocess.run([*container, "true"], stderr=subprocess.DEVNULL).returncode == 0
     for words in [[], container] if may_contain else [[]]:
-        program = subprocess.Popen([*words, sys.argv[1], "Identity", "Raster=silent.vrt", "-o", "never.tif"])
+        program = subprocess.Popen([*words, sys.argv[1], "Identity", "Raster=/vsistdin/", "-o", "never.tif"],
+                                   stdin=subprocess.PIPE)
         process = program.pid
         while words and process == program.pid:
             with open(f"/proc/{process}/task/{process}/children") as children:
