@@ -37,15 +37,35 @@ double Pearson(const SeriesPairs& pairs) {
   return scale > 0 && std::isfinite(scale) ? std::clamp(together / scale, -1.0, 1.0) : undefined;
 }
 
-// Among n values that are sorted, how many pairs are equal.
+struct Ties {
+  std::int64_t pairs = 0;
+  double triples = 0;  // each counts six times, once in every order
+
+  void Join(std::int64_t equals) {
+    pairs += equals;
+    triples += 3.0 * static_cast<double>(equals) * static_cast<double>(equals - 1);
+  }
+};
+
+// How many pairs and triples of sorted values are equal.
 template <class Points, class Equal>
-std::int64_t CountTies(const Points& sorted, const Equal& isEqual) {
-  std::int64_t ties = 0, run = 0;
+Ties CountTies(const Points& sorted, const Equal& isEqual) {
+  Ties ties;
+  std::int64_t run = 0;
   for (std::size_t i = 1; i < sorted.size(); ++i) {
     run = isEqual(sorted[i - 1], sorted[i]) ? run + 1 : 0;
-    ties += run;
+    ties.Join(run);
   }
   return ties;
+}
+
+// Of the pairs that rise less those that fall, where the series have nothing to do with each other: M. G. Kendall,
+// "Rank Correlation Methods", 1970. `all` is what a series would have that has one value throughout.
+double VarianceOfScore(const Ties& all, const Ties& x, const Ties& y) {
+  const auto pairs = static_cast<double>(all.pairs);
+  const double ofPairs = static_cast<double>(all.pairs - x.pairs) * static_cast<double>(all.pairs - y.pairs) / pairs;
+  if (all.triples == 0) return ofPairs;
+  return ofPairs + (all.triples - x.triples) * (all.triples - y.triples) / (9 * all.triples);
 }
 
 }  // namespace
@@ -72,26 +92,29 @@ SeriesPairs Correlator::WithoutGaps(const SeriesPairs& pairs) {
   return {m_x, m_y};
 }
 
-double Correlator::Coefficient(const SeriesPairs& pairs) {
-  if (pairs.Count() < 2) return undefined;
-  if (m_method == toviPearson) return Pearson(pairs);
-  return m_method == toviSpearman ? Spearman(pairs) : Kendall(pairs);
+Correlation Correlator::Correlate(const SeriesPairs& pairs) {
+  if (pairs.Count() < 2) return {};
+  if (m_method != toviPearson && m_method != toviSpearman) return Kendall(pairs);
+  return {.coefficient = m_method == toviPearson ? Pearson(pairs) : Spearman(pairs), .pairs = pairs.Count()};
 }
 
 // Kendall's tau-a: pairs of points that rise together, less those where one rises and the other falls, as a share of
 // all.
-double Correlator::Kendall(const SeriesPairs& pairs) {
+Correlation Correlator::Kendall(const SeriesPairs& pairs) {
   m_points.resize(pairs.Count());
   for (std::size_t i = 0; i < pairs.Count(); ++i) m_points[i] = {pairs.x[i], pairs.y[i]};
   std::ranges::sort(m_points, [](const Point& a, const Point& b) { return a.x != b.x ? a.x < b.x : a.y < b.y; });
-  const std::int64_t tiedX = CountTies(m_points, [](const Point&a, const Point&b) { return a.x == b.x; }),
-                     tied = CountTies(m_points, [](const Point&a, const Point&b) { return a == b; }),
-                     falling = SortCounting(std::span(m_points), m_merged,
-                                            [](const Point&a, const Point&b) { return a.y < b.y; }),
-                     tiedY = CountTies(m_points, [](const Point&a, const Point&b) { return a.y == b.y; });
-  const auto count = static_cast<std::int64_t>(pairs.Count());
-  const std::int64_t all = count * (count - 1) / 2, decided = all - tiedX - tiedY + tied;
-  return static_cast<double>(decided - 2 * falling) / static_cast<double>(all);
+  const auto isAnyPair = [](const Point&, const Point&) { return true; };
+  const Ties all = CountTies(m_points, isAnyPair),
+             ofX = CountTies(m_points, [](const Point&a, const Point&b) { return a.x == b.x; }),
+             ofBoth = CountTies(m_points, [](const Point&a, const Point&b) { return a == b; });
+  const std::int64_t falling =
+      SortCounting(std::span(m_points), m_merged, [](const Point& a, const Point& b) { return a.y < b.y; });
+  const Ties ofY = CountTies(m_points, [](const Point& a, const Point& b) { return a.y == b.y; });
+  const auto score = static_cast<double>(all.pairs - ofX.pairs - ofY.pairs + ofBoth.pairs - 2 * falling);
+  return {.coefficient = score / static_cast<double>(all.pairs),
+          .pairs = pairs.Count(),
+          .deviations = score == 0 ? 0 : score / std::sqrt(VarianceOfScore(all, ofX, ofY))};
 }
 
 // Equal values share the mean of their ranks.
@@ -113,13 +136,12 @@ void Correlator::Rank(std::span<const double> values, std::vector<double>& ranks
   }
 }
 
-double Correlator::Probability(double coefficient, std::size_t pairs) const {
+double Correlator::Probability(const Correlation& correlation) const {
+  const double coefficient = correlation.coefficient;
   if (std::isnan(coefficient)) return undefined;
-  const auto count = static_cast<double>(pairs);
-  if (m_method != toviPearson && m_method != toviSpearman)
-    return BothTailsOfNormal(coefficient / std::sqrt((4 * count + 10) / (9 * count * (count - 1))));
-  if (pairs <= 2) return 1;  // two points always lie on a line, so they say nothing
-  const double square = coefficient * coefficient, freedom = count - 2;
+  if (m_method != toviPearson && m_method != toviSpearman) return BothTailsOfNormal(correlation.deviations);
+  if (correlation.pairs <= 2) return 1;  // two points always lie on a line, so they say nothing
+  const double square = coefficient * coefficient, freedom = static_cast<double>(correlation.pairs - 2);
   return square < 1 ? BothTailsOfStudent(coefficient * std::sqrt(freedom / (1 - square)), freedom) : 0;
 }
 

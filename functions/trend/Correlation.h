@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <limits>
 #include <span>
 #include <vector>
 
@@ -19,6 +20,14 @@ struct SeriesPairs {
 // out.
 SeriesPairs PairsAtLag(std::span<const double> first, std::span<const double> second, std::int32_t lag);
 
+struct Correlation {
+  // From -1 to 1. NaN where there is none: when a series has one value throughout, unless by Kendall.
+  double coefficient = std::numeric_limits<double>::quiet_NaN();
+  std::size_t pairs = 0;
+  double deviations =
+      0;  // by Kendall: how many standard deviations it is from 0, where equal values make these smaller
+};
+
 // Keeps the room that it works in, so each thread has its own.
 class Correlator {
  public:
@@ -26,12 +35,11 @@ class Correlator {
 
   // Those of which both values are there. They live until the next call.
   SeriesPairs WithoutGaps(const SeriesPairs& pairs);
-  // From -1 to 1, for at least two pairs without NaN. It is NaN where there is none: when a series has one value
-  // throughout, unless by Kendall.
-  double Coefficient(const SeriesPairs& pairs);
+  // Of pairs without NaN.
+  Correlation Correlate(const SeriesPairs& pairs);
   // How probable a coefficient at least that far from 0 is among so many pairs that have nothing to do with each other.
   // NaN for none.
-  double Probability(double coefficient, std::size_t pairs) const;
+  double Probability(const Correlation& correlation) const;
 
  private:
   struct Point {
@@ -39,7 +47,7 @@ class Correlator {
     auto operator<=>(const Point&) const = default;
   };
 
-  double Kendall(const SeriesPairs& pairs);
+  Correlation Kendall(const SeriesPairs& pairs);
   double Spearman(const SeriesPairs& pairs);
   void Rank(std::span<const double> values, std::vector<double>& ranks);
 

@@ -114,9 +114,9 @@ bool RasterCorrelationFunction::Correlate(Correlator& correlator, std::span<cons
   auto next = results.begin();  // a band without a correlation becomes invalid as it is stored
   for (std::int32_t lag = m_lags == Lags::One ? m_lag : -m_lag; lag <= m_lag; ++lag) {
     const SeriesPairs pairs = correlator.WithoutGaps(PairsAtLag(first, second, lag));
-    const double coefficient = correlator.Coefficient(pairs);
-    *next++ = coefficient;
-    if (m_givesProbability) *next++ = correlator.Probability(coefficient, pairs.Count());
+    const Correlation correlation = correlator.Correlate(pairs);
+    *next++ = correlation.coefficient;
+    if (m_givesProbability) *next++ = correlator.Probability(correlation);
   }
   return true;
 }
@@ -125,19 +125,17 @@ bool RasterCorrelationFunction::Correlate(Correlator& correlator, std::span<cons
 bool RasterCorrelationFunction::FindLargest(Correlator& correlator, std::span<const double> first,
                                             std::span<const double> second, std::span<double> results) const {
   constexpr double none = -std::numeric_limits<double>::infinity();
-  double largest = none;
-  std::size_t pairsOfLargest = 0;
+  Correlation largest{.coefficient = none};
   for (std::int32_t lag = -m_lag; lag <= m_lag; ++lag) {
     const SeriesPairs pairs = correlator.WithoutGaps(PairsAtLag(first, second, lag));
-    const double coefficient = correlator.Coefficient(pairs);
-    if (!(coefficient > largest)) continue;
-    largest = coefficient;
-    pairsOfLargest = pairs.Count();
+    const Correlation correlation = correlator.Correlate(pairs);
+    if (!(correlation.coefficient > largest.coefficient)) continue;
+    largest = correlation;
     results[1] = lag;
   }
-  if (largest == none) return false;
-  results[0] = largest;
-  if (m_givesProbability) results[2] = correlator.Probability(largest, pairsOfLargest);
+  if (largest.coefficient == none) return false;
+  results[0] = largest.coefficient;
+  if (m_givesProbability) results[2] = correlator.Probability(largest);
   return true;
 }
 
