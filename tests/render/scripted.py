@@ -169,6 +169,26 @@ stopped.send_signal(signal.SIGTERM)
 assert stopped.wait() == -signal.SIGTERM
 expect_no_processes()
 
+# So are the last rows of a table that only its writer knows.
+with open(f"{FOLDER}/Rows.py", "w", encoding="utf-8") as file:
+    file.write("""
+import csv
+
+rows = csv.writer(open("rows.csv", "a"))
+
+
+class Rows:
+    def parameter_info(self):
+        return [{"Name": "Raster", "DataType": "Raster"}]
+
+    def update_pixels(self, inputs, top_left, properties, configuration, output):
+        rows.writerow(["seen", *top_left])
+""")
+subprocess.run([sys.argv[1], "PythonAdapter", "PythonModule=Rows.py", "Raster=u1.tif", "--trust", ".", "-o", "rows.tif"],
+               cwd=FOLDER, check=True)
+with open(f"{FOLDER}/rows.csv", encoding="utf-8") as file:
+    assert "seen,0,0" in file.read()
+
 # Values beyond the output's type are told of, unless the class mends or masks them, and so are names that no band has.
 with open(f"{FOLDER}/Bytes.py", "w", encoding="utf-8") as file:
     file.write("""

@@ -41,6 +41,7 @@ py::object RunFile(const String& file) {
   if (spec.is_none()) throw py::import_error("Python has no way to load this kind of file.");
   const py::object module = util.attr("module_from_spec")(spec);
   modules[name] = module;  // where classes look for the module that they were made in
+  module.attr("__dict__")["__ending__"] = Guidance("Ending")(module.attr("__dict__"));
   const ImportsFrom folder(ToFileName(FolderOf(file)));
   try {
     if (isSource)

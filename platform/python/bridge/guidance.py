@@ -495,6 +495,22 @@ class WholePixels(numpy.ndarray):
         return numpy.asarray(self).__reduce__()
 
 
+def forget(names):
+    """What a module does at Python's own end. The garbage collector alone closes a file before the text that waits for it
+    is written."""
+    for name in [name for name in names if name != "__builtins__"]:
+        names[name] = None
+
+
+class Ending:
+    """Lies in a module before all else, as the collector asks the oldest objects first."""
+    def __init__(self, names):
+        self.names = names
+
+    def __del__(self):
+        forget(self.names)
+
+
 def end(drop_classes, is_own):
     """What Python does at its own end. The interpreter stays, for what the library may still hold of it."""
     def join_threads():
@@ -503,9 +519,10 @@ def end(drop_classes, is_own):
                 thread.join()
 
     def drop_modules():
-        for name, module in list(sys.modules.items()):
-            if is_own(getattr(module, "__file__", None) or ""):
-                del sys.modules[name]
+        own = [sys.modules.pop(name) for name, module in list(sys.modules.items())
+               if is_own(getattr(module, "__file__", None) or "")]
+        for module in reversed(own):
+            forget(vars(module))
 
     # Pools of processes end with the first ones. Files are closed when nobody holds them any more.
     for step in (*reversed(threading._threading_atexits), join_threads, atexit._run_exitfuncs, drop_classes,
