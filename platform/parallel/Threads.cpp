@@ -64,15 +64,16 @@ Outcome RunPart(FunctionRef<HRESULT()> part, const Terms& shared, bool isHolding
 
 using PartBody = FunctionRef<HRESULT(std::int64_t first, std::int64_t end)>;
 
-// At most so many threads take at most so many parts, one after the other.
-HRESULT Share(std::int64_t count, std::int64_t step, std::int64_t mostThreads, std::int64_t mostParts, PartBody body) {
+// At most so many threads take at most so many parts, one after the other. Each may have so many threads for its own.
+HRESULT Share(std::int64_t count, std::int64_t step, std::int64_t mostThreads, std::int64_t mostParts, PartBody body,
+              std::int32_t threadsOfEach = 1) {
   if (count <= 0) return S_OK;
   if (IsCancelled()) return E_CANCELLED;
   const std::int64_t steps = (count + step - 1) / step, parts = std::min(mostParts, steps);
   const std::int32_t threads = AllowedThreads(static_cast<std::int32_t>(std::min(mostThreads, parts)));
   if (threads <= 1) return body(0, count);
   const ReadScope scope;  // what the helpers read is read by this thread
-  const Terms shared{terms.isCancelled, terms.context, terms.readDepth, 1};
+  const Terms shared{terms.isCancelled, terms.context, terms.readDepth, threadsOfEach};
   const bool isHolding = IsHolding();
   std::vector<Outcome> outcomes(static_cast<std::size_t>(parts));
   const auto start = [&](std::int64_t part) { return std::min(steps * part / parts * step, count); };
@@ -132,7 +133,9 @@ HRESULT ParallelWork(std::int64_t count, FunctionRef<HRESULT(std::int64_t, std::
 }
 
 HRESULT WorkTogether(std::int32_t threads, FunctionRef<HRESULT()> work) {
-  return Share(threads, 1, threads, threads, [&](std::int64_t, std::int64_t) { return work(); });
+  const std::int32_t all = AllowedThreads(GetProcessorCount());
+  return Share(
+      threads, 1, threads, threads, [&](std::int64_t, std::int64_t) { return work(); }, std::max(all / threads, 1));
 }
 
 }  // namespace tovi

@@ -14,7 +14,7 @@ std::int32_t GetProcessorCount() noexcept;      // at least 1
 std::int32_t GetDefaultThreadCount() noexcept;  // half the processors, at least 1
 
 // While it lives, the work that this thread starts uses at most so many threads, this one included. A limit inside
-// another can only lower it. Threads that share a piece of work have the limit 1, so that they start no more.
+// another can only lower it. Threads that share a piece of work start no more, but for those of WorkTogether.
 class ThreadLimit {
  public:
   explicit ThreadLimit(std::int32_t threads) noexcept;
@@ -40,6 +40,7 @@ std::int32_t AllowedThreads(std::int32_t wanted) noexcept;
 [[nodiscard]] HRESULT ParallelWork(std::int64_t count, FunctionRef<HRESULT(std::int64_t first, std::int64_t end)> body);
 
 // Calls work() on as many of the wanted threads as are allowed, for work whose parts they take one by one themselves.
+// Where more are allowed, they share out the others for what each of them does.
 [[nodiscard]] HRESULT WorkTogether(std::int32_t threads, FunctionRef<HRESULT()> work);
 
 // ParallelParts for body(first row, end row) of rows with so many pixels, of which about `fewestPixels` repay waking a

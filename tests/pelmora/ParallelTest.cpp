@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "platform/host/rasters/Tiles.h"
+#include "platform/parallel/Budget.h"
 #include "platform/parallel/Edits.h"
 #include "platform/pelmora/function/InputSample.h"
 #include "platform/pelmora/kernels/StretchCurves.h"
@@ -123,6 +124,42 @@ TEST(ParallelRows, LimitedAndNestedWorkStaysOnItsThread) {
   const auto take = [](std::int32_t, std::int32_t, PixelBlock&) { return AllowedThreads(8) == 1 ? S_OK : E_FAIL; };
   for (const std::int32_t threads : {1, 3}) EXPECT_EQ(ReadTiles(*raster, {}, rstF64, {1, 1}, take, threads), S_OK);
   EXPECT_EQ(AllowedThreads(8), 8);
+}
+
+// As where a raster has fewer tiles than there are threads.
+TEST(WorkTogether, LeavesTheOtherThreadsToThoseAtWork) {
+  if (GetProcessorCount() < 4) GTEST_SKIP();
+  const auto isAlone = [] {
+    const ReadScope scope;
+    return AllowedThreads(2) == 2;
+  };
+  while (!isAlone()) std::this_thread::sleep_for(std::chrono::milliseconds(50));  // after the tests before
+  const ThreadLimit limit(4);
+  EXPECT_EQ(WorkTogether(2, [] { return AllowedThreads(8) == 2 ? S_OK : E_FAIL; }), S_OK);
+  EXPECT_EQ(WorkTogether(3, [] { return AllowedThreads(8) == 1 ? S_OK : E_FAIL; }), S_OK);
+}
+
+TEST(Budget, IsSharedInTurnAndWaitsForNobodyWhenItIsCancelled) {
+  Budget budget(10);
+  std::optional<Budget::Share> small(std::in_place), large(std::in_place);
+  ASSERT_EQ(budget.Take(4, *small), S_OK);
+  ASSERT_EQ(budget.Take(6, *large), S_OK);
+  {
+    const Cancellation cancellation;
+    Budget::Share late;
+    EXPECT_EQ(budget.Take(1, late), E_CANCELLED);
+  }
+  std::atomic<bool> hasAll = false;
+  std::jthread other([&] {
+    Budget::Share all;
+    EXPECT_EQ(budget.Take(20, all), S_OK);  // more than there is: when nobody else has any
+    hasAll = true;
+  });
+  small.reset();
+  EXPECT_FALSE(hasAll);
+  large.reset();
+  other.join();
+  EXPECT_EQ(budget.Take(10, small.emplace()), S_OK);
 }
 
 TEST(Lazy, IsBuiltOnceAndForgetsFailures) {

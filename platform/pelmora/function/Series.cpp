@@ -1,12 +1,14 @@
 #include "platform/pelmora/function/Series.h"
 
+#include <pthread.h>
+
 #include <algorithm>
 #include <map>
-#include <mutex>
 #include <numeric>
 
 #include "platform/host/rasters/SeriesBlocks.h"
 #include "platform/host/stored/CubeDataset.h"
+#include "platform/parallel/Budget.h"
 #include "platform/parallel/Threads.h"
 
 namespace tovi {
@@ -16,7 +18,8 @@ namespace {
 // would have to unpack the same block for several parts. With its masks such a part is one of the blocks whose memory
 // is used again, which end at 16 MB.
 constexpr std::int64_t usualBytes = std::int64_t{63} << 18, mostBytes = std::int64_t{256} << 20;
-constexpr std::int64_t mostSharedBytes = std::int64_t{64} << 20;  // larger parts are read by one thread at a time
+// Parts that are larger than these share a budget, which is enough for four threads with the largest ones.
+constexpr std::int64_t mostFreeBytes = std::int64_t{64} << 20, budgetBytes = 4 * mostBytes;
 
 // Floats hold all values of the smaller types.
 rstPixelType WorkingType(rstPixelType type) {
@@ -47,7 +50,7 @@ struct PartSize {
 };
 
 PartSize PartSizeFor(const PixelBlock& out, std::int64_t pixelBytes, const SourceBlocks& blocks,
-                     std::int64_t wantedBytes) {
+                     std::int64_t wantedBytes, std::int64_t mostBytes) {
   const std::int64_t usual = std::max<std::int64_t>(wantedBytes / pixelBytes, 1);
   const auto width = static_cast<std::int32_t>(std::min<std::int64_t>(out.Width(), usual));
   const auto height = static_cast<std::int32_t>(std::clamp<std::int64_t>(usual / width, 1, out.Height()));
@@ -230,6 +233,10 @@ std::span<const double> PixelSeries::Of(std::int64_t i, std::vector<double>& roo
 
 namespace {
 
+// A forked process has none of the threads that hold shares.
+Budget* budget = new Budget(budgetBytes);
+const int renewsBudgetAfterFork = pthread_atfork(nullptr, nullptr, [] { budget = new Budget(budgetBytes); });
+
 using SeriesBlocks = std::span<const ComPtr<PixelBlock>>;  // one for each input
 
 // Reads the series that belong to a block, part by part. `take` gets each part with its place in the block.
@@ -238,22 +245,24 @@ HRESULT ReadParts(std::span<const SeriesInput> inputs, std::int32_t bands, const
                   FunctionRef<HRESULT(SeriesBlocks series, std::int32_t left, std::int32_t top)> take) {
   std::vector<Input> sources;
   std::int64_t pixelBytes = 0;
-  SourceBlocks blocks;  // of the first file that has any
+  SourceBlocks blocks;   // of the first file that has any
+  bool areFiles = true;  // whose readers wait for nobody who may want a share of the budget
   for (const auto& [input, axis] : inputs) {
     const Input& source = sources.emplace_back(SeriesOf(input, axis, bands));
     pixelBytes += std::ssize(axis.values) * bands * static_cast<std::int64_t>(PixelSize(source.PixelType()));
-    if (blocks.width == 0) blocks = BlocksOf(*source.raster, request);
+    const SourceBlocks own = BlocksOf(*source.raster, request);
+    if (blocks.width == 0) blocks = own;
+    areFiles = areFiles && own.width > 0;
   }
-  const PartSize size = PartSizeFor(out, pixelBytes, blocks, wantedBytes);
-  const bool isLarge = std::int64_t{size.width} * size.height * pixelBytes > mostSharedBytes;
+  const PartSize size = PartSizeFor(out, pixelBytes, blocks, wantedBytes, areFiles ? mostBytes : mostFreeBytes);
   std::int32_t rows = 0, columns = 0;
   for (std::int32_t top = 0; top < out.Height(); top += rows) {
     rows = PartLength(top, size.height, out.Height(), blocks.height, blocks.row);
     for (std::int32_t left = 0; left < out.Width(); left += columns) {
       columns = PartLength(left, size.width, out.Width(), blocks.width, blocks.column);
-      // Large parts come from a file, whose reader waits for nobody else.
-      static std::mutex largeParts;
-      const std::unique_lock turn = isLarge ? std::unique_lock(largeParts) : std::unique_lock<std::mutex>();
+      Budget::Share share;
+      if (const std::int64_t bytes = std::int64_t{columns} * rows * pixelBytes; areFiles && bytes > mostFreeBytes)
+        RETURN_IF_FAILED(budget->Take(bytes, share));
       std::vector<ComPtr<PixelBlock>> series;
       for (std::size_t k = 0; k < inputs.size(); ++k) {
         const auto length = static_cast<std::int32_t>(inputs[k].axis.Length());
@@ -380,7 +389,7 @@ HRESULT MapSeriesOfAllBands(const Input& input, const SeriesAxis& axis, const Re
   const SeriesInput one{input, axis};
   // Threads that share a part wait while the next one is read, and files are read faster in few large parts.
   const bool isShared = AllowedThreads(GetProcessorCount()) > 1;
-  return ReadParts({&one, 1}, input.BandCount(), request, out, isShared ? mostSharedBytes : usualBytes, compute);
+  return ReadParts({&one, 1}, input.BandCount(), request, out, isShared ? mostFreeBytes : usualBytes, compute);
 }
 
 }  // namespace tovi

@@ -1,0 +1,32 @@
+#include "platform/parallel/Budget.h"
+
+#include <chrono>
+
+#include "platform/parallel/Threads.h"
+
+namespace tovi {
+
+HRESULT Budget::Take(std::int64_t bytes, Share& out) {
+  constexpr auto patience = std::chrono::milliseconds(20);  // between two questions whether to go on waiting
+  std::unique_lock lock(m_mutex);
+  const auto place = m_waiting.insert(m_waiting.end(), &out);
+  const auto isFree = [&] { return m_waiting.front() == &out && (m_taken == 0 || m_taken + bytes <= m_bytes); };
+  bool isCancelled = false;
+  while (!isCancelled && !m_changed.wait_for(lock, patience, isFree)) isCancelled = IsCancelled();
+  m_waiting.erase(place);
+  m_changed.notify_all();  // the next one may find room, too
+  if (isCancelled) return E_CANCELLED;
+  m_taken += bytes;
+  out.m_budget = this;
+  out.m_bytes = bytes;
+  return S_OK;
+}
+
+Budget::Share::~Share() {
+  if (!m_budget) return;
+  const std::lock_guard lock(m_budget->m_mutex);
+  m_budget->m_taken -= m_bytes;
+  m_budget->m_changed.notify_all();
+}
+
+}  // namespace tovi
