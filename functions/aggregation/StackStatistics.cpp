@@ -60,22 +60,50 @@ class Extremum : public Position {
       TakeAgain(position);
     }
   }
-  // All values of a pixel, none of them NaN, in loops that the compiler vectorises.
-  void TakeAll(std::span<const T> values) {
-    constexpr std::size_t lanes = 16;
-    T best[lanes];
-    std::ranges::fill(best, values[0]);
-    const auto take = [&](std::size_t lane, T value) { best[lane] = Better()(value, best[lane]) ? value : best[lane]; };
-    std::size_t i = 0;
-    for (; i + lanes <= values.size(); i += lanes)
-      for (std::size_t lane = 0; lane < lanes; ++lane) take(lane, values[i + lane]);
-    for (; i < values.size(); ++i) take(0, values[i]);
-    m_best = *std::ranges::min_element(best, Better());
-    const auto first = std::ranges::find(values, m_best);
+  // All values of a pixel, several at a time. False when they are few or one is NaN: then none was taken.
+  bool TakeAll(std::span<const T> values) {
+    using Lanes [[gnu::vector_size(16)]] = T;
+    using Answers = decltype(Lanes() == Lanes());
+    constexpr std::size_t rows = 4, step = rows * sizeof(Lanes) / sizeof(T);
+    if (values.size() < step) return false;
+    // The last step goes back where the values are no multiple of it.
+    const auto load = [&](std::size_t first, Lanes* out) {
+      std::memcpy(out, values.data() + std::min(first, values.size() - step), rows * sizeof(Lanes));
+    };
+    const auto holdsAny = [](Answers answers) {
+      std::uint64_t bits[2];
+      std::memcpy(bits, &answers, sizeof bits);
+      return (bits[0] | bits[1]) != 0;
+    };
+
+    Lanes next[rows], best[rows];
+    Answers gaps = {};
+    load(0, best);
+    for (std::size_t i = 0; i < values.size(); i += step) {
+      load(i, next);
+      for (std::size_t k = 0; k < rows; ++k) {
+        gaps |= next[k] != next[k];
+        best[k] = Better()(next[k], best[k]) ? next[k] : best[k];
+      }
+    }
+    if (holdsAny(gaps)) return false;
+    T each[step];
+    std::memcpy(each, best, sizeof each);
+    m_best = *std::ranges::min_element(each, Better());
+
+    std::size_t before = 0;  // this many values are others
+    for (Answers found = {}; before < values.size(); before += step) {
+      load(before, next);
+      for (const Lanes& lanes : next) found |= lanes == m_best;
+      if (holdsAny(found)) break;
+    }
+    const auto first = std::find(values.begin() + static_cast<std::ptrdiff_t>(std::min(before, values.size() - step)),
+                                 values.end(), m_best);
     m_found = static_cast<std::int32_t>(first - values.begin());
-    if (!m_statistic.allowsTies && !m_statistic.usesLastOccurrence) return;
-    for (auto next = first + 1; next != values.end(); ++next)
-      if (*next == m_best) this->TakeAgain(static_cast<std::int32_t>(next - values.begin()));
+    if (!m_statistic.allowsTies && !m_statistic.usesLastOccurrence) return true;
+    for (auto other = first + 1; other != values.end(); ++other)
+      if (*other == m_best) this->TakeAgain(static_cast<std::int32_t>(other - values.begin()));
+    return true;
   }
   Outcome End() const { return OutcomeOf(m_statistic, m_found); }
 
@@ -243,14 +271,8 @@ HRESULT FillFrom(const std::vector<Plane<T>>& planes, const StackStatistic& stat
 // A slice without a valid pixel is NaN. Answers whether no value is missing that may not be.
 template <class T, class Statistic>
 bool TakeSeries(const T* values, std::size_t length, bool ignoresGaps, Statistic& statistic) {
-  if constexpr (requires { statistic.TakeAll(std::span(values, length)); }) {
-    int gaps = 0;
-    for (std::size_t i = 0; i < length; ++i) gaps |= values[i] != values[i];
-    if (gaps == 0) {
-      statistic.TakeAll(std::span(values, length));
-      return true;
-    }
-  }
+  if constexpr (requires { statistic.TakeAll(std::span(values, length)); })
+    if (statistic.TakeAll(std::span(values, length))) return true;
   for (std::size_t i = 0; i < length; ++i)
     if (values[i] == values[i]) statistic.Take(values[i], static_cast<std::int32_t>(i));
     else if (!ignoresGaps) return false;

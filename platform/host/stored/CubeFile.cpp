@@ -416,13 +416,15 @@ class Unpacker {
   }
 
   bool HasMissing(const Stored* numbers, std::int32_t count) const {
-    int missing = 0;
-    for (std::int32_t i = 0; i < count; ++i) missing |= numbers[i] != numbers[i];
+    const auto hasAny = [&](const auto& is) {
+      int found = 0;
+      for (std::int32_t i = 0; i < count; ++i) found |= is(numbers[i]);
+      return found != 0;
+    };
+    if (hasAny([](Stored number) { return number != number; })) return true;
     for (const Comparable fill : m_fills)
-      for (std::int32_t i = 0; i < count; ++i) missing |= static_cast<Comparable>(numbers[i]) == fill;
-    if (m_isLimited)
-      for (std::int32_t i = 0; i < count; ++i) missing |= IsBeyondLimits(numbers[i]);
-    return missing != 0;
+      if (hasAny([=](Stored number) { return static_cast<Comparable>(number) == fill; })) return true;
+    return m_isLimited && hasAny([this](Stored number) { return IsBeyondLimits(number); });
   }
 
   bool IsBeyondLimits(Stored stored) const {
