@@ -21,6 +21,25 @@ def months_with_gaps(path):
             cube[month] = np.where(random.random(values.shape, dtype="f4") < 0.1, np.nan, values)
 
 
+@data("chunks.nc")
+def images(path):
+    """300 images of 1024 x 1024 cells, each packed in eight chunks: 630 MB of numbers."""
+    import netCDF4
+    import numpy as np
+
+    random = np.random.default_rng(3)
+    with netCDF4.Dataset(path, "w") as file:
+        for name, values, unit in (("time", np.arange(300) * 16, "days since 2000-01-01"),
+                                   ("y", np.arange(1024)[::-1] * 10.0, "m"), ("x", np.arange(1024) * 10.0, "m")):
+            file.createDimension(name, len(values))
+            coordinates = file.createVariable(name, "f8", (name,))
+            coordinates.units = unit
+            coordinates[:] = values
+        green = file.createVariable("green", "i2", ("time", "y", "x"), zlib=True, chunksizes=(1, 256, 512))
+        for time in range(300):
+            green[time] = random.integers(time, time + 200, (1024, 1024), "i2")
+
+
 LSTSQ = """import netCDF4, numpy, sys
 cube = netCDF4.Dataset(sys.argv[1])
 cube.set_auto_mask(False)
@@ -52,5 +71,11 @@ rows = [
         "render TrendAnalysis Raster=$DATA/cube.nc RegressionType=MannKendall --window 0 0 60 60 -o $OUT",
         f"/usr/bin/python3 -c '{SEN}' $DATA/cube.nc $OUT",
         target=0.05,
+    ),
+    Row(
+        "Trend of 300 slices in large chunks, on four threads | on one",
+        "render TrendAnalysis Raster=$DATA/chunks.nc --threads 4 -o $OUT",
+        "render TrendAnalysis Raster=$DATA/chunks.nc --threads 1 -o $OUT",
+        wall_target=0.35,
     ),
 ]

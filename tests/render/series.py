@@ -16,8 +16,9 @@ FIRST_DAY = 43831  # 2020-01-01 in days since 1899-12-30
 DAYS = np.cumsum(np.random.default_rng(9).integers(1, 20, TIMES)).astype("f8")
 
 
-def write_cube(name, cube, depths=None):
-    """The dimensions are time, perhaps depth, latitude and longitude. NaN is missing."""
+def write_cube(name, cube, depths=None, kind="f4", **packing):
+    """The dimensions are time, perhaps depth, latitude and longitude. NaN is missing; times without any value are not
+    written, so that the file lacks their chunks."""
     axes = {"time": (DAYS, "days since 2020-01-01"), "lat": (50 - np.arange(ROWS) * 0.5, "degrees_north"),
             "lon": (5 + np.arange(COLUMNS) * 0.5, "degrees_east")}
     if depths is not None:
@@ -25,12 +26,14 @@ def write_cube(name, cube, depths=None):
     path = f"{FOLDER}/{name}"
     with netCDF4.Dataset(path, "w") as file:
         for axis, (values, unit) in axes.items():
-            file.createDimension(axis, len(values))
+            file.createDimension(axis, None if packing and axis == "time" else len(values))
             coordinate = file.createVariable(axis, "f8", (axis,))
             coordinate[:] = values
             coordinate.units = unit
-        variable = file.createVariable("sst", "f4", tuple(axes), fill_value=-999)
-        variable[:] = np.where(np.isnan(cube), -999, cube)
+        variable = file.createVariable("sst", kind, tuple(axes), fill_value=-999, **packing)
+        for time, values in enumerate(cube):
+            if not np.isnan(values).all():
+                variable[time] = np.where(np.isnan(values), -999, values)
     return path
 
 
@@ -54,6 +57,22 @@ def check_positions():
     out, valid = render("ArgStatistics", "count.tif", f"Rasters={path}", "ArgStatisticsType=RangeCount",
                         "MinValue=5000", "MaxValue=20000", "IgnoreNoData=true")
     assert (out == ((cube >= 5000) & (cube <= 20000)).sum(axis=0))[valid].all()
+
+
+def check_packing():
+    cube = np.random.default_rng(2).integers(0, 5000, (TIMES, ROWS, COLUMNS)).astype("f8")
+    cube[4:9] = np.nan
+    highest = np.argmax(np.nan_to_num(cube, nan=-1), axis=0)
+    for kind in ("i2", "i4", "f4", "f8"):
+        for packing in ({"chunksizes": (1, ROWS, COLUMNS)}, {"chunksizes": (4, 10, 16), "shuffle": False},
+                        {"chunksizes": (64, 10, 16)}, {"chunksizes": (2, 23, 5), "fletcher32": True}):
+            path = write_cube("packed.nc", cube, kind=kind, zlib=True, **packing)
+            out, valid = render("ArgStatistics", "packed.tif", f"Rasters={path}", "ArgStatisticsType=ArgMax",
+                                "IgnoreNoData=true", "AllowTies=false")
+            assert valid.all() and (out == highest).all(), (kind, packing)
+            day = np.datetime64("2020-01-01") + int(DAYS[11])
+            out, valid = render("Identity", "slice.tif", f"Raster={path}", "--slice", f"StdTime={day}")
+            assert valid.all() and (out == cube[11]).all(), (kind, packing)
 
 
 def check_variables():
@@ -174,6 +193,7 @@ def check_correlation():
 
 
 check_positions()
+check_packing()
 check_variables()
 check_components()
 check_interpolation()

@@ -133,7 +133,7 @@ class CubeFile::Handles : public Pool<std::shared_ptr<OpenCube>> {
   std::shared_ptr<const SharedBlocks> BlocksOf(const CubeArray& array) const {
     const std::lock_guard lock(m_mutex);
     std::shared_ptr<const SharedBlocks>& blocks = m_blocks[array.path];
-    if (!blocks) blocks = std::make_shared<SharedBlocks>(array.xAxis, array.yAxis);
+    if (!blocks) blocks = std::make_shared<SharedBlocks>(m_name, array.path, array.xAxis, array.yAxis);
     return blocks;
   }
   void ForgetAll() const {
@@ -143,8 +143,9 @@ class CubeFile::Handles : public Pool<std::shared_ptr<OpenCube>> {
   }
 
  private:
-  Handles(const std::string& name, bool isHdf4) : Pool(HandleOpener(name, isHdf4)), m_isHdf4(isHdf4) {}
+  Handles(const std::string& name, bool isHdf4) : Pool(HandleOpener(name, isHdf4)), m_name(name), m_isHdf4(isHdf4) {}
 
+  const std::string m_name;
   const bool m_isHdf4;
   mutable std::mutex m_mutex;
   mutable std::map<std::string, std::shared_ptr<const SharedBlocks>> m_blocks;  // of each array

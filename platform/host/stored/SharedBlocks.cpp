@@ -4,13 +4,16 @@
 #include <cerrno>
 #include <cstring>
 
+#include "platform/host/gdal/PackedChunks.h"
 #include "platform/parallel/KeptParts.h"
+#include "platform/parallel/Threads.h"
 
 namespace tovi {
 namespace {
 
 struct Block {
   std::unique_ptr<std::uint8_t[]> numbers;
+  std::vector<std::size_t> count;  // on each axis
 };
 
 // A box of an array whose numbers lie one after the other, the last axis fastest.
@@ -56,9 +59,18 @@ void CopyCommon(const Box& from, const std::uint8_t* source, const Box& to, std:
 
 }  // namespace
 
-SharedBlocks::SharedBlocks(std::size_t xAxis, std::size_t yAxis)
-    : m_xAxis(xAxis), m_yAxis(yAxis), m_blocks(std::make_unique<KeptParts>()) {}
+SharedBlocks::SharedBlocks(std::string file, std::string path, std::size_t xAxis, std::size_t yAxis)
+    : m_file(std::move(file)),
+      m_path(std::move(path)),
+      m_xAxis(xAxis),
+      m_yAxis(yAxis),
+      m_blocks(std::make_unique<KeptParts>()) {}
 SharedBlocks::~SharedBlocks() = default;
+
+const PackedChunks* SharedBlocks::ChunksOf(const GDALMDArray& array) const {
+  std::call_once(m_looksForChunks, [&] { m_chunks = PackedChunks::Open(m_file, m_path, array); });
+  return m_chunks.get();
+}
 
 // Only then it pays to keep blocks: who wants a single slice gets it without them.
 bool SharedBlocks::IsReadAgain(const Place& start, const std::vector<std::size_t>& count,
@@ -92,36 +104,68 @@ HRESULT SharedBlocks::Read(const GDALMDArray& array, const std::vector<GUInt64>&
     blockBytes = blockSize[axis] > mostBytes / blockBytes ? mostBytes + 1 : blockBytes * blockSize[axis];
     if (blockBytes > mostBytes) break;
   }
-  if (blockBytes > mostBytes || !IsReadAgain(start, count, blockSize)) return ReadNumbers(array, wanted, out);
+  if (blockBytes > mostBytes) return ReadNumbers(array, wanted, out);
+  const PackedChunks* chunks = ChunksOf(array);
+  if (chunks && chunks->Bytes() > mostBytes) chunks = nullptr;
+  const bool isReadAgain = IsReadAgain(start, count, blockSize);
+  if (!chunks && !isReadAgain) return ReadNumbers(array, wanted, out);
 
-  Place block(start.size());  // counted along each axis
-  for (std::size_t axis = 0; axis < start.size(); ++axis) block[axis] = start[axis] / blockSize[axis];
-  while (true) {
-    Box box;
-    std::size_t number = 0;
-    for (std::size_t axis = 0; axis < start.size(); ++axis) {
-      const GUInt64 length = dimensions[axis]->GetSize(), first = block[axis] * blockSize[axis];
-      box.start.push_back(first);
-      box.count.push_back(static_cast<std::size_t>(std::min(blockSize[axis], length - first)));
-      number = number * static_cast<std::size_t>((length + blockSize[axis] - 1) / blockSize[axis]) +
-               static_cast<std::size_t>(block[axis]);
-    }
-    std::shared_ptr<const Block> kept;
-    RETURN_IF_FAILED(m_blocks->Get<Block>(number, kept, [&](Block& fresh, std::size_t& bytes) -> HRESULT {
-      bytes = box.Numbers() * type.GetSize();
-      fresh.numbers = std::make_unique_for_overwrite<std::uint8_t[]>(bytes);
-      return ReadNumbers(array, box, fresh.numbers.get());
-    }));
-    CopyCommon(box, kept->numbers.get(), wanted, out, 0, type.GetSize());
-
-    std::size_t axis = start.size();
-    while (axis > 0 && (block[axis - 1] + 1) * blockSize[axis - 1] >= start[axis - 1] + count[axis - 1]) {
-      --axis;
-      block[axis] = start[axis] / blockSize[axis];
-    }
-    if (axis == 0) return S_OK;
-    ++block[axis - 1];
+  std::vector<std::size_t> across;  // blocks of the box, along each axis
+  std::size_t blocks = 1;
+  for (std::size_t axis = 0; axis < start.size(); ++axis) {
+    across.push_back((start[axis] + count[axis] - 1) / blockSize[axis] - start[axis] / blockSize[axis] + 1);
+    blocks *= across.back();
   }
+  // Without chunks GDAL reads it, whose arrays serve one thread.
+  const auto takeBlock = [&](std::size_t index, const PackedChunks* packed) -> HRESULT {
+    Box box{Place(start.size()), std::vector<std::size_t>(start.size())};
+    std::size_t number = 0, numbersOfAll = 1;
+    bool isWhole = true;  // on the map: who reads a part of it there mostly comes back for the rest
+    for (std::size_t axis = start.size(); axis-- > 0; index /= across[axis]) {
+      const GUInt64 length = dimensions[axis]->GetSize(), place = start[axis] / blockSize[axis] + index % across[axis];
+      const GUInt64 first = place * blockSize[axis], end = std::min(first + blockSize[axis], length);
+      box.start[axis] = first;
+      box.count[axis] = static_cast<std::size_t>(end - first);
+      number += static_cast<std::size_t>(place) * numbersOfAll;
+      numbersOfAll *= static_cast<std::size_t>((length + blockSize[axis] - 1) / blockSize[axis]);
+      if (axis == m_xAxis || axis == m_yAxis)
+        isWhole = isWhole && first >= start[axis] && end <= start[axis] + count[axis];
+    }
+    const auto read = [&](Block& fresh, std::size_t& bytes) -> HRESULT {
+      fresh.count = packed ? packed->Size() : box.count;
+      bytes = packed ? packed->Bytes() : box.Numbers() * type.GetSize();
+      fresh.numbers = std::make_unique_for_overwrite<std::uint8_t[]>(bytes);
+      if (!packed) return ReadNumbers(array, box, fresh.numbers.get());
+      return packed->Read(box.start, fresh.numbers.get()) ? S_OK : E_NOTIMPL;
+    };
+    std::shared_ptr<const Block> block;
+    if (isWhole && !isReadAgain) {
+      const auto fresh = std::make_shared<Block>();
+      std::size_t bytes = 0;
+      RETURN_IF_FAILED(read(*fresh, bytes));
+      block = fresh;
+    } else {
+      RETURN_IF_FAILED(m_blocks->Get<Block>(number, block, read));
+    }
+    box.count = block->count;
+    CopyCommon(box, block->numbers.get(), wanted, out, 0, type.GetSize());
+    return S_OK;
+  };
+
+  std::vector<std::uint8_t> isLeft(blocks, 1);  // to GDAL
+  if (chunks)
+    RETURN_IF_FAILED(ParallelWork(static_cast<std::int64_t>(blocks), [&](std::int64_t first, std::int64_t end) {
+      for (auto i = static_cast<std::size_t>(first); i < static_cast<std::size_t>(end); ++i) {
+        if (IsCancelled()) return E_CANCELLED;
+        const HRESULT result = takeBlock(i, chunks);
+        if (Failed(result) && result != E_NOTIMPL) return result;
+        isLeft[i] = Failed(result);
+      }
+      return S_OK;
+    }));
+  for (std::size_t i = 0; i < blocks; ++i)
+    if (isLeft[i]) RETURN_IF_FAILED(takeBlock(i, nullptr));
+  return S_OK;
 }
 
 }  // namespace tovi

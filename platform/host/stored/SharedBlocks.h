@@ -6,6 +6,7 @@
 
 #include <memory>
 #include <mutex>
+#include <string>
 #include <vector>
 
 #include "platform/runtime/Result.h"
@@ -13,11 +14,13 @@
 namespace tovi {
 
 class KeptParts;
+class PackedChunks;
 
 // Of one array.
 class SharedBlocks {
  public:
-  SharedBlocks(std::size_t xAxis, std::size_t yAxis);
+  // `path` is that of the array in the file.
+  SharedBlocks(std::string file, std::string path, std::size_t xAxis, std::size_t yAxis);
   ~SharedBlocks();
 
   // Like GDALMDArray::Read of `count` numbers on each axis from `start` on, in the array's own type.
@@ -27,12 +30,16 @@ class SharedBlocks {
  private:
   using Place = std::vector<GUInt64>;  // on each axis of the array
   bool IsReadAgain(const Place& start, const std::vector<std::size_t>& count, const Place& blockSize) const;
+  const PackedChunks* ChunksOf(const GDALMDArray& array) const;
 
+  const std::string m_file, m_path;
   const std::size_t m_xAxis, m_yAxis;
   const std::unique_ptr<KeptParts> m_blocks;
   mutable std::mutex m_mutex;
   mutable Place m_last;  // where the last read began
   mutable bool m_isReadBySlices = false;
+  mutable std::once_flag m_looksForChunks;
+  mutable std::unique_ptr<const PackedChunks> m_chunks;  // null when only GDAL can read them
 };
 
 }  // namespace tovi
