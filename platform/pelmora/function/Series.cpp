@@ -255,18 +255,24 @@ HRESULT ReadParts(std::span<const SeriesInput> inputs, std::int32_t bands, const
     areFiles = areFiles && own.width > 0;
   }
   const PartSize size = PartSizeFor(out, pixelBytes, blocks, wantedBytes, areFiles ? mostBytes : mostFreeBytes);
+  Budget::Share share;
+  if (const std::int64_t bytes = std::int64_t{size.width} * size.height * pixelBytes; areFiles && bytes > mostFreeBytes)
+    RETURN_IF_FAILED(budget->Take(bytes, share));
+  std::vector<ComPtr<PixelBlock>> series;
   std::int32_t rows = 0, columns = 0;
   for (std::int32_t top = 0; top < out.Height(); top += rows) {
     rows = PartLength(top, size.height, out.Height(), blocks.height, blocks.row);
     for (std::int32_t left = 0; left < out.Width(); left += columns) {
       columns = PartLength(left, size.width, out.Width(), blocks.width, blocks.column);
-      Budget::Share share;
-      if (const std::int64_t bytes = std::int64_t{columns} * rows * pixelBytes; areFiles && bytes > mostFreeBytes)
-        RETURN_IF_FAILED(budget->Take(bytes, share));
-      std::vector<ComPtr<PixelBlock>> series;
+      // Fresh memory for a large part costs as much as reading it.
+      if (series.empty() || series[0]->Width() != columns || series[0]->Height() != rows) {
+        series.clear();
+        for (std::size_t k = 0; k < inputs.size(); ++k)
+          series.push_back(PixelBlock::ForReading(columns, rows, bands, sources[k].PixelType(),
+                                                  static_cast<std::int32_t>(inputs[k].axis.Length())));
+      }
       for (std::size_t k = 0; k < inputs.size(); ++k) {
-        const auto length = static_cast<std::int32_t>(inputs[k].axis.Length());
-        series.push_back(PixelBlock::ForReading(columns, rows, bands, sources[k].PixelType(), length));
+        series[k]->SetAllValid();
         RETURN_IF_FAILED(
             sources[k].Read({request.column + left, request.row + top, request.output, request.grid}, *series[k]));
       }
