@@ -1,13 +1,11 @@
 #include "platform/host/gdal/ClassicNetcdf.h"
 
-#include <gdal_priv.h>
-
 #include <algorithm>
 #include <array>
 #include <cstdint>
-#include <cstring>
-#include <memory>
 #include <vector>
+
+#include "platform/host/gdal/FileBytes.h"
 
 namespace tovi {
 namespace {
@@ -18,20 +16,15 @@ constexpr std::uint64_t Padded(std::uint64_t bytes) { return (bytes + 3) / 4 * 4
 // four in the first one only.
 class Header {
  public:
-  explicit Header(const std::string& file) : m_file(VSIFOpenL(file.c_str(), "rb")) {
-    if (!m_file) return;
-    VSIFSeekL(m_file.get(), 0, SEEK_END);
-    m_size = VSIFTellL(m_file.get());
-    VSIFSeekL(m_file.get(), 0, SEEK_SET);
-    std::array<char, 4> mark{};
-    const bool isWhole = VSIFReadL(mark.data(), 1, mark.size(), m_file.get()) == mark.size();
-    m_version = isWhole && std::memcmp(mark.data(), "CDF", 3) == 0 ? mark[3] : 0;
+  explicit Header(const std::string& file) : m_bytes(file) {
+    const std::string mark = m_bytes.At(0, 4);
+    m_version = mark.starts_with("CDF") ? mark[3] : 0;
   }
 
   bool IsKnown() const { return m_version == 1 || m_version == 2 || m_version == 5; }
   bool IsLatest() const { return m_version == 5; }
   bool HasEnded() const { return m_hasEnded; }
-  std::uint64_t FileSize() const { return m_size; }
+  std::uint64_t FileSize() const { return m_bytes.Size(); }
 
   std::uint64_t Word() { return Number(4); }
   std::uint64_t Count() { return Number(m_version == 5 ? 8 : 4); }
@@ -45,7 +38,7 @@ class Header {
     for (std::uint64_t left = CountOfList(); left > 0 && !m_hasEnded; --left) {
       SkipText();
       const std::uint64_t size = SizeOf(Word()), count = Count();
-      Skip(count > m_size ? m_size : Padded(count * size));
+      Skip(count > FileSize() ? FileSize() : Padded(count * size));
     }
   }
   static std::uint64_t SizeOf(std::uint64_t type) {
@@ -55,26 +48,21 @@ class Header {
   bool IsOpenEnded(std::uint64_t records) const { return records == (m_version == 5 ? ~std::uint64_t{0} : 0xFFFFFFFF); }
 
  private:
-  struct Close {
-    void operator()(VSILFILE* file) const { VSIFCloseL(file); }
-  };
-
-  std::uint64_t Number(int bytes) {
-    std::array<std::uint8_t, 8> read{};
-    const auto wanted = static_cast<std::size_t>(bytes);
-    m_hasEnded = m_hasEnded || VSIFReadL(read.data(), 1, wanted, m_file.get()) != wanted;
+  std::uint64_t Number(std::size_t count) {
+    const std::string read = m_bytes.At(m_place, count);
+    m_place += count;
+    m_hasEnded = m_hasEnded || read.empty();
     std::uint64_t number = 0;
-    for (std::size_t i = 0; i < wanted && !m_hasEnded; ++i) number = number << 8 | read[i];
+    for (const char byte : read) number = number << 8 | static_cast<std::uint8_t>(byte);
     return number;
   }
   void Skip(std::uint64_t bytes) {
-    const std::uint64_t place = VSIFTellL(m_file.get());
-    m_hasEnded = m_hasEnded || bytes > m_size - std::min(place, m_size);
-    if (!m_hasEnded) VSIFSeekL(m_file.get(), place + bytes, SEEK_SET);
+    m_hasEnded = m_hasEnded || bytes > FileSize() - std::min(m_place, FileSize());
+    if (!m_hasEnded) m_place += bytes;
   }
 
-  std::unique_ptr<VSILFILE, Close> m_file;
-  std::uint64_t m_size = 0;
+  const FileBytes m_bytes;
+  std::uint64_t m_place = 4;
   int m_version = 0;
   bool m_hasEnded = false;
 };

@@ -13,41 +13,17 @@
 #include <utility>
 
 #include "platform/host/gdal/ClassicNetcdf.h"
+#include "platform/host/gdal/FileBytes.h"
 
 namespace tovi {
 namespace {
 
-class Bytes {
- public:
-  explicit Bytes(const std::string& file) : m_file(VSIFOpenL(file.c_str(), "rb")) {
-    if (!m_file) return;
-    VSIFSeekL(m_file.get(), 0, SEEK_END);
-    m_size = VSIFTellL(m_file.get());
-  }
-
-  std::uint64_t FileSize() const { return m_size; }
-  // "" beyond the end.
-  std::string At(std::uint64_t place, std::size_t count) const {
-    std::string bytes(count, '\0');
-    if (!m_file || VSIFSeekL(m_file.get(), place, SEEK_SET) != 0 ||
-        VSIFReadL(bytes.data(), 1, count, m_file.get()) != count)
-      return {};
-    return bytes;
-  }
-  std::uint64_t DecimalAt(std::uint64_t place, std::size_t digits) const {
-    return std::strtoull(At(place, digits).c_str(), nullptr, 10);
-  }
-
- private:
-  struct Close {
-    void operator()(VSILFILE* file) const { VSIFCloseL(file); }
-  };
-  std::unique_ptr<VSILFILE, Close> m_file;
-  std::uint64_t m_size = 0;
-};
+std::uint64_t DecimalAt(const FileBytes& bytes, std::uint64_t place, std::size_t digits) {
+  return std::strtoull(bytes.At(place, digits).c_str(), nullptr, 10);
+}
 
 // The superblock has the place of the file's end, behind two other places.
-bool IsCutHdf5(const Bytes& bytes) {
+bool IsCutHdf5(const FileBytes& bytes) {
   const std::string version = bytes.At(8, 1);
   if (version.empty()) return true;
   const std::uint64_t firstPlace = version[0] >= 2 ? 12 : version[0] == 1 ? 28 : 24;
@@ -58,25 +34,25 @@ bool IsCutHdf5(const Bytes& bytes) {
   if (place.empty()) return true;
   static_assert(std::endian::native == std::endian::little);
   std::memcpy(&end, place.data(), sizeof end);
-  return end != ~std::uint64_t{0} && end > bytes.FileSize();
+  return end != ~std::uint64_t{0} && end > bytes.Size();
 }
 
 // The header counts the file's blocks. Where each channel lies in a file of its own, or in tiles, only these tell.
-bool IsCutPcidsk(const std::string& file, const Bytes& bytes) {
+bool IsCutPcidsk(const std::string& file, const FileBytes& bytes) {
   constexpr std::uint64_t block = 512, channelHeader = 1024;
-  if (!bytes.At(360, 8).starts_with("FILE")) return bytes.DecimalAt(16, 16) * block > bytes.FileSize();
-  const std::uint64_t columns = bytes.DecimalAt(384, 8), rows = bytes.DecimalAt(392, 8);
-  const std::uint64_t first = (std::max<std::uint64_t>(bytes.DecimalAt(336, 16), 1) - 1) * block;
-  for (std::uint64_t channel = 0; channel < bytes.DecimalAt(376, 8); ++channel) {
+  if (!bytes.At(360, 8).starts_with("FILE")) return DecimalAt(bytes, 16, 16) * block > bytes.Size();
+  const std::uint64_t columns = DecimalAt(bytes, 384, 8), rows = DecimalAt(bytes, 392, 8);
+  const std::uint64_t first = (std::max<std::uint64_t>(DecimalAt(bytes, 336, 16), 1) - 1) * block;
+  for (std::uint64_t channel = 0; channel < DecimalAt(bytes, 376, 8); ++channel) {
     const std::uint64_t place = first + channel * channelHeader;
     std::string name = bytes.At(place + 64, 64);
     if (name.empty()) return true;
     name.resize(name.find_last_not_of(std::string_view(" \0", 2)) + 1);
     if (name.empty() || name.starts_with("/")) continue;
-    const Bytes pixels(CPLFormFilename(CPLGetPath(file.c_str()), name.c_str(), nullptr));
-    const std::uint64_t end = bytes.DecimalAt(place + 168, 16) + bytes.DecimalAt(place + 192, 8) * (rows - 1) +
-                              bytes.DecimalAt(place + 184, 8) * columns;
-    if (rows > 0 && pixels.FileSize() > 0 && end > pixels.FileSize()) return true;
+    const FileBytes pixels(CPLFormFilename(CPLGetPath(file.c_str()), name.c_str(), nullptr));
+    const std::uint64_t end = DecimalAt(bytes, place + 168, 16) + DecimalAt(bytes, place + 192, 8) * (rows - 1) +
+                              DecimalAt(bytes, place + 184, 8) * columns;
+    if (rows > 0 && pixels.Size() > 0 && end > pixels.Size()) return true;
   }
   return false;
 }
@@ -89,8 +65,8 @@ bool LacksPixels(GDALDataset& dataset) {
   const GIntBig end = static_cast<GIntBig>(layout.nImageOffset) + reach(layout.nPixelOffset, dataset.GetRasterXSize()) +
                       reach(layout.nLineOffset, dataset.GetRasterYSize()) +
                       reach(layout.nBandOffset, dataset.GetRasterCount()) + GDALGetDataTypeSizeBytes(layout.eDataType);
-  const Bytes bytes(layout.osRawFilename);
-  return bytes.FileSize() > 0 && static_cast<std::uint64_t>(end) > bytes.FileSize();
+  const FileBytes bytes(layout.osRawFilename);
+  return bytes.Size() > 0 && static_cast<std::uint64_t>(end) > bytes.Size();
 }
 
 constexpr std::string_view markOfHdf5 = "\x89HDF\r\n\x1a\n", markOfPcidsk = "PCIDSK  ", markOfNetcdf = "CDF";
@@ -136,7 +112,7 @@ void GuardDrivers(std::index_sequence<drivers...>) {
 }  // namespace
 
 bool IsCutShort(const std::string& file) {
-  const Bytes bytes(file);
+  const FileBytes bytes(file);
   const std::string mark = bytes.At(0, markOfHdf5.size());
   if (mark.starts_with(markOfNetcdf)) return IsCutNetcdf(file);
   if (mark == markOfHdf5) return IsCutHdf5(bytes);

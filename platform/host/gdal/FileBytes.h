@@ -1,0 +1,38 @@
+// Reads bytes at any place of a file, by the name that GDAL has for it.
+#pragma once
+
+#include <cpl_vsi.h>
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+namespace tovi {
+
+class FileBytes {
+ public:
+  explicit FileBytes(const std::string& file) : m_file(VSIFOpenL(file.c_str(), "rb")) {
+    if (!m_file) return;
+    VSIFSeekL(m_file.get(), 0, SEEK_END);
+    m_size = VSIFTellL(m_file.get());
+  }
+
+  std::uint64_t Size() const { return m_size; }  // of the file; 0 when it does not open
+  // "" when they reach beyond the end.
+  std::string At(std::uint64_t place, std::size_t count) const {
+    std::string bytes(count, '\0');
+    if (!m_file || VSIFSeekL(m_file.get(), place, SEEK_SET) != 0 ||
+        VSIFReadL(bytes.data(), 1, count, m_file.get()) != count)
+      return {};
+    return bytes;
+  }
+
+ private:
+  struct Close {
+    void operator()(VSILFILE* file) const { VSIFCloseL(file); }
+  };
+  std::unique_ptr<VSILFILE, Close> m_file;
+  std::uint64_t m_size = 0;
+};
+
+}  // namespace tovi
