@@ -1,4 +1,6 @@
 // Gives each pixel the number of pixels in its region: the connected pixels that have its value.
+#include <cmath>
+
 #include "functions/segmentation/RegionPixelCountFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
@@ -109,13 +111,14 @@ bool RegionPixelCountFunction::Widen(const Regions& regions, const PixelBlock& b
 }
 
 HRESULT RegionPixelCountFunction::Read(const Request& request, PixelBlock& out) const {
-  constexpr std::int64_t firstBorder = 32, mostPixelsOfWindow = std::numeric_limits<std::int32_t>::max();
+  constexpr std::int64_t mostPixelsOfWindow = std::numeric_limits<std::int32_t>::max();
   out.Clear();
   if (!IsReal(out.Type()) || QueryMinMax(out.Type()).high < m_mostPixels + 1.0)
     return ChainError(E_INVALIDARG, {}, Args::MaxRegionSize, u"Pixel type too small to hold maximum region size");
   if (!IsInteger(out.Type()) || out.SeriesLength() > 1) return E_NOTIMPL;
 
-  const std::int64_t border = std::min<std::int64_t>(firstBorder, m_mostPixels);
+  // Few regions that are counted are longer than two squares with as many pixels. For others all is labelled anew.
+  const auto border = std::min(m_mostPixels, static_cast<std::int32_t>(2 * std::sqrt(m_mostPixels)));
   Borders borders{border, border, border, border};
   ComPtr<PixelBlock> pixels;
   Regions regions;
