@@ -192,8 +192,8 @@ class BasicRasterDataset
     // applied to each slice by itself sees them as ordinary rasters, which describe no variable.
     std::span<const FactsTogether> untrueOfVariable;
     bool isEndless = false;  // a number in place of a raster is the same beyond the extent
-    // Of the blocks in which the pixels, or those that they come from, are computed whatever a reader asks for; 0 when
-    // there are none.
+    // Of the blocks in which the pixels, or those that they come from, are computed or unpacked whatever a reader asks
+    // for; 0 when there are none.
     PointPair tileSize;
     // The slices, for pixels that vary along more than the map; null for all others. Never changed after it is set
     // here.

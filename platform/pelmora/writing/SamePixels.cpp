@@ -50,17 +50,15 @@ HRESULT HaveSamePixels(const String& original, const String& copy) {
   std::iota(bands.begin(), bands.end(), 0);
   second = second->WithBands(bands);
   const rstPixelType type = first->view.pixelType;
-  constexpr TileSize size{1024, 256};
-  bool areSame = true;
-  const HRESULT result =
-      ReadTiles(*first, {}, type, size, [&](std::int32_t column, std::int32_t row, PixelBlock& tile) -> HRESULT {
-        const auto compare = [&](std::int32_t, std::int32_t, PixelBlock& same) {
-          areSame = AreSame(tile, same);
-          return areSame ? S_OK : E_ABORT;
-        };
-        return ReadTiles(*second, {column, row, tile.Width(), tile.Height()}, type, size, compare, 1);
-      });
-  return areSame ? result : S_FALSE;
+  // Threads compare different tiles of the copy, each of which is decoded once.
+  const auto compare = [&](std::int32_t column, std::int32_t row, PixelBlock& block) -> FinishTile {
+    const auto same = PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), type);
+    HRESULT result = second->Read(column, row, *same);
+    if (Succeeded(result) && !AreSame(block, *same)) result = E_ABORT;
+    return [result] { return result; };
+  };
+  const HRESULT result = PrepareTiles(*first, {}, type, BlocksOf(*second, {1024, 256}), compare);
+  return result == E_ABORT ? S_FALSE : result;
 }
 
 }  // namespace tovi
