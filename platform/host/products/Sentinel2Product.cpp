@@ -165,12 +165,21 @@ struct Origin {
   }
 };
 
+// Nearly all files are of other kinds, and the patterns take long to build.
+bool MayHoldTime(std::string_view text) {
+  const auto isDigit = [&](std::size_t at) { return at < text.size() && text[at] >= '0' && text[at] <= '9'; };
+  for (std::size_t at = text.find('T'); at != std::string_view::npos; at = text.find('T', at + 1))
+    if (isDigit(at - 1) && isDigit(at + 1)) return true;
+  return false;
+}
+
 // What the bands of a stack are called after, when all of them are of one time.
 std::string NameOfBands(GDALDataset& dataset) {
-  static const std::regex time("\\d{8}T\\d{6}_");
   std::string name, first;
   for (GDALRasterBand* const band : dataset.GetBands()) {
     const std::string own = band->GetDescription();
+    if (!MayHoldTime(own)) continue;
+    static const std::regex time("\\d{8}T\\d{6}_");
     std::smatch found;
     if (!std::regex_search(own, found, time)) continue;
     if (!first.empty() && found.str() != first) return {};
@@ -184,9 +193,10 @@ std::optional<Origin> FindOrigin(GDALDataset& dataset, const std::string& image)
   Origin origin;
   const char* const product = dataset.GetMetadataItem("PRODUCT_URI");
   const char* const baseline = dataset.GetMetadataItem("PROCESSING_BASELINE");
-  static const std::regex ofProduct("(?:^|/)(S2[A-D])_MSIL[12][AC]_(\\d{8}T\\d{6})_N(\\d{4})_");
-  static const std::regex ofBand("(?:^|/|_)T\\d{2}[A-Z]{3}_(\\d{8}T\\d{6})_[^/]*$");
   for (const std::string& text : {NameOfBands(dataset), std::string(product ? product : ""), image}) {
+    if (!MayHoldTime(text)) continue;
+    static const std::regex ofProduct("(?:^|/)(S2[A-D])_MSIL[12][AC]_(\\d{8}T\\d{6})_N(\\d{4})_");
+    static const std::regex ofBand("(?:^|/|_)T\\d{2}[A-Z]{3}_(\\d{8}T\\d{6})_[^/]*$");
     std::smatch found;
     if (std::regex_search(text, found, ofProduct))
       return Origin{u"Sentinel-2" + FromUtf8(found.str(1).substr(2)), found[2], std::stoi(found[3])};
