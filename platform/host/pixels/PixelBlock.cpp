@@ -162,10 +162,10 @@ class Recycler {
     thread_local Recycler recycler;
     return recycler;
   }
-  // A short rest, like the masks after a round number of pixels, is not worth clearing a huge page for.
+  // A rest that fills only part of a huge page, like a block of a million bytes, is not worth clearing one for.
   static Piece TakeFresh(std::size_t bytes) noexcept {
     const std::size_t rest = bytes % hugePage;
-    if (rest > hugePage / 4) bytes += hugePage - rest;
+    if (rest > hugePage / 4 * 3) bytes += hugePage - rest;
     void* memory = nullptr;
     if (posix_memalign(&memory, bytes < hugePage ? alignment : hugePage, bytes) != 0) return {};
     if (bytes >= hugePage) madvise(memory, bytes / hugePage * hugePage, MADV_HUGEPAGE);

@@ -5,7 +5,8 @@
 
 namespace tovi {
 
-// Stands around a read into a new block that nobody will change. All who read the same pixels so share one block.
+// Stands around a read into a new block that nobody will change. All who read the same pixels so share one block, and
+// stored numbers may come in their own, narrower type, as whoever computes with them widens them anyway.
 //
 //   SharedRead read(block);
 //   RETURN_IF_FAILED(raster.Read(column, row, *block));

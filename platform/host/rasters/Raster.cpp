@@ -318,7 +318,8 @@ HRESULT ReadRun(const RasterView& view, const BandRun& run, const Variant& noDat
     } else {
       const auto native = PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), about.pixelType);
       RETURN_IF_FAILED(run.dataset->ReadNative(window, run.bands, *native));
-      RETURN_IF_FAILED(Convert(*native, block));
+      if (shared && IsEmpty(noData) && Holds(block.Type(), about.pixelType)) shared->Answer(native);
+      else RETURN_IF_FAILED(Convert(*native, block));
     }
   }
   if (!IsEmpty(noData)) MaskNoData(noData, block);

@@ -20,6 +20,7 @@ class TileReader {
   HRESULT Run(std::int32_t threads) {
     const ThreadLimit limit(threads);  // only a single tile shares its rows among them
     const auto wanted = static_cast<std::int32_t>(std::min<std::int64_t>(threads, m_count));
+    m_turns = std::vector<std::condition_variable>(static_cast<std::size_t>(std::max(wanted, 1)));
     RETURN_IF_FAILED(WorkTogether(wanted, [this] {
       Work();
       return S_OK;
@@ -39,7 +40,7 @@ class TileReader {
         GetErrorInfo(&m_error);
       }
       m_failed = true;
-      m_turn.notify_all();
+      for (std::condition_variable& turn : m_turns) turn.notify_all();
     }
   }
 
@@ -54,13 +55,22 @@ class TileReader {
     if (IsCancelled()) return E_CANCELLED;
     RETURN_IF_FAILED(raster.Read(m_window.column + column, m_window.row + row, *tile));
     const FinishTile finish = m_prepare(place, column, row, *tile);
-    std::unique_lock lock(m_mutex);
-    m_turn.wait(lock, [&] { return m_taken == index || m_failed; });
-    if (m_failed) return S_OK;
-    RETURN_IF_FAILED(finish());
+    {
+      std::unique_lock lock(m_mutex);
+      TurnOf(index).wait(lock, [&] { return m_taken == index || m_failed; });
+      if (m_failed) return S_OK;
+    }
+    RETURN_IF_FAILED(finish());  // without the lock, which others need to begin to wait
+    const std::lock_guard lock(m_mutex);
     ++m_taken;
-    m_turn.notify_all();
+    TurnOf(m_taken).notify_all();
     return S_OK;
+  }
+
+  // Each thread has one tile, so the tiles that wait are fewer than the threads behind the one whose turn it is. Each
+  // has a condition of its own, and only the next one is woken.
+  std::condition_variable& TurnOf(std::int64_t index) {
+    return m_turns[static_cast<std::size_t>(index) % m_turns.size()];
   }
 
   const std::span<const Raster* const> m_rasters;
@@ -75,7 +85,7 @@ class TileReader {
   std::atomic<std::int64_t> m_next{0};
   std::atomic<bool> m_failed{false};
   std::mutex m_mutex;
-  std::condition_variable m_turn;
+  std::vector<std::condition_variable> m_turns;
   std::int64_t m_taken = 0;
   HRESULT m_result = S_OK;
   ComPtr<IErrorInfo> m_error;

@@ -25,9 +25,11 @@ class OperandBlocks {
         m_owned.push_back(constant);
         operand.block = constant;
       } else if (isFree && Fits(operand, request, out, bands)) {
+        const ComPtr<PixelBlock> own(&out);
+        const SharedRead read(own);
         RETURN_IF_FAILED(operand.input->Read(request, out));
-        operand.block = &out;
-        isFree = false;
+        operand.block = m_owned.emplace_back(read.Pixels());
+        isFree = operand.block != &out;
       } else {
         RETURN_IF_FAILED(detail::ReadOperand(operand, request, out, bands, 0, m_owned.emplace_back(), operand.block));
       }
@@ -61,7 +63,7 @@ class OperandBlocks {
     if (!operand.input || operand.hasGaps || operand.isOneBand || operand.input->TypeFor(request, out) != out.Type())
       return false;
     const BasicRasterDataset* const dataset = operand.input->raster->view.Dataset();
-    return !(dataset && dataset->hasSeveralReaders) && bands.value_or(operand.input->BandCount()) == out.Bands();
+    return dataset && !dataset->hasSeveralReaders && bands.value_or(operand.input->BandCount()) == out.Bands();
   }
 
   std::vector<ComPtr<PixelBlock>> m_owned;
