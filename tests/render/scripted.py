@@ -183,6 +183,7 @@ class Rows:
 
     def update_pixels(self, inputs, top_left, properties, configuration, output):
         rows.writerow(["seen", *top_left])
+        output.pixels[0][:] = inputs["Raster"].pixels[0]
 """)
 subprocess.run([sys.argv[1], "PythonAdapter", "PythonModule=Rows.py", "Raster=u1.tif", "--trust", ".", "-o", "rows.tif"],
                cwd=FOLDER, check=True)
