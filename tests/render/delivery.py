@@ -307,3 +307,7 @@ write("part.tif", NEW[:3])
 for source in "old.tif", "part.tif":
     assert run("Identity", f"Raster={source}", "-o", "again.bil") == (0, ""), source
 assert (pixels("again.bil") == NEW[:3]).all()
+# So do maps for a globe, which GDAL takes for shapes.
+for name in "globe.kmz", "globe.kml":
+    for source in "part.tif", "old.tif":
+        assert run("Identity", f"Raster={source}", "-o", name) == (0, ""), (name, source)

@@ -48,9 +48,24 @@ class FileList {
   std::unordered_set<std::string> m_known;
 };
 
+// Maps for a globe, which GDAL writes and does not read: a document that leads to tiles, in a folder beside it or in
+// one archive with it.
+bool IsTiledKml(const fs::path& path) {
+  const bool isArchive = EQUAL(path.extension().c_str(), ".kmz");
+  if ((!isArchive && !EQUAL(path.extension().c_str(), ".kml")) || ReasonToSpare(path)) return false;
+  const std::string document = isArchive ? "/vsizip/{" + path.string() + "}/doc.kml" : path.string();
+  std::string start(4096, '\0');
+  VSILFILE* const file = VSIFOpenL(document.c_str(), "rb");
+  if (!file) return false;
+  start.resize(VSIFReadL(start.data(), 1, start.size(), file));
+  VSIFCloseL(file);
+  return start.find("<href>0/0/0.kml</href>") != std::string::npos;
+}
+
 // GDAL lists only the header of an MRF, not its index and its pixels, whose ending tells their compression.
 Paths UnlistedParts(const fs::path& path) {
   FileList parts;
+  if (EQUAL(path.extension().c_str(), ".kml") && IsTiledKml(path)) parts.Add(fs::path(path).replace_filename("0"));
   if (EQUAL(path.extension().c_str(), ".mrf"))
     for (const char* ending : {".idx", ".ppg", ".pjg", ".pjp", ".pzp", ".pzs", ".ptf", ".til", ".lrc"})
       parts.Add(fs::path(path).replace_extension(ending));
@@ -122,6 +137,7 @@ fs::path LeadingFile(const fs::path& given) {
 
 DatasetContents ContentsOf(const fs::path& path) {
   DatasetContents contents;
+  if (IsTiledKml(path)) return {.rasters = 1};  // in which GDAL sees shapes
   const GDALDatasetUniquePtr dataset = EntryExists(path) ? Open(path) : nullptr;
   if (!dataset) return contents;
   contents.tables = dataset->GetLayerCount();
