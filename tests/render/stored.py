@@ -287,12 +287,18 @@ def files_cut_short_are_refused():
     for form, name, cut, *options in (("PCIDSK", "band.pix", "band.pix", "INTERLEAVING=BAND"),
                                       ("PCIDSK", "pixel.pix", "pixel.pix", "INTERLEAVING=PIXEL"),
                                       ("PCIDSK", "file.pix", "file.002", "INTERLEAVING=FILE"),
+                                      ("PCIDSK", "tiles.pix", "tiles.pix", "INTERLEAVING=TILED", "TILESIZE=50"),
+                                      ("PCIDSK", "old.pix", "old.pix", "INTERLEAVING=TILED", "TILEVERSION=1"),
                                       ("ENVI", "plain.dat", "plain.dat"), ("ENVI", "turned.dat", "turned.dat",
                                                                             "INTERLEAVE=BIP")):
         gdal.Translate(name, image(values), format=form, creationOptions=options)
         assert (render("Identity", "out.tif", f"Raster={name}")[0] == values).all(), name
         os.truncate(cut, os.path.getsize(cut) - 600)
         refuses("cut short", "Identity", f"Raster={name}", "-o", "never.tif")
+    for version in "12":  # of tiles that nobody has written a file has only a part of their table
+        gdal.GetDriverByName("PCIDSK").Create("blank.pix", 2000, 900, 2, gdal.GDT_Byte,
+                                              ["INTERLEAVING=TILED", "TILESIZE=20", f"TILEVERSION={version}"])
+        assert (render("Identity", "out.tif", "Raster=blank.pix")[0] == 0).all()
 
 
 def codes_of_other_authorities_are_found():

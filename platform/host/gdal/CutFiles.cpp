@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
+#include <map>
 #include <memory>
 #include <string_view>
 #include <utility>
@@ -37,24 +38,107 @@ bool IsCutHdf5(const FileBytes& bytes) {
   return end != ~std::uint64_t{0} && end > bytes.Size();
 }
 
+// Numbers in a part of a file; 0 beyond its end.
+std::uint64_t DecimalIn(std::string_view part, std::size_t place, std::size_t digits) {
+  return place + digits > part.size() ? 0 : std::strtoull(std::string(part.substr(place, digits)).c_str(), nullptr, 10);
+}
+template <class Number>
+std::uint64_t BinaryIn(std::string_view part, std::size_t place) {
+  Number number = 0;
+  if (place + sizeof number <= part.size()) std::memcpy(&number, part.data() + place, sizeof number);
+  return number;
+}
+
+// The directory of PCIDSK's tiles. It lists the layers, which are images or their overviews, and of which blocks of
+// which segments these are made.
+class TileDirectory {
+ public:
+  explicit TileDirectory(const FileBytes& bytes) : m_bytes(bytes) {
+    constexpr std::uint64_t unit = 512, header = 1024;
+    constexpr std::size_t entry = 32;
+    const std::string list =
+        bytes.At((std::max<std::uint64_t>(DecimalAt(bytes, 440, 16), 1) - 1) * unit, DecimalAt(bytes, 456, 8) * unit);
+    for (std::size_t at = 0; at < list.size(); at += entry) {
+      if (list[at] != 'A' && list[at] != 'L') continue;  // deleted
+      const std::uint64_t start = (std::max<std::uint64_t>(DecimalIn(list, at + 12, 11), 1) - 1) * unit + header;
+      m_segments[at / entry + 1] = start;
+      const std::string name = list.substr(at + 4, 8);
+      if (name != "SysBMDir" && name != "TileDir ") continue;
+      m_isText = name == "SysBMDir";
+      const std::uint64_t left = bytes.Size() - std::min(bytes.Size(), start);
+      m_text = bytes.At(start, std::min(DecimalIn(list, at + 23, 9) * unit, left));
+    }
+  }
+
+  bool ReachesBeyondFile() const {
+    const std::uint64_t layers = m_isText ? DecimalIn(m_text, 10, 8) : BinaryIn<std::uint32_t>(m_text, 10);
+    const std::uint64_t blockSize = m_isText ? 8192 : BinaryIn<std::uint32_t>(m_text, 14);
+    constexpr std::size_t placeOfOrder = 509;
+    if (blockSize == 0 || m_text.size() <= placeOfOrder || m_text[placeOfOrder] != 'L') return false;
+    const std::uint64_t ofLayer = m_isText ? 24 : 18, ofBlock = m_isText ? 28 : 6, ofTiling = 38, start = 512;
+    const std::uint64_t firstLayer = m_isText ? start + DecimalIn(m_text, 18, 8) * ofBlock : start,
+                        firstTiling = firstLayer + layers * ofLayer,
+                        firstBlock = m_isText ? start : firstTiling + layers * ofTiling + ofLayer;  // behind free ones
+    for (std::uint64_t layer = 0; layer < layers; ++layer) {
+      const std::uint64_t at = firstLayer + layer * ofLayer;
+      if (at + ofLayer > m_text.size()) break;
+      const std::uint64_t size = m_isText ? DecimalIn(m_text, at + 12, 12) : BinaryIn<std::uint64_t>(m_text, at + 10);
+      // Before any tile is written, the table of tiles need not be whole.
+      if (size <= SizeOfTable(firstTiling + layer * ofTiling, blockSize)) continue;
+      std::uint64_t block = m_isText ? DecimalIn(m_text, at + 4, 8) : BinaryIn<std::uint32_t>(m_text, at + 2);
+      const std::uint64_t end = std::min(size, m_text.size() / ofBlock * blockSize);  // however often a list returns
+      for (std::uint64_t done = 0; done < end; done += blockSize) {
+        const std::uint64_t entry = firstBlock + block * ofBlock;
+        if (entry + ofBlock > m_text.size()) break;
+        const auto segment =
+            m_segments.find(m_isText ? DecimalIn(m_text, entry, 4) : BinaryIn<std::uint16_t>(m_text, entry));
+        const std::uint64_t place =
+            m_isText ? DecimalIn(m_text, entry + 4, 8) : BinaryIn<std::uint32_t>(m_text, entry + 2);
+        if (segment == m_segments.end()) break;
+        if (segment->second + place * blockSize + std::min(blockSize, size - done) > m_bytes.Size()) return true;
+        block = m_isText ? DecimalIn(m_text, entry + 20, 8) : block + 1;
+      }
+    }
+    return false;
+  }
+
+ private:
+  // A layer begins with the places of its tiles.
+  std::uint64_t SizeOfTable(std::size_t tiling, std::uint64_t blockSize) const {
+    const auto parts = [&](std::size_t size, std::size_t ofTile) -> std::uint64_t {
+      const std::uint64_t length = BinaryIn<std::uint32_t>(m_text, tiling + ofTile);
+      return length ? (BinaryIn<std::uint32_t>(m_text, tiling + size) + length - 1) / length : 0;
+    };
+    const std::uint64_t tiles = parts(0, 8) * parts(4, 12), bytes = m_isText ? 128 + 20 * tiles : 12 * tiles;
+    return (bytes + blockSize - 1) / blockSize * blockSize;
+  }
+
+  const FileBytes& m_bytes;
+  std::map<std::uint64_t, std::uint64_t> m_segments;  // where the data of each begin
+  std::string m_text;
+  bool m_isText = false;  // the earlier form
+};
+
 // The header counts the file's blocks. Where each channel lies in a file of its own, or in tiles, only these tell.
 bool IsCutPcidsk(const std::string& file, const FileBytes& bytes) {
   constexpr std::uint64_t block = 512, channelHeader = 1024;
   if (!bytes.At(360, 8).starts_with("FILE")) return DecimalAt(bytes, 16, 16) * block > bytes.Size();
   const std::uint64_t columns = DecimalAt(bytes, 384, 8), rows = DecimalAt(bytes, 392, 8);
   const std::uint64_t first = (std::max<std::uint64_t>(DecimalAt(bytes, 336, 16), 1) - 1) * block;
+  bool hasTiles = false;
   for (std::uint64_t channel = 0; channel < DecimalAt(bytes, 376, 8); ++channel) {
     const std::uint64_t place = first + channel * channelHeader;
     std::string name = bytes.At(place + 64, 64);
     if (name.empty()) return true;
     name.resize(name.find_last_not_of(std::string_view(" \0", 2)) + 1);
+    hasTiles |= name.starts_with("/");
     if (name.empty() || name.starts_with("/")) continue;
     const FileBytes pixels(CPLFormFilename(CPLGetPath(file.c_str()), name.c_str(), nullptr));
     const std::uint64_t end = DecimalAt(bytes, place + 168, 16) + DecimalAt(bytes, place + 192, 8) * (rows - 1) +
                               DecimalAt(bytes, place + 184, 8) * columns;
     if (rows > 0 && pixels.Size() > 0 && end > pixels.Size()) return true;
   }
-  return false;
+  return hasTiles && TileDirectory(bytes).ReachesBeyondFile();
 }
 
 // GDAL takes what is missing at the end of some plain files for zeros that nobody wrote.
