@@ -133,6 +133,9 @@ HRESULT MergeRastersFunction::TakeFootprints(Binding& binding) {
     return binding.Refuse(Args::Footprints, result);
   for (std::size_t i = 0; i < std::min(footprints.size(), m_parts.size()); ++i)
     if (footprints[i]) m_parts[i].footprint = UniteAreas(footprints[i]);
+  if (const std::int64_t count = std::ssize(footprints), rasters = std::ssize(m_parts); count > 0 && count != rasters)
+    binding.Warn(FormatString(u"Footprints has %lld for %lld rasters: the last ones %s.", count, rasters,
+                              count < rasters ? u"show whole" : u"do nothing"));
   return S_OK;
 }
 

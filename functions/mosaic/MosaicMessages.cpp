@@ -93,7 +93,7 @@ void LogMosaicError(TextView message) { ServerLogger::LogMessage(ServerLogger::l
 
 namespace {
 
-// Why the method cannot tell items apart; empty when it can.
+// Why the method cannot order items; empty when it can.
 TextView WhyUnordered(const ItemFields& fields, const MosaicSettings& settings) {
   const bool hasCenter = fields.centerX >= 0 && fields.centerY >= 0;
   const bool hasNadir = fields.nadirX >= 0 && fields.nadirY >= 0;
@@ -104,6 +104,7 @@ TextView WhyUnordered(const ItemFields& fields, const MosaicSettings& settings) 
     case toviMosaicViewpoint:
       if (settings.method == toviMosaicViewpoint && !settings.viewpoint) return u"there is no Viewpoint";
       return hasCenter || hasNadir ? u"" : u"the catalog has no fields NadirX and NadirY, or CenterX and CenterY";
+    case toviMosaicLockRaster: return settings.lockRasterIds.empty() ? u"there are no LockRasterIDs to choose by" : u"";
     default: return {};
   }
 }

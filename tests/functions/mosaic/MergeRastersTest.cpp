@@ -83,6 +83,15 @@ TEST(MergeRasters, CutsEachRasterToItsFootprint) {
   const auto merged =
       Apply("MergeRastersFunction", {{u"Rasters", ListOf({Left(), Right()})}, {u"Footprints", Variant(footprints)}});
   ExpectValues(Read(merged), {10, 20, 100, 110, hole});
+
+  const ComPtr<IArray> one = MakeObjectArray();
+  one->Add(MakeEnvelope({0, -1, 2, 0}).Query<IUnknown>());
+  const auto function = CreateFunction("MergeRastersFunction");
+  const Named arguments{{u"Rasters", ListOf({Left(), Right()})}, {u"Footprints", Variant(one)}};
+  EXPECT_EQ(function->Bind(CreateArguments("MergeRastersFunction", arguments)), S_OK);
+  const std::vector<String> warnings = function.Query<BasicFunction>()->Warnings();
+  ASSERT_EQ(warnings.size(), 1u);
+  EXPECT_NE(warnings[0].find(u"1 for 2 rasters"), String::npos) << ToUtf8(warnings[0]);
 }
 
 TEST(MergeRasters, ANumberForNoDataHoldsForItsOwnRasterOnly) {

@@ -473,11 +473,14 @@ TEST(MosaicFunctionTest, TellsWhatItsOrderLacks) {
   static std::vector<String> logged;
   logged.clear();
   ServerLogger::SetSink([](TextView line) { logged.emplace_back(line); });
-  Read(Apply("MosaicFunction", {{u"Catalog", ValueOf(ThreeItems())}, {u"MosaicMethod", 1}}));
+  for (const toviMosaicMethod method : {toviMosaicCenter, toviMosaicLockRaster})
+    Read(Apply("MosaicFunction", {{u"Catalog", ValueOf(ThreeItems())}, {u"MosaicMethod", Variant(method)}}));
   ServerLogger::SetSink(nullptr);
-  ASSERT_EQ(logged.size(), 1u);
-  EXPECT_NE(logged[0].find(u"shows 3 rasters, and cannot order them"), String::npos) << ToUtf8(logged[0]);
+  ASSERT_EQ(logged.size(), 2u);
+  for (const String& line : logged)
+    EXPECT_NE(line.find(u"shows 3 rasters, and cannot order them"), String::npos) << ToUtf8(line);
   EXPECT_NE(logged[0].find(u"CenterX"), String::npos) << ToUtf8(logged[0]);
+  EXPECT_NE(logged[1].find(u"LockRasterIDs"), String::npos) << ToUtf8(logged[1]);
 }
 
 ComPtr<IRasterFunctionTemplate> LoadTemplate(const char16_t* json, std::int32_t type) {
