@@ -102,7 +102,7 @@ for i, (name, colour, cover) in enumerate(covers):
     for top, left in random.permutation(inside)[:12]:
         x0, y0, side = 500000 + float(left) * cell, 5200000 - float(top) * cell, 12 * cell
         ring = [[x0, y0], [x0, y0 - side], [x0 + side, y0 - side], [x0 + side, y0], [x0, y0]]
-        squares.append({"type": "Feature", "properties": {"Value": i + 1, "name": name, "colour": colour},
+        squares.append({"type": "Feature", "properties": {"Value": i + 1, "Classname": name, "colour": colour},
                         "geometry": {"type": "Polygon", "coordinates": [ring]}})
 for name, features in (("land-cover", squares), ("materials", squares[:36])):  # a meadow is no material: it mixes some
     with open(f"{folder}/{name}.geojson", "w") as file:

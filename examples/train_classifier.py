@@ -3,8 +3,8 @@
 
     train_classifier.py IMAGE SAMPLES DEFINITION [normal | neighbours | SAM]
 
-SAMPLES has polygons where the land cover is known, with the fields "Value" (a number above 0), "name" and "colour"
-("#146e28"). The classifier is a forest of decision trees; with the word normal, a normal distribution for each class;
+SAMPLES has polygons where the land cover is known, with the fields "Value" (a number above 0), "Classname" and "colour"
+("#146e28"). Pixels that the image lacks in one of its bands teach nothing. The classifier is a forest of decision trees; with the word normal, a normal distribution for each class;
 with neighbours, all samples, of which the nearest vote; with SAM, the mean spectrum of each class.
 """
 import base64
@@ -88,9 +88,13 @@ def read_samples(path, image):
     """The class of each pixel, 0 where it is not known, and what a definition says of the classes."""
     file = gdal.OpenEx(path)
     layer, classes = file.GetLayer(), {}
+    missing = [name for name in ("Value", "Classname", "colour") if layer.GetLayerDefn().GetFieldIndex(name) < 0]
+    if missing:
+        sys.exit(f"{path} needs the fields Value (a number above 0), Classname (a text) and colour (like #146e28). "
+                 f"It lacks {' and '.join(missing)}.")
     for feature in layer:
         colour = zip(("Red", "Green", "Blue"), bytes.fromhex(feature["colour"][1:]))
-        classes[feature["Value"]] = {"ClassValue": feature["Value"], "ClassName": feature["name"], **dict(colour)}
+        classes[feature["Value"]] = {"ClassValue": feature["Value"], "ClassName": feature["Classname"], **dict(colour)}
     known = gdal.GetDriverByName("MEM").Create("", image.RasterXSize, image.RasterYSize, 1, gdal.GDT_Int32)
     known.SetGeoTransform(image.GetGeoTransform())
     known.SetSpatialRef(image.GetSpatialRef())
@@ -98,10 +102,20 @@ def read_samples(path, image):
     return known.ReadAsArray(), classes
 
 
+def where_valid(image, pixels):
+    """Where all bands have a number, as NoData, masks and NaN tell."""
+    masks = [image.GetRasterBand(band + 1).GetMaskBand().ReadAsArray() for band in range(image.RasterCount)]
+    return np.all(masks, axis=0) & np.isfinite(pixels).all(axis=0)
+
+
 def main(image, samples, path, kind="trees"):
     image = gdal.Open(image)
     known, classes = read_samples(samples, image)
-    values = image.ReadAsArray().reshape(-1, *known.shape)[:, known > 0].T
+    pixels = image.ReadAsArray().reshape(-1, *known.shape)
+    known[~where_valid(image, pixels)] = 0
+    if not known.any():
+        sys.exit(f"The image has no valid pixel in the polygons of {samples}.")
+    values = pixels[:, known > 0].T
     present, places = np.unique(known[known > 0], return_inverse=True)
     if kind == "SAM":
         entry = reference_spectra([values[places == i].mean(0) for i in range(len(present))], range(len(present)))

@@ -18,9 +18,10 @@ struct ISpectralAngleMapperFunctionArguments : ArgumentsInterface {
   virtual HRESULT get_SpectralProfileDefinition(IJSONObject** out) = 0;
   virtual HRESULT put_SpectralProfileDefinition(IJSONObject* json) = 0;
   ARGUMENT(double, Threshold, .fallback = 2, .resolves = false, .isIdle = true)
-  ARGUMENT_ROW(
-      ITable*, TrainingFeature, .alias = u"Table", .resolves = false, .need = Need::Depends,
-      .help = u"Polygons over known examples of each class, from which the spectra are learnt in place of a file.")
+  ARGUMENT_ROW(ITable*, TrainingFeature, .alias = u"Table", .resolves = false, .need = Need::Depends,
+               .help =
+                   u"Polygons over known examples of each class, from which the spectra are learnt in place of a file. "
+                   u"Their field Value has the number of the class, and Classname its name, which its band gets.")
   ARGUMENT_GET(ITable*, get_TrainingFeature, TrainingFeature)
   ARGUMENT_PUT(IUnknown*, put_TrainingFeature, TrainingFeature)
 };

@@ -23,7 +23,9 @@ struct ISpectralUnmixingFunctionArguments : ArgumentsInterface {
   ARGUMENT(bool, NonNegative, .putsShort = true, .help = u"Allows no fraction below 0.")
   ARGUMENT_ROW(
       ITable*, TrainingFeature, .alias = u"Table", .resolves = false, .need = Need::Depends,
-      .help = u"Polygons over places of one pure material each, from which the spectra are learnt in place of a file.")
+      .help =
+          u"Polygons over places of one pure material each, from which the spectra are learnt in place of a file. "
+          u"Their field Value has the number of the material, and Classname its name, which its band gets.")
   ARGUMENT_GET(ITable*, get_TrainingFeature, TrainingFeature)
   ARGUMENT_PUT(IUnknown*, put_TrainingFeature, TrainingFeature)
   ARGUMENT(bool, SumToOne, .putsShort = true, .help = u"Makes the fractions of each pixel add up to 1.")
