@@ -308,7 +308,7 @@ std::vector<PixelRange> StretchFunction::RangesOf(const Summaries& pixels) const
 // Computed ones where the pixels' mean is known. The last one that was given serves further bands.
 std::vector<double> StretchFunction::GammasOf(const Summaries& pixels, const std::vector<PixelRange>& ranges) const {
   std::vector<double> gammas = m_gammas;
-  gammas.resize(pixels.size(), gammas.empty() ? 1 : gammas.back());
+  gammas.resize(pixels.size(), gammas.empty() ? Args::Gamma.fallback : gammas.back());
   for (std::size_t band = 0; band < pixels.size() && m_computesGamma; ++band)
     if (HasMean(pixels[band])) gammas[band] = ComputeGamma(pixels[band].statistics.mean, ranges[band]);
   return gammas;

@@ -34,7 +34,7 @@ struct IStretchFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(toviStretchType, StretchType, .choices = stretchTypes,
            .help = u"Which range of each band is spread over the range from Min to Max.")
-  ARGUMENT(IDoubleArray*, Gamma, .onlyWith = {u"UseGamma", {true}},
+  ARGUMENT(IDoubleArray*, Gamma, .fallback = 1, .onlyWith = {u"UseGamma", {true}},
            .help =
                u"Brightens the middle tones above 1 and darkens them below, with UseGamma; a number for each band, of "
                u"which the last serves further bands.")

@@ -140,7 +140,8 @@ HRESULT PythonAdapterFunctionArguments::AddDeclaredRows(std::vector<ArgumentRow>
     const bool isNeeded = isRequired && IsEmpty(PropertyOf(record, c_name_PAF_Parameter_Value));
     out.push_back({.name = m_parameterNames.insert(name).first->c_str(),
                    .kind = KindOf(dataType),
-                   .need = isNeeded ? Need::Always : Need::Never});
+                   .need = isNeeded ? Need::Always : Need::Never,
+                   .separator = nullptr});
   }
   return S_OK;
 }

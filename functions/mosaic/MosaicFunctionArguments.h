@@ -67,7 +67,7 @@ struct IMosaicFunctionArguments2 : Interface<IMosaicFunctionArgumentsTwin> {
   ARGUMENT_ROW(
       Variant, OrderBaseValue, .kind = ArgumentKind::Text, .onlyWith = {u"MosaicMethod", {toviMosaicAttribute}},
       .help = u"Number or date for the mosaic method Attribute; rasters whose OrderField is closest to it come first.")
-  ARGUMENT_ROW(String, LockRasterIDs, .onlyWith = {u"MosaicMethod", {toviMosaicLockRaster}},
+  ARGUMENT_ROW(String, LockRasterIDs, .onlyWith = {u"MosaicMethod", {toviMosaicLockRaster}}, .separator = u",",
                .help =
                    u"Identifiers of the only rasters that the mosaic method LockRaster shows, in their order, with "
                    u"commas between.")

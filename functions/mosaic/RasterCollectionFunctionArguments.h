@@ -59,7 +59,7 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
                .help =
                    u"Name of the variable to which the items of a catalog belong, or the one that is shown of a file "
                    u"with several; missing: the catalog's own name, or all of them.")
-  ARGUMENT_ROW(String, Dimensions, .resolves = false,
+  ARGUMENT_ROW(String, Dimensions, .resolves = false, .separator = u",",
                .help =
                    u"Fields of the catalog that become dimensions, with commas between, like \"StdTime,StdZ\"; they "
                    u"hold numbers or dates, not texts.")

@@ -26,7 +26,7 @@ struct ITrendFunctionArguments : ArgumentsInterface {
 struct ITrendFunctionArguments2 : Interface<ITrendFunctionArguments> {
   static constexpr GUID iid = "534CFE4B-C42C-4282-9FFB-61A84A1D2705"_guid;
   ARGUMENT(String, DimensionValues, .resolves = false, .need = Need::Depends,
-           .onlyWith = {u"DimensionDefinitionType", {toviDimensionByValue}},
+           .onlyWith = {u"DimensionDefinitionType", {toviDimensionByValue}}, .separator = u";",
            .help = u"Values of the dimension for which the trend is predicted, like \"2030-01-01;2030-07-01\".")
   ARGUMENT(
       toviDimensionDefinitionType, DimensionDefinitionType, .choices = dimensionDefinitionTypes, .putsAny = true,

@@ -383,6 +383,27 @@ TEST_F(WhatPeopleWrite, IncludesNumbersThatMeanWhatAnotherSays) {
     for (const auto open : {OnCommandLine, InTemplate, InFullTemplate}) EXPECT_NO_THROW(open(function, assignments));
 }
 
+// A list of numbers where a function looks for them in a text, and one number where it takes a list of texts.
+TEST_F(WhatPeopleWrite, IsAListOrATextAsItComes) {
+  const struct {
+    const char* function;
+    std::vector<Assignment> others;
+    const char *name, *asAsked, *asWritten;
+  } cases[] = {
+      {"BandArithmetic", {{"Raster", "colours.tif"}, {"Method", "NDVI"}}, "BandIndexes", "3 1", "[3, 1]"},
+      {"Mask", {{"Raster", "classes.tif"}}, "NoDataValues", R"(["2"])", "2"},
+  };
+  for (const auto& c : cases)
+    for (const auto open : {InTemplate, InFullTemplate}) {
+      const auto read = [&](const char* text) {
+        std::vector<Assignment> call = c.others;
+        call.push_back({c.name, text});
+        return open(c.function, call);
+      };
+      ExpectSamePixels(read(c.asWritten)->FullRaster(), read(c.asAsked)->FullRaster());
+    }
+}
+
 using DescriptionsOfRasters = ExampleTest;
 
 TEST_F(DescriptionsOfRasters, AreAlsoThoseOfARasterThatIsLikeIt) {

@@ -78,10 +78,23 @@ Variant ReadListed(const ArgumentRow& row, const VARIANT& written) {
   return {};
 }
 
+// Empty for a list that holds anything but numbers and texts.
+String JoinedItems(IJSONArray* list, TextView separator) {
+  String text;
+  for (const Variant& item : ElementsOf(list)) {
+    if (item.vt != VT_BSTR && !IsNumeric(item)) return {};
+    if (!text.empty()) text += separator;
+    text += To<String>(item);
+  }
+  return text;
+}
+
 // A document that is kept as a text may be written as JSON, and a row that shows its form takes nothing else.
 Variant ReadText(const ArgumentRow& row, const VARIANT& written) {
   if (!row.texts.empty()) return ReadListed(row, written);
   if (row.form && !TextIn(written).empty() && ParsedJson(written).vt == VT_BSTR) return {};
+  if (const auto list = ObjectOf<IJSONArray>(written); list && !row.form && row.separator)
+    if (const String items = JoinedItems(list, row.separator); !items.empty()) return items;
   const Variant value = ValueFromJSON(written);
   const auto object = ObjectOf<IUnknown>(value);
   String text;
@@ -147,7 +160,8 @@ Variant ReadTexts(const VARIANT& written) {
     const bool isBlank = std::ranges::all_of(ElementsOf(texts), &String::empty);
     return texts && isBlank ? Variant(MakeStringArray()) : Variant(texts);
   }
-  return value.vt == VT_BSTR ? Variant(MakeStringArray(TextsOf(value))) : Variant();
+  if (value.vt == VT_BSTR) return MakeStringArray(TextsOf(value));
+  return IsNumeric(value) ? Variant(MakeStringArray({{To<String>(value)}})) : Variant();
 }
 
 // ---- places
@@ -570,7 +584,7 @@ String DefaultOf(const ArgumentRow& row) {
   if (row.isUnset || IsNeeded(row)) return {};
   if (row.kind == ArgumentKind::Boolean) return row.fallback != 0 ? u"true" : u"false";
   if (row.kind == ArgumentKind::Text && !View(row.text).empty()) return row.text;
-  if (!TakesNumber(row)) return {};
+  if (!TakesNumber(row) && !HasDefaultNumbers(row)) return {};
   for (const Choice& choice : row.choices)
     if (choice.value == row.fallback) return choice.name;
   // A default that nobody may write stands for "not given", and so does the largest number.

@@ -90,7 +90,8 @@ const Choice* FindChoice(std::span<const Choice> choices, TextView name);
 struct ArgumentRow {
   const char16_t* name = nullptr;  // under which it is stored; in a declaration only when that is not the declared name
   ArgumentKind kind = kindOfType;
-  double fallback = 0;                                    // what an absent number or boolean reads as
+  double fallback =
+      0;  // what an absent number or boolean reads as, and each of an absent list of numbers unless it is 0
   const char16_t* text = nullptr;                         // what an absent text reads as
   const char16_t* alias = nullptr;                        // read in place of `name` when that is absent
   double low = -std::numeric_limits<double>::infinity();  // the numbers that a typed put takes
@@ -117,6 +118,8 @@ struct ArgumentRow {
   OtherArgument onlyWith = {};
   const char16_t* onlyWithout = nullptr;  // another argument that counts before it
   const KindOfInput* onlyFor = nullptr;
+  // Between the items where a text holds a list: people may write [4, 3] for "4 3". Null: the text keeps the JSON.
+  const char16_t* separator = u" ";
   const char16_t* form = nullptr;  // JSON that it takes, as people write it; objects of a class have that of the class
   const char16_t* help = nullptr;  // what it does, in a sentence for people, with its unit
 };
@@ -127,6 +130,11 @@ inline bool TakesRasters(const ArgumentRow& row) {
 
 inline bool TakesNumber(const ArgumentRow& row) {
   return row.kind == ArgumentKind::Long || row.kind == ArgumentKind::Short || row.kind == ArgumentKind::Double;
+}
+
+// A list whose missing numbers have a default.
+inline bool HasDefaultNumbers(const ArgumentRow& row) {
+  return (row.kind == ArgumentKind::DoubleArray || row.kind == ArgumentKind::LongArray) && row.fallback != 0;
 }
 
 struct ArgumentsClass {

@@ -20,6 +20,8 @@ bool IsGiven(const Variant& value) {
 bool IsDefault(const ArgumentRow& row, const Variant& value) {
   if (row.kind == ArgumentKind::Boolean) return To<bool>(value) == (row.fallback != 0);
   if (row.kind == ArgumentKind::Text) return EqualNoCase(To<String>(value), View(row.text));
+  if (HasDefaultNumbers(row))
+    return std::ranges::all_of(NumbersOf(value), [&](double number) { return number == row.fallback; });
   double number = 0;
   return TakesNumber(row) && To(value, number) && number == row.fallback;
 }
