@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 #include <numeric>
+#include <utility>
 
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/pixels/CleanRead.h"
@@ -50,6 +51,14 @@ bool RasterView::HasMeans() const {
                               [](const BandOf& band) { return band.dataset->About().numbers == NumberKind::Codes; });
 }
 
+void RasterView::PutPixelType(rstPixelType type) {
+  const bool isNarrower = std::ranges::any_of(bands, [type](const BandOf& band) {
+    const rstPixelType own = band.dataset->About().pixelType;
+    return IsReal(own) && IsReal(type) && !Holds(type, own);
+  });
+  pixelType = type;
+  putType = isNarrower ? type : rstUnknown;
+}
 void RasterView::Serve(const ReaderWishes& reader) {
   const ReaderWishes own = *this;
   static_cast<ReaderWishes&>(*this) = reader;
@@ -354,6 +363,14 @@ HRESULT ReadBands(const RasterView& view, std::int64_t column, std::int64_t row,
 }
 
 HRESULT ReadAtOnce(const RasterView& view, std::int64_t column, std::int64_t row, PixelBlock& block, bool beyond) {
+  if (view.putType != rstUnknown && view.putType != view.pixelType) {
+    RasterView put = view;
+    put.pixelType = std::exchange(put.putType, rstUnknown);
+    const auto read =
+        PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), put.pixelType, block.SeriesLength());
+    RETURN_IF_FAILED(ReadAtOnce(put, column, row, *read, beyond));
+    return Convert(*read, block);
+  }
   const PointPair margin = view.filter ? view.filter->Margin() : PointPair();
   const auto dx = static_cast<std::int32_t>(margin.x), dy = static_cast<std::int32_t>(margin.y);
   const bool direct = view.pixelType == block.Type() && dx == 0 && dy == 0;
@@ -434,7 +451,7 @@ HRESULT Raster::putref_SpatialReference(ISpatialReference* reference) {
 
 HRESULT Raster::put_PixelType(rstPixelType type) {
   if (!IsKnown(type)) return E_INVALIDARG;
-  view.pixelType = type;
+  view.PutPixelType(type);
   return S_OK;
 }
 HRESULT Raster::put_NoDataValue(const VARIANT& value) {

@@ -87,6 +87,8 @@ struct PixelRules : ReaderWishes {
   // From native space to the space of the grid; null or an identity where both are one.
   ComPtr<IGeodataXform> transform;
   rstPixelType pixelType = rstUnknown;
+  rstPixelType putType =
+      rstUnknown;  // that a host has put, where it is narrower than the pixels: all readers get those
   Variant noData;  // one value, or an array with one a band; what is NoData in a stored dataset is always invalid
   rstResamplingTypes resampling = rstBilinear;
   bool takesMeasurements = false;  // to whoever reads it the numbers are no codes, whatever its own reader spares
@@ -105,6 +107,8 @@ struct RasterView : PixelRules {
   BasicRasterDataset* Dataset() const;
   // Whether numbers between those of two pixels mean something, in all bands.
   bool HasMeans() const;
+  // As a host does. Functions that read the view in a wider type than that get its numbers, too.
+  void PutPixelType(rstPixelType type);
   // Takes over what the reader of a function wants of its inputs.
   void Serve(const ReaderWishes& reader);
   // Between cells that hold whole numbers there are fractions. A block that has room for them gets them.

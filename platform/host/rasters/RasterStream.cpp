@@ -114,6 +114,7 @@ HRESULT Raster::Load(IStream* stream) {
     if (ownTransform && !datasets.empty()) read.transform = datasets.front()->About().transform;
     else RETURN_IF_FAILED(LoadObject(read.transform, stream));
     if (marked & hasChoices) RETURN_IF_FAILED(ReadChoices(stream, read));
+    read.PutPixelType(read.pixelType);
     view = std::move(read);
     return S_OK;
   });

@@ -87,6 +87,19 @@ TEST(ArithmeticTest, TakesConstantsAndTexts) {
   ExpectValues(Read(difference, 1), {-1, hole});
 }
 
+// What a host has put on a raster is true of its pixels, however wide a function reads them.
+TEST(ArithmeticTest, TakesTheTypeThatAHostHasPut) {
+  const auto raster = Row(rstF32, {1.6, 300, -7});
+  EXPECT_EQ(raster->put_PixelType(rstU8), S_OK);
+  for (const std::int32_t operation : {1, 2, 3, 4}) {
+    const double neutral = operation <= 2 ? 0 : 1;
+    const auto output =
+        Apply("ArithmeticFunction", {{u"Raster", ValueOf(raster)}, {u"Raster2", neutral}, {u"Operation", operation}});
+    ExpectValues(Read(output), Read(raster));
+  }
+  ExpectValues(Read(raster), {2, 255, 0});
+}
+
 TEST(ArithmeticTest, WarnsOfLostBands) {
   const Variant three = ValueOf(MakeSpeckledRaster(3)), one = ValueOf(MakeSpeckledRaster(1));
   const auto warnings = [&](const Variant& second) {
