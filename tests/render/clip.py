@@ -2,6 +2,7 @@
 """Compares `render Clip` with gdal_rasterize and gdalwarp -cutline: holes, many vertices, other references, any split."""
 import json
 import os
+import subprocess
 import sys
 
 import numpy as np
@@ -118,6 +119,20 @@ def check_without_reference():
     assert (render("Clip", "out.tif", f"Raster={FOLDER}/unknown.tif", f"ClippingGeometry={area}")[1] == valid).all()
 
 
+def check_metres_in_geojson():
+    """A file that names no reference has degrees, but not where its coordinates are too large for these."""
+    ring = [[505000, 5185000], [515000, 5195000], [525000, 5185000], [505000, 5185000]]
+    area = write_areas("stated.gpkg", 32633, [[ring]])
+    with open(f"{FOLDER}/silent.geojson", "w") as file:
+        json.dump({"type": "FeatureCollection", "features": [
+            {"type": "Feature", "properties": {}, "geometry": {"type": "Polygon", "coordinates": [ring]}}]}, file)
+    words = [f"ClippingGeometry={FOLDER}/silent.geojson", "ComputeExtent=true"]
+    assert (clip(*words)[0] == clip(f"ClippingGeometry={area}", "ComputeExtent=true")[0]).all()
+    done = subprocess.run([sys.argv[1], "Clip", f"Raster={RASTER}", *words, "-o", f"{FOLDER}/out.tif"],
+                          capture_output=True, text=True)
+    assert "names no spatial reference" in done.stderr, done.stderr
+
+
 def check_poles():
     """A cap in degrees on a polar raster, and a circle around the pole on a raster of the whole world."""
     def carry(source, target, x, y):
@@ -175,4 +190,5 @@ check_far_away()
 check_open_ring()
 check_template()
 check_without_reference()
+check_metres_in_geojson()
 check_poles()

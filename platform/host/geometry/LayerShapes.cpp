@@ -2,7 +2,9 @@
 
 #include <ogrsf_frmts.h>
 
+#include <algorithm>
 #include <filesystem>
+#include <string_view>
 
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/GdalSetup.h"
@@ -17,6 +19,20 @@ namespace tovi {
 namespace {
 
 constexpr const char16_t* noShapes = u"It holds no shapes.";
+
+bool HasFalseDegrees(OGRLayer& layer) {
+  constexpr double most = 1000;  // more than a full turn in any unit of angles
+  const OGRSpatialReference* const reference = layer.GetSpatialRef();
+  if (!reference || !reference->IsGeographic()) return false;
+  OGREnvelope box;
+  for (const OGRFeatureUniquePtr& feature : layer)
+    if (const OGRGeometry* const shape = feature->GetGeometryRef(); shape && !shape->IsEmpty()) {
+      shape->getEnvelope(&box);
+      break;
+    }
+  layer.ResetReading();
+  return box.IsInit() && std::max({-box.MinX, box.MaxX, -box.MinY, box.MaxY}) > most;
+}
 
 // The layer belongs to the file.
 HRESULT OpenLayer(const String& path, GDALDatasetUniquePtr& file, OGRLayer*& layer) {
@@ -40,11 +56,26 @@ HRESULT OpenLayer(const String& path, GDALDatasetUniquePtr& file, OGRLayer*& lay
     return ChainGdalError(path, std::filesystem::exists(whole, ignored) ? E_FAIL : E_FILE_NOT_FOUND);
   }
 
+  ForgetFalseDegrees(*file, path);
   OpenedFileLog::Note(*file);
   return S_OK;
 }
 
 }  // namespace
+
+std::vector<String>& FilesWithFalseDegrees() {
+  static thread_local std::vector<String> files;
+  return files;
+}
+
+void ForgetFalseDegrees(GDALDataset& file, TextView path) {
+  if (!std::string_view(file.GetDriverName()).starts_with("GeoJSON")) return;
+  for (OGRLayer* const layer : file.GetLayers()) {
+    if (!HasFalseDegrees(*layer)) continue;
+    layer->GetLayerDefn()->GetGeomFieldDefn(0)->SetSpatialRef(nullptr);
+    FilesWithFalseDegrees().emplace_back(path);
+  }
+}
 
 HRESULT ReadShapes(const String& path, std::vector<ComPtr<IGeometry>>& shapes) {
   GDALDatasetUniquePtr file;

@@ -5,7 +5,15 @@
 
 #include "platform/host/geometry/Geometry.h"
 
+class GDALDataset;
+
 namespace tovi {
+
+// GeoJSON that names no reference means degrees. Where the first coordinates cannot be any, their reference is unknown:
+// the file's layers lose it, and the file is noted.
+void ForgetFalseDegrees(GDALDataset& file, TextView path);
+// Those that were noted on this thread, for whoever can tell the user.
+std::vector<String>& FilesWithFalseDegrees();
 
 // Adds the shapes of a layer in its reference, null for a row without one. The path is that of a table file or
 // "file/layer"; without a layer the first one counts. E_FAIL for a layer that cannot hold any.

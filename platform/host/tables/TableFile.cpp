@@ -9,6 +9,7 @@
 #include "platform/host/gdal/OpenedFileLog.h"
 #include "platform/host/gdal/StagingFolder.h"
 #include "platform/host/gdal/WritingFormats.h"
+#include "platform/host/geometry/LayerShapes.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/tables/LargeTable.h"
 #include "platform/host/tables/LayerReader.h"
@@ -219,6 +220,7 @@ Handle OpenTables(TextView path) {
   const NamedDataset named(name);
   Handle file(GDALDataset::Open(name.c_str(), GDAL_OF_VECTOR | GDAL_OF_READONLY, nullptr, options));
   if (file) PlaceDegrees(*file);
+  if (file) ForgetFalseDegrees(*file, path);
   return file;
 }
 

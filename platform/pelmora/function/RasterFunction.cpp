@@ -103,6 +103,7 @@ void BasicFunction::Unbind() {
 HRESULT BasicFunction::Bind(IUnknown* arguments) {
   const OpeningScope opening;
   const EditScope edit(m_bound != nullptr);
+  if (OpeningScope::IsOutermost()) FilesWithFalseDegrees().clear();
   return Guard([&]() -> HRESULT {
     Unbind();
     if (OpeningScope::IsTooDeep())
@@ -138,6 +139,12 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
     Binding& binding = second ? *second : *first;
     if (const char16_t* name = FindUnopened(*values, rows)) return binding.Refuse(name, E_INVALIDARG);
     if (!m_servesAnother) binding.WarnOfIdleArguments(rows);
+    if (OpeningScope::IsOutermost())
+      for (const String& file : FilesWithFalseDegrees())
+        binding.Warn(
+            FormatString(u"%s names no spatial reference, and its coordinates are no degrees, so they are taken "
+                         u"for those of the output. ogr2ogr -a_srs EPSG:CODE placed.gpkg %s states their own.",
+                         file, file));
     // They are said once for a whole chain.
     if (OpeningScope::IsOutermost() && MergesOfSlices() == merges)
       for (const ArgumentRow& rule : sliceRules) binding.WarnIfGiven(rule, u"no slices of several rasters meet here.");
