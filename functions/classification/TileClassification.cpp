@@ -49,6 +49,7 @@ class NetworkRunner {
     Network& operator=(const Network&) = delete;
 
     Dimensions dimensions{};
+    bool givesFractions = false;  // where it gives one number for each pixel: a score, and no class
 
     HRESULT Load(std::span<const std::uint8_t> model) {
       if (m_context == 0) return Fail(u"There is no room for a network.");
@@ -57,7 +58,9 @@ class NetworkRunner {
       auto& [inputWidth, inputHeight, bands, outputWidth, outputHeight, classes, x, y] = dimensions;
       const std::int32_t result = m_runner.getDimensions(m_context, &inputWidth, &inputHeight, &bands, &outputWidth,
                                                          &outputHeight, &classes, &x, &y);
-      return result == 0 ? S_OK : Fail(u"The network has no dimensions.");
+      if (result != 0) return Fail(u"The network has no dimensions.");
+      if (classes == 1) TryOut();
+      return S_OK;
     }
 
     HRESULT Classify(std::int32_t batchSize, const Tile& tile, Result& out) const {
@@ -69,6 +72,20 @@ class NetworkRunner {
     }
 
    private:
+    void TryOut() {
+      Tile noise{dimensions.inputWidth, dimensions.inputHeight, dimensions.bands, {}};
+      noise.values.resize(static_cast<std::size_t>(noise.width) * static_cast<std::size_t>(noise.height) *
+                          static_cast<std::size_t>(noise.bands));
+      std::uint64_t random = 1;
+      for (float& value : noise.values) {
+        random = random * 6364136223846793005U + 1442695040888963407U;
+        value = static_cast<float>(random >> 40) * 0x1p-24f;
+      }
+      Result result{dimensions.outputWidth, dimensions.outputHeight};
+      givesFractions = Succeeded(Classify(1, noise, result)) &&
+                       std::ranges::any_of(result.values, [](float value) { return value != std::rint(value); });
+    }
+
     const NetworkRunner& m_runner;
     std::uint64_t m_context = 0;
   };
@@ -167,6 +184,12 @@ class TileClassification final : public Classification {
     RETURN_IF_FAILED(runner.Open(model, m_network));
     m_dimensions = m_network->dimensions;
     if (m_dimensions.classes > m_classCount) return Fail(u"The network has more classes than its definition.");
+    if (m_network->givesFractions)
+      return Fail(
+          FormatString(u"The network gives one score for each pixel. It has to give one for each of the %lld classes, "
+                       u"or the classes "
+                       u"themselves: 0, 1 and so on.",
+                       static_cast<std::int64_t>(m_classCount)));
     std::int32_t bands = 0;
     for (const Input& input : m_inputs) bands += input.BandCount();
     return bands == m_dimensions.bands ? S_OK : Fail(u"The network takes another number of bands.");

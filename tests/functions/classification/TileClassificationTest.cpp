@@ -78,9 +78,9 @@ TEST(TileClassification, RefusesWhatItCannotClassify) {
   const auto empty = MakeRaster({.columns = 2, .rows = 2, .type = rstU8, .bands = {none, none}});
   ExpectValues(Read(Classify(empty, model)), none);
   EXPECT_ANY_THROW(Classify(MakeSpeckledRaster(2, rstU4), model));
-  const ConvolutionalNetwork threeBands({3}, {3, 3}), fourClasses({3}, {2, 4});
-  for (const std::string& bad :
-       {model.substr(0, 300), std::string(), threeBands.ToOnnx(9, 9), fourClasses.ToOnnx(9, 9)}) {
+  const ConvolutionalNetwork threeBands({3}, {3, 3}), fourClasses({3}, {2, 4}), oneScore({3}, {2, 1});
+  for (const std::string& bad : {model.substr(0, 300), std::string(), threeBands.ToOnnx(9, 9), fourClasses.ToOnnx(9, 9),
+                                 oneScore.ToOnnx(9, 9)}) {
     ClearErrors();
     EXPECT_ANY_THROW(Classify(MakeSpeckledRaster(2, rstU8), bad));
     EXPECT_NE(ErrorText().find(u"network"), String::npos) << ToUtf8(ErrorText());
