@@ -30,6 +30,17 @@ rstPixelType CommonInputType(std::span<const Input> rasters) {
   return type > rstS16 ? rstF64 : type;
 }
 
+// "A ^ 2" was meant as a power: as an exclusive or it would need no number. That of "A > 2 ^ B > 2" belongs to a
+// comparison.
+bool SeemsToRaise(TextView expression) {
+  constexpr TextView digits = u"0123456789.";
+  for (std::size_t at = 0; (at = expression.find(u'^', at)) != TextView::npos; ++at) {
+    const TextView after = Trim(expression.substr(at + 1));
+    if (!after.empty() && digits.find(after.front()) != TextView::npos) return true;
+  }
+  return false;
+}
+
 class RasterCalculatorFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override;
@@ -160,6 +171,8 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(SpreadSlices(binding));
   if (Args::Expression(binding.arguments).empty()) return binding.Refuse(Args::Expression, E_INVALIDARG);
   if (m_rasters.empty()) return binding.Refuse(Args::Rasters, E_FAIL, u"One of the inputs must be a raster.");
+  if (SeemsToRaise(Args::Expression(binding.arguments)))
+    binding.Warn(u"^ is an exclusive or, and no power. A ** 2 is the square of A.");
   for (const Input& raster : m_rasters)
     if (!IsReal(raster.PixelType())) return binding.Refuse(Args::Rasters, E_COMPLEX_REFUSED);
   RETURN_IF_FAILED(binding.ShareGrid(m_rasters));
