@@ -114,8 +114,8 @@ HRESULT SegmentMeanShiftFunction::Bind(Binding& binding) {
   if (m_input.PixelType() != rstU8)
     return binding.Refuse(
         Args::Raster, E_SEGMENT_PIXEL_TYPE,
-        u"The raster must be 8-bit unsigned. Stretch one of another type to 0 to 255 first, with U8 as "
-        u"the type of the output.");
+        u"The raster must be 8-bit unsigned. Stretch one of another type to 0 to 255 first, with --type U8, or with "
+        u"\"outputPixelType\": \"U8\" beside \"rasterFunction\" in JSON.");
   m_cells = m_input.raster->view.grid;
 
   constexpr std::int32_t mostDetail = 20;

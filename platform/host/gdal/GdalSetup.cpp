@@ -61,6 +61,29 @@ void OpenMapsOneByOne() {
   });
 }
 
+// What GDAL's drivers and the libraries below them say of frequent failures, and what it means. The first part that a
+// message contains counts.
+constexpr struct {
+  TextView theirs, ours;
+} translations[] = {
+    {u"File too large regarding tile size", u"A TIFF file cannot hold so many pixels. --size or --window gives fewer."},
+    {u"Maximum supported image dimension", u"The format holds no images so wide or high."},
+    {u"maximum image dimensions", u"The format holds no images so wide or high."},
+    {u"only supports datasets up to", u"The format holds no images so wide or high."},
+    {u"driver doesn't support data type", u"The format does not hold numbers of this type. --type chooses another."},
+    {u" bands. ", u"The format does not hold so many bands. ExtractBand takes some of them."},
+    {u" bytes, expected ", u"The file is cut short."},
+    {u"libpng: Read Error", u"The file is cut short."},
+    {u"Decoding error", u"The file is damaged."},
+    {u"Using code not yet in table", u"The file is damaged."},
+};
+
+String Translated(String message) {
+  for (const auto& [theirs, ours] : translations)
+    if (message.find(theirs) != String::npos) return String(ours);
+  return message;
+}
+
 }  // namespace
 
 void SetUpGdal() {
@@ -94,7 +117,7 @@ HRESULT ChainGdalError(TextView context, HRESULT fallback) {
   const HRESULT code = last.number == CPLE_OutOfMemory     ? E_OUTOFMEMORY
                        : last.number == CPLE_UserInterrupt ? E_CANCELLED
                                                            : fallback;
-  const String message = FromUtf8(last.text);
+  const String message = Translated(FromUtf8(last.text));
   ForgetGdalError();
   const TextView ofSystem = u": No such file or directory";
   if (!message.ends_with(ofSystem)) return ChainError(code, context, {}, message);
