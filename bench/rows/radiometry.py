@@ -20,6 +20,6 @@ rows = [
         "RemoveHaze, 3000 pixels around each | 30 pixels",
         "render RemoveHaze Raster=$DATA/fields4000.tif Method=HazeLayer WindowSize=3000 -o $OUT",
         "render RemoveHaze Raster=$DATA/fields4000.tif Method=HazeLayer WindowSize=30 -o $OUT",
-        memory_target=1.5,
+        memory_target=2.5,
     ),
 ]

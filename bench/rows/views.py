@@ -29,13 +29,14 @@ def chain(*steps):
 
 IDENTITY = ("Identity", '"Raster"')
 SLOPE = ("Slope", '"DEM"')
+COLOURS = ("Colormap", '"ColorRamp": "Elevation", "Raster"')
 DOUBLE = ("Arithmetic", '"Operation": 3, "Raster2": 2, "Raster"')
 STRETCH = "Stretch Raster=$DATA/large.tif StretchType=MinimumMaximum EstimateStatsHistogram=true"
 
 
-def view(what, call):
+def view(what, call, target=0.1):
     whole = f"render {call} -o $OUT"
-    return Row(f"{what}, 600 x 600 | the whole", f"{whole} --size 600 600", whole, target=0.1)
+    return Row(f"{what}, 600 x 600 | the whole", f"{whole} --size 600 600", whole, target)
 
 
 def coarse(what, call, target):
@@ -50,7 +51,8 @@ rows = [
     view("Hillshade", "Hillshade DEM=$DATA/large.tif"),
     view("Stretch", STRETCH),
     view("ShadedRelief", "ShadedRelief Raster=$DATA/large.tif ColorRamp=Elevation"),
-    view("MergeRasters, Sum", "MergeRasters 'Rasters=[\"'$DATA'/large.tif\", \"'$DATA'/large.tif\"]' MosaicOperator=Sum"),
+    view("MergeRasters, Sum", "MergeRasters 'Rasters=[\"'$DATA'/large.tif\", \"'$DATA'/large.tif\"]' MosaicOperator=Sum --type S32"),
+    view("Colours of classes", f"ColormapToRGB Raster={chain(COLOURS)}", 0.25),  # which have no means in overviews
     view("Arithmetic, Slope, Identity", f"Identity Raster={chain(DOUBLE, SLOPE)}"),
     coarse("Identity", "Identity Raster=$DATA/large.tif", 2),
     coarse("Slope", "Slope DEM=$DATA/large.tif", 2.5),

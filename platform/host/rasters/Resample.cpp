@@ -339,6 +339,7 @@ class Resampler {
     return place.x + size.x / 2 > 0 && place.x - size.x / 2 < m_levelColumns && place.y + size.y / 2 > 0 &&
            place.y - size.y / 2 < m_levelRows;
   }
+  bool NeedsFewRows() const;
   HRESULT Fill(const Part& part);
   WKSEnvelope Reach(const Part& part, PointPair margin) const;
   Line LineAt(double place, std::int32_t levelCells, std::int64_t firstHeld, std::int32_t held) const;
@@ -482,8 +483,25 @@ WKSEnvelope Resampler::Reach(const Part& part, PointPair margin) const {
   return box;
 }
 
+// Whether coarse pixels are made of few of the rows that a function would compute. Functions that compute whole blocks
+// have the others anyway.
+bool Resampler::NeedsFewRows() const {
+  constexpr double fewestRows = 8;  // to each pixel, as functions look at rows around those that they compute
+  const Description& about = m_dataset.About();
+  const bool keepsBlocks = about.tileSize.x > 0 || (about.slices && about.slices->layout == LayoutSeries);
+  return about.isComputed && !keepsBlocks && m_places.isUpright && !TakesAllCells(m_method) &&
+         m_covered.y >= fewestRows;
+}
+
 HRESULT Resampler::Fill(const Part& part) {
+  const bool isRowByRow = NeedsFewRows();
+  if (isRowByRow && part.height > 1) {
+    for (std::int32_t row = part.row; row < part.row + part.height; ++row)
+      RETURN_IF_FAILED(Fill({part.column, row, part.width, 1}));
+    return S_OK;
+  }
   PointPair margin = m_method == rstNearest ? PointPair{1, 1} : PointPair{3, 3};
+  if (isRowByRow) margin.y = m_method == rstNearest || m_method == rstBilinear ? 1 : 2;
   if (TakesAllCells(m_method)) {
     const PointPair most = MostCellsUnder(part);
     margin = {most.x / 2 + 1, most.y / 2 + 1};
