@@ -28,6 +28,11 @@ from osgeo import gdal
 image = gdal.Open(sys.argv[1]).ReadAsArray().transpose(1, 2, 0)
 cv2.imwrite(sys.argv[2], cv2.pyrMeanShiftFiltering(image, 7, 6.5, maxLevel=0))"""
 
+SEGMENTS = (
+    '{"rasterFunction": "SegmentMeanShift", '
+    '"rasterFunctionArguments": {"Raster": "\'$DATA\'/fields1000.tif"}}'
+)
+
 rows = [
     Row(
         "SegmentMeanShift, 1000 x 1000 | OpenCV's filter alone",
@@ -42,9 +47,14 @@ rows = [
         target=1.5,  # more blocks have others on all sides, with which they are segmented
     ),
     Row(
+        "SegmentMeanShift in two places of a chain | SegmentMeanShift",
+        f"render CompositeBand 'Rasters=[{SEGMENTS}, {SEGMENTS}]' -o $OUT",
+        "render SegmentMeanShift Raster=$DATA/fields1000.tif -o $OUT",
+        target=1.2,
+    ),
+    Row(
         "Stretch over SegmentMeanShift | SegmentMeanShift",
-        "render Stretch StretchType=PercentClip -o $OUT 'Raster={\"rasterFunction\": \"SegmentMeanShift\", "
-        "\"rasterFunctionArguments\": {\"Raster\": \"'$DATA'/fields1000.tif\"}}'",
+        f"render Stretch StretchType=PercentClip 'Raster={SEGMENTS}' -o $OUT",
         "render SegmentMeanShift Raster=$DATA/fields1000.tif -o $OUT",
         target=1.2,
     ),

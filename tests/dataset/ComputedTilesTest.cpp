@@ -133,6 +133,23 @@ TEST(ComputedTilesTest, ServeReadersWhateverTheyWish) {
   EXPECT_EQ(computedBlocks, 9);
 }
 
+// A document has objects of its own for each place where a chain stands.
+TEST(ComputedTilesTest, ServeEqualChainsInSeveralPlaces) {
+  const auto input = MakeRaster({.columns = 10, .rows = 7, .bands = {Values(70, 0)}});
+  const auto make = [&](const Variant& raster) {
+    const auto chain = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
+    chain->put_Function(Make<BasicFunction>(byBlock));
+    chain->put_Arguments(CreateArguments("IdentityFunction", {{u"Raster", raster}}));
+    return Variant(chain.Query<IUnknown>());
+  };
+  const auto sum = Apply("ArithmeticFunction", {{u"Raster", make(ValueOf(input))}, {u"Raster2", make(ValueOf(input))}});
+  Values doubled;
+  for (const auto& value : inTiles) doubled.emplace_back(2 * *value);
+  computedBlocks = 0;
+  ExpectValues(Read(sum), doubled);
+  EXPECT_EQ(computedBlocks, 9);
+}
+
 std::atomic<std::int64_t> computedPixels = 0;
 
 // Each pixel is 100 times its row and its column, on the raster's own cells only.

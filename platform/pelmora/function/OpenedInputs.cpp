@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <map>
 #include <set>
+#include <typeinfo>
 
 #include "platform/host/rasters/RasterBand.h"
 #include "platform/pelmora/function/Chain.h"
 #include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/pelmora/function/Template.h"
+#include "platform/runtime/Digest.h"
 
 namespace tovi {
 namespace {
@@ -29,6 +31,7 @@ struct Opened {
 
 thread_local int depth = 0;
 thread_local std::map<InputKey, Opened> opened;
+thread_local std::map<String, ComPtr<Raster>> chains;  // by what they are made of
 thread_local std::int64_t openings = 0;
 
 // A document holds a name for each place where it reads a file.
@@ -71,6 +74,63 @@ State StateOf(IUnknown* chain) {
   return state;
 }
 
+// What a function and its arguments are, with the datasets of the inputs that are open. A document that has the same
+// chain in several places has objects of its own for each.
+class ChainRecord {
+ public:
+  // Empty for a chain that only itself is like.
+  static String Of(IUnknown* chain) {
+    ChainRecord record;
+    return record.TakeChain(chain) ? GetDigest(record.m_stream) : String();
+  }
+
+ private:
+  bool TakeChain(IUnknown* chain) {
+    FunctionParts parts;
+    if (!GetFunctionParts(chain, parts)) return false;
+    const auto function = parts.function.Query<BasicFunction>();
+    const auto arguments = parts.arguments.Query<IRasterFunctionArguments>();
+    if (!function || !arguments) return false;
+    const BasicFunction& object = *function;
+    if (typeid(object) != typeid(BasicFunction)) return false;  // others have settings of their own
+    std::int16_t resampling = 0;
+    function->get_Resampling(&resampling);
+    Write(m_stream, &function->About());
+    Write(m_stream, function->AskedType());
+    Write(m_stream, resampling);
+    ComPtr<IStringArray> names;
+    ComPtr<IVariantArray> values;
+    arguments->get_Names(&names);
+    arguments->get_Values(&values);
+    return TakeAll(ValuesOf(names, values)) && TakeAll(ValuesOf(parts.properties));
+  }
+  bool TakeAll(const NamedValues& values) {
+    return std::ranges::all_of(values, [&](const auto& named) {
+      const auto& [name, value] = named;
+      Write(m_stream, name);
+      return Take(value);
+    });
+  }
+  bool Take(const Variant& given) {
+    const Variant value = Dereference(given);  // behind variables
+    const auto object = ObjectOf<IUnknown>(value);
+    if (!object) return Succeeded(WriteVariant(m_stream, value));
+    if (const auto known = opened.find({object, {}}); known != opened.end()) {
+      for (const BandOf& band : known->second.raster->view.bands) Write(m_stream, band.dataset->About().serial);
+      return true;
+    }
+    if (const String path = PathOfName(value); !path.empty()) return Succeeded(Write(m_stream, path));
+    if (object.Query<Raster>() || object.Query<BasicRasterDataset>()) return Succeeded(Write(m_stream, object.Get()));
+    const auto elements = object.Query<IVariantArray>();
+    if (!elements) return TakeChain(object);
+    const std::vector<Variant> all = ElementsOf(elements.Get());
+    Write(m_stream, all.size());
+    return std::ranges::all_of(all, [&](const Variant& element) { return Take(element); });
+  }
+
+  const ComPtr<IStream> m_stream = CreateMemoryStream();
+};
+
 bool IsSameValue(const Variant& a, const Variant& b) {
   if (a.vt != b.vt) return false;
   if (a.vt == VT_UNKNOWN) return ObjectOf<IUnknown>(a) == ObjectOf<IUnknown>(b);
@@ -91,6 +151,11 @@ bool IsCurrent(const InputKey& key, const Opened& input, std::set<ComPtr<IUnknow
          });
 }
 
+ComPtr<Raster> ShareWithOthers(const Raster& raster) {
+  for (const BandOf& band : raster.view.bands) band.dataset->hasSeveralReaders = true;
+  return raster.Copy();
+}
+
 }  // namespace
 
 String PathOfName(const VARIANT& value) {
@@ -103,7 +168,9 @@ String PathOfName(const VARIANT& value) {
 
 OpeningScope::OpeningScope() noexcept { ++depth; }
 OpeningScope::~OpeningScope() {
-  if (--depth == 0) opened.clear();
+  if (--depth > 0) return;
+  opened.clear();
+  chains.clear();
 }
 
 bool OpeningScope::IsTooDeep() noexcept { return depth > deepest; }
@@ -118,11 +185,14 @@ HRESULT OpenOnce(const Variant& input, const std::function<HRESULT(ComPtr<Raster
   if (asked != rstUnknown) key.second += PixelTypeName(asked);
   std::set<ComPtr<IUnknown>> checked;
   if (const auto known = opened.find(key); known != opened.end() && IsCurrent(key, known->second, checked)) {
-    out = known->second.raster->Copy();
-    for (const BandOf& band : out->view.bands) band.dataset->hasSeveralReaders = true;
+    out = ShareWithOthers(*known->second.raster);
     return S_OK;
   }
   RETURN_IF_FAILED(open(out));
+  if (const String record = key.first && key.second.empty() ? ChainRecord::Of(key.first) : String(); !record.empty()) {
+    const auto [known, isNew] = chains.emplace(record, out);
+    if (!isNew) out = ShareWithOthers(*known->second);
+  }
   // After opening: a Bind may complete its own arguments.
   opened.insert_or_assign(key, Opened{out->Copy(), StateOf(key.first), ++openings});
   return S_OK;
