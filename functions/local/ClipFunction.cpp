@@ -91,7 +91,7 @@ HRESULT ClipFunction::MakeFilter(const ComPtr<IGeometry>& area) {
   const ComPtr<ISpatialReference> reference = ReferenceOf(area);
   WKSEnvelope box = grid.extent;
   ComPtr<IGeometry> near = area;
-  if ((IsValidSpatialReference(grid.reference) || !m_isAreaPlaced) &&
+  if (!IsReadInParts(area) && (IsValidSpatialReference(grid.reference) || !m_isAreaPlaced) &&
       Succeeded(Project(box, grid.reference, reference))) {
     const ComPtr<IEnvelope> around = MakeEnvelope(box);
     around->Expand(1.5, 1.5, VARIANT_TRUE);

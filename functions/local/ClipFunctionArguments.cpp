@@ -1,10 +1,12 @@
 #include "functions/local/ClipFunctionArguments.h"
 
+#include "platform/host/geometry/Shape.h"
 #include "platform/pelmora/function/Opening.h"
 
 namespace tovi {
 
-// What had to be read first replaces the value, so that it is read once.
+// What had to be read first replaces the value, so that it is read once. The name of a large layer stays: most of its
+// shapes are never needed, and would go along wherever the arguments are saved.
 HRESULT ClipFunctionArguments::get_ClippingGeometry(IGeometry** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
@@ -13,7 +15,7 @@ HRESULT ClipFunctionArguments::get_ClippingGeometry(IGeometry** out) {
     ComPtr<IGeometry> geometry;
     RETURN_IF_FAILED(ReadGeometryOf(value, geometry));
     if (!geometry) return S_FALSE;
-    if (!ObjectOf<IGeometry>(value)) RETURN_IF_FAILED(put_ClippingGeometry(geometry));
+    if (!ObjectOf<IGeometry>(value) && !IsReadInParts(geometry)) RETURN_IF_FAILED(put_ClippingGeometry(geometry));
     return HandOut(geometry, out);
   });
 }

@@ -12,6 +12,7 @@
 #include "platform/host/gdal/StagingFolder.h"
 #include "platform/host/gdal/WritingFormats.h"
 #include "platform/host/geometry/Shape.h"
+#include "platform/parallel/Threads.h"
 #include "platform/runtime/FileEntries.h"
 #include "platform/runtime/FileNames.h"
 
@@ -34,8 +35,13 @@ bool HasFalseDegrees(OGRLayer& layer) {
   return box.IsInit() && std::max({-box.MinX, box.MaxX, -box.MinY, box.MaxY}) > most;
 }
 
-// The layer belongs to the file.
-HRESULT OpenLayer(const String& path, GDALDatasetUniquePtr& file, OGRLayer*& layer) {
+struct OpenedLayer {
+  GDALDatasetUniquePtr file;
+  OGRLayer* layer = nullptr;  // the file's own
+};
+
+HRESULT OpenLayer(const String& path, OpenedLayer& out) {
+  auto& [file, layer] = out;
   RETURN_IF_FAILED(RefusePipe(path));
   SetUpGdal();
   ForgetGdalError();
@@ -61,6 +67,116 @@ HRESULT OpenLayer(const String& path, GDALDatasetUniquePtr& file, OGRLayer*& lay
   return S_OK;
 }
 
+void AddShapes(OGRLayer& layer, std::vector<ComPtr<IGeometry>>& shapes) {
+  const ComPtr<ISpatialReference> reference = MakeSpatialReference(layer.GetSpatialRef());
+  for (const OGRFeatureUniquePtr& feature : layer) shapes.push_back(MakeGeometry(feature->GetGeometryRef(), reference));
+}
+
+// ---- large layers
+
+// Of polygons, as only areas are asked for place by place. A format has an index, or its bounds are soon read.
+bool IsLarge(OGRLayer& layer) {
+  constexpr GIntBig mostShapesReadAtOnce = 10000;
+  const OGRwkbGeometryType type = wkbFlatten(layer.GetGeomType());
+  const bool findsPlaces = layer.TestCapability(OLCFastSpatialFilter) || layer.TestCapability(OLCFastGetExtent);
+  return (type == wkbPolygon || type == wkbMultiPolygon) && findsPlaces && layer.TestCapability(OLCRandomRead) &&
+         layer.GetFeatureCount(TRUE) > mostShapesReadAtOnce;
+}
+
+WKSEnvelope BoundsOf(const OGRFeature& feature) {
+  const OGRGeometry* const shape = feature.GetGeometryRef();
+  if (!shape || shape->IsEmpty()) return {};
+  OGREnvelope bounds;
+  shape->getEnvelope(&bounds);
+  return {bounds.MinX, bounds.MinY, bounds.MaxX, bounds.MaxY};
+}
+
+// Reads through one handle for each thread that reads at the same time.
+class LargeLayer final : public ShapeSource {
+ public:
+  explicit LargeLayer(String path) : m_path(std::move(path)) {}
+  HRESULT Init(OpenedLayer opened);
+
+  WKSEnvelope Extent() const override { return m_extent; }
+  HRESULT Read(const WKSEnvelope& box, Use use) const override;
+
+ private:
+  struct Place {
+    WKSEnvelope bounds;
+    GIntBig feature;
+  };
+
+  const String m_path;
+  bool m_hasIndex = false;
+  std::vector<Place> m_places;  // in its stead
+  WKSEnvelope m_extent;
+  mutable std::mutex m_mutex;
+  mutable std::vector<OpenedLayer> m_waiting;
+};
+
+HRESULT LargeLayer::Init(OpenedLayer opened) {
+  OGRLayer& layer = *opened.layer;
+  m_hasIndex = layer.TestCapability(OLCFastSpatialFilter);
+  if (m_hasIndex) {
+    RETURN_IF_FAILED(FindExtent(layer, m_extent));
+  } else {
+    ForgetGdalError();
+    for (const OGRFeatureUniquePtr& feature : layer)
+      if (const WKSEnvelope bounds = BoundsOf(*feature); !bounds.IsEmpty()) {
+        m_places.push_back({bounds, feature->GetFID()});
+        m_extent = Union(m_extent, bounds);
+      }
+    if (HasGdalError()) return ChainGdalError(m_path);
+  }
+  m_waiting.push_back(std::move(opened));
+  return S_OK;
+}
+
+HRESULT LargeLayer::Read(const WKSEnvelope& box, Use use) const {
+  constexpr int mostInBag = 10000;
+  constexpr std::size_t mostBytes = 1 << 16;  // of a shape that does not come alone
+  OpenedLayer opened;
+  {
+    const std::lock_guard lock(m_mutex);
+    if (!m_waiting.empty()) {
+      opened = std::move(m_waiting.back());
+      m_waiting.pop_back();
+    }
+  }
+  if (!opened.file) RETURN_IF_FAILED(OpenLayer(m_path, opened));
+  OGRLayer& layer = *opened.layer;
+  ForgetGdalError();
+  OGRGeometryCollection bag;
+  const auto add = [&](const OGRFeatureUniquePtr& feature) -> HRESULT {
+    std::unique_ptr<OGRGeometry> shape(feature ? feature->StealGeometry() : nullptr);
+    if (!shape) return S_OK;
+    if (shape->hasCurveGeometry()) shape.reset(shape->getLinearGeometry());
+    const bool isAlone = shape->WkbSize() > mostBytes;
+    OGRGeometryCollection own;
+    (isAlone ? own : bag).addGeometryDirectly(shape.release());
+    if (isAlone) return use(own, feature->GetFID());
+    if (bag.getNumGeometries() < mostInBag) return S_OK;
+    if (IsCancelled()) return E_CANCELLED;
+    RETURN_IF_FAILED(use(bag, -1));
+    bag.empty();
+    return S_OK;
+  };
+  if (m_hasIndex) {
+    if (box.Contains(m_extent)) layer.SetSpatialFilter(nullptr);
+    else layer.SetSpatialFilterRect(box.xmin, box.ymin, box.xmax, box.ymax);
+    for (const OGRFeatureUniquePtr& feature : layer) RETURN_IF_FAILED(add(feature));
+  } else {
+    for (const Place& place : m_places)
+      if (!place.bounds.Disjoint(box)) RETURN_IF_FAILED(add(OGRFeatureUniquePtr(layer.GetFeature(place.feature))));
+  }
+  if (HasGdalError()) return ChainGdalError(m_path);
+  {
+    const std::lock_guard lock(m_mutex);
+    m_waiting.push_back(std::move(opened));
+  }
+  return bag.IsEmpty() ? S_OK : use(bag, -1);
+}
+
 }  // namespace
 
 std::vector<String>& FilesWithFalseDegrees() {
@@ -75,23 +191,63 @@ void ForgetFalseDegrees(GDALDataset& file, TextView path) {
     layer->GetLayerDefn()->GetGeomFieldDefn(0)->SetSpatialRef(nullptr);
     FilesWithFalseDegrees().emplace_back(path);
   }
+HRESULT FindExtent(OGRLayer& layer, WKSEnvelope& out) {
+  constexpr double farAway = 1e9;
+  const auto find = [&] {
+    WKSEnvelope bounds;
+    for (const OGRFeatureUniquePtr& feature : layer) bounds = Union(bounds, BoundsOf(*feature));
+    return bounds;
+  };
+  out = {};
+  ForgetGdalError();
+  OGREnvelope stated;
+  bool isReached = layer.GetExtent(&stated, TRUE) == OGRERR_NONE && layer.TestCapability(OLCFastSpatialFilter);
+  const double west = stated.MinX - farAway, south = stated.MinY - farAway;
+  const double east = stated.MaxX + farAway, north = stated.MaxY + farAway;
+  for (const WKSEnvelope& beyond : {WKSEnvelope{west, south, stated.MinX, north},
+                                    {stated.MaxX, south, east, north},
+                                    {west, south, east, stated.MinY},
+                                    {west, stated.MaxY, east, north}}) {
+    if (!isReached) break;
+    layer.SetSpatialFilterRect(beyond.xmin, beyond.ymin, beyond.xmax, beyond.ymax);
+    const WKSEnvelope found = find();
+    isReached = !found.IsEmpty();
+    out = Union(out, found);
+  }
+  layer.SetSpatialFilter(nullptr);
+  if (!isReached) out = find();
+  return HasGdalError() ? ChainGdalError(FromUtf8(layer.GetName())) : S_OK;
 }
 
 HRESULT ReadShapes(const String& path, std::vector<ComPtr<IGeometry>>& shapes) {
-  GDALDatasetUniquePtr file;
-  OGRLayer* layer = nullptr;
-  RETURN_IF_FAILED(OpenLayer(path, file, layer));
-  const ComPtr<ISpatialReference> reference = MakeSpatialReference(layer->GetSpatialRef());
-  for (const OGRFeatureUniquePtr& feature : *layer)
-    shapes.push_back(MakeGeometry(feature->GetGeometryRef(), reference));
+  OpenedLayer opened;
+  RETURN_IF_FAILED(OpenLayer(path, opened));
+  AddShapes(*opened.layer, shapes);
+  return S_OK;
+}
+
+HRESULT OpenShapes(const String& path, ComPtr<IGeometry>& out) {
+  out = nullptr;
+  OpenedLayer opened;
+  RETURN_IF_FAILED(OpenLayer(path, opened));
+  if (IsLarge(*opened.layer)) {
+    const ComPtr<ISpatialReference> reference = MakeSpatialReference(opened.layer->GetSpatialRef());
+    const auto layer = std::make_shared<LargeLayer>(path);
+    RETURN_IF_FAILED(layer->Init(std::move(opened)));
+    if (!layer->Extent().IsEmpty()) out = MakeBag(layer, reference);
+    return S_OK;
+  }
+  std::vector<ComPtr<IGeometry>> shapes;
+  AddShapes(*opened.layer, shapes);
+  std::erase(shapes, nullptr);
+  if (!shapes.empty()) out = shapes.size() == 1 ? shapes.front() : MakeBag(shapes);
   return S_OK;
 }
 
 bool HasShapes(const String& path) {
-  GDALDatasetUniquePtr file;
-  OGRLayer* layer = nullptr;
-  if (Failed(OpenLayer(path, file, layer))) return false;
-  for (const OGRFeatureUniquePtr& feature : *layer)
+  OpenedLayer opened;
+  if (Failed(OpenLayer(path, opened))) return false;
+  for (const OGRFeatureUniquePtr& feature : *opened.layer)
     if (feature->GetGeometryRef()) return true;
   ChainError(E_FAIL, path, {}, noShapes);
   return false;

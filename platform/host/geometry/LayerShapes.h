@@ -6,6 +6,7 @@
 #include "platform/host/geometry/Geometry.h"
 
 class GDALDataset;
+class OGRLayer;
 
 namespace tovi {
 
@@ -18,7 +19,12 @@ std::vector<String>& FilesWithFalseDegrees();
 // Adds the shapes of a layer in its reference, null for a row without one. The path is that of a table file or
 // "file/layer"; without a layer the first one counts. E_FAIL for a layer that cannot hold any.
 HRESULT ReadShapes(const String& path, std::vector<ComPtr<IGeometry>>& shapes);
+// All of them as one geometry, null when there are none. Those of a large layer are read where somebody needs them.
+HRESULT OpenShapes(const String& path, ComPtr<IGeometry>& out);
 // Whether it reads any, told by the first one. Otherwise the error says why.
 bool HasShapes(const String& path);
+
+// The extent of all shapes. That which a file states may be older than they are, so the outermost ones are looked at.
+HRESULT FindExtent(OGRLayer& layer, WKSEnvelope& out);
 
 }  // namespace tovi

@@ -8,6 +8,7 @@
 #include "platform/host/geometry/GeometryObject.h"
 #include "platform/host/geometry/MapReach.h"
 #include "platform/host/geometry/Projecting.h"
+#include "platform/parallel/Lazy.h"
 
 namespace tovi {
 namespace {
@@ -34,81 +35,6 @@ const Kind* KindOf(const OGRGeometry& geometry) {
   }
 }
 
-struct Vertices {
-  std::shared_ptr<const OGRGeometry> ogr;
-};
-
-bool IsSameRecord(const Vertices& a, const Vertices& b) {
-  return a.ogr == b.ogr || (a.ogr->getGeometryType() == b.ogr->getGeometryType() && a.ogr->Equals(b.ogr.get()));
-}
-
-HRESULT Write(IStream* stream, const Vertices& vertices) {
-  std::vector<std::uint8_t> wkb(vertices.ogr->WkbSize());
-  if (vertices.ogr->exportToWkb(wkbNDR, wkb.data(), wkbVariantIso) != OGRERR_NONE) return E_FAIL;
-  RETURN_IF_FAILED(Write(stream, static_cast<std::uint64_t>(wkb.size())));
-  return WriteRaw(stream, wkb.data(), wkb.size());
-}
-
-HRESULT Read(IStream* stream, Vertices& vertices) {
-  std::uint64_t size = 0;
-  RETURN_IF_FAILED(Read(stream, size));
-  if (size > BytesLeft(stream)) return E_FAIL;
-  std::vector<std::uint8_t> wkb(size);
-  RETURN_IF_FAILED(ReadRaw(stream, wkb.data(), size));
-  OGRGeometry* made = nullptr;
-  OGRGeometryFactory::createFromWkb(wkb.data(), nullptr, &made, size, wkbVariantIso);
-  std::unique_ptr<OGRGeometry> read(made);
-  if (!read || !KindOf(*read)) return E_FAIL;
-  vertices.ogr = std::move(read);
-  return S_OK;
-}
-
-class Shape final : public GeometryObject<Shape, Vertices, IGeometry> {
- public:
-  using GeometryObject::GeometryObject;
-  static constexpr GUID iid = "19BEE80D-13C8-4BC0-BDB4-0125948E7386"_guid;
-
-  const std::shared_ptr<const OGRGeometry>& Ogr() const { return m_coords.ogr; }
-
-  HRESULT Transform(ISpatialReference* target) {
-    // GDAL cuts areas around a pole only for the longitudes that their own map is made of.
-    if (IsProjected(m_reference) && IsGeographic(target))
-      if (const ComPtr<ISpatialReference> degrees = DegreesOf(m_reference); degrees != target) {
-        RETURN_IF_FAILED(Project(degrees));
-        if (IsSameSpatialReference(degrees, target)) return S_OK;
-      }
-    OGRCoordinateTransformation* way = ThreadTransformation(m_reference, target);
-    if (!way) return E_FAIL;
-    // Areas around a pole or across the date line are cut there for longitudes.
-    std::shared_ptr<OGRGeometry> moved(OGRGeometryFactory::transformWithOptions(m_coords.ogr.get(), way, nullptr));
-    if (!moved || !KindOf(*moved)) return E_FAIL;
-    moved->assignSpatialReference(nullptr);
-    m_coords.ogr = std::move(moved);
-    return S_OK;
-  }
-  HRESULT GetClassID(GUID* out) override { return Answer(KindOf(*m_coords.ogr)->clsid, out); }
-  HRESULT get_GeometryType(toviGeometryType* out) override { return Answer(KindOf(*m_coords.ogr)->type, out); }
-  HRESULT get_IsEmpty(VARIANT_BOOL* out) override { return Answer(ToVariantBool(m_coords.ogr->IsEmpty()), out); }
-  HRESULT get_Envelope(IEnvelope** out) override {
-    WKSEnvelope box;
-    if (!m_coords.ogr->IsEmpty()) {
-      OGREnvelope bounds;
-      m_coords.ogr->getEnvelope(&bounds);
-      box = {bounds.MinX, bounds.MinY, bounds.MaxX, bounds.MaxY};
-    }
-    return HandOut(MakeEnvelope(box, m_reference), out);
-  }
-};
-
-template <class T>
-Unknown* CreateEmpty() {
-  return new Shape(Vertices{std::make_shared<T>()});
-}
-
-ComPtr<IGeometry> MakeShape(std::unique_ptr<OGRGeometry> vertices, ISpatialReference* reference) {
-  return Make<Shape>(Vertices{std::move(vertices)}, reference);
-}
-
 template <class Use>
 void ForEachSimplePart(const OGRGeometry& geometry, Use&& use) {
   if (!OGR_GT_IsSubClassOf(wkbFlatten(geometry.getGeometryType()), wkbGeometryCollection)) return use(geometry);
@@ -132,6 +58,124 @@ std::unique_ptr<OGRMultiPolygon> ValidPolygons(const OGRGeometry& geometry) {
     if (valid) ForEachPolygon(*valid, [&](const OGRPolygon& part) { polygons->addGeometry(&part); });
   });
   return polygons;
+}
+
+// The shapes of a layer, or the areas collected from them.
+class SourcedVertices {
+ public:
+  explicit SourcedVertices(std::shared_ptr<const ShapeSource> source, bool areAreas = false)
+      : source(std::move(source)), areAreas(areAreas) {}
+
+  const std::shared_ptr<const OGRGeometry>& All() const {
+    const std::shared_ptr<const OGRGeometry>* all = nullptr;
+    const HRESULT result = m_all.Get(all, [&](std::shared_ptr<const OGRGeometry>& fresh) {
+      const std::shared_ptr<OGRGeometryCollection> whole(areAreas ? new OGRMultiPolygon : new OGRGeometryCollection);
+      fresh = whole;
+      return source->Read(source->Extent(), [&](const OGRGeometryCollection& bag, std::int64_t) {
+        const std::unique_ptr<OGRMultiPolygon> areas = areAreas ? ValidPolygons(bag) : nullptr;
+        for (const OGRGeometry* shape : areas ? *areas : bag) whole->addGeometry(shape);
+        return S_OK;
+      });
+    });
+    if (Failed(result)) throw ResultError(result);
+    return *all;
+  }
+
+  const std::shared_ptr<const ShapeSource> source;
+  const bool areAreas;
+
+ private:
+  Lazy<std::shared_ptr<const OGRGeometry>> m_all;
+};
+
+struct Vertices {
+  std::shared_ptr<const OGRGeometry> ogr;
+  std::shared_ptr<const SourcedVertices> sourced = nullptr;  // in their place
+
+  const std::shared_ptr<const OGRGeometry>& All() const { return sourced ? sourced->All() : ogr; }
+  const Kind& KindOfAll() const {
+    if (sourced) return sourced->areAreas ? polygon : bag;
+    return *KindOf(*ogr);
+  }
+};
+
+bool IsSameRecord(const Vertices& a, const Vertices& b) {
+  if (a.ogr == b.ogr && a.sourced == b.sourced) return true;
+  const OGRGeometry &first = *a.All(), &second = *b.All();
+  return first.getGeometryType() == second.getGeometryType() && first.Equals(&second);
+}
+
+HRESULT Write(IStream* stream, const Vertices& vertices) {
+  const OGRGeometry& shape = *vertices.All();
+  std::vector<std::uint8_t> wkb(shape.WkbSize());
+  if (shape.exportToWkb(wkbNDR, wkb.data(), wkbVariantIso) != OGRERR_NONE) return E_FAIL;
+  RETURN_IF_FAILED(Write(stream, static_cast<std::uint64_t>(wkb.size())));
+  return WriteRaw(stream, wkb.data(), wkb.size());
+}
+
+HRESULT Read(IStream* stream, Vertices& vertices) {
+  std::uint64_t size = 0;
+  RETURN_IF_FAILED(Read(stream, size));
+  if (size > BytesLeft(stream)) return E_FAIL;
+  std::vector<std::uint8_t> wkb(size);
+  RETURN_IF_FAILED(ReadRaw(stream, wkb.data(), size));
+  OGRGeometry* made = nullptr;
+  OGRGeometryFactory::createFromWkb(wkb.data(), nullptr, &made, size, wkbVariantIso);
+  std::unique_ptr<OGRGeometry> read(made);
+  if (!read || !KindOf(*read)) return E_FAIL;
+  vertices = {std::move(read)};
+  return S_OK;
+}
+
+class Shape final : public GeometryObject<Shape, Vertices, IGeometry> {
+ public:
+  using GeometryObject::GeometryObject;
+  static constexpr GUID iid = "19BEE80D-13C8-4BC0-BDB4-0125948E7386"_guid;
+
+  const std::shared_ptr<const OGRGeometry>& Ogr() const { return m_coords.All(); }
+  const std::shared_ptr<const SourcedVertices>& Sourced() const { return m_coords.sourced; }
+
+  HRESULT Transform(ISpatialReference* target) {
+    // GDAL cuts areas around a pole only for the longitudes that their own map is made of.
+    if (IsProjected(m_reference) && IsGeographic(target))
+      if (const ComPtr<ISpatialReference> degrees = DegreesOf(m_reference); degrees != target) {
+        RETURN_IF_FAILED(Project(degrees));
+        if (IsSameSpatialReference(degrees, target)) return S_OK;
+      }
+    OGRCoordinateTransformation* way = ThreadTransformation(m_reference, target);
+    if (!way) return E_FAIL;
+    // Areas around a pole or across the date line are cut there for longitudes.
+    std::shared_ptr<OGRGeometry> moved(OGRGeometryFactory::transformWithOptions(Ogr().get(), way, nullptr));
+    if (!moved || !KindOf(*moved)) return E_FAIL;
+    moved->assignSpatialReference(nullptr);
+    m_coords = {std::move(moved)};
+    return S_OK;
+  }
+  HRESULT GetClassID(GUID* out) override { return Answer(m_coords.KindOfAll().clsid, out); }
+  HRESULT get_GeometryType(toviGeometryType* out) override { return Answer(m_coords.KindOfAll().type, out); }
+  HRESULT get_IsEmpty(VARIANT_BOOL* out) override {
+    return Answer(ToVariantBool(!Sourced() && m_coords.ogr->IsEmpty()), out);
+  }
+  HRESULT get_Envelope(IEnvelope** out) override {
+    WKSEnvelope box;
+    if (Sourced()) {
+      box = Sourced()->source->Extent();
+    } else if (!m_coords.ogr->IsEmpty()) {
+      OGREnvelope bounds;
+      m_coords.ogr->getEnvelope(&bounds);
+      box = {bounds.MinX, bounds.MinY, bounds.MaxX, bounds.MaxY};
+    }
+    return HandOut(MakeEnvelope(box, m_reference), out);
+  }
+};
+
+template <class T>
+Unknown* CreateEmpty() {
+  return new Shape(Vertices{std::make_shared<T>()});
+}
+
+ComPtr<IGeometry> MakeShape(std::unique_ptr<OGRGeometry> vertices, ISpatialReference* reference) {
+  return Make<Shape>(Vertices{std::move(vertices)}, reference);
 }
 
 std::unique_ptr<OGRPolygon> Rectangle(const WKSEnvelope& box) {
@@ -199,6 +243,28 @@ ComPtr<IGeometry> MakeBag(std::span<const ComPtr<IGeometry>> parts) {
   return MakeShape(std::move(collection), parts.empty() ? nullptr : ReferenceOf(parts.front()));
 }
 
+ComPtr<IGeometry> MakeBag(std::shared_ptr<const ShapeSource> source, ISpatialReference* reference) {
+  return Make<Shape>(Vertices{nullptr, std::make_shared<SourcedVertices>(std::move(source))}, reference);
+}
+
+bool IsReadInParts(IGeometry* geometry) {
+  const auto shape = Query<Shape>(geometry);
+  return shape && shape->Sourced();
+}
+
+HRESULT ReadParts(IGeometry* geometry, const WKSEnvelope& place,
+                  FunctionRef<HRESULT(IGeometry* bag, std::int64_t number)> use) {
+  const ShapeSource& source = *Query<Shape>(geometry)->Sourced()->source;
+  const ComPtr<ISpatialReference> reference = ReferenceOf(geometry);
+  const auto useBag = [&](const OGRGeometryCollection& bag, std::int64_t number) {
+    const std::shared_ptr<const OGRGeometry> lent(std::shared_ptr<const void>(), &bag);
+    return use(Make<Shape>(Vertices{lent}, reference), number);
+  };
+  for (const double turn : TurnsOnto(source.Extent(), reference, place.xmin, place.xmax))
+    RETURN_IF_FAILED(source.Read({place.xmin + turn, place.ymin, place.xmax + turn, place.ymax}, useBag));
+  return S_OK;
+}
+
 std::vector<ComPtr<IGeometry>> PartsOf(IGeometry* geometry) {
   toviGeometryType type = toviGeometryNull;
   if (geometry) geometry->get_GeometryType(&type);
@@ -218,6 +284,10 @@ ComPtr<IMapPoint> CentroidOf(IGeometry* area) {
 }
 
 ComPtr<IGeometry> CollectAreas(IGeometry* geometry) {
+  if (IsReadInParts(geometry))
+    return Make<Shape>(
+        Vertices{nullptr, std::make_shared<SourcedVertices>(Query<Shape>(geometry)->Sourced()->source, true)},
+        ReferenceOf(geometry));
   const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(geometry);
   if (const auto envelope = Query<IEnvelope>(geometry)) return MakePolygon(CoordsOf(envelope), ReferenceOf(geometry));
   std::unique_ptr<OGRMultiPolygon> areas = shape ? ValidPolygons(*shape) : nullptr;

@@ -6,8 +6,10 @@
 #include <vector>
 
 #include "platform/host/geometry/Geometry.h"
+#include "platform/parallel/FunctionRef.h"
 
 class OGRGeometry;
+class OGRGeometryCollection;
 
 namespace tovi {
 
@@ -15,6 +17,25 @@ namespace tovi {
 ComPtr<IGeometry> MakeGeometry(const OGRGeometry* source, ISpatialReference* reference);
 // Any geometry for OGR to compute with, an envelope as its rectangle; null for null.
 std::shared_ptr<const OGRGeometry> OgrGeometry(IGeometry* geometry);
+
+// The shapes of a layer that has more of them than most of its users need.
+class ShapeSource {
+ public:
+  virtual ~ShapeSource() = default;
+  virtual WKSEnvelope Extent() const = 0;  // of all
+  // Reads the shapes whose bounds touch the box, and perhaps others, in bags of a limited size. One of very many
+  // vertices comes alone, with a number that it keeps, so that users can remember what they make of it; for others that
+  // is -1.
+  using Use = FunctionRef<HRESULT(const OGRGeometryCollection& bag, std::int64_t number)>;
+  virtual HRESULT Read(const WKSEnvelope& box, Use use) const = 0;
+};
+// A bag like any other, whose shapes are read for the first who needs them all.
+ComPtr<IGeometry> MakeBag(std::shared_ptr<const ShapeSource> source, ISpatialReference* reference);
+// Whether a geometry is such a bag, or the areas collected from one: those of a place can be had without the others.
+bool IsReadInParts(IGeometry* geometry);
+// In bags that live for a call, with the numbers above.
+HRESULT ReadParts(IGeometry* geometry, const WKSEnvelope& place,
+                  FunctionRef<HRESULT(IGeometry* bag, std::int64_t number)> use);
 
 // The rectangle with so many vertices that it keeps its form when others project them.
 ComPtr<IGeometry> MakePolygon(const WKSEnvelope& box, ISpatialReference* reference);

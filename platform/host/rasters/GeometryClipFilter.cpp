@@ -1,6 +1,9 @@
 #include "platform/host/rasters/GeometryClipFilter.h"
 
+#include <ogr_geometry.h>
+
 #include "platform/host/geometry/Shape.h"
+#include "platform/host/rasters/PixelKey.h"
 
 namespace tovi {
 
@@ -16,7 +19,89 @@ const std::optional<PolygonRasterizer>& GeometryClipFilter::AreaIn(ISpatialRefer
   return fresh.area;
 }
 
+HRESULT GeometryClipFilter::FillTile(const Place& corner, BitMask& inside) const {
+  constexpr double growth = 1.02;  // projected sides bulge between the points that are carried over
+  const Grid& grid = corner.grid;
+  const double left = grid.extent.xmin + static_cast<double>(corner.column) * grid.CellWidth();
+  const double top = grid.extent.ymax - static_cast<double>(corner.row) * grid.CellHeight();
+  const WKSEnvelope tile{left, top - inside.GetHeight() * grid.CellHeight(),
+                         left + inside.GetWidth() * grid.CellWidth(), top};
+  const ComPtr<ISpatialReference> own = ReferenceOf(m_area);
+  const ComPtr<IEnvelope> near = MakeEnvelope(tile, grid.reference);
+  if (DifferInPlace(grid.reference, own)) {
+    if (!ThreadTransformation(grid.reference, own)) return E_FAIL;
+    if (Failed(near->Project(own))) return S_OK;  // none of the shapes' map is there
+    near->Expand(growth, growth, VARIANT_TRUE);
+  }
+  const auto mark = [&](const PolygonRasterizer& area) {
+    area.ForEachRun(
+        grid, corner.column, corner.row, inside.GetWidth(), inside.GetHeight(),
+        [&](std::int32_t row, std::int32_t first, std::int32_t end) { inside.SetValid(first, row, end - first, 1); });
+  };
+  const auto prepare = [&](IGeometry* bag, const WKSEnvelope& around,
+                           std::optional<PolygonRasterizer>& out) -> HRESULT {
+    ComPtr<IGeometry> placed;
+    const ComPtr<IGeometry> areas = CollectAreas(bag);
+    if (areas) RETURN_IF_FAILED(ShapePlacer(around, grid.reference).Place(areas, placed));
+    out.emplace(placed);
+    return S_OK;
+  };
+  const std::shared_ptr<const KeptParts> largeShapes = m_largeShapes.Find({grid});
+  return ReadParts(m_area, CoordsOf(near), [&](IGeometry* bag, std::int64_t number) -> HRESULT {
+    using Area = std::optional<PolygonRasterizer>;
+    if (number < 0) {
+      Area area;
+      RETURN_IF_FAILED(prepare(bag, tile, area));
+      mark(*area);
+      return S_OK;
+    }
+    std::shared_ptr<const Area> area;
+    RETURN_IF_FAILED(
+        largeShapes->Get<Area>(static_cast<std::size_t>(number), area, [&](Area& fresh, std::size_t& bytes) -> HRESULT {
+          constexpr std::size_t timesOfVertices = 5;  // as many bytes
+          bytes = timesOfVertices * OgrGeometry(bag)->WkbSize();
+          return prepare(bag, grid.extent, fresh);
+        }));
+    mark(**area);
+    return S_OK;
+  });
+}
+
+HRESULT GeometryClipFilter::MarkByTiles(const Place& place, BitMask& inside) const {
+  constexpr std::int32_t side = 1024;
+  using Tile = std::unique_ptr<std::uint8_t[]>;
+  const auto tileOf = [](std::int64_t cell) { return (cell >= 0 ? cell : cell - side + 1) / side; };
+  const std::shared_ptr<const KeptParts> tiles = m_tiles.Find({place.grid});
+  std::vector<std::uint8_t> bits(MaskBytes(inside.Count()));
+  BitMask found(bits.data(), inside.GetWidth(), inside.GetHeight());
+  const auto numberOf = [](const CellOffset& tile) {
+    return static_cast<std::size_t>(tile.row) << 32 | static_cast<std::uint32_t>(tile.column);
+  };
+  const auto take = [&](const CellOffset& tile) -> HRESULT {
+    const std::int64_t column = tile.column * side, row = tile.row * side;
+    std::shared_ptr<const Tile> kept;
+    RETURN_IF_FAILED(tiles->Get<Tile>(numberOf(tile), kept, [&](Tile& fresh, std::size_t& bytes) {
+      bytes = MaskBytes(std::int64_t{side} * side);
+      fresh = std::make_unique<std::uint8_t[]>(bytes);
+      BitMask cells(fresh.get(), side, side);
+      return FillTile({place.grid, column, row}, cells);
+    }));
+    found.Copy(BitMask(kept->get(), side, side), static_cast<std::int32_t>(column - place.column),
+               static_cast<std::int32_t>(row - place.row), 0, 0, side, side);
+    return S_OK;
+  };
+  std::vector<CellOffset> ofOthers;  // tiles that other readers are filling
+  for (std::int64_t row = tileOf(place.row); row <= tileOf(place.row + inside.GetHeight() - 1); ++row)
+    for (std::int64_t column = tileOf(place.column); column <= tileOf(place.column + inside.GetWidth() - 1); ++column)
+      if (const CellOffset tile{column, row}; !tiles->Take(numberOf(tile))) ofOthers.push_back(tile);
+      else RETURN_IF_FAILED(take(tile));
+  for (const CellOffset& tile : ofOthers) RETURN_IF_FAILED(take(tile));
+  inside.Union(found);
+  return S_OK;
+}
+
 HRESULT GeometryClipFilter::MarkArea(const Place& place, BitMask& inside) const {
+  if (IsReadInParts(m_area)) return MarkByTiles(place, inside);
   const std::optional<PolygonRasterizer>& area = AreaIn(place.grid.reference);
   if (!area) return E_FAIL;
   area->ForEachRun(

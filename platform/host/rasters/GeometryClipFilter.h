@@ -6,6 +6,7 @@
 
 #include "platform/host/geometry/PolygonRasterizer.h"
 #include "platform/host/rasters/Raster.h"
+#include "platform/parallel/KeptParts.h"
 
 namespace tovi {
 
@@ -33,10 +34,22 @@ class GeometryClipFilter final : public PixelFilter {
   // The area in the coordinates of a reference, prepared when it is first asked for.
   const std::optional<PolygonRasterizer>& AreaIn(ISpatialReference* reference) const;
 
+  struct Cells {
+    Grid grid;
+    bool operator==(const Cells& other) const {
+      return grid.HasCellsOf(other.grid) && IsSameSpatialReference(grid.reference, other.grid.reference);
+    }
+  };
+  // An area of a large layer is not prepared as a whole: each tile reads the shapes that touch it.
+  HRESULT MarkByTiles(const Place& place, BitMask& inside) const;
+  HRESULT FillTile(const Place& corner, BitMask& inside) const;
+
   ComPtr<IGeometry> m_area;
   std::int32_t m_type;
   mutable std::mutex m_mutex;
   mutable std::list<Prepared> m_prepared;
+  KeptPartsByKey<Cells> m_tiles;        // which of their cells lie in the area
+  KeptPartsByKey<Cells> m_largeShapes;  // prepared for the tiles that they touch
 };
 
 }  // namespace tovi

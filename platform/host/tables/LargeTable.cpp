@@ -1,6 +1,7 @@
 #include "platform/host/tables/LargeTable.h"
 
 #include "platform/host/gdal/GdalSetup.h"
+#include "platform/host/geometry/LayerShapes.h"
 #include "platform/host/tables/RowFilter.h"
 
 namespace tovi {
@@ -168,12 +169,9 @@ HRESULT LargeTable::QueryExtent(WKSEnvelope& out) {
   if (m_hasAll) return m_all->QueryExtent(out);
   TableHandle file = Borrow();
   OGRLayer* const layer = LayerOf(file.get());
-  OGREnvelope bounds;
-  const bool isKnown = layer && layer->GetExtent(&bounds, TRUE) == OGRERR_NONE;
+  const HRESULT result = layer ? FindExtent(*layer, out) : ChainGdalError(m_name, E_FILE_NOT_FOUND);
   Return(std::move(file));
-  if (!isKnown) return BasicTable::QueryExtent(out);
-  out = {bounds.MinX, bounds.MinY, bounds.MaxX, bounds.MaxY};
-  return S_OK;
+  return result;
 }
 
 }  // namespace

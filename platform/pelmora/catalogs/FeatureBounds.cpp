@@ -5,12 +5,18 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/rasters/RasterDataset.h"
+#include "platform/host/tables/BasicTable.h"
 
 namespace tovi {
 
 HRESULT FindBounds(IFeatureClass& features, ISpatialReference* reference, ComPtr<IEnvelope>& out) {
   if (const auto dataset = Query<IGeoDataset>(&features)) return dataset->get_Extent(&out);
   WKSEnvelope bounds;
+  if (const auto table = Query<BasicTable>(&features)) {
+    const HRESULT result = table->QueryExtent(bounds);
+    out = MakeEnvelope(bounds, reference);
+    return result;
+  }
   ComPtr<IFeatureCursor> cursor;
   ComPtr<IFeatureRow> feature;
   RETURN_IF_FAILED(features.Search(nullptr, VARIANT_TRUE, &cursor));

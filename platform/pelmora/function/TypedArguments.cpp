@@ -12,17 +12,29 @@
 #include "platform/pelmora/function/Opening.h"
 
 namespace tovi {
+namespace {
+
+bool IsNull(const Variant& value) {
+  return IsEmpty(value) || value.vt == VT_NULL || (value.vt == VT_UNKNOWN && !value.punkVal);
+}
+
+// A geometry, or the path of a file that holds some.
+HRESULT ReadShapeOrPath(const Variant& element, Variant& out) {
+  out = Dereference(element);
+  if (IsNull(out) || ObjectOf<IGeometry>(out)) return S_OK;
+  const Variant written = out;
+  return ReadArgument({.kind = ArgumentKind::Geometry}, written, nullptr, out);
+}
+
+}  // namespace
 
 HRESULT ReadShapesOf(const VARIANT& value, std::vector<ComPtr<IGeometry>>& out) {
   out.clear();
   for (const Variant& element : LooseElementsOf(value)) {
-    const Variant written = Dereference(element);
-    Variant read = written;
-    const bool isNull = IsEmpty(written) || written.vt == VT_NULL || (written.vt == VT_UNKNOWN && !written.punkVal);
-    if (!isNull && !ObjectOf<IGeometry>(written))
-      RETURN_IF_FAILED(ReadArgument({.kind = ArgumentKind::Geometry}, written, nullptr, read));
+    Variant read;
+    RETURN_IF_FAILED(ReadShapeOrPath(element, read));
     if (read.vt == VT_BSTR) RETURN_IF_FAILED(ReadShapes(String(View(read.bstrVal)), out));
-    else if (!out.emplace_back(ObjectOf<IGeometry>(read)) && !isNull) return E_NOINTERFACE;
+    else if (!out.emplace_back(ObjectOf<IGeometry>(read)) && !IsNull(Dereference(element))) return E_NOINTERFACE;
   }
   return S_OK;
 }
@@ -30,6 +42,11 @@ HRESULT ReadShapesOf(const VARIANT& value, std::vector<ComPtr<IGeometry>>& out) 
 HRESULT ReadGeometryOf(const VARIANT& value, ComPtr<IGeometry>& out) {
   out = ObjectOf<IGeometry>(value);
   if (out) return S_OK;
+  if (const std::vector<Variant> elements = LooseElementsOf(value); elements.size() == 1) {
+    Variant read;
+    RETURN_IF_FAILED(ReadShapeOrPath(elements.front(), read));
+    if (read.vt == VT_BSTR) return OpenShapes(String(View(read.bstrVal)), out);
+  }
   std::vector<ComPtr<IGeometry>> shapes;
   RETURN_IF_FAILED(ReadShapesOf(value, shapes));
   std::erase(shapes, nullptr);

@@ -3,6 +3,8 @@
 #include "platform/host/documents/Json.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/vorlish/Names.h"
+#include "tests/Folders.h"
+#include "tests/Layers.h"
 #include "tests/Support.h"
 
 namespace tovi::test {
@@ -268,6 +270,36 @@ TEST(ClipTest, RefusesWhatItCannotClipBy) {
     ComPtr<BasicRasterDataset> clipped;
     EXPECT_EQ(Bind("ClipFunction", arguments, clipped), c.code);
     EXPECT_NE(ErrorText().find(String(u"Clip Function: ") + c.argument), String::npos) << ToUtf8(ErrorText());
+  }
+}
+
+class ClipLayerTest : public FolderTest {};
+
+// One format has an index of places, the other none.
+TEST_F(ClipLayerTest, ReadsALargeLayerWhereItIsNeeded) {
+  constexpr int side = 150, around = 2;
+  constexpr std::size_t width = side + 2 * around;
+  const auto input = MakeRaster({.columns = width,
+                                 .rows = width,
+                                 .type = rstU8,
+                                 .bands = {Values(width * width, 1)},
+                                 .left = -around,
+                                 .top = side + around,
+                                 .reference = "EPSG:32632"});
+  Values dark(width * width, hole);
+  for (std::size_t row = 0; row < side; ++row)  // of the board, from below
+    for (std::size_t column = row % 2; column < side; column += 2)
+      dark[(around + side - 1 - row) * width + around + column] = 1;
+  for (const auto& [name, format] : {std::pair(u"board.gpkg", "GPKG"), {u"board.shp", "ESRI Shapefile"}}) {
+    WriteBoard(PathOf(name), format, side);
+    const Named arguments{{u"Raster", ValueOf(input)}, {u"ClippingGeometry", PathOf(name)}};
+    const auto clipped = Apply("ClipFunction", arguments);
+    ExpectSound(clipped);
+    for (const std::int32_t blockSize : {0, 40}) ExpectValues(Read(clipped, 0, blockSize), dark);
+
+    Named shrinking = arguments;
+    shrinking.emplace_back(u"ComputeExtent", true);
+    EXPECT_EQ(Apply("ClipFunction", shrinking)->view.grid.extent, (WKSEnvelope{0, 0, side, side}));
   }
 }
 
