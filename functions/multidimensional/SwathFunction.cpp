@@ -196,6 +196,10 @@ HRESULT SwathFunction::Bind(Binding& binding) {
   const Grid& grid = m_input.raster->view.grid;
   if (grid.columns != m_places->Columns() || grid.rows != m_places->Rows())
     return binding.Refuse(Args::Raster, E_GEOLOCATION);
+  if (!m_places->HasVectors() && std::min(grid.columns, grid.rows) == 1 && m_method < toviSwathInverseDistance)
+    return binding.Refuse(Args::Raster, E_SWATH_EXTENT,
+                          u"Its cells lie on a line, and between them there is no area. The Swath function with "
+                          u"InterpolationMethod=InverseDistance fills what lies near them.");
   return Describe(binding);
 }
 

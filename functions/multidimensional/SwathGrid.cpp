@@ -145,6 +145,7 @@ void SwathMeasuring::AddCells(const CellPlaces& part) {
         add(m_climbs, std::fabs(next.y - at.y));
       }
     }
+    m_ofRows.push_back(ofRow);
   }
 }
 
@@ -187,6 +188,12 @@ SwathMeasures SwathMeasuring::Result() {
   }
   measures.extent = left <= right && bottom <= top ? WKSEnvelope{left, bottom, right, top} : WKSEnvelope();
   return measures;
+}
+
+CellPlaces SwathMeasuring::Vectors() const {
+  CellPlaces vectors{static_cast<std::int32_t>(m_ofColumns.size()), m_rows, true, m_ofColumns, m_ofRows};
+  Unwrap(vectors.longitudes);
+  return vectors;
 }
 
 bool SurroundsPole(const CellPlaces& places) {

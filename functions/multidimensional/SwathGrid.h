@@ -43,6 +43,8 @@ class SwathMeasuring {
   // In order; each part ends with the row that the next one begins with. Vectors come in one part.
   void Add(const CellPlaces& part);
   SwathMeasures Result();
+  // One longitude for each column and one latitude for each row, of cells that lie on meridians and parallels.
+  CellPlaces Vectors() const;
 
  private:
   void AddVectors(const CellPlaces& places);
@@ -59,7 +61,7 @@ class SwathMeasuring {
   // Between neighbours in a row and in a column: degrees on the ground, and of longitude or latitude.
   std::vector<double> m_across, m_down, m_turns, m_climbs;
   // How far columns stray from their first longitude, and rows from their latitude.
-  std::vector<double> m_ofColumns;
+  std::vector<double> m_ofColumns, m_ofRows;
   PointPair m_bend{0, 0};
 
   static constexpr double infinite = std::numeric_limits<double>::infinity();

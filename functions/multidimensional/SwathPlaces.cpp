@@ -61,10 +61,23 @@ HRESULT SwathPlaces::Open(const String& file, const CubeArray& array, std::share
 }
 
 HRESULT SwathPlaces::Survey() {
+  m_rowsOfPart = TilesOf(std::min(m_reader.RowsOfChunk(), Rows())) * side;
+  SwathMeasuring measuring(Columns(), Rows());
+  RETURN_IF_FAILED(Measure(measuring));
+  if (HasVectors() || !m_measures.isRectilinear) return S_OK;
+  CellPlaces vectors = measuring.Vectors();
+  const auto isMissing = [](double degrees) { return std::isnan(degrees); };
+  if (std::ranges::any_of(vectors.longitudes, isMissing) || std::ranges::any_of(vectors.latitudes, isMissing))
+    return S_OK;
+  m_vectors = std::move(vectors);
+  m_extents.clear();
+  SwathMeasuring again(Columns(), Rows());
+  return Measure(again);
+}
+
+HRESULT SwathPlaces::Measure(SwathMeasuring& measuring) {
   const std::int32_t rows = Rows();
-  m_rowsOfPart = TilesOf(std::min(m_reader.RowsOfChunk(), rows)) * side;
-  SwathMeasuring measuring(Columns(), rows);
-  if (m_reader.HasVectors()) {
+  if (HasVectors()) {
     CellPlaces all;
     RETURN_IF_FAILED(ReadAll(all));
     measuring.Add(all);
@@ -72,11 +85,19 @@ HRESULT SwathPlaces::Survey() {
   for (std::int32_t row = 0; row < rows; row += m_rowsOfPart) {
     if (IsCancelled()) return E_CANCELLED;
     CellPlaces part;
-    RETURN_IF_FAILED(m_reader.Read(row, std::min(m_rowsOfPart + 1, rows - row), part));
+    RETURN_IF_FAILED(ReadRows(row, std::min(m_rowsOfPart + 1, rows - row), part));
     if (!part.hasVectors) measuring.Add(part);
     AddExtents(part);
   }
   m_measures = measuring.Result();
+  return S_OK;
+}
+
+HRESULT SwathPlaces::ReadRows(std::int32_t first, std::int32_t count, CellPlaces& out) const {
+  if (!m_vectors) return m_reader.Read(first, count, out);
+  out = *m_vectors;
+  out.rows = count;
+  out.latitudes.assign(m_vectors->latitudes.begin() + first, m_vectors->latitudes.begin() + first + count);
   return S_OK;
 }
 
@@ -123,7 +144,7 @@ std::vector<SwathWindow> SwathPlaces::Near(const WKSEnvelope& box) const {
 HRESULT SwathPlaces::Read(const SwathWindow& window, std::shared_ptr<const CellPlaces>& out) const {
   return m_parts.Get<CellPlaces>(static_cast<std::size_t>(window.firstRow), out,
                                  [&](CellPlaces& fresh, std::size_t& bytes) -> HRESULT {
-                                   RETURN_IF_FAILED(m_reader.Read(window.firstRow, window.rows, fresh));
+                                   RETURN_IF_FAILED(ReadRows(window.firstRow, window.rows, fresh));
                                    bytes = (fresh.longitudes.size() + fresh.latitudes.size()) * sizeof(double);
                                    return S_OK;
                                  });

@@ -21,6 +21,13 @@ class SliceCatalogTest : public FolderTest {
                                      .value = [=](int c, int r) { return first + 10 * r + c; },
                                      .times = days});
   }
+  // All cells of such a file.
+  static Values CellsWith(double more) {
+    Values cells;
+    for (int row = 0; row < 3; ++row)
+      for (int column = 0; column < 4; ++column) cells.emplace_back(more + 10 * row + column);
+    return cells;
+  }
   static Named Arguments(const String& path) { return {{u"Raster", Variant(path)}, {u"DisableND", Variant(true)}}; }
   static Values On(const ComPtr<Raster>& raster, double day) {
     const auto slice = raster->Copy();
@@ -35,10 +42,7 @@ TEST_F(SliceCatalogTest, EachSliceIsAnItem) {
   ASSERT_EQ(Bind(function, Arguments(Write(u"a.vrt", 10, 3)), dataset), S_OK) << ToUtf8(ErrorText());
   const auto raster = dataset->FullRaster();
   EXPECT_EQ(raster->SliceCount(), 3);
-  for (int day = 0; day < 3; ++day) {
-    const double more = 100 * day;
-    ExpectValues(On(raster, newYear + day), {more, more + 1, more + 2, more + 10, more + 11, more + 12});
-  }
+  for (int day = 0; day < 3; ++day) ExpectValues(On(raster, newYear + day), CellsWith(100 * day));
 
   ComPtr<IRasterFunction> bound;
   ComPtr<IUnknown> catalog, mosaic;
@@ -138,10 +142,11 @@ TEST_F(SliceCatalogTest, SeriesHaveThePixelsOfTheirSlices) {
 }
 
 TEST_F(SliceCatalogTest, SeveralFilesAreOneRaster) {
-  const String east = Write(u"east.vrt", 13, 2, 500), west = Write(u"west.vrt", 10, 2);
+  const String east = Write(u"east.vrt", 14, 2, 500), west = Write(u"west.vrt", 10, 2);
   const auto raster = Apply(function, Arguments(west + u";" + east));
   EXPECT_EQ(raster->SliceCount(), 2);
-  ExpectValues(On(raster, newYear + 1), {100, 101, 102, 600, 601, 602, 110, 111, 112, 610, 611, 612});
+  ExpectValues(On(raster, newYear + 1), {100, 101, 102, 103, 600, 601, 602, 603, 110, 111, 112, 113,
+                                         610, 611, 612, 613, 120, 121, 122, 123, 620, 621, 622, 623});
 }
 
 // Whether a forecast, a lone coordinate or the file as a whole tells the date. Without one, only the first would show.
@@ -235,7 +240,7 @@ TEST_F(SliceCatalogTest, IsRememberedByItsThread) {
   for (std::string& found : rows) {
     ComPtr<BasicRasterDataset> dataset;
     ASSERT_EQ(Bind(function, Arguments(path), dataset), S_OK);
-    ExpectValues(On(dataset->FullRaster(), newYear + 1), {100, 101, 102, 110, 111, 112});
+    ExpectValues(On(dataset->FullRaster(), newYear + 1), CellsWith(100));
     ComPtr<IRasterFunction> bound;
     ComPtr<IUnknown> catalog;
     dataset.Query<IFunctionRasterDataset>()->get_Function(&bound);

@@ -39,23 +39,35 @@ TEST_F(SwathTest, PixelsLieBetweenTheCells) {
     Method method;
     Values expected;
   } cases[] = {
-      {Nearest, {-30, -28, -26, -29, -27, -25}},  // all four are equally near: the first one counts
+      {Nearest, {-30, -26.96, -26, -29, -26.96, -25}},  // of equally near ones, the first counts
       {Bilinear, onPlane},
       {Linear, onPlane},
       {NaturalNeighbor, onPlane},
   };
+  SwathFile file = EvenGrid();
+  file.longitude = [](int c, int r) { return c == 1 && r == 1 ? 11.02 : 10 + c; };  // so that it is none
+  file.value = [=](int c, int r) { return Plane(file.longitude(c, r), 50 - r); };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.method);
+    const auto raster = Grid(file, c.method, 1);
+    EXPECT_EQ(raster->view.grid.extent, (WKSEnvelope{10, 48, 13, 50}));
+    ExpectValues(Read(raster), c.expected, 1e-12);
+  }
+}
+
+// An uneven grid reaches half a cell beyond its centres, like an even one, and here has the same cells. Some files
+// state the places of all cells where those of columns and rows would do.
+TEST_F(SwathTest, GridsKeepTheirCells) {
+  Values onCells;
+  for (int i = 0; i < 12; ++i) onCells.emplace_back(Plane(10 + i % 4, 50 - i / 4));
   for (const bool hasVectors : {false, true})
-    for (const auto& c : cases) {
-      SCOPED_TRACE(c.method);
+    for (const Method method : {Nearest, Bilinear, Linear, NaturalNeighbor}) {
+      SCOPED_TRACE(method);
       SwathFile file = EvenGrid();
       file.hasVectors = hasVectors;
-      const auto raster = Grid(file, c.method);
-      // Like an even grid, an uneven one reaches half a cell beyond its centres, and here has the same cells.
-      EXPECT_EQ(raster->view.grid.extent.xmin, hasVectors ? 9.5 : 10);
-      EXPECT_EQ(raster->view.grid.extent.ymax, hasVectors ? 50.5 : 50);
-      Values onCells;
-      for (int i = 0; i < 12; ++i) onCells.emplace_back(Plane(10 + i % 4, 50 - i / 4));
-      ExpectValues(Read(raster), hasVectors ? onCells : c.expected, 1e-12);
+      const auto raster = Grid(file, method);
+      EXPECT_EQ(raster->view.grid.extent, (WKSEnvelope{9.5, 47.5, 13.5, 50.5}));
+      ExpectValues(Read(raster), onCells, 1e-12);
     }
 }
 
@@ -68,8 +80,8 @@ TEST_F(SwathTest, RoundedPlacesAddNoCells) {
                        .latitude = [=](int, int r) { return rounded(50.05 - 0.1 * r); },
                        .value = [](int c, int r) { return 100 * r + c; }};
   const auto raster = Grid(file);
-  EXPECT_EQ(raster->view.grid.columns, 39);
-  EXPECT_EQ(raster->view.grid.rows, 30);
+  EXPECT_EQ(raster->view.grid.columns, 40);
+  EXPECT_EQ(raster->view.grid.rows, 31);
   EXPECT_TRUE(std::ranges::all_of(Read(raster), [](const auto& pixel) { return pixel.has_value(); }));
 }
 
@@ -337,13 +349,17 @@ TEST_F(SwathTest, UnpacksValuesAndLeavesOutWhatIsMissing) {
   SwathFile file = EvenGrid();
   file.attributes = "<NoDataValue>-9</NoDataValue><Offset>100</Offset><Scale>0.5</Scale>";
   file.value = [](int c, int r) { return c == 0 && r == 0 ? -9 : 10 * c + r; };
-  ExpectValues(Read(Grid(file)), {std::nullopt, 105, 110, 100.5, 105.5, 110.5});
-  ExpectValues(Read(Grid(file, Bilinear)), {std::nullopt, 107.75, 112.75, 103.25, 108.25, 113.25}, 1e-12);
+  for (const Method method : {Nearest, Bilinear})
+    ExpectValues(Read(Grid(file, method)),
+                 {std::nullopt, 105, 110, 115, 100.5, 105.5, 110.5, 115.5, 101, 106, 111, 116}, 1e-12);
   // Cells without a place: a longitude that no place has.
+  const auto longitude = [](int c, int r) { return 10 + c + 0.02 * r; };
   file = EvenGrid();
-  file.longitude = [](int c, int r) { return c == 1 && r == 1 ? -9999 : 10 + c + r * 1e-9; };
+  file.longitude = [=](int c, int r) { return c == 1 && r == 1 ? -9999 : longitude(c, r); };
+  file.value = [=](int c, int r) { return Plane(longitude(c, r), 50 - r); };
   EXPECT_NEAR(Grid(file, Linear)->view.grid.extent.xmin, 10, 1e-6);
-  ExpectValues(Read(Grid(file, Bilinear)), {std::nullopt, std::nullopt, -24.5, std::nullopt, std::nullopt, -23.5},
+  ExpectValues(Read(Grid(file, Bilinear, 1)),
+               {std::nullopt, std::nullopt, -24.5, std::nullopt, std::nullopt, std::nullopt, -23.5, std::nullopt},
                1e-6);
 }
 
@@ -365,6 +381,13 @@ TEST_F(SwathTest, RefusesWhatHasNoPlace) {
   SwathFile file = EvenGrid();
   file.longitude = file.latitude = [](int, int) { return 7; };
   EXPECT_EQ(bind(file), E_SWATH_EXTENT);
+  file = {.columns = 9,
+          .rows = 1,
+          .longitude = [](int c, int) { return 10 + c; },
+          .latitude = [](int c, int) { return 50 - c; },
+          .value = [](int c, int) { return c; }};
+  EXPECT_EQ(bind(file), E_SWATH_EXTENT);
+  EXPECT_NE(ErrorText().find(u"InverseDistance"), String::npos) << ToUtf8(ErrorText());
   file = EvenGrid();
   file.hasVectors = true;
   file.longitude = [](int c, int) { return c == 2 ? 11 : 10 + c; };  // a column twice
