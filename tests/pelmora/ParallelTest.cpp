@@ -162,6 +162,30 @@ TEST(Budget, IsSharedInTurnAndWaitsForNobodyWhenItIsCancelled) {
   EXPECT_EQ(budget.Take(10, small.emplace()), S_OK);
 }
 
+// Some take longer than those behind them.
+TEST(Tiles, AreTakenInOrderAndOneAtATimeUntilOneFails) {
+  constexpr std::int32_t columns = 400;
+  const ComPtr<Raster> raster = MakeRaster({.columns = columns, .rows = 1, .bands = {Values(columns, 1)}});
+  for (const std::int32_t threads : {1, 2, 7})
+    for (const std::int32_t failing : {columns, 100, 0}) {
+      std::int32_t taken = 0;
+      std::atomic<std::int32_t> takers = 0;
+      const auto prepare = [&](std::int32_t column, std::int32_t, PixelBlock& tile) -> FinishTile {
+        if (column % 9 == 0) std::this_thread::sleep_for(std::chrono::microseconds(200));
+        tile.Pixels<double>(0)[0] = column;
+        return [&, column] {
+          EXPECT_EQ(++takers, 1);
+          EXPECT_EQ(column, taken++);
+          EXPECT_EQ(tile.Pixels<double>(0)[0], column);  // its memory is still its own
+          --takers;
+          return column == failing ? E_PENDING : S_OK;
+        };
+      };
+      EXPECT_EQ(PrepareTiles(*raster, {}, rstF64, {1, 1}, prepare, threads), failing < columns ? E_PENDING : S_OK);
+      EXPECT_EQ(taken, std::min(failing + 1, columns));
+    }
+}
+
 TEST(Lazy, IsBuiltOnceAndForgetsFailures) {
   const Lazy<std::vector<int>> lazy;
   const std::vector<int>* value = nullptr;

@@ -20,7 +20,7 @@ class TileReader {
   HRESULT Run(std::int32_t threads) {
     const ThreadLimit limit(threads);  // only a single tile shares its rows among them
     const auto wanted = static_cast<std::int32_t>(std::min<std::int64_t>(threads, m_count));
-    m_turns = std::vector<std::condition_variable>(static_cast<std::size_t>(std::max(wanted, 1)));
+    m_places = std::vector<Place>(static_cast<std::size_t>(2 * std::max(wanted, 1)));
     RETURN_IF_FAILED(WorkTogether(wanted, [this] {
       Work();
       return S_OK;
@@ -30,21 +30,41 @@ class TileReader {
   }
 
  private:
+  // A tile that is ready. It stays with the thread that made it, which uses its memory again.
+  struct Ready {
+    std::int64_t index = -1;
+    ComPtr<PixelBlock> tile;
+    FinishTile finish;
+  };
+  // Each thread has a tile that is ready and another in work, so there are places enough for those that are not taken.
+  struct Place {
+    Ready* ready = nullptr;
+    std::condition_variable isTaken;
+  };
+  Place& PlaceOf(std::int64_t index) { return m_places[static_cast<std::size_t>(index) % m_places.size()]; }
+
   void Work() {
+    Ready last;
     for (std::int64_t index; (index = m_next++) < m_count && !m_failed;) {
-      const HRESULT result = Guard([&] { return HandleTile(index); });
+      const HRESULT result = Guard([&] { return HandleTile(index, last); });
       if (Succeeded(result)) continue;
       const std::lock_guard lock(m_mutex);
-      if (!m_failed) {  // the first failure tells the reason
-        m_result = result;
-        GetErrorInfo(&m_error);
-      }
-      m_failed = true;
-      for (std::condition_variable& turn : m_turns) turn.notify_all();
+      Fail(result);
     }
+    WaitFor(last);
   }
 
-  HRESULT HandleTile(std::int64_t index) {
+  // The first failure tells the reason. The lock is held.
+  void Fail(HRESULT result) {
+    if (!m_failed) {
+      m_result = result;
+      GetErrorInfo(&m_error);
+    }
+    m_failed = true;
+    for (Place& place : m_places) place.isTaken.notify_all();
+  }
+
+  HRESULT HandleTile(std::int64_t index, Ready& last) {
     const auto place = static_cast<std::size_t>(index / (m_across * m_down));
     const Raster& raster = *m_rasters[place];
     const auto column = static_cast<std::int32_t>(index % m_across * m_size.width);
@@ -54,23 +74,41 @@ class TileReader {
                                std::min(m_size.height, m_window.height - row), raster.BandCount(), m_type, m_slices);
     if (IsCancelled()) return E_CANCELLED;
     RETURN_IF_FAILED(raster.Read(m_window.column + column, m_window.row + row, *tile));
-    const FinishTile finish = m_prepare(place, column, row, *tile);
-    {
-      std::unique_lock lock(m_mutex);
-      TurnOf(index).wait(lock, [&] { return m_taken == index || m_failed; });
-      if (m_failed) return S_OK;
-    }
-    RETURN_IF_FAILED(finish());  // without the lock, which others need to begin to wait
-    const std::lock_guard lock(m_mutex);
-    ++m_taken;
-    TurnOf(m_taken).notify_all();
+    FinishTile finish = m_prepare(place, column, row, *tile);
+    WaitFor(last);
+    last = {index, tile, std::move(finish)};
+    HandIn(last);
+    constexpr std::size_t large = 4 << 20;  // bytes of which no thread should hold two
+    if (tile->Bytes() > large) WaitFor(last);
     return S_OK;
   }
 
-  // Each thread has one tile, so the tiles that wait are fewer than the threads behind the one whose turn it is. Each
-  // has a condition of its own, and only the next one is woken.
-  std::condition_variable& TurnOf(std::int64_t index) {
-    return m_turns[static_cast<std::size_t>(index) % m_turns.size()];
+  // Whoever hands in the tile whose turn it is goes on with all that are ready behind it: to wake the thread of each
+  // one takes longer than to write it.
+  void HandIn(Ready& own) {
+    std::unique_lock lock(m_mutex);
+    PlaceOf(own.index).ready = &own;
+    if (m_isTaking) return;
+    m_isTaking = true;
+    while (!m_failed) {
+      Place& place = PlaceOf(m_taken);
+      if (!place.ready) break;
+      lock.unlock();
+      const HRESULT result = Guard([&] { return place.ready->finish(); });
+      lock.lock();
+      place.ready = nullptr;
+      ++m_taken;
+      if (Failed(result)) Fail(result);
+      place.isTaken.notify_all();
+    }
+    m_isTaking = false;
+    if (m_failed) Fail(m_result);  // others wait until their tiles are out of use
+  }
+
+  void WaitFor(const Ready& tile) {
+    if (tile.index < 0) return;
+    std::unique_lock lock(m_mutex);
+    PlaceOf(tile.index).isTaken.wait(lock, [&] { return m_taken > tile.index || (m_failed && !m_isTaking); });
   }
 
   const std::span<const Raster* const> m_rasters;
@@ -85,8 +123,9 @@ class TileReader {
   std::atomic<std::int64_t> m_next{0};
   std::atomic<bool> m_failed{false};
   std::mutex m_mutex;
-  std::vector<std::condition_variable> m_turns;
+  std::vector<Place> m_places;
   std::int64_t m_taken = 0;
+  bool m_isTaking = false;  // a thread is at it
   HRESULT m_result = S_OK;
   ComPtr<IErrorInfo> m_error;
 };

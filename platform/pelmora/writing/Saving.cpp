@@ -34,7 +34,8 @@ HRESULT SaveAs(const Raster& raster, rstPixelType type, const fs::path& target, 
   double done = 0;
   const auto prepare = [&](std::int32_t column, std::int32_t row, PixelBlock& block) -> FinishTile {
     auto part = std::make_shared<RasterWriter::Part>(output.Prepare(block));
-    return [&, column, row, part] {
+    // Another thread may write the part, but its memory goes back to this one.
+    return [&, column, row, part, pixels = part->pixels] {
       output.Write(column, row, std::move(*part));
       done += static_cast<double>(block.Count());
       if (options.showProgress) options.showProgress(done / total);
