@@ -60,9 +60,8 @@ HRESULT Attach(void* instance) {
 
 constexpr std::uint32_t processAttach = 1;
 
-// Compares a class with all that are registered, also those of other libraries, and with the layer's.
+// Compares a class with all that are registered, also those of other libraries.
 HRESULT CheckHasNoTwin(const Class& row, const String& path) {
-  if (const Class* other = LayerTwinOf(row)) return RefuseTwins(row, other->clsid, other->name);
   if (registry::GetText(ClassKey(row.clsid) + u"\\InprocServer32").value_or(path) != path)
     return RefuseTwins(row, row.clsid, row.name);
   BString registered;
@@ -105,10 +104,14 @@ std::vector<registry::KeyText> DescribeVersionedName(const void* subject) {
 }
 
 HRESULT Register(const ObjectMapEntry& entry, const String& path) {
-  RETURN_IF_FAILED(CheckHasNoTwin(entry.row, path));
-  RemoveStaleRegistration(entry.row);
-  registry::PutLater(ClassKey(entry.row.clsid), DescribeClass, &entry);
-  registry::PutLater(ProgID(entry.row), DescribeName, &entry);
+  if (const Class* other = LayerTwinOf(entry.row)) return RefuseTwins(entry.row, other->clsid, other->name);
+  const String key = ClassKey(entry.row.clsid), name = ProgID(entry.row);
+  if (registry::Exists(key) || registry::Exists(name)) {  // most often there is nothing to compare
+    RETURN_IF_FAILED(CheckHasNoTwin(entry.row, path));
+    RemoveStaleRegistration(entry.row);
+  }
+  registry::PutLater(key, DescribeClass, &entry);
+  registry::PutLater(name, DescribeName, &entry);
   registry::PutLater(VersionedProgID(entry.row), DescribeVersionedName, &entry);
   return S_OK;
 }
