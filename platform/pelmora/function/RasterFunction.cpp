@@ -5,6 +5,7 @@
 
 #include "platform/host/documents/Array.h"
 #include "platform/host/documents/JsonTexts.h"
+#include "platform/host/geometry/LayerShapes.h"
 #include "platform/host/pixels/CleanRead.h"
 #include "platform/parallel/Edits.h"
 #include "platform/pelmora/function/IdleArguments.h"
