@@ -1,12 +1,15 @@
 """Trends of the pixels of a cube."""
+import subprocess
+
+import numpy as np
 from common import Row, data, need
+from osgeo import gdal, osr
 
 
 @data("gaps.nc")
 def months_with_gaps(path):
     """The cube of 240 months with a tenth of its values missing."""
     import netCDF4
-    import numpy as np
 
     random = np.random.default_rng(2)
     with netCDF4.Dataset(need("cube.nc")) as whole, netCDF4.Dataset(path, "w") as file:
@@ -25,7 +28,6 @@ def months_with_gaps(path):
 def images(path):
     """300 images of 1024 x 1024 cells, each packed in eight chunks: 630 MB of numbers."""
     import netCDF4
-    import numpy as np
 
     random = np.random.default_rng(3)
     with netCDF4.Dataset(path, "w") as file:
@@ -38,6 +40,54 @@ def images(path):
         green = file.createVariable("green", "i2", ("time", "y", "x"), zlib=True, chunksizes=(1, 256, 512))
         for time in range(300):
             green[time] = random.integers(time, time + 200, (1024, 1024), "i2")
+
+
+SCENES = 400
+SIDE = 1000  # cells of a scene
+
+
+def scenes():
+    random = np.random.default_rng(4)
+    return (random.integers(1, 10000, (SIDE, SIDE), "i2") for _ in range(SCENES))
+
+
+@data("scenes.gpkg")
+def dated_images(path):
+    """An index of images with their dates, as the README makes it."""
+    folder = path.with_suffix("")
+    folder.mkdir()
+    reference = osr.SpatialReference()
+    reference.ImportFromEPSG(32633)
+    first = np.datetime64("2000-01-01")
+    for number, values in enumerate(scenes()):
+        name = str(folder / f"{first + 16 * number}.tif")
+        file = gdal.GetDriverByName("GTiff").Create(name, SIDE, SIDE, 1, gdal.GDT_Int16, ["TILED=YES"])
+        file.SetGeoTransform([500000, 10, 0, 5000000, 0, -10])
+        file.SetSpatialRef(reference)
+        file.WriteArray(values)
+        file = None
+    names = sorted(f"{folder.name}/{file.name}" for file in folder.iterdir())
+    subprocess.run(["gdaltindex", "-f", "GPKG", "files.gpkg", *names], cwd=path.parent, check=True, capture_output=True)
+    query = f"SELECT *, CAST(SUBSTR(location, {len(folder.name) + 2}, 10) AS date) AS StdTime FROM files"
+    subprocess.run(["ogr2ogr", path.name, "files.gpkg", "-dialect", "OGRSQL", "-sql", query], cwd=path.parent, check=True)
+    (path.parent / "files.gpkg").unlink()
+
+
+@data("scenes.nc")
+def same_images_in_one_file(path):
+    import netCDF4
+
+    with netCDF4.Dataset(path, "w") as file:
+        for name, values, unit in (("time", np.arange(SCENES) * 16, "days since 2000-01-01"),
+                                   ("y", 4999995 - np.arange(SIDE) * 10.0, "m"),
+                                   ("x", 500005 + np.arange(SIDE) * 10.0, "m")):
+            file.createDimension(name, len(values))
+            coordinates = file.createVariable(name, "f8", (name,))
+            coordinates.units = unit
+            coordinates[:] = values
+        cube = file.createVariable("scenes", "i2", ("time", "y", "x"))
+        for number, values in enumerate(scenes()):
+            cube[number] = values
 
 
 LSTSQ = """import netCDF4, numpy, sys
@@ -77,5 +127,13 @@ rows = [
         "render TrendAnalysis Raster=$DATA/chunks.nc --threads 4 -o $OUT",
         "render TrendAnalysis Raster=$DATA/chunks.nc --threads 1 -o $OUT",
         wall_target=0.35,
+    ),
+    Row(
+        "Linear trend of 400 dated images | of one netCDF file with the same",
+        "render RasterCollection RasterCollection=$DATA/scenes.gpkg Dimensions=StdTime -o $OUT.zfr && "
+        "render TrendAnalysis Raster=$OUT.zfr -o $OUT",
+        "render TrendAnalysis Raster=$DATA/scenes.nc -o $OUT",
+        wall_target=1.5,
+        memory_target=4,
     ),
 ]

@@ -23,11 +23,10 @@ HRESULT CatalogItems::Find(const WKSEnvelope& extent, ISpatialReference* referen
 }
 
 HRESULT CatalogItems::Open(std::int32_t identifier, ComPtr<Raster>& out) const {
-  constexpr std::size_t mostOpen = 500;
   {
     const std::lock_guard lock(m_mutex);
-    if (const auto open = m_open.find(identifier); open != m_open.end()) {
-      out = open->second;
+    if (const ComPtr<Raster>* const open = m_open.Find(identifier)) {
+      out = *open;
       return S_OK;
     }
   }
@@ -35,8 +34,7 @@ HRESULT CatalogItems::Open(std::int32_t identifier, ComPtr<Raster>& out) const {
   RETURN_IF_FAILED(m_catalog->GetItemRaster(identifier, &value));
   RETURN_IF_FAILED(OpenRaster(value, out));
   const std::lock_guard lock(m_mutex);
-  if (m_open.size() >= mostOpen) m_open.clear();
-  m_open.emplace(identifier, out);
+  m_open.Put(identifier, out);
   return S_OK;
 }
 

@@ -1,9 +1,9 @@
 // The items of a mosaic that lie in a place, for functions that read them one by one.
 #pragma once
 
-#include <map>
 #include <mutex>
 
+#include "platform/parallel/LastUsed.h"
 #include "platform/pelmora/catalogs/ImageCatalog.h"
 #include "platform/pelmora/function/Input.h"
 
@@ -23,7 +23,7 @@ class CatalogItems {
 
   ComPtr<IImageCatalog> m_catalog;
   mutable std::mutex m_mutex;
-  mutable std::map<std::int32_t, ComPtr<Raster>> m_open;
+  mutable LastUsed<std::int32_t, ComPtr<Raster>> m_open;
 };
 
 }  // namespace tovi

@@ -1,6 +1,8 @@
 // Items that a template takes together: one raster for each group of a catalog.
 #pragma once
 
+#include <list>
+
 #include "functions/mosaic/ItemTemplates.h"
 #include "functions/mosaic/MosaicItems.h"
 

@@ -15,8 +15,6 @@
 namespace tovi {
 namespace {
 
-// Wide blocks touch many items, and several threads read at once. Each entry may hold an open file.
-constexpr std::size_t mostEntries = 64;
 constexpr std::int32_t mapUnits = 2;  // of a seam's width
 
 HRESULT OpenTableArgument(const Variant& value, ComPtr<BasicTable>& out) {
@@ -72,12 +70,12 @@ HRESULT MosaicItems::OpenDodgingTable() { return OpenTableArgument(m_dodgingSour
 
 void MosaicItems::Forget() const {
   const std::lock_guard lock(m_mutex);
-  m_entries.clear();
+  m_entries.Clear();
 }
 
 void MosaicItems::ForgetFailures() const {
   const std::lock_guard lock(m_mutex);
-  std::erase_if(m_entries, [](const auto& entry) { return Failed(entry->result) && entry->result != E_PENDING; });
+  m_entries.EraseIf([](const auto& entry) { return Failed(entry->result) && entry->result != E_PENDING; });
 }
 
 HRESULT MosaicItems::ReportFailure(std::int64_t identifier) const {
@@ -91,15 +89,8 @@ HRESULT MosaicItems::ReportFailure(std::int64_t identifier) const {
 
 std::shared_ptr<MosaicItems::Entry> MosaicItems::EntryFor(Key key) const {
   const std::lock_guard lock(m_mutex);
-  auto found = std::ranges::find_if(m_entries, [&](const auto& entry) { return entry->key == key; });
-  if (found == m_entries.end()) {
-    found = m_entries.insert(m_entries.begin(), std::make_shared<Entry>());
-    (*found)->key = std::move(key);
-    if (m_entries.size() > mostEntries) m_entries.pop_back();
-  } else {
-    m_entries.splice(m_entries.begin(), m_entries, found);
-  }
-  return m_entries.front();
+  const std::shared_ptr<Entry>* const known = m_entries.Find(key);
+  return known ? *known : m_entries.Put(std::move(key), std::make_shared<Entry>());
 }
 
 HRESULT MosaicItems::Open(Row& row, const MosaicSettings& settings, bool appliesFunction, ComPtr<Raster>& out) const {

@@ -1,9 +1,8 @@
 // The rasters of a catalog's items, opened and made ready for a block.
 #pragma once
 
-#include <list>
-
 #include "functions/mosaic/ItemFields.h"
+#include "platform/parallel/LastUsed.h"
 #include "platform/parallel/Lazy.h"
 #include "platform/pelmora/function/Arguments.h"
 #include "platform/pelmora/kernels/DodgingEngine.h"
@@ -70,8 +69,10 @@ class MosaicItems {
              isBalanced == other.isBalanced;
     }
   };
+  struct KeyHash {
+    std::size_t operator()(const Key& key) const { return std::hash<std::int64_t>()(key.identifier); }
+  };
   struct Entry {
-    Key key;
     std::mutex mutex;
     HRESULT result = E_PENDING;
     ComPtr<Raster> raster;
@@ -103,7 +104,7 @@ class MosaicItems {
   mutable std::atomic<bool> m_hasReportedType{false}, m_hasLostClasses{false};
   Lazy<Balancer> m_balancer;
   mutable std::mutex m_mutex;
-  mutable std::list<std::shared_ptr<Entry>> m_entries;  // the last used first
+  mutable LastUsed<Key, std::shared_ptr<Entry>, KeyHash> m_entries;
 };
 
 }  // namespace tovi

@@ -172,7 +172,9 @@ HRESULT RasterCollectionFunction::DescribeFirstSlice(Binding& binding) {
   ComPtr<Raster> first;
   const std::int32_t slice = m_plan.output ? 0 : noSlice;
   RETURN_IF_FAILED(MakeSlice(m_plan, slice, binding.Typed<IRasterFunctionArguments>(), first, m_rasterCount));
-  m_chains.emplace_front(slice, first);
+  constexpr std::int32_t mostRasters = 10000, fewestChains = 16;  // of all chains together
+  m_chains = Chains(static_cast<std::size_t>(std::max(mostRasters / std::max(m_rasterCount, 1), fewestChains)));
+  m_chains.Put(slice, first);
   Input shown;
   RETURN_IF_FAILED(binding.Open(Args::RasterCollection, Variant(static_cast<IRaster*>(first)), shown));
   RETURN_IF_FAILED(
@@ -261,16 +263,13 @@ std::int32_t RasterCollectionFunction::FindSlice(const SliceDefinition& asked) c
 
 HRESULT RasterCollectionFunction::SliceAt(std::int32_t slice, ComPtr<Raster>& out) const {
   const std::lock_guard lock(m_mutex);
-  const auto found = std::ranges::find(m_chains, slice, &Chains::value_type::first);
-  if (found != m_chains.end()) {
-    m_chains.splice(m_chains.begin(), m_chains, found);
-    out = found->second;
+  if (const ComPtr<Raster>* const known = m_chains.Find(slice)) {
+    out = *known;
     return S_OK;
   }
   std::int32_t count = 0;
   RETURN_IF_FAILED(MakeSlice(m_plan, slice, nullptr, out, count));
-  m_chains.emplace_front(slice, out);
-  if (m_chains.size() > mostChains) m_chains.pop_back();
+  m_chains.Put(slice, out);
   return S_OK;
 }
 

@@ -1,9 +1,8 @@
 // Maps, aggregates and processes the rasters of a collection.
 #pragma once
 
-#include <list>
-
 #include "functions/mosaic/CollectionChain.h"
+#include "platform/parallel/LastUsed.h"
 #include "platform/pelmora/function/RasterFunction.h"
 
 namespace tovi {
@@ -26,7 +25,7 @@ class RasterCollectionFunction final : public RasterFunction {
   std::int32_t RasterCount() const { return m_rasterCount; }
 
  private:
-  using Chains = std::list<std::pair<std::int32_t, ComPtr<Raster>>>;
+  using Chains = LastUsed<std::int32_t, ComPtr<Raster>>;
 
   HRESULT TakeTemplates(const Binding& binding);
   void DescribeByTemplates(Binding& binding) const;
@@ -46,8 +45,7 @@ class RasterCollectionFunction final : public RasterFunction {
   CollectionPlan m_plan;
   std::int32_t m_rasterCount = 0;  // that the first slice joins
 
-  // Chains that were built last, since a reader asks for many blocks of one slice.
-  static constexpr std::size_t mostChains = 16;
+  // A reader asks for many blocks of one slice, or goes through all of them for each block.
   mutable std::mutex m_mutex;
   mutable Chains m_chains;
 };

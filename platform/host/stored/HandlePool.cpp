@@ -1,6 +1,7 @@
 #include "platform/host/stored/HandlePool.h"
 
 #include <cpl_multiproc.h>
+#include <sys/resource.h>
 
 #include "platform/host/gdal/DatasetFiles.h"
 #include "platform/host/gdal/GdalSetup.h"
@@ -60,6 +61,15 @@ Handle OpenHandle(const std::string& path) {
     if (handle || !isWhole) ForgetGdalError();  // what GDAL could do without is no reason for a later failure
     if (isWhole) return handle;
   }
+}
+
+std::size_t MostWaitingHandles() {
+  static const std::size_t most = [] {
+    constexpr rlim_t fewest = 64, enough = 1000;
+    rlimit files{};
+    return getrlimit(RLIMIT_NOFILE, &files) == 0 ? std::clamp(files.rlim_cur / 2, fewest, enough) : fewest;
+  }();
+  return most;
 }
 
 HandlePool::HandlePool(const std::string& path)

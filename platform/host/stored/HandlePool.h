@@ -21,6 +21,9 @@ using Handle = GDALDatasetUniquePtr;
 // All of its files are open then, and from the same delivery.
 Handle OpenHandle(const std::string& path);
 
+// As many as a series of images has, while the process has room for as many open files of other kinds.
+std::size_t MostWaitingHandles();
+
 template <class T>
 class Pool {
  public:
@@ -49,7 +52,7 @@ class Pool {
     std::list<Waiting>& waiting = All().waiting;
     waiting.push_back({std::move(handle), this});
     m_free.push_back(std::prev(waiting.end()));
-    if (waiting.size() <= mostWaiting) return;
+    if (waiting.size() <= MostWaitingHandles()) return;
     std::erase(waiting.front().pool->m_free, waiting.begin());
     closed.splice(closed.begin(), waiting, waiting.begin());
   }
@@ -70,7 +73,6 @@ class Pool {
     std::mutex mutex;
     std::list<Waiting> waiting;  // the last used at the end
   };
-  static constexpr std::size_t mostWaiting = 128;
   // Never destroyed: datasets may outlive everything else in the process.
   static Shared& All() {
     static Shared& all = *new Shared;

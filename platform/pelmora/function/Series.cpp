@@ -26,23 +26,41 @@ rstPixelType WorkingType(rstPixelType type) {
   return type == rstU32 || type == rstS32 || type == rstF64 ? rstF64 : rstF32;
 }
 
-// The blocks of the input's file, for a file that unpacks them as a whole, on the grid that is read.
+// The blocks that the input unpacks or computes as a whole, on the grid that is read.
 struct SourceBlocks {
   std::int32_t width = 0, height = 0;  // 0: they don't matter
   std::int64_t column = 0, row = 0;    // of the output's first pixel, from the first block
+  bool areOfSlices = false;            // each slice is read for itself, and often from a file of its own
 };
+
+bool ReadsOneByOne(const BasicRasterDataset& dataset, const RasterView& view) {
+  const ComPtr<MultidimensionalInfo>& slices = dataset.About().slices;
+  return slices && slices->layout != LayoutSeries && !dataset.ReadsSeries(view, view.pixelType);
+}
 
 SourceBlocks BlocksOf(const Raster& source, const Request& request) {
   const BasicRasterDataset* const dataset = source.view.Dataset();
-  if (!dataset || !HasChunks(*dataset)) return {};
+  if (!dataset) return {};
   const BasicRasterDataset::Description& about = dataset->About();
+  SourceBlocks blocks{.areOfSlices = ReadsOneByOne(*dataset, source.view)};
+  if (HasChunks(*dataset)) {
+    blocks.width = about.blockWidth;
+    blocks.height = about.blockHeight;
+  } else if (blocks.areOfSlices) {
+    constexpr double usualTile = 256;  // of raster files
+    blocks.width = static_cast<std::int32_t>(about.tileSize.x > 0 ? about.tileSize.x : usualTile);
+    blocks.height = static_cast<std::int32_t>(about.tileSize.x > 0 ? std::max(about.tileSize.y, 1.0) : usualTile);
+  }
+  if (blocks.width == 0) return blocks;
   const Grid &own = about.native, &read = request.grid;
   const double columns = (read.extent.xmin - own.extent.xmin) / own.CellWidth();
   const double rows = (own.extent.ymax - read.extent.ymax) / own.CellHeight();
   const auto isSame = [](double a, double b) { return std::fabs(a - b) <= std::fabs(b) * 1e-6; };
-  if (!isSame(read.CellWidth(), own.CellWidth()) || !isSame(read.CellHeight(), own.CellHeight())) return {};
-  return {about.blockWidth, about.blockHeight, request.column + std::llround(columns),
-          request.row + std::llround(rows)};
+  if (!isSame(read.CellWidth(), own.CellWidth()) || !isSame(read.CellHeight(), own.CellHeight()))
+    return {.areOfSlices = blocks.areOfSlices};
+  blocks.column = request.column + std::llround(columns);
+  blocks.row = request.row + std::llround(rows);
+  return blocks;
 }
 
 struct PartSize {
@@ -252,8 +270,9 @@ HRESULT ReadParts(std::span<const SeriesInput> inputs, std::int32_t bands, const
     pixelBytes += std::ssize(axis.values) * bands * static_cast<std::int64_t>(PixelSize(source.PixelType()));
     const SourceBlocks own = BlocksOf(*source.raster, request);
     if (blocks.width == 0) blocks = own;
-    areFiles = areFiles && own.width > 0;
+    areFiles = areFiles && own.width > 0 && !own.areOfSlices;
   }
+  if (blocks.areOfSlices) wantedBytes = mostFreeBytes;  // each part goes through all slices, and often as many files
   const PartSize size = PartSizeFor(out, pixelBytes, blocks, wantedBytes, areFiles ? mostBytes : mostFreeBytes);
   Budget::Share share;
   if (const std::int64_t bytes = std::int64_t{size.width} * size.height * pixelBytes; areFiles && bytes > mostFreeBytes)

@@ -1,9 +1,12 @@
 #include "functions/mosaic/RasterCollectionFunctionArguments.h"
 #include "platform/host/documents/Json.h"
+#include "platform/host/gdal/OpenedFileLog.h"
 #include "platform/pelmora/catalogs/ImageCatalog.h"
 #include "platform/pelmora/function/AggregationFunction.h"
 #include "platform/pelmora/function/Template.h"
 #include "tests/Cubes.h"
+#include "tests/Folders.h"
+#include "tests/Images.h"
 #include "tests/functions/mosaic/Catalogs.h"
 
 namespace tovi::test {
@@ -80,6 +83,29 @@ TEST(RasterCollectionTest, SlicesAreMosaicsOfTheirItems) {
   const ComPtr<Raster> change = Apply("RasterCollectionFunction", Collection({{u"ItemFunction", sinceBefore}}));
   ExpectValues(Read(SliceOf(change, u"StdTime", 10)), {0, 0, hole, 0, 0, 0});
   ExpectValues(Read(SliceOf(change, u"StdTime", 20)), {2, 3, hole, -1, 0, 1});
+}
+
+class FilesOfACollection : public FolderTest {};
+
+// Functions over a series go through all of its files for each part of the map.
+TEST_F(FilesOfACollection, AreOpenedOnce) {
+  std::vector<CatalogItem> items;
+  for (int day = 0; day < 150; ++day) {
+    const Picture image{.columns = 2, .rows = 1, .bands = {{1.0 * day, 1}}};
+    const String path = Store(FormatString(u"%d.tif", day), image);
+    items.push_back({MakeRaster(image), {{u"Raster", Variant(path)}, {u"StdTime", 1.0 * day}}});
+  }
+  const ComPtr<Raster> series = Apply(
+      "RasterCollectionFunction", {{u"RasterCollection", ValueOf(MakeCatalog(items))}, {u"Dimensions", u"StdTime"}});
+  const auto readAll = [&] {
+    double day = 0;
+    for (const ComPtr<Raster>& slice : SlicesOf(series)) ExpectValues(Read(slice), {day++, 1});
+    EXPECT_EQ(day, std::ssize(items));
+  };
+  readAll();
+  const OpenedFileLog log;
+  readAll();
+  EXPECT_TRUE(log.Datasets().empty()) << log.Datasets().size();
 }
 
 TEST(RasterCollectionTest, JoinsSlicesOfACubeByIntervals) {

@@ -1,0 +1,57 @@
+// The things that were used last, by key. So many are kept that whoever goes over long lists again and again, like the
+// readers of a series for each block, finds them all.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <memory>
+#include <unordered_map>
+#include <vector>
+
+namespace tovi {
+
+template <class Key, class T, class Hash = std::hash<Key>>
+class LastUsed {
+ public:
+  // An opened raster takes a few kilobytes; its file need not stay open.
+  explicit LastUsed(std::size_t most = 10000) : m_most(most) {}
+
+  // Null when it is not there. The place holds until the next Put.
+  T* Find(const Key& key) {
+    const auto found = m_kept.find(key);
+    if (found == m_kept.end()) return nullptr;
+    found->second.lastUse = ++m_uses;
+    return std::addressof(found->second.value);
+  }
+  T& Put(Key key, T value) {
+    if (m_kept.size() >= m_most) DropHalf();
+    Kept& kept = m_kept[std::move(key)];
+    kept = {std::move(value), ++m_uses};
+    return kept.value;
+  }
+  void Clear() { m_kept.clear(); }
+  template <class Condition>
+  void EraseIf(const Condition& condition) {
+    std::erase_if(m_kept, [&](const auto& entry) { return condition(entry.second.value); });
+  }
+
+ private:
+  struct Kept {
+    T value;
+    std::uint64_t lastUse = 0;
+  };
+  // All at once, so that each Put costs little.
+  void DropHalf() {
+    std::vector<std::uint64_t> uses;
+    for (const auto& [key, kept] : m_kept) uses.push_back(kept.lastUse);
+    const auto middle = uses.begin() + std::ssize(uses) / 2;
+    std::ranges::nth_element(uses, middle);
+    std::erase_if(m_kept, [&](const auto& entry) { return entry.second.lastUse < *middle; });
+  }
+
+  std::size_t m_most;
+  std::unordered_map<Key, Kept, Hash> m_kept;
+  std::uint64_t m_uses = 0;
+};
+
+}  // namespace tovi
