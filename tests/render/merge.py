@@ -45,7 +45,9 @@ def check_operators(layers):
         expected[name][covered] = combine(layers[:, covered], axis=0)
     for name, wanted in expected.items():
         tiles = f"{FOLDER}/tile*.tif"
+        several = json.dumps([f"{FOLDER}/{name}" for name in ("tile0.tif", "tile[12].tif", "t*3.tif")])
         for function, argument, rasters in (("MergeRasters", "MosaicOperator", json.dumps([tiles])),
+                                            ("MergeRasters", "MosaicOperator", several),
                                             ("MosaicRasters", "MosaicType", tiles)):
             values, valid = render(function, "merged.tif", f"Rasters={rasters}", f"{argument}={name}")
             assert (valid == covered).all(), (function, name)

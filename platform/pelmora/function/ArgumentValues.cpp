@@ -14,6 +14,7 @@
 #include "platform/host/rasters/RasterInfo.h"
 #include "platform/host/tables/QueryFilter.h"
 #include "platform/pelmora/function/ArgumentArray.h"
+#include "platform/pelmora/function/RasterPaths.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
@@ -261,6 +262,18 @@ HRESULT ReadRaster(const ArgumentRow& row, const VARIANT& written, IRasterFuncti
   return Failed(result) ? WhyNot(result) : S_OK;
 }
 
+// A pattern among others stands for its files in their place, unless these are one raster together.
+ComPtr<IJSONArray> ExpandPatterns(std::span<const Variant> elements) {
+  const auto list = MakeJSONArray();
+  for (const Variant& element : elements) {
+    const String path(TextIn(element));
+    if (path.find_first_of(u"*?[") == String::npos || !FilesOfList(path).empty()) list->AddValue(element);
+    else
+      for (const String& found : FindRasters(path)) list->AddValue(Variant(found));
+  }
+  return list;
+}
+
 // One raster alone is a list too.
 HRESULT ReadRasters(const VARIANT& written, IRasterFunctionTemplateMapper* mapper, Variant& out) {
   Variant value = ParsedJson(written);
@@ -274,6 +287,8 @@ HRESULT ReadRasters(const VARIANT& written, IRasterFunctionTemplateMapper* mappe
     const auto list = MakeJSONArray();
     for (const String& found : FindRasters(TextIn(path))) list->AddValue(Variant(found));
     listed = list;
+  } else if (elements.size() > 1) {
+    listed = ExpandPatterns(elements);
   }
   const HRESULT result = GetRasterValue(listed, mapper, false, out);
   if (Failed(result)) return WhyNot(result);
