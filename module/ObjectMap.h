@@ -4,6 +4,7 @@
 #include <optional>
 #include <span>
 
+#include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/function/TypedArguments.h"
 
 namespace tovi {

@@ -7,6 +7,7 @@
 
 #include "platform/host/rasters/MemoryDataset.h"
 #include "platform/pelmora/function/FunctionDataset.h"
+#include "platform/pelmora/function/RasterFunction.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi::test {

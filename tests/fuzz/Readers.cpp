@@ -7,6 +7,7 @@
 #include <stdexcept>
 
 #include "platform/host/documents/JsonConverter.h"
+#include "platform/host/documents/TypeNames.h"
 #include "platform/host/documents/Xml.h"
 #include "platform/host/gdal/ArchiveExtractor.h"
 #include "platform/host/gdal/CutFiles.h"
@@ -17,6 +18,7 @@
 #include "platform/host/tables/SqlQuery.h"
 #include "platform/pelmora/catalogs/ItemClause.h"
 #include "platform/pelmora/catalogs/TriangulatedSurface.h"
+#include "platform/pelmora/function/Arguments.h"
 #include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/pelmora/function/Template.h"
 #include "platform/runtime/ErrorInfo.h"

@@ -8,6 +8,7 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/multidimensional/Merging.h"
 #include "platform/pelmora/function/ArgumentValues.h"
+#include "platform/pelmora/function/AskedTypes.h"
 #include "platform/pelmora/function/Chain.h"
 #include "platform/pelmora/function/IdleArguments.h"
 #include "platform/pelmora/function/Naming.h"

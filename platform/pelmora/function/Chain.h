@@ -4,7 +4,7 @@
 
 #include <functional>
 
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/FunctionInterfaces.h"
 
 namespace tovi {
 

@@ -3,7 +3,6 @@
 #include "platform/host/documents/Array.h"
 #include "platform/host/documents/TypeNames.h"
 #include "platform/pelmora/function/FunctionDataset.h"
-#include "platform/pelmora/function/RasterFunction.h"
 
 namespace tovi {
 namespace {
@@ -61,7 +60,7 @@ HRESULT ApplyFunction(const FunctionCall& call, ComPtr<Raster>& out) {
   const auto arguments = NewArgumentsOf(className);
   if (!function || !arguments) return REGDB_E_CLASSNOTREG;
 
-  if (const auto own = function.Query<BasicFunction>()) own->ServeAnotherFunction();
+  if (const auto own = function.Query<ILibraryFunction>()) own->ServeAnotherFunction();
   for (const auto& [name, value] : call.values)
     if (!IsEmpty(value)) RETURN_IF_FAILED(arguments->PutValue(name, value));
   if (call.pixelType != rstUnknown) RETURN_IF_FAILED(function->put_PixelType(call.pixelType));

@@ -1,7 +1,7 @@
 // Functions that act as one: each takes the output of the one before it. The class belongs to the class library.
 #pragma once
 
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/FunctionInterfaces.h"
 
 namespace tovi {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/host/rasters/DatasetInterfaces.h"
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/FunctionInterfaces.h"
 
 namespace tovi {
 
@@ -76,6 +76,7 @@ inline constexpr GUID CLSID_FunctionRasterDatasetName = "EB07E8CC-EE78-438A-A2C1
 inline constexpr GUID CLSID_IdentityFunction = "DC71D132-E02E-4DFF-852B-7E1F10024D9B"_guid;
 
 // A new dataset over a function and its arguments.
-HRESULT MakeFunctionDataset(IRasterFunction* function, IUnknown* arguments, ComPtr<BasicRasterDataset>& out);
+HRESULT MakeFunctionDataset(IRasterFunction* function, IUnknown* arguments, ComPtr<BasicRasterDataset>& out,
+                            IPropertySet* properties = nullptr);
 
 }  // namespace tovi

@@ -1,12 +1,78 @@
-// Small interfaces that a function dataset asks of its function, and the converter that a host may give the dataset.
+// What a function answers to hosts and to its dataset, and the converter that a host may give the dataset.
 #pragma once
 
 #include "platform/host/documents/PropertySet.h"  // IPersistProperties
 #include "platform/host/pixels/PixelBlock.h"
+#include "platform/host/rasters/RasterInfo.h"
 
 namespace tovi {
 
 struct RasterView;
+
+struct IRasterFunction : Interface<> {
+  static constexpr GUID iid = "CF7B7F99-3698-4F1F-AFF8-E3430E106B1E"_guid;
+  virtual HRESULT get_Name(BSTR* out) = 0;
+  virtual HRESULT put_Name(const char16_t* text) = 0;
+  virtual HRESULT get_Description(BSTR* out) = 0;
+  virtual HRESULT put_Description(const char16_t* text) = 0;
+  virtual HRESULT get_PixelType(rstPixelType* out) = 0;
+  virtual HRESULT put_PixelType(rstPixelType type) = 0;
+  virtual HRESULT Bind(IUnknown* arguments) = 0;
+  virtual HRESULT get_Valid(VARIANT_BOOL* out) = 0;
+  virtual HRESULT Update() = 0;
+  virtual HRESULT get_RasterInfo(IRasterInfo3** out) = 0;
+  // S_FALSE counts as success.
+  virtual HRESULT Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) = 0;
+};
+
+// What a function's dataset has stored about itself and must not take over, since the function has made it untrue.
+enum InvalidDatasetProperties : std::int32_t {
+  InvalidTransform = 1,
+  InvalidStatistics = 2,
+  InvalidHistograms = 4,
+  InvalidKeyProperties = 8,  // all but the stored raster info
+};
+
+// For functions without a cache the operations on it succeed and do nothing.
+struct IRasterFunction2 : Interface<> {
+  static constexpr GUID iid = "CB7476D9-8621-4A5E-A693-ADBA10F25308"_guid;
+  virtual HRESULT ComputeFootprint(std::int32_t pointsOfSide, IGeometry** footprint) = 0;
+  virtual HRESULT RefreshCache() = 0;
+  virtual HRESULT ClearCache(IUnknown* arguments) = 0;  // of these arguments, or of those bound when null
+  // The function's own files for an area, or for null all of them; S_FALSE when it has none.
+  virtual HRESULT GetFiles(IGeometry* area, IStringArray** out) = 0;
+  virtual HRESULT get_ProcessingCost(double* out) = 0;
+  virtual HRESULT get_IsCacheStale(VARIANT_BOOL* out) = 0;
+  virtual HRESULT get_IsActive(VARIANT_BOOL* out) = 0;  // false: as it is bound, it hands on its input's pixels
+  virtual HRESULT get_InvalidDatasetProperties(std::int32_t* out) = 0;
+  virtual HRESULT put_InvalidDatasetProperties(std::int32_t flags) = 0;
+  // The outline of the first input and its middle; either may be left out.
+  virtual HRESULT ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeometry** footprint, IMapPoint** center) = 0;
+};
+
+// The Resampling of a new function. VARIANT_TRUE and VARIANT_FALSE are decisions.
+inline constexpr std::int16_t resamplingUndecided = -2;
+
+struct IRasterFunctionImpl : Interface<> {
+  static constexpr GUID iid = "A596DD8E-A081-4F44-A0A1-29F9ED4055F2"_guid;
+  // Whether a function that can do both computes on its reader's grid or on its own. It counts from the next Bind on.
+  virtual HRESULT get_Resampling(std::int16_t* out) = 0;
+  virtual HRESULT put_Resampling(std::int16_t value) = 0;
+  // Computes the statistics of the datasets below: those that are missing, or all anew.
+  virtual HRESULT ComputeStatsHistogram(VARIANT_BOOL anew) = 0;
+  virtual HRESULT get_WorkingBlockSize(IPnt** out) = 0;
+  // The datasets whose statistics must exist before pixels are read; null when there are none.
+  virtual HRESULT QueryDatasetsForPrecomputingStats(IArray** out) = 0;
+  virtual HRESULT get_FileList(IStringArray** out) = 0;  // GetFiles without an area
+};
+
+// Answered by the functions of this library.
+struct ILibraryFunction : Interface<> {
+  static constexpr GUID iid = "0B6E5A0C-5D0B-4C8F-9B57-7F0C3E0B1D62"_guid;
+  virtual IUnknown* Arguments() const = 0;  // of the last Bind; null before
+  // Another function made it, and hands on all that it was given itself: nobody is told of what has no effect here.
+  virtual void ServeAnotherFunction() = 0;
+};
 
 struct IRasterFunction3 : Interface<> {
   static constexpr GUID iid = "1B2C9C83-514C-4E5C-B9CF-7EE517DE43AA"_guid;

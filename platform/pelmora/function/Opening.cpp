@@ -5,7 +5,6 @@
 
 #include "platform/host/geometry/LayerShapes.h"
 #include "platform/host/multidimensional/Access.h"
-#include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/RasterBand.h"
 #include "platform/host/tables/Attachments.h"
 #include "platform/host/tables/RasterField.h"
@@ -16,7 +15,6 @@
 #include "platform/pelmora/function/Definitions.h"
 #include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/pelmora/function/OpenedInputs.h"
-#include "platform/pelmora/function/RasterFunction.h"
 #include "platform/pelmora/function/TableArguments.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
@@ -25,11 +23,9 @@ namespace tovi {
 namespace {
 
 HRESULT OpenFunction(const FunctionParts& parts, ComPtr<Raster>& out) {
-  const auto dataset = Create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
-  if (!dataset) return REGDB_E_CLASSNOTREG;
-  if (parts.properties) dataset->putref_Properties(parts.properties);
-  RETURN_IF_FAILED(dataset->Init(parts.function, parts.arguments));
-  out = dataset.Query<BasicRasterDataset>()->FullRaster();
+  ComPtr<BasicRasterDataset> dataset;
+  RETURN_IF_FAILED(MakeFunctionDataset(parts.function, parts.arguments, dataset, parts.properties));
+  out = dataset->FullRaster();
   return S_OK;
 }
 
@@ -89,8 +85,8 @@ HRESULT OpenObject(IUnknown* object, ComPtr<Raster>& out) {
     if (!parts.function) parts.function = Query<IRasterFunction>(object);
     return OpenFunction(parts, out);
   }
-  if (const auto function = Query<BasicFunction>(object))
-    return OpenFunction({function, function->Arguments(), {}}, out);
+  if (const auto function = Query<ILibraryFunction>(object))
+    return OpenFunction({Query<IRasterFunction>(object), function->Arguments(), {}}, out);
   if (const auto array = Query<IArray>(object)) {
     ComPtr<IUnknown> first;
     RETURN_IF_FAILED(array->get_Element(0, &first));
@@ -158,54 +154,6 @@ HRESULT OpenRaster(const VARIANT& value, ComPtr<Raster>& out) {
     return followed.vt == VT_UNKNOWN ? OpenObject(followed.punkVal, raster) : OpenPath(followed, raster);
   };
   return NeedsOpening(followed) ? OpenOnce(followed, open, out) : open(out);
-}
-
-namespace {
-
-bool TakesType(BasicRasterDataset& dataset) {
-  FunctionParts parts;
-  if (!dataset.About().isComputed || !GetFunctionParts(dataset.Identity(), parts)) return false;
-  const auto function = parts.function.Query<BasicFunction>();
-  return function && function->AskedType() == rstUnknown && function->Promised().takesType;
-}
-
-HRESULT AskForType(ComPtr<BasicRasterDataset>& dataset, rstPixelType type) {
-  const auto open = [&](ComPtr<Raster>& out) -> HRESULT {
-    FunctionParts parts;
-    ComPtr<IRasterFunction> copy;
-    GetFunctionParts(dataset->Identity(), parts);
-    RETURN_IF_FAILED(CopyFunction(parts.function, copy));
-    RETURN_IF_FAILED(copy->put_PixelType(type));
-    return OpenFunction({copy, parts.arguments, parts.properties}, out);
-  };
-  ComPtr<Raster> typed;
-  RETURN_IF_FAILED(OpenOnce(Variant(dataset->Identity()), open, typed, type));
-  dataset = typed->view.Dataset();
-  return S_OK;
-}
-
-}  // namespace
-
-bool TakesType(const Raster& raster) {
-  return std::ranges::any_of(raster.view.bands, [](const BandOf& band) { return TakesType(*band.dataset); });
-}
-
-HRESULT AskForType(Raster& raster, rstPixelType type) {
-  RasterView& view = raster.view;
-  std::map<ComPtr<BasicRasterDataset>, ComPtr<BasicRasterDataset>> asked;
-  std::vector<Variant> noData;
-  rstPixelType common = rstUnknown;
-  for (BandOf& band : view.bands) {
-    const auto [known, isNew] = asked.emplace(band.dataset, band.dataset);
-    if (isNew && TakesType(*band.dataset)) RETURN_IF_FAILED(AskForType(known->second, type));
-    band.dataset = known->second;
-    const BasicRasterDataset::Description& about = band.dataset->About();
-    common = common == rstUnknown ? about.pixelType : CommonPixelType(common, about.pixelType);
-    noData.push_back(NoDataElement(about.noData, band.index));  // the old number may be a value in the new type
-  }
-  view.pixelType = common;
-  view.noData = JoinNoData(std::move(noData));
-  return S_OK;
 }
 
 HRESULT OpenRaster(const VARIANT& value, const RasterShape& shape, ComPtr<Raster>& out) {

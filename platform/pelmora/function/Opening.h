@@ -11,10 +11,6 @@ struct ITable;
 // A raster as it is, a dataset's full raster, what a name or a text leads to, a function with its arguments, the first
 // element of an array, the raster argument of an arguments object. Opening never changes the value.
 HRESULT OpenRaster(const VARIANT& value, ComPtr<Raster>& out);
-// Whether the raster shows a chain whose numbers are other ones when a host asks for a pixel type, and nobody has.
-bool TakesType(const Raster& raster);
-// Then shows the same chain, asked for that type.
-HRESULT AskForType(Raster& raster, rstPixelType type);
 
 // The elements of whatever lists rasters. Any other value is a list of one, an empty one of none.
 std::vector<Variant> ListedRasters(const VARIANT& value);

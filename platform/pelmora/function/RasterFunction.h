@@ -5,6 +5,8 @@
 #include "platform/host/documents/Persist.h"
 #include "platform/parallel/Edits.h"
 #include "platform/pelmora/function/Binding.h"
+#include "platform/pelmora/function/FunctionClass.h"
+#include "platform/pelmora/function/FunctionInterfaces.h"
 
 namespace tovi {
 
@@ -33,118 +35,22 @@ class CachingFunction : public RasterFunction {
   virtual std::vector<String> CacheFiles() const = 0;
 };
 
-// The version of a class that is written into streams, from one version of their document on.
-struct ClassVersion {
-  std::int32_t fromDocument = 0;  // 0 ends a list
-  std::int16_t version = 1;
-};
-
-struct ConstantKeyProperty {
-  const char16_t* name;
-  const char16_t* text = nullptr;  // none: the property is true
-};
-
-struct FunctionClass {
-  // Follows from the name unless it is stated. A class that gets another name states it, so that stored chains open.
-  GUID clsid = {};
-  const char16_t* name;  // "SlopeFunction"
-  const char16_t* title;
-  const char16_t* description;
-  const char16_t* help = nullptr;  // what it does, in a line with the words by which people look for it
-  std::unique_ptr<RasterFunction> (*make)();
-  // The interface that its arguments must answer. None: any arguments, or a raster or a list in their place.
-  GUID arguments = {};
-  std::span<const ArgumentRow> rows = {};  // of a function without a class of arguments; its FunctionEntry sets them
-  bool takesRaster = false;                // JSON in place of its arguments is a raster, or a list of them
-  std::int32_t documentVersion = 4;        // the first that the class says it supports
-  // Oldest first: {{4, 1}, {5, 2}}. Older documents cannot store the class. None: version 1 from `documentVersion` on.
-  ClassVersion streamVersions[3] = {};
-  std::span<const char16_t* const> withheld = {};  // key properties of the input that are not true for the output
-  // Key properties that the function has before any Bind: its "DataType", and others.
-  const char16_t* dataType = nullptr;
-  std::span<const ConstantKeyProperty> keyProperties = {};
-  rstPixelType pixelType = rstUnknown;  // of a new function's output, until a host asks for another
-  double processingCost = 1;            // of a pixel, in units of an ordinary function's
-  PointPair workingBlockSize = {};      // the columns and rows of the blocks that it computes best; 0 for no wish
-  // Pixels depend on the block in which they are computed. Datasets then compute whole blocks of that size, counted
-  // from the raster's corner, so that every reader gets the same pixels.
-  bool worksByBlock = false;
-  bool isOffered = true;  // hosts list it for their users; false for a function that only others use
-};
-
-struct IRasterFunction : Interface<> {
-  static constexpr GUID iid = "CF7B7F99-3698-4F1F-AFF8-E3430E106B1E"_guid;
-  virtual HRESULT get_Name(BSTR* out) = 0;
-  virtual HRESULT put_Name(const char16_t* text) = 0;
-  virtual HRESULT get_Description(BSTR* out) = 0;
-  virtual HRESULT put_Description(const char16_t* text) = 0;
-  virtual HRESULT get_PixelType(rstPixelType* out) = 0;
-  virtual HRESULT put_PixelType(rstPixelType type) = 0;
-  virtual HRESULT Bind(IUnknown* arguments) = 0;
-  virtual HRESULT get_Valid(VARIANT_BOOL* out) = 0;
-  virtual HRESULT Update() = 0;
-  virtual HRESULT get_RasterInfo(IRasterInfo3** out) = 0;
-  // S_FALSE counts as success.
-  virtual HRESULT Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) = 0;
-};
-
-// What a function's dataset has stored about itself and must not take over, since the function has made it untrue.
-enum InvalidDatasetProperties : std::int32_t {
-  InvalidTransform = 1,
-  InvalidStatistics = 2,
-  InvalidHistograms = 4,
-  InvalidKeyProperties = 8,  // all but the stored raster info
-};
-
-// For functions without a cache the operations on it succeed and do nothing.
-struct IRasterFunction2 : Interface<> {
-  static constexpr GUID iid = "CB7476D9-8621-4A5E-A693-ADBA10F25308"_guid;
-  virtual HRESULT ComputeFootprint(std::int32_t pointsOfSide, IGeometry** footprint) = 0;
-  virtual HRESULT RefreshCache() = 0;
-  virtual HRESULT ClearCache(IUnknown* arguments) = 0;  // of these arguments, or of those bound when null
-  // The function's own files for an area, or for null all of them; S_FALSE when it has none.
-  virtual HRESULT GetFiles(IGeometry* area, IStringArray** out) = 0;
-  virtual HRESULT get_ProcessingCost(double* out) = 0;
-  virtual HRESULT get_IsCacheStale(VARIANT_BOOL* out) = 0;
-  virtual HRESULT get_IsActive(VARIANT_BOOL* out) = 0;  // false: as it is bound, it hands on its input's pixels
-  virtual HRESULT get_InvalidDatasetProperties(std::int32_t* out) = 0;
-  virtual HRESULT put_InvalidDatasetProperties(std::int32_t flags) = 0;
-  // The outline of the first input and its middle; either may be left out.
-  virtual HRESULT ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeometry** footprint, IMapPoint** center) = 0;
-};
-
-// The Resampling of a new function. VARIANT_TRUE and VARIANT_FALSE are decisions.
-inline constexpr std::int16_t resamplingUndecided = -2;
-
-struct IRasterFunctionImpl : Interface<> {
-  static constexpr GUID iid = "A596DD8E-A081-4F44-A0A1-29F9ED4055F2"_guid;
-  // Whether a function that can do both computes on its reader's grid or on its own. It counts from the next Bind on.
-  virtual HRESULT get_Resampling(std::int16_t* out) = 0;
-  virtual HRESULT put_Resampling(std::int16_t value) = 0;
-  // Computes the statistics of the datasets below: those that are missing, or all anew.
-  virtual HRESULT ComputeStatsHistogram(VARIANT_BOOL anew) = 0;
-  virtual HRESULT get_WorkingBlockSize(IPnt** out) = 0;
-  // The datasets whose statistics must exist before pixels are read; null when there are none.
-  virtual HRESULT QueryDatasetsForPrecomputingStats(IArray** out) = 0;
-  virtual HRESULT get_FileList(IStringArray** out) = 0;  // GetFiles without an area
-};
-
 // That of a foreign function is made of what it tells. It cannot say whether blocks matter to it, so it always gets
 // those that it asks for.
 Promise PromiseOf(IRasterFunction* function);
 
 enum class ExpressionPart { None, Step, Result };
 
-class BasicFunction
-    : public DocumentObject<IRasterFunction, IRasterFunction2, IRasterFunctionImpl, IRasterKeyProperties>,
-      public PersistedFields {
+class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, IRasterFunctionImpl,
+                                            IRasterKeyProperties, ILibraryFunction>,
+                      public PersistedFields {
  public:
   static constexpr GUID iid = "C2B0A5E4-6F0B-4D55-9E6F-2D1E7A9B3C81"_guid;
 
   explicit BasicFunction(const FunctionClass& about);
   ~BasicFunction() override;
   const FunctionClass& About() const { return m_about; }
-  IUnknown* Arguments() const { return m_arguments; }  // of the last Bind; null before
+  IUnknown* Arguments() const override { return m_arguments; }
 
   // A function computes what it was bound with last, so it serves one reader, for as long as that one lives. False when
   // there is another: then a copy can serve.
@@ -170,8 +76,7 @@ class BasicFunction
   // Before its Bind: what it is to an expression. The fractions of a step count for the next one, although a result of
   // its type would have none.
   virtual void TakePart(ExpressionPart part) { m_part = part; }
-  // Another function made it, and hands on all that it was given itself: nobody is told of what has no effect here.
-  void ServeAnotherFunction() { m_servesAnother = true; }
+  void ServeAnotherFunction() override { m_servesAnother = true; }
   // The rasters that the bound function has opened.
   virtual std::span<const ComPtr<Raster>> Inputs() const { return m_inputs; }
   // What the last Bind has assumed where nobody told it better, each with the function's name.

@@ -39,7 +39,8 @@
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/tables/QueryFilter.h"
 #include "platform/host/tables/Table.h"
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/FunctionClass.h"
+#include "platform/pelmora/function/FunctionInterfaces.h"
 #include "platform/runtime/ClassIdentity.h"
 
 // get_Name, then put_Name.
