@@ -95,7 +95,7 @@ class Input {
   void UseOwnSettings(const ReadSettings& settings) { m_settings = std::make_shared<ReadSettings>(settings); }
 
  private:
-  friend class Binding;
+  friend class BoundInputs;
   ReadSettings Settings() const;
   // Who reads, with this input's names for its variables; null when the request names nobody.
   ComPtr<Raster> ReaderOf(const Request& request) const;

@@ -125,7 +125,7 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
     std::optional<Binding> first, second;
     std::unique_ptr<RasterFunction> bound;
     const auto bind = [&](std::optional<Binding>& made, bool handsOnType) -> HRESULT {
-      made.emplace(Binding(*values, *this, handsOnType));
+      made.emplace(Binding(*values, *this, ClassKeyProperties(), handsOnType));
       if (const char16_t* name = values->FindUnreadable(rows)) return made->Refuse(name, E_INVALIDARG);
       if (const ArgumentRow* missing = FindMissingArgument(*values, rows))
         return made->Refuse(missing->name, E_INVALIDARG, WhyNeeded(*missing, rows));
@@ -139,22 +139,15 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
     if (first->HandsOnType()) RETURN_IF_FAILED(bind(second, true));
     Binding& binding = second ? *second : *first;
     if (const char16_t* name = FindUnopened(*values, rows)) return binding.Refuse(name, E_INVALIDARG);
-    if (!m_servesAnother) binding.WarnOfIdleArguments(rows);
-    if (OpeningScope::IsOutermost())
-      for (const String& file : FilesWithFalseDegrees())
-        binding.Warn(
-            FormatString(u"%s names no spatial reference, and its coordinates are no degrees, so they are taken "
-                         u"for those of the output. ogr2ogr -a_srs EPSG:CODE placed.gpkg %s states their own.",
-                         file, file));
-    // They are said once for a whole chain.
-    if (OpeningScope::IsOutermost() && MergesOfSlices() == merges)
-      for (const ArgumentRow& rule : sliceRules) binding.WarnIfGiven(rule, u"no slices of several rasters meet here.");
+    if (!m_servesAnother)
+      binding.WarnOfIdleArguments(rows, binding.m_opened.empty() ? nullptr : binding.m_opened.front().Get());
+    if (OpeningScope::IsOutermost()) binding.WarnOfWholeChain(MergesOfSlices() > merges);
     m_arguments = arguments;
     m_info = binding.info;
     if (binding.m_hasOwnGrid) m_ownShape = BlankRaster(m_info, binding.PixelType());
     m_pixelType = binding.m_pixelType;
     m_promise = binding.Conclude(bound->OwnTiles());
-    if (ServesAnyType()) m_promise.pixelType = rstUnknown;
+    if (m_part == ExpressionPart::Step) m_promise.pixelType = rstUnknown;
     m_inputs = std::move(binding.m_opened);
     m_keyProperties = std::move(binding.m_keyProperties);
     m_warnings = std::move(binding.m_warnings);

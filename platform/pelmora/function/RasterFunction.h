@@ -39,8 +39,6 @@ class CachingFunction : public RasterFunction {
 // those that it asks for.
 Promise PromiseOf(IRasterFunction* function);
 
-enum class ExpressionPart { None, Step, Result };
-
 class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, IRasterFunctionImpl,
                                             IRasterKeyProperties, ILibraryFunction>,
                       public PersistedFields {
@@ -153,8 +151,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   String m_name, m_description;
 
  private:
-  friend class Binding;
-  bool ServesAnyType() const { return m_part == ExpressionPart::Step; }
+  friend class BoundArguments;
   const CachingFunction* Cache() const { return dynamic_cast<const CachingFunction*>(m_bound.get()); }
   bool IsWithheld(TextView name) const;
   KeyProperties ClassKeyProperties() const;
