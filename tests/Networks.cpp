@@ -119,9 +119,9 @@ std::string ConvolutionalNetwork::ToOnnx(std::int32_t rows, std::int32_t columns
   return Number(1, 7) + Bytes(7, graph) + Bytes(8, Number(2, 11));
 }
 
-Image ConvolutionalNetwork::Run(Image image) const {
+BandImage ConvolutionalNetwork::Run(BandImage image) const {
   for (const Layer& layer : m_layers) {
-    Image sums{layer.outputs, image.rows - layer.side + 1, image.columns - layer.side + 1};
+    BandImage sums{layer.outputs, image.rows - layer.side + 1, image.columns - layer.side + 1};
     for (std::int32_t output = 0; output < layer.outputs; ++output)
       for (std::int32_t row = 0; row < sums.rows; ++row)
         for (std::int32_t column = 0; column < sums.columns; ++column) {
@@ -139,7 +139,7 @@ Image ConvolutionalNetwork::Run(Image image) const {
   return image;
 }
 
-std::vector<float> HighestChannel(const Image& scores, std::int32_t rows, std::int32_t columns) {
+std::vector<float> HighestChannel(const BandImage& scores, std::int32_t rows, std::int32_t columns) {
   std::vector<float> highest;
   for (std::int32_t row = 0; row < rows; ++row)
     for (std::int32_t column = 0; column < columns; ++column) {

@@ -7,9 +7,9 @@
 
 namespace tovi::test {
 
-class Image {
+class BandImage {
  public:
-  Image(std::int32_t b, std::int32_t r, std::int32_t c)
+  BandImage(std::int32_t b, std::int32_t r, std::int32_t c)
       : bands(b), rows(r), columns(c), values(static_cast<std::size_t>(b) * r * c) {}
 
   std::int32_t bands, rows, columns;
@@ -43,7 +43,7 @@ class ConvolutionalNetwork {
     return ToOnnx(rows, columns, batch, {});
   }
   // The scores, smaller than the image by what the windows reach over.
-  Image Run(Image image) const;
+  BandImage Run(BandImage image) const;
 
  private:
   struct Layer {
@@ -54,6 +54,6 @@ class ConvolutionalNetwork {
 };
 
 // The channel with the highest value at each pixel of the first rows and columns.
-std::vector<float> HighestChannel(const Image& scores, std::int32_t rows, std::int32_t columns);
+std::vector<float> HighestChannel(const BandImage& scores, std::int32_t rows, std::int32_t columns);
 
 }  // namespace tovi::test

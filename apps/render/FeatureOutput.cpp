@@ -3,7 +3,7 @@
 #include "platform/host/tables/QueryFilter.h"
 #include "platform/host/tables/TableFile.h"
 #include "platform/pelmora/catalogs/Vectorization.h"
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/pelmora/texts/Complaints.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
@@ -52,10 +52,8 @@ bool AsksForFeatures(const Settings& settings, BasicRasterDataset& dataset) {
 }
 
 void WarnOfMissingShapes(const Settings& settings, BasicRasterDataset& dataset) {
-  const auto function = ChainOf(dataset).function.Query<BasicFunction>();
-  if (function && View(function->About().name) == u"ContourFunction" &&
-      EqualNoCase(ExtensionOf(FromFileName(settings.out)), u"gpkg"))
-    Warn(settings.out + " holds pixels, as Contour makes no shapes. gdal_contour makes lines of heights.");
+  if (ChainOf(dataset).function.Query<IDrawsLines>() && EqualNoCase(ExtensionOf(FromFileName(settings.out)), u"gpkg"))
+    Warn(settings.out + " holds pixels, no shapes. gdal_contour makes lines of heights.");
 }
 
 void WriteFeatures(const Settings& settings, BasicRasterDataset& dataset, const ComPtr<Raster>& shown,

@@ -166,8 +166,8 @@ HRESULT MergeRastersFunction::OpenParts(Binding& binding, std::vector<Input>& in
   return Args::WithoutDimensions(binding.arguments) ? S_OK : binding.ShareSlices(std::span(inputs));
 }
 
-std::vector<DescribedBand> StoredStatistics(const Raster& raster) {
-  std::vector<DescribedBand> bands(static_cast<std::size_t>(raster.BandCount()));
+std::vector<BandSummary> StoredStatistics(const Raster& raster) {
+  std::vector<BandSummary> bands(static_cast<std::size_t>(raster.BandCount()));
   for (std::int32_t band = 0; band < raster.BandCount(); ++band) {
     auto& [statistics, histogram] = bands[static_cast<std::size_t>(band)];
     if (!GetStoredStatistics(raster, band, statistics)) statistics = {};
@@ -187,7 +187,7 @@ HRESULT MergeRastersFunction::Describe(Binding& binding, std::span<const Input> 
   const bool mayMix = binding.AskedResampling().value_or(true);
   const bool makesNewValues = m_operator == rstMosaicSum;  // which have another offset, too
   const bool mergesStatistics = !makesNewValues && !Args::Statistics.IsGiven(binding.arguments);
-  std::vector<DescribedBand> statistics = StoredStatistics(*inputs.front().raster);
+  std::vector<BandSummary> statistics = StoredStatistics(*inputs.front().raster);
   WKSEnvelope extent;
   bool isMixed = false, sharesNoData = true;
   rstPixelType type = inputs.front().raster->view.pixelType;

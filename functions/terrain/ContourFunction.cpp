@@ -165,9 +165,11 @@ constexpr FunctionClass about{
     .isOffered = false,
 };
 
-const FunctionEntry<about, Args> entry({.clsid = "67C912EA-21D4-4E23-8F78-6F35A7A81E7B"_guid,
-                                        .namesErrorSource = false},
-                                       {Args::PSPower, Args::PSZFactor, Args::SlopeType});  // contours have no slope
+using ContourObject = FunctionObject<ContourFunction, IDrawsLines>;
+const FunctionEntry<about, Args, ContourObject> entry({.clsid = "67C912EA-21D4-4E23-8F78-6F35A7A81E7B"_guid,
+                                                       .namesErrorSource = false},
+                                                      {Args::PSPower, Args::PSZFactor,
+                                                       Args::SlopeType});  // contours have no slope
 
 }  // namespace
 }  // namespace tovi

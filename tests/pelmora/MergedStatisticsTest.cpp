@@ -5,11 +5,11 @@
 namespace tovi::test {
 namespace {
 
-std::vector<DescribedBand> Describe(const std::vector<Values>& bands) {
+std::vector<BandSummary> Describe(const std::vector<Values>& bands) {
   std::vector<BandSummary> summaries;
   const auto columns = static_cast<std::int32_t>(bands[0].size());
   EXPECT_EQ(ComputeSummaries(*MakeRaster({columns, 1, rstU8, bands}), {}, true, summaries), S_OK);
-  std::vector<DescribedBand> described;
+  std::vector<BandSummary> described;
   for (const BandSummary& band : summaries) described.push_back({band.statistics, band.histogram});
   return described;
 }
@@ -35,7 +35,7 @@ TEST(MergedStatistics, AreThoseOfAllPixelsTogether) {
 }
 
 TEST(MergedStatistics, OfAnUnknownPartAreUnknown) {
-  const std::vector<DescribedBand> known = Describe({{1, 2, 3}}), unknown(1);
+  const std::vector<BandSummary> known = Describe({{1, 2, 3}}), unknown(1);
   EXPECT_FALSE(MergeStatistics(known, unknown)[0].statistics.isValid);
   EXPECT_FALSE(MergeStatistics(MergeStatistics(unknown, known), known)[0].statistics.isValid);
 }

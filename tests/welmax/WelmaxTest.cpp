@@ -41,7 +41,7 @@ class Welmax : public ::testing::Test {
   }
 
   // The classes of a whole image, without its border.
-  std::vector<float> Classify(const Image& image, std::int32_t batch = 16) const {
+  std::vector<float> Classify(const BandImage& image, std::int32_t batch = 16) const {
     const Dimensions d = GetDimensions();
     const std::int32_t width = image.columns - 2 * d.paddingX, height = image.rows - 2 * d.paddingY;
     std::vector<float> result(static_cast<std::size_t>(width) * height);
@@ -73,8 +73,8 @@ class Welmax : public ::testing::Test {
   std::uint64_t m_context = 0;
 };
 
-Image MakeImage(std::int32_t bands, std::int32_t rows, std::int32_t columns) {
-  Image image{bands, rows, columns};
+BandImage MakeImage(std::int32_t bands, std::int32_t rows, std::int32_t columns) {
+  BandImage image{bands, rows, columns};
   std::uint32_t state = 1;
   for (float& value : image.values) value = static_cast<float>((state = state * 1664525 + 1013904223) >> 24) / 255;
   return image;
@@ -82,8 +82,9 @@ Image MakeImage(std::int32_t bands, std::int32_t rows, std::int32_t columns) {
 
 TEST_F(Welmax, ClassifiesLikeAConvolutionOfTheWholeImage) {
   const ConvolutionalNetwork network({3, 2}, {2, 5, 4});  // reaches over 3 pixels more than it gives
-  const Image image = MakeImage(2, 33, 41);
-  const Image scores = network.Run(image);  // 30 × 38; the padding, 2 on each side, leaves out the last row and column
+  const BandImage image = MakeImage(2, 33, 41);
+  const BandImage scores =
+      network.Run(image);  // 30 × 38; the padding, 2 on each side, leaves out the last row and column
   for (const std::int32_t batch : {0, 1, 4}) {
     ASSERT_EQ(LoadModel(network.ToOnnx(12, 10, batch)), 0);
     EXPECT_EQ(GetDimensions(), (Dimensions{10, 12, 2, 7, 9, 4, 2, 2}));
@@ -93,7 +94,7 @@ TEST_F(Welmax, ClassifiesLikeAConvolutionOfTheWholeImage) {
 
 TEST_F(Welmax, KeepsTheMiddleWhereANetworkHasAsManyPixelsOutAsIn) {
   const ConvolutionalNetwork network({3, 3}, {2, 5, 4});
-  const Image image = MakeImage(2, 70, 93), scores = network.Run(image);
+  const BandImage image = MakeImage(2, 70, 93), scores = network.Run(image);
   for (const bool choosesClass : {false, true})
     for (const std::int32_t batch : {0, 1}) {
       const ConvolutionalNetwork::Form form{
@@ -103,7 +104,7 @@ TEST_F(Welmax, KeepsTheMiddleWhereANetworkHasAsManyPixelsOutAsIn) {
       // Classes alone do not show how far the network looks.
       EXPECT_EQ(d, choosesClass ? (Dimensions{24, 32, 2, 12, 16, 1, 6, 8}) : (Dimensions{24, 32, 2, 20, 24, 4, 2, 4}));
       const std::int32_t columns = 93 - 2 * d.paddingX, rows = 70 - 2 * d.paddingY;
-      Image middle(4, rows, columns);
+      BandImage middle(4, rows, columns);
       for (std::int32_t band = 0; band < 4; ++band)
         for (std::int32_t row = 0; row < rows; ++row)
           for (std::int32_t column = 0; column < columns; ++column)
@@ -118,7 +119,7 @@ TEST_F(Welmax, TakesNetworksForImagesOfAnySize) {
     ASSERT_EQ(LoadModel(network.ToOnnx(0, 0, 0, {.choosesClass = choosesClass})), 0) << getReason();
     const Dimensions d = GetDimensions();
     EXPECT_EQ(d.outputWidth, d.inputWidth - 2);
-    const Image image = MakeImage(2, d.inputHeight + 5, d.inputWidth + 9);
+    const BandImage image = MakeImage(2, d.inputHeight + 5, d.inputWidth + 9);
     EXPECT_EQ(Classify(image), HighestChannel(network.Run(image), image.rows - 2, image.columns - 2));
   }
 }
@@ -126,7 +127,7 @@ TEST_F(Welmax, TakesNetworksForImagesOfAnySize) {
 // Where the image is the same for many pixels, coarse scores are the same as fine ones.
 TEST_F(Welmax, SpreadsCoarseScoresOverThePixels) {
   const ConvolutionalNetwork network({3}, {1, 4});
-  Image image(1, 100, 100);
+  BandImage image(1, 100, 100);
   for (std::int32_t row = 0; row < 100; ++row)
     for (std::int32_t column = 0; column < 100; ++column)
       image.At(0, row, column) = static_cast<float>((row / 20 + column / 20) % 3) / 2;
@@ -146,7 +147,7 @@ TEST_F(Welmax, SpreadsCoarseScoresOverThePixels) {
 
 TEST_F(Welmax, GivesTheValueOfASingleChannel) {
   const ConvolutionalNetwork network({3}, {1, 1});
-  const Image image = MakeImage(1, 20, 20), expected = network.Run(image);
+  const BandImage image = MakeImage(1, 20, 20), expected = network.Run(image);
   ASSERT_EQ(LoadModel(network.ToOnnx(8, 8)), 0);
   const std::vector<float> values = Classify(image);
   ASSERT_EQ(values.size(), expected.values.size());

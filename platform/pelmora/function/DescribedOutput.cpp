@@ -137,6 +137,7 @@ void DescribedOutput::PutReadSettings(const Output& output, std::int32_t options
 
 HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
   m_output = output;
+  m_isDescribed = true;
   const ComPtr<MultidimensionalInfo> slices = output.slices.value_or(m_slices);
   if (slices || output.slices) info->put_MdInfo(slices ? slices->Identity() : nullptr);
   ForgetInVariables(m_untrueOfVariables);  // what was withheld before

@@ -68,8 +68,9 @@ class DescribedOutput : public BoundInputs, public OutputFacts {
 
   bool AveragesCodes() const;
 
-  rstPixelType m_pixelType;    // asked for by the host or remembered; rstUnknown when neither
-  Output m_output;             // as it was described last
+  rstPixelType m_pixelType;  // asked for by the host or remembered; rstUnknown when neither
+  Output m_output;           // as it was described last
+  bool m_isDescribed = false;
   bool m_isLikeInput = false;  // it was described by an input, not by an info
   bool m_hasOwnGrid = false;   // the output's cells are not those of the described input
 

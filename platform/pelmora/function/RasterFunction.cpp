@@ -130,7 +130,9 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
       if (const ArgumentRow* missing = FindMissingArgument(*values, rows))
         return made->Refuse(missing->name, E_INVALIDARG, WhyNeeded(*missing, rows));
       bound = m_about.make();
-      const HRESULT result = made->CheckPlaces(bound->Bind(*made));
+      HRESULT result = made->CheckPlaces(bound->Bind(*made));
+      if (Succeeded(result) && !made->m_isDescribed)
+        result = made->Refuse(nullptr, E_UNEXPECTED, u"Its Bind describes no output.");
       if (Failed(result)) m_info = made->infoAfterFailure;
       return result;
     };

@@ -17,8 +17,8 @@ void AddBins(const BandHistogram& from, BandHistogram& to) {
   }
 }
 
-bool HasCovariances(std::span<const DescribedBand> bands) {
-  return std::ranges::all_of(bands, [&](const DescribedBand& band) {
+bool HasCovariances(std::span<const BandSummary> bands) {
+  return std::ranges::all_of(bands, [&](const BandSummary& band) {
     return band.statistics.isValid && band.statistics.pixelCount > 0 &&
            band.statistics.covariances.size() >= bands.size();
   });
@@ -26,9 +26,9 @@ bool HasCovariances(std::span<const DescribedBand> bands) {
 
 }  // namespace
 
-bool MergeStatistics(const DescribedBand& a, const DescribedBand& b, DescribedBand& out) {
+bool MergeStatistics(const BandSummary& a, const BandSummary& b, BandSummary& out) {
   const BandStatistics &first = a.statistics, &second = b.statistics;
-  for (const DescribedBand* part : {&a, &b})
+  for (const BandSummary* part : {&a, &b})
     if (!part->statistics.isValid || part->statistics.pixelCount <= 0 || part->histogram.counts.empty()) return false;
   const double n1 = static_cast<double>(first.pixelCount), n2 = static_cast<double>(second.pixelCount), n = n1 + n2;
   const double apart = second.mean - first.mean;
@@ -36,7 +36,7 @@ bool MergeStatistics(const DescribedBand& a, const DescribedBand& b, DescribedBa
                            n2 * second.standardDeviation * second.standardDeviation) /
                               n +
                           n1 * n2 / (n * n) * apart * apart;
-  DescribedBand merged;
+  BandSummary merged;
   merged.statistics = {.isValid = true,
                        .minimum = std::min(first.minimum, second.minimum),
                        .maximum = std::max(first.maximum, second.maximum),
@@ -54,9 +54,9 @@ bool MergeStatistics(const DescribedBand& a, const DescribedBand& b, DescribedBa
   return true;
 }
 
-std::vector<DescribedBand> MergeStatistics(std::span<const DescribedBand> a, std::span<const DescribedBand> b) {
+std::vector<BandSummary> MergeStatistics(std::span<const BandSummary> a, std::span<const BandSummary> b) {
   const std::size_t bands = std::min(a.size(), b.size());
-  std::vector<DescribedBand> merged(bands);
+  std::vector<BandSummary> merged(bands);
   bool areMerged = true;
   for (std::size_t band = 0; band < bands; ++band) areMerged &= MergeStatistics(a[band], b[band], merged[band]);
   if (!areMerged || !HasCovariances(a) || !HasCovariances(b)) return merged;

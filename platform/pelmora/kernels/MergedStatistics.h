@@ -3,19 +3,14 @@
 
 #include <span>
 
-#include "platform/host/rasters/Statistics.h"
+#include "platform/host/rasters/BandSummaries.h"
 
 namespace tovi {
 
-struct DescribedBand {
-  BandStatistics statistics;
-  BandHistogram histogram;
-};
-
 // Both together, as if the pixels had been counted at once; the histogram's bins lie over the range of both, and each
 // old bin counts where its centre lies. False, and `out` stays, when one lacks a count or a histogram.
-bool MergeStatistics(const DescribedBand& a, const DescribedBand& b, DescribedBand& out);
+bool MergeStatistics(const BandSummary& a, const BandSummary& b, BandSummary& out);
 // The same for all bands, with covariances where both have those of all bands. A band that cannot be merged is empty.
-std::vector<DescribedBand> MergeStatistics(std::span<const DescribedBand> a, std::span<const DescribedBand> b);
+std::vector<BandSummary> MergeStatistics(std::span<const BandSummary> a, std::span<const BandSummary> b);
 
 }  // namespace tovi

@@ -22,7 +22,7 @@ const ConvolutionalNetwork network({3, 3}, {2, 4, 3}), other({3, 3}, {2, 4, 3}, 
 Values Expected(const ConvolutionalNetwork& of, const ComPtr<Raster>& raster, double low, double high) {
   const std::int32_t columns = 23, rows = 17;
   const Values bands[] = {Read(raster, 0), Read(raster, 1)};
-  Image image(2, rows + 4, columns + 4);
+  BandImage image(2, rows + 4, columns + 4);
   const auto place = [](std::int32_t row, std::int32_t column) {
     return static_cast<std::size_t>(row * columns + column);
   };
