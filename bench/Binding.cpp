@@ -10,7 +10,7 @@
 #include <ctime>
 
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/function/FunctionDataset.h"
+#include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {

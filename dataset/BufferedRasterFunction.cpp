@@ -3,8 +3,8 @@
 #include "dataset/BufferedRasterFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/function/BlockCache.h"
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/pelmora/inputs/BlockCache.h"
 
 namespace tovi {
 namespace {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/host/datasets/Names.h"
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
 
 namespace tovi {
 

@@ -4,10 +4,10 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/multidimensional/CatalogClauses.h"
+#include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
 #include "platform/pelmora/catalogs/MultidimensionalRasterFunction.h"
 #include "platform/pelmora/catalogs/SimpleCollectionFunction.h"
-#include "platform/pelmora/function/FunctionCall.h"
 
 namespace tovi {
 namespace {

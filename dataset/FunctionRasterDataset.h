@@ -10,7 +10,7 @@
 #include "dataset/DatasetPyramids.h"
 #include "dataset/DatasetTools.h"
 #include "platform/host/rasters/VariableRasters.h"
-#include "platform/pelmora/function/FunctionInterfaces.h"
+#include "platform/pelmora/arguments/FunctionInterfaces.h"
 #include "platform/runtime/ConnectionPoint.h"
 
 namespace tovi {

@@ -9,8 +9,8 @@
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/Subdatasets.h"
 #include "platform/host/tables/Table.h"
-#include "platform/pelmora/function/Chain.h"
-#include "platform/pelmora/function/RasterProfile.h"
+#include "platform/pelmora/arguments/Chain.h"
+#include "platform/pelmora/log/RasterProfile.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 

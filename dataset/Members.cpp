@@ -4,8 +4,8 @@
 #include "dataset/FunctionRasterDataset.h"
 #include "dataset/FunctionRasterDatasetName.h"
 #include "platform/parallel/Edits.h"
-#include "platform/pelmora/function/Chain.h"
-#include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/arguments/Chain.h"
+#include "platform/pelmora/arguments/Template.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/ObjectStreams.h"
 

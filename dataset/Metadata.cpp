@@ -2,9 +2,9 @@
 // with their arguments.
 #include "dataset/FunctionRasterDataset.h"
 #include "platform/host/rasters/Colormap.h"
+#include "platform/pelmora/arguments/Chain.h"
+#include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
-#include "platform/pelmora/function/Chain.h"
-#include "platform/pelmora/function/Template.h"
 
 namespace tovi {
 namespace {

@@ -9,8 +9,8 @@
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Edits.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/function/Chain.h"
-#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/arguments/Chain.h"
+#include "platform/pelmora/arguments/Opening.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {

@@ -8,10 +8,10 @@
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/rasters/RasterBand.h"
 #include "platform/parallel/Edits.h"
+#include "platform/pelmora/arguments/Chain.h"
+#include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
 #include "platform/pelmora/chains/Members.h"
-#include "platform/pelmora/function/Chain.h"
-#include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {

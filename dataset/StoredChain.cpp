@@ -1,6 +1,6 @@
 #include "dataset/StoredChain.h"
 
-#include "platform/pelmora/function/Naming.h"
+#include "platform/pelmora/arguments/Naming.h"
 
 namespace tovi {
 namespace {

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "platform/host/documents/Persist.h"
-#include "platform/pelmora/function/FunctionDataset.h"
+#include "platform/pelmora/arguments/FunctionDataset.h"
 
 namespace tovi {
 

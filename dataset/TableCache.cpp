@@ -3,8 +3,8 @@
 #include "platform/gavrinth/WhereClause.h"
 #include "platform/host/rasters/MemoryDataset.h"
 #include "platform/host/tables/QueryFilter.h"
-#include "platform/pelmora/function/FunctionCall.h"
-#include "platform/pelmora/function/RasterFieldValue.h"
+#include "platform/pelmora/arguments/FunctionCall.h"
+#include "platform/pelmora/arguments/RasterFieldValue.h"
 #include "platform/vorlish/BandMeaning.h"
 #include "platform/vorlish/Names.h"
 

@@ -1,11 +1,11 @@
 // An ordered list of argument values: rasters, functions, templates, variables, scalars. It shows the layer's object
 // array, which it holds as a part of itself, as its own list.
-#include "platform/pelmora/function/ArgumentArray.h"
+#include "platform/pelmora/arguments/ArgumentArray.h"
 #include "module/ObjectMap.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/documents/Persist.h"
-#include "platform/pelmora/function/Naming.h"
-#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/arguments/Naming.h"
+#include "platform/pelmora/arguments/Opening.h"
 
 namespace tovi {
 namespace {

@@ -2,7 +2,7 @@
 #include <map>
 
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/PathManagers.h"
+#include "platform/pelmora/arguments/PathManagers.h"
 #include "platform/runtime/Class.h"
 
 namespace tovi {

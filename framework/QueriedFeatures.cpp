@@ -2,7 +2,7 @@
 
 #include "framework/RasterFunctionTable.h"
 #include "platform/host/tables/MemoryTable.h"
-#include "platform/pelmora/function/FunctionDataset.h"
+#include "platform/pelmora/arguments/FunctionDataset.h"
 
 namespace tovi {
 namespace {

@@ -2,8 +2,8 @@
 
 #include "framework/ForwardingFunction.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/FunctionCollection.h"
-#include "platform/pelmora/function/FunctionDataset.h"
+#include "platform/pelmora/arguments/FunctionCollection.h"
+#include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {

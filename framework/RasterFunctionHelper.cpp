@@ -2,9 +2,9 @@
 #include "framework/SimpleRasterLODInfos.h"
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/SensorTransform.h"
+#include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/chains/TileCache.h"
-#include "platform/pelmora/function/FunctionHelper.h"
-#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/inputs/FunctionHelper.h"
 
 namespace tovi {
 namespace {

@@ -5,7 +5,7 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/tables/RowFilter.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/arguments/Opening.h"
 
 namespace tovi {
 namespace {

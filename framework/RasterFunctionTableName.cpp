@@ -3,8 +3,8 @@
 #include "platform/host/documents/Metadata.h"
 #include "platform/host/documents/Persist.h"
 #include "platform/host/tables/MemoryWorkspace.h"
+#include "platform/pelmora/arguments/Naming.h"
 #include "platform/pelmora/catalogs/Vectorization.h"
-#include "platform/pelmora/function/Naming.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

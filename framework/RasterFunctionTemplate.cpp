@@ -4,9 +4,9 @@
 
 #include "framework/TemplateResolution.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/Chain.h"
-#include "platform/pelmora/function/FunctionDataset.h"
-#include "platform/pelmora/function/Naming.h"
+#include "platform/pelmora/arguments/Chain.h"
+#include "platform/pelmora/arguments/FunctionDataset.h"
+#include "platform/pelmora/arguments/Naming.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Nesting.h"
 #include "platform/runtime/Settings.h"

@@ -5,8 +5,8 @@
 
 #include "framework/ForwardingFunction.h"
 #include "platform/host/datasets/Names.h"
+#include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/catalogs/Vectorization.h"
-#include "platform/pelmora/function/Template.h"
 #include "platform/runtime/ObjectStreams.h"
 
 namespace tovi {

@@ -4,9 +4,9 @@
 #include "module/ObjectMap.h"
 #include "platform/host/datasets/Names.h"
 #include "platform/host/documents/Persist.h"
-#include "platform/pelmora/function/Arguments.h"
-#include "platform/pelmora/function/Naming.h"
-#include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/arguments/Arguments.h"
+#include "platform/pelmora/arguments/Naming.h"
+#include "platform/pelmora/arguments/Template.h"
 
 namespace tovi {
 namespace {

@@ -5,7 +5,7 @@
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/SensorTransform.h"
 #include "platform/host/tables/Table.h"
-#include "platform/pelmora/function/FunctionDataset.h"
+#include "platform/pelmora/arguments/FunctionDataset.h"
 
 namespace tovi {
 namespace {

@@ -8,7 +8,7 @@
 #include "platform/host/documents/TypeNames.h"
 #include "platform/host/geometry/JsonGeometry.h"
 #include "platform/host/tables/RecordSet.h"
-#include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/arguments/Template.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Nesting.h"
 #include "platform/runtime/ObjectStreams.h"

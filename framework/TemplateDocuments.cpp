@@ -3,7 +3,7 @@
 #include "framework/TemplateResolution.h"
 #include "platform/host/datasets/Names.h"
 #include "platform/host/documents/JsonConverter.h"
-#include "platform/pelmora/function/Naming.h"
+#include "platform/pelmora/arguments/Naming.h"
 #include "platform/runtime/Files.h"
 #include "platform/vorlish/Names.h"
 

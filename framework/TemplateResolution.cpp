@@ -2,10 +2,10 @@
 
 #include <set>
 
-#include "platform/pelmora/function/Arguments.h"
-#include "platform/pelmora/function/Chain.h"
-#include "platform/pelmora/function/FunctionDataset.h"
-#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/arguments/Arguments.h"
+#include "platform/pelmora/arguments/Chain.h"
+#include "platform/pelmora/arguments/FunctionDataset.h"
+#include "platform/pelmora/arguments/Opening.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

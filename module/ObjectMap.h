@@ -4,8 +4,8 @@
 #include <optional>
 #include <span>
 
-#include "platform/pelmora/function/RasterFunction.h"
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi {
 

@@ -1,7 +1,7 @@
 // A host's own function around another one. Tests override what matters to them.
 #pragma once
 
-#include "platform/pelmora/function/FunctionInterfaces.h"
+#include "platform/pelmora/arguments/FunctionInterfaces.h"
 #include "tests/Support.h"
 
 namespace tovi::test {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/host/rasters/RasterInfo.h"
-#include "platform/pelmora/function/Arguments.h"
+#include "platform/pelmora/arguments/Arguments.h"
 
 namespace tovi::test {
 

@@ -6,8 +6,8 @@
 #include <optional>
 
 #include "platform/host/rasters/MemoryDataset.h"
-#include "platform/pelmora/function/FunctionDataset.h"
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/arguments/FunctionDataset.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi::test {

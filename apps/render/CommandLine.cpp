@@ -5,7 +5,7 @@
 #include <filesystem>
 
 #include "apps/render/PixelTypes.h"
-#include "platform/pelmora/function/CommonChoices.h"
+#include "platform/pelmora/arguments/CommonChoices.h"
 #include "platform/pelmora/texts/Complaints.h"
 #include "platform/pelmora/texts/ValuesOfTexts.h"
 #include "platform/runtime/Similar.h"

@@ -2,8 +2,8 @@
 
 #include "platform/host/tables/QueryFilter.h"
 #include "platform/host/tables/TableFile.h"
+#include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/catalogs/Vectorization.h"
-#include "platform/pelmora/function/FunctionDataset.h"
 #include "platform/pelmora/texts/Complaints.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"

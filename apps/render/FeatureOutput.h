@@ -2,7 +2,7 @@
 #pragma once
 
 #include "apps/render/CommandLine.h"
-#include "platform/pelmora/function/FunctionDataset.h"
+#include "platform/pelmora/arguments/FunctionDataset.h"
 
 namespace tovi::render {
 

@@ -5,8 +5,8 @@
 #include <filesystem>
 #include <sstream>
 
+#include "platform/pelmora/arguments/IdleArguments.h"
 #include "platform/pelmora/catalogs/Vectorization.h"
-#include "platform/pelmora/function/IdleArguments.h"
 #include "platform/pelmora/texts/Complaints.h"
 #include "platform/pelmora/texts/NamedFunctions.h"
 #include "platform/pelmora/texts/TemplatesWithTexts.h"

@@ -1,7 +1,7 @@
 #include "apps/render/PixelTypes.h"
 
-#include "platform/pelmora/function/FunctionDataset.h"
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/arguments/FunctionDataset.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/texts/Complaints.h"
 #include "platform/runtime/Similar.h"
 

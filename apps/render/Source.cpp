@@ -5,7 +5,7 @@
 #include <set>
 
 #include "platform/host/rasters/DatasetInterfaces.h"
-#include "platform/pelmora/function/ArgumentValues.h"
+#include "platform/pelmora/arguments/ArgumentValues.h"
 #include "platform/pelmora/texts/Complaints.h"
 #include "platform/pelmora/texts/NamedFunctions.h"
 #include "platform/pelmora/texts/TemplatesWithTexts.h"

@@ -4,7 +4,7 @@
 #include "functions/aggregation/StackStatistics.h"
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/SliceNames.h"
-#include "platform/pelmora/function/Parts.h"
+#include "platform/pelmora/inputs/Parts.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

@@ -1,9 +1,9 @@
 // Arguments of the arg statistics function.
 #pragma once
 
-#include "platform/pelmora/function/AggregationFunction.h"
-#include "platform/pelmora/function/CommonChoices.h"
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/arguments/AggregationFunction.h"
+#include "platform/pelmora/arguments/CommonChoices.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
 
 namespace tovi {
 

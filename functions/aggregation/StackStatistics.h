@@ -2,8 +2,8 @@
 #pragma once
 
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/pelmora/function/AggregationFunction.h"
-#include "platform/pelmora/function/Series.h"
+#include "platform/pelmora/arguments/AggregationFunction.h"
+#include "platform/pelmora/inputs/Series.h"
 
 namespace tovi {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "functions/bandarithmetic/BandFinder.h"
-#include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/loops/Maps.h"
 
 namespace tovi {
 

@@ -1,7 +1,7 @@
 #include "functions/bandarithmetic/Indices.h"
 
-#include "platform/pelmora/function/Maps.h"
 #include "platform/pelmora/kernels/BandMatching.h"
+#include "platform/pelmora/loops/Maps.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

@@ -3,8 +3,8 @@
 
 #include <array>
 
-#include "platform/pelmora/function/PackedValues.h"
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/binding/PackedValues.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi {
 

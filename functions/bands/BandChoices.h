@@ -1,7 +1,7 @@
 // What the arguments of functions that choose bands share.
 #pragma once
 
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 
 namespace tovi {

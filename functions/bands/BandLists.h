@@ -2,7 +2,7 @@
 #pragma once
 
 #include "functions/bands/BandChoices.h"
-#include "platform/pelmora/function/Binding.h"
+#include "platform/pelmora/binding/Binding.h"
 
 namespace tovi {
 

@@ -1,9 +1,9 @@
 // Divides the spectrum of each pixel by its continuum. Bands that are invalid at a pixel are left out of its spectrum.
 #include "functions/bands/ContinuumRemovalFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/Maps.h"
 #include "platform/pelmora/kernels/Continuum.h"
 #include "platform/pelmora/kernels/Wavelengths.h"
+#include "platform/pelmora/loops/Maps.h"
 
 namespace tovi {
 namespace {

@@ -1,7 +1,7 @@
 // Red, green and blue from three expressions over the input's bands: three band arithmetics, stacked.
 #include "functions/bands/CreateColorCompositeFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/sondrel/RadarUtil.h"
 #include "platform/vorlish/Names.h"

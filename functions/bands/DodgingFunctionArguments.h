@@ -1,7 +1,7 @@
 // Arguments of the dodging function.
 #pragma once
 
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/kernels/DodgingEngine.h"
 
 namespace tovi {

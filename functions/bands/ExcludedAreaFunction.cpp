@@ -5,8 +5,8 @@
 #include "functions/bands/ExcludedAreaFunctionArguments.h"
 #include "functions/bands/Validity.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/InputSample.h"
-#include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/inputs/InputSample.h"
+#include "platform/pelmora/loops/Maps.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

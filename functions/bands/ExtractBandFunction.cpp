@@ -3,9 +3,9 @@
 
 #include "functions/bands/ExtractBandFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/AssumedBands.h"
-#include "platform/pelmora/function/RasterFunction.h"
-#include "platform/pelmora/function/RasterLog.h"
+#include "platform/pelmora/binding/AssumedBands.h"
+#include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/pelmora/log/RasterLog.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "platform/pelmora/function/BandLists.h"
-#include "platform/pelmora/function/Chain.h"
-#include "platform/pelmora/function/RasterLog.h"
-#include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/arguments/BandLists.h"
+#include "platform/pelmora/arguments/Chain.h"
+#include "platform/pelmora/arguments/Template.h"
+#include "platform/pelmora/log/RasterLog.h"
 
 namespace tovi {
 namespace {

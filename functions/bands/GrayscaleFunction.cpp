@@ -5,8 +5,8 @@
 #include "functions/bands/GrayscaleFunctionArguments.h"
 #include "functions/bands/WeightedSum.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/AssumedBands.h"
-#include "platform/pelmora/function/BandDescriptions.h"
+#include "platform/pelmora/binding/AssumedBands.h"
+#include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/runtime/ErrorInfo.h"
 

@@ -1,8 +1,8 @@
 // Makes the first link of a chain out of any raster. An image without a place on the map can be given one.
 #include "module/ObjectMap.h"
+#include "platform/pelmora/arguments/FunctionDataset.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/catalogs/SimpleCollectionFunction.h"
-#include "platform/pelmora/function/FunctionDataset.h"
-#include "platform/pelmora/function/TypedArguments.h"
 
 namespace tovi {
 namespace {

@@ -6,8 +6,8 @@
 #include "functions/bands/Validity.h"
 #include "functions/bands/WeightedSum.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/PackedValues.h"
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
+#include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/vorlish/Names.h"
 

@@ -5,7 +5,7 @@
 #include "functions/bands/BandLists.h"
 #include "functions/bands/LabelBadBandsFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/kernels/Wavelengths.h"
 #include "platform/vorlish/Names.h"
 

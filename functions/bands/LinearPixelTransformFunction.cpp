@@ -3,7 +3,7 @@
 #include "functions/bands/Validity.h"
 #include "functions/bands/WeightedSum.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/BandDescriptions.h"
+#include "platform/pelmora/binding/BandDescriptions.h"
 
 namespace tovi {
 namespace {

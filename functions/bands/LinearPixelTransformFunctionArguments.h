@@ -1,7 +1,7 @@
 // Arguments of the linear pixel transform function.
 #pragma once
 
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
 
 namespace tovi {
 

@@ -4,7 +4,7 @@
 #include "functions/bands/MaskFunctionArguments.h"
 #include "functions/bands/Validity.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi {
 namespace {

@@ -3,9 +3,9 @@
 #include "functions/bands/MosaicByBandIndicesFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/algebra/LocalOperationFunctionArguments.h"
+#include "platform/pelmora/arguments/CommonChoices.h"
 #include "platform/pelmora/catalogs/ImageCatalog.h"
-#include "platform/pelmora/function/CommonChoices.h"
-#include "platform/pelmora/function/Parts.h"
+#include "platform/pelmora/inputs/Parts.h"
 
 namespace tovi {
 namespace {

@@ -1,8 +1,8 @@
 // Arguments of the function that mosaics rasters by an index of their bands.
 #pragma once
 
-#include "platform/pelmora/function/AggregationFunction.h"
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/arguments/AggregationFunction.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
 
 namespace tovi {
 

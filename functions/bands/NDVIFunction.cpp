@@ -1,10 +1,10 @@
 // The normalized difference vegetation index, (infrared - red) / (infrared + red) (Rouse et al. 1974).
 #include "functions/bands/NDVIFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/AssumedBands.h"
-#include "platform/pelmora/function/BandDescriptions.h"
-#include "platform/pelmora/function/Maps.h"
-#include "platform/pelmora/function/PackedValues.h"
+#include "platform/pelmora/binding/AssumedBands.h"
+#include "platform/pelmora/binding/BandDescriptions.h"
+#include "platform/pelmora/binding/PackedValues.h"
+#include "platform/pelmora/loops/Maps.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {

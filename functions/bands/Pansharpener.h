@@ -9,8 +9,8 @@
 
 #include "functions/bands/PansharpeningFunctionArguments.h"
 #include "platform/host/rasters/LazyBySlice.h"
-#include "platform/pelmora/function/Maps.h"
 #include "platform/pelmora/kernels/PanSharpenGramSchmidt.h"
+#include "platform/pelmora/loops/Maps.h"
 
 namespace tovi {
 

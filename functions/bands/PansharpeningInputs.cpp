@@ -3,8 +3,8 @@
 #include <cmath>
 
 #include "platform/host/rasters/SensorTransform.h"
-#include "platform/pelmora/function/AssumedBands.h"
-#include "platform/pelmora/function/InputSample.h"
+#include "platform/pelmora/binding/AssumedBands.h"
+#include "platform/pelmora/inputs/InputSample.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 
 namespace tovi {

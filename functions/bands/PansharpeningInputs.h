@@ -2,8 +2,8 @@
 // bands of the multispectral one.
 #pragma once
 
-#include "platform/pelmora/function/RasterFunction.h"
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi {
 

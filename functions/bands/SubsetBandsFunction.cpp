@@ -4,8 +4,8 @@
 #include "functions/bands/BandLists.h"
 #include "functions/bands/SubsetBandsFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/AssumedBands.h"
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/binding/AssumedBands.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/kernels/Wavelengths.h"
 
 namespace tovi {

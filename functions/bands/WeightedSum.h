@@ -1,7 +1,7 @@
 // Linear combinations of bands.
 #pragma once
 
-#include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/loops/Maps.h"
 
 namespace tovi {
 

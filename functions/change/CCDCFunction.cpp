@@ -4,7 +4,7 @@
 #include "functions/change/CCDCFunctionArguments.h"
 #include "functions/change/ImageSeries.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/BandDescriptions.h"
+#include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {

@@ -1,8 +1,8 @@
 // Arguments of the CCDC function.
 #pragma once
 
-#include "platform/pelmora/function/BandLists.h"
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/arguments/BandLists.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
 
 namespace tovi {
 

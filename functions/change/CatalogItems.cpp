@@ -1,7 +1,7 @@
 #include "functions/change/CatalogItems.h"
 
 #include "platform/host/geometry/Shape.h"
-#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/arguments/Opening.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {

@@ -5,7 +5,7 @@
 
 #include "platform/parallel/LastUsed.h"
 #include "platform/pelmora/catalogs/ImageCatalog.h"
-#include "platform/pelmora/function/Input.h"
+#include "platform/pelmora/inputs/Input.h"
 
 namespace tovi {
 

@@ -1,7 +1,7 @@
 #include "functions/change/ChangeAnalysis.h"
 
 #include "platform/host/documents/PropertySet.h"
-#include "platform/pelmora/function/Arguments.h"
+#include "platform/pelmora/arguments/Arguments.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

@@ -7,8 +7,8 @@
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/products/ProductFacts.h"
-#include "platform/pelmora/function/Maps.h"
 #include "platform/pelmora/kernels/BandMatching.h"
+#include "platform/pelmora/loops/Maps.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

@@ -4,8 +4,8 @@
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/rasters/RasterInfo.h"
-#include "platform/pelmora/function/BandDescriptions.h"
-#include "platform/pelmora/function/Series.h"
+#include "platform/pelmora/binding/BandDescriptions.h"
+#include "platform/pelmora/inputs/Series.h"
 
 namespace tovi {
 namespace {

@@ -7,10 +7,10 @@
 #include "functions/change/GeometricMedian.h"
 #include "functions/change/GeometricMedianFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/BandDescriptions.h"
-#include "platform/pelmora/function/Maps.h"
-#include "platform/pelmora/function/Parts.h"
-#include "platform/pelmora/function/RasterLog.h"
+#include "platform/pelmora/binding/BandDescriptions.h"
+#include "platform/pelmora/inputs/Parts.h"
+#include "platform/pelmora/log/RasterLog.h"
+#include "platform/pelmora/loops/Maps.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {

@@ -3,8 +3,8 @@
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/SliceNames.h"
 #include "platform/host/multidimensional/StdTime.h"
-#include "platform/pelmora/function/BandDescriptions.h"
-#include "platform/pelmora/function/Neighbourhood.h"
+#include "platform/pelmora/binding/BandDescriptions.h"
+#include "platform/pelmora/loops/Neighbourhood.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {

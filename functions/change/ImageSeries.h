@@ -2,8 +2,8 @@
 #pragma once
 
 #include "functions/change/ChangeAnalysis.h"
-#include "platform/pelmora/function/RasterFunction.h"
-#include "platform/pelmora/function/Series.h"
+#include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/pelmora/inputs/Series.h"
 
 namespace tovi {
 

@@ -3,7 +3,7 @@
 #include "functions/change/LandTrendrFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/Aggregation.h"
-#include "platform/pelmora/function/BandDescriptions.h"
+#include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/kernels/LandTrendrRegression.h"
 #include "platform/runtime/ErrorInfo.h"

@@ -4,7 +4,7 @@
 
 #include <memory>
 
-#include "platform/pelmora/function/Binding.h"
+#include "platform/pelmora/binding/Binding.h"
 #include "platform/pelmora/kernels/ClassifierDefinition.h"
 
 namespace tovi {

@@ -4,7 +4,7 @@
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/tables/MemoryTable.h"
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "functions/classification/ClassifyFunctionArguments.h"
-#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/arguments/Opening.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 

@@ -1,7 +1,7 @@
 // Numbers of segments that hold in all blocks. With them a reader finds the parts of a segment outside its block.
 #pragma once
 
-#include "platform/pelmora/function/Binding.h"
+#include "platform/pelmora/binding/Binding.h"
 
 namespace tovi {
 

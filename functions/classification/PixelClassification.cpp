@@ -1,7 +1,7 @@
 #include <atomic>
 
 #include "functions/classification/Classifier.h"
-#include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/loops/Maps.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {

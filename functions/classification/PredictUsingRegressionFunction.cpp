@@ -5,8 +5,8 @@
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/opencv/OpenCv.h"
 #include "platform/parallel/Lazy.h"
-#include "platform/pelmora/function/BandDescriptions.h"
-#include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/binding/BandDescriptions.h"
+#include "platform/pelmora/loops/Maps.h"
 
 namespace tovi {
 namespace {

@@ -1,7 +1,7 @@
 // Arguments of the function that predicts with a trained regression.
 #pragma once
 
-#include "platform/pelmora/function/Definitions.h"
+#include "platform/pelmora/arguments/Definitions.h"
 
 namespace tovi {
 

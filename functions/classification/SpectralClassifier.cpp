@@ -2,7 +2,7 @@
 // surest. They can also tell how like each class a pixel is.
 #include "functions/classification/ClassifyFunctionArguments.h"
 #include "functions/classification/SpectralMeasure.h"
-#include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/loops/Maps.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {

@@ -5,9 +5,9 @@
 
 #include "functions/display/ColormapFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/BandDescriptions.h"
-#include "platform/pelmora/function/InputSample.h"
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/binding/BandDescriptions.h"
+#include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/pelmora/inputs/InputSample.h"
 
 namespace tovi {
 namespace {

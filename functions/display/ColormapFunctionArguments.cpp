@@ -2,7 +2,7 @@
 
 #include "platform/host/colour/RampJson.h"
 #include "platform/host/documents/JsonConverter.h"
-#include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/arguments/Template.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {

@@ -3,7 +3,7 @@
 // colours, "Colormap" counts first, then "ColormapName", "ColorRampName" and "ColorRamp".
 #pragma once
 
-#include "platform/pelmora/function/ColourArguments.h"
+#include "platform/pelmora/binding/ColourArguments.h"
 
 namespace tovi {
 

@@ -5,9 +5,9 @@
 #include "functions/display/ColorspaceConversionFunctionArguments.h"
 #include "functions/display/ColourPixels.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/BandDescriptions.h"
-#include "platform/pelmora/function/InputSample.h"
-#include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/binding/BandDescriptions.h"
+#include "platform/pelmora/inputs/InputSample.h"
+#include "platform/pelmora/loops/Maps.h"
 
 namespace tovi {
 namespace {

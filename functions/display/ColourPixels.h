@@ -4,7 +4,7 @@
 #include <optional>
 
 #include "platform/host/rasters/Colormap.h"
-#include "platform/pelmora/function/Input.h"
+#include "platform/pelmora/inputs/Input.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {

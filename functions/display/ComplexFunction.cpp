@@ -2,7 +2,7 @@
 // joined.
 #include "functions/display/ComplexFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/loops/Maps.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/sondrel/RadarUtil.h"
 #include "platform/vorlish/Names.h"

@@ -2,7 +2,7 @@
 #include "functions/display/CompositeBandFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi {
 namespace {

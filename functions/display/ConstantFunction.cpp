@@ -3,11 +3,11 @@
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
-#include "platform/pelmora/function/Opening.h"
-#include "platform/pelmora/function/RasterFunction.h"
-#include "platform/pelmora/function/RasterInfoValues.h"
-#include "platform/pelmora/function/RasterizingFunction.h"
-#include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/arguments/RasterInfoValues.h"
+#include "platform/pelmora/arguments/Template.h"
+#include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/pelmora/binding/RasterizingFunction.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

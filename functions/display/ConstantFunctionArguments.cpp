@@ -1,6 +1,6 @@
 #include "functions/display/ConstantFunctionArguments.h"
 
-#include "platform/pelmora/function/RasterInfoValues.h"
+#include "platform/pelmora/arguments/RasterInfoValues.h"
 
 namespace tovi {
 

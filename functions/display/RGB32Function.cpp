@@ -2,8 +2,8 @@
 #include "functions/display/ColourPixels.h"
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/PackedColours.h"
-#include "platform/pelmora/function/Maps.h"
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
+#include "platform/pelmora/loops/Maps.h"
 
 namespace tovi {
 namespace {

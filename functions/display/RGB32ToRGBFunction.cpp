@@ -3,7 +3,7 @@
 #include "functions/display/RGB32ToRGBFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/PackedColours.h"
-#include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/loops/Maps.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

@@ -2,10 +2,10 @@
 // colours.
 #include "functions/display/ColourPixels.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/BandDescriptions.h"
-#include "platform/pelmora/function/Maps.h"
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
+#include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/pelmora/kernels/ColormapGenerator.h"
+#include "platform/pelmora/loops/Maps.h"
 
 namespace tovi {
 namespace {

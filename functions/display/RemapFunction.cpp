@@ -5,7 +5,7 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
 #include "platform/parallel/Lazy.h"
-#include "platform/pelmora/function/OutputRange.h"
+#include "platform/pelmora/binding/OutputRange.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

@@ -1,8 +1,8 @@
 #include "functions/display/RemapFunctionArguments.h"
 
 #include "platform/host/geometry/JsonGeometry.h"
-#include "platform/pelmora/function/ObjectLists.h"
-#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/arguments/ObjectLists.h"
+#include "platform/pelmora/arguments/Opening.h"
 
 namespace tovi {
 

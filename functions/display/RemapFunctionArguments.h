@@ -3,7 +3,7 @@
 
 #include "platform/host/geometry/GeometryArray.h"
 #include "platform/host/tables/Table.h"
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
 
 namespace tovi {
 

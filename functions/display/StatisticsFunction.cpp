@@ -2,8 +2,8 @@
 #include "functions/display/StatisticsFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
-#include "platform/pelmora/function/RasterFunction.h"
-#include "platform/pelmora/function/WholeNumbers.h"
+#include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/pelmora/binding/WholeNumbers.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

@@ -1,7 +1,7 @@
 // Hands its input on with given statistics and histograms, so that functions further up need not compute any.
 #include "functions/display/StatisticsHistogramFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi {
 namespace {

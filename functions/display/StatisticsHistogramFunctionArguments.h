@@ -2,8 +2,8 @@
 #pragma once
 
 #include "platform/host/rasters/StatisticsLists.h"
-#include "platform/pelmora/function/ObjectLists.h"
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/arguments/ObjectLists.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
 
 namespace tovi {
 

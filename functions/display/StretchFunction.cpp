@@ -4,13 +4,13 @@
 #include "functions/display/StretchedStatistics.h"
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/StatisticsLists.h"
-#include "platform/pelmora/function/InputSample.h"
-#include "platform/pelmora/function/Maps.h"
-#include "platform/pelmora/function/ObjectLists.h"
-#include "platform/pelmora/function/OutputRange.h"
-#include "platform/pelmora/function/RememberingObject.h"
+#include "platform/pelmora/arguments/ObjectLists.h"
+#include "platform/pelmora/binding/OutputRange.h"
+#include "platform/pelmora/binding/RememberingObject.h"
+#include "platform/pelmora/inputs/InputSample.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/kernels/StretchCurves.h"
+#include "platform/pelmora/loops/Maps.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {

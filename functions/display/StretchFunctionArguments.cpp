@@ -1,7 +1,7 @@
 #include "functions/display/StretchFunctionArguments.h"
 
 #include "platform/host/rasters/StatisticsLists.h"
-#include "platform/pelmora/function/ObjectLists.h"
+#include "platform/pelmora/arguments/ObjectLists.h"
 
 namespace tovi {
 

@@ -2,10 +2,10 @@
 #include "functions/display/OtsuThreshold.h"
 #include "functions/display/ThresholdFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/InputSample.h"
-#include "platform/pelmora/function/Maps.h"
-#include "platform/pelmora/function/OutputRange.h"
-#include "platform/pelmora/function/RememberingObject.h"
+#include "platform/pelmora/binding/OutputRange.h"
+#include "platform/pelmora/binding/RememberingObject.h"
+#include "platform/pelmora/inputs/InputSample.h"
+#include "platform/pelmora/loops/Maps.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {

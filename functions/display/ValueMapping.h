@@ -4,8 +4,8 @@
 #include <optional>
 
 #include "functions/display/RangeIndex.h"
-#include "platform/pelmora/function/Maps.h"
 #include "platform/pelmora/kernels/LookupTable.h"
+#include "platform/pelmora/loops/Maps.h"
 
 namespace tovi {
 

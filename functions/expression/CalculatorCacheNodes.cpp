@@ -4,8 +4,8 @@
 #include <map>
 
 #include "dataset/BufferedRasterFunctionArguments.h"
-#include "platform/pelmora/function/Chain.h"
-#include "platform/pelmora/function/FunctionDataset.h"
+#include "platform/pelmora/arguments/Chain.h"
+#include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/runtime/Guid.h"
 
 namespace tovi::RasterCalculator {

@@ -4,9 +4,9 @@
 
 #include <set>
 
-#include "platform/pelmora/function/Chain.h"
-#include "platform/pelmora/function/RasterFunction.h"
-#include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/arguments/Chain.h"
+#include "platform/pelmora/arguments/Template.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi::RasterCalculator {
 

@@ -1,7 +1,7 @@
 // The operators and functions of map algebra, and what each becomes in a chain of functions.
 #pragma once
 
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi::RasterCalculator {
 

@@ -5,7 +5,7 @@
 
 #include "functions/expression/CalculatorCacheNodes.h"
 #include "platform/host/geometry/SpatialReference.h"
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/runtime/SyntaxErrors.h"
 #include "platform/vorlish/Names.h"
 

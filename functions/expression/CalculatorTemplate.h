@@ -3,7 +3,7 @@
 
 #include "functions/expression/CalculatorParser.h"
 #include "platform/host/geometry/Grid.h"
-#include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/arguments/Template.h"
 
 namespace tovi::RasterCalculator {
 

@@ -4,7 +4,7 @@
 #include <map>
 
 #include "platform/host/gdal/Compression.h"
-#include "platform/pelmora/function/Chain.h"
+#include "platform/pelmora/arguments/Chain.h"
 
 namespace tovi::RasterCalculator {
 namespace {

@@ -2,7 +2,7 @@
 // it.
 #pragma once
 
-#include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/arguments/Template.h"
 
 namespace tovi::RasterCalculator {
 

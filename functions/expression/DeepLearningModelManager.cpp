@@ -13,7 +13,7 @@
 #include "platform/host/gdal/DataStores.h"
 #include "platform/host/gdal/HttpRequest.h"
 #include "platform/host/gdal/StagingFolder.h"
-#include "platform/pelmora/function/Definitions.h"
+#include "platform/pelmora/arguments/Definitions.h"
 #include "platform/runtime/Digest.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"

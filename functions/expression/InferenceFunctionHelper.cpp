@@ -4,7 +4,7 @@
 #include "functions/expression/PythonAdapterFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/documents/JsonConverter.h"
-#include "platform/pelmora/function/Definitions.h"
+#include "platform/pelmora/arguments/Definitions.h"
 #include "platform/python/PythonModules.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"

@@ -4,7 +4,7 @@
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/pelmora/function/RasterInfoValues.h"
+#include "platform/pelmora/arguments/RasterInfoValues.h"
 #include "platform/python/PythonModules.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/ServerLogger.h"

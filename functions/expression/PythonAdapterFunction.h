@@ -6,9 +6,9 @@
 #include "functions/expression/PythonAdapterFunctionArguments.h"
 #include "functions/expression/PythonInputs.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
+#include "platform/pelmora/arguments/Placeholder.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/catalogs/Vectorization.h"
-#include "platform/pelmora/function/Placeholder.h"
-#include "platform/pelmora/function/RasterFunction.h"
 
 namespace tovi {
 

@@ -7,8 +7,8 @@
 
 #include "platform/host/datasets/Dataset.h"
 #include "platform/host/datasets/Names.h"
-#include "platform/pelmora/function/CommonChoices.h"
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/arguments/CommonChoices.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/python/PyModule.h"
 #include "platform/vorlish/Names.h"
 

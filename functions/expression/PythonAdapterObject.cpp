@@ -2,7 +2,7 @@
 #include "functions/expression/PythonAdapterFunction.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/geometry/Shape.h"
-#include "platform/pelmora/function/ArgumentArray.h"
+#include "platform/pelmora/arguments/ArgumentArray.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"
 

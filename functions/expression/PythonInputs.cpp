@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "platform/pelmora/function/FunctionCall.h"
-#include "platform/pelmora/function/FunctionDataset.h"
-#include "platform/pelmora/function/Opening.h"
-#include "platform/pelmora/function/RasterInfoValues.h"
-#include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/arguments/FunctionCall.h"
+#include "platform/pelmora/arguments/FunctionDataset.h"
+#include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/arguments/RasterInfoValues.h"
+#include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/vorlish/Names.h"
 

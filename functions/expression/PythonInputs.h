@@ -1,7 +1,7 @@
 // The rasters that a Python class asks for: opened, prepared as its configuration says, and described to it.
 #pragma once
 
-#include "platform/pelmora/function/Binding.h"
+#include "platform/pelmora/binding/Binding.h"
 
 namespace tovi {
 

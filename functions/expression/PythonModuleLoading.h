@@ -1,7 +1,7 @@
 // The module behind a Python function: finding its file, and loading the class in it.
 #pragma once
 
-#include "platform/pelmora/function/Arguments.h"
+#include "platform/pelmora/arguments/Arguments.h"
 #include "platform/python/PyModule.h"
 
 namespace tovi {

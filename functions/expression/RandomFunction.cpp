@@ -4,9 +4,9 @@
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/function/RasterFunction.h"
-#include "platform/pelmora/function/RasterInfoValues.h"
-#include "platform/pelmora/function/RasterizingFunction.h"
+#include "platform/pelmora/arguments/RasterInfoValues.h"
+#include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/pelmora/binding/RasterizingFunction.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

@@ -3,7 +3,7 @@
 
 #include "functions/expression/RandomDistributions.h"
 #include "platform/host/rasters/RasterInfo.h"
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
 
 namespace tovi {
 

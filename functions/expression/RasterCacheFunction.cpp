@@ -3,8 +3,8 @@
 
 #include "functions/expression/RasterCacheFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/chains/TileCache.h"
-#include "platform/pelmora/function/RasterFunction.h"
 #include "platform/runtime/Digest.h"
 
 namespace tovi {

@@ -1,7 +1,7 @@
 // Arguments of the raster cache function, and what the function answers to hosts that serve tiles.
 #pragma once
 
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
 
 namespace tovi {
 

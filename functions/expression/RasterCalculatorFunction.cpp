@@ -9,10 +9,10 @@
 #include "functions/expression/RasterCalculatorFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/Merging.h"
-#include "platform/pelmora/function/Chain.h"
-#include "platform/pelmora/function/FunctionDataset.h"
-#include "platform/pelmora/function/Opening.h"
-#include "platform/pelmora/function/PackedValues.h"
+#include "platform/pelmora/arguments/Chain.h"
+#include "platform/pelmora/arguments/FunctionDataset.h"
+#include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/binding/PackedValues.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

@@ -1,8 +1,8 @@
 // Arguments of the raster calculator.
 #pragma once
 
-#include "platform/pelmora/function/CommonChoices.h"
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/arguments/CommonChoices.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
 
 namespace tovi {
 

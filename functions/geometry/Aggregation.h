@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/host/rasters/Resample.h"
-#include "platform/pelmora/function/Input.h"
+#include "platform/pelmora/inputs/Input.h"
 
 namespace tovi {
 

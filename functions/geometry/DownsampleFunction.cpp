@@ -6,7 +6,7 @@
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Placement.h"
 #include "platform/host/rasters/Resample.h"
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/kernels/GaussianFilter.h"
 #include "platform/vorlish/Names.h"
 

@@ -1,7 +1,7 @@
 // The smoothed input of the downsample function.
 #pragma once
 
-#include "platform/pelmora/function/Input.h"
+#include "platform/pelmora/inputs/Input.h"
 
 namespace tovi {
 

@@ -1,7 +1,7 @@
 // Marks with 1 where any band of a raster has a value in its range. All other pixels are NoData.
 #include "functions/geometry/FootprintFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/loops/Maps.h"
 
 namespace tovi {
 namespace {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/host/rasters/SensorTransform.h"
-#include "platform/pelmora/function/SensorImages.h"
+#include "platform/pelmora/binding/SensorImages.h"
 
 namespace tovi {
 

@@ -1,7 +1,7 @@
 // What the functions share that put a raster elsewhere on the map, or on other cells.
 #pragma once
 
-#include "platform/pelmora/function/Binding.h"
+#include "platform/pelmora/binding/Binding.h"
 
 namespace tovi {
 

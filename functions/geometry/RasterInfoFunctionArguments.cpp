@@ -1,6 +1,6 @@
 #include "functions/geometry/RasterInfoFunctionArguments.h"
 
-#include "platform/pelmora/function/RasterInfoValues.h"
+#include "platform/pelmora/arguments/RasterInfoValues.h"
 
 namespace tovi {
 

@@ -3,8 +3,8 @@
 #include "functions/geometry/RasterInfoFunctionArguments.h"
 #include "platform/host/gdal/RasterFiles.h"
 #include "platform/host/geometry/Transforms.h"
-#include "platform/pelmora/function/ArgumentArray.h"
-#include "platform/pelmora/function/RasterInfoValues.h"
+#include "platform/pelmora/arguments/ArgumentArray.h"
+#include "platform/pelmora/arguments/RasterInfoValues.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

@@ -1,9 +1,9 @@
 // The raster info function as a host holds it. It remembers enough about its input to describe it without opening it.
 #pragma once
 
-#include "platform/pelmora/function/FunctionInterfaces.h"
-#include "platform/pelmora/function/Placeholder.h"
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/arguments/FunctionInterfaces.h"
+#include "platform/pelmora/arguments/Placeholder.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi {
 

@@ -3,7 +3,7 @@
 
 #include "platform/host/rasters/RasterInfo.h"
 #include "platform/host/tables/Table.h"
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/kernels/ShapeBurner.h"
 
 namespace tovi {

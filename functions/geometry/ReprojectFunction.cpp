@@ -7,8 +7,8 @@
 #include "platform/host/geometry/Transforms.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/function/RasterFunction.h"
-#include "platform/pelmora/function/Unplaced.h"
+#include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/pelmora/binding/Unplaced.h"
 #include "platform/vorlish/BandMeaning.h"
 #include "platform/vorlish/Names.h"
 

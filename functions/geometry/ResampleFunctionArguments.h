@@ -2,7 +2,7 @@
 #pragma once
 
 #include "functions/geometry/Aggregation.h"
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
 
 namespace tovi {
 

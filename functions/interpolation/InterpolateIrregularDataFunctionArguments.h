@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/host/rasters/RasterInfo.h"
-#include "platform/pelmora/function/TableArguments.h"
+#include "platform/pelmora/arguments/TableArguments.h"
 #include "platform/pelmora/kernels/PointGridding.h"
 
 namespace tovi {

@@ -1,8 +1,8 @@
 #include "functions/interpolation/PointSource.h"
 
 #include "platform/host/geometry/Projecting.h"
+#include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/catalogs/FeatureBounds.h"
-#include "platform/pelmora/function/Opening.h"
 
 namespace tovi {
 namespace {

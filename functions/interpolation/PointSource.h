@@ -1,8 +1,8 @@
 // The observations that functions interpolate: the features of a class, or the vertices of one geometry.
 #pragma once
 
+#include "platform/pelmora/binding/Binding.h"
 #include "platform/pelmora/catalogs/TablePoints.h"
-#include "platform/pelmora/function/Binding.h"
 
 namespace tovi {
 

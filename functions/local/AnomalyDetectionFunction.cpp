@@ -8,7 +8,7 @@
 #include "module/ObjectMap.h"
 #include "platform/opencv/OpenCv.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/loops/Maps.h"
 
 namespace tovi {
 namespace {

@@ -1,7 +1,7 @@
 // Keeps the pixels of a raster where a second one is valid and not zero.
 #include "functions/local/ApplyMaskFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/loops/Maps.h"
 
 namespace tovi {
 namespace {

@@ -3,10 +3,10 @@
 
 #include "functions/local/ArithmeticFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/AssumedBands.h"
-#include "platform/pelmora/function/Maps.h"
-#include "platform/pelmora/function/Opening.h"
-#include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/arguments/Template.h"
+#include "platform/pelmora/binding/AssumedBands.h"
+#include "platform/pelmora/loops/Maps.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

@@ -1,6 +1,6 @@
 #include "functions/local/ArithmeticFunctionArguments.h"
 
-#include "platform/pelmora/function/Resolving.h"
+#include "platform/pelmora/arguments/Resolving.h"
 
 namespace tovi {
 

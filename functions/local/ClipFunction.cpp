@@ -7,10 +7,10 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
+#include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/pelmora/binding/Unplaced.h"
 #include "platform/pelmora/catalogs/FeatureBounds.h"
-#include "platform/pelmora/function/Opening.h"
-#include "platform/pelmora/function/RasterFunction.h"
-#include "platform/pelmora/function/Unplaced.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

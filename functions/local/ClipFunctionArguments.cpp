@@ -1,7 +1,7 @@
 #include "functions/local/ClipFunctionArguments.h"
 
 #include "platform/host/geometry/Shape.h"
-#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/arguments/Opening.h"
 
 namespace tovi {
 

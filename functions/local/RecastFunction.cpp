@@ -4,12 +4,12 @@
 
 #include "functions/local/RecastFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/Chain.h"
-#include "platform/pelmora/function/FunctionDataset.h"
-#include "platform/pelmora/function/OpenedInputs.h"
-#include "platform/pelmora/function/RasterFunction.h"
-#include "platform/pelmora/function/Template.h"
-#include "platform/pelmora/function/WrittenPlaces.h"
+#include "platform/pelmora/arguments/Chain.h"
+#include "platform/pelmora/arguments/FunctionDataset.h"
+#include "platform/pelmora/arguments/OpenedInputs.h"
+#include "platform/pelmora/arguments/Template.h"
+#include "platform/pelmora/arguments/WrittenPlaces.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi {
 namespace {

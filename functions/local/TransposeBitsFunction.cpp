@@ -4,8 +4,8 @@
 
 #include "functions/local/TransposeBitsFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/Maps.h"
-#include "platform/pelmora/function/RasterLog.h"
+#include "platform/pelmora/log/RasterLog.h"
+#include "platform/pelmora/loops/Maps.h"
 
 namespace tovi {
 namespace {

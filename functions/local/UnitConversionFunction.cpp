@@ -3,8 +3,8 @@
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Units.h"
 #include "platform/host/products/SARTexts.h"
-#include "platform/pelmora/function/Maps.h"
 #include "platform/pelmora/kernels/BandUnits.h"
+#include "platform/pelmora/loops/Maps.h"
 #include "platform/sondrel/RadarUtil.h"
 #include "platform/vorlish/Names.h"
 

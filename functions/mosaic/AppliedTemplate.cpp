@@ -3,8 +3,8 @@
 #include <set>
 
 #include "platform/host/documents/Json.h"
-#include "platform/pelmora/function/FunctionDataset.h"
-#include "platform/pelmora/function/RasterLog.h"
+#include "platform/pelmora/arguments/FunctionDataset.h"
+#include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {

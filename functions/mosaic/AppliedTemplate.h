@@ -3,8 +3,8 @@
 
 #include <functional>
 
-#include "platform/pelmora/function/RasterFunction.h"
-#include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/arguments/Template.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi {
 

@@ -2,7 +2,7 @@
 #include "functions/mosaic/BlendFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
-#include "platform/pelmora/function/Neighbourhood.h"
+#include "platform/pelmora/loops/Neighbourhood.h"
 
 namespace tovi {
 namespace {

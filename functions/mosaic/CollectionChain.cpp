@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "functions/mosaic/AppliedTemplate.h"
-#include "platform/pelmora/function/RasterLog.h"
+#include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {

@@ -3,8 +3,8 @@
 #include <map>
 
 #include "platform/host/multidimensional/SliceNames.h"
-#include "platform/pelmora/function/FunctionCall.h"
-#include "platform/pelmora/function/RasterLog.h"
+#include "platform/pelmora/arguments/FunctionCall.h"
+#include "platform/pelmora/log/RasterLog.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "functions/mosaic/RasterCollectionFunctionArguments.h"
+#include "platform/pelmora/binding/Binding.h"
 #include "platform/pelmora/catalogs/ImageCatalog.h"
-#include "platform/pelmora/function/Binding.h"
 
 namespace tovi {
 

@@ -2,7 +2,7 @@
 
 #include "functions/mosaic/MosaicMessages.h"
 #include "platform/host/geometry/Shape.h"
-#include "platform/pelmora/function/FunctionDataset.h"
+#include "platform/pelmora/arguments/FunctionDataset.h"
 
 namespace tovi {
 namespace {

@@ -5,7 +5,7 @@
 #include "functions/mosaic/ItemTemplates.h"
 #include "functions/mosaic/MosaicSort.h"
 #include "platform/host/rasters/SensorTransform.h"
-#include "platform/pelmora/function/RasterLog.h"
+#include "platform/pelmora/log/RasterLog.h"
 
 namespace tovi {
 namespace {

@@ -1,8 +1,8 @@
 // Functions that a mosaic applies to its items, and how they take values from the items' rows.
 #pragma once
 
-#include "platform/pelmora/function/Resolving.h"
-#include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/arguments/Resolving.h"
+#include "platform/pelmora/arguments/Template.h"
 
 namespace tovi {
 

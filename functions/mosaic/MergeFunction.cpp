@@ -3,10 +3,10 @@
 #include "framework/QueriedFeatures.h"
 #include "functions/mosaic/MergeFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/arguments/FunctionCall.h"
+#include "platform/pelmora/arguments/FunctionDataset.h"
+#include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
-#include "platform/pelmora/function/FunctionCall.h"
-#include "platform/pelmora/function/FunctionDataset.h"
-#include "platform/pelmora/function/Opening.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {

@@ -3,7 +3,7 @@
 
 #include "platform/host/rasters/RasterInfo.h"
 #include "platform/host/tables/Fields.h"
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
 
 namespace tovi {
 

@@ -11,15 +11,15 @@
 #include "platform/host/rasters/GeometryClipFilter.h"
 #include "platform/host/rasters/StatisticsLists.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/function/Chain.h"
-#include "platform/pelmora/function/InputSample.h"
-#include "platform/pelmora/function/ObjectLists.h"
-#include "platform/pelmora/function/Opening.h"
-#include "platform/pelmora/function/RasterLog.h"
-#include "platform/pelmora/function/RememberingObject.h"
-#include "platform/pelmora/function/WholeNumbers.h"
+#include "platform/pelmora/arguments/Chain.h"
+#include "platform/pelmora/arguments/ObjectLists.h"
+#include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/binding/RememberingObject.h"
+#include "platform/pelmora/binding/WholeNumbers.h"
+#include "platform/pelmora/inputs/InputSample.h"
 #include "platform/pelmora/kernels/Footprint.h"
 #include "platform/pelmora/kernels/MergedStatistics.h"
+#include "platform/pelmora/log/RasterLog.h"
 
 namespace tovi {
 namespace {

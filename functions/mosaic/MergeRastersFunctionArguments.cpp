@@ -4,8 +4,8 @@
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/gdal/Compression.h"
 #include "platform/host/rasters/RasterCatalog.h"
-#include "platform/pelmora/function/Naming.h"
-#include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/arguments/Naming.h"
+#include "platform/pelmora/arguments/Template.h"
 
 namespace tovi {
 namespace {

@@ -5,10 +5,10 @@
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/multidimensional/CatalogClauses.h"
-#include "platform/pelmora/function/IdleArguments.h"
-#include "platform/pelmora/function/Opening.h"
-#include "platform/pelmora/function/RasterLog.h"
-#include "platform/pelmora/function/WholeNumbers.h"
+#include "platform/pelmora/arguments/IdleArguments.h"
+#include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/binding/WholeNumbers.h"
+#include "platform/pelmora/log/RasterLog.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

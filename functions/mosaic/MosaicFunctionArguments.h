@@ -4,8 +4,8 @@
 
 #include "functions/mosaic/MosaicOperators.h"
 #include "platform/host/rasters/RasterInfo.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
-#include "platform/pelmora/function/TypedArguments.h"
 #include "platform/pelmora/kernels/DodgingEngine.h"
 
 namespace tovi {

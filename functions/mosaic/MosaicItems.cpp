@@ -6,9 +6,9 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
 #include "platform/host/rasters/RasterCatalog.h"
-#include "platform/pelmora/function/FunctionCall.h"
-#include "platform/pelmora/function/FunctionDataset.h"
-#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/arguments/FunctionCall.h"
+#include "platform/pelmora/arguments/FunctionDataset.h"
+#include "platform/pelmora/arguments/Opening.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"
 

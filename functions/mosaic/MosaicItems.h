@@ -4,7 +4,7 @@
 #include "functions/mosaic/ItemFields.h"
 #include "platform/parallel/LastUsed.h"
 #include "platform/parallel/Lazy.h"
-#include "platform/pelmora/function/Arguments.h"
+#include "platform/pelmora/arguments/Arguments.h"
 #include "platform/pelmora/kernels/DodgingEngine.h"
 
 namespace tovi {

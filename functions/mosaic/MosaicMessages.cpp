@@ -1,7 +1,7 @@
 #include "functions/mosaic/MosaicMessages.h"
 
 #include "platform/host/tables/BasicTable.h"
-#include "platform/pelmora/function/RasterLog.h"
+#include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ServerLogger.h"
 
 namespace tovi {

@@ -5,8 +5,8 @@
 #include "functions/mosaic/ItemFields.h"
 #include "platform/host/tables/Row.h"
 #include "platform/pelmora/catalogs/Composition.h"
-#include "platform/pelmora/function/Input.h"
-#include "platform/pelmora/function/RasterProfile.h"
+#include "platform/pelmora/inputs/Input.h"
+#include "platform/pelmora/log/RasterProfile.h"
 
 namespace tovi {
 

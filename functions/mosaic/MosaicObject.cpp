@@ -5,7 +5,7 @@
 #include "platform/host/geometry/PolygonRasterizer.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/rasters/RasterCatalog.h"
-#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/arguments/Opening.h"
 #include "platform/runtime/Digest.h"
 
 namespace tovi {

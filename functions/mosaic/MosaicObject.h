@@ -3,9 +3,9 @@
 
 #include "functions/mosaic/MosaicReader.h"
 #include "platform/host/tables/TableEvents.h"
+#include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/pelmora/binding/RasterizingFunction.h"
 #include "platform/pelmora/catalogs/MultidimensionalRasterFunction.h"
-#include "platform/pelmora/function/RasterFunction.h"
-#include "platform/pelmora/function/RasterizingFunction.h"
 
 namespace tovi {
 

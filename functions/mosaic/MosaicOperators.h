@@ -1,9 +1,9 @@
 // The names of what becomes of pixels that several rasters have.
 #pragma once
 
+#include "platform/pelmora/arguments/Arguments.h"
+#include "platform/pelmora/binding/Promise.h"
 #include "platform/pelmora/catalogs/Composition.h"
-#include "platform/pelmora/function/Arguments.h"
-#include "platform/pelmora/function/Promise.h"
 
 namespace tovi {
 

@@ -4,12 +4,12 @@
 #include "functions/mosaic/MosaicRastersFunctionArguments.h"
 #include "functions/mosaic/RasterListCatalog.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/arguments/FunctionDataset.h"
+#include "platform/pelmora/arguments/OpenedInputs.h"
+#include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/arguments/RasterPaths.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
-#include "platform/pelmora/function/FunctionDataset.h"
-#include "platform/pelmora/function/OpenedInputs.h"
-#include "platform/pelmora/function/Opening.h"
-#include "platform/pelmora/function/RasterFunction.h"
-#include "platform/pelmora/function/RasterPaths.h"
 
 namespace tovi {
 namespace {

@@ -9,7 +9,7 @@
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/ImageSpaceDataset.h"
 #include "platform/host/rasters/Resample.h"
-#include "platform/pelmora/function/RasterLog.h"
+#include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {

@@ -6,7 +6,7 @@
 #include "functions/mosaic/ItemSearch.h"
 #include "functions/mosaic/MosaicLayout.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
-#include "platform/pelmora/function/Input.h"
+#include "platform/pelmora/inputs/Input.h"
 #include "platform/pelmora/kernels/BoundingBoxAroundHoles.h"
 
 namespace tovi {

@@ -5,8 +5,8 @@
 
 #include "platform/host/documents/Persist.h"
 #include "platform/host/tables/QueryFilter.h"
+#include "platform/pelmora/arguments/Arguments.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
-#include "platform/pelmora/function/Arguments.h"
 
 namespace tovi {
 

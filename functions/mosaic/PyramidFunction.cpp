@@ -3,7 +3,7 @@
 #include "functions/mosaic/PyramidFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi {
 namespace {

@@ -4,9 +4,9 @@
 
 #include "platform/host/multidimensional/SliceNames.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
-#include "platform/pelmora/function/FunctionCall.h"
-#include "platform/pelmora/function/Parts.h"
-#include "platform/pelmora/function/RasterLog.h"
+#include "platform/pelmora/arguments/FunctionCall.h"
+#include "platform/pelmora/inputs/Parts.h"
+#include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {

@@ -3,7 +3,7 @@
 
 #include "functions/mosaic/CollectionChain.h"
 #include "platform/parallel/LastUsed.h"
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi {
 

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "platform/host/multidimensional/Aggregation.h"
-#include "platform/pelmora/function/Template.h"
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/arguments/Template.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
 
 namespace tovi {
 

@@ -2,8 +2,8 @@
 #include "functions/mosaic/AppliedTemplate.h"
 #include "functions/mosaic/RasterCollectionFunction.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/arguments/AggregationFunction.h"
 #include "platform/pelmora/catalogs/SimpleCollectionFunction.h"
-#include "platform/pelmora/function/AggregationFunction.h"
 
 namespace tovi {
 namespace {

@@ -6,7 +6,7 @@
 #include "platform/host/rasters/Raster.h"
 #include "platform/host/rasters/RasterInfo.h"
 #include "platform/host/tables/BasicTable.h"
-#include "platform/pelmora/function/Unplaced.h"
+#include "platform/pelmora/binding/Unplaced.h"
 
 namespace tovi {
 

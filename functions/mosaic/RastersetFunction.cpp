@@ -4,11 +4,11 @@
 #include "functions/mosaic/RastersetItems.h"
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/RasterCatalog.h"
+#include "platform/pelmora/arguments/FunctionDataset.h"
+#include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/catalogs/ImageCatalog.h"
 #include "platform/pelmora/catalogs/Vectorization.h"
-#include "platform/pelmora/function/FunctionDataset.h"
-#include "platform/pelmora/function/Opening.h"
-#include "platform/pelmora/function/Template.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "platform/host/tables/QueryFilter.h"
-#include "platform/pelmora/function/RasterFunction.h"
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi {
 

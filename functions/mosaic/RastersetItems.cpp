@@ -3,8 +3,8 @@
 #include "functions/mosaic/AppliedTemplate.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/rasters/RasterCatalog.h"
-#include "platform/pelmora/function/FunctionCall.h"
-#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/arguments/FunctionCall.h"
+#include "platform/pelmora/arguments/Opening.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Path.h"
 

@@ -1,7 +1,7 @@
 // The object of a function that describes nothing before it is bound.
 #pragma once
 
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi {
 

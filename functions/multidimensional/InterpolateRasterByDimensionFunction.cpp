@@ -2,8 +2,8 @@
 #include "functions/multidimensional/InterpolateRasterByDimensionFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/SliceNames.h"
-#include "platform/pelmora/function/FunctionInterfaces.h"
-#include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/arguments/FunctionInterfaces.h"
+#include "platform/pelmora/loops/Maps.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

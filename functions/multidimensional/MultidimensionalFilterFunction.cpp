@@ -7,9 +7,9 @@
 #include "platform/host/multidimensional/Merging.h"
 #include "platform/host/multidimensional/SliceNames.h"
 #include "platform/host/rasters/VariableRasters.h"
-#include "platform/pelmora/function/FunctionInterfaces.h"
-#include "platform/pelmora/function/RasterFunction.h"
-#include "platform/pelmora/function/RasterLog.h"
+#include "platform/pelmora/arguments/FunctionInterfaces.h"
+#include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {

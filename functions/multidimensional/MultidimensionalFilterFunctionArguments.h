@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

@@ -4,8 +4,8 @@
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/SliceNames.h"
 #include "platform/opencv/OpenCv.h"
-#include "platform/pelmora/function/RasterFunction.h"
-#include "platform/pelmora/function/Series.h"
+#include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/pelmora/inputs/Series.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

@@ -2,7 +2,7 @@
 #include "platform/pelmora/catalogs/SimpleCollectionFunction.h"
 #include "functions/multidimensional/SimpleCollectionFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/arguments/Template.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

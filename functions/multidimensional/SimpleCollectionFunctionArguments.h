@@ -3,7 +3,7 @@
 
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
 
 namespace tovi {
 

@@ -4,7 +4,7 @@
 
 #include "functions/multidimensional/SliceCatalog.h"
 #include "platform/parallel/Lazy.h"
-#include "platform/pelmora/function/Input.h"
+#include "platform/pelmora/inputs/Input.h"
 
 namespace tovi {
 

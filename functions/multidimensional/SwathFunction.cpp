@@ -10,12 +10,12 @@
 #include "platform/host/rasters/SeriesBlocks.h"
 #include "platform/parallel/Lazy.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/function/FunctionInterfaces.h"
-#include "platform/pelmora/function/OpenedInputs.h"
-#include "platform/pelmora/function/Opening.h"
-#include "platform/pelmora/function/RasterFunction.h"
-#include "platform/pelmora/function/RasterInfoValues.h"
-#include "platform/pelmora/function/RasterizingFunction.h"
+#include "platform/pelmora/arguments/FunctionInterfaces.h"
+#include "platform/pelmora/arguments/OpenedInputs.h"
+#include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/arguments/RasterInfoValues.h"
+#include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/pelmora/binding/RasterizingFunction.h"
 #include "platform/runtime/Path.h"
 
 namespace tovi {

@@ -5,7 +5,7 @@
 
 #include "platform/host/rasters/StatisticsLists.h"
 #include "platform/parallel/FunctionRef.h"
-#include "platform/pelmora/function/InputSample.h"
+#include "platform/pelmora/inputs/InputSample.h"
 
 namespace tovi {
 namespace {

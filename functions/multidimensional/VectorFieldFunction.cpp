@@ -3,8 +3,8 @@
 
 #include "functions/multidimensional/VectorFieldFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/Maps.h"
 #include "platform/pelmora/kernels/CommonGrid.h"
+#include "platform/pelmora/loops/Maps.h"
 
 namespace tovi {
 namespace {

@@ -1,7 +1,7 @@
 // Arguments of the vector field function.
 #pragma once
 
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

@@ -6,7 +6,7 @@
 #include "module/ObjectMap.h"
 #include "platform/host/products/SARTexts.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/arguments/Opening.h"
 #include "platform/sondrel/S1Bursts.h"
 #include "platform/sondrel/SensorModelXform.h"
 #include "platform/vorlish/Names.h"

@@ -12,8 +12,8 @@
 #pragma once
 
 #include "platform/parallel/FunctionRef.h"
-#include "platform/pelmora/function/RasterFunction.h"
-#include "platform/pelmora/function/SensorImages.h"
+#include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/pelmora/binding/SensorImages.h"
 #include "platform/sondrel/RadarUtil.h"
 
 namespace tovi {

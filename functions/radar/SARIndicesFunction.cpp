@@ -4,9 +4,9 @@
 
 #include "functions/radar/SARIndicesFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/Maps.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/kernels/BandUnits.h"
+#include "platform/pelmora/loops/Maps.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

@@ -5,8 +5,8 @@
 #include <limits>
 #include <numbers>
 
-#include "platform/pelmora/function/Neighbourhood.h"
 #include "platform/pelmora/kernels/FocalFilter.h"
+#include "platform/pelmora/loops/Neighbourhood.h"
 
 namespace tovi {
 namespace {

@@ -4,7 +4,7 @@
 
 #include "platform/host/gdal/RasterOpenOptions.h"
 #include "platform/host/stored/Cameras.h"
-#include "platform/pelmora/function/SensorImages.h"
+#include "platform/pelmora/binding/SensorImages.h"
 
 namespace tovi {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "functions/radiometry/RadiometricModels.h"
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi {
 

@@ -1,7 +1,7 @@
 // Turns the numbers of a camera's image into radiance, reflectance or temperature.
 #include "functions/radiometry/CameraImage.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
 
 namespace tovi {
 namespace {

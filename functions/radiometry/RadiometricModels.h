@@ -5,8 +5,8 @@
 
 #include "platform/host/documents/PropertySet.h"
 #include "platform/host/geometry/Units.h"
-#include "platform/pelmora/function/Arguments.h"
-#include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/arguments/Arguments.h"
+#include "platform/pelmora/loops/Maps.h"
 
 namespace tovi {
 

@@ -7,12 +7,12 @@
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/StdTime.h"
 #include "platform/host/stored/Cameras.h"
-#include "platform/pelmora/function/InputSample.h"
-#include "platform/pelmora/function/OutputRange.h"
-#include "platform/pelmora/function/PackedValues.h"
-#include "platform/pelmora/function/TabulatedMap.h"
+#include "platform/pelmora/binding/OutputRange.h"
+#include "platform/pelmora/binding/PackedValues.h"
+#include "platform/pelmora/inputs/InputSample.h"
 #include "platform/pelmora/kernels/BandUnits.h"
 #include "platform/pelmora/kernels/NamedLight.h"
+#include "platform/pelmora/loops/TabulatedMap.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

@@ -7,8 +7,8 @@
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/LazyBySlice.h"
-#include "platform/pelmora/function/AssumedBands.h"
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/binding/AssumedBands.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/vorlish/Names.h"
 

@@ -8,8 +8,8 @@
 #include "platform/host/tables/QueryFilter.h"
 #include "platform/parallel/Lazy.h"
 #include "platform/parallel/Threads.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/catalogs/TablePoints.h"
-#include "platform/pelmora/function/RasterFunction.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/BandMeaning.h"
 

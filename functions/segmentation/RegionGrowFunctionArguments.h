@@ -2,7 +2,7 @@
 #pragma once
 
 #include "functions/segmentation/RegionGrowing.h"
-#include "platform/pelmora/function/TableArguments.h"
+#include "platform/pelmora/arguments/TableArguments.h"
 
 namespace tovi {
 

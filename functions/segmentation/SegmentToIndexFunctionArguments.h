@@ -1,7 +1,7 @@
 // Arguments of the segment to index function.
 #pragma once
 
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
 
 namespace tovi {
 

@@ -1,9 +1,9 @@
 #include "functions/spectral/ReferenceSpectra.h"
 
+#include "platform/pelmora/arguments/Definitions.h"
+#include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/catalogs/ClassMeans.h"
-#include "platform/pelmora/function/Definitions.h"
-#include "platform/pelmora/function/InputSample.h"
-#include "platform/pelmora/function/PackedValues.h"
+#include "platform/pelmora/inputs/InputSample.h"
 #include "platform/pelmora/kernels/ClassifierDefinition.h"
 #include "platform/pelmora/kernels/SpectralLibrary.h"
 #include "platform/runtime/ErrorInfo.h"

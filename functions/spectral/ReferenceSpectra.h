@@ -3,8 +3,8 @@
 #pragma once
 
 #include "platform/host/tables/Table.h"
-#include "platform/pelmora/function/RasterFunction.h"
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi {
 

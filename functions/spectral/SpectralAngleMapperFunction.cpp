@@ -6,8 +6,8 @@
 #include "functions/spectral/SpectralAngleMapperFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/LazyBySlice.h"
-#include "platform/pelmora/function/BandDescriptions.h"
-#include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/binding/BandDescriptions.h"
+#include "platform/pelmora/loops/Maps.h"
 
 namespace tovi {
 namespace {

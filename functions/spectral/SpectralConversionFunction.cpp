@@ -1,7 +1,7 @@
 // Mixes the bands of an image by a matrix, for instance to turn infrared bands into natural-looking colours.
 #include "functions/spectral/SpectralConversionFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/loops/Maps.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/host/tables/Table.h"
-#include "platform/pelmora/function/Definitions.h"
+#include "platform/pelmora/arguments/Definitions.h"
 
 namespace tovi {
 

@@ -4,7 +4,7 @@
 #include "functions/spectral/Unmixing.h"
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/LazyBySlice.h"
-#include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/loops/Maps.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

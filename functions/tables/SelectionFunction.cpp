@@ -6,8 +6,8 @@
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/tables/Table.h"
-#include "platform/pelmora/function/Opening.h"
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

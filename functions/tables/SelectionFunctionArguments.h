@@ -3,7 +3,7 @@
 
 #include "platform/host/documents/Json.h"
 #include "platform/host/tables/QueryFilter.h"
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
 
 namespace tovi {
 

@@ -2,7 +2,7 @@
 #include "functions/tables/TableFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/tables/Table.h"
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi {
 namespace {

@@ -1,7 +1,7 @@
 // Arguments of the table function.
 #pragma once
 
-#include "platform/pelmora/function/TableArguments.h"
+#include "platform/pelmora/arguments/TableArguments.h"
 
 namespace tovi {
 

@@ -7,9 +7,9 @@
 #include "functions/terrain/Elevation.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
-#include "platform/pelmora/function/InputSample.h"
-#include "platform/pelmora/function/Neighbourhood.h"
+#include "platform/pelmora/inputs/InputSample.h"
 #include "platform/pelmora/kernels/GaussianFilter.h"
+#include "platform/pelmora/loops/Neighbourhood.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {

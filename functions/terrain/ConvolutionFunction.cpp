@@ -1,7 +1,7 @@
 // Filters a raster with a kernel: smooths, sharpens, shows edges and lines.
 #include "functions/terrain/ConvolutionFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/kernels/KernelFilter.h"
 #include "platform/vorlish/BandMeaning.h"
 

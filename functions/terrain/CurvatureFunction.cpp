@@ -3,7 +3,7 @@
 #include "functions/terrain/CurvatureFunctionArguments.h"
 #include "functions/terrain/Elevation.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/Neighbourhood.h"
+#include "platform/pelmora/loops/Neighbourhood.h"
 
 namespace tovi {
 namespace {

@@ -1,8 +1,8 @@
 // The elevations that terrain functions take.
 #pragma once
 
-#include "platform/pelmora/function/BandDescriptions.h"
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/binding/BandDescriptions.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

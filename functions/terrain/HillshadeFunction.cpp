@@ -2,7 +2,7 @@
 #include "functions/terrain/Elevation.h"
 #include "functions/terrain/HillshadeFunctionArguments.h"
 #include "module/ObjectMap.h"
-#include "platform/pelmora/function/Neighbourhood.h"
+#include "platform/pelmora/loops/Neighbourhood.h"
 
 namespace tovi {
 namespace {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "functions/terrain/HillshadeFunctionArguments.h"
-#include "platform/pelmora/function/ColourArguments.h"
+#include "platform/pelmora/binding/ColourArguments.h"
 
 namespace tovi {
 

@@ -4,7 +4,7 @@
 #include "functions/terrain/SlopeFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
-#include "platform/pelmora/function/Neighbourhood.h"
+#include "platform/pelmora/loops/Neighbourhood.h"
 
 namespace tovi {
 namespace {

@@ -4,7 +4,7 @@
 
 #include <cmath>
 
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
 
 namespace tovi {
 

@@ -1,7 +1,7 @@
 #include "functions/trend/CorrectionSurface.h"
 
 #include "functions/trend/StoreTrend.h"
-#include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/loops/Maps.h"
 
 namespace tovi {
 namespace {

@@ -1,7 +1,7 @@
 // A plane or a curve that is added to an image, so that one side is no longer brighter than the other.
 #pragma once
 
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi {
 

@@ -10,8 +10,8 @@
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/host/multidimensional/SourceTime.h"
-#include "platform/pelmora/function/FunctionInterfaces.h"
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/arguments/FunctionInterfaces.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/numerics/Probabilities.h"
 #include "platform/vorlish/Names.h"
 

@@ -8,8 +8,8 @@
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
-#include "platform/pelmora/function/BlockCache.h"
-#include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/inputs/BlockCache.h"
+#include "platform/pelmora/loops/Maps.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"
 

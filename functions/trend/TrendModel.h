@@ -5,7 +5,7 @@
 
 #include "functions/trend/TrendParameters.h"
 #include "platform/host/pixels/PixelType.h"
-#include "platform/pelmora/function/Series.h"
+#include "platform/pelmora/inputs/Series.h"
 
 namespace tovi {
 

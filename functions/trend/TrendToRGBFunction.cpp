@@ -7,7 +7,7 @@
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/host/rasters/LazyBySlice.h"
 #include "platform/host/rasters/Tiles.h"
-#include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/loops/Maps.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"
 

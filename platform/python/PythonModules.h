@@ -1,7 +1,7 @@
 // Which Python modules may run, and how their paths are written.
 #pragma once
 
-#include "platform/pelmora/function/Arguments.h"
+#include "platform/pelmora/arguments/Arguments.h"
 
 namespace tovi {
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <limits>
 
-#include "platform/pelmora/function/Arguments.h"
-#include "platform/pelmora/function/FunctionDataset.h"
+#include "platform/pelmora/arguments/Arguments.h"
+#include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

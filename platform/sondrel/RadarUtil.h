@@ -7,7 +7,7 @@
 #pragma once
 
 #include "platform/host/products/SARTexts.h"
-#include "platform/pelmora/function/Input.h"
+#include "platform/pelmora/inputs/Input.h"
 #include "platform/sondrel/SARProperties.h"
 
 namespace tovi {

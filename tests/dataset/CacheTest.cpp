@@ -4,8 +4,8 @@
 #include "platform/host/stored/Pyramids.h"
 #include "platform/host/tables/MemoryTable.h"
 #include "platform/host/tables/MemoryWorkspace.h"
-#include "platform/pelmora/function/PathManagers.h"
-#include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/arguments/PathManagers.h"
+#include "platform/pelmora/arguments/Template.h"
 #include "platform/vorlish/Names.h"
 #include "tests/Folders.h"
 

@@ -1,7 +1,7 @@
 // What a function, or the host, tells the dataset about reading and about the properties that it has kept.
 #include <atomic>
 
-#include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/arguments/Template.h"
 #include "tests/Folders.h"
 #include "tests/ForeignFunction.h"
 

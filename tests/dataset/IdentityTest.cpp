@@ -2,7 +2,7 @@
 #include <fstream>
 #include <stdexcept>
 
-#include "platform/pelmora/function/PathManagers.h"
+#include "platform/pelmora/arguments/PathManagers.h"
 #include "platform/runtime/ConnectionPoint.h"
 #include "tests/Folders.h"
 

@@ -1,7 +1,7 @@
 // Whatever happens while files are written, the earlier ones stay whole until the new ones are.
 #include "tests/dataset/Interruption.h"
 
-#include "platform/pelmora/function/FunctionDataset.h"
+#include "platform/pelmora/arguments/FunctionDataset.h"
 #include "tests/Folders.h"
 
 namespace tovi::test {

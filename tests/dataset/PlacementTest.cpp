@@ -1,5 +1,5 @@
 // The place of a chain on the map, and what it asks of the rasters below it.
-#include "platform/pelmora/function/Chain.h"
+#include "platform/pelmora/arguments/Chain.h"
 #include "tests/Folders.h"
 #include "tests/dataset/Interruption.h"
 

@@ -2,7 +2,7 @@
 #include <fstream>
 
 #include "platform/host/documents/JsonConverter.h"
-#include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/arguments/Template.h"
 #include "tests/Folders.h"
 
 namespace tovi::test {

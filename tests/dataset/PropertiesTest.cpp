@@ -1,7 +1,7 @@
 // Key properties of chains, what bands say and keep, and the metadata document beside the file.
 #include "platform/host/documents/Metadata.h"
 #include "platform/host/rasters/Colormap.h"
-#include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/arguments/Template.h"
 #include "platform/vorlish/Names.h"
 #include "tests/Folders.h"
 

@@ -1,5 +1,5 @@
 // What a template holds itself belongs to the chain as much as the arguments that its caller gives it.
-#include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/arguments/Template.h"
 #include "tests/Folders.h"
 
 namespace tovi::test {

@@ -1,4 +1,4 @@
-#include "platform/pelmora/function/FunctionCollection.h"
+#include "platform/pelmora/arguments/FunctionCollection.h"
 
 #include "tests/Support.h"
 

@@ -1,7 +1,7 @@
 // What hosts ask and tell a function besides binding and reading it.
+#include "platform/pelmora/arguments/ArgumentArray.h"
+#include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/catalogs/Vectorization.h"
-#include "platform/pelmora/function/ArgumentArray.h"
-#include "platform/pelmora/function/Template.h"
 #include "tests/Folders.h"
 #include "tests/VersionedStream.h"
 

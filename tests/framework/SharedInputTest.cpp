@@ -1,8 +1,8 @@
 // Inputs that stand in several places of one chain.
+#include "platform/pelmora/arguments/OpenedInputs.h"
+#include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/chains/Members.h"
-#include "platform/pelmora/function/OpenedInputs.h"
-#include "platform/pelmora/function/Opening.h"
-#include "platform/pelmora/function/Template.h"
 #include "tests/Support.h"
 
 namespace tovi::test {

@@ -1,4 +1,4 @@
-#include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/arguments/Template.h"
 
 #include <unistd.h>
 
@@ -8,8 +8,8 @@
 #include "platform/host/datasets/Names.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/documents/Xml.h"
+#include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/catalogs/Vectorization.h"
-#include "platform/pelmora/function/Chain.h"
 #include "platform/runtime/Settings.h"
 #include "tests/Queries.h"
 #include "tests/Support.h"

@@ -7,8 +7,8 @@
 #include "platform/host/documents/Xml.h"
 #include "platform/host/rasters/StatisticsLists.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/function/Opening.h"
-#include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/texts/NamedFunctions.h"
 #include "tests/functions/ExampleTest.h"
 

@@ -13,7 +13,7 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/geometry/SpatialReference.h"
 #include "platform/host/rasters/Workspace.h"
-#include "platform/pelmora/function/FunctionCall.h"
+#include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/writing/CubeWriter.h"
 #include "platform/pelmora/writing/Saving.h"
 #include "platform/runtime/Files.h"

@@ -8,7 +8,7 @@
 #include "apps/render/Inputs.h"
 #include "platform/host/documents/JsonTexts.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/function/ArgumentValues.h"
+#include "platform/pelmora/arguments/ArgumentValues.h"
 #include "platform/pelmora/texts/NamedFunctions.h"
 #include "tests/functions/ExampleTest.h"
 

@@ -19,7 +19,7 @@
 #include <random>
 
 #include "platform/host/tables/Table.h"
-#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/arguments/Opening.h"
 #include "platform/runtime/Class.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"

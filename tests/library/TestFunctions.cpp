@@ -2,8 +2,8 @@
 // features of the cells in which their points lie. They form a library of their own, because cursors copy functions by
 // their class.
 #include "module/ObjectMap.h"
+#include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/catalogs/Vectorization.h"
-#include "platform/pelmora/function/Opening.h"
 
 namespace tovi {
 namespace {

@@ -1,4 +1,4 @@
-#include "platform/pelmora/function/BlockCache.h"
+#include "platform/pelmora/inputs/BlockCache.h"
 
 #include "tests/Support.h"
 

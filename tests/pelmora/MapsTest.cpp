@@ -1,9 +1,9 @@
-#include "platform/pelmora/function/Maps.h"
+#include "platform/pelmora/loops/Maps.h"
 
 #include <numeric>
 
-#include "platform/pelmora/function/Neighbourhood.h"
-#include "platform/pelmora/function/TabulatedMap.h"
+#include "platform/pelmora/loops/Neighbourhood.h"
+#include "platform/pelmora/loops/TabulatedMap.h"
 #include "tests/Support.h"
 
 namespace tovi::test {

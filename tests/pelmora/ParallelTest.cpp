@@ -7,7 +7,7 @@
 #include "platform/host/rasters/Tiles.h"
 #include "platform/parallel/Budget.h"
 #include "platform/parallel/Edits.h"
-#include "platform/pelmora/function/InputSample.h"
+#include "platform/pelmora/inputs/InputSample.h"
 #include "platform/pelmora/kernels/StretchCurves.h"
 #include "tests/Cubes.h"
 

@@ -1,4 +1,4 @@
-#include "platform/pelmora/function/RasterLog.h"
+#include "platform/pelmora/log/RasterLog.h"
 
 #include <gtest/gtest.h>
 #include <unistd.h>

@@ -1,5 +1,5 @@
 #include "platform/host/tables/BasicTable.h"
-#include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/arguments/Template.h"
 #include "tests/Support.h"
 
 namespace tovi::test {

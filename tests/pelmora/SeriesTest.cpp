@@ -1,4 +1,4 @@
-#include "platform/pelmora/function/Series.h"
+#include "platform/pelmora/inputs/Series.h"
 
 #include "tests/Support.h"
 

@@ -1,4 +1,4 @@
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
 
 #include "platform/host/documents/Json.h"
 #include "platform/host/geometry/Geometry.h"

@@ -1,6 +1,6 @@
 // Texts of the command line as values, also of kinds that no function has yet.
 #include "platform/host/geometry/Geometry.h"
-#include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/texts/ValuesOfTexts.h"
 #include "tests/Support.h"
 

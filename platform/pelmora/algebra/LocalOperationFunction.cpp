@@ -2,9 +2,9 @@
 #include <algorithm>
 
 #include "platform/pelmora/algebra/LocalOperationFunctionArguments.h"
-#include "platform/pelmora/function/AssumedBands.h"
-#include "platform/pelmora/function/Maps.h"
-#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/binding/AssumedBands.h"
+#include "platform/pelmora/loops/Maps.h"
 
 namespace tovi {
 namespace {

@@ -2,7 +2,7 @@
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Tiles.h"
-#include "platform/pelmora/function/FunctionCall.h"
+#include "platform/pelmora/arguments/FunctionCall.h"
 
 namespace tovi {
 namespace {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/host/tables/Table.h"
-#include "platform/pelmora/function/Binding.h"
+#include "platform/pelmora/binding/Binding.h"
 
 namespace tovi {
 

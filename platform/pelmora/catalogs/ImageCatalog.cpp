@@ -6,7 +6,7 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/rasters/RasterCatalog.h"
 #include "platform/host/tables/TableSorter.h"
-#include "platform/pelmora/function/Opening.h"
+#include "platform/pelmora/arguments/Opening.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"
 

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "platform/host/rasters/VariableRasters.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/catalogs/ImageCatalog.h"
-#include "platform/pelmora/function/RasterFunction.h"
 
 namespace tovi {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/host/tables/RecordSet.h"
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi {
 

@@ -1,7 +1,7 @@
 // What hosts that keep function datasets, in folders or tables of their own, ask of them and of their names.
 #pragma once
 
-#include "platform/pelmora/function/FunctionDataset.h"
+#include "platform/pelmora/arguments/FunctionDataset.h"
 
 namespace tovi {
 

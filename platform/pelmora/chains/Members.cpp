@@ -3,11 +3,11 @@
 #include <set>
 
 #include "platform/host/rasters/RasterBand.h"
-#include "platform/pelmora/function/Chain.h"
-#include "platform/pelmora/function/FunctionDataset.h"
-#include "platform/pelmora/function/OpenedInputs.h"
-#include "platform/pelmora/function/Opening.h"
-#include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/arguments/Chain.h"
+#include "platform/pelmora/arguments/FunctionDataset.h"
+#include "platform/pelmora/arguments/OpenedInputs.h"
+#include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/arguments/Template.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 

@@ -2,7 +2,7 @@
 
 #include "platform/host/gdal/Subdatasets.h"
 #include "platform/host/stored/StoredRasterDataset.h"
-#include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/arguments/Template.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 #include "platform/vorlish/Names.h"

@@ -1,7 +1,7 @@
 // Raster products: files or folders that hold several rasters, or one that is shown through a processing template.
 #pragma once
 
-#include "platform/pelmora/function/FunctionDataset.h"
+#include "platform/pelmora/arguments/FunctionDataset.h"
 
 namespace tovi {
 

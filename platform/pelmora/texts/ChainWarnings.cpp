@@ -4,8 +4,8 @@
 #include <set>
 
 #include "platform/host/rasters/VariableRasters.h"
-#include "platform/pelmora/function/FunctionDataset.h"
-#include "platform/pelmora/function/Placeholder.h"
+#include "platform/pelmora/arguments/FunctionDataset.h"
+#include "platform/pelmora/arguments/Placeholder.h"
 #include "platform/pelmora/texts/Complaints.h"
 #include "platform/pelmora/texts/SliceChoice.h"
 #include "platform/runtime/ErrorInfo.h"

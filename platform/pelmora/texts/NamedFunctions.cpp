@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "platform/pelmora/function/FunctionCall.h"
-#include "platform/pelmora/function/TypedArguments.h"
+#include "platform/pelmora/arguments/FunctionCall.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/texts/Complaints.h"
 #include "platform/runtime/Similar.h"
 

@@ -4,8 +4,8 @@
 #include <optional>
 #include <string>
 
-#include "platform/pelmora/function/Arguments.h"
-#include "platform/pelmora/function/RasterFunction.h"
+#include "platform/pelmora/arguments/Arguments.h"
+#include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi::texts {
 

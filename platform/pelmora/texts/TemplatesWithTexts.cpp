@@ -5,8 +5,8 @@
 #include <set>
 
 #include "platform/host/datasets/Names.h"
-#include "platform/pelmora/function/Chain.h"
-#include "platform/pelmora/function/FunctionDataset.h"
+#include "platform/pelmora/arguments/Chain.h"
+#include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/texts/Complaints.h"
 #include "platform/pelmora/texts/NamedFunctions.h"
 #include "platform/pelmora/texts/ValuesOfTexts.h"

@@ -5,8 +5,8 @@
 #include <map>
 
 #include "platform/host/rasters/Raster.h"
-#include "platform/pelmora/function/Arguments.h"
-#include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/arguments/Arguments.h"
+#include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/texts/ValuesOfTexts.h"
 
 namespace tovi::texts {

@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "platform/pelmora/function/ArgumentValues.h"
+#include "platform/pelmora/arguments/ArgumentValues.h"
 
 namespace tovi::texts {
 

@@ -3,7 +3,7 @@
 #include <limits>
 
 #include "platform/host/geometry/SpatialReference.h"
-#include "platform/pelmora/function/Arguments.h"
+#include "platform/pelmora/arguments/Arguments.h"
 #include "platform/vorlish/BandMeaning.h"
 
 namespace tovi::python {

@@ -1,6 +1,6 @@
 #include "functions/bands/ExtractBandFunctionArguments.h"
-#include "platform/pelmora/function/Chain.h"
-#include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/arguments/Chain.h"
+#include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/kernels/Wavelengths.h"
 #include "tests/Folders.h"
 #include "tests/functions/bands/Bands.h"

@@ -4,7 +4,7 @@
 #include "functions/display/ColormapFunctionArguments.h"
 #include "platform/host/colour/RampJson.h"
 #include "platform/host/tables/MemoryTable.h"
-#include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/arguments/Template.h"
 #include "platform/vorlish/Names.h"
 #include "tests/Folders.h"
 

@@ -2,8 +2,8 @@
 
 #include "functions/expression/PythonAdapterFunctionArguments.h"
 #include "platform/host/documents/JsonConverter.h"
+#include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/catalogs/Vectorization.h"
-#include "platform/pelmora/function/Template.h"
 #include "platform/python/PythonModules.h"
 #include "platform/runtime/FileNames.h"
 #include "tests/Folders.h"

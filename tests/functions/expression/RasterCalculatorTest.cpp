@@ -1,7 +1,7 @@
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/documents/Xml.h"
 #include "platform/host/gdal/Compression.h"
-#include "platform/pelmora/function/Chain.h"
+#include "platform/pelmora/arguments/Chain.h"
 #include "platform/runtime/Stream.h"
 #include "tests/functions/display/Lines.h"
 

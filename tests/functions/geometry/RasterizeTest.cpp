@@ -3,7 +3,7 @@
 #include "platform/host/tables/MemoryTable.h"
 #include "platform/host/tables/QueryFilter.h"
 #include "platform/host/tables/Table.h"
-#include "platform/pelmora/function/RasterizingFunction.h"
+#include "platform/pelmora/binding/RasterizingFunction.h"
 #include "platform/vorlish/Names.h"
 #include "tests/Support.h"
 

@@ -1,5 +1,5 @@
 #include "functions/interpolation/OptimalInterpolateFunctionArguments.h"
-#include "platform/pelmora/function/RasterizingFunction.h"
+#include "platform/pelmora/binding/RasterizingFunction.h"
 #include "tests/Cubes.h"
 #include "tests/functions/display/Lines.h"
 #include "tests/functions/interpolation/Points.h"

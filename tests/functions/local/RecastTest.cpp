@@ -1,4 +1,4 @@
-#include "platform/pelmora/function/Template.h"
+#include "platform/pelmora/arguments/Template.h"
 #include "tests/Support.h"
 
 namespace tovi::test {

@@ -1,8 +1,8 @@
 // A mosaic shows the same pixels whatever lies above it, and whatever part of it is read.
 #include <random>
 
+#include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
-#include "platform/pelmora/function/Template.h"
 #include "tests/Folders.h"
 #include "tests/functions/mosaic/Catalogs.h"
 

@@ -3,8 +3,8 @@
 #include "platform/host/documents/Xml.h"
 #include "platform/host/rasters/DatasetInterfaces.h"
 #include "platform/host/rasters/ImageSpaceDataset.h"
+#include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
-#include "platform/pelmora/function/Template.h"
 #include "platform/runtime/ServerLogger.h"
 #include "tests/functions/mosaic/Catalogs.h"
 

@@ -1,0 +1,42 @@
+// Functions that make one value of several slices, and the names of the statistics that tell where a value lies.
+#pragma once
+
+#include "platform/pelmora/arguments/Arguments.h"
+
+namespace tovi {
+
+struct IRasterAggregationFunction : Interface<> {
+  static constexpr GUID iid = "BD9CD69E-7BA0-40D7-BE42-FA101534E32D"_guid;
+  // How many slices or rasters make one pixel; E_PENDING before the function is bound.
+  virtual HRESULT get_SliceCount(std::int32_t* out) = 0;
+};
+
+enum toviArgStatisticsType : std::int32_t {
+  toviArgMax,
+  toviArgMin,
+  toviArgMedian,
+  toviDuration,    // length of the longest run of values in a range
+  toviRangeCount,  // number of values in a range
+  // In a multidimensional raster the following give the dimension's value in place of the position.
+  toviArgMaxValue,
+  toviArgMinValue,
+  toviArgMedianValue,
+  toviOccurrence,  // the value that meets a comparison
+  toviOccurrenceValue,
+};
+inline constexpr Choice argStatisticsTypes[] = {
+    {u"ArgMax", toviArgMax, u"the position of the largest value"},
+    {u"ArgMin", toviArgMin, u"the position of the smallest value"},
+    {u"ArgMedian", toviArgMedian, u"the position of the middle value"},
+    {u"Duration", toviDuration, u"the longest run of values between MinValue and MaxValue"},
+    {u"RangeCount", toviRangeCount, u"how many values lie between MinValue and MaxValue"},
+    {u"ArgMaxValue", toviArgMaxValue, u"the date or depth of the largest value"},
+    {u"ArgMinValue", toviArgMinValue, u"the date or depth of the smallest value"},
+    {u"ArgMedianValue", toviArgMedianValue, u"the date or depth of the middle value"},
+    {u"Occurrence", toviOccurrence, u"the position at which Value is found"},
+    {u"OccurrenceValue", toviOccurrenceValue, u"the date or depth at which Value is found"},
+};
+// In any letter case; -1 for any other text.
+toviArgStatisticsType StringToArgStatisticsType(TextView text);
+
+}  // namespace tovi

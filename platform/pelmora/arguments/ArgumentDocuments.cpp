@@ -1,0 +1,320 @@
+// Arguments in documents: all values as stream, XML and JSON, and the short JSON in which people write functions.
+#include <algorithm>
+
+#include "platform/host/datasets/Names.h"
+#include "platform/host/documents/JsonConverter.h"
+#include "platform/pelmora/arguments/ArgumentArray.h"
+#include "platform/pelmora/arguments/ArgumentValues.h"
+#include "platform/pelmora/arguments/Naming.h"
+#include "platform/pelmora/arguments/Template.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
+#include "platform/pelmora/arguments/WrittenPlaces.h"
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+namespace {
+
+// Members that the converter adds to an object.
+bool IsMark(TextView member) { return member == u"type" || member == u"_object_id"; }
+
+Variant MakeVariable(TextView name, bool isDataset) {
+  const auto variable = Create<IRasterFunctionVariable>(CLSID_RasterFunctionVariable);
+  if (!variable) throw ResultError(REGDB_E_CLASSNOTREG);
+  variable->put_Name(String(name).c_str());
+  variable->put_IsDataset(ToVariantBool(isDataset));
+  return variable;
+}
+
+bool IsPlaceholder(const VARIANT& value) {
+  return value.vt == VT_BSTR && (View(value.bstrVal) == u"$" || View(value.bstrVal) == u"$$");
+}
+
+// "$Name" stands for a variable, whatever the argument is.
+TextView VariableNameOf(const VARIANT& value) {
+  const TextView text = value.vt == VT_BSTR ? View(value.bstrVal) : TextView();
+  const auto begins = [](char16_t c) { return (c >= u'A' && c <= u'Z') || (c >= u'a' && c <= u'z') || c == u'_'; };
+  return text.size() > 1 && text[0] == u'$' && begins(text[1]) ? text.substr(1) : TextView();
+}
+
+HRESULT ReadRasters(IJSONArray* json, IRasterFunctionTemplateMapper* mapper, Variant& out) {
+  const auto list = Create<IArray>(CLSID_ArgumentArray);
+  if (!list) return REGDB_E_CLASSNOTREG;
+  for (const Variant& element : ElementsOf(json)) {
+    Variant value;
+    RETURN_IF_FAILED(GetRasterValue(element, mapper, true, value));
+    RETURN_IF_FAILED(list->Add(AsObject(value)));
+  }
+  out = list;
+  return S_OK;
+}
+
+}  // namespace
+
+Variant GetPlainValue(ArgumentKind kind, const VARIANT& json) {
+  if (const TextView name = VariableNameOf(json); !name.empty()) return MakeVariable(name, false);
+  Variant value;
+  return ReadArgument({.kind = kind}, json, nullptr, value) == S_OK ? value : Variant(json);
+}
+
+HRESULT GetRasterValue(const VARIANT& json, IRasterFunctionTemplateMapper* mapper, bool acceptsNumbers, Variant& out) {
+  if (IsPlaceholder(json)) {
+    out = MakeVariable(u"Raster", true);
+    return S_OK;
+  }
+  if (const TextView name = VariableNameOf(json); !name.empty()) {
+    out = MakeVariable(name, true);
+    return S_OK;
+  }
+  if (json.vt == VT_BSTR) {
+    out = FindData(View(json.bstrVal));
+    return S_OK;
+  }
+  if (const auto array = ObjectOf<IJSONArray>(json)) {
+    if (!acceptsNumbers || (!IsArrayLong(array) && !IsArrayDouble(array))) return ReadRasters(array, mapper, out);
+    out = ToDoubleArray(array);
+    return S_OK;  // a constant for each band
+  }
+  if (const auto object = ObjectOf<IJSONObject>(json)) {
+    Variant member;
+    if (TryGet(object.Get(), u"rasterFunction", member)) {
+      const auto nested = Create<IRasterFunctionTemplate>(CLSID_RasterFunctionTemplate);
+      if (!nested) return REGDB_E_CLASSNOTREG;
+      out = nested;
+      return nested->FromJSON(object, mapper);
+    }
+    // Documents refer to what stands in several places.
+    if (!TryGet(object.Get(), u"type", member) && !TryGet(object.Get(), u"_object_ref_id", member)) return E_INVALIDARG;
+    ComPtr<IUnknown> read;
+    RETURN_IF_FAILED(ObjectFromJSON(object, nullptr, read));
+    out = read;
+    return S_OK;
+  }
+  if (!acceptsNumbers || !IsNumeric(json) || json.vt == VT_BOOL) return E_INVALIDARG;
+  out = Variant(json);
+  return S_OK;
+}
+
+bool BasicFunctionArguments::IsFirstRaster(const ArgumentRow& wanted) const {
+  for (const ArgumentRow& row : m_about.rows)
+    if (TakesRasters(row)) return &row == &wanted;
+  return false;
+}
+
+namespace {
+
+// "", [] and {}: programs write them for what is not given.
+bool IsBlank(const VARIANT& json) {
+  std::int32_t members = 0;
+  if (const auto object = ObjectOf<IJSONObject>(json)) return Succeeded(object->get_Count(&members)) && members == 0;
+  if (const auto array = ObjectOf<IJSONArray>(json)) return ElementsOf(array.Get()).empty();
+  return json.vt == VT_BSTR && Trim(View(json.bstrVal)).empty();
+}
+
+// "@Field.Name" and "$$" stand for something of a catalog's row.
+bool StandsForValue(const VARIANT& json) { return json.vt == VT_BSTR && View(json.bstrVal).find_first_of(u"@$") == 0; }
+
+// A variable or a scalar, which holds what the argument would.
+bool IsHolder(const VARIANT& json) {
+  String type;
+  TryGet(ObjectOf<IJSONObject>(json).Get(), u"type", type);
+  return EqualNoCase(type, u"RasterFunctionVariable") || EqualNoCase(type, u"Scalar");
+}
+
+// Programs also write the default, which may be no choice or out of range, and 0 or -1 where nothing was chosen.
+bool StandsForNone(const ArgumentRow& row, const VARIANT& json) {
+  double number = 0;
+  if (!TakesNumber(row) || !JSONTo(json, number)) return false;
+  return number == row.fallback || (!row.choices.empty() && (number == 0 || number == -1));
+}
+
+// An object of a class that people do not write for the argument, like an open table in place of shapes. Empty for JSON
+// that is no object of a class, and where numbers or texts belong.
+Variant ReadObjectOfClass(const ArgumentRow& row, const VARIANT& json) {
+  constexpr ArgumentKind plainKinds[] = {ArgumentKind::Boolean, ArgumentKind::Text, ArgumentKind::DoubleArray,
+                                         ArgumentKind::LongArray, ArgumentKind::StringArray};
+  Variant type;
+  const bool isPlain = TakesNumber(row) || std::ranges::count(plainKinds, row.kind) > 0;
+  if (isPlain || !TryGet(ObjectOf<IJSONObject>(json).Get(), u"type", type)) return {};
+  const Variant value = ValueFromJSON(json);
+  return ObjectOf<IJSONObject>(value) ? Variant() : value;
+}
+
+HRESULT ReadValue(TextView owner, const ArgumentRow& row, const VARIANT& json, IRasterFunctionTemplateMapper* mapper,
+                  Variant& out);
+
+// What a variable or a scalar holds is read as the argument's own value. Those of rasters know what they hold, and one
+// that holds another is left alone: each level would be read twice as often as the one around it.
+HRESULT ReadHolder(TextView owner, const ArgumentRow& row, const VARIANT& json, IRasterFunctionTemplateMapper* mapper,
+                   Variant& out) {
+  out = ValueFromJSON(json);
+  Variant held, value;
+  if (TakesRasters(row) || !TryGet(ObjectOf<IJSONObject>(json).Get(), u"value", held) || IsHolder(held)) return S_OK;
+  RETURN_IF_FAILED(ReadValue(owner, row, held, mapper, value));
+  if (const auto variable = ObjectOf<IRasterFunctionVariable>(out)) return variable->put_Value(value);
+  const auto scalar = ObjectOf<IScalar>(out);
+  return scalar ? scalar->put_Value(value) : S_OK;
+}
+
+// The value of an argument in any document; a failure names the argument and its `owner`.
+HRESULT ReadValue(TextView owner, const ArgumentRow& row, const VARIANT& json, IRasterFunctionTemplateMapper* mapper,
+                  Variant& out) {
+  if (IsHolder(json)) return ReadHolder(owner, row, json, mapper, out);
+  const bool isRaster = TakesRasters(row) && ObjectOf<IUnknown>(json);  // {} is none, [] a list of none
+  const bool isBlank = IsBlank(json) && !isRaster;
+  if (json.vt == VT_NULL || StandsForValue(json) || (isBlank && json.vt == VT_BSTR)) {
+    out = ValueFromJSON(json);
+    return S_OK;
+  }
+  const HRESULT result = ReadArgument(row, json, mapper, out);
+  if (Failed(result) && !isBlank) return ChainError(result, owner, row.name);
+  if (Failed(result)) ClearErrors();
+  if (result != S_OK) out = ReadObjectOfClass(row, json);
+  if (IsEmpty(out)) {
+    if (!isBlank && !StandsForNone(row, json)) return ChainError(E_INVALIDARG, owner, row.name, Refusal(row, json));
+    out = json;
+  }
+  // In a text some functions count bands from 1.
+  const bool isNumberList = row.kind == ArgumentKind::LongArray || row.kind == ArgumentKind::DoubleArray;
+  if (isNumberList && json.vt == VT_BSTR) out = json;
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT ReadMember(TextView owner, const ArgumentRow& row, const VARIANT& json, IRasterFunctionTemplateMapper* mapper,
+                   Variant& out) {
+  if (const TextView name = VariableNameOf(json); !name.empty()) {
+    out = MakeVariable(name, TakesRasters(row));
+    return S_OK;
+  }
+  if (TakesRasters(row) && IsPlaceholder(json)) {
+    out = MakeVariable(row.kind == ArgumentKind::Rasters ? u"Rasters" : u"Raster", true);
+    return S_OK;
+  }
+  return ReadValue(owner, row, json, mapper, out);
+}
+
+HRESULT BasicFunctionArguments::UpdateFromJSON(TextView name, IJSONObject* json,
+                                               IRasterFunctionTemplateMapper* mapper) {
+  const ArgumentRow* row = FindRow(name);
+  if (!row) return E_INVALIDARG;
+  Variant member, value;
+  const bool isThere = TryGet(json, row->name, member) || (row->jsonName && TryGet(json, row->jsonName, member)) ||
+                       (row->alias && !m_values.Find(row->name) && TryGet(json, row->alias, member));
+  if (isThere) RETURN_IF_FAILED(ReadMember(m_about.name, *row, member, mapper, value));
+  else if (!IsFirstRaster(*row) || m_values.Find(row->name)) return S_OK;
+  else value = MakeVariable(row->kind == ArgumentKind::Rasters ? u"Rasters" : u"Raster", true);
+  return PutValue(row->name, value);
+}
+
+HRESULT BasicFunctionArguments::FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) {
+  if (!json) return E_INVALIDARG;
+  return Guard([&]() -> HRESULT {
+    for (const ArgumentRow& row : m_about.rows) RETURN_IF_FAILED(UpdateFromJSON(row.name, json, mapper));
+    KeepPlacesNear(*this);
+    return S_OK;
+  });
+}
+
+HRESULT BasicFunctionArguments::ToJSON(IJSONObject** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    ComPtr<IUnknown> json;
+    RETURN_IF_FAILED(ObjectToJSON(Identity(), json));
+    return HandOut(json.Query<IJSONObject>(), out);
+  });
+}
+
+// ---- all values
+
+HRESULT BasicFunctionArguments::ConvertValues(bool inDocument, NamedValues& out) const {
+  for (const auto& [name, value] : m_values) {
+    const Variant stored = PlaceInDocument(value, PathsIn(FindRow(name), name), inDocument);
+    Variant converted;
+    RETURN_IF_FAILED(ConvertFunctionArgument(stored, inDocument, converted));
+    out.Put(name, std::move(converted));
+  }
+  return S_OK;
+}
+
+// Named values have one form in documents of all versions. Whether a document can hold a function is for the function's
+// table of versions to say, which may allow older ones than the class names as supported.
+HRESULT BasicFunctionArguments::Save(IStream* stream, bool) {
+  if (!stream) return E_POINTER;
+  return Guard([&]() -> HRESULT {
+    const DocumentNames names;
+    NamedValues values;
+    RETURN_IF_FAILED(ConvertValues(false, values));
+    return values.Save(stream);
+  });
+}
+HRESULT BasicFunctionArguments::Load(IStream* stream) {
+  if (!stream) return E_POINTER;
+  return Guard([&]() -> HRESULT {
+    RETURN_IF_FAILED(m_values.Load(stream));
+    const NamedValues read = m_values;
+    for (const auto& [name, value] : read)
+      if (const Variant text = TextOfPlace(value); text.vt != value.vt) m_values.Put(name, text);
+    KeepPlacesNear(*this);
+    return S_OK;
+  });
+}
+
+HRESULT BasicFunctionArguments::Serialize(IXMLSerializeData* data) {
+  return Guard([&]() -> HRESULT {
+    const DocumentNames names;
+    NamedValues values;
+    RETURN_IF_FAILED(ConvertValues(true, values));
+    return values.Serialize(TypeName(), data);
+  });
+}
+HRESULT BasicFunctionArguments::Deserialize(IXMLSerializeData* data) {
+  return Guard([&]() -> HRESULT {
+    RETURN_IF_FAILED(m_values.Deserialize(data));
+    KeepPlacesNear(*this);
+    return S_OK;
+  });
+}
+
+HRESULT BasicFunctionArguments::SerializeJSONObject(IPropertySet*, IJSONObjectEx* json) {
+  if (!json) return E_POINTER;
+  return Guard([&]() -> HRESULT {
+    const DocumentNames names;
+    NamedValues values;
+    RETURN_IF_FAILED(ConvertValues(true, values));
+    for (const auto& [name, value] : values) {
+      const ArgumentRow* row = FindRow(name);
+      Variant written;
+      RETURN_IF_FAILED(ValueToJSON(value, written));
+      RETURN_IF_FAILED(json->AddValue(row && row->jsonName ? row->jsonName : name.c_str(), written));
+    }
+    return S_OK;
+  });
+}
+
+HRESULT BasicFunctionArguments::DeserializeJSONObject(IPropertySet*, IJSONObjectEx* json) {
+  if (!json) return E_POINTER;
+  return Guard([&]() -> HRESULT {
+    const auto mapper = Create<IRasterFunctionTemplateMapper>(CLSID_RasterJSONTypeMapper);
+    for (const auto& [member, written] : MembersOf(json)) {
+      if (IsMark(member) || member.empty()) continue;
+      String name = member;
+      for (const ArgumentRow& known : m_about.rows)
+        if (known.jsonName && name == known.jsonName) name = known.name;
+      const ArgumentRow* row = FindRow(name);
+      for (const ArgumentRow& rule : sliceRules)
+        if (!row && name == rule.name) row = &rule;
+      // A text that was put may begin like the name of a variable.
+      Variant value;
+      const auto read = row && row->kind == ArgumentKind::Text ? ReadValue : ReadMember;
+      if (row) RETURN_IF_FAILED(read(m_about.name, *row, written, mapper, value));
+      else value = ValueFromJSON(written);
+      m_values.Put(name, std::move(value));
+    }
+    KeepPlacesNear(*this);
+    return S_OK;
+  });
+}
+
+}  // namespace tovi

@@ -1,0 +1,699 @@
+#include "platform/pelmora/arguments/ArgumentValues.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "platform/host/datasets/Names.h"
+#include "platform/host/documents/JsonConverter.h"
+#include "platform/host/documents/JsonTexts.h"
+#include "platform/host/geometry/GeodataXform.h"
+#include "platform/host/geometry/JsonGeometry.h"
+#include "platform/host/rasters/Colormap.h"
+#include "platform/host/rasters/RasterCatalog.h"
+#include "platform/host/rasters/RasterInfo.h"
+#include "platform/host/tables/QueryFilter.h"
+#include "platform/pelmora/arguments/ArgumentArray.h"
+#include "platform/pelmora/arguments/RasterPaths.h"
+#include "platform/pelmora/arguments/Template.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/Files.h"
+#include "platform/runtime/Similar.h"
+
+namespace tovi {
+namespace {
+
+// Each reader below answers an empty value for what is not of its kind.
+
+TextView TextIn(const VARIANT& value) { return value.vt == VT_BSTR ? View(value.bstrVal) : TextView(); }
+
+template <class Integer>
+bool IsWhole(double number) {
+  return number == std::trunc(number) && number >= std::numeric_limits<Integer>::min() &&
+         number <= std::numeric_limits<Integer>::max();
+}
+
+bool LooksLikeJson(TextView text) { return text.starts_with(u'{') || text.starts_with(u'['); }
+
+// The object or array that a text holds; any other value stays.
+Variant ParsedJson(const VARIANT& written) {
+  const String text(Trim(TextIn(written)));
+  if (!LooksLikeJson(text) || FileExists(text)) return written;
+  if (const auto object = ParseJSONObject(text)) return object;
+  const auto array = MakeJSONArray();
+  return Succeeded(array->Parse(text.c_str())) ? Variant(array) : Variant(written);
+}
+
+// A text that is broken JSON is no path.
+Variant PathIn(const VARIANT& value) {
+  const TextView text = TextIn(value);
+  return text.empty() || (LooksLikeJson(Trim(text)) && !FileExists(text)) ? Variant() : Variant(FindData(text));
+}
+
+// ---- numbers and texts
+
+Variant ReadNumber(const ArgumentRow& row, const VARIANT& written) {
+  const TextView text = Trim(TextIn(written));
+  if (const Choice* choice = FindChoice(row.choices, text)) return choice->value;
+  double number = 0;
+  if (!JSONTo(written, number)) return row.acceptsNames && !text.empty() ? Variant(written) : Variant();
+  // Documents of hosts may hold lower numbers, but people mean what they write.
+  if (row.raises && written.vt != VT_BSTR) number = std::max(number, row.low);
+  if (!Allows(row, number)) return {};
+  return row.kind == ArgumentKind::Double ? Variant(number) : Variant(static_cast<std::int32_t>(number));
+}
+
+Variant ReadBoolean(const VARIANT& written) {
+  const TextView text = TextIn(written);
+  if (EqualNoCase(text, u"true") || text == u"1") return Variant(true);
+  if (EqualNoCase(text, u"false") || text == u"0") return Variant(false);
+  if (written.vt == VT_BOOL) return written;
+  double number = 0;
+  return JSONTo(written, number) && (number == 0 || std::abs(number) == 1) ? Variant(written) : Variant();
+}
+
+// Where the row lists the texts, in their own spelling.
+Variant ReadListed(const ArgumentRow& row, const VARIANT& written) {
+  for (const char16_t* listed : row.texts)
+    if (EqualNoCase(listed, TextIn(written))) return String(listed);
+  return {};
+}
+
+// Empty for a list that holds anything but numbers and texts.
+String JoinedItems(IJSONArray* list, TextView separator) {
+  String text;
+  for (const Variant& item : ElementsOf(list)) {
+    if (item.vt != VT_BSTR && !IsNumeric(item)) return {};
+    if (!text.empty()) text += separator;
+    text += To<String>(item);
+  }
+  return text;
+}
+
+// A document that is kept as a text may be written as JSON, and a row that shows its form takes nothing else.
+Variant ReadText(const ArgumentRow& row, const VARIANT& written) {
+  if (!row.texts.empty()) return ReadListed(row, written);
+  if (row.form && !TextIn(written).empty() && ParsedJson(written).vt == VT_BSTR) return {};
+  if (const auto list = ObjectOf<IJSONArray>(written); list && !row.form && row.separator)
+    if (const String items = JoinedItems(list, row.separator); !items.empty()) return items;
+  const Variant value = ValueFromJSON(written);
+  const auto object = ObjectOf<IUnknown>(value);
+  String text;
+  return object && (ObjectOf<IJSONArray>(written) || object.Query<IJSONObject>()) &&
+                 Succeeded(TextOf(written.punkVal, text))
+             ? Variant(text)
+             : value;
+}
+
+// In "1,,2" a number is missing, and those after it would move up.
+bool LacksElement(TextView text) {
+  bool awaitsOne = false;
+  for (const char16_t c : text) {
+    if (c == u',' && awaitsOne) return true;
+    if (c == u',') awaitsOne = true;
+    else if (c != u' ') awaitsOne = false;
+  }
+  return false;
+}
+
+// "1 2 3", "1,2,3" or "[1, 2, 3]", where JSON has infinite numbers in quotes.
+Variant NumbersInText(ArgumentKind kind, String text) {
+  if (LacksElement(text)) return {};
+  std::erase(text, u'"');
+  const std::vector<double> numbers = NumbersOf(Variant(text));
+  const bool isEmptyList = Split(text, u", []").empty();
+  if (numbers.empty() && !isEmptyList) return {};
+  const bool areWhole = std::ranges::all_of(numbers, IsWhole<std::int32_t>);
+  // Whole numbers stay whole where any numbers may stand: to Selection 3 and 3.0 mean different things.
+  const bool hasPoint = text.find(u'.') != TextView::npos;
+  if (kind == ArgumentKind::DoubleArray && (hasPoint || !areWhole)) return MakeDoubleArray(numbers);
+  if (!areWhole) return {};
+  return MakeLongArray(std::vector<std::int32_t>(numbers.begin(), numbers.end()));
+}
+
+Variant ReadNumbers(ArgumentKind kind, const VARIANT& written) {
+  if (written.vt == VT_BSTR) return NumbersInText(kind, String(TextIn(written)));
+  const auto array = ObjectOf<IJSONArray>(written);
+  // Whole numbers stay whole here, too.
+  if (array)
+    return kind == ArgumentKind::LongArray || IsArrayLong(array) ? Variant(ToLongArray(array))
+                                                                 : Variant(ToDoubleArray(array));
+  const Variant value = ValueFromJSON(written);  // one number, or a pair
+  const std::vector<double> numbers = value.vt == VT_BOOL ? std::vector<double>() : NumbersOf(value);
+  const bool areWhole = std::ranges::all_of(numbers, IsWhole<std::int32_t>);
+  return numbers.empty() || (kind == ArgumentKind::LongArray && !areWhole) ? Variant() : value;
+}
+
+// The range of a list is that of each number.
+Variant ReadNumbersInRange(const ArgumentRow& row, const VARIANT& written) {
+  const Variant value = ReadNumbers(row.kind, written);
+  const auto isOutside = [&](double number) { return number < row.low || number > row.high; };
+  return std::ranges::any_of(NumbersOf(value), isOutside) ? Variant() : value;
+}
+
+// An empty text keeps its place, unless there is nothing else. Some writers wrap the list: {"value": […]}.
+Variant ReadTexts(const VARIANT& written) {
+  const Variant value = ParsedJson(written);
+  auto array = ObjectOf<IJSONArray>(value);
+  TryGet(ObjectOf<IJSONObject>(value).Get(), u"value", array);
+  if (array) {
+    const auto texts = ToStringArrayWithEmptyValues(array);
+    const bool isBlank = std::ranges::all_of(ElementsOf(texts), &String::empty);
+    return texts && isBlank ? Variant(MakeStringArray()) : Variant(texts);
+  }
+  if (value.vt == VT_BSTR) return MakeStringArray(TextsOf(value));
+  return IsNumeric(value) ? Variant(MakeStringArray({{To<String>(value)}})) : Variant();
+}
+
+// ---- places
+
+struct Coordinates {
+  std::vector<double> numbers;
+  ComPtr<ISpatialReference> reference;  // null: that of the raster
+};
+
+// So many numbers, and perhaps a reference of one word after them: "6 49.6 EPSG:4326".
+std::optional<Coordinates> CoordinatesIn(TextView text, std::size_t count) {
+  std::vector<String> words = Split(text, u", []");
+  Coordinates read;
+  if (words.size() == count + 1 && words.back().find(u':') != String::npos) {
+    read.reference = ReferenceFromText(words.back());
+    if (read.reference) words.pop_back();
+  }
+  if (words.size() != count) return std::nullopt;
+  for (const String& word : words)
+    if (!ParseNumber(word, read.numbers.emplace_back())) return std::nullopt;
+  return read;
+}
+
+String ListText(const VARIANT& value) {
+  String text(TextIn(value));
+  if (ObjectOf<IJSONArray>(value)) TextOf(value.punkVal, text);
+  return text;
+}
+
+Variant ReadGeometryOf(const VARIANT& json, toviGeometryType type) {
+  ComPtr<IGeometry> geometry;
+  if (ReadGeometry(ObjectOf<IJSONObject>(json), type, geometry) == S_OK) return geometry;
+  const Variant value = ValueFromJSON(json);  // one that says itself what it is
+  return ObjectOf<IGeometry>(value) ? value : Variant();
+}
+
+Variant ReadPoint(const VARIANT& written) {
+  const Variant value = ParsedJson(written);
+  if (ObjectOf<IJSONObject>(value)) return ReadGeometryOf(value, toviGeometryPoint);
+  const auto read = CoordinatesIn(ListText(value), 2);
+  return read ? Variant(MakePoint(read->numbers[0], read->numbers[1], read->reference)) : Variant();
+}
+
+Variant ReadExtent(const VARIANT& written) {
+  const Variant value = ParsedJson(written);
+  if (ObjectOf<IJSONObject>(value)) return ReadGeometryOf(value, toviGeometryEnvelope);
+  const auto read = CoordinatesIn(ListText(value), 4);
+  if (!read) return {};
+  const WKSEnvelope box{read->numbers[0], read->numbers[1], read->numbers[2], read->numbers[3]};
+  // Sides in another order would quietly give another place.
+  if (box.xmin > box.xmax || box.ymin > box.ymax) return {};
+  return MakeEnvelope(box, read->reference);
+}
+
+// One shape, a list of them, or a file.
+Variant ReadShape(const VARIANT& written) {
+  const Variant value = ParsedJson(written);
+  if (Variant extent = ReadExtent(value); !IsEmpty(extent) && !ObjectOf<IJSONObject>(value)) return extent;
+  if (value.vt == VT_BSTR) return PathIn(value);
+  if (const auto object = ObjectOf<IJSONObject>(value)) {
+    const auto geometry = ReadAnyGeometry(object);
+    return geometry ? Variant(geometry) : Variant();
+  }
+  const std::vector<Variant> elements = ElementsOf(ObjectOf<IJSONArray>(value));
+  const auto isShape = [](const Variant& one) { return one.vt == VT_NULL || !IsEmpty(ReadShape(one)); };
+  const bool areShapes = std::ranges::all_of(elements, isShape);
+  return ObjectOf<IJSONArray>(value) && areShapes ? value : Variant();
+}
+
+Variant ReadReference(const VARIANT& written) {
+  const Variant value = ParsedJson(written);
+  if (const auto json = ObjectOf<IJSONObject>(value)) {
+    const auto reference = ParseSpatialReference(json);
+    const Variant typed = reference ? Variant(reference) : ValueFromJSON(value);
+    return ObjectOf<ISpatialReference>(typed) ? typed : Variant();
+  }
+  const auto reference = ReferenceFromText(To<String>(value));
+  return reference ? Variant(reference) : Variant();
+}
+
+// ---- rasters, tables, colours
+
+// A function inside the value has said what is wrong; of other values nobody has.
+HRESULT WhyNot(HRESULT result) { return ErrorText().empty() ? S_FALSE : result; }
+
+HRESULT ReadRaster(const ArgumentRow& row, const VARIANT& written, IRasterFunctionTemplateMapper* mapper,
+                   Variant& out) {
+  const Variant value = ParsedJson(written);
+  if (value.vt == VT_BSTR) {
+    double number = 0;
+    const bool isNumber = row.acceptsNumbers && ParseNumber(TextIn(value), number) && !FileExists(TextIn(value));
+    if (!isNumber) out = PathIn(value);
+    else out = IsWhole<std::int32_t>(number) ? Variant(static_cast<std::int32_t>(number)) : Variant(number);
+    return IsEmpty(out) ? S_FALSE : S_OK;
+  }
+  const HRESULT result = GetRasterValue(value, mapper, row.acceptsNumbers, out);
+  return Failed(result) ? WhyNot(result) : S_OK;
+}
+
+// A pattern among others stands for its files in their place, unless these are one raster together.
+ComPtr<IJSONArray> ExpandPatterns(std::span<const Variant> elements) {
+  const auto list = MakeJSONArray();
+  for (const Variant& element : elements) {
+    const String path(TextIn(element));
+    if (path.find_first_of(u"*?[") == String::npos || !FilesOfList(path).empty()) list->AddValue(element);
+    else
+      for (const String& found : FindRasters(path)) list->AddValue(Variant(found));
+  }
+  return list;
+}
+
+// One raster alone is a list too.
+HRESULT ReadRasters(const VARIANT& written, IRasterFunctionTemplateMapper* mapper, Variant& out) {
+  Variant value = ParsedJson(written);
+  // So is a pattern, which means the same in a list of its own.
+  const std::vector<Variant> elements = ElementsOf(ObjectOf<IJSONArray>(value));
+  if (elements.size() == 1 && elements.front().vt == VT_BSTR) value = elements.front();
+  Variant listed = value;
+  if (value.vt == VT_BSTR) {
+    const Variant path = PathIn(value);
+    if (IsEmpty(path)) return S_FALSE;
+    const auto list = MakeJSONArray();
+    for (const String& found : FindRasters(TextIn(path))) list->AddValue(Variant(found));
+    listed = list;
+  } else if (elements.size() > 1) {
+    listed = ExpandPatterns(elements);
+  }
+  const HRESULT result = GetRasterValue(listed, mapper, false, out);
+  if (Failed(result)) return WhyNot(result);
+  if (ObjectOf<IArray>(out)) return S_OK;
+  const auto list = Create<IArray>(CLSID_ArgumentArray);
+  if (!list) return REGDB_E_CLASSNOTREG;
+  list->Add(AsObject(out));
+  out = list;
+  return S_OK;
+}
+
+// An object that need not say what it is. A failure names a member that its class does not know; S_FALSE when the JSON
+// is none of the class at all.
+HRESULT ReadMembers(IJSONObject* json, const char16_t* type, Variant& out) {
+  const WatchedMembers members(json);
+  Variant own;
+  ComPtr<IUnknown> read;
+  if (Failed(ObjectFromJSON(members.Shown(), TryGet(json, u"type", own) ? nullptr : type, read))) return S_FALSE;
+  for (const String& unread : members.Unread())
+    return ChainError(E_INVALIDARG, type, unread, u"There is no such member.");
+  out = read;
+  return S_OK;
+}
+
+// Rows need not say what they are.
+Variant ReadTable(const VARIANT& written) {
+  const Variant value = ParsedJson(written);
+  const auto json = ObjectOf<IJSONObject>(value);
+  if (!json) return PathIn(value);
+  Variant type;
+  ComPtr<IUnknown> table;
+  return Succeeded(ObjectFromJSON(json, TryGet(json.Get(), u"type", type) ? nullptr : u"RecordSet", table))
+             ? Variant(table)
+             : Variant();
+}
+
+HRESULT ReadColours(const ArgumentRow& row, const VARIANT& written, Variant& out) {
+  out = ReadListed(row, written);
+  if (!IsEmpty(out)) return S_OK;
+  ComPtr<IRasterColormap> colormap;
+  const String path = FindData(TextIn(written));
+  const Variant json = ParsedJson(written);
+  if (FileExists(path)) RETURN_IF_FAILED(LoadColormap(path, colormap));
+  else ToRasterColormap(ObjectOf<IJSONArray>(json), colormap);
+  if (colormap) out = colormap;
+  else if (ObjectOf<IJSONObject>(json)) out = ValueFromJSON(json);
+  return S_OK;
+}
+
+// The row names the class when it is another one.
+HRESULT ReadStatistics(const ArgumentRow& row, const VARIANT& written, Variant& out) {
+  const char16_t* const type = row.objectClass ? row.objectClass : u"RasterStatistics";
+  const Variant value = ParsedJson(written);
+  const auto array = ObjectOf<IJSONArray>(value);
+  if (!array) {
+    const auto typed = ObjectOf<IArray>(ValueFromJSON(value));  // a list that says itself what it is
+    if (typed) out = typed;
+    return typed ? S_OK : S_FALSE;
+  }
+  const ComPtr<IArray> list = MakeObjectArray();
+  for (const Variant& element : ElementsOf(array)) {
+    Variant statistics;
+    if (element.vt != VT_NULL) {  // null: those of the band are not known
+      const auto json = ObjectOf<IJSONObject>(element);
+      const HRESULT result = json ? ReadMembers(json, type, statistics) : S_FALSE;
+      if (result != S_OK) return result;
+    }
+    list->Add(ObjectOf<IUnknown>(statistics));
+  }
+  out = list;
+  return S_OK;
+}
+
+Variant ReadTransforms(const VARIANT& written) {
+  const Variant json = ParsedJson(written);
+  const auto array = ObjectOf<IJSONArray>(json);
+  if (!array) {
+    const Variant one = ValueFromJSON(json);
+    return ObjectOf<IGeodataXform>(one) ? one : Variant();
+  }
+  std::vector<ComPtr<IGeodataXform>> transforms;
+  for (const auto& read : ElementsOf(ObjectsFromJSON(array))) transforms.push_back(read.Query<IGeodataXform>());
+  return JoinTransforms(transforms);
+}
+
+// A row that lists names takes one of them in place of the object.
+HRESULT ReadObject(const ArgumentRow& row, const VARIANT& written, Variant& out) {
+  out = ReadListed(row, written);
+  if (!IsEmpty(out)) return S_OK;
+  const Variant json = ParsedJson(written);
+  const auto object = ObjectOf<IJSONObject>(json);
+  if (object && row.objectClass) return ReadMembers(object, row.objectClass, out);
+  if (json.vt == VT_BSTR) {  // the document may be in a file
+    const Variant path = PathIn(json);
+    if (!row.objectClass && row.texts.empty() && FileExists(TextIn(path))) out = path;
+  } else if (json.vt == VT_UNKNOWN) {
+    out = ValueFromJSON(json);
+  }
+  return S_OK;
+}
+
+// A where clause stays a text.
+HRESULT ReadFilter(const VARIANT& written, Variant& out) {
+  const Variant value = ParsedJson(written);
+  if (const auto json = ObjectOf<IJSONObject>(value)) {
+    RETURN_IF_FAILED(ReadMembers(json, u"QueryFilter", out));
+    return ObjectOf<IQueryFilter>(out) ? S_OK : S_FALSE;
+  }
+  if (value.vt == VT_BSTR && !LooksLikeJson(Trim(TextIn(value)))) out = value;
+  return S_OK;
+}
+
+HRESULT ReadRasterInfo(const VARIANT& written, IRasterFunctionTemplateMapper* mapper, Variant& out) {
+  const Variant value = ParsedJson(written);
+  const auto json = ObjectOf<IJSONObject>(value);
+  Variant function;
+  if (!json || TryGet(json.Get(), u"rasterFunction", function)) return ReadRaster({}, value, mapper, out);
+  const HRESULT result = ReadMembers(json, u"RasterInfo", out);
+  ComPtr<IPnt> cell;
+  if (const auto info = ObjectOf<IRasterInfo>(out)) info->get_CellSize(&cell);
+  if (const PointPair size = cell ? CoordsOf(cell) : PointPair(); size.x < 0 || size.y < 0)
+    return ChainError(E_INVALIDARG, u"RasterInfo", {}, u"Cells have a negative size.");
+  return result;
+}
+
+Variant ReadFunction(const VARIANT& written) {
+  const Variant value = ParsedJson(written);
+  return value.vt == VT_BSTR ? PathIn(value) : ObjectOf<IJSONObject>(value) ? ValueFromJSON(value) : Variant();
+}
+
+// What would be in the file may stand there itself.
+Variant ReadFilePath(const VARIANT& written) {
+  const Variant value = ParsedJson(written);
+  return value.vt == VT_BSTR ? PathIn(value) : ReadText({}, value);
+}
+
+HRESULT Read(const ArgumentRow& row, const VARIANT& written, IRasterFunctionTemplateMapper* mapper, Variant& out) {
+  switch (row.kind) {
+    case ArgumentKind::Raster: return ReadRaster(row, written, mapper, out);
+    case ArgumentKind::Rasters: return ReadRasters(written, mapper, out);
+    case ArgumentKind::RasterInfo: return ReadRasterInfo(written, mapper, out);
+    case ArgumentKind::Long:
+    case ArgumentKind::Short:
+    case ArgumentKind::Double: out = ReadNumber(row, written); break;
+    case ArgumentKind::Boolean: out = ReadBoolean(written); break;
+    case ArgumentKind::Text: out = ReadText(row, written); break;
+    case ArgumentKind::DoubleArray:
+    case ArgumentKind::LongArray: out = ReadNumbersInRange(row, written); break;
+    case ArgumentKind::StringArray: out = ReadTexts(written); break;
+    case ArgumentKind::Geometry: out = ReadShape(written); break;
+    case ArgumentKind::Envelope: out = ReadExtent(written); break;
+    case ArgumentKind::Point: out = ReadPoint(written); break;
+    case ArgumentKind::SpatialReference: out = ReadReference(written); break;
+    case ArgumentKind::Table: out = ReadTable(written); break;
+    case ArgumentKind::Colormap: return ReadColours(row, written, out);
+    case ArgumentKind::Filter: return ReadFilter(written, out);
+    case ArgumentKind::Statistics: return ReadStatistics(row, written, out);
+    case ArgumentKind::Transforms: out = ReadTransforms(written); break;
+    case ArgumentKind::Function: out = ReadFunction(written); break;
+    case ArgumentKind::File: out = ReadFilePath(written); break;
+    case ArgumentKind::Place:
+      if (written.vt != VT_BSTR) return ReadObject(row, written, out);
+      out = PathIn(written);
+      break;
+    case ArgumentKind::Object: return ReadObject(row, written, out);
+  }
+  return S_OK;
+}
+
+// ---- for people
+
+String Listed(const std::vector<String>& items) {
+  String list;
+  for (const String& item : items) list += (list.empty() ? u"" : u", ") + item;
+  return list;
+}
+
+String ExpectedText(const ArgumentRow& row) {
+  return row.texts.empty() ? u"a text" : u"one of " + Listed({row.texts.begin(), row.texts.end()});
+}
+
+// What follows the other forms of an object.
+String OrItsNames(const ArgumentRow& row) { return row.texts.empty() ? String() : u", or " + ExpectedText(row); }
+
+// What people write for objects of the library's classes.
+constexpr struct {
+  const char16_t *objectClass, *form;
+} formsOfClasses[] = {
+    {u"QueryFilter", uR"({"whereClause": "OBJECTID < 10"})"},
+    {u"RasterInfo",
+     uR"({"BandCount": 1, "pixelType": "F32", "dx": 10, "dy": 10, "extent": {"xmin": 0, "ymin": 0, )"
+     uR"("xmax": 900, "ymax": 600, "spatialReference": {"wkid": 32632}}})"},
+    {u"RasterStatistics", uR"([{"min": 0, "max": 255, "mean": 90, "standardDeviation": 20}])"},
+    {u"RasterHistogram", uR"([{"min": 0, "max": 255, "counts": [3, 9, 4]}])"},
+    {u"MultidimensionalInfo",
+     uR"({"variables": [{"name": "depth", "dimensions": [{"name": "StdZ", "values": [0, 10]}]}]})"},
+};
+
+// " from 0 to 1"; empty without limits.
+String RangeOf(const ArgumentRow& row) {
+  const String low = NumberToText(row.low), high = NumberToText(row.high);
+  const String upTo = row.high == below1 ? u" and below 1" : std::isfinite(row.high) ? u" and up to " + high : u"";
+  if (row.low == above0) return u" above 0" + upTo;
+  if (std::isfinite(row.low) && std::isfinite(row.high)) return u" from " + low + u" to " + high;
+  if (std::isfinite(row.low)) return u" of at least " + low;
+  return std::isfinite(row.high) ? u" of at most " + high : String();
+}
+
+String ExpectedNumber(const ArgumentRow& row) {
+  if (!row.choices.empty()) {
+    std::vector<String> choices;
+    for (const Choice& choice : row.choices) choices.push_back(FormatString(u"%s (%d)", choice.name, choice.value));
+    return u"one of " + Listed(choices);
+  }
+  return (row.kind == ArgumentKind::Double ? u"a number" : u"a whole number") +
+         (row.takesOthers ? String() : RangeOf(row));
+}
+
+// What somebody meant who wrote something else; empty when there is no telling.
+String MeantBy(const ArgumentRow& row, const String& written) {
+  std::vector<String> names(row.texts.begin(), row.texts.end());
+  for (const Choice& choice : row.choices) names.emplace_back(choice.name);
+  if (!names.empty()) return MostSimilar(written, names);
+  if (row.kind == ArgumentKind::Double) {
+    String number = written;
+    std::ranges::replace(number, u',', u'.');
+    double value = 0;
+    return ParseNumber(number, value) && Allows(row, value) ? number : String();
+  }
+  if (row.kind == ArgumentKind::SpatialReference && MakeLower(written).starts_with(u"epsg")) {
+    const String code = u"EPSG:" + written.substr(std::min(written.find_first_of(u"0123456789"), written.size()));
+    return ReferenceFromText(code) ? code : String();
+  }
+  if (row.kind == ArgumentKind::Envelope) {
+    auto read = CoordinatesIn(written, 4);
+    if (!read || read->reference) return {};
+    std::vector<double>& sides = read->numbers;
+    if (sides[0] > sides[2]) std::swap(sides[0], sides[2]);
+    if (sides[1] > sides[3]) std::swap(sides[1], sides[3]);
+    String box;
+    for (const double side : sides) box += (box.empty() ? u"" : u" ") + NumberToText(side);
+    return box;
+  }
+  return {};
+}
+
+}  // namespace
+
+HRESULT ReadArgument(const ArgumentRow& row, const VARIANT& written, IRasterFunctionTemplateMapper* mapper,
+                     Variant& out) {
+  ComPtr<IErrorInfo> earlier;
+  GetErrorInfo(&earlier);
+  const HRESULT result = Read(row, written, mapper, out);
+  if (Failed(result)) return result;
+  SetErrorInfo(earlier);                                      // trying what a text might be leaves some behind
+  if (out.vt == VT_UNKNOWN && !out.punkVal) out = Variant();  // a list with an element of another kind
+  return IsEmpty(out) ? S_FALSE : result;
+}
+
+bool Allows(const ArgumentRow& row, double number) {
+  if (row.kind == ArgumentKind::Long && !IsWhole<std::int32_t>(number)) return false;
+  if (row.kind == ArgumentKind::Short && !IsWhole<std::int16_t>(number)) return false;
+  if (row.takesOthers) return true;
+  if (!row.choices.empty())
+    return std::ranges::any_of(row.choices, [&](const Choice& choice) { return choice.value == number; });
+  return number >= row.low && number <= row.high;
+}
+
+const char16_t* FormOf(const ArgumentRow& row) {
+  if (row.form) return row.form;
+  const TextView objectClass = row.objectClass                        ? row.objectClass
+                               : row.kind == ArgumentKind::RasterInfo ? u"RasterInfo"
+                               : row.kind == ArgumentKind::Statistics ? u"RasterStatistics"
+                               : row.kind == ArgumentKind::Filter     ? u"QueryFilter"
+                                                                      : u"";
+  if (row.kind == ArgumentKind::Transforms)
+    return uR"([{"type": "PolynomialTransform", "order": 1, "nativePoints": [0, 0, 9, 0, 0, 9], )"
+           uR"("mapPoints": [100, 500, 190, 500, 100, 590]}])";
+  for (const auto& known : formsOfClasses)
+    if (known.objectClass == objectClass) return known.form;
+  return nullptr;
+}
+
+// What an argument of the name does in every function that has it.
+const char16_t* HelpOf(const ArgumentRow& row) {
+  static constexpr struct {
+    const char16_t *name, *help;
+  } shared[] = {
+      {u"Raster", u"The raster that the function works on."},
+      {u"Rasters", u"The rasters that the function works on, in their order."},
+      {u"ExtentType", u"Which area the output covers where the rasters cover different ones."},
+      {u"CellsizeType", u"Which cells the output gets where those of the rasters differ in size."},
+      {u"MultidimensionalInfo", u"The variables and dimensions of the output, in place of those that it would have."},
+      {u"SelectionFilter", u"Which rows of the table count; without it all do."},
+  };
+  if (row.help) return row.help;
+  if (row.isIdle) return u"Has no effect; programs may keep it here.";
+  for (const auto& known : shared)
+    if (known.name == View(row.name)) return known.help;
+  return u"";
+}
+
+bool IsNeeded(const ArgumentRow& row) {
+  return row.need == Need::Always || (row.need == Need::OfKind && TakesRasters(row));
+}
+
+String DefaultOf(const ArgumentRow& row) {
+  if (row.isUnset || IsNeeded(row)) return {};
+  if (row.kind == ArgumentKind::Boolean) return row.fallback != 0 ? u"true" : u"false";
+  if (row.kind == ArgumentKind::Text && !View(row.text).empty()) return row.text;
+  if (!TakesNumber(row) && !HasDefaultNumbers(row)) return {};
+  for (const Choice& choice : row.choices)
+    if (choice.value == row.fallback) return choice.name;
+  // A default that nobody may write stands for "not given", and so does the largest number.
+  constexpr auto largest = std::numeric_limits<double>::max();
+  const bool isNumber = std::abs(row.fallback) != largest && row.fallback != std::numeric_limits<std::int32_t>::max() &&
+                        row.fallback != std::numeric_limits<std::int32_t>::min();
+  return isNumber && Allows(row, row.fallback) ? NumberToText(row.fallback) : String();
+}
+
+String Expected(const ArgumentRow& row) {
+  const auto withForm = [&](const char16_t* what) {
+    const char16_t* form = FormOf(row);
+    return String(what) + (form ? u": '" + String(form) + u"'" : String());
+  };
+  switch (row.kind) {
+    case ArgumentKind::Raster: return row.acceptsNumbers ? u"a raster or a number" : u"a raster";
+    case ArgumentKind::Rasters:
+      return uR"(a list of rasters: '["a.tif", "b.tif"]', 'tiles/*.tif' or a table of their paths)";
+    case ArgumentKind::RasterInfo: return withForm(u"a raster, or the description of one in JSON");
+    case ArgumentKind::Long:
+    case ArgumentKind::Short:
+    case ArgumentKind::Double: return ExpectedNumber(row);
+    case ArgumentKind::Boolean: return u"true or false";
+    case ArgumentKind::Text: return row.form ? withForm(u"JSON") : ExpectedText(row);
+    case ArgumentKind::Object: return withForm(u"an object in JSON") + OrItsNames(row);
+    case ArgumentKind::DoubleArray: return u"numbers" + RangeOf(row) + uR"(: "1 2.5 4")";
+    case ArgumentKind::LongArray: return u"whole numbers" + RangeOf(row) + uR"(: "1 2 4")";
+    case ArgumentKind::StringArray: return uR"(texts: "a,b" or '["a", "b"]')";
+    case ArgumentKind::Geometry: return u"a file of shapes, an extent, or a geometry in JSON";
+    case ArgumentKind::Envelope: return uR"(an extent: "XMIN YMIN XMAX YMAX [EPSG:CODE]")";
+    case ArgumentKind::Point: return uR"(a point: "X Y [EPSG:CODE]")";
+    case ArgumentKind::SpatialReference: return u"a spatial reference: EPSG:CODE, WKT or a PROJ text";
+    case ArgumentKind::Table: {
+      const bool isAny = row.columns.empty();
+      return u"a table" +
+             (isAny ? String() : u" with the columns " + Listed({row.columns.begin(), row.columns.end()})) +
+             u": FILE or FILE/TABLE";
+    }
+    case ArgumentKind::Colormap:
+      return u"a file of lines VALUE RED GREEN BLUE, the same in JSON: '[[0, 255, 0, 0], …]'" + OrItsNames(row);
+    case ArgumentKind::Filter: return u"a where clause, like \"Value > 2\", or a filter in JSON";
+    case ArgumentKind::Statistics: return withForm(u"a JSON list with an object for each band");
+    case ArgumentKind::Transforms: return withForm(u"a JSON list of transforms");
+    case ArgumentKind::Function: return u"a template: its file, its name or its JSON";
+    case ArgumentKind::File: return u"a file";
+    case ArgumentKind::Place: return u"a path";
+  }
+  return {};
+}
+
+String Refusal(const ArgumentRow& row, const VARIANT& written) {
+  constexpr std::size_t longest = 60;
+  String text;
+  if (written.vt != VT_UNKNOWN || Failed(TextOf(written.punkVal, text))) To(written, text);
+  if (text.size() > longest) text = text.substr(0, longest) + u"…";
+  const String meant = MeantBy(row, text);
+  const bool isFunction = row.kind == ArgumentKind::Raster && text.starts_with(u'{');
+  return (text.empty() ? u"An empty text" : text) + u" is not allowed. " +
+         (meant.empty() ? String() : u"Did you mean " + meant + u"? ") + u"It takes " + Expected(row) +
+         (isFunction ? uR"(, or a function: '{"rasterFunction": "Slope", "rasterFunctionArguments": {"DEM": "a.tif"}}')"
+                     : u"") +
+         u".";
+}
+
+String WhyRefused(const BasicFunctionArguments& arguments, std::span<const ArgumentRow> own, const char16_t* name,
+                  HRESULT code) {
+  for (const ArgumentRow& row : own.empty() ? arguments.About().rows : own) {
+    if (View(row.name) != View(name)) continue;
+    const Variant value = arguments.ValueOf(row);
+    if (IsEmpty(value) && code == E_INVALIDARG) return u"It is missing. It takes " + Expected(row) + u".";
+    double number = 0;
+    if (TakesNumber(row) && (value.vt == VT_BSTR || (To(value, number) && !Allows(row, number))))
+      return Refusal(row, value);
+  }
+  return {};
+}
+
+String FindData(TextView text) {
+  const String path(text);
+  DataPlaces* const places = path.empty() ? nullptr : DataPlaces::Current();
+  if (!places) return path;
+  String placed = PlaceFile(path, [&](const String& own) { return places->Find(own, own); });
+  if (placed != path || IsFullPath(path)) return placed;
+  // What is missing there is not taken from the folder in which somebody happens to work.
+  if (FileExists(FilePathIn(path))) return places->Find(path, path);
+  if (FileOf(path).find_first_of(u"*?[") == TextView::npos) return path;
+  const String folder(FolderOf(path).empty() ? u"." : FolderOf(path));
+  return JoinPath(places->Find(folder, folder), FileOf(path));
+}
+
+ComPtr<ISpatialReference> ReferenceFromText(TextView text) {
+  if (double code = 0; ParseNumber(text, code) && IsWhole<std::int32_t>(code))
+    return SpatialReferenceOfCode(static_cast<std::int32_t>(code));
+  return MakeSpatialReference(ToUtf8(text));
+}
+
+}  // namespace tovi

@@ -1,0 +1,254 @@
+#include "platform/pelmora/arguments/Arguments.h"
+
+#include <algorithm>
+
+#include "platform/host/datasets/Names.h"
+#include "platform/host/documents/JsonConverter.h"
+#include "platform/host/tables/QueryFilter.h"
+#include "platform/pelmora/arguments/Template.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
+
+namespace tovi {
+
+const Choice* FindChoice(std::span<const Choice> choices, TextView name) {
+  name = Trim(name);
+  const Choice* found = nullptr;
+  for (const Choice& choice : choices) {
+    const TextView known = choice.name;
+    if (EqualNoCase(known, name)) return &choice;
+    // A constant ends with the name, and begins with what it is a choice of.
+    const bool isConstant = name.size() > known.size() && EqualNoCase(name.substr(0, 4), u"tovi") &&
+                            EqualNoCase(name.substr(name.size() - known.size()), known);
+    if (isConstant && (!found || known.size() > View(found->name).size())) found = &choice;
+  }
+  return found;
+}
+
+Variant Dereference(const VARIANT& value) {
+  Variant current(value);
+  for (int depth = 0; depth < 64; ++depth) {  // a cycle of variables ends here
+    Variant next;
+    if (const auto holder = ObjectOf<IObjectHolder>(current)) {
+      ComPtr<IUnknown> held;
+      holder->get_Object(&held);
+      next = held;
+    } else if (const auto scalar = ObjectOf<IScalar>(current)) {
+      scalar->get_Value(&next);
+    } else if (const auto variable = ObjectOf<IRasterFunctionVariable>(current);
+               variable && !variable.Query<IRasterFunctionTemplate>()) {
+      variable->get_Value(&next);
+    } else {
+      return current;
+    }
+    current = std::move(next);
+  }
+  return {};
+}
+
+ComPtr<IUnknown> AsObject(const VARIANT& value) {
+  if (value.vt == VT_UNKNOWN) return value.punkVal;
+  const auto scalar = Create<IScalar>(CLSID_Scalar);
+  if (!scalar) throw ResultError(REGDB_E_CLASSNOTREG);
+  scalar->put_Value(value);
+  return scalar.Query<IUnknown>();
+}
+
+BasicFunctionArguments::BasicFunctionArguments(const ArgumentsClass& about)
+    : DocumentObject(about.clsid, about.name, about.documentVersion), m_about(about) {
+  if (about.namesErrorSource) m_errorSource = FormatString(u"\"toviDataSourcesRaster.%s\"", about.name);
+}
+
+const ArgumentRow* BasicFunctionArguments::FindRow(TextView name) const {
+  for (const ArgumentRow& row : m_about.rows)
+    if (EqualNoCase(row.name, name)) return &row;
+  for (const ArgumentRow& row : m_about.rows)
+    if (row.alias && EqualNoCase(row.alias, name)) return &row;
+  return nullptr;
+}
+
+const Variant* BasicFunctionArguments::Stored(TextView name) const {
+  const Variant* stored = m_values.Find(name);
+  if (stored) return stored;
+  const ArgumentRow* row = FindRow(name);
+  return row && row->alias ? m_values.Find(row->alias) : nullptr;
+}
+
+namespace {
+
+Variant ValueBehind(const Variant& stored, const ArgumentRow* row) {
+  Variant value = Dereference(stored);
+  if (!row || value.vt != VT_BSTR) return value;
+  const TextView text = Trim(View(value.bstrVal));
+  if (text.empty() && TakesRasters(*row)) return {};
+  if (const Choice* choice = FindChoice(row->choices, text)) return choice->value;
+  return value;
+}
+
+}  // namespace
+
+Variant BasicFunctionArguments::Value(TextView name) const {
+  const Variant* stored = Stored(name);
+  return stored ? ValueBehind(*stored, FindRow(name)) : Variant();
+}
+
+Variant BasicFunctionArguments::ValueOf(const ArgumentRow& row) const {
+  const Variant* stored = Stored(row.name);
+  if (!stored && row.alias) stored = m_values.Find(row.alias);
+  return stored ? ValueBehind(*stored, &row) : Variant();
+}
+
+template <class T>
+HRESULT BasicFunctionArguments::Get(TextView name, T* out) const {
+  if (!out) return E_POINTER;
+  const Variant value = Value(name);
+  if (!IsEmpty(value) && To(value, *out)) return S_OK;
+  const ArgumentRow* row = FindRow(name);
+  if constexpr (std::is_same_v<T, String>) *out = row ? String(View(row->text)) : String();
+  else *out = row ? static_cast<T>(row->fallback) : T{};
+  return S_FALSE;
+}
+template HRESULT BasicFunctionArguments::Get(TextView, bool*) const;
+template HRESULT BasicFunctionArguments::Get(TextView, std::int16_t*) const;
+template HRESULT BasicFunctionArguments::Get(TextView, std::int32_t*) const;
+template HRESULT BasicFunctionArguments::Get(TextView, double*) const;
+template HRESULT BasicFunctionArguments::Get(TextView, String*) const;
+
+HRESULT BasicFunctionArguments::GetObject(TextView name, IUnknown** out) const {
+  if (!out) return E_POINTER;
+  const Variant* stored = Stored(name);
+  *out = nullptr;
+  if (!stored || stored->vt != VT_UNKNOWN) return S_FALSE;
+  return HandOut(stored->punkVal, out);
+}
+
+namespace {
+
+// False when the value is no list of numbers, nor one number. An empty list is one.
+bool ReadNumbers(const VARIANT& value, std::vector<double>& out) {
+  const auto add = [&out](const VARIANT& one) { return To(one, out.emplace_back()); };
+  if (const auto numbers = ObjectOf<IDoubleArray>(value)) {
+    out = ElementsOf(numbers.Get());
+  } else if (const auto whole = ObjectOf<ILongArray>(value)) {
+    for (const std::int32_t number : ElementsOf(whole.Get())) out.push_back(number);
+  } else if (const auto json = ObjectOf<IJSONArray>(value)) {
+    const ComPtr<IDoubleArray> read = ToDoubleArray(json);
+    out = ElementsOf(read.Get());
+    return read != nullptr;
+  } else if (const auto pair = ObjectOf<IPnt>(value)) {
+    out = {CoordsOf(pair).x, CoordsOf(pair).y};
+  } else if (const auto written = ObjectOf<IJSONObject>(value)) {  // a pair
+    out.resize(2);
+    return TryGet(written.Get(), u"x", out[0]) && TryGet(written.Get(), u"y", out[1]);
+  } else if (const auto values = ObjectOf<IVariantArray>(value)) {
+    return std::ranges::all_of(ElementsOf(values.Get()), add);
+  } else if (value.vt & VT_ARRAY) {
+    const std::size_t count = value.parray ? value.parray->Count() : 0;
+    for (std::size_t i = 0; i < count; ++i)
+      if (!add(ArrayElement(value, i))) return false;
+  } else if (value.vt == VT_BSTR) {
+    for (const String& text : Split(View(value.bstrVal), u", []"))
+      if (!ParseReal(text, out.emplace_back())) return false;
+  } else {
+    return IsNumeric(value) && add(value);
+  }
+  return true;
+}
+
+}  // namespace
+
+std::vector<double> NumbersOf(const VARIANT& value) {
+  std::vector<double> numbers;
+  return ReadNumbers(value, numbers) ? numbers : std::vector<double>();
+}
+
+std::vector<std::int32_t> WholeNumbersOf(const VARIANT& value) {
+  std::vector<std::int32_t> numbers;
+  for (const double number : NumbersOf(value)) numbers.push_back(To<std::int32_t>(Variant(number)));
+  return numbers;
+}
+
+std::vector<String> TextsOf(const VARIANT& value) {
+  if (const auto texts = ObjectOf<IStringArray>(value)) return ElementsOf(texts.Get());
+  if (const auto json = ObjectOf<IJSONArray>(value)) return ElementsOf(ToStringArray(json).Get());
+  if (value.vt == VT_BSTR) return Split(View(value.bstrVal), u",");
+  std::vector<String> found;
+  if (const auto values = ObjectOf<IVariantArray>(value))
+    for (const Variant& element : ElementsOf(values.Get())) found.push_back(To<String>(element));
+  return found;
+}
+
+ComPtr<IPropertySet> PropertiesOf(const VARIANT& value) {
+  if (auto properties = ObjectOf<IPropertySet>(value)) return properties;
+  ComPtr<IUnknown> read;
+  const auto json = ObjectOf<IJSONObject>(value);
+  return json && Succeeded(ObjectFromJSON(json, u"PropertySet", read)) ? read.Query<IPropertySet>() : nullptr;
+}
+
+ComPtr<BasicFunctionArguments> BasicFunctionArguments::Copy() const {
+  const bool isBare = m_about.clsid == GUID();  // what stands around a raster that was bound in place of arguments
+  const auto copy = isBare ? Make<BasicFunctionArguments>(m_about) : Create<BasicFunctionArguments>(m_about.clsid);
+  if (!copy) throw ResultError(REGDB_E_CLASSNOTREG);
+  copy->m_values = m_values;
+  return copy;
+}
+
+const char16_t* BasicFunctionArguments::FindUnreadable(std::span<const ArgumentRow> rows) const {
+  for (const ArgumentRow& row : rows) {
+    const Variant value = ValueOf(row);
+    if (IsEmpty(value)) continue;
+    if (row.kind == ArgumentKind::Filter && !FilterOf(value)) return row.name;
+    if (row.acceptsNames) continue;
+    const bool isList = row.kind == ArgumentKind::DoubleArray || row.kind == ArgumentKind::LongArray;
+    if (std::vector<double> numbers; isList && !ReadNumbers(value, numbers)) return row.name;
+    const bool isText = value.vt == VT_BSTR && !View(value.bstrVal).empty();
+    if (double number = 0; isText && TakesNumber(row) && !To(value, number)) return row.name;
+  }
+  return nullptr;
+}
+
+HRESULT BasicFunctionArguments::GetValue(const char16_t* name, VARIANT* out) {
+  if (!out) return E_POINTER;
+  VariantClear(out);
+  const Variant* value = m_values.Find(View(name));
+  return value ? VariantCopy(out, *value) : S_FALSE;
+}
+
+HRESULT BasicFunctionArguments::PutValue(const char16_t* name, const VARIANT& value) {
+  if (View(name).empty()) return E_INVALIDARG;
+  return Guard([&] {
+    m_values.Put(name, Variant(value));
+    return S_OK;
+  });
+}
+
+HRESULT BasicFunctionArguments::PutInRange(const char16_t* name, Variant value) {
+  const ArgumentRow* row = FindRow(View(name));
+  if (double number = 0; row && !row->putsAny && IsNumeric(value) && To(value, number)) {
+    constexpr double unlimited = std::numeric_limits<double>::infinity();
+    const bool hasLimits = row->low > -unlimited || row->high < unlimited;
+    if (number < row->low && row->raises) {
+      value = row->kind == ArgumentKind::Long ? Variant(static_cast<std::int32_t>(row->low)) : Variant(row->low);
+    } else if (hasLimits && !(number >= row->low && number <= row->high)) {  // nor is NaN within limits
+      return E_INVALIDARG;
+    }
+  }
+  return PutValue(name, value);
+}
+
+HRESULT BasicFunctionArguments::get_Names(IStringArray** out) {
+  return Guard([&] {
+    std::vector<String> names;
+    for (const auto& [name, value] : m_values) names.push_back(name);
+    return HandOut(MakeStringArray(names), out);
+  });
+}
+
+HRESULT BasicFunctionArguments::get_Values(IVariantArray** out) {
+  return Guard([&] {
+    const ComPtr<IVariantArray> values = MakeVariantArray();
+    for (const auto& [name, value] : m_values) values->Add(value);
+    return HandOut(values, out);
+  });
+}
+
+}  // namespace tovi

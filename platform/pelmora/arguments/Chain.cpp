@@ -1,0 +1,164 @@
+#include "platform/pelmora/arguments/Chain.h"
+
+#include <set>
+
+#include "platform/host/rasters/RasterBand.h"
+#include "platform/pelmora/arguments/FunctionCollection.h"
+#include "platform/pelmora/arguments/FunctionDataset.h"
+#include "platform/pelmora/arguments/Template.h"
+
+namespace tovi {
+namespace {
+
+using Objects = std::vector<ComPtr<IUnknown>>;
+
+template <class Holder>
+bool TakeParts(const ComPtr<Holder>& holder, FunctionParts& out) {
+  if (!holder) return false;
+  holder->get_Function(&out.function);
+  holder->get_Arguments(&out.arguments);
+  holder->get_Properties(&out.properties);
+  return true;
+}
+
+// What an object holds.
+Objects MembersOf(IUnknown* object) {
+  const auto raster = Query<Raster>(object);
+  if (FunctionParts parts; !raster && GetFunctionParts(object, parts))
+    return {ComPtr<IUnknown>(parts.function), parts.arguments};
+  if (const auto variable = Query<IRasterFunctionVariable>(object)) {
+    Variant value;
+    variable->get_Value(&value);
+    return {ObjectOf<IUnknown>(value)};
+  }
+  if (const auto collection = Query<IRasterFunctionCollection>(object)) {
+    Objects functions;
+    ComPtr<IRasterFunction> function;
+    for (std::int32_t i = 0; collection->get_Element(i, &function) == S_OK; ++i) functions.emplace_back(function);
+    return functions;
+  }
+  if (const auto band = Query<IRasterBand>(object)) {
+    ComPtr<IRasterDataset> dataset;
+    band->get_RasterDataset(&dataset);
+    return {ComPtr<IUnknown>(dataset)};
+  }
+  if (const auto bandName = Query<IRasterBandName>(object)) {
+    ComPtr<IDatasetName> datasetName;
+    bandName->get_DatasetName(&datasetName);
+    return {ComPtr<IUnknown>(datasetName)};
+  }
+  if (raster) {
+    Objects datasets;
+    for (const BandOf& band : raster->view.bands) {
+      const ComPtr<IUnknown> dataset = static_cast<IRasterDataset*>(band.dataset.Get());
+      if (datasets.empty() || !IsSameObject(datasets.back().Get(), dataset.Get())) datasets.push_back(dataset);
+    }
+    return datasets;
+  }
+  return GetObjects(object);
+}
+
+class Walk {
+ public:
+  explicit Walk(const ForeachOperator& visitor) : m_visitor(visitor) {}
+
+  HRESULT Visit(IUnknown* object) {
+    if (!object) return S_OK;
+    const HRESULT before = m_visitor.beforeOperate ? m_visitor.beforeOperate(object) : S_OK;
+    RETURN_IF_FAILED(before);
+    // Entered once, a cycle ends, and a graph whose nodes share others costs no more than its edges.
+    if (before != S_FALSE && m_entered.insert(Query<IUnknown>(object)).second)
+      for (const ComPtr<IUnknown>& member : MembersOf(object)) RETURN_IF_FAILED(Visit(member));
+    return m_visitor.operate ? m_visitor.operate(object) : S_OK;
+  }
+
+ private:
+  const ForeachOperator& m_visitor;
+  std::set<ComPtr<IUnknown>> m_entered;
+};
+
+// The objects of a chain that a test picks, each once, the outermost first.
+template <class Test>
+HRESULT Collect(IUnknown* root, IArray* found, const Test& isWanted) {
+  std::set<ComPtr<IUnknown>> known;
+  return Guard([&] {
+    return ForeachDatasetName(
+        root, {.beforeOperate = [&](IUnknown* object) {
+          return isWanted(object) && known.insert(Query<IUnknown>(object)).second ? found->Add(object) : S_OK;
+        }});
+  });
+}
+
+template <class Test>
+HRESULT CollectNew(IUnknown* root, IArray** out, const Test& isWanted) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  const ComPtr<IArray> found = MakeObjectArray();
+  RETURN_IF_FAILED(Collect(root, found, isWanted));
+  return HandOut(found, out);
+}
+
+template <class I>
+bool IsOfClass(IUnknown* object, const GUID& clsid) {
+  GUID own;
+  const auto persist = Query<I>(object) ? Query<IPersistStream>(object) : nullptr;
+  return persist && Succeeded(persist->GetClassID(&own)) && own == clsid;
+}
+
+}  // namespace
+
+HRESULT ForeachDatasetName(IUnknown* root, const ForeachOperator& visitor) { return Walk(visitor).Visit(root); }
+
+bool GetFunctionParts(IUnknown* object, FunctionParts& out) {
+  out = {};
+  if (const auto raster = Query<Raster>(object)) object = static_cast<IRasterDataset*>(raster->view.Dataset());
+  return TakeParts(Query<IRasterFunctionTemplate>(object), out) ||
+         TakeParts(Query<IFunctionRasterDataset>(object), out) ||
+         TakeParts(Query<IFunctionRasterDatasetName>(object), out);
+}
+
+Objects GetObjects(IUnknown* holder) {
+  Objects objects;
+  const auto take = [&](const VARIANT& value) {
+    if (auto object = ObjectOf<IUnknown>(value)) objects.push_back(std::move(object));
+  };
+  if (const auto arguments = Query<IRasterFunctionArguments>(holder)) {
+    ComPtr<IVariantArray> values;
+    arguments->get_Values(&values);
+    for (const Variant& value : ElementsOf(values)) take(value);
+  } else if (const auto list = Query<IArray>(holder)) {
+    return ElementsOf(list);
+  } else if (const auto values = Query<IVariantArray>(holder)) {
+    for (const Variant& value : ElementsOf(values)) take(value);
+  } else if (const auto set = Query<IPropertySet>(holder)) {
+    Variant names, all;
+    set->GetAllProperties(&names, &all);
+    for (const VARIANT& value : ArrayElements<VARIANT>(all, VT_VARIANT)) take(value);
+  }
+  return objects;
+}
+
+HRESULT QueryVariables(IUnknown* object, IArray* variables) {
+  if (!variables) return E_INVALIDARG;
+  return Collect(object, variables, [](IUnknown* candidate) {
+    ComPtr<IRasterFunction> function;
+    if (const auto nested = Query<IRasterFunctionTemplate>(candidate)) nested->get_Function(&function);
+    return !function && Query<IRasterFunctionVariable>(candidate);
+  });
+}
+
+HRESULT FindMemberFunctionsByCLSID(IUnknown* root, const GUID& clsid, IArray** out) {
+  return CollectNew(root, out, [&](IUnknown* object) { return IsOfClass<IRasterFunction>(object, clsid); });
+}
+HRESULT FindMemberFunctionsByName(IUnknown* root, const char16_t* name, IArray** out) {
+  return CollectNew(root, out, [&](IUnknown* object) {
+    BString own;
+    const auto function = Query<IRasterFunction>(object);
+    return function && Succeeded(function->get_Name(&own)) && EqualNoCase(own, View(name));
+  });
+}
+HRESULT FindMemberFunctionsArgumentsByCLSID(IUnknown* root, const GUID& clsid, IArray** out) {
+  return CollectNew(root, out, [&](IUnknown* object) { return IsOfClass<IRasterFunctionArguments>(object, clsid); });
+}
+
+}  // namespace tovi

@@ -1,0 +1,80 @@
+#include "platform/pelmora/arguments/Definitions.h"
+
+#include "platform/host/documents/JsonTexts.h"
+#include "platform/pelmora/arguments/Template.h"
+#include "platform/runtime/Files.h"
+
+namespace tovi {
+
+thread_local bool DefinitionsStayOut::isThere = false;
+
+HRESULT CreateSerializerObject(const char16_t* path, IJSONObject** out) {
+  if (!out) return E_INVALIDARG;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    String text;
+    RETURN_IF_FAILED(ReadFile(View(path), text));
+    const ComPtr<IJSONObject> json = ParseJSONObject(text);
+    return json ? HandOut(json, out) : E_FAIL;
+  });
+}
+
+HRESULT GetCachedDefinitionFile(IRasterFunctionArguments* arguments, IJSONObject** out) {
+  if (!arguments || !out) return E_INVALIDARG;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    Variant stored;
+    RETURN_IF_FAILED(arguments->GetValue(cachedDefinitionName, &stored));
+    const Variant value = Dereference(stored);
+    if (value.vt != VT_BSTR) return S_FALSE;
+    const ComPtr<IJSONObject> json = ParseJSONObject(View(value.bstrVal));
+    return json ? HandOut(json, out) : E_FAIL;
+  });
+}
+
+HRESULT GetDefinition(const VARIANT& value, IJSONObject** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&]() -> HRESULT {
+    if (const auto json = ObjectOf<IJSONObject>(value)) return HandOut(json, out);
+    if (value.vt != VT_BSTR || View(value.bstrVal).empty()) return S_FALSE;
+    if (const ComPtr<IJSONObject> json = ParseJSONObject(View(value.bstrVal))) return HandOut(json, out);
+    return CreateSerializerObject(value.bstrVal, out);
+  });
+}
+
+ComPtr<IJSONObject> FindDefinition(const BasicFunctionArguments& arguments, const ArgumentRow& file,
+                                   const ArgumentRow& definition, String& fault) {
+  ComPtr<IJSONObject> found;
+  const Variant path = arguments.ValueOf(file);
+  if (path.vt == VT_BSTR) CreateSerializerObject(path.bstrVal, &found);
+  if (!found) GetCachedDefinitionFile(const_cast<BasicFunctionArguments*>(&arguments), &found);
+  if (!found) GetDefinition(arguments.ValueOf(definition), &found);
+  String text;
+  if (!found && path.vt == VT_BSTR && Succeeded(ReadFile(View(path.bstrVal), text))) fault = FaultInJSON(text);
+  return found;
+}
+
+void RefreshCachedDefinition(BasicFunctionArguments& arguments, const ArgumentRow& file,
+                             const ArgumentRow& definition) {
+  if (DefinitionsStayOut::IsThere()) return;
+  Guard([&]() -> HRESULT {
+    if (ObjectOf<IJSONObject>(arguments.Value(cachedDefinitionName))) return S_FALSE;  // a caller's own
+    ComPtr<IJSONObject> found;
+    if (const Variant path = arguments.ValueOf(file); path.vt == VT_BSTR) CreateSerializerObject(path.bstrVal, &found);
+    if (!found) GetDefinition(arguments.ValueOf(definition), &found);
+    String text;
+    if (!found) return S_FALSE;
+    RETURN_IF_FAILED(TextOf(found, text));
+    return arguments.PutValue(cachedDefinitionName, Variant(text));
+  });
+}
+
+HRESULT TakeCachedDefinition(BasicFunctionArguments& arguments, const ArgumentRow& definition) {
+  ComPtr<IJSONObject> kept;
+  const HRESULT result = GetCachedDefinitionFile(&arguments, &kept);
+  if (result != S_OK) return Failed(result) ? E_FAIL : S_OK;
+  return Guard([&] { return arguments.PutValue(definition.name, Variant(kept)); });
+}
+
+}  // namespace tovi

@@ -1,0 +1,73 @@
+#include "platform/pelmora/arguments/FunctionCall.h"
+
+#include "platform/host/documents/Array.h"
+#include "platform/host/documents/TypeNames.h"
+#include "platform/pelmora/arguments/FunctionDataset.h"
+
+namespace tovi {
+namespace {
+
+// A copy, so that the chain does not follow what the caller later does to the view.
+Variant ValueOf(const ComPtr<Raster>& raster) {
+  return raster ? Variant(static_cast<IRaster*>(raster->Copy())) : Variant();
+}
+
+std::vector<ComPtr<Raster>> RastersOf(const std::vector<Input>& inputs) {
+  std::vector<ComPtr<Raster>> rasters;
+  for (const Input& input : inputs) rasters.push_back(input.raster);
+  return rasters;
+}
+
+template <class I>
+ComPtr<I> CreateNamed(TextView className) {
+  ComPtr<IUnknown> object;
+  CreateByTypeName(className, object);
+  return object.Query<I>();
+}
+
+String ClassNameOf(const std::variant<const char16_t*, GUID>& function) {
+  if (const auto* name = std::get_if<const char16_t*>(&function)) return String(View(*name));
+  BString progId;
+  ProgIDFromCLSID(std::get<GUID>(function), &progId);
+  const TextView text = progId.Text();
+  return String(text.substr(text.find(u'.') + 1));
+}
+
+}  // namespace
+
+NamedArgument::NamedArgument(const char16_t* argument, const ComPtr<Raster>& raster)
+    : name(argument), value(ValueOf(raster)) {}
+
+NamedArgument::NamedArgument(const char16_t* argument, const std::vector<ComPtr<Raster>>& rasters) : name(argument) {
+  const ComPtr<IArray> list = MakeObjectArray();
+  for (const ComPtr<Raster>& raster : rasters) list->Add(ObjectOf<IUnknown>(ValueOf(raster)));
+  value = Variant(list);
+}
+
+NamedArgument::NamedArgument(const char16_t* argument, const std::vector<Input>& inputs)
+    : NamedArgument(argument, RastersOf(inputs)) {}
+
+ComPtr<IRasterFunctionArguments> NewArgumentsOf(TextView functionClass) {
+  ComPtr<IUnknown> made;
+  CreateByTypeName(String(functionClass) + u"Arguments", made);
+  const auto arguments = made.Query<IRasterFunctionArguments>();
+  return arguments ? arguments : CreateNamed<IRasterFunctionArguments>(u"RasterFunctionArguments");
+}
+
+HRESULT ApplyFunction(const FunctionCall& call, ComPtr<Raster>& out) {
+  const String className = ClassNameOf(call.function);
+  const auto function = CreateNamed<IRasterFunction>(className);
+  const auto arguments = NewArgumentsOf(className);
+  if (!function || !arguments) return REGDB_E_CLASSNOTREG;
+
+  if (const auto own = function.Query<ILibraryFunction>()) own->ServeAnotherFunction();
+  for (const auto& [name, value] : call.values)
+    if (!IsEmpty(value)) RETURN_IF_FAILED(arguments->PutValue(name, value));
+  if (call.pixelType != rstUnknown) RETURN_IF_FAILED(function->put_PixelType(call.pixelType));
+  ComPtr<BasicRasterDataset> dataset;
+  RETURN_IF_FAILED(MakeFunctionDataset(function, arguments, dataset));
+  out = dataset->FullRaster();
+  return S_OK;
+}
+
+}  // namespace tovi

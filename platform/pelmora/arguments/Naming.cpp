@@ -1,0 +1,215 @@
+#include "platform/pelmora/arguments/Naming.h"
+
+#include <algorithm>
+
+#include "platform/host/documents/Persist.h"
+#include "platform/host/gdal/CloudAccess.h"
+#include "platform/host/tables/RecordSet.h"
+#include "platform/pelmora/arguments/ArgumentArray.h"
+#include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/arguments/RasterPaths.h"
+#include "platform/runtime/Files.h"
+#include "platform/runtime/Nesting.h"
+
+namespace tovi {
+namespace {
+
+HRESULT NameOf(IDataset& dataset, ComPtr<IName>& out) {
+  const auto raster = Query<BasicRasterDataset>(&dataset);
+  if (!raster) return dataset.get_FullName(&out);
+  return DocumentNames::Get(*raster, out);
+}
+
+HRESULT ConvertArray(IArray* list, bool inDocument, Variant& out) {
+  const ComPtr<IArray> copy = MakeListLike(list);
+  if (!copy) return REGDB_E_CLASSNOTREG;
+  for (const auto& element : ElementsOf(list)) {
+    Variant converted;
+    RETURN_IF_FAILED(ConvertFunctionArgument(Variant(element), inDocument, converted));
+    copy->Add(converted.punkVal);
+  }
+  out = copy;
+  return S_OK;
+}
+
+HRESULT ConvertSet(IPropertySet* set, bool inDocument, Variant& out) {
+  const ComPtr<IPropertySet> copy = MakePropertySet();
+  for (const auto& [name, value] : ValuesOf(set)) {
+    Variant converted;
+    RETURN_IF_FAILED(ConvertFunctionArgument(value, inDocument, converted));
+    copy->SetProperty(name.c_str(), converted);
+  }
+  out = copy;
+  return S_OK;
+}
+
+// Keeps the path of a file with the way to it.
+struct IFilePlace : Interface<> {
+  static constexpr GUID iid = "6E0C6A7B-2D53-4C1F-9B0A-51F7C3D8E924"_guid;
+};
+constexpr std::int16_t placeVersions[] = {1};
+constexpr PersistedClass aboutPlace{"D3B5F1C8-7A46-4E0D-8C92-0F6B2A9E7D15"_guid, u"FilePlace", placeVersions};
+
+class FilePlace final : public Persisted<IScalar, IFilePlace> {
+ public:
+  FilePlace() : Persisted(aboutPlace) {}
+
+  HRESULT get_Value(VARIANT* out) override { return out ? VariantCopy(out, Variant(m_path + m_item)) : E_POINTER; }
+  HRESULT put_Value(const VARIANT& value) override {
+    const TextView text = View(value.bstrVal), file = FilePathIn(text);
+    m_path = FullPath(file);
+    m_item = text.substr(file.size());
+    return S_OK;
+  }
+  void Persist(Archive& archive) override {
+    DataPlaces* const places = DataPlaces::Current();
+    String way = places && !archive.reads ? places->Note(m_path) : String();
+    archive(u"Path", m_path);
+    archive(u"Item", m_item);
+    archive(u"RelativePath", way);
+    if (places && archive.reads) m_path = places->Find(m_path, way);
+  }
+
+ private:
+  String m_path, m_item;  // "points" of a table's "/data/places.gpkg/points"
+};
+const LayerClass placeClass(aboutPlace.clsid, aboutPlace.name, CreateObject<FilePlace>);
+
+// The path of a file with which the text begins. Empty when none is there.
+TextView LeadingFile(TextView text) {
+  const TextView file = FilePathIn(text);
+  return file.data() == text.data() && FileExists(file) ? file : TextView();
+}
+
+Variant PlaceOfFile(TextView text, bool inDocument) {
+  const TextView file = LeadingFile(text);
+  if (file.empty()) return String(text);
+  if (inDocument) return FullPath(file).append(text.substr(file.size()));
+  const auto place = Make<FilePlace>();
+  place->put_Value(Variant(text));
+  return Variant(place.Query<IUnknown>());
+}
+
+Variant PlaceOfRaster(TextView text) {
+  String list;
+  for (const String& file : FilesOfList(String(text))) {
+    const TextView path = ContainerOf(file);
+    list += (list.empty() ? u"" : u";") + FullPath(path).append(TextView(file).substr(path.size()));
+  }
+  if (!list.empty()) return MakeRasterDatasetName(list);
+  return FileExists(FilePathIn(text)) || IsFullPath(text) ? Variant(MakeRasterDatasetName(text)) : Variant(text);
+}
+
+Variant PlacesOfRasters(const VARIANT& value) {
+  const auto objects = ObjectOf<IArray>(value);
+  if (!objects && !ObjectOf<IStringArray>(value) && !ObjectOf<IVariantArray>(value)) return value;
+  const ComPtr<IArray> list = objects ? MakeListLike(objects) : Create<IArray>(CLSID_ArgumentArray);
+  if (!list) throw ResultError(REGDB_E_CLASSNOTREG);
+  for (const Variant& element : ListedRasters(value)) {
+    Variant text = element;
+    if (const auto scalar = ObjectOf<IScalar>(element)) scalar->get_Value(&text);
+    list->Add(text.vt == VT_BSTR ? AsObject(PlaceOfRaster(View(text.bstrVal))) : AsObject(element));
+  }
+  return list;
+}
+
+}  // namespace
+
+DocumentNames::DocumentNames() : m_outer(current) {
+  if (!current) current = this;
+}
+DocumentNames::~DocumentNames() { current = m_outer; }
+
+HRESULT DocumentNames::Get(BasicRasterDataset& dataset, ComPtr<IName>& out) {
+  if (!current) return dataset.NameInDocuments(out);
+  ComPtr<IName>& known = current->m_names[ComPtr<BasicRasterDataset>(&dataset)];
+  if (!known) RETURN_IF_FAILED(dataset.NameInDocuments(known));
+  out = known;
+  return S_OK;
+}
+
+HRESULT ConvertFunctionArgument(const VARIANT& value, bool inDocument, Variant& out) {
+  static thread_local int depth = 0;  // a list or a set may hold itself
+  constexpr int deepest = 200;
+  return Guard([&]() -> HRESULT {
+    const Nesting nesting(depth);
+    if (depth > deepest) return E_FAIL;
+    out = Variant(value);
+    if (value.vt == VT_BSTR && IsCloudStorage(View(value.bstrVal))) out = GrantCloudAccess(View(value.bstrVal));
+    if (value.vt != VT_UNKNOWN || Query<IRasterFunctionArguments>(value.punkVal)) return S_OK;
+    if (const auto array = Query<IArray>(value.punkVal)) return ConvertArray(array, inDocument, out);
+    if (const auto set = Query<IPropertySet>(value.punkVal)) return ConvertSet(set, inDocument, out);
+
+    ComPtr<IDataset> dataset = Query<IDataset>(value.punkVal);
+    const ComPtr<Raster> raster = Query<Raster>(value.punkVal);
+    if (raster && raster->ShowsWholeDataset()) dataset = raster->view.Dataset();
+    ComPtr<IName> name;
+    if (dataset && Failed(NameOf(*dataset, name))) {  // in memory
+      if (const auto table = dataset.Query<BasicTable>()) out = MakeRecordSet(table);
+      return S_OK;
+    }
+    if (!name) name = inDocument ? Query<IName>(value.punkVal) : nullptr;
+    if (!name) return S_OK;
+    if (inDocument) out = MakeObjectHolder(name);
+    else out = name;
+    return S_OK;
+  });
+}
+
+PathsOf PathsIn(const ArgumentRow* row, TextView name) {
+  if (!row) return EqualNoCase(name.substr(0, 6), u"Raster") ? PathsOf::Rasters : PathsOf::Anything;
+  switch (row->kind) {
+    case ArgumentKind::Raster:
+    case ArgumentKind::Rasters: return PathsOf::Rasters;
+    case ArgumentKind::RasterInfo:
+    case ArgumentKind::Function:
+    case ArgumentKind::File:
+    case ArgumentKind::Table:
+    case ArgumentKind::Geometry:
+    case ArgumentKind::Object: return PathsOf::Files;
+    default: return PathsOf::Nothing;
+  }
+}
+
+Variant PlaceInDocument(const VARIANT& value, PathsOf what, bool inDocument) {
+  if (!DataPlaces::Current() || what == PathsOf::Nothing) return value;
+  if (value.vt != VT_BSTR) return what == PathsOf::Rasters ? PlacesOfRasters(value) : Variant(value);
+  const TextView text = View(value.bstrVal);
+  if (what == PathsOf::Rasters) return PlaceOfRaster(text);
+  if (what == PathsOf::Files) return PlaceOfFile(text, inDocument);
+  // Nobody says what the text is, so the file is asked.
+  if (ExtensionOf(LeadingFile(text)).empty()) return value;
+  ComPtr<BasicRasterDataset> dataset;
+  return Succeeded(OpenRasterDataset(String(text), dataset)) ? Variant(MakeRasterDatasetName(text))
+                                                             : PlaceOfFile(text, inDocument);
+}
+
+Variant TextOfPlace(const VARIANT& value) {
+  if (!ObjectOf<IFilePlace>(value)) return value;
+  Variant text;
+  ObjectOf<IScalar>(value)->get_Value(&text);
+  return text;
+}
+
+ComPtr<IArray> MakeListLike(IArray* list) {
+  const bool ofArguments = Query<IArgumentArray>(list) != nullptr;
+  ComPtr<IArray> made = ofArguments ? Create<IArray>(CLSID_ArgumentArray) : MakeObjectArray();
+  const auto names = Query<IArrayNames>(list), madeNames = made.Query<IArrayNames>();
+  if (names && madeNames) {
+    BString name, space;
+    names->get_ElementName(&name);
+    names->get_ElementNamespace(&space);
+    madeNames->put_ElementName(name.Get());
+    madeNames->put_ElementNamespace(space.Get());
+  }
+  return made;
+}
+
+ComPtr<IUnknown> TakeOut(IUnknown* object) {
+  const auto holder = Query<IObjectHolder>(object);
+  ComPtr<IUnknown> held;
+  if (holder) holder->get_Object(&held);
+  return holder ? held : ComPtr<IUnknown>(object);
+}
+
+}  // namespace tovi

@@ -1,0 +1,201 @@
+#include "platform/pelmora/arguments/OpenedInputs.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+#include <typeinfo>
+
+#include "platform/host/rasters/RasterBand.h"
+#include "platform/pelmora/arguments/Chain.h"
+#include "platform/pelmora/arguments/FunctionDataset.h"
+#include "platform/pelmora/arguments/Template.h"
+#include "platform/runtime/Digest.h"
+
+namespace tovi {
+namespace {
+
+// An object by its identity, or a path.
+using InputKey = std::pair<ComPtr<IUnknown>, String>;
+
+// What an opened chain was like. Inputs within it that are open too have states of their own, so that those of a deep
+// chain do not hold all that is below each of its levels.
+struct State {
+  std::vector<Variant> values;
+  std::map<ComPtr<IUnknown>, std::int64_t> members;  // the open inputs, and which opening of each
+};
+struct Opened {
+  ComPtr<Raster> raster;
+  State state;
+  std::int64_t serial;
+};
+
+thread_local int depth = 0;
+thread_local std::map<InputKey, Opened> opened;
+thread_local std::map<String, ComPtr<Raster>> chains;  // by what they are made of
+thread_local std::int64_t openings = 0;
+
+// A document holds a name for each place where it reads a file.
+InputKey KeyOf(const Variant& input) {
+  if (input.vt == VT_BSTR) return {nullptr, String(View(input.bstrVal))};
+  if (String path = PathOfName(input); !path.empty()) return {nullptr, std::move(path)};
+  return {ObjectOf<IUnknown>(input), {}};
+}
+
+// The objects of a chain and the values that they hold, down to its members. A function may give a template new values
+// and open it again, once for each item of a collection for example.
+template <class IsMember>
+std::vector<Variant> ValuesDownTo(IUnknown* chain, const IsMember& isMember) {
+  std::vector<Variant> values;
+  const auto note = [&](IUnknown* object) {
+    values.emplace_back(object);
+    if (!IsSameObject(object, chain) && isMember(Query<IUnknown>(object))) return S_FALSE;
+    if (const auto arguments = Query<IRasterFunctionArguments>(object)) {
+      ComPtr<IVariantArray> held;
+      arguments->get_Values(&held);
+      for (const Variant& value : ElementsOf(held)) values.push_back(value);
+    } else if (const auto variable = Query<IRasterFunctionVariable>(object);
+               variable && !variable.Query<IRasterFunctionTemplate>()) {
+      variable->get_Value(&values.emplace_back());
+    }
+    return S_OK;
+  };
+  ForeachDatasetName(chain, {.beforeOperate = note});
+  return values;
+}
+
+State StateOf(IUnknown* chain) {
+  State state;
+  state.values = ValuesDownTo(chain, [&](const ComPtr<IUnknown>& object) {
+    const auto known = opened.find({object, {}});
+    if (known == opened.end()) return false;
+    state.members.emplace(object, known->second.serial);
+    return true;
+  });
+  return state;
+}
+
+// What a function and its arguments are, with the datasets of the inputs that are open. A document that has the same
+// chain in several places has objects of its own for each.
+class ChainRecord {
+ public:
+  // Empty for a chain that only itself is like.
+  static String Of(IUnknown* chain) {
+    ChainRecord record;
+    return record.TakeChain(chain) ? GetDigest(record.m_stream) : String();
+  }
+
+ private:
+  bool TakeChain(IUnknown* chain) {
+    FunctionParts parts;
+    if (!GetFunctionParts(chain, parts)) return false;
+    const auto function = parts.function.Query<BasicFunction>();
+    const auto arguments = parts.arguments.Query<IRasterFunctionArguments>();
+    if (!function || !arguments) return false;
+    const BasicFunction& object = *function;
+    if (typeid(object) != typeid(BasicFunction)) return false;  // others have settings of their own
+    std::int16_t resampling = 0;
+    function->get_Resampling(&resampling);
+    Write(m_stream, &function->About());
+    Write(m_stream, function->AskedType());
+    Write(m_stream, resampling);
+    ComPtr<IStringArray> names;
+    ComPtr<IVariantArray> values;
+    arguments->get_Names(&names);
+    arguments->get_Values(&values);
+    return TakeAll(ValuesOf(names, values)) && TakeAll(ValuesOf(parts.properties));
+  }
+  bool TakeAll(const NamedValues& values) {
+    return std::ranges::all_of(values, [&](const auto& named) {
+      const auto& [name, value] = named;
+      Write(m_stream, name);
+      return Take(value);
+    });
+  }
+  bool Take(const Variant& given) {
+    const Variant value = Dereference(given);  // behind variables
+    const auto object = ObjectOf<IUnknown>(value);
+    if (!object) return Succeeded(WriteVariant(m_stream, value));
+    if (const auto known = opened.find({object, {}}); known != opened.end()) {
+      for (const BandOf& band : known->second.raster->view.bands) Write(m_stream, band.dataset->About().serial);
+      return true;
+    }
+    if (const String path = PathOfName(value); !path.empty()) return Succeeded(Write(m_stream, path));
+    if (object.Query<Raster>() || object.Query<BasicRasterDataset>()) return Succeeded(Write(m_stream, object.Get()));
+    const auto elements = object.Query<IVariantArray>();
+    if (!elements) return TakeChain(object);
+    const std::vector<Variant> all = ElementsOf(elements.Get());
+    Write(m_stream, all.size());
+    return std::ranges::all_of(all, [&](const Variant& element) { return Take(element); });
+  }
+
+  const ComPtr<IStream> m_stream = CreateMemoryStream();
+};
+
+bool IsSameValue(const Variant& a, const Variant& b) {
+  if (a.vt != b.vt) return false;
+  if (a.vt == VT_UNKNOWN) return ObjectOf<IUnknown>(a) == ObjectOf<IUnknown>(b);
+  return (a.vt == VT_R8 && std::isnan(a.dblVal) && std::isnan(b.dblVal)) || IsEqual(a, b);
+}
+
+// Whether an input and all that it reads are still as they were when it was opened.
+bool IsCurrent(const InputKey& key, const Opened& input, std::set<ComPtr<IUnknown>>& checked) {
+  if (key.first && !checked.insert(key.first).second) return true;
+  const State& state = input.state;
+  const auto isMember = [&](const ComPtr<IUnknown>& object) { return state.members.contains(object); };
+  return std::ranges::equal(state.values, ValuesDownTo(key.first, isMember), IsSameValue) &&
+         std::ranges::all_of(state.members, [&](const auto& member) {
+           const InputKey memberKey{member.first, {}};
+           const auto known = opened.find(memberKey);
+           return known != opened.end() && known->second.serial == member.second &&
+                  IsCurrent(memberKey, known->second, checked);
+         });
+}
+
+ComPtr<Raster> ShareWithOthers(const Raster& raster) {
+  for (const BandOf& band : raster.view.bands) band.dataset->hasSeveralReaders = true;
+  return raster.Copy();
+}
+
+}  // namespace
+
+String PathOfName(const VARIANT& value) {
+  const auto name = ObjectOf<IRasterDatasetName>(value);
+  BString path;
+  const bool isFile = name && !name.Query<IRasterBandName>() && !name.Query<IFunctionRasterDatasetName>() &&
+                      name.Query<IName>()->get_NameString(&path) == S_OK;
+  return isFile ? String(path.Text()) : String();
+}
+
+OpeningScope::OpeningScope() noexcept { ++depth; }
+OpeningScope::~OpeningScope() {
+  if (--depth > 0) return;
+  opened.clear();
+  chains.clear();
+}
+
+bool OpeningScope::IsTooDeep() noexcept { return depth > deepest; }
+bool OpeningScope::IsOutermost() noexcept { return depth == 1; }
+
+bool IsOpened(const Variant& input) { return opened.contains(KeyOf(input)); }
+
+HRESULT OpenOnce(const Variant& input, const std::function<HRESULT(ComPtr<Raster>&)>& open, ComPtr<Raster>& out,
+                 rstPixelType asked) {
+  if (depth == 0) return open(out);
+  InputKey key = KeyOf(input);
+  if (asked != rstUnknown) key.second += PixelTypeName(asked);
+  std::set<ComPtr<IUnknown>> checked;
+  if (const auto known = opened.find(key); known != opened.end() && IsCurrent(key, known->second, checked)) {
+    out = ShareWithOthers(*known->second.raster);
+    return S_OK;
+  }
+  RETURN_IF_FAILED(open(out));
+  if (const String record = key.first && key.second.empty() ? ChainRecord::Of(key.first) : String(); !record.empty()) {
+    const auto [known, isNew] = chains.emplace(record, out);
+    if (!isNew) out = ShareWithOthers(*known->second);
+  }
+  // After opening: a Bind may complete its own arguments.
+  opened.insert_or_assign(key, Opened{out->Copy(), StateOf(key.first), ++openings});
+  return S_OK;
+}
+
+}  // namespace tovi

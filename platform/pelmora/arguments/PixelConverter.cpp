@@ -1,0 +1,22 @@
+// The plain pixel converter: it rounds, and limits values to the target's type.
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/arguments/FunctionInterfaces.h"
+
+namespace tovi {
+namespace {
+
+class PixelConverter final : public Object<IPixelConverter> {
+ public:
+  HRESULT Convert(IPixelBlock* source, IPixelBlock* target) override {
+    const ComPtr<PixelBlock> from = Query<PixelBlock>(source), to = Query<PixelBlock>(target);
+    if (!from || !to) return E_INVALIDARG;
+    if (from->Bands() != to->Bands()) return S_FALSE;  // only the caller knows which bands are meant
+    return Guard([&] { return tovi::Convert(*from, *to); });
+  }
+  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_PixelConverter, out); }
+};
+
+const LayerClass PixelConverterClass{CLSID_PixelConverter, u"PixelConverter", CreateObject<PixelConverter>};
+
+}  // namespace
+}  // namespace tovi

@@ -1,0 +1,68 @@
+#include "platform/pelmora/arguments/RasterFieldValue.h"
+
+#include "platform/host/documents/Persist.h"
+#include "platform/host/rasters/Raster.h"
+#include "platform/pelmora/arguments/Opening.h"
+
+namespace tovi {
+namespace {
+
+constexpr std::int16_t versions[] = {-1, -1, -1, -1, 1};
+constexpr PersistedClass about{CLSID_RasterFieldValue, u"RasterFieldValue", versions};
+
+class RasterFieldValue final : public Persisted<IRasterFieldValue> {
+ public:
+  RasterFieldValue() : Persisted(about) {}
+
+  HRESULT get_RasterDatasetName(IName** out) override {
+    const ComPtr<IUnknown> source = Source();
+    if (const auto name = source.Query<IName>()) return HandOut(name, out);
+    const ComPtr<BasicRasterDataset> dataset = DatasetOf(source);
+    return dataset ? dataset->get_FullName(out) : Answer(nullptr, out, S_FALSE);
+  }
+  HRESULT get_RasterDataset(IRasterDataset** out) override {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    const ComPtr<IUnknown> source = Source();
+    if (!source) return E_FAIL;
+    return Guard([&]() -> HRESULT {
+      if (const ComPtr<BasicRasterDataset> dataset = DatasetOf(source)) return HandOut(dataset, out);
+      ComPtr<Raster> raster;
+      RETURN_IF_FAILED(OpenRaster(Variant(source), raster));
+      const ComPtr<BasicRasterDataset> dataset = raster->view.Dataset();
+      return dataset ? HandOut(dataset, out) : E_FAIL;
+    });
+  }
+  HRESULT putref_RasterDatasetName(IName* name) override { return Put(name); }
+  HRESULT putref_RasterDataset(IRasterDataset* dataset) override { return Put(dataset); }
+  HRESULT putref_Raster(IRaster* raster) override { return Put(raster); }
+
+  void Persist(Archive& archive) override { archive(u"Source", m_source); }
+
+ private:
+  ComPtr<IUnknown> Source() const { return ObjectOf<IUnknown>(m_source); }
+  static ComPtr<BasicRasterDataset> DatasetOf(const ComPtr<IUnknown>& source) {
+    const auto raster = source.Query<Raster>();
+    return raster ? ComPtr<BasicRasterDataset>(raster->view.Dataset()) : source.Query<BasicRasterDataset>();
+  }
+  HRESULT Put(IUnknown* source) {
+    m_source = source ? Variant(source) : Variant();
+    return S_OK;
+  }
+
+  Variant m_source;  // a name, a dataset or a raster
+};
+
+const LayerClass valueClass(CLSID_RasterFieldValue, u"RasterFieldValue", CreateObject<RasterFieldValue>);
+
+}  // namespace
+
+ComPtr<IRasterFieldValue> MakeRasterFieldValue(IUnknown* source) {
+  const auto value = Make<RasterFieldValue>();
+  if (const auto raster = Query<IRaster>(source)) value->putref_Raster(raster);
+  else if (const auto dataset = Query<IRasterDataset>(source)) value->putref_RasterDataset(dataset);
+  else value->putref_RasterDatasetName(Query<IName>(source));
+  return value;
+}
+
+}  // namespace tovi

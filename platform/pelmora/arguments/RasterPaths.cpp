@@ -1,0 +1,138 @@
+// What a path leads to when a raster is wanted: a slice or all of a scientific file, a chain of functions, or any other
+// file that GDAL opens.
+#include "platform/pelmora/arguments/RasterPaths.h"
+
+#include <glob.h>
+
+#include <algorithm>
+
+#include "platform/host/stored/CellPlaces.h"
+#include "platform/host/stored/CubeDataset.h"
+#include "platform/host/stored/StoredRasterDataset.h"
+#include "platform/pelmora/arguments/FunctionCall.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/FileEntries.h"
+#include "platform/runtime/FileNames.h"
+#include "platform/runtime/Files.h"
+#include "platform/vorlish/BandMeaning.h"
+
+namespace tovi {
+namespace {
+
+// Whether GDAL knows where a layer without coordinates lies, from a file beside it or in the way of its format.
+bool IsPlacedByGdal(const CubeFile& file) {
+  ComPtr<BasicRasterDataset> layer;
+  const bool isPlaced = Succeeded(OpenStoredRasterDataset(file.Name(), layer)) &&
+                        IsEmpty(layer->FullRaster()->BandProperty(c_name_IsUnplaced, 0));
+  if (!layer) ClearErrors();
+  return isPlaced;
+}
+
+// Files with slices, or with variables, on even grids. GDAL also writes ordinary rasters into such files, as "Band1";
+// these, and layers that only GDAL can place, stay ordinary rasters, unless they were chosen among others, or are
+// spectra, whose wavelengths GDAL does not tell.
+bool OpenAsCube(const CubeFile& file, const CubeOptions& options, ComPtr<BasicRasterDataset>& out) {
+  const CubeInfo& cube = file.Info();
+  const bool isOrdinary = cube.SliceCount() == 0 && cube.variables.size() == 1 && options.variables.empty() &&
+                          file.Array(0).bandWavelengths.empty() &&
+                          (cube.variables[0].name == u"Band1" || (!file.Array(0).isPlaced && IsPlacedByGdal(file)));
+  const bool isCube = !isOrdinary && Succeeded(OpenCubeDataset(file.Name(), options, out));
+  if (!isCube) ClearErrors();
+  return isCube;
+}
+
+// Files with swaths or curved grids, which the class library brings to even ones.
+bool OpenAsSwaths(const CubeFile& file, const CubeOptions& options, ComPtr<BasicRasterDataset>& out) {
+  String swath;  // stands for the whole file: opened by itself it is stored pixels, where walks over chains end
+  for (std::size_t i = 0; i < file.Info().variables.size() && swath.empty(); ++i)
+    if (!file.Array(i).longitudes.empty()) swath = ToText(SlicePath{file.Path(), file.Array(i).path, {}});
+  ComPtr<Raster> raster;
+  if (!swath.empty())
+    ApplyFunction({u"MultidimensionalRasterFunction",
+                   {{u"Raster", Variant(swath)}, {u"Variables", Variant(MakeStringArray(options.variables))}}},
+                  raster);
+  ClearErrors();
+  out = raster ? raster->view.Dataset() : nullptr;
+  return out != nullptr;
+}
+
+// S_FALSE for a file that is better opened as an ordinary raster.
+HRESULT OpenAsVariables(const String& path, ComPtr<BasicRasterDataset>& out) {
+  std::shared_ptr<const CubeFile> file;  // stays open, so that those who look into it again need not start anew
+  if (!IsCommonNDPath(path)) return S_FALSE;
+  CubeOptions options = CubeOptions::InForce();
+  options.variables = {};
+  if (Failed(CubeFile::Open(path, options, file))) {
+    ClearErrors();
+    return S_FALSE;
+  }
+  options.variables = ChosenVariables(path);
+  if (file->Name() != file->Path()) options.variables = {file->Info().variables[0].name};
+  if (OpenAsCube(*file, options, out) || OpenAsSwaths(*file, options, out)) return S_OK;
+  for (std::size_t i = 0; i < file->Info().variables.size(); ++i)
+    if (!file->Array(i).movingCoordinates.empty())
+      return ChainError(E_GEOLOCATION, path, {}, WhyNoPlaces(file->Array(i)));
+  return S_FALSE;
+}
+
+// All slices of files that follow each other in time, say.
+HRESULT OpenTogether(const std::vector<String>& files, ComPtr<BasicRasterDataset>& out) {
+  String list;
+  for (const String& file : files) list += (list.empty() ? u"" : u";") + file;
+  ComPtr<Raster> raster;
+  RETURN_IF_FAILED(ApplyFunction({u"MultidimensionalRasterFunction", {{u"Raster", Variant(list)}}}, raster));
+  out = raster->view.Dataset();
+  return S_OK;
+}
+
+HRESULT OpenChain(const String& path, ComPtr<BasicRasterDataset>& out) {
+  const auto dataset = Create<BasicRasterDataset>(CLSID_FunctionRasterDataset);
+  if (!dataset) return REGDB_E_CLASSNOTREG;
+  RETURN_IF_FAILED(dataset->OpenFromPath(path.c_str()));
+  out = dataset;
+  return S_OK;
+}
+
+HRESULT Open(const String& path, ComPtr<BasicRasterDataset>& out) {
+  RETURN_IF_FAILED(RefusePipe(path));
+  if (ParseSlicePath(path)) return OpenSliceDataset(path, out);
+  if (IsFunctionDatasetFile(path)) return OpenChain(path, out);
+  if (const std::vector<String> files = FilesOfList(path); !files.empty()) return OpenTogether(files, out);
+  if (const HRESULT asVariables = OpenAsVariables(path, out); asVariables != S_FALSE) return asVariables;
+  const HRESULT opened = OpenStoredRasterDataset(path, out);
+  if (Succeeded(opened) || !IsCommonNDPath(path)) return opened;
+  // Of some files GDAL shows the arrays, but no bands.
+  ComPtr<IErrorInfo> reason;
+  GetErrorInfo(&reason);
+  if (Succeeded(OpenCubeDataset(path, CubeOptions::InForce(), out))) return S_OK;
+  SetErrorInfo(reason);
+  return opened;
+}
+
+const Provider rastersAt(openRasterAt, [](const String& path, ComPtr<IUnknown>& out) -> HRESULT {
+  ComPtr<BasicRasterDataset> dataset;
+  RETURN_IF_FAILED(Open(path, dataset));
+  out = dataset->Identity();
+  return S_OK;
+});
+
+}  // namespace
+
+std::vector<String> FilesOfList(const String& text) {
+  const bool isAddress = text.find(u"://") != String::npos || text.starts_with(u"/vsi") || text.starts_with(u"<");
+  if (text.find_first_of(u";*?") == String::npos || isAddress) return {};
+  const TextView first = ContainerOf(text);
+  if (FileExists(first) && text.find(u';', first.size()) == String::npos) return {};
+  std::vector<String> files;
+  for (const String& part : Split(text, u";")) {
+    const std::size_t item = std::min(part.find(u'\\'), part.size());
+    glob_t found{};
+    if (glob(ToFileName(part.substr(0, item)).c_str(), GLOB_NOCHECK, nullptr, &found) == 0)
+      for (std::size_t i = 0; i < found.gl_pathc; ++i)
+        files.push_back(FromFileName(found.gl_pathv[i]) + part.substr(item));
+    globfree(&found);
+  }
+  return std::ranges::all_of(files, IsCommonNDPath) ? files : std::vector<String>();
+}
+
+}  // namespace tovi

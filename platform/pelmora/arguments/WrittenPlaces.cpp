@@ -1,0 +1,72 @@
+#include "platform/pelmora/arguments/WrittenPlaces.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
+
+#include "platform/host/datasets/Names.h"
+#include "platform/pelmora/arguments/Template.h"
+#include "platform/runtime/Digest.h"
+#include "platform/runtime/FileNames.h"
+#include "platform/runtime/Files.h"
+
+namespace tovi {
+namespace {
+
+String FolderForCaches() {
+  const char* const own = std::getenv("XDG_CACHE_HOME");
+  const char* const home = std::getenv("HOME");
+  if (own && *own == '/') return JoinPath(FromFileName(own), u"quarnel");
+  return home && *home == '/' ? JoinPath(FromFileName(home), u".cache/quarnel") : JoinPath(TempFolder(), u"quarnel");
+}
+
+// Wherever links lead.
+bool LiesIn(TextView folder, TextView path) {
+  std::error_code ignored;
+  const std::filesystem::path outer = std::filesystem::weakly_canonical(ToNative(folder), ignored);
+  const std::filesystem::path inner = std::filesystem::weakly_canonical(ToNative(path), ignored);
+  return !outer.empty() && std::ranges::mismatch(outer, inner).in1 == outer.end();
+}
+
+String PlaceNear(const String& folder, const String& path) {
+  const String whole = IsFullPath(path) ? path : NormalizePath(JoinPath(folder, path)), caches = FolderForCaches();
+  constexpr std::size_t digits = 16;
+  return LiesIn(folder, whole) || LiesIn(caches, whole) ? whole
+                                                        : JoinPath(caches, GetDigest(ToUtf8(whole)).substr(0, digits));
+}
+
+}  // namespace
+
+void KeepPlacesNear(BasicFunctionArguments& arguments) {
+  auto* const document = dynamic_cast<DocumentFolder*>(DataPlaces::Current());
+  if (!document) return;
+  const String here(u"."), folder = document->Find(here, here);
+  for (const ArgumentRow& row : arguments.About().rows) {
+    if (row.kind != ArgumentKind::Place) continue;
+    Variant stored;
+    arguments.GetValue(row.name, &stored);
+    const Variant value = Dereference(stored);
+    const auto workspace = ObjectOf<IWorkspaceName>(value);
+    BString name;
+    if (workspace) workspace->get_PathName(&name);
+    const String path = value.vt == VT_BSTR ? String(View(value.bstrVal)) : String(name.Text());
+    if (path.empty()) continue;
+    const String near = PlaceNear(folder, path);
+    if (near == path) continue;
+    const Variant kept = workspace ? Variant(MakeWorkspaceName(near)) : Variant(near);
+    if (const auto variable = ObjectOf<IRasterFunctionVariable>(stored)) variable->put_Value(kept);
+    else arguments.PutValue(row.name, kept);
+  }
+}
+
+void FixPlaces(BasicFunctionArguments& arguments) {
+  for (const ArgumentRow& row : arguments.About().rows) {
+    Variant stored;
+    if (row.kind == ArgumentKind::Place) arguments.GetValue(row.name, &stored);
+    if (!ObjectOf<IRasterFunctionVariable>(stored)) continue;
+    if (const Variant value = Dereference(stored); !IsEmpty(value)) arguments.PutValue(row.name, value);
+    else arguments.Remove(row.name);
+  }
+}
+
+}  // namespace tovi

@@ -1,0 +1,64 @@
+#include "platform/pelmora/binding/AskedTypes.h"
+
+#include <algorithm>
+#include <map>
+
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/arguments/Chain.h"
+#include "platform/pelmora/arguments/FunctionDataset.h"
+#include "platform/pelmora/arguments/OpenedInputs.h"
+#include "platform/pelmora/binding/RasterFunction.h"
+
+namespace tovi {
+namespace {
+
+bool TakesType(BasicRasterDataset& dataset) {
+  FunctionParts parts;
+  if (!dataset.About().isComputed || !GetFunctionParts(dataset.Identity(), parts)) return false;
+  const auto function = parts.function.Query<BasicFunction>();
+  return function && function->AskedType() == rstUnknown && function->Promised().takesType;
+}
+
+HRESULT AskForType(ComPtr<BasicRasterDataset>& dataset, rstPixelType type) {
+  const auto open = [&](ComPtr<Raster>& out) -> HRESULT {
+    FunctionParts parts;
+    ComPtr<IRasterFunction> copy;
+    GetFunctionParts(dataset->Identity(), parts);
+    RETURN_IF_FAILED(CopyFunction(parts.function, copy));
+    RETURN_IF_FAILED(copy->put_PixelType(type));
+    ComPtr<BasicRasterDataset> made;
+    RETURN_IF_FAILED(MakeFunctionDataset(copy, parts.arguments, made, parts.properties));
+    out = made->FullRaster();
+    return S_OK;
+  };
+  ComPtr<Raster> typed;
+  RETURN_IF_FAILED(OpenOnce(Variant(dataset->Identity()), open, typed, type));
+  dataset = typed->view.Dataset();
+  return S_OK;
+}
+
+}  // namespace
+
+bool TakesType(const Raster& raster) {
+  return std::ranges::any_of(raster.view.bands, [](const BandOf& band) { return TakesType(*band.dataset); });
+}
+
+HRESULT AskForType(Raster& raster, rstPixelType type) {
+  RasterView& view = raster.view;
+  std::map<ComPtr<BasicRasterDataset>, ComPtr<BasicRasterDataset>> asked;
+  std::vector<Variant> noData;
+  rstPixelType common = rstUnknown;
+  for (BandOf& band : view.bands) {
+    const auto [known, isNew] = asked.emplace(band.dataset, band.dataset);
+    if (isNew && TakesType(*band.dataset)) RETURN_IF_FAILED(AskForType(known->second, type));
+    band.dataset = known->second;
+    const BasicRasterDataset::Description& about = band.dataset->About();
+    common = common == rstUnknown ? about.pixelType : CommonPixelType(common, about.pixelType);
+    noData.push_back(NoDataElement(about.noData, band.index));  // the old number may be a value in the new type
+  }
+  view.pixelType = common;
+  view.noData = JoinNoData(std::move(noData));
+  return S_OK;
+}
+
+}  // namespace tovi

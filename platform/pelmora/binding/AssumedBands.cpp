@@ -1,0 +1,62 @@
+#include "platform/pelmora/binding/AssumedBands.h"
+
+#include <algorithm>
+
+#include "platform/pelmora/kernels/NamedLight.h"
+#include "platform/pelmora/kernels/Wavelengths.h"
+
+namespace tovi {
+namespace {
+
+String JoinWithAnd(const std::vector<String>& items) {
+  String text;
+  for (std::size_t i = 0; i < items.size(); ++i)
+    text += (i == 0 ? u"" : i + 1 < items.size() ? u", " : u" and ") + items[i];
+  return text;
+}
+
+}  // namespace
+
+HRESULT AssumeBands(const Binding& binding, const Input& image, std::span<const std::int32_t> bands,
+                    const std::vector<String>& light, TextView remedy) {
+  for (std::size_t i = 0; i < bands.size(); ++i)
+    if (IsOpacity(*image.raster, bands[i]))
+      return binding.Refuse(image.argument, E_BAND_MISSING,
+                            FormatString(u"No band sees %s light. Band %d is the opacity of the picture.",
+                                         DescribeLight(light[i]), bands[i] + 1));
+  std::vector<String> numbers, kinds;
+  for (const std::int32_t band : bands) numbers.push_back(FormatString(u"%d", band + 1));
+  for (const String& kind : light) kinds.push_back(DescribeLight(kind));
+  binding.Warn(FormatString(u"The image does not tell which of its bands see %s light. Bands %s count as these. %s",
+                            JoinWithAnd(kinds), JoinWithAnd(numbers), remedy));
+  return S_OK;
+}
+
+void WarnOfNearestBands(const Binding& binding, const Raster& raster, BandQuery query,
+                        std::span<const std::int32_t> found) {
+  query.action = toviMissingBandFail;
+  std::vector<std::int32_t> exact;
+  if (Succeeded(ComputeBandIndexes(raster, query, exact))) return;
+  const std::vector<String> names = NamesOfBands(raster);
+  std::vector<String> missing, taken;
+  for (std::size_t i = 0; i < exact.size(); ++i) {
+    if (exact[i] != noBand) continue;
+    missing.push_back(query.names.empty() ? FormatString(u"at %g nm", InNanometres(query.wavelengths[i]))
+                                          : query.names[i]);
+    const std::int32_t band = std::max(found[i], 0);  // the first, where nothing can be compared
+    taken.push_back(FormatString(u"%d (%s)", band + 1, names[static_cast<std::size_t>(band)]));
+  }
+  binding.Warn(FormatString(missing.size() == 1 ? u"There is no band %s. Band %s is taken in its place."
+                                                : u"There are no bands %s. Bands %s are taken in their place.",
+                            JoinWithAnd(missing), JoinWithAnd(taken)));
+}
+
+void WarnOfLostBands(const Binding& binding, std::span<const Input* const> rasters) {
+  const auto [fewest, most] = std::ranges::minmax(rasters, {}, [](const Input* raster) { return raster->BandCount(); });
+  if (fewest->BandCount() == most->BandCount()) return;
+  binding.Warn(FormatString(
+      u"One raster has %d bands, another %d: the output has %d. The function ExtractBand can repeat a band.",
+      most->BandCount(), fewest->BandCount(), fewest->BandCount()));
+}
+
+}  // namespace tovi

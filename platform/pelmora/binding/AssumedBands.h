@@ -1,0 +1,21 @@
+// What functions say of bands that they choose for lack of a word about them.
+#pragma once
+
+#include "platform/pelmora/binding/Binding.h"
+#include "platform/pelmora/kernels/BandMatching.h"
+
+namespace tovi {
+
+// Takes these bands of the image, counted from 0, for those of the light, by names like c_band_Red, and warns of it.
+// The remedy is a sentence that says how a user can choose others. Opacity is refused.
+HRESULT AssumeBands(const Binding& binding, const Input& image, std::span<const std::int32_t> bands,
+                    const std::vector<String>& light, TextView remedy);
+
+// Warns of names and wavelengths that no band has, and names the bands that were found in their place.
+void WarnOfNearestBands(const Binding& binding, const Raster& raster, BandQuery query,
+                        std::span<const std::int32_t> found);
+
+// For functions that combine rasters band by band, before they leave out bands that only some of them have.
+void WarnOfLostBands(const Binding& binding, std::span<const Input* const> rasters);
+
+}  // namespace tovi

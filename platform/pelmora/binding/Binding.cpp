@@ -1,0 +1,228 @@
+#include "platform/pelmora/binding/Binding.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/host/geometry/LayerShapes.h"
+#include "platform/pelmora/arguments/Chain.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
+#include "platform/pelmora/binding/AskedTypes.h"
+#include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/pelmora/binding/Unplaced.h"
+#include "platform/pelmora/binding/WholeNumbers.h"
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+
+// Called when the function is done, as it may place a raster itself.
+HRESULT Binding::CheckPlaces(HRESULT bound) const {
+  const bool lacksGrid = bound == E_NO_COMMON_EXTENT || bound == E_CELL_SIZE;
+  ComPtr<ISpatialReference> reference;
+  info->get_SpatialReference(&reference);
+  if (!lacksGrid && (Failed(bound) || !IsValidSpatialReference(reference))) return bound;
+  PlacesTogether places;
+  for (const ComPtr<Raster>& raster : m_opened) places.Add(*raster);
+  const std::vector<String> assumptions = places.Assumptions();
+  String problem = places.Problem();
+  if (problem.empty() && lacksGrid && !assumptions.empty()) problem = assumptions.front();
+  if (!problem.empty()) {
+    ClearErrors();
+    return Refuse(nullptr, lacksGrid ? bound : E_NO_COMMON_EXTENT, problem);
+  }
+  for (const String& assumption : assumptions) Warn(assumption);
+  return bound;
+}
+
+void Binding::WarnOfWholeChain(bool hasMergedSlices) const {
+  for (const String& file : FilesWithFalseDegrees())
+    Warn(
+        FormatString(u"%s names no spatial reference, and its coordinates are no degrees, so they are taken for those "
+                     u"of the output. ogr2ogr -a_srs EPSG:CODE placed.gpkg %s states their own.",
+                     file, file));
+  for (const ArgumentRow& rule : hasMergedSlices ? std::span<const ArgumentRow>() : sliceRules)
+    WarnIfGiven(rule, u"no slices of several rasters meet here.");
+}
+
+// ---- what readers are promised
+
+NumberKind Binding::KindOfNumbers() const {
+  switch (m_output.numbers) {
+    case Numbers::Mixed:
+    case Numbers::Measured: return NumberKind::Measurements;
+    case Numbers::Codes: return NumberKind::Codes;
+    case Numbers::Given: return NumberKind::Unknown;
+    default: break;
+  }
+  if (m_output.kind) return *m_output.kind;
+  std::vector<NumberKind> kinds;
+  const auto note = [&](const BandOf& band) {
+    if (band.dataset && !m_numbers.contains(band.dataset.Get())) kinds.push_back(band.dataset->About().numbers);
+  };
+  if (m_output.numbers == Numbers::Derived) {
+    for (const ComPtr<Raster>& input : m_opened) std::ranges::for_each(input->view.bands, note);
+    // What was measured stays so with whatever it is combined.
+    return kinds.empty() ? NumberKind::Measurements : std::ranges::min(kinds);
+  }
+  for (const ComPtr<Raster>& input : m_shown) std::ranges::for_each(input->view.bands, note);
+  if (const ComPtr<Raster>& input = m_keyProperties.described) std::ranges::for_each(input->view.bands, note);
+  return kinds.empty() ? NumberKind::Measurements : std::ranges::max(kinds);
+}
+
+namespace {
+
+// Whether the pixels, on each reader's cells, are made of what was measured there, like the colours of heights. Stored
+// classes are not: other cells show the nearest of them. `known` are datasets that have been looked at.
+bool AreMadeAnew(const RasterView& view, bool takesMeasurements, std::set<const BasicRasterDataset*>& known) {
+  return std::ranges::all_of(view.bands, [&](const BandOf& band) {
+    const BasicRasterDataset::Description& about = band.dataset->About();
+    if (about.numbers == NumberKind::Measurements) return true;
+    if (about.numbers == NumberKind::Unknown && takesMeasurements) return true;
+    if (!known.insert(band.dataset.Get()).second) return true;
+    FunctionParts parts;
+    if (about.cells == Cells::Own || !GetFunctionParts(band.dataset->Identity(), parts)) return false;
+    const auto function = parts.function.Query<BasicFunction>();
+    if (!function || function->Inputs().empty()) return false;
+    const Numbers own = function->Promised().numbers;
+    const bool measures = own == Numbers::Mixed || own == Numbers::Measured || own == Numbers::Codes;
+    return std::ranges::all_of(function->Inputs(),
+                               [&](const ComPtr<Raster>& input) { return AreMadeAnew(input->view, measures, known); });
+  });
+}
+
+}  // namespace
+
+// Where stored classes are averaged, the output is made of all of them.
+Cells Binding::CellsOfOutput() const {
+  std::set<const BasicRasterDataset*> known;
+  const bool needsAll = AveragesCodes() && !AreMadeAnew(m_keyProperties.described->view, true, known);
+  if (m_output.cells == Cells::Own || (needsAll && m_output.cells == Cells::OfReader)) return Cells::Own;
+  VARIANT_BOOL onAnyMap = VARIANT_FALSE;  // functions may have changed it since
+  info->get_ComputesOnAnyGrid(&onAnyMap);
+  if (onAnyMap) return Cells::OfReaderOnAnyMap;
+  const bool hasOwnOnly = !m_isLikeInput || About().worksByBlock || !AskedResampling().value_or(true);
+  return hasOwnOnly ? Cells::Own : Cells::OfReader;
+}
+
+Overviews Binding::InputOverviews(Cells cells) const {
+  const ComPtr<Raster>& input = m_keyProperties.described;
+  const BasicRasterDataset* const dataset = input ? input->view.Dataset() : nullptr;
+  if (!dataset || !m_isLikeInput || cells == Cells::Own) return {};
+  const Grid& native = dataset->About().native;
+  const Overviews& levels = dataset->About().overviews;
+  if (!m_hasOwnGrid) return native.HasCellsOf(input->view.grid) ? levels : Overviews();
+
+  // Pixels that are only moved to other cells may come from an overview, for a reader who wants no finer ones.
+  std::int32_t width = 0, height = 0;
+  info->get_Width(&width);
+  info->get_Height(&height);
+  Overviews own;
+  for (const auto& [columns, rows] : levels) {
+    const auto part = [](std::int32_t whole, double level, double ofInput) {
+      return std::max(1, static_cast<std::int32_t>(std::llround(whole * level / ofInput)));
+    };
+    own.emplace_back(part(width, columns, native.columns), part(height, rows, native.rows));
+  }
+  return own;
+}
+
+Fractions Binding::FollowFractions() const {
+  bool areHidden = false, areLost = false;
+  for (const ComPtr<Raster>& input : m_opened)
+    for (const BandOf& band : input->view.bands) {
+      areHidden = areHidden || band.dataset->About().fractions == Fractions::Hidden;
+      areLost = areLost || band.dataset->About().fractions == Fractions::Lost;
+    }
+  const bool takesThem = AreOfInput(m_output.numbers) || m_output.takesFractions;
+  const bool hasFractions = m_output.givesFractions || (takesThem && areHidden);
+  const bool isWhole = IsInteger(PixelType()), isStep = Part() != ExpressionPart::None;
+  const bool isAskedFor = IsInteger(AskedType());  // who wants whole numbers knows what becomes of fractions
+  const bool losesThem = (areHidden && !takesThem) || (hasFractions && isWhole && !isAskedFor && !ServesAnyType());
+  if (losesThem && !isStep)
+    Warn(u"The results have fractions, which are lost, as they are kept as whole numbers like those of the input. " +
+         WiderType(u"F32"));
+  if (isStep && (losesThem || areLost)) return Fractions::Lost;
+  return hasFractions && isWhole && isStep ? Fractions::Hidden : Fractions::None;
+}
+
+namespace {
+
+// Whether the view states whole numbers of a type that has no room for all pixels of its datasets.
+bool NarrowsPixels(const RasterView& view) {
+  return IsInteger(view.pixelType) && std::ranges::any_of(view.bands, [&](const BandOf& band) {
+           const rstPixelType stored = band.dataset->About().pixelType;
+           return IsReal(stored) && !Holds(view.pixelType, stored);
+         });
+}
+
+}  // namespace
+
+// Of slices that stand for themselves, by all functions between. Slices that are described have none.
+std::span<const FactsTogether> Binding::FindUntrueAttributes() const {
+  if (!Variables().empty()) return {};
+  std::span<const FactsTogether> untrue = m_untrueOfVariables;
+  const auto add = [&](const ComPtr<Raster>& input) {
+    if (!input) return;
+    for (const BandOf& band : input->view.bands)
+      if (band.dataset->About().untrueOfVariable.size() > untrue.size())
+        untrue = band.dataset->About().untrueOfVariable;
+  };
+  add(m_keyProperties.described);
+  std::ranges::for_each(m_shown, add);
+  return untrue;
+}
+
+Promise Binding::Conclude(PointPair tileSize) {
+  Promise promise{.numbers = m_output.numbers, .cells = CellsOfOutput(), .pixelType = PixelType()};
+  rstPixelType own = m_output.pixelType.type;  // in which the function computes
+  std::int32_t bands = 0, resampling = -1;
+  info->put_ComputesOnAnyGrid(ToVariantBool(promise.cells == Cells::OfReaderOnAnyMap));
+  if (own == rstUnknown) info->get_PixelType(&own);
+  info->get_BandCount(&bands);
+  info->get_PyramidResamplingType(&resampling);
+  promise.kind = KindOfNumbers();
+  // Whole numbers are made of results at the end, so that what a type has no room for ends where the type does, and
+  // codes that it does not hold are found.
+  const bool isRounded = IsFloating(own) && IsInteger(promise.pixelType);
+  const bool mayNotFit = !AreOfInput(promise.numbers) && promise.kind != NumberKind::Measurements && IsReal(own) &&
+                         !Holds(promise.pixelType, own);
+  if (m_output.pixelType.rule == OutputType::Only || isRounded || mayNotFit) promise.pixelType = own;
+  const bool areWhole = promise.numbers != Numbers::Derived || IsUnsigned(own);
+  if (promise.kind == NumberKind::Unknown && (bands != 1 || !areWhole)) promise.kind = NumberKind::Measurements;
+  // Hosts know it by the way in which they make pyramids.
+  const bool isNearest = resampling == rstNearest, areCodes = promise.kind == NumberKind::Codes;
+  if (isNearest != areCodes) info->put_PyramidResamplingType(areCodes ? rstNearest : rstBilinear);
+  promise.fractions = FollowFractions();
+  promise.takesType = !AreOfInput(promise.numbers) || !m_isLikeInput || IsComplex(own) || ShowsChainThatTakesType();
+  promise.untrueOfVariable = FindUntrueAttributes();
+  promise.overviews = InputOverviews(promise.cells);
+  const ComPtr<Raster>& input = m_keyProperties.described;
+  // Numbers that a stated type has cut off or rounded are no more those of the input, whoever reads them.
+  if (AreOfInput(promise.numbers) && input && NarrowsPixels(input->view)) {
+    promise.numbers = Numbers::Mixed;
+    promise.pixelType = input->view.pixelType;
+    promise.takesType = false;
+  }
+  const BasicRasterDataset* const dataset = input ? input->view.Dataset() : nullptr;
+  if (About().worksByBlock && !(tileSize.x > 0)) tileSize = About().workingBlockSize;
+  if (tileSize.x > 0) promise.tiles = {tileSize, true};
+  else if (dataset) promise.tiles.size = dataset->About().tileSize;
+  return promise;
+}
+
+bool Binding::ShowsChainThatTakesType() const {
+  const auto takesType = [](const ComPtr<Raster>& input) { return input && TakesType(*input); };
+  return AreOfInput(m_output.numbers) &&
+         (takesType(m_keyProperties.described) || std::ranges::any_of(m_shown, takesType));
+}
+
+// Pixels that are handed on come from functions that can compute the type, like amplitudes of complex numbers, and that
+// refuse it when their codes do not fit. What was measured is best rounded last.
+bool Binding::HandsOnType() const {
+  const rstPixelType asked = AskedType();
+  const ComPtr<Raster>& input = m_keyProperties.described;
+  const bool isRounded = IsInteger(asked) && input && IsFloating(input->view.pixelType);
+  const bool isFixed = m_output.pixelType.rule == OutputType::Only || m_output.pixelType.rule == OutputType::Forced;
+  return asked != rstUnknown && !isRounded && !isFixed && ShowsChainThatTakesType();
+}
+
+}  // namespace tovi

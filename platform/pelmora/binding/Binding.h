@@ -1,0 +1,35 @@
+// What a function's Bind works with: it opens the inputs, describes the output and states its key properties.
+//
+//   RETURN_IF_FAILED(binding.Open(u"Raster", m_input));
+//   if (m_input.BandCount() != 3) return binding.Refuse(m_input.argument, E_BAND_COUNT);
+//   binding.NameBands({u"Grey"});
+//   return binding.Describe(m_input, {.numbers = Numbers::Measured, .pixelType = rstF32, .bands = 1});
+#pragma once
+
+#include "platform/pelmora/binding/DescribedOutput.h"
+
+namespace tovi {
+
+// Operations that fail have chained their failure already: return their code. The parents have the operations: those on
+// arguments, inputs, the output and what is known of it.
+class Binding final : public DescribedOutput {
+ private:
+  // What BasicFunction does around a Bind.
+  friend class BasicFunction;
+  using DescribedOutput::DescribedOutput;
+
+  HRESULT CheckPlaces(HRESULT bound) const;
+  // Of what concerns all functions of a chain, and is said once for them.
+  void WarnOfWholeChain(bool hasMergedSlices) const;
+  bool HandsOnType() const;
+  Promise Conclude(PointPair tileSize);
+
+  bool ShowsChainThatTakesType() const;
+  std::span<const FactsTogether> FindUntrueAttributes() const;
+  Fractions FollowFractions() const;
+  NumberKind KindOfNumbers() const;
+  Cells CellsOfOutput() const;
+  Overviews InputOverviews(Cells cells) const;
+};
+
+}  // namespace tovi

@@ -1,0 +1,75 @@
+#include "platform/pelmora/binding/BoundArguments.h"
+
+#include <algorithm>
+
+#include "platform/pelmora/arguments/ArgumentValues.h"
+#include "platform/pelmora/arguments/IdleArguments.h"
+#include "platform/pelmora/arguments/Naming.h"
+#include "platform/pelmora/arguments/Template.h"
+#include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/pelmora/log/RasterLog.h"
+#include "platform/runtime/ErrorInfo.h"
+#include "platform/runtime/Files.h"
+
+namespace tovi {
+namespace {
+
+// The file that an argument names, if it is one.
+String FileNamedBy(const BasicFunctionArguments& arguments, const char16_t* name) {
+  const Variant value = arguments.Value(name);
+  const ArgumentRow* const row = arguments.FindRow(name);
+  const bool isFile = value.vt == VT_BSTR && row && PathsIn(row, name) == PathsOf::Files;
+  const String path(isFile ? FilePathIn(View(value.bstrVal)) : TextView());
+  return ExtensionOf(path).empty() ? String() : path;
+}
+
+}  // namespace
+
+String BoundArguments::FunctionName() const { return m_function.m_name; }
+
+std::optional<bool> BoundArguments::AskedResampling() const {
+  if (m_function.m_resampling == resamplingUndecided) return std::nullopt;
+  return m_function.m_resampling != VARIANT_FALSE;
+}
+
+HRESULT BoundArguments::Refuse(const char16_t* name, HRESULT code, TextView message) const {
+  ComPtr<IUnknown> stored;
+  if (name && message.empty() && IsEmpty(arguments.Value(name))) arguments.GetObject(name, &stored);
+  BString variable;
+  if (const auto unfilled = stored.Query<IRasterFunctionVariable>()) unfilled->get_Name(&variable);
+  String reason = variable.IsEmpty() ? String(message) : FormatString(u"The variable %s has no value.", variable);
+  if (reason.empty()) reason = WhyRefused(arguments, About().rows, name, code);
+  const String file = name ? FileNamedBy(arguments, name) : String();
+  const bool isMissing = !file.empty() && !FileExists(file) && reason.empty();
+  ChainError({.code = isMissing ? E_FILE_NOT_FOUND : code,
+              .context = FunctionName(),
+              .argument = String(View(name)),
+              .file = file,
+              .message = reason});
+  return code;
+}
+
+void BoundArguments::Warn(TextView sentence) const {
+  String warning = FunctionName() + u": " + String(sentence);
+  if (std::ranges::find(m_warnings, warning) != m_warnings.end()) return;
+  RasterLogMessage(ToUtf8(warning));
+  m_warnings.push_back(std::move(warning));
+}
+
+void BoundArguments::WarnIfGiven(const ArgumentRow& idle, TextView reason) const {
+  if (!ServesAnother() && IsSaid(arguments, idle)) Warn(FormatString(u"%s does nothing: %s", idle.name, reason));
+}
+
+void BoundArguments::WarnOfIdleArguments(std::span<const ArgumentRow> rows, const Raster* input) const {
+  const BasicFunctionArguments& settings = m_settings ? *m_settings : arguments;
+  for (const String& sentence : FindIdleArguments(arguments, settings, rows, input)) Warn(sentence);
+}
+
+const FunctionClass& BoundArguments::About() const { return m_function.m_about; }
+ExpressionPart BoundArguments::Part() const { return m_function.m_part; }
+bool BoundArguments::ServesAnother() const { return m_function.m_servesAnother; }
+rstPixelType BoundArguments::AskedType() const { return m_function.AskedType(); }
+rstPixelType BoundArguments::StatedType() const { return m_function.m_askedType; }
+rstPixelType BoundArguments::RememberedType() const { return m_function.m_pixelType; }
+
+}  // namespace tovi

@@ -1,0 +1,66 @@
+// The arguments that a function is bound with, and what there is to say of them.
+#pragma once
+
+#include <optional>
+
+#include "platform/pelmora/arguments/FunctionClass.h"
+
+namespace tovi {
+
+class BasicFunction;
+enum class ExpressionPart { None, Step, Result };
+
+class BoundArguments {
+ public:
+  const BasicFunctionArguments& arguments;
+
+  // The arguments as their class's own interface, for settings that need more than a table.
+  template <class I>
+  ComPtr<I> Typed() const {
+    return Query<I>(const_cast<BasicFunctionArguments*>(&arguments));
+  }
+  // The object that the host holds, for a class whose FunctionObject keeps data from one Bind to the next.
+  template <class T>
+  T& Owner() const {
+    return dynamic_cast<T&>(m_function);
+  }
+  String FunctionName() const;
+  // Whether the host wants the function to compute on its reader's grid, for functions that can do both; none when it
+  // has not decided.
+  std::optional<bool> AskedResampling() const;
+  // The pixel type that the host asked for; rstUnknown when it did not. It reaches the inputs that are opened here by
+  // itself.
+  rstPixelType AskedType() const;
+
+  // Chains a failure of an argument (or of the whole, without a name) and returns its code.
+  HRESULT Refuse(const char16_t* name, HRESULT code, TextView message = {}) const;
+
+  // What the function has assumed where nobody told it better, as a whole sentence. Hosts show it; the Bind goes on.
+  void Warn(TextView sentence) const;
+  // For an argument whose row cannot say on what it depends: "Radius does nothing: " and the reason.
+  void WarnIfGiven(const ArgumentRow& idle, TextView reason) const;
+  // The arguments together with settings that a host has made on the function itself: these tell which arguments count.
+  void PutSettings(ComPtr<BasicFunctionArguments> settings) { m_settings = std::move(settings); }
+
+ protected:
+  BoundArguments(const BasicFunctionArguments& values, BasicFunction& function)
+      : arguments(values), m_function(function) {}
+  // `input` is what the function was given first; or null.
+  void WarnOfIdleArguments(std::span<const ArgumentRow> rows, const Raster* input) const;
+
+  // What the function object was told before.
+  const FunctionClass& About() const;
+  ExpressionPart Part() const;  // of an expression
+  bool ServesAnyType() const { return Part() == ExpressionPart::Step; }
+  bool ServesAnother() const;           // another function made it, and hands on what it was given itself
+  rstPixelType StatedType() const;      // by a host, or by the function's class
+  rstPixelType RememberedType() const;  // the same, or what an earlier Bind has chosen
+
+  mutable std::vector<String> m_warnings;
+
+ private:
+  BasicFunction& m_function;
+  ComPtr<BasicFunctionArguments> m_settings;  // null: the arguments are all of them
+};
+
+}  // namespace tovi

@@ -1,0 +1,211 @@
+#include "platform/pelmora/binding/BoundInputs.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "platform/host/geometry/CommonCells.h"
+#include "platform/host/geometry/Projecting.h"
+#include "platform/pelmora/arguments/IdleArguments.h"
+#include "platform/pelmora/arguments/OpenedInputs.h"
+#include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
+#include "platform/pelmora/binding/AskedTypes.h"
+#include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/pelmora/kernels/CommonGrid.h"
+
+namespace tovi {
+
+HRESULT BoundInputs::Adopt(const char16_t* name, const Raster& raster, const OpenOptions& options, Input& out) const {
+  out.raster = raster.Copy();
+  if (m_handsOnType && !options.isMask && TakesType(raster))
+    if (const HRESULT result = AskForType(*out.raster, AskedType()); Failed(result)) return Refuse(name, result);
+  out.argument = name;
+  out.m_settings = m_readSettings;
+  RasterView& view = out.raster->view;
+  view.showsAllItems = true;  // to the function, which may learn from it; other readers say what they want
+  if (options.onlyFirstBand && view.bands.size() > 1) view.bands.resize(1);
+  if (options.isMask) {
+    view.resampling = rstNearest;  // a pixel belongs to the cell that its centre lies in
+    out.UseOwnSettings({.options = ReadGrid});
+  }
+  if (options.resampling) view.resampling = *options.resampling;
+  out.m_hasOwnMethod = options.resampling.has_value();
+  out.m_isLookedUp = options.asCodes;
+  m_opened.push_back(out.raster);
+  return S_OK;
+}
+
+HRESULT BoundInputs::Open(const char16_t* name, Input& out, const OpenOptions& options) const {
+  return Open(name, arguments.Value(name), out, options);
+}
+
+HRESULT BoundInputs::Open(const char16_t* name, const VARIANT& value, Input& out, const OpenOptions& options) const {
+  if (IsEmpty(value)) return options.isOptional ? S_OK : Refuse(name, E_INVALIDARG);
+  if (ListsSeveral(value)) return Refuse(name, E_INVALIDARG, notForLists);
+  ComPtr<Raster> raster;
+  if (const HRESULT result = OpenRaster(value, raster); Failed(result)) return Refuse(name, result);
+  return Adopt(name, *raster, options, out);
+}
+
+HRESULT BoundInputs::OpenTogether(std::span<const Operand> operands, std::span<const Variant> values,
+                                  const OpenOptions& options) const {
+  RasterShape shape;
+  bool hasShape = ShapeOf(arguments.Value(u"RasterInfo"), shape);
+  for (std::size_t i = 0; i < operands.size(); ++i) {
+    if (IsConstant(values[i])) continue;
+    Input& input = operands[i].input;
+    RETURN_IF_FAILED(Open(operands[i].name, values[i], input, options));
+    shape = {input.raster->view.grid, input.BandCount()};
+    hasShape = true;
+  }
+  const auto isRaster = [](const Variant& value) { return !IsConstant(value); };
+  const ArgumentRow* const cells = arguments.FindRow(u"RasterInfo");
+  const bool isOwn = !ServesAnother() && Part() == ExpressionPart::None;
+  if (cells && isOwn && std::ranges::any_of(values, isRaster)) WarnIfGiven(*cells, u"the rasters give the cells.");
+  for (std::size_t i = 0; i < operands.size(); ++i) {
+    if (!IsConstant(values[i])) continue;
+    ComPtr<Raster> constant;
+    if (!hasShape || Failed(OpenRaster(values[i], shape, constant))) return Refuse(operands[i].name, E_INVALIDARG);
+    RETURN_IF_FAILED(Adopt(operands[i].name, *constant, options, operands[i].input));
+    m_numbers.insert(constant->view.Dataset());
+  }
+  return S_OK;
+}
+
+HRESULT BoundInputs::OpenOperands(std::initializer_list<Operand> operands) const {
+  std::vector<Variant> values;
+  for (const Operand& operand : operands) values.push_back(arguments.Value(operand.name));
+  return OpenTogether(operands, values, {});
+}
+
+HRESULT BoundInputs::OpenList(const char16_t* name, std::vector<Input>& out, const OpenOptions& options) const {
+  const bool isBare = arguments.About().clsid == GUID();
+  std::vector<Variant> values = ListedRasters(arguments.Value(isBare && !options.isOptional ? u"Raster" : name));
+  // A template wraps the list for a function that has no class of arguments.
+  if (values.empty() && !options.isOptional) values = ListedRasters(arguments.Value(u"$$RasterValue"));
+  out.assign(values.size(), {});
+  if (values.empty()) return options.isOptional ? S_OK : Refuse(name, E_INVALIDARG);
+  std::vector<Operand> operands;
+  for (Input& input : out) operands.push_back({name, input});
+  return OpenTogether(operands, values, {.onlyFirstBand = options.onlyFirstBand, .resampling = options.resampling});
+}
+
+// How slices meet holds for all parts of the function.
+HRESULT BoundInputs::OpenResult(const char16_t* name, const FunctionCall& call, Input& out) const {
+  FunctionCall part = call;
+  for (const ArgumentRow& rule : sliceRules) part.values.emplace_back(rule.name, arguments.ValueOf(rule));
+  ComPtr<Raster> raster;
+  if (const HRESULT result = ApplyFunction(part, raster); Failed(result)) return Refuse(name, result);
+  return Adopt(name, *raster, {}, out);
+}
+
+HRESULT BoundInputs::ShareGrid(std::initializer_list<Input*> inputs, const GridRules& rules) {
+  return PutOnGrid(inputs, rules);
+}
+
+namespace {
+
+std::vector<Input*> PointersTo(std::span<Input> inputs) {
+  std::vector<Input*> pointers;
+  for (Input& input : inputs) pointers.push_back(&input);
+  return pointers;
+}
+
+}  // namespace
+
+HRESULT BoundInputs::ShareGrid(std::span<Input> inputs, const GridRules& rules) {
+  return PutOnGrid(PointersTo(inputs), rules);
+}
+
+MergeRules BoundInputs::RulesOfSlices() const {
+  return {.matchVariable = SliceRules::MatchVariable(arguments),
+          .unionDimension = SliceRules::UnionDimension(arguments)};
+}
+
+HRESULT BoundInputs::ShareSlices(std::span<Input> inputs) { return MergeSlices(PointersTo(inputs)); }
+
+HRESULT BoundInputs::MergeSlices(std::span<Input* const> inputs) {
+  std::vector<ComPtr<MultidimensionalInfo>> described;  // as long as the inputs; null for ordinary rasters
+  std::vector<const CubeInfo*> cubes;
+  for (const Input* input : inputs) {
+    described.push_back(input->raster ? input->raster->Slices() : nullptr);
+    if (described.back()) cubes.push_back(&described.back()->cube);
+  }
+  if (cubes.empty()) return S_OK;
+  if (cubes.size() > 1) ++MergesOfSlices();
+  const MergeRules rules = RulesOfSlices();
+  m_slices = Make<MultidimensionalInfo>(MergeCubes(cubes, rules));
+  if (m_slices->cube.variables.empty()) return Refuse(nullptr, E_EMPTY_SELECTION, WhyNothingMeets(cubes, rules));
+  for (Input* input : inputs) input->m_variableNames.clear();  // some may have shared slices before
+  if (!PairsByPosition(cubes, rules)) return S_OK;
+  for (std::size_t i = 0; i < inputs.size(); ++i) {
+    if (!described[i]) continue;
+    const std::vector<CubeVariable>& own = described[i]->cube.variables;
+    for (std::size_t v = 0; v < std::min(own.size(), cubes.front()->variables.size()); ++v)
+      if (const String& shown = cubes.front()->variables[v].name; shown != own[v].name)
+        inputs[i]->m_variableNames.emplace_back(shown, own[v].name);
+  }
+  return S_OK;
+}
+
+HRESULT BoundInputs::PutOnGrid(std::span<Input* const> inputs, const GridRules& rules) {
+  if (rules.sharesSlices) RETURN_IF_FAILED(MergeSlices(inputs));
+  std::vector<ComPtr<Raster>> rasters;
+  for (const Input* input : inputs) {
+    if (!input->raster) continue;  // an optional one
+    if (input->BandCount() == 0) return Refuse(input->argument, E_BAND_COUNT);
+    rasters.push_back(input->raster);
+  }
+  // What is computed of an image's pixels stays on them, and keeps what places them better than control points do.
+  std::vector<ComPtr<Raster>> images = rasters;
+  std::erase_if(images, [&](const ComPtr<Raster>& raster) { return m_numbers.contains(raster->view.Dataset()); });
+  if (LieOnOneImage(images)) return S_OK;
+  const std::int32_t extentType = rules.extentType.value_or(arguments.Get<std::int32_t>(u"ExtentType"));
+  const std::int32_t cellsizeType = rules.cellsizeType.value_or(arguments.Get<std::int32_t>(u"CellsizeType"));
+  Grid grid;
+  const HRESULT result = ComputeCommonGrid(rasters, extentType, cellsizeType, rules.rounding, grid);
+  if (Failed(result)) return Refuse(nullptr, result);
+  const bool isChosen = !IsEmpty(arguments.Value(u"CellsizeType"));  // by somebody who wants the first one's
+  if (cellsizeType == toviCellsizeFirst && !isChosen && arguments.FindRow(u"CellsizeType"))
+    WarnOfCoarseCells(inputs, u"CellsizeType chooses others.");
+  for (Input* input : inputs) {
+    if (!input->raster) continue;
+    input->raster = input->raster->Copy();  // the function may have put a raster there that others hold too
+    input->raster->view.grid = grid;
+  }
+  m_sharesGrid = true;
+  return S_OK;
+}
+
+void BoundInputs::WarnOfCoarseCells(std::span<const Input* const> inputs, TextView advice) const {
+  constexpr double muchLarger = 4;  // more than twice as wide
+  const Grid* first = nullptr;
+  double finest = 1;
+  for (const Input* input : inputs) {
+    if (!input->raster) continue;
+    const Grid& grid = input->raster->view.grid;
+    if (!first) first = &grid;
+    if (double cells = 0; Succeeded(CompareCells(grid, *first, cells))) finest = std::min(finest, cells);
+  }
+  if (1 / finest > muchLarger * (1 + 1e-6))
+    Warn(FormatString(u"The first raster gives the cells, which are %.3g times as large as the finest. %s", 1 / finest,
+                      advice));
+}
+
+void BoundInputs::Replace(Input& input, ComPtr<Raster> bound) const {
+  m_opened.push_back(std::exchange(input.raster, std::move(bound)));
+  if (!input.m_settings) input.m_settings = m_readSettings;
+}
+
+Variant BoundInputs::InAskedType(const Variant& raster) const {
+  const Variant followed = Dereference(raster);
+  const String path = followed.vt == VT_BSTR ? String(View(followed.bstrVal)) : PathOfName(followed);
+  const bool isStored = !path.empty() && !IsFunctionDatasetFile(path);
+  ComPtr<Raster> opened;
+  if (AskedType() == rstUnknown || isStored || Failed(OpenRaster(followed, opened)) || !TakesType(*opened))
+    return raster;
+  opened = opened->Copy();
+  return Succeeded(AskForType(*opened, AskedType())) ? Variant(static_cast<IRaster*>(opened)) : raster;
+}
+
+}  // namespace tovi

@@ -1,0 +1,93 @@
+// The inputs of a function that is being bound.
+#pragma once
+
+#include <optional>
+#include <set>
+
+#include "platform/host/multidimensional/Merging.h"
+#include "platform/pelmora/arguments/FunctionCall.h"
+#include "platform/pelmora/binding/BoundArguments.h"
+#include "platform/pelmora/inputs/Input.h"
+
+namespace tovi {
+
+struct OpenOptions {
+  bool isOptional = false;  // an absent argument is no failure: the input stays without a raster
+  bool onlyFirstBand = false;
+  bool asCodes = false;  // the function looks its numbers up, so that means between two of them are of no use
+  // It only decides which pixels the output shows, and shows none of its own.
+  bool isMask = false;
+  std::optional<rstResamplingTypes> resampling = {};  // in place of the raster's own and the reader's
+};
+
+// How several inputs come to one grid.
+struct GridRules {
+  std::optional<std::int32_t> extentType = {};    // a toviExtentType; none: the argument "ExtentType"
+  std::optional<std::int32_t> cellsizeType = {};  // a toviCellsizeType; none: the argument "CellsizeType"
+  double rounding = 0.5;                          // added to columns and rows before they are truncated
+  bool sharesSlices = true;                       // else each input keeps its own
+};
+
+// Operations that fail have chained their failure already: return their code.
+class BoundInputs : public BoundArguments {
+ public:
+  // Each input has a copy of its raster, whose view the function may change. All of them are read with the
+  // settings of Describe, whether they are opened before it or after.
+
+  HRESULT Open(const char16_t* name, Input& out, const OpenOptions& options = {}) const;
+  // Opens a value that the function has found or made itself; failures are filed under `name`.
+  HRESULT Open(const char16_t* name, const VARIANT& value, Input& out, const OpenOptions& options = {}) const;
+  // Opens arguments of which some may be numbers. A number becomes a constant raster in the shape of the last real one
+  // or, when there is none, of the argument "RasterInfo".
+  struct Operand {
+    const char16_t* name;
+    Input& input;
+  };
+  HRESULT OpenOperands(std::initializer_list<Operand> operands) const;
+  // One input for each element of a list, numbers as in OpenOperands. A single raster is a list of one, and a raster or
+  // list that was bound in place of arguments serves too.
+  HRESULT OpenList(const char16_t* name, std::vector<Input>& out, const OpenOptions& options = {}) const;
+  // Opens the result of another function; failures are filed under `name`. `out` may be among the call's values.
+  //   binding.OpenResult(u"Raster", {u"SlopeFunction", {{u"DEM", m_input}, {u"ZFactor", 2.0}}}, m_slope)
+  HRESULT OpenResult(const char16_t* name, const FunctionCall& call, Input& out) const;
+
+  // Puts the inputs on one grid, before Describe. The function then computes on any grid, but for inputs that are all
+  // pixels of one image: then it computes on these, and its readers place the result.
+  HRESULT ShareGrid(std::initializer_list<Input*> inputs, const GridRules& rules = {});
+  HRESULT ShareGrid(std::span<Input> inputs, const GridRules& rules = {});
+  // Where the first input's cells count by rule, and others have much finer ones. The advice is a sentence.
+  void WarnOfCoarseCells(std::span<const Input* const> inputs, TextView advice) const;
+  // The output has the slices that the inputs have in common, by the arguments "MatchVariable" and "UnionDimension";
+  // an ordinary raster takes part in each. Inputs that share a grid do so already.
+  HRESULT ShareSlices(std::initializer_list<Input*> inputs) { return MergeSlices(inputs); }
+  HRESULT ShareSlices(std::span<Input> inputs);
+  HRESULT ShareSlices(std::span<Input* const> inputs) { return MergeSlices(inputs); }
+  MergeRules RulesOfSlices() const;  // those two arguments
+  // A raster that is opened elsewhere, as the function's own inputs are: asked for the type that the host asked for.
+  Variant InAskedType(const Variant& raster) const;
+
+ protected:
+  BoundInputs(const BasicFunctionArguments& values, BasicFunction& function, bool handsOnType)
+      : BoundArguments(values, function), m_handsOnType(handsOnType) {}
+
+  bool SharesGrid() const { return m_sharesGrid; }
+  // Before an input is read through `bound`, which shows the same.
+  void Replace(Input& input, ComPtr<Raster> bound) const;
+
+  const std::shared_ptr<ReadSettings> m_readSettings = std::make_shared<ReadSettings>();  // shared by all inputs
+  mutable std::vector<ComPtr<Raster>> m_opened;  // all of them: after Describe the function may still look at one
+  mutable std::set<const BasicRasterDataset*> m_numbers;  // those of m_opened that numbers stand behind
+  ComPtr<MultidimensionalInfo> m_slices;  // of several inputs together; null when the described one's are the output's
+
+ private:
+  HRESULT Adopt(const char16_t* name, const Raster& raster, const OpenOptions& options, Input& out) const;
+  HRESULT OpenTogether(std::span<const Operand> operands, std::span<const Variant> values,
+                       const OpenOptions& options) const;
+  HRESULT MergeSlices(std::span<Input* const> inputs);
+  HRESULT PutOnGrid(std::span<Input* const> inputs, const GridRules& rules);
+
+  const bool m_handsOnType;  // the inputs are asked for the type that the host asked for
+  bool m_sharesGrid = false;
+};
+
+}  // namespace tovi

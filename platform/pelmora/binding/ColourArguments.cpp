@@ -1,0 +1,56 @@
+#include "platform/pelmora/binding/ColourArguments.h"
+
+#include "platform/host/colour/RampJson.h"
+#include "platform/pelmora/arguments/Resolving.h"
+
+namespace tovi {
+
+HRESULT ToColorRamp(const VARIANT& value, ComPtr<IColorRamp>& out) {
+  out = ObjectOf<IColorRamp>(value);
+  if (out) return S_OK;
+  if (const auto json = ObjectOf<IJSONObject>(value)) return CreateRampFromJSON(json, out);
+  if (value.vt == VT_BSTR && !View(value.bstrVal).empty()) return CreateRampByName(View(value.bstrVal), out);
+  return ObjectOf<IUnknown>(value) ? E_NOINTERFACE : S_FALSE;
+}
+
+HRESULT GetColorRamp(const BasicFunctionArguments& arguments, IColorRamp** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard([&] {
+    ComPtr<IColorRamp> ramp;
+    HRESULT result = ToColorRamp(IColorRampSupportImpl::ColorRamp.Value(arguments), ramp);
+    if (result == S_FALSE) result = ToColorRamp(arguments.Value(u"ColorRampName"), ramp);
+    HandOut(ramp, out);
+    return result;
+  });
+}
+
+ComPtr<IRasterColormap> ToColormap(const VARIANT& value) {
+  ComPtr<IRasterColormap> colormap = ObjectOf<IRasterColormap>(value);
+  if (colormap || ToRasterColormap(ObjectOf<IJSONArray>(value), colormap) == S_OK) return colormap;
+  std::vector<ColourEntry> colours;
+  if (value.vt == VT_BSTR && !View(value.bstrVal).empty()) colours = NamedColours(View(value.bstrVal));
+  else if (ComPtr<IColorRamp> ramp; ToColorRamp(value, ramp) == S_OK) colours = SampleRamp(*ramp);
+  return colours.empty() ? nullptr : MakeColormap(std::move(colours));
+}
+
+HRESULT SpreadOverColours(const Binding& binding, const Input& values, std::size_t colours, Input& out,
+                          const ComPtr<IRasterStatistics>& range) {
+  constexpr std::int32_t minimumMaximumStretch = 5;  // a choice of the display functions
+  return binding.OpenResult(values.argument,
+                            {u"StretchFunction",
+                             {{u"Raster", values},
+                              {u"StretchType", minimumMaximumStretch},
+                              {u"Max", static_cast<double>(colours) - 1},
+                              {u"Min", 0.0},
+                              {u"Statistics", range}},
+                             rstU8},
+                            out);
+}
+
+String ColormapFileOfRow(IRasterFunctionArguments& arguments, IRow* row) {
+  const Variant field = ReferredField(arguments, u"ColormapFile", row);
+  return field.vt == VT_BSTR ? String(View(field.bstrVal)) : String();
+}
+
+}  // namespace tovi

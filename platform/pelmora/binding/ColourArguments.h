@@ -1,0 +1,39 @@
+// What the functions that take colours share: a ramp among their arguments, and the forms in which colours are given.
+#pragma once
+
+#include "platform/host/colour/NamedColours.h"
+#include "platform/host/rasters/Colormap.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
+#include "platform/pelmora/binding/Binding.h"
+
+namespace tovi {
+
+struct IColorRampSupportImpl : ArgumentsInterface {
+  static constexpr GUID iid = "C7F0F55B-4C9C-41B3-9D94-69AF0CA51830"_guid;
+  ARGUMENT_ROW(IColorRamp*, ColorRamp, .texts = colorRampNames, .resolves = false, .need = Need::Depends,
+               .form =
+                   uR"({"type": "algorithmic", "algorithm": "toviCIELabAlgorithm", )"
+                   uR"("fromColor": [0, 0, 255, 255], "toColor": [255, 0, 0, 255]})",
+               .help = u"Colours that change gradually from the lowest value to the highest.")
+  virtual HRESULT get_ColorRamp(IColorRamp** out) = 0;  // null and S_FALSE when none is given
+  virtual HRESULT put_ColorRamp(IUnknown* ramp) = 0;
+};
+
+// A ramp from itself, its JSON or its name. Null and S_FALSE for no value, E_NOINTERFACE for any other object.
+HRESULT ToColorRamp(const VARIANT& value, ComPtr<IColorRamp>& out);
+
+// What get_ColorRamp answers: the ramp of "ColorRamp", or without one that of "ColorRampName".
+HRESULT GetColorRamp(const BasicFunctionArguments& arguments, IColorRamp** out);
+
+// A colormap from itself, its JSON or its name, or from a ramp in any form. Null for anything else.
+ComPtr<IRasterColormap> ToColormap(const VARIANT& value);
+
+// The input as numbers of colours from 0 on, from its lowest value to its highest: bytes that a ramp of so many colours
+// belongs to. Given statistics take the place of the input's.
+HRESULT SpreadOverColours(const Binding& binding, const Input& values, std::size_t colours, Input& out,
+                          const ComPtr<IRasterStatistics>& range = nullptr);
+
+// The path in the field of the row that the argument "ColormapFile" refers to; empty when it refers to none.
+String ColormapFileOfRow(IRasterFunctionArguments& arguments, IRow* row);
+
+}  // namespace tovi

@@ -1,0 +1,182 @@
+#include "platform/pelmora/binding/DescribedOutput.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/host/geometry/Projecting.h"
+
+namespace tovi {
+namespace {
+
+// Puts cells of the function's own on the map directly: no transform stands between them.
+void PutCells(IRasterInfo3& info, const WKSEnvelope& box, PointPair cell, ISpatialReference* reference,
+              const Output& output) {
+  const ComPtr<IEnvelope> extent = MakeEnvelope(box, reference);
+  info.put_GeodataXform(MakeIdentityTransform(reference));
+  info.put_NativeSpatialReference(reference);
+  info.put_NativeExtent(extent);
+  info.put_Extent(extent);
+  info.put_Origin(nullptr);
+  info.put_CellSize(Make<Pnt>(cell.x, cell.y));
+  info.put_LODInfos(MakeRasterLODInfos({cell}));
+  info.put_ComputesOnAnyGrid(ToVariantBool(output.cells == Cells::OfReaderOnAnyMap));
+}
+
+bool HaveSameSlices(const CubeInfo& a, const CubeInfo& b) {
+  const auto areSame = [](const CubeDimension& one, const CubeDimension& other) {
+    return EqualNoCase(one.name, other.name) && one.values == other.values;
+  };
+  return std::ranges::equal(a.variables, b.variables, [&](const CubeVariable& one, const CubeVariable& other) {
+    return std::ranges::equal(one.dimensions, other.dimensions, areSame);
+  });
+}
+
+}  // namespace
+
+HRESULT DescribedOutput::Describe(Input& input, const Output& output) {
+  const auto helper = Create<IRasterFunctionHelper>(CLSID_RasterFunctionHelper);
+  if (!helper) return REGDB_E_CLASSNOTREG;
+  // For an output on another grid the input stays on the map, where that grid lies.
+  helper->put_ComputesOnAnyGrid(ToVariantBool(output.cells == Cells::OfReaderOnAnyMap || SharesGrid() || output.grid));
+  helper->put_PicksBands(ToVariantBool(output.picksBands));
+  helper->put_PropertyMask(output.readOptions);
+  const HRESULT result = helper->Init(static_cast<IRaster*>(input.raster));
+  if (Failed(result)) return Refuse(nullptr, result);
+  helper->get_RasterInfo(&info);
+
+  // The helper may have set the raster's own transform aside, and knows whether classes forbid resampling.
+  ComPtr<IRaster> bound;
+  helper->get_Raster(&bound);
+  std::int32_t options = 0;
+  helper->get_PropertyMask(&options);
+  PutReadSettings(output, options);
+  Replace(input, bound.Query<Raster>());
+  m_keyProperties.described = input.raster;
+  m_isLikeInput = true;
+  if (!m_slices && !output.slices && !output.choosesSlices) RETURN_IF_FAILED(TakeSlicesOfOthers(input));
+  if (m_slices && !output.slices) TakeAttributesOf(input, m_slices->cube.variables);
+  return DescribeDifferences(output);
+}
+
+// An ordinary raster may be read beside a series, and then the output is one too. Of several series it has the slices
+// that all of them have.
+HRESULT DescribedOutput::TakeSlicesOfOthers(const Input& described) {
+  const ComPtr<MultidimensionalInfo> own = described.raster->Slices();
+  std::vector<Input> series;
+  bool areOwn = own != nullptr;
+  for (const ComPtr<Raster>& raster : m_opened)
+    if (const ComPtr<MultidimensionalInfo> slices = raster->Slices()) {
+      series.emplace_back().raster = raster;
+      areOwn = areOwn && HaveSameSlices(own->cube, slices->cube);
+    }
+  return areOwn ? S_OK : ShareSlices(series);
+}
+
+HRESULT DescribedOutput::Describe(const Output& output) {
+  if (!output.grid) return Refuse(nullptr, E_INVALIDARG);
+  return Describe(nullptr, MakeEnvelope(output.grid->extent, output.grid->reference), output);
+}
+
+HRESULT DescribedOutput::Describe(IRasterInfo3* like, IEnvelope* bounds, const Output& output) {
+  constexpr double cellsOfLongerSide = 250;
+  if (like) RETURN_IF_FAILED(CloneAs<IRasterInfo3>(like, &info));
+  ComPtr<IEnvelope> extent;
+  ComPtr<ISpatialReference> reference;
+  ComPtr<IPnt> cellSize;
+  std::int32_t bands = 0;
+  info->get_Extent(&extent);
+  info->get_SpatialReference(&reference);
+  info->get_CellSize(&cellSize);
+  info->get_BandCount(&bands);
+
+  if (!IsValidSpatialReference(reference)) reference = ReferenceOf(extent);
+  if (!IsValidSpatialReference(reference)) reference = ReferenceOf(bounds);
+  WKSEnvelope box = CoordsOf(extent);
+  const bool isAroundBounds = box.IsEmpty();
+  if (isAroundBounds) {
+    box = CoordsOf(bounds);
+    if (box.IsEmpty()) return Refuse(nullptr, E_INVALIDARG, u"The output has no extent.");
+    if (const HRESULT result = Project(box, ReferenceOf(bounds), reference); Failed(result))
+      return Refuse(nullptr, result);
+  }
+  PointPair cell = cellSize ? CoordsOf(cellSize) : PointPair{};
+  const bool hasCells = cell.x > 0 && cell.y > 0;
+  if (!hasCells) cell.x = cell.y = std::max(box.Width(), box.Height()) / cellsOfLongerSide;
+  if (!(cell.x > 0)) return Refuse(nullptr, E_CELL_SIZE);
+  // What lies on a line, or at one place, is in the middle of its cells.
+  const auto widen = [](double& low, double& high, double size) {
+    if (high > low) return;
+    low -= size / 2;
+    high = low + size;
+  };
+  widen(box.xmin, box.xmax, cell.x);
+  widen(box.ymin, box.ymax, cell.y);
+  if (isAroundBounds && hasCells) {  // given cells keep their size
+    constexpr double rounding = 1e-6;
+    box.xmax = box.xmin + std::ceil(box.Width() / cell.x - rounding) * cell.x;
+    box.ymin = box.ymax - std::ceil(box.Height() / cell.y - rounding) * cell.y;
+  }
+
+  PutCells(*info, box, cell, reference, output);
+  m_hasOwnGrid = true;
+  m_isLikeInput = false;
+  RemoveColormapStatsHistograms(info);
+  info->put_BandCount(std::max(bands, 1));
+  info->put_PicksBands(ToVariantBool(output.picksBands));
+  PutReadSettings(output, output.readOptions);
+  return DescribeDifferences(output);
+}
+
+void DescribedOutput::PutReadSettings(const Output& output, std::int32_t options) {
+  const bool handsOn = AreOfInput(output.numbers) || output.numbers == Numbers::Derived;
+  const DoubtfulNumbers doubtful = handsOn                            ? DoubtfulNumbers::AsReader
+                                   : output.numbers == Numbers::Given ? DoubtfulNumbers::Codes
+                                                                      : DoubtfulNumbers::Measurements;
+  *m_readSettings = {options, output.picksBands, output.choosesSlices, doubtful};
+}
+
+HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
+  m_output = output;
+  m_isDescribed = true;
+  const ComPtr<MultidimensionalInfo> slices = output.slices.value_or(m_slices);
+  if (slices || output.slices) info->put_MdInfo(slices ? slices->Identity() : nullptr);
+  ForgetInVariables(m_untrueOfVariables);  // what was withheld before
+  if (const auto& grid = output.grid) {
+    const PointPair cell{grid->CellWidth(), grid->CellHeight()};
+    if (!(cell.x > 0 && cell.y > 0)) return Refuse(nullptr, E_CELL_SIZE);
+    PutCells(*info, grid->extent, cell, grid->reference, output);
+    m_hasOwnGrid = true;
+  }
+  if (output.bands > 0) info->put_BandCount(output.bands);
+  // In cells of its own they may lie elsewhere.
+  m_keyProperties.keepsPlace = output.numbers == Numbers::All && !output.grid;
+  if (output.numbers != Numbers::All) info->RemoveStatisticsAndHistograms();
+  if (AreOther(output.numbers)) {
+    info->put_NoData(Variant());
+    WithholdMeaning();
+    ForgetClasses();
+  } else if (AveragesCodes()) {
+    ForgetClasses();
+  }
+
+  const auto [type, rule] = output.pixelType;
+  if (type == rstUnknown) return S_OK;
+  const bool isChosen = rule == OutputType::Chosen || rule == OutputType::Only;
+  if (isChosen) m_pixelType = StatedType();  // whatever an earlier Bind has remembered
+  if (rule == OutputType::Forced || (rule == OutputType::Remembered && m_pixelType == rstUnknown)) m_pixelType = type;
+  return info->put_PixelType(isChosen ? type : m_pixelType);
+}
+
+bool DescribedOutput::AveragesCodes() const {
+  const ComPtr<Raster>& input = m_keyProperties.described;
+  return (m_output.numbers == Numbers::Mixed || m_output.numbers == Numbers::Measured) && input &&
+         !input->view.HasMeans();
+}
+
+rstPixelType DescribedOutput::PixelType() const {
+  rstPixelType type = m_pixelType;
+  if (type == rstUnknown) info->get_PixelType(&type);
+  return type;
+}
+
+}  // namespace tovi

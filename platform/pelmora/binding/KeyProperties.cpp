@@ -1,0 +1,131 @@
+#include "platform/pelmora/binding/KeyProperties.h"
+
+#include <algorithm>
+
+#include "platform/host/products/ProductFacts.h"
+#include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/vorlish/BandMeaning.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+
+BandOf BandBehind(const ComPtr<Raster>& raster, std::int32_t band) {
+  const bool exists = raster && band >= 0 && band < raster->BandCount();
+  return exists ? raster->view.bands[static_cast<std::size_t>(band)] : BandOf{nullptr, 0};
+}
+
+std::vector<const char16_t*> DifferencesInMeaning(const Raster& a, const Raster& b) {
+  std::vector<const char16_t*> differences;
+  const auto differ = [&](const char16_t* name) {
+    for (std::int32_t band = 0; band < std::min(a.BandCount(), b.BandCount()); ++band)
+      if (!IsEqual(a.BandProperty(name, band), b.BandProperty(name, band))) return true;
+    return false;
+  };
+  for (const FactsTogether& facts : meaningOfValues)
+    if (std::ranges::any_of(facts, differ)) differences.insert(differences.end(), facts.begin(), facts.end());
+  return differences;
+}
+
+BandOf KeyProperties::SourceBand(std::int32_t band) const {
+  if (bandSources.empty()) return BandBehind(Source(), band);
+  const bool exists = band >= 0 && band < std::ssize(bandSources);
+  return exists ? bandSources[static_cast<std::size_t>(band)] : BandOf{nullptr, 0};
+}
+
+bool KeyProperties::LieWithinSource() const {
+  if (!keepsPlace || !Source()) return false;
+  const std::vector<BandOf>& bands = bandSources.empty() ? Source()->view.bands : bandSources;
+  return std::ranges::all_of(bands, [&](const BandOf& band) { return band.dataset == SourceDataset(); });
+}
+
+KeyProperties BasicFunction::ClassKeyProperties() const {
+  KeyProperties properties;
+  properties.withheld.assign(m_about.withheld.begin(), m_about.withheld.end());
+  if (m_about.dataType) properties.own.Put(c_name_DataType, Variant(m_about.dataType));
+  for (const auto& [name, text] : m_about.keyProperties) properties.own.Put(name, text ? Variant(text) : Variant(true));
+  return properties;
+}
+
+bool BasicFunction::IsWithheld(TextView name) const {
+  for (const String& withheld : m_keyProperties.withheld)
+    if (EqualNoCase(withheld, name)) return true;
+  if (EqualNoCase(name, c_name_Footprint)) return !m_keyProperties.LieWithinSource();
+  // The centre of a band's light, and what its product calls the band, are true as long as the range is.
+  for (const char16_t* const other : {c_name_Wavelength, c_name_ProductBand})
+    if (EqualNoCase(name, other)) return IsWithheld(c_name_WavelengthMin);
+  const BasicRasterDataset* dataset = EqualNoCase(name, c_name_ABPP) ? m_keyProperties.SourceDataset() : nullptr;
+  if (!dataset) return false;
+  rstPixelType type = rstUnknown;  // the bits in use are those of the input's pixel type
+  m_info->get_PixelType(&type);
+  return type != dataset->About().pixelType;
+}
+
+HRESULT BasicFunction::GetProperty(const char16_t* name, VARIANT* out) {
+  if (!out) return E_POINTER;
+  VariantClear(out);
+  if (const Variant* own = m_keyProperties.own.Find(View(name))) return VariantCopy(out, *own);
+  if (IsWithheld(View(name))) return S_OK;
+  BasicRasterDataset* dataset = m_keyProperties.SourceDataset();
+  return dataset ? dataset->GetProperty(name, out) : S_FALSE;
+}
+HRESULT BasicFunction::SetProperty(const char16_t* name, const VARIANT& value) {
+  BasicRasterDataset* dataset = m_keyProperties.SourceDataset();
+  return dataset ? dataset->SetProperty(name, value) : E_FAIL;
+}
+HRESULT BasicFunction::RemoveProperty(const char16_t* name) {
+  BasicRasterDataset* dataset = m_keyProperties.SourceDataset();
+  return dataset ? dataset->RemoveProperty(name) : E_FAIL;
+}
+
+HRESULT BasicFunction::GetAllProperties(IStringArray** names, IVariantArray** values) {
+  return Guard([&] {
+    NamedValues all;
+    if (BasicRasterDataset* dataset = m_keyProperties.SourceDataset()) {
+      ComPtr<IStringArray> inputNames;
+      ComPtr<IVariantArray> inputValues;
+      dataset->GetAllProperties(&inputNames, &inputValues);
+      for (const auto& [name, value] : ValuesOf(inputNames, inputValues))
+        if (!IsWithheld(name)) all.Put(name, value);
+    }
+    for (const auto& [name, value] : m_keyProperties.own) all.Put(name, value);
+    return HandOut(all, names, values);
+  });
+}
+
+HRESULT BasicFunction::GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) {
+  if (!out) return E_POINTER;
+  VariantClear(out);
+  if (const auto own = m_keyProperties.ownOfBands.find(band); own != m_keyProperties.ownOfBands.end())
+    if (const Variant* value = own->second.Find(View(name))) return VariantCopy(out, *value);
+  if (IsWithheld(View(name))) return S_OK;
+  const BandOf source = m_keyProperties.SourceBand(band);
+  return source.dataset ? source.dataset->GetBandProperty(name, source.index, out) : S_FALSE;
+}
+HRESULT BasicFunction::SetBandProperty(const char16_t* name, std::int32_t band, const VARIANT& value) {
+  const BandOf source = m_keyProperties.SourceBand(band);
+  return source.dataset ? source.dataset->SetBandProperty(name, source.index, value) : E_FAIL;
+}
+HRESULT BasicFunction::RemoveBandProperty(const char16_t* name, std::int32_t band) {
+  const BandOf source = m_keyProperties.SourceBand(band);
+  return source.dataset ? source.dataset->RemoveBandProperty(name, source.index) : E_FAIL;
+}
+
+// Hosts rely on an entry for the band's name, even an empty one.
+HRESULT BasicFunction::GetAllBandProperties(std::int32_t band, IStringArray** names, IVariantArray** values) {
+  return Guard([&] {
+    NamedValues all;
+    if (const BandOf source = m_keyProperties.SourceBand(band); source.dataset) {
+      ComPtr<IStringArray> inputNames;
+      ComPtr<IVariantArray> inputValues;
+      source.dataset->GetAllBandProperties(source.index, &inputNames, &inputValues);
+      for (const auto& [name, value] : ValuesOf(inputNames, inputValues))
+        if (!IsWithheld(name)) all.Put(name, value);
+    }
+    if (const auto own = m_keyProperties.ownOfBands.find(band); own != m_keyProperties.ownOfBands.end())
+      for (const auto& [name, value] : own->second) all.Put(name, value);
+    if (!all.Find(c_name_BandName)) all.Put(c_name_BandName, {});
+    return HandOut(all, names, values);
+  });
+}
+
+}  // namespace tovi

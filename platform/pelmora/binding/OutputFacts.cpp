@@ -1,0 +1,180 @@
+#include "platform/pelmora/binding/OutputFacts.h"
+
+#include <algorithm>
+
+#include "platform/host/documents/PropertySet.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+void Forget(const CubeVariable& variable, const FactsTogether& attributes) {
+  for (const char16_t* name : attributes) variable.properties.Set()->RemoveProperty(name);
+}
+
+// The input's variable that the output shows under this name; null when it has none.
+const CubeVariable* VariableBehind(const Input& input, const MultidimensionalInfo* slices, const String& name) {
+  return slices ? slices->cube.Find(input.OwnNameOf(name)) : nullptr;
+}
+
+bool SayTheSame(const CubeVariable& a, const CubeVariable& b, const FactsTogether& attributes) {
+  return std::ranges::all_of(
+      attributes, [&](const char16_t* name) { return IsEqual(a.properties.Get(name), b.properties.Get(name)); });
+}
+
+}  // namespace
+
+OutputFacts::OutputFacts(KeyProperties ofClass)
+    : info(Create<IRasterInfo3>(CLSID_RasterInfo)), m_keyProperties(std::move(ofClass)) {
+  if (!info) throw ResultError(REGDB_E_CLASSNOTREG);
+}
+
+// Slices that several inputs have in common bear the names of the first, but the numbers may be those of another, or of
+// a chain that was made of them.
+void OutputFacts::TakeAttributesOf(const Input& input, std::span<CubeVariable> variables) {
+  const ComPtr<MultidimensionalInfo> own = input.raster->Slices();
+  for (CubeVariable& variable : variables)
+    if (const CubeVariable* const source = VariableBehind(input, own.Get(), variable.name))
+      for (const FactsTogether& attributes : meaningOfVariable) {
+        Forget(variable, attributes);
+        for (const char16_t* name : attributes)
+          if (const Variant value = source->properties.Get(name); !IsEmpty(value)) variable.properties.Put(name, value);
+      }
+  // Stacked bands may be in units of their own, of which a variable states only one.
+  for (const BandOf& band : m_keyProperties.bandSources)
+    if (const MultidimensionalInfo* const slices = band.dataset ? band.dataset->About().slices.Get() : nullptr)
+      for (const CubeVariable& variable : variables)
+        if (const CubeVariable* const source = slices->cube.Find(variable.name))
+          for (const FactsTogether& attributes : meaningOfVariable)
+            if (!SayTheSame(variable, *source, attributes)) Forget(variable, attributes);
+}
+
+std::span<CubeVariable> OutputFacts::Variables() const {
+  ComPtr<IUnknown> slices;
+  info->get_MdInfo(&slices);
+  const ComPtr<MultidimensionalInfo> own = InformationOf(slices);
+  return own ? std::span(own->cube.variables) : std::span<CubeVariable>();
+}
+
+void OutputFacts::TakeMeaningOf(const Input& made) {
+  const std::span<CubeVariable> variables = Variables();
+  const BasicRasterDataset* const dataset = made.raster->view.Dataset();
+  TakeAttributesOf(made, variables);
+  if (made.raster->Slices() || !dataset || dataset->About().untrueOfVariable.empty()) return;
+  ForgetInVariables(dataset->About().untrueOfVariable);
+  const Variant unit = made.raster->BandProperty(c_name_ValueUnit, 0);  // the new one, of the first variable
+  if (variables.size() == 1 && !IsEmpty(unit)) variables[0].properties.Put(c_name_MdInfo_Variable_Unit, unit);
+}
+
+void OutputFacts::ForgetClasses() {
+  info->put_Colormap(nullptr);
+  info->put_AttributeTable(nullptr);
+  const ComPtr<Raster>& input = m_keyProperties.described;
+  if (input && EqualNoCase(To<String>(input->Property(c_name_DataType)), c_value_Thematic)) Withhold(c_name_DataType);
+}
+
+void OutputFacts::DefineBandProperty(std::int32_t band, TextView name, Variant value) {
+  m_keyProperties.ownOfBands[band].Put(name, std::move(value));
+}
+
+void OutputFacts::NameBands(const std::vector<String>& names) {
+  std::int32_t band = 0;
+  for (const String& name : names) DefineBandProperty(band++, c_name_BandName, Variant(name));
+}
+
+void OutputFacts::KeepColours(const Input& input) {
+  for (std::int32_t band = 0; band < input.BandCount(); ++band)
+    if (const Variant colour = input.raster->BandProperty(c_name_ColorInterpretation, band); !IsEmpty(colour))
+      DefineBandProperty(band, c_name_ColorInterpretation, colour);
+}
+
+void OutputFacts::StateUnit(TextView unit) {
+  std::int32_t bands = 0;
+  info->get_BandCount(&bands);
+  for (std::int32_t band = 0; band < bands; ++band) DefineBandProperty(band, c_name_ValueUnit, Variant(unit));
+  for (CubeVariable& variable : Variables()) variable.properties.Put(c_name_MdInfo_Variable_Unit, Variant(unit));
+}
+
+void OutputFacts::DefineShades(PixelRange range) {
+  if (range.low >= 0 && range.high > 1 && range.high <= 255) range = {0, 255};
+  std::int32_t bands = 0;
+  info->get_BandCount(&bands);
+  for (std::int32_t band = 0; band < bands; ++band) {
+    DefineBandProperty(band, c_name_BlackValue, Variant(range.low));
+    DefineBandProperty(band, c_name_WhiteValue, Variant(range.high));
+  }
+}
+
+void OutputFacts::DefineProcessingHistory(const Input& input, const char16_t* step, IPropertySet* settings) {
+  const Variant* defined = m_keyProperties.own.Find(c_name_ProcessingHistory);  // by an earlier step of this Bind
+  const auto earlier = ObjectOf<IPropertySet>(defined ? *defined : input.raster->Property(c_name_ProcessingHistory));
+  const ComPtr<IPropertySet> history = MakePropertySet();
+  if (earlier)
+    for (const auto& [name, value] : ValuesOf(earlier)) history->SetProperty(name.c_str(), value);
+  history->SetProperty(step, Variant(settings));
+  DefineKeyProperty(c_name_ProcessingHistory, Variant(history));
+}
+
+void OutputFacts::Withhold(std::span<const char16_t* const> names) {
+  m_keyProperties.withheld.insert(m_keyProperties.withheld.end(), names.begin(), names.end());
+  if (std::ranges::find(names, TextView(c_name_ValueUnit)) != names.end()) ForgetInVariables(unitOfVariable);
+}
+
+// The variables keep their names and slices.
+void OutputFacts::ForgetInVariables(std::span<const FactsTogether> attributes) {
+  if (attributes.size() > m_untrueOfVariables.size()) m_untrueOfVariables = attributes;
+  for (const CubeVariable& variable : Variables())
+    for (const FactsTogether& untrue : attributes) Forget(variable, untrue);
+}
+
+void OutputFacts::WithholdMeaning() {
+  for (const FactsTogether& facts : meaningOfValues) Withhold(facts);
+  ForgetInVariables(meaningOfVariable);
+}
+
+namespace {
+
+NumberKind KindOf(const RasterView& view) {
+  NumberKind kind = NumberKind::Measurements;
+  for (const BandOf& band : view.bands) kind = std::max(kind, band.dataset->About().numbers);
+  return kind;
+}
+
+}  // namespace
+
+bool OutputFacts::KeepCommonMeaning(std::span<const Input> inputs) {
+  std::vector<const Input*> pointers;
+  for (const Input& input : inputs) pointers.push_back(&input);
+  return KeepCommonMeaning(pointers);
+}
+
+bool OutputFacts::KeepCommonMeaning(std::span<const Input* const> inputs) {
+  bool areAlike = true;
+  const Raster* first = nullptr;
+  for (const Input* input : inputs) {
+    if (!input->raster) continue;  // an optional one
+    m_shown.push_back(input->raster);
+    if (!first) first = input->raster.Get();
+    const std::vector<const char16_t*> differences = DifferencesInMeaning(*first, *input->raster);
+    Withhold(differences);
+    areAlike &= differences.empty() && KindOf(first->view) == KindOf(input->raster->view);
+    const ComPtr<MultidimensionalInfo> own = input->raster->Slices();
+    for (const CubeVariable& variable : Variables())
+      if (const CubeVariable* const source = VariableBehind(*input, own.Get(), variable.name))
+        for (const FactsTogether& attributes : meaningOfVariable) {
+          if (SayTheSame(variable, *source, attributes)) continue;
+          Forget(variable, attributes);
+          areAlike = false;
+        }
+  }
+  return areAlike;
+}
+
+void OutputFacts::PassBandProperties(const Input& input, std::span<const std::int32_t> bands) {
+  std::vector<BandOf>& sources = m_keyProperties.bandSources;
+  if (bands.empty())
+    for (std::int32_t band = 0; band < input.BandCount(); ++band) sources.push_back(BandBehind(input.raster, band));
+  for (const std::int32_t band : bands) sources.push_back(BandBehind(input.raster, band));
+}
+
+}  // namespace tovi

@@ -1,0 +1,65 @@
+// What a function that is being bound states of its output's numbers, besides those that it computes.
+#pragma once
+
+#include "platform/host/multidimensional/MultidimensionalInfo.h"
+#include "platform/host/rasters/RasterInfo.h"
+#include "platform/pelmora/binding/KeyProperties.h"
+#include "platform/pelmora/inputs/Input.h"
+#include "platform/vorlish/BandMeaning.h"
+
+namespace tovi {
+
+class OutputFacts {
+ public:
+  ComPtr<IRasterInfo3> info;              // the output; after Describe, functions edit in place what Output cannot say
+  ComPtr<IRasterInfo3> infoAfterFailure;  // what a host may still show about the output when the Bind fails; or null
+
+  // Before Describe or after. The output has the key properties defined here, then those of the described input that
+  // are not withheld.
+
+  void DefineKeyProperty(TextView name, Variant value) { m_keyProperties.own.Put(name, std::move(value)); }
+  void DefineBandProperty(std::int32_t band, TextView name, Variant value);
+  void NameBands(const std::vector<String>& names);
+  // The output is the input's picture in other tones: each band stays red, opacity or whatever it is marked as.
+  void KeepColours(const Input& input);
+  // After Describe: the unit of all of the output's numbers.
+  void StateUnit(TextView unit);
+  // After Describe: all bands of the output hold shades in this range. A picture shows those between 0 and 255 as they
+  // are, like bytes, and stretches others, as it does 0 and 1.
+  void DefineShades(PixelRange range);
+  // The input's processing history with one more step; a step that is done twice replaces its entry.
+  void DefineProcessingHistory(const Input& input, const char16_t* step, IPropertySet* settings);
+  // Properties of the input that are not true for the output, besides those that the class always withholds.
+  void Withhold(std::span<const char16_t* const> names);
+  void Withhold(const char16_t* name) { Withhold({&name, 1}); }
+  // The output's numbers mean something else than the input's, as most of `Numbers` say too: what bands and variables
+  // state of these, like scale, unit and calibration, is not true for them.
+  void WithholdMeaning();
+  // After Describe, which was given the slices of a source: the output's numbers are those of a raster that functions
+  // have made of such slices, so its variables say what is true of that.
+  void TakeMeaningOf(const Input& made);
+  // After Describe: the output has other numbers than the input's classes, whose colours and names say nothing of them.
+  void ForgetClasses();
+  // After Describe: the output has pixels of each of these inputs, so it states of its numbers what all of them state,
+  // and holds codes where one of them does. False when they differ in something.
+  bool KeepCommonMeaning(std::span<const Input* const> inputs);
+  bool KeepCommonMeaning(std::span<const Input> inputs);
+  // Another input than the described one passes its properties on; with an Input that has no raster, none does.
+  void PassKeyProperties(const Input& input) { m_keyProperties.source = input.raster; }
+  // The output's next bands have the properties of these bands of the input (-1: of none), or of all its bands. A
+  // function that reorders bands calls it once, one that stacks inputs once for each.
+  void PassBandProperties(const Input& input, std::span<const std::int32_t> bands = {});
+
+ protected:
+  explicit OutputFacts(KeyProperties ofClass);
+
+  std::span<CubeVariable> Variables() const;  // of the output
+  void TakeAttributesOf(const Input& input, std::span<CubeVariable> variables);
+  void ForgetInVariables(std::span<const FactsTogether> attributes);
+
+  KeyProperties m_keyProperties;
+  std::vector<ComPtr<Raster>> m_shown;  // whose pixels the output has, besides those of the described one
+  std::span<const FactsTogether> m_untrueOfVariables;  // attributes that the output's variables lack
+};
+
+}  // namespace tovi

@@ -1,0 +1,110 @@
+#include "platform/pelmora/binding/PackedValues.h"
+
+#include <algorithm>
+
+#include "platform/pelmora/kernels/NamedLight.h"
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+namespace {
+
+// Both are key properties of bands, scale and offset.
+using Packing = std::pair<double, double>;
+
+// None when a band has none.
+std::vector<Packing> PackingsOf(const Raster& raster) {
+  std::vector<Packing> packings;
+  for (std::int32_t band = 0; band < raster.BandCount(); ++band) {
+    const Variant scale = raster.BandProperty(c_name_ValueScale, band);
+    if (IsEmpty(scale)) return {};
+    packings.emplace_back(To<double>(scale), To<double>(raster.BandProperty(c_name_ValueOffset, band)));
+  }
+  return packings;
+}
+
+// Whether the bands have constants that lead from their numbers to reflectance.
+bool AreCalibrated(const Raster& raster) {
+  for (std::int32_t band = 0; band < raster.BandCount(); ++band)
+    if (IsEmpty(raster.BandProperty(c_name_ReflectanceGain, band)) &&
+        IsEmpty(raster.BandProperty(c_name_RadianceGain, band)))
+      return false;
+  return true;
+}
+
+HRESULT OpenReflectance(const Binding& binding, Input& input) {
+  return binding.OpenResult(input.argument, {u"ReflectanceFunction", {{u"Raster", input}, {u"Albedo", true}}}, input);
+}
+
+// Those of Sentinel-2 are reflectances times 10000 in each of its products.
+bool HasNumbersOfSentinel2(const Raster& raster) { return raster.view.pixelType == rstU16 && IsOfSentinel2(raster); }
+
+void WarnOfUnknownNumbers(const Binding& binding, Formula formula, const Raster& raster) {
+  if (!IsInteger(raster.view.pixelType)) return;
+  if (FindNoCase(To<String>(raster.Property(c_name_SensorName)), u"landsat") >= 0)
+    binding.Warn(
+        u"The image's numbers are no reflectances, and nothing leads from them to any, so that the result is not "
+        u"exact. "
+        u"The scene's MTL document has to lie beside its files, and the function Reflectance comes before those that "
+        u"change numbers, like Pansharpening.");
+  else if (formula == Formula::OfReflectances)
+    binding.Warn(
+        u"The formula is one of reflectances from 0 to 1, and nothing tells what the image's whole numbers stand for, "
+        u"so "
+        u"that they count as they are. Of reflectances times 10000 the function Reflectance makes the right ones, with "
+        u"BOA_Add_OffsetValues=0.");
+}
+
+void StateNoPacking(Binding& binding, std::int32_t bands) {
+  for (std::int32_t band = 0; band < bands; ++band) {
+    binding.DefineBandProperty(band, c_name_ValueScale, 1.0);
+    binding.DefineBandProperty(band, c_name_ValueOffset, 0.0);
+  }
+}
+
+}  // namespace
+
+HRESULT Unpack(Binding& binding, Formula formula, std::int32_t outputBands, Input& input) {
+  const std::vector<Packing> packings = PackingsOf(*input.raster);
+  if (!packings.empty()) {
+    StateNoPacking(binding, outputBands);
+    const auto changesNothing = [&](const Packing& packing) {
+      return packing.second == 0 &&
+             (formula == Formula::OfQuotients ? packing.first == packings[0].first : packing.first == 1);
+    };
+    return std::ranges::all_of(packings, changesNothing) ? S_OK : OpenReflectance(binding, input);
+  }
+  const bool isOfSentinel2 = HasNumbersOfSentinel2(*input.raster);
+  if (AreCalibrated(*input.raster) || (isOfSentinel2 && formula != Formula::OfQuotients)) {
+    if (Succeeded(OpenReflectance(binding, input))) {
+      StateNoPacking(binding, outputBands);
+      return S_OK;
+    }
+    binding.Warn(u"The image's numbers count as they are, since they lead to no reflectance. " + ErrorText());
+    ClearErrors();
+  } else if (isOfSentinel2) {
+    WarnOfUnknownOffset(binding, *input.raster);
+  } else {
+    WarnOfUnknownNumbers(binding, formula, *input.raster);
+  }
+  return S_OK;
+}
+
+void WarnOfStoredNumbers(const Binding& binding, const Raster& raster) {
+  if (!PackingsOf(raster).empty()) return;  // hosts see these in the file
+  const bool isOfSunlight = !IsEmpty(raster.BandProperty(c_name_ReflectanceGain, 0)) ||
+                            !IsEmpty(raster.BandProperty(c_name_SolarIrradiance, 0));
+  if (!isOfSunlight || !AreCalibrated(raster)) return WarnOfUnknownOffset(binding, raster);
+  binding.Warn(
+      u"The expression counts with the sensor's own numbers. The function Reflectance, with Albedo=true, makes "
+      u"reflectances of them.");
+}
+
+void WarnOfUnknownOffset(const Binding& binding, const Raster& raster) {
+  if (HasNumbersOfSentinel2(raster))
+    binding.Warn(
+        u"Images of Sentinel-2 that were processed since 2022 have numbers that are 1000 too high, and this one does "
+        u"not tell whether it is such a one. The function Reflectance subtracts that with BOA_Add_OffsetValues=-1000 "
+        u"for each band.");
+}
+
+}  // namespace tovi

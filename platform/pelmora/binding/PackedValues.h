@@ -1,0 +1,23 @@
+// For functions whose formula is true of what was measured, but not of the numbers that stand for it in a file.
+#pragma once
+
+#include "platform/pelmora/binding/Binding.h"
+
+namespace tovi {
+
+enum class Formula {
+  OfValues,        // other numbers give another result
+  OfReflectances,  // with constants beside these, so that the result for other numbers means nothing
+  OfQuotients,     // of sums, which are the same for packed values that have no offset
+};
+// Replaces an input by the values that its bands' scale and offset lead to or, for numbers of a known product, by their
+// reflectances. The output's bands then state that they are no packed numbers. Where nothing tells what whole numbers
+// stand for, they count as they are, and the user hears what to do.
+HRESULT Unpack(Binding& binding, Formula formula, std::int32_t outputBands, Input& input);
+
+// For users' own formulas, which get the numbers as they are.
+void WarnOfStoredNumbers(const Binding& binding, const Raster& raster);
+// For images that have left behind what their product says about their numbers.
+void WarnOfUnknownOffset(const Binding& binding, const Raster& raster);
+
+}  // namespace tovi

@@ -1,0 +1,325 @@
+#include "platform/pelmora/binding/RasterFunction.h"
+
+#include <algorithm>
+#include <mutex>
+
+#include "platform/host/documents/Array.h"
+#include "platform/host/documents/JsonTexts.h"
+#include "platform/host/geometry/LayerShapes.h"
+#include "platform/host/pixels/CleanRead.h"
+#include "platform/parallel/Edits.h"
+#include "platform/pelmora/arguments/IdleArguments.h"
+#include "platform/pelmora/arguments/OpenedInputs.h"
+#include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/arguments/Template.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
+#include "platform/pelmora/kernels/Footprint.h"
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+
+namespace {
+
+// A function that is bound with a bare raster sees it as its argument "Raster".
+constexpr ArgumentsClass bareArguments{
+    .clsid = {}, .name = u"", .function = {}, .rows = {}, .namesErrorSource = false, .documentVersion = 4};
+
+// A raster with the grid and the bands of a description; null when that has no cells.
+ComPtr<Raster> BlankRaster(IRasterInfo3* info, rstPixelType type) {
+  RasterShape shape;
+  ComPtr<Raster> blank;
+  if (!ShapeOf(Variant(info), shape) || Failed(OpenRaster(Variant(0.0), shape, blank))) return nullptr;
+  blank->view.pixelType = type;
+  return blank;
+}
+
+// The version of the class for a stream of that document version; 0 when such a document cannot store it.
+std::int16_t StreamVersion(const FunctionClass& about, std::int32_t document) {
+  if (about.streamVersions[0].fromDocument == 0) return document >= about.documentVersion ? 1 : 0;
+  std::int16_t found = 0;
+  for (const auto& [fromDocument, version] : about.streamVersions)
+    if (fromDocument != 0 && document >= fromDocument) found = version;
+  return found;
+}
+
+std::int16_t NewestVersion(const FunctionClass& about) {
+  return StreamVersion(about, std::numeric_limits<std::int32_t>::max());
+}
+
+}  // namespace
+
+BasicFunction::BasicFunction(const FunctionClass& about)
+    : DocumentObject(about.clsid, about.name, about.documentVersion),
+      m_name(about.title),
+      m_description(about.description),
+      m_about(about),
+      m_pixelType(about.pixelType),
+      m_askedType(about.pixelType),
+      m_keyProperties(ClassKeyProperties()) {}
+BasicFunction::~BasicFunction() = default;
+
+bool BasicFunction::ReserveFor(const std::shared_ptr<const void>& reader) {
+  static std::mutex mutex;  // several threads may make datasets of one function
+  const std::lock_guard lock(mutex);
+  const auto served = m_reader.lock();
+  if (served && served != reader) return false;
+  m_reader = reader;
+  return true;
+}
+
+HRESULT BasicFunction::Copy(ComPtr<BasicFunction>& out) {
+  ComPtr<IUnknown> copy;
+  RETURN_IF_FAILED(CloneThroughStream(Identity(), copy));
+  out = copy.Query<BasicFunction>();
+  if (!out) return E_FAIL;
+  out->m_resampling = m_resampling;  // streams do not keep it, nor whom the function computes for
+  out->m_part = m_part;
+  out->m_servesAnother = m_servesAnother;
+  return S_OK;
+}
+
+HRESULT CopyFunction(IRasterFunction* function, ComPtr<IRasterFunction>& out) {
+  if (const auto own = Query<BasicFunction>(function)) {
+    ComPtr<BasicFunction> copy;
+    RETURN_IF_FAILED(own->Copy(copy));
+    out = copy;
+    return S_OK;
+  }
+  ComPtr<IUnknown> copy;
+  RETURN_IF_FAILED(CloneThroughStream(Query<IUnknown>(function), copy));
+  out = copy.Query<IRasterFunction>();
+  return out ? S_OK : E_FAIL;
+}
+
+void BasicFunction::Unbind() {
+  m_bound = nullptr;
+  m_info = nullptr;
+  m_ownShape = nullptr;
+  m_inputs.clear();
+  m_promise = {};
+  m_keyProperties = ClassKeyProperties();
+  m_warnings.clear();
+}
+
+HRESULT BasicFunction::Bind(IUnknown* arguments) {
+  const OpeningScope opening;
+  const EditScope edit(m_bound != nullptr);
+  if (OpeningScope::IsOutermost()) FilesWithFalseDegrees().clear();
+  return Guard([&]() -> HRESULT {
+    Unbind();
+    if (OpeningScope::IsTooDeep())
+      return ChainError(E_FAIL, m_name, {},
+                        FormatString(u"More than %d functions lie inside each other.", OpeningScope::deepest));
+    ComPtr<BasicFunctionArguments> values = Query<BasicFunctionArguments>(arguments);
+    void* typed = nullptr;
+    if (values && m_about.arguments != GUID()) {
+      if (Failed(values->QueryInterface(m_about.arguments, &typed))) return ChainError(E_INVALIDARG, m_name, {});
+      static_cast<IUnknown*>(typed)->Release();
+    } else if (!values) {
+      if (!arguments || m_about.arguments != GUID()) return ChainError(E_INVALIDARG, m_name, {});
+      values = Make<BasicFunctionArguments>(bareArguments);
+      values->PutValue(u"Raster", Variant(arguments));
+    }
+    const std::span<const ArgumentRow> rows = m_about.rows.empty() ? values->About().rows : m_about.rows;
+    const std::int64_t merges = MergesOfSlices();
+    std::optional<Binding> first, second;
+    std::unique_ptr<RasterFunction> bound;
+    const auto bind = [&](std::optional<Binding>& made, bool handsOnType) -> HRESULT {
+      made.emplace(Binding(*values, *this, ClassKeyProperties(), handsOnType));
+      if (const char16_t* name = values->FindUnreadable(rows)) return made->Refuse(name, E_INVALIDARG);
+      if (const ArgumentRow* missing = FindMissingArgument(*values, rows))
+        return made->Refuse(missing->name, E_INVALIDARG, WhyNeeded(*missing, rows));
+      bound = m_about.make();
+      HRESULT result = made->CheckPlaces(bound->Bind(*made));
+      if (Succeeded(result) && !made->m_isDescribed)
+        result = made->Refuse(nullptr, E_UNEXPECTED, u"Its Bind describes no output.");
+      if (Failed(result)) m_info = made->infoAfterFailure;
+      return result;
+    };
+    // Only a bound function knows whether its inputs have to compute the type that it was asked for.
+    RETURN_IF_FAILED(bind(first, false));
+    if (first->HandsOnType()) RETURN_IF_FAILED(bind(second, true));
+    Binding& binding = second ? *second : *first;
+    if (const char16_t* name = FindUnopened(*values, rows)) return binding.Refuse(name, E_INVALIDARG);
+    if (!m_servesAnother)
+      binding.WarnOfIdleArguments(rows, binding.m_opened.empty() ? nullptr : binding.m_opened.front().Get());
+    if (OpeningScope::IsOutermost()) binding.WarnOfWholeChain(MergesOfSlices() > merges);
+    m_arguments = arguments;
+    m_info = binding.info;
+    if (binding.m_hasOwnGrid) m_ownShape = BlankRaster(m_info, binding.PixelType());
+    m_pixelType = binding.m_pixelType;
+    m_promise = binding.Conclude(bound->OwnTiles());
+    if (m_part == ExpressionPart::Step) m_promise.pixelType = rstUnknown;
+    m_inputs = std::move(binding.m_opened);
+    m_keyProperties = std::move(binding.m_keyProperties);
+    m_warnings = std::move(binding.m_warnings);
+    m_bound = std::move(bound);
+    return S_OK;
+  });
+}
+
+HRESULT BasicFunction::Update() { return m_arguments ? Bind(ComPtr<IUnknown>(m_arguments)) : E_FAIL; }
+
+HRESULT BasicFunction::get_RasterInfo(IRasterInfo3** out) {
+  if (!out) return E_POINTER;
+  if (!m_info) m_info = Create<IRasterInfo3>(CLSID_RasterInfo);
+  return m_info ? HandOut(m_info, out) : REGDB_E_CLASSNOTREG;
+}
+
+HRESULT BasicFunction::Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) {
+  if (!m_bound) return E_PENDING;
+  const ComPtr<Raster> reader = output ? Query<Raster>(output) : m_ownShape;
+  const ComPtr<PixelBlock> pixels = Query<PixelBlock>(block);
+  if (!topLeft || !pixels || (output && !reader)) return E_INVALIDARG;
+  if (reader ? !reader->FitsSeriesOf(*pixels) : pixels->SeriesLength() != 1)
+    return ChainError(E_INVALIDARG, m_name, {}, u"Invalid pixel block");
+  const PointPair at = CoordsOf(topLeft);
+  return Guard([&] {
+    const ComPtr<Raster> placed = reader ? reader : m_keyProperties.described;
+    const Grid grid = placed ? placed->view.grid : Grid();
+    CleanRead read(*pixels);
+    return read.End(
+        m_bound->Read({static_cast<std::int64_t>(at.x), static_cast<std::int64_t>(at.y), reader, grid}, *pixels));
+  });
+}
+
+HRESULT BasicFunction::ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeometry** footprint, IMapPoint** center) {
+  const ComPtr<Raster> input = m_keyProperties.described ? m_keyProperties.described : m_ownShape;
+  return input ? tovi::ComputeFootprint(*input, pointsOfSide, footprint, center) : E_PENDING;
+}
+
+Promise PromiseOf(IRasterFunction* function) {
+  if (const auto own = Query<BasicFunction>(function)) return own->Promised();
+  Promise promise{.numbers = Numbers::Given, .kind = NumberKind::Unknown};
+  ComPtr<IPnt> asked;
+  if (const auto foreign = Query<IRasterFunctionImpl>(function)) foreign->get_WorkingBlockSize(&asked);
+  if (const PointPair size = CoordsOf(asked); size.x >= 1 && size.y >= 1) promise.tiles = {size, true};
+  return promise;
+}
+
+HRESULT BasicFunction::get_WorkingBlockSize(IPnt** out) {
+  return Guard([&] { return HandOut(Make<Pnt>(m_about.workingBlockSize.x, m_about.workingBlockSize.y), out); });
+}
+
+// ---- statistics of the inputs
+
+HRESULT BasicFunction::QueryDatasetsForPrecomputingStats(IArray** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (!m_bound) return S_OK;
+  return Guard([&] {
+    ComPtr<IArray> datasets;
+    for (const ComPtr<Raster>& input : m_bound->InputsNeedingStatistics()) {
+      BasicRasterDataset* const dataset = input->view.Dataset();
+      if (!dataset) continue;
+      if (!datasets) datasets = MakeObjectArray();
+      datasets->Add(dataset->Identity());
+    }
+    return HandOut(datasets, out);
+  });
+}
+
+HRESULT BasicFunction::ComputeStatsHistogram(VARIANT_BOOL anew) {
+  return Guard([&]() -> HRESULT {
+    ComPtr<IArray> datasets;
+    RETURN_IF_FAILED(QueryDatasetsForPrecomputingStats(&datasets));
+    for (const ComPtr<IUnknown>& element : ElementsOf(datasets.Get())) {
+      const auto dataset = element.Query<BasicRasterDataset>();
+      // One band that lacks them has all computed, since covariances come only from the bands together.
+      std::vector<std::int32_t> bands;
+      bool isNeeded = anew;
+      for (std::int32_t band = 0; dataset && band < dataset->About().bandCount; ++band) {
+        bands.push_back(band);
+        isNeeded = isNeeded || !dataset->Statistics(band) || !dataset->Histogram(band);
+      }
+      // A dataset that cannot keep statistics leaves them to the function's first read.
+      const HRESULT result = dataset && isNeeded ? dataset->AlterStatistics(bands, {}) : S_OK;
+      if (result != E_NOTIMPL) RETURN_IF_FAILED(result);
+    }
+    return S_OK;
+  });
+}
+
+// ---- caches
+
+namespace {
+
+// There is nothing to do for a function that has no cache. One that is not bound does not know where its own is.
+HRESULT AnswerWithoutCache(const RasterFunction* bound, const FunctionClass& about) {
+  if (bound) return S_OK;
+  return Guard([&] { return dynamic_cast<const CachingFunction*>(about.make().get()) ? E_INVALIDARG : S_OK; });
+}
+
+}  // namespace
+
+HRESULT BasicFunction::RefreshCache() {
+  if (!Cache()) return AnswerWithoutCache(m_bound.get(), m_about);
+  RETURN_IF_FAILED(Guard([&] { return Cache()->RefreshCache(); }));
+  return Update();  // from now on the cache is read
+}
+HRESULT BasicFunction::ClearCache(IUnknown* arguments) {
+  if (arguments) RETURN_IF_FAILED(Bind(arguments));
+  if (!Cache()) return AnswerWithoutCache(m_bound.get(), m_about);
+  const HRESULT result = Guard([&] { return Cache()->ClearCache(); });
+  return result == S_OK ? Update() : result;
+}
+HRESULT BasicFunction::GetFiles(IGeometry*, IStringArray** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (!Cache()) return S_FALSE;
+  return Guard([&] { return HandOut(MakeStringArray(Cache()->CacheFiles()), out); });
+}
+HRESULT BasicFunction::get_IsCacheStale(VARIANT_BOOL* out) {
+  if (!out) return E_INVALIDARG;
+  bool isStale = false;
+  if (Cache()) RETURN_IF_FAILED(Guard([&] { return Cache()->IsCacheStale(isStale); }));
+  *out = ToVariantBool(isStale);
+  return S_OK;
+}
+
+// ---- persistence
+
+void BasicFunction::Persist(Archive& archive) {
+  if (archive.reads) Unbind();
+  archive(u"Name", m_name);
+  archive(u"Description", m_description);
+  rstPixelType type = m_askedType;
+  if (archive.reads && archive.form == Archive::Json) archive.Note(GetPixelType(archive.json, u"PixelType", type));
+  else archive(u"PixelType", type);
+  if (archive.reads) put_PixelType(type);
+  if (type != rstUnknown && !IsKnown(type)) archive.Note(E_FAIL);
+  if (archive.form == Archive::Stream) return;
+  archive.version = NewestVersion(m_about);
+  PersistOwnFields(archive);
+}
+
+// The part of a stream that follows the class's version.
+class BasicFunction::OwnFields final : public PersistedFields {
+ public:
+  explicit OwnFields(BasicFunction& function) : m_function(function) {}
+  void Persist(Archive& archive) override { m_function.PersistOwnFields(archive); }
+  using PersistedFields::ReadFields;
+  using PersistedFields::WriteFields;
+
+ private:
+  BasicFunction& m_function;
+};
+
+HRESULT BasicFunction::Save(IStream* stream, bool) {
+  if (!stream) return E_POINTER;
+  const std::int16_t version = StreamVersion(m_about, GetDocumentVersion(stream));
+  if (version < 1) return E_FAIL;
+  RETURN_IF_FAILED(WriteFields(stream));
+  RETURN_IF_FAILED(Write(stream, version));
+  return OwnFields(*this).WriteFields(stream, version);
+}
+
+HRESULT BasicFunction::Load(IStream* stream) {
+  if (!stream) return E_POINTER;
+  std::int16_t version = 0;
+  RETURN_IF_FAILED(ReadFields(stream));
+  RETURN_IF_FAILED(tovi::Read(stream, version));
+  return version > NewestVersion(m_about) ? E_FAIL : OwnFields(*this).ReadFields(stream, version);
+}
+
+}  // namespace tovi

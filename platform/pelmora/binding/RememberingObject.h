@@ -1,0 +1,45 @@
+// The object of a function that stores what it has found out about its input.
+#pragma once
+
+#include "platform/pelmora/binding/RasterFunction.h"
+
+namespace tovi {
+
+// For a dataset that is updated: it binds its functions again itself, instead of calling their Update.
+struct IRememberingFunction : Interface<> {
+  static constexpr GUID iid = "02E9F5E5-94A2-475A-A76C-6DD8855FD76C"_guid;
+  virtual HRESULT Forget() = 0;  // the next Bind looks at the input anew
+};
+
+// `Memory` is what such a function keeps from one Bind to the next, until Update: what was loaded with it, for example.
+// What it finds out while it is bound is saved too, but holds for no other input.
+template <class Function, class Memory, class... Interfaces>
+class RememberingObject : public FunctionObject<Function, IRememberingFunction, Interfaces...> {
+ public:
+  using FunctionObject<Function, IRememberingFunction, Interfaces...>::FunctionObject;
+
+  Memory memory;
+
+  HRESULT Forget() override {
+    memory = {};
+    return S_OK;
+  }
+  HRESULT Update() override {
+    Forget();
+    return BasicFunction::Update();
+  }
+
+  // A copy through Save would take along what was found out about this one's input, and is bound to another.
+  HRESULT Copy(ComPtr<BasicFunction>& out) override {
+    out = Create<BasicFunction>(this->About().clsid);
+    if (!out) return REGDB_E_CLASSNOTREG;
+    auto& copy = static_cast<RememberingObject&>(*out);
+    copy.memory = memory;
+    const ComPtr<IStream> settings = CreateMemoryStream();
+    RETURN_IF_FAILED(this->WriteFields(settings.Get()));
+    RETURN_IF_FAILED(Rewind(settings));
+    return copy.ReadFields(settings.Get());
+  }
+};
+
+}  // namespace tovi

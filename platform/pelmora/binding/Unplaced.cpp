@@ -1,0 +1,52 @@
+#include "platform/pelmora/binding/Unplaced.h"
+
+#include "platform/host/geometry/Projecting.h"
+#include "platform/runtime/Path.h"
+
+namespace tovi {
+
+String WithoutReference(const Raster& raster, TextView consequence) {
+  const BasicRasterDataset* const dataset = raster.view.Dataset();
+  const String file(dataset ? FileOf(dataset->About().path) : TextView());
+  return FormatString(
+      u"%s has no spatial reference, %s. gdal_edit.py -a_srs EPSG:CODE %s gives it one, and -a_ullr its corners.",
+      file.empty() ? u"One of the rasters" : file, consequence, file.empty() ? u"FILE" : file);
+}
+
+void PlacesTogether::Add(const Raster& raster) {
+  const RasterView& view = raster.view;
+  const BasicRasterDataset* const dataset = view.Dataset();
+  if (!dataset || view.grid.extent.IsEmpty() || dataset->About().isEndless) return;
+  if (!IsValidSpatialReference(view.grid.reference)) {
+    // What places an image otherwise, like a transform, is no matter of coordinates.
+    constexpr std::size_t enough = 3;
+    if (!IsRealTransform(view.transform) && !IsRealTransform(dataset->About().transform) && m_unplaced.size() < enough)
+      m_unplaced.push_back({raster.Copy(), view.grid.extent});
+    return;
+  }
+  // A view on the common grid of several rasters tells nothing of its own place.
+  const BasicRasterDataset::Description& about = dataset->About();
+  WKSEnvelope extent = about.extent;
+  if (!IsValidSpatialReference(about.reference)) return;
+  if (!m_reference) m_reference = about.reference;
+  if (Succeeded(Project(extent, about.reference, m_reference))) m_extent = Union(m_extent, extent);
+}
+
+std::vector<String> PlacesTogether::Assumptions() const {
+  std::vector<String> texts;
+  for (const Unplaced& other : m_unplaced)
+    if (m_reference)
+      texts.push_back(WithoutReference(*other.raster, u"and is taken to lie in that of the other rasters"));
+  return texts;
+}
+
+String PlacesTogether::Problem() const {
+  constexpr double tooFar = 1000;
+  const auto area = [](const WKSEnvelope& box) { return box.Width() * box.Height(); };
+  for (const Unplaced& other : m_unplaced)
+    if (m_reference && area(Union(m_extent, other.extent)) > tooFar * (area(m_extent) + area(other.extent)))
+      return WithoutReference(*other.raster, u"and its coordinates lie far away from the other rasters");
+  return {};
+}
+
+}  // namespace tovi

@@ -1,0 +1,57 @@
+#include "platform/pelmora/inputs/BlockCache.h"
+
+#include "platform/host/pixels/PixelRows.h"
+
+namespace tovi {
+
+HRESULT BlockCache::Read(const Request& request, PixelBlock& out, FunctionRef<HRESULT(PixelBlock&)> compute) const {
+  if (!request.output || out.Bytes() > m_mostBytes) return compute(out);
+  Entry wanted{PixelKey(request.output->view), {request.column, request.row}, nullptr};
+  CellOffset window{0, 0};
+  ComPtr<PixelBlock> pixels = Find(wanted, out, window);
+  if (!pixels) {
+    pixels = PixelBlock::ForReading(out.Width(), out.Height(), out.Bands(), out.Type(), out.SeriesLength());
+    RETURN_IF_FAILED(compute(*pixels));
+    wanted.pixels = pixels;
+    Keep(std::move(wanted));
+  }
+  CopyWindow(*pixels, static_cast<std::int32_t>(window.column), static_cast<std::int32_t>(window.row), out, 0, 0,
+             out.Width(), out.Height());
+  return S_OK;
+}
+
+void BlockCache::Clear() const {
+  const std::lock_guard lock(m_mutex);
+  m_entries.clear();
+  m_bytes = 0;
+}
+
+ComPtr<PixelBlock> BlockCache::Find(const Entry& wanted, const PixelBlock& shape, CellOffset& window) const {
+  const std::lock_guard lock(m_mutex);
+  for (auto entry = m_entries.begin(); entry != m_entries.end(); ++entry) {
+    const PixelBlock& kept = *entry->pixels;
+    if (kept.Type() != shape.Type() || kept.Bands() != shape.Bands() || kept.SeriesLength() != shape.SeriesLength())
+      continue;
+    const std::optional<CellOffset> offset = entry->key.OffsetOf(wanted.key);
+    if (!offset) continue;
+    const std::int64_t left = offset->column + wanted.place.column - entry->place.column;
+    const std::int64_t top = offset->row + wanted.place.row - entry->place.row;
+    if (left < 0 || top < 0 || left + shape.Width() > kept.Width() || top + shape.Height() > kept.Height()) continue;
+    window = {left, top};
+    m_entries.splice(m_entries.begin(), m_entries, entry);
+    return entry->pixels;
+  }
+  return nullptr;
+}
+
+void BlockCache::Keep(Entry entry) const {
+  const std::lock_guard lock(m_mutex);
+  m_entries.push_front(std::move(entry));
+  m_bytes += m_entries.front().pixels->Bytes();
+  while (m_bytes > m_mostBytes || m_entries.size() > m_mostBlocks) {
+    m_bytes -= m_entries.back().pixels->Bytes();
+    m_entries.pop_back();
+  }
+}
+
+}  // namespace tovi

@@ -1,0 +1,75 @@
+#include "platform/pelmora/inputs/Input.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+
+Border Request::FrameOf(const PixelBlock& block, std::int32_t width) const {
+  const auto within = [width](std::int64_t cells) {
+    return static_cast<std::int32_t>(std::clamp<std::int64_t>(cells, 0, width));
+  };
+  return {within(column), within(row), within(grid.columns - column - block.Width()),
+          within(grid.rows - row - block.Height())};
+}
+
+ReadSettings Input::Settings() const {
+  ReadSettings settings = m_settings ? *m_settings : ReadSettings();
+  if (m_isLookedUp) settings.doubtful = DoubtfulNumbers::Codes;
+  if (m_hasOwnMethod) settings.options &= ~(ReadResampling | ReadChoice);
+  return settings;
+}
+
+rstPixelType Input::TypeWithFractions(const Request& request) const {
+  if (!IsInteger(PixelType()) || !raster->view.HasMeans()) return PixelType();
+  const auto hasFractions = [&](const BandOf& band) { return band.dataset->HasFractionsOn(request.grid); };
+  return std::ranges::any_of(raster->view.bands, hasFractions) ? CommonPixelType(PixelType(), rstF32) : PixelType();
+}
+
+const String& Input::OwnNameOf(const String& variable) const {
+  for (const auto& [ofOutput, own] : m_variableNames)
+    if (variable == ofOutput) return own;
+  return variable;
+}
+
+ComPtr<Raster> Input::ReaderOf(const Request& request) const {
+  ComPtr<Raster> reader = const_cast<Raster*>(request.output);
+  if (!reader || m_variableNames.empty()) return reader;
+  reader = reader->Copy();
+  for (SliceDefinition::Entry& entry : reader->view.slices.entries) entry.variable = String(OwnNameOf(entry.variable));
+  return reader;
+}
+
+HRESULT Input::Read(const Request& request, PixelBlock& block) const {
+  if (!raster) return E_PENDING;
+  const ReadSettings settings = Settings();
+  const ComPtr<Raster> source = settings.picksBands ? MatchBands(raster, request.output) : raster;
+  std::int32_t options = settings.options;
+  if (!settings.choosesSlices) options |= ReadSlices;
+  if (!source->view.HasMeans()) options &= ~ReadResampling;
+  const HRESULT result =
+      ReadAligned(*source, ReaderOf(request), request.column, request.row, block, options, settings.doubtful);
+  return Failed(result) ? ChainError(result, {}, argument, u"The raster cannot be read.") : result;
+}
+
+Input Input::SliceOf(const Request& request) const {
+  const ComPtr<Raster> reader = Settings().choosesSlices ? nullptr : ReaderOf(request);
+  Input slice = *this;
+  if (raster) slice.raster = raster->SliceAt(reader ? reader->view.slices : SliceDefinition());
+  return slice;
+}
+
+HRESULT Input::Read(const Request& request, const PixelBlock& like, std::int32_t bands, rstPixelType type,
+                    ComPtr<PixelBlock>& out, Border border) const {
+  // A border may come from an argument: no computer should run out of memory for a wrong number.
+  const std::int64_t width = like.Width() + border.Columns(), height = like.Height() + border.Rows();
+  constexpr std::int64_t most = std::numeric_limits<std::int32_t>::max();
+  if ((border.Columns() > 0 || border.Rows() > 0) && std::max({width, height, width * height}) > most)
+    return ChainError(E_INVALIDARG, {}, argument, u"The block and the pixels around it are too many.");
+  out = PixelBlock::ForReading(static_cast<std::int32_t>(width), static_cast<std::int32_t>(height), bands, type);
+  return Read(request.Grown(border.left, border.above), *out);
+}
+
+}  // namespace tovi

@@ -1,0 +1,420 @@
+#include "platform/pelmora/inputs/Series.h"
+
+#include <pthread.h>
+
+#include <algorithm>
+#include <map>
+#include <numeric>
+
+#include "platform/host/rasters/SeriesBlocks.h"
+#include "platform/host/stored/CubeDataset.h"
+#include "platform/parallel/Budget.h"
+#include "platform/parallel/Threads.h"
+
+namespace tovi {
+namespace {
+
+// Of series at a time, for each reading thread: little enough for the processor's caches, and more only where a file
+// would have to unpack the same block for several parts. With its masks such a part is one of the blocks whose memory
+// is used again, which end at 16 MB.
+constexpr std::int64_t usualBytes = std::int64_t{63} << 18, mostBytes = std::int64_t{256} << 20;
+// Parts that are larger than these share a budget, which is enough for four threads with the largest ones.
+constexpr std::int64_t mostFreeBytes = std::int64_t{64} << 20, budgetBytes = 4 * mostBytes;
+
+// Floats hold all values of the smaller types.
+rstPixelType WorkingType(rstPixelType type) {
+  return type == rstU32 || type == rstS32 || type == rstF64 ? rstF64 : rstF32;
+}
+
+// The blocks that the input unpacks or computes as a whole, on the grid that is read.
+struct SourceBlocks {
+  std::int32_t width = 0, height = 0;  // 0: they don't matter
+  std::int64_t column = 0, row = 0;    // of the output's first pixel, from the first block
+  bool areOfSlices = false;            // each slice is read for itself, and often from a file of its own
+};
+
+bool ReadsOneByOne(const BasicRasterDataset& dataset, const RasterView& view) {
+  const ComPtr<MultidimensionalInfo>& slices = dataset.About().slices;
+  return slices && slices->layout != LayoutSeries && !dataset.ReadsSeries(view, view.pixelType);
+}
+
+SourceBlocks BlocksOf(const Raster& source, const Request& request) {
+  const BasicRasterDataset* const dataset = source.view.Dataset();
+  if (!dataset) return {};
+  const BasicRasterDataset::Description& about = dataset->About();
+  SourceBlocks blocks{.areOfSlices = ReadsOneByOne(*dataset, source.view)};
+  if (HasChunks(*dataset)) {
+    blocks.width = about.blockWidth;
+    blocks.height = about.blockHeight;
+  } else if (blocks.areOfSlices) {
+    constexpr double usualTile = 256;  // of raster files
+    blocks.width = static_cast<std::int32_t>(about.tileSize.x > 0 ? about.tileSize.x : usualTile);
+    blocks.height = static_cast<std::int32_t>(about.tileSize.x > 0 ? std::max(about.tileSize.y, 1.0) : usualTile);
+  }
+  if (blocks.width == 0) return blocks;
+  const Grid &own = about.native, &read = request.grid;
+  const double columns = (read.extent.xmin - own.extent.xmin) / own.CellWidth();
+  const double rows = (own.extent.ymax - read.extent.ymax) / own.CellHeight();
+  const auto isSame = [](double a, double b) { return std::fabs(a - b) <= std::fabs(b) * 1e-6; };
+  if (!isSame(read.CellWidth(), own.CellWidth()) || !isSame(read.CellHeight(), own.CellHeight()))
+    return {.areOfSlices = blocks.areOfSlices};
+  blocks.column = request.column + std::llround(columns);
+  blocks.row = request.row + std::llround(rows);
+  return blocks;
+}
+
+struct PartSize {
+  std::int32_t width, height;
+};
+
+PartSize PartSizeFor(const PixelBlock& out, std::int64_t pixelBytes, const SourceBlocks& blocks,
+                     std::int64_t wantedBytes, std::int64_t mostBytes) {
+  const std::int64_t usual = std::max<std::int64_t>(wantedBytes / pixelBytes, 1);
+  const auto width = static_cast<std::int32_t>(std::min<std::int64_t>(out.Width(), usual));
+  const auto height = static_cast<std::int32_t>(std::clamp<std::int64_t>(usual / width, 1, out.Height()));
+  const std::int32_t blockWidth = std::min(blocks.width, out.Width()),
+                     blockHeight = std::min(blocks.height, out.Height());
+  if (width >= blockWidth && height >= blockHeight) return {width, height};
+  const std::int64_t most = std::max<std::int64_t>(mostBytes / pixelBytes, 1),
+                     block = std::int64_t{blockWidth} * blockHeight;
+  if (block > most) {
+    const auto columns = static_cast<std::int32_t>(std::min<std::int64_t>(blockWidth, most));
+    return {columns, static_cast<std::int32_t>(most / columns)};
+  }
+  const std::int64_t across = std::max<std::int64_t>(usual / block, 1) * blockWidth;
+  return {static_cast<std::int32_t>(std::min<std::int64_t>(across, out.Width())), blockHeight};
+}
+
+// How many pixels a part has from `first` on: at most `size`, and no block's pixels that the next part takes too.
+std::int32_t PartLength(std::int32_t first, std::int32_t size, std::int32_t all, std::int32_t block,
+                        std::int64_t inBlocks) {
+  if (all - first <= size) return all - first;
+  const std::int64_t beyondBorder = block > 0 ? (inBlocks + first + size) % block : 0;
+  return beyondBorder >= 0 && beyondBorder < size ? size - static_cast<std::int32_t>(beyondBorder) : size;
+}
+
+// One band of a part, computed from the series that one band of each input has.
+HRESULT Compute(std::span<const ComPtr<PixelBlock>> inputs, std::int32_t bandOfInputs, PixelBlock& part,
+                std::int32_t firstBand, std::int32_t outputs, const Store& rule,
+                FunctionRef<void(const SeriesRun&)> formula) {
+  std::vector<BandOfBlock> bands;
+  for (const ComPtr<PixelBlock>& input : inputs) bands.push_back({*input, bandOfInputs});
+  IntersectMasks(bands, part, firstBand);
+  constexpr std::int64_t step = 64, fewest = 256;
+  return ParallelParts(part.Count(), step, fewest, [&](std::int64_t first, std::int64_t end) -> HRESULT {
+    std::vector<double> results(static_cast<std::size_t>(outputs * runLength));
+    std::vector<PixelSeries> series(inputs.size());
+    for (; first < end; first += runLength) {
+      if (IsCancelled()) return E_CANCELLED;
+      const std::int64_t count = std::min(runLength, end - first);
+      for (std::size_t k = 0; k < inputs.size(); ++k) {
+        const PixelBlock& input = *inputs[k];
+        series[k] = {input.Pixels(bandOfInputs) + static_cast<std::size_t>(first) * input.BytesPerPixel(),
+                     input.Type() == rstF32, static_cast<std::size_t>(input.SeriesLength())};
+      }
+      const BitMask mask = part.Mask(firstBand);
+      formula({first, count, series, outputs, results.data(), mask});
+      // The first band comes last: the others copy its mask, which storing may change.
+      for (std::int32_t k = outputs - 1; k >= 0; --k) {
+        const auto bytes = static_cast<std::size_t>(first / 8);
+        if (k > 0) std::copy_n(mask.GetBits() + bytes, MaskBytes(count), part.Mask(firstBand + k).GetBits() + bytes);
+        StorePixels(results.data() + k * count, part, firstBand + k, first, count, rule);
+      }
+    }
+    return S_OK;
+  });
+}
+
+// The input as a raster whose blocks hold the series of its first bands.
+Input SeriesOf(const Input& input, const SeriesAxis& axis, std::int32_t bands) {
+  Input source = input;
+  std::vector<std::int32_t> chosen(static_cast<std::size_t>(bands));
+  std::iota(chosen.begin(), chosen.end(), 0);
+  source.raster = input.raster->WithBands(chosen);
+  RasterView& view = source.raster->view;
+  view.slices = axis.slices;
+  view.slicesAreFixed = view.hasNaNGaps = true;
+  view.pixelType = WorkingType(view.pixelType);
+  return source;
+}
+
+}  // namespace
+
+SeriesAxis AxisOf(const Raster& input, TextView dimension, const Raster* reader) {
+  SeriesAxis axis;
+  const ComPtr<MultidimensionalInfo> info = input.Slices();
+  if (!info) return axis;
+  const CubeInfo& cube = info->cube;
+  const auto isAlong = [&](const SliceDefinition::Entry& entry) {
+    return std::ranges::any_of(cube.variables, [&](const CubeVariable& variable) {
+      const CubeDimension* const along = variable.Find(dimension);
+      return along && along->AnswersTo(entry.dimension);
+    });
+  };
+  SliceDefinition asked = reader ? reader->view.slices : SliceDefinition();
+  // An output that keeps the dimension may name its variable nowhere else.
+  for (SliceDefinition::Entry& entry : asked.entries)
+    if (isAlong(entry) && cube.Find(entry.variable)) entry = {.variable = entry.variable};
+  std::erase_if(asked.entries, isAlong);
+  const std::vector<Slice> first = MatchSlices(cube, asked).Slices(1);
+  if (first.empty()) return axis;
+  const CubeVariable& variable = cube.variables[first[0].variable];
+  axis.slices = {.entries = {{.variable = variable.name}}};
+  for (std::size_t i = 0; i < variable.dimensions.size(); ++i) {
+    const CubeDimension& other = variable.dimensions[i];
+    if (other.AnswersTo(dimension)) axis.values = other.values;
+    else axis.slices.entries.push_back({variable.name, other.name, {other.values[first[0].values[i]]}});
+  }
+  // The input may show only some of its dataset's slices.
+  if (!input.view.slices.entries.empty())
+    axis.slices.entries.push_back({variable.name, String(dimension), axis.values});
+  for (const DimensionValue& value : axis.values) axis.positions.push_back(PositionOf(value));
+  return axis;
+}
+
+SeriesAxis AllSlicesOf(const Input& input, const Request& request) {
+  SeriesAxis all;
+  all.values.resize(1);
+  const ComPtr<MultidimensionalInfo> info = input.raster->Slices();
+  if (!info) {
+    all.slices = input.raster->view.slices;
+    return all;
+  }
+  SliceDefinition asked;
+  if (request.output)
+    for (const SliceDefinition::Entry& entry : request.output->view.slices.entries)
+      if (const String& own = input.OwnNameOf(entry.variable); info->cube.Find(own)) asked.entries.push_back({own});
+  const std::vector<Slice> first = MatchSlices(info->cube, asked).Slices(1);
+  if (first.empty()) return all;
+  const CubeVariable& variable = info->cube.variables[first[0].variable];
+  all.slices.entries.push_back({variable.name});
+  // The input may show only some of its dataset's slices.
+  if (!input.raster->view.slices.entries.empty())
+    for (const CubeDimension& dimension : variable.dimensions)
+      all.slices.entries.push_back({variable.name, dimension.name, dimension.values});
+  all.values.resize(static_cast<std::size_t>(std::max<std::int64_t>(variable.SliceCount(), 1)));
+  return all;
+}
+
+namespace {
+
+// The slices of one raster that stand behind those of a variable that several have together.
+SeriesAxis AxisBehind(const CubeInfo& own, const String& ownName, const CubeInfo& shared) {
+  SeriesAxis axis;
+  SliceDefinition wanted;
+  for (const CubeDimension& dimension : shared.variables[0].dimensions)
+    wanted.entries.push_back({ownName, dimension.name, dimension.values});
+  axis.slices = Resolve(own, wanted);
+  std::map<std::int32_t, std::size_t> places;  // by the index of the slice
+  for (const Slice& slice : MatchSlices(own, axis.slices).Slices()) places.emplace(slice.index, places.size());
+  axis.values.resize(places.size());
+  bool isInOrder = true;
+  for (const Slice& slice : MatchSlices(shared, {}).Slices()) {
+    SliceDefinition one = shared.DefinitionOf(slice);
+    for (SliceDefinition::Entry& entry : one.entries) entry.variable = ownName;
+    const std::vector<Slice> found = MatchSlices(own, one).Slices(1);
+    const std::size_t place = found.empty() ? 0 : places[found[0].index];
+    isInOrder = isInOrder && place == axis.order.size();
+    axis.order.push_back(place);
+  }
+  if (isInOrder && axis.order.size() == axis.Length()) axis.order.clear();
+  return axis;
+}
+
+}  // namespace
+
+std::vector<SeriesAxis> SharedSeriesOf(std::span<const Input* const> inputs, const MergeRules& rules,
+                                       String& variable) {
+  std::vector<ComPtr<MultidimensionalInfo>> described;
+  std::vector<const CubeInfo*> cubes;
+  for (const Input* input : inputs) {
+    if (!described.emplace_back(input->raster->Slices())) return {};
+    cubes.push_back(&described.back()->cube);
+  }
+  CubeInfo shared = MergeCubes(cubes, rules);
+  std::erase_if(shared.variables, [](const CubeVariable& each) { return each.SliceCount() == 0; });
+  if (shared.variables.empty()) return {};
+  shared.variables.resize(1);
+  variable = shared.variables[0].name;
+  std::vector<SeriesAxis> axes;
+  for (std::size_t i = 0; i < inputs.size(); ++i)
+    axes.push_back(AxisBehind(*cubes[i], inputs[i]->OwnNameOf(variable), shared));
+  return axes;
+}
+
+std::span<const double> PixelSeries::Of(std::int64_t i, std::vector<double>& room) const {
+  const std::size_t start = static_cast<std::size_t>(i) * length;
+  if (!isSingle) return {static_cast<const double*>(values) + start, length};
+  std::copy_n(static_cast<const float*>(values) + start, length, room.data());
+  return room;
+}
+
+namespace {
+
+// A forked process has none of the threads that hold shares.
+Budget* budget = new Budget(budgetBytes);
+const int renewsBudgetAfterFork = pthread_atfork(nullptr, nullptr, [] { budget = new Budget(budgetBytes); });
+
+using SeriesBlocks = std::span<const ComPtr<PixelBlock>>;  // one for each input
+
+// Reads the series that belong to a block, part by part. `take` gets each part with its place in the block.
+HRESULT ReadParts(std::span<const SeriesInput> inputs, std::int32_t bands, const Request& request,
+                  const PixelBlock& out, std::int64_t wantedBytes,
+                  FunctionRef<HRESULT(SeriesBlocks series, std::int32_t left, std::int32_t top)> take) {
+  std::vector<Input> sources;
+  std::int64_t pixelBytes = 0;
+  SourceBlocks blocks;   // of the first file that has any
+  bool areFiles = true;  // whose readers wait for nobody who may want a share of the budget
+  for (const auto& [input, axis] : inputs) {
+    const Input& source = sources.emplace_back(SeriesOf(input, axis, bands));
+    pixelBytes += std::ssize(axis.values) * bands * static_cast<std::int64_t>(PixelSize(source.PixelType()));
+    const SourceBlocks own = BlocksOf(*source.raster, request);
+    if (blocks.width == 0) blocks = own;
+    areFiles = areFiles && own.width > 0 && !own.areOfSlices;
+  }
+  if (blocks.areOfSlices) wantedBytes = mostFreeBytes;  // each part goes through all slices, and often as many files
+  const PartSize size = PartSizeFor(out, pixelBytes, blocks, wantedBytes, areFiles ? mostBytes : mostFreeBytes);
+  Budget::Share share;
+  if (const std::int64_t bytes = std::int64_t{size.width} * size.height * pixelBytes; areFiles && bytes > mostFreeBytes)
+    RETURN_IF_FAILED(budget->Take(bytes, share));
+  std::vector<ComPtr<PixelBlock>> series;
+  std::int32_t rows = 0, columns = 0;
+  for (std::int32_t top = 0; top < out.Height(); top += rows) {
+    rows = PartLength(top, size.height, out.Height(), blocks.height, blocks.row);
+    for (std::int32_t left = 0; left < out.Width(); left += columns) {
+      columns = PartLength(left, size.width, out.Width(), blocks.width, blocks.column);
+      // Fresh memory for a large part costs as much as reading it.
+      if (series.empty() || series[0]->Width() != columns || series[0]->Height() != rows) {
+        series.clear();
+        for (std::size_t k = 0; k < inputs.size(); ++k)
+          series.push_back(PixelBlock::ForReading(columns, rows, bands, sources[k].PixelType(),
+                                                  static_cast<std::int32_t>(inputs[k].axis.Length())));
+      }
+      for (std::size_t k = 0; k < inputs.size(); ++k) {
+        series[k]->SetAllValid();
+        RETURN_IF_FAILED(
+            sources[k].Read({request.column + left, request.row + top, request.output, request.grid}, *series[k]));
+      }
+      RETURN_IF_FAILED(take(series, left, top));
+    }
+  }
+  return S_OK;
+}
+
+// One pixel of a block from its results, and its validity in each band.
+class ResultStore {
+ public:
+  ResultStore(const Request& request, PixelBlock& out, const Store& rule) : m_out(out), m_rule(rule) {
+    const bool isSeries = out.SeriesLength() > 1;
+    for (std::int32_t band = 0; isSeries && band < out.Bands(); ++band)
+      m_gaps.push_back(request.output ? GapValue(request.output->view, out.Type(), band)
+                                      : To<double>(GetNoDataValue(out.Type())));
+  }
+
+  bool Put(std::int32_t band, std::int64_t pixel, std::span<const double> results) const {
+    bool hasAny = false;
+    VisitPixelType(m_out.Type(), [&]<class T>(T) {
+      T* const to = m_out.Pixels<T>(band) + pixel * std::ssize(results);
+      if (m_gaps.empty()) {
+        hasAny = results[0] == results[0];
+        if (hasAny) to[0] = StoreValue<T>(results[0], m_rule);
+        return;
+      }
+      const T gap = StoreValue<T>(m_gaps[static_cast<std::size_t>(band)], Store::RoundClamp);
+      for (std::size_t i = 0; i < results.size(); ++i) {
+        const bool isThere = results[i] == results[i];
+        to[i] = isThere ? StoreValue<T>(results[i], m_rule) : gap;
+        // A number that happens to be that of the gaps would be taken for one.
+        if constexpr (std::is_floating_point_v<T>)
+          if (isThere && to[i] == gap) to[i] = std::nextafter(gap, gap > 0 ? T{0} : T{1});
+        hasAny = hasAny || isThere;
+      }
+    });
+    return hasAny;
+  }
+
+ private:
+  PixelBlock& m_out;
+  const Store& m_rule;
+  std::vector<double> m_gaps;  // of each band, when the block has series
+};
+
+// What LoadPixels does for one pixel of a series block.
+void LoadSeries(const PixelBlock& block, std::int32_t band, std::int64_t pixel, std::span<double> out) {
+  VisitPixelType(block.Type(), [&]<class T>(T) {
+    std::copy_n(block.Pixels<T>(band) + pixel * std::ssize(out), out.size(), out.data());
+  });
+}
+
+}  // namespace
+
+HRESULT MapSeriesRuns(std::span<const SeriesInput> inputs, const Request& request, PixelBlock& out, const Store& rule,
+                      SeriesBands bands, FunctionRef<void(const SeriesRun&)> formula) {
+  const bool isEach = bands == SeriesBands::Each;
+  std::int32_t inputBands = isEach ? out.Bands() : 1;
+  bool hasSeries = true;
+  for (const auto& [input, axis] : inputs) {
+    if (!input.raster) return E_PENDING;
+    if (!IsReal(input.PixelType())) return E_NOTIMPL;
+    inputBands = std::min(inputBands, input.BandCount());
+    hasSeries = hasSeries && axis.Length() > 0;
+  }
+  if (!IsReal(out.Type()) || out.SeriesLength() != 1) return E_NOTIMPL;
+  out.Clear();
+  if (!hasSeries || out.Count() == 0 || inputBands == 0) return S_OK;
+
+  const auto compute = [&](SeriesBlocks series, std::int32_t left, std::int32_t top) -> HRESULT {
+    const PixelBlock& shape = *series.front();
+    const auto part = PixelBlock::Create(shape.Width(), shape.Height(), out.Bands(), out.Type());
+    for (std::int32_t band = 0; band < inputBands; ++band)
+      RETURN_IF_FAILED(Compute(series, band, *part, band, isEach ? 1 : out.Bands(), rule, formula));
+    for (std::int32_t band = inputBands; isEach && band < out.Bands(); ++band) part->Mask(band).SetAllInvalid();
+    CopyWindow(*part, 0, 0, out, left, top, shape.Width(), shape.Height());
+    return S_OK;
+  };
+  return ReadParts(inputs, inputBands, request, out, usualBytes, compute);
+}
+
+HRESULT MapSeriesOfAllBands(const Input& input, const SeriesAxis& axis, const Request& request, PixelBlock& out,
+                            const Store& rule, FunctionRef<void(const SeriesTable&, SeriesTable&)> formula) {
+  if (!input.raster) return E_PENDING;
+  if (!IsReal(input.PixelType()) || !IsReal(out.Type())) return E_NOTIMPL;
+  out.Clear();
+  if (axis.Length() == 0 || out.Count() == 0 || input.BandCount() == 0) return S_OK;
+  const ResultStore store(request, out, rule);
+  const auto compute = [&](SeriesBlocks blocks, std::int32_t left, std::int32_t top) -> HRESULT {
+    const PixelBlock& series = *blocks.front();
+    const auto bands = static_cast<std::size_t>(out.Bands());
+    std::vector<std::uint8_t> isValid(static_cast<std::size_t>(series.Count()) * bands);  // band after band of a pixel
+    const auto placeOf = [&](std::int64_t i) {
+      return (top + i / series.Width()) * out.Width() + left + i % series.Width();
+    };
+    RETURN_IF_FAILED(ParallelWork(series.Count(), [&](std::int64_t first, std::int64_t end) -> HRESULT {
+      SeriesTable values(series.Bands(), axis.Length()),
+          results(out.Bands(), static_cast<std::size_t>(out.SeriesLength()));
+      for (std::int64_t i = first; i < end; ++i) {
+        if (IsCancelled()) return E_CANCELLED;
+        if (!series.Mask(0).IsValid(i)) continue;
+        for (std::int32_t band = 0; band < series.Bands(); ++band) LoadSeries(series, band, i, values[band]);
+        std::ranges::fill(results.numbers, std::numeric_limits<double>::quiet_NaN());
+        formula(values, results);
+        std::uint8_t* const valid = isValid.data() + static_cast<std::size_t>(i) * bands;
+        for (std::int32_t band = 0; band < out.Bands(); ++band)
+          valid[band] = store.Put(band, placeOf(i), results[band]);
+      }
+      return S_OK;
+    }));
+    for (std::int32_t band = 0; band < out.Bands(); ++band) {
+      BitMask mask = out.Mask(band);
+      for (std::int64_t i = 0; i < series.Count(); ++i)
+        if (isValid[static_cast<std::size_t>(i) * bands + static_cast<std::size_t>(band)]) mask.SetValid(placeOf(i));
+    }
+    return S_OK;
+  };
+  const SeriesInput one{input, axis};
+  // Threads that share a part wait while the next one is read, and files are read faster in few large parts.
+  const bool isShared = AllowedThreads(GetProcessorCount()) > 1;
+  return ReadParts({&one, 1}, input.BandCount(), request, out, isShared ? mostFreeBytes : usualBytes, compute);
+}
+
+}  // namespace tovi

@@ -1,0 +1,157 @@
+// Functions along a dimension: a formula for the values that one pixel has in all slices. The loop reads the series in
+// parts that fit a budget of memory, and shares the pixels among threads.
+//
+//   HRESULT Read(const Request& request, PixelBlock& out) const override {  // the highest value ever, and when it was
+//     const SeriesAxis axis = AxisOf(m_input, u"StdTime", request);
+//     return MapSeries(m_input, axis, request, out, Store::RoundClamp,
+//                      [&](std::span<const double> values, std::span<double> results) {
+//       const auto highest = std::ranges::max_element(values, LessIgnoringNaN);
+//       results[0] = *highest;
+//       results[1] = axis.positions[highest - values.begin()];
+//       return true;  // or false, and the pixel is invalid
+//     });
+//   }
+//
+// Several inputs, each with its own slices, give the formula a series each:
+//   MapSeries({{m_first, …}, {m_second, …}}, request, out, …, [](auto first, auto second, std::span<double> results)
+//   {…})
+//
+// A slice without a valid pixel gives NaN. A pixel that is invalid in all slices of an input is invalid, and no formula
+// sees it.
+#pragma once
+
+#include <array>
+#include <utility>
+
+#include "platform/host/multidimensional/Merging.h"
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/parallel/FunctionRef.h"
+#include "platform/pelmora/inputs/Input.h"
+
+namespace tovi {
+
+// The slices of an input that stand behind one slice of the output, which lacks the dimension.
+struct SeriesAxis {
+  SliceDefinition slices;
+  std::vector<DimensionValue> values;  // on the dimension, one for each slice
+  std::vector<double> positions;       // where one number stands for a value
+  std::vector<std::size_t> order;      // which value of the series comes in which place; empty: as they are
+
+  std::size_t Length() const { return values.size(); }                           // as it is read
+  std::size_t Count() const { return order.empty() ? Length() : order.size(); }  // as a formula sees it
+};
+// Of the variable, and at the places on all other dimensions, that the reader asks for first. An input without slices
+// gives an axis of no length.
+SeriesAxis AxisOf(const Raster& input, TextView dimension, const Raster* reader);
+inline SeriesAxis AxisOf(const Input& input, TextView dimension, const Request& request) {
+  return AxisOf(*input.raster, dimension, request.output);
+}
+
+// All slices of the variable that the reader asks for first, for a formula to which dimensions don't matter. It has no
+// values on one.
+SeriesAxis AllSlicesOf(const Input& input, const Request& request);
+
+// For a formula that goes over several series at once: value k of each input is of the same time, depth and so on, as
+// MergeCubes brings them together. `variable` is the one whose slices they are: the first that all inputs have, by the
+// name that the first input calls it. No axis when they have none, or an input has no slices.
+std::vector<SeriesAxis> SharedSeriesOf(std::span<const Input* const> inputs, const MergeRules& rules, String& variable);
+
+struct SeriesInput {
+  const Input& input;
+  const SeriesAxis& axis;
+};
+
+// What one input has for consecutive pixels.
+struct PixelSeries {
+  const void* values;  // of the first pixel, floats or doubles
+  bool isSingle;
+  std::size_t length;
+
+  // The values of pixel i, in `room` when they had to be converted.
+  std::span<const double> Of(std::int64_t i, std::vector<double>& room) const;
+};
+
+// Consecutive pixels with their series. The formula writes results, and clears validity.
+struct SeriesRun {
+  std::int64_t first, count;            // pixels of the part that is computed
+  std::span<const PixelSeries> series;  // one for each input
+  std::int32_t outputs;
+  double* results;  // of output k and pixel i at k * count + i
+  BitMask mask;
+};
+
+enum class SeriesBands {
+  First,  // the first band of each input makes all bands of the output
+  Each,   // each band of the inputs makes the same band of the output
+};
+HRESULT MapSeriesRuns(std::span<const SeriesInput> inputs, const Request& request, PixelBlock& out, const Store& rule,
+                      SeriesBands bands, FunctionRef<void(const SeriesRun&)> formula);
+inline HRESULT MapSeriesRuns(const Input& input, const SeriesAxis& axis, const Request& request, PixelBlock& out,
+                             const Store& rule, SeriesBands bands, FunctionRef<void(const SeriesRun&)> formula) {
+  const SeriesInput one{input, axis};
+  return MapSeriesRuns({&one, 1}, request, out, rule, bands, formula);
+}
+
+// formula(values…, results) answers whether the pixel is valid; a rule with NaN::Invalid also decides for each band.
+// Each run has its own copy of the formula, so a mutable one can keep room to work in.
+template <std::size_t n, class Formula>
+HRESULT MapSeries(const SeriesInput (&inputs)[n], const Request& request, PixelBlock& out, const Store& rule,
+                  const Formula& formula, SeriesBands bands = SeriesBands::First) {
+  return MapSeriesRuns(inputs, request, out, rule, bands, [&](const SeriesRun& run) {
+    Formula own = formula;
+    BitMask mask = run.mask;
+    std::array<std::vector<double>, n> rooms, ordered;
+    for (std::size_t k = 0; k < n; ++k) rooms[k].resize(run.series[k].length);
+    std::vector<double> results(static_cast<std::size_t>(run.outputs));
+    const auto valuesOf = [&](std::size_t k, std::int64_t i) {
+      const std::span<const double> values = run.series[k].Of(i, rooms[k]);
+      const std::vector<std::size_t>& order = inputs[k].axis.order;
+      if (order.empty()) return values;
+      ordered[k].resize(order.size());
+      std::ranges::transform(order, ordered[k].begin(), [&](std::size_t place) { return values[place]; });
+      return std::span<const double>(ordered[k]);
+    };
+    const auto compute = [&]<std::size_t... k>(std::int64_t i, std::index_sequence<k...>) {
+      return own(valuesOf(k, i)..., std::span<double>(results));
+    };
+    for (std::int64_t i = 0; i < run.count; ++i) {
+      if (!mask.IsValid(run.first + i)) continue;
+      std::ranges::fill(results, 0.0);
+      if (!compute(i, std::make_index_sequence<n>())) mask.SetInvalid(run.first + i);
+      for (std::int32_t k = 0; k < run.outputs; ++k)
+        run.results[k * run.count + i] = results[static_cast<std::size_t>(k)];
+    }
+  });
+}
+
+template <class Formula>
+HRESULT MapSeries(const Input& input, const SeriesAxis& axis, const Request& request, PixelBlock& out,
+                  const Store& rule, const Formula& formula, SeriesBands bands = SeriesBands::First) {
+  return MapSeries({{input, axis}}, request, out, rule, formula, bands);
+}
+
+// The series of all bands of one pixel.
+struct SeriesTable {
+  SeriesTable(std::int32_t bands, std::size_t lengthOfEach)
+      : length(lengthOfEach), numbers(static_cast<std::size_t>(bands) * lengthOfEach) {}
+  std::span<double> operator[](std::int32_t band) {
+    return {numbers.data() + static_cast<std::size_t>(band) * length, length};
+  }
+  std::span<const double> operator[](std::int32_t band) const {
+    return {numbers.data() + static_cast<std::size_t>(band) * length, length};
+  }
+  std::int32_t Bands() const { return length == 0 ? 0 : static_cast<std::int32_t>(numbers.size() / length); }
+
+  std::size_t length;
+  std::vector<double> numbers;  // band after band
+};
+
+// formula(values, results) sees all bands of the input together, and its results may be series too: results[k][s] is
+// the output's band k in its slice s. What it leaves NaN is missing: an invalid pixel or, while other slices of the
+// band have results, NoData. Pixels that the first band lacks in all slices are invalid without it. Several threads
+// call it at once.
+HRESULT MapSeriesOfAllBands(const Input& input, const SeriesAxis& axis, const Request& request, PixelBlock& out,
+                            const Store& rule,
+                            FunctionRef<void(const SeriesTable& values, SeriesTable& results)> formula);
+
+}  // namespace tovi

@@ -1,0 +1,35 @@
+#include "platform/pelmora/log/RasterProfile.h"
+
+#include <atomic>
+
+#include "platform/pelmora/log/RasterLog.h"
+
+namespace tovi {
+namespace {
+
+std::atomic<bool> profiles{false};
+
+}  // namespace
+
+bool RasterProfileManager::isProfiling() noexcept { return profiles; }
+void RasterProfileManager::SetProfiling(bool isOn) noexcept { profiles = isOn; }
+
+RasterProfile::RasterProfile(std::int32_t level, const char16_t* name, std::int32_t line, Formatter describe)
+    : m_level(level), m_line(line), m_name(name), m_describe(std::move(describe)) {
+  if (profiles) m_start = std::chrono::steady_clock::now();
+}
+
+RasterProfile::~RasterProfile() try {
+  if (!profiles || m_start == std::chrono::steady_clock::time_point()) return;
+  const std::chrono::duration<double, std::milli> taken = std::chrono::steady_clock::now() - m_start;
+  const String what = m_describe ? m_describe() : String(m_name);
+  RasterLogWrite(ToUtf8(FormatString(u"%s: %.3f ms", what, taken.count())),
+                 ToUtf8(FormatString(u"%s:%d level %d", m_name, m_line, m_level)));
+} catch (const std::exception&) {  // the operation has ended, and its result stands
+}
+
+String RasterProfile::Describe(const WKSEnvelope& envelope) {
+  return FormatString(u"[%.15g, %.15g, %.15g, %.15g]", envelope.xmin, envelope.ymin, envelope.xmax, envelope.ymax);
+}
+
+}  // namespace tovi

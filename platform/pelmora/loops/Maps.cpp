@@ -1,0 +1,255 @@
+#include "platform/pelmora/loops/Maps.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "platform/host/rasters/ComputeOnce.h"
+#include "platform/parallel/Threads.h"
+#include "platform/pelmora/inputs/ConstantRaster.h"
+
+namespace tovi {
+namespace {
+
+// The pixels of the operands under one block.
+class OperandBlocks {
+ public:
+  // `bands` of each operand; all that it has when there is no number. An operand that the output's own block can hold
+  // is read into it, and its pixels are replaced run by run: so a long chain needs no more memory than a short one, and
+  // finds its pixels in the processor's caches.
+  HRESULT Read(std::span<const Operand> operands, const Request& request, PixelBlock& out,
+               std::optional<std::int32_t> bands) {
+    if (!detail::HasPlainNumbers(out)) return E_NOTIMPL;
+    bool isFree = std::ranges::none_of(operands, [&](const Operand& operand) { return operand.block == &out; });
+    for (Operand operand : operands) {
+      if (const ComPtr<PixelBlock> constant = ReadConstant(operand, request, out, bands)) {
+        m_owned.push_back(constant);
+        operand.block = constant;
+      } else if (isFree && Fits(operand, request, out, bands)) {
+        const ComPtr<PixelBlock> own(&out);
+        const SharedRead read(own);
+        RETURN_IF_FAILED(operand.input->Read(request, out));
+        operand.block = m_owned.emplace_back(read.Pixels());
+        isFree = operand.block != &out;
+      } else {
+        RETURN_IF_FAILED(detail::ReadOperand(operand, request, out, bands, 0, m_owned.emplace_back(), operand.block));
+      }
+      all.push_back(operand);
+    }
+    return S_OK;
+  }
+
+  std::vector<Operand> all;  // each with its block, which is a single pixel where that stands for all others
+
+ private:
+  // Null unless the operand has the same valid pixel everywhere.
+  static ComPtr<PixelBlock> ReadConstant(const Operand& operand, const Request& request, const PixelBlock& out,
+                                         std::optional<std::int32_t> bands) {
+    const Input* const input = operand.input;
+    if (!input || !request.output || out.Count() < 2 || !IsReal(input->PixelType()) ||
+        !IsConstantRaster(*input->raster))
+      return nullptr;
+    const std::int32_t count = operand.isOneBand ? 1 : bands.value_or(input->BandCount());
+    auto pixel = PixelBlock::ForReading(1, 1, count, input->PixelType());
+    if (input->Read(request, *pixel) != S_OK) return nullptr;
+    for (std::int32_t band = 0; band < count; ++band)
+      if (!pixel->Mask(band).IsValid(0)) return nullptr;
+    return pixel;
+  }
+
+  // What is needed after a run is computed does not fit: a mask that tells gaps, a band that serves several others,
+  // pixels that have several readers.
+  static bool Fits(const Operand& operand, const Request& request, const PixelBlock& out,
+                   std::optional<std::int32_t> bands) {
+    if (!operand.input || operand.hasGaps || operand.isOneBand || operand.input->TypeFor(request, out) != out.Type())
+      return false;
+    const BasicRasterDataset* const dataset = operand.input->raster->view.Dataset();
+    return dataset && !dataset->hasSeveralReaders && bands.value_or(operand.input->BandCount()) == out.Bands();
+  }
+
+  std::vector<ComPtr<PixelBlock>> m_owned;
+};
+
+// Whether the block of an operand is a single pixel that has the value of all.
+bool StandsForAll(const Operand& operand, const PixelBlock& out) { return operand.block->Count() < out.Count(); }
+
+struct Source {
+  const PixelBlock* block;
+  std::int32_t band;
+  bool hasGaps, isConstant;
+};
+
+// Computes `outputs` bands from `firstBand` on, as far as the block has them. Across bands, the values of the inputs
+// lie at equal distances.
+template <class T>
+class Pass {
+ public:
+  Pass(std::span<const Source> sources, PixelBlock& out, std::int32_t firstBand, std::int32_t outputs, bool isAcross)
+      : m_sources(sources), m_out(out), m_firstBand(firstBand), m_outputs(outputs), m_isAcross(isAcross) {}
+
+  HRESULT Compute(const Store& rule, RunFormula<T> formula) const {
+    BitMask mask = m_out.Mask(m_firstBand);
+    const auto isHere = [&](const Source& source) { return source.block == &m_out && source.band == m_firstBand; };
+    if (std::ranges::none_of(m_sources, isHere)) mask.SetAllValid();
+    for (const Source& source : m_sources)
+      if (!source.hasGaps && !source.isConstant && !isHere(source)) mask.Intersect(source.block->Mask(source.band));
+
+    // A formula has more to do for a pixel the more values this has.
+    constexpr std::int64_t fewestValues = 1 << 18;  // that repay waking a thread
+    return ParallelParts(m_out.Count(), m_length, std::max(fewestValues / m_planes, std::int64_t{1}),
+                         [&](std::int64_t first, std::int64_t end) -> HRESULT {
+                           const auto room =
+                               std::make_unique_for_overwrite<T[]>(static_cast<std::size_t>(m_planes * m_stride));
+                           T* const results = room.get() + m_inputs * m_stride;
+                           std::vector<const T*> values(m_sources.size());
+                           LoadConstants(room.get());
+                           for (; first < end; first += m_length) {
+                             if (IsCancelled()) return E_CANCELLED;
+                             const std::int64_t count = std::min(m_length, end - first);
+                             const Run<T> run{m_firstBand, first,         count,   m_out.Width(), m_inputs,
+                                              m_outputs,   values.data(), results, m_stride,      mask};
+                             if (AnyValid(run)) {
+                               Load(run, room.get(), values);
+                               formula(run);
+                             }
+                             Save(run, rule);
+                           }
+                           return S_OK;
+                         });
+  }
+
+ private:
+  static bool AnyValid(const Run<T>& run) {
+    return BitMask(run.mask.GetBits() + run.first / 8, static_cast<std::int32_t>(run.count), 1).AnyValid();
+  }
+
+  void LoadConstants(T* room) const {
+    for (const Source& source : m_sources) {
+      if (source.isConstant) {
+        LoadPixels(*source.block, source.band, 0, 1, room);
+        std::fill_n(room, m_length, *room);
+      }
+      room += m_stride;
+    }
+  }
+
+  // Pixels of the formula's own type need not be copied.
+  void Load(const Run<T>& run, T* room, std::vector<const T*>& values) const {
+    constexpr rstPixelType type = std::is_same_v<T, float> ? rstF32 : rstF64;
+    for (std::size_t i = 0; i < m_sources.size(); ++i, room += m_stride) {
+      const Source& source = m_sources[i];
+      values[i] = room;
+      if (source.isConstant) continue;
+      if (source.hasGaps) LoadPixelsOrNaN(*source.block, source.band, run.first, run.count, room);
+      else if (source.block->Type() == type && !m_isAcross)
+        values[i] = source.block->Pixels<T>(source.band) + run.first;
+      else LoadPixels(*source.block, source.band, run.first, run.count, room);
+    }
+  }
+
+  // The first band comes last: the others copy its mask, which storing may change.
+  void Save(const Run<T>& run, const Store& rule) const {
+    for (std::int32_t output = std::min(m_outputs, m_out.Bands() - m_firstBand) - 1; output >= 0; --output) {
+      const std::int32_t band = m_firstBand + output;
+      if (output > 0)
+        std::memcpy(m_out.Mask(band).GetBits() + run.first / 8, run.mask.GetBits() + run.first / 8,
+                    MaskBytes(run.count));
+      if (AnyValid(run)) StorePixels(run.Out(output), m_out, band, run.first, run.count, rule);
+    }
+  }
+
+  // Runs are whole words of the mask, and all their planes together fit the nearest cache if they can.
+  static std::int64_t LengthFor(std::int64_t planes) {
+    constexpr std::int64_t word = 64, cacheBytes = 24 << 10;
+    return std::clamp(cacheBytes / std::int64_t{sizeof(T)} / planes / word * word, 2 * word, runLength);
+  }
+  static constexpr std::int64_t padding = 16;  // keeps the planes from competing for the same lines of the cache
+
+  const std::span<const Source> m_sources;
+  PixelBlock& m_out;
+  const std::int32_t m_firstBand, m_outputs;
+  const bool m_isAcross;
+  const std::int32_t m_inputs = static_cast<std::int32_t>(m_sources.size());
+  const std::int64_t m_planes = m_inputs + m_outputs, m_length = LengthFor(m_planes), m_stride = m_length + padding;
+};
+
+template <class T>
+FOR_WIDE_VECTORS void MaskZerosOf(const T* flags, std::int64_t first, std::int64_t count, BitMask mask) {
+  std::int64_t zeros = 0;  // most runs have none, and this loop is fast
+  for (std::int64_t i = 0; i < count; ++i) zeros += flags[i] == 0;
+  if (zeros == 0) return;
+  std::uint8_t* const bits = mask.GetBits();
+  for (std::int64_t i = 0, pixel = first; i < count; ++i, ++pixel)
+    bits[pixel >> 3] &= static_cast<std::uint8_t>(~((flags[i] == 0) << (7 - (pixel & 7))));
+}
+
+}  // namespace
+
+std::int32_t Operands::BandCount() const {
+  std::int32_t count = 0;
+  for (const Operand& operand : m_list)
+    count += operand.isOneBand ? 1 : operand.input ? operand.input->BandCount() : operand.block->Bands();
+  return count;
+}
+
+HRESULT detail::ReadOperand(const Operand& operand, const Request& request, const PixelBlock& out,
+                            std::optional<std::int32_t> bands, Border border, ComPtr<PixelBlock>& owned,
+                            const PixelBlock*& pixels) {
+  if (!HasPlainNumbers(out)) return E_NOTIMPL;
+  if (operand.isOneBand) bands = 1;
+  pixels = operand.block;
+  if (const Input* input = operand.input) {
+    if (!IsReal(input->PixelType())) return input->raster ? E_NOTIMPL : E_PENDING;
+    const SharedRead read(owned);
+    RETURN_IF_FAILED(input->Read(request, out, bands.value_or(input->BandCount()), owned, border));
+    owned = read.Pixels();
+    pixels = owned;
+  }
+  if (!HasPlainNumbers(*pixels)) return E_NOTIMPL;
+  if (pixels->Width() != out.Width() + border.Columns() || pixels->Height() != out.Height() + border.Rows())
+    return E_INVALIDARG;
+  return pixels->Bands() < bands.value_or(0) ? E_BAND_COUNT : S_OK;
+}
+
+void detail::MaskZeros(const double* flags, std::int64_t first, std::int64_t count, BitMask mask) {
+  MaskZerosOf(flags, first, count, mask);
+}
+void detail::MaskZeros(const float* flags, std::int64_t first, std::int64_t count, BitMask mask) {
+  MaskZerosOf(flags, first, count, mask);
+}
+
+template <class T>
+HRESULT MapRuns(const Operands& operands, const Request& request, PixelBlock& out, const Store& rule,
+                std::type_identity_t<RunFormula<T>> formula) {
+  OperandBlocks blocks;
+  RETURN_IF_FAILED(blocks.Read(operands, request, out, out.Bands()));
+  for (std::int32_t band = 0; band < out.Bands(); ++band) {
+    std::vector<Source> sources;
+    for (const Operand& operand : blocks.all)
+      sources.push_back({operand.block, operand.isOneBand ? 0 : band, operand.hasGaps, StandsForAll(operand, out)});
+    RETURN_IF_FAILED(Pass<T>(sources, out, band, 1, false).Compute(rule, formula));
+  }
+  return S_OK;
+}
+
+template <class T>
+HRESULT MapRunsAcross(const Operands& operands, const Request& request, PixelBlock& out, std::int32_t outputs,
+                      const Store& rule, std::type_identity_t<RunFormula<T>> formula) {
+  OperandBlocks blocks;
+  RETURN_IF_FAILED(blocks.Read(operands, request, out, std::nullopt));
+  std::vector<Source> sources;
+  for (const Operand& operand : blocks.all)
+    for (std::int32_t band = 0; band < (operand.isOneBand ? 1 : operand.block->Bands()); ++band)
+      sources.push_back({operand.block, band, operand.hasGaps, StandsForAll(operand, out)});
+  if (outputs > 0 && out.Bands() > 0) RETURN_IF_FAILED(Pass<T>(sources, out, 0, outputs, true).Compute(rule, formula));
+  for (std::int32_t band = outputs; band < out.Bands(); ++band) out.Mask(band).SetAllInvalid();
+  return S_OK;
+}
+
+template HRESULT MapRuns<double>(const Operands&, const Request&, PixelBlock&, const Store&, RunFormula<double>);
+template HRESULT MapRuns<float>(const Operands&, const Request&, PixelBlock&, const Store&, RunFormula<float>);
+template HRESULT MapRunsAcross<double>(const Operands&, const Request&, PixelBlock&, std::int32_t, const Store&,
+                                       RunFormula<double>);
+template HRESULT MapRunsAcross<float>(const Operands&, const Request&, PixelBlock&, std::int32_t, const Store&,
+                                      RunFormula<float>);
+
+}  // namespace tovi

@@ -1,0 +1,239 @@
+// A Read that is a formula. Each map reads its inputs in their own types, settles the masks, computes in double (or,
+// as MapValues<float>, in float) on as many threads as the read may use, and stores by the rule. Every pixel of the
+// block is decided. Pixels that are not real, and series, answer E_NOTIMPL.
+//
+//   MapValues(m_input, request, out, Store::RoundClamp, [](double v) { return 255 - v; });
+//   MapValues({m_a, m_b}, request, out, rule, [](double a, double b) { return ValidIf(b != 0, a / b); });
+//   MapValues(m_input, request, out, rule, [&](double v, At at) { return v * m_gains[at.band]; });
+//   MapBands<3>(m_input, request, out, rule, [](double r, double g, double b) { return std::array{r - g, g - b}; });
+//   MapSpectra(m_input, request, out, rule, [](std::span<const double> bands, std::span<double> results) { … });
+//
+// Formulas of MapValues and MapBands see invalid pixels too, whose results are dropped: that lets them vectorise. They
+// must bear any value, so one that indexes a table limits the index. Constants are fastest when captured by value.
+#pragma once
+
+#include <array>
+#include <optional>
+#include <utility>
+
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/parallel/FunctionRef.h"
+#include "platform/pelmora/binding/RasterFunction.h"
+
+namespace tovi {
+
+// What a map takes values from: an input, or a block that the function has read itself.
+struct Operand {
+  Operand(const Input& source) : input(&source) {}
+  Operand(const PixelBlock& pixels) : block(&pixels) {}
+
+  const Input* input = nullptr;
+  const PixelBlock* block = nullptr;
+  bool isOneBand = false, hasGaps = false;
+};
+// The operand's first band serves all bands of the output. The input must not pick bands.
+inline Operand FirstBandOf(Operand operand) {
+  operand.isOneBand = true;
+  return operand;
+}
+// The operand's invalid pixels reach the formula as NaN and do not make the output invalid: for filling gaps.
+inline Operand WithGaps(Operand operand) {
+  operand.hasGaps = true;
+  return operand;
+}
+
+// One operand, a braced list of them, or a vector.
+class Operands {
+ public:
+  Operands(const Operand& one) : m_list{one} {}
+  Operands(const Input& one) : m_list{one} {}
+  Operands(const PixelBlock& one) : m_list{one} {}
+  Operands(std::initializer_list<Operand> list) : m_list(list) {}
+  Operands(std::vector<Operand> list) : m_list(std::move(list)) {}
+  Operands(const std::vector<Input>& inputs) : m_list(inputs.begin(), inputs.end()) {}
+  Operands(std::span<const Operand> list) : m_list(list.begin(), list.end()) {}
+  operator std::span<const Operand>() const { return m_list; }
+  std::int32_t BandCount() const;  // of all together
+
+ private:
+  std::vector<Operand> m_list;
+};
+
+// A formula's last parameter, when it wants to know: the band of the block (0 across bands), and the place in the
+// block. In a function that picks bands, request.Band(at.band) is the band of the output.
+struct At {
+  std::int32_t band, column, row;
+};
+
+// The result of a formula that has none for some values.
+template <class Value>
+struct Maybe {
+  Value value;
+  bool isValid;
+};
+template <class Value>
+constexpr Maybe<Value> ValidIf(bool isValid, Value value) {
+  return {value, isValid};
+}
+
+// Up to runLength consecutive pixels, running on across rows, for formulas that take many at once.
+template <class T>
+struct Run {
+  std::int32_t band;          // of the block; 0 across bands
+  std::int64_t first, count;  // pixels of the block
+  std::int32_t width;         // of the block
+  std::int32_t inputs, outputs;
+  const T* const* values;  // of each input
+  T* results;
+  std::int64_t stride;  // from the results of one output to those of the next; across bands, also between the inputs
+  BitMask mask;         // of the block, settled from the inputs; what the formula clears is invalid in all its outputs
+
+  const T* In(std::int32_t input) const { return values[input]; }
+  T* Out(std::int32_t output = 0) const { return results + output * stride; }
+  At PlaceOf(std::int64_t i) const {
+    return {band, static_cast<std::int32_t>((first + i) % width), static_cast<std::int32_t>((first + i) / width)};
+  }
+};
+template <class T>
+using RunFormula = FunctionRef<void(const Run<T>&)>;
+
+// Band by band: input i of a run is operand i, and there is one output.
+template <class T = double>
+HRESULT MapRuns(const Operands& operands, const Request& request, PixelBlock& out, const Store& rule,
+                std::type_identity_t<RunFormula<T>> formula);
+// Across bands: the inputs of a run are all bands of the operands, one operand after the other, and a pixel needs all
+// of them. Bands of the block beyond the formula's `outputs` are invalid. Not for functions that pick bands.
+template <class T = double>
+HRESULT MapRunsAcross(const Operands& operands, const Request& request, PixelBlock& out, std::int32_t outputs,
+                      const Store& rule, std::type_identity_t<RunFormula<T>> formula);
+
+namespace detail {
+
+inline bool HasPlainNumbers(const PixelBlock& block) { return IsReal(block.Type()) && block.SeriesLength() == 1; }
+
+// The pixels of an operand under the block and its border: so many bands, or without a number all. `owned` holds them
+// when they had to be read.
+HRESULT ReadOperand(const Operand& operand, const Request& request, const PixelBlock& out,
+                    std::optional<std::int32_t> bands, Border border, ComPtr<PixelBlock>& owned,
+                    const PixelBlock*& pixels);
+
+// What the type of a formula's result says.
+template <class Result>
+struct ResultShape {
+  static constexpr std::int32_t outputs = 1;
+  static constexpr bool decidesValidity = false;
+  template <class T>
+  static void Put(Result result, T* results, std::int64_t, T*) {
+    *results = static_cast<T>(result);
+  }
+};
+template <class Value, std::size_t count>
+struct ResultShape<std::array<Value, count>> {
+  static constexpr std::int32_t outputs = count;
+  static constexpr bool decidesValidity = false;
+  template <class T>
+  static void Put(const std::array<Value, count>& result, T* results, std::int64_t stride, T*) {
+    for (std::int32_t i = 0; i < outputs; ++i)
+      results[i * stride] = static_cast<T>(result[static_cast<std::size_t>(i)]);
+  }
+};
+template <class Value>
+struct ResultShape<Maybe<Value>> {
+  static constexpr std::int32_t outputs = ResultShape<Value>::outputs;
+  static constexpr bool decidesValidity = true;
+  template <class T>
+  static void Put(const Maybe<Value>& result, T* results, std::int64_t stride, T* isValid) {
+    ResultShape<Value>::Put(result.value, results, stride, isValid);
+    *isValid = result.isValid ? 1 : 0;  // as wide as the values, so that both fit one vector loop
+  }
+};
+
+// Makes pixel first + i invalid where flags[i] is 0.
+void MaskZeros(const double* flags, std::int64_t first, std::int64_t count, BitMask mask);
+void MaskZeros(const float* flags, std::int64_t first, std::int64_t count, BitMask mask);
+
+// The loop around a formula of one value for each index: all that is compiled for each formula.
+template <class T, class Formula, class Indices>
+struct PixelLoop;
+template <class T, class Formula, std::size_t... input>
+struct PixelLoop<T, Formula, std::index_sequence<input...>> {
+  template <std::size_t>
+  using Value = T;
+  static constexpr bool wantsPlace = !std::is_invocable_v<const Formula&, Value<input>...>;
+
+  static auto Call(const Formula& formula, [[maybe_unused]] At at, Value<input>... values) {
+    if constexpr (wantsPlace) return formula(values..., at);
+    else return formula(values...);
+  }
+  using Shape = ResultShape<decltype(Call(std::declval<const Formula&>(), {}, Value<input>{}...))>;
+
+  [[gnu::flatten]] FOR_WIDE_VECTORS static void Line(const Formula& __restrict formula, T* __restrict results,
+                                                     T* __restrict isValid, std::int64_t stride, std::int64_t count,
+                                                     At at, const Value<input>* __restrict... values) {
+    for (std::int64_t i = 0; i < count; ++i, ++at.column)
+      Shape::Put(Call(formula, at, values[i]...), results + i, stride, isValid + i);
+  }
+
+  void operator()(const Run<T>& run) const {
+    T isValid[runLength];
+    for (std::int64_t done = 0, count = 0; done < run.count; done += count) {
+      const At at = run.PlaceOf(done);
+      count = wantsPlace ? std::min<std::int64_t>(run.count - done, run.width - at.column) : run.count;
+      Line(m_formula, run.results + done, isValid + done, run.stride, count, at, run.values[input] + done...);
+    }
+    if constexpr (Shape::decidesValidity) MaskZeros(isValid, run.first, run.count, run.mask);
+  }
+
+  const Formula& m_formula;
+};
+
+}  // namespace detail
+
+// Band by band, formula(one value of each operand [, At]) gives a number or ValidIf(…, number).
+template <class T = double, std::size_t count, class Formula>
+HRESULT MapValues(const Operand (&operands)[count], const Request& request, PixelBlock& out, const Store& rule,
+                  const Formula& formula) {
+  using Loop = detail::PixelLoop<T, Formula, std::make_index_sequence<count>>;
+  static_assert(Loop::Shape::outputs == 1, "MapBands makes several bands at once");
+  return MapRuns<T>(std::span<const Operand>(operands), request, out, rule, Loop{formula});
+}
+template <class T = double, class Formula>
+HRESULT MapValues(const Operand& operand, const Request& request, PixelBlock& out, const Store& rule,
+                  const Formula& formula) {
+  const Operand operands[] = {operand};
+  return MapValues<T>(operands, request, out, rule, formula);
+}
+
+// Across bands, formula(the first `bands` bands of the operands [, At]) gives a number, a std::array with one for each
+// band of the output, or ValidIf(…, either). With fewer bands the answer is E_BAND_COUNT.
+template <std::int32_t bands, class T = double, class Formula>
+HRESULT MapBands(const Operands& operands, const Request& request, PixelBlock& out, const Store& rule,
+                 const Formula& formula) {
+  using Loop = detail::PixelLoop<T, Formula, std::make_index_sequence<bands>>;
+  if (operands.BandCount() < bands) return E_BAND_COUNT;
+  return MapRunsAcross<T>(operands, request, out, Loop::Shape::outputs, rule, Loop{formula});
+}
+
+// Across any number of bands, for valid pixels only: formula(all bands of the operands, a result for each band of the
+// block) answers whether the pixel is valid. Each run has its own copy of the formula, so a mutable one can keep room
+// to work in.
+template <class T = double, class Formula>
+HRESULT MapSpectra(const Operands& operands, const Request& request, PixelBlock& out, const Store& rule,
+                   const Formula& formula) {
+  return MapRunsAcross<T>(operands, request, out, out.Bands(), rule, [&](const Run<T>& run) {
+    Formula own = formula;
+    BitMask mask = run.mask;
+    std::vector<T> room(static_cast<std::size_t>(run.inputs + run.outputs));
+    T *const values = room.data(), *const results = values + run.inputs;
+    for (std::int64_t i = 0; i < run.count; ++i) {
+      if (!mask.IsValid(run.first + i)) continue;
+      for (std::int32_t k = 0; k < run.inputs; ++k) values[k] = run.In(k)[i];
+      std::fill_n(results, run.outputs, T{0});
+      if (!own(std::span<const T>(values, results), std::span<T>(results, results + run.outputs)))
+        mask.SetInvalid(run.first + i);
+      for (std::int32_t k = 0; k < run.outputs; ++k) run.Out(k)[i] = results[k];
+    }
+  });
+}
+
+}  // namespace tovi

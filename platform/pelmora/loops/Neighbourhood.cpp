@@ -1,0 +1,118 @@
+#include "platform/pelmora/loops/Neighbourhood.h"
+
+#include <bit>
+
+#include "platform/parallel/Threads.h"
+
+namespace tovi {
+namespace {
+
+constexpr std::uint32_t allCells = 0x1FF;
+
+// Twice the middle cell and its two neighbours, brought to the full weight of 4.
+double Side(const Window& z, const Gap& gap, Cell first, Cell middle, Cell last) {
+  double sum = 0, weight = 0;
+  for (const auto& [cell, share] : {std::pair{first, 1.0}, {middle, 2.0}, {last, 1.0}}) {
+    if (!gap.Has(cell)) continue;
+    sum += share * z[cell];
+    weight += share;
+  }
+  return sum * 4 / weight;
+}
+
+// Finds the gaps in a row of a block, `in` being the mask under it and one cell around. Pixels without an elevation of
+// their own become invalid.
+void FindGaps(const BitMask& in, std::int32_t row, BitMask out, std::vector<Gap>& gaps) {
+  gaps.clear();
+  const std::int32_t stride = in.GetWidth(), width = out.GetWidth();
+  const std::int64_t above = std::int64_t{row} * stride, here = above + stride, below = here + stride;
+  if (in.AllValid(above, 3 * std::int64_t{stride})) return;
+  std::uint32_t valid = 0;  // moves to the right with the window: the new column comes in as cells NE, E and SE
+  for (std::int32_t column = 0; column < stride; ++column) {
+    constexpr std::uint32_t leftColumns = 1 << NW | 1 << N | 1 << W | 1 << Centre | 1 << SW | 1 << S;
+    valid = (valid >> 1 & leftColumns) | std::uint32_t{in.IsValid(above + column)} << NE |
+            std::uint32_t{in.IsValid(here + column)} << E | std::uint32_t{in.IsValid(below + column)} << SE;
+    const std::int32_t pixel = column - 2;
+    if (pixel < 0 || valid == allCells) continue;
+    if (valid >> Centre & 1) gaps.push_back({pixel, valid});
+    else out.SetInvalid(std::int64_t{row} * width + pixel);
+  }
+}
+
+}  // namespace
+
+std::optional<Rise> Rise::Around(const Window& z, const Gap& gap) {
+  if (std::popcount(gap.valid) < 8) return std::nullopt;
+  return Rise{Side(z, gap, NE, E, SE) - Side(z, gap, NW, W, SW), Side(z, gap, SW, S, SE) - Side(z, gap, NW, N, NE)};
+}
+
+HRESULT detail::MapSurfaceRows(const Input& input, const Request& request, PixelBlock& out, const Store& rule,
+                               FunctionRef<void(const SurfaceRow&)> compute) {
+  if (out.Bands() != 1) return S_FALSE;
+  if (!IsReal(input.PixelType()) || !HasPlainNumbers(out) || out.Type() < rstU8) return E_NOTIMPL;
+  ComPtr<PixelBlock> in;
+  // Rounded between cells that hold whole numbers, a surface would be one of terraces.
+  RETURN_IF_FAILED(input.Read(request, out, 1, input.TypeWithFractions(request), in, 1));
+  const BitMask around = in->Mask(0);
+  BitMask mask = out.Mask(0);
+  if (!around.AnyValid()) {
+    mask.SetAllInvalid();
+    return S_FALSE;
+  }
+  mask.SetAllValid();
+  const bool allValid = around.AllValid();
+  const std::int32_t width = out.Width(), stride = width + 2;
+  return ParallelRows(out, [&](std::int32_t first, std::int32_t end) {
+    // Each row of the input is loaded once and stays for the three rows that see it.
+    std::vector<double> ring(3 * static_cast<std::size_t>(stride)), results(static_cast<std::size_t>(width));
+    std::vector<Gap> gaps;
+    const auto line = [&](std::int32_t row) { return ring.data() + std::int64_t{row % 3} * stride; };
+    const auto load = [&](std::int32_t row) { LoadPixels(*in, 0, std::int64_t{row} * stride, stride, line(row)); };
+    load(first);
+    load(first + 1);
+    for (std::int32_t row = first; row < end; ++row) {
+      load(row + 2);
+      if (!allValid) FindGaps(around, row, mask, gaps);
+      compute({line(row), line(row + 1), line(row + 2), row, width, gaps, results.data(), mask});
+      StorePixels(results.data(), out, 0, std::int64_t{row} * width, width, rule);
+    }
+    return S_OK;
+  });
+}
+
+template <class T>
+HRESULT detail::MapWindowRows(const Operand& operand, const Request& request, PixelBlock& out, Border border,
+                              const Store& rule, WindowRow<T> compute) {
+  ComPtr<PixelBlock> owned;
+  const PixelBlock* in = nullptr;
+  RETURN_IF_FAILED(ReadOperand(operand, request, out, out.Bands(), border, owned, in));
+  const std::int32_t width = out.Width();
+  const std::int64_t stride = in->Width();
+  const auto values = std::make_unique_for_overwrite<T[]>(static_cast<std::size_t>(in->Count()));
+  for (std::int32_t band = 0; band < out.Bands(); ++band) {
+    const std::int32_t from = operand.isOneBand ? 0 : band;
+    LoadPixelsOrNaN(*in, from, 0, in->Count(), values.get());
+    BitMask mask = out.Mask(band);
+    if (operand.hasGaps) mask.SetAllValid();
+    else mask.Copy(in->Mask(from), 0, 0, border.left, border.above, width, out.Height());
+    RETURN_IF_FAILED(ParallelRows(out, [&](std::int32_t first, std::int32_t end) -> HRESULT {
+      std::vector<T> results(static_cast<std::size_t>(width)), flags(results.size());
+      for (std::int32_t row = first; row < end; ++row) {
+        if (IsCancelled()) return E_CANCELLED;
+        const CellsAround<T> cells{values.get() + (row + border.above) * stride + border.left, stride};
+        const std::int64_t start = std::int64_t{row} * width;
+        if (const T* isValid = compute(cells, {band, 0, row}, results.data(), flags.data()))
+          MaskZeros(isValid, start, width, mask);
+        StorePixels(results.data(), out, band, start, width, rule);
+      }
+      return S_OK;
+    }));
+  }
+  return S_OK;
+}
+template HRESULT detail::MapWindowRows(const Operand&, const Request&, PixelBlock&, Border, const Store&,
+                                       WindowRow<double>);
+template HRESULT detail::MapWindowRows(const Operand&, const Request&, PixelBlock&, Border, const Store&,
+                                       WindowRow<float>);
+
+}  // namespace tovi
