@@ -2,10 +2,10 @@
 // where they are given, they count.
 #pragma once
 
-#include "functions/mosaic/MosaicOperators.h"
 #include "platform/host/rasters/RasterInfo.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
+#include "platform/pelmora/catalogs/MosaicOperators.h"
 #include "platform/pelmora/kernels/DodgingEngine.h"
 
 namespace tovi {

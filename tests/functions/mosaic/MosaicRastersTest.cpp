@@ -1,4 +1,4 @@
-#include "functions/mosaic/MosaicRastersFunction.h"
+#include "functions/merging/MosaicRastersFunction.h"
 #include "platform/host/rasters/RasterInfo.h"
 #include "platform/host/tables/Table.h"
 #include "platform/parallel/Threads.h"

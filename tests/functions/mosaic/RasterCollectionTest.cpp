@@ -1,4 +1,4 @@
-#include "functions/mosaic/RasterCollectionFunctionArguments.h"
+#include "functions/collections/RasterCollectionFunctionArguments.h"
 #include "platform/host/documents/Json.h"
 #include "platform/host/gdal/OpenedFileLog.h"
 #include "platform/pelmora/arguments/AggregationFunction.h"

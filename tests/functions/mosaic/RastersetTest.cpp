@@ -1,5 +1,5 @@
-#include "functions/mosaic/RastersetFunction.h"
-#include "functions/mosaic/RastersetFunctionArguments.h"
+#include "functions/collections/RastersetFunction.h"
+#include "functions/collections/RastersetFunctionArguments.h"
 #include "platform/host/documents/Json.h"
 #include "platform/host/tables/Attachments.h"
 #include "platform/runtime/Files.h"

@@ -1,8 +1,8 @@
-#include "functions/mosaic/CollectionChain.h"
+#include "functions/collections/CollectionChain.h"
 
 #include <algorithm>
 
-#include "functions/mosaic/AppliedTemplate.h"
+#include "functions/collections/AppliedTemplate.h"
 #include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"
 

@@ -1,8 +1,8 @@
 // Arguments of the merge rasters function.
 #pragma once
 
-#include "functions/mosaic/MosaicOperators.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
+#include "platform/pelmora/catalogs/MosaicOperators.h"
 
 namespace tovi {
 

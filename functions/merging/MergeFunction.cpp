@@ -1,7 +1,7 @@
 // Shows the features that the functions of a catalog's items find as one collection.
 #include "framework/EnumRecordSet.h"
 #include "framework/QueriedFeatures.h"
-#include "functions/mosaic/MergeFunctionArguments.h"
+#include "functions/merging/MergeFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"

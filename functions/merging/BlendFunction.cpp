@@ -1,5 +1,5 @@
 // Blends a raster into a background: its holes and its surroundings fade from the nearest valid pixels to those behind.
-#include "functions/mosaic/BlendFunctionArguments.h"
+#include "functions/merging/BlendFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/pelmora/loops/Neighbourhood.h"

@@ -1,8 +1,8 @@
 // Mosaics a list of rasters: the mosaic function over a catalog that is made of the list. Of cubes, each slice that
 // they have in common is a mosaic; one cube alone stands for the list of its slices.
-#include "functions/mosaic/MosaicRastersFunction.h"
-#include "functions/mosaic/MosaicRastersFunctionArguments.h"
-#include "functions/mosaic/RasterListCatalog.h"
+#include "functions/merging/MosaicRastersFunction.h"
+#include "functions/merging/MosaicRastersFunctionArguments.h"
+#include "functions/merging/RasterListCatalog.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/arguments/OpenedInputs.h"

@@ -1,7 +1,7 @@
 // Shows a list of rasters as one. Where several have a pixel, an operator decides.
 #include <deque>
 
-#include "functions/mosaic/MergeRastersFunctionArguments.h"
+#include "functions/merging/MergeRastersFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/gdal/Compression.h"
 #include "platform/host/geometry/Projecting.h"

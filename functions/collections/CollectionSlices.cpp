@@ -1,4 +1,4 @@
-#include "functions/mosaic/CollectionSlices.h"
+#include "functions/collections/CollectionSlices.h"
 
 #include <map>
 

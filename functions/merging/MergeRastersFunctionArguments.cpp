@@ -1,4 +1,4 @@
-#include "functions/mosaic/MergeRastersFunctionArguments.h"
+#include "functions/merging/MergeRastersFunctionArguments.h"
 
 #include "platform/host/datasets/Names.h"
 #include "platform/host/documents/JsonConverter.h"

@@ -1,6 +1,6 @@
-#include "functions/mosaic/RastersetFunctionArguments.h"
+#include "functions/collections/RastersetFunctionArguments.h"
 
-#include "functions/mosaic/AppliedTemplate.h"
+#include "functions/collections/AppliedTemplate.h"
 
 namespace tovi {
 

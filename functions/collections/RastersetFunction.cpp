@@ -1,7 +1,7 @@
 // A set of rasters that a host walks item by item. Its own pixels are those of the first item.
-#include "functions/mosaic/RastersetFunction.h"
-#include "functions/mosaic/RastersetFunctionArguments.h"
-#include "functions/mosaic/RastersetItems.h"
+#include "functions/collections/RastersetFunction.h"
+#include "functions/collections/RastersetFunctionArguments.h"
+#include "functions/collections/RastersetItems.h"
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/RasterCatalog.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"

@@ -1,4 +1,4 @@
-#include "functions/mosaic/AppliedTemplate.h"
+#include "functions/collections/AppliedTemplate.h"
 
 #include <set>
 

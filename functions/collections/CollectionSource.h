@@ -1,7 +1,7 @@
 // What a raster collection is made of: a multidimensional raster, or the items that a query selects from a catalog.
 #pragma once
 
-#include "functions/mosaic/RasterCollectionFunctionArguments.h"
+#include "functions/collections/RasterCollectionFunctionArguments.h"
 #include "platform/pelmora/binding/Binding.h"
 #include "platform/pelmora/catalogs/ImageCatalog.h"
 

@@ -1,4 +1,4 @@
-#include "functions/mosaic/RasterListCatalog.h"
+#include "functions/merging/RasterListCatalog.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 // Maps, aggregates and processes the rasters of a collection.
 #pragma once
 
-#include "functions/mosaic/CollectionChain.h"
+#include "functions/collections/CollectionChain.h"
 #include "platform/parallel/LastUsed.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 

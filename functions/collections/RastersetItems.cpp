@@ -1,6 +1,6 @@
-#include "functions/mosaic/RastersetItems.h"
+#include "functions/collections/RastersetItems.h"
 
-#include "functions/mosaic/AppliedTemplate.h"
+#include "functions/collections/AppliedTemplate.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/rasters/RasterCatalog.h"
 #include "platform/pelmora/arguments/FunctionCall.h"

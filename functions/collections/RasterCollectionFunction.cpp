@@ -1,4 +1,4 @@
-#include "functions/mosaic/RasterCollectionFunction.h"
+#include "functions/collections/RasterCollectionFunction.h"
 
 #include <algorithm>
 

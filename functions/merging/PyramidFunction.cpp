@@ -1,6 +1,6 @@
 // Rasters of one scene at several cell sizes, shown as one. A reader that wants coarse cells gets them from the raster
 // that has them.
-#include "functions/mosaic/PyramidFunctionArguments.h"
+#include "functions/merging/PyramidFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/pelmora/binding/RasterFunction.h"

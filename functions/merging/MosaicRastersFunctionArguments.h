@@ -1,9 +1,9 @@
 // Arguments of the mosaic rasters function.
 #pragma once
 
-#include "functions/mosaic/MosaicOperators.h"
 #include "platform/host/rasters/RasterInfo.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
+#include "platform/pelmora/catalogs/MosaicOperators.h"
 
 namespace tovi {
 

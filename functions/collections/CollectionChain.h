@@ -2,7 +2,7 @@
 // the list of rasters that the slice joins, and for the result.
 #pragma once
 
-#include "functions/mosaic/CollectionSlices.h"
+#include "functions/collections/CollectionSlices.h"
 
 namespace tovi {
 

@@ -1,6 +1,6 @@
-#include "functions/mosaic/RasterCollectionFunctionArguments.h"
+#include "functions/collections/RasterCollectionFunctionArguments.h"
 
-#include "functions/mosaic/AppliedTemplate.h"
+#include "functions/collections/AppliedTemplate.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/geometry/JsonGeometry.h"
 #include "platform/host/geometry/Shape.h"

@@ -1,6 +1,6 @@
 // The raster collection function as hosts hold it, with the templates that they put on it.
-#include "functions/mosaic/AppliedTemplate.h"
-#include "functions/mosaic/RasterCollectionFunction.h"
+#include "functions/collections/AppliedTemplate.h"
+#include "functions/collections/RasterCollectionFunction.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/arguments/AggregationFunction.h"
 #include "platform/pelmora/catalogs/SimpleCollectionFunction.h"

@@ -1,4 +1,4 @@
-#include "functions/mosaic/CollectionSource.h"
+#include "functions/collections/CollectionSource.h"
 
 #include "platform/gavrinth/WhereClause.h"
 #include "platform/host/datasets/Names.h"

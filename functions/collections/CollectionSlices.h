@@ -1,7 +1,7 @@
 // The slices that a raster collection shows: those of its source, groups of them, or groups of a catalog's items.
 #pragma once
 
-#include "functions/mosaic/CollectionSource.h"
+#include "functions/collections/CollectionSource.h"
 
 namespace tovi {
 
