@@ -121,7 +121,7 @@ HRESULT BandArithmeticFunction::BindIndex(Binding& binding, std::int32_t number,
     ChainError(result, {}, {}, wrong);
     return binding.Refuse(Args::BandIndexes, result);
   }
-  if (!m_index) return S_OK;  // a chain with a method of a later version still loads; only its pixels are missing
+  if (!m_index) return Describe(binding, {}, 1, rstF32);  // a chain with a later method loads, only without pixels
   RETURN_IF_FAILED(TakeList(binding, items, bands));
   return Describe(binding, bands, m_index->outputBands, rstF32);
 }
