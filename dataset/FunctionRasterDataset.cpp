@@ -257,6 +257,7 @@ HRESULT FunctionRasterDataset::TakeDescription() {
   if (onAnyGrid) about.cells = Cells::OfReaderOnAnyMap;
   if (onAnyGrid && m_isMoved) about.cells = promise.tiles.areOwn ? Cells::Own : Cells::OfReader;
   about.numbers = promise.kind;
+  about.makesCodesAnew = promise.makesCodesAnew && !m_isMoved;
   about.fractions = promise.fractions;
   about.untrueOfVariable = promise.untrueOfVariable;
   if (!function) about.numbers = KindOfUndescribed(about.bandCount, about.pixelType);

@@ -147,7 +147,7 @@ HRESULT RasterFunctionHelper::Describe(Raster& raster) {
   } else {
     info->get_LODInfos(&levels);
   }
-  if (!view.HasMeans()) m_options &= ~ReadResampling;
+  if (view.HasStoredCodes()) m_options &= ~ReadResampling;
   info->put_LODInfos(MakeSimpleRasterLODInfos(levels, ComputesOnAnyGrid(), cellWidth, cellHeight));
   m_info = info;
   m_raster = &raster;

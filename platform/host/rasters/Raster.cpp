@@ -51,6 +51,13 @@ bool RasterView::HasMeans() const {
                               [](const BandOf& band) { return band.dataset->About().numbers == NumberKind::Codes; });
 }
 
+bool RasterView::HasStoredCodes() const {
+  return std::ranges::any_of(bands, [](const BandOf& band) {
+    const BasicRasterDataset::Description& about = band.dataset->About();
+    return about.numbers == NumberKind::Codes && !about.makesCodesAnew;
+  });
+}
+
 void RasterView::PutPixelType(rstPixelType type) {
   const bool isNarrower = std::ranges::any_of(bands, [type](const BandOf& band) {
     const rstPixelType own = band.dataset->About().pixelType;
@@ -59,6 +66,7 @@ void RasterView::PutPixelType(rstPixelType type) {
   pixelType = type;
   putType = isNarrower ? type : rstUnknown;
 }
+
 void RasterView::Serve(const ReaderWishes& reader) {
   const ReaderWishes own = *this;
   static_cast<ReaderWishes&>(*this) = reader;

@@ -107,6 +107,8 @@ struct RasterView : PixelRules {
   BasicRasterDataset* Dataset() const;
   // Whether numbers between those of two pixels mean something, in all bands.
   bool HasMeans() const;
+  // Whether other cells can only get the nearest numbers: codes that no function makes anew for them.
+  bool HasStoredCodes() const;
   // As a host does. Functions that read the view in a wider type than that get its numbers, too.
   void PutPixelType(rstPixelType type);
   // Takes over what the reader of a function wants of its inputs.

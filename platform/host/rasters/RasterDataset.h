@@ -185,6 +185,8 @@ class BasicRasterDataset
     Variant noData;           // only a label: the dataset itself marks invalid pixels, and a valid one may have it
     bool isThematic = false;  // classes, with colours or names
     NumberKind numbers = NumberKind::Measurements;
+    // Codes that a function makes on its reader's cells, of what was measured there, like hues of the mean colour.
+    bool makesCodesAnew = false;
     bool isComputed = false;  // the pixels come from a function
     Cells cells = Cells::Own;
     Fractions fractions = Fractions::None;

@@ -308,8 +308,10 @@ class CoveredCells {
 rstResamplingTypes MethodFor(const RasterView& view, const BasicRasterDataset& dataset) {
   const bool choosesCell = view.resampling == rstNearest || ChoosesCell(view.resampling);
   const bool sparesCodes = view.sparesCodes && !view.takesMeasurements && !choosesCell;
-  const bool hasMeans =
-      IsReal(dataset.About().pixelType) && !(sparesCodes && dataset.About().numbers == NumberKind::Unknown);
+  const BasicRasterDataset::Description& about = dataset.About();
+  const bool areCodes = (sparesCodes && about.numbers == NumberKind::Unknown) ||
+                        (about.makesCodesAnew && about.numbers == NumberKind::Codes);
+  const bool hasMeans = IsReal(about.pixelType) && !areCodes;
   return hasMeans ? view.resampling : rstNearest;
 }
 

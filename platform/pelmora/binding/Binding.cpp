@@ -71,30 +71,27 @@ NumberKind Binding::KindOfNumbers() const {
 namespace {
 
 // Whether the pixels, on each reader's cells, are made of what was measured there, like the colours of heights. Stored
-// classes are not: other cells show the nearest of them. `known` are datasets that have been looked at.
-bool AreMadeAnew(const RasterView& view, bool takesMeasurements, std::set<const BasicRasterDataset*>& known) {
+// classes are not: other cells show the nearest of them.
+bool AreMadeAnew(const RasterView& view, bool takesMeasurements) {
   return std::ranges::all_of(view.bands, [&](const BandOf& band) {
     const BasicRasterDataset::Description& about = band.dataset->About();
-    if (about.numbers == NumberKind::Measurements) return true;
-    if (about.numbers == NumberKind::Unknown && takesMeasurements) return true;
-    if (!known.insert(band.dataset.Get()).second) return true;
-    FunctionParts parts;
-    if (about.cells == Cells::Own || !GetFunctionParts(band.dataset->Identity(), parts)) return false;
-    const auto function = parts.function.Query<BasicFunction>();
-    if (!function || function->Inputs().empty()) return false;
-    const Numbers own = function->Promised().numbers;
-    const bool measures = own == Numbers::Mixed || own == Numbers::Measured || own == Numbers::Codes;
-    return std::ranges::all_of(function->Inputs(),
-                               [&](const ComPtr<Raster>& input) { return AreMadeAnew(input->view, measures, known); });
+    return about.makesCodesAnew || about.numbers == NumberKind::Measurements ||
+           (about.numbers == NumberKind::Unknown && takesMeasurements);
   });
 }
 
 }  // namespace
 
+bool Binding::MakesCodesAnew(Cells cells) const {
+  const Numbers own = m_output.numbers;
+  const bool measures = own == Numbers::Mixed || own == Numbers::Measured || own == Numbers::Codes;
+  return cells != Cells::Own && !m_opened.empty() &&
+         std::ranges::all_of(m_opened, [&](const ComPtr<Raster>& input) { return AreMadeAnew(input->view, measures); });
+}
+
 // Where stored classes are averaged, the output is made of all of them.
 Cells Binding::CellsOfOutput() const {
-  std::set<const BasicRasterDataset*> known;
-  const bool needsAll = AveragesCodes() && !AreMadeAnew(m_keyProperties.described->view, true, known);
+  const bool needsAll = AveragesCodes() && !AreMadeAnew(m_keyProperties.described->view, true);
   if (m_output.cells == Cells::Own || (needsAll && m_output.cells == Cells::OfReader)) return Cells::Own;
   VARIANT_BOOL onAnyMap = VARIANT_FALSE;  // functions may have changed it since
   info->get_ComputesOnAnyGrid(&onAnyMap);
@@ -180,6 +177,7 @@ Promise Binding::Conclude(PointPair tileSize) {
   info->get_BandCount(&bands);
   info->get_PyramidResamplingType(&resampling);
   promise.kind = KindOfNumbers();
+  promise.makesCodesAnew = MakesCodesAnew(promise.cells);
   // Whole numbers are made of results at the end, so that what a type has no room for ends where the type does, and
   // codes that it does not hold are found.
   const bool isRounded = IsFloating(own) && IsInteger(promise.pixelType);

@@ -29,6 +29,7 @@ class Binding final : public DescribedOutput {
   Fractions FollowFractions() const;
   NumberKind KindOfNumbers() const;
   Cells CellsOfOutput() const;
+  bool MakesCodesAnew(Cells cells) const;
   Overviews InputOverviews(Cells cells) const;
 };
 

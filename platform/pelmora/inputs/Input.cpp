@@ -48,7 +48,7 @@ HRESULT Input::Read(const Request& request, PixelBlock& block) const {
   const ComPtr<Raster> source = settings.picksBands ? MatchBands(raster, request.output) : raster;
   std::int32_t options = settings.options;
   if (!settings.choosesSlices) options |= ReadSlices;
-  if (!source->view.HasMeans()) options &= ~ReadResampling;
+  if (source->view.HasStoredCodes()) options &= ~ReadResampling;
   const HRESULT result =
       ReadAligned(*source, ReaderOf(request), request.column, request.row, block, options, settings.doubtful);
   return Failed(result) ? ChainError(result, {}, argument, u"The raster cannot be read.") : result;
