@@ -72,6 +72,9 @@ struct ILibraryFunction : Interface<> {
   virtual IUnknown* Arguments() const = 0;  // of the last Bind; null before
   // Another function made it, and hands on all that it was given itself: nobody is told of what has no effect here.
   virtual void ServeAnotherFunction() = 0;
+  // Writes by what it computes other pixels of the same arguments than other functions. False when it has settings of
+  // its own, so that no other is like it.
+  virtual bool WriteIdentity(IStream* out) = 0;
 };
 
 struct IRasterFunction3 : Interface<> {

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <map>
 #include <set>
-#include <typeinfo>
 
 #include "platform/host/rasters/RasterBand.h"
+#include "platform/pelmora/arguments/Arguments.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/arguments/Template.h"
@@ -88,16 +88,9 @@ class ChainRecord {
   bool TakeChain(IUnknown* chain) {
     FunctionParts parts;
     if (!GetFunctionParts(chain, parts)) return false;
-    const auto function = parts.function.Query<BasicFunction>();
+    const auto function = parts.function.Query<ILibraryFunction>();
     const auto arguments = parts.arguments.Query<IRasterFunctionArguments>();
-    if (!function || !arguments) return false;
-    const BasicFunction& object = *function;
-    if (typeid(object) != typeid(BasicFunction)) return false;  // others have settings of their own
-    std::int16_t resampling = 0;
-    function->get_Resampling(&resampling);
-    Write(m_stream, &function->About());
-    Write(m_stream, function->AskedType());
-    Write(m_stream, resampling);
+    if (!arguments || !function || !function->WriteIdentity(m_stream)) return false;
     ComPtr<IStringArray> names;
     ComPtr<IVariantArray> values;
     arguments->get_Names(&names);

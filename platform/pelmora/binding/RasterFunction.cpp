@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <mutex>
+#include <typeinfo>
 
 #include "platform/host/documents/Array.h"
 #include "platform/host/documents/JsonTexts.h"
@@ -76,6 +77,12 @@ HRESULT BasicFunction::Copy(ComPtr<BasicFunction>& out) {
   out->m_part = m_part;
   out->m_servesAnother = m_servesAnother;
   return S_OK;
+}
+
+bool BasicFunction::WriteIdentity(IStream* out) {
+  const BasicFunction& own = *this;
+  return typeid(own) == typeid(BasicFunction) && Succeeded(Write(out, &m_about)) &&
+         Succeeded(Write(out, AskedType())) && Succeeded(Write(out, m_resampling));
 }
 
 HRESULT CopyFunction(IRasterFunction* function, ComPtr<IRasterFunction>& out) {

@@ -70,6 +70,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
     m_pixelType = m_askedType = type;
     return S_OK;
   }
+  bool WriteIdentity(IStream* out) override;
   virtual const Promise& Promised() const { return m_promise; }  // of the last Bind
   // Before its Bind: what it is to an expression. The fractions of a step count for the next one, although a result of
   // its type would have none.
