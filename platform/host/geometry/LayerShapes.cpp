@@ -191,66 +191,68 @@ void ForgetFalseDegrees(GDALDataset& file, TextView path) {
     layer->GetLayerDefn()->GetGeomFieldDefn(0)->SetSpatialRef(nullptr);
     FilesWithFalseDegrees().emplace_back(path);
   }
-  HRESULT FindExtent(OGRLayer & layer, WKSEnvelope & out) {
-    constexpr double farAway = 1e9;
-    const auto find = [&] {
-      WKSEnvelope bounds;
-      for (const OGRFeatureUniquePtr& feature : layer) bounds = Union(bounds, BoundsOf(*feature));
-      return bounds;
-    };
-    out = {};
-    ForgetGdalError();
-    OGREnvelope stated;
-    bool isReached = layer.GetExtent(&stated, TRUE) == OGRERR_NONE && layer.TestCapability(OLCFastSpatialFilter);
-    const double west = stated.MinX - farAway, south = stated.MinY - farAway;
-    const double east = stated.MaxX + farAway, north = stated.MaxY + farAway;
-    for (const WKSEnvelope& beyond : {WKSEnvelope{west, south, stated.MinX, north},
-                                      {stated.MaxX, south, east, north},
-                                      {west, south, east, stated.MinY},
-                                      {west, stated.MaxY, east, north}}) {
-      if (!isReached) break;
-      layer.SetSpatialFilterRect(beyond.xmin, beyond.ymin, beyond.xmax, beyond.ymax);
-      const WKSEnvelope found = find();
-      isReached = !found.IsEmpty();
-      out = Union(out, found);
-    }
-    layer.SetSpatialFilter(nullptr);
-    if (!isReached) out = find();
-    return HasGdalError() ? ChainGdalError(FromUtf8(layer.GetName())) : S_OK;
-  }
+}
 
-  HRESULT ReadShapes(const String& path, std::vector<ComPtr<IGeometry>>& shapes) {
-    OpenedLayer opened;
-    RETURN_IF_FAILED(OpenLayer(path, opened));
-    AddShapes(*opened.layer, shapes);
+HRESULT FindExtent(OGRLayer& layer, WKSEnvelope& out) {
+  constexpr double farAway = 1e9;
+  const auto find = [&] {
+    WKSEnvelope bounds;
+    for (const OGRFeatureUniquePtr& feature : layer) bounds = Union(bounds, BoundsOf(*feature));
+    return bounds;
+  };
+  out = {};
+  ForgetGdalError();
+  OGREnvelope stated;
+  bool isReached = layer.GetExtent(&stated, TRUE) == OGRERR_NONE && layer.TestCapability(OLCFastSpatialFilter);
+  const double west = stated.MinX - farAway, south = stated.MinY - farAway;
+  const double east = stated.MaxX + farAway, north = stated.MaxY + farAway;
+  for (const WKSEnvelope& beyond : {WKSEnvelope{west, south, stated.MinX, north},
+                                    {stated.MaxX, south, east, north},
+                                    {west, south, east, stated.MinY},
+                                    {west, stated.MaxY, east, north}}) {
+    if (!isReached) break;
+    layer.SetSpatialFilterRect(beyond.xmin, beyond.ymin, beyond.xmax, beyond.ymax);
+    const WKSEnvelope found = find();
+    isReached = !found.IsEmpty();
+    out = Union(out, found);
+  }
+  layer.SetSpatialFilter(nullptr);
+  if (!isReached) out = find();
+  return HasGdalError() ? ChainGdalError(FromUtf8(layer.GetName())) : S_OK;
+}
+
+HRESULT ReadShapes(const String& path, std::vector<ComPtr<IGeometry>>& shapes) {
+  OpenedLayer opened;
+  RETURN_IF_FAILED(OpenLayer(path, opened));
+  AddShapes(*opened.layer, shapes);
+  return S_OK;
+}
+
+HRESULT OpenShapes(const String& path, ComPtr<IGeometry>& out) {
+  out = nullptr;
+  OpenedLayer opened;
+  RETURN_IF_FAILED(OpenLayer(path, opened));
+  if (IsLarge(*opened.layer)) {
+    const ComPtr<ISpatialReference> reference = MakeSpatialReference(opened.layer->GetSpatialRef());
+    const auto layer = std::make_shared<LargeLayer>(path);
+    RETURN_IF_FAILED(layer->Init(std::move(opened)));
+    if (!layer->Extent().IsEmpty()) out = MakeBag(layer, reference);
     return S_OK;
   }
+  std::vector<ComPtr<IGeometry>> shapes;
+  AddShapes(*opened.layer, shapes);
+  std::erase(shapes, nullptr);
+  if (!shapes.empty()) out = shapes.size() == 1 ? shapes.front() : MakeBag(shapes);
+  return S_OK;
+}
 
-  HRESULT OpenShapes(const String& path, ComPtr<IGeometry>& out) {
-    out = nullptr;
-    OpenedLayer opened;
-    RETURN_IF_FAILED(OpenLayer(path, opened));
-    if (IsLarge(*opened.layer)) {
-      const ComPtr<ISpatialReference> reference = MakeSpatialReference(opened.layer->GetSpatialRef());
-      const auto layer = std::make_shared<LargeLayer>(path);
-      RETURN_IF_FAILED(layer->Init(std::move(opened)));
-      if (!layer->Extent().IsEmpty()) out = MakeBag(layer, reference);
-      return S_OK;
-    }
-    std::vector<ComPtr<IGeometry>> shapes;
-    AddShapes(*opened.layer, shapes);
-    std::erase(shapes, nullptr);
-    if (!shapes.empty()) out = shapes.size() == 1 ? shapes.front() : MakeBag(shapes);
-    return S_OK;
-  }
-
-  bool HasShapes(const String& path) {
-    OpenedLayer opened;
-    if (Failed(OpenLayer(path, opened))) return false;
-    for (const OGRFeatureUniquePtr& feature : *opened.layer)
-      if (feature->GetGeometryRef()) return true;
-    ChainError(E_FAIL, path, {}, noShapes);
-    return false;
-  }
+bool HasShapes(const String& path) {
+  OpenedLayer opened;
+  if (Failed(OpenLayer(path, opened))) return false;
+  for (const OGRFeatureUniquePtr& feature : *opened.layer)
+    if (feature->GetGeometryRef()) return true;
+  ChainError(E_FAIL, path, {}, noShapes);
+  return false;
+}
 
 }  // namespace tovi
