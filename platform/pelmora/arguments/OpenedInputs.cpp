@@ -184,7 +184,8 @@ HRESULT OpenOnce(const Variant& input, const std::function<HRESULT(ComPtr<Raster
   RETURN_IF_FAILED(open(out));
   if (const String record = key.first && key.second.empty() ? ChainRecord::Of(key.first) : String(); !record.empty()) {
     const auto [known, isNew] = chains.emplace(record, out);
-    if (!isNew) out = ShareWithOthers(*known->second);
+    if (isNew) known->second = out->Copy();  // its first reader may change the view
+    else out = ShareWithOthers(*known->second);
   }
   // After opening: a Bind may complete its own arguments.
   opened.insert_or_assign(key, Opened{out->Copy(), StateOf(key.first), ++openings});
