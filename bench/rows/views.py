@@ -19,9 +19,12 @@ def large(path):
     dataset.BuildOverviews("AVERAGE", [2, 4, 8, 16, 32])
 
 
+LARGE = '"\'$DATA\'/large.tif"'  # within quotes of JSON
+
+
 def chain(*steps):
     """The first step computes what comes last."""
-    inner = '"\'$DATA\'/large.tif"'
+    inner = LARGE
     for function, arguments in reversed(steps):
         inner = f'{{"rasterFunction": "{function}", "rasterFunctionArguments": {{{arguments}: {inner}}}}}'
     return f"'{inner}'"
@@ -51,7 +54,7 @@ rows = [
     view("Hillshade", "Hillshade DEM=$DATA/large.tif"),
     view("Stretch", STRETCH),
     view("ShadedRelief", "ShadedRelief Raster=$DATA/large.tif ColorRamp=Elevation"),
-    view("MergeRasters, Sum", "MergeRasters 'Rasters=[\"'$DATA'/large.tif\", \"'$DATA'/large.tif\"]' MosaicOperator=Sum --type S32"),
+    view("MergeRasters, Sum", f"MergeRasters 'Rasters=[{LARGE}, {LARGE}]' MosaicOperator=Sum --type S32"),
     view("Colours of classes", f"ColormapToRGB Raster={chain(COLOURS)}", 0.25),  # which have no means in overviews
     view("Arithmetic, Slope, Identity", f"Identity Raster={chain(DOUBLE, SLOPE)}"),
     coarse("Identity", "Identity Raster=$DATA/large.tif", 2),
