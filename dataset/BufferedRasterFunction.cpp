@@ -41,7 +41,7 @@ class BufferedRasterObject final : public FunctionObject<BufferedRasterFunction>
 
   // The function stays bound, and reads its input again.
   HRESULT Update() override {
-    if (Bound()) Bound()->Empty();
+    if (const auto bound = Bound()) bound->Empty();
     return S_OK;
   }
 };

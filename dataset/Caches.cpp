@@ -11,7 +11,7 @@ namespace tovi {
 HRESULT FunctionRasterDataset::ForCaches(const std::function<HRESULT(FunctionRasterDataset&, IRasterFunction2*)>& use) {
   const auto visit = [&](BasicRasterDataset& member) {
     const auto dataset = Query<FunctionRasterDataset>(member.Identity());
-    return dataset ? use(*dataset, dataset->m_chain.function.Query<IRasterFunction2>()) : S_OK;
+    return dataset ? use(*dataset, dataset->Chain().function.Query<IRasterFunction2>()) : S_OK;
   };
   RETURN_IF_FAILED(ForeachDataset(Identity(), Members::Functions, visit));
   return Guard([&] { return visit(*this); });
@@ -42,7 +42,7 @@ HRESULT FunctionRasterDataset::get_IsCacheStale(VARIANT_BOOL* out) {
 HRESULT FunctionRasterDataset::GetFiles(IGeometry* area, IStringArray** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
-  const auto function = m_chain.function.Query<IRasterFunction2>();
+  const auto function = Chain().function.Query<IRasterFunction2>();
   return function && function->GetFiles(area, out) == S_OK ? S_OK : m_file.get_FileList(out);
 }
 

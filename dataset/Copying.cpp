@@ -182,7 +182,7 @@ HRESULT DatasetTools::CopyAs(const char16_t* name, IWorkspace* workspace, const 
     ComPtr<IDataset> copy;
     RETURN_IF_FAILED(CopyToFolder(folder.c_str(), VARIANT_TRUE, &copy));
     const auto dataset = copy.Query<FunctionRasterDataset>();
-    if (dataset->Chain().properties) dataset->Chain().properties->RemoveProperty(catalogProperty);
+    if (const auto properties = dataset->Chain().properties) properties->RemoveProperty(catalogProperty);
     RETURN_IF_FAILED(dataset->File().MakePermanentAs(name, workspace, format, out));
     CopyMetadataFile(m_dataset.About().path, path);
     return S_OK;
@@ -263,11 +263,12 @@ HRESULT DatasetTools::ReplacePaths(IStringArray* old, IStringArray* replacements
       return !changed.contains(name.CompleteName()) &&
              std::any_of(read.begin(), read.end(), [&](const String& path) { return changed.contains(path); });
     }));
-    const StoredChain earlier = std::exchange(m_dataset.Chain(), moved);
+    const StoredChain earlier = m_dataset.Chain();
+    m_dataset.PutChain(moved);
     const HRESULT result = m_dataset.Refresh();
     if (Succeeded(result)) return result;
-    m_dataset.Chain() = earlier;
-    if (Failed(m_dataset.Rebind())) m_dataset.Chain() = moved;  // not all data have their place yet
+    m_dataset.PutChain(earlier);
+    if (Failed(m_dataset.Rebind())) m_dataset.PutChain(moved);  // not all data have their place yet
     return result;
   });
 }

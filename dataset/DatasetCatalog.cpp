@@ -28,9 +28,11 @@ DatasetCatalog::DatasetCatalog(FunctionRasterDataset& dataset)
     : Part(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
 
 void* DatasetCatalog::Find(const GUID& wanted) noexcept {
+  void* const found = Part::Find(wanted);
+  if (!found) return nullptr;
   const bool isOffered =
       wanted == IMosaicDataset::iid ? m_dataset.Chain().function.Query<IMosaicFunction>() != nullptr : HasItems();
-  return isOffered ? Part::Find(wanted) : nullptr;
+  return isOffered ? found : nullptr;
 }
 
 void DatasetCatalog::Take() {
@@ -52,7 +54,12 @@ ComPtr<IMosaicFunction> DatasetCatalog::ItemMosaic() const {
   return inner.Query<IMosaicFunction>();
 }
 
-bool DatasetCatalog::HasItems() const { return m_catalog || ItemMosaic(); }
+ComPtr<IImageCatalog> DatasetCatalog::Catalog() const {
+  const std::lock_guard lock(m_mutex);
+  return m_catalog;
+}
+
+bool DatasetCatalog::HasItems() const { return Catalog() || ItemMosaic(); }
 
 ComPtr<QueryFilter> DatasetCatalog::CombinedFilter(IQueryFilter* filter) {
   const std::lock_guard lock(m_mutex);
@@ -75,7 +82,7 @@ HRESULT DatasetCatalog::EditFilter(Edit&& edit) {
 template <class AskCatalog, class AskTable>
 HRESULT DatasetCatalog::AskItems(AskCatalog&& askCatalog, AskTable&& askTable) {
   return Guard([&]() -> HRESULT {
-    if (m_catalog) return askCatalog(*m_catalog);
+    if (const auto catalog = Catalog()) return askCatalog(*catalog);
     ComPtr<BasicTable> table;
     RETURN_IF_FAILED(TableOf(ItemMosaic(), table));
     return askTable(*table);
@@ -93,30 +100,30 @@ HRESULT DatasetCatalog::get_CatalogType(std::int32_t* out) {
 }
 
 HRESULT DatasetCatalog::get_WhereClause(BSTR* out) {
-  if (m_catalog) return HandOut(CombinedFilter(nullptr)->terms.whereClause, out);
+  if (Catalog()) return HandOut(CombinedFilter(nullptr)->terms.whereClause, out);
   const auto mosaic = ItemMosaic();
   return mosaic ? mosaic->get_WhereClause(out) : E_FAIL;
 }
 HRESULT DatasetCatalog::put_WhereClause(const char16_t* clause) {
-  if (m_catalog) return EditFilter([&](QueryFilter::Terms& terms) { terms.whereClause = View(clause); });
+  if (Catalog()) return EditFilter([&](QueryFilter::Terms& terms) { terms.whereClause = View(clause); });
   const auto mosaic = ItemMosaic();
   return mosaic ? mosaic->put_WhereClause(clause) : E_FAIL;
 }
 
 HRESULT DatasetCatalog::get_FilterGeometry(IGeometry** out) {
-  if (m_catalog) return HandOut(CombinedFilter(nullptr)->terms.geometry, out);
+  if (Catalog()) return HandOut(CombinedFilter(nullptr)->terms.geometry, out);
   const auto mosaic = ItemMosaic();
   return mosaic ? mosaic->get_ClipGeometry(out) : E_FAIL;
 }
 HRESULT DatasetCatalog::putref_FilterGeometry(IGeometry* geometry) {
-  if (m_catalog) return EditFilter([&](QueryFilter::Terms& terms) { terms.geometry = geometry; });
+  if (Catalog()) return EditFilter([&](QueryFilter::Terms& terms) { terms.geometry = geometry; });
   const auto mosaic = ItemMosaic();
   return mosaic ? mosaic->putref_ClipGeometry(geometry) : E_FAIL;
 }
 
 HRESULT DatasetCatalog::get_MosaicMethod(VARIANT* out) {
   if (!out) return E_POINTER;
-  if (m_catalog) return m_catalog->get_MosaicMethod(out);
+  if (const auto catalog = Catalog()) return catalog->get_MosaicMethod(out);
   *out = {};
   const auto mosaic = ItemMosaic();
   if (!mosaic) return E_FAIL;
@@ -128,7 +135,7 @@ HRESULT DatasetCatalog::get_MosaicMethod(VARIANT* out) {
   return VariantCopy(out, Variant(object));
 }
 HRESULT DatasetCatalog::put_MosaicMethod(const VARIANT& value) {
-  if (m_catalog) return m_catalog->put_MosaicMethod(value);
+  if (const auto catalog = Catalog()) return catalog->put_MosaicMethod(value);
   const auto mosaic = ItemMosaic();
   if (!mosaic) return E_FAIL;
   if (value.vt == VT_I4) return mosaic->put_MosaicOperator(static_cast<rstMosaicOperatorType>(value.lVal));

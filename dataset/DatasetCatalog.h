@@ -44,6 +44,7 @@ class DatasetCatalog final : public Part<IImageCatalog, IMosaicDataset> {
   void* Find(const GUID& wanted) noexcept override;
 
  private:
+  ComPtr<IImageCatalog> Catalog() const;
   ComPtr<IMosaicFunction> ItemMosaic() const;
   HRESULT Unpack(TextView variable, Variant& item);
   ComPtr<QueryFilter> CombinedFilter(IQueryFilter* filter);
@@ -53,10 +54,10 @@ class DatasetCatalog final : public Part<IImageCatalog, IMosaicDataset> {
   HRESULT AskItems(AskCatalog&& askCatalog, AskTable&& askTable);
 
   FunctionRasterDataset& m_dataset;
+  mutable std::mutex m_mutex;       // of the following
   ComPtr<IImageCatalog> m_catalog;  // of the function's input, which the function passes on
-  std::mutex m_mutex;
-  ComPtr<QueryFilter> m_filter;  // what the function, or a host, selects from the catalog
-  bool m_hasOwnFilter = false;   // it is a host's
+  ComPtr<QueryFilter> m_filter;     // what the function, or a host, selects from the catalog
+  bool m_hasOwnFilter = false;      // it is a host's
 };
 
 }  // namespace tovi

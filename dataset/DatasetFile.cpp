@@ -104,6 +104,7 @@ HRESULT DatasetFile::Save(IStream* stream, bool clearDirty) {
   if (!stream) return E_POINTER;
   const std::int16_t version = GetClassVersion(GetDocumentVersion(stream), versions);
   if (version < 1) return E_FAIL;
+  const ReadHold hold;
   return Guard([&]() -> HRESULT {
     RETURN_IF_FAILED(tovi::Write(stream, version));
     RETURN_IF_FAILED(m_dataset.Chain().Save(stream, clearDirty));
@@ -113,6 +114,7 @@ HRESULT DatasetFile::Save(IStream* stream, bool clearDirty) {
 
 HRESULT DatasetFile::LoadFromStream(IStream* stream, IUnknown* name, VARIANT_BOOL isPermanent) {
   if (!stream) return E_POINTER;
+  const EditScope edit(m_dataset.IsInUse());
   return Guard([&]() -> HRESULT {
     std::int16_t version = 0;
     RETURN_IF_FAILED(Read(stream, version));
@@ -131,7 +133,9 @@ HRESULT DatasetFile::LoadFromStream(IStream* stream, IUnknown* name, VARIANT_BOO
       if (isPermanent) m_ownFile = path;
     }
     m_isTemporary = true;  // until all is read, so that nothing writes the file
-    m_dataset.Chain().properties = read.properties;
+    StoredChain chain = m_dataset.Chain();
+    chain.properties = read.properties;
+    m_dataset.PutChain(chain);
     if (read.function) RETURN_IF_FAILED(m_dataset.Init(read.function, read.arguments));
     if (version < 944) RETURN_IF_FAILED(LoadBandStatistics(stream));
     if (String shown; version >= 943) {
@@ -165,19 +169,22 @@ HRESULT DatasetFile::LoadBandStatistics(IStream* stream) {
 }
 
 void DatasetFile::Persist(Archive& archive) {
-  m_dataset.Chain().Persist(archive);
+  StoredChain chain = m_dataset.Chain();
+  chain.Persist(archive);
+  if (archive.reads) m_dataset.PutChain(chain);
   String name = m_dataset.ShownName();
   archive(u"BrowseName", name);
   if (archive.reads) m_dataset.put_BrowseName(name.c_str());
 }
 HRESULT DatasetFile::Deserialize(IXMLSerializeData* data) {
-  StoredChain& chain = m_dataset.Chain();
-  const StoredChain earlier = std::exchange(chain, {});  // what the document lacks is null
+  const StoredChain earlier = m_dataset.Chain();
+  m_dataset.PutChain({});  // what the document lacks is null
   if (const HRESULT result = ReadFields(data); Failed(result)) {
-    chain = earlier;
+    m_dataset.PutChain(earlier);
     return result;
   }
-  return m_dataset.Init(chain.function, chain.arguments);
+  const StoredChain read = m_dataset.Chain();
+  return m_dataset.Init(read.function, read.arguments);
 }
 
 HRESULT DatasetFile::Open(const String& path) {

@@ -94,7 +94,7 @@ DatasetProduct::DatasetProduct(FunctionRasterDataset& dataset)
     : Part(static_cast<IRasterDataset*>(&dataset)), m_dataset(dataset) {}
 
 // Not while the dataset is closed.
-bool DatasetProduct::IsContainer() const { return m_item.isWhole && m_dataset.Chain().function; }
+bool DatasetProduct::IsContainer() const { return Item().isWhole && m_dataset.Chain().function; }
 
 HRESULT DatasetProduct::Open(TextView signedPath) {
   const String path = GrantCloudAccess(signedPath);
@@ -140,7 +140,7 @@ HRESULT DatasetProduct::Bind(const ProductItem& product) {
     return ChainError(E_INVALIDARG, product.path, {}, u"There is no such product.");
   StoredChain built;
   const auto bind = [&] {
-    m_dataset.Chain() = built;
+    m_dataset.PutChain(built);
     m_dataset.File().Forget();
     return m_dataset.Init(built.function, built.arguments);
   };
@@ -154,7 +154,7 @@ HRESULT DatasetProduct::Bind(const ProductItem& product) {
   return bind();
 }
 
-HRESULT DatasetProduct::Keep() { return m_dataset.File().KeepIn(m_item.SideFile()); }
+HRESULT DatasetProduct::Keep() { return m_dataset.File().KeepIn(Item().SideFile()); }
 
 // ---- the file as a container
 
@@ -163,7 +163,7 @@ HRESULT DatasetProduct::Subsets(IEnumDataset** out) {
 }
 
 std::vector<String> DatasetProduct::ItemNames() const {
-  const String file = IsFolder(m_item.path) ? FindProductFile(m_item.path) : m_item.path;
+  const String path = Item().path, file = IsFolder(path) ? FindProductFile(path) : path;
   std::vector<String> names;
   for (const Subdataset& one : QuerySubdatasets(file)) names.push_back(one.item);
   return names;
@@ -188,7 +188,7 @@ HRESULT DatasetProduct::get_ItemPath(std::int32_t index, BSTR* out) {
   if (!out) return E_POINTER;
   BString name;
   RETURN_IF_FAILED(get_ItemName(index, &name));
-  return Guard([&] { return HandOut(ItemPath(m_item.path, String(name.Text())), out); });
+  return Guard([&] { return HandOut(ItemPath(Item().path, String(name.Text())), out); });
 }
 
 HRESULT DatasetProduct::get_ItemDatasetName(std::int32_t index, IName** out) {

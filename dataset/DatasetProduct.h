@@ -4,6 +4,7 @@
 #pragma once
 
 #include "platform/host/datasets/Dataset.h"
+#include "platform/parallel/Edits.h"
 #include "platform/runtime/Part.h"
 
 namespace tovi {
@@ -30,8 +31,10 @@ class DatasetProduct final : public Part<IRasterDatasetContainer> {
   HRESULT Keep();  // what was computed about it
   void Forget() { m_item = {}; }
 
-  explicit operator bool() const { return !m_item.path.empty(); }  // the dataset stands for one
-  const ProductItem& Item() const { return m_item; }
+  explicit operator bool() const { return !Item().path.empty(); }  // the dataset stands for one
+  ProductItem Item() const {
+    return AskHeld([&] { return m_item; });
+  }
   bool IsContainer() const;
   HRESULT Subsets(IEnumDataset** out);
 
@@ -44,7 +47,10 @@ class DatasetProduct final : public Part<IRasterDatasetContainer> {
   HRESULT OpenItemByName(const char16_t* name, IRasterDataset** out) override;
 
  protected:
-  void* Find(const GUID& wanted) noexcept override { return IsContainer() ? Part::Find(wanted) : nullptr; }
+  void* Find(const GUID& wanted) noexcept override {
+    void* const found = Part::Find(wanted);
+    return found && IsContainer() ? found : nullptr;
+  }
 
  private:
   bool OpenSideFile(ProductItem& product);

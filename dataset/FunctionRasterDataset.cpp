@@ -55,6 +55,7 @@ FunctionRasterDataset::~FunctionRasterDataset() {
 // ---- initialisation
 
 HRESULT FunctionRasterDataset::Init(IRasterFunction* function, IUnknown* arguments) {
+  const EditScope edit(m_isInUse);
   m_product.Forget();
   m_chain.function = function;
   m_chain.arguments = arguments;
@@ -106,7 +107,7 @@ HRESULT FunctionRasterDataset::SpreadSliceRules() {
 }
 
 HRESULT FunctionRasterDataset::Rebind() {
-  const EditScope edit(m_info != nullptr);
+  const EditScope edit(m_isInUse.exchange(true));
   return Guard([&]() -> HRESULT {
     const bool isComplete = m_chain.function && m_chain.arguments;
     // One that was made for another's input is new: no chain can lead to it, and names notice when they hold
@@ -120,7 +121,7 @@ HRESULT FunctionRasterDataset::Rebind() {
     m_place.ForgetMembers();
     m_rawBlockSource = nullptr;
     RETURN_IF_FAILED(ReserveFunction());
-    const ComPtr<IRasterFunction> function = m_chain.function;
+    const ComPtr<IRasterFunction> function = m_function = m_chain.function;
     const ComPtr<IUnknown> arguments = m_chain.arguments;
     // The properties of a template are those of its result. What is kept there about the pixels of this result is not
     // true for the template's next one.
@@ -308,6 +309,7 @@ HRESULT FunctionRasterDataset::UpdateFromChain(bool writes) {
 // ---- the parts of the chain
 
 HRESULT FunctionRasterDataset::putref_Function(IRasterFunction* function) {
+  const EditScope edit(m_isInUse);
   if (IsSameObject(function, m_chain.function.Get())) return S_OK;
   m_chain.function = function;
   m_place.TellName();
@@ -315,6 +317,7 @@ HRESULT FunctionRasterDataset::putref_Function(IRasterFunction* function) {
 }
 
 HRESULT FunctionRasterDataset::putref_Arguments(IUnknown* arguments) {
+  const EditScope edit(m_isInUse);
   if (IsSameObject(arguments, m_chain.arguments.Get())) return S_OK;
   m_chain.arguments = arguments;
   m_place.TellName();
@@ -323,6 +326,7 @@ HRESULT FunctionRasterDataset::putref_Arguments(IUnknown* arguments) {
 
 // A template gets a copy without what is known about these pixels, which is not true for its next result.
 HRESULT FunctionRasterDataset::putref_Properties(IPropertySet* properties) {
+  const EditScope edit(m_isInUse);
   return Guard([&]() -> HRESULT {
     m_chain.properties = properties ? ComPtr<IPropertySet>(properties) : MakePropertySet();
     m_place.TellName();
@@ -336,7 +340,8 @@ HRESULT FunctionRasterDataset::putref_Properties(IPropertySet* properties) {
 }
 
 HRESULT FunctionRasterDataset::get_ItemDescription(BSTR* out) {
-  return m_chain.function ? m_chain.function->get_Description(out) : Answer(nullptr, out, E_FAIL);
+  const ComPtr<IRasterFunction> function = Chain().function;
+  return function ? function->get_Description(out) : Answer(nullptr, out, E_FAIL);
 }
 
 const ObjectMapEntry entry({CLSID_FunctionRasterDataset, u"FunctionRasterDataset",

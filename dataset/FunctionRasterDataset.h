@@ -10,6 +10,7 @@
 #include "dataset/DatasetPyramids.h"
 #include "dataset/DatasetTools.h"
 #include "platform/host/rasters/VariableRasters.h"
+#include "platform/parallel/Edits.h"
 #include "platform/pelmora/arguments/FunctionInterfaces.h"
 #include "platform/runtime/ConnectionPoint.h"
 
@@ -26,8 +27,14 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   FunctionRasterDataset();
   ~FunctionRasterDataset() override;
 
-  StoredChain& Chain() { return m_chain; }
-  const StoredChain& Chain() const { return m_chain; }
+  StoredChain Chain() const {
+    return AskHeld([&] { return m_chain; });
+  }
+  void PutChain(const StoredChain& chain) {  // read from the next Rebind on
+    const EditScope edit(m_isInUse);
+    m_chain = chain;
+  }
+  bool IsInUse() const { return m_isInUse; }                   // for EditScope
   const ComPtr<IRasterInfo3>& Info() const { return m_info; }  // null until the chain has been bound
   const String& ShownName() const { return m_browseName; }
 
@@ -51,11 +58,11 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   // ----
 
   HRESULT Init(IRasterFunction* function, IUnknown* arguments) override;
-  HRESULT get_Function(IRasterFunction** out) override { return HandOut(m_chain.function, out); }
+  HRESULT get_Function(IRasterFunction** out) override { return HandOut(Chain().function, out); }
   HRESULT putref_Function(IRasterFunction* function) override;
-  HRESULT get_Arguments(IUnknown** out) override { return HandOut(m_chain.arguments, out); }
+  HRESULT get_Arguments(IUnknown** out) override { return HandOut(Chain().arguments, out); }
   HRESULT putref_Arguments(IUnknown* arguments) override;
-  HRESULT get_Properties(IPropertySet** out) override { return HandOut(m_chain.properties, out); }
+  HRESULT get_Properties(IPropertySet** out) override { return HandOut(Chain().properties, out); }
   HRESULT putref_Properties(IPropertySet* properties) override;
   HRESULT get_RasterInfo(IRasterInfo3** out) override;
   HRESULT get_ItemDescription(BSTR* out) override;
@@ -222,7 +229,9 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   void PrepareStatistics(VARIANT_BOOL anew);
   HRESULT EditProductRasters(const std::function<void(IRasterDatasetEdit3&)>& edit);
 
-  StoredChain m_chain;
+  StoredChain m_chain;                        // as it was put
+  ComPtr<IRasterFunction> m_function;         // that was bound last, and is read until the next one is
+  std::atomic<bool> m_isInUse{false};         // others may be reading, as it has been bound before
   std::shared_ptr<const void> m_reservation;  // of the function, while it is bound for this dataset
   ComPtr<IRasterInfo3> m_info;
   std::vector<String> m_bandNames;

@@ -16,10 +16,11 @@ void FunctionRasterDataset::Raise(const char16_t* event, IUnknown* value) {
 }
 
 void FunctionRasterDataset::LetGo() {
-  const EditScope edit(m_info != nullptr);
+  const EditScope edit(m_isInUse);
   m_place.ForgetMembers();
   m_place.LeaveWorkspace();
   m_chain = {};
+  m_function = nullptr;
   m_rawBlockSource = nullptr;
   m_reservation = nullptr;
   m_info = nullptr;
@@ -28,6 +29,7 @@ void FunctionRasterDataset::LetGo() {
 }
 
 HRESULT FunctionRasterDataset::OpenFromPath(const char16_t* path) {
+  const EditScope edit(m_isInUse);
   return Guard([&]() -> HRESULT {
     m_product.Forget();
     return IsFunctionDatasetFile(View(path)) ? m_file.Open(FullPath(View(path))) : m_product.Open(View(path));
@@ -42,7 +44,7 @@ HRESULT FunctionRasterDataset::Close() {
 
 HRESULT FunctionRasterDataset::Reopen() {
   const String path = m_product ? m_product.Item().Path() : m_about.path;
-  const bool isClosed = !m_chain.function && !path.empty();
+  const bool isClosed = !Chain().function && !path.empty();
   RETURN_IF_FAILED(isClosed ? OpenFromPath(path.c_str()) : Update());
   Raise(u"REOPEN", Identity());
   return S_OK;
@@ -70,6 +72,7 @@ HRESULT FunctionRasterDataset::get_CompleteName(BSTR* out) {
 }
 
 HRESULT FunctionRasterDataset::put_BrowseName(const char16_t* text) {
+  const EditScope edit(m_isInUse);
   return Guard([&] {
     m_browseName = View(text);
     if (const auto name = m_place.MadeName()) name->put_BrowseName(text);

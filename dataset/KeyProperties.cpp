@@ -50,14 +50,16 @@ void FunctionRasterDataset::NameBands() {
 
 // A raster may still show a band that the dataset has lost since.
 String FunctionRasterDataset::BandName(std::int32_t index) const {
+  const ReadHold hold;
   const auto at = static_cast<std::size_t>(index);
   return at < m_bandNames.size() ? m_bandNames[at] : BasicRasterDataset::BandName(index);
 }
 
 HRESULT FunctionRasterDataset::get_PropertySet(IPropertySet** out) {
   return Guard([&] {
-    if (!m_chain.properties) {
-      m_chain.properties = MakePropertySet();
+    if (!Chain().properties) {
+      const EditScope edit(m_isInUse);
+      if (!m_chain.properties) m_chain.properties = MakePropertySet();
       m_place.TellName();
     }
     return get_Properties(out);
@@ -70,7 +72,7 @@ HRESULT FunctionRasterDataset::GetProperty(const char16_t* name, VARIANT* out) {
   const ReadHold hold;
   VariantClear(out);
   if (m_chain.properties && IsFound(m_chain.properties->GetProperty(name, out), *out)) return S_OK;
-  const auto chain = m_chain.function.Query<IRasterKeyProperties>();
+  const auto chain = m_function.Query<IRasterKeyProperties>();
   if (chain && IsFound(chain->GetProperty(name, out), *out)) return S_OK;
   VariantClear(out);
   if (View(name) == c_name_AllVariables && m_about.slices) {
@@ -91,8 +93,9 @@ HRESULT FunctionRasterDataset::SetProperty(const char16_t* name, const VARIANT& 
 
 HRESULT FunctionRasterDataset::RemoveProperty(const char16_t* name) {
   if (View(name).empty()) return E_INVALIDARG;
-  if (m_chain.properties) m_chain.properties->RemoveProperty(name);
-  const auto chain = m_chain.function.Query<IRasterKeyProperties>();
+  const StoredChain parts = Chain();
+  if (parts.properties) parts.properties->RemoveProperty(name);
+  const auto chain = parts.function.Query<IRasterKeyProperties>();
   return chain ? chain->RemoveProperty(name) : S_FALSE;
 }
 
@@ -100,7 +103,7 @@ HRESULT FunctionRasterDataset::GetAllProperties(IStringArray** names, IVariantAr
   const ReadHold hold;
   return Guard([&] {
     NamedValues all = ValuesOf(m_chain.properties);
-    if (const auto chain = m_chain.function.Query<IRasterKeyProperties>())
+    if (const auto chain = m_function.Query<IRasterKeyProperties>())
       all.Merge(Listed([&](auto n, auto v) { return chain->GetAllProperties(n, v); }));
     if (m_about.slices && !all.Find(c_name_AllVariables))
       all.Put(c_name_AllVariables, Variant(m_about.slices->cube.properties.Set()));
@@ -116,7 +119,7 @@ HRESULT FunctionRasterDataset::CheckBand(const char16_t* name, std::int32_t band
 }
 
 ComPtr<IPropertySet> FunctionRasterDataset::BandSet(std::int32_t band) const {
-  const auto sets = ObjectOf<IArray>(PropertyOf(m_chain.properties, c_name_BandProperties));
+  const auto sets = ObjectOf<IArray>(PropertyOf(Chain().properties, c_name_BandProperties));
   ComPtr<IUnknown> set;
   if (sets) sets->get_Element(band, &set);
   return set.Query<IPropertySet>();
@@ -128,20 +131,22 @@ HRESULT FunctionRasterDataset::GetBandProperty(const char16_t* name, std::int32_
   if (!out) return E_POINTER;
   VariantClear(out);
   if (const auto own = BandSet(band); own && IsFound(own->GetProperty(name, out), *out)) return S_OK;
-  const auto chain = m_chain.function.Query<IRasterKeyProperties>();
+  const auto chain = m_function.Query<IRasterKeyProperties>();
   return chain ? chain->GetBandProperty(name, band, out) : S_FALSE;
 }
 
 HRESULT FunctionRasterDataset::SetBandProperty(const char16_t* name, std::int32_t band, const VARIANT& value) {
   RETURN_IF_FAILED(CheckBand(name, band));
   return Guard([&] {
-    if (!ObjectOf<IArray>(PropertyOf(m_chain.properties, c_name_BandProperties))) {
+    if (!ObjectOf<IArray>(PropertyOf(Chain().properties, c_name_BandProperties))) {
       const ComPtr<IArray> sets = MakeObjectArray();
       for (std::int32_t i = 0; i < m_about.bandCount; ++i) sets->Add(MakePropertySet());
       SetProperty(c_name_BandProperties, Variant(sets));
     }
-    if (EqualNoCase(name, c_name_BandName) && value.vt == VT_BSTR && !View(value.bstrVal).empty())
+    if (EqualNoCase(name, c_name_BandName) && value.vt == VT_BSTR && !View(value.bstrVal).empty()) {
+      const EditScope edit(m_isInUse);
       m_bandNames[static_cast<std::size_t>(band)] = View(value.bstrVal);
+    }
     const auto own = BandSet(band);  // none for a band that is newer than the list
     return own && own->SetProperty(name, value) == S_OK ? S_OK : S_FALSE;
   });
@@ -149,7 +154,7 @@ HRESULT FunctionRasterDataset::SetBandProperty(const char16_t* name, std::int32_
 
 HRESULT FunctionRasterDataset::RemoveBandProperty(const char16_t* name, std::int32_t band) {
   if (const auto own = BandSet(band)) own->RemoveProperty(name);
-  const auto chain = m_chain.function.Query<IRasterKeyProperties>();
+  const auto chain = Chain().function.Query<IRasterKeyProperties>();
   return chain ? chain->RemoveBandProperty(name, band) : S_FALSE;
 }
 
@@ -157,7 +162,7 @@ HRESULT FunctionRasterDataset::GetAllBandProperties(std::int32_t band, IStringAr
   const ReadHold hold;
   return Guard([&] {
     NamedValues all = ValuesOf(BandSet(band));
-    if (const auto chain = m_chain.function.Query<IRasterKeyProperties>())
+    if (const auto chain = m_function.Query<IRasterKeyProperties>())
       all.Merge(Listed([&](auto n, auto v) { return chain->GetAllBandProperties(band, n, v); }));
     return HandOut(all, names, values);
   });

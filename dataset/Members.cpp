@@ -101,7 +101,7 @@ bool MergeExtractions(BasicFunctionArguments& outer) {
 HRESULT FunctionRasterDataset::Simplify() {
   return Guard([&]() -> HRESULT {
     ComPtr<IUnknown> arguments;
-    RETURN_IF_FAILED(CloneSharing(m_chain.arguments, arguments));
+    RETURN_IF_FAILED(CloneSharing(Chain().arguments, arguments));
     bool isShorter = false;
     const ForeachOperator shorten{.operate = [&](IUnknown* object) {
       if (const auto holder = Query<IRasterFunctionArguments>(object)) isShorter = Shorten(*holder) || isShorter;
@@ -110,7 +110,9 @@ HRESULT FunctionRasterDataset::Simplify() {
     }};
     RETURN_IF_FAILED(ForeachDatasetName(arguments, shorten));
     if (!isShorter) return S_FALSE;
-    m_chain.arguments = arguments;
+    StoredChain shorter = Chain();
+    shorter.arguments = arguments;
+    PutChain(shorter);
     return Refresh();
   });
 }
@@ -155,14 +157,17 @@ HRESULT FunctionRasterDataset::FindMemberFunctionsArgumentsByCLSID(const GUID& c
 // ---- resolutions
 
 HRESULT FunctionRasterDataset::get_MaximumPyramidLevel(std::int32_t* out) {
+  const ReadHold hold;
   return m_info ? m_info->get_MaximumPyramidLevel(out) : BasicRasterDataset::get_MaximumPyramidLevel(out);
 }
 HRESULT FunctionRasterDataset::get_FirstPyramidLevel(std::int32_t* out) {
+  const ReadHold hold;
   return m_info ? m_info->get_FirstPyramidLevel(out) : BasicRasterDataset::get_FirstPyramidLevel(out);
 }
 
 ComPtr<IMultiresolutionRasterDataset> FunctionRasterDataset::FirstMultiresolutionInput() {
-  if (const auto function = m_chain.function.Query<BasicFunction>()) {
+  const ReadHold hold;
+  if (const auto function = m_function.Query<BasicFunction>()) {
     for (const ComPtr<Raster>& input : function->Inputs())
       if (auto found = Query<IMultiresolutionRasterDataset>(input->view.Dataset())) return found;
     return nullptr;
@@ -177,6 +182,7 @@ ComPtr<IMultiresolutionRasterDataset> FunctionRasterDataset::FirstMultiresolutio
 
 HRESULT FunctionRasterDataset::GetCellSizeRange(double* smallest, double* largest) {
   if (!smallest || !largest) return E_POINTER;
+  const ReadHold hold;
   if (!m_info) return E_PENDING;
   std::int32_t firstLevel = 0, lastLevel = 0;
   get_FirstPyramidLevel(&firstLevel);

@@ -71,7 +71,7 @@ void FunctionRasterDataset::LeaveOutWishes(RasterView& view) const {
 }
 
 HRESULT FunctionRasterDataset::Compute(IPnt* topLeft, Raster& reader, PixelBlock& block) {
-  if (!m_worksByBlock) return m_chain.function->Read(topLeft, &reader, &block);
+  if (!m_worksByBlock) return m_function->Read(topLeft, &reader, &block);
   const TileSize tile{static_cast<std::int32_t>(m_about.tileSize.x), static_cast<std::int32_t>(m_about.tileSize.y)};
   const PointPair first = CoordsOf(topLeft);
   const ComPtr<Raster> whole = reader.Copy();
@@ -81,7 +81,7 @@ HRESULT FunctionRasterDataset::Compute(IPnt* topLeft, Raster& reader, PixelBlock
                       static_cast<std::int64_t>(first.y) + offset.row, tile, block,
                       [&](std::int64_t column, std::int64_t row, PixelBlock& fresh) {
                         const auto corner = Make<Pnt>(static_cast<double>(column), static_cast<double>(row));
-                        return m_chain.function->Read(corner, whole, &fresh);
+                        return m_function->Read(corner, whole, &fresh);
                       });
 }
 
@@ -127,7 +127,7 @@ HRESULT FunctionRasterDataset::CheckCodes(const PixelBlock& computed, rstPixelTy
 
 bool FunctionRasterDataset::HasFractionsOn(const Grid& grid) const {
   if (BasicRasterDataset::HasFractionsOn(grid)) return true;
-  const auto function = m_handsOnFractions ? m_chain.function.Query<BasicFunction>() : nullptr;
+  const auto function = m_handsOnFractions ? m_function.Query<BasicFunction>() : nullptr;
   const auto hasFractions = [&](const BandOf& band) { return band.dataset->HasFractionsOn(grid); };
   if (!function) return false;
   const std::span<const ComPtr<Raster>> inputs = function->Inputs();  // none is open where a catalog lists them
@@ -137,7 +137,7 @@ bool FunctionRasterDataset::HasFractionsOn(const Grid& grid) const {
 }
 
 HRESULT FunctionRasterDataset::ReadFunction(IPnt* topLeft, Raster& reader, PixelBlock& block) {
-  if (!m_chain.function.Query<BasicFunction>()) {  // a host's function may leave out pixels
+  if (!m_function.Query<BasicFunction>()) {  // a host's function may leave out pixels
     block.Clear();
     block.SetAllValid();
   }
@@ -146,7 +146,7 @@ HRESULT FunctionRasterDataset::ReadFunction(IPnt* topLeft, Raster& reader, Pixel
   // A function that gives no reason has mostly met a pixel type that it does not compute.
   if (ErrorText().empty()) ChainError(result == E_NOTIMPL ? E_PIXEL_TYPE : result, {}, {});
   BString name;
-  m_chain.function->get_Name(&name);
+  m_function->get_Name(&name);
   return ChainError(result, name, {}, u"Function Read Error");
 }
 
@@ -174,7 +174,7 @@ HRESULT FunctionRasterDataset::ReadAllBands(IPnt* topLeft, Raster& reader, std::
 
 HRESULT FunctionRasterDataset::ReadPixels(std::int64_t column, std::int64_t row, const Raster& raster,
                                           PixelBlock& block) {
-  if (!m_chain.function) return E_FAIL;
+  if (!m_function) return E_FAIL;
   const rstPixelType stated = m_about.pixelType;
   // Where a host asked for a type with less room than the function's own, all readers get the numbers of that type.
   const bool isNarrowed = IsInteger(stated) && m_computedType != rstUnknown && IsReal(m_computedType) &&
@@ -244,7 +244,7 @@ HRESULT FunctionRasterDataset::ReadComputed(std::int64_t column, std::int64_t ro
   if (m_about.slices) {
     // The inputs may have other slices, so they are asked for exactly those that are meant here.
     SliceDefinition exact = AskSources(m_about.slices->cube, raster.view.slices, block.SeriesLength() > 1);
-    if (exact.entries.empty() && m_chain.function.Query<IInterpolatesSlices>()) exact = raster.view.slices;
+    if (exact.entries.empty() && m_function.Query<IInterpolatesSlices>()) exact = raster.view.slices;
     if (exact.entries.empty()) {
       block.Clear();
       return S_OK;
@@ -262,16 +262,17 @@ HRESULT FunctionRasterDataset::ReadComputed(std::int64_t column, std::int64_t ro
 }
 
 bool FunctionRasterDataset::ReadsSeries(const RasterView& view, rstPixelType type) const {
-  const auto function = m_chain.function.Query<ISeriesFunction>();
+  const auto function = m_function.Query<ISeriesFunction>();
   const bool isPlain = !m_converter && !m_isMoved && !m_masksNoData && !m_worksByBlock;
   return function && isPlain && IsFloating(type) && function->ReadsSeries(view);
 }
 
 HRESULT FunctionRasterDataset::OpenVariable(const char16_t* name, IRaster** out) {
-  const auto variables = m_converter || m_isMoved ? nullptr : m_chain.function.Query<IVariableRasters>();
+  const ReadHold hold;
+  const auto variables = m_converter || m_isMoved ? nullptr : m_function.Query<IVariableRasters>();
   const HRESULT result = variables ? variables->OpenVariable(name, out) : Answer(nullptr, out, S_FALSE);
   rstPixelType asked = rstUnknown;
-  m_chain.function->get_PixelType(&asked);
+  m_function->get_PixelType(&asked);
   if (result == S_OK && asked != rstUnknown) Query<Raster>(*out)->view.pixelType = asked;
   return result;
 }
@@ -287,7 +288,7 @@ HRESULT FunctionRasterDataset::putref_PixelConverter(IPixelConverter* converter)
 
 ComPtr<IRawBlocks> FunctionRasterDataset::RawBlockSource() {
   const auto arguments = m_chain.arguments.Query<BasicFunctionArguments>();
-  if (!arguments || !m_chain.function.Query<ILeafRasterFunction>()) return nullptr;
+  if (!arguments || !m_function.Query<ILeafRasterFunction>()) return nullptr;
   const std::lock_guard lock(m_mutex);
   if (m_rawBlockSource) return m_rawBlockSource;
   ComPtr<Raster> input;  // a view with other bands or cells has not the blocks of its dataset

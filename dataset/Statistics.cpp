@@ -150,7 +150,7 @@ ComPtr<IUnknown> FunctionRasterDataset::AttributeTable() const {
 HRESULT FunctionRasterDataset::ComputeBands(std::span<const std::int32_t> bands, const Sampling& sampling) {
   std::vector<BandSummary> summaries;
   ComPtr<Raster> raster;
-  RETURN_IF_FAILED(ChooseRasterToSample(*this, m_chain, sampling, raster));
+  RETURN_IF_FAILED(ChooseRasterToSample(*this, Chain(), sampling, raster));
   raster->view.showsAllItems = true;
   // Of a cube they are those of all slices. There is room for one variable: the first.
   if (m_about.slices) raster->view.slices.entries = {{m_about.slices->cube.variables.front().name}};
@@ -199,7 +199,7 @@ void FunctionRasterDataset::PrepareStatistics(VARIANT_BOOL anew) {
     if (const auto function = Query<IRasterFunctionImpl>(object)) function->ComputeStatsHistogram(anew);
     return S_OK;
   };
-  ForeachDatasetName(m_chain.Whole(), {.operate = prepare});
+  ForeachDatasetName(Chain().Whole(), {.operate = prepare});
 }
 
 // What is computed for the item of a product is computed for the rasters behind it too.

@@ -166,8 +166,9 @@ class GSDObject final : public FunctionObject<GSDFunction, IGSDFunction, ILeafRa
  protected:
   // A dataset reads and writes the raw blocks of a leaf's image when the bands of the two are alike.
   void* Find(const GUID& wanted) noexcept override {
-    const bool wouldMislead = wanted == ILeafRasterFunction::iid && Bound() && Bound()->ResemblesImage();
-    return wouldMislead ? nullptr : FunctionObject::Find(wanted);
+    if (wanted != ILeafRasterFunction::iid) return FunctionObject::Find(wanted);
+    const auto bound = Bound();
+    return bound && bound->ResemblesImage() ? nullptr : FunctionObject::Find(wanted);
   }
 };
 

@@ -112,7 +112,8 @@ class KauthThomasObject final : public FunctionObject<KauthThomasFunction> {
     if (!out) return E_POINTER;
     if (EqualNoCase(View(name), c_name_ValueScale) || EqualNoCase(View(name), c_name_ValueOffset))
       return FunctionObject::GetBandProperty(name, band, out);
-    return Bound() && band >= 0 && band < Bound()->InputBands() ? E_NOTIMPL : E_INVALIDARG;
+    const auto bound = Bound();
+    return bound && band >= 0 && band < bound->InputBands() ? E_NOTIMPL : E_INVALIDARG;
   }
   HRESULT GetAllBandProperties(std::int32_t, IStringArray** names, IVariantArray** values) override {
     return names && values ? E_NOTIMPL : E_POINTER;

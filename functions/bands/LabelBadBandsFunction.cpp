@@ -86,7 +86,8 @@ class LabelBadBandsObject final : public FunctionObject<LabelBadBandsFunction> {
 
   HRESULT GetAllBandProperties(std::int32_t band, IStringArray** names, IVariantArray** values) override {
     if (!names || !values) return E_POINTER;
-    if (!Bound() || band < 0 || band >= Bound()->BandCount()) return E_INVALIDARG;
+    const auto bound = Bound();
+    if (!bound || band < 0 || band >= bound->BandCount()) return E_INVALIDARG;
     return FunctionObject::GetAllBandProperties(band, names, values);
   }
 };

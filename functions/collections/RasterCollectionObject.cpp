@@ -65,7 +65,7 @@ class RasterCollectionObject final : public FunctionObject<RasterCollectionFunct
     });
   }
   HRESULT get_AggregationDefinition(IAggregationDefinition** out) override {
-    const auto typed = Bound() ? Query<IRasterCollectionFunctionArguments>(Arguments()) : nullptr;
+    const auto typed = Bound() ? Arguments().Query<IRasterCollectionFunctionArguments>() : nullptr;
     return typed ? typed->get_AggregationDefinition(out) : E_PENDING;
   }
 
@@ -75,11 +75,13 @@ class RasterCollectionObject final : public FunctionObject<RasterCollectionFunct
 
   HRESULT get_Catalog(IImageCatalog** out) override {
     if (!out) return E_POINTER;
-    const ComPtr<IImageCatalog> catalog = Bound() ? Bound()->Source().catalog : nullptr;
+    const auto bound = Bound();
+    const ComPtr<IImageCatalog> catalog = bound ? bound->Source().catalog : nullptr;
     return catalog ? HandOut(catalog, out) : S_FALSE;
   }
   HRESULT get_QueryFilter(IQueryFilter** out) override {
-    return HandOut(Bound() ? Bound()->Source().filter : nullptr, out);
+    const auto bound = Bound();
+    return HandOut(bound ? bound->Source().filter : nullptr, out);
   }
 
   // The result is the processing function's, so its pixel type is asked for there.
@@ -121,8 +123,8 @@ class RasterCollectionObject final : public FunctionObject<RasterCollectionFunct
   // The one of the last Bind, which may have come with the arguments.
   HRESULT GetTemplate(ComPtr<IRasterFunction> CollectionTemplates::*which, IRasterFunction** out) const {
     if (!out) return E_POINTER;
-    const ComPtr<IRasterFunction> function =
-        templates.*which || !Bound() ? templates.*which : Bound()->Templates().*which;
+    const auto bound = Bound();
+    const ComPtr<IRasterFunction> function = templates.*which || !bound ? templates.*which : bound->Templates().*which;
     HandOut(function, out);
     return function ? S_OK : S_FALSE;
   }

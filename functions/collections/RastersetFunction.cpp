@@ -239,17 +239,22 @@ class RastersetObject final : public FunctionObject<RastersetFunction, IRasterse
   }
 
  private:
-  ComPtr<IVectorizationFunction> VectorSource() const { return Bound() ? Bound()->VectorSource() : nullptr; }
+  ComPtr<IVectorizationFunction> VectorSource() const {
+    const auto bound = Bound();
+    return bound ? bound->VectorSource() : nullptr;
+  }
 
   // Those of the features, and by which the features of all items are told apart.
   HRESULT MakeVectorFields(IVectorizationFunction& source) {
     ComPtr<IFields> given, copy;
+    const auto bound = Bound();
+    if (!bound) return E_PENDING;
     RETURN_IF_FAILED(source.GetFields(&given));
     RETURN_IF_FAILED(CloneAs(given.Get(), &copy));
     const auto fields = copy.Query<Fields>();
     if (!fields) return E_FAIL;
     if (const std::int32_t shape = fields->IndexOf(toviFieldGeometry); shape >= 0)
-      fields->DefineShape((*fields)[shape].geometryType, Bound()->Reference(), (*fields)[shape].hasZ);
+      fields->DefineShape((*fields)[shape].geometryType, bound->Reference(), (*fields)[shape].hasZ);
     fields->Add({.name = u"ImageURI", .type = toviFieldText, .length = 2048});
     const RastersetSource& set = walk->Source();
     if (set.attributeField >= 0) fields->Add((*set.catalog->TableFields())[set.attributeField]);

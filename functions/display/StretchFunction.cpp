@@ -121,7 +121,8 @@ class StretchObject final : public RememberingObject<StretchFunction, Holders> {
     if (archive.reads) memory.clear();
     if (archive.form != Archive::Stream || archive.version < 2) return;
     Holders holders = memory;
-    if (const Summaries* estimate = nullptr; Bound() && Succeeded(Bound()->GetEstimate(estimate)) && estimate) {
+    const auto bound = Bound();
+    if (const Summaries* estimate = nullptr; bound && Succeeded(bound->GetEstimate(estimate)) && estimate) {
       holders.clear();
       for (const auto& [statistics, histogram] : *estimate)
         holders.push_back(MakeBandStatisticsHolder(MakeStatistics(statistics), MakeHistogram(histogram)));

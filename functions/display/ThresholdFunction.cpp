@@ -42,7 +42,8 @@ class ThresholdObject final : public RememberingObject<ThresholdFunction, Thresh
 
   HRESULT ComputeThreshold(IRasterHistogram* histogram, double* out) override {
     if (!histogram) return E_INVALIDARG;
-    if (Bound() && Bound()->Type() != toviThresholdOtsu) return Answer(noThreshold, out);
+    const auto bound = Bound();
+    if (bound && bound->Type() != toviThresholdOtsu) return Answer(noThreshold, out);
     return Guard([&] { return Answer(OtsuThreshold(RecordOf(histogram)), out); });
   }
 
@@ -50,7 +51,8 @@ class ThresholdObject final : public RememberingObject<ThresholdFunction, Thresh
   void PersistOwnFields(Archive& archive) override {
     if (archive.reads) memory.clear();
     if (archive.form != Archive::Stream) return;
-    const std::shared_ptr<const Thresholds> derived = Bound() ? Bound()->DerivedThresholds() : nullptr;
+    const auto bound = Bound();
+    const std::shared_ptr<const Thresholds> derived = bound ? bound->DerivedThresholds() : nullptr;
     const Thresholds& inUse = derived ? *derived : memory;
     ComPtr<IDoubleArray> stored = inUse.empty() ? nullptr : MakeDoubleArray(inUse);
     archive(u"Thresholds", stored);

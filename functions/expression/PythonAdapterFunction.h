@@ -80,7 +80,10 @@ class PythonAdapterObject final
   HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) override;
   HRESULT GetAllBandProperties(std::int32_t band, IStringArray** names, IVariantArray** values) override;
 
-  HRESULT get_Missing(BSTR* out) override { return HandOut(Bound() ? Bound()->Missing() : String(), out); }
+  HRESULT get_Missing(BSTR* out) override {
+    const auto bound = Bound();
+    return HandOut(bound ? bound->Missing() : String(), out);
+  }
 
   HRESULT GetFields(IFields** out) override;
   HRESULT GetVectorizationProperties(IPropertySet** out) override;
@@ -90,7 +93,10 @@ class PythonAdapterObject final
   void PersistOwnFields(Archive& archive) override { archive(u"RasterInfo", m_storedInfo, u"RasterInfo"); }
 
  private:
-  IPyModule* Module() const { return Bound() ? Bound()->Module() : nullptr; }
+  ComPtr<IPyModule> Module() const {
+    const auto bound = Bound();
+    return bound ? bound->Module() : nullptr;
+  }
   HRESULT UpdateOne(const char16_t* name, std::int32_t band, VARIANT* value) const;
   HRESULT UpdateAll(std::int32_t band, HRESULT found, IStringArray** names, IVariantArray** values) const;
   HRESULT MakeFields(ComPtr<Fields>& out);

@@ -9,7 +9,10 @@
 namespace tovi {
 
 HRESULT PythonAdapterObject::Bind(IUnknown* arguments) {
-  m_fields = nullptr;
+  {
+    const std::lock_guard lock(m_mutex);
+    m_fields = nullptr;
+  }
   RETURN_IF_FAILED(FunctionObject::Bind(arguments));
   if (!Module()) return S_OK;
   ComPtr<IRasterInfo3> info;
@@ -127,6 +130,8 @@ HRESULT ParseFields(const Variant& given, ComPtr<Fields>& out) {
 }  // namespace
 
 HRESULT PythonAdapterObject::MakeFields(ComPtr<Fields>& out) {
+  const ReadHold hold;
+  const auto bound = Bound();
   const std::lock_guard lock(m_mutex);
   if (!m_fields) {
     if (!Module()) return E_PENDING;
@@ -139,7 +144,7 @@ HRESULT PythonAdapterObject::MakeFields(ComPtr<Fields>& out) {
     if (Failed(Module()->GetGeometryType(&geometryType))) return ChainError(E_PYTHON_GEOMETRY_TYPE, m_name, {});
     if (!fields) return E_NOTIMPL;
     ComPtr<ISpatialReference> reference;
-    if (!Bound()->IsInImageSpace() && m_storedInfo) m_storedInfo->get_SpatialReference(&reference);
+    if (!bound->IsInImageSpace() && m_storedInfo) m_storedInfo->get_SpatialReference(&reference);
     else reference = MakeUnknownReference();
     fields->DefineShape(static_cast<toviGeometryType>(geometryType), reference);
     m_fields = fields;
@@ -159,19 +164,21 @@ HRESULT PythonAdapterObject::GetFields(IFields** out) {
 }
 
 HRESULT PythonAdapterObject::GetVectorizationProperties(IPropertySet** out) {
-  if (!out || !Module()) return E_INVALIDARG;
-  return Guard([&] { return Bound()->GetVectorizationProperties(out); });
+  const auto bound = Bound();
+  if (!out || !bound || !bound->Module()) return E_INVALIDARG;
+  return Guard([&] { return bound->GetVectorizationProperties(out); });
 }
 
 HRESULT PythonAdapterObject::Vectorize(const PixelRectangle& window, IRaster* raster, IRecordSet** out) {
   const ComPtr<Raster> reader = Query<Raster>(raster);
   if (!reader || !out) return E_INVALIDARG;
   *out = nullptr;
-  if (!Module()) return E_FAIL;
+  const auto bound = Bound();
+  if (!bound || !bound->Module()) return E_FAIL;
   return Guard([&]() -> HRESULT {
     ComPtr<Fields> fields;
     RETURN_IF_FAILED(MakeFields(fields));
-    return Bound()->Vectorize(window, *reader, fields, out);
+    return bound->Vectorize(window, *reader, fields, out);
   });
 }
 

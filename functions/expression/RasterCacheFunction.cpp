@@ -137,7 +137,8 @@ class RasterCacheObject final : public FunctionObject<RasterCacheFunction, IRast
   HRESULT get_Cache(IRasterDataset3** out) override {
     if (!out) return E_POINTER;
     *out = nullptr;
-    return Bound() ? OpenCache(Bound()->Name().c_str(), nullptr, out) : S_OK;
+    const auto bound = Bound();
+    return bound ? OpenCache(bound->Name().c_str(), nullptr, out) : S_OK;
   }
   HRESULT get_CacheInfo(IPropertySet** out) override {
     if (!out) return E_POINTER;
@@ -169,7 +170,8 @@ class RasterCacheObject final : public FunctionObject<RasterCacheFunction, IRast
     });
   }
   HRESULT get_CacheName(BSTR* out) override {
-    const String name = Bound() ? Bound()->NameInUse() : String();
+    const auto bound = Bound();
+    const String name = bound ? bound->NameInUse() : String();
     return name.empty() ? Answer(nullptr, out, S_FALSE) : HandOut(name, out);
   }
   HRESULT put_CacheName(const char16_t* name) override {

@@ -224,7 +224,7 @@ class RasterCalculatorObject final : public FunctionObject<RasterCalculatorFunct
   using FunctionObject::FunctionObject;
 
   HRESULT Update() override {
-    if (const auto arguments = Query<IRasterFunctionArguments>(Bound() ? Arguments() : nullptr))
+    if (const auto arguments = Bound() ? Arguments().Query<IRasterFunctionArguments>() : nullptr)
       arguments->Remove(cachedTemplateName);
     return FunctionObject::Update();
   }
@@ -233,7 +233,8 @@ class RasterCalculatorObject final : public FunctionObject<RasterCalculatorFunct
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override {
     if (!name || !out) return E_POINTER;
     if (!EqualNoCase(View(name), innerDatasetName)) return FunctionObject::GetProperty(name, out);
-    return VariantCopy(out, Variant(Bound() ? Bound()->InnerDataset() : nullptr));
+    const auto bound = Bound();
+    return VariantCopy(out, Variant(bound ? bound->InnerDataset() : nullptr));
   }
 };
 

@@ -272,27 +272,31 @@ class GeometricObject final : public FunctionObject<GeometricFunction, IGeometri
   HRESULT put_Resampling(std::int16_t value) override { return BasicFunction::put_Resampling(value); }
 
   HRESULT get_GeodataXform(IGeodataXform** out) override {
-    return HandOut(Bound() ? Bound()->Transform() : nullptr, out);
+    const auto bound = Bound();
+    return HandOut(bound ? bound->Transform() : nullptr, out);
   }
   HRESULT get_NativeExtent(IEnvelope** out) override {
-    if (!Bound()) return Answer(nullptr, out);
-    return Guard(
-        [&] { return HandOut(MakeEnvelope(Bound()->NativeGrid().extent, Bound()->NativeGrid().reference), out); });
+    const auto bound = Bound();
+    if (!bound) return Answer(nullptr, out);
+    return Guard([&] { return HandOut(MakeEnvelope(bound->NativeGrid().extent, bound->NativeGrid().reference), out); });
   }
   HRESULT get_NativeCellSize(IPnt** out) override {
-    const Grid native = Bound() ? Bound()->NativeGrid() : Grid();
+    const auto bound = Bound();
+    const Grid native = bound ? bound->NativeGrid() : Grid();
     return Guard([&] { return HandOut(Make<Pnt>(native.CellWidth(), native.CellHeight()), out); });
   }
 
   HRESULT GetRadarProperties(IRadarAdapter** out) override {
-    const auto radar = Query<IRadarDataset>(Bound() ? Bound()->Dataset() : nullptr);
+    const auto bound = Bound();
+    const auto radar = Query<IRadarDataset>(bound ? bound->Dataset() : nullptr);
     return radar ? radar->get_RadarProperties(out) : E_FAIL;
   }
 
  protected:
   void* Find(const GUID& wanted) noexcept override {
-    const bool isLeaf = wanted == ILeafRasterFunction::iid;
-    return isLeaf && !(Bound() && Bound()->KeepsSensorPixels()) ? nullptr : FunctionObject::Find(wanted);
+    if (wanted != ILeafRasterFunction::iid) return FunctionObject::Find(wanted);
+    const auto bound = Bound();
+    return bound && bound->KeepsSensorPixels() ? FunctionObject::Find(wanted) : nullptr;
   }
 };
 

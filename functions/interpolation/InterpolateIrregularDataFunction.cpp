@@ -402,7 +402,7 @@ class InterpolatingObject final : public RasterizingObject<InterpolateIrregularD
   // Removes the stored surface, and nothing else that may be in the folder.
   HRESULT ClearCache(IUnknown* arguments) override {
     return Guard([&]() -> HRESULT {
-      const auto values = Query<BasicFunctionArguments>(arguments ? arguments : Arguments());
+      const auto values = (arguments ? ComPtr(arguments) : Arguments()).Query<BasicFunctionArguments>();
       if (const String store = values ? StoreOf(*values) : String(); !store.empty()) DeleteSurface(store);
       return S_OK;
     });

@@ -171,8 +171,9 @@ HRESULT MergeObject::GetTimeExtent(IUnknown*, double* start, double* end) {
 HRESULT MergeObject::get_FootprintFeatureClass(IFeatureClass** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
-  if (!Bound()) return S_FALSE;
-  const auto features = Bound()->Items().Query<IFeatureClass>();
+  const auto bound = Bound();
+  if (!bound) return S_FALSE;
+  const auto features = bound->Items().Query<IFeatureClass>();
   return features ? HandOut(features, out) : E_NOINTERFACE;
 }
 
@@ -181,7 +182,8 @@ HRESULT MergeObject::get_FootprintFeatureClass(IFeatureClass** out) {
 HRESULT MergeObject::GetFields(IFields** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
-  return Bound() && Bound()->FeatureFields() ? HandOut(Bound()->FeatureFields(), out) : E_FAIL;
+  const auto bound = Bound();
+  return bound && bound->FeatureFields() ? HandOut(bound->FeatureFields(), out) : E_FAIL;
 }
 
 // Where each merged field stands in another set; 0 or less: it is not copied. The first field is the set's identifier.
@@ -224,16 +226,17 @@ HRESULT CopyRecords(IRecordSet& from, IFields& merged, IRecordSetFill& set, ICur
 HRESULT MergeObject::Merge(IEnumRecordSet* sets, IRecordSet** out) const {
   *out = nullptr;
   if (!sets) return E_INVALIDARG;
-  if (!Bound() || !Bound()->FeatureFields()) return E_PENDING;
+  const auto bound = Bound();
+  if (!bound || !bound->FeatureFields()) return E_PENDING;
   return Guard([&]() -> HRESULT {
     const auto merged = Create<IRecordSetFill>(CLSID_RecordSet);
     ComPtr<ICursor> target;
-    RETURN_IF_FAILED(merged->Create(Bound()->FeatureFields()));
+    RETURN_IF_FAILED(merged->Create(bound->FeatureFields()));
     RETURN_IF_FAILED(merged->Insert(VARIANT_TRUE, &target));
     ComPtr<IRecordSet> next;
     HRESULT result = S_OK;
     while ((result = sets->Next(&next)) == S_OK)
-      if (next) RETURN_IF_FAILED(CopyRecords(*next, *Bound()->FeatureFields(), *merged, *target));
+      if (next) RETURN_IF_FAILED(CopyRecords(*next, *bound->FeatureFields(), *merged, *target));
     RETURN_IF_FAILED(result);
     RETURN_IF_FAILED(target->Flush());
     return HandOut(merged.Query<IRecordSet>(), out);

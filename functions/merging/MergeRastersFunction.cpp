@@ -383,7 +383,8 @@ void MergeRastersObject::PersistOwnFields(Archive& archive) {
   if (archive.reads) memory = {};
   if (archive.form != Archive::Stream || archive.version < 2) return;
   Variant packed;
-  const Summary summary = Bound() ? Bound()->Result() : memory;
+  const auto bound = Bound();
+  const Summary summary = bound ? bound->Result() : memory;
   if (!archive.reads && summary.isWhole) {
     const ComPtr<IStream> stream = CreateMemoryStream();
     archive.Note(SaveObject(summary.info.Query<IUnknown>(), stream));

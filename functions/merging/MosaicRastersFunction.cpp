@@ -51,8 +51,9 @@ class MosaicRastersObject final : public FunctionObject<MosaicRastersFunction, I
     if (!out) return E_POINTER;
     *out = nullptr;
     ComPtr<ITable> catalog;
-    if (!Bound()) return E_FAIL;
-    RETURN_IF_FAILED(Bound()->Mosaic()->get_Catalog(&catalog));
+    const auto bound = Bound();
+    if (!bound) return E_FAIL;
+    RETURN_IF_FAILED(bound->Mosaic()->get_Catalog(&catalog));
     return HandOut(catalog.Query<IUnknown>(), out);
   }
   HRESULT LockRaster(std::int32_t row, IRasterDataset** out) override;
@@ -60,11 +61,12 @@ class MosaicRastersObject final : public FunctionObject<MosaicRastersFunction, I
 
 HRESULT MosaicRastersObject::LockRaster(std::int32_t row, IRasterDataset** out) {
   if (out) *out = nullptr;
-  if (!Bound()) return E_FAIL;
+  const auto bound = Bound();
+  if (!bound) return E_FAIL;
   return Guard([&]() -> HRESULT {
-    IMosaicFunction& mosaic = *Bound()->Mosaic();
+    IMosaicFunction& mosaic = *bound->Mosaic();
     Lock(mosaic, row);
-    if (const auto arguments = Query<IRasterFunctionArguments>(Arguments()))
+    if (const auto arguments = Arguments().Query<IRasterFunctionArguments>())
       arguments->PutValue(Args::LockRasterID, Variant(row));
     if (row < 1 || !out) return S_OK;
     ComPtr<ITable> catalog;

@@ -31,10 +31,11 @@ HRESULT MosaicObject::Copy(ComPtr<BasicFunction>& out) {
 
 void MosaicObject::PersistOwnFields(Archive& archive) {
   ComPtr<IRasterInfo3> info = loadedInfo;
-  if (!archive.reads && Bound()) get_RasterInfo(&info);
+  const auto bound = Bound();
+  if (!archive.reads && bound) get_RasterInfo(&info);
   archive(u"RasterInfo", info);
   MosaicSettings own = settings->Own();
-  if (!archive.reads && Bound()) own.sharesReference = Bound()->Source().layout.sharesReference;
+  if (!archive.reads && bound) own.sharesReference = bound->Source().layout.sharesReference;
   own.Persist(archive);
   if (!archive.reads) return;
   loadedInfo = info;
@@ -42,7 +43,7 @@ void MosaicObject::PersistOwnFields(Archive& archive) {
 }
 
 void MosaicObject::UpdateArguments() const {
-  if (const auto arguments = Query<BasicFunctionArguments>(Arguments()))
+  if (const auto arguments = Arguments().Query<BasicFunctionArguments>())
     tovi::UpdateArguments(*arguments, *settings->Now());
 }
 
@@ -52,8 +53,8 @@ HRESULT MosaicObject::get_MaxCellSize(IPnt** out) {
   constexpr double usualFactor = 4;  // the mosaic shows up to so many times its own cell size
   const SharedSettings::Values now = settings->Now();
   PointPair size{now->maxCellSizeX, now->maxCellSizeY};
-  if (Bound() && (size.x < 0 || size.y < 0)) {
-    const Grid& grid = Bound()->Source().layout.grid;
+  if (const auto bound = Bound(); bound && (size.x < 0 || size.y < 0)) {
+    const Grid& grid = bound->Source().layout.grid;
     size = {usualFactor * grid.CellWidth(), usualFactor * grid.CellHeight()};
   }
   return Guard([&] { return HandOut(Make<Pnt>(size.x, size.y), out); });
@@ -73,8 +74,9 @@ HRESULT MosaicObject::putref_FootprintSymbol(IUnknown* symbol) {
 HRESULT MosaicObject::put_MosaicMethod(toviMosaicMethod method) {
   const toviMosaicMethod current = Now().method;
   if (method == current) return S_OK;
+  const auto bound = Bound();
   if (method == toviMosaicSeamline || current == toviMosaicSeamline)
-    if (!Bound() || Bound()->Catalog()->TableFields()->IndexOf(u"SOrder") < 0) return S_FALSE;
+    if (!bound || bound->Catalog()->TableFields()->IndexOf(u"SOrder") < 0) return S_FALSE;
   return Put([&](MosaicSettings& own) { own.method = method; });
 }
 
@@ -112,12 +114,14 @@ HRESULT MosaicObject::putref_FallbackRaster(IRaster* raster) {
 // ---- the catalog
 
 HRESULT MosaicObject::get_Catalog(ITable** out) {
-  return Bound() ? HandOut(Bound()->Catalog(), out) : Answer(nullptr, out);
+  const auto bound = Bound();
+  return bound ? HandOut(bound->Catalog(), out) : Answer(nullptr, out);
 }
 
 HRESULT MosaicObject::AnswerField(std::int32_t ItemFields::*field, std::int32_t* out) const {
-  if (!Bound()) return Answer(-1, out, S_FALSE);
-  return Answer(ItemFields(*Bound()->Catalog()->TableFields(), *settings->Now()).*field, out);
+  const auto bound = Bound();
+  if (!bound) return Answer(-1, out, S_FALSE);
+  return Answer(ItemFields(*bound->Catalog()->TableFields(), *settings->Now()).*field, out);
 }
 
 HRESULT MosaicObject::IsBeyondMaxCellSize(double x, double y, VARIANT_BOOL* out) {
@@ -175,12 +179,13 @@ HRESULT MosaicObject::ProjectCellSizeToCatalog(ISpatialReference* from, double* 
 }
 
 HRESULT MosaicObject::get_Boundary(IGeometry** out) {
-  return Bound() ? HandOut(Bound()->Source().layout.boundary, out) : Answer(nullptr, out);
+  const auto bound = Bound();
+  return bound ? HandOut(bound->Source().layout.boundary, out) : Answer(nullptr, out);
 }
 // The output's extent depends on it, so the function is bound anew.
 HRESULT MosaicObject::putref_Boundary(IUnknown* geometryOrTable) {
   boundary = geometryOrTable;
-  if (const auto arguments = Query<BasicFunctionArguments>(Arguments()))
+  if (const auto arguments = Arguments().Query<BasicFunctionArguments>())
     RETURN_IF_FAILED(arguments->PutValue(MosaicFunctionArguments::Boundary, Variant(geometryOrTable)));
   return Bound() ? BasicFunction::Update() : S_OK;
 }
@@ -222,12 +227,13 @@ HRESULT MosaicObject::GetRasterDataset(const char16_t* whereClause, IRasterDatas
   if (!out) return E_POINTER;
   *out = nullptr;
   if (!whereClause) return E_INVALIDARG;
+  const auto bound = Bound();
   ComPtr<Row> row;
   RETURN_IF_FAILED(FindRow(whereClause, row));
   if (const auto item = row.Query<ICatalogItem>()) return item->get_RasterDataset(out);
   return Guard([&]() -> HRESULT {  // a plain table says where the raster is
     ComPtr<Raster> raster;
-    const BasicTable& catalog = *Bound()->Catalog();
+    const BasicTable& catalog = *bound->Catalog();
     RETURN_IF_FAILED(OpenRaster(ItemSource(catalog, *row, FindRasterField(*catalog.TableFields())), raster));
     return HandOut(ComPtr<BasicRasterDataset>(raster->view.Dataset()), out);
   });

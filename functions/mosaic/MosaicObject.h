@@ -184,7 +184,7 @@ class MosaicObject final
   void UpdateArguments() const;
   HRESULT ForgetItems() {
     m_hasOtherItems = true;
-    if (Bound()) Bound()->Source().items->Forget();
+    if (const auto bound = Bound()) bound->Source().items->Forget();
     return S_OK;
   }
   HRESULT AnswerField(std::int32_t ItemFields::*field, std::int32_t* out) const;

@@ -274,19 +274,26 @@ class MultidimensionalRasterObject final
   }
   // A source on even grids is read without a catalog.
   HRESULT get_Catalog(IUnknown** out) override {
-    if (!Bound() || !Bound()->Catalog()) return Answer(nullptr, out, E_UNEXPECTED);
-    return HandOut(Bound()->Catalog()->Identity(), out);
+    const auto bound = Bound();
+    if (!bound || !bound->Catalog()) return Answer(nullptr, out, E_UNEXPECTED);
+    return HandOut(bound->Catalog()->Identity(), out);
   }
   HRESULT get_MosaicFunction(IUnknown** out) override {
-    const ComPtr<IRasterFunction> mosaic = Bound() ? Bound()->Mosaic() : nullptr;
+    const auto bound = Bound();
+    const ComPtr<IRasterFunction> mosaic = bound ? bound->Mosaic() : nullptr;
     return mosaic ? HandOut(mosaic, out) : Answer(nullptr, out, E_FAIL);
   }
   HRESULT OpenVariable(const char16_t* name, IRaster** out) override {
-    return Bound() ? Bound()->OpenVariable(name, out) : Answer(nullptr, out, S_FALSE);
+    const auto bound = Bound();
+    return bound ? bound->OpenVariable(name, out) : Answer(nullptr, out, S_FALSE);
   }
-  bool ReadsSeries(const RasterView& view) const override { return Bound() && Bound()->ReadsSeries(view); }
+  bool ReadsSeries(const RasterView& view) const override {
+    const auto bound = Bound();
+    return bound && bound->ReadsSeries(view);
+  }
   HRESULT get_Path(BSTR* out) override {
-    return Bound() && !Bound()->Path().empty() ? HandOut(Bound()->Path(), out) : Answer(nullptr, out, S_FALSE);
+    const auto bound = Bound();
+    return bound && !bound->Path().empty() ? HandOut(bound->Path(), out) : Answer(nullptr, out, S_FALSE);
   }
 };
 

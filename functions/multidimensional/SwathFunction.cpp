@@ -415,7 +415,10 @@ class SwathObject final
   // The reported NoData is that of the stored numbers; cells without a value are known by their masks.
   HRESULT get_NeedsNoDataMask(VARIANT_BOOL* out) override { return Answer(VARIANT_FALSE, out); }
   HRESULT Reserved() override { return S_FALSE; }
-  bool ReadsSeries(const RasterView&) const override { return Bound() && Bound()->ReadsSeries(); }
+  bool ReadsSeries(const RasterView&) const override {
+    const auto bound = Bound();
+    return bound && bound->ReadsSeries();
+  }
 };
 
 constexpr FunctionClass about{

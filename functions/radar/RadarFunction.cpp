@@ -19,8 +19,8 @@ constexpr const char16_t* noiseKey = u"SAR_Product_ThermalNoiseCorrectionPerform
 }  // namespace
 
 HRESULT RadarObject::GetRadarProperties(IRadarAdapter** out) {
-  BasicRasterDataset* const dataset =
-      Bound() && Bound()->Image().raster ? Bound()->Image().raster->view.Dataset() : nullptr;
+  const auto bound = Bound();
+  BasicRasterDataset* const dataset = bound && bound->Image().raster ? bound->Image().raster->view.Dataset() : nullptr;
   return dataset ? dataset->get_RadarProperties(out) : E_FAIL;
 }
 

@@ -12,6 +12,13 @@ class ReadHold {
   ReadHold& operator=(const ReadHold&) = delete;
 };
 
+// The answer of `ask`, during which everything stays as it is.
+template <class Ask>
+auto AskHeld(const Ask& ask) {
+  const ReadHold hold;
+  return ask();
+}
+
 // Lives while a thread binds something. Where others may be reading that, it waits until their reads have ended, and
 // new ones wait for it: each sees all of the change or nothing. What is not in use yet only reads others. Inside a read
 // or another edit it does nothing more.

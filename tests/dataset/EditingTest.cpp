@@ -54,6 +54,11 @@ TEST(Editing, EachReadSeesTheOldChainOrTheNew) {
         Variant value;
         outer->GetProperty(u"DataType", &value);
         outer->Statistics(0);
+        ComPtr<IRasterFunction> function;
+        EXPECT_EQ(inner.Query<IFunctionRasterDataset>()->get_Function(&function), S_OK);
+        VARIANT_BOOL isActive = VARIANT_FALSE;
+        EXPECT_EQ(function.Query<IRasterFunction2>()->get_IsActive(&isActive), S_OK);
+        EXPECT_EQ(function->get_RasterInfo(&info), S_OK);
       }
     });
     for (int edit = 1; edit <= edits || reads <= readers; ++edit) {
@@ -64,6 +69,21 @@ TEST(Editing, EachReadSeesTheOldChainOrTheNew) {
     isEdited = true;
   }
   EXPECT_GT(reads, readers);
+}
+
+TEST(Editing, AnotherFunctionIsReadOnceItIsBound) {
+  const auto input = MakeRaster({.columns = 2, .rows = 1, .bands = {{4, 9}}});
+  ComPtr<BasicRasterDataset> dataset;
+  ASSERT_EQ(Bind("ArithmeticFunction", {{u"Raster", ValueOf(input)}, {u"Raster2", 1.0}}, dataset), S_OK);
+  const auto chain = dataset.Query<IFunctionRasterDataset>();
+  const auto raster = dataset->FullRaster();
+  EXPECT_EQ(chain->putref_Function(CreateFunction("ConstantFunction")), S_OK);
+  ExpectValues(Read(raster), {5, 10});
+  const auto seven = CreateArguments("ConstantFunction", {{u"RasterInfo", ValueOf(input)}, {u"Constant", 7.0}});
+  EXPECT_EQ(chain->putref_Arguments(seven.Query<IUnknown>()), S_OK);
+  ExpectValues(Read(raster), {5, 10});
+  EXPECT_EQ(chain->Refresh(), S_OK) << ToUtf8(ErrorText());
+  ExpectValues(Read(raster), {7, 7});
 }
 
 }  // namespace

@@ -16,8 +16,8 @@ const Variant* NamedValues::Find(TextView name) const noexcept {
   return entry == m_entries.end() ? nullptr : std::addressof(entry->value);
 }
 
-void NamedValues::Put(TextView name, Variant value) {
-  if (const Variant* present = Find(name)) const_cast<Variant&>(*present) = std::move(value);
+void NamedValues::Exchange(TextView name, Variant& value) {
+  if (const Variant* present = Find(name)) std::swap(const_cast<Variant&>(*present), value);
   else Append(name, std::move(value));
 }
 
@@ -154,11 +154,12 @@ class PropertySet final : public Object<IPropertySet2, IPropertySetOwner, IPersi
   HRESULT get_Count(std::int32_t* out) override { return Answer(static_cast<std::int32_t>(m_values.Count()), out); }
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override {
     VariantClear(out);
-    const Variant* value = m_values.Find(View(name));
-    return value ? VariantCopy(out, *value) : S_FALSE;
+    std::optional<Variant> value = m_values.Find(View(name));
+    if (value) *out = value->Detach();
+    return value ? S_OK : S_FALSE;
   }
   HRESULT GetProperties(const VARIANT& names, VARIANT* values) override { return GetEach(*this, names, values); }
-  HRESULT GetAllProperties(VARIANT* names, VARIANT* values) override { return m_values.HandOut(names, values); }
+  HRESULT GetAllProperties(VARIANT* names, VARIANT* values) override { return m_values.Now().HandOut(names, values); }
   HRESULT SetProperty(const char16_t* name, const VARIANT& value) override {
     if (View(name).empty()) return E_INVALIDARG;
     return Guard([&] {
@@ -169,10 +170,10 @@ class PropertySet final : public Object<IPropertySet2, IPropertySetOwner, IPersi
   HRESULT SetProperties(const VARIANT& names, const VARIANT& values) override { return SetEach(*this, names, values); }
   HRESULT RemoveProperty(const char16_t* name) override { return m_values.Remove(View(name)) ? S_OK : S_FALSE; }
   HRESULT IsEqual(IPropertySet* other, VARIANT_BOOL* out) override {
-    return Answer(ToVariantBool(m_values.IsEqual(other)), out);
+    return Answer(ToVariantBool(m_values.Now().IsEqual(other)), out);
   }
   HRESULT IsEqualNoCase(IPropertySet* other, VARIANT_BOOL* out) override {
-    return Answer(ToVariantBool(m_values.IsEqual(other, true)), out);
+    return Answer(ToVariantBool(m_values.Now().IsEqual(other, true)), out);
   }
 
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_PropertySet, out); }
@@ -180,22 +181,31 @@ class PropertySet final : public Object<IPropertySet2, IPropertySetOwner, IPersi
   HRESULT Load(IStream* stream) override {
     std::int16_t read = 0;
     RETURN_IF_FAILED(Read(stream, read));
-    return read > version ? E_FAIL : m_values.Load(stream);
+    if (read > version) return E_FAIL;
+    NamedValues values;
+    RETURN_IF_FAILED(values.Load(stream));
+    m_values.Replace(std::move(values));
+    return S_OK;
   }
   HRESULT Save(IStream* stream, bool) override {
     RETURN_IF_FAILED(Write(stream, version));
-    return m_values.Save(stream);
+    return m_values.Now().Save(stream);
   }
   HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
 
-  HRESULT Serialize(IXMLSerializeData* data) override { return m_values.Serialize(u"PropertySet", data); }
-  HRESULT Deserialize(IXMLSerializeData* data) override { return m_values.Deserialize(data); }
+  HRESULT Serialize(IXMLSerializeData* data) override { return m_values.Now().Serialize(u"PropertySet", data); }
+  HRESULT Deserialize(IXMLSerializeData* data) override {
+    NamedValues values = m_values.Now();
+    RETURN_IF_FAILED(values.Deserialize(data));
+    m_values.Replace(std::move(values));
+    return S_OK;
+  }
 
   // Objects that can be cloned are; the others are shared.
   HRESULT Clone(IClone** out) override {
     return Guard([&] {
       auto copy = Make<PropertySet>();
-      for (const auto& [name, value] : m_values) {
+      for (const auto& [name, value] : m_values.Now()) {
         ComPtr<IUnknown> object;
         if (value.vt == VT_UNKNOWN && Succeeded(CloneAs<IUnknown>(value.punkVal, &object)) && object)
           copy->m_values.Put(name, object);
@@ -208,7 +218,7 @@ class PropertySet final : public Object<IPropertySet2, IPropertySetOwner, IPersi
     const ComPtr<IPropertySet> other = Query<IPropertySet>(source);
     if (!other) return source ? E_FAIL : E_INVALIDARG;
     return Guard([&] {
-      m_values = ValuesOf(other);
+      m_values.Replace(ValuesOf(other));
       return S_OK;
     });
   }
@@ -216,7 +226,7 @@ class PropertySet final : public Object<IPropertySet2, IPropertySetOwner, IPersi
   HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 
  private:
-  NamedValues m_values;
+  SharedValues m_values;
 };
 
 }  // namespace

@@ -1,6 +1,9 @@
 // An ordered map from name to value. Names are compared ignoring case; a value that is put again keeps its place.
 #pragma once
 
+#include <mutex>
+#include <optional>
+
 #include "platform/host/documents/Array.h"
 #include "platform/host/documents/NameIndex.h"
 
@@ -45,7 +48,8 @@ class NamedValues {
     Variant value;
   };
   const Variant* Find(TextView name) const noexcept;
-  void Put(TextView name, Variant value);
+  void Put(TextView name, Variant value) { Exchange(name, value); }
+  void Exchange(TextView name, Variant& value);  // `value` gets the former one
   bool Remove(TextView name);
   void Clear() noexcept {
     m_entries.clear();
@@ -72,6 +76,44 @@ class NamedValues {
 
   std::vector<Entry> m_entries;
   NameIndex<StringLess> m_index;
+};
+
+// Those of an object that several threads hold: one changes them while others ask. What is replaced may end datasets,
+// so that it is let go when the lock is open again.
+class SharedValues {
+ public:
+  NamedValues Now() const {
+    const std::lock_guard lock(m_mutex);
+    return m_values;
+  }
+  std::optional<Variant> Find(TextView name) const {
+    const std::lock_guard lock(m_mutex);
+    const Variant* const value = m_values.Find(name);
+    return value ? std::optional(*value) : std::nullopt;
+  }
+  std::size_t Count() const {
+    const std::lock_guard lock(m_mutex);
+    return m_values.Count();
+  }
+  void Put(TextView name, Variant value) {
+    const std::lock_guard lock(m_mutex);
+    m_values.Exchange(name, value);
+  }
+  bool Remove(TextView name) {
+    Variant former;
+    const std::lock_guard lock(m_mutex);
+    if (!m_values.Find(name)) return false;
+    m_values.Exchange(name, former);
+    return m_values.Remove(name);
+  }
+  void Replace(NamedValues values) {
+    const std::lock_guard lock(m_mutex);
+    std::swap(m_values, values);
+  }
+
+ private:
+  mutable std::mutex m_mutex;
+  NamedValues m_values;
 };
 
 // IPropertySet's GetProperties and SetProperties, by the set's own operations on one property.

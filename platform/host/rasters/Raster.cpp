@@ -94,6 +94,7 @@ std::int32_t Raster::SliceCount() const {
 
 ComPtr<MultidimensionalInfo> Raster::Slices() const {
   if (view.slicesAreFixed) return nullptr;
+  const ReadHold hold;
   for (const BandOf& band : view.bands) {
     const ComPtr<MultidimensionalInfo>& whole = band.dataset->About().slices;
     if (!whole || view.slices.entries.empty()) {

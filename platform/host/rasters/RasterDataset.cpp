@@ -60,6 +60,7 @@ void BasicRasterDataset::ForgetBand(const BasicRasterBand* band) noexcept {
 ComPtr<BasicRasterBand> BasicRasterDataset::MakeBand(std::int32_t index) { return Make<BasicRasterBand>(*this, index); }
 
 ComPtr<IRasterBand> BasicRasterDataset::Band(std::int32_t index) {
+  const ReadHold hold;
   if (index < 0 || index >= m_about.bandCount) return nullptr;
   const std::lock_guard lock(m_bandsMutex);
   if (m_bands.size() <= static_cast<std::size_t>(index)) m_bands.resize(static_cast<std::size_t>(index) + 1);
@@ -93,12 +94,14 @@ ComPtr<Raster> BasicRasterDataset::FullRaster() {
 }
 
 std::int32_t BasicRasterDataset::CountSlices(const SliceDefinition& definition) const {
+  const ReadHold hold;
   if (!m_about.slices) return 1;
   const std::int64_t count = MatchSlices(m_about.slices->cube, definition).SliceCount();
   return static_cast<std::int32_t>(std::clamp<std::int64_t>(count, 1, INT32_MAX));
 }
 
 HRESULT BasicRasterDataset::putref_MultidimensionalInfo(IMultidimensionalInfo* info) {
+  const EditScope edit;
   return Guard([&] {
     m_about.slices = InformationOf(info);
     m_about.serial = NewSerial();
@@ -121,10 +124,12 @@ HRESULT BasicRasterDataset::CreateRasters(IArray** out) {
 }
 
 HRESULT BasicRasterDataset::CreateFullRaster(IRaster** out) {
+  const ReadHold hold;
   if (m_about.bandCount < 1) return Answer(nullptr, out, E_FAIL);
   return Guard([&] { return HandOut(FullRaster(), out); });
 }
 HRESULT BasicRasterDataset::CreateDefaultRaster(IRaster** out) {
+  const ReadHold hold;
   if (m_about.bandCount < 1) return Answer(nullptr, out, E_FAIL);
   return Guard([&] {
     const ComPtr<Raster> raster = FullRaster();
@@ -142,6 +147,7 @@ HRESULT BasicRasterDataset::get_SensorType(BSTR* out) {
 }
 
 HRESULT BasicRasterDataset::get_IsEmpty(VARIANT_BOOL* out) {
+  const ReadHold hold;
   return Answer(ToVariantBool(m_about.bandCount < 1 || m_about.native.columns < 1 || m_about.native.rows < 1), out);
 }
 HRESULT BasicRasterDataset::get_SpatialReference(ISpatialReference** out) {
@@ -160,6 +166,7 @@ HRESULT BasicRasterDataset::get_NativeExtent(IEnvelope** out) {
 // ---- levels and raw blocks
 
 HRESULT BasicRasterDataset::get_MaximumPyramidLevel(std::int32_t* out) {
+  const ReadHold hold;
   return Answer(static_cast<std::int32_t>(m_about.overviews.size()), out);
 }
 
@@ -186,6 +193,7 @@ HRESULT BasicRasterDataset::get_RasterInfo(IRasterInfo3** out) {
 }
 
 HRESULT BasicRasterDataset::CreatePixelBlock(IPixelBlock** out) {
+  const ReadHold hold;
   if (m_about.bandCount < 1) return Answer(nullptr, out, E_FAIL);
   constexpr std::int32_t usualSide = 128;  // for a dataset that has no blocks of its own
   const auto side = [&](std::int32_t own) { return own > 0 ? own : usualSide; };

@@ -14,6 +14,7 @@
 #include "platform/host/pixels/PixelBlock.h"
 #include "platform/host/rasters/RadarDataset.h"
 #include "platform/host/rasters/Statistics.h"
+#include "platform/parallel/Edits.h"
 #include "platform/vorlish/BandMeaning.h"
 
 namespace tovi {
@@ -246,19 +247,29 @@ class BasicRasterDataset
   virtual ComPtr<IUnknown> AttributeTable() const { return nullptr; }  // an ITable
   virtual ComPtr<IUnknown> Colormap() const { return nullptr; }
 
-  HRESULT get_Format(BSTR* out) override { return HandOut(m_about.format, out); }
+  HRESULT get_Format(BSTR* out) override {
+    return AskHeld([&] { return HandOut(m_about.format, out); });
+  }
   HRESULT get_SensorType(BSTR* out) override;
-  HRESULT get_CompressionType(BSTR* out) override { return HandOut(m_about.compression, out); }
+  HRESULT get_CompressionType(BSTR* out) override {
+    return AskHeld([&] { return HandOut(m_about.compression, out); });
+  }
   HRESULT CreateDefaultRaster(IRaster** out) override;
   HRESULT OpenFromPath(const char16_t*) override { return E_NOTIMPL; }
   HRESULT ComputeStatisticsForBands(const VARIANT&) override { return E_NOTIMPL; }
-  HRESULT get_CompleteName(BSTR* out) override { return HandOut(m_about.path, out); }
+  HRESULT get_CompleteName(BSTR* out) override {
+    return AskHeld([&] { return HandOut(m_about.path, out); });
+  }
   HRESULT OpenFromFile(const char16_t* path) override { return OpenFromPath(path); }
   HRESULT CreateRaster(IRaster** out) override { return CreateFullRaster(out); }
   HRESULT CreateFullRaster(IRaster** out) override;
   HRESULT get_IsEmpty(VARIANT_BOOL* out) override;
-  HRESULT get_BlockWidth(std::int32_t* out) override { return Answer(m_about.blockWidth, out); }
-  HRESULT get_BlockHeight(std::int32_t* out) override { return Answer(m_about.blockHeight, out); }
+  HRESULT get_BlockWidth(std::int32_t* out) override {
+    return AskHeld([&] { return Answer(m_about.blockWidth, out); });
+  }
+  HRESULT get_BlockHeight(std::int32_t* out) override {
+    return AskHeld([&] { return Answer(m_about.blockHeight, out); });
+  }
   HRESULT get_MaximumPyramidLevel(std::int32_t* out) override;
   HRESULT get_FirstPyramidLevel(std::int32_t* out) override { return Answer(1, out); }
   HRESULT get_LODInfos(IRasterLODInfos** out) override;
@@ -274,7 +285,9 @@ class BasicRasterDataset
   HRESULT ReadBlock(std::int32_t column, std::int32_t row, std::int32_t level, IPixelBlock* block) override;
   HRESULT WriteBlock(std::int32_t, std::int32_t, std::int32_t, IPixelBlock*) override { return E_NOTIMPL; }
   HRESULT Flush() override { return S_OK; }  // no block waits to be written
-  HRESULT get_Name(BSTR* out) override { return HandOut(FileOf(m_about.path), out); }
+  HRESULT get_Name(BSTR* out) override {
+    return AskHeld([&] { return HandOut(FileOf(m_about.path), out); });
+  }
   HRESULT get_FullName(IName** out) override;  // E_FAIL for pixels in memory, which nothing leads to
   HRESULT get_BrowseName(BSTR* out) override;
   HRESULT put_BrowseName(const char16_t* text) override {
@@ -294,13 +307,17 @@ class BasicRasterDataset
   HRESULT Rename(const char16_t*) override { return E_NOTIMPL; }
   HRESULT get_SpatialReference(ISpatialReference** out) override;
   HRESULT get_Extent(IEnvelope** out) override;
-  HRESULT get_GeodataXform(IGeodataXform** out) override { return HandOut(m_about.transform, out); }
+  HRESULT get_GeodataXform(IGeodataXform** out) override {
+    return AskHeld([&] { return HandOut(m_about.transform, out); });
+  }
   HRESULT get_NativeSpatialReference(ISpatialReference** out) override {
-    return HandOut(m_about.native.reference, out);
+    return AskHeld([&] { return HandOut(m_about.native.reference, out); });
   }
   HRESULT get_NativeExtent(IEnvelope** out) override;
   HRESULT Add(IRasterBand*, std::int32_t) override { return E_NOTIMPL; }
-  HRESULT get_Count(std::int32_t* out) override { return Answer(m_about.bandCount, out); }
+  HRESULT get_Count(std::int32_t* out) override {
+    return AskHeld([&] { return Answer(m_about.bandCount, out); });
+  }
   HRESULT Clear() override { return E_NOTIMPL; }
   HRESULT Remove(std::int32_t) override { return E_NOTIMPL; }
   HRESULT get_BandIndex(const char16_t* name, std::int32_t* out) override;
@@ -316,7 +333,7 @@ class BasicRasterDataset
   HRESULT putref_MultidimensionalInfo(IMultidimensionalInfo* info) override;
   HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** out) override;
   HRESULT get_IsMultidimensional(VARIANT_BOOL* out) override {
-    return Answer(ToVariantBool(m_about.slices != nullptr), out);
+    return AskHeld([&] { return Answer(ToVariantBool(m_about.slices != nullptr), out); });
   }
   HRESULT CreateRasters(IArray** out) override;
   HRESULT get_RadarProperties(IRadarAdapter** out) override;

@@ -229,7 +229,7 @@ HRESULT BasicFunctionArguments::ToJSON(IJSONObject** out) {
 // ---- all values
 
 HRESULT BasicFunctionArguments::ConvertValues(bool inDocument, NamedValues& out) const {
-  for (const auto& [name, value] : m_values) {
+  for (const auto& [name, value] : m_values.Now()) {
     const Variant stored = PlaceInDocument(value, PathsIn(FindRow(name), name), inDocument);
     Variant converted;
     RETURN_IF_FAILED(ConvertFunctionArgument(stored, inDocument, converted));
@@ -252,10 +252,11 @@ HRESULT BasicFunctionArguments::Save(IStream* stream, bool) {
 HRESULT BasicFunctionArguments::Load(IStream* stream) {
   if (!stream) return E_POINTER;
   return Guard([&]() -> HRESULT {
-    RETURN_IF_FAILED(m_values.Load(stream));
-    const NamedValues read = m_values;
-    for (const auto& [name, value] : read)
-      if (const Variant text = TextOfPlace(value); text.vt != value.vt) m_values.Put(name, text);
+    NamedValues read;
+    RETURN_IF_FAILED(read.Load(stream));
+    for (const auto& [name, value] : NamedValues(read))
+      if (const Variant text = TextOfPlace(value); text.vt != value.vt) read.Put(name, text);
+    m_values.Replace(std::move(read));
     KeepPlacesNear(*this);
     return S_OK;
   });
@@ -271,7 +272,9 @@ HRESULT BasicFunctionArguments::Serialize(IXMLSerializeData* data) {
 }
 HRESULT BasicFunctionArguments::Deserialize(IXMLSerializeData* data) {
   return Guard([&]() -> HRESULT {
-    RETURN_IF_FAILED(m_values.Deserialize(data));
+    NamedValues read = m_values.Now();
+    RETURN_IF_FAILED(read.Deserialize(data));
+    m_values.Replace(std::move(read));
     KeepPlacesNear(*this);
     return S_OK;
   });

@@ -66,11 +66,11 @@ const ArgumentRow* BasicFunctionArguments::FindRow(TextView name) const {
   return nullptr;
 }
 
-const Variant* BasicFunctionArguments::Stored(TextView name) const {
-  const Variant* stored = m_values.Find(name);
+std::optional<Variant> BasicFunctionArguments::Stored(TextView name) const {
+  std::optional<Variant> stored = m_values.Find(name);
   if (stored) return stored;
   const ArgumentRow* row = FindRow(name);
-  return row && row->alias ? m_values.Find(row->alias) : nullptr;
+  return row && row->alias ? m_values.Find(row->alias) : std::nullopt;
 }
 
 namespace {
@@ -87,12 +87,12 @@ Variant ValueBehind(const Variant& stored, const ArgumentRow* row) {
 }  // namespace
 
 Variant BasicFunctionArguments::Value(TextView name) const {
-  const Variant* stored = Stored(name);
+  const std::optional<Variant> stored = Stored(name);
   return stored ? ValueBehind(*stored, FindRow(name)) : Variant();
 }
 
 Variant BasicFunctionArguments::ValueOf(const ArgumentRow& row) const {
-  const Variant* stored = Stored(row.name);
+  std::optional<Variant> stored = Stored(row.name);
   if (!stored && row.alias) stored = m_values.Find(row.alias);
   return stored ? ValueBehind(*stored, &row) : Variant();
 }
@@ -115,7 +115,7 @@ template HRESULT BasicFunctionArguments::Get(TextView, String*) const;
 
 HRESULT BasicFunctionArguments::GetObject(TextView name, IUnknown** out) const {
   if (!out) return E_POINTER;
-  const Variant* stored = Stored(name);
+  const std::optional<Variant> stored = Stored(name);
   *out = nullptr;
   if (!stored || stored->vt != VT_UNKNOWN) return S_FALSE;
   return HandOut(stored->punkVal, out);
@@ -188,7 +188,7 @@ ComPtr<BasicFunctionArguments> BasicFunctionArguments::Copy() const {
   const bool isBare = m_about.clsid == GUID();  // what stands around a raster that was bound in place of arguments
   const auto copy = isBare ? Make<BasicFunctionArguments>(m_about) : Create<BasicFunctionArguments>(m_about.clsid);
   if (!copy) throw ResultError(REGDB_E_CLASSNOTREG);
-  copy->m_values = m_values;
+  copy->m_values.Replace(m_values.Now());
   return copy;
 }
 
@@ -209,8 +209,9 @@ const char16_t* BasicFunctionArguments::FindUnreadable(std::span<const ArgumentR
 HRESULT BasicFunctionArguments::GetValue(const char16_t* name, VARIANT* out) {
   if (!out) return E_POINTER;
   VariantClear(out);
-  const Variant* value = m_values.Find(View(name));
-  return value ? VariantCopy(out, *value) : S_FALSE;
+  std::optional<Variant> value = m_values.Find(View(name));
+  if (value) *out = value->Detach();
+  return value ? S_OK : S_FALSE;
 }
 
 HRESULT BasicFunctionArguments::PutValue(const char16_t* name, const VARIANT& value) {
@@ -238,7 +239,7 @@ HRESULT BasicFunctionArguments::PutInRange(const char16_t* name, Variant value) 
 HRESULT BasicFunctionArguments::get_Names(IStringArray** out) {
   return Guard([&] {
     std::vector<String> names;
-    for (const auto& [name, value] : m_values) names.push_back(name);
+    for (const auto& [name, value] : m_values.Now()) names.push_back(name);
     return HandOut(MakeStringArray(names), out);
   });
 }
@@ -246,7 +247,7 @@ HRESULT BasicFunctionArguments::get_Names(IStringArray** out) {
 HRESULT BasicFunctionArguments::get_Values(IVariantArray** out) {
   return Guard([&] {
     const ComPtr<IVariantArray> values = MakeVariantArray();
-    for (const auto& [name, value] : m_values) values->Add(value);
+    for (const auto& [name, value] : m_values.Now()) values->Add(value);
     return HandOut(values, out);
   });
 }

@@ -226,7 +226,7 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   HRESULT PutValue(const char16_t* name, const VARIANT& value) override;
   HRESULT Remove(const char16_t* name) override { return m_values.Remove(View(name)) ? S_OK : S_FALSE; }
   HRESULT RemoveAll() override {
-    m_values.Clear();
+    m_values.Replace({});
     return S_OK;
   }
   HRESULT get_Names(IStringArray** out) override;
@@ -242,15 +242,15 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   HRESULT get_Count(std::int32_t* out) override { return Answer(static_cast<std::int32_t>(m_values.Count()), out); }
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override { return GetValue(name, out); }
   HRESULT GetProperties(const VARIANT& names, VARIANT* values) override { return GetEach(*this, names, values); }
-  HRESULT GetAllProperties(VARIANT* names, VARIANT* values) override { return m_values.HandOut(names, values); }
+  HRESULT GetAllProperties(VARIANT* names, VARIANT* values) override { return m_values.Now().HandOut(names, values); }
   HRESULT SetProperty(const char16_t* name, const VARIANT& value) override { return PutValue(name, value); }
   HRESULT SetProperties(const VARIANT& names, const VARIANT& values) override { return SetEach(*this, names, values); }
   HRESULT RemoveProperty(const char16_t* name) override { return Remove(name); }
   HRESULT IsEqual(IPropertySet* other, VARIANT_BOOL* out) override {
-    return Answer(ToVariantBool(m_values.IsEqual(other)), out);
+    return Answer(ToVariantBool(m_values.Now().IsEqual(other)), out);
   }
   HRESULT IsEqualNoCase(IPropertySet* other, VARIANT_BOOL* out) override {
-    return Answer(ToVariantBool(m_values.IsEqual(other, true)), out);
+    return Answer(ToVariantBool(m_values.Now().IsEqual(other, true)), out);
   }
 
   // All values persist, those of the table and any other.
@@ -275,11 +275,11 @@ class BasicFunctionArguments : public DocumentObject<IRasterFunctionArguments2, 
   virtual HRESULT ConvertValues(bool inDocument, NamedValues& out) const;
 
  private:
-  const Variant* Stored(TextView name) const;  // under the name or its alias
+  std::optional<Variant> Stored(TextView name) const;  // under the name or its alias
   bool IsFirstRaster(const ArgumentRow& row) const;
 
   const ArgumentsClass& m_about;
-  NamedValues m_values;
+  SharedValues m_values;
   String m_errorSource;
 };
 

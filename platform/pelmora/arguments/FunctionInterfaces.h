@@ -69,7 +69,7 @@ struct IRasterFunctionImpl : Interface<> {
 // Answered by the functions of this library.
 struct ILibraryFunction : Interface<> {
   static constexpr GUID iid = "0B6E5A0C-5D0B-4C8F-9B57-7F0C3E0B1D62"_guid;
-  virtual IUnknown* Arguments() const = 0;  // of the last Bind; null before
+  virtual ComPtr<IUnknown> Arguments() const = 0;  // of the last Bind; null before
   // Another function made it, and hands on all that it was given itself: nobody is told of what has no effect here.
   virtual void ServeAnotherFunction() = 0;
   // Writes by what it computes other pixels of the same arguments than other functions. False when it has settings of

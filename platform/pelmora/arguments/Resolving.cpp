@@ -200,10 +200,10 @@ HRESULT BasicFunctionArguments::Update(IRow* row, IPropertySet* properties, IRas
   return Guard([&] {
     const auto found = FindArguments(templates, m_about.function);
     if (!found) return S_FALSE;
-    for (const auto& [name, value] : found->m_values) {
+    for (const auto& [name, value] : found->m_values.Now()) {
       const ArgumentRow* argument = FindRow(name);
       const bool isRaster = argument && TakesRasters(*argument);
-      const Variant* own = m_values.Find(name);
+      const std::optional<Variant> own = m_values.Find(name);
       const bool isResolved = own && !IsEmpty(*own) && !VariableOf(*own) && !IsReference(*own);
       if (!isRaster || !isResolved) PutValue(name.c_str(), value);
     }

@@ -62,6 +62,7 @@ bool BasicFunction::IsWithheld(TextView name) const {
 
 HRESULT BasicFunction::GetProperty(const char16_t* name, VARIANT* out) {
   if (!out) return E_POINTER;
+  const ReadHold hold;
   VariantClear(out);
   if (const Variant* own = m_keyProperties.own.Find(View(name))) return VariantCopy(out, *own);
   if (IsWithheld(View(name))) return S_OK;
@@ -69,15 +70,16 @@ HRESULT BasicFunction::GetProperty(const char16_t* name, VARIANT* out) {
   return dataset ? dataset->GetProperty(name, out) : S_FALSE;
 }
 HRESULT BasicFunction::SetProperty(const char16_t* name, const VARIANT& value) {
-  BasicRasterDataset* dataset = m_keyProperties.SourceDataset();
+  const ComPtr<BasicRasterDataset> dataset = AskHeld([&] { return ComPtr(m_keyProperties.SourceDataset()); });
   return dataset ? dataset->SetProperty(name, value) : E_FAIL;
 }
 HRESULT BasicFunction::RemoveProperty(const char16_t* name) {
-  BasicRasterDataset* dataset = m_keyProperties.SourceDataset();
+  const ComPtr<BasicRasterDataset> dataset = AskHeld([&] { return ComPtr(m_keyProperties.SourceDataset()); });
   return dataset ? dataset->RemoveProperty(name) : E_FAIL;
 }
 
 HRESULT BasicFunction::GetAllProperties(IStringArray** names, IVariantArray** values) {
+  const ReadHold hold;
   return Guard([&] {
     NamedValues all;
     if (BasicRasterDataset* dataset = m_keyProperties.SourceDataset()) {
@@ -94,6 +96,7 @@ HRESULT BasicFunction::GetAllProperties(IStringArray** names, IVariantArray** va
 
 HRESULT BasicFunction::GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) {
   if (!out) return E_POINTER;
+  const ReadHold hold;
   VariantClear(out);
   if (const auto own = m_keyProperties.ownOfBands.find(band); own != m_keyProperties.ownOfBands.end())
     if (const Variant* value = own->second.Find(View(name))) return VariantCopy(out, *value);
@@ -102,16 +105,17 @@ HRESULT BasicFunction::GetBandProperty(const char16_t* name, std::int32_t band, 
   return source.dataset ? source.dataset->GetBandProperty(name, source.index, out) : S_FALSE;
 }
 HRESULT BasicFunction::SetBandProperty(const char16_t* name, std::int32_t band, const VARIANT& value) {
-  const BandOf source = m_keyProperties.SourceBand(band);
+  const BandOf source = AskHeld([&] { return m_keyProperties.SourceBand(band); });
   return source.dataset ? source.dataset->SetBandProperty(name, source.index, value) : E_FAIL;
 }
 HRESULT BasicFunction::RemoveBandProperty(const char16_t* name, std::int32_t band) {
-  const BandOf source = m_keyProperties.SourceBand(band);
+  const BandOf source = AskHeld([&] { return m_keyProperties.SourceBand(band); });
   return source.dataset ? source.dataset->RemoveBandProperty(name, source.index) : E_FAIL;
 }
 
 // Hosts rely on an entry for the band's name, even an empty one.
 HRESULT BasicFunction::GetAllBandProperties(std::int32_t band, IStringArray** names, IVariantArray** values) {
+  const ReadHold hold;
   return Guard([&] {
     NamedValues all;
     if (const BandOf source = m_keyProperties.SourceBand(band); source.dataset) {

@@ -73,7 +73,7 @@ HRESULT BasicFunction::Copy(ComPtr<BasicFunction>& out) {
   RETURN_IF_FAILED(CloneThroughStream(Identity(), copy));
   out = copy.Query<BasicFunction>();
   if (!out) return E_FAIL;
-  out->m_resampling = m_resampling;  // streams do not keep it, nor whom the function computes for
+  out->m_resampling = m_resampling.load();  // streams do not keep it, nor whom the function computes for
   out->m_part = m_part;
   out->m_servesAnother = m_servesAnother;
   return S_OK;
@@ -82,7 +82,7 @@ HRESULT BasicFunction::Copy(ComPtr<BasicFunction>& out) {
 bool BasicFunction::WriteIdentity(IStream* out) {
   const BasicFunction& own = *this;
   return typeid(own) == typeid(BasicFunction) && Succeeded(Write(out, &m_about)) &&
-         Succeeded(Write(out, AskedType())) && Succeeded(Write(out, m_resampling));
+         Succeeded(Write(out, AskedType())) && Succeeded(Write(out, m_resampling.load()));
 }
 
 HRESULT CopyFunction(IRasterFunction* function, ComPtr<IRasterFunction>& out) {
@@ -110,7 +110,7 @@ void BasicFunction::Unbind() {
 
 HRESULT BasicFunction::Bind(IUnknown* arguments) {
   const OpeningScope opening;
-  const EditScope edit(m_bound != nullptr);
+  const EditScope edit(m_isInUse.exchange(true));
   if (OpeningScope::IsOutermost()) FilesWithFalseDegrees().clear();
   return Guard([&]() -> HRESULT {
     Unbind();
@@ -165,15 +165,20 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
   });
 }
 
-HRESULT BasicFunction::Update() { return m_arguments ? Bind(ComPtr<IUnknown>(m_arguments)) : E_FAIL; }
+HRESULT BasicFunction::Update() {
+  const ComPtr<IUnknown> arguments = Arguments();
+  return arguments ? Bind(arguments) : E_FAIL;
+}
 
 HRESULT BasicFunction::get_RasterInfo(IRasterInfo3** out) {
   if (!out) return E_POINTER;
-  if (!m_info) m_info = Create<IRasterInfo3>(CLSID_RasterInfo);
-  return m_info ? HandOut(m_info, out) : REGDB_E_CLASSNOTREG;
+  const ReadHold hold;
+  const ComPtr<IRasterInfo3> info = m_info ? m_info : Create<IRasterInfo3>(CLSID_RasterInfo);
+  return info ? HandOut(info, out) : REGDB_E_CLASSNOTREG;
 }
 
 HRESULT BasicFunction::Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) {
+  const ReadHold hold;
   if (!m_bound) return E_PENDING;
   const ComPtr<Raster> reader = output ? Query<Raster>(output) : m_ownShape;
   const ComPtr<PixelBlock> pixels = Query<PixelBlock>(block);
@@ -191,6 +196,7 @@ HRESULT BasicFunction::Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) 
 }
 
 HRESULT BasicFunction::ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeometry** footprint, IMapPoint** center) {
+  const ReadHold hold;
   const ComPtr<Raster> input = m_keyProperties.described ? m_keyProperties.described : m_ownShape;
   return input ? tovi::ComputeFootprint(*input, pointsOfSide, footprint, center) : E_PENDING;
 }
@@ -213,10 +219,11 @@ HRESULT BasicFunction::get_WorkingBlockSize(IPnt** out) {
 HRESULT BasicFunction::QueryDatasetsForPrecomputingStats(IArray** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
-  if (!m_bound) return S_OK;
+  const auto bound = BoundFunction();
+  if (!bound) return S_OK;
   return Guard([&] {
     ComPtr<IArray> datasets;
-    for (const ComPtr<Raster>& input : m_bound->InputsNeedingStatistics()) {
+    for (const ComPtr<Raster>& input : bound->InputsNeedingStatistics()) {
       BasicRasterDataset* const dataset = input->view.Dataset();
       if (!dataset) continue;
       if (!datasets) datasets = MakeObjectArray();
@@ -252,34 +259,37 @@ HRESULT BasicFunction::ComputeStatsHistogram(VARIANT_BOOL anew) {
 namespace {
 
 // There is nothing to do for a function that has no cache. One that is not bound does not know where its own is.
-HRESULT AnswerWithoutCache(const RasterFunction* bound, const FunctionClass& about) {
-  if (bound) return S_OK;
+HRESULT AnswerWithoutCache(bool isBound, const FunctionClass& about) {
+  if (isBound) return S_OK;
   return Guard([&] { return dynamic_cast<const CachingFunction*>(about.make().get()) ? E_INVALIDARG : S_OK; });
 }
 
 }  // namespace
 
 HRESULT BasicFunction::RefreshCache() {
-  if (!Cache()) return AnswerWithoutCache(m_bound.get(), m_about);
-  RETURN_IF_FAILED(Guard([&] { return Cache()->RefreshCache(); }));
+  const auto cache = Cache();
+  if (!cache) return AnswerWithoutCache(BoundFunction() != nullptr, m_about);
+  RETURN_IF_FAILED(Guard([&] { return cache->RefreshCache(); }));
   return Update();  // from now on the cache is read
 }
 HRESULT BasicFunction::ClearCache(IUnknown* arguments) {
   if (arguments) RETURN_IF_FAILED(Bind(arguments));
-  if (!Cache()) return AnswerWithoutCache(m_bound.get(), m_about);
-  const HRESULT result = Guard([&] { return Cache()->ClearCache(); });
+  const auto cache = Cache();
+  if (!cache) return AnswerWithoutCache(BoundFunction() != nullptr, m_about);
+  const HRESULT result = Guard([&] { return cache->ClearCache(); });
   return result == S_OK ? Update() : result;
 }
 HRESULT BasicFunction::GetFiles(IGeometry*, IStringArray** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
-  if (!Cache()) return S_FALSE;
-  return Guard([&] { return HandOut(MakeStringArray(Cache()->CacheFiles()), out); });
+  const auto cache = Cache();
+  if (!cache) return S_FALSE;
+  return Guard([&] { return HandOut(MakeStringArray(cache->CacheFiles()), out); });
 }
 HRESULT BasicFunction::get_IsCacheStale(VARIANT_BOOL* out) {
   if (!out) return E_INVALIDARG;
   bool isStale = false;
-  if (Cache()) RETURN_IF_FAILED(Guard([&] { return Cache()->IsCacheStale(isStale); }));
+  if (const auto cache = Cache()) RETURN_IF_FAILED(Guard([&] { return cache->IsCacheStale(isStale); }));
   *out = ToVariantBool(isStale);
   return S_OK;
 }
@@ -314,6 +324,7 @@ class BasicFunction::OwnFields final : public PersistedFields {
 
 HRESULT BasicFunction::Save(IStream* stream, bool) {
   if (!stream) return E_POINTER;
+  const ReadHold hold;
   const std::int16_t version = StreamVersion(m_about, GetDocumentVersion(stream));
   if (version < 1) return E_FAIL;
   RETURN_IF_FAILED(WriteFields(stream));
@@ -323,6 +334,7 @@ HRESULT BasicFunction::Save(IStream* stream, bool) {
 
 HRESULT BasicFunction::Load(IStream* stream) {
   if (!stream) return E_POINTER;
+  const EditScope edit(m_isInUse);
   std::int16_t version = 0;
   RETURN_IF_FAILED(ReadFields(stream));
   RETURN_IF_FAILED(tovi::Read(stream, version));

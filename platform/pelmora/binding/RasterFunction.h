@@ -2,6 +2,8 @@
 // FunctionClass, with its names. BasicFunction is the object that a host holds; it serves every class alike.
 #pragma once
 
+#include <atomic>
+
 #include "platform/host/documents/Persist.h"
 #include "platform/parallel/Edits.h"
 #include "platform/pelmora/arguments/FunctionClass.h"
@@ -48,25 +50,39 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   explicit BasicFunction(const FunctionClass& about);
   ~BasicFunction() override;
   const FunctionClass& About() const { return m_about; }
-  IUnknown* Arguments() const override { return m_arguments; }
+  ComPtr<IUnknown> Arguments() const override {
+    return AskHeld([&] { return m_arguments; });
+  }
 
   // A function computes what it was bound with last, so it serves one reader, for as long as that one lives. False when
   // there is another: then a copy can serve.
   virtual bool ReserveFor(const std::shared_ptr<const void>& reader);
   virtual HRESULT Copy(ComPtr<BasicFunction>& out);
 
-  HRESULT get_Name(BSTR* out) override { return HandOut(m_name, out); }
+  HRESULT get_Name(BSTR* out) override {
+    const ReadHold hold;
+    return HandOut(m_name, out);
+  }
   HRESULT put_Name(const char16_t* text) override {
+    const EditScope edit(m_isInUse);
     m_name = View(text);
     return S_OK;
   }
-  HRESULT get_Description(BSTR* out) override { return HandOut(m_description, out); }
+  HRESULT get_Description(BSTR* out) override {
+    const ReadHold hold;
+    return HandOut(m_description, out);
+  }
   HRESULT put_Description(const char16_t* text) override {
+    const EditScope edit(m_isInUse);
     m_description = View(text);
     return S_OK;
   }
-  HRESULT get_PixelType(rstPixelType* out) override { return Answer(m_pixelType, out); }
+  HRESULT get_PixelType(rstPixelType* out) override {
+    const ReadHold hold;
+    return Answer(m_pixelType, out);
+  }
   HRESULT put_PixelType(rstPixelType type) override {
+    const EditScope edit(m_isInUse);
     m_pixelType = m_askedType = type;
     return S_OK;
   }
@@ -85,7 +101,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   // The type as it was before a Bind chose one, so that the next Bind chooses anew.
   void ForgetChosenType() { m_pixelType = m_askedType; }
   HRESULT Bind(IUnknown* arguments) override;
-  HRESULT get_Valid(VARIANT_BOOL* out) override { return Answer(ToVariantBool(m_bound != nullptr), out); }
+  HRESULT get_Valid(VARIANT_BOOL* out) override { return Answer(ToVariantBool(BoundFunction() != nullptr), out); }
   HRESULT Update() override;
   HRESULT get_RasterInfo(IRasterInfo3** out) override;
   HRESULT Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) override;
@@ -99,16 +115,17 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   HRESULT get_ProcessingCost(double* out) override { return Answer(m_about.processingCost, out); }
   HRESULT get_IsCacheStale(VARIANT_BOOL* out) override;
   HRESULT get_IsActive(VARIANT_BOOL* out) override {
-    return out ? Answer(ToVariantBool(!m_bound || m_bound->IsActive()), out) : E_INVALIDARG;
+    const auto bound = BoundFunction();
+    return out ? Answer(ToVariantBool(!bound || bound->IsActive()), out) : E_INVALIDARG;
   }
-  HRESULT get_InvalidDatasetProperties(std::int32_t* out) override { return Answer(m_invalidProperties, out); }
+  HRESULT get_InvalidDatasetProperties(std::int32_t* out) override { return Answer(m_invalidProperties.load(), out); }
   HRESULT put_InvalidDatasetProperties(std::int32_t flags) override {
     m_invalidProperties = flags;
     return S_OK;
   }
   HRESULT ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeometry** footprint, IMapPoint** center) override;
 
-  HRESULT get_Resampling(std::int16_t* out) override { return Answer(m_resampling, out); }
+  HRESULT get_Resampling(std::int16_t* out) override { return Answer(m_resampling.load(), out); }
   HRESULT put_Resampling(std::int16_t value) override {
     m_resampling = value;
     return S_OK;
@@ -132,12 +149,20 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   void Persist(Archive& archive) override;
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
-  HRESULT Serialize(IXMLSerializeData* data) override { return WriteFields(data, TypeName()); }
-  HRESULT Deserialize(IXMLSerializeData* data) override { return ReadFields(data); }
+  HRESULT Serialize(IXMLSerializeData* data) override {
+    const ReadHold hold;
+    return WriteFields(data, TypeName());
+  }
+  HRESULT Deserialize(IXMLSerializeData* data) override {
+    const EditScope edit(m_isInUse);
+    return ReadFields(data);
+  }
   HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
+    const ReadHold hold;
     return WriteFields(options, json);
   }
   HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
+    const EditScope edit(m_isInUse);
     return ReadFields(options, json);
   }
 
@@ -147,13 +172,19 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   // Fields of a derived class. A stream holds them after the class's version, XML and JSON after the common fields;
   // `archive.version` is that of the class.
   virtual void PersistOwnFields(Archive&) {}
-  const RasterFunction* BoundFunction() const { return m_bound.get(); }  // null while there is none
+  // Null while there is none. Whoever holds it may go on asking it when another thread has bound the next one.
+  std::shared_ptr<const RasterFunction> BoundFunction() const {
+    const ReadHold hold;
+    return m_bound;
+  }
 
   String m_name, m_description;
 
  private:
   friend class BoundArguments;
-  const CachingFunction* Cache() const { return dynamic_cast<const CachingFunction*>(m_bound.get()); }
+  std::shared_ptr<const CachingFunction> Cache() const {
+    return std::dynamic_pointer_cast<const CachingFunction>(BoundFunction());
+  }
   bool IsWithheld(TextView name) const;
   KeyProperties ClassKeyProperties() const;
   void Unbind();
@@ -165,14 +196,15 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   bool m_servesAnother = false;
   std::vector<ComPtr<Raster>> m_inputs;
   Promise m_promise;
-  std::int16_t m_resampling = resamplingUndecided;
-  std::int32_t m_invalidProperties = 0;
+  std::atomic<std::int16_t> m_resampling{resamplingUndecided};
+  std::atomic<std::int32_t> m_invalidProperties{0};
   ComPtr<IUnknown> m_arguments;
   ComPtr<IRasterInfo3> m_info;
   ComPtr<Raster> m_ownShape;  // of an output with a grid of its own: stands in when a host names no reader
   KeyProperties m_keyProperties;
   std::vector<String> m_warnings;
-  std::unique_ptr<RasterFunction> m_bound;
+  std::shared_ptr<const RasterFunction> m_bound;
+  std::atomic<bool> m_isInUse{false};  // others may be reading, as it has been bound before
   std::weak_ptr<const void> m_reader;
 };
 
@@ -192,12 +224,16 @@ class FunctionObject : public Extended<BasicFunction, Interfaces...> {
   explicit FunctionObject(const FunctionClass& about) : Extended<BasicFunction, Interfaces...>(about) {}
 
  protected:
-  const Function* Bound() const { return static_cast<const Function*>(this->BoundFunction()); }  // or null
+  // Or null. In a variable it stays, while a second call may find another one.
+  std::shared_ptr<const Function> Bound() const {
+    return std::static_pointer_cast<const Function>(this->BoundFunction());
+  }
   // The answer of `ask` about the bound function, which stays bound meanwhile; E_PENDING while there is none.
   template <class Ask>
   HRESULT WhenBound(Ask&& ask) const {
     const ReadHold hold;
-    return Bound() ? Guard([&]() -> HRESULT { return ask(*Bound()); }) : E_PENDING;
+    const auto bound = Bound();
+    return bound ? Guard([&]() -> HRESULT { return ask(*bound); }) : E_PENDING;
   }
 };
 

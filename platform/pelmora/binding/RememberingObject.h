@@ -25,6 +25,7 @@ class RememberingObject : public FunctionObject<Function, IRememberingFunction, 
     return S_OK;
   }
   HRESULT Update() override {
+    const EditScope edit;
     Forget();
     return BasicFunction::Update();
   }

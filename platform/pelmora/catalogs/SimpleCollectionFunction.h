@@ -22,13 +22,15 @@ class CatalogFunctionObject : public FunctionObject<Function, ISimpleCollectionF
 
   HRESULT get_Catalog(IImageCatalog** out) override {
     if (!out) return E_POINTER;
-    BasicRasterDataset* const dataset = this->Bound() ? this->Bound()->InputDataset() : nullptr;
+    const auto bound = this->Bound();
+    BasicRasterDataset* const dataset = bound ? bound->InputDataset() : nullptr;
     const auto catalog = dataset ? Query<IImageCatalog>(dataset->Identity()) : nullptr;
     return catalog ? HandOut(catalog, out) : S_FALSE;
   }
   HRESULT get_QueryFilter(IQueryFilter** out) override { return Answer(nullptr, out, S_FALSE); }
   HRESULT OpenVariable(const char16_t* name, IRaster** out) override {
-    BasicRasterDataset* const dataset = this->Bound() ? this->Bound()->InputDataset() : nullptr;
+    const auto bound = this->Bound();
+    BasicRasterDataset* const dataset = bound ? bound->InputDataset() : nullptr;
     const auto variables = dataset ? Query<IVariableRasters>(dataset->Identity()) : nullptr;
     return variables ? variables->OpenVariable(name, out) : Answer(nullptr, out, S_FALSE);
   }
