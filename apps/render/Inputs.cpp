@@ -17,6 +17,7 @@
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
+#include "platform/runtime/Path.h"
 #include "platform/sondrel/RadarUtil.h"
 #include "platform/vorlish/BandMeaning.h"
 
@@ -31,15 +32,24 @@ std::vector<String> InputPaths(BasicRasterDataset& output) {
   return paths;
 }
 
-std::vector<String> FilesOf(const Settings& settings, const std::vector<String>& inputs) {
-  std::set<String> files(settings.openedDatasets.begin(), settings.openedDatasets.end());
+bool IsTiff(TextView path) { return HasExtension(path, u"tif") || HasExtension(path, u"tiff"); }
+
+std::vector<String> FilesOf(const Settings& settings, std::vector<String> inputs) {
   const String out = FromFileName(settings.out);
+  // A TIFF image leads to no other data, and its own files were noted when it was opened. Long lists of them would take
+  // as long to look into again as to read.
+  std::set<String> files, images;
+  for (const String& path : settings.openedDatasets)
+    if (IsTiff(path)) images.insert(FullPath(path));
+    else files.insert(path);
+  std::erase_if(inputs, [&](const String& path) { return images.contains(path); });
   // Shapes are read before the function sees them, so the chain does not know their file.
   for (const Assignment& assignment : settings.assignments) files.insert(FromFileName(assignment.text));
   files.insert(FromFileName(settings.function));  // may be the file of a template
   for (String& item : FilesOfItems({files.begin(), files.end()}, out)) files.insert(std::move(item));
+  files.insert(settings.openedDatasets.begin(), settings.openedDatasets.end());
   files.insert(settings.openedFiles.begin(), settings.openedFiles.end());
-  for (String& file : FilesOfPaths(inputs, out)) files.insert(std::move(file));
+  for (String& file : FilesOfPaths(std::move(inputs), out)) files.insert(std::move(file));
   return {files.begin(), files.end()};
 }
 

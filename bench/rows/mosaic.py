@@ -30,6 +30,22 @@ def overlapping_tiles(path):
     subprocess.run(["gdaltindex", "-t_srs", "EPSG:32633", path.name, *names], cwd=path.parent, check=True, capture_output=True)
 
 
+@data("list")
+def small_tiles(folder):
+    """10 000 tiles of 100 x 100 cells, side by side."""
+    folder.mkdir()
+    reference = osr.SpatialReference()
+    reference.ImportFromEPSG(32633)
+    random = np.random.default_rng(4)
+    for row in range(100):
+        for column in range(100):
+            name = str(folder / f"{row:02}-{column:02}.tif")
+            file = gdal.GetDriverByName("GTiff").Create(name, 100, 100, 1, gdal.GDT_Byte)
+            file.SetGeoTransform([500000 + 1000 * column, 10, 0, 5000000 - 1000 * row, 0, -10])
+            file.SetSpatialRef(reference)
+            file.WriteArray(random.integers(1, 255, (100, 100), "u1"))
+
+
 def write_catalog(path, side):
     """side x side items of 64 cells. Only those near the upper left corner have files."""
     reference = osr.SpatialReference()
@@ -82,5 +98,11 @@ rows = [
         f"render Mosaic Catalog=$DATA/items-100000.gpkg {BLOCK}",
         f"render Mosaic Catalog=$DATA/items-100.gpkg {BLOCK}",
         target=2,
+    ),
+    Row(
+        "A list of 10 000 tiles | gdalbuildvrt with gdal_translate",
+        "render MergeRasters Rasters=\"$DATA/list/*.tif\" -o $OUT",
+        f"gdalbuildvrt -q $OUT.vrt $DATA/list/*.tif && {TRANSLATE} $OUT.vrt $OUT",
+        wall_target=1,
     ),
 ]

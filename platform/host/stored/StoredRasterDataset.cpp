@@ -167,6 +167,30 @@ String WhyNoBands(const String& path) {
          u"'.";
 }
 
+// What was asked of single bands. Whoever compares a raster with thousands of others asks the same each time, and the
+// file may have been closed in between.
+class BandAnswers {
+ public:
+  bool Find(TextView name, std::int32_t band, VARIANT& out) const {
+    const std::lock_guard lock(m_mutex);
+    const auto found = m_known.find({band, String(name)});
+    return found != m_known.end() && Succeeded(VariantCopy(&out, found->second));
+  }
+  void Keep(TextView name, std::int32_t band, const VARIANT& value) {
+    constexpr std::size_t most = 100;  // of hundreds of bands few are asked again
+    const std::lock_guard lock(m_mutex);
+    if (value.vt != VT_UNKNOWN && m_known.size() < most) m_known.insert_or_assign({band, String(name)}, Variant(value));
+  }
+  void Forget() {
+    const std::lock_guard lock(m_mutex);
+    m_known.clear();
+  }
+
+ private:
+  mutable std::mutex m_mutex;
+  std::map<std::pair<std::int32_t, String>, Variant> m_known;
+};
+
 class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDatasetEdit3> {
  public:
   StoredRasterDataset(const String& path, const std::string& source, Handle handle) : m_handles(source) {
@@ -182,6 +206,7 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
   HRESULT ReadNative(const NativeWindow& window, std::span<const std::int32_t> bands, PixelBlock& block) const override;
   HRESULT RefreshFromFunction() override {
     m_handles.Forget();
+    m_answers.Forget();
     if (m_strips) m_strips->Forget();
     return S_OK;
   }
@@ -189,7 +214,10 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override { return AnswerProperty(out, View(name)); }
   HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) override {
     if (out && m_isUnplaced && EqualNoCase(View(name), c_name_IsUnplaced)) return VariantCopy(out, Variant(true));
-    return AnswerProperty(out, band, View(name));
+    if (out && m_answers.Find(View(name), band, *out)) return IsEmpty(*out) ? S_FALSE : S_OK;
+    const HRESULT result = AnswerProperty(out, band, View(name));
+    if (Succeeded(result)) m_answers.Keep(View(name), band, *out);
+    return result;
   }
   HRESULT SetProperty(const char16_t* name, const VARIANT& value) override {
     return ChangeProperty(View(name), value, [](GDALDataset& dataset) { return &dataset; });
@@ -278,6 +306,7 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
       RETURN_IF_FAILED(ChangeSideFile(m_handles, [&](GDALDataset& raster) {
         return WriteKeyProperty(*choose(raster), name, value) ? S_OK : DISP_E_TYPEMISMATCH;
       }));
+      m_answers.Forget();
       Variant stored;  // some formats lose it without a word
       if (IsEmpty(value) || AnswerProperty(&stored, which..., name) == S_OK) return S_OK;
       return ChainError(E_FAIL, m_about.path, {}, u"The file does not keep this property.");
@@ -303,6 +332,7 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
   mutable std::once_flag m_readsTable, m_readsProduct;
   mutable ProductFacts m_product;
   StoredSummaries m_summaries{m_handles};
+  BandAnswers m_answers;
   mutable ComPtr<ITable> m_table;
 };
 
@@ -406,7 +436,9 @@ std::vector<std::int32_t> StoredRasterDataset::AllBands() const {
 HRESULT StoredRasterDataset::PutSummaries(const std::map<std::int32_t, StoredSummary>& bands) {
   for (const auto& [band, summary] : bands)
     if (band < 0 || band >= m_about.bandCount) return E_INVALIDARG;
-  if (m_summaries.Put(bands)) return S_OK;
+  const bool isStored = m_summaries.Put(bands);
+  m_answers.Forget();
+  if (isStored) return S_OK;
   return ChainError(E_FAIL, m_about.path, {}, u"The statistics that are stored with the file cannot be changed.");
 }
 

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "platform/host/rasters/VariableRasters.h"
+#include "platform/host/stored/CubeDataset.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/arguments/Placeholder.h"
 #include "platform/pelmora/texts/Complaints.h"
@@ -100,7 +101,7 @@ void WarnOfPackedValues(const Steps& steps) {
 void WarnOfCubes(const std::vector<String>& inputs) {
   for (const String& path : inputs) {
     ComPtr<BasicRasterDataset> input;
-    if (IsFunctionDatasetFile(path) || Failed(OpenRasterDataset(path, input))) continue;
+    if (IsFunctionDatasetFile(path) || !IsCommonNDPath(path) || Failed(OpenRasterDataset(path, input))) continue;
     WarnOfUnknownTimes(path, *input);
   }
 }
