@@ -7,6 +7,7 @@
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/products/ProductFacts.h"
+#include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/loops/Maps.h"
 #include "platform/vorlish/Names.h"
@@ -229,10 +230,7 @@ HRESULT ComputeChangeFunction::Read(const Request& request, PixelBlock& out) con
   return E_INVALIDARG;
 }
 
-constexpr const char16_t* withheld[] = {
-    c_name_ParentRasterType, c_name_BandName,      c_name_SourceBandIndex, c_name_BandProperties,
-    c_name_WavelengthMin,    c_name_WavelengthMax, c_name_DatasetTag,
-};
+constexpr auto withheld = BandDescriptionsAnd(c_name_ParentRasterType);
 
 constexpr FunctionClass about{
     .clsid = "4B104136-E91D-4E34-9207-21518C165C54"_guid,

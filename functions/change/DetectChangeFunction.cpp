@@ -153,12 +153,7 @@ HRESULT DetectChangeFunction::Read(const Request& request, PixelBlock& out) cons
 }
 
 // Dates and numbers of changes are no analysis, and no bands of an image.
-constexpr auto withheld = [] {
-  std::array<const char16_t*, std::size(bandDescriptions) + 2> names{c_name_TrendParameters,
-                                                                     c_name_ChangeAnalysisParameters};
-  std::ranges::copy(bandDescriptions, names.begin() + 2);
-  return names;
-}();
+constexpr auto withheld = BandDescriptionsAnd(c_name_TrendParameters, c_name_ChangeAnalysisParameters);
 
 constexpr FunctionClass about{
     .clsid = "81EA52D6-9F81-4E72-9B7A-00DB1550ADC8"_guid,

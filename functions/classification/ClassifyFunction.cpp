@@ -4,6 +4,7 @@
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/tables/MemoryTable.h"
+#include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/vorlish/Names.h"
 
@@ -164,10 +165,7 @@ HRESULT ClassifyFunction::Bind(Binding& binding) {
   return S_OK;
 }
 
-constexpr const char16_t* withheld[] = {
-    c_name_ParentRasterType, c_name_BandName,      c_name_SourceBandIndex, c_name_BandProperties,
-    c_name_WavelengthMin,    c_name_WavelengthMax, c_name_Wavelength,      c_name_DatasetTag,
-};
+constexpr auto withheld = BandDescriptionsAnd(c_name_ParentRasterType);
 
 constexpr FunctionClass about{
     .clsid = "3F09E837-27C5-4470-AA33-9C9642F7D058"_guid,

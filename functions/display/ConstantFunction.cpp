@@ -6,9 +6,9 @@
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/arguments/RasterInfoValues.h"
 #include "platform/pelmora/arguments/Template.h"
+#include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/binding/RasterizingFunction.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
@@ -209,11 +209,6 @@ class ConstantObject final : public FunctionObject<ConstantFunction, IRasterizin
   }
 };
 
-constexpr const char16_t* withheld[] = {
-    c_name_DataType,        c_name_AcquisitionDate, c_name_CloudCover,    c_name_SensorName,       c_name_SensorAzimuth,
-    c_name_SensorElevation, c_name_SunElevation,    c_name_OffNadir,      c_name_ParentRasterType, c_name_BandName,
-    c_name_SourceBandIndex, c_name_BandProperties,  c_name_WavelengthMin, c_name_WavelengthMax,    c_name_DatasetTag};
-
 constexpr FunctionClass about{
     .clsid = "1423A723-2865-4B58-98AD-01928DAF4CE8"_guid,
     .name = u"ConstantFunction",
@@ -222,7 +217,7 @@ constexpr FunctionClass about{
     .help = u"A raster with the same number everywhere.",
     .make = MakeFunction<ConstantFunction>,
     .arguments = IConstantFunctionArguments2::iid,
-    .withheld = withheld,
+    .withheld = imageDescriptions,
 };
 
 const FunctionEntry<about, Args, ConstantObject> entry({.clsid = "4036254E-3CC0-460E-98BE-8E9FB309F0A3"_guid});

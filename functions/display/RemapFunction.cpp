@@ -5,6 +5,7 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
 #include "platform/parallel/Lazy.h"
+#include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/pelmora/binding/OutputRange.h"
 #include "platform/vorlish/Names.h"
 
@@ -187,9 +188,7 @@ HRESULT RemapFunction::RemapInFeatures(const Request& request, PixelBlock& out) 
   return MapValues(*pixels, request, out, RuleFor(out), [](double value) { return value; });
 }
 
-constexpr const char16_t* withheld[] = {c_name_DataType,        c_name_ParentRasterType, c_name_BandName,
-                                        c_name_SourceBandIndex, c_name_BandProperties,   c_name_WavelengthMin,
-                                        c_name_WavelengthMax,   c_name_DatasetTag};
+constexpr auto withheld = BandDescriptionsAnd(c_name_DataType, c_name_ParentRasterType);
 
 constexpr FunctionClass about{
     .clsid = "19156A32-B9A0-4DDF-B79F-61D74F367F93"_guid,

@@ -5,9 +5,9 @@
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/arguments/RasterInfoValues.h"
+#include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/binding/RasterizingFunction.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
@@ -184,11 +184,6 @@ class RandomObject final : public FunctionObject<RandomFunction, IRasterizingRas
   }
 };
 
-constexpr const char16_t* withheld[] = {
-    c_name_DataType,        c_name_AcquisitionDate, c_name_CloudCover,    c_name_SensorName,       c_name_SensorAzimuth,
-    c_name_SensorElevation, c_name_SunElevation,    c_name_OffNadir,      c_name_ParentRasterType, c_name_BandName,
-    c_name_SourceBandIndex, c_name_BandProperties,  c_name_WavelengthMin, c_name_WavelengthMax,    c_name_DatasetTag};
-
 constexpr FunctionClass about{
     .clsid = "655BB482-6B4E-4BFD-A1EE-831DC6B51B3E"_guid,
     .name = u"RandomFunction",
@@ -199,7 +194,7 @@ constexpr FunctionClass about{
     .arguments = IRandomFunctionArguments2::iid,
     .documentVersion = 10,
     .streamVersions = {{10, 2}},
-    .withheld = withheld,
+    .withheld = imageDescriptions,
 };
 
 const FunctionEntry<about, Args, RandomObject> entry({.clsid = "B1B794C5-696B-405F-A7AA-5AC2DC651D3E"_guid});

@@ -9,6 +9,7 @@
 #include "platform/host/tables/Table.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/binding/RasterizingFunction.h"
 #include "platform/pelmora/catalogs/FeatureBounds.h"
@@ -241,10 +242,7 @@ HRESULT RasterizeFeatureClassFunction::Read(const Request& request, PixelBlock& 
   }
 }
 
-constexpr const char16_t* withheld[] = {
-    c_name_ParentRasterType, c_name_BandName,      c_name_SourceBandIndex, c_name_BandProperties,
-    c_name_WavelengthMin,    c_name_WavelengthMax, c_name_DatasetTag,
-};
+constexpr auto withheld = BandDescriptionsAnd(c_name_ParentRasterType);
 
 constexpr FunctionClass about{
     .clsid = "CC5CB612-212C-4DB5-ACDF-D70CC5D2E4EA"_guid,

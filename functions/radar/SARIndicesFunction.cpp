@@ -4,6 +4,7 @@
 
 #include "functions/radar/SARIndicesFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/kernels/BandUnits.h"
 #include "platform/pelmora/loops/Maps.h"
@@ -118,9 +119,7 @@ class SARIndicesObject final : public FunctionObject<SARIndicesFunction, IRadarR
   }
 };
 
-constexpr const char16_t* withheld[] = {c_name_BandName,      c_name_SourceBandIndex, c_name_BandProperties,
-                                        c_name_WavelengthMin, c_name_WavelengthMax,   c_name_DatasetTag,
-                                        c_name_Unit};
+constexpr auto withheld = BandDescriptionsAnd(c_name_Unit);
 
 constexpr FunctionClass about{
     .clsid = "8F0B9452-FCCB-4CF3-8CC2-82A3CA096D8B"_guid,

@@ -5,6 +5,7 @@
 #include "functions/segmentation/SegmentToIndexFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/kernels/SegmentAttributes.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -82,9 +83,7 @@ HRESULT SegmentToIndexFunction::NumberSegments(const SegmentIndexes& segments, c
   return S_OK;
 }
 
-constexpr const char16_t* withheld[] = {c_name_ParentRasterType, c_name_BandName,      c_name_SourceBandIndex,
-                                        c_name_BandProperties,   c_name_WavelengthMin, c_name_WavelengthMax,
-                                        c_name_DatasetTag};
+constexpr auto withheld = BandDescriptionsAnd(c_name_ParentRasterType);
 
 constexpr FunctionClass about{
     .clsid = "82B99C9E-4681-4029-91E6-2B1725D134A0"_guid,

@@ -1,6 +1,7 @@
 // Mixes the bands of an image by a matrix, for instance to turn infrared bands into natural-looking colours.
 #include "functions/spectral/SpectralConversionFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/pelmora/loops/Maps.h"
 #include "platform/vorlish/Names.h"
 
@@ -60,10 +61,8 @@ class SpectralConversionFunction final : public RasterFunction {
   std::vector<double> m_matrix;
 };
 
-constexpr const char16_t* withheld[] = {c_name_DataType,        c_name_RadianceGain,    c_name_RadianceBias,
-                                        c_name_SolarIrradiance, c_name_ReflectanceGain, c_name_ReflectanceBias,
-                                        c_name_BandName,        c_name_SourceBandIndex, c_name_BandProperties,
-                                        c_name_WavelengthMin,   c_name_WavelengthMax,   c_name_DatasetTag};
+constexpr auto withheld = BandDescriptionsAnd(c_name_DataType, c_name_RadianceGain, c_name_RadianceBias,
+                                              c_name_SolarIrradiance, c_name_ReflectanceGain, c_name_ReflectanceBias);
 
 constexpr FunctionClass about{
     .clsid = "35EEAD6E-D973-41AC-837D-F16F6023E256"_guid,

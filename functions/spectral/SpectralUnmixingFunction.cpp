@@ -4,8 +4,8 @@
 #include "functions/spectral/Unmixing.h"
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/LazyBySlice.h"
+#include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/pelmora/loops/Maps.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
@@ -113,10 +113,6 @@ HRESULT SpectralUnmixingFunction::Read(const Request& request, PixelBlock& out) 
                        });
 }
 
-constexpr const char16_t* withheld[] = {c_name_BandName,      c_name_SourceBandIndex, c_name_BandProperties,
-                                        c_name_WavelengthMin, c_name_WavelengthMax,   c_name_Wavelength,
-                                        c_name_DatasetTag};
-
 constexpr FunctionClass about{
     .clsid = "4A707BDA-88E8-472D-A356-089ACE433279"_guid,
     .name = u"SpectralUnmixingFunction",
@@ -127,7 +123,7 @@ constexpr FunctionClass about{
     .arguments = ISpectralUnmixingFunctionArguments2::iid,
     .documentVersion = 10,
     .streamVersions = {{4, 1}},
-    .withheld = withheld,
+    .withheld = bandDescriptions,
 };
 
 const FunctionEntry<about, Args> entry({.clsid = "8B9E53D4-713E-44A1-9AC4-F5BB61FAA0C3"_guid,

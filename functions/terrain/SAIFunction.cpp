@@ -52,13 +52,6 @@ class SAIFunction final : public RasterFunction {
   double m_zFactor = 1;
 };
 
-// A picture's origin says nothing about an index of a terrain.
-constexpr const char16_t* withheld[] = {
-    c_name_AcquisitionDate, c_name_DataType,       c_name_CloudCover,    c_name_SensorName,       c_name_SensorAzimuth,
-    c_name_SensorElevation, c_name_SunElevation,   c_name_OffNadir,      c_name_ParentRasterType, c_name_BandName,
-    c_name_SourceBandIndex, c_name_BandProperties, c_name_WavelengthMin, c_name_WavelengthMax,    c_name_DatasetTag,
-};
-
 constexpr FunctionClass about{
     .clsid = "0BDC2211-71C1-48DA-9CF6-6903730E302D"_guid,
     .name = u"SAIFunction",
@@ -67,7 +60,7 @@ constexpr FunctionClass about{
     .help = u"Slope and aspect packed into one number.",
     .make = MakeFunction<SAIFunction>,
     .arguments = ISAIFunctionArguments::iid,
-    .withheld = withheld,
+    .withheld = imageDescriptions,
     .isOffered = false,
 };
 

@@ -11,6 +11,7 @@
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/host/multidimensional/SourceTime.h"
 #include "platform/pelmora/arguments/FunctionInterfaces.h"
+#include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/numerics/Probabilities.h"
 #include "platform/vorlish/Names.h"
@@ -261,9 +262,6 @@ HRESULT TrendAnalysisFunction::TestSeasons(const SeriesAxis& axis, const Request
   return MapSeries(m_input, axis, request, out, rule, test);
 }
 
-constexpr const char16_t* withheld[] = {c_name_BandName,      c_name_SourceBandIndex, c_name_BandProperties,
-                                        c_name_WavelengthMin, c_name_WavelengthMax,   c_name_DatasetTag};
-
 constexpr FunctionClass about{
     .clsid = "B5142627-D6CE-435B-8951-8FF5D42080AA"_guid,
     .name = u"TrendAnalysisFunction",
@@ -274,7 +272,7 @@ constexpr FunctionClass about{
     .arguments = ITrendAnalysisFunctionArguments2::iid,
     .documentVersion = 10,
     .streamVersions = {{4, 1}},
-    .withheld = withheld,
+    .withheld = bandDescriptions,
 };
 
 const FunctionEntry<about, Args> entry({.clsid = "30D2AEEA-EF43-493E-A360-4262AC3871C1"_guid,

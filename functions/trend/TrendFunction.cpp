@@ -8,6 +8,7 @@
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
+#include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/pelmora/inputs/BlockCache.h"
 #include "platform/pelmora/loops/Maps.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -222,9 +223,7 @@ HRESULT TrendFunction::Predict(const Request& request, PixelBlock& out) const {
   return MapRunsAcross(*coefficients, request, out, 1, rule, predict);
 }
 
-constexpr const char16_t* withheld[] = {c_name_TrendParameters, c_name_BandName,      c_name_SourceBandIndex,
-                                        c_name_BandProperties,  c_name_WavelengthMin, c_name_WavelengthMax,
-                                        c_name_DatasetTag};
+constexpr auto withheld = BandDescriptionsAnd(c_name_TrendParameters);
 
 constexpr FunctionClass about{
     .clsid = "12038DE4-0D34-4772-9F71-A1EA4D1EA83A"_guid,

@@ -1,6 +1,9 @@
 // Key properties that many functions withhold.
 #pragma once
 
+#include <algorithm>
+#include <array>
+
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -9,5 +12,18 @@ namespace tovi {
 inline constexpr const char16_t* bandDescriptions[] = {c_name_BandName,       c_name_SourceBandIndex,
                                                        c_name_BandProperties, c_name_WavelengthMin,
                                                        c_name_WavelengthMax,  c_name_DatasetTag};
+
+// For a function that withholds more: constexpr auto withheld = BandDescriptionsAnd(c_name_Unit);
+template <class... Names>
+constexpr auto BandDescriptionsAnd(Names... others) {
+  std::array<const char16_t*, std::size(bandDescriptions) + sizeof...(others)> names{others...};
+  std::ranges::copy(bandDescriptions, names.begin() + sizeof...(others));
+  return names;
+}
+
+// What is known of a picture says nothing about numbers that are none of its own.
+inline constexpr auto imageDescriptions = BandDescriptionsAnd(
+    c_name_DataType, c_name_AcquisitionDate, c_name_CloudCover, c_name_SensorName, c_name_SensorAzimuth,
+    c_name_SensorElevation, c_name_SunElevation, c_name_OffNadir, c_name_ParentRasterType);
 
 }  // namespace tovi
