@@ -57,10 +57,8 @@ HRESULT ContourFunction::Bind(Binding& binding) {
     case toviContourSmoothSurface: type = rstF32; break;
     default: return binding.Refuse(Args::ContourType, E_NOTIMPL);
   }
-  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured,
-                                              .cells = Cells::OfReaderOnAnyMap,
-                                              .pixelType = Forced(type),
-                                              .readOptions = ReadGrid}));
+  RETURN_IF_FAILED(binding.Describe(
+      m_input, {.numbers = Numbers::Measured, .cells = Cells::OfReaderOnAnyMap, .pixelType = Forced(type)}));
   // As on a map, lines are dark on whatever is below them.
   if (m_type == toviContourLines) binding.DefineShades({m_levels.nthInBold > 0 ? 2.0 : 1.0, 0});
   return S_OK;
