@@ -197,7 +197,7 @@ HRESULT PythonInputs::OpenList(Binding& binding, const Request& request, const V
     const String label = FormatString(u"%s[%d]", request.name, static_cast<std::int32_t>(i));
     RETURN_IF_FAILED(Prepare(binding, request, label, opened.rasters[i]));
   }
-  if (opened.rasters.size() > 1) RETURN_IF_FAILED(binding.ShareGrid(std::span(opened.rasters)));
+  if (opened.rasters.size() > 1) RETURN_IF_FAILED(binding.ShareGrid(opened.rasters));
   m_inputs.push_back(std::move(opened));
   return S_OK;
 }

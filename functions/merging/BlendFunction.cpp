@@ -78,7 +78,7 @@ HRESULT BlendFunction::Bind(Binding& binding) {
   m_mixes = m_foreground.raster->view.HasMeans();
   RETURN_IF_FAILED(binding.Describe(
       m_foreground, {.numbers = m_mixes ? Numbers::Mixed : Numbers::Some, .grid = grid, .readOptions = ReadGrid}));
-  binding.KeepCommonMeaning({{&m_foreground, &m_background}});
+  binding.KeepCommonMeaning({&m_foreground, &m_background});
   if (m_background.raster && m_background.raster->view.HasMeans()) binding.ForgetClasses();
   return S_OK;
 }

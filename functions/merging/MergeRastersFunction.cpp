@@ -163,7 +163,7 @@ HRESULT MergeRastersFunction::OpenParts(Binding& binding, std::vector<Input>& in
     binding.Warn(
         u"Classes with a colour table become red, green and blue. MosaicRasters keeps their numbers with "
         u"RasterInfo='{\"BandCount\": 1}'.");
-  return Args::WithoutDimensions(binding.arguments) ? S_OK : binding.ShareSlices(std::span(inputs));
+  return Args::WithoutDimensions(binding.arguments) ? S_OK : binding.ShareSlices(inputs);
 }
 
 std::vector<BandSummary> StoredStatistics(const Raster& raster) {
@@ -215,9 +215,7 @@ HRESULT MergeRastersFunction::Describe(Binding& binding, std::span<const Input> 
                                             .grid = grid,
                                             .picksBands = true}));
   if (inputs.size() > 1 && makesNewValues) WarnOfLimitedSums(binding, type);
-  std::vector<const Input*> pointers;
-  for (const Input& input : inputs) pointers.push_back(&input);
-  binding.WarnOfCoarseCells(pointers, u"MosaicRasters takes the finest.");
+  binding.WarnOfCoarseCells(inputs, u"MosaicRasters takes the finest.");
   m_haveOneMeaning = binding.KeepCommonMeaning(inputs);
   // The first raster's number for NoData may be a value in another.
   if (!sharesNoData) binding.info->put_NoData(Variant());

@@ -186,7 +186,7 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Rasters, Variant(static_cast<IRasterDataset*>(dataset)), m_mosaic));
   std::vector<Input> cubes(catalog.cubes.size());
   for (std::size_t i = 0; i < cubes.size(); ++i) cubes[i].raster = catalog.cubes[i];
-  RETURN_IF_FAILED(binding.ShareSlices(std::span(cubes)));
+  RETURN_IF_FAILED(binding.ShareSlices(cubes));
   RETURN_IF_FAILED(
       binding.Describe(m_mosaic, {.numbers = Numbers::All, .cells = Cells::OfReaderOnAnyMap, .picksBands = true}));
   for (const String& name : catalog.differences) binding.Withhold(name.c_str());

@@ -44,12 +44,11 @@ HRESULT RasterCorrelationFunction::OpenSeries(const Binding& binding, const char
 // By date and name, wherever they stand in their files.
 HRESULT RasterCorrelationFunction::PairSeries(Binding& binding) {
   RETURN_IF_FAILED(binding.ShareSlices({&m_first, &m_second}));
-  const Input* const both[] = {&m_first, &m_second};
   MergeRules rules = binding.RulesOfSlices();
   rules.unionDimension = false;
   binding.WarnIfGiven(SliceRules::UnionDimension, u"a pair needs a slice of each raster.");
   String variable;
-  m_series = SharedSeriesOf(both, rules, variable);
+  m_series = SharedSeriesOf({&m_first, &m_second}, rules, variable);
   if (m_series.empty()) return binding.Refuse(nullptr, E_EMPTY_SELECTION);
   const ComPtr<MultidimensionalInfo> slices = m_first.raster->Slices();
   if (slices->cube.variables.size() > 1)

@@ -188,16 +188,13 @@ class LocalOperationFunction final : public RasterFunction {
 
 // Numbers have no grid of their own: they take that of the rasters, which they must not influence.
 HRESULT LocalOperationFunction::ShareGridOfRasters(Binding& binding, const std::vector<bool>& isConstant) {
-  std::vector<Input> rasters;
+  std::vector<Input*> rasters;
   for (std::size_t i = 0; i < m_operands.size(); ++i)
-    if (!isConstant[i]) rasters.push_back(m_operands[i]);
+    if (!isConstant[i]) rasters.push_back(&m_operands[i]);
   if (rasters.empty()) return binding.ShareGrid(m_operands);
   RETURN_IF_FAILED(binding.ShareGrid(rasters));
-  auto shared = rasters.begin();
-  for (std::size_t i = 0; i < m_operands.size(); ++i) {
-    if (isConstant[i]) m_operands[i].raster->view.grid = rasters.front().raster->view.grid;
-    else m_operands[i] = *shared++;
-  }
+  for (std::size_t i = 0; i < m_operands.size(); ++i)
+    if (isConstant[i]) m_operands[i].raster->view.grid = rasters.front()->raster->view.grid;
   return S_OK;
 }
 

@@ -51,7 +51,7 @@ void WarnOfNearestBands(const Binding& binding, const Raster& raster, BandQuery 
                             JoinWithAnd(missing), JoinWithAnd(taken)));
 }
 
-void WarnOfLostBands(const Binding& binding, std::span<const Input* const> rasters) {
+void WarnOfLostBands(const Binding& binding, const InputList<const Input>& rasters) {
   const auto [fewest, most] = std::ranges::minmax(rasters, {}, [](const Input* raster) { return raster->BandCount(); });
   if (fewest->BandCount() == most->BandCount()) return;
   binding.Warn(FormatString(

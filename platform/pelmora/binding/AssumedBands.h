@@ -16,6 +16,6 @@ void WarnOfNearestBands(const Binding& binding, const Raster& raster, BandQuery 
                         std::span<const std::int32_t> found);
 
 // For functions that combine rasters band by band, before they leave out bands that only some of them have.
-void WarnOfLostBands(const Binding& binding, std::span<const Input* const> rasters);
+void WarnOfLostBands(const Binding& binding, const InputList<const Input>& rasters);
 
 }  // namespace tovi

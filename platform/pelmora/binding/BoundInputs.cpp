@@ -99,32 +99,12 @@ HRESULT BoundInputs::OpenResult(const char16_t* name, const FunctionCall& call, 
   return Adopt(name, *raster, {}, out);
 }
 
-HRESULT BoundInputs::ShareGrid(std::initializer_list<Input*> inputs, const GridRules& rules) {
-  return PutOnGrid(inputs, rules);
-}
-
-namespace {
-
-std::vector<Input*> PointersTo(std::span<Input> inputs) {
-  std::vector<Input*> pointers;
-  for (Input& input : inputs) pointers.push_back(&input);
-  return pointers;
-}
-
-}  // namespace
-
-HRESULT BoundInputs::ShareGrid(std::span<Input> inputs, const GridRules& rules) {
-  return PutOnGrid(PointersTo(inputs), rules);
-}
-
 MergeRules BoundInputs::RulesOfSlices() const {
   return {.matchVariable = SliceRules::MatchVariable(arguments),
           .unionDimension = SliceRules::UnionDimension(arguments)};
 }
 
-HRESULT BoundInputs::ShareSlices(std::span<Input> inputs) { return MergeSlices(PointersTo(inputs)); }
-
-HRESULT BoundInputs::MergeSlices(std::span<Input* const> inputs) {
+HRESULT BoundInputs::ShareSlices(const InputList<Input>& inputs) {
   std::vector<ComPtr<MultidimensionalInfo>> described;  // as long as the inputs; null for ordinary rasters
   std::vector<const CubeInfo*> cubes;
   for (const Input* input : inputs) {
@@ -148,8 +128,8 @@ HRESULT BoundInputs::MergeSlices(std::span<Input* const> inputs) {
   return S_OK;
 }
 
-HRESULT BoundInputs::PutOnGrid(std::span<Input* const> inputs, const GridRules& rules) {
-  if (rules.sharesSlices) RETURN_IF_FAILED(MergeSlices(inputs));
+HRESULT BoundInputs::ShareGrid(const InputList<Input>& inputs, const GridRules& rules) {
+  if (rules.sharesSlices) RETURN_IF_FAILED(ShareSlices(inputs));
   std::vector<ComPtr<Raster>> rasters;
   for (const Input* input : inputs) {
     if (!input->raster) continue;  // an optional one
@@ -177,7 +157,7 @@ HRESULT BoundInputs::PutOnGrid(std::span<Input* const> inputs, const GridRules& 
   return S_OK;
 }
 
-void BoundInputs::WarnOfCoarseCells(std::span<const Input* const> inputs, TextView advice) const {
+void BoundInputs::WarnOfCoarseCells(const InputList<const Input>& inputs, TextView advice) const {
   constexpr double muchLarger = 4;  // more than twice as wide
   const Grid* first = nullptr;
   double finest = 1;

@@ -53,15 +53,12 @@ class BoundInputs : public BoundArguments {
 
   // Puts the inputs on one grid, before Describe. The function then computes on any grid, but for inputs that are all
   // pixels of one image: then it computes on these, and its readers place the result.
-  HRESULT ShareGrid(std::initializer_list<Input*> inputs, const GridRules& rules = {});
-  HRESULT ShareGrid(std::span<Input> inputs, const GridRules& rules = {});
+  HRESULT ShareGrid(const InputList<Input>& inputs, const GridRules& rules = {});
   // Where the first input's cells count by rule, and others have much finer ones. The advice is a sentence.
-  void WarnOfCoarseCells(std::span<const Input* const> inputs, TextView advice) const;
+  void WarnOfCoarseCells(const InputList<const Input>& inputs, TextView advice) const;
   // The output has the slices that the inputs have in common, by the arguments "MatchVariable" and "UnionDimension";
   // an ordinary raster takes part in each. Inputs that share a grid do so already.
-  HRESULT ShareSlices(std::initializer_list<Input*> inputs) { return MergeSlices(inputs); }
-  HRESULT ShareSlices(std::span<Input> inputs);
-  HRESULT ShareSlices(std::span<Input* const> inputs) { return MergeSlices(inputs); }
+  HRESULT ShareSlices(const InputList<Input>& inputs);
   MergeRules RulesOfSlices() const;  // those two arguments
   // A raster that is opened elsewhere, as the function's own inputs are: asked for the type that the host asked for.
   Variant InAskedType(const Variant& raster) const;
@@ -83,8 +80,6 @@ class BoundInputs : public BoundArguments {
   HRESULT Adopt(const char16_t* name, const Raster& raster, const OpenOptions& options, Input& out) const;
   HRESULT OpenTogether(std::span<const Operand> operands, std::span<const Variant> values,
                        const OpenOptions& options) const;
-  HRESULT MergeSlices(std::span<Input* const> inputs);
-  HRESULT PutOnGrid(std::span<Input* const> inputs, const GridRules& rules);
 
   const bool m_handsOnType;  // the inputs are asked for the type that the host asked for
   bool m_sharesGrid = false;

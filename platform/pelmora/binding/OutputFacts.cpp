@@ -142,13 +142,7 @@ NumberKind KindOf(const RasterView& view) {
 
 }  // namespace
 
-bool OutputFacts::KeepCommonMeaning(std::span<const Input> inputs) {
-  std::vector<const Input*> pointers;
-  for (const Input& input : inputs) pointers.push_back(&input);
-  return KeepCommonMeaning(pointers);
-}
-
-bool OutputFacts::KeepCommonMeaning(std::span<const Input* const> inputs) {
+bool OutputFacts::KeepCommonMeaning(const InputList<const Input>& inputs) {
   bool areAlike = true;
   const Raster* first = nullptr;
   for (const Input* input : inputs) {

@@ -42,8 +42,7 @@ class OutputFacts {
   void ForgetClasses();
   // After Describe: the output has pixels of each of these inputs, so it states of its numbers what all of them state,
   // and holds codes where one of them does. False when they differ in something.
-  bool KeepCommonMeaning(std::span<const Input* const> inputs);
-  bool KeepCommonMeaning(std::span<const Input> inputs);
+  bool KeepCommonMeaning(const InputList<const Input>& inputs);
   // Another input than the described one passes its properties on; with an Input that has no raster, none does.
   void PassKeyProperties(const Input& input) { m_keyProperties.source = input.raster; }
   // The output's next bands have the properties of these bands of the input (-1: of none), or of all its bands. A

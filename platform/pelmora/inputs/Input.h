@@ -106,4 +106,17 @@ class Input {
   std::vector<std::pair<String, String>> m_variableNames;
 };
 
+// Several inputs: {&m_first, &m_second}, or a list that holds them or points to them.
+template <class I>
+class InputList : public std::vector<I*> {
+ public:
+  InputList(std::initializer_list<I*> inputs) : std::vector<I*>(inputs) {}
+  template <std::ranges::range List>
+  InputList(List&& list) {
+    for (auto&& one : list)
+      if constexpr (std::is_pointer_v<std::remove_cvref_t<decltype(one)>>) this->push_back(one);
+      else this->push_back(&one);
+  }
+};
+
 }  // namespace tovi

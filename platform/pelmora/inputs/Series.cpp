@@ -223,7 +223,7 @@ SeriesAxis AxisBehind(const CubeInfo& own, const String& ownName, const CubeInfo
 
 }  // namespace
 
-std::vector<SeriesAxis> SharedSeriesOf(std::span<const Input* const> inputs, const MergeRules& rules,
+std::vector<SeriesAxis> SharedSeriesOf(const InputList<const Input>& inputs, const MergeRules& rules,
                                        String& variable) {
   std::vector<ComPtr<MultidimensionalInfo>> described;
   std::vector<const CubeInfo*> cubes;

@@ -54,7 +54,7 @@ SeriesAxis AllSlicesOf(const Input& input, const Request& request);
 // For a formula that goes over several series at once: value k of each input is of the same time, depth and so on, as
 // MergeCubes brings them together. `variable` is the one whose slices they are: the first that all inputs have, by the
 // name that the first input calls it. No axis when they have none, or an input has no slices.
-std::vector<SeriesAxis> SharedSeriesOf(std::span<const Input* const> inputs, const MergeRules& rules, String& variable);
+std::vector<SeriesAxis> SharedSeriesOf(const InputList<const Input>& inputs, const MergeRules& rules, String& variable);
 
 struct SeriesInput {
   const Input& input;
