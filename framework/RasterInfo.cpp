@@ -20,9 +20,6 @@ constexpr CacheFormat cacheFormats[] = {
     {u"CACHE/RAW", u""},          {u"CACHE/LERC", u"LERC"},     {u"CACHE/LERC2D", u"LERC"},
 };
 
-// A reference that says something.
-bool IsKnownReference(ISpatialReference* reference) { return IsValidSpatialReference(reference); }
-
 template <class T>
 HRESULT PutElement(std::vector<ComPtr<T>>& list, std::int32_t band, T* element, ComPtr<T> (*makeEmpty)()) {
   if (band < 0) return E_INVALIDARG;
@@ -65,11 +62,11 @@ HRESULT RasterInfo::get_Origin(IMapPoint** out) {
 
 HRESULT RasterInfo::get_SpatialReference(ISpatialReference** out) {
   if (!out) return E_POINTER;
-  const bool native = IsKnownReference(m_nativeReference);
+  const bool native = IsValidSpatialReference(m_nativeReference);
   if (!m_transform) return HandOut(native ? m_nativeReference : ComPtr<ISpatialReference>(), out);
   ComPtr<ISpatialReference> reference;
   m_transform->get_SpatialReference(&reference);
-  if (!IsKnownReference(reference) && native && !IsRealTransform(m_transform)) reference = m_nativeReference;
+  if (!IsValidSpatialReference(reference) && native && !IsRealTransform(m_transform)) reference = m_nativeReference;
   return HandOut(reference, out);
 }
 

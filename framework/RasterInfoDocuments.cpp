@@ -48,8 +48,6 @@ std::vector<Variant> ListNoData(const Variant& noData, std::int32_t bands) {
   return values;
 }
 
-bool HasPrefix(TextView text, TextView prefix) { return text.substr(0, prefix.size()) == prefix; }
-
 }  // namespace
 
 void RasterInfo::Persist(Archive& archive) {
@@ -156,7 +154,7 @@ void RasterInfo::PersistJSON(Archive& archive) {
   archive(u"Origin", m_origin, c_xml_type_Point);
   archive(c_xml_element_Extent, m_extent, c_xml_type_Envelope);
   archive(c_xml_element_GeodataXform, m_transform);
-  const bool isStoredUpright = HasPrefix(m_format, u"CACHE") || HasPrefix(m_format, u"ZRF");
+  const bool isStoredUpright = m_format.starts_with(u"CACHE") || m_format.starts_with(u"ZRF");
   if (reads || (IsRealTransform(m_transform) && !isStoredUpright)) archive(c_xml_element_NativeExtent, m_nativeExtent);
   // Levels that a function makes up as it is read have no form.
   if (reads || m_lodInfos.Query<IJSONObjectSerialize>()) archive(u"LODInfos", m_lodInfos);

@@ -22,8 +22,7 @@ struct ICCDCFunctionArguments : ArgumentsInterface {
                u"from 0; without them none are. A text in a template counts from 1.")
   ARGUMENT(double, UpdatingFrequency, .fallback = 1, .low = 0, .resolves = false,
            .help = u"After how many years of new images the model of a pixel is fitted again.")
-  ARGUMENT(double, ChiSquareProb, .fallback = 0.99, .low = std::numeric_limits<double>::denorm_min(), .high = 1,
-           .resolves = false,
+  ARGUMENT(double, ChiSquareProb, .fallback = 0.99, .low = above0, .high = 1, .resolves = false,
            .help = u"How sure it must be that an image does not fit the model; a lower number finds more changes.")
   ARGUMENT(std::int32_t, MinNumberAnomaly, .fallback = 6, .low = 1, .resolves = false,
            .help = u"How many images in a row must not fit the model to count as a change.")

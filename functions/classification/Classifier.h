@@ -28,27 +28,15 @@ struct Samples {
 // Many threads use one classifier at once.
 class Classifier {
  public:
-  static constexpr double noClass = -1;
   static constexpr double undecided = std::numeric_limits<double>::quiet_NaN();
 
   virtual ~Classifier() = default;
   // Builds what the first read needs and later ones share. Every read asks before it classifies.
   virtual HRESULT Prepare() const { return S_OK; }
-  // The place of each sample's class in the definition. A sample with noClass makes the read fail, and one
-  // that is undecided stays invalid.
+  // The place of each sample's class in the definition. A sample of no class makes the read fail, and one that is
+  // undecided stays invalid.
   virtual void Classify(const Samples& samples, double* classes) const = 0;
 };
-
-// For kinds that look at one sample at a time: classOf(its features).
-template <class ClassOf>
-void ClassifyEach(const Samples& samples, double* classes, const ClassOf& classOf) {
-  std::vector<double> sample(static_cast<std::size_t>(samples.features));
-  for (std::int64_t i = 0; i < samples.count; ++i) {
-    for (std::int32_t feature = 0; feature < samples.features; ++feature)
-      sample[static_cast<std::size_t>(feature)] = samples.Feature(feature)[i];
-    classes[i] = classOf(std::span<const double>(sample));
-  }
-}
 
 // The classifier of a definition, which must outlive it. A failure is chained.
 HRESULT MakeClassifier(const Binding& binding, const ClassifierDefinition& definition,

@@ -34,8 +34,6 @@ class ItemSearch {
   HRESULT MakeClause(double cellSize, String& out) const;
   HRESULT Run(const ItemQuery& query, ICursor** out) const;
 
-  const ItemFields& ItemPositions() const { return m_fields; }
-
  private:
   String NameOf(std::int32_t field) const { return ToText(SqlColumn((*m_catalog->TableFields())[field].name)); }
   HRESULT MakeLockClause(String& out) const;

@@ -13,8 +13,6 @@ struct TrendFitOptions {
   bool givesRMSE = true, givesR2 = false, givesPValue = false;  // in this order, after the coefficients
   bool ignoresGaps = true;                                      // else one gap makes a pixel invalid
   PixelRange range = {-Store::infinity, Store::infinity};       // of coefficients, before statistics are formed
-
-  std::int32_t StatisticCount() const { return givesRMSE + givesR2 + givesPValue; }
 };
 
 // A model at the places of a series. All pixels share its one factorisation.
