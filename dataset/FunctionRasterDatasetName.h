@@ -43,27 +43,18 @@ class FunctionRasterDatasetName final
     return S_OK;
   }
   HRESULT get_Properties(IPropertySet** out) override { return HandOut(chain.properties, out); }
-  HRESULT put_BrowseName(const char16_t* text) override {
-    m_browseName = View(text);
-    return S_OK;
-  }
+  HRESULT put_BrowseName(const char16_t* text) override { return Keep(m_browseName, View(text)); }
   HRESULT get_BrowseName(BSTR* out) override { return HandOut(m_browseName, out); }
 
   HRESULT FirstHostOperation() override { return S_OK; }
   HRESULT SecondHostOperation() override { return S_OK; }
   HRESULT ThirdHostOperation() override { return S_OK; }
-  HRESULT put_TagText(const char16_t* text) override {
-    m_rasterField = View(text);
-    return S_OK;
-  }
+  HRESULT put_TagText(const char16_t* text) override { return Keep(m_rasterField, View(text)); }
   HRESULT get_TagText(BSTR* out) override { return HandOut(m_rasterField, out); }
   HRESULT put_FullPath(const char16_t* path) override;
   HRESULT get_FullPath(BSTR* out) override { return HandOut(CompleteName(), out); }
   HRESULT get_ResolvedPath(BSTR* out) override { return get_Path(out); }
-  HRESULT put_TagInteger(std::int32_t value) override {
-    m_row = value;
-    return S_OK;
-  }
+  HRESULT put_TagInteger(std::int32_t value) override { return Keep(m_row, value); }
   HRESULT get_TagInteger(std::int32_t* out) override { return Answer(m_row, out); }
   HRESULT get_TagIntegerAgain(std::int32_t* out) override { return get_TagInteger(out); }
   HRESULT get_Table(IClass** out) override;
@@ -71,15 +62,9 @@ class FunctionRasterDatasetName final
   HRESULT CreateCopyWithNewPaths(IName** out) override;
 
   HRESULT get_SpatialReference(ISpatialReference** out) override { return HandOut(m_reference, out); }
-  HRESULT putref_SpatialReference(ISpatialReference* reference) override {
-    m_reference = reference;
-    return S_OK;
-  }
+  HRESULT putref_SpatialReference(ISpatialReference* reference) override { return Keep(m_reference, reference); }
   HRESULT get_Extent(IEnvelope** out) override { return HandOut(m_extent, out); }
-  HRESULT putref_Extent(IEnvelope* extent) override {
-    m_extent = extent;
-    return S_OK;
-  }
+  HRESULT putref_Extent(IEnvelope* extent) override { return Keep(m_extent, extent); }
 
   HRESULT get_Metadata(IMetadataDocument** out) override;
   HRESULT put_Metadata(IMetadataDocument* document) override;

@@ -45,20 +45,11 @@ class RasterFunctionHelper final : public Object<IRasterFunctionHelper2> {
   }
 
   HRESULT get_ComputesOnAnyGrid(VARIANT_BOOL* out) override { return Answer(ToVariantBool(ComputesOnAnyGrid()), out); }
-  HRESULT put_ComputesOnAnyGrid(VARIANT_BOOL value) override {
-    m_computesOnAnyGrid = value;
-    return S_OK;
-  }
+  HRESULT put_ComputesOnAnyGrid(VARIANT_BOOL value) override { return Keep(m_computesOnAnyGrid, value); }
   HRESULT get_PropertyMask(std::int32_t* out) override { return Answer(m_options, out); }
-  HRESULT put_PropertyMask(std::int32_t options) override {
-    m_options = options;
-    return S_OK;
-  }
+  HRESULT put_PropertyMask(std::int32_t options) override { return Keep(m_options, options); }
   HRESULT get_PicksBands(VARIANT_BOOL* out) override { return Answer(m_picksBands, out); }
-  HRESULT put_PicksBands(VARIANT_BOOL value) override {
-    m_picksBands = value;
-    return S_OK;
-  }
+  HRESULT put_PicksBands(VARIANT_BOOL value) override { return Keep(m_picksBands, value); }
 
   HRESULT MatchBands(IRaster* source, IRaster* bandSource, ILongArray** indices, IRaster** out) override {
     const ComPtr<Raster> raster = source ? Query<Raster>(source) : m_raster;

@@ -25,10 +25,7 @@ class RasterFunctionTemplate final
   HRESULT get_Arguments(IUnknown** out) override { return HandOut(m_arguments, out); }
   HRESULT get_Variables(IArray** out) override;
   HRESULT get_Help(BSTR* out) override { return HandOut(m_help, out); }
-  HRESULT put_Help(const char16_t* text) override {
-    m_help = View(text);
-    return S_OK;
-  }
+  HRESULT put_Help(const char16_t* text) override { return Keep(m_help, View(text)); }
   HRESULT get_Properties(IPropertySet** out) override { return HandOut(m_properties, out); }
   HRESULT put_Properties(IPropertySet* properties) override;
   HRESULT FindMemberFunctionsByCLSID(const GUID& clsid, IArray** out) override;
@@ -37,36 +34,21 @@ class RasterFunctionTemplate final
   HRESULT ToJSON(IJSONObject** out) override;
   HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
   HRESULT get_FunctionType(std::int32_t* out) override;
-  HRESULT put_FunctionType(std::int32_t type) override {
-    m_functionType = type;
-    return S_OK;
-  }
+  HRESULT put_FunctionType(std::int32_t type) override { return Keep(m_functionType, type); }
   HRESULT get_Thumbnail(VARIANT* out) override { return out ? VariantCopy(out, m_thumbnail) : E_POINTER; }
   HRESULT put_Thumbnail(const VARIANT& value) override { return VariantCopy(&m_thumbnail, value); }
   HRESULT get_Definition(BSTR* out) override { return HandOut(m_definition, out); }
-  HRESULT put_Definition(const char16_t* text) override {
-    m_definition = View(text);
-    return S_OK;
-  }
+  HRESULT put_Definition(const char16_t* text) override { return Keep(m_definition, View(text)); }
   HRESULT get_Group(BSTR* out) override { return HandOut(m_group, out); }
-  HRESULT put_Group(const char16_t* text) override {
-    m_group = Trim(View(text));
-    return S_OK;
-  }
+  HRESULT put_Group(const char16_t* text) override { return Keep(m_group, Trim(View(text))); }
   HRESULT get_Tag(BSTR* out) override { return HandOut(m_tag, out); }
-  HRESULT put_Tag(const char16_t* text) override {
-    m_tag = Trim(View(text));
-    return S_OK;
-  }
+  HRESULT put_Tag(const char16_t* text) override { return Keep(m_tag, Trim(View(text))); }
   HRESULT SaveToFile(const char16_t* path) override;
   HRESULT LoadFromFile(const char16_t* path) override;
   HRESULT SaveToString(BSTR* out) override;
   HRESULT LoadFromString(const char16_t* text) override;
   HRESULT get_ThumbnailEx(BSTR* out) override { return HandOut(m_thumbnailEx, out); }
-  HRESULT put_ThumbnailEx(const char16_t* text) override {
-    m_thumbnailEx = View(text);
-    return S_OK;
-  }
+  HRESULT put_ThumbnailEx(const char16_t* text) override { return Keep(m_thumbnailEx, View(text)); }
 
   // As a function, the template is its inner function, bound with the template's own arguments.
   HRESULT get_PixelType(rstPixelType* out) override;
@@ -84,17 +66,11 @@ class RasterFunctionTemplate final
 
   // As a variable, the template stands for its own result.
   HRESULT get_Name(BSTR* out) override { return out ? HandOut(m_name, out) : E_PENDING; }
-  HRESULT put_Name(const char16_t* text) override {
-    m_name = View(text);
-    return S_OK;
-  }
+  HRESULT put_Name(const char16_t* text) override { return Keep(m_name, View(text)); }
   HRESULT get_Value(VARIANT* out) override;
   HRESULT put_Value(const VARIANT&) override { return E_FAIL; }
   HRESULT UpdateValue(IUnknown* source) override;
-  HRESULT put_Description(const char16_t* text) override {
-    m_description = View(text);
-    return S_OK;
-  }
+  HRESULT put_Description(const char16_t* text) override { return Keep(m_description, View(text)); }
   HRESULT get_Description(BSTR* out) override { return HandOut(m_description, out); }
   HRESULT put_Aliases(IStringArray* aliases) override;
   HRESULT get_Aliases(IStringArray** out) override { return HandOut(m_aliases, out); }
@@ -103,10 +79,7 @@ class RasterFunctionTemplate final
 
   // Kept for hosts that note there where a template lies.
   HRESULT get_BasePath(BSTR* out) override { return HandOut(m_basePath, out); }
-  HRESULT put_BasePath(const char16_t* text) override {
-    m_basePath = View(text);
-    return S_OK;
-  }
+  HRESULT put_BasePath(const char16_t* text) override { return Keep(m_basePath, View(text)); }
 
   HRESULT Clone(IClone** out) override;
   HRESULT Assign(IClone* source) override;

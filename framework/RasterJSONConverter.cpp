@@ -68,10 +68,7 @@ class RasterJSONConverter final : public Object<IRasterJSONConverter> {
     return S_OK;
   }
   HRESULT get_SerializeOptions(IPropertySet** out) override { return HandOut(m_options, out); }
-  HRESULT putref_SerializeOptions(IPropertySet* options) override {
-    m_options = options;
-    return S_OK;
-  }
+  HRESULT putref_SerializeOptions(IPropertySet* options) override { return Keep(m_options, options); }
 
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_RasterJSONConverter, out); }
 

@@ -55,10 +55,7 @@ class SimpleRasterTable final : public Extended<BasicTable, ISimpleRasterTable, 
 
   HRESULT get_Version(std::int32_t* out) override { return Answer(1, out); }
   HRESULT get_Kind(std::int32_t* out) override { return Answer(m_kind, out); }
-  HRESULT put_Kind(std::int32_t value) override {
-    m_kind = value;
-    return S_OK;
-  }
+  HRESULT put_Kind(std::int32_t value) override { return Keep(m_kind, value); }
 
   HRESULT get_Type(std::int32_t* out) override { return Answer(toviTable, out); }
   HRESULT get_Category(BSTR* out) override { return HandOut(u"Raster Attribute Table", out); }

@@ -47,10 +47,7 @@ class DodgingObject final : public FunctionObject<DodgingFunction, IDodgingFunct
   using FunctionObject::FunctionObject;
 
   HRESULT get_DodgingEngine(IDodgingEngine** out) override { return HandOut(m_engine, out); }
-  HRESULT put_DodgingEngine(IDodgingEngine* engine) override {
-    m_engine = engine;
-    return S_OK;
-  }
+  HRESULT put_DodgingEngine(IDodgingEngine* engine) override { return Keep(m_engine, engine); }
   // The engine does not persist, but a copy shares it.
   HRESULT Copy(ComPtr<BasicFunction>& out) override {
     RETURN_IF_FAILED(FunctionObject::Copy(out));

@@ -39,15 +39,9 @@ class MergeObject final : public FunctionObject<MergeFunction, IMergeFunction, I
 
   HRESULT GetRecordSets(IQueryFilter* filter, IPropertySet* properties, IEnumRecordSet** out) override;
   HRESULT get_Text(BSTR* out) override { return HandOut(m_text, out); }
-  HRESULT put_Text(const char16_t* text) override {
-    m_text = View(text);
-    return S_OK;
-  }
+  HRESULT put_Text(const char16_t* text) override { return Keep(m_text, View(text)); }
   HRESULT get_Object(IUnknown** out) override { return HandOut(m_object, out); }
-  HRESULT putref_Object(IUnknown* object) override {
-    m_object = object;
-    return S_OK;
-  }
+  HRESULT putref_Object(IUnknown* object) override { return Keep(m_object, object); }
   HRESULT GetTimeExtent(IUnknown* unused, double* start, double* end) override;
   HRESULT get_FootprintFeatureClass(IFeatureClass** out) override;
 

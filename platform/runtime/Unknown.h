@@ -114,6 +114,13 @@ HRESULT Answer(std::type_identity_t<T> value, T* out, HRESULT result = S_OK) noe
   return result;
 }
 
+// What a plain put_ does: the member takes the value.
+template <class T, class Value>
+HRESULT Keep(T& member, const Value& value) {
+  member = value;
+  return S_OK;
+}
+
 // Two pointers are one object when their IUnknown pointers are equal.
 template <class T, class U>
 bool IsSameObject(T* a, U* b) noexcept {
