@@ -21,14 +21,6 @@ std::int32_t EstimateABPP(rstPixelType type) {
   }
 }
 
-// What a holder of key properties lists.
-template <class List>
-NamedValues Listed(List&& list) {
-  ComPtr<IStringArray> names;
-  ComPtr<IVariantArray> values;
-  return list(&names, &values) == S_OK ? ValuesOf(names, values) : NamedValues();
-}
-
 }  // namespace
 
 // "Band_1" and so on, unless a property names the band. When two names are equal, none counts.

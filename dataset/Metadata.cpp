@@ -117,10 +117,8 @@ HRESULT DescribeFunction(IMetadataDocument& document, IRasterFunction& function,
 HRESULT FunctionRasterDataset::Describe(IMetadataDocument& document) {
   document.Delete(functionsPath);
   document.Delete(propertiesPath);
-  ComPtr<IStringArray> names;
-  ComPtr<IVariantArray> values;
-  GetAllProperties(&names, &values);
-  for (const auto& [name, value] : ValuesOf(names, values))  // objects have no text and are left out
+  // Objects have no text and are left out.
+  for (const auto& [name, value] : Listed([&](auto n, auto v) { return GetAllProperties(n, v); }))
     document.SetValue(FormatString(u"%s/%s", propertiesPath, XmlName(name)).c_str(), value);
   return ForeachDatasetName(Identity(), {.beforeOperate = [&](IUnknown* object) -> HRESULT {
                               FunctionParts parts;  // a raster's are those of its dataset, which comes next

@@ -88,10 +88,9 @@ double HashVariableNames(std::span<const String> names) {
 
 HRESULT PackTemplate(IRasterFunctionTemplate& algebra, TextView expression, std::span<const String> inputNames,
                      Variant& out) {
-  const ComPtr<IPropertySet> entry = MakePropertySet();
-  entry->SetProperty(templateName, Variant(&algebra));
-  entry->SetProperty(namesHashName, Variant(HashVariableNames(inputNames)));
-  entry->SetProperty(expressionHashName, Variant(HashExpression(expression)));
+  const ComPtr<IPropertySet> entry = MakePropertySet({{templateName, &algebra},
+                                                      {namesHashName, HashVariableNames(inputNames)},
+                                                      {expressionHashName, HashExpression(expression)}});
   const ComPtr<IStream> stream = CreateMemoryStream();
   RETURN_IF_FAILED(SaveObject(entry, stream));
   return CompressBuffer(stream, out);

@@ -150,11 +150,7 @@ class RasterCacheObject final : public FunctionObject<RasterCacheFunction, IRast
     });
   }
   HRESULT get_TileContentProperties(IPropertySet** out) override {
-    return Guard([&] {
-      const ComPtr<IPropertySet> properties = MakePropertySet();
-      properties->SetProperty(u"CacheTileContentType", Variant(u"Raster"));
-      return HandOut(properties, out);
-    });
+    return Guard([&] { return HandOut(MakePropertySet({{u"CacheTileContentType", u"Raster"}}), out); });
   }
   HRESULT GetTile(std::int32_t level, std::int32_t row, std::int32_t column, std::int32_t slice,
                   VARIANT* out) override {

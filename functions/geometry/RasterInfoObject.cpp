@@ -12,14 +12,6 @@ namespace {
 
 constexpr const char16_t* fileList = u"_FileList";
 
-// The two lists that `list` hands out, as one.
-template <class List>
-NamedValues Listed(List&& list) {
-  ComPtr<IStringArray> names;
-  ComPtr<IVariantArray> values;
-  return list(&names, &values) == S_OK ? ValuesOf(names, values) : NamedValues();
-}
-
 HRESULT HandOutMerged(IPropertySet* own, const NamedValues& ofInput, IStringArray** names, IVariantArray** values) {
   NamedValues all = ValuesOf(own);
   all.Merge(ofInput);

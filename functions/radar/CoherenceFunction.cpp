@@ -73,10 +73,8 @@ HRESULT CoherenceFunction::Bind(Binding& binding) {
   RadarUtil::RemoveGeodataXform(m_secondary.raster->view);
 
   binding.DefineKeyProperty(c_name_Unit, u"Coherence");
-  const ComPtr<IPropertySet> settings = MakePropertySet();
-  settings->SetProperty(u"RangeWindowSize", Variant(m_columns));
-  settings->SetProperty(u"AzimuthWindowSize", Variant(m_rows));
-  binding.DefineProcessingHistory(m_image, u"Coherence", settings);
+  binding.DefineProcessingHistory(m_image, u"Coherence",
+                                  MakePropertySet({{u"RangeWindowSize", m_columns}, {u"AzimuthWindowSize", m_rows}}));
   return S_OK;
 }
 

@@ -94,12 +94,11 @@ HRESULT ComplexDataFilterFunction::Bind(Binding& binding) {
   if (Succeeded(result)) result = binding.info->put_NoData(missing);
   if (Failed(result)) return binding.Refuse(nullptr, result);
 
-  const ComPtr<IPropertySet> settings = MakePropertySet();
-  settings->SetProperty(u"FilterType", Variant(u"GOLDSTEIN_PHASE_FILTER"));
-  settings->SetProperty(u"Alpha", Variant(m_alpha));
-  settings->SetProperty(u"InnerWindowSize", Variant(m_inner));
-  settings->SetProperty(u"OuterWindowSize", Variant(m_outer));
-  binding.DefineProcessingHistory(m_image, u"ComplexDataFilter", settings);
+  binding.DefineProcessingHistory(m_image, u"ComplexDataFilter",
+                                  MakePropertySet({{u"FilterType", u"GOLDSTEIN_PHASE_FILTER"},
+                                                   {u"Alpha", m_alpha},
+                                                   {u"InnerWindowSize", m_inner},
+                                                   {u"OuterWindowSize", m_outer}}));
   return S_OK;
 }
 

@@ -93,10 +93,8 @@ HRESULT ComplexMultilookFunction::Bind(Binding& binding) {
   if (Succeeded(result)) result = binding.info->put_NoData(noData);
   if (Failed(result)) return binding.Refuse(nullptr, result);
 
-  const ComPtr<IPropertySet> settings = MakePropertySet();
-  settings->SetProperty(u"RangeFactor", Variant(m_columns));
-  settings->SetProperty(u"AzimuthFactor", Variant(m_rows));
-  binding.DefineProcessingHistory(m_image, u"ComplexMultilook", settings);
+  binding.DefineProcessingHistory(m_image, u"ComplexMultilook",
+                                  MakePropertySet({{u"RangeFactor", m_columns}, {u"AzimuthFactor", m_rows}}));
   return S_OK;
 }
 

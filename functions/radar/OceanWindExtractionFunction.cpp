@@ -64,9 +64,7 @@ HRESULT OceanWindExtractionFunction::Bind(Binding& binding) {
   binding.NameBands({Operator::ChannelName(Operator::U), Operator::ChannelName(Operator::V)});
   binding.DefineKeyProperty(c_name_DataType, c_value_Vector_UV);
   binding.DefineKeyProperty(c_name_Unit, u"U-V (m/s)");
-  const ComPtr<IPropertySet> step = MakePropertySet();
-  step->SetProperty(u"Raster", Variant(product));
-  binding.DefineProcessingHistory(m_image, u"OceanWindExtraction", step);
+  binding.DefineProcessingHistory(m_image, u"OceanWindExtraction", MakePropertySet({{u"Raster", product}}));
   return S_OK;
 }
 

@@ -76,11 +76,10 @@ class RemoveTopographicPhaseFunction final : public PhaseRemoval {
     RETURN_IF_FAILED(binding.Open(TerrainArgs::DEM, elevation, {.onlyFirstBand = true}));
     const bool isAboveSea =
         AreHeightsAboveSea(binding, TerrainArgs::CorrectGeoid, elevation.raster.Get(), m_reference.raster->view.grid);
-    const ComPtr<IPropertySet> settings = MakePropertySet();
     BString name;
     if (BasicRasterDataset* const dataset = elevation.raster->view.Dataset()) dataset->get_BrowseName(&name);
-    settings->SetProperty(TerrainArgs::DEM, Variant(name.Text()));
-    RETURN_IF_FAILED(Describe(binding, ProcessingHistoryNames::RemoveTopographicPhase, settings));
+    RETURN_IF_FAILED(Describe(binding, ProcessingHistoryNames::RemoveTopographicPhase,
+                              MakePropertySet({{TerrainArgs::DEM, name.Text()}})));
     const HRESULT result = m_operator.Create(*m_reference.raster, *m_image.raster, elevation.raster, isAboveSea);
     return Failed(result) ? RefuseOrbits(binding) : S_OK;
   }

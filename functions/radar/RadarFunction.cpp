@@ -144,9 +144,8 @@ void WarnOfNoCalibration(const Binding& binding) {
 }
 
 void RecordCalibration(Binding& binding, const Input& image, std::int32_t type) {
-  const ComPtr<IPropertySet> settings = MakePropertySet();
-  settings->SetProperty(u"CalibrationType", Variant(RadarUtil::CalibrationToString(type)));
-  binding.DefineProcessingHistory(image, calibrationStep, settings);
+  binding.DefineProcessingHistory(image, calibrationStep,
+                                  MakePropertySet({{u"CalibrationType", RadarUtil::CalibrationToString(type)}}));
 }
 
 HRESULT RefuseDenoised(const Binding& binding, const Input& image) {

@@ -60,9 +60,7 @@ HRESULT RampAndModulateFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(RadarUtil::GetFunctionName(ProcessingHistoryNames::RampAndModulate, name));
   if (BasicRasterDataset* const own = m_image.raster->view.Dataset(); own && StepTaken(m_image, name.c_str()))
     RETURN_IF_FAILED(RadarUtil::GenerateUniqueName(*own, ProcessingHistoryNames::RampAndModulate, name));
-  const ComPtr<IPropertySet> settings = MakePropertySet();
-  settings->SetProperty(Args::Operation, Variant(operation));
-  binding.DefineProcessingHistory(m_image, name.c_str(), settings);
+  binding.DefineProcessingHistory(m_image, name.c_str(), MakePropertySet({{Args::Operation, operation}}));
   return S_OK;
 }
 

@@ -75,9 +75,8 @@ class SARIndicesFunction final : public RadarFunction {
     m_image.raster = m_image.raster->WithBands(bands);
 
     RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.numbers = Numbers::Measured, .pixelType = rstF32, .bands = 1}));
-    const ComPtr<IPropertySet> settings = MakePropertySet();
-    settings->SetProperty(u"Index", Variant(RadarUtil::SARIndexToString(m_index)));
-    binding.DefineProcessingHistory(m_image, u"SARIndex", settings);
+    binding.DefineProcessingHistory(m_image, u"SARIndex",
+                                    MakePropertySet({{u"Index", RadarUtil::SARIndexToString(m_index)}}));
     return S_OK;
   }
 

@@ -69,9 +69,8 @@ HRESULT SARMaskingFunction::OpenFeatures(const Binding& binding) {
 }
 
 void SARMaskingFunction::RecordMasking(Binding& binding, const String& product) const {
-  const ComPtr<IPropertySet> settings = MakePropertySet();
-  settings->SetProperty(u"Raster", Variant(product));
-  settings->SetProperty(u"geoid", Variant(ToVariantBool(m_sources.correctsGeoid)));
+  const ComPtr<IPropertySet> settings =
+      MakePropertySet({{u"Raster", product}, {u"geoid", ToVariantBool(m_sources.correctsGeoid)}});
   if (m_sources.elevation) settings->SetProperty(u"DEM", Variant(FileNameOf(*m_sources.elevation)));
   binding.DefineProcessingHistory(m_image, u"SARMasking", settings);
 }

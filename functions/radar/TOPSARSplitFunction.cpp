@@ -60,10 +60,8 @@ class TOPSARSplitFunction final : public RadarFunction {
     RETURN_IF_FAILED(DescribeRows(binding, bursts, std::int64_t{first - 1} * bursts.linesPerBurst,
                                   (last - first + 1) * bursts.linesPerBurst));
     for (const auto& [name, value] : ValuesOf(keys)) binding.DefineKeyProperty(name, value);
-    const ComPtr<IPropertySet> settings = MakePropertySet();
-    settings->SetProperty(Args::FirstBurstIndex, Variant(first));
-    settings->SetProperty(Args::LastBurstIndex, Variant(last));
-    binding.DefineProcessingHistory(m_image, u"TOPSARSplit", settings);
+    binding.DefineProcessingHistory(m_image, u"TOPSARSplit",
+                                    MakePropertySet({{Args::FirstBurstIndex, first}, {Args::LastBurstIndex, last}}));
     return S_OK;
   }
 

@@ -231,7 +231,11 @@ class PropertySet final : public Object<IPropertySet2, IPropertySetOwner, IPersi
 
 }  // namespace
 
-ComPtr<IPropertySet> MakePropertySet() { return Make<PropertySet>(); }
+ComPtr<IPropertySet> MakePropertySet(std::initializer_list<std::pair<const char16_t*, Variant>> values) {
+  const auto set = Make<PropertySet>();
+  for (const auto& [name, value] : values) set->SetProperty(name, value);
+  return set;
+}
 
 Variant PropertyOf(IPropertySet* set, const char16_t* name) {
   Variant value;

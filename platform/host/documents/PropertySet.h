@@ -121,7 +121,8 @@ HRESULT GetEach(IPropertySet& set, const VARIANT& names, VARIANT* values);
 HRESULT SetEach(IPropertySet& set, const VARIANT& names, const VARIANT& values);
 
 inline constexpr GUID CLSID_PropertySet = "588E5A11-D09B-11D1-AA7C-00C04FA33A15"_guid;
-ComPtr<IPropertySet> MakePropertySet();
+// MakePropertySet({{u"Rows", m_rows}, {u"Unit", unit}})
+ComPtr<IPropertySet> MakePropertySet(std::initializer_list<std::pair<const char16_t*, Variant>> values = {});
 
 // The named value; empty when it is missing or there is no set.
 Variant PropertyOf(IPropertySet* set, const char16_t* name);
@@ -130,6 +131,13 @@ NamedValues ValuesOf(IPropertySet* set);
 // The form in which key properties are listed: parallel arrays. S_FALSE when there are none.
 NamedValues ValuesOf(IStringArray* names, IVariantArray* values);
 HRESULT HandOut(const NamedValues& entries, IStringArray** names, IVariantArray** values);
+// Those that list(&names, &values) hands out.
+template <class List>
+NamedValues Listed(const List& list) {
+  ComPtr<IStringArray> names;
+  ComPtr<IVariantArray> values;
+  return list(&names, &values) == S_OK ? ValuesOf(names, values) : NamedValues();
+}
 // As text (dates in ISO form) or as a boolean: E_FAIL and `out` untouched when the value is missing, empty or does not
 // convert.
 HRESULT GetPropertyText(IPropertySet* set, const char16_t* name, String& out);

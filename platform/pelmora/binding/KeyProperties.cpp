@@ -82,13 +82,9 @@ HRESULT BasicFunction::GetAllProperties(IStringArray** names, IVariantArray** va
   const ReadHold hold;
   return Guard([&] {
     NamedValues all;
-    if (BasicRasterDataset* dataset = m_keyProperties.SourceDataset()) {
-      ComPtr<IStringArray> inputNames;
-      ComPtr<IVariantArray> inputValues;
-      dataset->GetAllProperties(&inputNames, &inputValues);
-      for (const auto& [name, value] : ValuesOf(inputNames, inputValues))
+    if (BasicRasterDataset* dataset = m_keyProperties.SourceDataset())
+      for (const auto& [name, value] : Listed([&](auto n, auto v) { return dataset->GetAllProperties(n, v); }))
         if (!IsWithheld(name)) all.Put(name, value);
-    }
     for (const auto& [name, value] : m_keyProperties.own) all.Put(name, value);
     return HandOut(all, names, values);
   });
@@ -118,13 +114,10 @@ HRESULT BasicFunction::GetAllBandProperties(std::int32_t band, IStringArray** na
   const ReadHold hold;
   return Guard([&] {
     NamedValues all;
-    if (const BandOf source = m_keyProperties.SourceBand(band); source.dataset) {
-      ComPtr<IStringArray> inputNames;
-      ComPtr<IVariantArray> inputValues;
-      source.dataset->GetAllBandProperties(source.index, &inputNames, &inputValues);
-      for (const auto& [name, value] : ValuesOf(inputNames, inputValues))
+    if (const BandOf source = m_keyProperties.SourceBand(band); source.dataset)
+      for (const auto& [name, value] :
+           Listed([&](auto n, auto v) { return source.dataset->GetAllBandProperties(source.index, n, v); }))
         if (!IsWithheld(name)) all.Put(name, value);
-    }
     if (const auto own = m_keyProperties.ownOfBands.find(band); own != m_keyProperties.ownOfBands.end())
       for (const auto& [name, value] : own->second) all.Put(name, value);
     if (!all.Find(c_name_BandName)) all.Put(c_name_BandName, {});
