@@ -26,7 +26,10 @@ consteval FunctionClass Complete(FunctionClass about) {
   if (!about.name || !about.title || !about.description) throw "a function has a name, a title and a description";
   if (!about.make) throw "nothing computes the function: .make = MakeFunction<…>";
   if (about.clsid == GUID()) about.clsid = GuidOfName(about.name);
-  if constexpr (!std::is_base_of_v<BasicFunctionArguments, Args>) about.rows = rowsOf<Args>;
+  if constexpr (!std::is_base_of_v<BasicFunctionArguments, Args>) {
+    if (about.arguments != GUID()) throw "a struct of arguments answers no interface: leave out .arguments";
+    about.rows = rowsOf<Args>;
+  }
   return about;
 }
 

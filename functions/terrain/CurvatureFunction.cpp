@@ -10,16 +10,6 @@ namespace {
 
 using Args = FunctionArguments<ICurvatureFunctionArguments>;
 
-// A window whose missing cells are level with the pixel itself.
-struct LevelWindow {
-  static const Window& Of(const Window& z) { return z; }
-  static std::optional<Window> Around(Window z, const Gap& gap) {
-    for (std::size_t cell = NW; cell <= SE; ++cell)
-      if (!gap.Has(static_cast<Cell>(cell))) z[cell] = z[Centre];
-    return z;
-  }
-};
-
 class CurvatureFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {

@@ -33,6 +33,16 @@ struct Rise {
   static std::optional<Rise> Around(const Window& z, const Gap& gap);
 };
 
+// A window whose missing cells are level with the pixel itself.
+struct LevelWindow {
+  static const Window& Of(const Window& z) { return z; }
+  static std::optional<Window> Around(Window z, const Gap& gap) {
+    for (std::size_t cell = NW; cell <= SE; ++cell)
+      if (!gap.Has(static_cast<Cell>(cell))) z[cell] = z[Centre];
+    return z;
+  }
+};
+
 // The cells around a pixel, as far as the border reaches. Invalid cells, and those outside the raster, are NaN.
 template <class T>
 struct CellsAround {
