@@ -256,8 +256,8 @@ HRESULT ReadParts(IGeometry* geometry, const WKSEnvelope& place,
                   FunctionRef<HRESULT(IGeometry* bag, std::int64_t number)> use) {
   const ShapeSource& source = *Query<Shape>(geometry)->Sourced()->source;
   const ComPtr<ISpatialReference> reference = ReferenceOf(geometry);
-  const auto useBag = [&](const OGRGeometryCollection& bag, std::int64_t number) {
-    const std::shared_ptr<const OGRGeometry> lent(std::shared_ptr<const void>(), &bag);
+  const auto useBag = [&](const OGRGeometryCollection& shapes, std::int64_t number) {
+    const std::shared_ptr<const OGRGeometry> lent(std::shared_ptr<const void>(), &shapes);
     return use(Make<Shape>(Vertices{lent}, reference), number);
   };
   for (const double turn : TurnsOnto(source.Extent(), reference, place.xmin, place.xmax))

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "platform/host/rasters/RasterBand.h"
+#include "platform/pelmora/arguments/Arguments.h"
 #include "platform/pelmora/arguments/FunctionCollection.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/arguments/Template.h"

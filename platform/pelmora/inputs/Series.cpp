@@ -68,14 +68,14 @@ struct PartSize {
 };
 
 PartSize PartSizeFor(const PixelBlock& out, std::int64_t pixelBytes, const SourceBlocks& blocks,
-                     std::int64_t wantedBytes, std::int64_t mostBytes) {
+                     std::int64_t wantedBytes, std::int64_t largest) {
   const std::int64_t usual = std::max<std::int64_t>(wantedBytes / pixelBytes, 1);
   const auto width = static_cast<std::int32_t>(std::min<std::int64_t>(out.Width(), usual));
   const auto height = static_cast<std::int32_t>(std::clamp<std::int64_t>(usual / width, 1, out.Height()));
   const std::int32_t blockWidth = std::min(blocks.width, out.Width()),
                      blockHeight = std::min(blocks.height, out.Height());
   if (width >= blockWidth && height >= blockHeight) return {width, height};
-  const std::int64_t most = std::max<std::int64_t>(mostBytes / pixelBytes, 1),
+  const std::int64_t most = std::max<std::int64_t>(largest / pixelBytes, 1),
                      block = std::int64_t{blockWidth} * blockHeight;
   if (block > most) {
     const auto columns = static_cast<std::int32_t>(std::min<std::int64_t>(blockWidth, most));
