@@ -8,15 +8,9 @@
 namespace tovi {
 namespace {
 
-struct Computed {
-  PixelKey key;
-  CellOffset place;
-  ComPtr<PixelBlock> pixels;
-};
-
 thread_local SharedRead* nextShared = nullptr;
 thread_local int depth = 0;
-thread_local std::map<std::uint64_t, Computed> lastBlocks;  // by the serial number of their dataset
+thread_local std::map<std::uint64_t, KeptPixels> lastBlocks;  // by the serial number of their dataset
 
 struct Nesting {
   Nesting() noexcept { ++depth; }
@@ -25,21 +19,18 @@ struct Nesting {
   }
 };
 
-// Fills the block from pixels of the same dataset that are kept already, also from a part of them.
-bool TakeFrom(const Computed& last, const Computed& wanted, PixelBlock& block, SharedRead* shared) {
+// Fills the block from pixels of the same dataset that are kept already, also from a part of them. What a function
+// computes may depend on its reader's whole grid, so another window on the same cells does not count.
+bool TakeFrom(const KeptPixels& last, const KeptPixels& wanted, PixelBlock& block, SharedRead* shared) {
+  const std::optional<CellOffset> window = last.Find(wanted, block);
+  if (!window || !(last.key == wanted.key)) return false;
   const PixelBlock& kept = *last.pixels;
-  if (kept.Type() != block.Type() || kept.Bands() != block.Bands() || kept.SeriesLength() != block.SeriesLength())
-    return false;
-  const std::int64_t left = wanted.place.column - last.place.column, top = wanted.place.row - last.place.row;
-  if (left < 0 || top < 0 || left + block.Width() > kept.Width() || top + block.Height() > kept.Height() ||
-      !(last.key == wanted.key))
-    return false;
   if (shared && kept.Width() == block.Width() && kept.Height() == block.Height()) {
     shared->Answer(last.pixels);
     return true;
   }
-  CopyWindow(kept, static_cast<std::int32_t>(left), static_cast<std::int32_t>(top), block, 0, 0, block.Width(),
-             block.Height());
+  CopyWindow(kept, static_cast<std::int32_t>(window->column), static_cast<std::int32_t>(window->row), block, 0, 0,
+             block.Width(), block.Height());
   return true;
 }
 
@@ -58,7 +49,7 @@ HRESULT ComputeOnce(BasicRasterDataset& dataset, std::int64_t column, std::int64
   const Nesting nesting;
   if (!dataset.hasSeveralReaders) return dataset.ReadPixels(column, row, raster, block);
   const std::uint64_t serial = dataset.About().serial;
-  Computed wanted{PixelKey(raster.view), {column, row}, nullptr};
+  KeptPixels wanted{PixelKey(raster.view), {column, row}, nullptr};
   if (const auto last = lastBlocks.find(serial);
       last != lastBlocks.end() && TakeFrom(last->second, wanted, block, shared))
     return S_OK;

@@ -45,4 +45,17 @@ bool PixelKey::operator==(const PixelKey& other) const {
          OffsetOf(other) == CellOffset{0, 0};
 }
 
+std::optional<CellOffset> KeptPixels::Find(const KeptPixels& wanted, const PixelBlock& shape) const {
+  if (pixels->Type() != shape.Type() || pixels->Bands() != shape.Bands() ||
+      pixels->SeriesLength() != shape.SeriesLength())
+    return std::nullopt;
+  const std::optional<CellOffset> offset = key.OffsetOf(wanted.key);
+  if (!offset) return std::nullopt;
+  const std::int64_t left = offset->column + wanted.place.column - place.column;
+  const std::int64_t top = offset->row + wanted.place.row - place.row;
+  const bool isHere =
+      left >= 0 && top >= 0 && left + shape.Width() <= pixels->Width() && top + shape.Height() <= pixels->Height();
+  return isHere ? std::optional(CellOffset{left, top}) : std::nullopt;
+}
+
 }  // namespace tovi

@@ -33,4 +33,15 @@ class PixelKey {
   RasterView m_view;                                            // without its bands
 };
 
+// Pixels that were computed once, for all who want them or a part of them.
+struct KeptPixels {
+  PixelKey key;
+  CellOffset place;  // of the first one on the key's grid
+  ComPtr<PixelBlock> pixels;
+
+  // Where among them a block of that shape begins, which somebody wants at its own place; empty unless all of it is
+  // here.
+  std::optional<CellOffset> Find(const KeptPixels& wanted, const PixelBlock& shape) const;
+};
+
 }  // namespace tovi

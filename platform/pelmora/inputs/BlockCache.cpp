@@ -6,7 +6,7 @@ namespace tovi {
 
 HRESULT BlockCache::Read(const Request& request, PixelBlock& out, FunctionRef<HRESULT(PixelBlock&)> compute) const {
   if (!request.output || out.Bytes() > m_mostBytes) return compute(out);
-  Entry wanted{PixelKey(request.output->view), {request.column, request.row}, nullptr};
+  KeptPixels wanted{PixelKey(request.output->view), {request.column, request.row}, nullptr};
   CellOffset window{0, 0};
   ComPtr<PixelBlock> pixels = Find(wanted, out, window);
   if (!pixels) {
@@ -26,25 +26,19 @@ void BlockCache::Clear() const {
   m_bytes = 0;
 }
 
-ComPtr<PixelBlock> BlockCache::Find(const Entry& wanted, const PixelBlock& shape, CellOffset& window) const {
+ComPtr<PixelBlock> BlockCache::Find(const KeptPixels& wanted, const PixelBlock& shape, CellOffset& window) const {
   const std::lock_guard lock(m_mutex);
   for (auto entry = m_entries.begin(); entry != m_entries.end(); ++entry) {
-    const PixelBlock& kept = *entry->pixels;
-    if (kept.Type() != shape.Type() || kept.Bands() != shape.Bands() || kept.SeriesLength() != shape.SeriesLength())
-      continue;
-    const std::optional<CellOffset> offset = entry->key.OffsetOf(wanted.key);
-    if (!offset) continue;
-    const std::int64_t left = offset->column + wanted.place.column - entry->place.column;
-    const std::int64_t top = offset->row + wanted.place.row - entry->place.row;
-    if (left < 0 || top < 0 || left + shape.Width() > kept.Width() || top + shape.Height() > kept.Height()) continue;
-    window = {left, top};
+    const std::optional<CellOffset> found = entry->Find(wanted, shape);
+    if (!found) continue;
+    window = *found;
     m_entries.splice(m_entries.begin(), m_entries, entry);
     return entry->pixels;
   }
   return nullptr;
 }
 
-void BlockCache::Keep(Entry entry) const {
+void BlockCache::Keep(KeptPixels entry) const {
   const std::lock_guard lock(m_mutex);
   m_entries.push_front(std::move(entry));
   m_bytes += m_entries.front().pixels->Bytes();

@@ -22,17 +22,12 @@ class BlockCache {
   void Clear() const;  // readers that are at work go on
 
  private:
-  struct Entry {
-    PixelKey key;
-    CellOffset place;  // of its first pixel on the key's grid
-    ComPtr<PixelBlock> pixels;
-  };
-  ComPtr<PixelBlock> Find(const Entry& wanted, const PixelBlock& shape, CellOffset& window) const;
-  void Keep(Entry entry) const;
+  ComPtr<PixelBlock> Find(const KeptPixels& wanted, const PixelBlock& shape, CellOffset& window) const;
+  void Keep(KeptPixels entry) const;
 
   const std::size_t m_mostBytes, m_mostBlocks;
   mutable std::mutex m_mutex;
-  mutable std::list<Entry> m_entries;  // the last used one first; their pixels never change
+  mutable std::list<KeptPixels> m_entries;  // the last used one first; their pixels never change
   mutable std::size_t m_bytes = 0;
 };
 
