@@ -26,27 +26,23 @@ HRESULT PythonAdapterObject::Bind(IUnknown* arguments) {
 
 // The arguments persist, and with them what the input and the function say now.
 void PythonAdapterObject::KeepKeyProperties(IUnknown* arguments) {
-  const auto collect = [](const ComPtr<IStringArray>& names, const ComPtr<IVariantArray>& values) {
+  const auto collect = [](const NamedValues& all) {
     const ComPtr<IPropertySet> set = MakePropertySet();
-    for (const auto& [name, value] : ValuesOf(names, values)) {
+    for (const auto& [name, value] : all) {
       const auto object = ObjectOf<IUnknown>(value);
       if (!object || object.Query<IPersistStream>()) set->SetProperty(name.c_str(), value);
     }
     return set;
   };
-  ComPtr<IStringArray> names;
-  ComPtr<IVariantArray> values;
-  BasicFunction::GetAllProperties(&names, &values);
-  const ComPtr<IPropertySet> all = collect(names, values);
+  const ComPtr<IPropertySet> properties =
+      collect(Listed([&](auto n, auto v) { return BasicFunction::GetAllProperties(n, v); }));
   const auto ofBands = Create<IArray>(CLSID_ArgumentArray);
   std::int32_t count = 0;
   m_storedInfo->get_BandCount(&count);
-  for (std::int32_t band = 0; band < count && ofBands; ++band) {
-    BasicFunction::GetAllBandProperties(band, &names, &values);
-    ofBands->Add(collect(names, values));
-  }
-  all->SetProperty(c_name_BandProperties, Variant(ofBands));
-  if (const auto own = Query<IRasterFunctionArguments>(arguments)) own->PutValue(cachedProperties, Variant(all));
+  for (std::int32_t band = 0; band < count && ofBands; ++band)
+    ofBands->Add(collect(Listed([&](auto n, auto v) { return BasicFunction::GetAllBandProperties(band, n, v); })));
+  properties->SetProperty(c_name_BandProperties, Variant(ofBands));
+  if (const auto own = Query<IRasterFunctionArguments>(arguments)) own->PutValue(cachedProperties, Variant(properties));
 }
 
 HRESULT PythonAdapterObject::get_RasterInfo(IRasterInfo3** out) {

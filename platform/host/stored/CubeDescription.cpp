@@ -11,8 +11,8 @@
 
 #include "platform/host/multidimensional/SourceTime.h"
 #include "platform/host/stored/CellPlaces.h"
+#include "platform/host/stored/FileProperties.h"
 #include "platform/host/stored/GdalTypes.h"
-#include "platform/host/stored/KeyProperties.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

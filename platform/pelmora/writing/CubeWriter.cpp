@@ -268,11 +268,9 @@ class CubeWriter {
 
   // Those of the raster itself: an attribute that came along from an input may no longer be true.
   void PutKeyPropertySets(const Raster& raster) {
-    ComPtr<IStringArray> names;
-    ComPtr<IVariantArray> values;
     BasicRasterDataset* const dataset = raster.view.Dataset();
-    if (!dataset || dataset->GetAllProperties(&names, &values) != S_OK) return;
-    for (const auto& [name, value] : ValuesOf(names, values))
+    if (!dataset) return;
+    for (const auto& [name, value] : Listed([&](auto n, auto v) { return dataset->GetAllProperties(n, v); }))
       if (const auto set = ObjectOf<IPropertySet>(value); set && IsKeyPropertySet(name))
         PutText(*m_root, ToUtf8(name).c_str(), ToUtf8(TextOfKeyPropertySet(set)));
   }

@@ -19,8 +19,8 @@
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/rasters/StatisticsLists.h"
 #include "platform/host/stored/AttributeTable.h"
+#include "platform/host/stored/FileProperties.h"
 #include "platform/host/stored/GdalTypes.h"
-#include "platform/host/stored/KeyProperties.h"
 #include "platform/host/stored/StoredStatistics.h"
 #include "platform/host/tables/TableFile.h"
 #include "platform/pelmora/kernels/BandUnits.h"
@@ -279,19 +279,16 @@ void RasterWriter::Describe(const Raster& raster, const Grid& grid, const SaveOp
   if (const Variant isSegmented = raster.Property(c_name_Segmented); !IsEmpty(isSegmented))
     WriteKeyProperty(*m_plain, c_name_Segmented, isSegmented);
   if (!options.standsIn && m_driver == "GTiff") m_source = raster.view.Dataset();
-  ComPtr<IStringArray> names;
-  ComPtr<IVariantArray> values;
-  const auto keepProperties = [&](GDALMajorObject& object) {
-    for (const auto& [name, value] : ValuesOf(names, values)) WriteKeyProperty(object, name, value);
+  const auto keepProperties = [](GDALMajorObject& object, auto&& list) {
+    for (const auto& [name, value] : Listed(list)) WriteKeyProperty(object, name, value);
   };
-  if (BasicRasterDataset* dataset = raster.view.Dataset();
-      options.standsIn && dataset && dataset->GetAllProperties(&names, &values) == S_OK)
-    keepProperties(*m_plain);
+  if (BasicRasterDataset* dataset = raster.view.Dataset(); options.standsIn && dataset)
+    keepProperties(*m_plain, [&](auto n, auto v) { return dataset->GetAllProperties(n, v); });
   for (std::int32_t i = 0; i < raster.BandCount(); ++i) {
     const BandOf& band = raster.view.bands[static_cast<std::size_t>(i)];
     GDALRasterBand* out = m_plain->GetRasterBand(i + 1);
-    if (options.standsIn && band.dataset->GetAllBandProperties(band.index, &names, &values) == S_OK)
-      keepProperties(*out);
+    if (options.standsIn)
+      keepProperties(*out, [&](auto n, auto v) { return band.dataset->GetAllBandProperties(band.index, n, v); });
     DescribeValues(raster, i, *out);
     // GDAL gives netCDF files a band's items, but not its unit.
     if (m_driver == "netCDF" && *out->GetUnitType()) out->SetMetadataItem("units", out->GetUnitType());

@@ -1,4 +1,4 @@
-#include "platform/host/stored/KeyProperties.h"
+#include "platform/host/stored/FileProperties.h"
 
 #include <gdal_priv.h>
 

@@ -29,7 +29,7 @@ void FunctionRasterDataset::NameBands() {
   std::set<String, StringLess> names;
   for (std::int32_t band = 0; band < m_about.bandCount; ++band) {
     Variant named;
-    String name = FormatString(u"Band_%ld", band + 1);
+    String name = BasicRasterDataset::BandName(band);
     if (GetBandProperty(c_name_BandName, band, &named) == S_OK && named.vt == VT_BSTR && !View(named.bstrVal).empty())
       name = View(named.bstrVal);
     names.insert(name);
@@ -37,7 +37,7 @@ void FunctionRasterDataset::NameBands() {
   }
   if (names.size() == m_bandNames.size()) return;
   for (std::int32_t band = 0; band < m_about.bandCount; ++band)
-    SetBandProperty(c_name_BandName, band, Variant(FormatString(u"Band_%ld", band + 1)));
+    SetBandProperty(c_name_BandName, band, Variant(BasicRasterDataset::BandName(band)));
 }
 
 // A raster may still show a band that the dataset has lost since.
