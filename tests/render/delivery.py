@@ -234,6 +234,10 @@ def pipes_are_refused_before_they_block():
                   ["Identity", "Raster=pipes/outer.vrt"]):
         status, message = run(*words, "-o", "never.tif")
         assert status == 1 and ("a pipe" in message or ";" in words[1]), (words, message)
+    # Nor does one keep others from what lies beside it, or does not.
+    assert run("Clip", "Raster=new.tif", "ClippingGeometry=pipes/missing.shp", "-o", "never.tif")[0] == 1
+    shutil.copy("new.tif", "pipes/image.tif")
+    assert run("MergeRasters", "Rasters=pipes/*.tif", "-o", "beside.tif") == (0, "")
 
 
 def a_stopped_program_dies_of_the_signal_and_leaves_nothing():

@@ -61,6 +61,19 @@ void OpenMapsOneByOne() {
   });
 }
 
+// To find out whether a folder is one of timetables, the driver for these opens whatever lies there first, and would
+// wait for ever at a pipe. A single one of its files is known as before.
+void OpenTimetablesAlone() {
+  static int (*identify)(GDALOpenInfo*) = nullptr;
+  static GDALDataset* (*open)(GDALOpenInfo*) = nullptr;
+  GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName("VDV");
+  if (!driver || !driver->pfnIdentify) return;
+  identify = std::exchange(driver->pfnIdentify,
+                           [](GDALOpenInfo* info) -> int { return info->bIsDirectory ? FALSE : identify(info); });
+  open = std::exchange(driver->pfnOpen,
+                       [](GDALOpenInfo* info) -> GDALDataset* { return info->bIsDirectory ? nullptr : open(info); });
+}
+
 // What GDAL's drivers and the libraries below them say of frequent failures, and what it means. The first part that a
 // message contains counts.
 constexpr struct {
@@ -93,6 +106,7 @@ void SetUpGdal() {
     GuardWritingFormats();
     GuardAgainstCutFiles();
     OpenMapsOneByOne();
+    OpenTimetablesAlone();
     // GDAL takes 5 % of the memory by default; a chain reads each pixel about once.
     if (!CPLGetConfigOption("GDAL_CACHEMAX", nullptr)) GDALSetCacheMax64(std::int64_t{256} << 20);
     // Opening one file would list its whole folder, several times. GDAL then asks for each side file by its name.
