@@ -63,6 +63,33 @@ TEST(ParallelWork, OfManyThreadsAtOnceEnds) {
   EXPECT_EQ(sum, std::int64_t{300} * GetProcessorCount() * 4950);
 }
 
+// One client's read takes long, and somebody edits something: the others go on meanwhile.
+TEST(Edits, WaitForALongReadWithoutKeepingOthersFromReading) {
+  using Clock = std::chrono::steady_clock;
+  std::atomic<bool> isReading{false}, mayEnd{false}, isEdited{false};
+  std::jthread slow([&] {
+    const ReadHold hold;
+    isReading = true;
+    while (!mayEnd) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  });
+  while (!isReading) std::this_thread::yield();
+  std::jthread editor([&] {
+    const EditScope edit;
+    isEdited = true;
+  });
+  const auto end = Clock::now() + std::chrono::milliseconds(1700);
+  Clock::duration longest{};
+  for (auto before = Clock::now(); before < end; before = Clock::now()) {
+    { const ReadHold hold; }
+    longest = std::max(longest, Clock::now() - before);
+  }
+  EXPECT_LT(longest, std::chrono::milliseconds(500));
+  EXPECT_FALSE(isEdited);
+  mayEnd = true;
+  editor.join();
+  EXPECT_TRUE(isEdited);
+}
+
 // Servers fork their workers, maybe while others read. These have none of the threads, and nobody to wait for.
 TEST(Fork, LeavesAProcessThatReadsEditsAndStartsThreads) {
   if (GetDefaultThreadCount() < 2) GTEST_SKIP();
