@@ -268,7 +268,24 @@ class StoredTileCache final : public TileCache {
       const std::lock_guard lock(m_mutex);
       std::erase_if(m_open, [&](const OpenedPacket& open) { return open.path == path; });
     }
-    return read();
+    const HRESULT again = read();
+    if (again != E_FILE_NOT_FOUND || FileExists(path)) return again;
+    ClearErrors();  // it went once more, and the source is still there
+    const auto made = PixelBlock::ForReading(part.Width(), part.Height(), part.Bands(), m_source->view.pixelType);
+    RETURN_IF_FAILED(SourceOf(packet)->Read(column, row, *made));
+    return Convert(*made, part);
+  }
+
+  ComPtr<Raster> SourceOf(const Packet& packet) const {
+    const std::int64_t column = packet.column * packetSide, row = packet.row * packetSide;
+    const ComPtr<Raster> source = m_source->Copy();
+    source->view.grid =
+        GridOf(packet.level, column, row,
+               static_cast<std::int32_t>(std::min<std::int64_t>(packetSide, Columns(packet.level) - column)),
+               static_cast<std::int32_t>(std::min<std::int64_t>(packetSide, Rows(packet.level) - row)));
+    if (m_slices) source->view.slices = packet.slice.definition;
+    source->view.slicesAreFixed = true;  // a packet holds one slice only
+    return source;
   }
 
   // S_FALSE for a missing one that is not to be made.
@@ -308,10 +325,7 @@ class StoredTileCache final : public TileCache {
 
   HRESULT MakePacket(const Packet& packet, const String& path) {
     const auto& [slice, level, row, column] = packet;
-    const std::int64_t firstColumn = column * packetSide, firstRow = row * packetSide;
-    const auto columns = static_cast<std::int32_t>(std::min<std::int64_t>(packetSide, Columns(level) - firstColumn));
-    const auto rows = static_cast<std::int32_t>(std::min<std::int64_t>(packetSide, Rows(level) - firstRow));
-    if (columns < 1 || rows < 1) return E_INVALIDARG;
+    if (column * packetSide >= Columns(level) || row * packetSide >= Rows(level)) return E_INVALIDARG;
     RETURN_IF_FAILED(MarkedFolder());
     FileLock lock;
     RETURN_IF_FAILED(Acquire(
@@ -319,11 +333,7 @@ class StoredTileCache final : public TileCache {
     ComPtr<Raster> made;
     if (FileExists(path) && Succeeded(OpenStandIn(path, made))) return S_OK;  // by another one, meanwhile
     ClearErrors();
-    const ComPtr<Raster> source = m_source->Copy();
-    source->view.grid = GridOf(level, firstColumn, firstRow, columns, rows);
-    if (m_slices) source->view.slices = slice.definition;
-    source->view.slicesAreFixed = true;  // the file holds this slice only
-    return SaveRaster(*source, path, {.compression = Compression::Lossless, .standsIn = true, .threads = 1});
+    return SaveRaster(*SourceOf(packet), path, {.compression = Compression::Lossless, .standsIn = true, .threads = 1});
   }
 
   // ---- opened packets

@@ -115,6 +115,34 @@ TEST_F(RasterCache, IsClearedUnderItsReaders) {
   EXPECT_EQ(Read(other, 0, 256)[0], 7);
 }
 
+// Somebody else clears the cache whenever this is read, and so before a tile of it is in place.
+class Cleared final : public BasicRasterDataset {
+ public:
+  explicit Cleared(String cache) : m_cache(std::move(cache)) {
+    m_about = MakeRaster({.columns = 300, .rows = 2, .bands = {Values(600, 0.0)}, .reference = "EPSG:32633"})
+                  ->view.Dataset()
+                  ->About();
+    m_about.isComputed = true;
+    m_about.cells = Cells::OfReaderOnAnyMap;
+  }
+  HRESULT ReadPixels(std::int64_t, std::int64_t, const Raster&, PixelBlock& block) override {
+    DeleteFolder(m_cache);
+    block.SetAllValid();
+    const std::span pixels(reinterpret_cast<double*>(block.Pixels(0)), static_cast<std::size_t>(block.Count()));
+    std::ranges::fill(pixels, 7);
+    return S_OK;
+  }
+
+ private:
+  const String m_cache;
+};
+
+TEST_F(RasterCache, ReadsTheSourceWhereTilesDoNotLast) {
+  const auto source = Make<Cleared>(PathOf(u"caches"));
+  const Named arguments{{u"Raster", ValueOf(source->FullRaster())}, {u"CacheLocation", PathOf(u"caches")}};
+  ExpectValues(Read(Apply(raster, arguments), 0, 256), Values(600, 7.0));
+}
+
 TEST_F(RasterCache, GivesTiles) {
   const String path = StoreNumbers(u"a.tif", 0);
   const auto function = CreateFunction(raster);
