@@ -31,6 +31,7 @@ TEST_F(OpenTemplateTest, ValuesAreReadByTheirArgumentsAndMistakesExplained) {
       {{{"Image", image}, {"Number", "30"}, {"Operation", "1"}}, "37"},
       {{{"Image", image}, {"Number", "30"}, {"Operaton", "1"}}, "The template has no variable Operaton."},
       {{{"Image", image}, {"Number", "30"}, {"Operation", "Plus"}}, "Operation: "},
+      {{{"Image", image}, {"Number", "30"}, {"number", "31"}}, "number is given twice."},
       {{{"Image", "none.tif"}, {"Number", "30"}, {"Operation", "1"}}, "none.tif: There is no such file."},
   };
   for (const auto& c : cases) {
@@ -40,6 +41,13 @@ TEST_F(OpenTemplateTest, ValuesAreReadByTheirArgumentsAndMistakesExplained) {
     ASSERT_FALSE(warnings.empty());
     EXPECT_NE(warnings[0].find(u"Arithmetic has no argument Colour."), String::npos) << ToUtf8(warnings[0]);
   }
+}
+
+TEST_F(OpenTemplateTest, WhatIsNoTemplateIsSaid) {
+  std::vector<String> warnings;
+  for (const char* text : {"", "Slop", "[]", "/dev/zero"})
+    EXPECT_NE(Open({text, {}}, warnings).find("is no template, and no file that holds one."), std::string::npos)
+        << text;
 }
 
 TEST_F(OpenTemplateTest, ATimeThatTheCubeLacksIsAnError) {

@@ -149,6 +149,8 @@ ComPtr<IRasterFunctionTemplate> LoadTemplate(const std::string& textOrPath) {
   const String file = FromFileName(textOrPath);
   const bool isFile = FileExists(file);
   if (const HRESULT result = LoadRasterFunction(file, chain); Failed(result)) {
+    if (ErrorText().empty())
+      Complain((textOrPath.empty() ? "An empty text" : textOrPath) + " is no template, and no file that holds one.");
     const std::string error = LibraryError(result);
     if (!isFile) Complain(error);
     ComPtr<BasicRasterDataset> raster;
@@ -181,6 +183,7 @@ ComPtr<IRasterFunctionArguments> ValuesOfVariables(IRasterFunctionTemplate& chai
                                                    const std::vector<Assignment>& assignments) {
   const VariableRows variables = RowsOfVariables(chain);
   const auto values = Create<IRasterFunctionArguments>(CLSID_RasterFunctionTemplateArguments);
+  std::set<String> given;
   for (const Assignment& assignment : assignments) {
     const String name = FromUtf8(assignment.name);
     const auto found = variables.find(name);
@@ -189,6 +192,7 @@ ComPtr<IRasterFunctionArguments> ValuesOfVariables(IRasterFunctionTemplate& chai
       for (const auto& variable : variables) known.push_back(ToUtf8(variable.first));
       Complain("The template has no variable " + assignment.name + ". It has " + Listed(known) + ".");
     }
+    if (!given.insert(found->first).second) Complain(assignment.name + " is given twice.");
     values->PutValue(name.c_str(), ValueOfVariable(assignment, found->second));
     WarnOfMembersIn(assignment.text);
   }
