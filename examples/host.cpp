@@ -19,7 +19,6 @@ constexpr const char* steepGround = R"({
   "rasterFunction": "Threshold",
   "rasterFunctionArguments": {
     "Raster": {"rasterFunction": "Slope", "rasterFunctionArguments": {"DEM": "$Elevation"}},
-    "ThresholdType": 0,
     "Thresholds": "$Degrees"
   }
 })";
