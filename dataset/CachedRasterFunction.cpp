@@ -12,7 +12,6 @@
 #include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/chains/Members.h"
 #include "platform/pelmora/kernels/Footprint.h"
-#include "platform/pelmora/writing/RasterWriter.h"
 #include "platform/pelmora/writing/Saving.h"
 #include "platform/runtime/Digest.h"
 #include "platform/runtime/ErrorInfo.h"

@@ -10,10 +10,27 @@
 #include "platform/host/stored/GdalTypes.h"
 
 namespace tovi {
+namespace {
+
+// Where GDAL notes what a format has no place for, and what some drivers found out.
+std::filesystem::path SideFileOf(std::filesystem::path file) { return file += ".aux.xml"; }
+
+}  // namespace
 
 void PlainPixels::CloseFile::operator()(GDALDataset* dataset) const { GDALClose(GDALDataset::ToHandle(dataset)); }
 
 void PlainPixels::Fail() const { throw ResultError(ChainGdalError(FromUtf8(m_target.string()))); }
+
+CPLStringList PlainPixels::UsualOptions() {
+  CPLStringList options;
+  options.SetNameValue("TILED", "YES");
+  options.SetNameValue("INTERLEAVE", "BAND");
+  options.SetNameValue("BIGTIFF", "IF_SAFER");
+  options.SetNameValue("ALPHA", "NO");  // GDAL takes the last of four bands of bytes for one
+  // GDAL would put off tiles of zeros until the file closes, and then fill them with the NoData that was set meanwhile.
+  options.SetNameValue("@WRITE_EMPTY_TILES_SYNCHRONOUSLY", "YES");
+  return options;
+}
 
 PlainPixels::PlainPixels(const std::filesystem::path& file, const std::filesystem::path& target, int columns, int rows,
                          int bands, rstPixelType type, const CPLStringList& options)
@@ -22,6 +39,16 @@ PlainPixels::PlainPixels(const std::filesystem::path& file, const std::filesyste
   m_file.reset(tiff->Create(CheckedPath(m_path).c_str(), columns, rows, bands, GdalType(type),
                             const_cast<CPLStringList&>(options).List()));
   if (!m_file) Fail();
+}
+
+PlainPixels PlainPixels::ForColours() const {
+  return {std::filesystem::path(m_path) += ".colours",
+          m_target,
+          m_file->GetRasterXSize(),
+          m_file->GetRasterYSize(),
+          3,
+          rstU8,
+          UsualOptions()};
 }
 
 // Whole tiles go past GDAL's block cache.
@@ -80,6 +107,18 @@ void PlainPixels::Close() { m_file.reset(); }
 void PlainPixels::Reopen() {
   m_file.reset(GDALDataset::Open(m_path.c_str(), GDAL_OF_RASTER));
   if (!m_file) Fail();
+}
+
+void PlainPixels::MoveTo(const std::filesystem::path& file) const {
+  std::filesystem::rename(m_path, file);
+  if (const auto side = SideFileOf(m_path); std::filesystem::exists(side))
+    std::filesystem::rename(side, SideFileOf(file));
+}
+
+void PlainPixels::Remove() {
+  Close();
+  std::filesystem::remove(m_path);
+  std::filesystem::remove(SideFileOf(m_path));
 }
 
 }  // namespace tovi

@@ -16,7 +16,8 @@ class PlainPixels {
  public:
   static constexpr std::int32_t tileSize = 256;
 
-  PlainPixels() = default;
+  static CPLStringList UsualOptions();
+
   // Errors name the `target` that the pixels are for.
   PlainPixels(const std::filesystem::path& file, const std::filesystem::path& target, int columns, int rows, int bands,
               rstPixelType type, const CPLStringList& options);
@@ -24,6 +25,10 @@ class PlainPixels {
   GDALDataset* operator->() const { return m_file.get(); }
   GDALDataset& operator*() const { return *m_file; }
   rstPixelType Type() const { return m_type; }
+  const std::filesystem::path& Path() const { return m_path; }
+  const std::filesystem::path& Target() const { return m_target; }
+  [[noreturn]] void Fail() const;  // with GDAL's last error
+  PlainPixels ForColours() const;  // a further file of this size: red, green and blue
 
   // Blocks begin at a tile's corner.
   void Write(std::int32_t column, std::int32_t row, const PixelBlock& block);
@@ -32,12 +37,14 @@ class PlainPixels {
   void WriteMask(std::int32_t column, std::int32_t row, const BitMask& mask);
   void Close();   // writes the file's directory
   void Reopen();  // for reading only
+  // After Close, with what GDAL noted beside the file.
+  void MoveTo(const std::filesystem::path& file) const;
+  void Remove();
 
  private:
   struct CloseFile {
     void operator()(GDALDataset* dataset) const;
   };
-  [[noreturn]] void Fail() const;
 
   std::filesystem::path m_path, m_target;
   std::unique_ptr<GDALDataset, CloseFile> m_file;

@@ -5,58 +5,12 @@
 #include "platform/host/rasters/DatasetInterfaces.h"
 #include "platform/host/stored/Pyramids.h"
 #include "platform/pelmora/writing/CubeWriter.h"
+#include "platform/pelmora/writing/FileFormat.h"
 #include "platform/pelmora/writing/RasterWriter.h"
-#include "platform/runtime/DiskRoom.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 
 namespace tovi {
-namespace {
-
-namespace fs = std::filesystem;
-
-// Whatever the format, the pixels are written plain first.
-std::uint64_t PlainBytes(const Raster& raster, rstPixelType type, const Grid& grid) {
-  const std::uint64_t bits = type == rstU1 ? 1 : type == rstU2 ? 2 : type == rstU4 ? 4 : 8 * PixelSize(type);
-  return static_cast<std::uint64_t>(grid.columns) * static_cast<std::uint64_t>(grid.rows) *
-         static_cast<std::uint64_t>(raster.BandCount()) * bits / 8;
-}
-
-// S_FALSE, and the target as it was, when the file would not keep all pixels, or not tell which are invalid.
-HRESULT SaveAs(const Raster& raster, rstPixelType type, const fs::path& target, const SaveOptions& options) {
-  const Grid grid = WindowOf(raster.view.grid, options.window);
-  const ComPtr<Raster> source = raster.Copy();
-  source->view.request = grid.extent;
-  source->view.showsAllItems = true;
-  if (options.compression == Compression::None) RETURN_IF_FAILED(CheckDiskRoom(target, PlainBytes(raster, type, grid)));
-  RasterWriter output(target, raster, type, grid, options);
-  const double total = static_cast<double>(grid.columns) * grid.rows;
-  double done = 0;
-  const auto prepare = [&](std::int32_t column, std::int32_t row, PixelBlock& block) -> FinishTile {
-    auto part = std::make_shared<RasterWriter::Part>(output.Prepare(block));
-    // Another thread may write the part, but its memory goes back to this one.
-    return [&, column, row, part, pixels = part->pixels] {
-      output.Write(column, row, std::move(*part));
-      done += static_cast<double>(block.Count());
-      if (options.showProgress) options.showProgress(done / total);
-      return output.IsHopeless() ? E_ABORT : S_OK;
-    };
-  };
-  const HRESULT result = PrepareTiles(*source, options.window, raster.view.pixelType,
-                                      BlocksOf(raster, RasterWriter::blockSize), prepare, options.threads);
-  if (result == E_ABORT) return S_FALSE;
-  RETURN_IF_FAILED(result);
-  if (!output.Finish()) return S_FALSE;
-  if (!options.tell) return S_OK;
-  if (!output.HasPixels()) options.tell(Finding::NoPixels);
-  if (output.LacksColours()) options.tell(Finding::NoColours);
-  else if (output.LosesColours()) options.tell(Finding::LostColours);
-  if (output.LosesPixels()) options.tell(Finding::SharedMask);
-  if (output.MovesPixels()) options.tell(Finding::MovedPixels);
-  return S_OK;
-}
-
-}  // namespace
 
 decltype(filesBehindRaster) filesBehindRaster;
 std::vector<String> FilesToSpare(const Raster& raster, TextView target, const SaveOptions& options) {
@@ -101,18 +55,18 @@ HRESULT SaveRaster(const Raster& raster, TextView path, const SaveOptions& optio
   return Guard([&]() -> HRESULT {
     try {
       const std::string target = ToNative(path);
-      const std::string driver = RasterWriter::DriverFor(options.format, target);
+      const FileFormat format(options.format, target);
       // GDAL makes a variable of each band, of which readers see one.
-      if (driver == "netCDF" && raster.BandCount() > 1 && !raster.Slices()) return SaveCube(raster, path, options);
+      if (format.Is("netCDF") && raster.BandCount() > 1 && !raster.Slices()) return SaveCube(raster, path, options);
       rstPixelType type = raster.view.pixelType;
-      if (type == rstS8 && !RasterWriter::TakesSignedBytes(driver)) type = TypeWithRoom(type);
-      if (IsComplex(type) && RasterWriter::IsPicture(driver)) type = rstF32;
-      HRESULT result = SaveAs(raster, type, target, options);
+      if (type == rstS8 && !format.TakesSignedBytes()) type = TypeWithRoom(type);
+      if (IsComplex(type) && format.IsPicture()) type = rstF32;
+      HRESULT result = WriteRaster(raster, type, target, options);
       // Each has room for all values and more; formats have one, both or none.
       for (const rstPixelType wider : {TypeWithRoom(type), rstF32}) {
         const bool hasRoom = wider != rstF32 || PixelSize(type) <= 2;
         if (result != S_FALSE || !IsInteger(type) || !hasRoom) continue;
-        result = Guard([&] { return SaveAs(raster, wider, target, options); });
+        result = Guard([&] { return WriteRaster(raster, wider, target, options); });
         if (result != E_FAIL) continue;  // that is what drivers say of types that they lack
         ClearErrors();
         result = S_FALSE;
@@ -123,7 +77,7 @@ HRESULT SaveRaster(const Raster& raster, TextView path, const SaveOptions& optio
                  ? ChainError(E_PIXEL_TYPE, path, {},
                               u"The format does not keep these pixels as they are. A file with the extension tif does.")
                  : result;
-    } catch (const fs::filesystem_error& error) {
+    } catch (const std::filesystem::filesystem_error& error) {
       return ChainError(ResultFromErrno(error.code().value()), path, {});
     }
   });
@@ -141,8 +95,8 @@ HRESULT OpenStandIn(const String& path, ComPtr<Raster>& out) {
   return S_OK;
 }
 
-bool KeepsSensorPixels(TextView path) { return RasterWriter::DriverFor({}, ToNative(path)) == "GTiff"; }
+bool KeepsSensorPixels(TextView path) { return FileFormat({}, ToNative(path)).Is("GTiff"); }
 
-bool CanSaveAs(TextView format) { return !RasterWriter::DriverFor(format, {}).empty(); }
+bool CanSaveAs(TextView format) { return !FileFormat(format, {}).Driver().empty(); }
 
 }  // namespace tovi

@@ -42,6 +42,9 @@ struct SaveOptions {
   std::function<void(Finding)> tell = {};
 };
 
+// Kept with a stand-in whose pixels are stored in another type.
+inline constexpr const char16_t* typeNote = u"PixelType";
+
 struct IRasterStorageDef;
 SaveOptions OptionsOf(IRasterStorageDef* storage);  // the defaults for null
 

@@ -23,7 +23,6 @@ class Validity {
     bool shared = false;  // a pixel that is invalid in some bands may become so in all
     bool moving = false;  // valid pixels may be one off
   };
-  Validity() = default;
   Validity(const Raster& raster, rstPixelType type, const Ways& ways);
 
   // What is found in a block before its turn has come.
@@ -56,7 +55,8 @@ class Validity {
   bool AnyValid() const { return m_anyValid; }
   bool HasMask() const { return m_anyInvalid && !m_number; }
   bool HasAlpha() const { return m_ways.alpha; }
-  bool LosesPixels() const { return m_losesPixels; }  // that were invalid in some bands only
+  bool LosesPixels() const { return m_losesPixels; }                 // that were invalid in some bands only
+  bool KeepsAll() const { return m_ways.number && !m_losesPixels; }  // valid pixels with their numbers
   bool MovesPixels() const { return m_movesPixels; }
 
  private:

@@ -1,0 +1,139 @@
+#include "platform/pelmora/writing/Conversion.h"
+
+#include <cpl_conv.h>
+#include <cpl_minixml.h>
+#include <gdal_priv.h>
+#include <gdal_utils.h>
+
+#include "platform/host/gdal/Cancelling.h"
+#include "platform/host/gdal/CheckedFiles.h"
+#include "platform/host/gdal/GdalSetup.h"
+#include "platform/host/gdal/Subdatasets.h"
+#include "platform/host/stored/FileProperties.h"
+#include "platform/pelmora/writing/SamePixels.h"
+#include "platform/runtime/FileNames.h"
+
+namespace tovi {
+namespace {
+
+namespace fs = std::filesystem;
+
+// Each band becomes an array of the folder. GDAL reads these one by one, and they have no place for colours, tables or
+// histograms; so a list beside them puts the bands together again and holds all that.
+bool ConvertToChunks(WrittenPixels& pixels, const RasterDescription& description, const CPLStringList& storage,
+                     const fs::path& folder) {
+  if (pixels.Gaps().HasMask()) return false;
+  PlainPixels& plain = pixels.File();
+  ForgetGdalError();
+  GDALDriver* const lister = GetGDALDriverManager()->GetDriverByName("VRT");
+  GDALDatasetUniquePtr list(lister->CreateCopy("", &*plain, FALSE, nullptr, nullptr, nullptr));
+  if (!list) plain.Fail();
+  CopyKeyProperties(*plain, *list);
+  if (const auto& colormap = description.Colormap()) WriteColormap(*colormap, *list->GetRasterBand(1));
+  description.WriteClasses(*list);
+  pixels.Counts().WriteHistograms(*list);
+  const CPLXMLTreeCloser xml(CPLParseXMLString(list->GetMetadata("xml:VRT")[0]));
+  list.reset();
+  int band = 0;
+  for (CPLXMLNode* node = xml->psChild; node; node = node->psNext) {
+    CPLXMLNode* const source = CPLGetXMLNode(node, "SimpleSource");
+    if (!source) continue;
+    const std::string array = CPLSPrintf("Band_%d", ++band);
+    Translation translation(description.Format(), storage);
+    translation.Add({"-b", CPLSPrintf("%d", band), "-co", CPLSPrintf("ARRAY_NAME=%s", array.c_str())});
+    if (band > 1) translation.Add({"-co", "APPEND_SUBDATASET=YES"});
+    translation.Run(plain, folder, [](GDALDataset&) {});
+    CPLSetXMLValue(source, "SourceFilename", array.c_str());
+    CPLSetXMLValue(source, "SourceFilename.#relativeToVRT", "1");
+    CPLSetXMLValue(source, "SourceBand", "1");
+  }
+  if (!CPLSerializeXMLTreeToFile(xml.get(), CheckedPath(folder / bandListName).c_str()) || HasGdalError()) plain.Fail();
+  return true;
+}
+
+// Whether readers see the plain pixels in the finished file. Some formats round or cut off numbers, show gaps as data,
+// or take a number for missing that nobody has stated.
+bool KeepsPixels(const FileFormat& format, const fs::path& plain, const fs::path& file) {
+  if (format.Is("GTiff") || format.Is("HFA")) return true;
+  const auto compare = [&] {
+    const HRESULT result = HaveSamePixels(FromFileName(plain.string()), FromFileName(file.string()));
+    if (Failed(result)) throw ResultError(result);
+    return result == S_OK;
+  };
+  return compare() || compare();  // some drivers say nothing when they lack memory for a moment
+}
+
+void AskForGeoPackage(WrittenPixels& pixels, bool hasColormap, Translation& out) {
+  const rstPixelType type = pixels.File().Type();
+  const int bands = pixels.File()->GetRasterCount();
+  const bool hasMask = pixels.Gaps().HasMask();
+  if (type <= rstU8) out.Add({"-co", "TILE_FORMAT=PNG"});  // JPEG would change values
+  if (hasMask) out.Add({"-mask", "none"});                 // the format has alpha for grey and colours
+  if (!hasMask || type == rstU1 || type > rstU8 || hasColormap || (bands != 1 && bands != 3)) return;
+  for (int band = 1; band <= bands; ++band) out.Add({"-b", CPLSPrintf("%d", band)});
+  out.AddAlpha(bands + 1);
+}
+
+}  // namespace
+
+Translation::Translation(const FileFormat& format, const CPLStringList& storage)
+    : m_isChecked(
+          GetGDALDriverManager()->GetDriverByName(format.Driver().c_str())->GetMetadataItem(GDAL_DCAP_VIRTUALIO) &&
+          !format.Is("netCDF")) {
+  Add({"-of", format.Driver().c_str()});
+  for (int i = 0; i < storage.size(); ++i) Add({"-co", storage[i]});
+}
+
+void Translation::Add(std::initializer_list<const char*> words) {
+  for (const char* word : words) m_words.AddString(word);
+}
+
+void Translation::AddAlpha(int band) { Add({"-b", "mask", CPLSPrintf("-colorinterp_%d", band), "alpha"}); }
+
+void Translation::Run(const PlainPixels& from, const fs::path& file, FunctionRef<void(GDALDataset&)> complete) const {
+  const std::string path = m_isChecked ? CheckedPath(file) : file.string();
+  const std::unique_ptr<GDALTranslateOptions, decltype(&GDALTranslateOptionsFree)> options(
+      GDALTranslateOptionsNew(const_cast<CPLStringList&>(m_words).List(), nullptr), GDALTranslateOptionsFree);
+  GDALTranslateOptionsSetProgress(options.get(), GoOnUnlessCancelled, nullptr);
+  ForgetGdalError();
+  int usage = FALSE;
+  GDALDatasetUniquePtr written(
+      GDALDataset::FromHandle(GDALTranslate(path.c_str(), GDALDataset::ToHandle(&*from), options.get(), &usage)));
+  if (!written) from.Fail();  // or is cancelled
+  complete(*written);
+  written.reset();
+  if (HasGdalError() || (!m_isChecked && !HasWholeNotes(path))) from.Fail();
+}
+
+bool ConvertPixels(WrittenPixels& pixels, const RasterDescription& description, const CPLStringList& storage,
+                   const fs::path& file) {
+  const FileFormat& format = description.Format();
+  if (format.Is("Zarr")) return ConvertToChunks(pixels, description, storage, file);
+  PlainPixels& plain = pixels.File();
+  const int bands = plain->GetRasterCount();
+  const auto& colormap = description.Colormap();
+  if (colormap) WriteColormap(*colormap, *plain->GetRasterBand(1));  // TIFF has no transparent ones
+  Translation translation(format, storage);
+  if (format.Is("JP2OpenJPEG")) translation.Add({"-co", "QUALITY=100", "-co", "REVERSIBLE=YES"});  // exact values
+  if (format.Is("GPKG")) AskForGeoPackage(pixels, colormap != nullptr, translation);
+  const CPLConfigOptionSetter internal("GDAL_TIFF_INTERNAL_MASK", "YES", false);
+  const CPLConfigOptionSetter sideFiles("GDAL_PAM_ENABLED", "YES", false);
+  const auto complete = [&](GDALDataset& written) {
+    if (const int kept = written.GetRasterCount(); kept < bands)
+      throw ResultError(
+          ChainError(E_NOTIMPL, FromUtf8(plain.Target().filename().string()), {},
+                     FormatString(u"The format keeps only %d of the %d bands. ExtractBand chooses one.", kept, bands)));
+    CopyKeyProperties(*plain, written);
+    pixels.Counts().WriteStatistics(written);
+    description.WriteClasses(written);
+    pixels.Counts().WriteHistograms(written);
+  };
+  translation.Run(plain, file, complete);
+  if (KeepsPixels(format, plain.Path(), file)) return true;
+  if (!pixels.ChooseNumber()) return false;
+  translation.Add({"-a_nodata", CPLSPrintf("%.17g", *pixels.Gaps().Number())});
+  translation.Run(plain, file, complete);
+  return KeepsPixels(format, plain.Path(), file);
+}
+
+}  // namespace tovi

@@ -1,0 +1,98 @@
+#include "platform/pelmora/writing/FileFormat.h"
+
+#include <gdal_priv.h>
+
+#include <algorithm>
+
+#include "platform/host/gdal/GdalSetup.h"
+#include "platform/pelmora/writing/PlainPixels.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+bool Writes(GDALDriver* driver) {
+  return driver && driver != GetGDALDriverManager()->GetDriverByName("VRT") &&  // refers to pixels and has none
+         driver->GetMetadataItem(GDAL_DCAP_RASTER) &&
+         (driver->GetMetadataItem(GDAL_DCAP_CREATE) || driver->GetMetadataItem(GDAL_DCAP_CREATECOPY));
+}
+
+std::string DriverNamed(TextView format) {
+  const std::string name = EqualNoCase(format, u"TIFF")            ? "GTiff"
+                           : EqualNoCase(format, u"IMAGINE Image") ? "HFA"
+                           : EqualNoCase(format, u"ZRF")           ? "Zarr"
+                                                                   : ToUtf8(format);
+  GDALDriver* driver = GetGDALDriverManager()->GetDriverByName(name.c_str());
+  return Writes(driver) ? driver->GetDescription() : "";
+}
+
+std::string DriverForExtension(std::string extension) {
+  if (!extension.empty()) extension.erase(0, 1);
+  GDALDriverManager* const drivers = GetGDALDriverManager();
+  for (int i = 0; i < drivers->GetDriverCount() && !extension.empty(); ++i) {
+    GDALDriver* driver = drivers->GetDriver(i);
+    const char* known = driver->GetMetadataItem(GDAL_DMD_EXTENSIONS);
+    const CPLStringList extensions(CSLTokenizeString(known ? known : ""), TRUE);
+    if (Writes(driver) && extensions.FindString(extension.c_str()) >= 0) return driver->GetDescription();
+  }
+  return {};
+}
+
+}  // namespace
+
+FileFormat::FileFormat(TextView name, const std::filesystem::path& target) {
+  SetUpGdal();
+  m_driver = name.empty() ? DriverForExtension(target.extension().string()) : DriverNamed(name);
+}
+
+bool FileFormat::IsPictureOfMap() const { return Is("MBTiles") || Is("KMLSUPEROVERLAY") || Is("PDF"); }
+
+bool FileFormat::HasAlpha() const { return Is("PNG") || Is("WEBP") || IsPictureOfMap(); }
+
+bool FileFormat::IsPicture() const { return HasAlpha() || Is("JPEG") || Is("GIF") || Is("BMP"); }
+
+bool FileFormat::TakesSignedBytes() const {
+  GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName(m_driver.c_str());
+  const char* const options = driver ? driver->GetMetadataItem(GDAL_DMD_CREATIONOPTIONLIST) : nullptr;
+  return options && std::string_view(options).find("SIGNEDBYTE") != std::string_view::npos;
+}
+
+bool FileFormat::KeepsColours(rstPixelType type) const {
+  return IsPicture() ? IsReal(type) : type <= rstU8 || type == rstU16;
+}
+
+StorageOptions::StorageOptions(const Raster& raster, rstPixelType type, const FileFormat& format, bool hasColormap,
+                               const SaveOptions& options)
+    : plain(PlainPixels::UsualOptions()),
+      isJpeg(options.compression == Compression::Jpeg && format.Is("GTiff") && type == rstU8 && !hasColormap) {
+  // GDAL also takes three for a photograph, which suits most results, but not a file that said otherwise.
+  if (To<String>(raster.BandProperty(c_name_ColorInterpretation, 0)) == u"Gray" && !hasColormap)
+    plain.SetNameValue("PHOTOMETRIC", "MINISBLACK");
+  if (type == rstS8) plain.SetNameValue("PIXELTYPE", "SIGNEDBYTE");
+  if (type < rstU8) plain.SetNameValue("NBITS", type == rstU1 ? "1" : type == rstU2 ? "2" : "4");
+  const bool compresses = options.compression != Compression::None;
+  if (compresses && format.Is("HFA")) converted.SetNameValue("COMPRESSED", "YES");
+  if (compresses && format.Is("Zarr")) converted.SetNameValue("COMPRESS", "ZLIB");
+  // The format's usual compression takes only numbers of 8 and 16 bits.
+  if (format.Is("MRF") && (compresses || PixelSize(type) > 2)) converted.SetNameValue("COMPRESS", "DEFLATE");
+  if (!format.Is("GTiff")) return;
+
+  constexpr std::int32_t usual = PlainPixels::tileSize;
+  const auto [width, height] = options.tiles.value_or(TileSize{usual, usual});
+  if (width != usual || height != usual) {
+    converted = plain;
+    converted.SetNameValue("TILED", width > 0 ? "YES" : "NO");
+    if (width > 0) converted.SetNameValue("BLOCKXSIZE", CPLSPrintf("%d", width));
+    converted.SetNameValue("BLOCKYSIZE", CPLSPrintf("%d", height));
+  }
+  CPLStringList& last = converted.empty() ? plain : converted;
+  if (isJpeg) {
+    last.SetNameValue("COMPRESS", "JPEG");
+    last.SetNameValue("JPEG_QUALITY", CPLSPrintf("%d", std::clamp(options.quality, 1, 100)));
+  } else if (compresses && !IsComplex(type)) {
+    last.SetNameValue("COMPRESS", "DEFLATE");
+    last.SetNameValue("PREDICTOR", IsFloating(type) ? "3" : type < rstU8 ? "1" : "2");
+  }
+}
+
+}  // namespace tovi

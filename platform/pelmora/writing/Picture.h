@@ -1,0 +1,31 @@
+// How a picture, which holds bytes, shows the numbers of a raster: in shades, or in the colours of a colormap.
+#pragma once
+
+#include "platform/pelmora/writing/FileFormat.h"
+#include "platform/pelmora/writing/WrittenPixels.h"
+
+namespace tovi {
+
+class Picture {
+ public:
+  Picture(const Raster& raster, const FileFormat& format, ComPtr<IRasterColormap> colormap);
+
+  // False when the format cannot tell what is invalid.
+  bool Settle(WrittenPixels& pixels);
+  void Write(WrittenPixels& pixels, const std::filesystem::path& file) const;
+
+ private:
+  bool ShowsBandsAsColours(const PlainPixels& plain) const;
+  // What a band, counted from 1, shows as black and as white: what the raster tells, or else the range of its pixels
+  // and those of the bands beside it.
+  PixelRange ShadesOf(int band, WrittenPixels& pixels) const;
+  void TabulateShades(WrittenPixels& pixels) const;
+
+  FileFormat m_format;
+  ComPtr<IRasterColormap> m_colormap;
+  std::optional<PixelRange> m_shades;  // the values that are black and white, where the raster tells
+  double m_highestCode;                // bytes without a higher value are codes
+  bool m_keepsCodes = false;           // a table of greys shows them
+};
+
+}  // namespace tovi

@@ -1,0 +1,74 @@
+#include "platform/pelmora/writing/PixelCounts.h"
+
+#include <gdal_priv.h>
+
+#include <algorithm>
+#include <functional>
+
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/BandSummaries.h"
+#include "platform/host/stored/StoredStatistics.h"
+
+namespace tovi {
+
+PixelCounts::PixelCounts(std::int32_t bands, std::vector<BandHistogram> histograms)
+    : m_tallies(static_cast<std::size_t>(bands)), m_histograms(std::move(histograms)) {
+  for (BandHistogram& histogram : m_histograms) std::ranges::fill(histogram.counts, 0);
+}
+
+PixelCounts PixelCounts::OfNothing() const {
+  PixelCounts counts;
+  counts.m_tallies.resize(m_tallies.size());
+  for (const BandHistogram& own : m_histograms)
+    counts.m_histograms.push_back({own.low, own.high, std::vector<double>(own.counts.size())});
+  return counts;
+}
+
+void PixelCounts::Add(const PixelBlock& block, std::int32_t band, const BitMask& counted) {
+  const auto index = static_cast<std::size_t>(band);
+  m_tallies[index].Add(block, band, counted);
+  if (m_histograms.empty() || m_histograms[index].counts.empty()) return;
+  BandHistogram& histogram = m_histograms[index];
+  const PixelRange range = m_tallies[index].Range();
+  if (range.low < histogram.low || range.high > histogram.high) return;  // it will be dropped
+  HistogramBins bins(histogram);
+  double numbers[runLength];
+  for (std::int64_t first = 0; first < block.Count(); first += runLength)
+    bins.Add(numbers, GatherNumbers(block, band, counted, first, std::min(runLength, block.Count() - first), numbers));
+}
+
+void PixelCounts::Add(const PixelCounts& part) {
+  for (std::size_t band = 0; band < m_tallies.size(); ++band) m_tallies[band].Add(part.m_tallies[band]);
+  for (std::size_t band = 0; band < m_histograms.size(); ++band)
+    std::ranges::transform(m_histograms[band].counts, part.m_histograms[band].counts, m_histograms[band].counts.begin(),
+                           std::plus());
+}
+
+void PixelCounts::Settle(bool areOfFile) {
+  m_areOfFile = areOfFile;
+  for (std::size_t band = 0; band < m_histograms.size(); ++band) {
+    const auto [low, high] = m_tallies[band].Range();
+    BandHistogram& histogram = m_histograms[band];
+    const bool holdsAll = m_tallies[band].Count() > 0 && low >= histogram.low && high <= histogram.high;
+    if (!holdsAll || !areOfFile) histogram.counts.clear();
+  }
+}
+
+void PixelCounts::WriteStatistics(GDALDataset& file) const {
+  if (!m_areOfFile) return;
+  for (int band = 0; const Tally& tally : m_tallies) {
+    GDALRasterBand& out = *file.GetRasterBand(++band);
+    const BandStatistics counted = tally.Summarise();
+    if (counted.isValid && !out.GetMetadataItem("STATISTICS_MEAN"))
+      out.SetStatistics(counted.minimum, counted.maximum, counted.mean, counted.standardDeviation);
+  }
+}
+
+void PixelCounts::WriteHistograms(GDALDataset& file) const {
+  for (int band = 0; const BandHistogram& histogram : m_histograms) {
+    ++band;
+    if (!histogram.counts.empty()) WriteHistogram(*MakeHistogram(histogram), *file.GetRasterBand(band));
+  }
+}
+
+}  // namespace tovi

@@ -1,0 +1,153 @@
+#include "platform/pelmora/writing/RasterDescription.h"
+
+#include <gdal_priv.h>
+
+#include <cmath>
+
+#include "platform/host/gdal/GdalSetup.h"
+#include "platform/host/geometry/Transforms.h"
+#include "platform/host/products/PixelFacts.h"
+#include "platform/host/products/RadarFacts.h"
+#include "platform/host/rasters/StatisticsLists.h"
+#include "platform/host/stored/AttributeTable.h"
+#include "platform/host/stored/FileProperties.h"
+#include "platform/pelmora/kernels/BandUnits.h"
+#include "platform/vorlish/BandMeaning.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+// Whether the coordinates are still the columns and rows of a file without a place on the map. A function may have
+// given it one since.
+bool IsInPixelSpace(const Raster& raster) {
+  if (IsRealTransform(raster.view.transform) || IsEmpty(raster.BandProperty(c_name_IsUnplaced, 0))) return false;
+  const Grid& native = raster.view.bands.front().dataset->About().native;
+  const auto isBetweenCentres = [](double edge) { return edge - std::floor(edge) == 0.5; };
+  return native.CellWidth() == 1 && native.CellHeight() == 1 && isBetweenCentres(native.extent.xmin) &&
+         isBetweenCentres(native.extent.ymax);
+}
+
+// An image that is written as a sensor saw it keeps the points by which it is placed on the map. False for any other.
+bool PlaceByControlPoints(const Raster& raster, const Grid& grid, GDALDataset& file) {
+  const BasicRasterDataset* const dataset = raster.view.transform ? nullptr : raster.view.Dataset();
+  IGeodataXform* const placed = dataset ? dataset->About().transform.Get() : nullptr;
+  const auto fitted = Unwrapped(placed).Query<IControlPointXform>();
+  std::vector<WKSPoint> native, map;
+  std::int32_t order = 0;
+  if (!fitted || Failed(fitted->GetControlPoints(native, map, order))) return false;
+  std::vector<GDAL_GCP> points(native.size());
+  for (std::size_t i = 0; i < points.size(); ++i) {
+    points[i].pszId = points[i].pszInfo = const_cast<char*>("");
+    points[i].dfGCPPixel = (native[i].x - grid.extent.xmin) / grid.CellWidth();
+    points[i].dfGCPLine = (grid.extent.ymax - native[i].y) / grid.CellHeight();
+    points[i].dfGCPX = map[i].x;
+    points[i].dfGCPY = map[i].y;
+  }
+  KeepPixelSpace(grid.extent, file);
+  return file.SetGCPs(static_cast<int>(points.size()), points.data(), OgrReference(MapReferenceOf(placed))) == CE_None;
+}
+
+void DescribeValues(const Raster& raster, std::int32_t band, GDALRasterBand& out) {
+  if (const Variant stated = raster.BandProperty(c_name_ValueScale, band); !IsEmpty(stated)) {
+    const auto scale = To<double>(stated), offset = To<double>(raster.BandProperty(c_name_ValueOffset, band));
+    if (scale != 1 || offset != 0) {
+      out.SetScale(scale);
+      out.SetOffset(offset);
+    }
+  }
+  if (const String unit = UnitOfBand(raster, band); !unit.empty()) out.SetUnitType(ToUtf8(unit).c_str());
+}
+
+template <class List>
+void KeepProperties(GDALMajorObject& object, const List& list) {
+  for (const auto& [name, value] : Listed(list)) WriteKeyProperty(object, name, value);
+}
+
+}  // namespace
+
+RasterDescription::RasterDescription(const Raster& raster, rstPixelType type, const FileFormat& format,
+                                     const SaveOptions& options)
+    : m_raster(raster), m_options(options), m_type(type), m_format(format) {
+  if (raster.BandCount() != 1) return;
+  const BasicRasterDataset& dataset = *raster.view.bands.front().dataset;
+  if (IsReal(type)) m_colormap = ColormapOf(dataset);
+  if (!format.KeepsColours(type)) {
+    if (dataset.Colormap()) m_lostColormap = m_colormap;
+    m_colormap = nullptr;
+  }
+  // Without the names of its classes a raster of codes says little.
+  if (options.standsIn || (IsInteger(type) && type == raster.view.pixelType)) m_classes = dataset.AttributeTable();
+}
+
+std::vector<BandHistogram> RasterDescription::Histograms() const {
+  std::vector<BandHistogram> histograms;
+  if (m_options.standsIn)
+    for (const BandOf& band : m_raster.view.bands)
+      histograms.push_back(RecordOf(band.dataset->Histogram(band.index).Get()));
+  return histograms;
+}
+
+void RasterDescription::Begin(const Grid& grid, GDALDataset& file) const {
+  double placement[] = {grid.extent.xmin, grid.CellWidth(), 0, grid.extent.ymax, 0, -grid.CellHeight()};
+  const bool hasPoints = !m_options.standsIn && PlaceByControlPoints(m_raster, grid, file);
+  if (!hasPoints && (m_options.standsIn || !IsInPixelSpace(m_raster))) file.SetGeoTransform(placement);
+  const OGRSpatialReference* const reference = hasPoints ? nullptr : OgrReference(grid.reference);
+  if (reference) file.SetSpatialRef(reference);
+  if (m_colormap && !m_format.IsPicture() && !m_format.Is("Zarr")) WriteColormap(*m_colormap, *file.GetRasterBand(1));
+  for (const auto& [name, text] : m_options.notes) file.SetMetadataItem(ToUtf8(name).c_str(), ToUtf8(text).c_str());
+  if (m_options.standsIn && m_type != m_raster.view.pixelType)
+    file.SetMetadataItem(ToUtf8(typeNote).c_str(), ToUtf8(PixelTypeName(m_raster.view.pixelType)).c_str());
+  if (!m_format.IsPicture()) WritePixelFacts(m_raster, file);
+  // Only what says that it holds segments can be classified by them.
+  if (const Variant isSegmented = m_raster.Property(c_name_Segmented); !IsEmpty(isSegmented))
+    WriteKeyProperty(file, c_name_Segmented, isSegmented);
+  if (BasicRasterDataset* const dataset = m_raster.view.Dataset(); m_options.standsIn && dataset)
+    KeepProperties(file, [&](auto names, auto values) { return dataset->GetAllProperties(names, values); });
+  for (std::int32_t band = 0; band < m_raster.BandCount(); ++band) DescribeBand(band, file);
+}
+
+void RasterDescription::DescribeBand(std::int32_t index, GDALDataset& file) const {
+  const BandOf& band = m_raster.view.bands[static_cast<std::size_t>(index)];
+  GDALRasterBand& out = *file.GetRasterBand(index + 1);
+  if (m_options.standsIn)
+    KeepProperties(
+        out, [&](auto names, auto values) { return band.dataset->GetAllBandProperties(band.index, names, values); });
+  DescribeValues(m_raster, index, out);
+  // GDAL gives netCDF files a band's items, but not its unit.
+  if (m_format.Is("netCDF") && *out.GetUnitType()) out.SetMetadataItem("units", out.GetUnitType());
+  const String name = band.dataset->BandName(band.index);
+  if (name != FormatString(u"Band_%ld", index + 1)) out.SetDescription(ToUtf8(name).c_str());
+  const BasicRasterDataset::Description& about = band.dataset->About();
+  if (about.isComputed || about.numbers == NumberKind::Codes) NoteKind(about.numbers, m_type, file, index);
+  if (about.isThematic && m_raster.BandCount() == 1 && IsInteger(m_type)) NoteClasses(file);
+}
+
+// Colours count only in their usual order: who reorders the bands wants to see them so.
+bool RasterDescription::WriteColours(GDALDataset& file) const {
+  const int last = m_raster.BandCount();
+  const auto has = [&](int band, GDALColorInterp color) {
+    return band <= last && To<String>(m_raster.BandProperty(c_name_ColorInterpretation, band - 1)) ==
+                               FromUtf8(GDALGetColorInterpretationName(color));
+  };
+  if (has(1, GCI_RedBand) && has(2, GCI_GreenBand) && has(3, GCI_BlueBand))
+    for (const auto& [band, colour] : {std::pair(1, GCI_RedBand), {2, GCI_GreenBand}, {3, GCI_BlueBand}})
+      file.GetRasterBand(band)->SetColorInterpretation(colour);
+  if (last == 1 || !has(last, GCI_AlphaBand)) return false;
+  file.GetRasterBand(last)->SetColorInterpretation(GCI_AlphaBand);
+  return (last == 2 || last == 4) && (m_type == rstU8 || m_type == rstU16);
+}
+
+void RasterDescription::WriteClasses(GDALDataset& file) const {
+  const auto table = m_classes.Query<ITable>();
+  const HRESULT kept = table ? WriteAttributeTable(*table, *file.GetRasterBand(1)) : S_OK;
+  if (Failed(kept) && m_format.Is("GTiff")) throw ResultError(kept);
+  if (Failed(kept)) ForgetGdalError();  // some formats have no place for it, or only for colours
+}
+
+void RasterDescription::WriteRadar(GDALDataset& file) const {
+  BasicRasterDataset* const dataset = m_raster.view.Dataset();
+  if (dataset && !m_options.standsIn && m_format.Is("GTiff")) WriteRadarProperties(*dataset, file);
+}
+
+}  // namespace tovi

@@ -1,0 +1,42 @@
+// What a raster tells of itself, as it is written into files.
+#pragma once
+
+#include "platform/host/rasters/Colormap.h"
+#include "platform/host/rasters/Statistics.h"
+#include "platform/pelmora/writing/FileFormat.h"
+
+class GDALDataset;
+
+namespace tovi {
+
+class RasterDescription {
+ public:
+  // The raster and the options are looked at until the file is finished.
+  RasterDescription(const Raster& raster, rstPixelType type, const FileFormat& format, const SaveOptions& options);
+
+  const FileFormat& Format() const { return m_format; }
+  // Null where the format has no place for it: then it is lost.
+  const ComPtr<IRasterColormap>& Colormap() const { return m_colormap; }
+  const ComPtr<IRasterColormap>& LostColormap() const { return m_lostColormap; }
+  // A stand-in keeps those of the raster.
+  std::vector<BandHistogram> Histograms() const;
+
+  // All that is known before there are pixels.
+  void Begin(const Grid& grid, GDALDataset& file) const;
+  // True when readers will take the last band for the mask of the others.
+  bool WriteColours(GDALDataset& file) const;
+  void WriteClasses(GDALDataset& file) const;
+  void WriteRadar(GDALDataset& file) const;
+
+ private:
+  void DescribeBand(std::int32_t band, GDALDataset& file) const;
+
+  const Raster& m_raster;
+  const SaveOptions& m_options;
+  const rstPixelType m_type;  // of the file
+  const FileFormat m_format;
+  ComPtr<IRasterColormap> m_colormap, m_lostColormap;
+  ComPtr<IUnknown> m_classes;  // the attribute table
+};
+
+}  // namespace tovi

@@ -1,0 +1,58 @@
+// The pixels of a raster while they are written into a plain file, and what is found out about them on the way: which
+// are invalid, their statistics, and how many have a colour.
+#pragma once
+
+#include <optional>
+
+#include "platform/host/rasters/Colormap.h"
+#include "platform/pelmora/writing/PixelCounts.h"
+#include "platform/pelmora/writing/Validity.h"
+
+namespace tovi {
+
+class WrittenPixels {
+ public:
+  // The file will have no place for the colours of the `lost` colormap, which may be null.
+  WrittenPixels(PlainPixels file, Validity validity, PixelCounts counts, IRasterColormap* lost);
+
+  // How many valid pixels there are, and how many of them the colormap has a colour for.
+  struct ColourCount {
+    std::int64_t valid = 0, coloured = 0;
+  };
+  // A block, and what is found out about it before its turn has come.
+  struct Part {
+    ComPtr<PixelBlock> pixels;  // of the file's type
+    PixelCounts counts;
+    ColourCount colours;  // that the file does not keep
+    Validity::Found validity;
+  };
+  // Serves many threads.
+  Part Prepare(PixelBlock& block) const;
+  // Parts come in order, row by row of blocks; each one begins at a tile's corner.
+  void Write(std::int32_t column, std::int32_t row, Part part);
+  // Whether Settle is bound to fail, whatever parts are still to come.
+  bool IsHopeless() const { return m_validity.IsHopeless(m_file, m_counts.Tallies()); }
+
+  // Makes codes red, green and blue. What has no colour becomes invalid.
+  void ShowColours(const ColourTable& table);
+  // False when the file cannot tell what is invalid.
+  bool Settle(bool takesNumbers);
+  // For a format that takes some number for missing although no pixel is: one that is free. False when there is none.
+  bool ChooseNumber() { return m_validity.ChooseNumber(m_file, m_counts.Tallies()); }
+
+  PlainPixels& File() { return m_file; }
+  const Validity& Gaps() const { return m_validity; }
+  const PixelCounts& Counts() const { return m_counts; }
+  // Whether the colormap does not know the values of most valid pixels, which a picture then leaves out.
+  bool LackColours() const { return m_colours.coloured < m_colours.valid / 2; }
+  bool LoseColours() const { return m_lost.has_value(); }
+
+ private:
+  PlainPixels m_file;
+  Validity m_validity;
+  PixelCounts m_counts;
+  std::optional<ColourTable> m_lost;
+  ColourCount m_colours;
+};
+
+}  // namespace tovi
