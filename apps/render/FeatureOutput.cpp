@@ -2,7 +2,7 @@
 
 #include "platform/host/tables/QueryFilter.h"
 #include "platform/host/tables/TableFile.h"
-#include "platform/pelmora/arguments/FunctionDataset.h"
+#include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/catalogs/Vectorization.h"
 #include "platform/pelmora/texts/Complaints.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -12,17 +12,9 @@
 namespace tovi::render {
 namespace {
 
-struct Chain {
-  ComPtr<IRasterFunction> function;
-  ComPtr<IUnknown> arguments;
-};
-
-Chain ChainOf(BasicRasterDataset& dataset) {
-  Chain chain;
-  if (const auto computed = Query<IFunctionRasterDataset>(dataset.Identity())) {
-    computed->get_Function(&chain.function);
-    computed->get_Arguments(&chain.arguments);
-  }
+FunctionParts ChainOf(BasicRasterDataset& dataset) {
+  FunctionParts chain;
+  GetFunctionParts(dataset.Identity(), chain);
   return chain;
 }
 
@@ -61,7 +53,7 @@ void WriteFeatures(const Settings& settings, BasicRasterDataset& dataset, const 
   const auto filter = MakeQueryFilter({.geometry = PlaceOfWindow(settings.window, shown->view.grid)});
   const ComPtr<IPropertySet> properties = MakePropertySet();
   properties->SetProperty(slicesOfFeatures, Variant(static_cast<IRaster*>(shown)));
-  const Chain chain = ChainOf(dataset);
+  const FunctionParts chain = ChainOf(dataset);
   const auto table = Create<IRasterFunctionTable>(CLSID_RasterFunctionTable);
   ComPtr<ICursor> features;
   Require(table->Init(u"", chain.function, chain.arguments, properties));

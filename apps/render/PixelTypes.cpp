@@ -1,5 +1,6 @@
 #include "apps/render/PixelTypes.h"
 
+#include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/texts/Complaints.h"
@@ -38,15 +39,14 @@ std::string NameOf(rstPixelType type) { return ToUtf8(PixelTypeName(type)); }
 
 // Functions do not state the types that they compute, so one pixel is asked for.
 bool Computes(const Raster& raster, rstPixelType type) {
-  const auto chain = Query<IFunctionRasterDataset>(raster.view.Dataset());
-  ComPtr<IRasterFunction> function, asked;
-  ComPtr<IUnknown> arguments;
+  FunctionParts chain;
+  ComPtr<IRasterFunction> asked;
   ComPtr<BasicRasterDataset> dataset;
-  if (!chain || Failed(chain->get_Function(&function)) || Failed(chain->get_Arguments(&arguments))) return false;
+  if (!raster.view.Dataset() || !GetFunctionParts(raster.view.Dataset()->Identity(), chain)) return false;
   return Succeeded(Guard([&]() -> HRESULT {
-    RETURN_IF_FAILED(CopyFunction(function, asked));
+    RETURN_IF_FAILED(CopyFunction(chain.function, asked));
     RETURN_IF_FAILED(asked->put_PixelType(type));
-    RETURN_IF_FAILED(MakeFunctionDataset(asked, arguments, dataset));
+    RETURN_IF_FAILED(MakeFunctionDataset(asked, chain.arguments, dataset));
     return dataset->FullRaster()->Read(0, 0, *PixelBlock::Create(1, 1, dataset->About().bandCount, type));
   }));
 }

@@ -1,4 +1,4 @@
-// The smallest host: binds one raster function to its arguments and writes its output to a file.
+// The command: binds a raster function to its arguments and writes its output to a file.
 #include <dlfcn.h>
 #include <malloc.h>
 

@@ -4,7 +4,7 @@
 #include <limits>
 
 #include "platform/pelmora/arguments/Arguments.h"
-#include "platform/pelmora/arguments/FunctionDataset.h"
+#include "platform/pelmora/arguments/Chain.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -14,17 +14,14 @@ constexpr double negativeNoData = -9999;
 
 // The dataset behind a function that reads a radar image; null when it is none or its input is out of reach.
 ComPtr<BasicRasterDataset> InputOf(BasicRasterDataset& dataset) {
-  const auto computed = Query<IFunctionRasterDataset>(&dataset);
-  if (!computed) return nullptr;
-  ComPtr<IRasterFunction> function;
-  computed->get_Function(&function);
+  FunctionParts chain;
+  if (!GetFunctionParts(dataset.Identity(), chain)) return nullptr;
   ComPtr<IRadarAdapter> adapter;
-  if (const auto radar = function.Query<IRadarRasterFunction>(); radar && radar->GetRadarProperties(&adapter) == S_OK)
+  if (const auto radar = chain.function.Query<IRadarRasterFunction>();
+      radar && radar->GetRadarProperties(&adapter) == S_OK)
     if (ComPtr<BasicRasterDataset> input = SARProperties(adapter).Dataset(); input && input != &dataset) return input;
-  ComPtr<IUnknown> arguments;
-  computed->get_Arguments(&arguments);
   Variant value;
-  if (const auto named = arguments.Query<IRasterFunctionArguments>()) named->GetValue(u"Raster", &value);
+  if (const auto named = chain.arguments.Query<IRasterFunctionArguments>()) named->GetValue(u"Raster", &value);
   if (const auto raster = ObjectOf<Raster>(value)) return raster->view.Dataset();
   return ObjectOf<BasicRasterDataset>(value);
 }
