@@ -60,6 +60,25 @@ HRESULT WriteStamps(const String& path, IStream* stream) {
   return S_OK;
 }
 
+// What the names of files contain that may be those of the target, or lead on to them; nothing without a target. Files
+// that belong together share their base name.
+std::vector<String> NamesAround(TextView target) {
+  if (target.empty()) return {};
+  std::error_code unknown;
+  const std::filesystem::path behindLinks = std::filesystem::weakly_canonical(ToNative(target), unknown);
+  return {String(BaseNameOf(target)), FromFileName(behindLinks.stem().string()), u".vrt", u".zfr", u".zmd"};
+}
+
+HRESULT IdentifySource(IUnknown* object, String& out, std::vector<String>& paths) {
+  const ComPtr<IStream> record = CreateMemoryStream();
+  Collector collector;
+  RETURN_IF_FAILED(SaveObject(object, record));
+  if (collector.hasMore) return E_FAIL;
+  out = GetDigest(record);
+  paths = std::move(collector.paths);
+  return S_OK;
+}
+
 }  // namespace
 
 HRESULT QueryDatasetPaths(IUnknown* object, std::vector<String>& out) {
@@ -86,19 +105,6 @@ HRESULT AddPathsOfChains(std::vector<String>& paths) {
     return S_OK;
   });
 }
-
-namespace {
-
-// What the names of files contain that may be those of the target, or lead on to them; nothing without a target. Files
-// that belong together share their base name.
-std::vector<String> NamesAround(TextView target) {
-  if (target.empty()) return {};
-  std::error_code unknown;
-  const std::filesystem::path behindLinks = std::filesystem::weakly_canonical(ToNative(target), unknown);
-  return {String(BaseNameOf(target)), FromFileName(behindLinks.stem().string()), u".vrt", u".zfr", u".zmd"};
-}
-
-}  // namespace
 
 std::vector<String> FilesOfItems(std::vector<String> paths, TextView target) {
   const std::vector<String> wanted = NamesAround(target);
@@ -150,20 +156,6 @@ String GetNewPath(TextView target, TextView path) {
   if (folder.size() >= 2 && folder[1] == u':') folder.remove_prefix(std::min<std::size_t>(3, folder.size()));
   return folder.empty() ? String(target) : JoinPath(target, folder);
 }
-
-namespace {
-
-HRESULT IdentifySource(IUnknown* object, String& out, std::vector<String>& paths) {
-  const ComPtr<IStream> record = CreateMemoryStream();
-  Collector collector;
-  RETURN_IF_FAILED(SaveObject(object, record));
-  if (collector.hasMore) return E_FAIL;
-  out = GetDigest(record);
-  paths = std::move(collector.paths);
-  return S_OK;
-}
-
-}  // namespace
 
 HRESULT IdentifySource(IUnknown* object, String& out) {
   std::vector<String> paths;
