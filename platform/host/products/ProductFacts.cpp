@@ -139,8 +139,7 @@ ProductFacts ReadWarped(const pugi::xml_node& options, const std::string& path, 
   const pugi::xml_node file = options.child("SourceDataset");
   std::string image = file.child_value();
   if (file.attribute("relativeToVRT").as_bool()) image = FolderOf(path) + "/" + image;
-  const std::unique_ptr<GDALDataset, decltype(&GDALClose)> source(GDALDataset::Open(image.c_str(), GDAL_OF_RASTER),
-                                                                  GDALClose);
+  const GDALDatasetUniquePtr source(GDALDataset::Open(image.c_str(), GDAL_OF_RASTER));
   if (!source) return {};
   const ProductFacts own = ReadFacts(*source, FromFileName(image), depth + 1);
   ProductFacts facts;
@@ -166,8 +165,7 @@ ProductFacts ReadStack(GDALDataset& stack, const std::string& path, int depth) {
     if (image.empty()) continue;
     if (file.attribute("relativeToVRT").as_bool()) image = FolderOf(path) + "/" + image;
     if (!factsOfImages.contains(image)) {
-      const std::unique_ptr<GDALDataset, decltype(&GDALClose)> dataset(GDALDataset::Open(image.c_str(), GDAL_OF_RASTER),
-                                                                       GDALClose);
+      const GDALDatasetUniquePtr dataset(GDALDataset::Open(image.c_str(), GDAL_OF_RASTER));
       factsOfImages[image] = dataset ? ReadFacts(*dataset, FromFileName(image), depth + 1) : ProductFacts();
     }
     const ProductFacts& own = factsOfImages[image];

@@ -13,7 +13,8 @@ constexpr int mostSearchesOfFile = 8;
 class LargeTable final : public BasicTable {
  public:
   using Save = std::function<HRESULT(const Fields&, const RowMap&)>;
-  LargeTable(const LayerReader& reader, TableHandle file, std::function<TableHandle()> reopen, TextView name, Save save)
+  LargeTable(const LayerReader& reader, GDALDatasetUniquePtr file, std::function<GDALDatasetUniquePtr()> reopen,
+             TextView name, Save save)
       : BasicTable(reader.TableFields(), name),
         m_reader(reader),
         m_waiting(std::move(file)),
@@ -46,11 +47,11 @@ class LargeTable final : public BasicTable {
   using BasicTable::Search;
   HRESULT QueryExtent(WKSEnvelope& out) override;
 
-  TableHandle Borrow() {
+  GDALDatasetUniquePtr Borrow() {
     const std::lock_guard lock(m_mutex);
     return m_waiting ? std::move(m_waiting) : m_reopen();
   }
-  void Return(TableHandle file) {
+  void Return(GDALDatasetUniquePtr file) {
     const std::lock_guard lock(m_mutex);
     m_waiting = std::move(file);
   }
@@ -67,8 +68,8 @@ class LargeTable final : public BasicTable {
 
   const LayerReader m_reader;
   std::mutex m_mutex;
-  TableHandle m_waiting;
-  const std::function<TableHandle()> m_reopen;
+  GDALDatasetUniquePtr m_waiting;
+  const std::function<GDALDatasetUniquePtr()> m_reopen;
   const Save m_save;
   std::atomic<int> m_searches{0};
   std::mutex m_readingMutex;
@@ -131,7 +132,7 @@ class FileCursor final : public BasicCursor {
 
  private:
   ComPtr<LargeTable> m_owner;
-  TableHandle m_file;
+  GDALDatasetUniquePtr m_file;
   OGRLayer* m_layer = nullptr;
   RowFilter m_rowFilter;
   RowMap m_found;
@@ -142,7 +143,7 @@ HRESULT LargeTable::ReadAll() {
   const std::lock_guard lock(m_readingMutex);
   if (m_hasAll) return S_OK;
   return Guard([&]() -> HRESULT {
-    TableHandle file = Borrow();
+    GDALDatasetUniquePtr file = Borrow();
     OGRLayer* const layer = LayerOf(file.get());
     if (!layer) return ChainGdalError(m_name, E_FILE_NOT_FOUND);
     RowMap rows;
@@ -167,7 +168,7 @@ HRESULT LargeTable::Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor
 
 HRESULT LargeTable::QueryExtent(WKSEnvelope& out) {
   if (m_hasAll) return m_all->QueryExtent(out);
-  TableHandle file = Borrow();
+  GDALDatasetUniquePtr file = Borrow();
   OGRLayer* const layer = LayerOf(file.get());
   const HRESULT result = layer ? FindExtent(*layer, out) : ChainGdalError(m_name, E_FILE_NOT_FOUND);
   Return(std::move(file));
@@ -181,8 +182,8 @@ bool IsLargeTable(OGRLayer& layer) {
          layer.GetFeatureCount(TRUE) > mostRowsReadAtOnce;
 }
 
-ComPtr<BasicTable> MakeLargeTable(const LayerReader& reader, TableHandle file, std::function<TableHandle()> reopen,
-                                  TextView name, LargeTable::Save save) {
+ComPtr<BasicTable> MakeLargeTable(const LayerReader& reader, GDALDatasetUniquePtr file,
+                                  std::function<GDALDatasetUniquePtr()> reopen, TextView name, LargeTable::Save save) {
   return Make<LargeTable>(reader, std::move(file), std::move(reopen), name, std::move(save));
 }
 

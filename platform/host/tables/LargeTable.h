@@ -5,16 +5,12 @@
 
 namespace tovi {
 
-struct CloseTable {
-  void operator()(GDALDataset* dataset) const { GDALClose(GDALDataset::ToHandle(dataset)); }
-};
-using TableHandle = std::unique_ptr<GDALDataset, CloseTable>;
-
 bool IsLargeTable(OGRLayer& layer);
 
 // The first searches read what they need from the file. After some, or before anything is changed, all rows are read,
 // and the table is one in memory. `file` is open, `reopen` opens it again.
-ComPtr<BasicTable> MakeLargeTable(const LayerReader& reader, TableHandle file, std::function<TableHandle()> reopen,
-                                  TextView name, std::function<HRESULT(const Fields&, const RowMap&)> save);
+ComPtr<BasicTable> MakeLargeTable(const LayerReader& reader, GDALDatasetUniquePtr file,
+                                  std::function<GDALDatasetUniquePtr()> reopen, TextView name,
+                                  std::function<HRESULT(const Fields&, const RowMap&)> save);
 
 }  // namespace tovi

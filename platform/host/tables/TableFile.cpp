@@ -22,8 +22,6 @@
 namespace tovi {
 namespace {
 
-using Handle = TableHandle;
-
 // ---- writing
 
 OGRwkbGeometryType TypeForShapes(toviGeometryType type) {
@@ -159,7 +157,8 @@ HRESULT WriteFeatures(ICursor& rows, GDALDriver& driver, const fs::path& path, T
   RETURN_IF_FAILED(rows.get_Fields(&fields));
   const bool isChecked = driver.GetMetadataItem(GDAL_DCAP_VIRTUALIO) && !EQUAL(driver.GetDescription(), "netCDF");
   ForgetGdalError();
-  Handle file(driver.Create((isChecked ? CheckedPath(path) : path.string()).c_str(), 0, 0, 0, GDT_Unknown, nullptr));
+  GDALDatasetUniquePtr file(
+      driver.Create((isChecked ? CheckedPath(path) : path.string()).c_str(), 0, 0, 0, GDT_Unknown, nullptr));
   LayerWriter writer;
   if (!file || Failed(writer.Create(*file, path.stem(), *fields.Query<Fields>()))) return ChainGdalError(shownPath);
   // Without a transaction a database waits for the disk after each row.
@@ -205,7 +204,7 @@ void PlaceDegrees(GDALDataset& file) {
   }
 }
 
-Handle OpenTables(TextView path) {
+GDALDatasetUniquePtr OpenTables(TextView path) {
   // Formats that hold only texts: a column of numbers is one of numbers, unless they stand in quotes, and two of
   // coordinates make points.
   constexpr const char* options[] = {"@AUTODETECT_TYPE=YES",
@@ -218,7 +217,7 @@ Handle OpenTables(TextView path) {
   const std::string name = ToFileName(WithSignature(GrantCloudAccess(path)));
   if (!StagingFolder::SettleDelivery(name)) return nullptr;
   const NamedDataset named(name);
-  Handle file(GDALDataset::Open(name.c_str(), GDAL_OF_VECTOR | GDAL_OF_READONLY, nullptr, options));
+  GDALDatasetUniquePtr file(GDALDataset::Open(name.c_str(), GDAL_OF_VECTOR | GDAL_OF_READONLY, nullptr, options));
   if (file) PlaceDegrees(*file);
   if (file) ForgetFalseDegrees(*file, path);
   return file;
@@ -236,7 +235,7 @@ struct OpenedTable {
     if (file) layer = file->GetLayerByName(ToUtf8(FileOf(path)).c_str());
   }
   String container;
-  Handle file;
+  GDALDatasetUniquePtr file;
   OGRLayer* layer = nullptr;  // null when there is none
 };
 
@@ -321,7 +320,7 @@ HRESULT WriteTableFile(TextView path, TextView name, const Fields& fields, const
   ForgetGdalError();
   return Guard([&]() -> HRESULT {
     const std::string file = ToFileName(path);
-    Handle database(GDALDataset::Open(file.c_str(), GDAL_OF_VECTOR | GDAL_OF_UPDATE));
+    GDALDatasetUniquePtr database(GDALDataset::Open(file.c_str(), GDAL_OF_VECTOR | GDAL_OF_UPDATE));
     if (!database) {
       GDALDriver* driver = GetGDALDriverManager()->GetDriverByName("GPKG");
       if (driver) database.reset(driver->Create(file.c_str(), 0, 0, 0, GDT_Unknown, nullptr));
