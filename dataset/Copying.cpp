@@ -142,9 +142,7 @@ HRESULT DatasetTools::ExportToFolder(const char16_t* folder, VARIANT_BOOL, VARIA
 }
 
 HRESULT DatasetTools::CreateCopyWithNewPaths(IDataset** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     const Places places{
         [](const String& path) { return path; },
         [](const String& folder, const String&) { return GenerateFileName(FolderOf(folder), u"cache.", {}); }};
@@ -155,9 +153,7 @@ HRESULT DatasetTools::CreateCopyWithNewPaths(IDataset** out) {
 }
 
 HRESULT DatasetTools::Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     String path;
     RETURN_IF_FAILED(DatasetFile::PathOf(name, workspace, nullptr, path));
     RETURN_IF_FAILED(m_dataset.File().CheckIsNoInput(path));
@@ -166,9 +162,7 @@ HRESULT DatasetTools::Copy(const char16_t* name, IWorkspace* workspace, IDataset
 }
 
 HRESULT DatasetTools::CopyAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     const String folder = FolderOf(workspace);
     if (folder.empty() || !IsPlainName(View(name))) return E_INVALIDARG;
     // The copy reads copies of the inputs, so it would not spare the inputs themselves.
@@ -208,9 +202,7 @@ HRESULT DatasetTools::SaveAsRasterDataset(const char16_t* name, IWorkspace* work
 HRESULT DatasetTools::SaveAsRasterDatasetEx(const char16_t* name, IWorkspace* workspace, const char16_t* format,
                                             IRasterStorageDef* storage, IPropertySet* properties,
                                             IRasterDataset** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     ComPtr<IDataset> saved;
     if (IsOwnFormat(View(format))) {
       RETURN_IF_FAILED(CopyAs(name, workspace, format, &saved));

@@ -145,9 +145,7 @@ HRESULT DatasetCatalog::put_MosaicMethod(const VARIANT& value) {
 
 // Without a filter, and for items without footprints, all that the dataset shows.
 HRESULT DatasetCatalog::GetExtent(IQueryFilter* filter, IEnvelope** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     if (!filter) return HandOut(MakeEnvelope(m_dataset.About().extent, m_dataset.About().reference), out);
     return AskItems(
         [&](IImageCatalog& catalog) { return catalog.GetExtent(CombinedFilter(filter), out); },

@@ -251,9 +251,7 @@ HRESULT DatasetFile::MakePermanent() {
 
 HRESULT DatasetFile::MakePermanentAs(const char16_t* name, IWorkspace* workspace, const char16_t* format,
                                      IDataset** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     if (!IsOwnFormat(View(format))) return SavePixels(name, workspace, {.format = String(View(format))}, out);
     String path;
     RETURN_IF_FAILED(PathOf(name, workspace, format, path));
@@ -451,9 +449,7 @@ HRESULT DatasetFile::get_StorageDef(IRasterStorageDef** out) {
 }
 
 HRESULT DatasetFile::get_FileList(IStringArray** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     const auto function = m_dataset.Chain().function.Query<IRasterFunctionImpl>();
     if (function && function->get_FileList(out) == S_OK) return S_OK;
     std::vector<String> paths;

@@ -64,7 +64,6 @@ class DatasetFile final
   HRESULT get_FileList(IStringArray** out) override;
 
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_FunctionRasterDataset, out); }
-  HRESULT IsDirty() override { return S_OK; }
   HRESULT Load(IStream* stream) override { return LoadFromStream(stream, nullptr, VARIANT_FALSE); }
   HRESULT Save(IStream* stream, bool clearDirty) override;
   HRESULT GetSizeMax(std::uint64_t*) override { return S_OK; }

@@ -128,9 +128,7 @@ void DatasetPlace::Share(bool isShared) {
 
 // The item of a product is listed under the product's file.
 HRESULT DatasetPlace::get_DataElement(IElementResult** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const ProductItem& product = m_dataset.Product().Item();
     const bool isItem = !product.item.empty();
     const String path = isItem ? product.Path() : Path();

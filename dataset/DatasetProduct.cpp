@@ -175,9 +175,7 @@ HRESULT DatasetProduct::get_ItemCount(std::int32_t* out) {
 }
 
 HRESULT DatasetProduct::get_ItemName(std::int32_t index, BSTR* out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const std::vector<String> names = ItemNames();
     const auto at = static_cast<std::size_t>(index);
     return index < 0 || at >= names.size() ? E_FAIL : HandOut(names[at], out);
@@ -212,9 +210,7 @@ HRESULT DatasetProduct::OpenItem(std::int32_t index, IRasterDataset** out) {
 }
 
 HRESULT DatasetProduct::OpenItemByName(const char16_t* name, IRasterDataset** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     const std::vector<String> names = ItemNames();
     for (std::size_t i = 0; i < names.size(); ++i)
       if (EqualNoCase(names[i], View(name))) return OpenItem(static_cast<std::int32_t>(i), out);

@@ -95,9 +95,7 @@ HRESULT FunctionRasterDatasetName::putref_Table(IUnknown* table) {
 }
 
 HRESULT FunctionRasterDatasetName::CreateCopyWithNewPaths(IName** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     ComPtr<IUnknown> copy;
     RETURN_IF_FAILED(CloneThroughStream(Identity(), copy));
     const auto move = [](IUnknown* object) -> HRESULT {
@@ -113,9 +111,7 @@ HRESULT FunctionRasterDatasetName::CreateCopyWithNewPaths(IName** out) {
 }
 
 HRESULT FunctionRasterDatasetName::Open(IUnknown** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] { return !FileExists(CompleteName()) && chain.function ? OpenChain(out) : OpenFile(out); });
+  return GuardOut(out, [&] { return !FileExists(CompleteName()) && chain.function ? OpenChain(out) : OpenFile(out); });
 }
 
 // The file stays as it is until the dataset is refreshed. Other arguments may be just what a file needs whose data are
@@ -274,9 +270,7 @@ HRESULT FunctionRasterDatasetName::DeserializeJSONObject(IPropertySet* options, 
 }
 
 HRESULT FunctionRasterDatasetName::ConvertToSupportedObject(std::int32_t, IUnknown** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     ComPtr<IName> first;
     ForeachDatasetName(chain.arguments, {.beforeOperate = [&](IUnknown* object) -> HRESULT {
                          const ComPtr<Raster> raster = Query<Raster>(object);

@@ -120,9 +120,7 @@ HRESULT FunctionRasterDataset::Simplify() {
 // ---- searches
 
 HRESULT FunctionRasterDataset::get_MemberDatasets(IArray** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     const ComPtr<IArray> members = MakeObjectArray();
     RETURN_IF_FAILED(ForeachDataset(Identity(), Members::All, [&](BasicRasterDataset& member) {
       return Query<IFunctionRasterDataset>(member.Identity()) ? S_OK : members->Add(member.Identity());
@@ -132,9 +130,7 @@ HRESULT FunctionRasterDataset::get_MemberDatasets(IArray** out) {
 }
 
 HRESULT FunctionRasterDataset::get_MemberDatasetNames(IArray** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     ComPtr<IArray> members;
     RETURN_IF_FAILED(get_MemberDatasets(&members));
     const ComPtr<IArray> names = MakeObjectArray();

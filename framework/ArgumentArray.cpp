@@ -131,7 +131,6 @@ class ArgumentArray final : public DocumentObject<IArgumentArray, IDocumentVersi
     return S_OK;
   }
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsEqualByStream(*this, other, out); }
-  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 
   const char16_t* ErrorSource() const noexcept override { return u"\"toviDataSourcesRaster.ArgumentArray\""; }
   const char16_t* ErrorHelpFile() const noexcept override { return u"MOSAICDATASET_HELPFILE"; }

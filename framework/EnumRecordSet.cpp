@@ -147,9 +147,7 @@ void EnumRecordSet::NumberRecords(IRow& item) {
 }
 
 HRESULT EnumRecordSet::Next(IRecordSet** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     ComPtr<IRow> item;
     if (m_raster) {
       ComPtr<IVectorizationFunction> function;

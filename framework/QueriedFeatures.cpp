@@ -25,9 +25,7 @@ class TiledFeatures final : public Object<IVectorizationFunction2> {
   }
 
   HRESULT GetRecords(IQueryFilter* filter, IPropertySet*, IRecordSet** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&]() -> HRESULT {
+    return GuardOut(out, [&]() -> HRESULT {
       const ComPtr<BasicTable> records = MakeMemoryTable(m_table->TableFields());
       RETURN_IF_FAILED(CopyRows(m_table, filter, 0, records));
       return HandOut(MakeRecordSet(records), out);
@@ -48,9 +46,7 @@ class TiledFeatures final : public Object<IVectorizationFunction2> {
   }
   HRESULT get_Count(std::int64_t* out) override { return m_table->RowCount(m_filter, out); }
   HRESULT get_SelectedIdentifiers(IIdentifierSet** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&]() -> HRESULT {
+    return GuardOut(out, [&]() -> HRESULT {
       const auto all = Make<IdentifierSet>();
       HRESULT result = S_OK;
       for (ComPtr<IRow> row; m_rows && (result = m_rows->Next(&row)) == S_OK;)

@@ -140,9 +140,7 @@ HRESULT RasterFunctionTable::ReadCopy(ComPtr<ITable>& out) {
 }
 
 HRESULT RasterFunctionTable::Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     const ComPtr<IQueryFilter> restricted = Restrict(filter);
     if (!m_readsCopy) return OpenFunctionCursor(this, restricted, recycling != VARIANT_FALSE, out);
     ComPtr<ITable> copy;
@@ -155,9 +153,7 @@ HRESULT RasterFunctionTable::Select(IQueryFilter* filter, std::int32_t type, std
                                     ISelectedRows** out) {
   constexpr std::int32_t bySearch = 3;
   if (!m_queries || option == bySearch) return Extended::Select(filter, type, option, workspace, out);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const std::lock_guard lock(m_mutex);
     ComPtr<IIdentifierSet> identifiers;
     HRESULT result = m_queries->BeginQuery(Restrict(filter), nullptr);

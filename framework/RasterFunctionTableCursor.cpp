@@ -32,9 +32,7 @@ class QueryCursor final : public FunctionCursor {
   HRESULT Prepare(IQueryFilter* filter) { return m_query->BeginQuery(filter, nullptr); }
 
   HRESULT Next(IRow** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&]() -> HRESULT {
+    return GuardOut(out, [&]() -> HRESULT {
       if (IsCancelled()) return E_CANCELLED;
       const ComPtr<Row> row = NewRow();
       row->Clear();
@@ -130,9 +128,7 @@ HRESULT TileCursor::OpenNextTile() {
 }
 
 HRESULT TileCursor::Next(IRow** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     while (true) {
       if (IsCancelled()) return E_CANCELLED;
       ComPtr<IRow> feature;

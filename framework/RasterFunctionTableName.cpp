@@ -53,7 +53,6 @@ class RasterFunctionTableName final
   HRESULT Clone(IClone** out) override { return CloneByStream(*this, out); }
   HRESULT Assign(IClone* source) override { return AssignByStream(*this, source); }
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsEqualByStream(*this, other, out); }
-  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 
   void Persist(Archive& archive) override;
   HRESULT IsSupportedAtVersion(std::int32_t version, VARIANT_BOOL* out) override {
@@ -90,9 +89,7 @@ bool RasterFunctionTableName::IsNameOf(ITable* table) {
 }
 
 HRESULT RasterFunctionTableName::Open(IUnknown** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     BString name;
     ComPtr<IWorkspaceName> workspaceName;
     ComPtr<IUnknown> workspace;

@@ -298,9 +298,7 @@ HRESULT RasterFunctionTemplate::Assign(IClone* source) {
 }
 
 HRESULT RasterFunctionTemplate::Clone(IClone** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     const auto copy = Make<RasterFunctionTemplate>();
     RETURN_IF_FAILED(copy->Assign(this));
     return HandOut(copy, out);

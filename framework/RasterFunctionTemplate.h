@@ -84,7 +84,6 @@ class RasterFunctionTemplate final
   HRESULT Clone(IClone** out) override;
   HRESULT Assign(IClone* source) override;
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsIdentical(other, out); }
-  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 
   void Persist(Archive& archive) override;
   HRESULT Load(IStream* stream) override;

@@ -74,7 +74,6 @@ class RasterFunctionVariable final : public Persisted<IRasterFunctionVariable2, 
   }
   HRESULT Assign(IClone* source) override;
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsIdentical(other, out); }
-  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 
   void Persist(Archive& archive) override;
 

@@ -104,7 +104,6 @@ class RasterInfo final : public Persisted<IRasterInfo3, IRasterInfoImpl, IClone,
   HRESULT Assign(IClone* source) override;
   // Two raster infos are equal only when they are one object.
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsIdentical(other, out); }
-  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 
   HRESULT IsDirty() override { return -1; }  // always: it keeps no account of changes
   HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }

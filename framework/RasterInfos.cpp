@@ -67,7 +67,6 @@ class RasterInfos final : public Object<IRasterInfos, IXMLSerialize, IJSONArrayS
 
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_RasterInfos, out); }
   HRESULT IsDirty() override { return m_isDirty ? -1 : S_OK; }
-  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
   HRESULT IsSupportedAtVersion(std::int32_t document, VARIANT_BOOL* out) override {
     return Answer(ToVariantBool(document >= firstDocumentVersion), out);
   }
@@ -93,7 +92,6 @@ class RasterInfos final : public Object<IRasterInfos, IXMLSerialize, IJSONArrayS
     return result;
   }
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsEqualByStream(*this, other, out); }
-  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 
  private:
   template <class I>

@@ -209,9 +209,7 @@ HRESULT RasterJSONConverter::WriteByKind(IUnknown* object, ComPtr<IUnknown>& out
 }
 
 HRESULT RasterJSONConverter::FromJSON(IUnknown* json, const char16_t* typeName, IUnknown** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     const Nesting nesting(m_depth);
     if (m_depth > deepestObject) return RefuseDepth();
     if (m_depth == 1) m_size = 0;

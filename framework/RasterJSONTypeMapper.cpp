@@ -13,9 +13,7 @@ namespace {
 class RasterJSONTypeMapper final : public Object<IRasterJSONTypeMapper, IRasterFunctionTemplateMapper> {
  public:
   HRESULT CreateObject(const char16_t* typeName, IUnknown** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&]() -> HRESULT {
+    return GuardOut(out, [&]() -> HRESULT {
       ComPtr<IUnknown> object;
       const auto known = m_prototypes.find(View(typeName));
       if (known == m_prototypes.end()) RETURN_IF_FAILED(CreateByTypeName(View(typeName), object));

@@ -81,7 +81,6 @@ class SimpleRasterLODInfos final : public Object<IRasterLODInfos3, ISimpleRaster
     const auto source = m_source.Query<IClone>();
     return source ? source->IsEqual(other, out) : S_FALSE;
   }
-  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 
  protected:
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }

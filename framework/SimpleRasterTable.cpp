@@ -24,9 +24,7 @@ class SimpleRasterTableCursor final : public BasicCursor {
   }
 
   HRESULT Next(IRow** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&]() -> HRESULT {
+    return GuardOut(out, [&]() -> HRESULT {
       while (FindNext()) {
         const ComPtr<Row> row = NewRow();
         RETURN_IF_FAILED(m_owner->ReadRow(m_next++, *row));
@@ -82,9 +80,7 @@ HRESULT SimpleRasterTable::ReadRow(std::int64_t identifier, Row& row) const {
 }
 
 HRESULT SimpleRasterTable::GetRow(std::int64_t identifier, IRow** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     RETURN_IF_FAILED(CheckIdentifier(identifier));
     const auto row = Make<Row>(m_fields, this);
     RETURN_IF_FAILED(ReadRow(identifier, *row));
@@ -93,9 +89,7 @@ HRESULT SimpleRasterTable::GetRow(std::int64_t identifier, IRow** out) {
 }
 
 HRESULT SimpleRasterTable::Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     const auto cursor = Make<SimpleRasterTableCursor>(this, filter, recycling != VARIANT_FALSE);
     RETURN_IF_FAILED(cursor->Prepare(filter));
     return HandOut(cursor, out);

@@ -96,9 +96,7 @@ HRESULT BlockUntrustedModules(IUnknown* arguments) {
 }  // namespace
 
 HRESULT RasterFunctionTemplate::ToJSON(IJSONObject** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     const ComPtr<IJSONObjectEx> json = MakeJSONObject();
     RETURN_IF_FAILED(SerializeJSONObject(nullptr, json));
     return HandOut(json, out);

@@ -27,9 +27,7 @@ bool MeansWavelengths(TextView text, const std::vector<double>& numbers) {
 }  // namespace
 
 HRESULT Args::get_BandIDs(ILongArray** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const ComPtr<ILongArray> indices = BandIndicesOf(BandIDs.Value(*this));
     return indices ? HandOut(indices, out) : S_FALSE;
   });

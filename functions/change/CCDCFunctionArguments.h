@@ -37,9 +37,7 @@ class CCDCFunctionArguments final : public FunctionArguments<ICCDCFunctionArgume
 
  private:
   HRESULT GetBands(const Argument<ILongArray*>& list, ILongArray** out) {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&]() -> HRESULT {
+    return GuardOut(out, [&]() -> HRESULT {
       const ComPtr<ILongArray> bands = BandIndicesOf(list.Value(*this));
       return bands ? HandOut(bands, out) : S_FALSE;
     });

@@ -5,9 +5,7 @@
 namespace tovi {
 
 HRESULT RastersetFunctionArguments::get_ProcessingFunction(IRasterFunction** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     const Variant value = Value(ProcessingFunction);
     ComPtr<IRasterFunction> function;
     if (IsEmpty(value)) return S_FALSE;

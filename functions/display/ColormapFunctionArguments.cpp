@@ -64,9 +64,7 @@ Variant ColormapFunctionArguments::SourceOf(const ColourTable& colours) const {
 }
 
 HRESULT ColormapFunctionArguments::get_Colormap(IRasterColormap** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     if (const auto given = Colormap(*this)) return HandOut(given, out);
     const Variant source = Colormap.Value(*this);
     const ComPtr<IRasterColormap> colormap = BuildColormap();

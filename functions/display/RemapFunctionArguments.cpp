@@ -7,9 +7,7 @@
 namespace tovi {
 
 HRESULT RemapFunctionArguments::get_Table(ITable** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     if (!Table.IsGiven(*this)) return S_FALSE;
     ComPtr<ITable> table;
     RETURN_IF_FAILED(OpenTable(Table.Value(*this), table));
@@ -33,9 +31,7 @@ HRESULT RemapFunctionArguments::ReadGeometries(std::span<const Variant> elements
 }
 
 HRESULT RemapFunctionArguments::get_Geometries(IGeometryArray** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     Variant value = Geometries.Value(*this);
     if (const auto own = ObjectOf<IGeometryArray>(value)) return HandOut(own, out);
     std::vector<ComPtr<IGeometry>> geometries;

@@ -103,9 +103,7 @@ class DeepLearningModelManager final : public Object<IDeepLearningModelManager> 
 
   HRESULT ResolveModel(const char16_t* reference, BSTR* out) override {
     if (!reference) return E_INVALIDARG;
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&]() -> HRESULT {
+    return GuardOut(out, [&]() -> HRESULT {
       const Model model(reference);
       if (IsDefinitionText(reference) || model.source == Source::Definition) {
         RETURN_IF_FAILED(HandOut(TextView(model.path), out));
@@ -122,9 +120,7 @@ class DeepLearningModelManager final : public Object<IDeepLearningModelManager> 
   }
 
   HRESULT GetModelItemInfos(IJSONArray** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&]() -> HRESULT {
+    return GuardOut(out, [&]() -> HRESULT {
       RETURN_IF_FAILED(EnsureCacheRoot());
       const ComPtr<IJSONArrayEx> items = MakeJSONArray();
       for (const String& name : NamesIn(m_root)) {

@@ -140,9 +140,7 @@ HRESULT InferenceFunctionHelper::Load() {
 }
 
 HRESULT InferenceFunctionHelper::GetModelInfo(BSTR* out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     ComPtr<IArray> parameters;
     RETURN_IF_FAILED(get_ParameterInfo(&parameters));
     const ComPtr<IJSONObjectEx> summary = MakeJSONObject();

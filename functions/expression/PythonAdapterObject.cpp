@@ -150,9 +150,7 @@ HRESULT PythonAdapterObject::MakeFields(ComPtr<Fields>& out) {
 }
 
 HRESULT PythonAdapterObject::GetFields(IFields** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     ComPtr<Fields> fields;
     RETURN_IF_FAILED(MakeFields(fields));
     return HandOut(fields, out);

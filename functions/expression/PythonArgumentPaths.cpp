@@ -36,9 +36,7 @@ HRESULT PythonAdapterFunctionArguments::GetPaths(IStringArray** out) {
 
 HRESULT PythonAdapterFunctionArguments::GetPathsEx(IItemPathOptions* options, IStringArray** out) {
   if (!options) return E_INVALIDARG;
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     VARIANT_BOOL onlyMissing = VARIANT_FALSE, folders = VARIANT_FALSE;
     RETURN_IF_FAILED(options->get_OnlyMissing(&onlyMissing));
     RETURN_IF_FAILED(options->get_Folders(&folders));

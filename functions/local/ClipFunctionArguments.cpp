@@ -8,9 +8,7 @@ namespace tovi {
 // What had to be read first replaces the value, so that it is read once. The name of a large layer stays: most of its
 // shapes are never needed, and would go along wherever the arguments are saved.
 HRESULT ClipFunctionArguments::get_ClippingGeometry(IGeometry** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     const Variant value = ClippingGeometry.Value(*this);
     ComPtr<IGeometry> geometry;
     RETURN_IF_FAILED(ReadGeometryOf(value, geometry));

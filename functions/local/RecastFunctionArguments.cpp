@@ -16,9 +16,7 @@ ComPtr<IPropertySet> SetOf(IJSONObject* json) {
 }  // namespace
 
 HRESULT RecastFunctionArguments::get_Arguments(IUnknown** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const Variant value = Arguments.Value(*this);
     auto json = ObjectOf<IJSONObject>(value);
     if (value.vt == VT_UNKNOWN && !json) return HandOut(value.punkVal, out);

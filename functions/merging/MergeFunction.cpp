@@ -350,9 +350,7 @@ const FunctionEntry<about, Args, MergeObject> entry({.clsid = "AFE8C7F1-0475-4E7
 }  // namespace
 
 HRESULT MergeFunctionArguments::get_Catalog(IUnknown** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     ComPtr<IUnknown> stored;
     RETURN_IF_FAILED(GetObject(Catalog, &stored));
     const Variant value = Catalog.Value(*this);

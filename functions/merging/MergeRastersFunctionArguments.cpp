@@ -59,9 +59,7 @@ HRESULT Unpack(const Variant& packed, const ArgumentRow& row, Variant& out) {
 }  // namespace
 
 HRESULT MergeRastersFunctionArguments::get_Rasters(IUnknown** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     ComPtr<IUnknown> stored;
     const Variant value = Rasters.Value(*this);
     ComPtr<IArray> converted;
@@ -82,9 +80,7 @@ HRESULT MergeRastersFunctionArguments::get_Rasters(IUnknown** out) {
 }
 
 HRESULT MergeRastersFunctionArguments::get_Footprints(IUnknown** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     ComPtr<IUnknown> stored;
     RETURN_IF_FAILED(GetObject(Footprints, &stored));
     const Variant value = Footprints.Value(*this);

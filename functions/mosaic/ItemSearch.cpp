@@ -255,9 +255,7 @@ bool ItemSearch::PrepareSort(const ItemQuery& query, double cellSize, bool compa
 }
 
 HRESULT ItemSearch::Run(const ItemQuery& query, ICursor** out) const {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     QueryFilter::Terms terms = TermsOf(query.filter);
     RestrictTo(m_settings.filterDefinition, terms);
     RestrictTo(m_settings.extraFilterDefinition, terms);

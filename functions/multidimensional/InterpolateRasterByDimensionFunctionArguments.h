@@ -31,9 +31,7 @@ class InterpolateRasterByDimensionFunctionArguments final
   using FunctionArguments::FunctionArguments;
 
   HRESULT get_DimensionDefinition(IMultidimensionalDefinition** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&]() -> HRESULT {
+    return GuardOut(out, [&]() -> HRESULT {
       const auto definition = ObjectOf<IMultidimensionalDefinition>(DimensionDefinition(*this));
       return definition ? HandOut(definition, out) : S_FALSE;
     });

@@ -3,9 +3,7 @@
 namespace tovi {
 
 HRESULT SimpleCollectionFunctionArguments::get_MultidimensionalInfo(IMultidimensionalInfo** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     const Variant value = MultidimensionalInfo(*this);
     auto json = ObjectOf<IJSONObjectEx>(value);
     if (value.vt == VT_UNKNOWN && !json) return HandOut(ObjectOf<IMultidimensionalInfo>(value), out);

@@ -29,9 +29,7 @@ class SpectralProfileArguments : public DefinitionArguments<file, definition, In
   }
   // S_FALSE and null for a text that is no definition.
   HRESULT get_SpectralProfileDefinition(IJSONObject** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&]() -> HRESULT {
+    return GuardOut(out, [&]() -> HRESULT {
       const ComPtr<IJSONObject> json = ParseJSONObject(definition(*this));
       return json ? HandOut(json, out) : S_FALSE;
     });

@@ -5,9 +5,7 @@
 namespace tovi {
 
 HRESULT ShadedReliefFunctionArguments::get_Colormap(IRasterColormap** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     const Variant value = Colormap.IsGiven(*this) ? Colormap.Value(*this) : ColormapName.Value(*this);
     return value.vt == VT_BSTR || ObjectOf<IUnknown>(value) ? HandOut(ToColormap(value), out) : S_FALSE;
   });

@@ -86,9 +86,7 @@ class ConnectionPoints::Point::Walk final : public Object<IEnumConnections> {
     return S_OK;
   }
   HRESULT Clone(IEnumConnections** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&] { return HandOut(Make<Walk>(m_point, m_at), out); });
+    return GuardOut(out, [&] { return HandOut(Make<Walk>(m_point, m_at), out); });
   }
 
  private:
@@ -161,9 +159,7 @@ class PointWalk final : public Object<IEnumConnectionPoints> {
     return S_OK;
   }
   HRESULT Clone(IEnumConnectionPoints** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&] { return HandOut(Make<PointWalk>(m_container, m_points, m_at), out); });
+    return GuardOut(out, [&] { return HandOut(Make<PointWalk>(m_container, m_points, m_at), out); });
   }
 
  private:

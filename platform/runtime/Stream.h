@@ -62,10 +62,10 @@ struct IPersist : Interface<> {
 
 struct IPersistStream : Interface<IPersist> {
   static constexpr GUID iid = "00000109-0000-0000-C000-000000000046"_guid;
-  virtual HRESULT IsDirty() = 0;
+  virtual HRESULT IsDirty() { return S_OK; }
   virtual HRESULT Load(IStream* stream) = 0;
   virtual HRESULT Save(IStream* stream, bool clearDirty) = 0;
-  virtual HRESULT GetSizeMax(std::uint64_t* out) = 0;
+  virtual HRESULT GetSizeMax(std::uint64_t*) { return E_NOTIMPL; }
 };
 
 // A byte stream that knows the version of the document it belongs to.

@@ -109,11 +109,4 @@ bool Unknown::AddRefIfAlive() noexcept {
   return count > 0;
 }
 
-HRESULT AnswerIsIdentical(IUnknown* self, IClone* other, std::int16_t* out) noexcept {
-  if (!out || !other) return E_POINTER;
-  const bool same = IsSameObject(self, other);
-  *out = same ? -1 : 0;
-  return same ? S_OK : S_FALSE;
-}
-
 }  // namespace tovi

@@ -121,6 +121,14 @@ HRESULT Keep(T& member, const Value& value) {
   return S_OK;
 }
 
+// Guard for what hands out an object or a text: null, unless `work` fills it.
+template <class T, class Work>
+HRESULT GuardOut(T** out, const Work& work) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return Guard(work);
+}
+
 // Two pointers are one object when their IUnknown pointers are equal.
 template <class T, class U>
 bool IsSameObject(T* a, U* b) noexcept {
@@ -241,11 +249,14 @@ struct IClone : Interface<> {
   virtual HRESULT Clone(IClone** out) = 0;
   virtual HRESULT Assign(IClone* source) = 0;
   virtual HRESULT IsEqual(IClone* other, std::int16_t* out) = 0;
-  virtual HRESULT IsIdentical(IClone* other, std::int16_t* out) = 0;
+  // Whether both are one object; S_FALSE when they are not.
+  virtual HRESULT IsIdentical(IClone* other, std::int16_t* out) {
+    if (!out || !other) return E_POINTER;
+    const bool same = IsSameObject(this, other);
+    *out = same ? -1 : 0;
+    return same ? S_OK : S_FALSE;
+  }
 };
-
-// IClone::IsIdentical, the same for every class.
-HRESULT AnswerIsIdentical(IUnknown* self, IClone* other, std::int16_t* out) noexcept;
 
 // A copy of `source` as interface T: null for null, E_NOINTERFACE when it cannot be cloned.
 template <class T, class S>

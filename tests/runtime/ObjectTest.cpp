@@ -24,7 +24,6 @@ class Probe : public Object<IProbe2, IClone> {
   HRESULT Clone(IClone**) override { return E_NOTIMPL; }
   HRESULT Assign(IClone*) override { return E_NOTIMPL; }
   HRESULT IsEqual(IClone*, std::int16_t*) override { return E_NOTIMPL; }
-  HRESULT IsIdentical(IClone* other, std::int16_t* out) override { return AnswerIsIdentical(Identity(), other, out); }
 
  private:
   bool& m_alive;

@@ -22,10 +22,7 @@ class Ramp : public Persisted<I> {
   using Persisted<I>::Persisted;
 
   HRESULT get_Size(std::int32_t* out) override { return Answer(m_size, out); }
-  HRESULT put_Size(std::int32_t size) override {
-    m_size = size;
-    return S_OK;
-  }
+  HRESULT put_Size(std::int32_t size) override { return Keep(m_size, size); }
   HRESULT CreateRamp(VARIANT_BOOL* ok) override {
     constexpr std::int32_t mostColours = 1 << 16;
     return Guard([&] {
@@ -55,10 +52,7 @@ class AlgorithmicRamp final : public Ramp<IAlgorithmicColorRamp> {
   HRESULT get_ToColor(IColour** out) override { return GetEnd(m_blend.to, out); }
   HRESULT put_ToColor(IColour* colour) override { return PutEnd(m_blend.to, colour); }
   HRESULT get_Algorithm(toviRampAlgorithm* out) override { return Answer(m_blend.algorithm, out); }
-  HRESULT put_Algorithm(toviRampAlgorithm algorithm) override {
-    m_blend.algorithm = algorithm;
-    return S_OK;
-  }
+  HRESULT put_Algorithm(toviRampAlgorithm algorithm) override { return Keep(m_blend.algorithm, algorithm); }
 
   void Persist(Archive& archive) override {
     if (archive.form == Archive::Json)

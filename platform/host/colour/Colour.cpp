@@ -10,24 +10,13 @@ class Colour final : public Object<IColour, IPersistStream, IXMLSerialize>, publ
   static constexpr GUID clsid = CLSID_RgbColor;
 
   HRESULT get_RGB(std::int32_t* out) override { return Answer(m_rgb, out); }
-  HRESULT put_RGB(std::int32_t value) override {
-    m_rgb = value;
-    return S_OK;
-  }
+  HRESULT put_RGB(std::int32_t value) override { return Keep(m_rgb, value); }
   HRESULT get_NullColor(VARIANT_BOOL* out) override { return Answer(m_isNull, out); }
-  HRESULT put_NullColor(VARIANT_BOOL value) override {
-    m_isNull = value;
-    return S_OK;
-  }
+  HRESULT put_NullColor(VARIANT_BOOL value) override { return Keep(m_isNull, value); }
   HRESULT get_Transparency(std::uint8_t* out) override { return Answer(static_cast<std::uint8_t>(m_alpha), out); }
-  HRESULT put_Transparency(std::uint8_t value) override {
-    m_alpha = value;
-    return S_OK;
-  }
+  HRESULT put_Transparency(std::uint8_t value) override { return Keep(m_alpha, value); }
 
   HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
-  HRESULT IsDirty() override { return S_OK; }
-  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
   void Persist(Archive& archive) override {
     archive(u"RGB", m_rgb);
     if (archive.form == Archive::Stream) return PersistStreamTail(archive);

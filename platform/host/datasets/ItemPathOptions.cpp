@@ -6,15 +6,9 @@ namespace {
 class ItemPathOptions final : public Object<IItemPathOptions> {
  public:
   HRESULT get_OnlyMissing(VARIANT_BOOL* out) override { return Answer(m_onlyMissing, out); }
-  HRESULT put_OnlyMissing(VARIANT_BOOL value) override {
-    m_onlyMissing = value;
-    return S_OK;
-  }
+  HRESULT put_OnlyMissing(VARIANT_BOOL value) override { return Keep(m_onlyMissing, value); }
   HRESULT get_Folders(VARIANT_BOOL* out) override { return Answer(m_folders, out); }
-  HRESULT put_Folders(VARIANT_BOOL value) override {
-    m_folders = value;
-    return S_OK;
-  }
+  HRESULT put_Folders(VARIANT_BOOL value) override { return Keep(m_folders, value); }
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_ItemPathOptions, out); }
 
  private:

@@ -183,16 +183,10 @@ class WorkspaceName final : public Object<IWorkspaceName, IName, IPersistStream,
   static constexpr GUID clsid = "5A350011-E371-11D1-AA82-00C04FA33A15"_guid;
 
   HRESULT get_PathName(BSTR* out) override { return HandOut(m_path, out); }
-  HRESULT put_PathName(const char16_t* path) override {
-    m_path = View(path);
-    return S_OK;
-  }
+  HRESULT put_PathName(const char16_t* path) override { return Keep(m_path, View(path)); }
   HRESULT get_Type(std::int32_t* out) override { return Answer(toviFolderWorkspace, out); }
   HRESULT get_FactoryProgID(BSTR* out) override { return HandOut(m_factory, out); }
-  HRESULT put_FactoryProgID(const char16_t* text) override {
-    m_factory = View(text);
-    return S_OK;
-  }
+  HRESULT put_FactoryProgID(const char16_t* text) override { return Keep(m_factory, View(text)); }
   HRESULT get_BrowseName(BSTR* out) override {
     return HandOut(m_browseName.empty() ? FileOf(m_path) : TextView(m_browseName), out);
   }
@@ -202,16 +196,12 @@ class WorkspaceName final : public Object<IWorkspaceName, IName, IPersistStream,
     return S_OK;
   }
   HRESULT get_ConnectionProperties(IPropertySet** out) override { return HandOut(m_connection, out); }
-  HRESULT put_ConnectionProperties(IPropertySet* properties) override {
-    m_connection = properties;
-    return S_OK;
-  }
+  HRESULT put_ConnectionProperties(IPropertySet* properties) override { return Keep(m_connection, properties); }
   HRESULT put_NameString(const char16_t* text) override { return put_PathName(text); }
   HRESULT get_NameString(BSTR* out) override { return get_PathName(out); }
   HRESULT Open(IUnknown** out) override { return OpenBy(openWorkspaceAt, m_path, out); }
 
   HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
-  HRESULT IsDirty() override { return S_OK; }
   void Persist(Archive& archive) override {
     archive(u"PathName", m_path);
     if (archive.form == Archive::Stream) return;  // files of datasets hold the path alone
@@ -223,7 +213,6 @@ class WorkspaceName final : public Object<IWorkspaceName, IName, IPersistStream,
   HRESULT Save(IStream* stream, bool) override { return WriteFields(stream); }
   HRESULT Serialize(IXMLSerializeData* data) override { return WriteFields(data, u"WorkspaceName"); }
   HRESULT Deserialize(IXMLSerializeData* data) override { return ReadFields(data); }
-  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
   HRESULT Clone(IClone** out) override {
     return Guard([&]() -> HRESULT {
       const auto copy = Make<WorkspaceName>();
@@ -244,7 +233,6 @@ class WorkspaceName final : public Object<IWorkspaceName, IName, IPersistStream,
     return put_ConnectionProperties(connection);
   }
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsEqualByStream(*this, other, out); }
-  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 
  private:
   String m_path, m_factory = u"toviDataSources.Folder", m_browseName;
@@ -300,10 +288,7 @@ class ObjectHolder final : public Persisted<IObjectHolder> {
   ObjectHolder() : Persisted(aboutHolder) {}
 
   HRESULT get_Object(IUnknown** out) override { return HandOut(m_object, out); }
-  HRESULT put_Object(IUnknown* object) override {
-    m_object = object;
-    return S_OK;
-  }
+  HRESULT put_Object(IUnknown* object) override { return Keep(m_object, object); }
   void Persist(Archive& archive) override { archive(u"Object", m_object); }
 
  private:

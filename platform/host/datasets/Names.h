@@ -112,39 +112,24 @@ class DocumentFolder final : public DataPlaces {
 // What the names of all datasets share: a place (workspace and name), a category, persistence, copies.
 class BasicDatasetName : public Object<IName, IDatasetName, IPersistStream, IClone> {
  public:
-  HRESULT put_NameString(const char16_t* text) override {
-    m_nameString = View(text);
-    return S_OK;
-  }
+  HRESULT put_NameString(const char16_t* text) override { return Keep(m_nameString, View(text)); }
   HRESULT get_NameString(BSTR* out) override;
   HRESULT get_Name(BSTR* out) override { return HandOut(m_name, out); }
-  HRESULT put_Name(const char16_t* text) override {
-    m_name = View(text);
-    return S_OK;
-  }
+  HRESULT put_Name(const char16_t* text) override { return Keep(m_name, View(text)); }
   HRESULT get_Type(std::int32_t* out) override { return Answer(toviRasterDataset, out); }
   HRESULT get_Category(BSTR* out) override { return HandOut(m_category, out); }
-  HRESULT put_Category(const char16_t* text) override {
-    m_category = View(text);
-    return S_OK;
-  }
+  HRESULT put_Category(const char16_t* text) override { return Keep(m_category, View(text)); }
   HRESULT get_WorkspaceName(IWorkspaceName** out) override { return HandOut(m_workspace, out); }
-  HRESULT putref_WorkspaceName(IWorkspaceName* workspace) override {
-    m_workspace = workspace;
-    return S_OK;
-  }
+  HRESULT putref_WorkspaceName(IWorkspaceName* workspace) override { return Keep(m_workspace, workspace); }
   HRESULT get_SubsetNames(IEnumDatasetName** out) override;
 
-  HRESULT IsDirty() override { return S_OK; }
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
-  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
   // The fields that all names share, in XML and JSON.
   void PersistPlace(Archive& archive);
   HRESULT Clone(IClone** out) override { return CloneByStream(*this, out); }
   HRESULT Assign(IClone* source) override { return AssignByStream(*this, source); }
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsEqualByStream(*this, other, out); }
-  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 
   // The path, URL or whatever else leads to the dataset.
   String CompleteName() const;

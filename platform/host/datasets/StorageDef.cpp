@@ -30,10 +30,7 @@ class RasterStorageDef final : public Object<IRasterStorageDef2> {
   HRESULT get_CompressionType(toviStorageCompression* out) override { return Answer(m_compression, out); }
   HRESULT put_CompressionQuality(std::int32_t value) override { return PutWithin(value, 1, 100, m_quality); }
   HRESULT get_CompressionQuality(std::int32_t* out) override { return Answer(m_quality, out); }
-  HRESULT put_Tiled(VARIANT_BOOL value) override {
-    m_isTiled = value != VARIANT_FALSE;
-    return S_OK;
-  }
+  HRESULT put_Tiled(VARIANT_BOOL value) override { return Keep(m_isTiled, value != VARIANT_FALSE); }
   HRESULT get_Tiled(VARIANT_BOOL* out) override { return Answer(ToVariantBool(m_isTiled), out); }
 
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_RasterStorageDef, out); }

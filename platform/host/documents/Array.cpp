@@ -55,9 +55,9 @@ struct ValueElement {
   static HRESULT Load(IStream* stream, Kept& kept) { return ReadVariant(stream, kept); }
 };
 
-BString Keep(const char16_t* text) { return BString(View(text)); }
+BString AsKept(const char16_t* text) { return BString(View(text)); }
 template <class T>
-const T& Keep(const T& value) {
+const T& AsKept(const T& value) {
   return value;
 }
 
@@ -112,14 +112,14 @@ class ListObject : public Object<typename Element::List, IPersistStream, IXMLSer
   }
   HRESULT Add(In value) override {
     return Guard([&] {
-      elements.emplace_back(Keep(value));
+      elements.emplace_back(AsKept(value));
       return S_OK;
     });
   }
   HRESULT Insert(std::int32_t index, In value) override {
     if (index < 0 || static_cast<std::size_t>(index) > elements.size()) return E_INVALIDARG;
     return Guard([&] {
-      elements.emplace(elements.begin() + index, Keep(value));
+      elements.emplace(elements.begin() + index, AsKept(value));
       return S_OK;
     });
   }
@@ -135,13 +135,12 @@ class ListObject : public Object<typename Element::List, IPersistStream, IXMLSer
   HRESULT put_Element(std::int32_t index, In value) override {
     if (!IsInside(index)) return E_INVALIDARG;
     return Guard([&] {
-      elements[static_cast<std::size_t>(index)] = Keep(value);
+      elements[static_cast<std::size_t>(index)] = AsKept(value);
       return S_OK;
     });
   }
 
   HRESULT GetClassID(GUID* out) override { return Answer(Element::clsid, out); }
-  HRESULT IsDirty() override { return S_OK; }
   HRESULT Load(IStream* stream) override {
     std::uint32_t count = 0;
     RETURN_IF_FAILED(Read(stream, count));
@@ -157,7 +156,6 @@ class ListObject : public Object<typename Element::List, IPersistStream, IXMLSer
     for (const auto& element : elements) RETURN_IF_FAILED(Element::Save(stream, element));
     return S_OK;
   }
-  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
 
   HRESULT Serialize(IXMLSerializeData* data) override {
     const String name = ElementName();
@@ -212,9 +210,6 @@ class ListObject : public Object<typename Element::List, IPersistStream, IXMLSer
     *out = ToVariantBool(equal);
     return S_OK;
   }
-  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override {
-    return AnswerIsIdentical(this->Identity(), other, out);
-  }
 
  protected:
   virtual String ElementName() const { return Element::name; }
@@ -233,14 +228,8 @@ class ObjectArray final : public Extended<ListObject<ObjectElement>, IArrayNames
  public:
   HRESULT get_ElementName(BSTR* out) override { return HandOut(m_name, out); }
   HRESULT get_ElementNamespace(BSTR* out) override { return HandOut(m_namespace, out); }
-  HRESULT put_ElementName(const char16_t* text) override {
-    m_name = View(text);
-    return S_OK;
-  }
-  HRESULT put_ElementNamespace(const char16_t* text) override {
-    m_namespace = View(text);
-    return S_OK;
-  }
+  HRESULT put_ElementName(const char16_t* text) override { return Keep(m_name, View(text)); }
+  HRESULT put_ElementNamespace(const char16_t* text) override { return Keep(m_namespace, View(text)); }
 
  protected:
   // The JSON converter knows a list of objects by its interface, and leaves empty elements out.

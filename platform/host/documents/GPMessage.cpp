@@ -8,20 +8,11 @@ class GPMessage final : public Object<IGPMessage> {
   static constexpr GUID clsid = CLSID_GPMessage;
 
   HRESULT get_MessageType(std::int32_t* out) override { return Answer(m_type, out); }
-  HRESULT put_MessageType(std::int32_t value) override {
-    m_type = value;
-    return S_OK;
-  }
+  HRESULT put_MessageType(std::int32_t value) override { return Keep(m_type, value); }
   HRESULT get_ErrorCode(std::int32_t* out) override { return Answer(m_code, out); }
-  HRESULT put_ErrorCode(std::int32_t value) override {
-    m_code = value;
-    return S_OK;
-  }
+  HRESULT put_ErrorCode(std::int32_t value) override { return Keep(m_code, value); }
   HRESULT get_Description(BSTR* out) override { return HandOut(m_description, out); }
-  HRESULT put_Description(const char16_t* text) override {
-    m_description = View(text);
-    return S_OK;
-  }
+  HRESULT put_Description(const char16_t* text) override { return Keep(m_description, View(text)); }
 
   HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
 

@@ -99,7 +99,6 @@ class NodeObject : public Object<I, IPersistStream>, public Node {
 
   // In a stream a JSON value is its text; a text that the parser refuses does not fail the load.
   HRESULT GetClassID(GUID* out) override { return Answer(object ? objectClass : arrayClass, out); }
-  HRESULT IsDirty() override { return S_OK; }
   HRESULT Load(IStream* stream) override {
     String text;
     RETURN_IF_FAILED(Read(stream, text));
@@ -111,7 +110,6 @@ class NodeObject : public Object<I, IPersistStream>, public Node {
     RETURN_IF_FAILED(ToText(0, &text));
     return tovi::Write(stream, text.Text());
   }
-  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
 
  protected:
   void* Find(const GUID& wanted) noexcept override {
@@ -395,10 +393,8 @@ class LateList final : public Object<IJSONArrayEx, IPersistStream, ILateList> {
   HRESULT ToText(std::int32_t reserved, BSTR* out) override { return Ask(&JSONArray::ToText, reserved, out); }
 
   HRESULT GetClassID(GUID* out) override { return Answer(arrayClass, out); }
-  HRESULT IsDirty() override { return S_OK; }
   HRESULT Load(IStream* stream) override { return Ask(&JSONArray::Load, stream); }
   HRESULT Save(IStream* stream, bool clearDirty) override { return Ask(&JSONArray::Save, stream, clearDirty); }
-  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
 
  protected:
   void* Find(const GUID& wanted) noexcept override {

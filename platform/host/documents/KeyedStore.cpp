@@ -154,10 +154,8 @@ class KeyedStore : public Object<IKeyedStore, IKeyedStoreAge, IPersistStream> {
   HRESULT get_MaximumAge(std::uint32_t* out) override { return Answer(unlimited, out); }
   HRESULT put_MaximumAge(std::uint32_t age) override { return age == unlimited ? S_OK : E_NOTIMPL; }
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_KeyedStore, out); }
-  HRESULT IsDirty() override { return S_OK; }
   HRESULT Load(IStream* stream) override { return stream ? m_store->Load(stream) : E_POINTER; }
   HRESULT Save(IStream* stream, bool) override { return stream ? m_store->Save(stream) : E_POINTER; }
-  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
 
  private:
   const std::shared_ptr<Store> m_store;

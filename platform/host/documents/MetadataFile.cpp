@@ -5,9 +5,7 @@
 namespace tovi {
 
 HRESULT ReadMetadataOf(const String& dataset, IMetadataDocument** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     const String path = MetadataFileOf(dataset);
     std::vector<char> text;
     if (dataset.empty() || !FileExists(path)) return S_OK;

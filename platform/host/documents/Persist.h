@@ -113,7 +113,6 @@ class DocumentObject : public Object<Interfaces..., IPersistStream, IDocumentVer
       : m_clsid(clsid), m_className(className), m_firstVersion(firstVersion) {}
 
   HRESULT GetClassID(GUID* out) override { return Answer(m_clsid, out); }
-  HRESULT IsDirty() override { return S_OK; }
   HRESULT GetSizeMax(std::uint64_t*) override { return S_OK; }
   HRESULT IsSupportedAtVersion(std::int32_t version, VARIANT_BOOL* out) override {
     return Answer(ToVariantBool(version >= m_firstVersion), out);

@@ -177,7 +177,6 @@ class PropertySet final : public Object<IPropertySet2, IPropertySetOwner, IPersi
   }
 
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_PropertySet, out); }
-  HRESULT IsDirty() override { return S_OK; }
   HRESULT Load(IStream* stream) override {
     std::int16_t read = 0;
     RETURN_IF_FAILED(Read(stream, read));
@@ -191,7 +190,6 @@ class PropertySet final : public Object<IPropertySet2, IPropertySetOwner, IPersi
     RETURN_IF_FAILED(Write(stream, version));
     return m_values.Now().Save(stream);
   }
-  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
 
   HRESULT Serialize(IXMLSerializeData* data) override { return m_values.Now().Serialize(u"PropertySet", data); }
   HRESULT Deserialize(IXMLSerializeData* data) override {
@@ -223,7 +221,6 @@ class PropertySet final : public Object<IPropertySet2, IPropertySetOwner, IPersi
     });
   }
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsEqual(Query<IPropertySet>(other).Get(), out); }
-  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 
  private:
   SharedValues m_values;

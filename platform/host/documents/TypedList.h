@@ -47,12 +47,10 @@ class TypedList final : public Object<List, IPersistStream, IXMLSerialize, IJSON
   HRESULT Add(Element* element) override { return m_objects->Add(Query<IUnknown>(element)); }
 
   HRESULT GetClassID(GUID* out) override { return Answer(List::clsid, out); }
-  HRESULT IsDirty() override { return S_OK; }
   HRESULT Load(IStream* stream) override { return m_objects.Query<IPersistStream>()->Load(stream); }
   HRESULT Save(IStream* stream, bool clearDirty) override {
     return m_objects.Query<IPersistStream>()->Save(stream, clearDirty);
   }
-  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
   HRESULT Serialize(IXMLSerializeData* data) override { return m_objects.Query<IXMLSerialize>()->Serialize(data); }
   HRESULT Deserialize(IXMLSerializeData* data) override { return m_objects.Query<IXMLSerialize>()->Deserialize(data); }
 

@@ -51,9 +51,7 @@ HRESULT FetchInto(TextView address, TextView header, Sink sink) {
 class HttpRequest final : public Object<IHttpStreamRequest, IHttpFileDownload> {
  public:
   HRESULT Get(const char16_t* address, IStream** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&]() -> HRESULT {
+    return GuardOut(out, [&]() -> HRESULT {
       std::vector<char> bytes;
       RETURN_IF_FAILED(Fetch(View(address), {}, bytes));
       const ComPtr<IStream> stream = CreateMemoryStream();

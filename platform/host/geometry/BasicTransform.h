@@ -42,9 +42,6 @@ class BasicTransform : public Persisted<IGeodataXform, IClone, Interfaces...> {
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override {
     return Guard([&] { return Answer(ToVariantBool(IsSameTransform(this, Query<IGeodataXform>(other))), out); });
   }
-  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override {
-    return AnswerIsIdentical(this->Identity(), other, out);
-  }
 
  protected:
   // After the state was copied: replaces what must not be shared with the original.

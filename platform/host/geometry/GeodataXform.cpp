@@ -22,10 +22,7 @@ class IdentityTransform final
   IdentityTransform() : BasicTransform(aboutIdentity) {}
 
   HRESULT get_SpatialReference(ISpatialReference** out) override { return HandOut(state, out); }
-  HRESULT put_SpatialReference(ISpatialReference* value) override {
-    state = value;
-    return S_OK;
-  }
+  HRESULT put_SpatialReference(ISpatialReference* value) override { return Keep(state, value); }
   HRESULT TransformPoints(toviTransformDirection, std::int32_t, WKSPoint*) override { return S_OK; }
   HRESULT TransformExtent(toviTransformDirection, IEnvelope*) override { return S_OK; }
   void Persist(Archive& archive) override { archive(u"SpatialReference", state, u"SpatialReference"); }

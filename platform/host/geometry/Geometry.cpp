@@ -79,23 +79,14 @@ class Point final : public GeometryObject<Point, MapCoords, IMapPoint> {
     return HandOut(MakeEnvelope({m_coords.x, m_coords.y, m_coords.x, m_coords.y}, m_reference), out);
   }
   HRESULT get_X(double* out) override { return Answer(m_coords.x, out); }
-  HRESULT put_X(double value) override {
-    m_coords.x = value;
-    return S_OK;
-  }
+  HRESULT put_X(double value) override { return Keep(m_coords.x, value); }
   HRESULT get_Y(double* out) override { return Answer(m_coords.y, out); }
-  HRESULT put_Y(double value) override {
-    m_coords.y = value;
-    return S_OK;
-  }
+  HRESULT put_Y(double value) override { return Keep(m_coords.y, value); }
   HRESULT get_Z(double* out) override {
     *out = m_coords.z;
     return std::isnan(m_coords.z) ? S_FALSE : S_OK;
   }
-  HRESULT put_Z(double value) override {
-    m_coords.z = value;
-    return S_OK;
-  }
+  HRESULT put_Z(double value) override { return Keep(m_coords.z, value); }
   HRESULT PutCoords(double x, double y) override {
     m_coords.x = x;
     m_coords.y = y;

@@ -52,29 +52,20 @@ class Pnt final : public Object<IPnt, IPersistStream, IClone> {
   Pnt(double x = 0, double y = 0) : m_x(x), m_y(y) {}
 
   HRESULT get_X(double* out) override { return Answer(m_x, out); }
-  HRESULT put_X(double value) override {
-    m_x = value;
-    return S_OK;
-  }
+  HRESULT put_X(double value) override { return Keep(m_x, value); }
   HRESULT get_Y(double* out) override { return Answer(m_y, out); }
-  HRESULT put_Y(double value) override {
-    m_y = value;
-    return S_OK;
-  }
+  HRESULT put_Y(double value) override { return Keep(m_y, value); }
   HRESULT SetCoords(double x, double y) override {
     m_x = x;
     m_y = y;
     return S_OK;
   }
   HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
-  HRESULT IsDirty() override { return S_OK; }
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
-  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
   HRESULT Clone(IClone** out) override;
   HRESULT Assign(IClone* source) override;
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override;
-  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 
  private:
   double m_x, m_y;

@@ -24,10 +24,7 @@ class GeometryObject : public Object<I, IPersistStream, IClone> {
       : m_coords(std::move(coords)), m_reference(reference) {}
 
   HRESULT get_SpatialReference(ISpatialReference** out) override { return HandOut(m_reference, out); }
-  HRESULT putref_SpatialReference(ISpatialReference* reference) override {
-    m_reference = reference;
-    return S_OK;
-  }
+  HRESULT putref_SpatialReference(ISpatialReference* reference) override { return Keep(m_reference, reference); }
   HRESULT Project(ISpatialReference* target) override {
     if (!IsValidSpatialReference(target)) return S_OK;
     if (IsValidSpatialReference(m_reference) && !IsSameSpatialReference(m_reference, target))
@@ -36,7 +33,6 @@ class GeometryObject : public Object<I, IPersistStream, IClone> {
     return S_OK;
   }
 
-  HRESULT IsDirty() override { return S_OK; }
   HRESULT Load(IStream* stream) override {
     RETURN_IF_FAILED(Read(stream, m_coords));
     return LoadObject(m_reference, stream);
@@ -45,7 +41,6 @@ class GeometryObject : public Object<I, IPersistStream, IClone> {
     RETURN_IF_FAILED(Write(stream, m_coords));
     return SaveObject(m_reference, stream, clearDirty);
   }
-  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
 
   HRESULT Clone(IClone** out) override { return HandOut(Make<Self>(m_coords, m_reference), out); }
   HRESULT Assign(IClone* source) override {
@@ -60,9 +55,6 @@ class GeometryObject : public Object<I, IPersistStream, IClone> {
     *out = ToVariantBool(other && IsSameRecord(other->m_coords, m_coords) &&
                          IsSameSpatialReference(other->m_reference, m_reference));
     return S_OK;
-  }
-  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override {
-    return AnswerIsIdentical(this->Identity(), other, out);
   }
 
  protected:

@@ -40,7 +40,6 @@ class SpatialReference final : public Object<ISpatialReference, IPersistStream, 
   HRESULT get_WellKnownText(BSTR* out) override { return HandOut(FromUtf8(facts.text), out); }
 
   HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
-  HRESULT IsDirty() override { return S_OK; }
   HRESULT Load(IStream* stream) override {
     String definition;
     RETURN_IF_FAILED(Read(stream, definition));
@@ -53,7 +52,6 @@ class SpatialReference final : public Object<ISpatialReference, IPersistStream, 
     return S_OK;
   }
   HRESULT Save(IStream* stream, bool) override { return Write(stream, FromUtf8(facts.text)); }
-  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
 
   HRESULT Clone(IClone** out) override { return HandOut(static_cast<IClone*>(this), out); }
   HRESULT Assign(IClone*) override { return E_NOTIMPL; }
@@ -61,7 +59,6 @@ class SpatialReference final : public Object<ISpatialReference, IPersistStream, 
     const ComPtr<ISpatialReference> theirs = Query<ISpatialReference>(other);
     return Answer(ToVariantBool(IsSameSpatialReference(this, theirs) && IsVCSSame(this, theirs)), out);
   }
-  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 
  protected:
   void* Find(const GUID& wanted) noexcept override {
@@ -82,16 +79,13 @@ class UnknownSystem final : public Object<ISpatialReference, IUnknownSystem, IPe
   HRESULT get_MetersPerUnit(double*) override { return S_FALSE; }
   HRESULT get_WellKnownText(BSTR* out) override { return HandOut(u"", out); }
   HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
-  HRESULT IsDirty() override { return S_OK; }
   HRESULT Load(IStream*) override { return S_OK; }
   HRESULT Save(IStream*, bool) override { return S_OK; }
-  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
   HRESULT Clone(IClone** out) override { return HandOut(static_cast<IClone*>(this), out); }
   HRESULT Assign(IClone*) override { return E_NOTIMPL; }
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override {
     return Answer(ToVariantBool(!IsValidSpatialReference(Query<ISpatialReference>(other))), out);
   }
-  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 };
 
 struct Known {

@@ -326,9 +326,7 @@ bool Intersect(const SliceDefinition& a, const SliceDefinition& b, SliceDefiniti
 
 HRESULT IntersectDefinition(IMultidimensionalDefinition* a, IMultidimensionalDefinition* b,
                             IMultidimensionalDefinition** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     SliceDefinition common;
     if (!Intersect(ValueOf(a), ValueOf(b), common)) return S_FALSE;
     return !a && !b ? S_OK : HandOut(MakeDefinition(common), out);
@@ -336,9 +334,7 @@ HRESULT IntersectDefinition(IMultidimensionalDefinition* a, IMultidimensionalDef
 }
 
 HRESULT FilterSliceIndexes(IArray* slices, IMultidimensionalDefinition* definition, ILongArray** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     // The slices describe the raster that they come from, so the usual rules can be asked.
     std::vector<SliceDefinition> listed;
     CubeInfo cube;

@@ -24,15 +24,9 @@ class DefinitionEntry final : public Object<IDefinitionEntry, IClone> {
   }
 
   HRESULT get_VariableName(BSTR* out) override { return HandOut(m_variable, out); }
-  HRESULT put_VariableName(const char16_t* text) override {
-    m_variable = View(text);
-    return S_OK;
-  }
+  HRESULT put_VariableName(const char16_t* text) override { return Keep(m_variable, View(text)); }
   HRESULT get_DimensionName(BSTR* out) override { return HandOut(m_dimension, out); }
-  HRESULT put_DimensionName(const char16_t* text) override {
-    m_dimension = View(text);
-    return S_OK;
-  }
+  HRESULT put_DimensionName(const char16_t* text) override { return Keep(m_dimension, View(text)); }
   HRESULT get_Values(IDoubleArray** out) override { return HandOut(m_starts, out); }
   HRESULT put_Values(IDoubleArray* values) override {
     m_starts = values;
@@ -40,20 +34,13 @@ class DefinitionEntry final : public Object<IDefinitionEntry, IClone> {
     return S_OK;
   }
   HRESULT get_EndValues(IDoubleArray** out) override { return HandOut(m_ends ? m_ends : m_starts, out); }
-  HRESULT put_EndValues(IDoubleArray* values) override {
-    m_ends = values;
-    return S_OK;
-  }
+  HRESULT put_EndValues(IDoubleArray* values) override { return Keep(m_ends, values); }
   HRESULT get_Properties(IPropertySet** out) override { return HandOut(m_properties, out); }
-  HRESULT put_Properties(IPropertySet* properties) override {
-    m_properties = properties;
-    return S_OK;
-  }
+  HRESULT put_Properties(IPropertySet* properties) override { return Keep(m_properties, properties); }
 
   HRESULT Clone(IClone** out) override;
   HRESULT Assign(IClone*) override { return E_NOTIMPL; }
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override;
-  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_DefinitionEntry, out); }
 
   // Lists of numbers do not tell them.
@@ -121,10 +108,7 @@ class MultidimensionalDefinition final
   }
 
   HRESULT get_Index(std::int32_t* out) override { return Answer(m_index, out); }
-  HRESULT put_Index(std::int32_t index) override {
-    m_index = index;
-    return S_OK;
-  }
+  HRESULT put_Index(std::int32_t index) override { return Keep(m_index, index); }
   HRESULT get_VariableName(BSTR* out) override {
     return Guard([&] { return HandOut(Value().VariableName(), out); });
   }
@@ -188,11 +172,8 @@ class MultidimensionalDefinition final
       return Answer(ToVariantBool(definition && tovi::ValueOf(definition) == Value()), out);
     });
   }
-  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_MultidimensionalDefinition, out); }
-  HRESULT IsDirty() override { return S_OK; }
-  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
   HRESULT Save(IStream* stream, bool) override {
     if (!stream) return E_POINTER;
     return Guard([&]() -> HRESULT {
@@ -343,9 +324,7 @@ HRESULT ParseDefinition(TextView text, const CubeInfo* cube, SliceDefinition& ou
 
 HRESULT ToMultidimensionalDefinition(const char16_t* text, IMultidimensionalInfo* info,
                                      IMultidimensionalDefinition** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     SliceDefinition definition;
     RETURN_IF_FAILED(ParseDefinition(View(text), CubeOf(info), definition));
     return HandOut(MakeDefinition(definition), out);

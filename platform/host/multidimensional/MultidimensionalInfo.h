@@ -105,12 +105,9 @@ class MultidimensionalInfo final : public Object<IMultidimensionalInfo3, IClone,
   HRESULT Clone(IClone** out) override;
   HRESULT Assign(IClone* source) override;
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override;
-  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
   HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
-  HRESULT IsDirty() override { return S_OK; }
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
-  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
   HRESULT Serialize(IXMLSerializeData* data) override;
   HRESULT Deserialize(IXMLSerializeData* data) override;
   HRESULT get_MinNamespaceSupported(BSTR* out) override;

@@ -106,9 +106,7 @@ HRESULT Raster::Clear() {
 }
 
 HRESULT Raster::SaveAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     const String folder = FolderOf(workspace);
     // Nobody would look for pixels in the file of a chain.
     if (folder.empty() || !IsPlainName(View(name)) || IsFunctionDatasetFile(View(name))) return E_INVALIDARG;

@@ -18,7 +18,6 @@ class ImageReference final : public Object<ISpatialReference, IUnknownSystem, II
     const auto theirs = Query<ImageReference>(other);
     return Answer(ToVariantBool(theirs && theirs->m_place == m_place && theirs->m_identifier == m_identifier), out);
   }
-  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 
   static constexpr GUID iid = "5C4B1D5E-7A35-4A52-9D0B-7B4F3F0D6E21"_guid;
 
@@ -33,15 +32,9 @@ class ImageReference final : public Object<ISpatialReference, IUnknownSystem, II
 class ImageSpaceDataset final : public Object<IImageSpaceDataset> {
  public:
   HRESULT get_RasterDataset(IRasterDataset** out) override { return HandOut(m_dataset, out); }
-  HRESULT putref_RasterDataset(IRasterDataset* dataset) override {
-    m_dataset = dataset;
-    return S_OK;
-  }
+  HRESULT putref_RasterDataset(IRasterDataset* dataset) override { return Keep(m_dataset, dataset); }
   HRESULT get_ItemID(std::int32_t* out) override { return Answer(m_identifier, out); }
-  HRESULT put_ItemID(std::int32_t identifier) override {
-    m_identifier = identifier;
-    return S_OK;
-  }
+  HRESULT put_ItemID(std::int32_t identifier) override { return Keep(m_identifier, identifier); }
   HRESULT get_ImageReference(ISpatialReference** out) override {
     const auto dataset = m_dataset.Query<BasicRasterDataset>();
     if (!dataset) return E_PENDING;

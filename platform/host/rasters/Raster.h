@@ -172,15 +172,9 @@ class Raster final : public Object<IRaster, IRasterProps, IRasterBandCollection,
   HRESULT get_ResampleMethod(rstResamplingTypes* out) override { return Answer(view.resampling, out); }
   HRESULT put_ResampleMethod(rstResamplingTypes method) override;
   HRESULT get_Width(std::int32_t* out) override { return Answer(view.grid.columns, out); }
-  HRESULT put_Width(std::int32_t columns) override {
-    view.grid.columns = columns;
-    return S_OK;
-  }
+  HRESULT put_Width(std::int32_t columns) override { return Keep(view.grid.columns, columns); }
   HRESULT get_Height(std::int32_t* out) override { return Answer(view.grid.rows, out); }
-  HRESULT put_Height(std::int32_t rows) override {
-    view.grid.rows = rows;
-    return S_OK;
-  }
+  HRESULT put_Height(std::int32_t rows) override { return Keep(view.grid.rows, rows); }
   HRESULT get_Extent(IEnvelope** out) override;
   HRESULT put_Extent(IEnvelope* extent) override;
   HRESULT get_SpatialReference(ISpatialReference** out) override { return HandOut(view.grid.reference, out); }
@@ -210,23 +204,17 @@ class Raster final : public Object<IRaster, IRasterProps, IRasterBandCollection,
   HRESULT get_VariableNames(IStringArray** out) override;
   HRESULT GetSliceEnumeration(IRasterEnumeration** out) override;
   HRESULT GetSliceRasters(IArray** out) override;
-  HRESULT put_DefinitionFixed(VARIANT_BOOL value) override {
-    view.slicesAreFixed = value != VARIANT_FALSE;
-    return S_OK;
-  }
+  HRESULT put_DefinitionFixed(VARIANT_BOOL value) override { return Keep(view.slicesAreFixed, value != VARIANT_FALSE); }
   HRESULT putref_MultidimensionalInfo(IMultidimensionalInfo*) override { return E_PENDING; }
   HRESULT get_IsMultidimensional(VARIANT_BOOL* out) override { return Answer(ToVariantBool(Slices() != nullptr), out); }
   HRESULT Clone(IClone** out) override;
   HRESULT Assign(IClone* source) override;
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsIdentical(other, out); }
-  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 
   // The view, with the names of its datasets. One with a filter does not persist.
   HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
-  HRESULT IsDirty() override { return S_OK; }
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
-  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
 
  protected:
   void* Find(const GUID& wanted) noexcept override;

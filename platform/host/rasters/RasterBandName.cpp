@@ -22,10 +22,7 @@ class RasterBandName final : public Extended<BasicDatasetName, IRasterBandName, 
   RasterBandName() { m_category = u"Raster Band"; }
 
   HRESULT get_DatasetName(IDatasetName** out) override { return HandOut(m_dataset, out); }
-  HRESULT putref_DatasetName(IDatasetName* name) override {
-    m_dataset = name;
-    return S_OK;
-  }
+  HRESULT putref_DatasetName(IDatasetName* name) override { return Keep(m_dataset, name); }
 
   HRESULT Open(IUnknown** out) override {
     if (!out) return E_POINTER;

@@ -181,9 +181,7 @@ HRESULT BasicRasterDataset::get_LODInfos(IRasterLODInfos** out) {
 }
 
 HRESULT BasicRasterDataset::get_RasterInfo(IRasterInfo3** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     const auto info = Create<IRasterInfo3>(CLSID_RasterInfo);
     if (!info) return REGDB_E_CLASSNOTREG;
     RETURN_IF_FAILED(info->InitFromRaster(FullRaster()->Identity()));

@@ -290,10 +290,7 @@ class BasicRasterDataset
   }
   HRESULT get_FullName(IName** out) override;  // E_FAIL for pixels in memory, which nothing leads to
   HRESULT get_BrowseName(BSTR* out) override;
-  HRESULT put_BrowseName(const char16_t* text) override {
-    m_browseName = View(text);
-    return S_OK;
-  }
+  HRESULT put_BrowseName(const char16_t* text) override { return Keep(m_browseName, View(text)); }
   HRESULT get_Type(std::int32_t* out) override { return Answer(toviRasterDataset, out); }
   HRESULT get_Category(BSTR* out) override { return HandOut(u"Raster Dataset", out); }
   HRESULT get_Subsets(IEnumDataset** out) override { return Answer(nullptr, out); }

@@ -51,7 +51,6 @@ class RasterLODInfos final : public Persisted<IRasterLODInfos3, IClone> {
   HRESULT Clone(IClone** out) override { return CloneByStream(*this, out); }
   HRESULT Assign(IClone* source) override { return AssignByStream(*this, source); }
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsEqualByStream(*this, other, out); }
-  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 
   void Persist(Archive& archive) override {
     std::vector<double> numbers;

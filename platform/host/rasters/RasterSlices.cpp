@@ -81,9 +81,7 @@ void* Raster::Find(const GUID& wanted) noexcept {
 }
 
 HRESULT Raster::get_Definition(IMultidimensionalDefinition** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] { return view.slices.entries.empty() ? S_OK : HandOut(MakeDefinition(view.slices), out); });
+  return GuardOut(out, [&] { return view.slices.entries.empty() ? S_OK : HandOut(MakeDefinition(view.slices), out); });
 }
 HRESULT Raster::put_Definition(IMultidimensionalDefinition* definition) {
   if (view.slicesAreFixed) return S_FALSE;
@@ -93,9 +91,7 @@ HRESULT Raster::put_Definition(IMultidimensionalDefinition* definition) {
   });
 }
 HRESULT Raster::get_MultidimensionalInfo(IMultidimensionalInfo** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     const ComPtr<MultidimensionalInfo> info = Slices();
     return info ? HandOut(info, out) : S_FALSE;
   });
@@ -122,9 +118,7 @@ HRESULT Raster::get_VariableNames(IStringArray** out) {
   });
 }
 HRESULT Raster::GetSliceEnumeration(IRasterEnumeration** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     const ComPtr<MultidimensionalInfo> info = Slices();
     if (!info) return S_FALSE;
     return HandOut(Make<SliceRasters>(*this, info->cube, MatchSlices(info->cube, {})), out);

@@ -80,10 +80,7 @@ class RasterHistogram final : public Persisted<IRasterHistogram> {
   RasterHistogram() : Persisted(aboutHistogram) {}
 
   HRESULT get_Values(BandHistogram* out) override { return Answer(m_values, out); }
-  HRESULT put_Values(const BandHistogram& values) override {
-    m_values = values;
-    return S_OK;
-  }
+  HRESULT put_Values(const BandHistogram& values) override { return Keep(m_values, values); }
 
   void Persist(Archive& archive) override {
     archive(u"Min", m_values.low);

@@ -40,9 +40,7 @@ class FolderWorkspace final
   HRESULT get_PathName(BSTR* out) override { return HandOut(m_folder, out); }
 
   HRESULT OpenRasterDataset(const char16_t* name, IRasterDataset** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&]() -> HRESULT {
+    return GuardOut(out, [&]() -> HRESULT {
       const String path = IsFullPath(View(name)) ? name : JoinPath(m_folder, View(name));
       ComPtr<BasicRasterDataset> dataset = FileExists(path) ? nullptr : m_open.Find(path);
       if (!dataset) RETURN_IF_FAILED(tovi::OpenRasterDataset(path, dataset));

@@ -203,9 +203,7 @@ class CubeDataset final : public Extended<BasicRasterDataset, IVariableRasters> 
   }
 
   HRESULT OpenVariable(const char16_t* name, IRaster** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&]() -> HRESULT {
+    return GuardOut(out, [&]() -> HRESULT {
       if (!m_file->Info().Find(View(name))) return S_FALSE;
       CubeOptions options = m_options;
       options.variables = {String(View(name))};

@@ -4,7 +4,6 @@
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/host/stored/CubeFile.h"
 #include "platform/host/tables/Fields.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
@@ -40,9 +39,7 @@ Variant KeyValue(const DimensionValue& value) {
 class SourceOpener final : public Object<IMultidimensionalSourceOpener, IMultidimensionalSourceNames> {
  public:
   HRESULT Open(const char16_t* path, IPropertySet*, IMultidimensionalInfo** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&]() -> HRESULT {
+    return GuardOut(out, [&]() -> HRESULT {
       std::shared_ptr<const CubeFile> file;
       RETURN_IF_FAILED(CubeFile::Open(String(View(path)), CubeOptions::InForce(), file));
       return HandOut(Make<MultidimensionalInfo>(file->Info()), out);
@@ -50,9 +47,7 @@ class SourceOpener final : public Object<IMultidimensionalSourceOpener, IMultidi
   }
 
   HRESULT DescribeKey(const VARIANT& key, IPropertySet** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&]() -> HRESULT {
+    return GuardOut(out, [&]() -> HRESULT {
       const auto path = key.vt == VT_BSTR ? ParseSlicePath(View(key.bstrVal)) : std::nullopt;
       if (!path) return E_INVALIDARG;
       CubeOptions options;
@@ -102,9 +97,7 @@ class SourceOpener final : public Object<IMultidimensionalSourceOpener, IMultidi
   }
 
   HRESULT OpenNames(const char16_t* path, IVariableNames** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&]() -> HRESULT {
+    return GuardOut(out, [&]() -> HRESULT {
       std::shared_ptr<const CubeFile> file;
       RETURN_IF_FAILED(CubeFile::Open(String(View(path)), {}, file));
       return HandOut(Make<VariableNames>(file->Info()), out);
@@ -139,14 +132,9 @@ class VariableKeyEnumerator final : public Object<IVariableKeys, IVariableKeyNam
       return S_OK;
     });
   }
-  HRESULT put_Path(const char16_t* path) override {
-    m_path = View(path);
-    return S_OK;
-  }
+  HRESULT put_Path(const char16_t* path) override { return Keep(m_path, View(path)); }
   HRESULT GetKeys(std::int32_t, IVariableKeyEnumeration** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&]() -> HRESULT {
+    return GuardOut(out, [&]() -> HRESULT {
       CubeOptions options = CubeOptions::InForce();
       options.variables = m_variables;
       std::shared_ptr<const CubeFile> file;

@@ -78,9 +78,7 @@ class EnumAttachment final : public Object<IEnumAttachment> {
 class AttachmentManager final : public Object<IAttachmentManager> {
  public:
   HRESULT GetAttachments(IIdentifierSet* rows, VARIANT_BOOL informationOnly, IEnumAttachment** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Guard([&] {
+    return GuardOut(out, [&] {
       const auto wanted = Query<IdentifierSet>(rows);
       std::vector<AttachmentValue> found;
       const std::lock_guard lock(m_mutex);

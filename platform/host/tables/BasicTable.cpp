@@ -106,9 +106,7 @@ HRESULT BasicTable::get_OIDFieldName(BSTR* out) {
 }
 
 HRESULT BasicTable::GetRow(std::int64_t identifier, IRow** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     auto wanted = Make<IdentifierSet>();
     wanted->values.insert(identifier);
     ComPtr<ICursor> cursor;
@@ -118,9 +116,7 @@ HRESULT BasicTable::GetRow(std::int64_t identifier, IRow** out) {
 }
 
 HRESULT BasicTable::GetRows(const VARIANT& identifiers, VARIANT_BOOL recycling, ICursor** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     ComPtr<IdentifierSet> wanted;
     RETURN_IF_FAILED(MakeIdentifierSet(identifiers, wanted));
     return Search(MakeQueryFilter({.identifiers = wanted}), recycling, out);
@@ -149,9 +145,7 @@ HRESULT BasicTable::Select(IQueryFilter* filter, std::int32_t, std::int32_t, IWo
 }
 
 HRESULT BasicTable::Copy(const char16_t* name, IWorkspace* workspace, IDataset** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     std::function<HRESULT(const Fields&, const RowMap&)> save;
     if (workspace) {
       const String folder = FolderOf(workspace), table(View(name));

@@ -73,10 +73,7 @@ class BasicTable : public Object<ITable, IFeatureClass, IDataset, IRasterItemTab
   HRESULT get_Name(BSTR* out) override { return HandOut(m_name, out); }
   HRESULT get_FullName(IName** out) override;  // E_FAIL for a table in memory, which nothing leads to
   HRESULT get_BrowseName(BSTR* out) override { return HandOut(m_browseName, out); }
-  HRESULT put_BrowseName(const char16_t* text) override {
-    m_browseName = View(text);
-    return S_OK;
-  }
+  HRESULT put_BrowseName(const char16_t* text) override { return Keep(m_browseName, View(text)); }
   HRESULT get_Type(std::int32_t* out) override { return Answer(HasShapes() ? toviFeatureClass : toviTable, out); }
   HRESULT get_Category(BSTR* out) override { return HandOut(HasShapes() ? u"Feature Class" : u"Table", out); }
   HRESULT get_Subsets(IEnumDataset** out) override { return Answer(nullptr, out); }

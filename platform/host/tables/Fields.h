@@ -66,14 +66,11 @@ class Fields final : public Object<IFields, IPersistStream, IClone> {
   HRESULT AddField(const Field& field) override;
 
   HRESULT GetClassID(GUID* out) override { return Answer(clsid, out); }
-  HRESULT IsDirty() override { return S_OK; }
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, bool clearDirty) override;
-  HRESULT GetSizeMax(std::uint64_t*) override { return E_NOTIMPL; }
   HRESULT Clone(IClone** out) override;
   HRESULT Assign(IClone* source) override;
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsEqualByStream(*this, other, out); }
-  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 
  protected:
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }

@@ -37,7 +37,6 @@ class IdentifierSet final : public Persisted<IIdentifierSet, IClone> {
   HRESULT Clone(IClone** out) override;
   HRESULT Assign(IClone* source) override;
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override;
-  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 
  protected:
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Persisted::Find(wanted); }
@@ -103,46 +102,26 @@ class QueryFilter final : public Persisted<ISpatialQueryFilter, IFilterIdentifie
 
   HRESULT AddField(const char16_t* name) override;
   HRESULT get_SubFields(BSTR* out) override { return HandOut(terms.subFields, out); }
-  HRESULT put_SubFields(const char16_t* names) override {
-    terms.subFields = View(names);
-    return S_OK;
-  }
+  HRESULT put_SubFields(const char16_t* names) override { return Keep(terms.subFields, View(names)); }
   HRESULT get_WhereClause(BSTR* out) override { return HandOut(terms.whereClause, out); }
-  HRESULT put_WhereClause(const char16_t* clause) override {
-    terms.whereClause = View(clause);
-    return S_OK;
-  }
+  HRESULT put_WhereClause(const char16_t* clause) override { return Keep(terms.whereClause, View(clause)); }
   HRESULT get_OutputReference(ISpatialReference** out) override { return HandOut(terms.outputReference, out); }
   HRESULT putref_OutputReference(ISpatialReference* reference) override {
-    terms.outputReference = reference;
-    return S_OK;
+    return Keep(terms.outputReference, reference);
   }
   HRESULT get_SpatialRelation(toviSpatialRelation* out) override { return Answer(terms.relation, out); }
-  HRESULT put_SpatialRelation(toviSpatialRelation relation) override {
-    terms.relation = relation;
-    return S_OK;
-  }
+  HRESULT put_SpatialRelation(toviSpatialRelation relation) override { return Keep(terms.relation, relation); }
   HRESULT get_Geometry(IGeometry** out) override { return HandOut(terms.geometry, out); }
-  HRESULT putref_Geometry(IGeometry* geometry) override {
-    terms.geometry = geometry;
-    return S_OK;
-  }
+  HRESULT putref_Geometry(IGeometry* geometry) override { return Keep(terms.geometry, geometry); }
   HRESULT get_IdentifierSet(IIdentifierSet** out) override { return HandOut(terms.identifiers, out); }
-  HRESULT putref_IdentifierSet(IIdentifierSet* identifiers) override {
-    terms.identifiers = identifiers;
-    return S_OK;
-  }
+  HRESULT putref_IdentifierSet(IIdentifierSet* identifiers) override { return Keep(terms.identifiers, identifiers); }
   HRESULT get_Options(IPropertySet** out) override { return HandOut(terms.options, out); }
-  HRESULT putref_Options(IPropertySet* options) override {
-    terms.options = options;
-    return S_OK;
-  }
+  HRESULT putref_Options(IPropertySet* options) override { return Keep(terms.options, options); }
 
   void Persist(Archive& archive) override;
   HRESULT Clone(IClone** out) override;
   HRESULT Assign(IClone* source) override;
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsEqualByStream(*this, other, out); }
-  HRESULT IsIdentical(IClone* other, VARIANT_BOOL* out) override { return AnswerIsIdentical(Identity(), other, out); }
 
  protected:
   void* Find(const GUID& wanted) noexcept override;

@@ -70,10 +70,7 @@ class RecordSet final : public DocumentObject<IRecordSet, IRecordSetFill> {
       return S_OK;
     });
   }
-  HRESULT put_RowLimit(std::int64_t count) override {
-    m_limit = count;
-    return S_OK;
-  }
+  HRESULT put_RowLimit(std::int64_t count) override { return Keep(m_limit, count); }
   HRESULT Init(ITable* source, IQueryFilter* filter) override {
     if (!source) return E_INVALIDARG;
     ComPtr<IFields> fields;

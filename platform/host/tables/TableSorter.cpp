@@ -113,9 +113,7 @@ HRESULT MakeKeys(const Fields& fields, std::int32_t field, std::size_t index, IT
 
 HRESULT SortRows(ITable* source, IQueryFilter* filter, TextView names, ITableSortCallBack* callback, ICursor** out,
                  bool isReversed) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     const ComPtr<BasicTable> table = Query<BasicTable>(source);
     if (!table) return E_INVALIDARG;
     const Fields& fields = *table->TableFields();

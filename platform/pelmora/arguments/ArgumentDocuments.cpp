@@ -217,9 +217,7 @@ HRESULT BasicFunctionArguments::FromJSON(IJSONObject* json, IRasterFunctionTempl
 }
 
 HRESULT BasicFunctionArguments::ToJSON(IJSONObject** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     ComPtr<IUnknown> json;
     RETURN_IF_FAILED(ObjectToJSON(Identity(), json));
     return HandOut(json.Query<IJSONObject>(), out);

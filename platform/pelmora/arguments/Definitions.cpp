@@ -33,9 +33,7 @@ HRESULT GetCachedDefinitionFile(IRasterFunctionArguments* arguments, IJSONObject
 }
 
 HRESULT GetDefinition(const VARIANT& value, IJSONObject** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     if (const auto json = ObjectOf<IJSONObject>(value)) return HandOut(json, out);
     if (value.vt != VT_BSTR || View(value.bstrVal).empty()) return S_FALSE;
     if (const ComPtr<IJSONObject> json = ParseJSONObject(View(value.bstrVal))) return HandOut(json, out);

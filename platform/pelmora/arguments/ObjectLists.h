@@ -31,9 +31,7 @@ std::optional<std::vector<ComPtr<Element>>> ListedObjects(const VARIANT& value) 
 // A typed get that gives an array of objects. Null and S_FALSE when there is no value, or it lists something else.
 template <class List>
 HRESULT HandOutAsArray(const VARIANT& value, IArray** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     const auto listed = ListedObjects<List>(value);
     if (IsEmpty(value) || !listed) return S_FALSE;
     const ComPtr<IArray> array = MakeObjectArray();

@@ -6,9 +6,7 @@
 namespace tovi {
 
 HRESULT GetTableOrObject(const BasicFunctionArguments& arguments, const ArgumentRow& row, IUnknown** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     ComPtr<ITable> table;
     const Variant value = row.name ? arguments.ValueOf(row) : Variant();
     if (!IsEmpty(value) && OpenTable(value, table) == S_OK) return HandOut(table, out);

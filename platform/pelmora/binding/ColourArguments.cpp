@@ -14,9 +14,7 @@ HRESULT ToColorRamp(const VARIANT& value, ComPtr<IColorRamp>& out) {
 }
 
 HRESULT GetColorRamp(const BasicFunctionArguments& arguments, IColorRamp** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     ComPtr<IColorRamp> ramp;
     HRESULT result = ToColorRamp(IColorRampSupportImpl::ColorRamp.Value(arguments), ramp);
     if (result == S_FALSE) result = ToColorRamp(arguments.Value(u"ColorRampName"), ramp);

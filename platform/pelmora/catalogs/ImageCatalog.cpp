@@ -100,9 +100,7 @@ ComPtr<QueryFilter> CombineQueryFilters(IQueryFilter* a, IQueryFilter* b) {
 }
 
 HRESULT GetItemIDs(BasicTable& items, IQueryFilter* filter, ILongArray** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     std::vector<std::int32_t> identifiers;
     RETURN_IF_FAILED(ForeachItem(items, filter, SIZE_MAX, [&](Row&, std::int32_t identifier) {
       identifiers.push_back(identifier);
@@ -114,9 +112,7 @@ HRESULT GetItemIDs(BasicTable& items, IQueryFilter* filter, ILongArray** out) {
 
 HRESULT GetFieldValues(BasicTable& items, IQueryFilter* filter, TextView field, std::int32_t maximum,
                        const std::function<HRESULT(TextView variable, Variant& item)>& finish, IVariantArray** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     const Fields& fields = *items.TableFields();
     std::int32_t position = fields.IndexOf(field);
     const bool isPath = position < 0 && EqualNoCase(field, u"Raster");
@@ -139,9 +135,7 @@ HRESULT GetFieldValues(BasicTable& items, IQueryFilter* filter, TextView field, 
 }
 
 HRESULT GetItemProperties(BasicTable& items, std::int32_t identifier, IPropertySet** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     ComPtr<IRow> row;
     RETURN_IF_FAILED(FindItem(items, identifier, row));
     const ComPtr<IPropertySet> properties = MakePropertySet();
