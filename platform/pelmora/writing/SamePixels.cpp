@@ -53,8 +53,9 @@ HRESULT HaveSamePixels(const String& original, const String& copy) {
   // Threads compare different tiles of the copy, each of which is decoded once.
   const auto compare = [&](std::int32_t column, std::int32_t row, PixelBlock& block) -> FinishTile {
     const auto same = PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), type);
-    HRESULT result = second->Read(column, row, *same);
-    if (Succeeded(result) && !AreSame(block, *same)) result = E_ABORT;
+    // The reason is known on this thread only, so a failure is none of the results that another one may take.
+    if (const HRESULT result = second->Read(column, row, *same); Failed(result)) throw ResultError(result);
+    const HRESULT result = AreSame(block, *same) ? S_OK : E_ABORT;
     return [result] { return result; };
   };
   const HRESULT result = PrepareTiles(*first, {}, type, BlocksOf(*second, {1024, 256}), compare);
