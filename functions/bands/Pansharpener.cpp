@@ -158,10 +158,10 @@ HRESULT Pansharpener::Sample(const Request& request, Distribution& out) const {
   Moments all(bands);
   const auto prepare = [&](std::size_t part, std::int32_t column, std::int32_t row, PixelBlock& tile) -> FinishTile {
     Moments sums(bands);
-    const HRESULT result = add(part, column, row, tile, sums);
-    return [&all, result, sums = std::move(sums)] {
-      if (Succeeded(result)) all.Add(sums);
-      return result;
+    if (const HRESULT result = add(part, column, row, tile, sums); Failed(result)) throw ResultError(result);
+    return [&all, sums = std::move(sums)] {
+      all.Add(sums);
+      return S_OK;
     };
   };
   RETURN_IF_FAILED(PrepareTiles(parts, {}, rstF64, {tileSide, tileSide}, prepare));

@@ -36,7 +36,7 @@ class AspectFunction final : public RasterFunction {
       return binding.Refuse(Args::AnalysisTargetDevice, E_FAIL);
     binding.DefineKeyProperty(c_name_DataType, c_value_Generic);
     return binding.Describe(m_input, {.numbers = Numbers::Codes,  // between 1 and 359 degrees there is no south
-                                      .cells = CellsFor(m_input),
+                                      .cells = CellsOfSlopes(binding, m_input),
                                       .pixelType = rstS16});
   }
 

@@ -26,7 +26,15 @@ HRESULT OpenElevation(Binding& binding, const Variant& value, const char16_t* ar
   return S_OK;
 }
 
-Cells CellsFor(const Input& input) {
+void WarnOfDegrees(const Binding& binding, const Input& input) {
+  if (IsGeographic(input.raster->view.grid.reference))
+    binding.Warn(
+        u"The cells are in degrees, which are shorter towards the poles than from south to north, so slopes come out "
+        u"wrong. Reproject the heights before, with --type F32: to UTM, for one.");
+}
+
+Cells CellsOfSlopes(const Binding& binding, const Input& input) {
+  WarnOfDegrees(binding, input);
   return IsRealTransform(input.raster->view.transform) ? Cells::OfReaderOnAnyMap : Cells::OfReader;
 }
 

@@ -113,6 +113,7 @@ HRESULT FlowDirectionFunction::Bind(Binding& binding) {
 
   const Form& form = forms[m_form - 1];
   if (form.content) binding.DefineKeyProperty(c_name_DataType, form.content);
+  WarnOfDegrees(binding, m_input);
   return binding.Describe(m_input, {.numbers = Numbers::Codes,
                                     .cells = Cells::OfReaderOnAnyMap,
                                     .pixelType = form.pixelType,

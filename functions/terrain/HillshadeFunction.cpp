@@ -36,7 +36,8 @@ class HillshadeFunction final : public RasterFunction {
     m_altitude = Args::Altitude(arguments);
     m_type = Args::HillshadeType(arguments);
     if (m_type == toviHillshadeReserved) return binding.Refuse(Args::HillshadeType, E_NOTIMPL);
-    return binding.Describe(m_input, {.numbers = Numbers::Measured, .cells = CellsFor(m_input), .pixelType = rstU8});
+    return binding.Describe(
+        m_input, {.numbers = Numbers::Measured, .cells = CellsOfSlopes(binding, m_input), .pixelType = rstU8});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

@@ -26,7 +26,7 @@ class SAIFunction final : public RasterFunction {
     RETURN_IF_FAILED(OpenElevation(binding, Args::DEM, rstBilinear, m_input));
     if (!HasCells(m_input)) return binding.Refuse(Args::DEM, E_INVALIDARG);
     RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Codes,  // two numbers in one have no mean
-                                                .cells = CellsFor(m_input),
+                                                .cells = CellsOfSlopes(binding, m_input),
                                                 .pixelType = rstU32}));
     m_zFactor = Args::ZFactor(arguments);
     ComPtr<ISpatialReference> reference;

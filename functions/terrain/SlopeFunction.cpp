@@ -23,7 +23,8 @@ class SlopeFunction final : public RasterFunction {
         OpenElevation(binding, Args::DEM, Args::RemoveEdgeEffect(arguments) ? rstCubicSpline : rstBilinear, m_input));
     binding.DefineKeyProperty(c_name_DataType, c_value_Generic);
     return binding.Describe(
-        m_input, {.numbers = Numbers::Measured, .cells = CellsFor(m_input), .pixelType = Remembered(rstF32)});
+        m_input,
+        {.numbers = Numbers::Measured, .cells = CellsOfSlopes(binding, m_input), .pixelType = Remembered(rstF32)});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
