@@ -25,17 +25,17 @@ class AggregationDefinition final : public Persisted<IAggregationDefinition2, ID
   HRESULT get_IntervalUnits(toviTimeUnits* out) override { return Answer(m_units, out); }
   HRESULT put_IntervalUnits(toviTimeUnits units) override {
     m_fault.clear();
-    return Store(units, m_units);
+    return Keep(m_units, units);
   }
   HRESULT get_Fault(BSTR* out) override { return HandOut(m_fault, out); }
   HRESULT get_IntervalValue(double* out) override { return Answer(m_interval, out); }
-  HRESULT put_IntervalValue(double value) override { return Store(value, m_interval); }
+  HRESULT put_IntervalValue(double value) override { return Keep(m_interval, value); }
   HRESULT get_Minimum(double* out) override { return Answer(m_minimum, out); }
-  HRESULT put_Minimum(double value) override { return Store(value, m_minimum); }
+  HRESULT put_Minimum(double value) override { return Keep(m_minimum, value); }
   HRESULT get_Maximum(double* out) override { return Answer(m_maximum, out); }
-  HRESULT put_Maximum(double value) override { return Store(value, m_maximum); }
+  HRESULT put_Maximum(double value) override { return Keep(m_maximum, value); }
   HRESULT get_Duration(double* out) override { return Answer(m_duration, out); }
-  HRESULT put_Duration(double value) override { return Store(value, m_duration); }
+  HRESULT put_Duration(double value) override { return Keep(m_duration, value); }
   HRESULT GetMinMaxValues(IDoubleArray** starts, IDoubleArray** ends) override {
     if (!starts || !ends) return E_POINTER;
     HandOut(m_starts, starts);
@@ -63,11 +63,6 @@ class AggregationDefinition final : public Persisted<IAggregationDefinition2, ID
   const char16_t* ErrorHelpFile() const noexcept override { return u"\"raster.hlp\""; }
 
  private:
-  template <class T>
-  static HRESULT Store(T value, T& member) {
-    member = value;
-    return S_OK;
-  }
   void PersistLists(Archive& archive) {
     archive(u"MinValues", m_starts, c_xml_type_ArrayOfDouble);
     archive(u"MaxValues", m_ends, c_xml_type_ArrayOfDouble);
