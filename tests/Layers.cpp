@@ -8,13 +8,13 @@
 
 namespace tovi::test {
 
-void WriteBoard(const String& path, const char* format, int side) {
+void WriteBoard(const String& path, const char* format, int side, int epsg) {
   SetUpGdal();
   GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName(format);
   const std::string name = ToNative(path);
   const GDALDatasetUniquePtr file(driver->Create(name.c_str(), 0, 0, 0, GDT_Unknown, nullptr));
   OGRSpatialReference reference;
-  reference.importFromEPSG(32632);
+  reference.importFromEPSG(epsg);
   ASSERT_TRUE(file);
   OGRLayer* const layer = file->CreateLayer("board", &reference, wkbPolygon, nullptr);
   file->StartTransaction();

@@ -2,6 +2,8 @@
 
 #include <ogr_geometry.h>
 
+#include <algorithm>
+
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/rasters/PixelKey.h"
 
@@ -68,9 +70,11 @@ HRESULT GeometryClipFilter::FillTile(const Place& corner, BitMask& inside) const
 }
 
 HRESULT GeometryClipFilter::MarkByTiles(const Place& place, BitMask& inside) const {
-  constexpr std::int32_t side = 1024;
+  constexpr std::int32_t height = 1024;
+  // A tile wider than the map would reach longitudes that no turn leads to.
+  const std::int32_t width = std::clamp(place.grid.columns, 1, height);
   using Tile = std::unique_ptr<std::uint8_t[]>;
-  const auto tileOf = [](std::int64_t cell) { return (cell >= 0 ? cell : cell - side + 1) / side; };
+  const auto tileOf = [](std::int64_t cell, std::int32_t side) { return (cell >= 0 ? cell : cell - side + 1) / side; };
   const std::shared_ptr<const KeptParts> tiles = m_tiles.Find({place.grid});
   std::vector<std::uint8_t> bits(MaskBytes(inside.Count()));
   BitMask found(bits.data(), inside.GetWidth(), inside.GetHeight());
@@ -78,21 +82,22 @@ HRESULT GeometryClipFilter::MarkByTiles(const Place& place, BitMask& inside) con
     return static_cast<std::size_t>(tile.row) << 32 | static_cast<std::uint32_t>(tile.column);
   };
   const auto take = [&](const CellOffset& tile) -> HRESULT {
-    const std::int64_t column = tile.column * side, row = tile.row * side;
+    const std::int64_t column = tile.column * width, row = tile.row * height;
     std::shared_ptr<const Tile> kept;
     RETURN_IF_FAILED(tiles->Get<Tile>(numberOf(tile), kept, [&](Tile& fresh, std::size_t& bytes) {
-      bytes = MaskBytes(std::int64_t{side} * side);
+      bytes = MaskBytes(std::int64_t{width} * height);
       fresh = std::make_unique<std::uint8_t[]>(bytes);
-      BitMask cells(fresh.get(), side, side);
+      BitMask cells(fresh.get(), width, height);
       return FillTile({place.grid, column, row}, cells);
     }));
-    found.Copy(BitMask(kept->get(), side, side), static_cast<std::int32_t>(column - place.column),
-               static_cast<std::int32_t>(row - place.row), 0, 0, side, side);
+    found.Copy(BitMask(kept->get(), width, height), static_cast<std::int32_t>(column - place.column),
+               static_cast<std::int32_t>(row - place.row), 0, 0, width, height);
     return S_OK;
   };
   std::vector<CellOffset> ofOthers;  // tiles that other readers are filling
-  for (std::int64_t row = tileOf(place.row); row <= tileOf(place.row + inside.GetHeight() - 1); ++row)
-    for (std::int64_t column = tileOf(place.column); column <= tileOf(place.column + inside.GetWidth() - 1); ++column)
+  const std::int64_t endColumn = place.column + inside.GetWidth(), endRow = place.row + inside.GetHeight();
+  for (std::int64_t row = tileOf(place.row, height); row * height < endRow; ++row)
+    for (std::int64_t column = tileOf(place.column, width); column * width < endColumn; ++column)
       if (const CellOffset tile{column, row}; !tiles->Take(numberOf(tile))) ofOthers.push_back(tile);
       else RETURN_IF_FAILED(take(tile));
   for (const CellOffset& tile : ofOthers) RETURN_IF_FAILED(take(tile));

@@ -303,5 +303,23 @@ TEST_F(ClipLayerTest, ReadsALargeLayerWhereItIsNeeded) {
   }
 }
 
+// Every centre lies on the lower left corner of a dark square.
+TEST_F(ClipLayerTest, FindsTheShapesOfALargeLayerOnCoarseMapsOfOtherLongitudes) {
+  constexpr std::size_t columns = 180, rows = 40;
+  const auto world = MakeRaster({.columns = columns,
+                                 .rows = rows,
+                                 .type = rstU8,
+                                 .bands = {Values(columns * rows, 1)},
+                                 .left = -360,
+                                 .top = 80,
+                                 .cellSize = 2,
+                                 .reference = "EPSG:4326"});
+  Values east(columns * rows, hole);
+  for (std::size_t row = 0; row < rows; ++row) std::fill_n(east.begin() + row * columns, 75, 1);
+  WriteBoard(PathOf(u"board.gpkg"), "GPKG", 150, 4326);
+  ExpectValues(Read(Apply("ClipFunction", {{u"Raster", ValueOf(world)}, {u"ClippingGeometry", PathOf(u"board.gpkg")}})),
+               east);
+}
+
 }  // namespace
 }  // namespace tovi::test
