@@ -40,7 +40,17 @@ int ReasonToSpare(const std::string& path) {
   return S_ISREG(status.st_mode) || S_ISDIR(status.st_mode) ? 0 : ENXIO;
 }
 
-bool IsPipe(const std::string& path) { return ReasonToSpare(path) == ENXIO; }
+bool IsPipe(const std::string& path) {
+  if (ReasonToSpare(path) == ENXIO) return true;
+  // GDAL's names for packed files and parts of files hold the path of a file: "/vsigzip/a.tif", "GTIFF_DIR:2:a.tif".
+  for (std::size_t first = 0, end = EntryExists(path) ? path.npos : 0; end != path.npos; first = end + 1) {
+    end = path.find_first_of(":,\"", first);
+    std::string part = path.substr(first, end - first);
+    while (part.starts_with("/vsi") && part.find('/', 1) != part.npos) part.erase(0, part.find('/', 1) + 1);
+    if (ReasonToSpare(part) == ENXIO) return true;
+  }
+  return false;
+}
 
 namespace {
 

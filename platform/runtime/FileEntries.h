@@ -17,7 +17,8 @@ std::string BehindLinks(std::string path);
 // or a free place.
 int ReasonToSpare(const std::string& path);
 
-// Whether a pipe or a device stands there. Whoever opens one to read may wait for ever.
+// Whether a pipe or a device stands there, or where the name of a part of a file leads to. Whoever opens one to read
+// may wait for ever.
 bool IsPipe(const std::string& path);
 // Also one that a virtual raster or table reads.
 HRESULT RefusePipe(TextView path);

@@ -231,6 +231,7 @@ def pipes_are_refused_before_they_block():
     for words in (["Identity", "Raster=pipes/pipe.tif"], ["Identity", "Raster=pipes/pipe.tif;pipes/pipe.tif"],
                   ["MergeRasters", "Rasters=pipes/pipe.tif"], ["Mosaic", "Catalog=pipes/pipe.tif"],
                   ["Clip", "Raster=new.tif", "ClippingGeometry=pipes/pipe.tif"], ["Identity", "Raster=/dev/zero"],
+                  ["Identity", "Raster=/vsigzip/pipes/pipe.tif"], ["Identity", "Raster=GTIFF_DIR:1:pipes/pipe.tif"],
                   ["Identity", "Raster=pipes/outer.vrt"]):
         status, message = run(*words, "-o", "never.tif")
         assert status == 1 and ("a pipe" in message or ";" in words[1]), (words, message)
