@@ -113,5 +113,13 @@ TEST(PixelKeyTest, ChangesWhenTheDatasetIsBoundAgain) {
   EXPECT_FALSE(before == PixelKey(raster->view));
 }
 
+// A thread of a server has read for somebody else before.
+TEST(View, ReadsKnowNothingOfEarlierFailures) {
+  const auto raster = MakeRaster({.columns = 2, .rows = 1, .bands = {{1, 2}}});
+  ChainError(E_FAIL, u"secret.tif", {});
+  ExpectValues(Read(raster), {1, 2});
+  EXPECT_TRUE(ErrorText().empty());
+}
+
 }  // namespace
 }  // namespace tovi::test

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "platform/runtime/ErrorInfo.h"
+
 namespace tovi {
 namespace {
 
@@ -33,6 +35,10 @@ void ClearInvalid(PixelBlock& block, std::int32_t band) noexcept {
 }
 
 }  // namespace
+
+CleanRead::FreshErrors::FreshErrors() noexcept {
+  if (!IsHolding()) ClearErrors();
+}
 
 CleanRead::CleanRead(PixelBlock& block) noexcept : m_block(block) { ++cleanDepth; }
 CleanRead::~CleanRead() {

@@ -26,6 +26,11 @@ class CleanRead {
   }
 
  private:
+  // A host's thread may have served somebody else before, whose failures are none of this reader's.
+  struct FreshErrors {
+    FreshErrors() noexcept;
+  };
+  const FreshErrors m_errors;  // before the hold, which tells the outermost read
   const ReadHold m_hold;
   PixelBlock& m_block;
   bool m_isFilled = false;

@@ -20,6 +20,7 @@
 #include "platform/host/stored/HandlePool.h"
 #include "platform/host/stored/SharedBlocks.h"
 #include "platform/parallel/Threads.h"
+#include "platform/runtime/FileEntries.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 
@@ -187,6 +188,7 @@ HRESULT CubeFile::Open(const String& signedPath, const CubeOptions& given, std::
   CubeOptions options = given;
   const std::optional<ZarrName> zarr = ParseZarrName(signedPath);
   const String whole = GrantCloudAccess(zarr && !zarr->isSlice ? zarr->item : signedPath), path(ContainerOf(whole));
+  RETURN_IF_FAILED(RefusePipe(path));
   std::string name = ToFileName(WithSignature(path));
   if (path.starts_with(u"http://") || path.starts_with(u"https://")) {
     if (!EqualNoCase(RasterOpenOptions::InForce("GDAL_NETCDF_OPEN_HTTP_URLS"), u"YES"))
