@@ -10,6 +10,7 @@
 #include <ctime>
 
 #include "platform/parallel/Threads.h"
+#include "platform/pelmora/arguments/Arguments.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/runtime/ErrorInfo.h"
 

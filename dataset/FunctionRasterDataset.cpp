@@ -253,6 +253,7 @@ HRESULT FunctionRasterDataset::TakeDescription() {
   const auto function = m_chain.function.Query<BasicFunction>();
   const Promise promise = PromiseOf(m_chain.function);
   about.tileSize = promise.tiles.size;
+  about.hasPackedTiles = promise.tiles.arePacked;
   about.overviews = promise.overviews;
   about.cells = promise.cells;
   if (onAnyGrid) about.cells = Cells::OfReaderOnAnyMap;

@@ -198,6 +198,7 @@ class BasicRasterDataset
     // Of the blocks in which the pixels, or those that they come from, are computed or unpacked whatever a reader asks
     // for; 0 when there are none.
     PointPair tileSize;
+    bool hasPackedTiles = false;  // the file's: those who read few rows of each do not compute the others
     // The slices, for pixels that vary along more than the map; null for all others. Never changed after it is set
     // here.
     ComPtr<MultidimensionalInfo> slices;

@@ -490,7 +490,8 @@ WKSEnvelope Resampler::Reach(const Part& part, PointPair margin) const {
 bool Resampler::NeedsFewRows() const {
   constexpr double fewestRows = 8;  // to each pixel, as functions look at rows around those that they compute
   const Description& about = m_dataset.About();
-  const bool keepsBlocks = about.tileSize.x > 0 || (about.slices && about.slices->layout == LayoutSeries);
+  const bool keepsBlocks =
+      (about.tileSize.x > 0 && !about.hasPackedTiles) || (about.slices && about.slices->layout == LayoutSeries);
   return about.isComputed && !keepsBlocks && m_places.isUpright && !TakesAllCells(m_method) &&
          m_covered.y >= fewestRows;
 }

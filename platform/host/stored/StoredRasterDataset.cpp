@@ -198,7 +198,8 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
     m_strips = StripReader::For(*handle, m_handles);
     // Each thread that reads a part of a packed tile unpacks the whole one.
     const bool isPlain = m_about.compression == u"None" && std::string_view(handle->GetDriverName()) == "GTiff";
-    if (!isPlain && !m_strips)
+    m_about.hasPackedTiles = !isPlain && !m_strips;
+    if (m_about.hasPackedTiles)
       m_about.tileSize = {static_cast<double>(m_about.blockWidth), static_cast<double>(m_about.blockHeight)};
     m_handles.Return(std::move(handle));
   }

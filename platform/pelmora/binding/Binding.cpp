@@ -203,7 +203,7 @@ Promise Binding::Conclude(PointPair tileSize) {
   const BasicRasterDataset* const dataset = input ? input->view.Dataset() : nullptr;
   if (About().worksByBlock && !(tileSize.x > 0)) tileSize = About().workingBlockSize;
   if (tileSize.x > 0) promise.tiles = {tileSize, true};
-  else if (dataset) promise.tiles.size = dataset->About().tileSize;
+  else if (dataset) promise.tiles = {dataset->About().tileSize, false, dataset->About().hasPackedTiles};
   return promise;
 }
 

@@ -25,6 +25,7 @@ constexpr bool AreOther(Numbers numbers) { return numbers != Numbers::Mixed && !
 struct FunctionTiles {
   PointPair size;
   bool areOwn = false;
+  bool arePacked = false;  // in a file
 };
 
 struct Promise {
