@@ -82,7 +82,8 @@ HRESULT BasicFunction::Copy(ComPtr<BasicFunction>& out) {
 bool BasicFunction::WriteIdentity(IStream* out) {
   const BasicFunction& own = *this;
   return typeid(own) == typeid(BasicFunction) && Succeeded(Write(out, &m_about)) &&
-         Succeeded(Write(out, AskedType())) && Succeeded(Write(out, m_resampling.load()));
+         Succeeded(Write(out, AskedType())) && Succeeded(Write(out, m_resampling.load())) &&
+         Succeeded(Write(out, static_cast<std::int32_t>(m_part)));
 }
 
 HRESULT CopyFunction(IRasterFunction* function, ComPtr<IRasterFunction>& out) {
