@@ -25,6 +25,7 @@ HRESULT BoundInputs::Adopt(const char16_t* name, const Raster& raster, const Ope
   view.showsAllItems = true;  // to the function, which may learn from it; other readers say what they want
   if (options.onlyFirstBand && view.bands.size() > 1) view.bands.resize(1);
   if (options.isMask) {
+    m_hasMask = true;
     view.resampling = rstNearest;  // a pixel belongs to the cell that its centre lies in
     out.UseOwnSettings({.options = ReadGrid});
   }
