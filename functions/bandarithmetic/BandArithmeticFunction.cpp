@@ -149,7 +149,10 @@ HRESULT BandArithmeticFunction::Describe(Binding& binding, std::span<const std::
   if (m_index) RETURN_IF_FAILED(Unpack(binding, m_index->numbers, outputBands, m_input));
   if (type == rstUnknown) type = m_input.PixelType();
   m_constants.single = m_input.PixelType() == rstF32;
-  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured, .pixelType = type, .bands = outputBands}));
+  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured,
+                                              .pixelType = type,
+                                              .bands = outputBands,
+                                              .judges = m_expression ? Judges::Results : Judges::Nothing}));
   RemoveTranspose(binding.info);
   return S_OK;
 }

@@ -136,10 +136,12 @@ HRESULT ComputeChangeFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(CheckBands(binding));
   RETURN_IF_FAILED(binding.ShareGrid({&m_before, &m_after}));
 
+  const bool isQuotient = m_method == Method::RelativeDifference;
   const bool givesCodes = findsClasses || m_method == Method::BandOfLargestChange;
   RETURN_IF_FAILED(binding.Describe(m_before, {.numbers = givesCodes ? Numbers::Codes : Numbers::Measured,
                                                .pixelType = Forced(givesCodes ? rstU16 : rstF32),
-                                               .bands = 1}));
+                                               .bands = 1,
+                                               .judges = isQuotient ? Judges::Results : Judges::Nothing}));
   const ComPtr<IPropertySet> parameters = MakePropertySet();
   parameters->SetProperty(u"Method", Variant(static_cast<std::int32_t>(m_method)));
   binding.DefineKeyProperty(c_name_ComputeChangeParameters, Variant(parameters));

@@ -135,6 +135,7 @@ HRESULT PythonAdapterFunction::DescribeOutput(Binding& binding, IPropertySet* ar
                                                                             : Numbers::Derived,
                 .cells = takesAnyMap ? Cells::OfReaderOnAnyMap : Cells::OfReader,
                 .pixelType = Only(rstUnknown),  // the one that the class states
+                .judges = m_updatesPixels ? Judges::Results : Judges::Nothing,
                 .picksBands = m_picksBands};
   if (m_configuration.Has(c_name_PAF_Resampling) && !takesAnyMap)
     binding.Owner<PythonAdapterObject>().put_Resampling(VARIANT_FALSE);

@@ -70,13 +70,14 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
     if (Holds(m_workType, input->PixelType()) && !IsConstant(binding.arguments.Value(input->argument)))
       input->raster->view.pixelType = m_workType;
 
-  const bool takesFractions = m_operation <= toviArithmeticPower;
+  const bool takesFractions = m_operation <= toviArithmeticPower, mayFail = m_operation >= toviArithmeticQuotient;
   // A number knows nothing of the image that it is combined with.
   Input& described = IsConstant(binding.arguments.Value(Args::Raster)) ? m_second : m_first;
   RETURN_IF_FAILED(binding.Describe(described, {.numbers = Numbers::Derived,
                                                 .pixelType = Remembered(m_workType),
                                                 .givesFractions = m_operation == toviArithmeticQuotient,
                                                 .takesFractions = takesFractions,
+                                                .judges = mayFail ? Judges::Results : Judges::Nothing,
                                                 .picksBands = true}));
   m_range = QueryMinMax(binding.PixelType());
   const auto hidesFractions = [](const Input& input) {

@@ -101,6 +101,7 @@ HRESULT UnitConversionFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Derived,
                                               .pixelType = changesValues ? Remembered(own) : Forced(own),
                                               .givesFractions = changesValues,
+                                              .judges = isOfRadar ? Judges::Results : Judges::Nothing,
                                               .picksBands = true}));
   if (isOfRadar) RadarUtil::SetRadarNoDataValue(binding.info);
   StateUnits(binding, Args::ReadUnit(Args::ToUnit, binding.arguments));

@@ -89,7 +89,7 @@ HRESULT SelectionFunction::Bind(Binding& binding) {
   m_largest = {Args::MaxValOIDs(binding.arguments), true};
 
   const Numbers numbers = m_marksAsOne ? Numbers::Codes : Numbers::Some;
-  if (!showsCells) return binding.Describe(m_input, {.numbers = numbers});
+  if (!showsCells) return binding.Describe(m_input, {.numbers = numbers, .judges = Judges::Validity});
   return binding.Describe(
       m_input, {.numbers = numbers, .cells = Cells::OfReaderOnAnyMap, .pixelType = Forced(rstU8), .bands = 1});
 }

@@ -41,6 +41,7 @@ struct Output {
   std::optional<ComPtr<MultidimensionalInfo>> slices = {};
   std::optional<NumberKind> kind = {};  // of All and Some, where no input tells it
   bool takesFractions = false;          // of an earlier step of an expression, whose own type has none
+  Judges judges = Judges::Nothing;      // unless the function opens a mask
   bool picksBands = false;              // the function computes the bands that its reader asks for, instead of all
   bool choosesSlices = false;  // the inputs are read in slices that the function chooses, instead of the reader's
   std::int32_t readOptions = usualReadOptions;
