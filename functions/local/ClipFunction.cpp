@@ -32,6 +32,14 @@ WKSEnvelope SnapToCells(const WKSEnvelope& box, const Grid& grid) {
           extent.ymax - top * height};
 }
 
+// Documents state an extent without an area as the area, too. It takes in whole cells all the same.
+bool IsExtentAlone(const BasicFunctionArguments& arguments) {
+  const auto area = ObjectOf<IClone>(Args::ClippingGeometry.Value(arguments));
+  const auto extent = Args::Extent(arguments).Query<IClone>();
+  VARIANT_BOOL areSame = VARIANT_FALSE;
+  return area && extent && area->IsEqual(extent, &areSame) == S_OK && areSame;
+}
+
 void ClearInvalidPixels(PixelBlock& block, std::int32_t band) {
   const BitMask mask = block.Mask(band);
   if (!IsReal(block.Type()) || mask.AllValid()) return;
@@ -131,7 +139,7 @@ HRESULT ClipFunction::Bind(Binding& binding) {
     WKSEnvelope cells;
     if (const HRESULT result = CropOutput(binding, asked, cells); Failed(result))
       return binding.Refuse(Args::Extent, result);
-    if (!area && !cells.IsEmpty()) area = MakePolygon(cells, reference);
+    if ((!area || IsExtentAlone(binding.arguments)) && !cells.IsEmpty()) area = MakePolygon(cells, reference);
   }
 
   m_type = Args::ClippingType(binding.arguments);

@@ -72,6 +72,10 @@ TEST(ClipTest, ShrinksToTheCellsOfTheExtent) {
     const WKSEnvelope& extent = clipped->view.grid.extent;
     EXPECT_TRUE(std::memcmp(&extent, &c.expected, sizeof extent) == 0)
         << extent.xmin << " " << extent.ymin << " " << extent.xmax << " " << extent.ymax;
+    // In documents, the extent is the area, too.
+    const auto inDocument =
+        Apply("ClipFunction", {{u"Raster", ValueOf(Square())}, {u"Extent", c.extent}, {u"ClippingGeometry", c.extent}});
+    EXPECT_EQ(Read(inDocument), Read(clipped));
   }
 }
 
