@@ -119,8 +119,9 @@ HRESULT RasterizeFeatureClassFunction::DescribeByInfo(Binding& binding, const ch
   double number = 0;
   const PixelRange range = QueryMinMax(type);
   const bool keepsNoData = NoDataOfBand(noData, 0, number) && number >= range.low && number <= range.high;
-  const HRESULT result =
-      binding.Describe(&like, bounds, {.numbers = Numbers::Codes, .pixelType = Forced(type), .bands = 1});
+  const HRESULT result = binding.Describe(
+      &like, bounds,
+      {.numbers = Numbers::Codes, .cells = Cells::OfCoarserReader, .pixelType = Forced(type), .bands = 1});
   if (Failed(result)) return binding.Refuse(argument, result);
   return keepsNoData ? binding.info->put_NoData(noData) : S_OK;
 }
@@ -130,7 +131,7 @@ HRESULT RasterizeFeatureClassFunction::DescribeByRaster(Binding& binding) const 
   constexpr std::int32_t noBand[] = {-1};
   Input pattern;
   RETURN_IF_FAILED(binding.Open(Args::Raster, pattern));
-  Output output{.numbers = Numbers::Codes, .cells = Cells::Own, .pixelType = Forced(rstS32), .bands = 1};
+  Output output{.numbers = Numbers::Codes, .cells = Cells::OfCoarserReader, .pixelType = Forced(rstS32), .bands = 1};
   const RasterView& view = pattern.raster->view;
   if (IsRealTransform(view.transform)) output.grid = view.grid;  // features lie on the map, not on a turned image
   RETURN_IF_FAILED(binding.Describe(pattern, output));

@@ -74,8 +74,9 @@ TEST_P(EveryFunction, TellsThatItDropsPixels) {
   const BasicRasterDataset::Description& about = dataset->About();
   FunctionParts parts;
   GetFunctionParts(dataset->Identity(), parts);
+  const bool hasOwnCells = about.cells == Cells::Own || about.cells == Cells::OfCoarserReader;
   const bool drawsOnMap = about.cells == Cells::OfReaderOnAnyMap;
-  if (about.judges != Judges::Nothing || about.cells == Cells::Own || drawsOnMap || !IsReal(about.pixelType)) return;
+  if (about.judges != Judges::Nothing || hasOwnCells || drawsOnMap || !IsReal(about.pixelType)) return;
   const ComPtr<Raster> full = dataset->FullRaster();
   const Image output = ReadImage(*full);
   std::vector<Image> inputs;

@@ -176,6 +176,11 @@ bool TakesGrid(const RasterView& view, const BasicRasterDataset::Description& ab
 
 // Whether a function computes on the cells of the view although they are not its own.
 bool TakesCells(const RasterView& view, const BasicRasterDataset::Description& about) {
+  constexpr double rounding = 1 + 1e-9;
+  const Grid &grid = view.grid, &native = about.native;
+  const bool isCoarser =
+      grid.CellWidth() > native.CellWidth() * rounding || grid.CellHeight() > native.CellHeight() * rounding;
+  if (about.cells == Cells::OfCoarserReader && !isCoarser) return false;
   return about.cells != Cells::Own && !IsRealTransform(view.transform) && !ReachesAround(view.grid, about.native) &&
          !DifferInPlace(view.grid.reference, about.native.reference);
 }

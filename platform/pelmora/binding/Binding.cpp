@@ -85,7 +85,7 @@ bool AreMadeAnew(const RasterView& view, bool takesMeasurements) {
 bool Binding::MakesCodesAnew(Cells cells) const {
   const Numbers own = m_output.numbers;
   const bool measures = own == Numbers::Mixed || own == Numbers::Measured || own == Numbers::Codes;
-  return cells != Cells::Own && !m_opened.empty() &&
+  return cells != Cells::Own && cells != Cells::OfCoarserReader && !m_opened.empty() &&
          std::ranges::all_of(m_opened, [&](const ComPtr<Raster>& input) { return AreMadeAnew(input->view, measures); });
 }
 
@@ -93,6 +93,7 @@ bool Binding::MakesCodesAnew(Cells cells) const {
 Cells Binding::CellsOfOutput() const {
   const bool needsAll = AveragesCodes() && !AreMadeAnew(m_keyProperties.described->view, true);
   if (m_output.cells == Cells::Own || (needsAll && m_output.cells == Cells::OfReader)) return Cells::Own;
+  if (m_output.cells == Cells::OfCoarserReader && AskedResampling().value_or(true)) return m_output.cells;
   VARIANT_BOOL onAnyMap = VARIANT_FALSE;  // functions may have changed it since
   info->get_ComputesOnAnyGrid(&onAnyMap);
   if (onAnyMap) return Cells::OfReaderOnAnyMap;

@@ -131,6 +131,24 @@ TEST(RasterizeTest, BurnsWhatTheMapShowsOfAShape) {
   }
 }
 
+// The centres of larger cells miss most of what is as small as a cell. Finer cells show the output's own, as a file
+// does.
+TEST(RasterizeTest, KeepsPointsAndLinesOnLargerCells) {
+  const auto cells = MakeRaster({.columns = 6, .rows = 2, .bands = {Values(12, 0)}, .top = 2});
+  const Variant info(ParseJSONObject(uR"({"dx": 1, "dy": 1, "extent": {"xmin": 0, "ymin": 0, "xmax": 6, "ymax": 2}})"));
+  const Variant features = Features(
+      {{uR"({"x":0.5,"y":1.5})", 1.0}, {uR"({"x":3.5,"y":0.5})", 2.0}, {uR"({"paths":[[[4.5,0.1],[4.5,1.9]]]})", 3.0}});
+  for (const auto& like : Named{{u"Raster", ValueOf(cells)}, {u"RasterInfo", info}}) {
+    SCOPED_TRACE(ToUtf8(like.first));
+    const auto raster = Apply(function, {like, {u"FeatureClass", features}});
+    ExpectValues(Read(raster), {1, hole, hole, hole, 3, hole, hole, hole, hole, 2, 3, hole});
+    ExpectValues(Read(Resized(*raster, 3, 1)), {1, 2, 3});
+    ExpectValues(Read(Resized(*raster, 2, 1)), {1, 2});
+    ExpectValues(Read(Resized(*raster, 12, 2)), {1,    1,    hole, hole, hole, hole, hole, hole, 3, 3, hole, hole,  //
+                                                 hole, hole, hole, hole, hole, hole, 2,    2,    3, 3, hole, hole});
+  }
+}
+
 TEST(RasterizeTest, OnlyPointsAndLinesAskWhichValueStays) {
   const std::pair<std::int32_t, char> cases[] = {{0, '5'}, {1, '4'}, {2, '2'}, {3, '8'}, {5, '5'}};
   for (const auto& [method, stays] : cases)
