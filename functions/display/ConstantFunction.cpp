@@ -36,6 +36,14 @@ class BandValues {
   }
   rstPixelType Type() const { return m_type; }  // of the kind in which they were given
 
+  bool Fit(rstPixelType type) const {
+    if (!IsInteger(type)) return true;
+    const PixelRange range = QueryMinMax(type);
+    return std::ranges::all_of(m_values, [&](double value) {
+      return value >= range.low && value <= range.high && value == std::trunc(value);
+    });
+  }
+
   // Whether one of them, as a pixel of that type, is the type's default for NoData.
   bool HasDefaultNoData(rstPixelType type) const {
     bool has = false;
@@ -94,6 +102,7 @@ class ConstantFunction final : public RasterFunction {
 
  private:
   HRESULT TakeValues(const Binding& binding);
+  void MakeRoom(const Binding& binding, IRasterInfo3& info) const;
   void CompleteStorage(IRasterInfo3& info, rstPixelType asked) const;
   void DescribeConstants(IRasterInfo3* info) const;
   template <class T>
@@ -110,6 +119,7 @@ HRESULT ConstantFunction::Bind(Binding& binding) {
   HRESULT result = CopyOfRasterInfo(Args::RasterInfo(binding.arguments), info);
   if (Succeeded(result)) result = CompletePlacement(*info);
   if (Failed(result)) return binding.Refuse(Args::RasterInfo, result);
+  if (binding.PixelType() == rstUnknown) MakeRoom(binding, *info);
   CompleteStorage(*info, binding.PixelType());
   if (m_method == toviConstantFill) DescribeConstants(info);
   m_edge.emplace(ComputedExtent(*info), toviClippingOutside);
@@ -135,6 +145,22 @@ HRESULT ConstantFunction::TakeValues(const Binding& binding) {
   RETURN_IF_FAILED(m_even.Take(binding, Args::Constant, constant));
   m_odd = m_even;
   return S_OK;
+}
+
+// A raster that gives the cells gives its pixel type, too, but only to values that this has room for. One that is
+// stated counts.
+void ConstantFunction::MakeRoom(const Binding& binding, IRasterInfo3& info) const {
+  rstPixelType type = rstUnknown;
+  info.get_PixelType(&type);
+  if (m_even.Fit(type) && m_odd.Fit(type)) return;
+  if (!DescribesInfo(Args::RasterInfo.Value(binding.arguments))) {
+    info.put_PixelType(CommonPixelType(m_even.Type(), m_odd.Type()));
+    info.put_NoData(Variant());
+    return;
+  }
+  binding.Warn(
+      FormatString(u"Pixels are other numbers, as the type %s that RasterInfo states has no room for all values.",
+                   PixelTypeName(type)));
 }
 
 // Readers mask the number that stands for NoData, so a default serves only when no pixel has it. A dataset that

@@ -10,6 +10,7 @@
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/gdal/RasterOpenOptions.h"
 #include "platform/host/geometry/Transforms.h"
+#include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/UprightGrid.h"
 #include "platform/parallel/Lazy.h"
 #include "platform/pelmora/arguments/Opening.h"
@@ -131,6 +132,7 @@ class RasterInfoFunction final : public RasterFunction {
  private:
   HRESULT BindInput(Binding& binding, const ComPtr<Raster>& raster);
   HRESULT BindPlaceholder(Binding& binding, IRasterInfo3* given);
+  void WarnOfLostNumbers(const Binding& binding, const RasterView& view) const;
   void OfferConverter() const;
   void OverrideDescription(IRasterInfo3& info) const;
   HRESULT OpenLate(Input& out) const;
@@ -151,6 +153,7 @@ HRESULT RasterInfoFunction::BindInput(Binding& binding, const ComPtr<Raster>& ra
   if (!m_stated) return binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true});
 
   RasterView& view = m_input.raster->view;
+  WarnOfLostNumbers(binding, view);
   if (const HRESULT result = m_stated->ApplyTo(view, m_overwrites); Failed(result))
     return binding.Refuse(Args::RasterInfo, result);
   owner.put_InvalidDatasetProperties(owner.IsNewTransform(m_stated->transform) ? InvalidTransform : 0);
@@ -197,6 +200,23 @@ HRESULT RasterInfoFunction::BindPlaceholder(Binding& binding, IRasterInfo3* give
   CopyStorage(*info, *binding.info);
   if (!m_opensLate) binding.Refuse(Args::Raster, E_MISSING_RASTER, m_source.ReportMissing());
   return S_OK;
+}
+
+// Before anything that is stated is put on the view.
+void RasterInfoFunction::WarnOfLostNumbers(const Binding& binding, const RasterView& view) const {
+  const rstPixelType stated = m_stated->pixelType;
+  if (IsInteger(stated) && IsReal(view.pixelType) && !Holds(stated, view.pixelType)) {
+    const PixelRange range = QueryMinMax(stated);
+    binding.Warn(
+        FormatString(u"Pixels become whole numbers from %.0f to %.0f, as RasterInfo has the pixel type %s: "
+                     u"others are rounded and cut off.",
+                     range.low, range.high, PixelTypeName(stated)));
+  }
+  double missing = 0, own = 0;
+  const bool isExample = !DescribesInfo(Args::RasterInfo.Value(binding.arguments));
+  if (!isExample || !NoDataOfBand(m_stated->noData, 0, missing)) return;
+  if (std::isnan(missing) || (NoDataOfBand(view.noData, 0, own) && own == missing)) return;
+  binding.Warn(FormatString(u"Pixels that are %g become invalid, like those of RasterInfo.", missing));
 }
 
 void RasterInfoFunction::OfferConverter() const {

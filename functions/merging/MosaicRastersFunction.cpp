@@ -38,6 +38,7 @@ class MosaicRastersFunction final : public RasterFunction {
   HRESULT OpenCatalog(Binding& binding, std::span<const Variant> rasters, bool hasVariables,
                       RasterListCatalog& out) const;
   HRESULT MakeMosaic(Binding& binding, std::int32_t count);
+  HRESULT CompleteInfo(const Binding& binding, ComPtr<IRasterInfo3>& info) const;
 
   ComPtr<IMosaicFunction> m_function;
   Input m_mosaic;
@@ -114,6 +115,18 @@ HRESULT MosaicRastersFunction::MakeMosaic(Binding& binding, std::int32_t count) 
   return S_OK;
 }
 
+// What is given counts, like the cells of another raster. The type that all rasters of the list fit into follows from
+// them, unless it is stated.
+HRESULT MosaicRastersFunction::CompleteInfo(const Binding& binding, ComPtr<IRasterInfo3>& info) const {
+  const auto given = Args::RasterInfo(binding.arguments).Query<IRasterInfo3>();
+  rstPixelType stated = rstUnknown, ofRasters = rstUnknown;
+  if (!given) return S_OK;
+  info->get_PixelType(&ofRasters);
+  RETURN_IF_FAILED(CloneAs<IRasterInfo3>(given.Get(), &info));
+  info->get_PixelType(&stated);
+  return stated == rstUnknown && ofRasters != rstUnknown ? info->put_PixelType(ofRasters) : S_OK;
+}
+
 // A list of the files that are one raster elsewhere: "sst*.nc" alone, in a list or not.
 std::vector<Variant> FilesBehind(const Variant& raster) {
   const Variant source = Dereference(raster);
@@ -174,9 +187,9 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
   const auto arguments = Create<IRasterFunctionArguments>(argumentsClass);
   if (!arguments) return REGDB_E_CLASSNOTREG;
   RETURN_IF_FAILED(arguments->PutValue(u"Catalog", Variant(static_cast<ITable*>(catalog.table))));
-  const auto given = Args::RasterInfo(binding.arguments);
+  RETURN_IF_FAILED(CompleteInfo(binding, catalog.info));
   if (variables) RETURN_IF_FAILED(catalog.info->put_MdInfo(variables->Identity()));
-  RETURN_IF_FAILED(arguments->PutValue(u"RasterInfo", given ? Variant(given) : Variant(catalog.info)));
+  RETURN_IF_FAILED(arguments->PutValue(u"RasterInfo", Variant(catalog.info)));
   // It is a part of this function, and computes in the type that is asked of this one.
   m_function.Query<IRasterFunction>()->put_PixelType(binding.PixelType());
   ComPtr<BasicRasterDataset> dataset;

@@ -14,7 +14,9 @@ struct IMosaicRastersFunctionArguments : ArgumentsInterface {
   ARGUMENT(rstMosaicOperatorType, MosaicType, .fallback = rstMosaicFirst, .choices = mosaicOperators,
            .acceptsNames = true, .help = helpOfMosaicOperators)
   ARGUMENT_ROW(IRasterInfo*, RasterInfo,
-               .help = u"Describes the mosaic, for instance its cell size; missing: the finest raster gives the cells.")
+               .help =
+                   u"The cells and the extent of the mosaic, or a raster that has them; missing: the finest raster "
+                   u"gives the cells.")
   // Hosts put these by their names.
   ARGUMENT_ROW(
       String, CacheFile, .name = u"_cachefile", .kind = ArgumentKind::Place,

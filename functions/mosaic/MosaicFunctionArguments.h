@@ -36,7 +36,8 @@ struct IMosaicFunctionArguments : ArgumentsInterface {
   ARGUMENT(
       IRasterInfo*, RasterInfo, .resolves = false, .whenAbsent = S_OK,
       .help =
-          u"Describes the mosaic, for instance its cell size and pixel type; missing: that follows from its rasters.")
+          u"The cells and the extent of the mosaic, or a raster that has them, and perhaps its pixel type; what is "
+          u"missing follows from its rasters.")
   ARGUMENT(IUnknown*, StereoTable, .kind = ArgumentKind::Table, .resolves = false, .isIdle = true)
 };
 // Some hosts know the same operations by this identifier.

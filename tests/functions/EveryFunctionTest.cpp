@@ -257,5 +257,23 @@ TEST_P(EveryFunction, TakesOrRefusesEveryPixelType) {
   }
 }
 
+// A raster that stands there for its cells says nothing of the output's numbers. One function converts by it, one takes
+// the times of a cube as well, and one only cells in degrees.
+TEST_P(EveryFunction, TakesOnlyCellsFromARasterThatHasThem) {
+  const std::string name = GetParam().function;
+  const auto function = render::FindFunction(name);
+  const ArgumentRow* const cells = function->Row(u"RasterInfo");
+  if (!cells || name == "RasterInfo" || name == "QuadraticInterpolate" || name == "Swath") return;
+  const auto on = [&](const char* file) {
+    auto assignments = AssignmentsWithout(GetParam(), *cells);
+    if (cells->onlyWithout) assignments = Without(name, assignments, *function->Row(cells->onlyWithout));
+    assignments.push_back({"RasterInfo", file});
+    const ComPtr<Raster> raster = OnCommandLine(name, assignments)->FullRaster()->Copy();
+    raster->view.pixelType = rstF64;
+    return raster;
+  };
+  ExpectSamePixels(on("classes.tif"), on("heights.tif"));
+}
+
 }  // namespace
 }  // namespace tovi::test

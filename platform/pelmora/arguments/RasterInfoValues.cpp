@@ -24,10 +24,18 @@ HRESULT CopyOfRasterInfo(const VARIANT& value, ComPtr<IRasterInfo3>& out) {
   return helper->get_RasterInfo(&out);
 }
 
+bool DescribesInfo(const VARIANT& value) { return ObjectOf<IRasterInfo>(value) || ObjectOf<IJSONObject>(value); }
+
 ComPtr<IRasterInfo> RasterInfoOf(const VARIANT& value) {
   ComPtr<IRasterInfo> info = ObjectOf<IRasterInfo>(value);
   ComPtr<IRasterInfo3> read;
-  if (!info && !IsEmpty(value) && Succeeded(CopyOfRasterInfo(value, read))) info = read;
+  ComPtr<Raster> raster;
+  if (info || IsEmpty(value)) return info;
+  if (DescribesInfo(value)) {
+    if (Succeeded(CopyOfRasterInfo(value, read))) info = read;
+  } else if (Succeeded(OpenRaster(value, raster)) && Succeeded(DescribeCells(raster, info))) {
+    info->put_BandCount(0);
+  }
   return info;
 }
 

@@ -27,7 +27,7 @@
 //   IDoubleArray*, ILongArray*,    the same                 std::vector, also of a text like "1 2 3"
 //     IStringArray*
 //   IPropertySet*                  the same                 ComPtr, also of an object in JSON
-//   IRasterInfo*                   the same                 ComPtr, also of an object in JSON or of a raster
+//   IRasterInfo*                   the same                 ComPtr, also of an object in JSON or of a raster's cells
 //   IGeometry*, ITable*            the same                 ComPtr, also of what a file holds
 //   IQueryFilter*                  the same                 ComPtr, also of a where clause
 //   another interface pointer      the same                 ComPtr, empty when the value is something else
@@ -71,7 +71,8 @@
 
 namespace tovi {
 
-// The description that an argument holds, or that of the raster that it names; null for anything else.
+// The description that an argument holds, or one of the cells alone of the raster that it names: for an output on the
+// same cells, that raster's numbers and bands say nothing. Null for anything else.
 ComPtr<IRasterInfo> RasterInfoOf(const VARIANT& value);
 // The shapes that a value holds: one, a list of them, those in a file, or their JSON. What is null keeps its place.
 HRESULT ReadShapesOf(const VARIANT& value, std::vector<ComPtr<IGeometry>>& out);

@@ -1,4 +1,5 @@
 #include "functions/display/ConstantFunctionArguments.h"
+#include "platform/pelmora/arguments/RasterInfoValues.h"
 #include "tests/functions/display/Lines.h"
 
 namespace tovi::test::lines {
@@ -8,7 +9,7 @@ constexpr char constant[] = "ConstantFunction";
 
 Named Like(const ComPtr<Raster>& raster, const Named& more) { return With({{u"RasterInfo", ValueOf(raster)}}, more); }
 
-TEST(Constant, IsCutToItsType) {
+TEST(Constant, IsCutToTheTypeThatIsStated) {
   const struct {
     rstPixelType type;
     Variant value;
@@ -16,10 +17,22 @@ TEST(Constant, IsCutToItsType) {
   } cases[] = {
       {rstU8, 300.7, 44}, {rstU8, -1.5, 255}, {rstS16, 2.5, 2}, {rstU32, -1, 4294967295}, {rstF32, u"0.5", 0.5}};
   for (const auto& c : cases) {
-    const auto output = Apply(constant, Like(Line(c.type, {{1, hole}}), {{u"Constant", c.value}}));
+    ComPtr<IRasterInfo3> info;
+    ASSERT_EQ(CopyOfRasterInfo(ValueOf(Line(c.type, {{1, hole}})), info), S_OK);
+    const auto output = Apply(constant, {{u"RasterInfo", info}, {u"Constant", c.value}});
     EXPECT_EQ(output->view.pixelType, c.type);
     ExpectSound(output);
     ExpectValues(Read(output), {c.expected, c.expected});
+  }
+}
+
+TEST(Constant, HasRoomOnTheCellsOfAnyRaster) {
+  const std::tuple<rstPixelType, double, rstPixelType> cases[] = {
+      {rstU8, 7, rstU8}, {rstU8, 300, rstF64}, {rstS16, 0.5, rstF64}, {rstU16, -1, rstF64}, {rstF32, 0.5, rstF32}};
+  for (const auto& [type, value, expected] : cases) {
+    const auto output = Apply(constant, Like(Line(type, {{1, hole}}), {{u"Constant", value}}));
+    EXPECT_EQ(output->view.pixelType, expected);
+    ExpectValues(Read(output), {value, value});
   }
 }
 

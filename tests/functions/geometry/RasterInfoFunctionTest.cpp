@@ -117,6 +117,28 @@ TEST_F(RasterInfoFunctionTest, AStatedTypeRoundsAndCutsOffForAllReaders) {
   }
 }
 
+TEST_F(RasterInfoFunctionTest, TellsWhichNumbersAreLost) {
+  const auto heights = MakeRaster({.columns = 2, .rows = 1, .type = rstF32, .bands = {{0, 400.5}}});
+  const auto bytes = MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = {{1, 2}}});
+  bytes->view.noData = 0;
+  const struct {
+    Variant info;
+    std::vector<const char16_t*> told;
+  } cases[] = {{ValueOf(bytes), {u"from 0 to 255", u"that are 0 become invalid"}},
+               {Variant(ParseJSONObject(uR"({"pixelType": "U8", "noData": 0})")), {u"from 0 to 255"}},
+               {Variant(ParseJSONObject(uR"({"pixelType": "F64"})")), {}},
+               {ValueOf(heights), {}}};
+  for (const auto& c : cases) {
+    const auto function = CreateFunction("RasterInfoFunction");
+    ASSERT_EQ(
+        function->Bind(CreateArguments("RasterInfoFunction", {{u"Raster", ValueOf(heights)}, {u"RasterInfo", c.info}})),
+        S_OK);
+    const std::vector<String> warnings = function.Query<BasicFunction>()->Warnings();
+    ASSERT_EQ(warnings.size(), c.told.size());
+    for (std::size_t i = 0; i < warnings.size(); ++i) EXPECT_NE(warnings[i].find(c.told[i]), String::npos);
+  }
+}
+
 // The input is laid onto the camera's pixels, and the camera places those.
 TEST_F(RasterInfoFunctionTest, RefusesAMisspeltPixelType) {
   const auto with = [](const char16_t* info) {

@@ -31,6 +31,16 @@ TEST(MosaicRasters, TheOrderOfTheListDecidesUnlessAnOperatorDoes) {
                                               {u"MosaicType", Variant(u"Sum")}}));
 }
 
+// Its pixel type would round shares, its bands would repeat them, and its number for NoData may be one of them.
+TEST(MosaicRasters, TakesOnlyCellsFromARasterThatHasThem) {
+  const auto shares = MakeRaster({4, 1, rstF32, {{300, 0, 0.5, 9}}, 0, 0, 1, "EPSG:32633"});
+  const auto cells = MakeRaster({2, 1, rstU8, {{1, 2}, {3, 4}, {5, 6}}, 1, 0, 1, "EPSG:32633"});
+  cells->view.noData = 0;
+  const auto mosaic = Apply("MosaicRastersFunction", {{u"Rasters", ListOf({shares})}, {u"RasterInfo", ValueOf(cells)}});
+  EXPECT_EQ(mosaic->BandCount(), 1);
+  ExpectValues(Read(mosaic), {0, 0.5});
+}
+
 TEST(MosaicRasters, ASingleBandIsGreyBesideColours) {
   const auto colours = MakeRaster({1, 1, rstU8, {{10}, {20}, {30}}, 0, 0, 1, "EPSG:32633"});
   const auto heights = MakeRaster({2, 1, rstF32, {{400.5, -7}}, 1, 0, 1, "EPSG:32633"});
