@@ -228,7 +228,8 @@ Promise Binding::Conclude(PointPair tileSize) {
                          !Holds(promise.pixelType, own);
   if (m_output.pixelType.rule == OutputType::Only || isRounded || mayNotFit) promise.pixelType = own;
   const bool areWhole = promise.numbers != Numbers::Derived || IsUnsigned(own);
-  if (promise.kind == NumberKind::Unknown && (bands != 1 || !areWhole)) promise.kind = NumberKind::Measurements;
+  const bool isPicture = bands != 1 && promise.numbers != Numbers::Given;
+  if (promise.kind == NumberKind::Unknown && (isPicture || !areWhole)) promise.kind = NumberKind::Measurements;
   // Hosts know it by the way in which they make pyramids.
   const bool isNearest = resampling == rstNearest, areCodes = promise.kind == NumberKind::Codes;
   if (isNearest != areCodes) info->put_PyramidResamplingType(areCodes ? rstNearest : rstBilinear);
