@@ -144,11 +144,11 @@ HRESULT CachedRasterFunction::Bind(Binding& binding) {
         u"There is no cache yet, so that the raster itself is read. Programs make the cache with RefreshCache.");
     return binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true});
   }
-  NumberKind kind = m_input.raster->view.bands.front().dataset->About().numbers;
-  if (To<String>(m_input.raster->Property(c_name_HasMeans)) == u"NO") kind = NumberKind::Codes;  // all that a row tells
+  const auto note = To<String>(m_input.raster->Property(c_name_HasMeans));  // all that a row tells
+  const std::vector<NumberKind> kinds = note.empty() ? m_input.raster->view.Kinds() : KindsByNote(note);
   if (NeedsClip(*m_input.raster)) ApplyClip(*m_input.raster);
   binding.Withhold(notes);
-  return binding.Describe(m_input, {.numbers = Numbers::All, .kind = kind, .picksBands = true});
+  return binding.Describe(m_input, {.numbers = Numbers::All, .kinds = kinds, .picksBands = true});
 }
 
 // Other chains may clear the cache, or other processes. Whoever finds it gone reads the source from then on.

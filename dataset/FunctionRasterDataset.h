@@ -198,9 +198,9 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   void LeaveOutWishes(RasterView& view) const;
   HRESULT ReadAllBands(IPnt* topLeft, Raster& reader, std::span<const std::int32_t> map, PixelBlock& block);
   bool ComputesInOtherType(rstPixelType type) const;
-  HRESULT ReadInOwnType(PixelBlock& block, FunctionRef<HRESULT(PixelBlock& computed)> read) const;
+  HRESULT ReadInOwnType(const Raster& reader, PixelBlock& block, FunctionRef<HRESULT(PixelBlock& computed)> read) const;
   HRESULT ComputeInOwnType(IPnt* topLeft, Raster& reader, PixelBlock& block);
-  HRESULT CheckCodes(const PixelBlock& computed, rstPixelType wanted) const;
+  HRESULT CheckCodes(const Raster& reader, const PixelBlock& computed, rstPixelType wanted) const;
   HRESULT Compute(IPnt* topLeft, Raster& reader, PixelBlock& block);
   HRESULT ReadFunction(IPnt* topLeft, Raster& reader, PixelBlock& block);
   ComPtr<IRawBlocks> RawBlockSource();  // null unless the function's blocks are those of its input

@@ -66,7 +66,7 @@ void FunctionRasterDataset::FindWhetherReadersAgree() {
 void FunctionRasterDataset::LeaveOutWishes(RasterView& view) const {
   if (!m_readersAgree || !HaveCommonCells(view.grid, m_about.native)) return;
   view.Serve({.request = m_about.native.extent, .showsAllItems = true});
-  view.takesMeasurements = false;
+  view.takesMeasurements = view.takesNearest = false;
   view.resampling = rstNearest;
 }
 
@@ -91,11 +91,12 @@ bool FunctionRasterDataset::ComputesInOtherType(rstPixelType type) const {
   return m_computedType != rstUnknown && m_computedType != type && !takesFractions;
 }
 
-HRESULT FunctionRasterDataset::ReadInOwnType(PixelBlock& block, FunctionRef<HRESULT(PixelBlock& computed)> read) const {
+HRESULT FunctionRasterDataset::ReadInOwnType(const Raster& reader, PixelBlock& block,
+                                             FunctionRef<HRESULT(PixelBlock& computed)> read) const {
   const auto computed = PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), m_computedType);
   RETURN_IF_FAILED(read(*computed));
   if (m_about.numbers != NumberKind::Measurements && block.Type() == m_askedType)
-    RETURN_IF_FAILED(CheckCodes(*computed, block.Type()));
+    RETURN_IF_FAILED(CheckCodes(reader, *computed, block.Type()));
   return Convert(*computed, block);
 }
 
@@ -104,16 +105,17 @@ HRESULT FunctionRasterDataset::ComputeInOwnType(IPnt* topLeft, Raster& reader, P
   if (!ComputesInOtherType(block.Type()) || block.SeriesLength() > 1) return Compute(topLeft, reader, block);
   const ComPtr<Raster> own = reader.Copy();
   own->view.pixelType = m_computedType;
-  return ReadInOwnType(block, [&](PixelBlock& computed) { return Compute(topLeft, *own, computed); });
+  return ReadInOwnType(*own, block, [&](PixelBlock& computed) { return Compute(topLeft, *own, computed); });
 }
 
 // The largest number that a type holds would be another class.
-HRESULT FunctionRasterDataset::CheckCodes(const PixelBlock& computed, rstPixelType wanted) const {
+HRESULT FunctionRasterDataset::CheckCodes(const Raster& reader, const PixelBlock& computed, rstPixelType wanted) const {
   if (!IsInteger(wanted) || !IsReal(computed.Type()) || Holds(wanted, computed.Type())) return S_OK;
   const PixelRange range = QueryMinMax(wanted);
   double codes[runLength];
-  for (std::int32_t band = 0; band < computed.Bands(); ++band)
+  for (std::int32_t band = 0; band < std::min(computed.Bands(), reader.BandCount()); ++band)
     for (std::int64_t first = 0; first < computed.Count(); first += runLength) {
+      if (reader.view.bands[static_cast<std::size_t>(band)].Kind() == NumberKind::Measurements) break;
       const std::int64_t count = std::min(runLength, computed.Count() - first);
       LoadPixelsOrNaN(computed, band, first, count, codes);
       for (std::int64_t i = 0; i < count; ++i)
@@ -196,7 +198,7 @@ HRESULT FunctionRasterDataset::ReadSlices(std::int64_t column, std::int64_t row,
   if (block.SeriesLength() == 1 && !m_converter && ComputesInOtherType(block.Type())) {
     const ComPtr<Raster> own = raster.Copy();
     own->view.pixelType = m_computedType;
-    return ReadInOwnType(block, [&](PixelBlock& computed) { return ReadSlices(column, row, *own, computed); });
+    return ReadInOwnType(*own, block, [&](PixelBlock& computed) { return ReadSlices(column, row, *own, computed); });
   }
   const CubeInfo& cube = m_about.slices->cube;
   const auto wanted = static_cast<std::size_t>(block.SeriesLength());

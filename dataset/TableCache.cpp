@@ -43,7 +43,8 @@ HRESULT TableCache::Store(const Raster& source, const char16_t* noteName, const 
   const ComPtr<Raster> memory = MakeMemoryDataset(grid, pixels, source.view.noData)->FullRaster();
   RETURN_IF_FAILED(ApplyFunction({u"IdentityFunction", {{u"Raster", memory}}}, copy));
   RETURN_IF_FAILED(copy->view.Dataset()->SetProperty(noteName, Variant(note)));
-  if (!source.view.HasMeans()) RETURN_IF_FAILED(copy->view.Dataset()->SetProperty(c_name_HasMeans, Variant(u"NO")));
+  if (!source.view.HasMeans())
+    RETURN_IF_FAILED(copy->view.Dataset()->SetProperty(c_name_HasMeans, Variant(NoteOf(source.view.Kinds()))));
   const Variant value(MakeRasterFieldValue(static_cast<IRasterDataset*>(copy->view.Dataset())));
 
   ComPtr<ICursor> cursor;

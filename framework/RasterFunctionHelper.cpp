@@ -138,7 +138,6 @@ HRESULT RasterFunctionHelper::Describe(Raster& raster) {
   } else {
     info->get_LODInfos(&levels);
   }
-  if (view.HasStoredCodes()) m_options &= ~ReadResampling;
   info->put_LODInfos(MakeSimpleRasterLODInfos(levels, ComputesOnAnyGrid(), cellWidth, cellHeight));
   m_info = info;
   m_raster = &raster;

@@ -40,7 +40,7 @@ ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset)
     RadarUtil::RemoveGeodataXform(raster->view);
   if (settings.type != rstUnknown) raster->view.pixelType = settings.type;
   raster->view.sparesCodes = !settings.resampling;  // who names a method means it
-  if (settings.resampling) raster->view.resampling = *settings.resampling;
+  if (settings.resampling) raster->view.ChooseMethod(*settings.resampling);
   ChooseSlices(settings.slices, settings.openedFiles, *raster);
   if (settings.width > 0) {
     grid.columns = settings.width;

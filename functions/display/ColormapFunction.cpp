@@ -30,12 +30,15 @@ class ColormapFunction final : public RasterFunction {
     ComPtr<IRasterColormap> colormap;
     RETURN_IF_FAILED(binding.Typed<IColormapFunctionArguments>()->get_Colormap(&colormap));
     if (!colormap) return binding.Refuse(Args::Colormap, E_INVALIDARG);
+    const BasicRasterDataset* const values = m_input.raster->view.Dataset();
     RETURN_IF_FAILED(SpreadMeasurements(binding, ColourTable(*colormap)));
 
+    const bool isSpread = m_input.raster->view.Dataset() != values;
     const bool hasFractions = m_input.PixelType() >= rstF32 || binding.PixelType() >= rstF32;
     RETURN_IF_FAILED(
         binding.Describe(m_input, {.numbers = hasFractions ? Numbers::Some : Numbers::All,
-                                   .pixelType = hasFractions ? Forced(rstS32) : Only(m_input.PixelType())}));
+                                   .pixelType = hasFractions ? Forced(rstS32) : Only(m_input.PixelType()),
+                                   .kinds = std::vector<NumberKind>(isSpread ? 0 : 1, NumberKind::Codes)}));
     return binding.info->put_Colormap(colormap);
   }
 

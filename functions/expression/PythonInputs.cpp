@@ -170,7 +170,7 @@ HRESULT PythonInputs::Prepare(Binding& binding, const Request& request, const St
     if (Succeeded(result)) result = binding.Open(input.argument, Plain(processed->FullRaster()), input);
   }
   if (Failed(result)) return binding.Refuse(label.c_str(), E_PYTHON_RASTER);
-  if (request.resampling) input.raster->view.resampling = *request.resampling;
+  if (request.resampling) input.raster->view.ChooseMethod(*request.resampling);
   return S_OK;
 }
 

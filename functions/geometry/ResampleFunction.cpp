@@ -62,14 +62,15 @@ HRESULT ResampleFunction::Bind(Binding& binding) {
   // Where the raster's cells lie otherwise than those that are summed up, as on another map, whoever reads the stored
   // ones sums up these. Directions have no sum, and cells of a given size are a choice of the raster's.
   const bool readsNearest = hasGivenSize || m_method == aggregateVectorAverage;
-  if (IsAggregate(m_method)) view.resampling = readsNearest ? rstNearest : static_cast<rstResamplingTypes>(m_method);
+  if (IsAggregate(m_method)) view.ChooseMethod(readsNearest ? rstNearest : static_cast<rstResamplingTypes>(m_method));
   else m_input.raster->put_ResampleMethod(static_cast<rstResamplingTypes>(m_method));  // an unknown one changes nothing
   view.overviewStep = OverviewStep(binding.arguments);
 
   // Coarser cells are the purpose, and readers on other grids get those. Finer ones, or none, stand for any size.
   const bool isFiner = m_inputCell.x > outputCell.x || m_inputCell.y > outputCell.y;
   const auto method = static_cast<rstResamplingTypes>(m_method);
-  const bool takesMeans = method != rstNearest && !ChoosesCell(method);
+  const bool keepsCodes = !view.HasMeans() && !view.averagesCodes;  // in some of the bands
+  const bool takesMeans = method != rstNearest && !ChoosesCell(method) && !keepsCodes;
   RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = takesMeans ? Numbers::Mixed : Numbers::Some,
                                               .cells = isFiner ? Cells::OfReaderOnAnyMap : Cells::Own,
                                               .givesFractions = method == rstAverage,

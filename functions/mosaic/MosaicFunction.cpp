@@ -148,7 +148,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
                                      .bands = layout.bandCount,
                                      .grid = layout.grid,
                                      .slices = ownSlices,
-                                     .kind = layout.numbers,
+                                     .kinds = layout.kinds,
                                      .picksBands = true}));
   if (joinsSeveral && settings->Operator() == rstMosaicSum) WarnOfLimitedSums(binding, layout.pixelType);
   if (m_source.items->HasLostClasses())

@@ -66,7 +66,9 @@ HRESULT OpenSamples(MosaicItems& items, const ItemFields& fields, const MosaicSe
     if (Failed(items.Open(*row.Query<Row>(), settings, false, item))) continue;
     const rstPixelType type = RealTypeFor(item->view.pixelType);
     if (!out.isTypeStated) out.pixelType = out.sample ? CommonPixelType(out.pixelType, type) : type;
-    for (const BandOf& band : item->view.bands) out.numbers = std::max(out.numbers, band.dataset->About().numbers);
+    out.kinds.resize(std::max(out.kinds.size(), item->view.bands.size()), NumberKind::Measurements);
+    for (std::size_t band = 0; band < item->view.bands.size(); ++band)
+      out.kinds[band] = std::max(out.kinds[band], item->view.bands[band].Kind());
     if (out.sample) continue;
     out.sample = item;
     if (out.bandCount < 1) items.PutBandCount(item->BandCount());  // the others are shown with as many

@@ -294,7 +294,8 @@ ComPtr<Raster> MosaicReader::ShowOnGrid(const Raster& raster) const {
     const RasterView& reader = m_request.output->view;
     view.Serve(reader);
     view.takesMeasurements = reader.takesMeasurements;
-    if (view.HasMeans() || ChoosesCell(reader.resampling)) view.resampling = reader.resampling;
+    view.takesNearest = m_source.layout.HoldsCodes();
+    view.resampling = reader.resampling;
     if (!view.slicesAreFixed && !m_slices.entries.empty()) view.slices = m_slices;
   }
   return Make<Raster>(std::move(view));

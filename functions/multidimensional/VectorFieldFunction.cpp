@@ -94,11 +94,13 @@ HRESULT VectorFieldFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.OpenResult(
       Args::Raster1, {u"CompositeBandFunction", {{u"Rasters", std::vector<Input>{m_first, m_second}}}}, m_both));
 
-  const bool isUV = EqualNoCase(outputType, c_value_Vector_UV);
+  const bool isUV = EqualNoCase(outputType, c_value_Vector_UV), givesParts = m_conversion == Conversion::ToParts;
+  const bool takesDirections = givesParts || (!isUV && m_conversion != Conversion::ToMagnitude);
+  if (takesDirections) m_both.UseOwnSettings({.doubtful = DoubtfulNumbers::AllCodes});
   binding.NameBands(isUV ? std::vector<String>{c_value_Vector_U, c_value_Vector_V}
                          : std::vector<String>{c_value_Vector_Magnitude, c_value_Vector_Direction});
   binding.DefineKeyProperty(c_name_DataType, Variant(outputType));
-  const bool hasDirections = !isUV || m_conversion == Conversion::ToParts;  // between 1 and 359 degrees there is no 180
+  const bool hasDirections = !isUV || givesParts;  // between 1 and 359 degrees there is no 180
   return binding.Describe(m_both, {.numbers = m_conversion == Conversion::None ? Numbers::Some
                                               : hasDirections                  ? Numbers::Codes
                                                                                : Numbers::Measured,
@@ -106,7 +108,8 @@ HRESULT VectorFieldFunction::Bind(Binding& binding) {
                                    .givesFractions = givesFractions,
                                    .bands = 2,
                                    .slices = NameVariables(outputType),
-                                   .kind = hasDirections ? NumberKind::Codes : NumberKind::Measurements});
+                                   .kinds = {givesParts ? NumberKind::Codes : NumberKind::Measurements,
+                                             hasDirections ? NumberKind::Codes : NumberKind::Measurements}});
 }
 
 // One file may hold both parts, and be given for each: as two bands, like a vector field itself, or as two variables.

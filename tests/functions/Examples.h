@@ -29,6 +29,7 @@ enum class Rule {
   Codes,       // numbers that stand for something are not averaged at another size
   FileCodes,   // not even after they were in a file
   Sizes,       // a smaller view of even ground has the numbers of the full size
+  Steps,       // a chain gives what the same steps give through files
 };
 
 // Why a function's method cannot keep a rule.

@@ -9,9 +9,11 @@
 #include "platform/host/gdal/RasterOpenOptions.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/parallel/Threads.h"
+#include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/texts/NamedFunctions.h"
+#include "platform/pelmora/writing/Saving.h"
 #include "tests/Cubes.h"
 #include "tests/functions/ExampleTest.h"
 #include "tests/functions/Rules.h"
@@ -33,6 +35,7 @@ enum class Inputs {
   Prepared,
   Clipped,
   Computed,
+  Moved,
   Even
 };
 
@@ -69,6 +72,8 @@ const Kind kinds[] = {
     {Inputs::Clipped, "Clipped", {Rule::Place}},
     // Each computed by another function.
     {Inputs::Computed, "Computed", {Rule::Memory}},
+    // Each brought to other cells by another function.
+    {Inputs::Moved, "Moved", {Rule::Steps}},
     // Without noise or holes.
     {Inputs::Even, "Even", {Rule::Sizes}}};
 
@@ -91,7 +96,8 @@ constexpr std::pair<Rule, const char*> ruleNames[] = {{Rule::Slices, "Slices"},
                                                       {Rule::Scale, "Scale"},
                                                       {Rule::Codes, "Codes"},
                                                       {Rule::FileCodes, "FileCodes"},
-                                                      {Rule::Sizes, "Sizes"}};
+                                                      {Rule::Sizes, "Sizes"},
+                                                      {Rule::Steps, "Steps"}};
 
 std::string NameOf(Rule rule) {
   return std::ranges::find(ruleNames, rule, &std::pair<Rule, const char*>::first)->second;
@@ -211,6 +217,7 @@ class MeetingTest : public ExampleTest, public ::testing::WithParamInterface<Mee
   static ComPtr<BasicRasterDataset> BindToChanged(const Change& change);
   static ComPtr<BasicRasterDataset> BindToClipped();
   static ComPtr<BasicRasterDataset> BindToComputed();
+  static std::string CheckSteps();
   static std::string CheckVariable();
   static std::string CheckTravel();
   static std::string CheckInputs(const Raster& output);
@@ -451,6 +458,42 @@ ComPtr<BasicRasterDataset> MeetingTest::BindToComputed() {
   return BindToChanged([](const Variant&, const Raster& raster) { return ValueOf(BelowAnother(raster.Copy())); });
 }
 
+// Whole numbers have fractions between cells, which a file has no room for, so that the step before gives them in F32.
+std::string MeetingTest::CheckSteps() {
+  const auto move = [](const Variant& value, const Raster& raster) {
+    const Grid& grid = raster.view.grid;
+    const rstPixelType type = raster.view.HasMeans() && IsReal(raster.view.pixelType) ? rstF32 : rstUnknown;
+    ComPtr<Raster> moved;
+    ClearErrors();
+    if (Failed(ApplyFunction({u"ReprojectFunction",
+                              {{u"Raster", value},
+                               {u"SpatialReference", grid.reference.Query<IUnknown>()},
+                               {u"XCellsize", 0.7 * grid.CellWidth()},
+                               {u"YCellsize", 0.7 * grid.CellHeight()}},
+                              type},
+                             moved)))
+      throw std::runtime_error("is not moved: " + ToUtf8(ErrorText()));
+    return moved;
+  };
+  int files = 0;
+  const auto store = [&](const Raster& raster) {
+    const String path = FormatString(u"moved-%d.tif", files++);
+    ComPtr<BasicRasterDataset> stored;
+    if (Failed(SaveRaster(raster, path)) || Failed(OpenRasterDataset(path, stored)))
+      throw std::runtime_error("is not stored: " + ToUtf8(ErrorText()));
+    return stored->FullRaster();
+  };
+  const auto isPlaced = [](const Raster& raster) { return IsValidSpatialReference(raster.view.grid.reference); };
+  const auto chain = BindToChanged([&](const Variant& value, const Raster& raster) {
+    return isPlaced(raster) ? ValueOf(move(value, raster)) : value;
+  });
+  const auto stored = BindToChanged([&](const Variant& value, const Raster& raster) {
+    return isPlaced(raster) ? ValueOf(store(*move(value, raster))) : value;
+  });
+  if (!chain || !stored) return chain || stored ? "is refused of one only: " + ToUtf8(ErrorText()) : "";
+  return DifferenceOfSlices(chain->FullRaster(), stored->FullRaster());
+}
+
 // To a host that has chosen one of two variables, the function is what it is on that variable alone.
 std::string MeetingTest::CheckVariable() {
   const ComPtr<BasicRasterDataset> alone = BindToVariables(true);
@@ -510,6 +553,10 @@ std::string MeetingTest::Check() {
   if (inputs == Inputs::Variables && meeting.rule == Rule::Slices) return CheckVariable();
   if (inputs == Inputs::OneCube) return CheckOneCube();
   if (inputs == Inputs::OtherDates) return CheckOtherDates();
+  if (inputs == Inputs::Moved) {
+    Enter(*meeting.kind);
+    return CheckSteps();
+  }
   BoundToCubes cubes;
   ComPtr<BasicRasterDataset> dataset;
   if (inputs == Inputs::Cubes) {
@@ -559,6 +606,7 @@ std::string MeetingTest::Check() {
                                                                                                    : "";
     case Rule::FileCodes: return keepsClasses() || knowsCodes() ? CheckFileCodes(output, name) : "";
     case Rule::Sizes: return CheckSizes(output);
+    case Rule::Steps: break;  // it needs two outputs
   }
   return {};
 }

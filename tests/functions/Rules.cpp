@@ -48,6 +48,9 @@ std::string CheckCodes(const Raster& output, const Image& full) {
   for (const ComPtr<Raster>& other : OtherSizes(output)) {
     const Image image = ReadImage(*other);
     for (std::size_t band = 0; band < image.bands.size(); ++band) {
+      const BandOf& own = output.view.bands[band];
+      const bool areOthersCodes = own.dataset->About().numbers == NumberKind::Codes;
+      if (areOthersCodes && own.Kind() == NumberKind::Measurements) continue;
       const auto known = ValuesOf(full.bands[band]);
       for (const auto& [real, imaginary] : ValuesOf(image.bands[band]))
         if (!known.contains({real, imaginary}))

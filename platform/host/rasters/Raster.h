@@ -60,6 +60,8 @@ struct PixelFilter {
 struct BandOf {
   ComPtr<BasicRasterDataset> dataset;
   std::int32_t index;  // in the dataset, from 0
+
+  NumberKind Kind() const { return dataset->About().KindOf(index); }
 };
 
 // What a reader wants of all that lies below it, however many functions are in between. They hand it on.
@@ -90,8 +92,12 @@ struct PixelRules : ReaderWishes {
   rstPixelType putType =
       rstUnknown;  // that a host has put, where it is narrower than the pixels: all readers get those
   Variant noData;  // one value, or an array with one a band; what is NoData in a stored dataset is always invalid
+  // Of measurements. Bands of codes get the nearest cell in place of a mean, unless somebody has chosen it for them.
   rstResamplingTypes resampling = rstBilinear;
+  bool averagesCodes = false;
   bool takesMeasurements = false;  // to whoever reads it the numbers are no codes, whatever its own reader spares
+  // Whoever reads it makes codes of the numbers, or looks them up, so that nothing between two of them is of use.
+  bool takesNearest = false;
   std::shared_ptr<const PixelFilter> filter;
   SliceDefinition slices;  // a plain block shows the first of them, a series block all
 
@@ -105,10 +111,13 @@ struct RasterView : PixelRules {
 
   // The dataset of all bands; null when there are several.
   BasicRasterDataset* Dataset() const;
+  std::vector<NumberKind> Kinds() const;  // of the bands
   // Whether numbers between those of two pixels mean something, in all bands.
   bool HasMeans() const;
-  // Whether other cells can only get the nearest numbers: codes that no function makes anew for them.
-  bool HasStoredCodes() const;
+  bool HasOwnCells() const;  // those of its datasets, so that nothing is resampled
+  // By which cells of other sizes and places are made. Where some bands hold codes, it is meant for the others.
+  void ChooseMethod(rstResamplingTypes method);
+  rstResamplingTypes Method() const;  // that a host sees
   // As a host does. Functions that read the view in a wider type than that get its numbers, too.
   void PutPixelType(rstPixelType type);
   // Takes over what the reader of a function wants of its inputs.
@@ -169,7 +178,7 @@ class Raster final : public Object<IRaster, IRasterProps, IRasterBandCollection,
 
   HRESULT CreatePixelBlock(IPnt* size, IPixelBlock** out) override;
   HRESULT Read(IPnt* topLeft, IPixelBlock* block) override;
-  HRESULT get_ResampleMethod(rstResamplingTypes* out) override { return Answer(view.resampling, out); }
+  HRESULT get_ResampleMethod(rstResamplingTypes* out) override { return Answer(view.Method(), out); }
   HRESULT put_ResampleMethod(rstResamplingTypes method) override;
   HRESULT get_Width(std::int32_t* out) override { return Answer(view.grid.columns, out); }
   HRESULT put_Width(std::int32_t columns) override { return Keep(view.grid.columns, columns); }

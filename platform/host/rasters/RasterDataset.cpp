@@ -27,14 +27,31 @@ NumberKind KindOfUndescribed(std::int32_t bands, rstPixelType type) {
   return bands == 1 && IsUnsigned(type) ? NumberKind::Unknown : NumberKind::Measurements;
 }
 
-const char16_t* NoteOf(NumberKind kind) {
-  return kind == NumberKind::Codes ? u"NO" : kind == NumberKind::Unknown ? u"UNKNOWN" : u"YES";
+String NoteOf(std::span<const NumberKind> kinds) {
+  const bool areAlike = std::ranges::min(kinds) == std::ranges::max(kinds);
+  String note;
+  for (const NumberKind kind : kinds.first(areAlike ? 1 : kinds.size())) {
+    if (!note.empty()) note += u" ";
+    note += kind == NumberKind::Codes ? u"NO" : kind == NumberKind::Unknown ? u"UNKNOWN" : u"YES";
+  }
+  return note;
 }
 
-NumberKind KindByNote(TextView note) {
-  return EqualNoCase(note, u"NO")        ? NumberKind::Codes
-         : EqualNoCase(note, u"UNKNOWN") ? NumberKind::Unknown
-                                         : NumberKind::Measurements;
+std::vector<NumberKind> KindsByNote(TextView note) {
+  std::vector<NumberKind> kinds;
+  for (const String& word : Split(note, u" "))
+    kinds.push_back(EqualNoCase(word, u"NO")        ? NumberKind::Codes
+                    : EqualNoCase(word, u"UNKNOWN") ? NumberKind::Unknown
+                                                    : NumberKind::Measurements);
+  return kinds;
+}
+
+void BasicRasterDataset::Description::PutKinds(std::vector<NumberKind> ofBands) {
+  if (ofBands.empty()) return;
+  const auto [least, most] = std::ranges::minmax(ofBands);
+  numbers = most;
+  if (least == most) ofBands.clear();
+  numbersOfBands = std::move(ofBands);
 }
 
 BasicRasterDataset::BasicRasterDataset() = default;
@@ -89,7 +106,7 @@ ComPtr<Raster> BasicRasterDataset::FullRaster() {
   view.transform = m_about.transform;
   view.pixelType = m_about.pixelType;
   view.noData = m_about.noData;
-  view.resampling = m_about.numbers == NumberKind::Codes ? rstNearest : rstBilinear;
+  view.takesNearest = !view.bands.empty() && std::ranges::min(view.Kinds()) == NumberKind::Codes;
   return Make<Raster>(std::move(view));
 }
 

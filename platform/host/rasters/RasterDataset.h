@@ -138,8 +138,8 @@ struct NativeWindow {
   std::int64_t column, row;
 };
 
-// What the numbers of pixels are, as far as anybody has said. Several that stand side by side are what the last of them
-// is, as nobody may average codes.
+// What the numbers of a band are, as far as anybody has said. Where several are made into one, it is what the last of
+// them is, as nobody may average codes.
 enum class NumberKind {
   Measurements,  // there is something between two of them
   Unknown,       // whole numbers that nobody describes: codes to a careful host, measurements to others
@@ -147,9 +147,9 @@ enum class NumberKind {
 };
 // Of pixels that nobody describes: only a single band of unsigned whole numbers is likely to hold codes.
 NumberKind KindOfUndescribed(std::int32_t bands, rstPixelType type);
-// As files and variables note it, under c_name_HasMeans.
-const char16_t* NoteOf(NumberKind kind);
-NumberKind KindByNote(TextView note);
+// As files and variables note it, under c_name_HasMeans: a word for all bands, or one for each.
+String NoteOf(std::span<const NumberKind> kinds);
+std::vector<NumberKind> KindsByNote(TextView note);
 
 // On whose cells pixels are computed. Readers with others get the result resampled.
 enum class Cells {
@@ -194,7 +194,13 @@ class BasicRasterDataset
     rstPixelType pixelType = rstUnknown;
     Variant noData;           // only a label: the dataset itself marks invalid pixels, and a valid one may have it
     bool isThematic = false;  // classes, with colours or names
-    NumberKind numbers = NumberKind::Measurements;
+    NumberKind numbers = NumberKind::Measurements;  // of all bands taken together
+    std::vector<NumberKind> numbersOfBands;         // of each by itself; empty where all are alike
+    NumberKind KindOf(std::int32_t band) const {
+      const auto index = static_cast<std::size_t>(band);
+      return index < numbersOfBands.size() ? numbersOfBands[index] : numbers;
+    }
+    void PutKinds(std::vector<NumberKind> ofBands);
     // Codes that a function makes on its reader's cells, of what was measured there, like hues of the mean colour.
     bool makesCodesAnew = false;
     bool isComputed = false;  // the pixels come from a function

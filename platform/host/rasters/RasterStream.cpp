@@ -48,7 +48,7 @@ HRESULT WriteView(const RasterView& view, IStream* stream) {
   RETURN_IF_FAILED(SaveObject(view.grid.reference, stream));
   RETURN_IF_FAILED(Write(stream, view.pixelType));
   RETURN_IF_FAILED(WriteVariant(stream, view.noData));
-  RETURN_IF_FAILED(Write(stream, view.resampling));
+  RETURN_IF_FAILED(Write(stream, view.Method()));
   // The transform of the first dataset comes back with that.
   const bool own =
       !view.bands.empty() && IsSameTransform(view.transform, view.bands.front().dataset->About().transform);
@@ -108,12 +108,15 @@ HRESULT Raster::Load(IStream* stream) {
     RETURN_IF_FAILED(LoadObject(read.grid.reference, stream));
     RETURN_IF_FAILED(tovi::Read(stream, read.pixelType));
     RETURN_IF_FAILED(ReadVariant(stream, read.noData));
-    RETURN_IF_FAILED(tovi::Read(stream, read.resampling));
+    rstResamplingTypes method{};
+    RETURN_IF_FAILED(tovi::Read(stream, method));
     RETURN_IF_FAILED(tovi::Read(stream, ownTransform));
-    if (!IsKnown(read.pixelType) || read.resampling < rstNearest || read.resampling > rstCubicSpline) return E_FAIL;
+    if (!IsKnown(read.pixelType) || method < rstNearest || method > rstCubicSpline) return E_FAIL;
     if (ownTransform && !datasets.empty()) read.transform = datasets.front()->About().transform;
     else RETURN_IF_FAILED(LoadObject(read.transform, stream));
     if (marked & hasChoices) RETURN_IF_FAILED(ReadChoices(stream, read));
+    read.takesNearest = !read.bands.empty() && std::ranges::min(read.Kinds()) == NumberKind::Codes;
+    if (method != read.Method()) read.ChooseMethod(method);
     read.PutPixelType(read.pixelType);
     view = std::move(read);
     return S_OK;

@@ -3,6 +3,7 @@
 #include <gdal_priv.h>
 
 #include <algorithm>
+#include <set>
 
 #include "platform/host/documents/KeyValues.h"
 #include "platform/host/gdal/ClassicNetcdf.h"
@@ -75,26 +76,22 @@ bool IsNamedAfterLight(const CubeVariable& variable) {
   return TellsLight(variable.name) && !OnlyCountsBands(variable.properties.Text(u"long_name"));
 }
 
-NumberKind KindOf(const CubeVariable& variable, const CubeArray& array) {
+std::vector<NumberKind> KindsOf(const CubeVariable& variable, const CubeArray& array) {
   const auto isStated = [&](const char16_t* name) { return !IsEmpty(variable.properties.Get(name)); };
-  if (isStated(u"flag_values") || isStated(u"flag_masks")) return NumberKind::Codes;
-  if (isStated(c_name_HasMeans)) return KindByNote(variable.properties.Text(c_name_HasMeans));
+  if (isStated(u"flag_values") || isStated(u"flag_masks")) return {NumberKind::Codes};
+  if (isStated(c_name_HasMeans)) return KindsByNote(variable.properties.Text(c_name_HasMeans));
   const String unit = variable.properties.Text(u"units");
   const bool isDescribed = array.IsPacked() || (!unit.empty() && unit != u"1") || !array.bandWavelengths.empty() ||
                            IsNamedAfterLight(variable);
-  return isDescribed ? NumberKind::Measurements : KindOfUndescribed(array.bandCount, array.type);
+  return {isDescribed ? NumberKind::Measurements : KindOfUndescribed(array.bandCount, array.type)};
 }
 
-// Of all variables together.
-NumberKind KindOf(const CubeFile& file) {
-  const auto areAll = [&](NumberKind kind) {
-    for (std::size_t i = 0; i < file.Info().variables.size(); ++i)
-      if (KindOf(file.Info().variables[i], file.Array(i)) != kind) return false;
-    return !file.Info().variables.empty();
-  };
-  return areAll(NumberKind::Codes)     ? NumberKind::Codes
-         : areAll(NumberKind::Unknown) ? NumberKind::Unknown
-                                       : NumberKind::Measurements;
+// Of all variables, where they are alike.
+std::vector<NumberKind> KindsOf(const CubeFile& file) {
+  std::set<std::vector<NumberKind>> kinds;
+  for (std::size_t i = 0; i < file.Info().variables.size(); ++i)
+    kinds.insert(KindsOf(file.Info().variables[i], file.Array(i)));
+  return kinds.size() == 1 ? *kinds.begin() : std::vector{NumberKind::Measurements};
 }
 
 class SliceDataset final : public NativeRasterDataset {
@@ -103,7 +100,7 @@ class SliceDataset final : public NativeRasterDataset {
       : m_file(std::move(file)), m_slice(std::move(slice)) {
     DescribeArray(*m_file, m_file->Array(m_slice.variable), m_about);
     m_about.path = path;
-    m_about.numbers = KindOf(m_file->Info().variables[m_slice.variable], m_file->Array(m_slice.variable));
+    m_about.PutKinds(KindsOf(m_file->Info().variables[m_slice.variable], m_file->Array(m_slice.variable)));
   }
 
   HRESULT ReadNative(const NativeWindow& window, std::span<const std::int32_t> bands,
@@ -162,7 +159,7 @@ class CubeDataset final : public Extended<BasicRasterDataset, IVariableRasters> 
     m_about.slices = Make<MultidimensionalInfo>(m_file->Info());
     // Libraries read a file without chunks in long pieces: who takes a part of each row has them read the rest as well.
     if (!HasChunks()) m_about.tileSize.x = m_about.native.columns;
-    m_about.numbers = KindOf(*m_file);
+    m_about.PutKinds(KindsOf(*m_file));
     for (std::size_t i = 0; i < m_file->Info().variables.size(); ++i) {
       const CubeArray& array = m_file->Array(i);
       m_about.bandCount = std::max(m_about.bandCount, array.bandCount);

@@ -300,19 +300,15 @@ bool IsThematic(GDALDataset& dataset) {
   return HoldsClasses(*dataset.GetRasterBand(1));
 }
 
-std::optional<NumberKind> NotedKind(GDALDataset& dataset) {
-  std::optional<NumberKind> noted;
-  const auto read = [&](GDALMajorObject& object) {
-    const char* const text = object.GetMetadataItem(ToUtf8(c_name_HasMeans).c_str());
-    if (text) noted = std::max(noted.value_or(NumberKind::Measurements), KindByNote(FromUtf8(text)));
-  };
-  read(dataset);
-  if (dataset.GetMetadataItem(oldNoMeansItem)) noted = NumberKind::Codes;
-  for (GDALRasterBand* band : dataset.GetBands()) {
-    read(*band);
-    if (HoldsClasses(*band)) noted = NumberKind::Codes;
-  }
-  return noted;
+std::optional<NumberKind> NotedKind(GDALDataset& dataset, std::int32_t band) {
+  GDALRasterBand& own = *dataset.GetRasterBand(band + 1);
+  if (HoldsClasses(own) || dataset.GetMetadataItem(oldNoMeansItem)) return NumberKind::Codes;
+  const std::string name = ToUtf8(c_name_HasMeans);
+  const char* text = own.GetMetadataItem(name.c_str());
+  const std::size_t place = text ? 0 : static_cast<std::size_t>(band);
+  if (!text) text = dataset.GetMetadataItem(name.c_str());
+  const std::vector<NumberKind> kinds = KindsByNote(FromUtf8(text ? text : ""));
+  return kinds.empty() ? std::nullopt : std::optional(kinds[std::min(place, kinds.size() - 1)]);
 }
 
 bool SaysWhatWasMeasured(GDALDataset& dataset, const ProductFacts& product) {
@@ -336,14 +332,16 @@ bool SaysWhatWasMeasured(GDALDataset& dataset, const ProductFacts& product) {
          TellsLight(To<String>(ofBand(c_name_BandName)));
 }
 
-void NoteKind(NumberKind kind, rstPixelType type, GDALDataset& dataset, std::int32_t band) {
-  const bool isAlone = dataset.GetRasterCount() == 1;
-  if (kind != NumberKind::Codes && (!isAlone || kind == KindOfUndescribed(1, type))) return;
+void NoteKinds(std::span<const NumberKind> kinds, rstPixelType type, GDALDataset& dataset) {
+  const NumberKind undescribed = KindOfUndescribed(dataset.GetRasterCount(), type);
+  if (std::ranges::all_of(kinds, [=](NumberKind kind) { return kind == undescribed; })) return;
+  const auto note = [](GDALMajorObject& object, std::span<const NumberKind> own) {
+    object.SetMetadataItem(ToUtf8(c_name_HasMeans).c_str(), ToUtf8(NoteOf(own)).c_str());
+  };
   // Some formats keep notes of the file only, others of the bands only.
-  const std::string name = ToUtf8(c_name_HasMeans), note = ToUtf8(NoteOf(kind));
-  for (GDALMajorObject* object :
-       {static_cast<GDALMajorObject*>(&dataset), static_cast<GDALMajorObject*>(dataset.GetRasterBand(band + 1))})
-    object->SetMetadataItem(name.c_str(), note.c_str());
+  note(dataset, kinds);
+  for (std::size_t band = 0; band < kinds.size(); ++band)
+    note(*dataset.GetRasterBand(static_cast<int>(band) + 1), kinds.subspan(band, 1));
 }
 
 void NoteClasses(GDALDataset& dataset) {

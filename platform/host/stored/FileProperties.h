@@ -42,12 +42,13 @@ void CopyKeyProperties(GDALDataset& from, GDALDataset& to);
 
 // A single band of classes: the file says so, or has names or colours for them.
 bool IsThematic(GDALDataset& dataset);
-// What the file notes of its numbers, or shows by names and colours of classes; none where it is silent.
-std::optional<NumberKind> NotedKind(GDALDataset& dataset);
+// What the file notes of a band's numbers, counted from 0, or shows by names and colours of classes; none where it is
+// silent.
+std::optional<NumberKind> NotedKind(GDALDataset& dataset, std::int32_t band);
 // Whether something else tells that the numbers of the first band were measured, or are shades of an image.
 bool SaysWhatWasMeasured(GDALDataset& dataset, const ProductFacts& product);
-// Notes in a file what the numbers of a band are, counted from 0, unless a reader would take them for that anyway.
-void NoteKind(NumberKind kind, rstPixelType type, GDALDataset& dataset, std::int32_t band);
+// Notes in a file what the numbers of its bands are, unless a reader would take them for that anyway.
+void NoteKinds(std::span<const NumberKind> kinds, rstPixelType type, GDALDataset& dataset);
 // Notes that a file's only band holds classes.
 void NoteClasses(GDALDataset& dataset);
 

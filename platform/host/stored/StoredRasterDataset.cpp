@@ -271,7 +271,7 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
   };
 
   void Describe(const String& path, GDALDataset& dataset);
-  NumberKind KindOfNumbers(GDALDataset& dataset) const;
+  std::vector<NumberKind> KindsOfBands(GDALDataset& dataset) const;
   // Asked of the file when somebody wants to know: a file of many bands has thousands of properties.
   template <class... Which>
   HRESULT AnswerProperty(VARIANT* out, const Which&... which) const {
@@ -397,7 +397,7 @@ void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
   GDALRasterBand& first = *dataset.GetRasterBand(1);
   first.GetBlockSize(&m_about.blockWidth, &m_about.blockHeight);
   m_about.isThematic = IsThematic(dataset);
-  m_about.numbers = KindOfNumbers(dataset);
+  m_about.PutKinds(KindsOfBands(dataset));
   if (m_about.bandCount == 1) m_colormap = ReadColormap(first);
   std::multimap<int, int, std::greater<>> byColumns;  // files keep them in the order in which they were made
   for (int i = 0; i < first.GetOverviewCount(); ++i)
@@ -408,14 +408,22 @@ void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
   }
 }
 
-NumberKind StoredRasterDataset::KindOfNumbers(GDALDataset& dataset) const {
-  if (m_about.isThematic) return NumberKind::Codes;
-  if (const std::optional<NumberKind> noted = NotedKind(dataset)) return *noted;
-  // What a sensor saw is no map of classes.
-  const NumberKind undescribed = KindOfUndescribed(m_about.bandCount, m_about.pixelType);
-  const bool isDescribed = undescribed != NumberKind::Unknown || IsRealTransform(m_about.transform) ||
-                           SaysWhatWasMeasured(dataset, Product(dataset));
-  return isDescribed ? NumberKind::Measurements : undescribed;
+std::vector<NumberKind> StoredRasterDataset::KindsOfBands(GDALDataset& dataset) const {
+  if (m_about.isThematic) return {NumberKind::Codes};
+  std::optional<NumberKind> undescribed;  // what a band is that the file notes nothing of
+  const auto kindOf = [&](std::int32_t band) {
+    if (const std::optional<NumberKind> noted = NotedKind(dataset, band)) return *noted;
+    if (undescribed) return *undescribed;
+    undescribed = KindOfUndescribed(m_about.bandCount, m_about.pixelType);
+    // What a sensor saw is no map of classes.
+    if (undescribed == NumberKind::Unknown &&
+        (IsRealTransform(m_about.transform) || SaysWhatWasMeasured(dataset, Product(dataset))))
+      undescribed = NumberKind::Measurements;
+    return *undescribed;
+  };
+  std::vector<NumberKind> kinds;
+  for (std::int32_t band = 0; band < m_about.bandCount; ++band) kinds.push_back(kindOf(band));
+  return kinds;
 }
 
 ComPtr<IUnknown> StoredRasterDataset::AttributeTable() const {

@@ -45,27 +45,41 @@ void Binding::WarnOfWholeChain(bool hasMergedSlices) const {
 
 // ---- what readers are promised
 
-NumberKind Binding::KindOfNumbers() const {
+// What the inputs' pixels are that one of so many bands is made of. Rasters with other bands give all of theirs.
+NumberKind Binding::KindBehind(std::int32_t band, std::int32_t bands) const {
+  const bool isDerived = m_output.numbers == Numbers::Derived;
+  std::optional<NumberKind> kind;
+  const auto note = [&](const ComPtr<Raster>& input) {
+    if (!input) return;
+    const std::span<const BandOf> all = input->view.bands;
+    for (const BandOf& one : std::ssize(all) == bands ? all.subspan(static_cast<std::size_t>(band), 1) : all) {
+      if (!one.dataset || m_numbers.contains(one.dataset.Get())) continue;
+      const NumberKind own = one.Kind(), known = kind.value_or(own);
+      kind = isDerived ? std::min(known, own) : std::max(known, own);  // what was measured stays so in formulas
+    }
+  };
+  std::ranges::for_each(isDerived ? m_opened : m_shown, note);
+  if (!isDerived) note(m_keyProperties.described);
+  return kind.value_or(NumberKind::Measurements);
+}
+
+std::vector<NumberKind> Binding::KindsOfBands() const {
+  std::int32_t bands = 0;
+  info->get_BandCount(&bands);
+  bands = std::max(bands, 1);
+  std::vector<NumberKind> kinds = m_output.kinds;
   switch (m_output.numbers) {
     case Numbers::Mixed:
-    case Numbers::Measured: return NumberKind::Measurements;
-    case Numbers::Codes: return NumberKind::Codes;
-    case Numbers::Given: return NumberKind::Unknown;
+    case Numbers::Measured: return {NumberKind::Measurements};
+    case Numbers::Given: return {NumberKind::Unknown};
+    case Numbers::Codes:
+      if (kinds.empty()) return {NumberKind::Codes};
+      break;
     default: break;
   }
-  if (m_output.kind) return *m_output.kind;
-  std::vector<NumberKind> kinds;
-  const auto note = [&](const BandOf& band) {
-    if (band.dataset && !m_numbers.contains(band.dataset.Get())) kinds.push_back(band.dataset->About().numbers);
-  };
-  if (m_output.numbers == Numbers::Derived) {
-    for (const ComPtr<Raster>& input : m_opened) std::ranges::for_each(input->view.bands, note);
-    // What was measured stays so with whatever it is combined.
-    return kinds.empty() ? NumberKind::Measurements : std::ranges::min(kinds);
-  }
-  for (const ComPtr<Raster>& input : m_shown) std::ranges::for_each(input->view.bands, note);
-  if (const ComPtr<Raster>& input = m_keyProperties.described) std::ranges::for_each(input->view.bands, note);
-  return kinds.empty() ? NumberKind::Measurements : std::ranges::max(kinds);
+  if (!kinds.empty()) kinds.resize(static_cast<std::size_t>(bands), kinds.back());
+  for (std::int32_t band = 0; std::ssize(kinds) < bands; ++band) kinds.push_back(KindBehind(band, bands));
+  return kinds;
 }
 
 namespace {
@@ -74,9 +88,8 @@ namespace {
 // classes are not: other cells show the nearest of them.
 bool AreMadeAnew(const RasterView& view, bool takesMeasurements) {
   return std::ranges::all_of(view.bands, [&](const BandOf& band) {
-    const BasicRasterDataset::Description& about = band.dataset->About();
-    return about.makesCodesAnew || about.numbers == NumberKind::Measurements ||
-           (about.numbers == NumberKind::Unknown && takesMeasurements);
+    return band.dataset->About().makesCodesAnew || band.Kind() == NumberKind::Measurements ||
+           (band.Kind() == NumberKind::Unknown && takesMeasurements);
   });
 }
 
@@ -213,26 +226,31 @@ std::span<const FactsTogether> Binding::FindUntrueAttributes() const {
 Promise Binding::Conclude(PointPair tileSize) {
   Promise promise{.numbers = m_output.numbers, .cells = CellsOfOutput(), .pixelType = PixelType()};
   rstPixelType own = m_output.pixelType.type;  // in which the function computes
-  std::int32_t bands = 0, resampling = -1;
+  std::int32_t resampling = -1;
   info->put_ComputesOnAnyGrid(ToVariantBool(promise.cells == Cells::OfReaderOnAnyMap));
   if (own == rstUnknown) info->get_PixelType(&own);
-  info->get_BandCount(&bands);
   info->get_PyramidResamplingType(&resampling);
-  promise.kind = KindOfNumbers();
+  promise.kinds = KindsOfBands();
+  if (promise.numbers == Numbers::Derived && !IsUnsigned(own))
+    std::ranges::replace(promise.kinds, NumberKind::Unknown, NumberKind::Measurements);
+  const bool areCodes = std::ranges::find(promise.kinds, NumberKind::Codes) != promise.kinds.end();
+  // Numbers that are codes in the output are codes in each input, whatever that is taken for alone.
+  const auto isTakenForOthers = [](const ComPtr<Raster>& input) {
+    return input && std::ranges::min(input->view.Kinds()) != NumberKind::Codes;
+  };
+  if (AreOfInput(promise.numbers) && std::ranges::min(promise.kinds) == NumberKind::Codes &&
+      (isTakenForOthers(m_keyProperties.described) || std::ranges::any_of(m_shown, isTakenForOthers)))
+    m_readSettings->doubtful = DoubtfulNumbers::AllCodes;
   promise.makesCodesAnew = MakesCodesAnew(promise.cells);
   promise.judges = WhatIsJudged();
   // Whole numbers are made of results at the end, so that what a type has no room for ends where the type does, and
   // codes that it does not hold are found.
   const bool isRounded = IsFloating(own) && IsInteger(promise.pixelType);
-  const bool mayNotFit = !AreOfInput(promise.numbers) && promise.kind != NumberKind::Measurements && IsReal(own) &&
-                         !Holds(promise.pixelType, own);
+  const bool mayNotFit = !AreOfInput(promise.numbers) && std::ranges::max(promise.kinds) != NumberKind::Measurements &&
+                         IsReal(own) && !Holds(promise.pixelType, own);
   if (m_output.pixelType.rule == OutputType::Only || isRounded || mayNotFit) promise.pixelType = own;
-  const bool areWhole = promise.numbers != Numbers::Derived || IsUnsigned(own);
-  const bool isPicture = bands != 1 && promise.numbers != Numbers::Given;
-  if (promise.kind == NumberKind::Unknown && (isPicture || !areWhole)) promise.kind = NumberKind::Measurements;
   // Hosts know it by the way in which they make pyramids.
-  const bool isNearest = resampling == rstNearest, areCodes = promise.kind == NumberKind::Codes;
-  if (isNearest != areCodes) info->put_PyramidResamplingType(areCodes ? rstNearest : rstBilinear);
+  if ((resampling == rstNearest) != areCodes) info->put_PyramidResamplingType(areCodes ? rstNearest : rstBilinear);
   promise.fractions = FollowFractions();
   promise.takesType = !AreOfInput(promise.numbers) || !m_isLikeInput || IsComplex(own) || ShowsChainThatTakesType();
   promise.untrueOfVariable = FindUntrueAttributes();

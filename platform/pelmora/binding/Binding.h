@@ -27,7 +27,8 @@ class Binding final : public DescribedOutput {
   bool ShowsChainThatTakesType() const;
   std::span<const FactsTogether> FindUntrueAttributes() const;
   Fractions FollowFractions() const;
-  NumberKind KindOfNumbers() const;
+  std::vector<NumberKind> KindsOfBands() const;
+  NumberKind KindBehind(std::int32_t band, std::int32_t bands) const;
   Cells CellsOfOutput() const;
   bool MakesCodesAnew(Cells cells) const;
   Overviews InputOverviews(Cells cells) const;

@@ -29,7 +29,7 @@ HRESULT BoundInputs::Adopt(const char16_t* name, const Raster& raster, const Ope
     view.resampling = rstNearest;  // a pixel belongs to the cell that its centre lies in
     out.UseOwnSettings({.options = ReadGrid});
   }
-  if (options.resampling) view.resampling = *options.resampling;
+  if (options.resampling) view.ChooseMethod(*options.resampling);
   out.m_hasOwnMethod = options.resampling.has_value();
   out.m_isLookedUp = options.asCodes;
   m_opened.push_back(out.raster);

@@ -146,6 +146,12 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
     if (!(cell.x > 0 && cell.y > 0)) return Refuse(nullptr, E_CELL_SIZE);
     PutCells(*info, grid->extent, cell, grid->reference, output);
     m_hasOwnGrid = true;
+    // What is nearest among the output's own cells says nothing of those that they are made of.
+    if (const ComPtr<Raster>& input = m_keyProperties.described) {
+      RasterView cells = input->view;
+      cells.grid = *grid;
+      if (!cells.HasOwnCells()) m_readSettings->options &= ~ReadNearest;
+    }
   }
   if (output.bands > 0) info->put_BandCount(output.bands);
   // In cells of its own they may lie elsewhere.

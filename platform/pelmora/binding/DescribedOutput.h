@@ -39,10 +39,10 @@ struct Output {
   std::optional<Grid> grid = {};
   // The output's slices, when they are not the input's; null: it has none. The information must be the function's own.
   std::optional<ComPtr<MultidimensionalInfo>> slices = {};
-  std::optional<NumberKind> kind = {};  // of All and Some, where no input tells it
-  bool takesFractions = false;          // of an earlier step of an expression, whose own type has none
-  Judges judges = Judges::Nothing;      // unless the function opens a mask
-  bool picksBands = false;              // the function computes the bands that its reader asks for, instead of all
+  std::vector<NumberKind> kinds = {};  // of each band, where no input tells it; the last one serves further bands
+  bool takesFractions = false;         // of an earlier step of an expression, whose own type has none
+  Judges judges = Judges::Nothing;     // unless the function opens a mask
+  bool picksBands = false;             // the function computes the bands that its reader asks for, instead of all
   bool choosesSlices = false;  // the inputs are read in slices that the function chooses, instead of the reader's
   std::int32_t readOptions = usualReadOptions;
 };

@@ -136,7 +136,7 @@ namespace {
 
 NumberKind KindOf(const RasterView& view) {
   NumberKind kind = NumberKind::Measurements;
-  for (const BandOf& band : view.bands) kind = std::max(kind, band.dataset->About().numbers);
+  for (const BandOf& band : view.bands) kind = std::max(kind, band.Kind());
   return kind;
 }
 

@@ -32,8 +32,6 @@ HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t col
   if (options & ReadPixelType) view.pixelType = reader.pixelType;
   else view.FillWithFractions(block);
   if (options & ReadNoData) view.noData = reader.noData;
-  if (options & ReadResampling || (options & ReadChoice && ChoosesCell(reader.resampling)))
-    view.resampling = reader.resampling;
   const bool measures =
       doubtful == DoubtfulNumbers::AsReader ? reader.takesMeasurements : doubtful == DoubtfulNumbers::Measurements;
   view.takesMeasurements = view.sparesCodes && measures;  // else it makes no difference
@@ -45,6 +43,11 @@ HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t col
   } else {
     view.request = request;
   }
+  // How a function wants its input resampled says nothing of what that is on its own cells, and is made of.
+  const bool takesMethod = options & ReadResampling || (options & ReadChoice && ChoosesCell(reader.resampling));
+  const bool takesNearest = doubtful == DoubtfulNumbers::AllCodes || (options & ReadNearest && reader.takesNearest);
+  if (takesMethod || view.HasOwnCells()) view.resampling = reader.resampling;
+  view.takesNearest = takesNearest && !view.HasOwnCells();
   if ((options & ReadSlices) && !view.slicesAreFixed && !reader.slices.entries.empty())
     view.slices = {.entries = reader.slices.entries};  // without the index, which is true for the reader only
   return aligned->Read(column, row, block, true);

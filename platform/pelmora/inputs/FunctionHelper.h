@@ -13,7 +13,8 @@ enum ReadOptions : std::int32_t {
   ReadGrid = 4,
   ReadResampling = 8,
   ReadSlices = 32,
-  ReadChoice = 256,  // of the resampling methods those that choose one of the cells: classes take these, too
+  ReadNearest = 512,  // whether its reader wants nothing between two numbers
+  ReadChoice = 256,   // of the resampling methods those that choose one of the cells: classes take these, too
 };
 
 // What a function takes an input's numbers for where they may be codes.
@@ -21,6 +22,7 @@ enum class DoubtfulNumbers {
   AsReader,      // what its own reader takes them for
   Measurements,  // they can be averaged
   Codes,
+  AllCodes,  // and so are those that their own dataset takes for measurements
 };
 
 struct IRasterFunctionHelper : Interface<> {

@@ -17,14 +17,16 @@ Border Request::FrameOf(const PixelBlock& block, std::int32_t width) const {
 
 ReadSettings Input::Settings() const {
   ReadSettings settings = m_settings ? *m_settings : ReadSettings();
-  if (m_isLookedUp) settings.doubtful = DoubtfulNumbers::Codes;
-  if (m_hasOwnMethod) settings.options &= ~(ReadResampling | ReadChoice);
+  if (m_isLookedUp) settings.doubtful = DoubtfulNumbers::AllCodes;
+  if (m_hasOwnMethod) settings.options &= ~(ReadResampling | ReadNearest | ReadChoice);
   return settings;
 }
 
 rstPixelType Input::TypeWithFractions(const Request& request) const {
-  if (!IsInteger(PixelType()) || !raster->view.HasMeans()) return PixelType();
-  const auto hasFractions = [&](const BandOf& band) { return band.dataset->HasFractionsOn(request.grid); };
+  if (!IsInteger(PixelType())) return PixelType();
+  const auto hasFractions = [&](const BandOf& band) {
+    return band.Kind() != NumberKind::Codes && band.dataset->HasFractionsOn(request.grid);
+  };
   return std::ranges::any_of(raster->view.bands, hasFractions) ? CommonPixelType(PixelType(), rstF32) : PixelType();
 }
 
@@ -48,7 +50,6 @@ HRESULT Input::Read(const Request& request, PixelBlock& block) const {
   const ComPtr<Raster> source = settings.picksBands ? MatchBands(raster, request.output) : raster;
   std::int32_t options = settings.options;
   if (!settings.choosesSlices) options |= ReadSlices;
-  if (source->view.HasStoredCodes()) options &= ~ReadResampling;
   const HRESULT result =
       ReadAligned(*source, ReaderOf(request), request.column, request.row, block, options, settings.doubtful);
   return Failed(result) ? ChainError(result, {}, argument, u"The raster cannot be read.") : result;

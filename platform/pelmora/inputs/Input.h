@@ -44,7 +44,7 @@ struct Request {
   }
 };
 
-inline constexpr std::int32_t usualReadOptions = ReadGrid | ReadResampling | ReadChoice;
+inline constexpr std::int32_t usualReadOptions = ReadGrid | ReadResampling | ReadNearest | ReadChoice;
 
 // What an input takes over from the function's reader.
 struct ReadSettings {

@@ -454,10 +454,11 @@ class CubeWriter {
     if (const String unit = variable.properties.Text(c_name_MdInfo_Variable_Unit); !unit.empty())
       array->SetUnit(ToUtf8(UnitInFiles(unit)));
     PutAttributes(variable.properties.Set(), *array);
-    const BasicRasterDataset::Description& about = layer.source->view.bands.front().dataset->About();
-    if (about.numbers != KindOfUndescribed(layer.source->BandCount(), layer.type) &&
+    const std::vector<NumberKind> kinds = layer.source->view.Kinds();
+    const NumberKind undescribed = KindOfUndescribed(layer.source->BandCount(), layer.type);
+    if (std::ranges::any_of(kinds, [=](NumberKind kind) { return kind != undescribed; }) &&
         IsEmpty(variable.properties.Get(c_name_HasMeans)))
-      PutText(*array, ToUtf8(c_name_HasMeans).c_str(), ToUtf8(NoteOf(about.numbers)).c_str());
+      PutText(*array, ToUtf8(c_name_HasMeans).c_str(), ToUtf8(NoteOf(kinds)).c_str());
     return array;
   }
 

@@ -142,9 +142,10 @@ void Picture::Write(WrittenPixels& pixels, const std::filesystem::path& file) co
   const CPLConfigOptionSetter sideFiles("GDAL_PAM_ENABLED", "NO", false);
   translation.Run(plain, file, [&](GDALDataset& written) {
     // One in grey may still show codes.
-    if (m_format.Is("PNG") && NotedKind(*plain) == NumberKind::Codes && written.GetRasterCount() < 3 &&
+    constexpr NumberKind codes[] = {NumberKind::Codes};
+    if (m_format.Is("PNG") && NotedKind(*plain, 0) == NumberKind::Codes && written.GetRasterCount() < 3 &&
         !written.GetRasterBand(1)->GetColorTable())
-      NoteKind(NumberKind::Codes, rstU8, written, 0);
+      NoteKinds(codes, rstU8, written);
   });
 }
 

@@ -105,6 +105,10 @@ void RasterDescription::Begin(const Grid& grid, GDALDataset& file) const {
   if (BasicRasterDataset* const dataset = m_raster.view.Dataset(); m_options.standsIn && dataset)
     KeepProperties(file, [&](auto names, auto values) { return dataset->GetAllProperties(names, values); });
   for (std::int32_t band = 0; band < m_raster.BandCount(); ++band) DescribeBand(band, file);
+  const std::vector<NumberKind> kinds = m_raster.view.Kinds();
+  const auto isComputed = [](const BandOf& band) { return band.dataset->About().isComputed; };
+  if (std::ranges::any_of(m_raster.view.bands, isComputed) || std::ranges::max(kinds) == NumberKind::Codes)
+    NoteKinds(kinds, m_type, file);
 }
 
 void RasterDescription::DescribeBand(std::int32_t index, GDALDataset& file) const {
@@ -119,7 +123,6 @@ void RasterDescription::DescribeBand(std::int32_t index, GDALDataset& file) cons
   const String name = band.dataset->BandName(band.index);
   if (name != FormatString(u"Band_%ld", index + 1)) out.SetDescription(ToUtf8(name).c_str());
   const BasicRasterDataset::Description& about = band.dataset->About();
-  if (about.isComputed || about.numbers == NumberKind::Codes) NoteKind(about.numbers, m_type, file, index);
   if (about.isThematic && m_raster.BandCount() == 1 && IsInteger(m_type)) NoteClasses(file);
 }
 

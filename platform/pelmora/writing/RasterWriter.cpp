@@ -22,7 +22,7 @@ namespace fs = std::filesystem;
 
 // Codes are never moved, and nor are the few values of small types.
 bool AreMeasurements(const Raster& raster, rstPixelType type) {
-  const auto isMeasured = [](const BandOf& band) { return band.dataset->About().numbers == NumberKind::Measurements; };
+  const auto isMeasured = [](const BandOf& band) { return band.Kind() == NumberKind::Measurements; };
   return IsInteger(type) && type >= rstU8 && std::ranges::all_of(raster.view.bands, isMeasured);
 }
 

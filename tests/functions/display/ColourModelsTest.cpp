@@ -166,14 +166,14 @@ TEST(RGB32Test, Packs) {
 TEST(RGB32Test, ResamplesEachByteByItself) {
   const auto packed = Of("RGB32Function", RowOf(rstU8, {{1, 0, 0}, {0, 0, 200}}));
   packed->view.grid.columns = 1;
-  packed->view.resampling = rstBilinear;
+  packed->view.ChooseMethod(rstBilinear);
   ExpectValues(Read(packed), {0xFF010064});
 }
 
 TEST(RGB32Test, LaterFunctionsDoNotAveragePackedColours) {
   const auto masked = Of("MaskFunction", Of("RGB32Function", RowOf(rstU8, {{1, 0, 0}, {0, 0, 200}})));
   masked->view.grid.columns = 1;
-  masked->view.resampling = rstBilinear;
+  masked->view.ChooseMethod(rstBilinear);
   ExpectValues(Read(masked), {0xFF010064});  // the mean colour, packed
 }
 

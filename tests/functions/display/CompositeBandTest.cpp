@@ -1,4 +1,5 @@
 #include "platform/host/rasters/RasterBand.h"
+#include "tests/Folders.h"
 #include "tests/functions/display/Lines.h"
 
 namespace tovi::test::lines {
@@ -19,6 +20,30 @@ TEST(CompositeBand, StacksBandsInOrderInATypeThatHoldsAll) {
   const std::int32_t mixed[] = {1, 2, 0, 1};
   ExpectValues(Read(output->WithBands(mixed), 2), {1, 200});
   ExpectValues(Read(output->WithBands(mixed), 3), {hole, 4});
+}
+
+class CompositeBandFiles : public FolderTest {};
+
+// Classes beside what was measured, on cells half as wide.
+TEST_F(CompositeBandFiles, ReadEachBandByItsOwnKind) {
+  const auto measured = Line(rstF32, {{10, 20}});
+  const auto classes = Apply("ThresholdFunction", On(measured, {{u"Thresholds", Numbers({15})}}));
+  ASSERT_EQ(SaveRaster(*classes, PathOf(u"classes.tif")), S_OK);
+  const auto stack =
+      Apply(composite, {{u"Rasters", Objects({ValueOf(Open(u"classes.tif")->FullRaster()), ValueOf(measured)})}});
+  std::vector<ComPtr<Raster>> stacks{stack};
+  for (const char16_t* name : {u"stack.tif", u"stack.img", u"stack.nc"}) {
+    ASSERT_EQ(SaveRaster(*stack, PathOf(name)), S_OK) << ToUtf8(ErrorText());
+    stacks.push_back(Open(name)->FullRaster());
+  }
+  stacks.push_back(Apply("IdentityFunction", On(stacks[1])));
+  stacks.push_back(Apply("MergeRastersFunction", {{u"Rasters", Objects({ValueOf(stacks[1])})}}));
+  for (const ComPtr<Raster>& raster : stacks) {
+    SCOPED_TRACE(&raster - stacks.data());
+    const auto finer = Resized(*raster, 4, 1);
+    ExpectValues(Read(finer, 0), {0, 0, 1, 1});
+    ExpectValues(Read(finer, 1), {10, 12.5, 17.5, 20});
+  }
 }
 
 TEST(CompositeBand, CoversAllInputsWithTheChosenCells) {
