@@ -32,6 +32,7 @@ struct IResampleFunctionArguments : ArgumentsInterface {
       IPnt*, OutputCellsize, .kind = ArgumentKind::DoubleArray, .low = 0,
       .help = u"Size of the output's cells in map units: one number, or width and height; missing: as in the raster.")
   ARGUMENT_ROW(std::int32_t, ResamplingHint, .fallback = 4, .low = 0, .high = 4, .resolves = false,
+               .onlyWith = {u"ResamplingType", {rstNearest, rstBilinear, rstCubic, rstCubicSpline}},
                .help =
                    u"How early a coarser overview serves: 0 and 2 only when its cells are fine enough, 1 and 4 halfway "
                    u"there, 3 at once.")

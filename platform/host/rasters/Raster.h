@@ -78,6 +78,9 @@ struct ReaderWishes {
   // Where on the way from one overview's cells to the next coarser one's the latter begins to serve: at the end, so
   // that no detail is lost, or earlier, so that little has to be averaged.
   double overviewStep = 0.99;
+  // A function reads it on cells that the chain states, and not on those of a host who looks at the result from afar:
+  // what is made of all cells that a pixel covers is then made of the data, and not of its overviews.
+  bool wantsAllCells = false;
   bool hasNaNGaps = false;  // in series of floating pixels, NaN stands for slices that have no valid pixel
 
   bool operator==(const ReaderWishes&) const = default;
@@ -122,6 +125,8 @@ struct RasterView : PixelRules {
   void PutPixelType(rstPixelType type);
   // Takes over what the reader of a function wants of its inputs.
   void Serve(const ReaderWishes& reader);
+  // For a file of this extent.
+  void ServeWriter(const WKSEnvelope& extent);
   // Between cells that hold whole numbers there are fractions. A block that has room for them gets them.
   void FillWithFractions(const PixelBlock& block) {
     if (IsFloating(block.Type()) && IsInteger(pixelType)) pixelType = CommonPixelType(pixelType, rstF32);

@@ -102,16 +102,21 @@ bool Binding::MakesCodesAnew(Cells cells) const {
          std::ranges::all_of(m_opened, [&](const ComPtr<Raster>& input) { return AreMadeAnew(input->view, measures); });
 }
 
-// Where stored classes are averaged, the output is made of all of them.
-Cells Binding::CellsOfOutput() const {
-  const bool needsAll = AveragesCodes() && !AreMadeAnew(m_keyProperties.described->view, true);
-  if (m_output.cells == Cells::Own || (needsAll && m_output.cells == Cells::OfReader)) return Cells::Own;
+// On which the function can compute.
+Cells Binding::CellsOfFunction() const {
+  if (m_output.cells == Cells::Own) return Cells::Own;
   if (m_output.cells == Cells::OfCoarserReader && AskedResampling().value_or(true)) return m_output.cells;
   VARIANT_BOOL onAnyMap = VARIANT_FALSE;  // functions may have changed it since
   info->get_ComputesOnAnyGrid(&onAnyMap);
   if (onAnyMap) return Cells::OfReaderOnAnyMap;
   const bool hasOwnOnly = !m_isLikeInput || About().worksByBlock || !AskedResampling().value_or(true);
   return hasOwnOnly ? Cells::Own : Cells::OfReader;
+}
+
+// Where stored classes are averaged, the output is made of all of them.
+Cells Binding::CellsOfOutput() const {
+  const bool needsAll = AveragesCodes() && !AreMadeAnew(m_keyProperties.described->view, true);
+  return needsAll && m_output.cells == Cells::OfReader ? Cells::Own : CellsOfFunction();
 }
 
 Overviews Binding::InputOverviews(Cells cells) const {
@@ -254,7 +259,7 @@ Promise Binding::Conclude(PointPair tileSize) {
   promise.fractions = FollowFractions();
   promise.takesType = !AreOfInput(promise.numbers) || !m_isLikeInput || IsComplex(own) || ShowsChainThatTakesType();
   promise.untrueOfVariable = FindUntrueAttributes();
-  promise.overviews = InputOverviews(promise.cells);
+  promise.overviews = InputOverviews(CellsOfFunction());  // coarse views may show some of the classes
   if (promise.judges != Judges::Nothing && promise.overviews.empty()) promise.overviews = OverviewsOfMosaic();
   const ComPtr<Raster>& input = m_keyProperties.described;
   // Numbers that a stated type has cut off or rounded are no more those of the input, whoever reads them.

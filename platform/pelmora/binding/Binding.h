@@ -29,6 +29,7 @@ class Binding final : public DescribedOutput {
   Fractions FollowFractions() const;
   std::vector<NumberKind> KindsOfBands() const;
   NumberKind KindBehind(std::int32_t band, std::int32_t bands) const;
+  Cells CellsOfFunction() const;
   Cells CellsOfOutput() const;
   bool MakesCodesAnew(Cells cells) const;
   Overviews InputOverviews(Cells cells) const;

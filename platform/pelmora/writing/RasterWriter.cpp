@@ -66,8 +66,7 @@ std::uint64_t PlainBytes(const Raster& raster, rstPixelType type, const Grid& gr
 HRESULT Fill(WrittenPixels& pixels, const Raster& raster, const Grid& grid, const SaveOptions& options) {
   constexpr TileSize wholeTiles{4 * PlainPixels::tileSize, PlainPixels::tileSize};
   const ComPtr<Raster> source = raster.Copy();
-  source->view.request = grid.extent;
-  source->view.showsAllItems = true;
+  source->view.ServeWriter(grid.extent);
   const double total = static_cast<double>(grid.columns) * grid.rows;
   double done = 0;
   const auto prepare = [&](std::int32_t column, std::int32_t row, PixelBlock& block) -> FinishTile {

@@ -1,4 +1,5 @@
 #include "functions/geometry/ResampleFunctionArguments.h"
+#include "platform/host/rasters/Colormap.h"
 #include "tests/Folders.h"
 #include "tests/functions/geometry/Placed.h"
 
@@ -107,6 +108,42 @@ TEST(ResampleFunctionTest, VectorsAreAveragedByTheirComponents) {
   }
   const auto oneBand = Resampled(MakeSpeckledRaster(), aggregateVectorAverage, 2);
   EXPECT_EQ(oneBand->Read(0, 0, *PixelBlock::Create(1, 1, 1, rstF32)), E_FAIL);
+}
+
+using ResampledFiles = FolderTest;
+
+// Each fourth cell is of class 1, and overviews show nothing else.
+TEST_F(ResampledFiles, MajorityCountsCellsAndNotThoseOfOverviews) {
+  constexpr std::int32_t side = 32;
+  Values cells;
+  for (std::int32_t i = 0; i < side * side; ++i) cells.push_back(i % 2 == 0 && i / side % 2 == 0 ? 1 : 2);
+  const auto classes = MakeRaster({.columns = side, .rows = side, .type = rstU8, .bands = {cells}});
+  const auto coloured =
+      Apply("ColormapFunction", {{u"Raster", ValueOf(classes)}, {u"Colormap", MakeColormap({0, 100, 200})}});
+  ASSERT_EQ(SaveRaster(*coloured, PathOf(u"classes.tif"), {.pyramidLevels = 2}), S_OK) << ToUtf8(ErrorText());
+  const auto stored = Open(u"classes.tif")->FullRaster();
+  const auto seenFromAfar = [](const ComPtr<Raster>& raster, rstResamplingTypes method) {
+    const ComPtr<Raster> view = raster->Copy();
+    view->view.grid.columns = view->view.grid.rows = side / 4;
+    view->view.resampling = method;
+    return view;
+  };
+  const auto all = [](double value) { return Values(static_cast<std::size_t>(side / 4) * (side / 4), value); };
+  const double cell = 4 * stored->view.grid.CellWidth();
+
+  ExpectValues(Read(Resampled(stored, rstMajority, cell)), all(2));
+  const auto others = Apply("RemapFunction", {{u"Raster", ValueOf(stored)},
+                                              {u"InputRanges", MakeDoubleArray(std::array{1.0, 2.0, 2.0, 3.0})},
+                                              {u"OutputValues", MakeDoubleArray(std::array{5.0, 6.0})}});
+  ExpectValues(Read(Resampled(others, rstMajority, cell)), all(6));
+  const ComPtr<Raster> view = seenFromAfar(stored, rstMajority);
+  ExpectValues(Read(view), all(1));
+  ASSERT_EQ(SaveRaster(*view, PathOf(u"coarse.tif")), S_OK) << ToUtf8(ErrorText());
+  ExpectValues(Read(Open(u"coarse.tif")->FullRaster()), all(2));
+
+  const auto red = Apply("ColormapToRGBFunction", {{u"Raster", ValueOf(stored)}});
+  ExpectValues(Read(seenFromAfar(red, rstBilinear)), all(100));
+  ExpectValues(Read(Resampled(red, rstBilinear, cell)), all(175));  // of four cells around a centre
 }
 
 TEST(ResampleFunctionTest, IsSound) {
