@@ -40,6 +40,7 @@ ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset)
     RadarUtil::RemoveGeodataXform(raster->view);
   if (settings.type != rstUnknown) raster->view.pixelType = settings.type;
   raster->view.sparesCodes = !settings.resampling;  // who names a method means it
+  raster->view.averaged = std::make_shared<AveragedNumbers>();
   if (settings.resampling) raster->view.ChooseMethod(*settings.resampling);
   ChooseSlices(settings.slices, settings.openedFiles, *raster);
   if (settings.width > 0) {
@@ -97,6 +98,15 @@ void Report(Finding finding) {
       "apart.");
 }
 
+void WarnOfAveragedClasses(const AveragedNumbers& averaged) {
+  for (const ComPtr<BasicRasterDataset>& dataset : averaged.Datasets())
+    if (dataset->MayHoldClasses())
+      Warn(
+          ToUtf8(dataset->About().path) +
+          " holds few different numbers, with jumps between neighbours, as classes have them. On other cells they were "
+          "averaged, as nothing in the file says what they are. --resampling Nearest keeps them.");
+}
+
 void SaveView(const Settings& settings, BasicRasterDataset& dataset) {
   const bool wantsFeatures = AsksForFeatures(settings, dataset);
   if (!wantsFeatures) WarnOfMissingShapes(settings, dataset);
@@ -109,7 +119,7 @@ void SaveView(const Settings& settings, BasicRasterDataset& dataset) {
   SaveOptions options{.window = settings.window, .spared = inputFiles, .threads = settings.threads, .tell = Report};
   if (isatty(STDERR_FILENO)) options.showProgress = ShowProgress;
   const HRESULT result = holdsAll ? SaveCube(*raster, out, options) : SaveRaster(*raster, out, options);
-  if (Succeeded(result)) return;
+  if (Succeeded(result)) return WarnOfAveragedClasses(*raster->view.averaged);
   const std::string error = LibraryError(result);
   const std::string explanation = ExplainRefusedType(*raster);
   Complain(explanation.empty() ? error : explanation + "\n" + error);

@@ -21,7 +21,7 @@ class ReferencesOfFiles : public FolderTest {
     list.push_back(nullptr);
     GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName("GTiff");
     const GDALDatasetUniquePtr file(
-        driver->Create(ToNative(PathOf(name)).c_str(), 2, 2, 1, GDT_Byte, const_cast<char**>(list.data())));
+        driver->Create(ToNative(PathOf(name)).c_str(), 2, 2, 1, GDT_Int16, const_cast<char**>(list.data())));
     double placement[] = {500000, 10, 0, 5000000, 0, -10};
     OGRSpatialReference system;
     system.importFromEPSG(code);
@@ -68,7 +68,7 @@ TEST_F(ReferencesOfFiles, AreWhatGdalSays) {
   EXPECT_EQ(different.size(), 9U);
 }
 
-// Which GDAL may also take from a reference with heights.
+// Which GDAL may also take from a reference with heights. It does so for bytes, too, where we take it for none.
 TEST_F(ReferencesOfFiles, HideNoUnit) {
   const auto open = [this](TextView name, GDALAccess access) {
     return GDALDatasetUniquePtr(GDALDataset::FromHandle(GDALOpen(ToNative(PathOf(name)).c_str(), access)));

@@ -2,10 +2,11 @@
 """On other cells `render` keeps what may be classes, and takes means of what was measured."""
 import json
 import os
+import subprocess
 import sys
 
 import numpy as np
-from osgeo import gdal
+from osgeo import gdal, osr
 
 sys.path.append(os.path.dirname(__file__) + "/..")
 from rasters import FOLDER, render, write
@@ -91,6 +92,42 @@ def check_measurements():
         assert name in ("Hillshade", "Slope", "Resample") or (out != other).any(), (name, arguments)
 
 
+def check_signed_classes():
+    """Numbers with a sign are averaged, and `render` tells of those that look like classes."""
+    def tells(name, values, *words, function="Identity", unit=None):
+        path = write(name, values)
+        if unit:
+            data = gdal.Open(path, gdal.GA_Update)
+            data.GetRasterBand(1).SetUnitType(unit)
+            del data
+        done = subprocess.run([sys.argv[1], function, "Raster=" + path, *words, "-o", f"{FOLDER}/told.tif"],
+                              capture_output=True, text=True)
+        assert done.returncode == 0, done.stderr
+        return path in done.stderr and "--resampling Nearest" in done.stderr
+
+    classes, size = patches.astype("i2"), ("--size", "23", "19")
+    assert tells("classes.tif", classes, *size)
+    assert tells("classes.tif", classes.astype("i4"), "SpatialReference=EPSG:3857", function="Reproject")
+    assert not tells("classes.tif", classes)
+    for method in "Nearest", "Bilinear":
+        assert not tells("classes.tif", classes, *size, "--resampling", method)
+    assert not tells("classes.tif", classes, *size, unit="K")
+    for measured in surface, surface // 50, random.poisson(9, surface.shape):
+        assert not tells("measured.tif", measured.astype("i2"), *size)
+
+
+def check_unit_of_heights():
+    """GDAL gives each band the unit of the heights in its reference."""
+    reference = osr.SpatialReference()
+    reference.SetFromUserInput("EPSG:32633+5773")
+    path = write("above_sea.tif", patches)
+    gdal.Open(path, gdal.GA_Update).SetSpatialRef(reference)
+    data = gdal.Open(path)
+    assert data.GetRasterBand(1).GetUnitType() == "metre"
+    out, _ = render("Identity", "classes.tif", "Raster=" + path, "--size", "17", "13")
+    assert (out == nearest(patches, 17, 13)).all()
+
+
 def check_choice():
     out, _ = render("Identity", "means.tif", "Raster=" + cover, "--size", "17", "13", "--resampling", "Bilinear")
     assert not set(np.unique(out)) <= set(CODES)
@@ -98,4 +135,6 @@ def check_choice():
 
 check_classes()
 check_measurements()
+check_signed_classes()
+check_unit_of_heights()
 check_choice()

@@ -2,7 +2,9 @@
 // copies the view, never pixels; reading changes nothing, so one raster serves many threads.
 #pragma once
 
+#include <mutex>
 #include <optional>
+#include <set>
 
 #include "platform/host/rasters/RasterDataset.h"
 
@@ -64,11 +66,28 @@ struct BandOf {
   NumberKind Kind() const { return dataset->About().KindOf(index); }
 };
 
+// Stored whole numbers that went into means for a host that spares codes, as nothing says that they are some. Once all
+// is read, the host can look at them.
+class AveragedNumbers {
+ public:
+  void Note(BasicRasterDataset& dataset) {
+    if (dataset.About().isComputed || !IsInteger(dataset.About().pixelType)) return;
+    const std::lock_guard lock(m_mutex);
+    m_datasets.insert(&dataset);
+  }
+  const std::set<ComPtr<BasicRasterDataset>>& Datasets() const { return m_datasets; }
+
+ private:
+  std::mutex m_mutex;
+  std::set<ComPtr<BasicRasterDataset>> m_datasets;
+};
+
 // What a reader wants of all that lies below it, however many functions are in between. They hand it on.
 struct ReaderWishes {
   // A careful host wants the nearest cell in place of a mean where numbers may be codes, as nobody has said what they
   // are. Who knows, or has chosen the method for them, does not ask for it.
   bool sparesCodes = false;
+  std::shared_ptr<AveragedNumbers> averaged = {};
   // On the grid, all that a writer takes in blocks. Functions that adapt to what they are asked for then adapt to that;
   // without it, each block stands for itself.
   std::optional<WKSEnvelope> request = {};

@@ -244,6 +244,10 @@ class BasicRasterDataset
   // Stored datasets: bands of a native window, in the dataset's own type. E_NOTIMPL for computed pixels.
   virtual HRESULT ReadNative(const NativeWindow& window, std::span<const std::int32_t> bands, PixelBlock& block) const;
 
+  // Of stored whole numbers that count as measurements, although nobody describes them: whether a sample looks like
+  // classes.
+  virtual bool MayHoldClasses() const { return false; }
+
   // How many slices the definition selects; pixels without dimensions count as one.
   std::int32_t CountSlices(const SliceDefinition& definition) const;
 

@@ -424,6 +424,9 @@ void Resampler::ChooseLevel(PointPair cell) {
 // each reads the overview that suits it, its places fit into the processor's cache, and a long slanting block reads
 // little that it does not need. Squares belong to the raster's grid, so that a pixel is the same in every block.
 HRESULT Resampler::Run(std::int64_t column, std::int64_t row) {
+  const bool sparesCodes = m_view.sparesCodes && !m_view.takesMeasurements;
+  if (m_view.averaged && sparesCodes && m_method != rstNearest && !ChoosesCell(m_method))
+    m_view.averaged->Note(m_dataset);
   const Placement placement(m_view, m_dataset.About().native);
   m_block.Clear();
   if (placement.IsUpright()) {

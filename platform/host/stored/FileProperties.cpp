@@ -109,8 +109,20 @@ double OffsetOf(GDALDataset& dataset, GDALRasterBand& band) {
                         band.GetOffset());
 }
 
+// GDAL gives a band without a unit that of the heights in its reference, whatever the band holds.
+bool HasUnitOfReference(GDALRasterBand& band) {
+  const OGRSpatialReference* const reference = band.GetDataset()->GetSpatialRef();
+  const char* const heights = reference && reference->IsCompound() ? reference->GetAttrValue("VERT_CS|UNIT") : nullptr;
+  return heights && EQUAL(heights, band.GetUnitType());
+}
+
 Variant UnitOf(GDALRasterBand& band) {
-  if (MayHaveUnit(band) && *band.GetUnitType()) return FromUtf8(band.GetUnitType());
+  const auto mayBeCode = [&] {
+    return KindOfUndescribed(band.GetDataset()->GetRasterCount(), PixelTypeOf(band.GetRasterDataType())) ==
+           NumberKind::Unknown;
+  };
+  if (MayHaveUnit(band) && *band.GetUnitType())
+    return mayBeCode() && HasUnitOfReference(band) ? Variant() : Variant(FromUtf8(band.GetUnitType()));
   const char* const weather = band.GetMetadataItem("GRIB_UNIT");  // "[K]"; "[-]" and the like for pure numbers
   String unit = FromUtf8(weather ? weather : "");
   std::erase_if(unit, [](char16_t c) { return c == u'[' || c == u']'; });
@@ -323,7 +335,9 @@ bool SaysWhatWasMeasured(GDALDataset& dataset, const ProductFacts& product) {
   }
   const auto ofBand = [&](const char16_t* name) { return ReadKeyProperty(dataset, product, 0, name); };
   const auto isStated = [&](const char16_t* name) {
-    return !EqualNoCase(name, c_name_WhiteValue) && !IsEmpty(ofBand(name));  // all bytes have one
+    if (EqualNoCase(name, c_name_WhiteValue)) return false;  // all bytes have one
+    return !IsEmpty(ofBand(name)) &&
+           !(EqualNoCase(name, c_name_ValueUnit) && HasUnitOfReference(*dataset.GetRasterBand(1)));
   };
   for (const FactsTogether& facts : meaningOfValues)
     if (std::ranges::any_of(facts, isStated)) return true;

@@ -20,6 +20,7 @@
 #include "platform/host/rasters/Raster.h"
 #include "platform/host/stored/AttributeTable.h"
 #include "platform/host/stored/Cameras.h"
+#include "platform/host/stored/ClassSample.h"
 #include "platform/host/stored/FileProperties.h"
 #include "platform/host/stored/GdalTypes.h"
 #include "platform/host/stored/HandlePool.h"
@@ -236,6 +237,7 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
   HRESULT GetAllBandProperties(std::int32_t band, IStringArray** names, IVariantArray** values) override {
     return AnswerList(names, values, band);
   }
+  bool MayHoldClasses() const override;
   ComPtr<IUnknown> AttributeTable() const override;
   ComPtr<IUnknown> Colormap() const override { return m_colormap.Query<IUnknown>(); }
   ComPtr<IRasterStatistics> Statistics(std::int32_t band) const override { return m_summaries.Of(band).statistics; }
@@ -424,6 +426,16 @@ std::vector<NumberKind> StoredRasterDataset::KindsOfBands(GDALDataset& dataset) 
   std::vector<NumberKind> kinds;
   for (std::int32_t band = 0; band < m_about.bandCount; ++band) kinds.push_back(kindOf(band));
   return kinds;
+}
+
+bool StoredRasterDataset::MayHoldClasses() const {
+  const bool areWhole = m_about.bandCount == 1 && IsInteger(m_about.pixelType);
+  if (!areWhole || m_about.KindOf(0) != NumberKind::Measurements || IsRealTransform(m_about.transform)) return false;
+  Handle handle = m_handles.Borrow();
+  if (!handle) return false;
+  const bool isDescribed = NotedKind(*handle, 0) || SaysWhatWasMeasured(*handle, Product(*handle));
+  m_handles.Return(std::move(handle));
+  return !isDescribed && LooksLikeClasses(*this);
 }
 
 ComPtr<IUnknown> StoredRasterDataset::AttributeTable() const {
