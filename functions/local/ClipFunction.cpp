@@ -131,6 +131,7 @@ HRESULT ClipFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(
       binding.Describe(m_input, {.numbers = Args::KeepStatistics(binding.arguments) ? Numbers::All : Numbers::Some,
                                  .cells = Cells::OfReaderOnAnyMap,
+                                 .judges = Judges::Results,
                                  .picksBands = true}));
   const ComPtr<ISpatialReference> reference = m_input.raster->view.grid.reference;
   ComPtr<IEnvelope> asked;

@@ -163,8 +163,8 @@ enum class Cells {
 // its neighbours before. So readers with such cells get them made of the results on the dataset's own cells.
 enum class Judges {
   Nothing,   // other cells may be made of the input's, before the function computes on them
-  Results,   // a formula has none for some values
-  Validity,  // valid pixels are dropped or replaced: the input's overviews, which are means, have them in their cells
+  Results,   // there is none for some values, or it replaces them
+  Validity,  // valid pixels are dropped: coarse views leave out the cells beside them, which are partly made of them
 };
 
 // What becomes of fractions in a dataset of whole numbers.

@@ -120,8 +120,8 @@ struct Operation {
 
   bool Is(int trait) const { return (traits & trait) != 0; }
   Judges WhatIsJudged() const {
-    if (Is(Leads)) return Judges::Validity;
-    return Is(Fails) ? Judges::Results : Judges::Nothing;
+    if (code == toviLocalSetNull) return Judges::Validity;
+    return Is(Leads) || Is(Fails) ? Judges::Results : Judges::Nothing;
   }
 };
 constexpr Operation operations[] = {
