@@ -268,7 +268,6 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
     String name;
     double noData = 0;
     bool hasNoData = false, hasMask = false;
-    bool hasAlpha = false;  // the mask is the last band
     std::optional<PixelRange> valid = {};
   };
 
@@ -317,6 +316,7 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
   }
   HRESULT ReadMask(GDALRasterBand& band, const Window& window, BitMask mask, std::int32_t column,
                    std::int32_t row) const;
+  HRESULT MaskTransparent(const NativeWindow& window, std::span<const std::int32_t> bands, PixelBlock& block) const;
   // Whether a file's plain tiles, which GDAL reads as a whole, are far higher than a window of so many rows.
   bool HasTallTiles(int rows) const {
     constexpr int most = 4;  // times as high
@@ -330,6 +330,7 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
   std::unique_ptr<StripReader> m_strips;  // null unless the file is compressed in wide strips
   bool m_isUnplaced = false;
   std::vector<StoredBand> m_bands;
+  std::int32_t m_opacity = -1;   // the band that says how opaque the others are; below 0: none
   std::vector<int> m_overviews;  // GDAL's number of each
   ComPtr<IRasterColormap> m_colormap;
   mutable std::once_flag m_readsTable, m_readsProduct;
@@ -388,9 +389,13 @@ void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
       hasNoData = TRUE;
     }
     stored.hasNoData = hasNoData;
-    stored.hasAlpha = flags & GMF_ALPHA;
+    if (m_opacity < 0 && m_about.bandCount > 1 && band.GetColorInterpretation() == GCI_AlphaBand) {
+      m_opacity = i - 1;
+      // A file states one number for all bands, and who means the white of a picture does not mean what is opaque.
+      stored.hasNoData = stored.hasNoData && !(IsUnsigned(type) && stored.noData == QueryMinMax(type).high);
+    }
     stored.valid = ValidRangeOf(dataset, band);
-    stored.hasMask = flags != GMF_ALL_VALID && flags != GMF_NODATA;
+    stored.hasMask = flags != GMF_ALL_VALID && flags != GMF_NODATA && !(flags & GMF_ALPHA);
     noData.push_back(hasNoData ? Variant(stored.noData) : Variant());
     m_bands.push_back(std::move(stored));
   }
@@ -504,17 +509,29 @@ HRESULT StoredRasterDataset::ReadMask(GDALRasterBand& band, const Window& window
                                       std::int32_t row) const {
   const int width = window.columns, height = window.rows;
   std::vector<std::uint8_t> valid(static_cast<std::size_t>(width) * static_cast<std::size_t>(height));
-  const bool isAlphaInStrips = m_bands[static_cast<std::size_t>(band.GetBand() - 1)].hasAlpha && window.scaleX == 1 &&
-                               window.scaleY == 1 && m_strips && m_strips->HasRoomFor(height, 1);
-  const CPLErr result =
-      isAlphaInStrips ? m_strips->Read({&m_about.bandCount, 1},
-                                       {window.column, window.row, width, height, GDT_Byte, valid.data(), width, 0})
-                      : ReadBand(*band.GetMaskBand(), window, valid.data(), GDT_Byte, 0, 0);
-  if (result != CE_None) return ChainGdalError(m_about.path);
+  if (ReadBand(*band.GetMaskBand(), window, valid.data(), GDT_Byte, 0, 0) != CE_None)
+    return ChainGdalError(m_about.path);
   for (int r = 0; r < height; ++r)
     for (int c = 0; c < width; ++c)
       if (!valid[static_cast<std::size_t>(r) * static_cast<std::size_t>(width) + static_cast<std::size_t>(c)])
         mask.SetInvalid(std::int64_t{row + r} * mask.GetWidth() + column + c);
+  return S_OK;
+}
+
+// Transparent pixels are missing in all bands, the one for opacity too: what lies below them in a mosaic is opaque.
+HRESULT StoredRasterDataset::MaskTransparent(const NativeWindow& window, std::span<const std::int32_t> bands,
+                                             PixelBlock& block) const {
+  const auto among = std::ranges::find(bands, m_opacity);
+  if (among == bands.end()) {
+    const auto opacity = PixelBlock::ForReading(block.Width(), block.Height(), 1, block.Type());
+    RETURN_IF_FAILED(ReadNative(window, {&m_opacity, 1}, *opacity));
+    for (std::int32_t band = 0; band < block.Bands(); ++band) block.Mask(band).Intersect(opacity->Mask(0));
+    return S_OK;
+  }
+  const auto own = static_cast<std::int32_t>(among - bands.begin());
+  MaskValue(block, own, 0, true, true);
+  for (std::int32_t band = 0; band < block.Bands(); ++band)
+    if (band != own) block.Mask(band).Intersect(block.Mask(own));
   return S_OK;
 }
 
@@ -592,7 +609,7 @@ HRESULT StoredRasterDataset::ReadNative(const NativeWindow& window, std::span<co
   if (result != CE_None && !HasGdalError()) return ChainError(E_FAIL, m_about.path, {}, u"The file is cut short.");
   if (result != CE_None) return ChainGdalError(m_about.path);
   m_handles.Return(std::move(handle));
-  return S_OK;
+  return m_opacity < 0 ? S_OK : MaskTransparent(window, bands, block);
 }
 
 }  // namespace
