@@ -4,11 +4,13 @@
 #include "functions/mosaic/MosaicMessages.h"
 #include "platform/gavrinth/WhereClause.h"
 #include "platform/host/geometry/Shape.h"
+#include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
 #include "platform/host/rasters/RasterCatalog.h"
 #include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/inputs/ConstantRaster.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"
 
@@ -136,21 +138,50 @@ HRESULT MosaicItems::OpenAnew(Row& row, const Variant& found, const MosaicSettin
   else if (Failed(OpenRaster(found, raster))) return E_ITEM_OPEN;
   if (raster->BandCount() == 0 || raster->view.grid.columns < 1) return E_ITEM_OPEN;
 
-  if (raster->BandCount() == 1 && (m_bandCount == 0 || m_bandCount == 3)) {
-    constexpr std::int32_t greyAsColour[] = {0, 0, 0};
+  if (raster->BandCount() == 1 && (m_bandCount == 0 || ShowsColours())) {
     ComPtr<Raster> colours;
-    if (!ColormapOf(*raster->view.bands.front().dataset)) {
-      if (m_bandCount == 3) raster = raster->WithBands(greyAsColour);
-    } else if (Succeeded(ApplyFunction({u"ColormapToRGBFunction", {{u"Raster", raster}}}, colours))) {
+    if (ColormapOf(*raster->view.bands.front().dataset) &&
+        Succeeded(ApplyFunction({u"ColormapToRGBFunction", {{u"Raster", raster}}}, colours))) {
       raster = colours;
       if (m_bandCount == 0) m_hasLostClasses = true;
     }
   }
+  raster = MatchBands(raster);
   if (appliesFunction && settings.isDodgingEnabled &&
       WholeNumber(row, fields.category, toviItemPrimary) == toviItemPrimary)
     Balance(static_cast<std::int32_t>(row.identifier), settings, raster);
   out = raster;
   return S_OK;
+}
+
+// Grey becomes red, green and blue. A band that the raster lacks has no pixels, and without opacity it is opaque.
+ComPtr<Raster> MosaicItems::MatchBands(const ComPtr<Raster>& raster) const {
+  if (m_bandCount == 0) return raster;
+  const std::int32_t own = m_opacity ? FindOpacity(*raster) : noBand;
+  const bool isGrey = ShowsColours() && raster->BandCount() == (own == noBand ? 1 : 2);
+  std::vector<std::int32_t> sources;  // noBand for those that are missing
+  for (std::int32_t band = 0; band < m_bandCount; ++band) {
+    const std::int32_t source = band == m_opacity ? own : isGrey ? 0 : band;
+    const bool isThere = source < raster->BandCount() && (source != own || band == m_opacity);
+    sources.push_back(isThere ? source : noBand);
+  }
+  if (std::ranges::find(sources, noBand) == sources.end()) return raster->WithBands(sources);
+
+  const rstPixelType type = raster->view.pixelType;
+  const double substitutes[] = {std::numeric_limits<double>::quiet_NaN(),
+                                IsInteger(type) ? QueryMinMax(type).high : 1.0};
+  const std::vector<BandOf> added = MakeConstantRaster(raster->view.grid, substitutes, type)->view.bands;
+  const ComPtr<Raster> matched = raster->Copy();
+  std::vector<Variant> noData;
+  matched->view.bands.clear();
+  for (std::int32_t band = 0; band < m_bandCount; ++band) {
+    const std::int32_t source = sources[static_cast<std::size_t>(band)];
+    noData.push_back(source == noBand ? Variant() : NoDataElement(raster->view.noData, source));
+    matched->view.bands.push_back(source == noBand ? added[band == m_opacity ? 1 : 0]
+                                                   : raster->view.bands[static_cast<std::size_t>(source)]);
+  }
+  matched->view.noData = JoinNoData(std::move(noData));
+  return matched;
 }
 
 // The function gets the item by the names that templates have for it, and values of the row wherever it refers to them.

@@ -5,6 +5,7 @@
 #include "platform/parallel/LastUsed.h"
 #include "platform/parallel/Lazy.h"
 #include "platform/pelmora/arguments/Arguments.h"
+#include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/kernels/DodgingEngine.h"
 
 namespace tovi {
@@ -44,6 +45,11 @@ class MosaicItems {
   HRESULT Open(Row& row, const MosaicSettings& settings, bool appliesFunction, ComPtr<Raster>& out) const;
   // How many bands the mosaic has; 0 while that is not known. Items with a colormap become as many.
   void PutBandCount(std::int32_t bands) { m_bandCount = bands; }
+  // Which of them is opacity; noBand: none.
+  void PutOpacity(std::int32_t band) { m_opacity = band; }
+  std::int32_t Opacity() const { return m_opacity.value_or(noBand); }
+  // The raster with as many bands as the mosaic, its opacity where the mosaic has its own.
+  ComPtr<Raster> MatchBands(const ComPtr<Raster>& raster) const;
   // In which all items are shown. Those whose numbers it does not hold are reported; rstUnknown: nobody wants to know.
   void PutPixelType(rstPixelType type) { m_pixelType = type; }
   // Whether classes have become red, green and blue though nobody has said how many bands the mosaic has.
@@ -89,6 +95,7 @@ class MosaicItems {
   std::shared_ptr<Entry> EntryFor(Key key) const;
   HRESULT OpenAnew(Row& row, const Variant& source, const MosaicSettings& settings, bool appliesFunction,
                    ComPtr<Raster>& out) const;
+  bool ShowsColours() const { return m_bandCount == (Opacity() == noBand ? 3 : 4); }
   HRESULT ApplyItemFunction(Row& row, const MosaicSettings& settings, const Variant& source, ComPtr<Raster>& out) const;
   Variant GroupOf(Row& row, const MosaicSettings& settings, IRasterFunctionTemplate& itemTemplate, String& name) const;
   void Balance(std::int32_t identifier, const MosaicSettings& settings, ComPtr<Raster>& raster) const;
@@ -100,6 +107,7 @@ class MosaicItems {
   ComPtr<BasicTable> m_catalog, m_seamlines, m_dodgingTable;
   Variant m_seamlineSource, m_dodgingSource;
   std::int32_t m_sigmoidLevel = 0, m_bandCount = 0;
+  std::optional<std::int32_t> m_opacity;  // empty until an item has told
   rstPixelType m_pixelType = rstUnknown;
   mutable std::atomic<bool> m_hasReportedType{false}, m_hasLostClasses{false};
   Lazy<Balancer> m_balancer;

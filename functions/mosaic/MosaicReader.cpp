@@ -170,7 +170,8 @@ HRESULT MosaicReader::Compose(ICursor& rows) {
   RETURN_IF_FAILED(grouped);
   RETURN_IF_FAILED(grouped == S_OK ? ComposeGroups(groups) : ComposeItems(rows, request));
   if (!m_settings.fallbackRaster || m_isDone || IsFull()) return S_OK;
-  return ComposeRaster(*ChooseBands(*m_settings.fallbackRaster, m_bands), nullptr, rstMosaicFirst);
+  const ComPtr<Raster> fallback = m_source.items->MatchBands(m_settings.fallbackRaster);
+  return ComposeRaster(*ChooseBands(*fallback, m_bands), nullptr, rstMosaicFirst);
 }
 
 HRESULT MosaicReader::ComposeGroups(const std::vector<ComPtr<Raster>>& groups) {
@@ -309,6 +310,18 @@ HRESULT MosaicReader::PutSeam(const PreparedItem& item, const ItemWindow& place)
   return seam->SetItem(place.width, place.height, MakeEnvelope(place.extent), item.area);
 }
 
+// What has no pixels is not opaque, and the next item shows there.
+void MosaicReader::LimitOpacity(PixelBlock& item) const {
+  const auto opacity = std::ranges::find(m_bands, m_source.items->Opacity());
+  if (opacity == m_bands.end() || item.Bands() == 1) return;
+  const auto own = static_cast<std::int32_t>(opacity - m_bands.begin());
+  std::vector<std::uint8_t> bits(MaskBytes(item.Count()));
+  BitMask shown(bits.data(), item.Width(), item.Height());
+  for (std::int32_t band = 0; band < item.Bands(); ++band)
+    if (band != own) shown.Union(item.Mask(band));
+  item.Mask(own).Intersect(shown);
+}
+
 HRESULT MosaicReader::ComposeRaster(const Raster& raster, const PreparedItem* item, rstMosaicOperatorType type) {
   ItemWindow place;
   const HRESULT placed = Place(raster, item, type, place);
@@ -319,6 +332,7 @@ HRESULT MosaicReader::ComposeRaster(const Raster& raster, const PreparedItem* it
   const auto pixels = isAlone ? m_part : PixelBlock::Create(place.width, place.height, m_part->Bands(), m_part->Type());
   RETURN_IF_FAILED(ShowOnGrid(raster)->Read(m_request.column + m_window.column + place.column,
                                             m_request.row + m_window.row + place.row, *pixels, true));
+  LimitOpacity(*pixels);
   if (type == rstMosaicBlend && item) RETURN_IF_FAILED(PutSeam(*item, place));
   const RasterProfile step = BeginJoining(place);
   if (!isAlone) RETURN_IF_FAILED(ComposeBlock(*pixels, place.column, place.row, *m_part, type, m_object));

@@ -74,6 +74,7 @@ class MosaicReader {
   HRESULT ComposeItems(ICursor& rows, const ItemRequest& request);
   HRESULT ComposeGroups(const std::vector<ComPtr<Raster>>& groups);
   // `item` when the raster is one.
+  void LimitOpacity(PixelBlock& item) const;
   HRESULT ComposeRaster(const Raster& raster, const PreparedItem* item, rstMosaicOperatorType type);
   HRESULT ShowImage(IImageSystem& image);
 

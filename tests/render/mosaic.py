@@ -146,6 +146,46 @@ def check_templates_show_all_items():
     np.testing.assert_array_equal(render(f"{FOLDER}/deep.json", "out.tif")[0], want)
 
 
+def check_bands_that_images_lack():
+    """They have no pixels there, but what has no opacity is opaque, and what is transparent shows what lies below."""
+    marks = dict(R=gdal.GCI_RedBand, G=gdal.GCI_GreenBand, B=gdal.GCI_BlueBand, N=gdal.GCI_Undefined,
+                 A=gdal.GCI_AlphaBand, Y=gdal.GCI_GrayIndex)
+    for kind, opaque, kinds in ("u1", 255, ("RGB", "RGBA", "RGBN", "RGBNA", "Y")), ("f4", 1, ("RGB", "RGBA")):
+        images = []
+        for place, bands in enumerate(kinds + kinds):
+            values = random.integers(1, 250, (len(bands), 6, 8)).astype(kind)
+            if bands[-1] == "A":
+                values[-1] = opaque
+                values[:, :, [0, 1, 7]] = 0
+            left = place // len(kinds) * 4
+            path = write(f"{kind}{place}.tif", values, placement=(500000 + 10 * left, 10, 0, 5200000, 0, -10))
+            file = gdal.Open(path, gdal.GA_Update)
+            for number, band in enumerate(bands):
+                file.GetRasterBand(number + 1).SetColorInterpretation(marks[band])
+            file = None
+            shown = np.zeros((6, 12), bool)
+            shown[:, left:left + 8] = values[-1] > 0
+            canvas = {}
+            for band, numbers in zip(bands, values):
+                canvas[band] = np.zeros((6, 12))
+                canvas[band][:, left:left + 8] = numbers
+            canvas.setdefault("A", shown * opaque)
+            canvas.setdefault("Y", canvas.get("R"))  # the first band of each
+            images.append((path, canvas))
+        for first, bands in enumerate(kinds):
+            for other in range(len(kinds), 2 * len(kinds)):
+                (top, above), (bottom, below) = images[first], images[other]
+                render("MosaicRasters", "out.tif", f'Rasters=["{top}", "{bottom}"]')
+                file = gdal.Open(f"{FOLDER}/out.tif")
+                for number, band in enumerate(bands):
+                    out = file.GetRasterBand(number + 1)
+                    found = np.where(out.GetMaskBand().ReadAsArray() > 0, out.ReadAsArray(), 0)
+                    isGrey = "R" not in below and (band == "R" or band in "GB" and bands in ("RGB", "RGBA"))
+                    lower = below["Y"] if isGrey else below.get(band, 0)
+                    np.testing.assert_array_equal(found, np.where(above[band] > 0, above[band], lower),
+                                                  err_msg=str((kind, bands, kinds[other - len(kinds)], band)))
+
+
 def check_lost_items_are_told():
     """A missing or damaged file leaves a hole and a message; the others show."""
     with open(f"{FOLDER}/damaged.tif", "wb") as file:

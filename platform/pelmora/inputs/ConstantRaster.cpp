@@ -35,6 +35,7 @@ class ConstantDataset final : public BasicRasterDataset {
       const std::size_t rowBytes = row.size() * block.BytesPerPixel();
       for (std::size_t r = 1; r < static_cast<std::size_t>(block.Height()); ++r)
         std::copy_n(block.Pixels(band), rowBytes, block.Pixels(band) + r * rowBytes);
+      if (std::isnan(row.front())) block.Mask(band).SetAllInvalid();
     }
     return S_OK;
   }

@@ -7,7 +7,7 @@
 
 namespace tovi {
 
-// Without a type they have the smallest that holds the values.
+// Without a type they have the smallest that holds the values. NaN makes a band without pixels.
 ComPtr<Raster> MakeConstantRaster(const Grid& grid, std::span<const double> values, rstPixelType type);
 
 // Whether a single pixel tells all others, in every band.

@@ -45,7 +45,9 @@ constexpr BandRole roles[] = {{c_band_Blue, 485},
                               {c_band_ShortWaveInfrared_1, 1610, 100},
                               {c_band_ShortWaveInfrared_2, 2200, 100}};
 
-// Files of four bands mark three as colours. The fourth sees near infrared, unless it is marked as opacity.
+constexpr TextView opacityName = u"Alpha";
+
+// Files of four bands, not counting opacity, mark three as colours. The fourth sees near infrared.
 std::int32_t FindColour(const Raster& raster, TextView wanted) {
   std::vector<String> colours;
   for (std::int32_t band = 0; band < raster.BandCount(); ++band)
@@ -54,7 +56,7 @@ std::int32_t FindColour(const Raster& raster, TextView wanted) {
   const bool hasColours = std::ranges::all_of(std::array{c_band_Red, c_band_Green, c_band_Blue},
                                               [&](TextView name) { return FindBandName(colours, name) != noBand; });
   const auto other = std::ranges::find(colours, String());
-  return hasColours && colours.size() == 4 && other != colours.end()
+  return hasColours && std::ssize(colours) - std::ranges::count(colours, opacityName) == 4 && other != colours.end()
              ? static_cast<std::int32_t>(other - colours.begin())
              : noBand;
 }
@@ -116,7 +118,12 @@ std::int32_t FindNumber(const Raster& raster, TextView wanted) {
 }  // namespace
 
 bool IsOpacity(const Raster& raster, std::int32_t band) {
-  return To<String>(raster.BandProperty(c_name_ColorInterpretation, band)) == u"Alpha";
+  return To<String>(raster.BandProperty(c_name_ColorInterpretation, band)) == opacityName;
+}
+
+std::int32_t FindOpacity(const Raster& raster) {
+  const std::int32_t last = raster.BandCount() - 1;
+  return last > 0 && IsOpacity(raster, last) ? last : noBand;
 }
 
 std::vector<String> OwnBandNames(const Raster& raster) {

@@ -50,6 +50,8 @@ TEST(NDVITest, ChoosesItsBands) {
                                            {c_name_WavelengthMax, {880.0, 690.0, 590.0, 510.0}}});
   // Two of the colours of a photograph with infrared light are known; the last band is then the other one.
   const auto photograph = Described(plain(4), {{c_name_ColorInterpretation, {u"Red", u"Green", u"Blue"}}});
+  const auto transparent =
+      Described(plain(5), {{c_name_ColorInterpretation, {u"Red", u"Green", u"Blue", u"", u"Alpha"}}});
   const auto withOpacity = Described(plain(4), {{c_name_ColorInterpretation, {u"Red", u"Green", u"Blue", u"Alpha"}}});
   const auto ids = [](std::int32_t visible, std::int32_t infrared, Named more = {}) {
     more.insert(more.end(), {{u"VisibleBandID", visible}, {u"InfraredBandID", infrared}});
@@ -67,6 +69,7 @@ TEST(NDVITest, ChoosesItsBands) {
       {With(plain(4), ids(-1, 1)), 2, 1},
       {With(sensor), 1, 0},
       {With(photograph), 0, 3},
+      {With(transparent), 0, 3},
       {With(sensor, ids(2, 2)), 1, 0},
       {With(sensor, ids(3, 2)), 3, 2},
       {With(sensor, ids(3, -1)), 3, 0},
