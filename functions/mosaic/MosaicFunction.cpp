@@ -149,7 +149,8 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
                                      .grid = layout.grid,
                                      .slices = ownSlices,
                                      .kinds = layout.kinds,
-                                     .picksBands = true}));
+                                     // An image without opacity is opaque where its other bands have pixels.
+                                     .picksBands = m_source.items->Opacity() == noBand}));
   if (joinsSeveral && settings->Operator() == rstMosaicSum) WarnOfLimitedSums(binding, layout.pixelType);
   if (m_source.items->HasLostClasses())
     binding.Warn(

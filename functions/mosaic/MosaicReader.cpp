@@ -312,9 +312,8 @@ HRESULT MosaicReader::PutSeam(const PreparedItem& item, const ItemWindow& place)
 
 // What has no pixels is not opaque, and the next item shows there.
 void MosaicReader::LimitOpacity(PixelBlock& item) const {
-  const auto opacity = std::ranges::find(m_bands, m_source.items->Opacity());
-  if (opacity == m_bands.end() || item.Bands() == 1) return;
-  const auto own = static_cast<std::int32_t>(opacity - m_bands.begin());
+  const std::int32_t own = m_source.items->Opacity();
+  if (own == noBand || own >= item.Bands()) return;
   std::vector<std::uint8_t> bits(MaskBytes(item.Count()));
   BitMask shown(bits.data(), item.Width(), item.Height());
   for (std::int32_t band = 0; band < item.Bands(); ++band)

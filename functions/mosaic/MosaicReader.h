@@ -73,8 +73,8 @@ class MosaicReader {
   HRESULT Compose(ICursor& rows);
   HRESULT ComposeItems(ICursor& rows, const ItemRequest& request);
   HRESULT ComposeGroups(const std::vector<ComPtr<Raster>>& groups);
-  // `item` when the raster is one.
   void LimitOpacity(PixelBlock& item) const;
+  // `item` when the raster is one.
   HRESULT ComposeRaster(const Raster& raster, const PreparedItem* item, rstMosaicOperatorType type);
   HRESULT ShowImage(IImageSystem& image);
 
