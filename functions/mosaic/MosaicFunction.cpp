@@ -156,6 +156,12 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
     binding.Warn(
         u"Classes with a colour table become red, green and blue. RasterInfo='{\"BandCount\": 1}' keeps their "
         u"numbers.");
+  const MosaicItems& items = *m_source.items;
+  if (const std::int32_t most = items.BandsOfLargerItem(); most > 0 && !layout.isBandCountStated)
+    binding.Warn(FormatString(u"The first raster has %d bands, another %d: the last are left out. ",
+                              items.BandsWithoutOpacity(), most) +
+                 (items.Opacity() == noBand ? FormatString(u"RasterInfo='{\"BandCount\": %d}' keeps them.", most)
+                                            : u"Opacity does not count."));
   return IsEmpty(layout.noData) ? S_OK : binding.info->put_NoData(layout.noData);
 }
 

@@ -158,7 +158,9 @@ HRESULT MosaicItems::OpenAnew(Row& row, const Variant& found, const MosaicSettin
 ComPtr<Raster> MosaicItems::MatchBands(const ComPtr<Raster>& raster) const {
   if (m_bandCount == 0) return raster;
   const std::int32_t own = m_opacity ? FindOpacity(*raster) : noBand;
-  const bool isGrey = ShowsColours() && raster->BandCount() == (own == noBand ? 1 : 2);
+  const std::int32_t count = raster->BandCount() - (own == noBand ? 0 : 1);
+  const bool isGrey = ShowsColours() && count == 1;
+  if (count > BandsWithoutOpacity()) m_bandsOfLargerItem = count;
   std::vector<std::int32_t> sources;  // noBand for those that are missing
   for (std::int32_t band = 0; band < m_bandCount; ++band) {
     const std::int32_t source = band == m_opacity ? own : isGrey ? 0 : band;

@@ -48,12 +48,15 @@ class MosaicItems {
   // Which of them is opacity; noBand: none.
   void PutOpacity(std::int32_t band) { m_opacity = band; }
   std::int32_t Opacity() const { return m_opacity.value_or(noBand); }
+  std::int32_t BandsWithoutOpacity() const { return m_bandCount - (Opacity() == noBand ? 0 : 1); }
   // The raster with as many bands as the mosaic, its opacity where the mosaic has its own.
   ComPtr<Raster> MatchBands(const ComPtr<Raster>& raster) const;
   // In which all items are shown. Those whose numbers it does not hold are reported; rstUnknown: nobody wants to know.
   void PutPixelType(rstPixelType type) { m_pixelType = type; }
   // Whether classes have become red, green and blue though nobody has said how many bands the mosaic has.
   bool HasLostClasses() const { return m_hasLostClasses; }
+  // How many bands, without opacity, an item has that has more than the mosaic; 0: none has.
+  std::int32_t BandsOfLargerItem() const { return m_bandsOfLargerItem; }
   void Forget() const;
   void ForgetFailures() const;
 
@@ -95,7 +98,7 @@ class MosaicItems {
   std::shared_ptr<Entry> EntryFor(Key key) const;
   HRESULT OpenAnew(Row& row, const Variant& source, const MosaicSettings& settings, bool appliesFunction,
                    ComPtr<Raster>& out) const;
-  bool ShowsColours() const { return m_bandCount == (Opacity() == noBand ? 3 : 4); }
+  bool ShowsColours() const { return BandsWithoutOpacity() == 3; }
   HRESULT ApplyItemFunction(Row& row, const MosaicSettings& settings, const Variant& source, ComPtr<Raster>& out) const;
   Variant GroupOf(Row& row, const MosaicSettings& settings, IRasterFunctionTemplate& itemTemplate, String& name) const;
   void Balance(std::int32_t identifier, const MosaicSettings& settings, ComPtr<Raster>& raster) const;
@@ -110,6 +113,7 @@ class MosaicItems {
   std::optional<std::int32_t> m_opacity;  // empty until an item has told
   rstPixelType m_pixelType = rstUnknown;
   mutable std::atomic<bool> m_hasReportedType{false}, m_hasLostClasses{false};
+  mutable std::atomic<std::int32_t> m_bandsOfLargerItem{0};
   Lazy<Balancer> m_balancer;
   mutable std::mutex m_mutex;
   mutable LastUsed<Key, std::shared_ptr<Entry>, KeyHash> m_entries;

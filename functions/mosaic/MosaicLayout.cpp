@@ -179,6 +179,7 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
   info.get_NoData(&out.noData);
   if (out.pixelType < rstUnknown || out.pixelType > rstComplexS32) out.pixelType = rstUnknown;
   out.isTypeStated = out.pixelType != rstUnknown;
+  out.isBandCountStated = out.bandCount > 0;
   if (!out.grid.reference && IsValidSpatialReference(ofShapes)) out.grid.reference = ofShapes;
   PointPair cell = statedCell ? CoordsOf(statedCell) : PointPair{};
 

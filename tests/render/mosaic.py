@@ -175,7 +175,10 @@ def check_bands_that_images_lack():
         for first, bands in enumerate(kinds):
             for other in range(len(kinds), 2 * len(kinds)):
                 (top, above), (bottom, below) = images[first], images[other]
-                render("MosaicRasters", "out.tif", f'Rasters=["{top}", "{bottom}"]')
+                done = subprocess.run([sys.argv[1], "MosaicRasters", f'Rasters=["{top}", "{bottom}"]', "-o",
+                                       f"{FOLDER}/out.tif"], capture_output=True, text=True)
+                hasMore = len(kinds[other - len(kinds)].strip("A")) > len(bands.strip("A"))
+                assert done.returncode == 0 and ("are left out" in done.stderr) == hasMore, done.stderr
                 file = gdal.Open(f"{FOLDER}/out.tif")
                 for number, band in enumerate(bands):
                     out = file.GetRasterBand(number + 1)

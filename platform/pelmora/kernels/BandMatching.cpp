@@ -122,8 +122,9 @@ bool IsOpacity(const Raster& raster, std::int32_t band) {
 }
 
 std::int32_t FindOpacity(const Raster& raster) {
-  const std::int32_t last = raster.BandCount() - 1;
-  return last > 0 && IsOpacity(raster, last) ? last : noBand;
+  for (std::int32_t band = raster.BandCount() - 1; band > 0; --band)
+    if (IsOpacity(raster, band)) return band;
+  return noBand;
 }
 
 std::vector<String> OwnBandNames(const Raster& raster) {

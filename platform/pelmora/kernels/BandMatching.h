@@ -33,7 +33,7 @@ std::vector<std::int32_t> FindBands(const Raster& raster, const std::vector<Stri
 
 // Whether a band is marked as the opacity of the others, and so sees no light.
 bool IsOpacity(const Raster& raster, std::int32_t band);
-std::int32_t FindOpacity(const Raster& raster);  // the last band, or noBand
+std::int32_t FindOpacity(const Raster& raster);  // noBand: there is nothing else, or no such band
 
 // What the datasets call the bands: "Band_1" and so on where they know no better.
 std::vector<String> OwnBandNames(const Raster& raster);
