@@ -77,6 +77,11 @@ std::vector<std::pair<String, std::vector<Variant>>> PixelFactsOfBands(const Ras
   return facts;
 }
 
+bool IsPixelFactOfBand(TextView name) {
+  const auto isName = [&](const char16_t* known) { return EqualNoCase(name, known); };
+  return std::ranges::any_of(factsOfBand, isName) || std::ranges::any_of(meaningOfValues[0], isName);
+}
+
 void WritePixelFacts(const Raster& raster, GDALDataset& file) {
   bool isAnyKnown = false;
   for (const auto& [name, value] : PixelFactsOf(raster)) isAnyKnown |= WriteFact(file, name, value);

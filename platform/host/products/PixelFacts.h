@@ -18,6 +18,7 @@ void WritePixelFacts(const Raster& raster, GDALDataset& file);
 // bands have one value. Scale, offset and unit are among them.
 NamedValues PixelFactsOf(const Raster& raster);
 std::vector<std::pair<String, std::vector<Variant>>> PixelFactsOfBands(const Raster& raster);
+bool IsPixelFactOfBand(TextView name);
 // None for a file without the mark.
 std::optional<ProductFacts> ReadPixelFacts(GDALDataset& file);
 

@@ -118,6 +118,8 @@ void OutputFacts::DefineProcessingHistory(const Input& input, const char16_t* st
 void OutputFacts::Withhold(std::span<const char16_t* const> names) {
   m_keyProperties.withheld.insert(m_keyProperties.withheld.end(), names.begin(), names.end());
   if (std::ranges::find(names, TextView(c_name_ValueUnit)) != names.end()) ForgetInVariables(unitOfVariable);
+  for (const CubeVariable& variable : Variables())  // files of series state such facts of a variable
+    for (const char16_t* name : names) variable.properties.Set()->RemoveProperty(name);
 }
 
 // The variables keep their names and slices.

@@ -131,7 +131,7 @@ class CubeWriter {
     PutAttributes(cube.properties.Set(), *m_root);
     PutKeyPropertySets(raster);
     for (std::size_t i = 0; i < m_layers.size(); ++i) m_layers[i].array = Create(cube.variables[i], m_layers[i]);
-    if (!raster.Slices()) PutPixelFacts(raster);
+    if (m_layers.size() == 1) PutPixelFacts(raster);  // of several variables each has its own, as attributes
   }
 
   const Layer& LayerOfVariable(std::size_t variable) const { return m_layers[variable]; }
@@ -273,9 +273,9 @@ class CubeWriter {
         PutText(*m_root, ToUtf8(name).c_str(), ToUtf8(TextOfKeyPropertySet(set)));
   }
 
-  // Those of bands are lists.
+  // Those of bands are lists. Slices have days and suns of their own.
   void PutPixelFacts(const Raster& raster) {
-    for (const auto& [name, value] : PixelFactsOf(raster)) {
+    for (const auto& [name, value] : raster.Slices() ? NamedValues() : PixelFactsOf(raster)) {
       if (IsNumeric(value)) PutNumbers(*m_root, ToUtf8(name), {To<double>(value)});
       else if (!IsKeyPropertySet(name)) PutText(*m_root, ToUtf8(name).c_str(), ToUtf8(To<String>(value)));
     }
@@ -451,7 +451,12 @@ class CubeWriter {
     if (layer.noData) array->SetNoDataValue(*layer.noData);
     if (const String unit = variable.properties.Text(c_name_MdInfo_Variable_Unit); !unit.empty())
       array->SetUnit(ToUtf8(UnitInFiles(unit)));
-    PutAttributes(variable.properties.Set(), *array);
+    const ComPtr<IPropertySet> attributes = MakePropertySet();
+    for (const auto& [name, value] : ValuesOf(variable.properties.Set())) {
+      // What the source of a single variable has said is written as far as the raster still says it.
+      if (m_layers.size() > 1 || !IsPixelFactOfBand(name)) attributes->SetProperty(name.c_str(), value);
+    }
+    PutAttributes(attributes, *array);
     const std::vector<NumberKind> kinds = layer.source->view.Kinds();
     const NumberKind undescribed = KindOfUndescribed(layer.source->BandCount(), layer.type);
     if (std::ranges::any_of(kinds, [=](NumberKind kind) { return kind != undescribed; }) &&
