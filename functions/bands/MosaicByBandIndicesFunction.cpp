@@ -4,6 +4,7 @@
 #include "module/ObjectMap.h"
 #include "platform/pelmora/algebra/LocalOperationFunctionArguments.h"
 #include "platform/pelmora/arguments/CommonChoices.h"
+#include "platform/pelmora/binding/CommonPacking.h"
 #include "platform/pelmora/catalogs/ImageCatalog.h"
 #include "platform/pelmora/inputs/Parts.h"
 
@@ -51,6 +52,7 @@ HRESULT MosaicByBandIndicesFunction::Bind(Binding& binding) {
   std::vector<Input> inputs;
   RETURN_IF_FAILED(binding.OpenList(Args::Rasters, inputs));
   if (inputs.size() == 1) RETURN_IF_FAILED(OpenItems(binding, inputs));
+  RETURN_IF_FAILED(SharePacking(binding, inputs));
   m_rasters = std::ssize(inputs);
   toviArgStatisticsType criterion{};
   binding.Typed<IMosaicByBandIndicesFunctionArguments>()->get_MosaicCriteria(&criterion);

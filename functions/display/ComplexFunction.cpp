@@ -2,6 +2,7 @@
 // joined.
 #include "functions/display/ComplexFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/binding/CommonPacking.h"
 #include "platform/pelmora/loops/Maps.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/sondrel/RadarUtil.h"
@@ -122,7 +123,8 @@ class ComplexFunction final : public RasterFunction {
     RETURN_IF_FAILED(binding.Open(Args::ImaginaryRaster, m_imaginary));
     if (m_imaginary.BandCount() < m_input.BandCount()) return binding.Refuse(Args::ImaginaryRaster, E_BAND_COUNT);
     RadarUtil::RemoveGeodataXform(m_imaginary.raster->view);
-    return binding.ShareSlices({&m_input, &m_imaginary});
+    RETURN_IF_FAILED(binding.ShareSlices({&m_input, &m_imaginary}));
+    return SharePacking(binding, {&m_input, &m_imaginary});
   }
 
   HRESULT ReadParts(const Request& request, const PixelBlock& out, Parts& parts) const {

@@ -3,6 +3,7 @@
 #include "functions/merging/PyramidFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
+#include "platform/pelmora/binding/CommonPacking.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi {
@@ -53,6 +54,7 @@ HRESULT PyramidFunction::Bind(Binding& binding) {
 
   for (std::size_t i = 0; i < sizes.size(); ++i)
     if (sizes[i].x < sizes[m_finest].x) m_finest = i;
+  RETURN_IF_FAILED(SharePacking(binding, m_rasters));
   RETURN_IF_FAILED(binding.Describe(m_rasters[m_finest],
                                     {.numbers = Numbers::Some, .cells = Cells::OfReaderOnAnyMap, .picksBands = true}));
   binding.KeepCommonMeaning(m_rasters);

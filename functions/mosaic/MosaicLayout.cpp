@@ -72,6 +72,7 @@ HRESULT OpenSamples(MosaicItems& items, const ItemFields& fields, const MosaicSe
     if (out.sample) continue;
     out.sample = item;
     items.PutOpacity(FindOpacity(*item));
+    items.PutFirst(item);
     if (out.bandCount < 1) items.PutBandCount(item->BandCount());  // the others are shown with as many
   }
   items.ForgetFailures();  // one that is a chain over this catalog can only be opened when this Bind is done

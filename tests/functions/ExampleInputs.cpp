@@ -51,11 +51,12 @@ Values Scattered(std::uint32_t seed, std::uint32_t end) {
 }
 
 // Cells of 10 m in the south east of the point (500000, 5200000).
-Picture OnMap(rstPixelType type, std::int32_t bands, std::uint32_t end, std::uint32_t seed) {
+Picture OnMap(rstPixelType type, std::int32_t bands, std::uint32_t end, std::uint32_t seed,
+              const std::optional<Packing>& packing = s_kind.packing) {
   Picture picture{columns, rows, type, {}, 500000, 5200000, 10, zone};
-  if (s_kind.packing) end = std::min(end, 100u);
+  if (packing) end = std::min(end, 100u);
   for (std::int32_t band = 0; band < bands; ++band) picture.bands.push_back(Scattered(seed + 100 * band, end));
-  if (const auto& packing = s_kind.packing)
+  if (packing)
     for (Values& band : picture.bands)
       for (auto& pixel : band)
         if (pixel) pixel = (2 * *pixel + 20 - packing->offset) / packing->scale;
@@ -89,16 +90,17 @@ void DescribeBand(TextView path, std::int32_t band, const char16_t* name, const 
 }
 
 void WriteImages() {
+  const std::optional<Packing> ofSecond = s_kind.packingOfSecond ? s_kind.packingOfSecond : s_kind.packing;
   Store(u"image.tif", OnMap(rstU8, 4, 100, 1));
   Describe(u"image.tif", {{c_name_SensorName, u"Landsat-5-MSS"}});
   for (const std::int32_t band : {0, 1, 2, 3}) DescribeBand(u"image.tif", band, c_name_Wavelength, 550.0 + 100 * band);
-  Store(u"other.tif", OnMap(rstU8, 4, 100, 2));
+  Store(u"other.tif", OnMap(rstU8, 4, 100, 2, ofSecond));
   Store(u"colours.tif", OnMap(rstU8, 3, 256, 3));
   for (const auto& [name, band] : {std::pair(u"RedBandIndex", 0), {u"GreenBandIndex", 1}, {u"BlueBandIndex", 2}})
     DescribeBand(u"colours.tif", band, name, 1);
   Store(u"classes.tif", OnMap(rstU8, 1, 4, 4));
   Store(u"heights.tif", OnMap(rstF32, 1, 30, 5));
-  Store(u"depths.tif", OnMap(rstF32, 1, 50, 6));
+  Store(u"depths.tif", OnMap(rstF32, 1, 50, 6, ofSecond));
   for (const auto& [path, bands] : {std::pair(u"image.tif", 4),
                                     {u"other.tif", 4},
                                     {u"colours.tif", 3},
@@ -109,8 +111,10 @@ void WriteImages() {
       if (const char16_t* unit = s_kind.packing ? packedUnit : s_kind.unit)
         DescribeBand(path, band, c_name_ValueUnit, unit);
       if (!s_kind.packing) continue;
-      DescribeBand(path, band, c_name_ValueScale, s_kind.packing->scale);
-      DescribeBand(path, band, c_name_ValueOffset, s_kind.packing->offset);
+      const bool isSecond = path == TextView(u"other.tif") || path == TextView(u"depths.tif");
+      const Packing& packing = isSecond ? *ofSecond : *s_kind.packing;
+      DescribeBand(path, band, c_name_ValueScale, packing.scale);
+      DescribeBand(path, band, c_name_ValueOffset, packing.offset);
     }
   if (s_kind.areClasses)
     for (const char16_t* path : {u"classes.tif", u"heights.tif", u"depths.tif"})

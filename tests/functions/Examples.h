@@ -26,6 +26,7 @@ enum class Rule {
   Colours,     // colours of an input's classes are not given to other numbers
   NoData,      // which number stands for the inputs' holes makes no difference
   Scale,       // a scale or a unit is only stated of numbers that it is true of
+  Packing,     // what was measured counts, whatever scale and offset each of several rasters states
   Codes,       // numbers that stand for something are not averaged at another size
   FileCodes,   // not even after they were in a file
   Sizes,       // a smaller view of even ground has the numbers of the full size
@@ -82,7 +83,8 @@ struct InputKind {
   bool areEven = false;               // they rise by the same from pixel to pixel, without holes
   bool haveOverviews = false;
   std::optional<Packing> packing = {};
-  const char16_t* unit = nullptr;  // of the images on the map
+  std::optional<Packing> packingOfSecond = {};  // of other.tif and depths.tif, when it differs
+  const char16_t* unit = nullptr;               // of the images on the map
 };
 inline constexpr double classCodes[] = {3, 50, 117, 200};
 

@@ -32,6 +32,7 @@ enum class Inputs {
   Coloured,
   Tabled,
   Packed,
+  PackedApart,
   Prepared,
   Clipped,
   Computed,
@@ -65,6 +66,8 @@ const Kind kinds[] = {
     {Inputs::Tabled, "Tabled", {Rule::Colours}},
     // Numbers with a scale, an offset and a unit.
     {Inputs::Packed, "Packed", {Rule::Scale}},
+    // The same values, but the second of several rasters has them in another packing.
+    {Inputs::PackedApart, "PackedApart", {Rule::Packing, Rule::Chain, Rule::File}},
     // With overviews and statistics. Functions compute anew on the cells of an overview, and may find other codes
     // there.
     {Inputs::Prepared, "Prepared", {Rule::Window, Rule::Statistics}},
@@ -94,6 +97,7 @@ constexpr std::pair<Rule, const char*> ruleNames[] = {{Rule::Slices, "Slices"},
                                                       {Rule::Statistics, "Statistics"},
                                                       {Rule::Colours, "Colours"},
                                                       {Rule::Scale, "Scale"},
+                                                      {Rule::Packing, "Packing"},
                                                       {Rule::Codes, "Codes"},
                                                       {Rule::FileCodes, "FileCodes"},
                                                       {Rule::Sizes, "Sizes"},
@@ -122,7 +126,7 @@ const std::regex anyFile(R"(\b\w+\.(tif|vrt|nc|csv|json|geojson|py)\b)");
 const std::regex mapImage(R"(\b(image|other|colours|classes|heights|depths)\.tif\b)");
 
 bool Takes(const Example& example, Inputs inputs) {
-  const std::regex catalog("index.geojson"), anyImage(R"(\.tif\b)");
+  const std::regex catalog("index.geojson"), anyImage(R"(\.tif\b)"), secondImage(R"(\b(other|depths)\.tif\b)");
   const auto names = [&](const std::regex& file) {
     return std::ranges::any_of(example.arguments,
                                [&](const char* argument) { return std::regex_search(argument, file); });
@@ -134,6 +138,7 @@ bool Takes(const Example& example, Inputs inputs) {
     case Inputs::Coloured:
     case Inputs::Tabled:
     case Inputs::Packed: return names(mapImage) || names(catalog);
+    case Inputs::PackedApart: return names(secondImage) || names(catalog);
     default: return names(anyImage) || names(catalog);
   }
 }
@@ -168,7 +173,8 @@ class MeetingTest : public ExampleTest, public ::testing::WithParamInterface<Mee
     const Inputs inputs = inputKind.inputs;
     InputKind kind;
     if (inputs == Inputs::ZeroIsNoData) kind.noData = 0;
-    if (inputs == Inputs::Packed) kind.packing = {2, 20};
+    if (inputs == Inputs::Packed || inputs == Inputs::PackedApart) kind.packing = {2, 20};
+    if (inputs == Inputs::PackedApart) kind.packingOfSecond = {1, 10};
     kind.areClasses = inputs == Inputs::Classes || inputs == Inputs::Coloured || inputs == Inputs::Tabled;
     kind.areEven = inputs == Inputs::Even;
     kind.haveOverviews = inputs == Inputs::Prepared;
@@ -600,6 +606,9 @@ std::string MeetingTest::Check() {
     case Rule::Scale:
       Enter("OtherPacking", {.packing = Packing{1, 10}});
       return CheckScale(output, BindHere(example)->FullRaster(), name);
+    case Rule::Packing:
+      Enter("Packed", {.packing = Packing{2, 20}});
+      return DifferenceOfSlices(output, BindHere(example)->FullRaster());
     case Rule::Codes:
       // A function that computes on its reader's cells may find other codes there.
       return keepsClasses() || (knowsCodes() && dataset->About().cells != Cells::OfReaderOnAnyMap) ? CheckCodes(output)

@@ -1,0 +1,167 @@
+#!/usr/bin/python3
+"""Images of one place whose numbers state different scales, offsets and suns, joined and compared, against numpy on
+what was measured. Sentinel-2's numbers are 1000 higher since January 2022."""
+import json
+import os
+import subprocess
+import sys
+
+import netCDF4
+import numpy as np
+from osgeo import gdal
+
+sys.path.append(os.path.dirname(__file__) + "/..")
+from rasters import FOLDER, render, write
+
+random = np.random.default_rng(67)
+BANDS = ["B02", "B03", "B04", "B08"]
+ROWS, COLUMNS = 12, 15
+STEP = 0.002  # of an index, for one step of the stored numbers
+
+
+def scene(day, reflectance, left=0):
+    """A cut of a product, which keeps its name. The index of such files has their days."""
+    baseline, offset = (400, 1000) if day >= "20220126" else (301, 0)
+    name = f"S2A_MSIL2A_{day}T100031_N0{baseline}_R122_T33UUP_{left}.tif"
+    stored = np.round(reflectance * 10000 + offset).astype("u2")
+    data = gdal.Open(write(name, stored, None, (500000 + 10 * left, 10, 0, 5200000, 0, -10)), gdal.GA_Update)
+    for band, text in enumerate(BANDS, 1):
+        data.GetRasterBand(band).SetDescription(text)
+    return f"{FOLDER}/{name}"
+
+
+def ndvi(reflectance):
+    return (reflectance[..., 3, :, :] - reflectance[..., 2, :, :]) / (
+        reflectance[..., 3, :, :] + reflectance[..., 2, :, :])
+
+
+def near(found, expected, tolerance, *about):
+    assert found.shape == expected.shape, (found.shape, expected.shape, *about)
+    assert np.abs(found - expected).max() <= tolerance, (np.abs(found - expected).max(), *about)
+
+
+def messages(*words):
+    done = subprocess.run([sys.argv[1], *words, "-o", f"{FOLDER}/told.tif"], capture_output=True, text=True)
+    assert done.returncode == 0, done.stderr
+    return done.stderr
+
+
+# Five years with two scenes in each month.
+DAYS = [f"{year}{month:02}{day}" for year in range(2019, 2024) for month in range(1, 13) for day in (10, 25)]
+GROUND = random.uniform(0.03, 0.5, (len(DAYS), len(BANDS), ROWS, COLUMNS))
+FILES = [scene(day, reflectance) for day, reflectance in zip(DAYS, GROUND)]
+subprocess.run(["gdaltindex", "files.gpkg", *map(os.path.basename, FILES)], cwd=FOLDER, check=True, capture_output=True)
+DATE = "CONCAT(SUBSTR(location, 12, 4), '-', SUBSTR(location, 16, 2), '-', SUBSTR(location, 18, 2))"
+subprocess.run(["ogr2ogr", "series.gpkg", "files.gpkg", "-dialect", "OGRSQL", "-sql",
+                f"SELECT *, CAST({DATE} AS date) AS StdTime FROM files"], cwd=FOLDER, check=True)
+
+
+def index_of(raster, name):
+    """The series' index in a file; so, it has gone through whatever `raster` is."""
+    subprocess.run([sys.argv[1], "NDVI", f"Raster={raster}", "ScientificOutput=true", "-o", f"{FOLDER}/{name}"],
+                   check=True)
+    with netCDF4.Dataset(f"{FOLDER}/{name}") as file:
+        return next(np.asarray(v[:]) for v in file.variables.values() if v.ndim >= 3).squeeze()
+
+
+def check_series():
+    collection = {"rasterFunction": "RasterCollection",
+                  "rasterFunctionArguments": {"RasterCollection": f"{FOLDER}/series.gpkg", "Dimensions": "StdTime"}}
+    maxima = collection | {"rasterFunctionArguments": collection["rasterFunctionArguments"] | {
+        "AggregationDefinition": {"dimension": "StdTime", "intervalUnits": "months", "intervalValue": 1},
+        "AggregationFunction": {"rasterFunction": "MosaicRasters",
+                                "rasterFunctionArguments": {"Rasters": "$$", "MosaicType": "Max"}}}}
+    highest = GROUND.reshape(-1, 2, *GROUND.shape[1:]).max(axis=1)
+    for name, chain, expected in (("series", collection, GROUND), ("maxima", maxima, highest)):
+        near(index_of(json.dumps(chain), f"{name}-direct.nc"), ndvi(expected), STEP, name)
+        for kind in ("nc", "zfr"):
+            with open(f"{FOLDER}/{name}.json", "w", encoding="utf-8") as template:
+                json.dump(chain, template)
+            stored = f"{FOLDER}/{name}.{kind}"
+            subprocess.run([sys.argv[1], f"{FOLDER}/{name}.json", "-o", stored], check=True)
+            near(index_of(stored, f"{name}-{kind}.nc"), ndvi(expected), STEP, name, kind)
+
+
+def check_cubes():
+    """Each year is a file of its own, in the packing of its first image."""
+    years = "2021", "2022"
+    for year in years:
+        subprocess.run([sys.argv[1], "RasterCollection", f"RasterCollection={FOLDER}/series.gpkg", "Dimensions=StdTime",
+                        f"WhereClause=location LIKE '%L2A_{year}%'", "-o", f"{FOLDER}/{year}.nc"], check=True)
+    chain = {"rasterFunction": "MosaicRasters", "rasterFunctionArguments": {
+        "Rasters": [f"{FOLDER}/{year}.nc" for year in years], "UnionDimension": True}}
+    expected = GROUND[[day[:4] in years for day in DAYS]]
+    near(index_of(json.dumps(chain), "cubes.nc"), ndvi(expected), STEP)
+
+
+def check_mosaics():
+    days = "20190610", "20220610"
+    for order in (days, days[::-1]):
+        whole = random.uniform(0.03, 0.5, (len(BANDS), ROWS, 2 * COLUMNS))
+        files = [scene(day, whole[:, :, left:left + COLUMNS], left) for day, left in zip(order, (0, COLUMNS))]
+        for function in "MosaicRasters", "MergeRasters":
+            for kind in "tif", "zfr":
+                stored = f"{FOLDER}/{function}.{kind}"
+                subprocess.run([sys.argv[1], function, f"Rasters={json.dumps(files)}", "-o", stored], check=True)
+                found, _ = render("NDVI", "out.tif", f"Raster={stored}", "ScientificOutput=true")
+                near(found, ndvi(whole), STEP, function, kind, order)
+
+
+def check_differences():
+    """The ground is the same, and the second image's numbers are 1000 higher."""
+    reflectance = random.uniform(0.03, 0.5, (len(BANDS), ROWS, COLUMNS))
+    old, new = (scene(day, reflectance) for day in ("20190710", "20220710"))
+    for a, b in ((old, new), (new, old)):
+        rasters = f"Rasters={json.dumps([a, b])}"
+        for words in (("Arithmetic", f"Raster={a}", f"Raster2={b}", "Operation=Difference"),
+                      ("ComputeChange", f"Raster={a}", f"Raster2={b}"),
+                      ("RasterCalculator", rasters, "InputNames=A,B", "Expression=A - B"),
+                      ("RasterCalculator", rasters, "InputNames=A,B", "Expression=2 * (A > B)")):
+            found, _ = render(words[0], "out.tif", *words[1:])
+            assert (found == 0).all(), words
+        assert "different scales or offsets" in messages("Arithmetic", f"Raster={a}", f"Raster2={b}", "Operation=Sum")
+
+
+def check_suns():
+    """A sensor's constants lead to reflectance with the height of the sun, which is stated only where all have one."""
+    def low(sun, value):
+        data = gdal.Open(write(f"sun{sun}.tif", np.full((2, 4, 5), value, "u2")), gdal.GA_Update)
+        data.SetMetadata({"PIXEL_FACTS": "YES", "SunElevation": str(sun)})
+        for band in 1, 2:
+            data.GetRasterBand(band).SetMetadata({"ReflectanceGain": "2e-05", "ReflectanceBias": "-0.1"})
+        return f"{FOLDER}/sun{sun}.tif"
+
+    for second, expected in ((60, "60"), (30, None)):
+        rasters = f"Rasters={json.dumps([low(60, 9000), low(second, 7000)])}"
+        for function in "MergeRasters", "CompositeBand", "GeometricMedian":
+            render(function, "out.tif", rasters)
+            data = gdal.Open(f"{FOLDER}/out.tif")
+            assert data.GetMetadataItem("SunElevation") == expected, (function, second, data.GetMetadata())
+            assert data.GetRasterBand(1).GetMetadataItem("ReflectanceGain"), function
+
+
+def check_unstated():
+    """Numbers of which nothing is known stay as they are, and the user hears of it."""
+    known, unknown = write("known.tif", np.full((4, 5), 3000, "u2")), write("unknown.tif", np.full((4, 5), 5000, "u2"))
+    data = gdal.Open(known, gdal.GA_Update)
+    data.GetRasterBand(1).SetScale(0.0001)
+    data = None
+    for function in "MergeRasters", "MosaicRasters", "GeometricMedian", "Pyramid", "ArgStatistics":
+        words = function, f"Rasters={json.dumps([known, unknown])}"
+        words += ("ArgStatisticsType=ArgMax",) if function == "ArgStatistics" else ()
+        assert "others none" in messages(*words), function
+        assert "others none" not in messages(*words[:1], f"Rasters={json.dumps([known, known])}", *words[2:]), function
+    assert "others none" in messages("Blend", f"Raster={known}", f"BackgroundRaster={unknown}")
+    data = gdal.Open(unknown, gdal.GA_Update)
+    data.GetRasterBand(1).SetScale(0.01)
+    data = None
+    difference = "Arithmetic", f"Raster={known}", f"Raster2={unknown}", "Operation=Difference"
+    assert "as they are stored" in messages(*difference)
+
+
+check_series()
+check_cubes()
+check_mosaics()
+check_differences()
+check_suns()
+check_unstated()
