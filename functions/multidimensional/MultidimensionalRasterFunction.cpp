@@ -11,6 +11,7 @@
 #include "platform/host/datasets/Names.h"
 #include "platform/host/gdal/RasterOpenOptions.h"
 #include "platform/host/multidimensional/SliceNames.h"
+#include "platform/host/products/PixelFacts.h"
 #include "platform/host/rasters/VariableRasters.h"
 #include "platform/host/stored/CubeDataset.h"
 #include "platform/pelmora/arguments/ArgumentValues.h"
@@ -195,6 +196,18 @@ class MultidimensionalRasterFunction final : public RasterFunction {
     return S_OK;
   }
 
+  // What the first file says of a variable's numbers. Those of the others are read in its packing.
+  void StateFactsOfFirst(const CubeInfo& cube, Binding& binding) const {
+    if (cube.variables.size() != 1) return;
+    const String& variable = cube.variables[0].name;
+    const std::vector<String> files = m_catalog->FilesOf(variable);
+    ComPtr<BasicRasterDataset> first;
+    if (files.empty() || Failed(OpenCubeDataset(files.front(), {.variables = {variable}}, first))) return ClearErrors();
+    for (const auto& [name, values] : PixelFactsOfBands(*first->FullRaster()))
+      for (std::size_t band = 0; band < values.size() && name != c_name_ValueUnit; ++band)  // variables have units
+        binding.DefineBandProperty(static_cast<std::int32_t>(band), name, values[band]);
+  }
+
   // A mosaic of all slices, of which a read asks for one.
   HRESULT BindCatalog(Binding& binding, const std::vector<String>& variables) {
     const BasicFunctionArguments& arguments = binding.arguments;
@@ -232,6 +245,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
                                           {u"MaxRastersPerMosaic", Variant(-1)}}},
                                         m_input));
     RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::All}));
+    StateFactsOfFirst(cube, binding);
     const bool isOneSlice = cube.variables.size() == 1 && cube.SliceCount() <= 1;  // whose statistics are the output's
     const String first = isOneSlice ? m_catalog->FirstPathOf(cube.variables[0].name) : String();
     const HRESULT result = ReadVariableAttributes(cube, first, *binding.info);

@@ -7,6 +7,7 @@
 #include "platform/host/multidimensional/CatalogClauses.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/SeriesBlocks.h"
+#include "platform/pelmora/binding/CommonPacking.h"
 #include "platform/pelmora/catalogs/Composition.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"
@@ -87,7 +88,12 @@ HRESULT SliceStacks::Open(const Stack& stack, const Part& part, const PixelBlock
   const Input* whole = nullptr;
   const HRESULT opened = stack.input.Get(whole, [&](Input& fresh) -> HRESULT {
     RETURN_IF_FAILED(m_catalog->OpenStack(stack.file, stack.variable, fresh.raster));
-    return fresh.raster->SliceCount() == stack.length ? S_OK : E_FAIL;  // the file has changed since
+    if (fresh.raster->SliceCount() != stack.length) return E_FAIL;  // the file has changed since
+    const String first = m_catalog->FilesOf(stack.variable).front();
+    if (first == stack.file) return S_OK;
+    ComPtr<Raster> like;
+    RETURN_IF_FAILED(m_catalog->OpenStack(first, stack.variable, like));
+    return TakePackingOf(*like, *fresh.raster);
   });
   if (Failed(opened)) {
     if (opened == E_CANCELLED) return opened;

@@ -91,7 +91,8 @@ def check_cubes():
     chain = {"rasterFunction": "MosaicRasters", "rasterFunctionArguments": {
         "Rasters": [f"{FOLDER}/{year}.nc" for year in years], "UnionDimension": True}}
     expected = GROUND[[day[:4] in years for day in DAYS]]
-    near(index_of(json.dumps(chain), "cubes.nc"), ndvi(expected), STEP)
+    for joined in json.dumps(chain), ";".join(f"{FOLDER}/{year}.nc" for year in years):
+        near(index_of(joined, "cubes.nc"), ndvi(expected), STEP, joined)
 
 
 def check_mosaics():
