@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "functions/collections/AppliedTemplate.h"
+#include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"
 
@@ -34,6 +35,8 @@ class SliceChain {
 
  private:
   ComPtr<Raster> Show() const;
+  HRESULT ShowItems(const StackedImages::Identifiers& items, ComPtr<Raster>& out) const;
+  HRESULT ShowImages(const StackedImages::Identifiers& images, const SliceDefinition& slice, ComPtr<Raster>& out) const;
   HRESULT ListRasters(const Raster& shown, ComPtr<IArray>& out) const;
   HRESULT ResolveReference(std::int32_t slice, Variant& text) const;
 
@@ -81,25 +84,60 @@ HRESULT SliceChain::Apply(IRasterFunction* function, const char16_t* argument, c
   return S_OK;
 }
 
-// The rasters that the slice joins. Of a group each item is one, and the item function is applied to each.
+// The mosaic of these items of the catalog.
+HRESULT SliceChain::ShowItems(const StackedImages::Identifiers& items, ComPtr<Raster>& out) const {
+  ComPtr<IFields> fields;
+  RETURN_IF_FAILED(m_plan.catalog->get_Fields(&fields));
+  const auto table = fields.Query<Fields>();
+  const std::int32_t identifier = table ? table->IndexOf(toviFieldOID) : -1;
+  SliceDefinition::Entry entry{.variable = {}, .dimension = u"OBJECTID"};
+  if (identifier >= 0) entry.dimension = (*table)[identifier].name;
+  for (const std::int32_t item : items) entry.values.push_back({1.0 * item, 1.0 * item});
+  out = m_plan.items->FullRaster()->Copy();
+  out->view.slices = {.entries = {std::move(entry)}};
+  out->view.slicesAreFixed = true;
+  return S_OK;
+}
+
+// Some images of a slice as the item function makes them, at the slice's place on all dimensions.
+HRESULT SliceChain::ShowImages(const StackedImages::Identifiers& images, const SliceDefinition& slice,
+                               ComPtr<Raster>& out) const {
+  const auto place = tovi::Make<MultidimensionalInfo>(Subset(m_plan.collection->Slices()->cube, slice));
+  ComPtr<Raster> shown;
+  RETURN_IF_FAILED(ShowItems(images, shown));
+  RETURN_IF_FAILED(ApplyFunction(
+      {u"IdentityFunction", {{u"Raster", ValueOf(shown)}, {u"MultidimensionalInfo", Variant(place->Identity())}}},
+      out));
+  if (m_plan.templates.item)
+    RETURN_IF_FAILED(Apply(m_plan.templates.item, u"Raster", ValueOf(out), std::max(m_slice, 0), out));
+  out = out->Copy();
+  out->view.slices = slice;
+  out->view.slicesAreFixed = true;
+  return S_OK;
+}
+
+// The rasters that the slice joins, one for each of its own slices or, where images lie on each other there, several.
+// Of a group each item is one, and the item function is applied to each.
 HRESULT SliceChain::ListRasters(const Raster& shown, ComPtr<IArray>& out) const {
   out = MakeObjectArray();
   if (m_plan.groups.empty()) {
     const ComPtr<MultidimensionalInfo> info = shown.Slices();
     if (!info) return E_INVALIDARG;
-    for (const Slice& each : MatchSlices(info->cube, {}).Slices())
-      RETURN_IF_FAILED(out->Add(FixSlice(shown, info->cube, each)->Identity()));
+    for (const Slice& each : MatchSlices(info->cube, {}).Slices()) {
+      const ComPtr<Raster> whole = FixSlice(shown, info->cube, each);
+      const std::vector<StackedImages::Identifiers> sets = m_plan.stacks.Of(info->cube, each);
+      if (sets.empty()) RETURN_IF_FAILED(out->Add(whole->Identity()));
+      for (const StackedImages::Identifiers& images : sets) {
+        ComPtr<Raster> part;
+        RETURN_IF_FAILED(ShowImages(images, whole->view.slices, part));
+        RETURN_IF_FAILED(out->Add(part->Identity()));
+      }
+    }
     return S_OK;
   }
-  ComPtr<IFields> fields;
-  RETURN_IF_FAILED(m_plan.catalog->get_Fields(&fields));
-  const auto table = fields.Query<Fields>();
-  const std::int32_t identifier = table ? table->IndexOf(toviFieldOID) : -1;
-  const String name = identifier < 0 ? String(u"OBJECTID") : (*table)[identifier].name;
   for (const std::int32_t item : m_plan.groups[static_cast<std::size_t>(m_slice)].identifiers) {
-    ComPtr<Raster> raster = m_plan.items->FullRaster()->Copy();
-    raster->view.slices = {.entries = {{.variable = {}, .dimension = name, .values = {{1.0 * item, 1.0 * item}}}}};
-    raster->view.slicesAreFixed = true;
+    ComPtr<Raster> raster;
+    RETURN_IF_FAILED(ShowItems({item}, raster));
     if (m_plan.templates.item)
       RETURN_IF_FAILED(Apply(m_plan.templates.item, u"Raster", ValueOf(raster), m_slice, raster));
     RETURN_IF_FAILED(out->Add(raster->Identity()));

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "functions/collections/CollectionSlices.h"
+#include "functions/collections/StackedImages.h"
 
 namespace tovi {
 
@@ -20,6 +21,7 @@ struct CollectionPlan {
   std::vector<Slice> slices;               // of the output
   rstPixelType pixelType = rstUnknown;     // that a host has asked for
 
+  StackedImages stacks;           // among the items of the slices
   std::vector<ItemGroup> groups;  // a slice each, when the items of a catalog are grouped
   ComPtr<IImageCatalog> catalog;
   ComPtr<BasicRasterDataset> items;  // the mosaic of those that are selected

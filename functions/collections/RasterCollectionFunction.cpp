@@ -114,7 +114,11 @@ HRESULT RasterCollectionFunction::Bind(Binding& binding) {
   if (m_source.catalog && m_plan.groups.empty())
     binding.WarnIfGiven(Args::FilterOptions, u"it orders the items of a catalog that are joined into groups.");
   if (m_plan.templates.aggregation && m_plan.groups.empty() && !m_plan.collection->Slices())
-    return binding.Refuse(Args::AggregationFunction, E_INVALIDARG, u"The collection has no slices to aggregate.");
+    return binding.Refuse(Args::AggregationFunction, E_INVALIDARG,
+                          m_source.catalog
+                              ? u"The collection has no slices to aggregate. Dimensions names a column that tells "
+                                u"them apart, like one of dates."
+                              : u"The collection has no slices to aggregate.");
   RETURN_IF_FAILED(DescribeFirstSlice(binding));
   RasterLogMessage("RCF::Bind - successful");
   return S_OK;
@@ -235,6 +239,9 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
   } else if (!info) {
     return S_OK;
   } else if (grouping.definition) {
+    if (const ComPtr<MultidimensionalInfo> own = m_plan.collection->Slices();
+        own && m_plan.items && !m_plan.items->About().slices)
+      RETURN_IF_FAILED(m_plan.stacks.Find(*m_source.catalog, m_source.filter, own->cube));
     Aggregation how = ValuesOf(grouping.definition);
     how.dimension = AggregatedDimension(info->cube, how, m_source.dimensionNames);
     CubeInfo aggregated;

@@ -21,7 +21,7 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
       .form = uR"({"dimension": "StdTime", "intervalUnits": "years", "intervalValue": 1})",
       .help =
           u"Which slices AggregationFunction joins: a dimension, and intervals into which its values fall. "
-          u"The units of StdTime are milliseconds, seconds, minutes, hours, days, weeks, months, years, decades "
+          u"The units of times are milliseconds, seconds, minutes, hours, days, weeks, months, years, decades "
           u"and centuries. \"maximum\": 0 joins the same months, or days, of all years. \"minimum\": \"1990-12-01\" "
           u"begins "
           u"years in December, and \"duration\": 3 joins only the first 3 units of each interval.")

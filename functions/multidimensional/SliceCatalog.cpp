@@ -208,18 +208,6 @@ HRESULT CatalogBuilder::AddFile(const String& path) {
   return S_OK;
 }
 
-namespace {
-
-// Tiles may overlap at their edges.
-bool ShowSamePlace(const WKSEnvelope& a, const WKSEnvelope& b) {
-  const auto area = [](const WKSEnvelope& box) { return box.IsEmpty() ? 0 : box.Width() * box.Height(); };
-  const WKSEnvelope both{std::max(a.xmin, b.xmin), std::max(a.ymin, b.ymin), std::min(a.xmax, b.xmax),
-                         std::min(a.ymax, b.ymax)};
-  return area(both) > std::min(area(a), area(b)) / 2;
-}
-
-}  // namespace
-
 HRESULT CatalogBuilder::DateItems() {
   for (CubeVariable& variable : m_cube.variables) {
     if (variable.Find(c_name_StdTime)) continue;

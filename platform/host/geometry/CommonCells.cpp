@@ -24,4 +24,11 @@ bool IsPartOf(const Grid& part, const Grid& whole) {
          part.extent.Height() - shared.Height() < part.CellHeight() / 2;
 }
 
+bool ShowSamePlace(const WKSEnvelope& a, const WKSEnvelope& b) {
+  const auto area = [](const WKSEnvelope& box) { return box.IsEmpty() ? 0 : box.Width() * box.Height(); };
+  const WKSEnvelope both{std::max(a.xmin, b.xmin), std::max(a.ymin, b.ymin), std::min(a.xmax, b.xmax),
+                         std::min(a.ymax, b.ymax)};
+  return area(both) > std::min(area(a), area(b)) / 2;
+}
+
 }  // namespace tovi

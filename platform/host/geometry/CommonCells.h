@@ -1,4 +1,4 @@
-// Grids whose cells lie on each other.
+// Grids whose cells lie on each other, and images that do.
 #pragma once
 
 #include "platform/host/geometry/Grid.h"
@@ -9,5 +9,8 @@ namespace tovi {
 bool HaveCommonCells(const Grid& a, const Grid& b);
 // And whether all of the first one's cells lie in the second.
 bool IsPartOf(const Grid& part, const Grid& whole);
+// Whether images of these extents are two of one place, and not neighbours like tiles, which may overlap at their
+// edges.
+bool ShowSamePlace(const WKSEnvelope& a, const WKSEnvelope& b);
 
 }  // namespace tovi

@@ -6,6 +6,7 @@
 #include "platform/gavrinth/WhereClause.h"
 #include "platform/host/datasets/Dataset.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
+#include "platform/host/multidimensional/SourceTime.h"
 #include "platform/host/tables/Table.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"
@@ -105,15 +106,24 @@ class ClauseWriter {
 
 // ---- rows
 
-bool ReadNumber(IRow& row, std::int32_t field, double& out) {
+bool ReadPlace(IRow& row, std::int32_t field, double& out) {
   Variant value;
-  if (Failed(row.get_Value(field, &value)) || value.vt == VT_EMPTY || value.vt == VT_NULL || !To(value, out))
-    return false;
-  if (value.vt == VT_DATE) out = DateToTime(out);
-  return std::isfinite(out);
+  return Succeeded(row.get_Value(field, &value)) && ReadPlace(value, out);
+}
+
+bool HoldsDates(ITable& table, std::int32_t column) {
+  ComPtr<IFields> fields;
+  Field field;
+  return table.get_Fields(&fields) == S_OK && fields->get_Field(column, &field) == S_OK && field.type == toviFieldDate;
 }
 
 }  // namespace
+
+bool ReadPlace(const Variant& value, double& out) {
+  if (value.vt == VT_EMPTY || value.vt == VT_NULL || !To(value, out)) return false;
+  if (value.vt == VT_DATE) out = DateToTime(out);
+  return std::isfinite(out);
+}
 
 String ConstructQueryExpression(const SliceDefinition& definition, const CubeInfo* cube, IFields* fields,
                                 const ClauseOptions& options) {
@@ -197,8 +207,8 @@ HRESULT ComputeMultidimensionalInfo(ITable* table, IQueryFilter* filter, TextVie
     }
     for (std::size_t i = 0; i < names.size(); ++i) {
       DimensionValue value{};
-      if (!ReadNumber(*row, columns[i].first, value.start)) continue;
-      if (columns[i].second < 0 || !ReadNumber(*row, columns[i].second, value.end)) value.end = value.start;
+      if (!ReadPlace(*row, columns[i].first, value.start)) continue;
+      if (columns[i].second < 0 || !ReadPlace(*row, columns[i].second, value.end)) value.end = value.start;
       // Most rows repeat the value of the row before.
       if (values[i].empty() || values[i].back() != value) values[i].push_back(value);
     }
@@ -208,7 +218,11 @@ HRESULT ComputeMultidimensionalInfo(ITable* table, IQueryFilter* filter, TextVie
     for (std::size_t i = 0; i < names.size(); ++i) {
       std::vector<DimensionValue>& values = found[name][i];
       SortValues(values);
-      if (!values.empty()) described.Add({.name = names[i]})->PutValues(std::move(values));
+      if (values.empty()) continue;
+      CubeDimension dimension{names[i]};
+      if (HoldsDates(*table, columns[i].first)) CountDays(dimension);
+      dimension.PutValues(std::move(values));
+      described.Add(std::move(dimension));
     }
     if (!described.dimensions.empty()) out.variables.push_back(std::move(described));
   }

@@ -24,8 +24,12 @@ struct ClauseOptions {
 String ConstructQueryExpression(const SliceDefinition& definition, const CubeInfo* cube, IFields* fields,
                                 const ClauseOptions& options = {});
 
+// A row's place on a dimension, from the dimension's field. False for a value that is no number and no date.
+bool ReadPlace(const Variant& value, double& out);
+
 // The rows that the filter selects. `variable` names the only one where the table has no field "Variable"; `dimensions`
-// are names of fields with commas between, "" for "StdTime". S_FALSE and no variable without a dimension or a row.
+// are names of fields with commas between, "" for "StdTime". Dates are times, whatever their field is called. S_FALSE
+// and no variable without a dimension or a row.
 HRESULT ComputeMultidimensionalInfo(ITable* table, IQueryFilter* filter, TextView variable, TextView dimensions,
                                     CubeInfo& out);
 

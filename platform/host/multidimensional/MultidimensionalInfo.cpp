@@ -4,6 +4,7 @@
 
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
+#include "platform/host/multidimensional/SourceTime.h"
 #include "platform/runtime/Class.h"
 #include "platform/vorlish/Names.h"
 
@@ -212,10 +213,8 @@ HRESULT MultidimensionalInfo::RenameDimension(const char16_t* variable, const ch
       if (!EqualNoCase(renamed.name, View(newName)))
         renamed.properties.Put(c_name_MdInfo_Dimension_Alias, renamed.name);
       // The numbers are no longer the source's.
-      if (dimension->IsTime() && !EqualNoCase(dimension->name, View(newName)) && !dimension->IsRecurring()) {
-        renamed.properties.Put(c_name_MdInfo_Dimension_Unit, Variant(unitOfStdTime));
-        renamed.properties.Put(u"calendar", Variant(u"proleptic_gregorian"));
-      }
+      if (dimension->IsTime() && !EqualNoCase(dimension->name, View(newName)) && !dimension->IsRecurring())
+        CountDays(renamed);
       renamed.name = newName;
       if (!renamed.IsTime()) {
         *dimension = std::move(renamed);

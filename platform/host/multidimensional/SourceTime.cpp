@@ -372,6 +372,18 @@ std::optional<SourceTime> SourceTime::Of(const CubeDimension& dimension) {
   return isKnown ? std::optional(scale) : std::nullopt;
 }
 
+constexpr const char16_t* ourCalendar = u"proleptic_gregorian";
+
+void CountDays(CubeDimension& dimension) {
+  dimension.properties.Put(c_name_MdInfo_Dimension_Unit, Variant(unitOfStdTime));
+  dimension.properties.Put(u"calendar", Variant(ourCalendar));
+}
+
+bool CountsDays(const CubeDimension& dimension) {
+  return dimension.properties.Text(c_name_MdInfo_Dimension_Unit) == unitOfStdTime &&
+         dimension.properties.Text(u"calendar") == ourCalendar;
+}
+
 HRESULT TimeFromText(const CubeDimension& dimension, TextView text, double& start, double& end) {
   const SourceTime ours, own = SourceTime::Of(dimension).value_or(ours);
   return Succeeded(own.FromText(text, start, end)) ? S_OK : ours.FromText(text, start, end);

@@ -60,6 +60,10 @@ class SourceTime {
   std::int64_t m_milliseconds = 0;  // of the reference's day
 };
 
+// Dimensions called otherwise than "StdTime" hold times of ours, too, where their unit says so.
+void CountDays(CubeDimension& dimension);
+bool CountsDays(const CubeDimension& dimension);
+
 // A time on a dimension, as the calendar of its source calls it; dates that only ours has are ours.
 HRESULT TimeFromText(const CubeDimension& dimension, TextView text, double& start, double& end);
 String TimeToText(const CubeDimension& dimension, double time);

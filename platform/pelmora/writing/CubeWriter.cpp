@@ -402,7 +402,7 @@ class CubeWriter {
   Dimension DimensionOf(const CubeDimension& wanted) {
     const bool isTime = wanted.IsTime() && !wanted.IsRecurring();
     String shown = wanted.name;
-    if (isTime) shown = wanted.properties.Text(c_name_MdInfo_Dimension_Alias);
+    if (isTime && EqualNoCase(shown, c_name_StdTime)) shown = wanted.properties.Text(c_name_MdInfo_Dimension_Alias);
     if (shown.empty()) shown = u"time";
     for (const auto& [known, values, ofName] : m_dimensions)
       if (ofName == shown && values == wanted.values) return known;

@@ -23,7 +23,10 @@ inline ComPtr<BasicTable> MakeCatalog(const std::vector<CatalogItem>& items) {
                                    .reference = items.front().raster->view.grid.reference},
                                   {.name = u"Raster", .type = toviFieldRaster}});
   const auto typeOf = [](const Variant& value) {
-    return value.vt == VT_I4 ? toviFieldInteger : value.vt == VT_BSTR ? toviFieldText : toviFieldDouble;
+    return value.vt == VT_I4     ? toviFieldInteger
+           : value.vt == VT_BSTR ? toviFieldText
+           : value.vt == VT_DATE ? toviFieldDate
+                                 : toviFieldDouble;
   };
   for (const CatalogItem& item : items)
     for (const auto& [name, value] : item.values)

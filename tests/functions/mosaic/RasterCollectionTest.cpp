@@ -57,11 +57,11 @@ TEST(RasterCollectionTest, MapsAggregatesAndProcesses) {
       {{}, {1, 2, 7, 4, 5, 6}},
       {{{u"WhereClause", u"Sensor = 'a'"}}, {3, 5, 7, 3, 5, 7}},
       {{{u"ProcessingFunction", plusTen}}, {11, 12, 17, 14, 15, 16}},
-      // All slices are joined when nothing says how.
-      {{{u"AggregationFunction", largest}}, {3, 5, 7, 4, 5, 7}},
-      {{{u"AggregationFunction", largest}, {u"WhereClause", u"StdTime > 10"}}, {3, 5, 7, 3, 5, 7}},
+      // All images are joined when nothing says how, also those of one time.
+      {{{u"AggregationFunction", largest}}, {5, 9, 9, 4, 5, 7}},
+      {{{u"AggregationFunction", largest}, {u"WhereClause", u"StdTime > 10"}}, {5, 9, 9, 3, 5, 7}},
       {{{u"ItemFunction", plusTen}, {u"AggregationFunction", largest}, {u"ProcessingFunction", plusTen}},
-       {23, 25, 27, 24, 25, 27}},
+       {25, 29, 29, 24, 25, 27}},
   };
   for (const Case& each : cases) {
     const ComPtr<Raster> result = Apply("RasterCollectionFunction", Collection(each.settings));
@@ -83,6 +83,51 @@ TEST(RasterCollectionTest, SlicesAreMosaicsOfTheirItems) {
   const ComPtr<Raster> change = Apply("RasterCollectionFunction", Collection({{u"ItemFunction", sinceBefore}}));
   ExpectValues(Read(SliceOf(change, u"StdTime", 10)), {0, 0, hole, 0, 0, 0});
   ExpectValues(Read(SliceOf(change, u"StdTime", 20)), {2, 3, hole, -1, 0, 1});
+}
+
+// Tiles of one day are one image, also where they overlap; two images of one place are two. Dates count as such in
+// columns of any name.
+TEST(RasterCollectionTest, CountsEachImageOfADay) {
+  const auto image = [](double left, double value, double day) {
+    Variant date(day);
+    date.vt = VT_DATE;
+    return CatalogItem{
+        MakeRaster({.columns = 3, .rows = 1, .type = rstF32, .bands = {Values(3, value)}, .left = left, .top = 1}),
+        {{u"AcqDate", date}}};
+  };
+  constexpr double january = 43831, february = january + 31;  // 2020
+  const Variant catalog =
+      ValueOf(MakeCatalog({image(0, 1, january + 4), image(2, 100, january + 4), image(0, 3, january + 4),
+                           image(0, 8, january + 20), image(0, 20, february + 3)}));
+  const auto join = [](const char16_t* function, const char16_t* settings) {
+    return FormatString(uR"({"rasterFunction": "%s", "rasterFunctionArguments": {"Rasters": "$$", %s}})", function,
+                        settings);
+  };
+  const struct {
+    String aggregation;
+    const char16_t* item;
+    Values first, second;
+  } cases[] = {
+      {join(u"MosaicRasters", uR"("MosaicType": "Sum")"), nullptr, {12, 12, 12, 100, 100}, {20, 20, 20, hole, hole}},
+      {join(u"MosaicRasters", uR"("MosaicType": "Mean")"), plusTen, {14, 14, 14, 110, 110}, {30, 30, 30, hole, hole}},
+      {join(u"ArgStatistics", uR"("ArgStatisticsType": "ArgMinValue", "IgnoreNoData": true)"),
+       nullptr,
+       {january + 4, january + 4, january + 4, january + 4, january + 4},
+       {february + 3, february + 3, february + 3, hole, hole}},
+  };
+  for (const auto& [aggregation, item, first, second] : cases) {
+    SCOPED_TRACE(ToUtf8(aggregation));
+    Named arguments{
+        {u"RasterCollection", catalog},
+        {u"AggregationDefinition", uR"({"dimension": "AcqDate", "intervalUnits": "months", "intervalValue": 1})"},
+        {u"AggregationFunction", Variant(aggregation)}};
+    if (item) arguments.emplace_back(u"ItemFunction", item);
+    const ComPtr<Raster> months = Apply("RasterCollectionFunction", arguments);
+    ASSERT_EQ(months->SliceCount(), 2);
+    const std::vector<ComPtr<Raster>> slices = SlicesOf(months);
+    ExpectValues(Read(slices[0]), first);
+    ExpectValues(Read(slices[1]), second);
+  }
 }
 
 class FilesOfACollection : public FolderTest {};

@@ -1,0 +1,110 @@
+#include "functions/collections/StackedImages.h"
+
+#include <algorithm>
+
+#include "platform/host/geometry/CommonCells.h"
+#include "platform/host/geometry/Shape.h"
+#include "platform/host/multidimensional/CatalogClauses.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+HRESULT ReadField(IImageCatalog& catalog, IQueryFilter* filter, const String& field, std::vector<Variant>& out) {
+  ComPtr<IVariantArray> values;
+  RETURN_IF_FAILED(catalog.GetFieldValues(filter, field.c_str(), 0, &values));
+  out = ElementsOf(values);
+  return S_OK;
+}
+
+WKSEnvelope BoundsOf(const Variant& shape) {
+  ComPtr<IEnvelope> box;
+  if (const auto geometry = ObjectOf<IGeometry>(shape)) geometry->get_Envelope(&box);
+  return CoordsOf(box);
+}
+
+// Each image joins the first set of which it covers none.
+std::vector<std::vector<std::size_t>> Spread(const std::vector<std::size_t>& images,
+                                             const std::vector<WKSEnvelope>& bounds) {
+  std::vector<std::vector<std::size_t>> sets;
+  for (const std::size_t image : images) {
+    const auto isFree = [&](const std::vector<std::size_t>& set) {
+      return std::ranges::none_of(set, [&](std::size_t other) { return ShowSamePlace(bounds[other], bounds[image]); });
+    };
+    const auto set = std::ranges::find_if(sets, isFree);
+    if (set == sets.end()) sets.push_back({image});
+    else set->push_back(image);
+  }
+  return sets;
+}
+
+}  // namespace
+
+HRESULT StackedImages::Find(IImageCatalog& catalog, IQueryFilter* filter, const CubeInfo& slices) {
+  ComPtr<IFields> all;
+  RETURN_IF_FAILED(catalog.get_Fields(&all));
+  const auto table = all.Query<Fields>();
+  if (!table || slices.variables.empty()) return S_OK;
+  const std::int32_t shape = table->IndexOf(toviFieldGeometry);
+  if (shape < 0) return S_OK;
+
+  ComPtr<ILongArray> identifiers;
+  RETURN_IF_FAILED(catalog.GetItemIDs(filter, &identifiers));
+  const Identifiers items = ElementsOf(identifiers);
+  const bool hasVariables = table->IndexOf(c_name_Variable) >= 0;
+  std::vector<Place> places(items.size(), {hasVariables ? String() : slices.variables.front().name, {}});
+  std::vector<Variant> values, ends;
+  if (hasVariables) {
+    RETURN_IF_FAILED(ReadField(catalog, filter, c_name_Variable, values));
+    if (values.size() != items.size()) return E_FAIL;
+    for (std::size_t i = 0; i < items.size(); ++i) places[i].first = To<String>(values[i]);
+  }
+  for (const CubeDimension& dimension : slices.variables.front().dimensions) {
+    const String alias = dimension.properties.Text(c_name_MdInfo_Dimension_Alias);
+    const String& field = table->IndexOf(dimension.name) >= 0 ? dimension.name : alias;
+    if (table->IndexOf(field) < 0) return S_OK;  // the slices are none of the table's
+    m_fields.push_back(field);
+    const bool hasRanges = table->IndexOf(EndFieldOf(field)) >= 0;
+    RETURN_IF_FAILED(ReadField(catalog, filter, field, values));
+    if (hasRanges) RETURN_IF_FAILED(ReadField(catalog, filter, EndFieldOf(field), ends));
+    if (values.size() != items.size() || (hasRanges && ends.size() != items.size())) return E_FAIL;
+    for (std::size_t i = 0; i < items.size(); ++i) {
+      DimensionValue value{std::nan(""), std::nan("")};
+      if (ReadPlace(values[i], value.start) && !(hasRanges && ReadPlace(ends[i], value.end))) value.end = value.start;
+      places[i].second.push_back(PositionOf(value));
+    }
+  }
+
+  std::map<Place, std::vector<std::size_t>> images;
+  for (std::size_t i = 0; i < items.size(); ++i)
+    if (std::ranges::none_of(places[i].second, [](double place) { return std::isnan(place); }))
+      images[places[i]].push_back(i);
+  std::erase_if(images, [](const auto& slice) { return slice.second.size() < 2; });
+  if (images.empty()) return S_OK;
+  std::vector<WKSEnvelope> bounds;
+  RETURN_IF_FAILED(ReadField(catalog, filter, (*table)[shape].name, values));
+  if (values.size() != items.size()) return E_FAIL;
+  for (const Variant& value : values) bounds.push_back(BoundsOf(value));
+  for (const auto& [place, ofSlice] : images) {
+    const std::vector<std::vector<std::size_t>> sets = Spread(ofSlice, bounds);
+    if (sets.size() < 2) continue;
+    for (const std::vector<std::size_t>& set : sets) {
+      Identifiers& shown = m_sets[place].emplace_back();
+      for (const std::size_t image : set) shown.push_back(items[image]);
+    }
+  }
+  return S_OK;
+}
+
+std::vector<StackedImages::Identifiers> StackedImages::Of(const CubeInfo& cube, const Slice& slice) const {
+  if (m_sets.empty()) return {};
+  const CubeVariable& variable = cube.variables[slice.variable];
+  for (std::size_t i = 0; i < slice.values.size(); ++i)
+    if (variable.dimensions[i].values[slice.values[i]].twin != 0) return {};  // a slice for each image
+  Place place{variable.name, {}};
+  for (const String& field : m_fields) place.second.push_back(cube.PositionOf(slice, field));
+  const auto found = m_sets.find(place);
+  return found == m_sets.end() ? std::vector<Identifiers>() : found->second;
+}
+
+}  // namespace tovi
