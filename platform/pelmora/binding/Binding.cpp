@@ -4,9 +4,11 @@
 #include <cmath>
 
 #include "platform/host/geometry/LayerShapes.h"
+#include "platform/host/products/ProductFacts.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/binding/AskedTypes.h"
+#include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/binding/Unplaced.h"
 #include "platform/pelmora/binding/WholeNumbers.h"
@@ -228,6 +230,37 @@ std::span<const FactsTogether> Binding::FindUntrueAttributes() const {
   return untrue;
 }
 
+namespace {
+
+// Whether the rasters state the same of all bands that they share.
+bool SayTheSame(std::span<const ComPtr<Raster>> rasters, std::span<const char16_t* const> names) {
+  return std::ranges::all_of(rasters, [&](const ComPtr<Raster>& raster) {
+    for (std::int32_t band = 0; band < std::min(raster->BandCount(), rasters.front()->BandCount()); ++band)
+      for (const char16_t* name : names)
+        if (!IsEqual(raster->BandProperty(name, band), rasters.front()->BandProperty(name, band))) return false;
+    return true;
+  });
+}
+
+constexpr const char16_t* identityOfBand[] = {c_name_BandName, c_name_ProductBand, c_name_Wavelength,
+                                              c_name_WavelengthMin, c_name_WavelengthMax};
+
+// Bands that see other light, or none, must not be taken for the input's: codes, new bands with names of their own, and
+// what a formula makes of bands that differ.
+std::span<const char16_t* const> FindUntrueDescriptions(Numbers numbers, std::int32_t bands,
+                                                        const KeyProperties& properties,
+                                                        std::span<const ComPtr<Raster>> operands) {
+  if (!AreOther(numbers) || !properties.Source() || !properties.bandSources.empty()) return {};
+  const bool areNamed = std::ranges::any_of(
+      properties.ownOfBands, [](const auto& band) { return band.second.Find(c_name_BandName) != nullptr; });
+  const bool areNew = areNamed || bands != properties.Source()->BandCount();
+  if (numbers == Numbers::Codes || numbers == Numbers::Given || areNew) return bandDescriptions;
+  if (numbers != Numbers::Derived || SayTheSame(operands, identityOfBand)) return {};
+  return bandDescriptions;
+}
+
+}  // namespace
+
 Promise Binding::Conclude(PointPair tileSize) {
   Promise promise{.numbers = m_output.numbers, .cells = CellsOfOutput(), .pixelType = PixelType()};
   rstPixelType own = m_output.pixelType.type;  // in which the function computes
@@ -256,6 +289,11 @@ Promise Binding::Conclude(PointPair tileSize) {
   if (m_output.pixelType.rule == OutputType::Only || isRounded || mayNotFit) promise.pixelType = own;
   // Hosts know it by the way in which they make pyramids.
   if ((resampling == rstNearest) != areCodes) info->put_PyramidResamplingType(areCodes ? rstNearest : rstBilinear);
+  std::int32_t bands = 0;
+  info->get_BandCount(&bands);
+  std::vector<ComPtr<Raster>> operands = m_opened;
+  std::erase_if(operands, [&](const ComPtr<Raster>& input) { return m_numbers.contains(input->view.Dataset()); });
+  Withhold(FindUntrueDescriptions(m_output.numbers, bands, m_keyProperties, operands));
   promise.fractions = FollowFractions();
   promise.takesType = !AreOfInput(promise.numbers) || !m_isLikeInput || IsComplex(own) || ShowsChainThatTakesType();
   promise.untrueOfVariable = FindUntrueAttributes();

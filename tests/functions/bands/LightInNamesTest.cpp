@@ -63,6 +63,42 @@ TEST(LightInNames, AlsoFindsBandsThatAreAskedForByNumber) {
   EXPECT_EQ(FindBands(*Called({u"B8A", u"B04"}), {u"b4", u"B8A", u"Red"}), (std::vector<std::int32_t>{1, 0, 1}));
 }
 
+// An index would else pass for near infrared. What is made of one band only, or of the same one at two dates, still
+// sees its light.
+TEST(LightInNames, IsNotThatOfNumbersMadeOfSeveralBands) {
+  const auto band = [](const char16_t* name, double wavelength) {
+    return ValueOf(
+        Described(RowOfBands(rstF32, {{0.5}}), {{c_name_BandName, {name}}, {c_name_Wavelength, {wavelength}}}));
+  };
+  const Variant infrared = band(u"NIR", 842), later = band(u"NIR", 842), red = band(u"Red", 665);
+  const auto combine = [&](const Variant& other, const char16_t* operation) {
+    return Apply("ArithmeticFunction", {{u"Raster", infrared}, {u"Raster2", other}, {u"Operation", operation}});
+  };
+  const auto calculate = [&](const char16_t* expression) {
+    const auto rasters = MakeObjectArray();
+    rasters->Add(ObjectOf<IUnknown>(infrared));
+    rasters->Add(ObjectOf<IUnknown>(red));
+    return Apply("RasterCalculatorFunction",
+                 {{u"Rasters", Variant(rasters)}, {u"InputNames", Texts({u"n", u"r"})}, {u"Expression", expression}});
+  };
+  const struct {
+    const char* what;
+    ComPtr<Raster> raster;
+    bool isInfrared;
+  } cases[] = {{"a ratio", combine(red, u"Quotient"), false},
+               {"a scaled band", combine(0.5, u"Product"), true},
+               {"a change", combine(later, u"Difference"), true},
+               {"an index", calculate(u"(n - r) / (n + r)"), false},
+               {"an index with constants", calculate(u"2.5 * (n - r) / (n + 2.4 * r + 1)"), false},
+               {"a condition", calculate(u"n > 0.3"), false},
+               {"a converted band", calculate(u"n * 0.0001 - 0.1"), true}};
+  for (const auto& [what, raster, isInfrared] : cases) {
+    SCOPED_TRACE(what);
+    EXPECT_EQ(FindBands(*raster, {c_band_NearInfrared}).size(), isInfrared ? 1 : 0);
+    EXPECT_EQ(To<double>(raster->BandProperty(c_name_Wavelength, 0)), isInfrared ? 842 : 0);
+  }
+}
+
 // ---- What functions say where nothing tells
 
 TEST(AssumedBands, AreNamed) {
