@@ -44,9 +44,11 @@ struct ITrendAnalysisFunctionArguments : ArgumentsInterface {
   ARGUMENT(bool, R2, .resolves = false, .putsShort = true,
            .onlyWith = {u"RegressionType", {toviTrendLinear, toviTrendHarmonic, toviTrendPolynomial}},
            .help = u"Adds a band that tells how much of the variation the trend explains, from 0 to 1.")
-  ARGUMENT(bool, SlopePValue, .resolves = false, .putsShort = true,
-           .onlyWith = {u"RegressionType", {toviTrendLinear, toviTrendHarmonic, toviTrendPolynomial}},
-           .help = u"Adds a band that tells how probable such a slope would be by chance.")
+  ARGUMENT(
+      bool, SlopePValue, .resolves = false, .putsShort = true,
+      .onlyWith = {u"RegressionType", {toviTrendLinear, toviTrendHarmonic, toviTrendPolynomial}},
+      .help =
+          u"Adds a band that tells how probable such a slope would be by chance; pixels with too few values have none.")
 };
 
 struct ITrendAnalysisFunctionArguments2 : Interface<ITrendAnalysisFunctionArguments> {

@@ -251,7 +251,8 @@ bool TrendModel::Batch::Finish(Index i, std::span<double> results) const {
 
   double squares = limited == coefficients ? m_residuals.col(i).squaredNorm() : LimitedSquares(i, limited);
   const double sizes = m_references[i] * m_references[i] * count + m_values.col(i).squaredNorm();
-  if (squares <= rounding * rounding * sizes) squares = 0;
+  const double roundingSquares = rounding * rounding * sizes;
+  if (squares <= roundingSquares) squares = 0;
 
   std::ranges::copy(limited, results.begin());
   auto next = results.begin() + terms;
@@ -265,8 +266,10 @@ bool TrendModel::Batch::Finish(Index i, std::span<double> results) const {
     VectorXd ofFirst = m_model.m_toCoefficients.row(0);
     if (HasGaps(i)) m_factors[static_cast<std::size_t>(i)].matrixL().solveInPlace(ofFirst);
     const double freedom = count - static_cast<double>(terms);
-    const double error = freedom > 0 ? std::sqrt(ofFirst.squaredNorm() * squares / freedom) : 0;
-    *next++ = error > 0 ? BothTailsOfStudent(limited[0] / error, freedom) : -1;
+    // A series that the model meets exactly still has rounding errors, which are no trend.
+    const double error = std::sqrt(ofFirst.squaredNorm() * std::max(squares, roundingSquares) / freedom);
+    const double ofSeriesOfZeros = 1, none = std::numeric_limits<double>::quiet_NaN();
+    *next++ = !(freedom > 0) ? none : error > 0 ? BothTailsOfStudent(limited[0] / error, freedom) : ofSeriesOfZeros;
   }
   return true;
 }

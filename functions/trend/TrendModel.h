@@ -30,7 +30,7 @@ class TrendModel {
   // False when the terms of a polynomial are so much larger than their sum that doubles hold too little of it.
   bool HoldsValues() const { return m_holdsValues; }
   // A pixel is invalid when it has fewer values than the model has coefficients, or values at places that do not tell
-  // the terms of the model apart.
+  // the terms of the model apart. With as many values as coefficients it has no probability, which is then NaN.
   void Fit(const SeriesRun& run, const TrendFitOptions& options) const;
 
  private:

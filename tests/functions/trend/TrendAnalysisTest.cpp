@@ -58,9 +58,11 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"slope, intercept, RMSE, R2, p-value", {1, 3, 2, 5}, linear, {1.1, 0, 0.821584, 0.691429, 0.168478}},
         Case{"a gap counts nothing", {1, 3, hole, 2, 5}, linear, {0.7, 0.65, 0.9810708, 0.56, 0.2516685}},
         Case{"or makes the pixel invalid", {1, 3, hole, 2, 5}, With(linear, strict), {hole, hole, hole, hole, hole}},
-        Case{"as many values as coefficients leave no error", {1, hole, 5}, linear, {2, -1, 0, 1, -1}},
+        Case{"as many values as coefficients leave no error", {1, hole, 5}, linear, {2, -1, 0, 1, hole}},
         Case{"fewer are no trend", {1, hole, hole}, linear, {hole, hole, hole, hole, hole}},
-        Case{"a constant series", {0.1, 0.1, 0.1, 0.1}, linear, {0, 0.1, 0, 1, -1}},
+        Case{"a constant series is most probable", {0.1, 0.1, 0.1, 0.1}, linear, {0, 0.1, 0, 1, 1}},
+        Case{"also of zeros", {0, 0, 0}, linear, {0, 0, 0, 1, 1}},
+        Case{"a straight line is least so", {0.1, 0.2, 0.3, 0.4}, linear, {0.1, 0, 0, 1, 0}},
         Case{"the highest power first", {2, 5, 10, 17}, Parabola(), {1, 0, 1}}));
 
 INSTANTIATE_TEST_SUITE_P(
