@@ -81,6 +81,7 @@ HRESULT BandArithmeticFunction::BindExpression(Binding& binding, TextView text) 
     ChainError(result, {}, {}, wrong);
     return binding.Refuse(Args::BandIndexes, result, u"Unable to parse expression.");
   }
+  RETURN_IF_FAILED(finder.CheckFound(binding, Args::BandIndexes));
   WarnOfStoredNumbers(binding, *m_input.raster);
   return Describe(binding, m_expression->Bands(), 1, rstF32);
 }
@@ -121,6 +122,7 @@ HRESULT BandArithmeticFunction::BindIndex(Binding& binding, std::int32_t number,
     ChainError(result, {}, {}, wrong);
     return binding.Refuse(Args::BandIndexes, result);
   }
+  RETURN_IF_FAILED(finder.CheckFound(binding, Args::BandIndexes));
   if (!m_index) return Describe(binding, {}, 1, rstF32);  // a chain with a later method loads, only without pixels
   RETURN_IF_FAILED(TakeList(binding, items, bands));
   return Describe(binding, bands, m_index->outputBands, rstF32);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/pelmora/binding/AssumedBands.h"
 #include "platform/pelmora/kernels/NamedLight.h"
 
 namespace tovi {
@@ -9,20 +10,29 @@ namespace tovi {
 const std::vector<BandFinder::Band>& BandFinder::Bands() {
   if (m_bands) return *m_bands;
   m_bands.emplace();
-  std::vector<BandLight> all = LightOfBands(m_raster);
-  if (std::ranges::none_of(all, [](const BandLight& light) { return light.Middle().has_value(); }))
-    if (auto ofSatellites = LightByNumbers(m_raster); ofSatellites.size() == 1) all = std::move(ofSatellites[0]);
   std::int32_t index = 0;
-  for (const BandLight& light : all) {
+  for (const BandLight& light : KnownLight(m_raster)) {
     if (light.Middle() && !IsBadBand(m_raster, index)) m_bands->push_back({index, light});
     ++index;
   }
   return *m_bands;
 }
 
+std::int32_t BandFinder::Find(double nanometres) {
+  const std::int32_t band = FindNearest(nanometres);
+  if (band < 0) return band;
+  m_wavelengths.push_back(nanometres);
+  m_found.push_back(band);
+  return band;
+}
+
+HRESULT BandFinder::CheckFound(const Binding& binding, const char16_t* argument) const {
+  return m_found.empty() ? S_OK : CheckFoundBands(binding, argument, m_raster, {.wavelengths = m_wavelengths}, m_found);
+}
+
 // The band with exactly this centre, else one whose range holds the wavelength, else the nearest one. Where several
 // ranges hold it, the first one counts in a list that ascends, and in others that with the nearest centre.
-std::int32_t BandFinder::Find(double nanometres) {
+std::int32_t BandFinder::FindNearest(double nanometres) {
   const std::vector<Band>& bands = Bands();
   if (!(nanometres > 0) || bands.empty()) return -1;
   for (const Band& band : bands)

@@ -7,6 +7,8 @@
 
 namespace tovi {
 
+class Binding;
+
 // The wavelengths are read when the first band is looked for: most users give numbers.
 class BandFinder {
  public:
@@ -17,6 +19,8 @@ class BandFinder {
   bool HasWavelengths() { return !Bands().empty(); }
   // The index of the band that covers the wavelength best; -1 when none does. Bad bands are never found.
   std::int32_t Find(double nanometres);
+  // See CheckFoundBands: for all that were looked for.
+  HRESULT CheckFound(const Binding& binding, const char16_t* argument) const;
 
  private:
   struct Band {
@@ -25,9 +29,12 @@ class BandFinder {
     double Middle() const { return light.Middle().value_or(0); }
   };
   const std::vector<Band>& Bands();
+  std::int32_t FindNearest(double nanometres);
 
   const Raster& m_raster;
   std::optional<std::vector<Band>> m_bands;  // that are not bad and know their light
+  std::vector<double> m_wavelengths;         // that were looked for,
+  std::vector<std::int32_t> m_found;         // and the band of each
 };
 
 }  // namespace tovi

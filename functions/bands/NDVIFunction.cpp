@@ -49,8 +49,8 @@ HRESULT FindAskedBands(const Binding& binding, const Raster& raster, const BandQ
   const HRESULT result = ComputeBandIndexes(raster, query, found);
   if (Succeeded(result)) {
     out = {found[0], found[1]};
-    if (out.visible != noBand && out.infrared != noBand) WarnOfNearestBands(binding, raster, query, found);
-    return S_OK;
+    const bool areFound = out.visible != noBand && out.infrared != noBand;
+    return areFound ? CheckFoundBands(binding, Args::InfraredBandWavelength, raster, query, found) : S_OK;
   }
   const bool visibleIsFound = found[0] != noBand;
   if (query.names.empty())

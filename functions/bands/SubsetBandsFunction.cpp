@@ -44,6 +44,11 @@ class Selection {
 
  private:
   HRESULT Refuse(HRESULT code) const { return m_binding.Refuse(Args::Bands, code); }
+  void AddNearest(std::int32_t band, double wanted) {
+    bands.insert(band);
+    m_nearest.push_back(band);
+    m_wavelengths.push_back(wanted);
+  }
   HRESULT AddCentre(const std::vector<BandAt>& centres, double wanted);
   HRESULT AddCentres(const std::vector<BandAt>& centres, double low, double high);
   HRESULT AddMiddle(const std::vector<BandAt>& middles, double wanted);
@@ -52,6 +57,8 @@ class Selection {
   const Binding& m_binding;
   const Raster& m_raster;
   const bool m_mustMatch;
+  std::vector<double> m_wavelengths;    // of which no range was asked for,
+  std::vector<std::int32_t> m_nearest;  // and the band that was found for each
 };
 
 HRESULT Selection::AddByIndex(const std::vector<String>& items) {
@@ -95,6 +102,7 @@ HRESULT Selection::AddByWavelength(const std::vector<String>& items) {
     else if (item.isRange) AddMiddles(middles, item.first, item.last);
     else if (!middles.empty()) RETURN_IF_FAILED(AddMiddle(middles, item.first));
   }
+  if (!m_nearest.empty()) WarnOfNearestBands(m_binding, m_raster, {.wavelengths = m_wavelengths}, m_nearest);
   return S_OK;
 }
 
@@ -102,7 +110,7 @@ HRESULT Selection::AddByWavelength(const std::vector<String>& items) {
 HRESULT Selection::AddCentre(const std::vector<BandAt>& centres, double wanted) {
   const auto add = [&](const BandAt& found) {
     if (m_mustMatch && found.wavelength != wanted) return Refuse(E_NO_BANDS_SELECTED);
-    bands.insert(found.band);
+    AddNearest(found.band, wanted);
     return S_OK;
   };
   const BandAt &first = centres.front(), &last = centres.back();
@@ -137,7 +145,7 @@ HRESULT Selection::AddMiddle(const std::vector<BandAt>& middles, double wanted) 
     if (!nearest || std::fabs(middle.wavelength - wanted) < std::fabs(nearest->wavelength - wanted)) nearest = &middle;
   }
   if (m_mustMatch && (!nearest || nearest->wavelength != wanted)) return Refuse(E_WAVELENGTH_NOT_FOUND);
-  if (nearest) bands.insert(nearest->band);
+  if (nearest) AddNearest(nearest->band, wanted);
   return S_OK;
 }
 

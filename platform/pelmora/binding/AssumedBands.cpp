@@ -51,6 +51,25 @@ void WarnOfNearestBands(const Binding& binding, const Raster& raster, BandQuery 
                             JoinWithAnd(missing), JoinWithAnd(taken)));
 }
 
+HRESULT CheckFoundBands(const Binding& binding, const char16_t* argument, const Raster& raster, const BandQuery& query,
+                        std::span<const std::int32_t> found) {
+  constexpr double sameLight = 0.01;  // nanometres: 0.665 µm are 665 nm
+  const std::vector<double>& wanted = query.wavelengths;
+  for (std::size_t i = 1; i < wanted.size() && query.names.empty(); ++i)
+    for (std::size_t k = 0; k < i; ++k) {
+      const double one = InNanometres(wanted[k]), other = InNanometres(wanted[i]);
+      if (found[i] != found[k] || std::fabs(one - other) < sameLight) continue;
+      const String nearest = found[i] == noBand
+                                 ? String(u"The raster does not know the wavelengths of its bands.")
+                                 : FormatString(u"Band %d (%s) is the nearest to both.", found[i] + 1,
+                                                NamesOfBands(raster)[static_cast<std::size_t>(found[i])]);
+      return binding.Refuse(argument, E_BAND_MISSING,
+                            FormatString(u"No two bands see light of %g and %g nm. %s", one, other, nearest));
+    }
+  WarnOfNearestBands(binding, raster, query, found);
+  return S_OK;
+}
+
 void WarnOfLostBands(const Binding& binding, const InputList<const Input>& rasters) {
   const auto [fewest, most] = std::ranges::minmax(rasters, {}, [](const Input* raster) { return raster->BandCount(); });
   if (fewest->BandCount() == most->BandCount()) return;

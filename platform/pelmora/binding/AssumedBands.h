@@ -15,6 +15,10 @@ HRESULT AssumeBands(const Binding& binding, const Input& image, std::span<const 
 void WarnOfNearestBands(const Binding& binding, const Raster& raster, BandQuery query,
                         std::span<const std::int32_t> found);
 
+// For functions that compute with different light: also refuses one band that was found for two wavelengths.
+HRESULT CheckFoundBands(const Binding& binding, const char16_t* argument, const Raster& raster, const BandQuery& query,
+                        std::span<const std::int32_t> found);
+
 // For functions that combine rasters band by band, before they leave out bands that only some of them have.
 void WarnOfLostBands(const Binding& binding, const InputList<const Input>& rasters);
 

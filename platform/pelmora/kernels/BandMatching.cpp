@@ -159,7 +159,7 @@ HRESULT ComputeBandIndexes(const Raster& raster, const BandQuery& query, std::ve
     }
   }
   if (!query.wavelengths.empty()) {
-    const std::vector<BandLight> light = LightOfBands(raster);
+    const std::vector<BandLight> light = KnownLight(raster);
     const double tolerance = mustMatch ? query.tolerance : anyDistance;
     for (std::size_t i = 0; i < std::min(out.size(), query.wavelengths.size()); ++i)
       if (out[i] == noBand && query.wavelengths[i] > 0)

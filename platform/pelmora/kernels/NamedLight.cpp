@@ -102,6 +102,13 @@ std::vector<std::vector<BandLight>> LightByNumbers(const Raster& raster) {
   });
 }
 
+std::vector<BandLight> KnownLight(const Raster& raster) {
+  std::vector<BandLight> all = LightOfBands(raster);
+  if (std::ranges::any_of(all, [](const BandLight& light) { return light.Middle().has_value(); })) return all;
+  std::vector<std::vector<BandLight>> ofSatellites = LightByNumbers(raster);
+  return ofSatellites.size() == 1 ? std::move(ofSatellites[0]) : all;
+}
+
 std::vector<std::vector<String>> NamesByNumbers(const Raster& raster) {
   return BySatellite<String>(raster, [](const SensorBand& band) { return String(band.name); });
 }

@@ -12,7 +12,9 @@ std::vector<String> NamesOfBands(const Raster& raster);
 // Numbers mean other light on each satellite. This is the light of the raster's bands by their numbers, once for each
 // satellite that may have seen them: one, when SensorName or the numbers themselves tell.
 std::vector<std::vector<BandLight>> LightByNumbers(const Raster& raster);
-// The same for names like c_band_Red.
+// What the bands themselves state, else what their numbers tell where only one satellite may have seen them.
+std::vector<BandLight> KnownLight(const Raster& raster);
+// Names like c_band_Red, once for each satellite.
 std::vector<std::vector<String>> NamesByNumbers(const Raster& raster);
 // Whether SensorName tells that or, for pixels like those of its products, the numbers.
 bool IsOfSentinel2(const Raster& raster);

@@ -136,7 +136,8 @@ TEST(BandArithmeticTest, FindsBandsByTheirLight) {
   EXPECT_EQ(Compute(pixel({660.0, {}, 860.0}, {10, 7, 30}), 1, u"N850 N670"), 0.5);
   // Halfway between two centres the first one counts.
   const auto ascending = pixel({450.0, 550.0, 650.0}, {1, 2, 3});
-  EXPECT_EQ(Compute(ascending, 0, u"N600 + 10 * N610 + 100 * N300 + 1000 * N900"), 3132);
+  EXPECT_EQ(Compute(ascending, 0, u"N600 + 10 * N610 + 100 * N300"), 132);
+  EXPECT_EQ(Compute(ascending, 0, u"N600 + 1000 * N900"), 3002);
 }
 
 TEST(BandArithmeticTest, TakesBandsByTheirNamesWithoutAList) {

@@ -143,6 +143,42 @@ TEST(NearestBands, AreNamed) {
   EXPECT_EQ(lines::WarningsOf("ExtractBandFunction", With(named, {{u"BandNames", Texts({u"Red", u"b"})}})), "");
 }
 
+// Without short-wave infrared, a burn ratio would else be 0 everywhere.
+TEST(BandsByWavelength, AreTakenForOneKindOfLightOnly) {
+  const auto image =
+      Described(RowOfBands(rstF32, {{1}, {2}, {3}, {4}}),
+                {{c_name_BandName, {u"Blue", u"Green", u"Red", u"NIR"}}, {c_name_Wavelength, {490, 560, 665, 842}}});
+  const auto sentinel = Called({u"B02", u"B03", u"B04", u"B08"});
+  const std::string nearest = "There is no band at 2200 nm. Band 4 (NIR) is taken in its place.";
+  const std::string nobody = "No two bands see light of 842 and 2200 nm. Band 4 (";
+  const struct {
+    const char* function;
+    Named near, same;
+  } cases[] = {
+      {"BandArithmeticFunction",
+       {{u"Method", 25}, {u"BandIndexes", u"N665 N2200"}},
+       {{u"Method", 25}, {u"BandIndexes", u"N842 U2.2"}}},
+      {"BandArithmeticFunction",
+       {{u"Method", 0}, {u"BandIndexes", u"N665 / N2200 + N665"}},
+       {{u"Method", 0}, {u"BandIndexes", u"(N842 - N2200) / (N842 + N2200)"}}},
+      {"NDVIFunction",
+       {{u"VisibleBandWavelength", 665.0}, {u"InfraredBandWavelength", 2200.0}},
+       {{u"VisibleBandWavelength", 842.0}, {u"InfraredBandWavelength", 2200.0}}},
+  };
+  for (const auto& [function, near, same] : cases) {
+    EXPECT_NE(lines::WarningsOf(function, With(image, near)).find(nearest), std::string::npos)
+        << function << ": " << lines::WarningsOf(function, With(image, near));
+    ExpectRefusal(function, With(image, same), E_BAND_MISSING, nobody);
+    ExpectRefusal(function, With(sentinel, same), E_BAND_MISSING, nobody);
+  }
+  // Functions that only show bands may show one twice.
+  const std::string repeated =
+      lines::WarningsOf("ExtractBandFunction", With(image, {{u"BandWavelengths", Doubles({842, 2200})}}));
+  EXPECT_NE(repeated.find(nearest), std::string::npos) << repeated;
+  EXPECT_NE(lines::WarningsOf("SubsetBandsFunction", With(image, {{u"Bands", u"750"}, {u"Method", 1}})).find("750 nm"),
+            std::string::npos);
+}
+
 // Of 3 and 5, and 1000 more.
 TEST(NumbersOfSentinel2, MayHaveAnOffset) {
   const auto image = Described(RowOfBands(rstU16, {{1300}, {1500}}), {{c_name_BandName, {u"B04", u"B08"}}});
