@@ -47,6 +47,10 @@ class GradientFunction final : public RasterFunction {
  private:
   enum class Direction { X, Y, XY, AlongDimension };
   HRESULT CheckUnit(const Binding& binding) const;
+  bool IsAlongTime() const {
+    const CubeDimension* const along = m_output.variables.empty() ? nullptr : m_output.variables[0].Find(m_dimension);
+    return along && along->IsTime();
+  }
   HRESULT ChooseSlices(const Binding& binding, Output& output);
   HRESULT DropLastSlices(const Binding& binding);
   HRESULT MeasureCells(const Binding& binding);
@@ -83,7 +87,7 @@ HRESULT GradientFunction::Bind(Binding& binding) {
 HRESULT GradientFunction::CheckUnit(const Binding& binding) const {
   std::span<const char16_t* const> units = gradientUnits::ofSpace;
   if (m_direction == Direction::AlongDimension) units = gradientUnits::ofOtherDimensions;
-  if (EqualNoCase(m_dimension, u"StdTime")) {
+  if (IsAlongTime()) {
     const bool isSeasonal = std::ranges::any_of(m_output.variables, [this](const CubeVariable& variable) {
       return RECURRING(variable.Find(m_dimension)->values.front().start);
     });
@@ -188,9 +192,8 @@ HRESULT GradientFunction::ReadSlices(const Request& request, PixelBlock& out) co
     RETURN_IF_FAILED(shown.Read(request, out, 1, m_input.PixelType(), block));
     ++slice.values[along];
   }
-  const bool isTime = EqualNoCase(m_dimension, u"StdTime");
   const bool isPerInterval = EqualNoCase(m_unit, gradientUnits::dimensionInterval);
-  const double divisor = isTime ? UnitsIn(interval, m_unit) : isPerInterval ? interval : 1;
+  const double divisor = IsAlongTime() ? UnitsIn(interval, m_unit) : isPerInterval ? interval : 1;
   return MapValues({*blocks[0], *blocks[1]}, request, out, Store::TruncateWrap,
                    [divisor](double now, double next) { return (next - now) / divisor; });
 }

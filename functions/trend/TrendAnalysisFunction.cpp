@@ -168,7 +168,8 @@ HRESULT TrendAnalysisFunction::CheckModel(const Binding& binding, const CubeInfo
 HRESULT TrendAnalysisFunction::ChooseSeasons(const Binding& binding, const CubeInfo& cube, const CubeInfo& aggregated) {
   if (m_parameters.regressionType != toviTrendSeasonalMannKendall) return S_OK;
   constexpr double shortestSpan = 365;
-  if (!EqualNoCase(m_parameters.dimension, c_name_StdTime)) return binding.Refuse(Args::DimensionName, E_INVALIDARG);
+  if (!cube.variables.front().Find(m_parameters.dimension)->IsTime())
+    return binding.Refuse(Args::DimensionName, E_INVALIDARG);
   for (const CubeVariable& variable : aggregated.variables) {
     const DimensionValue all = variable.Find(m_parameters.dimension)->values.front();
     if (!(all.end - all.start > shortestSpan)) return binding.Refuse(Args::Raster, E_SEASONAL_TIME_SPAN);

@@ -1,3 +1,4 @@
+#include "platform/host/multidimensional/SourceTime.h"
 #include "platform/vorlish/Names.h"
 #include "tests/Cubes.h"
 
@@ -67,6 +68,12 @@ TEST(GradientTest, DividesTheChangeToTheNextSlice) {
   EXPECT_DOUBLE_EQ(divisor(28, u"PER_DECADE"), 0.0083333333);
   EXPECT_DOUBLE_EQ(divisor(3652, u"PER_DECADE"), 3652 / 3650.0);
   EXPECT_DOUBLE_EQ(divisor(366, u"PER_DECADE"), 366 / 3650.0);
+  // A catalog's column of dates may have any name.
+  CubeDimension dates{.name = u"AcqDate", .values = {{100, 100}, {131, 131}}};
+  CountDays(dates);
+  const Picture first{.columns = 1, .rows = 1, .bands = {{1}}}, second{.columns = 1, .rows = 1, .bands = {{2}}};
+  const auto change = Gradient(MakeCube({.dimensions = {dates}, .slices = {first, second}}), u"AcqDate", u"PER_MONTH");
+  ExpectValues(Read(change), {1});
 
   const auto deep = Series({0, 10, 15}, {{1, hole}, {3, 2}, {8, 3}}, u"Depth");
   const auto perMetre = Gradient(deep, u"depth", u"DIMENSION_INTERVAL");
