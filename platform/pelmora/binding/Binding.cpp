@@ -12,6 +12,7 @@
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/binding/Unplaced.h"
 #include "platform/pelmora/binding/WholeNumbers.h"
+#include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -233,7 +234,7 @@ std::span<const FactsTogether> Binding::FindUntrueAttributes() const {
 namespace {
 
 // Whether the rasters state the same of all bands that they share.
-bool SayTheSame(std::span<const ComPtr<Raster>> rasters, std::span<const char16_t* const> names) {
+bool DescribeTheSame(std::span<const ComPtr<Raster>> rasters, std::span<const char16_t* const> names) {
   return std::ranges::all_of(rasters, [&](const ComPtr<Raster>& raster) {
     for (std::int32_t band = 0; band < std::min(raster->BandCount(), rasters.front()->BandCount()); ++band)
       for (const char16_t* name : names)
@@ -245,17 +246,33 @@ bool SayTheSame(std::span<const ComPtr<Raster>> rasters, std::span<const char16_
 constexpr const char16_t* identityOfBand[] = {c_name_BandName, c_name_ProductBand, c_name_Wavelength,
                                               c_name_WavelengthMin, c_name_WavelengthMax};
 
+// Whether bands of the same number see light of other colours, as those of two satellites do not.
+bool SeeOtherLight(std::span<const ComPtr<Raster>> rasters) {
+  if (rasters.size() < 2) return false;
+  const std::vector<BandLight> first = LightOfBands(*rasters.front());
+  return std::ranges::any_of(rasters.subspan(1), [&](const ComPtr<Raster>& raster) {
+    const std::vector<BandLight> other = LightOfBands(*raster);
+    for (std::size_t band = 0; band < std::min(first.size(), other.size()); ++band) {
+      const std::optional<double> one = first[band].Middle(), next = other[band].Middle();
+      if (one && next && std::fabs(*one - *next) > usualWavelengthTolerance) return true;
+    }
+    return false;
+  });
+}
+
 // Bands that see other light, or none, must not be taken for the input's: codes, new bands with names of their own, and
-// what a formula makes of bands that differ.
+// what a formula makes of bands that differ. `shown` are rasters whose pixels stand side by side.
 std::span<const char16_t* const> FindUntrueDescriptions(Numbers numbers, std::int32_t bands,
                                                         const KeyProperties& properties,
-                                                        std::span<const ComPtr<Raster>> operands) {
-  if (!AreOther(numbers) || !properties.Source() || !properties.bandSources.empty()) return {};
+                                                        std::span<const ComPtr<Raster>> operands,
+                                                        std::span<const ComPtr<Raster>> shown) {
+  if (!properties.Source() || !properties.bandSources.empty()) return {};
+  if (!AreOther(numbers)) return SeeOtherLight(shown) ? bandDescriptions : std::span<const char16_t* const>();
   const bool areNamed = std::ranges::any_of(
       properties.ownOfBands, [](const auto& band) { return band.second.Find(c_name_BandName) != nullptr; });
   const bool areNew = areNamed || bands != properties.Source()->BandCount();
   if (numbers == Numbers::Codes || numbers == Numbers::Given || areNew) return bandDescriptions;
-  if (numbers != Numbers::Derived || SayTheSame(operands, identityOfBand)) return {};
+  if (numbers != Numbers::Derived || DescribeTheSame(operands, identityOfBand)) return {};
   return bandDescriptions;
 }
 
@@ -293,7 +310,7 @@ Promise Binding::Conclude(PointPair tileSize) {
   info->get_BandCount(&bands);
   std::vector<ComPtr<Raster>> operands = m_opened;
   std::erase_if(operands, [&](const ComPtr<Raster>& input) { return m_numbers.contains(input->view.Dataset()); });
-  Withhold(FindUntrueDescriptions(m_output.numbers, bands, m_keyProperties, operands));
+  Withhold(FindUntrueDescriptions(m_output.numbers, bands, m_keyProperties, operands, m_shown));
   promise.fractions = FollowFractions();
   promise.takesType = !AreOfInput(promise.numbers) || !m_isLikeInput || IsComplex(own) || ShowsChainThatTakesType();
   promise.untrueOfVariable = FindUntrueAttributes();

@@ -91,6 +91,8 @@ TEST(LightInNames, IsNotThatOfNumbersMadeOfSeveralBands) {
                {"an index", calculate(u"(n - r) / (n + r)"), false},
                {"an index with constants", calculate(u"2.5 * (n - r) / (n + 2.4 * r + 1)"), false},
                {"a condition", calculate(u"n > 0.3"), false},
+               {"a choice", calculate(u"con(n > 0.7, n, r)"), false},
+               {"a choice with a number", calculate(u"con(r > 0.3, n, 0)"), true},
                {"a converted band", calculate(u"n * 0.0001 - 0.1"), true}};
   for (const auto& [what, raster, isInfrared] : cases) {
     SCOPED_TRACE(what);
