@@ -196,7 +196,9 @@ class Parser {
     if (m_token.kind == Token::Text && (EqualNoCase(token.raw, u"DATE") || EqualNoCase(token.raw, u"TIMESTAMP"))) {
       out = {Sql::Date, {}, String(m_token.raw)};
       Next();
-      return ParseDate(out.text, out.number);
+      const bool isDate = ParseDate(out.text, out.number);
+      out.last = out.number;
+      return isDate;
     }
     if (IsSymbol(u"(") && (EqualNoCase(token.raw, u"LOWER") || EqualNoCase(token.raw, u"UPPER"))) {
       out = {EqualNoCase(token.raw, u"LOWER") ? Sql::Lower : Sql::Upper, std::vector<SqlNode>(1)};
@@ -290,6 +292,7 @@ SqlNode SqlLiteral(const VARIANT& value) {
   const bool known = value.vt == VT_BSTR || value.vt == VT_DATE || IsNumeric(value);
   if (!known || !To(value, literal.text)) return {Sql::Null};
   if (kind != Sql::Text) To(value, literal.number);
+  literal.last = literal.number;
   return literal;
 }
 

@@ -80,7 +80,7 @@ TEST_F(Places, CursorsWalkTheRowsAsTheyStood) {
 TEST_F(Places, RefusesWhatDoesNotFit) {
   const std::pair<const char16_t*, HRESULT> cases[] = {{u"Name = ", E_WHERE_CLAUSE},
                                                        {u"Name LIKE Name", E_WHERE_CLAUSE},
-                                                       {u"Size LIKE '1%'", E_WHERE_CLAUSE},
+                                                       {u"-Name = 1", E_WHERE_CLAUSE},
                                                        {u"Height > 5", E_UNKNOWN_COLUMN},
                                                        {u"Size = (SELECT MIN(Size) FROM Other)", E_WHERE_CLAUSE}};
   for (const auto& [clause, code] : cases) {

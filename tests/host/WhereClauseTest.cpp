@@ -55,9 +55,17 @@ TEST(WhereClauseTest, AnswersForARow) {
       {u"d = TIMESTAMP '2020-01-01 12:00:00.001'", "no"},
       {u"d > DATE '2020-01-01' AND d < date '2020-1-2'", "yes"},
       {u"d = 43831.5", "yes"},
+      // Texts as dates: all of what they name.
+      {u"d = '2020-01-01' AND d = '2020-01' AND '2020' = d", "yes"},
+      {u"d <= '2020-01-01' AND d >= '2020-01-01' AND d BETWEEN '2019-12-30' AND '2020-01-01'", "yes"},
+      {u"d < '2020-01-01' OR d > '2020-01-01' OR d <> '2020/1/1' OR d NOT IN ('2019', '2020')", "no"},
+      {u"d < '2020-01-01 12:00:01' AND d > '2020-01-01T12:59+01:00' AND d < '2020-02' AND d > '2019'", "yes"},
+      {u"d = '2020-01-01 12:00'", "yes"},
+      {u"d < 'soon'", "2"},
       // A text holds a number or compares with none.
       {u"digits = 10 AND digits > 9.5", "yes"},
       {u"t < 10 OR t >= 10", "no"},
+      {u"a LIKE '5%' AND a NOT LIKE '%0'", "yes"},
       // Words of the language as names.
       {u"Date = 7 AND \"two words\" = 2", "yes"},
       {u"-a = -5 AND a > -1e2 AND a < +5", "1"},
@@ -73,8 +81,7 @@ TEST(WhereClauseTest, AnswersForARow) {
       {u"and = 5", "1"},
       {u"12a = 5", "1"},
       {u"t LIKE t", "1"},
-      {u"a LIKE '5'", "2"},
-      {u"d = '2020-01-01'", "2"},
+      {u"d LIKE '2020%'", "2"},
       {u"shape = 5", "2"},
       {u"-t = 5", "2"},
   };

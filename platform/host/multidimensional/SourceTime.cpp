@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "platform/host/multidimensional/CubeInfo.h"
-#include "platform/host/multidimensional/NamedTime.h"
+#include "platform/runtime/NamedTime.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {

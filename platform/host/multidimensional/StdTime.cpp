@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "platform/host/multidimensional/NamedTime.h"
+#include "platform/runtime/NamedTime.h"
 
 namespace tovi {
 namespace {

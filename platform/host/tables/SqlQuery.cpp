@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <compare>
 
+#include "platform/runtime/NamedTime.h"
+
 namespace tovi {
 namespace {
 
@@ -36,7 +38,7 @@ bool TypesFit(const SqlNode& test, std::span<const toviFieldType> columns) {
     return std::all_of(test.parts.begin(), test.parts.end(), [&](const SqlNode& t) { return TypesFit(t, columns); });
   const Type first = TypeOf(test.parts[0], columns);
   if (test.kind == Sql::IsNull) return first != Type::None;
-  if (test.kind == Sql::Like) return first == Type::Text;
+  if (test.kind == Sql::Like) return first == Type::Text || first == Type::Number;
   return std::all_of(test.parts.begin(), test.parts.end(), [&](const SqlNode& part) {
     const Type type = TypeOf(part, columns);
     if (type == Type::None || first == Type::None) return false;
@@ -46,11 +48,47 @@ bool TypesFit(const SqlNode& test, std::span<const toviFieldType> columns) {
   });
 }
 
+// ---- dates
+
+// A text as a date: a moment, or all of the day, month or year that it names.
+bool ReadDate(SqlNode& text) {
+  NamedTime time;
+  if (!ReadNamedTime(text.text, time)) return false;
+  SqlNode date{Sql::Date, {}, text.text};
+  if (time.span == NamedTime::Moment) {
+    if (!ParseDate(text.text, date.number)) return false;
+    date.last = date.number;
+  } else {
+    if (!ParseDate(ToText(time), date.number)) return false;
+    if (time.span == NamedTime::Year) time.month = 12;
+    if (time.span != NamedTime::Day)
+      time.day =
+          static_cast<unsigned>(std::chrono::year_month_day_last(std::chrono::year(time.year) /
+                                                                 static_cast<int>(time.month) / std::chrono::last)
+                                    .day());
+    time.clock = std::chrono::days(1) - std::chrono::milliseconds(1);
+    ParseDate(ToText(time), date.last);
+  }
+  text = std::move(date);
+  return true;
+}
+
+// Texts that are compared with dates are dates themselves.
+void ReadDates(SqlNode& test, std::span<const toviFieldType> columns) {
+  if (test.kind == Sql::Not || test.kind == Sql::And || test.kind == Sql::Or) {
+    for (SqlNode& part : test.parts) ReadDates(part, columns);
+  } else if (std::ranges::any_of(test.parts, [&](const auto& part) { return TypeOf(part, columns) == Type::Date; })) {
+    for (SqlNode& part : test.parts)
+      if (part.kind == Sql::Text) ReadDate(part);
+  }
+}
+
 // ---- values
 
 struct Value {
   Type type = Type::None;  // of null
   double number = 0;
+  double last = number;  // of a date that is longer than a moment
   TextView text = {};
   String made = {};  // a text that no row and no clause holds
 
@@ -59,7 +97,8 @@ struct Value {
 
 Value ValueOf(const VARIANT& value) {
   if (value.vt == VT_EMPTY || value.vt == VT_NULL || (value.vt == VT_UNKNOWN && !value.punkVal)) return {};
-  if (value.vt == VT_BSTR) return {Type::Text, 0, {value.bstrVal ? value.bstrVal : u"", SysStringLen(value.bstrVal)}};
+  if (value.vt == VT_BSTR)
+    return {.type = Type::Text, .text = {value.bstrVal ? value.bstrVal : u"", SysStringLen(value.bstrVal)}};
   double number = 0;
   if (value.vt == VT_UNKNOWN || value.vt & VT_ARRAY || !To(value, number)) return {Type::Other};
   return {value.vt == VT_DATE ? Type::Date : Type::Number, number};
@@ -69,8 +108,8 @@ Value ValueOf(const SqlNode& node, std::span<const VARIANT* const> columns) {
   switch (node.kind) {
     case Sql::Column: return ValueOf(*columns[node.column]);
     case Sql::Number: return {Type::Number, node.number};
-    case Sql::Text: return {Type::Text, 0, node.text};
-    case Sql::Date: return {Type::Date, node.number};
+    case Sql::Text: return {.type = Type::Text, .text = node.text};
+    case Sql::Date: return {Type::Date, node.number, node.last};
     case Sql::Null: return {};
     default: break;
   }
@@ -79,7 +118,7 @@ Value ValueOf(const SqlNode& node, std::span<const VARIANT* const> columns) {
   if (node.kind == Sql::Negative) return {value.type, -value.number};
   String made(value.Text());
   std::transform(made.begin(), made.end(), made.begin(), node.kind == Sql::Lower ? LowerCase : UpperCase);
-  return {Type::Text, 0, {}, std::move(made)};
+  return {.type = Type::Text, .made = std::move(made)};
 }
 
 // Days may run backwards before day 0, where the fraction still runs forwards.
@@ -94,8 +133,12 @@ std::partial_ordering Compare(const Value& a, const Value& b) {
   double x = a.number, y = b.number;
   if (a.type == Type::Text && !ParseNumber(a.Text(), x)) return std::partial_ordering::unordered;
   if (b.type == Type::Text && !ParseNumber(b.Text(), y)) return std::partial_ordering::unordered;
-  if (a.type == Type::Date || b.type == Type::Date) return Milliseconds(x) <=> Milliseconds(y);
-  return x <=> y;
+  if (a.type != Type::Date && b.type != Type::Date) return x <=> y;
+  // A moment within a day, a month or a year equals it.
+  const auto lastOf = [](const Value& value, double number) { return value.type == Type::Date ? value.last : number; };
+  if (Milliseconds(lastOf(a, x)) < Milliseconds(y)) return std::partial_ordering::less;
+  if (Milliseconds(lastOf(b, y)) < Milliseconds(x)) return std::partial_ordering::greater;
+  return std::partial_ordering::equivalent;
 }
 
 // "%" stands for any characters, "_" for one, which may take two code units.
@@ -154,7 +197,8 @@ Truth Test(const SqlNode& test, std::span<const VARIANT* const> columns) {
   if (test.kind == Sql::IsNull) return first.type == Type::None ? Truth::Yes : Truth::No;
   if (test.kind == Sql::Like) {
     if (first.type == Type::None) return Truth::Unknown;
-    return IsLike(first.Text(), test.parts[1].text) ? Truth::Yes : Truth::No;
+    const String digits = first.type == Type::Number ? NumberToText(first.number) : String();
+    return IsLike(digits.empty() ? first.Text() : digits, test.parts[1].text) ? Truth::Yes : Truth::No;
   }
   if (test.kind == Sql::Between)
     return std::min(Holds(Sql::GreaterOrEqual, first, ValueOf(test.parts[1], columns)),
@@ -180,6 +224,7 @@ SqlQuery::SqlQuery(SqlNode clause) : m_clause(std::move(clause)), m_columns(Colu
 
 void SqlQuery::SetColumnTypes(std::span<const toviFieldType> types) {
   if (m_code == DoesNotParse) return;
+  if (types.size() == m_columns.size()) ReadDates(m_clause, types);
   m_code = types.size() == m_columns.size() && TypesFit(m_clause, types) ? Ready : TypesDoNotFit;
 }
 

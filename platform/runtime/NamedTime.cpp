@@ -1,4 +1,4 @@
-#include "platform/host/multidimensional/NamedTime.h"
+#include "platform/runtime/NamedTime.h"
 
 namespace tovi {
 namespace {
