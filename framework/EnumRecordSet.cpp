@@ -52,7 +52,7 @@ class EnumRecordSet final : public Object<IEnumRecordSet, IEnumRecordSet2, IEnum
 HRESULT EnumRecordSet::Search(ITable* items, QueryFilter::Terms terms) {
   m_table = Query<BasicTable>(items);
   if (!m_table) return E_INVALIDARG;
-  if (m_table->TableFields()->IndexOf(u"Category") >= 0)
+  if (FindCategoryField(*m_table->TableFields()) >= 0)
     terms.whereClause = CombineQueryExpression(primaryItems, terms.whereClause);
   terms.relation = toviShapesIntersect;
   terms.subFields = c_name_RasterField;

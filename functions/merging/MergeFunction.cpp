@@ -3,6 +3,7 @@
 #include "framework/QueriedFeatures.h"
 #include "functions/merging/MergeFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/host/rasters/RasterCatalog.h"
 #include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/arguments/Opening.h"
@@ -100,11 +101,13 @@ HRESULT MergeFunction::TakeFields(const Binding& binding, IMosaicFunction& mosai
   if (ComPtr<ITable> table; !m_fields && !IsEmpty(fields) && Succeeded(OpenTable(fields, table)))
     table->get_Fields(&m_fields);
   if (m_fields) return S_OK;
-  std::int32_t category = -1;
-  RETURN_IF_FAILED(m_items->FindField(u"Category", &category));
+  ComPtr<IFields> items;
+  RETURN_IF_FAILED(m_items->get_Fields(&items));
+  const auto known = items.Query<Fields>();
+  const bool hasCategories = known && FindCategoryField(*known) >= 0;
   ComPtr<IRasterDataset> first;
-  const auto items = Query<IMosaicFunctionImpl>(&mosaic);
-  if (items && Succeeded(items->GetRasterDataset(category < 0 ? u"" : u"Category = 1", &first)))
+  const auto implementation = Query<IMosaicFunctionImpl>(&mosaic);
+  if (implementation && Succeeded(implementation->GetRasterDataset(hasCategories ? u"Category = 1" : u"", &first)))
     if (const auto dataset = first.Query<BasicRasterDataset>())
       if (const auto features = QueriedFeaturesOf(*dataset)) features->GetFields(&m_fields);
   return S_OK;

@@ -12,7 +12,7 @@ ItemFields::ItemFields(const Fields& fields, const MosaicSettings& settings) {
   maxPS = find(settings.maxPSFieldName, u"MaxPS");
   lowPS = find(settings.lowPSFieldName, u"LowPS");
   level = settings.levelFieldName.empty() ? -1 : fields.IndexOf(settings.levelFieldName);
-  category = fields.IndexOf(u"Category");
+  category = FindCategoryField(fields);
   candidate = fields.IndexOf(u"Candidate");
   zOrder = fields.IndexOf(u"ZOrder");
   sOrder = fields.IndexOf(u"SOrder");

@@ -49,10 +49,20 @@ bool IsImage(TextView path) {
 
 std::int32_t FindRasterField(const Fields& fields, TextView name) {
   if (!name.empty()) return fields.IndexOf(name);
-  std::int32_t field = fields.IndexOf(toviFieldRaster);
-  for (const char16_t* usual : usualFields)
-    if (field < 0) field = fields.IndexOf(usual);
-  return field;
+  if (const std::int32_t field = fields.IndexOf(toviFieldRaster); field >= 0) return field;
+  for (const char16_t* usual : usualFields) {
+    const std::int32_t field = fields.IndexOf(usual);
+    const bool isOrbit = EqualNoCase(usual, u"Path") && fields.IndexOf(u"Row") >= 0;  // a satellite's, and a number
+    if (field >= 0 && !IsNumeric(fields[field].type) && !isOrbit) return field;
+  }
+  return -1;
+}
+
+std::int32_t FindCategoryField(const Fields& fields) {
+  const std::int32_t field = fields.IndexOf(u"Category");
+  const bool isOfCatalog =
+      fields.IndexOf(toviFieldRaster) >= 0 || fields.IndexOf(u"MinPS") >= 0 || fields.IndexOf(u"LowPS") >= 0;
+  return field >= 0 && isOfCatalog && IsNumeric(fields[field].type) ? field : -1;
 }
 
 Variant ItemSource(const BasicTable& table, Row& row, std::int32_t rasterField) {

@@ -7,8 +7,12 @@
 namespace tovi {
 
 // The field that says where an item's raster is: the one of that name; without a name the field of rasters, else the
-// first of "URI", "Path", "location" (gdaltindex) and "ImagePath" that the table has. -1 when there is none.
+// first of "URI", "Path", "location" (gdaltindex) and "ImagePath" that the table has and that can hold a path. -1 when
+// there is none.
 std::int32_t FindRasterField(const Fields& fields, TextView name = {});
+// The field that says what an item is to a mosaic: 1 for an image, others for overviews and what is not shown. -1 for
+// a table that is no mosaic's: people may call a column of their own "Category".
+std::int32_t FindCategoryField(const Fields& fields);
 inline constexpr const char16_t* noRasterField =
     u"It has no column that names rasters, like location, URI, Path or ImagePath.";
 
