@@ -2,6 +2,8 @@
 
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/tables/FieldNames.h"
+#include "platform/host/tables/Numbers.h"
+#include "platform/pelmora/binding/NumberColumns.h"
 #include "platform/pelmora/catalogs/TablePoints.h"
 #include "platform/runtime/ErrorInfo.h"
 
@@ -20,10 +22,9 @@ rstPixelType PixelTypeOf(toviFieldType type) {
   }
 }
 
-std::optional<double> NumberIn(IRow& row, std::int32_t field) {
+std::optional<double> NumberAt(IRow& row, std::int32_t field) {
   Variant value;
-  if (field < 0 || Failed(row.get_Value(field, &value)) || !IsNumeric(value)) return std::nullopt;
-  return To<double>(value);
+  return field < 0 || Failed(row.get_Value(field, &value)) ? std::nullopt : NumberIn(value);
 }
 
 }  // namespace
@@ -60,9 +61,12 @@ HRESULT RemapTable::FindFields(const Binding& binding) {
     m_shapeReference = (*known)[known->IndexOf(toviFieldGeometry)].reference;
   m_subFields = lower + u"," + output + (m_upperField < 0 ? u"" : u"," + upper);
 
-  Field field;
-  RETURN_IF_FAILED(fields->get_Field(m_outputField, &field));
-  m_outputType = PixelTypeOf(field.type);
+  toviFieldType type = toviFieldText;
+  RETURN_IF_FAILED(CheckNumbers(binding, *m_table, {Args::InputField, m_lowerField, m_whereClause}));
+  if (m_upperField >= 0)
+    RETURN_IF_FAILED(CheckNumbers(binding, *m_table, {Args::InputMaxField, m_upperField, m_whereClause, true}));
+  RETURN_IF_FAILED(CheckNumbers(binding, *m_table, {Args::OutputField, m_outputField, m_whereClause, true}, &type));
+  m_outputType = PixelTypeOf(type);
   return S_OK;
 }
 
@@ -74,10 +78,10 @@ HRESULT RemapTable::ForEachRow(QueryFilter::Terms terms, FunctionRef<HRESULT(con
   if (Failed(result))
     return ChainError(result, {}, m_whereClause.empty() ? Args::Table.name : Args::DefinitionExpression.name);
   for (ComPtr<IRow> row; (result = cursor->Next(&row)) == S_OK;) {
-    const std::optional<double> lower = NumberIn(*row, m_lowerField);
+    const std::optional<double> lower = NumberAt(*row, m_lowerField);
     if (!lower) continue;
-    const double upper = NumberIn(*row, m_upperField).value_or(*lower);
-    RETURN_IF_FAILED(use({*lower, upper, NumberIn(*row, m_outputField).value_or(toNoData)}, row));
+    const double upper = NumberAt(*row, m_upperField).value_or(*lower);
+    RETURN_IF_FAILED(use({*lower, upper, NumberAt(*row, m_outputField).value_or(toNoData)}, row));
   }
   return Failed(result) ? ChainError(result, {}, Args::Table.name) : S_OK;
 }

@@ -1,27 +1,12 @@
 #include "functions/interpolation/PointSource.h"
 
 #include "platform/host/geometry/Projecting.h"
+#include "platform/host/tables/FieldNames.h"
 #include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/binding/NumberColumns.h"
 #include "platform/pelmora/catalogs/FeatureBounds.h"
 
 namespace tovi {
-namespace {
-
-// A column of a text file is one of texts as soon as one of its numbers is missing, or stands in quotes.
-bool HasNumbersInTexts(IFeatureClass& features, std::int32_t field) {
-  ComPtr<IFeatureCursor> cursor;
-  ComPtr<IFeatureRow> feature;
-  if (Failed(features.Search(nullptr, VARIANT_TRUE, &cursor))) return false;
-  while (cursor->Next(&feature) == S_OK) {
-    Variant value;
-    double number = 0;
-    if (Succeeded(feature->get_Value(field, &value)) && value.vt == VT_BSTR && To(value, number)) return true;
-  }
-  return false;
-}
-
-}  // namespace
-
 HRESULT PointSource::Open(const Binding& binding, const ArgumentRow& points, TextView valueName) {
   const Variant value = binding.arguments.ValueOf(points);
   geometry = ObjectOf<IGeometry>(value);
@@ -33,7 +18,7 @@ HRESULT PointSource::Open(const Binding& binding, const ArgumentRow& points, Tex
   ComPtr<IFields> described;
   if (!IsEmpty(value)) OpenTable(value, table);
   features = table.Query<IFeatureClass>();
-  if (!features) return binding.Refuse(points.name, E_FEATURE_SOURCE);
+  if (!features) return binding.Refuse(points.name, E_FEATURE_SOURCE, table ? columnsOfPoints : u"");
   RETURN_IF_FAILED(features->get_Fields(&described));
   const auto fields = described.Query<Fields>();
   const std::int32_t shapeField = fields ? fields->IndexOf(toviFieldGeometry) : -1;
@@ -44,11 +29,12 @@ HRESULT PointSource::Open(const Binding& binding, const ArgumentRow& points, Tex
 
   reference = (*fields)[shapeField].reference;
   valueField = valueName.empty() ? -1 : fields->IndexOf(valueName);
-  const toviFieldType type = valueField >= 0 ? (*fields)[valueField].type : toviFieldGeometry;
-  const bool hasNumbers = IsNumeric(type) || (type == toviFieldText && HasNumbersInTexts(*features, valueField));
-  if (!hasNumbers && !(*fields)[shapeField].hasZ)
-    return binding.Refuse(points.name, E_VALUE_FIELD,
-                          FormatString(u"The points have no Z, and no numbers in a field \"%s\".", valueName));
+  if (valueField >= 0)
+    RETURN_IF_FAILED(
+        CheckNumbers(binding, *table, {.argument = points.name, .field = valueField, .failure = E_VALUE_FIELD}));
+  else if (!valueName.empty()) return binding.Refuse(points.name, E_VALUE_FIELD, NoSuchField(*features, valueName));
+  else if (!(*fields)[shapeField].hasZ)
+    return binding.Refuse(points.name, E_VALUE_FIELD, u"The points have no Z, and ValueField names no field.");
   timeField = fields->IndexOf(toviFieldDate);
   if (timeField >= 0) timeName = (*fields)[timeField].name;
   return S_OK;

@@ -5,9 +5,11 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/tables/FieldNames.h"
+#include "platform/host/tables/Numbers.h"
 #include "platform/host/tables/QueryFilter.h"
 #include "platform/parallel/Lazy.h"
 #include "platform/parallel/Threads.h"
+#include "platform/pelmora/binding/NumberColumns.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/catalogs/TablePoints.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -84,7 +86,7 @@ HRESULT RegionGrowFunction::OpenSeeds(const Binding& binding) {
   toviGeometryType shapes = toviGeometryNull;
   OpenTableOrRows(binding.arguments, Args::PointFeatureClass, table);
   m_seeds = table.Query<IFeatureClass>();
-  if (!m_seeds) return binding.Refuse(Args::PointFeatureClass, E_INVALIDARG);
+  if (!m_seeds) return binding.Refuse(Args::PointFeatureClass, E_INVALIDARG, table ? columnsOfPoints : u"");
   m_seeds->get_ShapeFieldName(&shapeName);
   RETURN_IF_FAILED(m_seeds->get_Fields(&described));
   if (!shapeName.IsEmpty()) described->FindField(shapeName.Get(), &shapeField);
@@ -102,6 +104,7 @@ HRESULT RegionGrowFunction::OpenSeeds(const Binding& binding) {
     if (text.empty() && isOptional) continue;
     if (!text.empty()) described->FindField(text.c_str(), &field);
     if (field < 0) return binding.Refuse(name, E_INVALIDARG, NoSuchField(*m_seeds, text));
+    RETURN_IF_FAILED(CheckNumbers(binding, *table, {.argument = name, .field = field, .canBeEmpty = isOptional}));
   }
   described->FindField(u"IsActive", &m_activeField);
 
@@ -148,8 +151,7 @@ HRESULT RegionGrowFunction::LoadSeeds(std::vector<PlacedSeed>& out) const {
       return value;
     };
     const auto numberOf = [&](std::int32_t field, double otherwise) {
-      const Variant value = valueOf(field);
-      return IsNumeric(value) ? To<double>(value) : otherwise;
+      return NumberIn(valueOf(field)).value_or(otherwise);
     };
     const Variant isActive = valueOf(m_activeField);
     if (IsInteger(isActive) && To<double>(isActive) == 0) continue;

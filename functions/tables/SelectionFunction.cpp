@@ -5,6 +5,7 @@
 #include "functions/tables/SelectionFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/tables/Numbers.h"
 #include "platform/host/tables/Table.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/binding/RasterFunction.h"
@@ -112,10 +113,13 @@ HRESULT SelectionFunction::SelectByTable(const Binding& binding) {
   while ((result = cursor->Next(&row)) == S_OK) {
     Variant value;
     row->get_Value(field, &value);
-    if (!IsNumeric(value)) continue;
-    whole = whole && IsInteger(value);
-    values.push_back(To<double>(value));
+    const std::optional<double> number = NumberIn(value);
+    if (!number) continue;
+    whole = whole && (IsInteger(value) || (value.vt == VT_BSTR && *number == std::trunc(*number)));
+    values.push_back(*number);
   }
+  if (Succeeded(result) && values.empty())
+    binding.Warn(u"QueryFilter selects no value of the attribute table, so no pixel is left.");
   m_selection = {std::move(values), whole};
   m_marksAsOne = false;
   return Failed(result) ? binding.Refuse(Args::QueryFilter, result) : S_OK;

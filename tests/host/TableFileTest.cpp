@@ -65,20 +65,62 @@ TEST_F(TableFileTest, ReadsWhatOthersWrote) {
   EXPECT_EQ(type, toviGeometryPoint);
 }
 
-TEST_F(TableFileTest, FindsNumbersInTexts) {
-  std::ofstream(folder / "classes.csv") << "Value,Code,Share,Name\n3,\"007\",0.5,ash\n7,\"012\",2,oak\n";
-  ComPtr<BasicTable> table;
-  ASSERT_EQ(OpenTableFile(Path("classes.csv"), table), S_OK);
-  EXPECT_TRUE(IsEqual(ValueAt(table, 1, u"Value"), Variant(3)));
-  EXPECT_TRUE(IsEqual(ValueAt(table, 1, u"Code"), Variant(u"007")));
-  EXPECT_TRUE(IsEqual(ValueAt(table, 2, u"Share"), Variant(2.0)));
-  EXPECT_TRUE(IsEqual(ValueAt(table, 2, u"Name"), Variant(u"oak")));
+TEST_F(TableFileTest, FindsWhatColumnsOfTextsHold) {
+  const struct {
+    std::vector<const char*> texts;
+    toviFieldType type;
+    std::vector<Variant> values;
+  } cases[] = {
+      {{"3", "-7"}, toviFieldInteger, {3, -7}},
+      {{"\"3\"", "\"0\""}, toviFieldInteger, {3, 0}},
+      {{"\"0.5\"", "2"}, toviFieldDouble, {0.5, 2.0}},
+      {{"5000000000", "1e3"}, toviFieldDouble, {5e9, 1e3}},
+      {{"-", "4"}, toviFieldInteger, {Variant(), 4}},
+      {{".", ".5", "", "n/a"}, toviFieldDouble, {Variant(), 0.5, Variant(), Variant()}},
+      {{"2020-01-02", "NULL"}, toviFieldDate, {Variant::Date(43832), Variant()}},
+      {{"\"2020/01/02 12:00:00\"", "2020-01-01"}, toviFieldDate, {Variant::Date(43832.5), Variant::Date(43831)}},
+      // Codes, whose zeros count, identifiers too long for numbers, and words.
+      {{"\"007\"", "\"012\""}, toviFieldText, {u"007", u"012"}},
+      {{"00", "12"}, toviFieldText, {u"00", u"12"}},
+      {{"12345678901234567", "1"}, toviFieldText, {u"12345678901234567", u"1"}},
+      {{"4", "Total", "-"}, toviFieldText, {u"4", u"Total", u"-"}},
+      {{"<1.5", "2"}, toviFieldText, {u"<1.5", u"2"}},
+  };
+  for (const auto& [texts, type, values] : cases) {
+    std::ofstream file(folder / "column.csv");
+    file << "v,name\n";
+    for (const char* const text : texts) file << text << ",ash\n";
+    file.close();
+    ComPtr<BasicTable> table;
+    ASSERT_EQ(OpenTableFile(Path("column.csv"), table), S_OK);
+    EXPECT_EQ((*table->TableFields())[0].type, type) << texts[0];
+    for (std::size_t i = 0; i < values.size(); ++i)
+      EXPECT_TRUE(IsEqual(ValueAt(table, static_cast<std::int64_t>(i) + 1, u"v"), values[i])) << texts[i];
+  }
 }
 
 TEST_F(TableFileTest, FindsPointsInTexts) {
-  for (const char* header : {"Lon,Lat,t", "x,y,t", "t,latitude,longitude"}) {
-    const bool isReversed = *header == 't';
-    std::ofstream(folder / "stations.csv") << header << (isReversed ? "\n20,50.5,7\n" : "\n7,50.5,20\n");
+  const struct {
+    const char* header;
+    int x, y;  // their places
+    bool areDegrees = false;
+  } cases[] = {
+      {"Lon,Lat,t", 0, 1, true},
+      {"x,y,t", 0, 1},
+      {"t,latitude,longitude", 2, 1, true},
+      {"decimalLatitude,t,decimalLongitude", 2, 0, true},
+      {"long,t,lat", 0, 2, true},
+      {"POINT_X,POINT_Y,t", 0, 1},
+      {"t,X_COORD,Y_COORD", 1, 2},
+      {"Northing,Easting,t", 1, 0},
+      {"Easting,lat,lon", 2, 1, true},  // of one pair, wherever the others stand
+  };
+  for (const auto& [header, xPlace, yPlace, areDegrees] : cases) {
+    std::string numbers[] = {"20", "20", "20"};
+    numbers[xPlace] = "7";
+    numbers[yPlace] = "50.5";
+    std::ofstream(folder / "stations.csv") << header << "\n"
+                                           << numbers[0] << ',' << numbers[1] << ',' << numbers[2] << "\n";
     ComPtr<BasicTable> table;
     ComPtr<IFeatureRow> feature;
     ComPtr<IGeometry> shape;
@@ -89,10 +131,21 @@ TEST_F(TableFileTest, FindsPointsInTexts) {
     ASSERT_TRUE(shape.Query<IMapPoint>()) << header;
     shape.Query<IMapPoint>()->get_X(&x);
     shape.Query<IMapPoint>()->get_Y(&y);
-    EXPECT_EQ(x, 7);
-    EXPECT_EQ(y, 50.5);
-    EXPECT_EQ(To<double>(ValueAt(table, 1, u"t")), 20);
+    EXPECT_EQ(x, 7) << header;
+    EXPECT_EQ(y, 50.5) << header;
+    EXPECT_EQ(IsGeographic(ReferenceOf(shape)), areDegrees) << header;
   }
+}
+
+// As people write them whose numbers have commas.
+TEST_F(TableFileTest, ReadsDecimalCommasBetweenSemicolons) {
+  std::ofstream(folder / "a.csv") << "lon;lat;v\n7,5;50,25;1,234\n";
+  std::ofstream(folder / "b.csv") << "v,w\n\"1,234\",5\n";
+  ComPtr<BasicTable> table;
+  ASSERT_EQ(OpenTableFile(Path("a.csv"), table), S_OK);
+  EXPECT_TRUE(IsEqual(ValueAt(table, 1, u"v"), Variant(1.234)));
+  ASSERT_EQ(OpenTableFile(Path("b.csv"), table), S_OK);
+  EXPECT_TRUE(IsEqual(ValueAt(table, 1, u"v"), Variant(u"1,234")));
 }
 
 TEST_F(TableFileTest, KeepsSeveralTablesInOneFile) {

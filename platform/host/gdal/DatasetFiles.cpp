@@ -9,6 +9,7 @@
 #include <unordered_set>
 
 #include "platform/host/gdal/GdalSetup.h"
+#include "platform/host/gdal/TextPoints.h"
 #include "platform/runtime/FileEntries.h"
 #include "platform/runtime/FileNames.h"
 
@@ -22,8 +23,7 @@ using Paths = std::vector<fs::path>;
 GDALDatasetUniquePtr Open(const fs::path& path) {
   if (ReasonToSpare(path)) return nullptr;  // a pipe would not answer
   SetUpGdal();
-  constexpr const char* options[] = {xColumns, yColumns, writesNothingBeside, nullptr};
-  GDALDatasetUniquePtr dataset(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_VECTOR, nullptr, options));
+  GDALDatasetUniquePtr dataset = OpenWithPoints(path, GDAL_OF_RASTER | GDAL_OF_VECTOR);
   ForgetGdalError();
   return dataset;
 }

@@ -7,9 +7,6 @@ namespace tovi {
 
 // Opening option for features: GDAL would leave what it learnt about a GML file beside it.
 inline constexpr const char* writesNothingBeside = "@WRITE_GFS=NO";
-// Others: two columns of coordinates make points of rows in a text.
-inline constexpr const char *xColumns = "@X_POSSIBLE_NAMES=x,lon,longitude",
-                            *yColumns = "@Y_POSSIBLE_NAMES=y,lat,latitude";
 
 void SetUpGdal();  // on each thread that uses it
 // Chains what GDAL said last on this thread. `fallback` is the code when the message tells of nothing special.

@@ -1,4 +1,4 @@
-// What people are told who name a field that a table does not have.
+// What people are told whose table lacks a field.
 #pragma once
 
 #include "platform/host/tables/Table.h"
@@ -7,5 +7,11 @@ namespace tovi {
 
 // "There is no field kode. Did you mean code? There are OID, code." Shapes are not listed. Empty without a name.
 String NoSuchField(IClass& table, TextView name);
+
+// For people whose text has no such columns.
+inline constexpr const char16_t* columnsOfPoints =
+    u"The table has no points. In a text, they stand in two columns, like X and Y, Longitude and Latitude, POINT_X and "
+    u"POINT_Y, X_COORD and "
+    u"Y_COORD, or Easting and Northing.";
 
 }  // namespace tovi

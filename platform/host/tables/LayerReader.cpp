@@ -30,8 +30,7 @@ toviGeometryType TypeOfShapes(OGRwkbGeometryType type) {
   }
 }
 
-Variant ValueOf(const OGRFeature& feature, int column, toviFieldType type) {
-  if (!feature.IsFieldSetAndNotNull(column)) return {};
+Variant StatedValue(const OGRFeature& feature, int column, toviFieldType type) {
   if (type == toviFieldText) return FromUtf8(feature.GetFieldAsString(column));
   if (type != toviFieldDate) {
     Variant number(feature.GetFieldAsDouble(column));
@@ -51,10 +50,14 @@ Variant ValueOf(const OGRFeature& feature, int column, toviFieldType type) {
 
 }  // namespace
 
-LayerReader::LayerReader(OGRLayer& layer) : m_fields(Make<Fields>()) {
+LayerReader::LayerReader(OGRLayer& layer, TextColumns texts) : m_texts(std::move(texts)), m_fields(Make<Fields>()) {
   OGRFeatureDefn& definition = *layer.GetLayerDefn();
   m_columns = definition.GetFieldCount();
-  for (int i = 0; i < m_columns; ++i) m_fields->Add(DescribeColumn(*definition.GetFieldDefn(i)));
+  for (int i = 0; i < m_columns; ++i) {
+    Field field = DescribeColumn(*definition.GetFieldDefn(i));
+    if (m_texts.Has(i) && field.type == toviFieldText) field.type = m_texts.TypeOf(i);
+    m_fields->Add(std::move(field));
+  }
   const String key = FromUtf8(layer.GetFIDColumn());
   if (m_fields->IndexOf(toviFieldOID) < 0 && m_fields->IndexOf(key.empty() ? u"OBJECTID" : TextView(key)) < 0)
     m_fields->Add({.name = key.empty() ? u"OBJECTID" : key, .type = toviFieldOID});
@@ -74,10 +77,17 @@ LayerReader::LayerReader(OGRLayer& layer) : m_fields(Make<Fields>()) {
   m_fields->DefineShape(shapes, m_reference, wkbHasZ(layer.GetGeomType()));
 }
 
+Variant LayerReader::ValueOf(const OGRFeature& feature, int column) const {
+  if (!feature.IsFieldSetAndNotNull(column)) return {};
+  const bool isText = m_texts.Has(column) && feature.GetFieldDefnRef(column)->GetType() == OFTString;
+  return isText ? m_texts.ValueOf(column, feature.GetFieldAsString(column))
+                : StatedValue(feature, column, (*m_fields)[column].type);
+}
+
 std::shared_ptr<const RowValues> LayerReader::Read(const OGRFeature& feature) const {
   RowValues values(static_cast<std::size_t>(m_fields->Count()));
   for (int column = 0; column < m_columns; ++column)
-    values[static_cast<std::size_t>(column)] = ValueOf(feature, column, (*m_fields)[column].type);
+    values[static_cast<std::size_t>(column)] = ValueOf(feature, column);
   if (const OGRGeometry* shape = feature.GetGeometryRef(); shape && m_hasShapes)
     values.back() = MakeGeometry(shape, m_reference);
   return std::make_shared<const RowValues>(std::move(values));

@@ -4,6 +4,7 @@
 #include <ogrsf_frmts.h>
 
 #include "platform/host/tables/MemoryTable.h"
+#include "platform/host/tables/TextColumns.h"
 
 namespace tovi {
 
@@ -27,7 +28,8 @@ inline constexpr ColumnType columnTypes[] = {
 
 class LayerReader {
  public:
-  explicit LayerReader(OGRLayer& layer);
+  // Of a file that states the types of its columns; else what its texts say of them.
+  explicit LayerReader(OGRLayer& layer, TextColumns texts = {});
 
   const ComPtr<Fields>& TableFields() const { return m_fields; }
   std::shared_ptr<const RowValues> Read(const OGRFeature& feature) const;
@@ -35,6 +37,9 @@ class LayerReader {
   HRESULT ReadAll(OGRLayer& layer, RowMap& out) const;
 
  private:
+  Variant ValueOf(const OGRFeature& feature, int column) const;
+
+  const TextColumns m_texts;
   ComPtr<Fields> m_fields;
   int m_columns = 0;
   bool m_hasShapes = false;

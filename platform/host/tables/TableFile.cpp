@@ -8,6 +8,7 @@
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/OpenedFileLog.h"
 #include "platform/host/gdal/StagingFolder.h"
+#include "platform/host/gdal/TextPoints.h"
 #include "platform/host/gdal/WritingFormats.h"
 #include "platform/host/geometry/LayerShapes.h"
 #include "platform/host/geometry/Shape.h"
@@ -186,41 +187,22 @@ HRESULT WriteFeatures(ICursor& rows, GDALDriver& driver, const fs::path& path, T
 
 namespace {
 
-// Text states no reference, but coordinates that are called longitude and latitude need none.
-void PlaceDegrees(GDALDataset& file) {
-  if (!EQUAL(file.GetDriverName(), "CSV")) return;
-  for (OGRLayer* const layer : file.GetLayers()) {
-    OGRFeatureDefn& definition = *layer->GetLayerDefn();
-    const auto has = [&](std::initializer_list<const char*> names) {
-      return std::ranges::any_of(names, [&](const char* name) { return definition.GetFieldIndex(name) >= 0; });
-    };
-    if (definition.GetGeomFieldCount() != 1 || layer->GetSpatialRef() || has({"x", "y"})) continue;
-    if (!has({"lon", "longitude"}) || !has({"lat", "latitude"})) continue;
-    auto* const degrees = new OGRSpatialReference;
-    degrees->SetWellKnownGeogCS("WGS84");
-    degrees->SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
-    definition.GetGeomFieldDefn(0)->SetSpatialRef(degrees);
-    degrees->Release();
-  }
-}
-
 GDALDatasetUniquePtr OpenTables(TextView path) {
-  // Formats that hold only texts: a column of numbers is one of numbers, unless they stand in quotes, and two of
-  // coordinates make points.
-  constexpr const char* options[] = {"@AUTODETECT_TYPE=YES",
-                                     "@AUTODETECT_SIZE_LIMIT=0",
-                                     "@QUOTED_FIELDS_AS_STRING=YES",
-                                     xColumns,
-                                     yColumns,
-                                     writesNothingBeside,
-                                     nullptr};
   const std::string name = ToFileName(WithSignature(GrantCloudAccess(path)));
   if (!StagingFolder::SettleDelivery(name)) return nullptr;
   const NamedDataset named(name);
-  GDALDatasetUniquePtr file(GDALDataset::Open(name.c_str(), GDAL_OF_VECTOR | GDAL_OF_READONLY, nullptr, options));
-  if (file) PlaceDegrees(*file);
+  GDALDatasetUniquePtr file = OpenWithPoints(name, GDAL_OF_VECTOR | GDAL_OF_READONLY);
   if (file) ForgetFalseDegrees(*file, path);
   return file;
+}
+
+// People who write commas in their numbers put semicolons between them.
+bool HasDecimalCommas(const GDALDataset& text) {
+  VSILFILE* const file = VSIFOpenL(text.GetDescription(), "rb");
+  const char* const line = file ? CPLReadLineL(file) : nullptr;
+  const std::string_view header = line ? line : "";
+  if (file) VSIFCloseL(file);
+  return header.find(';') != header.npos && header.find(',') == header.npos;
 }
 
 // The first table of a file, or the one that "file/table" names.
@@ -233,6 +215,10 @@ struct OpenedTable {
     container = String(FolderOf(path));
     file = OpenTables(container);
     if (file) layer = file->GetLayerByName(ToUtf8(FileOf(path)).c_str());
+  }
+  LayerReader Reader() const {
+    const bool isText = EQUAL(file->GetDriverName(), "CSV");
+    return isText ? LayerReader(*layer, TextColumns(*layer, HasDecimalCommas(*file))) : LayerReader(*layer);
   }
   String container;
   GDALDatasetUniquePtr file;
@@ -261,7 +247,7 @@ std::vector<String> ReadColumn(TextView path, const std::function<std::int32_t(c
   OpenedTable opened(path);
   if (!opened.layer) return texts;
   OGRFeatureDefn& definition = *opened.layer->GetLayerDefn();
-  const std::int32_t column = choose(*LayerReader(*opened.layer).TableFields());
+  const std::int32_t column = choose(*opened.Reader().TableFields());
   if (column < 0 || column >= definition.GetFieldCount()) return texts;
   const std::string name = definition.GetFieldDefn(column)->GetNameRef();
   CPLStringList ignored;
@@ -301,7 +287,7 @@ HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out) {
     const auto save = [=](const Fields& fields, const RowMap& rows) {
       return isWritable ? WriteTableFile(container, name, fields, rows) : E_NOTIMPL;
     };
-    const LayerReader reader(*layer);
+    const LayerReader reader = opened.Reader();
     if (IsLargeTable(*layer)) {
       out = MakeLargeTable(
           reader, std::move(opened.file), [=] { return OpenTables(container); }, name, save);

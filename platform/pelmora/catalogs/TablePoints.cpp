@@ -160,9 +160,8 @@ HRESULT ReadPoints(IFeatureClass* features, const PointQuery& query, TablePoints
       further[i] = NumberOf(number);
     }
     const double given = NumberOf(value);
-    const bool hasValue = IsNumeric(value) || !std::isnan(given);
     ForEachVertex(shape, [&](double x, double y, double z) {
-      const double worth = hasValue ? given : z;
+      const double worth = query.valueField < 0 ? z : given;
       if (std::isnan(worth)) return;
       out.points.push_back({x, y, worth});
       for (std::size_t i = 0; i < further.size(); ++i) out.further[i].push_back(further[i]);

@@ -12,7 +12,7 @@ struct PointQuery {
   ComPtr<ISpatialReference> reference = {};  // of the extent, and of the points that are found; null: the table's
   ComPtr<IQueryFilter> selection = {};       // holds besides the rest
   String whereClause = {};                   // the same
-  std::int32_t valueField = -1;              // its numbers replace the points' heights
+  std::int32_t valueField = -1;              // its numbers count; none: the points' heights
   std::vector<std::int32_t> furtherFields = {};
 };
 

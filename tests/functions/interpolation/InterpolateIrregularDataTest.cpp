@@ -186,7 +186,7 @@ TEST(InterpolateIrregularDataTest, SurfacesEndAtTheMask) {
 
 TEST(InterpolateIrregularDataTest, TakesHeightsAndVertices) {
   const Variant heights = Observations({{0.5, 0.5, Variant(), {}, 5}, {1.5, 0.5, 7.0, {}, 6}});
-  ExpectValues(Interpolate(heights, toviInterpolateNearest, 2, 1), {5, 7});
+  ExpectValues(Interpolate(heights, toviInterpolateNearest, 2, 1), {7, 7});  // the first one has no value
   ExpectValues(Interpolate(heights, toviInterpolateNearest, 2, 1, {{u"ValueField", u""}}), {5, 6});
 
   ComPtr<IGeometry> shape;
@@ -198,7 +198,7 @@ TEST(InterpolateIrregularDataTest, TakesHeightsAndVertices) {
   const auto fields =
       MakeFields({{.name = u"Shape", .type = toviFieldGeometry, .geometryType = toviGeometryMultipoint, .hasZ = true}});
   const Variant table(MakeMemoryTable(fields, u"Lines", std::move(rows))->Identity());
-  ExpectValues(Interpolate(table, toviInterpolateCellMean, 2, 1), {8, 9});
+  ExpectValues(Interpolate(table, toviInterpolateCellMean, 2, 1, {{u"ValueField", u""}}), {8, 9});
 }
 
 TEST(InterpolateIrregularDataTest, EachSliceHasThePointsOfItsTime) {

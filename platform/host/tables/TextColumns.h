@@ -1,0 +1,28 @@
+// What the columns of a text file hold. Such a file states no types, and who wrote it may have put numbers in quotes.
+#pragma once
+
+#include <ogrsf_frmts.h>
+
+#include "platform/host/tables/Fields.h"
+
+namespace tovi {
+
+class TextColumns {
+ public:
+  TextColumns() = default;
+  // Reads all rows of the layer. Numbers may have the other decimal mark, "," in place of ".".
+  TextColumns(OGRLayer& layer, bool hasDecimalCommas);
+
+  // Numbers or dates where all texts are such, apart from marks for missing values. Numbers with leading zeros are
+  // codes, whose zeros count.
+  toviFieldType TypeOf(int column) const { return m_types[static_cast<std::size_t>(column)]; }
+  // Empty for a missing number or date.
+  Variant ValueOf(int column, const char* text) const;
+  bool Has(int column) const { return column < static_cast<int>(m_types.size()); }
+
+ private:
+  std::vector<toviFieldType> m_types;
+  bool m_hasDecimalCommas = false;
+};
+
+}  // namespace tovi

@@ -1,0 +1,48 @@
+#include "platform/pelmora/binding/NumberColumns.h"
+
+#include "platform/host/tables/Numbers.h"
+#include "platform/host/tables/QueryFilter.h"
+
+namespace tovi {
+
+HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberColumn& column, toviFieldType* type) {
+  ComPtr<IFields> fields;
+  ComPtr<ICursor> rows;
+  Field field;
+  RETURN_IF_FAILED(table.get_Fields(&fields));
+  RETURN_IF_FAILED(fields->get_Field(column.field, &field));
+  if (Failed(table.Search(MakeQueryFilter({.whereClause = String(column.whereClause)}), VARIANT_TRUE, &rows)))
+    return S_OK;
+
+  std::int64_t count = 0, numbers = 0, words = 0;
+  String word;
+  bool areWhole = true;
+  HRESULT result = S_OK;
+  const bool holdsTexts = field.type == toviFieldText;
+  for (ComPtr<IRow> row; (holdsTexts || numbers == 0) && (result = rows->Next(&row)) == S_OK; ++count) {
+    Variant value;
+    RETURN_IF_FAILED(row->get_Value(column.field, &value));
+    if (const std::optional<double> number = NumberIn(value)) {
+      ++numbers;
+      areWhole = areWhole && *number == std::trunc(*number) && std::fabs(*number) <= INT32_MAX;
+    } else if (value.vt == VT_BSTR && !IsGap(View(value.bstrVal)) && words++ == 0) {
+      word = View(value.bstrVal);
+    }
+  }
+  if (Failed(result)) return binding.Refuse(column.argument, result);
+  if (count == 0 && !column.whereClause.empty())
+    binding.Warn(FormatString(u"The condition \"%s\" selects no row of the table.", column.whereClause));
+  if (count > 0 && numbers == 0 && (words > 0 || !column.canBeEmpty))
+    return binding.Refuse(column.argument, column.failure,
+                          FormatString(u"No row has a number in the field %s%s.", field.name,
+                                       words > 0 ? FormatString(u", but texts like \"%s\"", word) : String()));
+  if (words == 1)
+    binding.Warn(FormatString(u"In the field %s, \"%s\" is no number and counts as missing.", field.name, word));
+  if (words > 1)
+    binding.Warn(FormatString(u"In the field %s, %lld texts like \"%s\" are no numbers and count as missing.",
+                              field.name, words, word));
+  if (type) *type = !holdsTexts ? field.type : areWhole ? toviFieldInteger : toviFieldDouble;
+  return S_OK;
+}
+
+}  // namespace tovi

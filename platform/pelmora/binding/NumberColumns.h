@@ -1,0 +1,22 @@
+// Columns of tables in which a function looks for numbers.
+#pragma once
+
+#include "platform/host/tables/Table.h"
+#include "platform/pelmora/binding/BoundArguments.h"
+
+namespace tovi {
+
+struct NumberColumn {
+  const char16_t* argument;  // that names it
+  std::int32_t field;
+  TextView whereClause = {};       // only these rows count
+  bool canBeEmpty = false;         // a row without a number means something, and so does a column
+  HRESULT failure = E_INVALIDARG;  // of a column without numbers
+};
+
+// Refuses a column that has rows but no number, and tells how many texts are none. `type` is the column's or, for a
+// column of texts, that of its numbers. Of rows that cannot be searched, their reader will tell.
+HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberColumn& column,
+                     toviFieldType* type = nullptr);
+
+}  // namespace tovi

@@ -1,0 +1,61 @@
+#!/usr/bin/python3
+"""The same table as text and as a database, with types and without: functions do the same with all of them."""
+import os
+import subprocess
+import sys
+
+import numpy as np
+from osgeo import gdal
+
+sys.path.append(os.path.dirname(__file__) + "/..")
+from rasters import FOLDER, render, write
+
+
+def tables(name, rows):
+    """Files with these rows, as people write them and as GDAL copies them."""
+    written, typed, texts, copied = (f"{FOLDER}/{name}{ending}" for ending in (".csv", "-1.gpkg", "-2.gpkg", "-3.csv"))
+    with open(written, "w", encoding="utf-8") as file:
+        file.write(rows)
+    places = "-oo X_POSSIBLE_NAMES=Easting -oo Y_POSSIBLE_NAMES=Northing -a_srs EPSG:32633"
+    for source, target, options in ((written, typed, f"-oo AUTODETECT_TYPE=YES {places}"), (written, texts, places),
+                                    (typed, copied, "-f CSV -lco STRING_QUOTING=IF_AMBIGUOUS")):
+        subprocess.run(["ogr2ogr", target, source, *options.split()], check=True)
+    return written, typed, texts, copied
+
+
+def messages(*words):
+    done = subprocess.run([sys.argv[1], *words, "-o", f"{FOLDER}/none.tif"], capture_output=True, text=True)
+    return done.returncode, done.stderr
+
+
+codes = write("codes.tif", np.arange(1, 7, dtype="u1").reshape(2, 3))
+
+# One row is the sum of the others, and class 2 has no rate.
+classes = tables("classes", 'code,rate,seen\n"1","0.5",2020-01-05\n"2",NA,2020-02-05\n"3","300",2020-03-05\nTotal,301,\n')
+for path in classes:
+    words = [f"Raster={codes}", "UseTable=true", f"Table={path}", "InputField=code", "OutputField=rate"]
+    got, valid = render("Remap", "rates.tif", *words)
+    assert valid.tolist() == [[True, False, True], [True] * 3] and got[valid].tolist() == [0.5, 300, 4, 5, 6], path
+    got, _ = render("Remap", "rates.tif", *words, "DefinitionExpression=seen < '2020-02' AND code LIKE '1%'")
+    assert got.tolist() == [[0.5, 2, 3], [4, 5, 6]], path
+    code, told = messages("Remap", *words)
+    assert code == 0 and '"Total" is no number' in told, told
+    code, told = messages("Remap", *words[:3], "InputField=seen", "OutputField=rate")
+    assert code == 1 and "No row has a number in the field seen" in told, told
+
+# A gap is no reading, whatever the station's altitude is, and neither is a limit.
+stations = tables("stations", "Easting,Northing,rain,radius,threshold,fill\n500005,5199995,0.5,\"25\",\"1.5\",7\n"
+                              "500015,5199995,-,-,1,8\n500025,5199995,<1.5,-,1,9\n500005,5199985,3,-,1,\n")
+for path in stations:
+    if path.endswith("3.csv"):
+        continue  # GDAL leaves places out of texts
+    words = [f"PointFeatureClass={path}", f"RasterInfo={codes}", "InterpolationMethod=CellMean"]
+    got, valid = render("InterpolateIrregularData", "rain.tif", *words, "ValueField=rain")
+    assert valid.tolist() == [[True, False, False]] * 2 and got[valid].tolist() == [0.5, 3], path
+    code, told = messages("InterpolateIrregularData", *words, "ValueField=rain")
+    assert code == 0 and '"<1.5" is no number' in told, told
+    code, told = messages("InterpolateIrregularData", *words, "ValueField=rian")
+    assert code == 1 and "Did you mean rain?" in told, told
+    words = [f"Raster={codes}", f"PointFeatureClass={path}", "MaxGrowthRadiusField=radius", "FillValueField=fill"]
+    got, _ = render("RegionGrow", "grown.tif", *words, "SimilarityThresholdField=threshold")
+    assert got.tolist() == [[7, 7, 3], [4, 5, 6]], path
