@@ -147,7 +147,8 @@ class InterpolateIrregularDataFunction final : public RasterFunction {
   HRESULT IndexPoints(const SlicePoints& slice, ReachedPoints& out) const;
   HRESULT BuildSurface(const SlicePoints& slice, Surface& out) const;
   HRESULT ShareSurface(const SlicePoints& slice, Surface& out) const;
-  double RadiusFor(std::size_t points) const;
+  double ReachOfMethod() const;
+  double RadiusFor(const std::vector<ScatteredPoint>& points) const;
 
   PointSource m_source;
   PointQuery m_query;
@@ -217,6 +218,7 @@ HRESULT InterpolateIrregularDataFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(OpenMask(binding));
 
   m_radius = Args::Radius(arguments);
+  m_query.reach = ReachOfMethod();
   m_store = StoreOf(arguments);
   if (!m_store.empty() && Failed(IdentifySource(arguments, m_identity))) m_store.clear();
   m_minimum = Args::MinimumZ(arguments);
@@ -229,6 +231,22 @@ HRESULT InterpolateIrregularDataFunction::Bind(Binding& binding) {
   else if (arguments.Has(c_name_Memoization))
     binding.DefineKeyProperty(c_name_Memoization, arguments.Value(c_name_Memoization));
   return S_OK;
+}
+
+// How far beyond the raster points have a say in its pixels. Surfaces, and radii that follow from the points, depend on
+// all of them; of very many only the near ones are asked for.
+double InterpolateIrregularDataFunction::ReachOfMethod() const {
+  constexpr std::int64_t manyPoints = 200'000;
+  constexpr double spacings = 20, all = std::numeric_limits<double>::infinity();
+  if (m_method == toviInterpolateCellMean || m_method == toviInterpolateCellMedian) return 0;
+  if (!UsesSurface(m_method) && m_radius > 0) return m_radius;
+  std::int64_t count = 0;
+  ComPtr<IEnvelope> bounds;
+  const bool areStations = !m_source.features || m_source.timeField >= 0;  // the same places again and again
+  if (areStations || Failed(m_source.features->FeatureCount(nullptr, &count)) || count <= manyPoints) return all;
+  if (Failed(m_source.FindBounds(bounds)) || !bounds || Failed(bounds->Project(m_query.reference))) return all;
+  const WKSEnvelope area = CoordsOf(bounds);
+  return spacings * std::sqrt(area.Width() * area.Height() / static_cast<double>(count));
 }
 
 // ---- reading
@@ -284,7 +302,7 @@ HRESULT InterpolateIrregularDataFunction::IndexPoints(const SlicePoints& slice, 
   RETURN_IF_FAILED(ReadSource(slice, points));
   out.radius = m_radius;
   const bool usesRadius = m_method == toviInterpolateNearest || m_method == toviInterpolateInverseDistance;
-  if (usesRadius && !(m_radius > 0) && !points.empty()) out.radius = RadiusFor(points.size());
+  if (usesRadius && !(m_radius > 0) && !points.empty()) out.radius = RadiusFor(points);
   // Cells have their left and upper edges only, but a raster around the points has the outermost ones, too.
   constexpr double inside = 1e-6;
   if (m_isAroundPoints && (m_method == toviInterpolateCellMean || m_method == toviInterpolateCellMedian))
@@ -347,14 +365,25 @@ HRESULT InterpolateIrregularDataFunction::GetSurface(const SlicePoints& slice, c
 }
 
 // Without a given radius it follows from how far apart the points lie: evenly over the raster, or along its longer
-// side.
-double InterpolateIrregularDataFunction::RadiusFor(std::size_t points) const {
-  constexpr double spacings = 6;
-  const WKSEnvelope& extent = m_query.extent;
-  auto count = static_cast<double>(points);
-  if (GoesAround(extent, m_query.reference)) count /= 2;  // each is there twice
-  const double alongSide = std::max(extent.Width(), extent.Height()) / count;
-  return spacings * std::max(std::sqrt(extent.Width() * extent.Height() / count), alongSide);
+// side. Where few lie on the raster, those around it tell.
+double InterpolateIrregularDataFunction::RadiusFor(const std::vector<ScatteredPoint>& points) const {
+  constexpr double spacings = 6, few = 20;
+  WKSEnvelope area = m_query.extent;
+  const bool goesAround = GoesAround(area, m_query.reference);
+  const auto isInside = [&](const ScatteredPoint& point) {
+    return point.x >= area.xmin && point.x <= area.xmax && point.y >= area.ymin && point.y <= area.ymax;
+  };
+  auto count = static_cast<double>(std::ranges::count_if(points, isInside));
+  if (count <= few) {
+    count = static_cast<double>(points.size());
+    if (goesAround) count /= 2;  // each is there twice
+    for (const ScatteredPoint& point : points) {
+      const double x = goesAround ? area.xmin : point.x;
+      area = Union(area, {x, point.y, x, point.y});
+    }
+  }
+  return spacings *
+         std::max(std::sqrt(area.Width() * area.Height() / count), std::max(area.Width(), area.Height()) / count);
 }
 
 std::shared_ptr<const SlicePoints> InterpolateIrregularDataFunction::SliceOf(const Raster* reader) const {

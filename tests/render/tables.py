@@ -59,3 +59,14 @@ for path in stations:
     words = [f"Raster={codes}", f"PointFeatureClass={path}", "MaxGrowthRadiusField=radius", "FillValueField=fill"]
     got, _ = render("RegionGrow", "grown.tif", *words, "SimilarityThresholdField=threshold")
     assert got.tolist() == [[7, 7, 3], [4, 5, 6]], path
+
+# An index of images whose own columns have names that mean something else to a mosaic.
+subprocess.run(["gdaltindex", f"{FOLDER}/index.gpkg", codes], check=True, stdout=subprocess.DEVNULL)
+for name, kind, value in (("ROW", "INTEGER", "7"), ("PATH", "TEXT", "'023'"), ("Category", "TEXT", "'forest'")):
+    file = gdal.OpenEx(f"{FOLDER}/index.gpkg", gdal.OF_UPDATE)
+    file.ExecuteSQL(f"ALTER TABLE \"index\" ADD COLUMN {name} {kind}")
+    file = gdal.OpenEx(f"{FOLDER}/index.gpkg", gdal.OF_UPDATE)
+    file.ExecuteSQL(f"UPDATE \"index\" SET {name} = {value}", dialect="SQLITE")
+    del file
+    got, _ = render("Mosaic", "mosaic.tif", f"Catalog={FOLDER}/index.gpkg")
+    assert got.tolist() == [[1, 2, 3], [4, 5, 6]], name

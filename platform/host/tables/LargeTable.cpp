@@ -35,6 +35,7 @@ class LargeTable final : public BasicTable {
     return result == S_FALSE ? E_FAIL : result;
   }
   HRESULT RowCount(IQueryFilter* filter, std::int64_t* out) override {
+    if (!filter && !m_hasAll) return CountRows(out);
     return WithAll([&](BasicTable& all) { return all.RowCount(filter, out); });
   }
   HRESULT Update(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** out) override {
@@ -60,6 +61,7 @@ class LargeTable final : public BasicTable {
 
  private:
   HRESULT ReadAll();
+  HRESULT CountRows(std::int64_t* out);
   template <class Use>
   HRESULT WithAll(Use&& use) {
     RETURN_IF_FAILED(ReadAll());
@@ -164,6 +166,16 @@ HRESULT LargeTable::Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor
     RETURN_IF_FAILED(cursor->Prepare(filter));
     return HandOut(cursor, out);
   });
+}
+
+HRESULT LargeTable::CountRows(std::int64_t* out) {
+  if (!out) return E_POINTER;
+  GDALDatasetUniquePtr file = Borrow();
+  OGRLayer* const layer = LayerOf(file.get());
+  *out = layer ? layer->GetFeatureCount(TRUE) : 0;
+  const HRESULT result = layer ? S_OK : ChainGdalError(m_name, E_FILE_NOT_FOUND);
+  Return(std::move(file));
+  return result;
 }
 
 HRESULT LargeTable::QueryExtent(WKSEnvelope& out) {

@@ -12,7 +12,7 @@
 namespace tovi {
 namespace {
 
-constexpr double none = std::numeric_limits<double>::quiet_NaN();
+constexpr double none = std::numeric_limits<double>::quiet_NaN(), infinity = std::numeric_limits<double>::infinity();
 
 double HeightOf(const OGRPoint& point) { return point.Is3D() ? point.getZ() : none; }
 
@@ -65,7 +65,20 @@ void RepeatBeyondEdges(const WKSEnvelope& extent, TablePoints& found) {
   }
 }
 
-// Carries the points into the reference of the query, and leaves out those beyond its extent.
+// Where the points of a query lie.
+WKSEnvelope Surroundings(const PointQuery& query) {
+  WKSEnvelope around = query.extent;
+  if (around.IsEmpty()) return around;
+  const bool isRound = IsGeographic(query.reference);
+  const double middle = (around.xmin + around.xmax) / 2, half = std::max(around.Width(), fullTurn) / 2;
+  around.xmin = std::max(around.xmin - query.reach, isRound ? middle - half : -infinity);
+  around.xmax = std::min(around.xmax + query.reach, isRound ? middle + half : infinity);
+  around.ymin -= query.reach;
+  around.ymax += query.reach;
+  return around;
+}
+
+// Carries the points into the reference of the query, and leaves out those beyond its reach.
 HRESULT Place(const PointQuery& query, ISpatialReference* from, TablePoints& found) {
   if (DifferInPlace(from, query.reference)) {
     std::vector<WKSPoint> places;
@@ -77,14 +90,16 @@ HRESULT Place(const PointQuery& query, ISpatialReference* from, TablePoints& fou
       found.points[i].y = places[i].y;
     }
   }
-  const WKSEnvelope& box = query.extent;
+  const WKSEnvelope &box = query.extent, around = Surroundings(query);
   std::size_t kept = 0;
   for (std::size_t i = 0; i < found.points.size(); ++i) {
     ScatteredPoint point = found.points[i];
     if (std::isnan(point.x) || std::isnan(point.y)) continue;
-    if (!box.IsEmpty() && !(point.y >= box.ymin && point.y <= box.ymax)) continue;
+    if (!box.IsEmpty() && !(point.y >= around.ymin && point.y <= around.ymax)) continue;
     if (!box.IsEmpty() && !(point.x >= box.xmin && point.x <= box.xmax)) {
-      const std::vector<double> turns = TurnsOnto(box, query.reference, point.x, point.x);
+      std::vector<double> turns = TurnsOnto(box, query.reference, point.x, point.x);
+      if (turns.empty() && point.x >= around.xmin && point.x <= around.xmax) turns = {0};
+      if (turns.empty() && around.Width() < infinity) turns = TurnsOnto(around, query.reference, point.x, point.x);
       if (turns.empty()) continue;
       point.x += turns.front();
     }
@@ -103,8 +118,8 @@ ComPtr<IQueryFilter> FilterOf(const PointQuery& query, ISpatialReference* ofTabl
   QueryFilter::Terms terms = TermsOf(query.selection);
   terms.whereClause = CombineQueryExpression(terms.whereClause, query.whereClause);
   terms.outputReference = nullptr;
-  if (!terms.geometry && !query.extent.IsEmpty()) {
-    terms.geometry = SearchArea(query.extent, query.reference, ofTable);
+  if (!terms.geometry && !query.extent.IsEmpty() && query.reach < infinity) {
+    terms.geometry = SearchArea(Surroundings(query), query.reference, ofTable);
     terms.relation = toviEnvelopesIntersect;
   }
   return MakeQueryFilter(std::move(terms));

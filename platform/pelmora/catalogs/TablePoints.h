@@ -9,6 +9,7 @@ namespace tovi {
 
 struct PointQuery {
   WKSEnvelope extent = {};                   // its edges belong to it; an empty one has room for all points
+  double reach = 0;                          // points count that lie so far beyond the extent; infinity: all of them
   ComPtr<ISpatialReference> reference = {};  // of the extent, and of the points that are found; null: the table's
   ComPtr<IQueryFilter> selection = {};       // holds besides the rest
   String whereClause = {};                   // the same

@@ -45,6 +45,23 @@ TEST(InterpolateIrregularDataTest, GivesTheSamePixelsInAnyBlocks) {
       ExpectSound(Apply(function, Arguments(Observations(points), method, 70, 70, {{u"Radius", radius}})));
 }
 
+// A farm in a network of stations: whatever its own ones are, it has the pixels that the map of the network has there.
+TEST(InterpolateIrregularDataTest, StationsAroundTheMapCount) {
+  std::vector<Observation> points{{0, 0, 1.0}, {20, 0, 2.0}, {0, 20, 3.0}, {20, 20, 4.0}};
+  for (int i = 0; i < 12; ++i) points.push_back({3 + i * 37 % 15 + 0.3, 3 + i * 53 % 14 + 0.4, i % 7 * 2.0});
+  const Variant stations = Observations(points);
+  const auto part = MakeRaster({2, 2, rstU8, {Values(4, 0)}, 11, 9});
+  for (const auto method : allMethods)
+    for (const double radius : {0.0, 6.0}) {
+      const auto whole = Apply(function, Arguments(stations, method, 20, 20, {{u"Radius", radius}}));
+      const Values all = Read(whole),
+                   expected{all[11 * 20 + 11], all[11 * 20 + 12], all[12 * 20 + 11], all[12 * 20 + 12]};
+      SCOPED_TRACE(testing::Message() << "method " << method << ", radius " << radius);
+      ExpectValues(Interpolate(stations, method, 20, 20, {{u"Radius", radius}, {u"RasterInfo", ValueOf(part)}}),
+                   expected, 1e-9);
+    }
+}
+
 // The table says nothing of its coordinates, so they are those of the raster: 90 degrees west are 270 east.
 TEST(InterpolateIrregularDataTest, FindsWesternLongitudesOnAMapFromZero) {
   const auto world = MakeRaster({4, 1, rstF64, {{0, 0, 0, 0}}, 0, 90, 90, "EPSG:4326"});
