@@ -26,6 +26,18 @@ HRESULT ResolveReferences(IUnknown* object, const SliceReferences& resolve, std:
     const HRESULT resolved = resolve(value);
     return resolved == S_OK ? variable->put_Value(value) : resolved;
   }
+  if (const auto list = Query<IArray>(object)) {
+    const std::vector<ComPtr<IUnknown>> elements = ElementsOf(list.Get());
+    for (std::size_t i = 0; i < elements.size(); ++i) {
+      Variant value = Dereference(Variant(elements[i]));
+      const bool isText = value.vt == VT_BSTR;
+      const HRESULT resolved = isText ? resolve(value) : ResolveReferences(elements[i], resolve, seen);
+      RETURN_IF_FAILED(resolved);
+      if (isText && resolved == S_OK)
+        RETURN_IF_FAILED(list->put_Element(static_cast<std::int32_t>(i), AsObject(value).Get()));
+    }
+    return S_OK;
+  }
   const auto arguments = Query<IRasterFunctionArguments>(object);
   if (!arguments) return S_OK;
   ComPtr<IStringArray> names;

@@ -12,6 +12,7 @@
 #include "platform/parallel/Lazy.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/binding/NumberColumns.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/binding/RasterizingFunction.h"
 #include "platform/pelmora/kernels/PointGridding.h"
@@ -93,7 +94,7 @@ HRESULT OptimalInterpolateFunction::FindVarianceField(const Binding& binding) {
   if (field < 0)
     return binding.Refuse(Args::ObservationVarianceField, E_INVALIDARG, NoSuchField(*m_source.features, name));
   m_query.furtherFields = {field};
-  return S_OK;
+  return CheckNumbers(binding, *m_source.features.Query<ITable>(), {Args::ObservationVarianceField, field});
 }
 
 HRESULT OptimalInterpolateFunction::Bind(Binding& binding) {

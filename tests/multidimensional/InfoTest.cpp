@@ -127,6 +127,12 @@ TEST(MultidimensionalInfoTest, HasADocumentedJSONForm) {
   info->SerializeJSONObject(nullptr, json);
   TextOf(json, written);
   EXPECT_EQ(written, text);
+
+  const char16_t* dates =
+      uR"({"variables":[{"name":"sst","dimensions":[{"name":"StdTime","values":["2020",["2020-02-01","2020-02-29"]]}]}]})";
+  ASSERT_EQ(info->DeserializeJSONObject(nullptr, ParseJSONObject(dates)), S_OK);
+  EXPECT_EQ(CubeOf(info)->variables[0].dimensions[0].values,
+            (std::vector<DimensionValue>{{43831, 43831}, {43862, 43890}}));
 }
 
 TEST(MultidimensionalInfoTest, StoredCopiesAreSlicesAgain) {

@@ -88,15 +88,21 @@ HRESULT WriteValues(const CubeDimension& dimension, IJSONObject& json) {
   return json.AddValue(u"values", Variant(values));
 }
 
+// People write dates for times.
 HRESULT ReadValues(IJSONObject* json, CubeDimension& out) {
+  const auto read = [&](const Variant& value, double& number) {
+    const bool isDate =
+        out.IsTime() && value.vt == VT_BSTR && Succeeded(ParseDimensionValue(out, View(value.bstrVal), number));
+    return isDate || JSONTo(value, number);
+  };
   ComPtr<IJSONArray> values;
   TryGet(json, u"values", values);
   for (const Variant& element : ElementsOf(values.Get())) {
     DimensionValue value{};
     if (const auto pair = ObjectOf<IJSONArray>(element)) {
       const std::vector<Variant> ends = ElementsOf(pair.Get());
-      if (ends.size() != 2 || !JSONTo(ends[0], value.start) || !JSONTo(ends[1], value.end)) return E_FAIL;
-    } else if (JSONTo(element, value.start)) {
+      if (ends.size() != 2 || !read(ends[0], value.start) || !read(ends[1], value.end)) return E_FAIL;
+    } else if (read(element, value.start)) {
       value.end = value.start;
     } else {
       return E_FAIL;

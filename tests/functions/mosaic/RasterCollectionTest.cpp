@@ -28,6 +28,8 @@ constexpr const char16_t* sinceBefore =
     uR"({"rasterFunction":"Arithmetic","rasterFunctionArguments":{"Raster":"$$","Raster2":"@-1","Operation":2}})";
 constexpr const char16_t* largest =
     uR"({"rasterFunction":"MosaicRasters","rasterFunctionArguments":{"Rasters":"$$","MosaicType":4}})";
+constexpr const char16_t* largestOfTwo =
+    uR"({"rasterFunction":"MosaicRasters","rasterFunctionArguments":{"Rasters":["$$","@-1"],"MosaicType":4}})";
 
 ComPtr<Raster> SliceOf(const ComPtr<Raster>& raster, const char16_t* dimension, double value) {
   const ComPtr<Raster> slice = raster->Copy();
@@ -83,6 +85,8 @@ TEST(RasterCollectionTest, SlicesAreMosaicsOfTheirItems) {
   const ComPtr<Raster> change = Apply("RasterCollectionFunction", Collection({{u"ItemFunction", sinceBefore}}));
   ExpectValues(Read(SliceOf(change, u"StdTime", 10)), {0, 0, hole, 0, 0, 0});
   ExpectValues(Read(SliceOf(change, u"StdTime", 20)), {2, 3, hole, -1, 0, 1});
+  const ComPtr<Raster> joined = Apply("RasterCollectionFunction", Collection({{u"ItemFunction", largestOfTwo}}));
+  ExpectValues(Read(SliceOf(joined, u"StdTime", 20)), {3, 5, 7, 4, 5, 7});
 }
 
 // Tiles of one day are one image, also where they overlap; two images of one place are two. Dates count as such in
