@@ -6,6 +6,7 @@
 #include <set>
 
 #include "platform/host/tables/MemoryTable.h"
+#include "platform/host/tables/Numbers.h"
 #include "platform/runtime/Result.h"
 
 namespace tovi {
@@ -59,7 +60,7 @@ HRESULT FindColumns(ITable& table, const String& nameField, Columns& out) {
 HRESULT ReadValue(IRow& row, std::int32_t field, std::int32_t& out) {
   Variant value;
   RETURN_IF_FAILED(row.get_Value(field, &value));
-  if (!IsNumeric(value)) return E_FAIL;
+  if (!NumberIn(value)) return E_FAIL;
   if (!To(value, out) || out < 0) out = -1;
   return S_OK;
 }
@@ -89,12 +90,12 @@ HRESULT ReadRows(ITable& table, const Columns& columns, std::vector<TableRow>& o
 HRESULT MakeRecord(const TableRow& row, const Columns& columns, std::mt19937& random, ClassRecord& out) {
   out.value = row.classValue;
   if (columns.name < 0) out.name = To<String>(Variant(row.classValue));
-  else if (row.name.vt == VT_BSTR) out.name = To<String>(row.name);
+  else if (row.name.vt == VT_BSTR || IsNumeric(row.name)) out.name = To<String>(row.name);  // like a year
   else return E_FAIL;
   out.fromName = out.toName = out.name;
   for (std::size_t i = 0; i < 3; ++i) {
     std::int32_t part = static_cast<std::int32_t>(random() % 256);
-    if (columns.HasColours() && (!IsNumeric(row.colour[i]) || !To(row.colour[i], part))) return E_FAIL;
+    if (columns.HasColours() && (!NumberIn(row.colour[i]) || !To(row.colour[i], part))) return E_FAIL;
     out.colour[i] = static_cast<std::int16_t>(part);
   }
   return S_OK;

@@ -14,8 +14,8 @@ namespace {
 String TextOf(Row& row, TextView field) {
   Variant value;
   const std::int32_t position = row.TableFields()->IndexOf(field);
-  return position >= 0 && row.get_Value(position, &value) == S_OK && value.vt == VT_BSTR ? String(View(value.bstrVal))
-                                                                                         : String();
+  const bool isThere = position >= 0 && row.get_Value(position, &value) == S_OK;
+  return isThere && (value.vt == VT_BSTR || IsNumeric(value)) ? To<String>(value) : String();
 }
 
 ComPtr<IMapPoint> CenterOf(IGeometry* shape) {

@@ -2,6 +2,7 @@
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/Tiles.h"
+#include "platform/host/tables/Numbers.h"
 #include "platform/pelmora/arguments/FunctionCall.h"
 
 namespace tovi {
@@ -17,7 +18,7 @@ std::int32_t FindField(ITable& table, const char16_t* name) {
 HRESULT GetRowIntegerValue(IRow& row, std::int32_t field, std::int32_t& out) {
   Variant value;
   RETURN_IF_FAILED(row.get_Value(field, &value));
-  return IsNumeric(value) && To(value, out) ? S_OK : E_FAIL;
+  return NumberIn(value) && To(value, out) ? S_OK : E_FAIL;
 }
 
 class ClassSums {
@@ -101,7 +102,7 @@ HRESULT ReadClassNames(ITable& features, std::map<std::int32_t, String>& out) {
     Variant name(classValue);
     if (nameField >= 0) {
       RETURN_IF_FAILED(row->get_Value(nameField, &name));
-      if (name.vt != VT_BSTR || !name.bstrVal) return E_FAIL;
+      if (!IsNumeric(name) && (name.vt != VT_BSTR || !name.bstrVal)) return E_FAIL;
     }
     out.emplace(classValue, To<String>(name));
   }
