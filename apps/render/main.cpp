@@ -11,6 +11,7 @@
 #include "apps/render/Output.h"
 #include "apps/render/Source.h"
 #include "platform/host/gdal/OpenedFileLog.h"
+#include "platform/host/rasters/SharedClasses.h"
 #include "platform/pelmora/texts/Complaints.h"
 #include "platform/pelmora/texts/SliceChoice.h"
 #include "platform/python/PythonModules.h"
@@ -37,6 +38,7 @@ void KeepFreedMemory() {
 void Render(Settings settings) {
   RasterOpenOptions options;
   OpenChosenVariables(settings.slices, options);
+  KeepClassesInMosaics(true);
   ComPtr<BasicRasterDataset> dataset;
   {  // not while pixels are read: a mosaic opens files for each block, and what belongs to them takes long to find
     const OpenedFileLog log;

@@ -10,9 +10,13 @@
 
 namespace tovi {
 
+// Among the differences of classes: a number has several colours, or none in some rasters.
+inline constexpr const char16_t* differentColours = u"Colormap";
+
 struct RasterListCatalog {
   ComPtr<BasicTable> table;  // null: there is none
-  // The finest raster's cells, a type that holds all pixels, and the number for NoData when all have the same.
+  // The finest raster's cells, a type that holds all pixels, the number for NoData when all have the same, and the
+  // classes that they share.
   ComPtr<IRasterInfo3> info;
   std::vector<ComPtr<Raster>> cubes = {};  // those of the list that have slices
   std::set<String> differences = {};       // facts about their numbers that the rasters state differently

@@ -6,6 +6,7 @@
 #include "platform/host/rasters/RasterCatalog.h"
 #include "platform/host/rasters/RasterInfo.h"
 #include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/catalogs/MosaicOperators.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 
@@ -69,6 +70,7 @@ HRESULT OpenSamples(MosaicItems& items, const ItemFields& fields, const MosaicSe
     out.kinds.resize(std::max(out.kinds.size(), item->view.bands.size()), NumberKind::Measurements);
     for (std::size_t band = 0; band < item->view.bands.size(); ++band)
       out.kinds[band] = std::max(out.kinds[band], item->view.bands[band].Kind());
+    out.classes.Add(*item);
     if (out.sample) continue;
     out.sample = item;
     items.PutOpacity(FindOpacity(*item));
@@ -77,6 +79,21 @@ HRESULT OpenSamples(MosaicItems& items, const ItemFields& fields, const MosaicSe
   }
   items.ForgetFailures();  // one that is a chain over this catalog can only be opened when this Bind is done
   return Failed(result) ? result : S_OK;
+}
+
+// A host that keeps classes gets them where nobody has said how many bands there are, and these few have the same.
+HRESULT OpenSamplesAsClasses(MosaicItems& items, const ItemFields& fields, const MosaicSettings& settings,
+                             MosaicLayout& out) {
+  if (out.bandCount > 0 || !AreClassesKeptInMosaics() || !AreOfInput(NumbersOf(settings.Operator())))
+    return OpenSamples(items, fields, settings, out);
+  const MosaicLayout stated = out;
+  items.PutBandCount(1);
+  const HRESULT result = OpenSamples(items, fields, settings, out);
+  if (Failed(result) || !out.classes.DifferInColours()) return result;
+  out = stated;
+  items.Forget();
+  items.PutBandCount(0);
+  return OpenSamples(items, fields, settings, out);
 }
 
 // What a catalog without an extent lacks.
@@ -205,7 +222,7 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
   WKSEnvelope sampleExtent;
   const bool isStated = out.grid.reference && cell.x > 0 && cell.y > 0 && out.bandCount > 0 && out.isTypeStated;
   items.PutBandCount(std::max(out.bandCount, 0));
-  const HRESULT found = OpenSamples(items, fields, settings, out);
+  const HRESULT found = OpenSamplesAsClasses(items, fields, settings, out);
   if (Failed(found) && !isStated) return found;
   if (!out.sample && OpensNone(items, fields, settings)) {
     problem.text = u"None of its rasters can be opened.";

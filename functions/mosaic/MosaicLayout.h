@@ -2,6 +2,7 @@
 #pragma once
 
 #include "functions/mosaic/MosaicItems.h"
+#include "platform/host/rasters/SharedClasses.h"
 
 namespace tovi {
 
@@ -17,6 +18,7 @@ struct MosaicLayout {
   bool isTypeStated = false;  // otherwise the pixel type holds the numbers of the few
   bool isBandCountStated = false;
   std::vector<NumberKind> kinds;  // of the bands of the few
+  SharedClasses classes;          // of the few, unless they are shown in their colours
   // Of a catalog whose items are slices; null when a block shows all items of its place.
   ComPtr<MultidimensionalInfo> slices;
 

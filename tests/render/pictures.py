@@ -136,17 +136,21 @@ def check_warnings():
     empty, heights = write("none.tif", slope, slope < 0), write("heights.tif", slope.astype("f4"))
     with open(f"{FOLDER}/heights.clr", "w") as listed:
         listed.write(f"{int(slope.min())} 0 0 255\n{int(slope.max())} 255 0 0\n")
-    classes = gdal.Open(write("classes.tif", slope), gdal.GA_Update)
-    table = gdal.ColorTable()
-    table.SetColorEntry(50, (9, 99, 199))
-    classes.GetRasterBand(1).SetColorTable(table)
-    classes = None
-    lists = f'Rasters=["{FOLDER}/classes.tif"]'
+    for name, colour in ("classes.tif", (9, 99, 199)), ("others.tif", (199, 99, 9)):
+        classes = gdal.Open(write(name, slope), gdal.GA_Update)
+        table = gdal.ColorTable()
+        table.SetColorEntry(50, colour)
+        classes.GetRasterBand(1).SetColorTable(table)
+        classes = None
+    alike, lists = f'Rasters=["{FOLDER}/classes.tif"]', f'Rasters=["{FOLDER}/classes.tif", "{FOLDER}/others.tif"]'
     for expected, *arguments in (("no valid pixel", "Identity", f"Raster={empty}"),
                                  ("have no colour", "ShadedRelief", f"Raster={heights}", f"Colormap={listed.name}"),
                                  ('RasterInfo=\'{"BandCount": 1}\'', "MosaicRasters", lists),
-                                 ("", "MosaicRasters", lists, 'RasterInfo={"BandCount": 1}'),
+                                 ("so the mosaic has none", "MosaicRasters", lists, 'RasterInfo={"BandCount": 1}'),
+                                 ("", "MosaicRasters", alike, 'RasterInfo={"BandCount": 1}'),
+                                 ("", "MosaicRasters", alike),
                                  ("MosaicRasters keeps", "MergeRasters", lists),
+                                 ("", "MergeRasters", alike),
                                  ("lists no colour", "Colormap", f"Raster={heights}", f"Colormap={listed.name}"),
                                  ("", "Colormap", f"Raster={heights}", "ColorRamp=Elevation")):
         done = subprocess.run([sys.argv[1], *arguments, "-o", f"{FOLDER}/none.png"], capture_output=True, text=True)

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/host/documents/PropertySet.h"
+#include "platform/host/rasters/SharedClasses.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -147,9 +148,11 @@ NumberKind KindOf(const RasterView& view) {
 bool OutputFacts::KeepCommonMeaning(const InputList<const Input>& inputs) {
   bool areAlike = true;
   const Raster* first = nullptr;
+  SharedClasses classes;
   for (const Input* input : inputs) {
     if (!input->raster) continue;  // an optional one
     m_shown.push_back(input->raster);
+    classes.Add(*input->raster);
     if (!first) first = input->raster.Get();
     const std::vector<const char16_t*> differences = DifferencesInMeaning(*first, *input->raster);
     Withhold(differences);
@@ -163,6 +166,10 @@ bool OutputFacts::KeepCommonMeaning(const InputList<const Input>& inputs) {
           areAlike = false;
         }
   }
+  ComPtr<IUnknown> colours, table;  // of the first
+  info->get_Colormap(&colours);
+  info->get_AttributeTable(&table);
+  if (first && (colours || table)) classes.PutInto(*info);
   return areAlike;
 }
 

@@ -1,4 +1,5 @@
 #include "functions/merging/MosaicRastersFunction.h"
+#include "platform/host/rasters/Colormap.h"
 #include "platform/host/rasters/RasterInfo.h"
 #include "platform/host/tables/Table.h"
 #include "platform/parallel/Threads.h"
@@ -47,6 +48,28 @@ TEST(MosaicRasters, ASingleBandIsGreyBesideColours) {
   const auto mosaic = Apply("MosaicRastersFunction", {{u"Rasters", ListOf({colours, heights})}});
   for (const auto& [band, colour] : {std::pair(0, 10), {1, 20}, {2, 30}})
     ExpectValues(Read(mosaic, band), {colour, 400.5, -7});
+}
+
+// Only a host that has said so gets classes where nobody has chosen; one band keeps them for all.
+TEST(MosaicRasters, ClassesBecomeColoursUnlessOneBandIsWanted) {
+  const auto classes = [](double left) {
+    const auto codes = MakeRaster({2, 1, rstU8, {{1, 2}}, left, 0, 1, "EPSG:32633"});
+    return Apply("ColormapFunction",
+                 {{u"Raster", ValueOf(codes)}, {u"Colormap", MakeColormap({0, 0xFF030201, 0xFF060504})}});
+  };
+  const Variant rasters = ListOf({classes(0), classes(2)});
+  const auto oneBand = Create<IRasterInfo3>(CLSID_RasterInfo);
+  oneBand->put_BandCount(1);
+  for (const char* function : {"MosaicRastersFunction", "MergeRastersFunction"}) {
+    const auto colours = Apply(function, {{u"Rasters", rasters}});
+    EXPECT_EQ(colours->BandCount(), 3);
+    ExpectValues(Read(colours, 1), {2, 5, 2, 5});
+  }
+  const auto mosaic = Apply("MosaicRastersFunction", {{u"Rasters", rasters}, {u"RasterInfo", Variant(oneBand)}});
+  ExpectValues(Read(mosaic), {1, 2, 1, 2});
+  const auto colormap = ColormapOf(*mosaic->view.Dataset());
+  ASSERT_TRUE(colormap);
+  EXPECT_EQ(ColourTable(*colormap).colours, std::vector<ColourEntry>({0, 0xFF030201, 0xFF060504}));
 }
 
 TEST(MosaicRasters, EachSliceOfCubesIsAMosaic) {

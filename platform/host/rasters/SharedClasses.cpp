@@ -1,0 +1,139 @@
+#include "platform/host/rasters/SharedClasses.h"
+
+#include <gdal_rat.h>
+
+#include <algorithm>
+#include <atomic>
+
+#include "platform/host/tables/MemoryTable.h"
+
+namespace tovi {
+namespace {
+
+constexpr ColourEntry black = 0xFF000000;
+constexpr const char16_t* codeColumn = u"Value";
+
+std::atomic<bool> areKept{false};
+
+// TIFF files show codes that nobody has given a colour in black.
+bool IsUnlisted(ColourEntry colour) { return colour == 0 || colour == black; }
+
+bool SayTheSame(const Variant& a, const Variant& b) {
+  return IsNumeric(a) && IsNumeric(b) ? To<double>(a) == To<double>(b) : IsEqual(a, b);
+}
+
+// How many pixels a class has is true for one raster only.
+bool CountsPixels(const Field& column) { return column.use == GFU_PixelCount || EqualNoCase(column.name, u"Count"); }
+
+}  // namespace
+
+void SharedClasses::Add(const Raster& raster) {
+  if (!m_isFirst && m_colours.empty() && m_table.rows.empty()) return;
+  const BasicRasterDataset* const dataset = raster.BandCount() == 1 ? raster.view.bands.front().dataset.Get() : nullptr;
+  AddColours(dataset ? ColormapOf(*dataset) : nullptr);
+  AddTable(dataset ? TableOf(*dataset) : Table());
+  m_isFirst = false;
+}
+
+void SharedClasses::AddColours(const ComPtr<IRasterColormap>& colormap) {
+  std::vector<ColourEntry> colours;
+  if (colormap) {
+    const ColourTable table(*colormap);
+    for (std::int32_t code = 0; code <= table.last; ++code) colours.push_back(table.At(code));
+  }
+  if (m_isFirst) m_colours = std::move(colours);
+  if (m_isFirst || m_colours.empty()) return;
+  m_differInColours = colours.empty();
+  m_colours.resize(std::max(m_colours.size(), colours.size()));
+  for (std::size_t code = 0; code < colours.size(); ++code) {
+    ColourEntry& known = m_colours[code];
+    const ColourEntry other = colours[code];
+    m_differInColours = m_differInColours || (known != other && !IsUnlisted(known) && !IsUnlisted(other));
+    if (IsUnlisted(known) && other != 0) known = other;
+  }
+  if (m_differInColours) m_colours.clear();
+}
+
+SharedClasses::Table SharedClasses::TableOf(const BasicRasterDataset& dataset) {
+  const auto source = dataset.AttributeTable().Query<ITable>();
+  ComPtr<IFields> fields;
+  ComPtr<ICursor> cursor;
+  std::int32_t count = 0, codes = -1;
+  if (!source || Failed(source->get_Fields(&fields)) || Failed(fields->get_Count(&count)) ||
+      Failed(fields->FindField(codeColumn, &codes)) || codes < 0 ||
+      Failed(source->Search(nullptr, VARIANT_TRUE, &cursor)))
+    return {};
+  Table table;
+  std::vector<std::int32_t> places{codes};
+  for (std::int32_t place = 0; place < count; ++place) {
+    Field column;
+    fields->get_Field(place, &column);
+    if (place == codes) table.columns.insert(table.columns.begin(), column);
+    else if (column.type != toviFieldOID && !CountsPixels(column)) {
+      table.columns.push_back(column);
+      places.push_back(place);
+    }
+  }
+  for (ComPtr<IRow> row; cursor->Next(&row) == S_OK;) {
+    std::vector<Variant> values(places.size());
+    for (std::size_t i = 0; i < places.size(); ++i) row->get_Value(places[i], &values[i]);
+    if (double code = 0; IsNumeric(values[0]) && To(values[0], code)) table.rows.emplace(code, std::move(values));
+  }
+  return table;
+}
+
+void SharedClasses::AddTable(Table other) {
+  if (m_isFirst) {
+    m_table = std::move(other);
+    return;
+  }
+  if (m_table.rows.empty()) return;
+  Table joined;
+  const std::vector<Field>&mine = m_table.columns, &theirs = other.columns;
+  std::vector<std::pair<std::size_t, std::size_t>> places;  // of the columns that remain
+  for (std::size_t i = 0; i < mine.size(); ++i) {
+    const auto same =
+        std::ranges::find_if(theirs, [&](const Field& column) { return EqualNoCase(column.name, mine[i].name); });
+    const auto j = static_cast<std::size_t>(same - theirs.begin());
+    const bool agrees = same != theirs.end() && std::ranges::all_of(other.rows, [&](const auto& row) {
+                          const auto known = m_table.rows.find(row.first);
+                          return known == m_table.rows.end() || SayTheSame(known->second[i], row.second[j]);
+                        });
+    if (!agrees) continue;
+    joined.columns.push_back(mine[i]);
+    places.emplace_back(i, j);
+  }
+  if (places.size() > 1) {  // codes alone say nothing
+    const auto take = [&](const auto& rows, auto place) {
+      for (const auto& [code, values] : rows) {
+        std::vector<Variant> kept;
+        for (const auto& both : places) kept.push_back(values[both.*place]);
+        joined.rows.emplace(code, std::move(kept));
+      }
+    };
+    take(m_table.rows, &std::pair<std::size_t, std::size_t>::first);
+    take(other.rows, &std::pair<std::size_t, std::size_t>::second);
+  }
+  m_table = std::move(joined);
+}
+
+void SharedClasses::PutInto(IRasterInfo3& info) const {
+  info.put_Colormap(m_colours.empty() ? nullptr : MakeColormap(m_colours).Query<IUnknown>().Get());
+  info.put_AttributeTable(nullptr);
+  if (m_table.rows.empty()) return;
+  info.put_AttributeTableRowLimit(INT32_MAX);  // documents hold no more rows than the limit
+  const auto fields = MakeFields({{.name = u"OID", .type = toviFieldOID}});
+  for (const Field& column : m_table.columns) fields->Add(column);
+  RowMap rows;
+  for (const auto& [code, values] : m_table.rows) {
+    RowValues row{Variant(std::ssize(rows) + 1)};
+    row.insert(row.end(), values.begin(), values.end());
+    rows.emplace_hint(rows.end(), std::ssize(rows) + 1, std::make_shared<const RowValues>(std::move(row)));
+  }
+  info.put_AttributeTable(MakeMemoryTable(fields, u"Attributes", std::move(rows)).Query<IUnknown>());
+}
+
+void KeepClassesInMosaics(bool keeps) { areKept = keeps; }
+bool AreClassesKeptInMosaics() { return areKept; }
+
+}  // namespace tovi
