@@ -125,6 +125,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
     return binding.Refuse(Args::Boundary, result);
   if (layout.boundary) m_source.boundary = std::make_shared<GeometryClipFilter>(layout.boundary, toviClippingOutside);
   m_source.items->PutBandCount(layout.bandCount);
+  m_source.items->PutGaps(layout.gaps);
   if (!layout.isTypeStated) m_source.items->PutPixelType(layout.pixelType);
   WKSEnvelope extent = layout.grid.extent;
   m_source.ownCellSize = {layout.grid.CellWidth(), layout.grid.CellHeight()};

@@ -143,6 +143,14 @@ HRESULT MosaicItems::OpenInPackingOfFirst(Variant& source, ComPtr<Raster>& out) 
   return S_OK;
 }
 
+void MosaicItems::ReportGaps(const Raster& item) const {
+  if (m_samplesOfGaps >= SharedGaps::mostSamples || m_samplesOfGaps++ >= SharedGaps::mostSamples) return;
+  const String message = m_gaps.Message(item);
+  if (message.empty()) return;
+  m_samplesOfGaps = SharedGaps::mostSamples;
+  LogMosaicError(message);
+}
+
 HRESULT MosaicItems::OpenAnew(Row& row, const Variant& found, const MosaicSettings& settings, bool appliesFunction,
                               ComPtr<Raster>& out) const {
   const ItemFields fields(*m_catalog->TableFields(), settings);
@@ -370,6 +378,7 @@ HRESULT MosaicItems::Prepare(Row& row, const MosaicSettings& settings, const Ite
   ComPtr<Raster> own;
   RETURN_IF_FAILED(Open(row, settings, request.catalogCellSize > 0, own));
   out = {.raster = ChooseBands(*own, request.bands)};
+  if (m_gaps.PutOn(out.raster->view)) ReportGaps(*out.raster);
   const Grid& grid = own->view.grid;
   out.extent = grid.extent;
   ComPtr<IGeometry> footprint;

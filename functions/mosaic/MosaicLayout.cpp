@@ -71,6 +71,7 @@ HRESULT OpenSamples(MosaicItems& items, const ItemFields& fields, const MosaicSe
     for (std::size_t band = 0; band < item->view.bands.size(); ++band)
       out.kinds[band] = std::max(out.kinds[band], item->view.bands[band].Kind());
     out.classes.Add(*item);
+    out.gaps.Add(item->view.noData);
     if (out.sample) continue;
     out.sample = item;
     items.PutOpacity(FindOpacity(*item));
