@@ -115,6 +115,7 @@ HRESULT MosaicItems::Open(Row& row, const MosaicSettings& settings, bool applies
     entry->result = OpenAnew(row, ItemSource(*m_catalog, row, field), settings, appliesFunction, entry->raster);
     if (Failed(entry->result)) ReportFailure(row.identifier);  // once, not for every block
     else if (!settings.itemFunction) ReportLostNumbers(row, entry->raster->view.pixelType);
+    if (entry->raster) ReportOtherClasses(row, *entry->raster);
   }
   out = entry->raster;
   return entry->result;
@@ -149,6 +150,17 @@ void MosaicItems::ReportGaps(const Raster& item) const {
   if (message.empty()) return;
   m_samplesOfGaps = SharedGaps::mostSamples;
   LogMosaicError(message);
+}
+
+void MosaicItems::ReportOtherClasses(const Row& row, const Raster& item) const {
+  if (!m_classes.HaveColours() || m_hasReportedClasses) return;
+  SharedClasses classes = m_classes;
+  classes.Add(item);
+  if (!classes.DifferInColours() || m_hasReportedClasses.exchange(true)) return;
+  LogMosaicError(
+      FormatString(u"Raster %lld has other colours for its numbers than the mosaic, which may take them for other "
+                   u"classes.",
+                   row.identifier));
 }
 
 HRESULT MosaicItems::OpenAnew(Row& row, const Variant& found, const MosaicSettings& settings, bool appliesFunction,

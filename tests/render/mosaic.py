@@ -269,6 +269,13 @@ def check_classes():
                 assert classes_of("classes.tif") == want, (words, step, classes_of("classes.tif"))
                 if want[0] == 1: assert pixels.tolist() == [[1, 1, 2, 2, 3, 3]]
 
+    # A mosaic looks at the first rasters of its index only, so one that comes later is told of.
+    many = [tile(f"many{i}.tif", 3 * i, (1, 2, 2), names, {**colours, 2: (9, 9, 9)} if i == 11 else colours)
+            for i in range(12)]
+    done = subprocess.run([sys.argv[1], "Mosaic", f"Catalog={index('many.gpkg', many)}", "-o", f"{FOLDER}/many.tif"],
+                          capture_output=True, text=True)
+    assert done.returncode == 0 and "Raster 12 has other colours" in done.stderr, done.stderr
+
 
 def check_gaps_that_one_file_does_not_declare():
     """Beside others that do. A small number may be a value there, and files without such gaps are no news."""

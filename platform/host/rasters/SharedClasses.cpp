@@ -114,6 +114,7 @@ void SharedClasses::AddTable(Table other) {
     take(m_table.rows, &std::pair<std::size_t, std::size_t>::first);
     take(other.rows, &std::pair<std::size_t, std::size_t>::second);
   }
+  m_differInNames = joined.rows.empty();
   m_table = std::move(joined);
 }
 
