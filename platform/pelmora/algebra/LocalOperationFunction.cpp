@@ -265,12 +265,7 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
                                            .judges = m_operation->WhatIsJudged(),
                                            .picksBands = true}));
   if (!keepsKind) return S_OK;
-  const std::span choices = std::span(m_operands).subspan(firstChoice);
-  binding.KeepCommonMeaning(choices);
-  if (choices.size() > 1) {  // what one raster says of its classes need not hold for the numbers of the others
-    binding.info->put_Colormap(nullptr);
-    binding.info->put_AttributeTable(nullptr);
-  }
+  binding.KeepCommonMeaning(std::span(m_operands).subspan(firstChoice));
   return S_OK;
 }
 
