@@ -156,8 +156,6 @@ HRESULT ArgStatisticsFunction::ChooseInputType(const Binding& binding) {
     if (!Holds(type, input.PixelType())) type = CommonPixelType(type, input.PixelType());
   }
   for (const Input& input : m_inputs) input.raster->view.pixelType = type;
-  if (IsInteger(type))
-    for (double* const limit : {&m_statistic.low, &m_statistic.high, &m_statistic.value}) *limit = std::trunc(*limit);
   return S_OK;
 }
 

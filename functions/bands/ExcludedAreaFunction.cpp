@@ -5,6 +5,7 @@
 #include "functions/bands/ExcludedAreaFunctionArguments.h"
 #include "functions/bands/Validity.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/binding/PixelPrecision.h"
 #include "platform/pelmora/inputs/InputSample.h"
 #include "platform/pelmora/loops/Maps.h"
 #include "platform/vorlish/Names.h"
@@ -26,18 +27,20 @@ struct ColourLimits {
       return one - (isInteger ? std::trunc(half) : half);
     };
     const double redness = lead(r, g, b), greenness = lead(g, r, b), blueness = lead(b, r, g);
-    const double brightness = (b + (r + g)) / 3.0;
+    const T brightness = static_cast<T>((b + (r + g)) / 3.0);
     const bool isGreyEnough = (redness <= red) & (greenness <= green) & (blueness <= blue) & (-redness <= cyan) &
                               (-greenness <= magenta) & (-blueness <= yellow);
     return isGreyEnough & (black <= brightness) & (brightness <= white);
   }
 };
 
-ColourLimits ColourLimitsOf(const BasicFunctionArguments& arguments, double maximum) {
+ColourLimits ColourLimitsOf(const BasicFunctionArguments& arguments, double maximum, const Raster& pixels) {
   const double scale = maximum / 255, grey = (maximum + 1) / 2;
-  const auto lead = [&](const Argument<double>& threshold) { return threshold(arguments) * scale - grey; };
-  return {.white = Args::WhiteThreshold(arguments) * scale,
-          .black = Args::BlackThreshold(arguments) * scale,
+  const auto lead = [&](const Argument<double>& threshold) {
+    return AsPixelOf(pixels, threshold(arguments) * scale - grey);
+  };
+  return {.white = AsPixelOf(pixels, Args::WhiteThreshold(arguments) * scale),
+          .black = AsPixelOf(pixels, Args::BlackThreshold(arguments) * scale),
           .red = lead(Args::RedThreshold),
           .green = lead(Args::GreenThreshold),
           .blue = lead(Args::BlueThreshold),
@@ -85,7 +88,7 @@ class ExcludedAreaFunction final : public RasterFunction {
     m_maximum = maximum;
     m_percentiles = {Args::LowHistogramThreshold(arguments), Args::HighHistogramThreshold(arguments)};
     const bool byHistogram = m_percentiles.low >= 0 && m_percentiles.high >= 0;
-    if (!byHistogram) m_colours = ColourLimitsOf(arguments, maximum);
+    if (!byHistogram) m_colours = ColourLimitsOf(arguments, maximum, *m_input.raster);
     return binding.Describe(m_input, {.numbers = Numbers::Some,
                                       .judges = Judges::Validity,
                                       .picksBands = byHistogram});  // colours need their three bands

@@ -4,6 +4,8 @@
 #include "functions/bands/MaskFunctionArguments.h"
 #include "functions/bands/Validity.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/binding/PackedValues.h"
+#include "platform/pelmora/binding/PixelPrecision.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi {
@@ -46,14 +48,13 @@ std::vector<String> NoDataTextsOf(const Variant& value) {
   return texts;
 }
 
-// The numbers of a text as pixels of that type would hold them, so that 2.9 finds 2 among integers. False for a word.
-bool ParseValues(TextView text, rstPixelType type, std::vector<double>& out) {
+// False for a word.
+bool ParseValues(TextView text, const Raster& pixels, std::vector<double>& out) {
   for (const String& item : Split(text, u" ")) {
     if (EqualNoCase(item, u"NaN")) continue;  // it equals no pixel
     const double number = ToDouble(item);
     if (std::isnan(number)) return false;
-    const double asPixel = IsInteger(type) ? std::trunc(number) : type == rstF32 ? static_cast<float>(number) : number;
-    if (std::isinf(asPixel) == std::isinf(number)) out.push_back(asPixel);
+    out.push_back(AsPixelOf(pixels, number));
   }
   return true;
 }
@@ -67,16 +68,19 @@ class MaskFunction final : public RasterFunction {
     const Variant invert = Args::Invert.Value(arguments);
     m_inverts = invert.vt == VT_BOOL && invert.boolVal;
 
-    const std::vector<double> ends = Args::IncludedRanges(arguments);
+    const std::vector<double> ends = AsPixelsOf(*m_input.raster, Args::IncludedRanges(arguments));
     if (ends.size() % 2 != 0) return binding.Refuse(Args::IncludedRanges, E_INVALIDARG, u"A range is two numbers.");
     const auto ranges = RangesOf(ends);
     const std::vector<String> texts = NoDataTextsOf(Args::NoDataValues.Value(arguments));
-    if (!ranges.empty() || !texts.empty()) m_tests.resize(static_cast<std::size_t>(m_input.BandCount()));
+    if (!ranges.empty() || !texts.empty()) {
+      m_tests.resize(static_cast<std::size_t>(m_input.BandCount()));
+      WarnOfStoredLimits(binding, *m_input.raster);
+    }
     bool hasValues = false;
     for (std::size_t band = 0; band < m_tests.size(); ++band) {
       BandTest& test = m_tests[band];
       if (!ranges.empty()) test.range = ranges[std::min(band, ranges.size() - 1)];
-      if (!texts.empty() && !ParseValues(texts[std::min(band, texts.size() - 1)], m_input.PixelType(), test.values))
+      if (!texts.empty() && !ParseValues(texts[std::min(band, texts.size() - 1)], *m_input.raster, test.values))
         return binding.Refuse(Args::NoDataValues, E_INVALIDARG, u"A text must be numbers with blanks between.");
       hasValues = hasValues || !test.values.empty();
     }

@@ -3,6 +3,7 @@
 #include "functions/display/ThresholdFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/OutputRange.h"
+#include "platform/pelmora/binding/PixelPrecision.h"
 #include "platform/pelmora/binding/RememberingObject.h"
 #include "platform/pelmora/inputs/InputSample.h"
 #include "platform/pelmora/loops/Maps.h"
@@ -69,7 +70,7 @@ HRESULT ThresholdFunction::Bind(Binding& binding) {
 
   Thresholds& remembered = binding.Owner<ThresholdObject>().memory;
   if (Thresholds given = Args::Thresholds(binding.arguments); !given.empty()) remembered = std::move(given);
-  m_constants = remembered;
+  m_constants = AsPixelsOf(*m_input.raster, remembered);
   if (!m_constants.empty()) return S_OK;
   if (m_type == toviThresholdConstant) return binding.Refuse(Args::Thresholds, E_INVALIDARG);
   if (m_type != toviThresholdOtsu) return binding.Refuse(Args::ThresholdType, E_INVALIDARG);

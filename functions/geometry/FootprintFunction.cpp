@@ -1,6 +1,7 @@
 // Marks with 1 where any band of a raster has a value in its range. All other pixels are NoData.
 #include "functions/geometry/FootprintFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/binding/PixelPrecision.h"
 #include "platform/pelmora/loops/Maps.h"
 
 namespace tovi {
@@ -13,7 +14,7 @@ class FootprintFunction final : public RasterFunction {
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
     if (!Args::IncludedRanges.IsGiven(binding.arguments)) return binding.Refuse(Args::IncludedRanges, E_INVALIDARG);
-    const std::vector<double> ends = Args::IncludedRanges(binding.arguments);
+    const std::vector<double> ends = AsPixelsOf(*m_input.raster, Args::IncludedRanges(binding.arguments));
     for (std::size_t i = 0; i + 1 < ends.size(); i += 2) m_ranges.push_back({ends[i], ends[i + 1]});
     binding.PassKeyProperties(Input());
     RETURN_IF_FAILED(binding.Describe(

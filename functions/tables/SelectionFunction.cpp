@@ -8,6 +8,7 @@
 #include "platform/host/tables/Numbers.h"
 #include "platform/host/tables/Table.h"
 #include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/binding/PixelPrecision.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/vorlish/Names.h"
 
@@ -80,7 +81,7 @@ HRESULT SelectionFunction::Bind(Binding& binding) {
   const Variant values = Args::UniqueValues(binding.arguments);
   const bool showsCells = ShapeOf(Args::TableSourceRasterInfo(binding.arguments), m_tableSource);
   if (!IsEmpty(values)) {
-    m_selection = {NumbersOf(values), HoldsIntegers(values)};
+    m_selection = {AsPixelsOf(*m_input.raster, NumbersOf(values)), HoldsIntegers(values)};
     if (m_selection.IsEmpty()) return binding.Refuse(Args::UniqueValues, E_INVALIDARG);
   } else if (showsCells) {
     return binding.Refuse(Args::UniqueValues, E_FAIL);
@@ -120,7 +121,7 @@ HRESULT SelectionFunction::SelectByTable(const Binding& binding) {
   }
   if (Succeeded(result) && values.empty())
     binding.Warn(u"QueryFilter selects no value of the attribute table, so no pixel is left.");
-  m_selection = {std::move(values), whole};
+  m_selection = {AsPixelsOf(*m_input.raster, std::move(values)), whole};
   m_marksAsOne = false;
   return Failed(result) ? binding.Refuse(Args::QueryFilter, result) : S_OK;
 }

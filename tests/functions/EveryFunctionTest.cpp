@@ -304,6 +304,51 @@ TEST_P(EveryFunction, TakesOrRefusesEveryPixelType) {
   }
 }
 
+// What is counted, chosen or dropped by a number is the same for whole numbers as for the same numbers among fractions.
+TEST_P(EveryFunction, ComparesWholeNumbersWithFractions) {
+  const Call call(BindExample());
+  const auto arguments = call.arguments.Query<BasicFunctionArguments>();
+  const std::string name = GetParam().function;
+  const auto found = render::FindFunction(name);
+  std::vector<std::pair<const ArgumentRow*, Variant>> inputs;
+  for (const ArgumentRow* row : found->Rows())
+    if (TakesRasters(*row))
+      if (Variant value; arguments->GetValue(row->name, &value) == S_OK) inputs.emplace_back(row, value);
+  // None where the function refuses the number, or computes others than those of its input.
+  const auto read = [&](rstPixelType type) -> std::optional<Values> {
+    for (const auto& [row, value] : inputs) arguments->PutValue(row->name, InType(value, type));
+    const auto function = render::FindFunction(name)->function;
+    ComPtr<BasicRasterDataset> dataset;
+    if (Failed(MakeFunctionDataset(function, arguments.Query<IUnknown>(), dataset))) return std::nullopt;
+    const tovi::Numbers numbers = PromiseOf(function).numbers;
+    if ((!AreOfInput(numbers) && numbers != tovi::Numbers::Codes) || !IsReal(dataset->About().pixelType))
+      return std::nullopt;
+    return Read(dataset->FullRaster());
+  };
+  for (const ArgumentRow* row : found->Rows()) {
+    const bool isList = row->kind == ArgumentKind::DoubleArray || row->kind == ArgumentKind::StringArray;
+    if (row->kind != ArgumentKind::Double && !isList) continue;
+    const OtherArgument& other = row->onlyWith;
+    Variant before, otherBefore;
+    arguments->GetValue(row->name, &before);
+    if (other.count > 0) {
+      arguments->GetValue(other.name, &otherBefore);
+      arguments->PutValue(other.name, Variant(other.values[0]));
+    }
+    for (const char16_t* number : {u"2.5", u"14.5", u"2.5 14.5"}) {
+      if (!isList && TextView(number).find(u' ') != TextView::npos) continue;
+      arguments->PutValue(row->name, isList ? Variant(number) : Variant(ToDouble(number)));
+      const auto whole = read(rstS32), floating = read(rstF64);
+      const auto isMean = [](const std::optional<double>& pixel) { return pixel && *pixel != std::trunc(*pixel); };
+      if (!whole || !floating || std::ranges::any_of(*floating, isMean)) continue;
+      SCOPED_TRACE(ToUtf8(row->name) + "=" + ToUtf8(number));
+      ExpectValues(*whole, *floating);
+    }
+    arguments->PutValue(row->name, before);
+    if (other.count > 0) arguments->PutValue(other.name, otherBefore);
+  }
+}
+
 // A raster that stands there for its cells says nothing of the output's numbers. One function converts by it, one takes
 // the times of a cube as well, and one only cells in degrees.
 TEST_P(EveryFunction, TakesOnlyCellsFromARasterThatHasThem) {

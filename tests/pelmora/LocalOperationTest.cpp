@@ -32,6 +32,12 @@ TEST(LocalOperationTest, ComputesAtTheEdges) {
   const double nan = std::numeric_limits<double>::quiet_NaN(), infinity = std::numeric_limits<double>::infinity();
   const Case cases[] = {
       {toviLocalLess, {Row(rstF64, {{1, nan, infinity, hole}}), Variant(2.0)}, rstU8, {1, hole, 0, hole}},
+      // In single precision, 0.1 is larger than the decimal, and 0.7 and -99.99 are not.
+      {toviLocalGreater, {Row(rstF32, {{0.1, 0.2, hole}}), Variant(0.1)}, rstU8, {0, 1, hole}},
+      {toviLocalLess, {Variant(0.7), Row(rstF32, {{0.7, 0.8}})}, rstU8, {0, 1}},
+      {toviLocalEqual, {Row(rstF32, {{-99.99, -99.98}}), Variant(-99.99)}, rstU8, {1, 0}},
+      {toviLocalEqual, {Row(rstF64, {{0.1, 0.1F}}), Variant(0.1)}, rstU8, {1, 0}},
+      {toviLocalLess, {Row(rstU8, {{0, 1}}), Variant(0.5)}, rstU8, {1, 0}},
       {toviLocalIsNull, {Row(rstF64, {{1, nan, infinity, hole}})}, rstU8, {0, 1, 0, 1}},
       {toviLocalFloat, {Row(rstF64, {{1, nan, infinity, hole}})}, rstF64, {1, hole, hole, hole}},
       {toviLocalExp,

@@ -17,6 +17,8 @@ HRESULT Unpack(Binding& binding, Formula formula, std::int32_t outputBands, Inpu
 
 // For users' own formulas, which get the numbers as they are.
 void WarnOfStoredNumbers(const Binding& binding, const Raster& raster);
+// For functions that choose pixels by numbers of the user's, and hand them on as they are.
+void WarnOfStoredLimits(const Binding& binding, const Raster& raster);
 // For images that have left behind what their product says about their numbers.
 void WarnOfUnknownOffset(const Binding& binding, const Raster& raster);
 

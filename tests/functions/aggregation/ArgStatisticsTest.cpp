@@ -88,7 +88,9 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"and let nothing pass above it", 4, rstU8, {{44}, {255}}, {0}, Range(300, 400)},
         Case{"limits of single precision", 4, rstF32, {{0.1}}, {1}, Range(0.1, 0.1)},
         Case{"all but NaN without limits", 4, rstF64, {{1e300}, {nan}, {-1e300}}, {2}},
-        Case{"the first that is equal", 8, rstS16, {{1, 2}, {2, 1}, {2, 1}}, {1, 0}, Search(2.7, 0)},
+        Case{"whole numbers above a fraction", 4, rstU8, {{0, 1}, {1, 0}, {2, 0}}, {2, 1}, Range(0.5, 9)},
+        Case{"the first that is equal", 8, rstS16, {{1, 2}, {2, 1}, {2, 1}}, {1, 0}, Search(2, 0)},
+        Case{"no whole number is equal to a fraction", 8, rstS16, {{2}, {3}}, {hole}, Search(2.7, 0)},
         Case{"that is less", 8, rstS16, {{-1, 0}, {-3, 1}}, {1, hole}, Search(-2.5, 1)},
         Case{"that is greater", 8, rstU8, {{0}, {1}}, {0}, Search(-1, 2)},
         Case{"no value of the type is equal to one beyond it", 8, rstU8, {{0}}, {hole}, Search(256, 0)},
@@ -214,12 +216,12 @@ TEST(ArgStatisticsTest, FindsTheExtremesOfLongSeries) {
   }
 }
 
-TEST(ArgStatisticsTest, LimitsOfWholeNumbersAreWholeInACubeToo) {
+TEST(ArgStatisticsTest, WholeNumbersOfACubeAreComparedWithFractionsToo) {
   const std::vector<Values> slices{{1, 5}, {2, 2}, {3, 3}, {4, 9}, {2, 2}, {0, 0}};
   for (const rstPixelType type : {rstS16, rstS32}) {
     const Named cube{{u"Rasters", ValueOf(DeepCube(slices, type))}};
-    ExpectValues(Read(Apply(function, With(With(cube, {{u"ArgStatisticsType", 4}}), Range(2.9, 4.9)))), {4, 3});
-    ExpectValues(Read(Apply(function, With(With(cube, {{u"ArgStatisticsType", 8}}), Search(2.7, 0)))), {1, 1});
+    ExpectValues(Read(Apply(function, With(With(cube, {{u"ArgStatisticsType", 4}}), Range(2.9, 4.9)))), {2, 1});
+    ExpectValues(Read(Apply(function, With(With(cube, {{u"ArgStatisticsType", 8}}), Search(2.7, 0)))), {hole, hole});
   }
 }
 

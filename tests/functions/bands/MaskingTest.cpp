@@ -1,6 +1,8 @@
 // Functions that make NoData of pixels and leave the others as they are.
 #include "platform/host/documents/JsonConverter.h"
+#include "platform/vorlish/Names.h"
 #include "tests/functions/bands/Bands.h"
+#include "tests/functions/display/Lines.h"
 
 namespace tovi::test {
 namespace {
@@ -46,7 +48,8 @@ TEST(MaskTest, CombinesTheVerdictsOfBands) {
       {"a range for the second band", rstU8, two, {Ranges({1, 0, 1, 9})}, {"-+-++"}},
       {"the last serves the rest", rstU8, {{1, 0, 0}, {0, 2, 1}, {0, 1, 2}}, {NoData({u"7", u"2"})}, {"+--"}},
       {"inverted, and holes stay", rstU8, {{1, 5, hole}}, {Ranges({2, 9}), invert}, {"+--"}},
-      {"integers lose the fraction", rstS16, {{2, 3, -2, 255}}, {NoData({u" 2.9  -2.5 255"})}, {"-+--"}},
+      {"no integer is a fraction", rstS16, {{2, 3, -2, 255}}, {NoData({u" 2.9  -2.5 255"})}, {"+++-"}},
+      {"decimals of single precision", rstF32, {{0.1, 0.6, 0.7, 0.8}}, {Ranges({0.6, 0.7})}, {"-++-"}},
       {"single precision", rstF32, {{2, 2.9, -3.4028234663852886e38}}, {NoData({u"2.9 -3.4028235e38 NaN"})}, {"+--"}},
       {"no wrapping", rstU8, {{241, 0}}, {NoData({u"-9999 256"})}, {"++"}},
       {"plain numbers", rstU8, two, {{u"NoDataValues", Longs({7, 0})}}, {"-+-+-"}},
@@ -67,6 +70,14 @@ TEST(MaskTest, JudgesTheInputsValuesAndZeroesWhatItDrops) {
   EXPECT_EQ(bytes->Mask(0).CountValidBits(), 4999);
   EXPECT_FALSE(bytes->Mask(0).IsValid(2049) || bytes->Mask(0).IsValid(4999));
   EXPECT_EQ(ReadAs(output, rstS16)->Pixels<std::int16_t>(0)[2049], 0);
+}
+
+// Depths in centimetres are not those that a file states in metres.
+TEST(MaskTest, TellsThatPackedValuesAreComparedAsStored) {
+  const Named kept{Ranges({0, 5})};
+  const auto depths = RowOfBands(rstU8, {{1, 9}}), packed = Described(depths, {{c_name_ValueScale, {0.01}}});
+  EXPECT_EQ(lines::WarningsOf(mask, With(depths, kept)), "");
+  EXPECT_NE(lines::WarningsOf(mask, With(packed, kept)).find("scale 0.01"), std::string::npos);
 }
 
 TEST(MaskTest, EmptyTextsKeepTheirPlacesInJson) {

@@ -257,6 +257,17 @@ TEST(RasterCalculatorTest, DividesWholeNumbers) {
   }
 }
 
+// Whatever was computed of single-precision pixels before.
+TEST(RasterCalculatorTest, ComparesDecimalsInThePrecisionOfThePixels) {
+  const Variant rain = Row(rstF32, {0, 0.1, 0.2, 0.7});
+  for (const auto& [expression, expected] : {std::pair{u"A > 0.1", Values{0, 0, 1, 1}},
+                                             {u"A * 3 > 0.3", {0, 0, 1, 1}},
+                                             {u"0.7 <= A", {0, 0, 0, 1}},
+                                             {u"con(A == 0.7, A + A >= 1.4, 0)", {0, 0, 0, 1}},
+                                             {u"A - 0.1 == 0.1", {0, 0, 1, 0}}})
+    ExpectValues(Read(Calculate({{u"A", rain}}, expression)), expected);
+}
+
 TEST(RasterCalculatorTest, WarnsOfRoundedQuotients) {
   for (const auto& [expression, isRounded] : {std::pair{u"A / 2", true},
                                               {u"A / 2 > 0.3", true},
