@@ -55,6 +55,7 @@ class RasterizeFeatureClassFunction final : public RasterFunction {
  private:
   HRESULT OpenFeatures(const Binding& binding);
   HRESULT FindClassField(const Binding& binding);
+  HRESULT FindFractions();
   HRESULT TakeQueryFilter(const Binding& binding);
   HRESULT DescribeByInfo(Binding& binding, const char16_t* argument, IRasterInfo3& like) const;
   HRESULT DescribeByRaster(Binding& binding) const;
@@ -67,6 +68,7 @@ class RasterizeFeatureClassFunction final : public RasterFunction {
   ComPtr<Fields> m_fields;
   ComPtr<ISpatialReference> m_reference;  // of the features
   std::int32_t m_classField = -1;         // none: identifiers are burned
+  bool m_hasFractions = false;            // which are measurements, and no classes
   QueryFilter::Terms m_terms;
   toviOverlapMethod m_overlapMethod = toviOverlapFirst;
 };
@@ -92,8 +94,26 @@ HRESULT RasterizeFeatureClassFunction::FindClassField(const Binding& binding) {
   if (name.empty()) return S_OK;
   m_classField = m_fields->IndexOf(name);
   if (m_classField < 0) return binding.Refuse(Args::ClassIndexField, E_INVALIDARG, NoSuchField(*m_features, name));
-  if (IsNumeric((*m_fields)[m_classField].type)) return S_OK;
-  return binding.Refuse(Args::ClassIndexField, E_INVALIDARG, u"Field type must be numeric.");
+  if (!IsNumeric((*m_fields)[m_classField].type))
+    return binding.Refuse(Args::ClassIndexField, E_INVALIDARG, u"Field type must be numeric.");
+  const HRESULT result = FindFractions();
+  return Failed(result) ? binding.Refuse(Args::ClassIndexField, result) : S_OK;
+}
+
+// Many files keep whole numbers in a field that could hold others.
+HRESULT RasterizeFeatureClassFunction::FindFractions() {
+  const Field& field = (*m_fields)[m_classField];
+  if (field.type != toviFieldSingle && field.type != toviFieldDouble) return S_OK;
+  ComPtr<IFeatureCursor> cursor;
+  RETURN_IF_FAILED(m_features->Search(MakeQueryFilter({.subFields = field.name}), VARIANT_TRUE, &cursor));
+  HRESULT result = S_OK;
+  for (ComPtr<IFeatureRow> feature; !m_hasFractions && (result = cursor->Next(&feature)) == S_OK;) {
+    Variant value;
+    RETURN_IF_FAILED(feature->get_Value(m_classField, &value));
+    const double number = IsNumeric(value) ? To<double>(value) : 0;
+    m_hasFractions = number != std::trunc(number) && !std::isnan(number);
+  }
+  return result;
 }
 
 HRESULT RasterizeFeatureClassFunction::TakeQueryFilter(const Binding& binding) {
@@ -119,9 +139,9 @@ HRESULT RasterizeFeatureClassFunction::DescribeByInfo(Binding& binding, const ch
   double number = 0;
   const PixelRange range = QueryMinMax(type);
   const bool keepsNoData = NoDataOfBand(noData, 0, number) && number >= range.low && number <= range.high;
+  const Numbers numbers = m_hasFractions ? Numbers::Measured : Numbers::Codes;
   const HRESULT result = binding.Describe(
-      &like, bounds,
-      {.numbers = Numbers::Codes, .cells = Cells::OfCoarserReader, .pixelType = Forced(type), .bands = 1});
+      &like, bounds, {.numbers = numbers, .cells = Cells::OfCoarserReader, .pixelType = Forced(type), .bands = 1});
   if (Failed(result)) return binding.Refuse(argument, result);
   return keepsNoData ? binding.info->put_NoData(noData) : S_OK;
 }
@@ -132,6 +152,10 @@ HRESULT RasterizeFeatureClassFunction::DescribeByRaster(Binding& binding) const 
   Input pattern;
   RETURN_IF_FAILED(binding.Open(Args::Raster, pattern));
   Output output{.numbers = Numbers::Codes, .cells = Cells::OfCoarserReader, .pixelType = Forced(rstS32), .bands = 1};
+  if (m_hasFractions) {
+    output.numbers = Numbers::Measured;
+    output.pixelType = Forced(PixelTypeOfKind(KindOfField((*m_fields)[m_classField].type)));
+  }
   const RasterView& view = pattern.raster->view;
   if (IsRealTransform(view.transform)) output.grid = view.grid;  // features lie on the map, not on a turned image
   RETURN_IF_FAILED(binding.Describe(pattern, output));
@@ -156,6 +180,7 @@ HRESULT RasterizeFeatureClassFunction::Bind(Binding& binding) {
       Succeeded(FindBounds(*m_features, m_reference, bounds)))
     WarnOfUnplacedShapes(binding, Args::FeatureClass, bounds, shape.grid);
   binding.info->put_AttributeTable(nullptr);
+  if (m_hasFractions) binding.DefineKeyProperty(c_name_DataType, c_value_Generic);
   m_overlapMethod = Args::ResolveOverlapMethod(binding.arguments);
   toviGeometryType shapes = toviGeometryNull;
   m_features->get_ShapeType(&shapes);
@@ -198,7 +223,7 @@ HRESULT RasterizeFeatureClassFunction::ValueOf(IFeatureRow& feature, rstPixelTyp
   };
   std::int64_t whole = 0;
   if (!To(value, whole) || whole < -largestExactInteger || whole > largestExactInteger) return refuse(E_VALUE_32BIT);
-  out = static_cast<double>(whole);
+  out = IsFloating(type) ? To<double>(value) : static_cast<double>(whole);
   const PixelRange range = QueryMinMax(type);
   return out < range.low || out > range.high ? refuse(E_VALUE_OUTSIDE_PIXEL_TYPE) : S_OK;
 }

@@ -25,7 +25,7 @@ struct IRasterizeFeatureClassFunctionArguments : ArgumentsInterface {
            .help = u"The points, lines or polygons that are drawn.")
   ARGUMENT(String, ClassIndexField, .alias = u"ValueField",
            .help =
-               u"Field with the whole number that the pixels of a feature get; missing: the feature's identifier. In "
+               u"Field with the number that the pixels of a feature get; missing: the feature's identifier. In "
                u"GeoJSON files and shapefiles the first one has 0, and ApplyMask drops pixels of a mask that is 0.")
   // A where clause, or a filter of which the clause and the identifiers count.
   ARGUMENT_ROW(IQueryFilter*, QueryFilter, .resolves = false,

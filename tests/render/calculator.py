@@ -35,11 +35,13 @@ def common(*kinds):
 
 class Value:
     """An array of doubles, which pixels count, and the pixel type that the system keeps them in. Arithmetic with fractions
-    reads the result of an arithmetic with whole numbers before it is rounded."""
+    reads the result of an arithmetic with whole numbers before it is rounded. What comes of single-precision pixels is
+    compared with written numbers in that precision."""
 
     def __init__(self, numbers, valid, kind, unrounded=None):
         self.numbers, self.valid, self.kind = np.where(valid, numbers, 0), valid, kind
         self.unrounded = self.numbers if unrounded is None else unrounded
+        self.is_written, self.is_single = False, kind == "f4"
 
     def read(self, kind):
         return self.unrounded if kind[0] == "f" else self.numbers
@@ -49,7 +51,9 @@ def constant(text):
     number = float(text)
     fits = lambda kind: limits(kind)[0] <= number <= limits(kind)[1] and (
         float(np.float32(number)) == number if kind == "f4" else number == int(number))
-    return Value(np.full(SHAPE, float(number)), np.ones(SHAPE, bool), next((k for k in TYPES["." in text and 6:7] if fits(k)), "f8"))
+    value = Value(np.full(SHAPE, float(number)), np.ones(SHAPE, bool), next((k for k in TYPES["." in text and 6:7] if fits(k)), "f8"))
+    value.is_written, value.is_single = True, False
+    return value
 
 
 def arithmetic(operation):
@@ -91,7 +95,33 @@ def local(formula, kind_of, values=slice(None)):
 
 def con(condition, a, b):
     kind, chosen = common(a.kind, b.kind), condition.numbers != 0
-    return Value(np.where(chosen, a.numbers, b.numbers), condition.valid & np.where(chosen, a.valid, b.valid), kind)
+    return Value(np.where(chosen, a.read(kind), b.read(kind)), condition.valid & np.where(chosen, a.valid, b.valid), kind,
+                 np.where(chosen, a.unrounded, b.unrounded))
+
+
+def extreme(formula):
+    def compute(a, b):
+        kind = common(a.kind, b.kind)
+        return Value(formula(a.read(kind), b.read(kind)), a.valid & b.valid, kind, formula(a.unrounded, b.unrounded))
+    return compute
+
+
+def set_null(condition, a):
+    return Value(a.numbers, condition.valid & a.valid & (condition.numbers == 0), a.kind, a.unrounded)
+
+
+def comparison(formula):
+    def compute(a, b):
+        is_single = a.is_written != b.is_written and (a.is_single or b.is_single)
+        x, y = (one.numbers.astype("f4" if is_single else "f8") for one in (a, b))
+        return Value(formula(x, y) * 1.0, a.valid & b.valid, "u1")
+    return compute
+
+
+def computed(compute, *operands):
+    value = compute(*operands)
+    value.is_single |= value.kind == "f8" and any(one.is_single for one in operands)
+    return value
 
 
 def is_null(a):
@@ -108,10 +138,9 @@ squared = lambda kind: {"u1": "u2", "i1": "i2", "u2": "u4", "i2": "i4"}.get(kind
 BINARY = {  # how close they bind, and what they compute
     "**": (13, arithmetic("**")), "*": (12, arithmetic("*")), "/": (12, arithmetic("/")),
     "%": (12, local(math.fmod, keep)), "+": (11, arithmetic("+")), "-": (11, arithmetic("-")),
-    "<": (9, local(lambda a, b: a < b, truth)), ">": (9, local(lambda a, b: a > b, truth)),
-    "<=": (9, local(lambda a, b: a <= b, truth)), ">=": (9, local(lambda a, b: a >= b, truth)),
-    "==": (8, local(lambda a, b: a == b, truth)), "!=": (8, local(lambda a, b: a != b, truth)),
-    "<>": (8, local(lambda a, b: a != b, truth)), "&": (7, local(lambda a, b: a != 0 and b != 0, truth)),
+    "<": (9, comparison(np.less)), ">": (9, comparison(np.greater)), "<=": (9, comparison(np.less_equal)),
+    ">=": (9, comparison(np.greater_equal)), "==": (8, comparison(np.equal)), "!=": (8, comparison(np.not_equal)),
+    "<>": (8, comparison(np.not_equal)), "&": (7, local(lambda a, b: a != 0 and b != 0, truth)),
     "^": (6, local(lambda a, b: (a != 0) != (b != 0), truth)), "|": (5, local(lambda a, b: a != 0 or b != 0, truth)),
     "&&": (4, local(lambda a, b: a != 0 and b != 0, truth)), "||": (3, local(lambda a, b: a != 0 or b != 0, truth)),
 }
@@ -128,8 +157,7 @@ FUNCTIONS = {
     "atan2": local(math.atan2, real), "atanh": local(math.atanh, real), "cos": local(math.cos, real),
     "cosh": local(math.cosh, huge), "sin": local(math.sin, real), "sinh": local(math.sinh, huge),
     "tan": local(math.tan, real), "tanh": local(math.tanh, real), "isnull": is_null,
-    "setnull": local(lambda c, a: a if c == 0 else None, keep, slice(1, None)), "con": con,
-    "min": local(min, keep), "max": local(max, keep), "mode": arithmetic("mode"),
+    "setnull": set_null, "con": con, "min": extreme(np.minimum), "max": extreme(np.maximum), "mode": arithmetic("mode"),
 }
 ARITY = dict(pow=2, atan2=2, setnull=2, con=3, min=2, max=2, mode=2)
 OPERAND = 20  # binds closer than any operator
@@ -159,16 +187,16 @@ class Writer:
             to_the_right = name == "**"
             text = (self.enclosed(left, binds + to_the_right) + blank + name + blank +
                     self.enclosed(right, binds + (not to_the_right)))
-            return text, binds, compute(left[2], right[2])
+            return text, binds, computed(compute, left[2], right[2])
         if choice < 0.6:
             name, inner = self.pick(UNARY), self.part(depth - 1)
             if name == "-" and inner[0][-1].isdigit(): return inner  # that would be part of the number
-            return name + self.enclosed(inner, 14), 14, UNARY[name](inner[2])
+            return name + self.enclosed(inner, 14), 14, computed(UNARY[name], inner[2])
         if choice < 0.85:
             name = self.pick(FUNCTIONS)
             inner = [self.part(depth - 1) for _ in range(ARITY.get(name, 1))]
             text = f"{name}{blank}({(',' + blank).join(part[0] for part in inner)})"
-            return text, OPERAND, FUNCTIONS[name](*(part[2] for part in inner))
+            return text, OPERAND, computed(FUNCTIONS[name], *(part[2] for part in inner))
         if choice < 0.9 or self.random.random() < 0.3:
             number = self.pick(["0", "1", "2", "3", "-1", "-2", "0.5", "-0.1", "7.25", "300", "1e2", ".25", "4."])
             return number, 14 if number[0] == "-" else OPERAND, constant(number)
@@ -186,6 +214,7 @@ def make_inputs(name, kinds):
         valid = random.random(SHAPE) > 0.1
         paths.append(write(f"{name}-{letter}.tif", values, valid))
         inputs[letter] = Value(values.astype("f8"), valid, shared if shared in SMALL else "f8")
+        inputs[letter].is_single = kind == "f4"
     return paths, inputs
 
 

@@ -1,5 +1,7 @@
 #include "platform/pelmora/binding/WholeNumbers.h"
 
+#include <algorithm>
+
 #include "platform/pelmora/binding/Binding.h"
 
 namespace tovi {
@@ -11,6 +13,26 @@ String WiderType(const char16_t* type) {
       type, type);
 }
 
+// Who asks for a type of whole numbers knows where it ends.
+void WarnOfCutResults(const Binding& binding, PixelRange results) {
+  const rstPixelType type = binding.PixelType();
+  const PixelRange held = QueryMinMax(type);
+  if (!IsInteger(type) || IsInteger(binding.AskedType())) return;
+  if (results.low >= held.low && results.high <= held.high) return;
+  const auto has = [&](rstPixelType wider) {
+    const PixelRange range = QueryMinMax(wider);
+    return results.low >= range.low && results.high <= range.high;
+  };
+  const String limits = results.low >= held.low     ? FormatString(u"above %.0f", held.high)
+                        : results.high <= held.high ? FormatString(u"below %.0f", held.low)
+                                                    : FormatString(u"below %.0f and above %.0f", held.low, held.high);
+  binding.Warn(
+      FormatString(u"Results %s are cut off there, where the pixel type %s ends. ", limits, PixelTypeName(type)) +
+      WiderType(has(rstS16)   ? u"S16"
+                : has(rstS32) ? u"S32"
+                              : u"F64"));
+}
+
 void WarnOfLimitedSums(const Binding& binding, rstPixelType ofInputs) {
   constexpr double many = 1000;
   const rstPixelType type = binding.PixelType();
@@ -18,6 +40,22 @@ void WarnOfLimitedSums(const Binding& binding, rstPixelType ofInputs) {
   binding.Warn(FormatString(u"Sums are cut off at %.0f, the largest number of the pixel type %s. ",
                             QueryMinMax(type).high, PixelTypeName(type)) +
                WiderType(type <= rstS16 ? u"S32" : u"F64"));
+}
+
+std::vector<Input> InputsWithFractions(const Binding& binding, const InputList<const Input>& inputs) {
+  const auto hidesFractions = [](const Input* input) {
+    return std::ranges::any_of(input->raster->view.bands,
+                               [](const BandOf& band) { return band.dataset->About().fractions == Fractions::Hidden; });
+  };
+  std::vector<Input> taken;
+  // A type that is asked for may get those that resampling gives.
+  if (!IsFloating(binding.PixelType()) && std::ranges::none_of(inputs, hidesFractions)) return taken;
+  for (const Input* input : inputs) {
+    taken.push_back(*input);
+    taken.back().raster = input->raster->Copy();
+    taken.back().raster->view.pixelType = rstF64;
+  }
+  return taken;
 }
 
 }  // namespace tovi

@@ -1,7 +1,7 @@
 // What users are told when a pixel type has no room for a result.
 #pragma once
 
-#include "platform/host/pixels/PixelType.h"
+#include "platform/pelmora/inputs/Input.h"
 
 namespace tovi {
 
@@ -10,7 +10,14 @@ class Binding;
 // How to ask for another type, as a sentence.
 String WiderType(const char16_t* type);
 
+// After Describe. Of whole numbers, results lie between these, and the output may be of a type that ends before.
+void WarnOfCutResults(const Binding& binding, PixelRange results);
+
 // After Describe. Silent when the output has room for the sum of many numbers of the inputs' type.
 void WarnOfLimitedSums(const Binding& binding, rstPixelType ofInputs);
+
+// After Describe: the inputs for readers that take fractions, where whole numbers hide some, like the quotient of an
+// earlier step. Empty where there are none.
+std::vector<Input> InputsWithFractions(const Binding& binding, const InputList<const Input>& inputs);
 
 }  // namespace tovi

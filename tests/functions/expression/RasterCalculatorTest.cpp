@@ -248,6 +248,10 @@ TEST(RasterCalculatorTest, DividesWholeNumbers) {
       {u"float(A) / 2", rstF64, {0.5, 1.5, 127.5}},
       {u"A / 2.0", rstF64, {0.5, 1.5, 127.5}},  // a point makes a fraction
       {u"1.0 * A / 2", rstF64, {0.5, 1.5, 127.5}},
+      {u"con(A > 1, A / 2, 0.0)", rstF32, {0, 1.5, 127.5}},
+      {u"min(A / 2, 100.5)", rstF32, {0.5, 1.5, 100.5}},
+      {u"con(A > 1, A / 2, 0) * 1.5", rstF64, {0, 2.25, 191.25}},
+      {u"con(A > 1, A / 2, 0)", rstU8, {0, 2, 128}},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(ToUtf8(c.expression));
@@ -277,6 +281,8 @@ TEST(RasterCalculatorTest, WarnsOfRoundedQuotients) {
                                               {u"(A / 2) * 1.5 + A / 2 - 0.5", false},
                                               {u"(A / 2 + 1) * 1.5", false},
                                               {u"(A / 2) % 3 * 1.5", true},
+                                              {u"con(A > 0, A / 2, 0)", true},
+                                              {u"con(A > 0, A / 2, 0.0)", false},
                                               {u"focal_mean(A, 3, 1)", true},
                                               {u"focal_mean(float(A), 3, 1)", false},
                                               {u"A * 2", false}}) {

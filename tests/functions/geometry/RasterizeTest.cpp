@@ -168,6 +168,13 @@ TEST(RasterizeTest, ChoosesFeaturesAndValues) {
   EXPECT_EQ(Draw(features, {{u"QueryFilter", filter}}), "00.. 00.. 00..");
 }
 
+TEST(RasterizeTest, BurnsFractionsIntoFloats) {
+  const auto roughness = Apply(function, Arguments({{left, 2.0}, {middle, 0.035}}));
+  EXPECT_EQ(roughness->view.pixelType, rstF64);
+  EXPECT_NE(To<String>(roughness->Property(c_name_DataType)), u"Thematic");
+  ExpectValues(Read(roughness), {2, 2, hole, hole, 2, 0.035, 0.035, 0.035, 2, 2, hole, hole});
+}
+
 TEST(RasterizeTest, RefusesValuesThatDoNotFit) {
   const struct {
     double value;

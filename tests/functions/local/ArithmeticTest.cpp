@@ -51,6 +51,13 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"products of large unsigned numbers", rstU16, 3, {65535}, {65535}, rstU16, {65535}, asIs},
         Case{"quotients round, zero divides nothing", rstU8, 4, {10, 9, 5}, {4, 4, 0}, rstU8, {3, 2, hole}},
         Case{"powers", rstF64, 5, {-8, 2, 0}, {1.0 / 3, 10, -1}, rstF64, {hole, 1024, 1.7976931348623157e308}},
+        Case{"what is infinite stays so",
+             rstF32,
+             2,
+             {-HUGE_VAL, HUGE_VAL, 5},
+             {1, 1, HUGE_VAL},
+             rstF64,
+             {-HUGE_VAL, HUGE_VAL, -HUGE_VAL}},
         Case{"remainders keep the first sign", rstS8, 6, {-7, 7, -128, 5}, {3, -3, -1, 0}, rstS8, {-1, 1, 0, hole}},
         Case{"remainders of fractions", rstF32, 6, {7.9, 7.9}, {2.5, 0.5}, rstF32, {1, hole}, asIs},
         Case{"fractions are cut, not rounded", rstF32, 6, {7.9, -7.9, 7.9}, {2.5, 2.5, 0.9}, rstS32, {1, -1, hole}},
@@ -108,6 +115,20 @@ TEST(ArithmeticTest, WarnsOfLostBands) {
   EXPECT_NE(warnings(one).find("the output has 1"), std::string::npos);
   EXPECT_EQ(warnings(three), "");
   EXPECT_EQ(warnings(7), "");
+}
+
+TEST(ArithmeticTest, TellsWhichPowersHaveNoRoom) {
+  const struct {
+    rstPixelType type;
+    double exponent;
+    const char* told;  // none: it has
+  } cases[] = {{rstU8, 3, nullptr}, {rstU8, 4, "above 2147483647"}, {rstU8, -1, "fractions"}, {rstF32, -1, nullptr}};
+  for (const auto& [type, exponent, told] : cases) {
+    const std::string warnings = lines::WarningsOf(
+        "ArithmeticFunction", {{u"Raster", ValueOf(Row(type, {2}))}, {u"Raster2", exponent}, {u"Operation", 5}});
+    if (told) EXPECT_NE(warnings.find(told), std::string::npos) << warnings;
+    else EXPECT_EQ(warnings, "");
+  }
 }
 
 TEST(ArithmeticTest, HasRoomForBothInputs) {

@@ -1,4 +1,5 @@
-#include "tests/Support.h"
+#include "platform/pelmora/kernels/KernelFilter.h"
+#include "tests/functions/display/Lines.h"
 
 namespace tovi::test {
 namespace {
@@ -103,6 +104,18 @@ TEST(ConvolutionTest, RefusesWhatIsNoKernel) {
     EXPECT_NE(ErrorText().find(u"Kernel"), String::npos);
   }
   EXPECT_EQ(Bind("ConvolutionFunction", {{u"Raster", ValueOf(raster)}, {u"Type", 21}}, dataset), E_INVALIDARG);
+}
+
+TEST(ConvolutionTest, TellsWhichEdgesHaveNoRoom) {
+  const auto warnings = [](rstPixelType type, std::int32_t kernel, rstPixelType asked = rstUnknown) {
+    return lines::WarningsOf("ConvolutionFunction",
+                             {{u"Raster", ValueOf(MakeSpeckledRaster(1, type))}, {u"Type", kernel}}, asked);
+  };
+  EXPECT_NE(warnings(rstU8, toviKernelSobelEast).find("below 0 and above 255"), std::string::npos);
+  EXPECT_EQ(warnings(rstU8, toviKernelSobelEast, rstS16), "");
+  EXPECT_EQ(warnings(rstF32, toviKernelSobelEast), "");
+  EXPECT_EQ(warnings(rstU8, toviKernelBinomial5x5), "");
+  EXPECT_EQ(warnings(rstU8, toviKernelSharpen), "");
 }
 
 TEST(ConvolutionTest, SaysWhenItDoesNothing) {
