@@ -53,7 +53,10 @@ void PrintArgument(const ArgumentRow& row, const std::string& name, const std::v
   for (const String& other : names)
     if (ToUtf8(other) != name) text += "; also called " + ToUtf8(other);
   PrintWrapped(indent, indentOfMore, text);
-  PrintWrapped(indentOfHelp, indentOfHelp, ToUtf8(HelpOf(row) + (dependence.empty() ? u"" : u" " + dependence)));
+  String help = HelpOf(row);
+  if (row.forEachBand == 1) help += u" One number counts for all bands.";
+  if (row.forEachBand > 1) help += u" Those for one band count for all.";
+  PrintWrapped(indentOfHelp, indentOfHelp, ToUtf8(help + (dependence.empty() ? u"" : u" " + dependence)));
   if (!areExplained) return;
   std::vector<std::string> others;
   for (const Choice& choice : row.choices) {

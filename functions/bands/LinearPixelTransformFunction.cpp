@@ -4,6 +4,7 @@
 #include "functions/bands/WeightedSum.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
+#include "platform/pelmora/binding/BandNumbers.h"
 
 namespace tovi {
 namespace {
@@ -38,10 +39,14 @@ class LinearPixelTransformFunction final : public RasterFunction {
       return binding.Refuse(Args::MatrixWidth, E_INVALIDARG,
                             FormatString(u"It must be %d, the number of the raster's bands.", m_input.BandCount()));
     if (height < 1) return binding.Refuse(Args::MatrixHeight, E_INVALIDARG);
-    RETURN_IF_FAILED(ReadDoubleVector(binding, Args::Matrix, std::int64_t{width} * height, m_matrix));
-    if (m_matrix.empty()) return binding.Refuse(Args::Matrix, E_INVALIDARG);
-    RETURN_IF_FAILED(ReadDoubleVector(binding, Args::OffsetVector0, width, m_inputOffsets));
-    RETURN_IF_FAILED(ReadDoubleVector(binding, Args::OffsetVector1, height, m_outputOffsets));
+    m_matrix = Args::Matrix(binding.arguments);
+    if (const std::int64_t needed = std::int64_t{width} * height; std::ssize(m_matrix) != needed)
+      return binding.Refuse(Args::Matrix, E_INVALIDARG,
+                            FormatString(u"It needs %d numbers, not %d.", needed, m_matrix.size()));
+    m_inputOffsets = Args::OffsetVector0(binding.arguments);
+    m_outputOffsets = Args::OffsetVector1(binding.arguments);
+    RETURN_IF_FAILED(SpreadOverBands(binding, Args::OffsetVector0, width, m_inputOffsets));
+    RETURN_IF_FAILED(SpreadOverBands(binding, Args::OffsetVector1, height, m_outputOffsets));
     m_inputOffsets.resize(static_cast<std::size_t>(width));
     m_outputOffsets.resize(static_cast<std::size_t>(height));
 
@@ -60,14 +65,6 @@ class LinearPixelTransformFunction final : public RasterFunction {
   }
 
  private:
-  // No numbers at all, or so many.
-  static HRESULT ReadDoubleVector(const Binding& binding, const Argument<IDoubleArray*>& argument, std::int64_t count,
-                                  std::vector<double>& out) {
-    out = argument(binding.arguments);
-    if (out.empty() || std::ssize(out) == count) return S_OK;
-    return binding.Refuse(argument, E_INVALIDARG, FormatString(u"It needs %d numbers, not %d.", count, out.size()));
-  }
-
   void Transform(const Run<double>& run) const {
     double terms[runLength], valueCounts[runLength];
     std::fill_n(valueCounts, run.count, 0.0);

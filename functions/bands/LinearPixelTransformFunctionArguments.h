@@ -12,11 +12,11 @@ struct ILinearPixelTransformFunctionArguments : ArgumentsInterface {
            .help = u"How many bands the input has, which is the number of the matrix's columns.")
   ARGUMENT(std::int32_t, MatrixHeight, .low = 1, .need = Need::Always,
            .help = u"How many bands the output gets, which is the number of the matrix's rows.")
-  ARGUMENT(IDoubleArray*, OffsetVector0,
+  ARGUMENT(IDoubleArray*, OffsetVector0, .forEachBand = 1,
            .help = u"What is added to each band of the input before the matrix is applied.")
   ARGUMENT(IDoubleArray*, Matrix, .need = Need::Always,
            .help = u"The factors, row by row: each row makes one output band out of all input bands.")
-  ARGUMENT(IDoubleArray*, OffsetVector1, .help = u"What is added to each band of the output.")
+  ARGUMENT(IDoubleArray*, OffsetVector1, .forEachBand = 1, .help = u"What is added to each band of the output.")
 };
 
 }  // namespace tovi

@@ -108,14 +108,20 @@ HRESULT Pansharpener::TakeWeights(const Binding& binding) {
   constexpr const char16_t* name = u"Weights";
   m_weights = NumbersOf(binding.arguments.Value(name));
   if (m_weights.empty()) return S_OK;
-  const auto colours = static_cast<std::size_t>(m_inputs.colour.BandCount());
-  const bool isEnough = m_weights.size() >= colours;
-  m_weights.resize(static_cast<std::size_t>(m_inputs.WeightedBands()));
-  if (isEnough && std::ranges::min(m_weights) >= 0 && Normalise(m_weights)) return S_OK;
+  const auto colours = static_cast<std::size_t>(m_inputs.colour.BandCount()),
+             weighted = static_cast<std::size_t>(m_inputs.WeightedBands());
+  if (m_weights.size() == 1) m_weights.assign(weighted, m_weights.front());
+  if (m_weights.size() < colours)
+    return binding.Refuse(name, E_INVALIDARG,
+                          FormatString(u"It has %d numbers, and the image has %d bands. One number counts for all.",
+                                       m_weights.size(), colours));
+  m_weights.resize(weighted);
+  if (std::ranges::min(m_weights) >= 0 && Normalise(m_weights)) return S_OK;
   m_weights.clear();
-  if (m_type != toviPansharpeningGramSchmidt) return S_OK;
-  return binding.Refuse(name, E_INVALIDARG,
-                        u"Each band needs a weight. None may be negative, and their sum must be positive.");
+  constexpr const char16_t* reason = u"None may be negative, and their sum must be positive.";
+  if (m_type == toviPansharpeningGramSchmidt) return binding.Refuse(name, E_INVALIDARG, reason);
+  binding.Warn(u"Weights are estimated, as those that are given cannot be used. " + String(reason));
+  return S_OK;
 }
 
 // Readers of larger cells get the colours as they are. Images with equal cells are fused at every scale: what they give

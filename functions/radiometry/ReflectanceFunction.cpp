@@ -7,6 +7,7 @@
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/StdTime.h"
 #include "platform/host/stored/Cameras.h"
+#include "platform/pelmora/binding/BandNumbers.h"
 #include "platform/pelmora/binding/OutputRange.h"
 #include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/inputs/InputSample.h"
@@ -102,7 +103,8 @@ class ReflectanceFunction final : public RasterFunction {
   bool IsCameraFrame() const;
   HRESULT OpenCameraReflectance(const Binding& binding);
   HRESULT ReadCalibrations(Binding& binding);
-  bool ReadReflectanceGains(Binding& binding, double factor);
+  HRESULT ReadReflectanceGains(Binding& binding, double factor);
+  HRESULT ReadNumbers(const Binding& binding, const Argument<IDoubleArray*>& argument, std::vector<double>& out) const;
   HRESULT ReadRadianceGains(Binding& binding, double sunElevation);
   void ChooseScale(const Binding& binding);
   HRESULT SummarizeOutput(const Binding& binding) const;
@@ -208,8 +210,9 @@ HRESULT ReflectanceFunction::ReadPackings(const Binding& binding) {
   if (offsets.empty() && !BandNumber(c_name_ValueScale, 0)) WarnOfUnknownOffset(binding, *m_input.raster);
   std::vector<double> quantifications = Args::BOA_QuantificationValues(binding.arguments);
   if (quantifications.empty()) quantifications.assign(Bands(), 10000);
+  RETURN_IF_FAILED(SpreadOverBands(binding, Args::BOA_Add_OffsetValues, m_input.BandCount(), offsets));
+  RETURN_IF_FAILED(SpreadOverBands(binding, Args::BOA_QuantificationValues, m_input.BandCount(), quantifications));
   offsets.resize(Bands());
-  quantifications.resize(Bands(), 1);
   const std::optional<double> ofAll = NumberOf(m_input.raster->Property(c_name_BOA_Quantification_Value));
   for (std::size_t band = 0; band < Bands(); ++band) {
     if (const std::optional<double> offset = BandNumber(c_name_BOA_Add_Offset, band))
@@ -228,7 +231,9 @@ HRESULT ReflectanceFunction::ReadCalibrations(Binding& binding) {
     elevation = NumberOf(m_input.raster->Property(c_name_SunElevation));
   if (!elevation || !(*elevation > 0 && *elevation <= 90)) return binding.Refuse(Args::SunElevation, E_SUN_ELEVATION);
   Complete(binding, Args::SunElevation, Variant(*elevation));
-  if (ReadReflectanceGains(binding, 1 / std::sin(*elevation * radians))) {
+  const HRESULT hasGains = ReadReflectanceGains(binding, 1 / std::sin(*elevation * radians));
+  RETURN_IF_FAILED(hasGains);
+  if (hasGains == S_OK) {
     constexpr const char16_t* reason = u"the gains and biases of reflectances count before it.";
     binding.WarnIfGiven(Args::RadianceGainValues, reason);
     binding.WarnIfGiven(Args::RadianceBiasValues, reason);
@@ -240,23 +245,31 @@ HRESULT ReflectanceFunction::ReadCalibrations(Binding& binding) {
   return S_OK;
 }
 
-// False when a band lacks them.
-bool ReflectanceFunction::ReadReflectanceGains(Binding& binding, double factor) {
-  std::vector<double> gains = Args::ReflectanceGainValues(binding.arguments);
-  std::vector<double> biases = Args::ReflectanceBiasValues(binding.arguments);
-  gains.resize(Bands(), std::nan(""));
-  biases.resize(Bands(), std::nan(""));
+// NaN where nothing is given.
+HRESULT ReflectanceFunction::ReadNumbers(const Binding& binding, const Argument<IDoubleArray*>& argument,
+                                         std::vector<double>& out) const {
+  out = argument(binding.arguments);
+  RETURN_IF_FAILED(SpreadOverBands(binding, argument, m_input.BandCount(), out));
+  out.resize(Bands(), std::nan(""));
+  return S_OK;
+}
+
+// S_FALSE when a band lacks them.
+HRESULT ReflectanceFunction::ReadReflectanceGains(Binding& binding, double factor) {
+  std::vector<double> gains, biases;
+  RETURN_IF_FAILED(ReadNumbers(binding, Args::ReflectanceGainValues, gains));
+  RETURN_IF_FAILED(ReadNumbers(binding, Args::ReflectanceBiasValues, biases));
   for (std::size_t band = 0; band < Bands(); ++band) {
     if (std::isnan(biases[band])) biases[band] = BandNumber(c_name_ReflectanceBias, band).value_or(std::nan(""));
     if (!(gains[band] > 0)) gains[band] = BandNumber(c_name_ReflectanceGain, band).value_or(std::nan(""));
-    if (std::isnan(biases[band]) || !(gains[band] > 0)) return false;
+    if (std::isnan(biases[band]) || !(gains[band] > 0)) return S_FALSE;
   }
   for (std::size_t band = 0; band < Bands(); ++band) {
     m_calibrations.push_back({gains[band], biases[band], factor});
   }
   Complete(binding, Args::ReflectanceGainValues, MakeDoubleArray(gains));
   Complete(binding, Args::ReflectanceBiasValues, MakeDoubleArray(biases));
-  return true;
+  return S_OK;
 }
 
 HRESULT ReflectanceFunction::ReadRadianceGains(Binding& binding, double sunElevation) {
@@ -268,10 +281,9 @@ HRESULT ReflectanceFunction::ReadRadianceGains(Binding& binding, double sunEleva
     if (IsEmpty(date) || Failed(date.ChangeType(VT_DATE))) return binding.Refuse(Args::Raster, E_SUN_DISTANCE);
     distance = SunDistanceOn(date.dblVal);
   }
-  std::vector<double> gains = Args::RadianceGainValues(binding.arguments);
-  std::vector<double> biases = Args::RadianceBiasValues(binding.arguments);
-  gains.resize(Bands(), std::nan(""));
-  biases.resize(Bands(), std::nan(""));
+  std::vector<double> gains, biases;
+  RETURN_IF_FAILED(ReadNumbers(binding, Args::RadianceGainValues, gains));
+  RETURN_IF_FAILED(ReadNumbers(binding, Args::RadianceBiasValues, biases));
   for (std::size_t band = 0; band < Bands(); ++band) {
     if (std::isnan(biases[band])) biases[band] = BandNumber(c_name_RadianceBias, band).value_or(0);
     if (std::isnan(gains[band])) gains[band] = BandNumber(c_name_RadianceGain, band).value_or(std::nan(""));

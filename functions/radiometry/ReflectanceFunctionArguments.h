@@ -14,10 +14,10 @@ struct IReflectanceFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "A8E7E036-D6F4-48C1-A201-487F3EC757AC"_guid;
   ARGUMENT(IUnknown*, Raster,
            .help = u"A satellite image. Its product's documents tell how it is calibrated, unless arguments do.")
-  ARGUMENT(IDoubleArray*, RadianceGainValues, .need = Need::Depends,
+  ARGUMENT(IDoubleArray*, RadianceGainValues, .need = Need::Depends, .forEachBand = 1,
            .help = u"A number for each band: radiance is value × gain + bias; missing: as the image's metadata say.")
   ARGUMENT(
-      IDoubleArray*, RadianceBiasValues,
+      IDoubleArray*, RadianceBiasValues, .forEachBand = 1,
       .help = u"A number for each band: radiance is value × gain + bias; missing: as the image's metadata say, or 0.")
   ARGUMENT(double, SunElevation, .fallback = std::numeric_limits<double>::max(), .need = Need::Depends,
            .help = u"Height of the sun above the horizon in degrees; missing or 0: as the image's metadata say.")
@@ -29,11 +29,11 @@ struct IReflectanceFunctionArguments2 : Interface<IReflectanceFunctionArguments>
 };
 struct IReflectanceFunctionArgumentsImpl : ArgumentsInterface {
   static constexpr GUID iid = "7952C695-FC65-407D-A9A4-5799A0EFB785"_guid;
-  ARGUMENT_ROW(IDoubleArray*, ReflectanceGainValues, .need = Need::Depends,
+  ARGUMENT_ROW(IDoubleArray*, ReflectanceGainValues, .need = Need::Depends, .forEachBand = 1,
                .help =
                    u"A number for each band: reflectance with the sun overhead is value × gain + bias; missing: as the "
                    u"image's metadata say.")
-  ARGUMENT_ROW(IDoubleArray*, ReflectanceBiasValues, .need = Need::Depends,
+  ARGUMENT_ROW(IDoubleArray*, ReflectanceBiasValues, .need = Need::Depends, .forEachBand = 1,
                .help =
                    u"A number for each band: reflectance with the sun overhead is value × gain + bias; missing: as the "
                    u"image's metadata say.")
@@ -45,11 +45,11 @@ struct IReflectanceFunctionArgumentsImpl : ArgumentsInterface {
                      .help =
                          u"Added to reflectances after ScaleFactor, and 0 when only that is given; without ScaleFactor "
                          u"it is 0 in pixels of 8 bits, else 5000.")
-  ARGUMENT_ROW(ILongArray*, BOA_Add_OffsetValues, .resolves = false,
+  ARGUMENT_ROW(ILongArray*, BOA_Add_OffsetValues, .resolves = false, .forEachBand = 1,
                .help =
                    u"Only for Sentinel-2, a number for each band: it is added to the values. What the image itself "
                    u"says counts more.")
-  ARGUMENT_ROW(IDoubleArray*, BOA_QuantificationValues, .resolves = false,
+  ARGUMENT_ROW(IDoubleArray*, BOA_QuantificationValues, .resolves = false, .forEachBand = 1,
                .help =
                    u"Only for Sentinel-2, a number for each band by which the values are divided, usually 10000. What "
                    u"the image itself says counts more.")

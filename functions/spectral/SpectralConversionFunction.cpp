@@ -2,6 +2,7 @@
 #include "functions/spectral/SpectralConversionFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
+#include "platform/pelmora/binding/WholeNumbers.h"
 #include "platform/pelmora/loops/Maps.h"
 #include "platform/vorlish/Names.h"
 
@@ -35,7 +36,14 @@ class SpectralConversionFunction final : public RasterFunction {
         binding.DefineBandProperty(band, c_name_WavelengthMax, Variant(pseudoBands[i].longest));
       }
     }
-    return binding.Describe(m_input, {.numbers = Numbers::Measured});
+    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured}));
+    PixelRange range{};
+    for (std::size_t row = 0; row < bands; ++row) {
+      const PixelRange sums = RangeOfSums(std::span(m_matrix).subspan(row * bands, bands), m_input.PixelType());
+      range = {std::min(range.low, sums.low), std::max(range.high, sums.high)};
+    }
+    WarnOfCutResults(binding, range);
+    return S_OK;
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

@@ -36,17 +36,6 @@ Numbers NumbersOf(toviKernelType type) {
   return looksAlike ? Numbers::Mixed : Numbers::Measured;
 }
 
-// Between which numbers the sums lie of such pixels.
-PixelRange RangeOfSums(const Kernel& kernel, rstPixelType pixels) {
-  const PixelRange held = QueryMinMax(pixels);
-  PixelRange sums{};
-  for (const double weight : kernel.weights) {
-    sums.low += std::min(weight * held.low, weight * held.high);
-    sums.high += std::max(weight * held.low, weight * held.high);
-  }
-  return sums;
-}
-
 class ConvolutionFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
@@ -73,9 +62,7 @@ class ConvolutionFunction final : public RasterFunction {
     if (kernel.weights.empty()) return binding.Refuse(own ? Args::Kernel.name : Args::Type.name, E_INVALIDARG);
     RasterView& view = m_input.raster->view;
     if (!IsReal(view.pixelType)) return binding.Refuse(Args::Raster, E_PIXEL_TYPE);
-    constexpr double rounding = 0.5;  // of weights that together are 1
-    const PixelRange sums = RangeOfSums(kernel, view.pixelType);
-    if (NumbersOf(type) == Numbers::Measured) WarnOfCutResults(binding, {sums.low + rounding, sums.high - rounding});
+    if (NumbersOf(type) == Numbers::Measured) WarnOfCutResults(binding, RangeOfSums(kernel.weights, view.pixelType));
     std::optional<Grid> mirrored;
     if (Args::MirrorEdges(binding.arguments)) mirrored = view.grid;
     view.filter = std::make_shared<KernelFilter>(std::move(kernel), mirrored);

@@ -9,6 +9,7 @@
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
+#include "platform/pelmora/binding/BandNumbers.h"
 #include "platform/pelmora/inputs/BlockCache.h"
 #include "platform/pelmora/loops/Maps.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -78,8 +79,11 @@ HRESULT TrendFunction::BindSurface(Binding& binding) {
   const bool isPlane = Args::PlaneParameters.IsGiven(arguments);
   if (!isPlane && !Args::CurveParameters.IsGiven(arguments)) return binding.Refuse(Args::Raster, E_NO_TREND);
   RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured, .picksBands = true}));
-  m_surface.emplace(isPlane ? Shape::Plane : Shape::Curve,
-                    isPlane ? Args::PlaneParameters(arguments) : Args::CurveParameters(arguments), m_input.BandCount());
+  const Argument<IDoubleArray*>& parameters = isPlane ? Args::PlaneParameters : Args::CurveParameters;
+  std::vector<double> coefficients = parameters(arguments);  // the last ones of a single surface may be missing
+  coefficients.resize(std::max(coefficients.size(), static_cast<std::size_t>(parameters.forEachBand)));
+  RETURN_IF_FAILED(SpreadOverBands(binding, parameters, m_input.BandCount(), coefficients));
+  m_surface.emplace(isPlane ? Shape::Plane : Shape::Curve, std::move(coefficients), m_input.BandCount());
   return S_OK;
 }
 

@@ -13,11 +13,11 @@ struct ITrendFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "1B183727-8275-436C-9227-BAEEF6E04BFB"_guid;
   ARGUMENT(IUnknown*, Raster,
            .help = u"Trends as the trend analysis gives them, or an image whose brightness is corrected.")
-  ARGUMENT(IDoubleArray*, PlaneParameters,
+  ARGUMENT(IDoubleArray*, PlaneParameters, .forEachBand = 5,
            .help =
                u"Plane that is added to an image, five numbers for each band: change per column and per row, offset, "
                u"column and row (from 0) without change.")
-  ARGUMENT(IDoubleArray*, CurveParameters,
+  ARGUMENT(IDoubleArray*, CurveParameters, .forEachBand = 3,
            .help =
                u"Curve that is added across an image, three numbers for each band: amplitude, exponent, centre column "
                u"(from 0).")

@@ -201,6 +201,45 @@ TEST_P(ArgumentsOf, TakeAreasFromFilesAsFromJson) {
   }
 }
 
+bool DoesNothing(const ArgumentRow& row, const ComPtr<BasicRasterDataset>& output) {
+  ComPtr<IRasterFunction> function;
+  output.Query<IFunctionRasterDataset>()->get_Function(&function);
+  return std::ranges::any_of(function.Query<BasicFunction>()->Warnings(), [&](const String& warning) {
+    return warning.find(String(row.name) + u" does nothing") != String::npos;
+  });
+}
+
+// One number counts for all bands, and besides only so many are taken as there are bands.
+TEST_P(ArgumentsOf, SpreadTheNumbersOfOneBand) {
+  const std::string function = GetParam().function;
+  for (const ArgumentRow* row : render::FindFunction(function)->Rows()) {
+    if (row->forEachBand == 0) continue;
+    SCOPED_TRACE(ToUtf8(row->name));
+    const auto with = [&](int bands) {
+      std::string numbers;
+      for (int i = 0; i < bands * row->forEachBand; ++i) numbers += std::to_string(2 + i % row->forEachBand) + " ";
+      std::vector<Assignment> assignments = AssignmentsWithout(GetParam(), *row);
+      assignments.push_back({ToUtf8(row->name), numbers});
+      return OnCommandLine(function, assignments);
+    };
+    ComPtr<BasicRasterDataset> forAll;
+    std::vector<int> taken;
+    for (int bands = 1; bands < 8; ++bands) {
+      try {
+        const ComPtr<BasicRasterDataset> each = with(bands);
+        if (DoesNothing(*row, each)) break;
+        taken.push_back(bands);
+        if (!forAll) forAll = each;
+        ExpectSamePixels(each->FullRaster(), forAll->FullRaster());
+      } catch (const std::runtime_error& refusal) {
+        EXPECT_NE(std::string(refusal.what()).find(ToUtf8(row->name)), std::string::npos) << refusal.what();
+      }
+    }
+    if (!taken.empty()) EXPECT_EQ(taken.front(), 1);
+    EXPECT_LE(taken.size(), 2) << "other counts are taken";
+  }
+}
+
 // ---- what people are told about them
 
 // With the function's name it fits into a line of render's list.

@@ -307,7 +307,8 @@ HRESULT LocalOperationFunction::Read(const Request& request, PixelBlock& out) co
   if (m_operation->Is(HasGaps))
     for (std::size_t i = m_operation->Is(Leads) ? 1 : 0; i < operands.size(); ++i) operands[i] = WithGaps(operands[i]);
   return MapRuns(operands, request, out, Store::RoundClamp.With(Store::NaN::Invalid), [&](const Run<double>& run) {
-    m_operation->compute(m_comparesSingles ? Singles(run).rounded : run, range);
+    if (m_comparesSingles) m_operation->compute(Singles(run).rounded, range);
+    else m_operation->compute(run, range);
   });
 }
 

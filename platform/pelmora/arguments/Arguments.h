@@ -118,6 +118,9 @@ struct ArgumentRow {
   OtherArgument onlyWith = {};
   const char16_t* onlyWithout = nullptr;  // another argument that counts before it
   const KindOfInput* onlyFor = nullptr;
+  // So many numbers of a list belong to each band. Those for one band count for all, and any other count than the
+  // bands' is refused (BandNumbers.h).
+  std::int32_t forEachBand = 0;
   // Between the items where a text holds a list: people may write [4, 3] for "4 3". Null: the text keeps the JSON.
   const char16_t* separator = u" ";
   const char16_t* form = nullptr;  // JSON that it takes, as people write it; objects of a class have that of the class

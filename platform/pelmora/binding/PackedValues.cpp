@@ -110,8 +110,7 @@ void WarnOfUnknownOffset(const Binding& binding, const Raster& raster) {
   if (HasNumbersOfSentinel2(raster))
     binding.Warn(
         u"Images of Sentinel-2 that were processed since 2022 have numbers that are 1000 too high, and this one does "
-        u"not tell whether it is such a one. The function Reflectance subtracts that with BOA_Add_OffsetValues=-1000 "
-        u"for each band.");
+        u"not tell whether it is such a one. The function Reflectance subtracts that with BOA_Add_OffsetValues=-1000.");
 }
 
 }  // namespace tovi

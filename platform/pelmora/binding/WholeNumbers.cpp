@@ -33,6 +33,17 @@ void WarnOfCutResults(const Binding& binding, PixelRange results) {
                               : u"F64"));
 }
 
+PixelRange RangeOfSums(std::span<const double> weights, rstPixelType pixels) {
+  constexpr double rounding = 0.5;  // weights that together are 1 may add up to a little more
+  const PixelRange held = QueryMinMax(pixels);
+  PixelRange sums{rounding, -rounding};
+  for (const double weight : weights) {
+    sums.low += std::min(weight * held.low, weight * held.high);
+    sums.high += std::max(weight * held.low, weight * held.high);
+  }
+  return sums;
+}
+
 void WarnOfLimitedSums(const Binding& binding, rstPixelType ofInputs) {
   constexpr double many = 1000;
   const rstPixelType type = binding.PixelType();

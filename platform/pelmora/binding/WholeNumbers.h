@@ -13,6 +13,9 @@ String WiderType(const char16_t* type);
 // After Describe. Of whole numbers, results lie between these, and the output may be of a type that ends before.
 void WarnOfCutResults(const Binding& binding, PixelRange results);
 
+// Between which numbers sums lie of such pixels, each times one of the weights.
+PixelRange RangeOfSums(std::span<const double> weights, rstPixelType pixels);
+
 // After Describe. Silent when the output has room for the sum of many numbers of the inputs' type.
 void WarnOfLimitedSums(const Binding& binding, rstPixelType ofInputs);
 

@@ -299,7 +299,7 @@ TEST(LinearPixelTransformTest, RefusesListsOfTheWrongLength) {
       {Matrix(2, 0, {1, 1}), "MatrixHeight"},
       {Matrix(2, 2, {1, 1, 1}), "Matrix"},
       {Matrix(2, 2000000000, {}), "Matrix"},
-      {Matrix(2, 1, {1, 1}, {{u"OffsetVector0", Doubles({1})}}), "OffsetVector0"},
+      {Matrix(2, 1, {1, 1}, {{u"OffsetVector0", Doubles({1, 1, 1})}}), "OffsetVector0"},
       {Matrix(2, 1, {1, 1}, {{u"OffsetVector1", Doubles({1, 1})}}), "OffsetVector1"},
   };
   for (const auto& [arguments, name] : cases)

@@ -58,7 +58,7 @@ TEST(Reflectance, ComesFromRadianceWhereThatIsAllThereIs) {
   ExpectValues(Read(Apply(function, arguments), 0),
                {10 * perRadiance / 1000, 15 * perRadiance / 1000, 110 * perRadiance / 1000, hole}, 1e-6);
   ExpectValues(Read(Apply(function, arguments), 1),
-               {200 * perRadiance / 2000, 100 * perRadiance / 2000, 510 * perRadiance / 2000, 2 * perRadiance / 2000},
+               {210 * perRadiance / 2000, 110 * perRadiance / 2000, 520 * perRadiance / 2000, 12 * perRadiance / 2000},
                1e-6);
 
   // Without a distance the date gives it: 0.98326 on the fourth of January.
@@ -78,6 +78,18 @@ TEST(Reflectance, UnpacksSentinel2) {
   EXPECT_EQ(output->view.pixelType, rstF32);
   ExpectValues(Read(output, 0), {-0.1, -0.09, 0.1, hole}, 1e-7);
   ExpectValues(Read(output, 1), {0.1, 0.05, 0.255, 0.001}, 1e-7);
+}
+
+TEST(Reflectance, OneOffsetCountsForAllBands) {
+  const Variant image = ValueOf(Image(rstU16, {}, {{c_name_SensorName, u"SENTINEL-2B MSI"}}));
+  const auto with = [&](const char16_t* offsets) {
+    return Named{{u"Raster", image}, {u"BOA_Add_OffsetValues", offsets}};
+  };
+  for (const char16_t* offsets : {u"-1000", u"-1000 -1000"})
+    ExpectValues(Read(Apply(function, with(offsets)), 1), {-0.09, -0.095, -0.0745, -0.0999}, 1e-7);
+  ComPtr<BasicRasterDataset> refused;
+  EXPECT_EQ(Bind(function, with(u"-1000 -1000 -1000"), refused), E_INVALIDARG);
+  EXPECT_NE(ErrorText().find(u"It has 3 numbers, and the raster has 2 bands"), String::npos) << ToUtf8(ErrorText());
 }
 
 TEST(Reflectance, UnpacksFinishedProducts) {

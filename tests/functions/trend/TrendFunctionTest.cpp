@@ -132,6 +132,14 @@ TEST(TrendFunction, AddsAPlaneToEachBand) {
   ExpectValues(Read(corrected->WithBands(second)), {11, 11, 11, 11, 11, 11});
 }
 
+TEST(TrendFunction, OnePlaneCountsForAllBands) {
+  const auto image = MakeRaster({.columns = 2, .rows = 1, .type = rstF32, .bands = {{1, 2}, {3, 4}, {5, 6}}});
+  const auto corrected = Apply(trendFunction, On(image, {{u"PlaneParameters", Numbers({1, 0, 5, 0, 0})}}));
+  ExpectValues(Read(corrected, 2), {10, 12});
+  ExpectRefused(trendFunction, On(image, {{u"PlaneParameters", Numbers({1, 0, 5, 0, 0, 1, 0, 5, 0, 0})}}),
+                "It has 10 numbers, and the raster has 3 bands");
+}
+
 TEST(TrendFunction, CorrectsEachSlice) {
   const auto cube = MakeCube({Line(rstF32, {{1, 2}}), Line(rstF32, {{10, 20}})});
   const auto corrected = Apply(trendFunction, On(cube, {{u"PlaneParameters", Numbers({1, 0, 5, 0, 0})}}));

@@ -1,0 +1,21 @@
+// Lists that have numbers for each band of a raster, as the row of their argument says.
+#pragma once
+
+#include "platform/pelmora/binding/Binding.h"
+
+namespace tovi {
+
+// Repeats the numbers for one band until all have theirs. None stay none.
+template <class T>
+HRESULT SpreadOverBands(const Binding& binding, const ArgumentRow& row, std::int32_t bands, std::vector<T>& numbers) {
+  const auto forEach = static_cast<std::size_t>(row.forEachBand), forAll = forEach * static_cast<std::size_t>(bands);
+  if (numbers.empty() || numbers.size() == forAll) return S_OK;
+  if (numbers.size() != forEach)
+    return binding.Refuse(row.name, E_INVALIDARG,
+                          FormatString(u"It has %d numbers, and the raster has %d bands, which need %d, or %d for all.",
+                                       numbers.size(), bands, forAll, forEach));
+  while (numbers.size() < forAll) numbers.push_back(numbers[numbers.size() - forEach]);
+  return S_OK;
+}
+
+}  // namespace tovi
