@@ -99,11 +99,11 @@ void WarnOfStoredNumbers(const Binding& binding, const Raster& raster) {
 
 void WarnOfStoredLimits(const Binding& binding, const Raster& raster) {
   const std::vector<Packing> packings = PackingsOf(raster);
-  const auto isReal = [](const Packing& packing) { return packing.first != 1 || packing.second != 0; };
+  const auto isReal = [](const Packing& packing) { return packing != Packing(); };
   const auto first = std::ranges::find_if(packings, isReal);
   if (first != packings.end())
-    binding.Warn(u"The pixels are compared as they are stored, in packed values (scale " + NumberToText(first->first) +
-                 u", offset " + NumberToText(first->second) + u"): limits have to be such numbers, too.");
+    binding.Warn(u"The pixels are compared as they are stored, in packed values (scale " + NumberToText(first->scale) +
+                 u", offset " + NumberToText(first->offset) + u"): limits have to be such numbers, too.");
 }
 
 void WarnOfUnknownOffset(const Binding& binding, const Raster& raster) {
