@@ -47,6 +47,8 @@ class MosaicItems {
   HRESULT Open(Row& row, const MosaicSettings& settings, bool appliesFunction, ComPtr<Raster>& out) const;
   // How many bands the mosaic has; 0 while that is not known. Items with a colormap become as many.
   void PutBandCount(std::int32_t bands) { m_bandCount = bands; }
+  // Whether an item with a colormap stays one band while that is not known.
+  void KeepClasses(bool areKept) { m_keepsClasses = areKept; }
   // Which of them is opacity; noBand: none.
   void PutOpacity(std::int32_t band) { m_opacity = band; }
   std::int32_t Opacity() const { return m_opacity.value_or(noBand); }
@@ -127,6 +129,7 @@ class MosaicItems {
   rstPixelType m_pixelType = rstUnknown;
   ComPtr<Raster> m_first;
   mutable std::atomic<std::int32_t> m_bandsOfLargerItem{0};
+  bool m_keepsClasses = false;
   mutable std::atomic<bool> m_hasReportedType{false}, m_hasReportedClasses{false}, m_hasLostClasses{false},
       m_hasUnstatedPacking{false};
   SharedGaps m_gaps;

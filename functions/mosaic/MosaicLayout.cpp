@@ -88,8 +88,9 @@ HRESULT OpenSamplesAsClasses(MosaicItems& items, const ItemFields& fields, const
   if (out.bandCount > 0 || !AreClassesKeptInMosaics() || !AreOfInput(NumbersOf(settings.Operator())))
     return OpenSamples(items, fields, settings, out);
   const MosaicLayout stated = out;
-  items.PutBandCount(1);
+  items.KeepClasses(true);
   const HRESULT result = OpenSamples(items, fields, settings, out);
+  items.KeepClasses(false);
   if (Failed(result) || !out.classes.DifferInColours()) return result;
   out = stated;
   items.Forget();
