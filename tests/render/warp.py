@@ -17,15 +17,18 @@ HILLS = (50 * np.sin(COLUMN / 9) * np.cos(ROW / 7) + COLUMN).astype("f4")  # at 
 PLACES = np.stack([COLUMN, ROW]).astype("f4")  # bilinear values tell from where a pixel was taken
 
 
-def gdalwarp(source, method, **options):
+def warp(source, method, **options):
     """On the grid of out.tif, with exact places, and kernels that do not widen where pixels are large."""
     like = gdal.Open(f"{FOLDER}/out.tif")
     left, width, _, top, _, height = like.GetGeoTransform()
     bounds = left, top + height * like.RasterYSize, left + width * like.RasterXSize, top
-    warped = gdal.Warp("", source, format="MEM", dstSRS=like.GetProjection(), outputBounds=bounds, dstNodata=np.nan,
-                       width=like.RasterXSize, height=like.RasterYSize, resampleAlg=method, errorThreshold=0,
-                       warpOptions=["XSCALE=1", "YSCALE=1", "SAMPLE_GRID=YES", "SOURCE_EXTRA=300"], **options)
-    values = warped.ReadAsArray()
+    return gdal.Warp("", source, format="MEM", dstSRS=like.GetProjection(), outputBounds=bounds, dstNodata=np.nan,
+                     width=like.RasterXSize, height=like.RasterYSize, resampleAlg=method, errorThreshold=0,
+                     warpOptions=["XSCALE=1", "YSCALE=1", "SAMPLE_GRID=YES", "SOURCE_EXTRA=300"], **options)
+
+
+def gdalwarp(source, method, **options):
+    values = warp(source, method, **options).ReadAsArray()
     return values, ~np.isnan(values if values.ndim == 2 else values[0])
 
 
@@ -100,7 +103,8 @@ def check_control_points():
 
 
 def check_coarse():
-    """On another map, methods over all cells look at the stored ones, though other functions lie between."""
+    """On another map, means are made of the stored cells, though other functions lie between. Classes are counted on the
+    cells that the chain states."""
     placement = 500000, 100, 0, 5200000, 0, -100
     hills = write("hills.tif", HILLS, placement=placement)
     classes = write("classes.tif", (3 + 2 * np.sin(COLUMN / 9) + np.cos(ROW / 7)).round().astype("u1"), placement=placement)
@@ -116,9 +120,11 @@ def check_coarse():
         chain = {"rasterFunction": outer, "rasterFunctionArguments": {"Raster": chain} | more}
     with open(f"{FOLDER}/coarse.json", "w") as file:
         json.dump(chain, file)
-    for source, method, theirs in (hills, "Average", "average"), (classes, "Majority", "mode"):
+    render("Reproject", "out.tif", f"Raster={classes}", "SpatialReference=EPSG:3857", "XCellsize=150")
+    reprojected = warp(classes, "near", outputType=gdal.GDT_Float32)
+    for source, method, stored, theirs in (hills, "Average", hills, "average"), (classes, "Majority", reprojected, "mode"):
         values, valid = render(f"{FOLDER}/coarse.json", "out.tif", f"Raster={source}", f"Method={method}")
-        want, want_valid = gdalwarp(source, theirs, outputType=gdal.GDT_Float32)
+        want, want_valid = gdalwarp(stored, theirs, outputType=gdal.GDT_Float32)
         inside = (valid & want_valid)[1:-1, 1:-1]
         off = abs(values - want)[1:-1, 1:-1][inside]
         assert inside.sum() > 700, (method, inside.sum())
