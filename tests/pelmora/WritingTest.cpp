@@ -90,9 +90,6 @@ TEST_F(Writing, NoValidPixelBecomesInvalid) {
         // One of them keeps a file of one variable, another several bands of bytes only, and neither long integers.
         const bool isPlain = invalid.size() == 1 && type != rstS32 && type != rstF64;
         if (!isPlain && (ending == TextView(u"nc") || (ending == TextView(u"gpkg") && type != rstU8))) continue;
-        // Pictures in these have opacity as their second band.
-        const bool hasOpacity = type == rstU8 && invalid.size() == 2;
-        if (hasOpacity && (ending == TextView(u"gpkg") || ending == TextView(u"mrf"))) continue;
         const auto source = Make<Computed>(type, number, invalid);
         const String name = u"a." + String(ending);
         const Compression compression = IsFloating(type) ? Compression::Lossless : Compression::None;

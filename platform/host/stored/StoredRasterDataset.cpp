@@ -389,7 +389,10 @@ void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
       hasNoData = TRUE;
     }
     stored.hasNoData = hasNoData;
-    if (m_opacity < 0 && m_about.bandCount > 1 && band.GetColorInterpretation() == GCI_AlphaBand) {
+    // In these formats the number of bands gives each its role, whatever it holds. What GDAL masks by is opacity.
+    const bool isGuess = m_about.format == u"MRF" || m_about.format == u"GPKG";
+    const bool isAlpha = m_about.bandCount > 1 && band.GetColorInterpretation() == GCI_AlphaBand;
+    if (m_opacity < 0 && isAlpha && (!isGuess || dataset.GetRasterBand(1)->GetMaskFlags() & GMF_ALPHA)) {
       m_opacity = i - 1;
       // A file states one number for all bands, and who means the white of a picture does not mean what is opaque.
       stored.hasNoData = stored.hasNoData && !(IsUnsigned(type) && stored.noData == QueryMinMax(type).high);
