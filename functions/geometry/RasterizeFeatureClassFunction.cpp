@@ -5,11 +5,13 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/tables/FieldNames.h"
+#include "platform/host/tables/Numbers.h"
 #include "platform/host/tables/QueryFilter.h"
 #include "platform/host/tables/Table.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
+#include "platform/pelmora/binding/NumberColumns.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/binding/RasterizingFunction.h"
 #include "platform/pelmora/catalogs/FeatureBounds.h"
@@ -68,7 +70,8 @@ class RasterizeFeatureClassFunction final : public RasterFunction {
   ComPtr<Fields> m_fields;
   ComPtr<ISpatialReference> m_reference;  // of the features
   std::int32_t m_classField = -1;         // none: identifiers are burned
-  bool m_hasFractions = false;            // which are measurements, and no classes
+  toviFieldType m_classType = toviFieldOID;
+  bool m_hasFractions = false;  // which are measurements, and no classes
   QueryFilter::Terms m_terms;
   toviOverlapMethod m_overlapMethod = toviOverlapFirst;
 };
@@ -94,24 +97,33 @@ HRESULT RasterizeFeatureClassFunction::FindClassField(const Binding& binding) {
   if (name.empty()) return S_OK;
   m_classField = m_fields->IndexOf(name);
   if (m_classField < 0) return binding.Refuse(Args::ClassIndexField, E_INVALIDARG, NoSuchField(*m_features, name));
-  if (!IsNumeric((*m_fields)[m_classField].type))
-    return binding.Refuse(Args::ClassIndexField, E_INVALIDARG, u"Field type must be numeric.");
+  constexpr const char16_t* refusal = u"Field type must be numeric.";
+  m_classType = (*m_fields)[m_classField].type;
+  if (m_classType == toviFieldText) {  // as in files that state no types
+    const String whereClause = TermsOf(Args::QueryFilter(binding.arguments)).whereClause;
+    RETURN_IF_FAILED(CheckNumbers(
+        binding, *m_features.Query<ITable>(),
+        {.argument = Args::ClassIndexField, .field = m_classField, .whereClause = whereClause, .refusal = refusal},
+        &m_classType));
+  } else if (!IsNumeric(m_classType)) {
+    return binding.Refuse(Args::ClassIndexField, E_INVALIDARG, refusal);
+  }
   const HRESULT result = FindFractions();
   return Failed(result) ? binding.Refuse(Args::ClassIndexField, result) : S_OK;
 }
 
 // Many files keep whole numbers in a field that could hold others.
 HRESULT RasterizeFeatureClassFunction::FindFractions() {
-  const Field& field = (*m_fields)[m_classField];
-  if (field.type != toviFieldSingle && field.type != toviFieldDouble) return S_OK;
+  if (m_classType != toviFieldSingle && m_classType != toviFieldDouble) return S_OK;
   ComPtr<IFeatureCursor> cursor;
-  RETURN_IF_FAILED(m_features->Search(MakeQueryFilter({.subFields = field.name}), VARIANT_TRUE, &cursor));
+  RETURN_IF_FAILED(
+      m_features->Search(MakeQueryFilter({.subFields = (*m_fields)[m_classField].name}), VARIANT_TRUE, &cursor));
   HRESULT result = S_OK;
   for (ComPtr<IFeatureRow> feature; !m_hasFractions && (result = cursor->Next(&feature)) == S_OK;) {
     Variant value;
     RETURN_IF_FAILED(feature->get_Value(m_classField, &value));
-    const double number = IsNumeric(value) ? To<double>(value) : 0;
-    m_hasFractions = number != std::trunc(number) && !std::isnan(number);
+    const double number = NumberIn(value).value_or(0);
+    m_hasFractions = number != std::trunc(number);
   }
   return result;
 }
@@ -128,7 +140,7 @@ HRESULT RasterizeFeatureClassFunction::TakeQueryFilter(const Binding& binding) {
 
 HRESULT RasterizeFeatureClassFunction::DescribeByInfo(Binding& binding, const char16_t* argument,
                                                       IRasterInfo3& like) const {
-  rstPixelType type = m_classField < 0 ? rstS32 : PixelTypeOfKind(KindOfField((*m_fields)[m_classField].type));
+  rstPixelType type = m_classField < 0 ? rstS32 : PixelTypeOfKind(KindOfField(m_classType));
   if (type == rstUnknown) type = rstS32;
   ComPtr<IEnvelope> extent, bounds;
   like.get_Extent(&extent);
@@ -154,7 +166,7 @@ HRESULT RasterizeFeatureClassFunction::DescribeByRaster(Binding& binding) const 
   Output output{.numbers = Numbers::Codes, .cells = Cells::OfCoarserReader, .pixelType = Forced(rstS32), .bands = 1};
   if (m_hasFractions) {
     output.numbers = Numbers::Measured;
-    output.pixelType = Forced(PixelTypeOfKind(KindOfField((*m_fields)[m_classField].type)));
+    output.pixelType = Forced(PixelTypeOfKind(KindOfField(m_classType)));
   }
   const RasterView& view = pattern.raster->view;
   if (IsRealTransform(view.transform)) output.grid = view.grid;  // features lie on the map, not on a turned image
@@ -216,7 +228,9 @@ HRESULT RasterizeFeatureClassFunction::Search(const Request& request, const Pixe
 HRESULT RasterizeFeatureClassFunction::ValueOf(IFeatureRow& feature, rstPixelType type, double& out) const {
   Variant value(IdentifierOf(feature));
   if (m_classField >= 0) RETURN_IF_FAILED(feature.get_Value(m_classField, &value));
-  if (!IsNumeric(value) || std::isnan(To<double>(value))) return S_FALSE;
+  const std::optional<double> number = NumberIn(value);
+  if (!number) return S_FALSE;
+  if (value.vt == VT_BSTR) value = Variant(*number);
   const auto refuse = [&](HRESULT code) {
     return ChainError(code, {}, m_classField < 0 ? Args::FeatureClass.name : Args::ClassIndexField.name,
                       FormatString(u"The value %s does not fit a pixel.", To<String>(value)));

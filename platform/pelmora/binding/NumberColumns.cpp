@@ -34,8 +34,10 @@ HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberC
     binding.Warn(FormatString(u"The condition \"%s\" selects no row of the table.", column.whereClause));
   if (count > 0 && numbers == 0 && (words > 0 || !column.canBeEmpty))
     return binding.Refuse(column.argument, column.failure,
-                          FormatString(u"No row has a number in the field %s%s.", field.name,
-                                       words > 0 ? FormatString(u", but texts like \"%s\"", word) : String()));
+                          !column.refusal.empty()
+                              ? String(column.refusal)
+                              : FormatString(u"No row has a number in the field %s%s.", field.name,
+                                             words > 0 ? FormatString(u", but texts like \"%s\"", word) : String()));
   if (words == 1)
     binding.Warn(FormatString(u"In the field %s, \"%s\" is no number and counts as missing.", field.name, word));
   if (words > 1)

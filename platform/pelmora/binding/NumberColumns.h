@@ -12,6 +12,7 @@ struct NumberColumn {
   TextView whereClause = {};       // only these rows count
   bool canBeEmpty = false;         // a row without a number means something, and so does a column
   HRESULT failure = E_INVALIDARG;  // of a column without numbers
+  TextView refusal = {};           // what is said of it, in place of the usual sentence
 };
 
 // Refuses a column that has rows but no number, and tells how many texts are none. `type` is the column's or, for a

@@ -191,6 +191,38 @@ TEST(RasterizeTest, RefusesValuesThatDoNotFit) {
   }
 }
 
+// As in files that state no types.
+TEST(RasterizeTest, BurnsNumbersFromAColumnOfTexts) {
+  struct Case {
+    std::vector<const char16_t*> texts;
+    rstPixelType type;
+    Values expected;
+  };
+  const Case cases[] = {{{u"7", u"12"}, rstS32, {7, 12}},
+                        {{u"0.25", u"3"}, rstF64, {0.25, 3}},
+                        {{u"-", u"3"}, rstS32, {hole, 3}},
+                        {{u"wood", u"3"}, rstS32, {hole, 3}}};
+  constexpr const char16_t* places[] = {uR"({"x":0.5,"y":0.5})", uR"({"x":1.5,"y":0.5})"};
+  for (const Case& c : cases) {
+    SCOPED_TRACE(ToUtf8(c.texts.front()));
+    RowMap rows;
+    for (std::size_t i = 0; i < c.texts.size(); ++i) {
+      ComPtr<IGeometry> shape;
+      ReadGeometry(ParseJSONObject(places[i]), toviGeometryPoint, shape);
+      rows.emplace(i + 1, std::make_shared<const RowValues>(RowValues{{}, c.texts[i], shape}));
+    }
+    const auto fields = MakeFields({{.name = u"ID", .type = toviFieldOID},
+                                    {.name = u"Class"},
+                                    {.name = u"Shape", .type = toviFieldGeometry, .geometryType = toviGeometryPoint}});
+    const Variant features(MakeMemoryTable(fields, u"Features", std::move(rows))->Identity());
+    const auto raster = Apply(function, {{u"Raster", ValueOf(MakeRaster({2, 1, rstU8, {{0, 0}}, 0, 1}))},
+                                         {u"FeatureClass", features},
+                                         {u"ClassIndexField", u"Class"}});
+    EXPECT_EQ(raster->view.pixelType, c.type);
+    ExpectValues(Read(raster), c.expected);
+  }
+}
+
 TEST(RasterizeTest, NamesWhatIsWrong) {
   const std::tuple<const char16_t*, Variant, const char16_t*> cases[] = {
       {u"FeatureClass", Variant(), u"FeatureClass"},
