@@ -3,6 +3,7 @@
 #include "tests/Cubes.h"
 #include "tests/Folders.h"
 #include "tests/VersionedStream.h"
+#include "tests/functions/display/Lines.h"
 
 namespace tovi::test {
 namespace {
@@ -116,6 +117,17 @@ TEST(PansharpeningTest, LaysImagesWithoutAPlaceOverEachOther) {
   ExpectValues(Read(Apply("PansharpeningFunction", images)), {10, 20, 30, 40, 10, 20, 30, 40});
   ExpectValues(Read(Apply("PansharpeningFunction", images + Named{{u"Resampling", true}})),
                {10, 20, hole, hole, hole, hole, hole, hole});
+}
+
+TEST(PansharpeningTest, TellsOfWeightsWithoutABand) {
+  const Named images{{u"MSImage", ValueOf(Colours({1, 2, 3}))}, {u"PanImage", ValueOf(Pan({1, 2, 3, 4}))}};
+  for (const char* function : {"PansharpeningFunction", "PanSharpenGramSchmidtFunction"}) {
+    const auto warnings = [&](const std::vector<double>& weights) {
+      return lines::WarningsOf(function, images + Named{{u"Weights", Doubles(weights)}});
+    };
+    EXPECT_NE(warnings({1, 1, 1, 5}).find("4 numbers, of which the first 3 count"), std::string::npos) << function;
+    EXPECT_EQ(warnings({1, 1, 1}).find("numbers"), std::string::npos) << function;
+  }
 }
 
 TEST(PansharpeningTest, RefusesWhatItCannotSharpen) {
