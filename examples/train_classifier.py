@@ -4,8 +4,9 @@
     train_classifier.py IMAGE SAMPLES DEFINITION [normal | neighbours | SAM]
 
 SAMPLES has polygons where the land cover is known, with the fields "Value" (a number above 0), "Classname" and "colour"
-("#146e28"). Pixels that the image lacks in one of its bands teach nothing. The classifier is a forest of decision trees; with the word normal, a normal distribution for each class;
-with neighbours, all samples, of which the nearest vote; with SAM, the mean spectrum of each class.
+("#146e28"). Pixels that the image lacks in one of its bands teach nothing. The classifier is a forest of decision
+trees; with the word normal, a normal distribution for each class; with neighbours, all samples, of which the nearest
+vote; with SAM, the mean spectrum of each class.
 """
 import base64
 import json
@@ -115,15 +116,16 @@ def main(image, samples, path, kind="trees"):
     known[~where_valid(image, pixels)] = 0
     if not known.any():
         sys.exit(f"The image has no valid pixel in the polygons of {samples}.")
-    values = pixels[:, known > 0].T
+    values = pixels[:, known > 0].T.astype(float)  # numbers of 32 bits have no form in JSON
     present, places = np.unique(known[known > 0], return_inverse=True)
     if kind == "SAM":
         entry = reference_spectra([values[places == i].mean(0) for i in range(len(present))], range(len(present)))
     else:
         trainers = {"normal": normal_distributions, "neighbours": nearest_neighbours, "trees": random_trees}
         _, entry = trainers[kind](values, places)
-    with open(path, "w") as file:
-        json.dump(definition(entry, values.shape[1], [classes[value] for value in present]), file, indent=1)
+    text = json.dumps(definition(entry, values.shape[1], [classes[value] for value in present]), indent=1)
+    with open(path, "w") as file:  # only now, as it may replace an earlier classifier
+        file.write(text)
 
 
 if __name__ == "__main__":

@@ -5,12 +5,13 @@ import os
 import sys
 
 import numpy as np
+from osgeo import gdal
 from sklearn.svm import SVC
 
 for folder in "..", "../../examples":
     sys.path.append(f"{os.path.dirname(__file__)}/{folder}")
 from rasters import FOLDER, render, write
-from train_classifier import definition, nearest_neighbours, normal_distributions, random_trees
+from train_classifier import definition, main as train, nearest_neighbours, normal_distributions, random_trees
 
 random = np.random.default_rng(5)
 SHAPE = 60, 83
@@ -61,6 +62,28 @@ def check_neighbours():
         check(entry, model.predict(PIXELS), is_tie)
 
 
+def check_training():
+    """On fractions of 32 bits, too."""
+    samples, path = f"{FOLDER}/samples.geojson", f"{FOLDER}/trained.json"
+    image = write("reflectance.tif", (PIXELS.T / 1e4).reshape(3, *SHAPE).astype("f4"))
+    transform = gdal.Open(image).GetGeoTransform()
+    features = []
+    for i in range(PLACES.size)[KNOWN]:
+        row, column = divmod(i, SHAPE[1])
+        place = gdal.ApplyGeoTransform(transform, column + 0.5, row + 0.5)
+        features.append({"type": "Feature", "geometry": {"type": "Point", "coordinates": place},
+                         "properties": {"Value": int(PLACES[i]) + 1, "Classname": "", "colour": "#146e28"}})
+    crs = {"type": "name", "properties": {"name": "EPSG:32633"}}
+    with open(samples, "w") as file:
+        json.dump({"type": "FeatureCollection", "crs": crs, "features": features}, file)
+    for kind in "trees", "neighbours", "SAM", "normal":
+        train(image, samples, path, kind)
+    classes, _ = render("Classify", "classes.tif", f"Raster={image}", f"ClassifierDefinitionFile={path}")
+    model, _ = normal_distributions(PIXELS[KNOWN], PLACES[KNOWN])
+    assert (classes.ravel() == model.predict(PIXELS)).mean() > 0.999
+
+
+check_training()
 check_distributions_and_trees()
 check_support_vectors()
 check_neighbours()
