@@ -81,6 +81,7 @@ class ArgStatisticsFunction final : public RasterFunction {
   HRESULT ChooseSlices(Binding& binding, ComPtr<MultidimensionalInfo>& output);
   void GiveValuesOf(const CubeDimension& dimension);
   void DescribeValues(Binding& binding) const;
+  void WarnOfHiddenTies(const Binding& binding) const;
   std::int64_t StackLength() const;
   rstPixelType OutputType() const;
   SeriesAxis AxisIn(const Input& input, const Request& request) const;
@@ -92,7 +93,8 @@ class ArgStatisticsFunction final : public RasterFunction {
   std::int32_t m_sliceCount = 0;
   String m_dimension;
   bool m_keepsSlices = false, m_givesDimensionValues = false, m_isAlongTime = false, m_givesDates = false;
-  String m_unit;  // of the dimension's values, when these are given
+  String m_unit;             // of the dimension's values, when these are given
+  bool m_hidesTies = false;  // one of them is the number for ties
 };
 
 HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
@@ -106,6 +108,7 @@ HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
   output.pixelType = OutputType();
   RETURN_IF_FAILED(binding.Describe(m_inputs.front(), output));
   DescribeValues(binding);
+  WarnOfHiddenTies(binding);
   return S_OK;
 }
 
@@ -117,6 +120,22 @@ void ArgStatisticsFunction::GiveValuesOf(const CubeDimension& dimension) {
   m_unit = m_givesDates    ? String(unitOfStdTime)
            : m_isAlongTime ? String()
                            : dimension.properties.Text(c_name_MdInfo_Dimension_Unit);
+  m_hidesTies = std::ranges::any_of(dimension.values, [this](const DimensionValue& value) {
+    return WrittenValue(value) == m_statistic.undefinedClass;
+  });
+}
+
+void ArgStatisticsFunction::WarnOfHiddenTies(const Binding& binding) const {
+  constexpr toviArgStatisticsType withTies[] = {toviArgMax,      toviArgMin,      toviOccurrence,
+                                                toviArgMaxValue, toviArgMinValue, toviOccurrenceValue};
+  const std::int32_t code = m_statistic.undefinedClass;
+  if (code < 0 || !m_statistic.allowsTies || std::ranges::find(withTies, m_statistic.type) == std::end(withTies))
+    return;
+  if (m_givesDimensionValues ? m_hidesTies : code < StackLength())
+    binding.Warn(
+        FormatString(u"Pixels where several values tie get %d, which may be the answer for others, too. "
+                     u"UndefinedClass=-1 makes them NoData.",
+                     code));
 }
 
 void ArgStatisticsFunction::DescribeValues(Binding& binding) const {
