@@ -105,7 +105,9 @@ HRESULT RadarCalibrationFunction::Bind(Binding& binding) {
   m_satellite = SatelliteNamed(SensorOf(m_image));
   RETURN_IF_FAILED(RefuseCalibrated(binding, m_image));
   RETURN_IF_FAILED(DescribeRadar(binding, m_image, PowerOf(m_image)));
-  if (m_type == toviNoCalibration) WarnOfNoCalibration(binding);
+  if (m_type == toviNoCalibration)
+    WarnOfNoCalibration(binding, m_satellite == Satellite::WithTables ? u"stay as they are"
+                                                                      : u"become powers in the scale of the product");
   if (m_satellite == Satellite::WithTables) {
     if (m_type == toviNoCalibration) return S_OK;  // samples that pass unchanged are still what they were
     RETURN_IF_FAILED(RefuseCutImage(binding, m_image));

@@ -139,8 +139,9 @@ HRESULT RefuseCalibrated(const Binding& binding, const Input& image) {
                         FormatString(u"Input raster is already calibrated to '%s'.", To<String>(type)));
 }
 
-void WarnOfNoCalibration(const Binding& binding) {
-  binding.Warn(u"The pixels stay as they are: CalibrationType tells what to calibrate them to, like SigmaNought.");
+void WarnOfNoCalibration(const Binding& binding, TextView result) {
+  binding.Warn(
+      FormatString(u"The pixels %s: CalibrationType tells what to calibrate them to, like SigmaNought.", result));
 }
 
 void RecordCalibration(Binding& binding, const Input& image, std::int32_t type) {

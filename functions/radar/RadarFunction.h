@@ -72,7 +72,8 @@ std::int32_t CalibrationOf(const Input& image);  // a toviRadarCalibration, by t
 HRESULT RefuseCutImage(const Binding& binding, const Input& image, HRESULT code = E_FAIL);
 // E_INVALIDARG, with its message, for an image that is calibrated already.
 HRESULT RefuseCalibrated(const Binding& binding, const Input& image);
-void WarnOfNoCalibration(const Binding& binding);  // when none is asked for
+// When none is asked for; `result` says what the pixels do.
+void WarnOfNoCalibration(const Binding& binding, TextView result = u"stay as they are");
 void RecordCalibration(Binding& binding, const Input& image, std::int32_t type);
 // The same for an image without its noise, which its product may tell too.
 HRESULT RefuseDenoised(const Binding& binding, const Input& image);
