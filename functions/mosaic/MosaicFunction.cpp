@@ -101,6 +101,10 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
     return binding.Refuse(Args::Seamline, result);
   if (const HRESULT result = m_source.items->OpenDodgingTable(); Failed(result))
     return binding.Refuse(Args::DodgingTable, result);
+  if (m_source.items->LacksTarget())
+    binding.Warn(
+        u"DodgingTable corrects nothing: it has no row with the RasterOID -1, which tells the mean and the deviation "
+        u"that all rasters are to have.");
   RETURN_IF_FAILED(CheckSettings(binding, *settings));
   ForEachSetting(
       [&](const auto& argument, auto setting) { arguments->PutValue(argument, AsArgument((*settings).*setting)); });

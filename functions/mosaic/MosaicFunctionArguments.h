@@ -32,7 +32,10 @@ struct IMosaicFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Boundary, .kind = ArgumentKind::Geometry, .resolves = false,
            .help = u"The mosaic shows nothing outside this area.")
   ARGUMENT(IUnknown*, DodgingTable, .kind = ArgumentKind::Table, .columns = columnsOfTones, .resolves = false,
-           .help = u"Colour corrections that bring the rasters of the mosaic to a common brightness and colour.")
+           .help =
+               u"Mean and deviation of each raster's bands, which count from 0, and with the RasterOID -1 those that "
+               u"all are "
+               u"brought to.")
   ARGUMENT(
       IRasterInfo*, RasterInfo, .resolves = false, .whenAbsent = S_OK,
       .help =

@@ -13,8 +13,6 @@
 namespace tovi {
 namespace {
 
-constexpr std::int32_t targetItem = -1;
-
 struct Tone {
   double mean, deviation;
 };

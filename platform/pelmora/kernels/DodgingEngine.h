@@ -8,11 +8,12 @@ namespace tovi {
 struct ITable;
 
 inline constexpr const char16_t* columnsOfTones[] = {u"RasterOID", u"Band", u"Mean", u"Deviation"};
+inline constexpr std::int32_t targetItem = -1;  // the RasterOID of what all rasters are brought to
 
 // Once it is set up, many threads may prepare items and balance their blocks.
 struct IDodgingEngine : Interface<> {
   static constexpr GUID iid = "861A381C-9AD0-4EC4-8C1E-08BE27180846"_guid;
-  // The table has `columnsOfTones`. Bands count from 0, and rows with RasterOID -1 are the target. A band without
+  // The table has `columnsOfTones`. Bands count from 0, and the rows of `targetItem` are the target. A band without
   // numbers of its own or without a target passes unchanged.
   virtual HRESULT Initialize(ITable* table, rstPixelType type, std::int32_t bands) = 0;
   // Above 0, integer results are bent by a sigmoid of this strength over the range of their type.

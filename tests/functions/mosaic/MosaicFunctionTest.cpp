@@ -6,6 +6,7 @@
 #include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
 #include "platform/runtime/ServerLogger.h"
+#include "tests/functions/display/Lines.h"
 #include "tests/functions/mosaic/Catalogs.h"
 
 namespace tovi::test {
@@ -308,6 +309,12 @@ TEST(MosaicFunctionTest, ATableOfColourCorrectionsTurnsThemOn) {
   const Variant catalog =
       ValueOf(MakeCatalog({{MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = {{10, 30}}})}}));
   ExpectValues(Read(Apply("MosaicFunction", {{u"Catalog", catalog}, {u"DodgingTable", tones}})), {60, 140});
+
+  const Variant aimless = ValueOf(MakeMemoryTable(fields, u"Tones", {{1, tone(1, 20, 5)}}));
+  for (const auto& [table, isTold] : {std::pair(tones, false), {aimless, true}}) {
+    const auto warnings = lines::WarningsOf("MosaicFunction", {{u"Catalog", catalog}, {u"DodgingTable", table}});
+    EXPECT_EQ(warnings.find("corrects nothing") != std::string::npos, isTold) << warnings;
+  }
 }
 
 // One item is asked for in its own reference, and shows nothing but its own pixels.
