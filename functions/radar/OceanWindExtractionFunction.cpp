@@ -48,7 +48,9 @@ HRESULT OceanWindExtractionFunction::Bind(Binding& binding) {
     return binding.Refuse(Args::Raster, E_INVALIDARG, u"The sea needs no terrain flattening: take the image before.");
   Operator::Settings settings{.bands = {Operator::U, Operator::V}};
   const std::int32_t band = FindBand(*m_image.raster, settings.isHorizontal);
-  if (band == noBand) return binding.Refuse(Args::Raster, E_POLARIZATION);
+  if (band == noBand)
+    return binding.Refuse(Args::Raster, E_POLARIZATION,
+                          u"The wind shows in a band whose description is its polarisation: VV or HH.");
   m_image.raster = m_image.raster->WithBands({&band, 1});
   RETURN_IF_FAILED(DescribeCells(binding, settings));
 

@@ -66,7 +66,11 @@ class SARIndicesFunction final : public RadarFunction {
     if (!IsReal(m_image.PixelType())) return binding.Refuse(Args::Raster, E_COMPLEX_REFUSED);
     const std::vector<std::int32_t> bands = FindPolarisations(*m_image.raster, m_index);
     if (IsIn({u"dB", u"decibel"}, *m_image.raster, bands)) return binding.Refuse(Args::Raster, E_DECIBEL_REFUSED);
-    if (bands.empty()) return binding.Refuse(Args::Raster, E_POLARIZATION);
+    if (bands.empty())
+      return binding.Refuse(Args::Raster, E_POLARIZATION,
+                            m_index == toviCopolarisedNormalisedDifference
+                                ? u"The index needs bands with the descriptions HH and VV."
+                                : u"The index needs bands with the descriptions HH and HV, or VV and VH.");
     m_holdsAmplitudes = IsIn({u"Amplitude"}, *m_image.raster, bands);
     if (m_holdsAmplitudes)
       binding.Warn(
