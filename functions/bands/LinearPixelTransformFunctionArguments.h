@@ -7,7 +7,8 @@ namespace tovi {
 
 struct ILinearPixelTransformFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "C0AB6E10-55BF-4DDF-BCAA-7B3137FB4CBB"_guid;
-  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(IUnknown*, Raster,
+           .help = u"The bands that are mixed. One that is missing in a pixel adds nothing there, as if it were 0.")
   ARGUMENT(std::int32_t, MatrixWidth, .low = 1, .need = Need::Always,
            .help = u"How many bands the input has, which is the number of the matrix's columns.")
   ARGUMENT(std::int32_t, MatrixHeight, .low = 1, .need = Need::Always,

@@ -15,8 +15,8 @@ enum class ComputeChangeMethod : std::int32_t {
   BandOfLargestChange,
 };
 inline constexpr Choice computeChangeMethods[] = {
-    {u"Difference", 0, u"the later value minus the earlier one"},
-    {u"RelativeDifference", 1, u"the difference as a share of the larger value"},
+    {u"Difference", 0, u"the later value of the first band minus the earlier one"},
+    {u"RelativeDifference", 1, u"the difference of the first bands as a share of the larger value"},
     {u"ClassTransition", 2, u"from which class to which"},
     {u"EuclideanDistance", 3, u"between the values of all bands"},
     {u"Angle", 4, u"between the spectra, in radians"},

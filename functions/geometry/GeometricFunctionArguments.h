@@ -23,7 +23,9 @@ struct IGeometricFunctionArguments : ArgumentsInterface {
   ARGUMENT(bool, CorrectGeoid, .isUnset = true, .help = helpOfCorrectGeoid)
   ARGUMENT(IGeodataXform*, GeodataXform, .kind = ArgumentKind::Transforms, .alias = u"GeodataTransforms",
            .resolves = false,
-           .help = u"Transform from the image's pixels to the map, in place of the image's own transform.")
+           .help =
+               u"Transform from the image's pixels to the map, in place of the image's own transform. Its nativePoints "
+               u"count from the centre of the upper left pixel: (10, -5) is ten pixels to the right and five down.")
   ARGUMENT(bool, AppendGeodataXform, .resolves = false, .onlyWith = {u"GeodataXform"},
            .help = u"Applies GeodataXform after the image's own transform, instead of in its place.")
 };

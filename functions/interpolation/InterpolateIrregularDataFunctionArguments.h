@@ -35,6 +35,7 @@ struct IInterpolateIrregularDataFunctionArguments : ArgumentsInterface {
   ARGUMENT_GET(IRasterInfo*, get_RasterInfo, RasterInfo)
   ARGUMENT_PUT(IRasterInfo*, put_RasterInfo, RasterInfo)
   ARGUMENT(double, Radius, .resolves = false,
+           .onlyWith = {u"InterpolationMethod", {toviInterpolateNearest, toviInterpolateInverseDistance}},
            .help = u"How far points are looked for, in units of the map; 0 chooses it by how dense the points lie.")
   ARGUMENT_ROW(
       ITable*, MaskFC, .alias = u"Table2", .resolves = false,

@@ -27,11 +27,13 @@ struct IVectorFieldFunctionArguments : ArgumentsInterface {
            .help = u"Whether the rasters hold U and V or magnitude and direction; missing: as they say themselves.")
   ARGUMENT(String, OutputDataType, .texts = vectorDataTypes,
            .help = u"Whether the output holds U and V or magnitude and direction; missing: what the input holds.")
-  ARGUMENT(toviAngleReferenceSystem, AngleReferenceSystem, .choices = angleReferenceSystems, .putsAny = true,
-           .whenAbsent = S_OK,
-           .help =
-               u"Input directions count clockwise from north (Geographic) or counter-clockwise from east (Arithmetic); "
-               u"computed ones always from north, from -90 to 270.")
+  ARGUMENT(
+      toviAngleReferenceSystem, AngleReferenceSystem, .choices = angleReferenceSystems, .putsAny = true,
+      .whenAbsent = S_OK,
+      .help =
+          u"Input directions count clockwise from north (Geographic) or counter-clockwise from east (Arithmetic); "
+          u"computed ones always from north, from -90 to 270. North is the way up the raster, which on many maps is "
+          u"not quite that to the pole.")
 };
 
 }  // namespace tovi

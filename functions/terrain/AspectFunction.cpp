@@ -11,10 +11,12 @@ namespace {
 constexpr double degreesPerRadian = 57.29578;
 
 struct Args : ArgumentsInterface {
-  ARGUMENT_ROW(IUnknown*, Raster, .alias = u"DEM",
-               .help =
-                   u"Heights of the surface whose direction is measured; only the first band counts. Level ground has "
-                   u"the direction 0, or -1 where fractions are asked for.")
+  ARGUMENT_ROW(
+      IUnknown*, Raster, .alias = u"DEM",
+      .help =
+          u"Heights of the surface whose direction is measured; only the first band counts. Level ground has "
+          u"the direction 0, or -1 where fractions are asked for. North is the way up the raster, which on many "
+          u"maps is not quite that to the pole.")
   ARGUMENT_ROW(toviTargetDevice, AnalysisTargetDevice, .fallback = toviTargetAny, .choices = targetDevices,
                .isIdle = true, .help = u"Has no effect: the processor computes in any case.")
   ARGUMENT_ROW(std::int32_t, DeviceId, .fallback = -1, .isUnset = true, .isIdle = true,

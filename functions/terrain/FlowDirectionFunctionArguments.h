@@ -26,11 +26,14 @@ inline constexpr Choice flowDirectionTypes[] = {
 
 struct IFlowDirectionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "FD89A54B-05D2-4377-B610-8E2EDDED3E42"_guid;
-  ARGUMENT(IUnknown*, DEM, .alias = u"Raster", .help = u"Heights of the ground; only the first band counts.")
+  ARGUMENT(
+      IUnknown*, DEM, .alias = u"Raster",
+      .help = u"Heights of the ground; only the first band counts. Pits of a single cell are filled, larger ones stay.")
   ARGUMENT(toviFlowDirectionType, FlowDirectionType, .fallback = toviFlowDirectionD8, .choices = flowDirectionTypes,
            .help =
                u"D8 gives the steepest of eight directions: 1 is east, 2 southeast, 4 south and so on to 128 for "
-               u"northeast, and sums of these stand for several alike. Drop gives the descent in percent, Vector both, "
+               u"northeast. Where several are equally steep, it gives their sum. Drop gives the descent in percent, "
+               u"Vector both, "
                u"and the others records for all eight.")
   ARGUMENT(
       bool, ForceFlow, .resolves = false,
