@@ -43,13 +43,13 @@ std::string LabelOf(const Choice& choice) { return ToUtf8(choice.name) + " (" + 
 
 // "SlopeType: one of Degrees (1), PercentRise (2); default Degrees", and under it what the argument does. Choices that
 // need an explanation have lines of their own.
-void PrintArgument(const ArgumentRow& row, const std::string& name, const std::vector<String>& names = {},
-                   const String& dependence = {}) {
+void PrintArgument(const ArgumentRow& row, const std::string& name, const String& fallback,
+                   const std::vector<String>& names = {}, const String& dependence = {}) {
   constexpr std::size_t indent = 2, indentOfHelp = 6, indentOfMore = 10;
   const auto isExplained = [](const Choice& choice) { return choice.help != nullptr; };
   const bool areExplained = std::ranges::any_of(row.choices, isExplained);
   std::string text = name + ": " + (areExplained ? "one of those below" : ToUtf8(Expected(row)));
-  if (const String fallback = DefaultOf(row); !fallback.empty()) text += "; default " + ToUtf8(fallback);
+  if (!fallback.empty()) text += "; default " + ToUtf8(fallback);
   for (const String& other : names)
     if (ToUtf8(other) != name) text += "; also called " + ToUtf8(other);
   PrintWrapped(indent, indentOfMore, text);
@@ -80,10 +80,13 @@ std::string SampleOf(const ArgumentRow& row) {
 }
 
 void ListVariables(IRasterFunctionTemplate& chain) {
+  const auto defaults = DefaultsOfVariables(chain);
   std::puts("A template of functions. Its variables:");
   for (const auto& [name, rows] : RowsOfVariables(chain)) {
     if (rows.empty()) std::printf("  %s\n", ToUtf8(name).c_str());
-    else PrintArgument(*rows.front(), ToUtf8(name));
+    else
+      PrintArgument(*rows.front(), ToUtf8(name),
+                    defaults.contains(name) ? defaults.at(name) : DefaultOf(*rows.front()));
   }
 }
 
@@ -108,7 +111,8 @@ void ListArguments(const std::string& function) {
     std::printf("\n%s:\n", heading);
     for (const ArgumentRow* row : rows)
       if (belongs(row))
-        PrintArgument(*row, ToUtf8(row->name), NamesOf(*row), DependenceOf(*row, found.Row(View(row->onlyWith.name))));
+        PrintArgument(*row, ToUtf8(row->name), DefaultOf(*row), NamesOf(*row),
+                      DependenceOf(*row, found.Row(View(row->onlyWith.name))));
   };
   const auto mayBeNeeded = [](const ArgumentRow* row) {
     return row->need == Need::Depends || row->need == Need::OnceUsed;

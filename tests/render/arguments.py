@@ -213,8 +213,9 @@ def check_listings():
         assert part in text, (part, text)
     assert all(len(line) <= 80 for line in shown.splitlines()), shown
     assert run("Hillshade", "--help").stdout == run("--help", "Hillshade").stdout == shown
-    variables = run(template("named.json", function("Slope", DEM="$Height")), "--help").stdout
-    assert "Height: a raster" in variables, variables
+    unit = {"type": "RasterFunctionVariable", "name": "Unit", "value": 2, "isDataset": False}
+    variables = run(template("named.json", function("Slope", DEM="$Height", SlopeType=unit)), "--help").stdout
+    assert "Height: a raster" in variables and "default PercentRise" in " ".join(variables.split()), variables
     lines = run("--list").stdout.splitlines()
     assert all(len(line) <= 100 for line in lines), lines
     for word, name in (("yearly", "RasterCollection"), ("mean", "RasterCollection"), ("ndvi", "BandArithmetic"),

@@ -179,6 +179,21 @@ VariableRows RowsOfVariables(IRasterFunctionTemplate& chain) {
   return rows;
 }
 
+std::map<String, String, StringLess> DefaultsOfVariables(IRasterFunctionTemplate& chain) {
+  std::map<String, String, StringLess> defaults;
+  for (const Place& place : PlacesIn(&chain)) {
+    const auto variable = place.Variable();
+    Variant value;
+    if (!variable || Failed(variable->get_Value(&value)) || !(IsNumeric(value) || value.vt == VT_BSTR)) continue;
+    String text = To<String>(value);
+    if (IsNumeric(value) && place.row->kind == ArgumentKind::Boolean) text = To<bool>(value) ? u"true" : u"false";
+    for (const Choice& choice : place.row->choices)
+      if (IsNumeric(value) && choice.value == To<double>(value)) text = choice.name;
+    for (const String& name : NamesOfVariable(*variable)) defaults.try_emplace(name, text);
+  }
+  return defaults;
+}
+
 ComPtr<IRasterFunctionArguments> ValuesOfVariables(IRasterFunctionTemplate& chain,
                                                    const std::vector<Assignment>& assignments) {
   const VariableRows variables = RowsOfVariables(chain);
