@@ -85,7 +85,7 @@ void Report(Finding finding) {
   if (finding == Finding::NoPixels) return Warn("The output has no valid pixel.");
   if (finding == Finding::NoColours)
     return Warn(
-        "The colormap lists no colour for the values of most pixels. A ramp, like ColorRamp=Elevation, spans them "
+        "The colormap lists no colour for the values of many pixels. A ramp, like ColorRamp=Elevation, spans them "
         "all.");
   if (finding == Finding::LostColours)
     return Warn(

@@ -136,6 +136,8 @@ def check_warnings():
     empty, heights = write("none.tif", slope, slope < 0), write("heights.tif", slope.astype("f4"))
     with open(f"{FOLDER}/heights.clr", "w") as listed:
         listed.write(f"{int(slope.min())} 0 0 255\n{int(slope.max())} 255 0 0\n")
+    with open(f"{FOLDER}/most.clr", "w") as most:  # four fifths of the pixels
+        most.writelines(f"{i} 0 0 255\n" for i in range(int(slope.min()), int(np.percentile(slope, 80))))
     for name, colour in ("classes.tif", (9, 99, 199)), ("others.tif", (199, 99, 9)):
         classes = gdal.Open(write(name, slope), gdal.GA_Update)
         table = gdal.ColorTable()
@@ -152,6 +154,7 @@ def check_warnings():
                                  ("MosaicRasters keeps", "MergeRasters", lists),
                                  ("", "MergeRasters", alike),
                                  ("lists no colour", "Colormap", f"Raster={heights}", f"Colormap={listed.name}"),
+                                 ("lists no colour", "Colormap", f"Raster={heights}", f"Colormap={most.name}"),
                                  ("", "Colormap", f"Raster={heights}", "ColorRamp=Elevation")):
         done = subprocess.run([sys.argv[1], *arguments, "-o", f"{FOLDER}/none.png"], capture_output=True, text=True)
         assert done.returncode == 0 and expected in done.stderr and bool(expected) == bool(done.stderr), done.stderr

@@ -13,7 +13,7 @@ enum class Compression { None, Lossless, Jpeg };
 // What the one who saves may want to hear.
 enum class Finding {
   NoPixels,     // all are invalid
-  NoColours,    // the colormap has none for most of the valid ones, which a picture leaves out
+  NoColours,    // the colormap has none for many of the valid ones, which a picture leaves out
   LostColours,  // the file has no place for the colormap
   SharedMask,   // pixels that were invalid in some bands only have become invalid in all of the file
   MovedPixels,  // valid pixels had the number that stands for invalid ones, and got the next one

@@ -43,8 +43,8 @@ class WrittenPixels {
   PlainPixels& File() { return m_file; }
   const Validity& Gaps() const { return m_validity; }
   const PixelCounts& Counts() const { return m_counts; }
-  // Whether the colormap does not know the values of most valid pixels, which a picture then leaves out.
-  bool LackColours() const { return m_colours.coloured < m_colours.valid / 2; }
+  // Whether the colormap does not know the values of many valid pixels, which a picture then leaves out.
+  bool LackColours() const { return m_colours.coloured < m_colours.valid - m_colours.valid / 10; }
   bool LoseColours() const { return m_lost.has_value(); }
 
  private:
