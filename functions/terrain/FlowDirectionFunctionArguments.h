@@ -29,12 +29,13 @@ struct IFlowDirectionFunctionArguments : ArgumentsInterface {
   ARGUMENT(
       IUnknown*, DEM, .alias = u"Raster",
       .help = u"Heights of the ground; only the first band counts. Pits of a single cell are filled, larger ones stay.")
-  ARGUMENT(toviFlowDirectionType, FlowDirectionType, .fallback = toviFlowDirectionD8, .choices = flowDirectionTypes,
-           .help =
-               u"D8 gives the steepest of eight directions: 1 is east, 2 southeast, 4 south and so on to 128 for "
-               u"northeast. Where several are equally steep, it gives their sum. Drop gives the descent in percent, "
-               u"Vector both, "
-               u"and the others records for all eight.")
+  ARGUMENT(
+      toviFlowDirectionType, FlowDirectionType, .fallback = toviFlowDirectionD8, .choices = flowDirectionTypes,
+      .help =
+          u"D8 gives the steepest of eight directions: 1 is east, 2 southeast, 4 south and so on to 128 for "
+          u"northeast; of equally steep ones the first in this order. Where none leads down, it gives the sum of the "
+          u"level ones. Drop gives the descent in percent, Vector both, or 0 where several are equally steep, and the "
+          u"others records for all eight.")
   ARGUMENT(
       bool, ForceFlow, .resolves = false,
       .help =

@@ -1,5 +1,6 @@
 #include <cmath>
 
+#include "tests/functions/display/Lines.h"
 #include "tests/functions/radar/Products.h"
 
 namespace tovi::test {
@@ -46,6 +47,8 @@ TEST(RadarCalibrationTest, QuantitiesDifferByTheIncidenceAngle) {
       const auto calibrated = Calibrate(image, wanted);
       ExpectValues(Read(calibrated), {power * factors[wanted], hole}, 1e-3);
     }
+    const Named asked{{u"Raster", ValueOf(image)}, {u"CalibrationType", none}};
+    EXPECT_NE(lines::WarningsOf(calibration, asked).find("become powers"), std::string::npos);
   }
 }
 
