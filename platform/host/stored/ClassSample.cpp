@@ -1,5 +1,7 @@
 #include "platform/host/stored/ClassSample.h"
 
+#include <algorithm>
+#include <array>
 #include <cmath>
 #include <set>
 
