@@ -51,7 +51,8 @@ UnitProblem ProblemOf(std::int32_t from, std::int32_t to) {
 // What becomes of the values of a band. Between equal units they stay as they are.
 struct Conversion {
   std::int32_t from = toviUnknownUnits, to = toviUnknownUnits;
-  Line line = {};  // of all units but those of radar
+  String perTime = {};  // "/day" where lengths come in a time, which stays
+  Line line = {};       // of all units but those of radar
 
   bool ChangesValues() const { return from != to; }
   HRESULT Read(const Input& input, const Request& request, PixelBlock& out) const;
@@ -89,7 +90,7 @@ HRESULT UnitConversionFunction::Bind(Binding& binding) {
     for (std::int32_t band = 0; band < m_input.BandCount(); ++band) {
       Conversion& conversion = bands[static_cast<std::size_t>(band)];
       RETURN_IF_FAILED(FindLine(binding, band, conversion));
-      const auto [from, to, line] = conversion;
+      const std::int32_t from = conversion.from, to = conversion.to;
       if (from != to && !IsReal(own) && !(own == rstComplexS16 && IsRadar(from)))
         return binding.Refuse(m_input.argument, E_NOTIMPL);
       const auto isValue = [](std::int32_t unit) { return IsRadar(unit) && unit != toviComplex; };
@@ -111,17 +112,26 @@ HRESULT UnitConversionFunction::Bind(Binding& binding) {
 // What stays as it is keeps all that is known of its numbers.
 void UnitConversionFunction::StateUnits(Binding& binding, std::int32_t to) const {
   const std::int32_t unit = to == toviDisplacement ? toviMeters : to;
-  const char16_t* const name = ToviUnitsToString(unit);
+  const auto nameOf = [&](const Conversion& conversion) -> String {
+    if (!conversion.perTime.empty()) return SymbolOfUnit(unit) + conversion.perTime;
+    return String(View(ToviUnitsToString(unit)));
+  };
+  const String name = nameOf(m_variables[0][0]);
   const auto isConverted = [&](const Conversion& conversion) { return conversion.to == to; };
   const auto areConverted = [&](const Conversions& bands) { return std::ranges::all_of(bands, isConverted); };
   if (to == toviDisplacement) binding.DefineKeyProperty(c_name_SARDataType, u"Displacement");
-  if (!std::ranges::all_of(m_variables, areConverted)) binding.Withhold(c_name_Unit);
-  else if (name) binding.DefineKeyProperty(c_name_Unit, name);
+  const auto areNamedSo = [&](const Conversions& bands) {
+    return std::ranges::all_of(bands,
+                               [&](const Conversion& band) { return isConverted(band) && nameOf(band) == name; });
+  };
+  if (!std::ranges::all_of(m_variables, areNamedSo)) binding.Withhold(c_name_Unit);
+  else if (!name.empty()) binding.DefineKeyProperty(c_name_Unit, Variant(name));
 
   for (std::int32_t band = 0; band < m_input.BandCount(); ++band) {
     const auto ofBand = [&](const Conversions& bands) { return isConverted(bands[static_cast<std::size_t>(band)]); };
     if (std::ranges::all_of(m_variables, ofBand)) {
-      if (name) binding.DefineBandProperty(band, c_name_ValueUnit, SymbolOfUnit(unit));
+      const String& perTime = m_variables[0][static_cast<std::size_t>(band)].perTime;
+      if (!name.empty()) binding.DefineBandProperty(band, c_name_ValueUnit, Variant(SymbolOfUnit(unit) + perTime));
     } else if (m_variables.size() == 1) {
       for (const FactsTogether& facts : meaningOfValues)
         for (const char16_t* fact : facts)
@@ -136,7 +146,7 @@ void UnitConversionFunction::StateUnits(Binding& binding, std::int32_t to) const
   for (std::size_t i = 0; output && i < output->cube.variables.size(); ++i) {
     OwnProperties& shown = output->cube.variables[i].properties;
     if (!areConverted(m_variables[i])) shown.Merge(m_slices.variables[i].properties);
-    else if (name) shown.Put(c_name_MdInfo_Variable_Unit, name);
+    else if (!name.empty()) shown.Put(c_name_MdInfo_Variable_Unit, Variant(nameOf(m_variables[i][0])));
   }
 }
 
@@ -144,9 +154,8 @@ void UnitConversionFunction::StateUnits(Binding& binding, std::int32_t to) const
 String UnitConversionFunction::StatedUnit(std::size_t variable, std::int32_t band) const {
   if (m_slices.variables.size() > 1) return m_slices.variables[variable].properties.Text(c_name_MdInfo_Variable_Unit);
   const String ofRaster = To<String>(m_input.raster->Property(c_name_Unit)), ofBand = UnitOfBand(*m_input.raster, band);
-  const bool ofRasterCounts =
-      StringToToviUnits(ofRaster) > 0 && (m_input.BandCount() == 1 || StringToToviUnits(ofBand) <= 0);
-  return ofRasterCounts ? ofRaster : ofBand;
+  const bool ofRasterCounts = ReadUnit(ofRaster).code > 0 && (m_input.BandCount() == 1 || ReadUnit(ofBand).code <= 0);
+  return ofRasterCounts || ofBand.empty() ? ofRaster : ofBand;
 }
 
 // Each band and variable has its own unit. Those of which one states another kind than the target's stay as they are.
@@ -164,15 +173,17 @@ HRESULT UnitConversionFunction::FindUnits(const Binding& binding) {
 
   std::int32_t unit = isAsked ? asked : toviUnknownUnits;  // of the first that has one
   bool areConverted = false, isAnyUnknown = false;
+  String strange;  // a unit that is none of those that are converted
   m_variables.resize(std::max<std::size_t>(m_slices.variables.size(), 1));
   for (std::size_t variable = 0; variable < m_variables.size(); ++variable)
     for (std::int32_t band = 0; band < m_input.BandCount(); ++band) {
       const String stated = StatedUnit(variable, band);
-      std::int32_t own = StringToToviUnits(stated);
+      auto [own, perTime] = ReadUnit(stated);
+      if (own <= 0 && strange.empty()) strange = stated;
       if (isAsked && (own <= 0 || !ProblemOf(own, asked).argument)) own = asked;
       if (unit <= 0) unit = own;
       const bool isConverted = own > 0 && !ProblemOf(own, to).argument;
-      m_variables[variable].push_back({own, isConverted ? to : own});
+      m_variables[variable].push_back({own, isConverted ? to : own, std::move(perTime)});
       areConverted |= isConverted;
       isAnyUnknown |= own <= 0 && stated.empty();
     }
@@ -180,6 +191,11 @@ HRESULT UnitConversionFunction::FindUnits(const Binding& binding) {
     if (isAnyUnknown) binding.Warn(u"What states no unit stays as it is. FromUnit gives it one.");
     return S_OK;
   }
+  if (unit <= 0 && !strange.empty())
+    return binding.Refuse(Args::FromUnit, E_PENDING,
+                          FormatString(u"The raster states the unit '%s', which is none that is converted. If its "
+                                       u"values are in one that is, FromUnit names it.",
+                                       strange));
   if (unit <= 0 && IsEmpty(given)) unit = asked;  // the default
   if (unit <= 0) return binding.Refuse(nullptr, E_PENDING, u"The raster does not know its unit.");
   if (const auto [argument, code] = ProblemOf(unit, to); argument) return binding.Refuse(argument, code);
@@ -188,7 +204,7 @@ HRESULT UnitConversionFunction::FindUnits(const Binding& binding) {
 }
 
 HRESULT UnitConversionFunction::FindLine(const Binding& binding, std::int32_t band, Conversion& conversion) const {
-  const auto [from, to, unused] = conversion;
+  const std::int32_t from = conversion.from, to = conversion.to;
   if (from == to || (IsRadar(from) && from != toviComplex)) return S_OK;
   if (IsTemperature(from) && IsTemperature(to)) {
     conversion.line = temperatures[from - toviCelsius][to - toviCelsius];

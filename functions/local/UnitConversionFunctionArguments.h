@@ -47,8 +47,9 @@ struct IUnitConversionFunctionArguments : ArgumentsInterface {
            .help = u"The unit of the values; missing: the one that each band or variable states, and else metres.")
   ARGUMENT(toviUnits, ToUnit, .fallback = toviFeet, .choices = std::span(unitChoices).subspan(1), .acceptsNames = true,
            .help =
-               u"The unit of the output. Bands and variables that count something else stay as they are. AmplitudeDB "
-               u"is 10 · log10 of the amplitude, half as much as IntensityDB.")
+               u"The unit of the output; of lengths in a time, like mm/day, the length. Bands and variables that count "
+               u"something else stay as they are. AmplitudeDB is 10 · log10 of the amplitude, half as much as "
+               u"IntensityDB.")
 };
 
 class UnitConversionFunctionArguments final : public FunctionArguments<IUnitConversionFunctionArguments> {

@@ -39,8 +39,15 @@ enum toviUnits : std::int32_t {
   toviDisplacement = 1001,
 };
 
-// Any letter case; 0 for an unknown name.
-std::int32_t StringToToviUnits(TextView name) noexcept;
+// What files and people write: "metre", "inch", "km hr-1". Rain in "mm/day" is a length in each day; speeds with codes
+// of their own, like "m s-1", have these.
+struct StatedUnit {
+  std::int32_t code = toviUnknownUnits;
+  String perTime;  // as written, "/day" or " day-1"; only of lengths
+};
+StatedUnit ReadUnit(TextView text);
+// The code alone; 0 for an unknown name, and for lengths in a time that have none.
+std::int32_t StringToToviUnits(TextView name);
 // Null for an unknown code.
 const char16_t* ToviUnitsToString(std::int32_t unit) noexcept;
 // As files write it: "m", "K".

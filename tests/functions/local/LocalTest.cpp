@@ -240,6 +240,37 @@ TEST(UnitConversionTest, EachBandHasItsOwnUnit) {
 }
 
 // A wave of 299792458 / 5.4e9 m goes there and back, so that a turn of the phase is half of it.
+TEST(UnitConversionTest, ReadsStatedUnitsInTheirUsualSpellings) {
+  const auto convert = [](const char16_t* stated, const char16_t* to) {
+    const auto input = Apply("IdentityFunction", {{u"Raster", ValueOf(Row(rstF64, {254}))}});
+    EXPECT_EQ(input->view.Dataset()->SetBandProperty(c_name_ValueUnit, 0, Variant(stated)), S_OK);
+    return Apply(units, {{u"Raster", ValueOf(input)}, {u"ToUnit", to}});
+  };
+  struct Spelling {
+    const char16_t *stated, *to;
+    double value;
+    const char16_t* unit;
+  };
+  for (const auto& [stated, to, value, unit] : {
+           Spelling{u"inch", u"Millimeters", 6451.6, u"mm"},
+           {u"Metre", u"Centimeters", 25400, u"cm"},
+           {u"kilometres", u"Meters", 254000, u"m"},
+           {u"yard", u"Feet", 762, u"ft"},
+           {u"US survey foot", u"Meters", 254 * 1200 / 3937.0, u"m"},
+           {u"mm/day", u"Inches", 10, u"in/day"},
+           {u"mm day-1", u"Inches", 10, u"in day-1"},
+           {u"millimeters per hour", u"Inches", 10, u"in per hour"},
+           {u"m sec**-1", u"FeetPerSecond", 254 / 0.3048, u"ft/s"},
+           {u"mm s^-1", u"Centimeters", 25.4, u"cm s^-1"},
+           {u"miles/hr", u"MetersPerSecond", 254 * 0.44704, u"m/s"},
+       }) {
+    SCOPED_TRACE(ToUtf8(stated));
+    const auto output = convert(stated, to);
+    ExpectValues(Read(output), {value}, 1e-9);
+    EXPECT_EQ(To<String>(output->BandProperty(c_name_ValueUnit, 0)), unit);
+  }
+}
+
 TEST(UnitConversionTest, KnowsTheWaveOfARadarByItsFrequency) {
   const auto phase = Apply("IdentityFunction", {{u"Raster", ValueOf(Row(rstF64, {2 * std::numbers::pi}))}});
   EXPECT_EQ(phase->view.Dataset()->SetProperty(u"SAR_Product_RadarFrequency", Variant(5.4e9)), S_OK);
@@ -395,6 +426,8 @@ TEST(LocalTest, FunctionsAreSound) {
 
 TEST(LocalTest, RefusesWhatCannotBeComputed) {
   const Variant numbers = ValueOf(Row(rstF32, {1})), whole = ValueOf(Row(rstU8, {1}));
+  const auto pressure = Apply("IdentityFunction", {{u"Raster", numbers}});
+  EXPECT_EQ(pressure->view.Dataset()->SetBandProperty(c_name_ValueUnit, 0, Variant(u"hPa")), S_OK);
   const struct {
     const char* function;
     Named arguments;
@@ -413,6 +446,7 @@ TEST(LocalTest, RefusesWhatCannotBeComputed) {
         {u"FillRaster", ValueOf(MakeSpeckledRaster(2, rstU8))}},
        E_BAND_COUNT},
       {units, {{u"Raster", whole}, {u"FromUnit", 0}}, E_PENDING},
+      {units, {{u"Raster", ValueOf(pressure)}, {u"ToUnit", u"Inches"}}, E_PENDING},
       {units, {{u"Raster", whole}, {u"FromUnit", u"Farenheit"}}, E_FROM_UNIT},
       {units, {{u"Raster", whole}, {u"FromUnit", 150}, {u"ToUnit", 150}}, E_FROM_UNIT},
       {units, {{u"Raster", whole}, {u"FromUnit", 5}, {u"ToUnit", 150}}, E_TO_UNIT},
