@@ -7,6 +7,7 @@
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/arguments/FunctionInterfaces.h"
 #include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/binding/HeightUnits.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 
 namespace tovi {
@@ -33,6 +34,7 @@ HRESULT PutTerrain(const Binding& binding, const Grid& image, IElevationSettings
   const bool isAboveSea = AreHeightsAboveSea(binding, Args::CorrectGeoid, elevation.Get(), image);
   if (const HRESULT result = terrain.put_CorrectGeoid(ToVariantBool(isAboveSea)); Failed(result))
     return binding.Refuse(Args::CorrectGeoid, result);
+  RETURN_IF_FAILED(TakeMetres(binding, Args::DEM, elevation));
   RETURN_IF_FAILED(terrain.put_ElevationRaster(elevation));
   if (const auto factor = Args::ZFactor.IfGiven(arguments)) RETURN_IF_FAILED(terrain.put_ZFactor(*factor));
   if (const auto offset = Args::ZOffset.IfGiven(arguments)) RETURN_IF_FAILED(terrain.put_ZOffset(*offset));

@@ -14,7 +14,8 @@ struct IGSDFunctionArguments : ArgumentsInterface {
            .help = u"A raster of the ground's heights, for an image with a sensor model.")
   ARGUMENT(double, ConstantZ, .fallback = UndefinedElevation, .isUnset = true,
            .help = u"The height of the ground where DEM has none; without it that of the sensor model counts.")
-  ARGUMENT(double, ZFactor, .fallback = 1, .low = 0, .help = u"Multiplies the heights, to bring them into metres.")
+  ARGUMENT(double, ZFactor, .fallback = 1, .low = 0,
+           .help = u"Multiplies the heights, to bring them into metres; 1 does so by the unit that the DEM states.")
   ARGUMENT(double, ZOffset, .help = u"Is added to the heights, in metres.")
   ARGUMENT(bool, CorrectGeoid, .isUnset = true, .help = helpOfCorrectGeoid)
   ARGUMENT(bool, Geodetic, .fallback = true,

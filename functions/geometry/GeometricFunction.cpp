@@ -10,6 +10,7 @@
 #include "platform/host/rasters/RadarDataset.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/arguments/FunctionInterfaces.h"
+#include "platform/pelmora/binding/HeightUnits.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Settings.h"
@@ -70,6 +71,7 @@ HRESULT PutDem(const Binding& binding, const Grid& image, IElevationSettings& se
   const bool isAboveSea = AreHeightsAboveSea(binding, Args::CorrectGeoid, dem.raster.Get(), image);
   if (const HRESULT result = settings.put_CorrectGeoid(ToVariantBool(isAboveSea)); Failed(result))
     return binding.Refuse(Args::CorrectGeoid, result, u"The grid of the geoid EGM96 is not installed.");
+  RETURN_IF_FAILED(TakeMetres(binding, Args::DEM, dem.raster));
   return settings.put_ElevationRaster(dem.raster);
 }
 

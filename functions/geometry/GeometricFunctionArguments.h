@@ -18,7 +18,8 @@ struct IGeometricFunctionArguments : ArgumentsInterface {
       double, ConstantZ, .fallback = UndefinedElevation, .isUnset = true,
       .help =
           u"Height of the ground where the DEM has none; missing: the height that the image's sensor model assumes.")
-  ARGUMENT(double, ZFactor, .fallback = 1, .low = 0, .help = u"Multiplies the heights, to bring them into metres.")
+  ARGUMENT(double, ZFactor, .fallback = 1, .low = 0,
+           .help = u"Multiplies the heights, to bring them into metres; 1 does so by the unit that the DEM states.")
   ARGUMENT(double, ZOffset, .help = u"Metres that are added to the heights after ZFactor.")
   ARGUMENT(bool, CorrectGeoid, .isUnset = true, .help = helpOfCorrectGeoid)
   ARGUMENT(IGeodataXform*, GeodataXform, .kind = ArgumentKind::Transforms, .alias = u"GeodataTransforms",

@@ -7,6 +7,7 @@
 #include "platform/host/products/SARTexts.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/binding/HeightUnits.h"
 #include "platform/sondrel/S1Bursts.h"
 #include "platform/sondrel/SensorModelXform.h"
 #include "platform/vorlish/Names.h"
@@ -115,8 +116,10 @@ HRESULT CoregistrationMappingFunction::CheckProducts(const Binding& binding) {
 
 HRESULT CoregistrationMappingFunction::MakeTransforms(const Binding& binding) {
   m_isAboveSea = AreHeightsAboveSea(binding, Args::CorrectGeoid, m_elevation.Get(), m_image.raster->view.grid);
+  ComPtr<Raster> heights = m_elevation;
+  RETURN_IF_FAILED(TakeMetres(binding, Args::DEM, heights));
   const auto makeModel = [&](const Input& image) {
-    return RadarUtil::GetSARXform2(image.raster->view.Dataset(), SARSysCnst::SAR_SENSOR_MODEL_RGZERO, m_elevation,
+    return RadarUtil::GetSARXform2(image.raster->view.Dataset(), SARSysCnst::SAR_SENSOR_MODEL_RGZERO, heights,
                                    m_isAboveSea, SARSysCnst::DOUBLE_NAN);
   };
   const auto refuse = [&](const Input& image) {
@@ -134,7 +137,7 @@ HRESULT CoregistrationMappingFunction::MakeTransforms(const Binding& binding) {
     const auto settings = model.Query<IElevationSettings>();
     if (model->InitializeFromProperties(m_secondary.raster->view.Dataset()) == S_OK) {
       RETURN_IF_FAILED(model->putref_PairedXform(m_ofReference));
-      RETURN_IF_FAILED(settings->put_ElevationRaster(m_elevation));
+      RETURN_IF_FAILED(settings->put_ElevationRaster(heights));
       RETURN_IF_FAILED(settings->put_CorrectGeoid(ToVariantBool(m_isAboveSea)));
       m_ofSecondary = model.Query<IGeodataXform>();
     }

@@ -2,6 +2,7 @@
 #include "functions/radar/RemoveTopographicPhaseFunctionArguments.h"
 #include "functions/radar/SubtractFlatEarthPhaseFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/binding/HeightUnits.h"
 #include "platform/sondrel/InterferogramPhase.h"
 #include "platform/vorlish/Names.h"
 
@@ -80,6 +81,7 @@ class RemoveTopographicPhaseFunction final : public PhaseRemoval {
     if (BasicRasterDataset* const dataset = elevation.raster->view.Dataset()) dataset->get_BrowseName(&name);
     RETURN_IF_FAILED(Describe(binding, ProcessingHistoryNames::RemoveTopographicPhase,
                               MakePropertySet({{TerrainArgs::DEM, name.Text()}})));
+    RETURN_IF_FAILED(TakeMetres(binding, TerrainArgs::DEM, elevation.raster));
     const HRESULT result = m_operator.Create(*m_reference.raster, *m_image.raster, elevation.raster, isAboveSea);
     return Failed(result) ? RefuseOrbits(binding) : S_OK;
   }

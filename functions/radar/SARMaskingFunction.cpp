@@ -5,6 +5,7 @@
 #include "platform/host/geometry/Transforms.h"
 #include "platform/parallel/Lazy.h"
 #include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/binding/HeightUnits.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -102,7 +103,7 @@ HRESULT SARMaskingFunction::Bind(Binding& binding) {
   if (const HRESULT result = PlaceInDegrees(binding, m_image.raster->view.grid, m_sources.ground); Failed(result))
     return binding.Refuse(Args::Raster, result);
   RecordMasking(binding, product);
-  return S_OK;
+  return TakeMetres(binding, Args::DEM, m_sources.elevation);
 }
 
 HRESULT SARMaskingFunction::Read(const Request& request, PixelBlock& out) const {

@@ -1,6 +1,7 @@
 // Takes the brightness of slopes out of Sentinel-1 images that are calibrated to beta nought.
 #include "functions/radar/TerrainFlattenFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/binding/HeightUnits.h"
 #include "platform/sondrel/RadarPower.h"
 #include "platform/sondrel/RadiometricTerrainFlatteningOperator.h"
 
@@ -22,6 +23,7 @@ class TerrainFlattenFunction final : public RadarFunction {
     RETURN_IF_FAILED(RefuseCutImage(binding, m_image));
     const bool isAboveSea =
         AreHeightsAboveSea(binding, Args::CorrectGeoid, elevation.raster.Get(), m_image.raster->view.grid);
+    RETURN_IF_FAILED(TakeMetres(binding, Args::DEM, elevation.raster));
     RETURN_IF_FAILED(DescribeRadar(binding, m_image,
                                    {.numbers = Numbers::Measured, .pixelType = Forced(rstF32), .picksBands = true}));
 

@@ -3,6 +3,7 @@
 #include "functions/terrain/CurvatureFunctionArguments.h"
 #include "functions/terrain/Elevation.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/binding/HeightUnits.h"
 #include "platform/pelmora/loops/Neighbourhood.h"
 
 namespace tovi {
@@ -20,6 +21,7 @@ class CurvatureFunction final : public RasterFunction {
     if (m_input.BandCount() != 1) return binding.Refuse(Args::Raster, E_BAND_COUNT);
     if (!HasCells(m_input)) return binding.Refuse(Args::Raster, E_CELL_SIZE);
     LeaveOutMissingHeights(m_input);
+    RETURN_IF_FAILED(TakeUnitOfMap(binding, m_input));
     m_input.raster->view.overviewStep = 0.5;
     return binding.Describe(
         m_input,

@@ -22,7 +22,9 @@ struct ICurvatureFunctionArguments : ArgumentsInterface {
                u"Measures how the surface bends altogether (Standard), along the slope (Profile) or across it "
                u"(Planform), in hundredths. On a dome Standard and Planform are above 0, and Profile is below.")
   ARGUMENT(double, ZFactor, .fallback = 1, .low = 0,
-           .help = u"Multiplies the heights, to bring them into the unit of the cells.")
+           .help =
+               u"Multiplies the heights, to bring them into the unit of the cells; 1 does so by the unit that the file "
+               u"states.")
 };
 
 }  // namespace tovi

@@ -9,6 +9,7 @@
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
+#include "platform/pelmora/binding/HeightUnits.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/vorlish/Names.h"
 
@@ -103,17 +104,19 @@ HRESULT FlowDirectionFunction::Bind(Binding& binding) {
   if (view.bands.empty()) return binding.Refuse(Args::DEM, E_BAND_COUNT);
   if (!CanRead(view)) return binding.Refuse(Args::DEM, E_PIXEL_TYPE);
   LeaveOutMissingHeights(m_input);
-  view.overviewStep = 0.5;
 
   m_zFactor = Args::ZFactor(arguments);
   m_forceFlow = Args::ForceFlow(arguments);
   m_form = Args::FlowDirectionType(arguments);
   if (m_form < toviFlowDirectionD8 || m_form > toviFlowDirectionAllPatterns || !CanCompute(m_form))
     return binding.Refuse(Args::FlowDirectionType, E_INVALIDARG);
+  if (m_form == toviFlowDirectionDrop || m_form == toviFlowDirectionVector)  // others do not tell how steep it is
+    RETURN_IF_FAILED(TakeUnitOfMap(binding, m_input));
 
   const Form& form = forms[m_form - 1];
   if (form.content) binding.DefineKeyProperty(c_name_DataType, form.content);
   WarnOfDegrees(binding, m_input);
+  m_input.raster->view.overviewStep = 0.5;
   return binding.Describe(m_input, {.numbers = Numbers::Codes,
                                     .cells = Cells::OfReaderOnAnyMap,
                                     .pixelType = form.pixelType,

@@ -40,10 +40,11 @@ struct IFlowDirectionFunctionArguments : ArgumentsInterface {
       bool, ForceFlow, .resolves = false,
       .help =
           u"Lets water beside missing cells always flow towards them; otherwise only where no other way leads down.")
-  ARGUMENT(
-      double, ZFactor, .fallback = 1, .low = 0,
-      .onlyWith = {u"FlowDirectionType", {toviFlowDirectionDrop, toviFlowDirectionVector}},
-      .help = u"Multiplies the descent, to bring heights into the unit of the cells; directions do not depend on it.")
+  ARGUMENT(double, ZFactor, .fallback = 1, .low = 0,
+           .onlyWith = {u"FlowDirectionType", {toviFlowDirectionDrop, toviFlowDirectionVector}},
+           .help =
+               u"Multiplies the descent, to bring heights into the unit of the cells; 1 does so by the unit that the "
+               u"file states. Directions do not depend on it.")
 };
 
 }  // namespace tovi

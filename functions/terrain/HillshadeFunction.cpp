@@ -2,6 +2,7 @@
 #include "functions/terrain/Elevation.h"
 #include "functions/terrain/HillshadeFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/binding/HeightUnits.h"
 #include "platform/pelmora/loops/Neighbourhood.h"
 
 namespace tovi {
@@ -32,6 +33,7 @@ class HillshadeFunction final : public RasterFunction {
     m_scaling.emplace(arguments, Args::ZFactor(arguments));
     RETURN_IF_FAILED(
         OpenElevation(binding, Args::DEM, Args::RemoveEdgeEffect(arguments) ? rstCubicSpline : rstBilinear, m_input));
+    RETURN_IF_FAILED(TakeUnitOfMap(binding, m_input));
     m_azimuth = Args::Azimuth(arguments);
     m_altitude = Args::Altitude(arguments);
     m_type = Args::HillshadeType(arguments);

@@ -4,6 +4,7 @@
 #include "functions/terrain/Elevation.h"
 #include "functions/terrain/SAIFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/binding/HeightUnits.h"
 #include "platform/pelmora/loops/Neighbourhood.h"
 
 namespace tovi {
@@ -25,6 +26,7 @@ class SAIFunction final : public RasterFunction {
     const BasicFunctionArguments& arguments = binding.arguments;
     RETURN_IF_FAILED(OpenElevation(binding, Args::DEM, rstBilinear, m_input));
     if (!HasCells(m_input)) return binding.Refuse(Args::DEM, E_INVALIDARG);
+    RETURN_IF_FAILED(TakeUnitOfMap(binding, m_input));
     RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Codes,  // two numbers in one have no mean
                                                 .cells = CellsOfSlopes(binding, m_input),
                                                 .pixelType = rstU32}));

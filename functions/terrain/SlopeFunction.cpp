@@ -4,6 +4,7 @@
 #include "functions/terrain/SlopeFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
+#include "platform/pelmora/binding/HeightUnits.h"
 #include "platform/pelmora/loops/Neighbourhood.h"
 
 namespace tovi {
@@ -21,6 +22,7 @@ class SlopeFunction final : public RasterFunction {
     m_scaling.emplace(arguments, Args::ZFactor(arguments));
     RETURN_IF_FAILED(
         OpenElevation(binding, Args::DEM, Args::RemoveEdgeEffect(arguments) ? rstCubicSpline : rstBilinear, m_input));
+    RETURN_IF_FAILED(TakeUnitOfMap(binding, m_input));
     binding.DefineKeyProperty(c_name_DataType, c_value_Generic);
     return binding.Describe(
         m_input,

@@ -85,6 +85,11 @@ def check_camera():
     check_places("terrain", [f"DEM={dem}"], source, rpc=True, transformerOptions=[f"RPC_DEM={dem}"])
     check_places("scaled terrain", [f"DEM={dem}", "ZFactor=2", "XCellsize=0", "YCellsize=0"], source,
                  rpc=True, transformerOptions=[f"RPC_DEM={dem}", "RPC_HEIGHT_SCALE=2"])
+    feet = gdal.Open(dem, gdal.GA_Update)
+    feet.GetRasterBand(1).SetUnitType("ft")
+    feet = None
+    check_places("terrain in feet", [f"DEM={dem}"], source, rpc=True,
+                 transformerOptions=[f"RPC_DEM={dem}", "RPC_HEIGHT_SCALE=0.3048"])
 
 
 def check_control_points():

@@ -1,5 +1,7 @@
 #include "platform/host/geometry/Units.h"
 
+#include <cmath>
+
 namespace tovi {
 namespace {
 
@@ -109,7 +111,7 @@ StatedUnit ReadUnit(TextView text) {
   for (std::size_t end = 1; end < text.size(); ++end) {
     const TextView time = TimeIn(text.substr(end));
     const std::int32_t length = time.empty() ? 0 : CodeOf(text.substr(0, end));
-    if (length <= 0 || length > toviLinks) continue;
+    if (!IsLength(length)) continue;
     for (const Speed& speed : speeds)
       if (speed.length == length && speed.time == time) return {speed.code, {}};
     return {length, String(text.substr(end))};
@@ -140,6 +142,13 @@ String UnitInFiles(const String& name) {
 double SizeOfUnit(std::int32_t code) noexcept {
   const Unit* unit = Find(code);
   return unit ? unit->size : 0;
+}
+
+std::int32_t LengthOfSize(double metres) noexcept {
+  constexpr double tolerance = 1e-4;
+  for (const Unit& unit : units)
+    if (IsLength(unit.code) && std::fabs(metres / unit.size - 1) < tolerance) return unit.code;
+  return 0;
 }
 
 }  // namespace tovi

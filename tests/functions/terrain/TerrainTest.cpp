@@ -224,6 +224,43 @@ TEST(TerrainTest, ComputesOnTheCellsOfTheReader) {
   }
 }
 
+// Whatever the unit of the heights, a terrain is as steep as it is. Who gives a ZFactor has seen to the unit.
+TEST(TerrainTest, BringsHeightsIntoTheUnitOfTheMap) {
+  constexpr double foot = 0.3048;
+  Values metres, feet;
+  for (int i = 0; i < 64; ++i) {
+    metres.emplace_back(i % 8 * (i / 8) * 0.5 + i % 5);
+    feet.emplace_back(*metres.back() / foot);
+  }
+  const auto apply = [](const char* function, const Values& heights, const char16_t* unit, const char* reference,
+                        double zFactor) {
+    const auto input = Apply("IdentityFunction", {{u"Raster", ValueOf(MakeRaster({.columns = 8,
+                                                                                  .rows = 8,
+                                                                                  .type = rstF64,
+                                                                                  .bands = {heights},
+                                                                                  .top = 40,
+                                                                                  .cellSize = 2,
+                                                                                  .reference = reference}))}});
+    if (unit) EXPECT_EQ(input->view.Dataset()->SetBandProperty(c_name_ValueUnit, 0, Variant(unit)), S_OK);
+    return Read(ComputedIn(
+        Apply(
+            function,
+            {{u"Raster", ValueOf(input)}, {u"DEM", ValueOf(input)}, {u"FlowDirectionType", 2}, {u"ZFactor", zFactor}}),
+        function == std::string("SAIFunction") ? rstU32 : rstF64));
+  };
+  for (const char* function :
+       {"SlopeFunction", "SAIFunction", "HillshadeFunction", "CurvatureFunction", "FlowDirectionFunction"}) {
+    SCOPED_TRACE(function);
+    const Values onMetres = apply(function, metres, nullptr, "EPSG:32632", 1);
+    ExpectValues(apply(function, metres, u"m", "EPSG:32632", 1), onMetres);
+    ExpectValues(apply(function, feet, u"ft", "EPSG:32632", 1), onMetres, 1e-9);
+    ExpectValues(apply(function, feet, u"foot", "EPSG:32632", foot), onMetres, 1e-4);  // of level ground, too
+    const Values onFeet = apply(function, feet, nullptr, "EPSG:2222", 1);              // Arizona, in international feet
+    ExpectValues(apply(function, metres, u"metre", "EPSG:2222", 1), onFeet, 1e-9);
+    ExpectValues(apply(function, feet, u"ft", "EPSG:4326", 1), apply(function, metres, nullptr, "EPSG:4326", 1), 1e-9);
+  }
+}
+
 // Between heights in whole metres the ground rises evenly, too.
 TEST(TerrainTest, SeesNoTerracesOnFinerCells) {
   Values heights;

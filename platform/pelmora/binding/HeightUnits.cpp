@@ -1,0 +1,73 @@
+#include "platform/pelmora/binding/HeightUnits.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/host/geometry/Units.h"
+#include "platform/host/multidimensional/Merging.h"
+#include "platform/pelmora/arguments/FunctionCall.h"
+#include "platform/pelmora/kernels/BandUnits.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+// Null where the heights are in that unit already, or nobody knows theirs.
+HRESULT Convert(const Binding& binding, const char16_t* argument, double metresPerUnit, const ComPtr<Raster>& heights,
+                ComPtr<Raster>& out) {
+  const std::int32_t wanted = LengthOfSize(metresPerUnit);
+  if (!IsLength(wanted)) return S_OK;
+  String stated;
+  const auto isOther = [&](const String& unit) {
+    const std::int32_t own = StringToToviUnits(unit);
+    if (!IsLength(own) || LengthOfSize(SizeOfUnit(own)) == wanted) return false;
+    stated = unit;
+    return true;
+  };
+  const ComPtr<MultidimensionalInfo> slices = heights->Slices();
+  const auto isVariableOther = [&](const CubeVariable& variable) {
+    return isOther(variable.properties.Text(c_name_MdInfo_Variable_Unit));
+  };
+  const bool hasSeveral = slices && slices->cube.variables.size() > 1;  // each with a unit of its own
+  if (hasSeveral ? std::ranges::none_of(slices->cube.variables, isVariableOther) : !isOther(UnitOfBand(*heights, 0)))
+    return S_OK;
+  const std::int32_t own = StringToToviUnits(stated);
+  const Variant given = binding.arguments.Value(u"ZFactor");
+  const double chosen = IsEmpty(given) ? 1 : To<double>(given), fitting = SizeOfUnit(own) / SizeOfUnit(wanted);
+  if (std::fabs(chosen - 1) >= 0.0001) {
+    if (std::fabs(chosen / fitting - 1) > 0.01)
+      binding.Warn(FormatString(
+          u"The heights are in '%s' and wanted in %s. Without a ZFactor they are converted by themselves, as "
+          u"by ZFactor=%.6g, but ZFactor=%.6g takes the place of that.",
+          stated, SymbolOfUnit(wanted), fitting, chosen));
+    return S_OK;
+  }
+  if (const HRESULT result =
+          ApplyFunction({u"UnitConversionFunction", {{u"Raster", heights}, {u"ToUnit", wanted}}}, out);
+      Failed(result))
+    return binding.Refuse(argument, result);
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT TakeUnitOfMap(const Binding& binding, Input& heights) {
+  double metresPerUnit = 1;
+  ISpatialReference* const reference = heights.raster->view.grid.reference;
+  if (!reference || (!IsGeographic(reference) && reference->get_MetersPerUnit(&metresPerUnit) != S_OK)) return S_OK;
+  ComPtr<Raster> converted;
+  RETURN_IF_FAILED(Convert(binding, heights.argument, metresPerUnit, heights.raster, converted));
+  if (!converted) return S_OK;
+  const rstResamplingTypes method = heights.raster->view.resampling;
+  return binding.Open(heights.argument, NamedArgument(heights.argument, converted).value, heights,
+                      {.resampling = method});
+}
+
+HRESULT TakeMetres(const Binding& binding, const char16_t* argument, ComPtr<Raster>& heights) {
+  ComPtr<Raster> converted;
+  if (heights) RETURN_IF_FAILED(Convert(binding, argument, 1, heights, converted));
+  if (converted) heights = converted;
+  return S_OK;
+}
+
+}  // namespace tovi
