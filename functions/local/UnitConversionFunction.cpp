@@ -154,7 +154,7 @@ void UnitConversionFunction::StateUnits(Binding& binding, std::int32_t to) const
 String UnitConversionFunction::StatedUnit(std::size_t variable, std::int32_t band) const {
   if (m_slices.variables.size() > 1) return m_slices.variables[variable].properties.Text(c_name_MdInfo_Variable_Unit);
   const String ofRaster = To<String>(m_input.raster->Property(c_name_Unit)), ofBand = UnitOfBand(*m_input.raster, band);
-  const bool ofRasterCounts = ReadUnit(ofRaster).code > 0 && (m_input.BandCount() == 1 || ReadUnit(ofBand).code <= 0);
+  const bool ofRasterCounts = ReadUnit(ofRaster).code > 0 && (m_input.BandCount() == 1 || ofBand.empty());
   return ofRasterCounts || ofBand.empty() ? ofRaster : ofBand;
 }
 

@@ -7,6 +7,7 @@
 #include "platform/host/geometry/Transforms.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/sondrel/OceanWindExtractionOperator.h"
+#include "platform/sondrel/RadarPower.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -42,8 +43,7 @@ class OceanWindExtractionFunction final : public RadarFunction {
 
 HRESULT OceanWindExtractionFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
-  if (FindNoCase(To<String>(m_image.raster->Property(c_name_Unit)), u"DB") >= 0)
-    return binding.Refuse(Args::Raster, E_DECIBEL_REFUSED);
+  if (HoldsDecibels(*m_image.raster)) return binding.Refuse(Args::Raster, E_DECIBEL_REFUSED);
   if (StepTaken(m_image, u"TerrainFlatten"))
     return binding.Refuse(Args::Raster, E_INVALIDARG, u"The sea needs no terrain flattening: take the image before.");
   Operator::Settings settings{.bands = {Operator::U, Operator::V}};

@@ -6,8 +6,8 @@
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/pelmora/kernels/BandMatching.h"
-#include "platform/pelmora/kernels/BandUnits.h"
 #include "platform/pelmora/loops/Maps.h"
+#include "platform/sondrel/RadarPower.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -36,15 +36,6 @@ std::vector<std::int32_t> FindPolarisations(const Raster& raster, std::int32_t i
   return {};
 }
 
-// Files state a unit for the whole image or for each band.
-bool IsIn(std::initializer_list<TextView> units, const Raster& raster, std::span<const std::int32_t> bands) {
-  const auto isOne = [&](TextView stated) {
-    return std::ranges::any_of(units, [&](TextView unit) { return FindNoCase(stated, unit) >= 0; });
-  };
-  return isOne(To<String>(raster.Property(c_name_Unit))) ||
-         std::ranges::any_of(bands, [&](std::int32_t band) { return isOne(UnitOfBand(raster, band)); });
-}
-
 double Ratio(double part, double whole) { return whole == 0 ? 0 : part / whole; }
 
 template <class Index>
@@ -65,18 +56,19 @@ class SARIndicesFunction final : public RadarFunction {
     if (m_image.BandCount() < 2) return binding.Refuse(Args::Raster, E_TOO_FEW_BANDS);
     if (!IsReal(m_image.PixelType())) return binding.Refuse(Args::Raster, E_COMPLEX_REFUSED);
     const std::vector<std::int32_t> bands = FindPolarisations(*m_image.raster, m_index);
-    if (IsIn({u"dB", u"decibel"}, *m_image.raster, bands)) return binding.Refuse(Args::Raster, E_DECIBEL_REFUSED);
+    const ComPtr<Raster> used = bands.empty() ? m_image.raster : m_image.raster->WithBands(bands);
+    if (HoldsDecibels(*used)) return binding.Refuse(Args::Raster, E_DECIBEL_REFUSED);
     if (bands.empty())
       return binding.Refuse(Args::Raster, E_POLARIZATION,
                             m_index == toviCopolarisedNormalisedDifference
                                 ? u"The index needs bands with the descriptions HH and VV."
                                 : u"The index needs bands with the descriptions HH and HV, or VV and VH.");
-    m_holdsAmplitudes = IsIn({u"Amplitude"}, *m_image.raster, bands);
+    m_holdsAmplitudes = StatesUnit(*used, u"Amplitude");
     if (m_holdsAmplitudes)
       binding.Warn(
           u"The indices are of powers: the amplitudes of the raster are squared. RadarCalibration before this "
           u"step gives exact powers.");
-    m_image.raster = m_image.raster->WithBands(bands);
+    m_image.raster = used;
 
     RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.numbers = Numbers::Measured, .pixelType = rstF32, .bands = 1}));
     binding.DefineProcessingHistory(m_image, u"SARIndex",

@@ -23,6 +23,10 @@ class SpeckleFunction final : public RasterFunction {
 HRESULT SpeckleFunction::Bind(Binding& binding) {
   const BasicFunctionArguments& arguments = binding.arguments;
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_image));
+  if (HoldsDecibels(*m_image.raster))
+    return binding.Refuse(Args::Raster, E_DECIBEL_REFUSED,
+                          u"The raster is in decibels, of which a mean is none of the power. Filter it before they are "
+                          u"made, or after UnitConversion with ToUnit=Intensity.");
   const toviSpeckleFilterType type = Args::FilterType(arguments);
   const toviSpeckleFilterKernel kernel = Args::FilterSize(arguments);
   const toviSpeckleNoiseModel model = Args::NoiseModel(arguments);

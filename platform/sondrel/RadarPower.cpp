@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "platform/parallel/Threads.h"
+#include "platform/pelmora/kernels/BandUnits.h"
 #include "platform/sondrel/RadarUtil.h"
 #include "platform/vorlish/Names.h"
 
@@ -55,6 +56,15 @@ void StorePairs(const Room& room, bool hasPhase, PixelBlock& out, std::int32_t b
 }  // namespace
 
 bool HoldsPowers(const Raster& raster) { return EqualNoCase(To<String>(raster.Property(c_name_Unit)), u"Intensity"); }
+
+bool StatesUnit(const Raster& raster, TextView word) {
+  if (FindNoCase(To<String>(raster.Property(c_name_Unit)), word) >= 0) return true;
+  for (std::int32_t band = 0; band < raster.BandCount(); ++band)
+    if (FindNoCase(UnitOfBand(raster, band), word) >= 0) return true;
+  return false;
+}
+
+bool HoldsDecibels(const Raster& raster) { return StatesUnit(raster, u"dB") || StatesUnit(raster, u"decibel"); }
 
 HRESULT MapPower(const PixelBlock& samples, bool arePowers, PixelBlock& out, const Store& rule,
                  FunctionRef<HRESULT(const PowerRun&)> formula) {

@@ -26,6 +26,9 @@ struct PowerRun {
 
 // Whether the real samples of a raster are powers; all others are amplitudes. Complex samples are pairs in any case.
 bool HoldsPowers(const Raster& raster);
+// Whether the image as a whole, or one of its bands, states a unit with that word, like "Amplitude" in "Amplitude DB".
+bool StatesUnit(const Raster& raster, TextView word);
+bool HoldsDecibels(const Raster& raster);
 
 // Real pixels of the output get the new power, by the rule, and complex ones the sample with that power and its own
 // phase. The output is valid where the samples are.

@@ -39,7 +39,7 @@ constexpr Unit units[] = {
     {toviAmplitude, 0, {u"Amplitude"}},
     {toviIntensity, 0, {u"Intensity"}},
     {toviAmplitudeDB, 0, {u"Amplitude DB"}},
-    {toviIntensityDB, 0, {u"Intensity DB"}},
+    {toviIntensityDB, 0, {u"Intensity DB", u"Intensity DB", u"dB", u"decibel"}},
     {toviComplex, 0, {u"Complex"}},
     {toviRadians, 0, {u"Radians", u"radian", u"rad"}},
     {toviDisplacement, 0, {u"Displacement"}},

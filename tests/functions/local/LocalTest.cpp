@@ -269,6 +269,7 @@ TEST(UnitConversionTest, ReadsStatedUnitsInTheirUsualSpellings) {
     ExpectValues(Read(output), {value}, 1e-9);
     EXPECT_EQ(To<String>(output->BandProperty(c_name_ValueUnit, 0)), unit);
   }
+  ExpectValues(Read(convert(u"dB", u"IntensityDB")), {254});
 }
 
 TEST(UnitConversionTest, KnowsTheWaveOfARadarByItsFrequency) {

@@ -100,6 +100,22 @@ TEST(VectorField, OneRasterMayHoldBothParts) {
   ExpectValues(Read(Apply(function, Of(field, field->Copy(), toMagDir)), 1), {36.869896}, 1e-5);
 }
 
+TEST(VectorField, KnotsLeaveDirectionsAlone) {
+  const auto east = Part(u"Vector_U", {3}), north = Part(u"Vector_V", {4});
+  for (const ComPtr<Raster>& part : {east, north}) {
+    EXPECT_EQ(part->view.Dataset()->SetBandProperty(c_name_ValueUnit, 0, Variant(u"m s-1")), S_OK);
+    EXPECT_EQ(part->view.Dataset()->SetProperty(c_name_Unit, Variant(u"Meters per Second")), S_OK);
+  }
+  const auto field = Apply(function, Of(east, north, {{u"OutputDataType", u"Vector_MagDir"}}));
+  const auto inKnots = Apply("UnitConversionFunction", {{u"Raster", ValueOf(field)}, {u"ToUnit", u"Knots"}});
+  ExpectValues(Read(inKnots, 0), {5 / 0.514444}, 1e-9);
+  ExpectValues(Read(inKnots, 1), {36.86989764584402}, 1e-9);
+  const auto parts = Apply(function, Of(inKnots, inKnots, {{u"OutputDataType", u"Vector_UV"}}));
+  const auto inMetres = Apply("UnitConversionFunction", {{u"Raster", ValueOf(parts)}, {u"ToUnit", u"m/s"}});
+  ExpectValues(Read(inMetres, 0), {3}, 1e-9);
+  ExpectValues(Read(inMetres, 1), {4}, 1e-9);
+}
+
 TEST(VectorField, DoesNotAverageDirections) {
   const auto output = Apply(function, Of(Part(nullptr, {1, 1}), Part(nullptr, {359, 1}), From(u"Vector_MagDir")));
   output->view.grid.columns = 1;

@@ -99,6 +99,9 @@ TEST(SpeckleTest, RefusesWhatItCannotFilter) {
   const auto filtered = Apply(speckle, Settings(image, refinedLee));
   ExpectRefusal(speckle, {{u"Raster", ValueOf(filtered)}}, E_INVALIDARG,
                 u"already been despeckled using 'Refined Lee' filter");
+  const auto decibels = Apply("IdentityFunction", {{u"Raster", ValueOf(image)}});
+  EXPECT_EQ(decibels->view.Dataset()->SetBandProperty(c_name_ValueUnit, 0, Variant(u"dB")), S_OK);
+  ExpectRefusal(speckle, {{u"Raster", ValueOf(decibels)}}, E_DECIBEL_REFUSED, u"decibels");
 }
 
 }  // namespace
