@@ -103,6 +103,13 @@ TEST(NDVITest, ComputesWithWhatPackedNumbersStandFor) {
   ExpectValues(Read(Apply(ndvi, With(input, {{u"ScientificOutput", true}}))), {0.5}, 1e-6);
 }
 
+// Reflectances 0.1 and 0.3. Scenes that were joined have no sun together, and it cancels out.
+TEST(NDVITest, NeedsNoSunForASensorsOwnNumbers) {
+  const BandProperties constants{{c_name_ReflectanceGain, {2e-5, 2e-5}}, {c_name_ReflectanceBias, {-0.1, -0.1}}};
+  const auto input = Described(OnePixel(rstU16, {10000, 20000}), constants);
+  ExpectValues(Read(Apply(ndvi, With(input, {{u"ScientificOutput", true}}))), {0.5}, 1e-6);
+}
+
 TEST(NDVITest, KeyPropertiesOverruleAndReplaceTheArguments) {
   const auto input =
       Described(OnePixel(rstU8, {50, 1, 30}), {}, {{c_name_VisibleBandID, 2}, {c_name_InfraredBandID, 0}});
