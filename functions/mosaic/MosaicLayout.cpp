@@ -236,7 +236,11 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
     if (out.grid.reference) out.sharesReference = IsSameSpatialReference(out.grid.reference, grid.reference);
     else out.grid.reference = grid.reference ? grid.reference : MakeUnknownReference();
     // The writer of a file takes the number only where no pixel has it.
-    if (IsEmpty(out.noData)) out.noData = out.sample->view.noData;
+    if (IsEmpty(out.noData)) {
+      RasterView asRead = out.sample->view;  // with the number that only other items state
+      out.gaps.PutOn(asRead);
+      out.noData = asRead.noData;
+    }
     if (!(cell.x > 0 && cell.y > 0)) {
       cell.x = cell.y = SmallestCell(catalog, fields, settings);
       ProjectCellSize(ofShapes, out.grid.reference, cell.x, cell.y);

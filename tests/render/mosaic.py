@@ -279,26 +279,29 @@ def check_classes():
 
 def check_gaps_that_one_file_does_not_declare():
     """Beside others that do. A small number may be a value there, and files without such gaps are no news."""
-    for missing, held, are_gaps in (-9999, -9999, True), (-9999, 7, False), (0, 0, False):
+    for kind, missing, held, are_gaps in ("f4", -9999, -9999, True), ("i2", -9999, -9999, True), \
+                                         ("f4", -9999, 7, False), ("f4", 0, 0, False):
         tiles = []
         for left, is_declared in (0, False), (2, True), (4, True):
             tiles.append(f"gap{left}.tif")
-            path = write(tiles[-1], np.array([[5, held if left == 0 else missing]], "f4"), None,
+            path = write(tiles[-1], np.array([[5, held if left == 0 else missing]], kind), None,
                          (500000 + 10 * left, 10, 0, 5200000, 0, -10))
             file = gdal.Open(path, gdal.GA_Update)
             if is_declared: file.GetRasterBand(1).SetNoDataValue(missing)
             file = None
         listed = json.dumps([f"{FOLDER}/{name}" for name in tiles])
         for words in ("MergeRasters", f"Rasters={listed}"), ("MosaicRasters", f"Rasters={listed}"), \
-                     ("Mosaic", f"Catalog={index(f'gaps{missing}{held}.gpkg', tiles)}"):
+                     ("Mosaic", f"Catalog={index(f'gaps{kind}{missing}{held}.gpkg', tiles)}"):
             subprocess.run([sys.argv[1], *words, "-o", f"{FOLDER}/gaps.zfr"], check=True, capture_output=True)
             for step in words, ("Identity", f"Raster={FOLDER}/gaps.zfr"):
                 done = subprocess.run([sys.argv[1], *step, "-o", f"{FOLDER}/gaps.tif"], capture_output=True, text=True)
                 is_told = "gap0.tif states no number" in done.stderr
                 assert done.returncode == 0 and (step != words or is_told == are_gaps), done.stderr
                 file = gdal.Open(f"{FOLDER}/gaps.tif")
-                valid = file.GetRasterBand(1).GetMaskBand().ReadAsArray()[0] > 0
+                band = file.GetRasterBand(1)
+                valid = band.GetMaskBand().ReadAsArray()[0] > 0
                 assert valid.tolist() == [True, not are_gaps, True, False, True, False], (words, step, valid)
+                assert not are_gaps or band.GetNoDataValue() == missing, (words, step, band.GetNoDataValue())
 
 
 def check_items_are_never_replaced():
