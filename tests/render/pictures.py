@@ -61,6 +61,17 @@ def check_bands_of_other_quantities():
     assert np.abs(out - expected).max() <= 0.51, np.abs(out - expected).max()
 
 
+def check_images_that_lack_a_band():
+    """Where a band that no picture shows is missing, the colours are there."""
+    valid = slope % 7 != 0
+    colours = np.stack([slope, slope, slope])
+    east = write("rgb.tif", colours, valid, (500300, 10, 0, 5200000, 0, -10))
+    west = write("rgbn.tif", np.stack([*colours, slope]))
+    out, _ = render("MosaicRasters", "joined.png", f'Rasters=["{west}", "{east}"]')
+    assert (out[3] == np.hstack([valid | True, valid]) * 255).all(), out[3]
+    assert (out[:3, :, :30] == slope).all() and (out[:3, :, 30:] == slope)[:, valid].all()
+
+
 def check_photographs():
     """What a lossy format holds is no code, so other cells get means. A stretched picture keeps its opacity."""
     for driver, ending in ("JPEG", "jpg"), ("JP2OpenJPEG", "jp2"), ("GTiff", "tif"):

@@ -15,8 +15,8 @@ class PackedMasks {
   bool IsEmpty() const { return m_packed.empty(); }
   bool Differ() const { return m_differ; }  // from band to band
   void Restore(PixelBlock& block) const;    // of the same size
-  // The pixels that are valid in all bands, as the bits of a mask.
-  std::vector<std::uint8_t> Common(std::int64_t pixels) const;
+  // The pixels that are valid in all of the first bands, as the bits of a mask.
+  std::vector<std::uint8_t> Common(std::int64_t pixels, std::int32_t bands) const;
 
  private:
   std::vector<std::uint8_t> Unpack() const;

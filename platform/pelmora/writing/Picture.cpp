@@ -86,9 +86,8 @@ bool Picture::Settle(WrittenPixels& pixels) {
   return pixels.Settle(m_keepsCodes);
 }
 
-// Pictures show the first three bands, or the first one in grey.
-bool Picture::ShowsBandsAsColours(const PlainPixels& plain) const {
-  return plain->GetRasterCount() >= 3 && !m_format.Is("GIF");
+std::int32_t Picture::ShownBands(const FileFormat& format, std::int32_t bands) {
+  return bands >= 3 && !format.Is("GIF") ? 3 : 1;
 }
 
 PixelRange Picture::ShadesOf(int band, WrittenPixels& pixels) const {
@@ -96,7 +95,8 @@ PixelRange Picture::ShadesOf(int band, WrittenPixels& pixels) const {
   const std::vector<Tally>& tallies = pixels.Counts().Tallies();
   const PixelRange own = tallies[static_cast<std::size_t>(band) - 1].Range();
   PixelRange shades = own;
-  for (std::size_t other = 0; other < (ShowsBandsAsColours(pixels.File()) ? 3 : 1); ++other)
+  const auto shown = static_cast<std::size_t>(ShownBands(m_format, pixels.File()->GetRasterCount()));
+  for (std::size_t other = 0; other < shown; ++other)
     if (const PixelRange range = tallies[other].Range(); AreOfOneKind(own, range)) shades = Union(shades, range);
   if (!(shades.low <= shades.high)) return QueryMinMax(rstU8);
   return shades.low < shades.high ? shades : Union(shades, {0, 0});  // a single value is white, unless it is 0
@@ -124,7 +124,7 @@ void Picture::Write(WrittenPixels& pixels, const std::filesystem::path& file) co
   if (m_keepsCodes && !gaps.HasMask()) {
     TabulateShades(pixels);
   } else {
-    const bool colours = ShowsBandsAsColours(plain);
+    const bool colours = ShownBands(m_format, plain->GetRasterCount()) == 3;
     const bool hasGrey = !m_format.Is("WEBP") && !m_format.IsPictureOfMap();  // beside opacity
     const int shown = colours || !hasGrey ? 3 : 1;
     for (int out = 1; out <= shown; ++out) {

@@ -10,12 +10,13 @@ class Picture {
  public:
   Picture(const Raster& raster, const FileFormat& format, ComPtr<IRasterColormap> colormap);
 
+  // How many of the first bands it shows: three as colours, or one in grey.
+  static std::int32_t ShownBands(const FileFormat& format, std::int32_t bands);
   // False when the format cannot tell what is invalid.
   bool Settle(WrittenPixels& pixels);
   void Write(WrittenPixels& pixels, const std::filesystem::path& file) const;
 
  private:
-  bool ShowsBandsAsColours(const PlainPixels& plain) const;
   // What a band, counted from 1, shows as black and as white: what the raster tells, or else the range of its pixels
   // and those of the bands beside it.
   PixelRange ShadesOf(int band, WrittenPixels& pixels) const;

@@ -110,7 +110,8 @@ HRESULT WriteRaster(const Raster& raster, rstPixelType type, const fs::path& pat
   const bool hasAlpha = !storage.isJpeg && description.WriteColours(*file);
   const bool isPicture = format.IsPicture(), isWhole = format.Is("GTiff") && storage.converted.empty();
   const Validity validity(raster, type,
-                          {.number = !storage.isJpeg,  // which a mask replaces, as JPEG changes numbers
+                          {.shown = isPicture ? Picture::ShownBands(format, raster.BandCount()) : raster.BandCount(),
+                           .number = !storage.isJpeg,  // which a mask replaces, as JPEG changes numbers
                            .mask = format.Is("GTiff"),
                            .alpha = hasAlpha,
                            .shared = !options.standsIn && (isPicture || storage.isJpeg || hasAlpha),

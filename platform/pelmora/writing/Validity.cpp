@@ -82,10 +82,10 @@ bool MoveValid(PixelBlock& block, double number) {
 
 // Invalid pixels are written as 0, which in an alpha band is transparent. True when pixels are lost that are invalid in
 // some bands only.
-bool FoldIntoAlpha(PixelBlock& block) {
+bool FoldIntoAlpha(PixelBlock& block, std::int32_t shown) {
   const std::int32_t last = block.Bands() - 1;
   BitMask alpha = block.Mask(last);
-  for (std::int32_t band = 0; band < last; ++band) alpha.Intersect(block.Mask(band));
+  for (std::int32_t band = 0; band < std::min(shown, last); ++band) alpha.Intersect(block.Mask(band));
   for (std::int32_t band = 0; band < last; ++band)
     if (block.Mask(band).CountValidBits() != alpha.CountValidBits()) return true;
   return false;
@@ -110,7 +110,7 @@ Validity::Found Validity::Find(PixelBlock& block) const {
   for (std::int32_t band = 0; band < block.Bands(); ++band)
     found.hasValid = found.hasValid || !found.hasInvalid || block.Mask(band).AnyValid();
   if (m_ways.alpha) {
-    found.losesPixels = found.hasInvalid && FoldIntoAlpha(block);
+    found.losesPixels = found.hasInvalid && FoldIntoAlpha(block, m_ways.shown);
     MaskValue(block, block.Bands() - 1, 0, true, false);
   } else if (!m_first && found.hasInvalid) {
     found.masks = PackedMasks(block);
@@ -269,7 +269,7 @@ void Validity::WriteMask(PlainPixels& file) const {
   for (const Part& part : m_parts) {
     const std::int64_t pixels = std::int64_t{part.width} * part.height;
     std::vector<std::uint8_t> bits =
-        part.hasInvalid ? part.masks.Common(pixels) : std::vector<std::uint8_t>(MaskBytes(pixels), 0xFF);
+        part.hasInvalid ? part.masks.Common(pixels, m_ways.shown) : std::vector<std::uint8_t>(MaskBytes(pixels), 0xFF);
     file.WriteMask(part.column, part.row, BitMask(bits.data(), part.width, part.height));
   }
 }

@@ -17,6 +17,7 @@ class Validity {
  public:
   // What is possible in the file.
   struct Ways {
+    std::int32_t shown;   // the first bands, whose gaps count in what all share
     bool number = true;   // false where numbers are altered, as JPEG does
     bool mask = false;    // of all bands
     bool alpha = false;   // the last band is one, if no number is stated
