@@ -146,6 +146,12 @@ TEST_F(TableFileTest, ReadsDecimalCommasBetweenSemicolons) {
   EXPECT_TRUE(IsEqual(ValueAt(table, 1, u"v"), Variant(1.234)));
   ASSERT_EQ(OpenTableFile(Path("b.csv"), table), S_OK);
   EXPECT_TRUE(IsEqual(ValueAt(table, 1, u"v"), Variant(u"1,234")));
+  // One word makes a column of texts, whose numbers others still read. Lists stay.
+  std::ofstream(folder / "c.csv") << "t;list\n12,4;1,2\nk.A.;3\n13;1,2,3\n";
+  ASSERT_EQ(OpenTableFile(Path("c.csv"), table), S_OK);
+  EXPECT_TRUE(IsEqual(ValueAt(table, 1, u"t"), Variant(u"12.4")));
+  EXPECT_TRUE(IsEqual(ValueAt(table, 2, u"t"), Variant(u"k.A.")));
+  EXPECT_TRUE(IsEqual(ValueAt(table, 1, u"list"), Variant(u"1,2")));
 }
 
 TEST_F(TableFileTest, KeepsSeveralTablesInOneFile) {

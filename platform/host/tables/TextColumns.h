@@ -16,13 +16,13 @@ class TextColumns {
   // Numbers or dates where all texts are such, apart from marks for missing values. Numbers with leading zeros are
   // codes, whose zeros count.
   toviFieldType TypeOf(int column) const { return m_types[static_cast<std::size_t>(column)]; }
-  // Empty for a missing number or date.
+  // Empty for a missing number or date. Where words stand among numbers, the texts of these have decimal points.
   Variant ValueOf(int column, const char* text) const;
   bool Has(int column) const { return column < static_cast<int>(m_types.size()); }
 
  private:
   std::vector<toviFieldType> m_types;
-  bool m_hasDecimalCommas = false;
+  std::vector<bool> m_haveDecimalCommas;  // those of numbers, maybe with a few words among them
 };
 
 }  // namespace tovi
