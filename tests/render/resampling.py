@@ -120,12 +120,18 @@ def check_unit_of_heights():
     """GDAL gives each band the unit of the heights in its reference."""
     reference = osr.SpatialReference()
     reference.SetFromUserInput("EPSG:32633+5773")
-    path = write("above_sea.tif", patches)
-    gdal.Open(path, gdal.GA_Update).SetSpatialRef(reference)
-    data = gdal.Open(path)
-    assert data.GetRasterBand(1).GetUnitType() == "metre"
-    out, _ = render("Identity", "classes.tif", "Raster=" + path, "--size", "17", "13")
-    assert (out == nearest(patches, 17, 13)).all()
+    parcels = np.kron(np.random.default_rng(5).permutation(256).reshape(16, 16), np.ones((4, 4))).astype("u2")
+    for values, method in ((patches, "Nearest"), (patches.astype("u2"), "Nearest"), (parcels, "Nearest"),
+                           (surface, "Bilinear")):
+        path = write("above_sea.tif", values)
+        gdal.Open(path, gdal.GA_Update).SetSpatialRef(reference)
+        data = gdal.Open(path)
+        assert data.GetRasterBand(1).GetUnitType() == "metre"
+        words = "Raster=" + path, "--size", "17", "13"
+        out, _ = render("Identity", "usual.tif", *words)
+        asked, _ = render("Identity", "asked.tif", *words, "--resampling", method)
+        assert (out == asked).all(), (values.dtype, method)
+        assert method == "Bilinear" or (out == nearest(values, 17, 13)).all()
 
 
 def check_choice():

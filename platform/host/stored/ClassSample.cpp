@@ -1,11 +1,12 @@
 #include "platform/host/stored/ClassSample.h"
 
-#include <algorithm>
-#include <array>
-#include <cmath>
-#include <set>
+#include <gdal_priv.h>
 
-#include "platform/host/pixels/PixelRows.h"
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <set>
+#include <vector>
 
 namespace tovi {
 namespace {
@@ -26,28 +27,40 @@ struct Neighbours {
       if (step > 1) ++jumps;
     }
   }
-  bool AreClasses() const {
-    constexpr std::size_t mostClasses = 50;
-    return numbers.size() <= mostClasses && 4 * equal >= pairs && jumps > 0 && 4 * jumps >= pairs - equal;
-  }
+  bool AreFew() const { return numbers.size() <= 50; }
+  bool ArePatches() const { return 4 * equal >= pairs && jumps > 0 && 4 * jumps >= pairs - equal; }
 };
+
+// Nothing when the band cannot be read.
+Neighbours SampleRows(GDALRasterBand& band) {
+  constexpr int places = 8, longestRow = 1024;
+  const int width = std::min(band.GetXSize(), longestRow), left = (band.GetXSize() - width) / 2;
+  std::vector<double> row(static_cast<std::size_t>(width));
+  std::vector<GByte> valid(row.size());
+  Neighbours neighbours;
+  for (int i = 0; i < places; ++i) {
+    const auto top = static_cast<int>(std::int64_t{band.GetYSize()} * (2 * i + 1) / (2 * places));
+    const auto read = [&](GDALRasterBand& from, void* to, GDALDataType type) {
+      return from.RasterIO(GF_Read, left, top, width, 1, to, width, 1, type, 0, 0, nullptr) == CE_None;
+    };
+    if (!read(band, row.data(), GDT_Float64) || !read(*band.GetMaskBand(), valid.data(), GDT_Byte)) return {};
+    for (std::size_t pixel = 0; pixel < row.size(); ++pixel)
+      if (!valid[pixel]) row[pixel] = std::numeric_limits<double>::quiet_NaN();
+    neighbours.Add(row.data(), width);
+  }
+  return neighbours;
+}
 
 }  // namespace
 
-bool LooksLikeClasses(const BasicRasterDataset& dataset) {
-  constexpr std::int32_t places = 8, longestRow = 1024;
-  const Grid& native = dataset.About().native;
-  const std::int32_t width = std::min(native.columns, longestRow);
-  const auto row = PixelBlock::Create(width, 1, 1, dataset.About().pixelType);
-  std::vector<double> pixels(static_cast<std::size_t>(width));
-  Neighbours neighbours;
-  for (std::int32_t i = 0; i < places; ++i) {
-    const std::int64_t top = std::int64_t{native.rows} * (2 * i + 1) / (2 * places);
-    if (Failed(dataset.ReadNative({0, (native.columns - width) / 2, top}, std::array{0}, *row))) return false;
-    LoadPixelsOrNaN(*row, 0, 0, width, pixels.data());
-    neighbours.Add(pixels.data(), width);
-  }
-  return neighbours.AreClasses();
+bool LooksLikeClasses(GDALRasterBand& band) {
+  const Neighbours sample = SampleRows(band);
+  return sample.AreFew() && sample.ArePatches();
+}
+
+bool LooksMeasured(GDALRasterBand& band) {
+  const Neighbours sample = SampleRows(band);
+  return !sample.AreFew() && !sample.ArePatches();
 }
 
 }  // namespace tovi

@@ -11,6 +11,7 @@
 #include "platform/host/products/RadarKeys.h"
 #include "platform/host/rasters/RasterDataset.h"
 #include "platform/host/stored/AttributeTable.h"
+#include "platform/host/stored/ClassSample.h"
 #include "platform/host/stored/GdalTypes.h"
 #include "platform/host/stored/StoredReference.h"
 #include "platform/vorlish/BandMeaning.h"
@@ -116,13 +117,18 @@ bool HasUnitOfReference(GDALRasterBand& band) {
   return heights && EQUAL(heights, band.GetUnitType());
 }
 
+bool MayBeCodes(GDALRasterBand& band) {
+  return KindOfUndescribed(band.GetDataset()->GetRasterCount(), PixelTypeOf(band.GetRasterDataType())) ==
+         NumberKind::Unknown;
+}
+
 Variant UnitOf(GDALRasterBand& band) {
-  const auto mayBeCode = [&] {
-    return KindOfUndescribed(band.GetDataset()->GetRasterCount(), PixelTypeOf(band.GetRasterDataType())) ==
-           NumberKind::Unknown;
-  };
-  if (MayHaveUnit(band) && *band.GetUnitType())
-    return mayBeCode() && HasUnitOfReference(band) ? Variant() : Variant(FromUtf8(band.GetUnitType()));
+  if (MayHaveUnit(band) && *band.GetUnitType()) {
+    // Bytes are hardly heights, and a sample takes time.
+    const auto areHeights = [&] { return band.GetRasterDataType() != GDT_Byte && LooksMeasured(band); };
+    const bool isOther = MayBeCodes(band) && HasUnitOfReference(band) && !areHeights();
+    return isOther ? Variant() : Variant(FromUtf8(band.GetUnitType()));
+  }
   const char* const weather = band.GetMetadataItem("GRIB_UNIT");  // "[K]"; "[-]" and the like for pure numbers
   String unit = FromUtf8(weather ? weather : "");
   std::erase_if(unit, [](char16_t c) { return c == u'[' || c == u']'; });
@@ -336,8 +342,9 @@ bool SaysWhatWasMeasured(GDALDataset& dataset, const ProductFacts& product) {
   const auto ofBand = [&](const char16_t* name) { return ReadKeyProperty(dataset, product, 0, name); };
   const auto isStated = [&](const char16_t* name) {
     if (EqualNoCase(name, c_name_WhiteValue)) return false;  // all bytes have one
-    return !IsEmpty(ofBand(name)) &&
-           !(EqualNoCase(name, c_name_ValueUnit) && HasUnitOfReference(*dataset.GetRasterBand(1)));
+    if (IsEmpty(ofBand(name))) return false;
+    GDALRasterBand& band = *dataset.GetRasterBand(1);  // what may be codes has a unit only if it looks measured
+    return !EqualNoCase(name, c_name_ValueUnit) || MayBeCodes(band) || !HasUnitOfReference(band);
   };
   for (const FactsTogether& facts : meaningOfValues)
     if (std::ranges::any_of(facts, isStated)) return true;

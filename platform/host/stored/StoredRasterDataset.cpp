@@ -442,8 +442,9 @@ bool StoredRasterDataset::MayHoldClasses() const {
   Handle handle = m_handles.Borrow();
   if (!handle) return false;
   const bool isDescribed = NotedKind(*handle, 0) || SaysWhatWasMeasured(*handle, Product(*handle));
+  const bool mayBeClasses = !isDescribed && LooksLikeClasses(*handle->GetRasterBand(1));
   m_handles.Return(std::move(handle));
-  return !isDescribed && LooksLikeClasses(*this);
+  return mayBeClasses;
 }
 
 ComPtr<IUnknown> StoredRasterDataset::AttributeTable() const {
