@@ -62,11 +62,11 @@ def check_bands_of_other_quantities():
 
 
 def check_images_that_lack_a_band():
-    """Where a band that no picture shows is missing, the colours are there."""
+    """Where only bands are missing that no picture shows, the colours are there."""
     valid = slope % 7 != 0
     colours = np.stack([slope, slope, slope])
     east = write("rgb.tif", colours, valid, (500300, 10, 0, 5200000, 0, -10))
-    west = write("rgbn.tif", np.stack([*colours, slope]))
+    west = write("more.tif", np.stack([*colours, slope, slope]))  # GDAL takes a fourth band for opacity
     out, _ = render("MosaicRasters", "joined.png", f'Rasters=["{west}", "{east}"]')
     assert (out[3] == np.hstack([valid | True, valid]) * 255).all(), out[3]
     assert (out[:3, :, :30] == slope).all() and (out[:3, :, 30:] == slope)[:, valid].all()
@@ -174,6 +174,7 @@ def check_warnings():
 check_stated_shades()
 check_other_values()
 check_bands_of_other_quantities()
+check_images_that_lack_a_band()
 check_photographs()
 check_colours()
 check_codes()
