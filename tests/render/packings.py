@@ -108,6 +108,23 @@ def check_mosaics():
                 near(found, ndvi(whole), STEP, function, kind, order)
 
 
+def check_gaps_of_other_packings():
+    """What only the other file declares is missing as it is stored, before it is brought to another offset."""
+    files = []
+    for left, offset, values in (0, 0, [100, 100]), (20, -0.1, [1100, -9999]):
+        files.append(write(f"offset{left}.tif", np.array([values], "i2"), None,
+                           (500000 + left, 10, 0, 5200000, 0, -10)))
+        data = gdal.Open(files[-1], gdal.GA_Update)
+        data.GetRasterBand(1).SetScale(0.0001)
+        data.GetRasterBand(1).SetOffset(offset)
+        if left == 0: data.GetRasterBand(1).SetNoDataValue(-9999)
+        data = None
+    for order in files, files[::-1]:
+        values, valid = render("MergeRasters", "gaps.tif", f"Rasters={json.dumps(order)}")
+        assert valid.tolist() == [[True, True, True, False]], (order, valid)
+        assert (values[valid] == (100 if order == files else 1100)).all(), (order, values)
+
+
 def check_differences():
     """The ground is the same, and the second image's numbers are 1000 higher."""
     reflectance = random.uniform(0.03, 0.5, (len(BANDS), ROWS, COLUMNS))
@@ -163,6 +180,7 @@ def check_unstated():
 check_series()
 check_cubes()
 check_mosaics()
+check_gaps_of_other_packings()
 check_differences()
 check_suns()
 check_unstated()
