@@ -124,8 +124,9 @@ HRESULT ArithmeticFunction::Read(const Request& request, PixelBlock& out) const 
   const auto map = [&](const auto& formula, Store::NaN nan = Store::NaN::Keep) {
     if (IsInteger(out.Type()))
       return MapValues({first, second}, request, out, Store::RoundClamp.Within(range).With(nan), formula);
-    return MapValues({first, second}, request, out, Store::RoundClamp.With(nan),
-                     [&](double a, double b) { return Limited(formula(a, b), range, std::isinf(a) || std::isinf(b)); });
+    return MapValues({first, second}, request, out, Store::RoundClamp.With(nan), [=](double a, double b) {
+      return Limited(formula(a, b), range, std::max(std::fabs(a), std::fabs(b)) == Store::infinity);
+    });
   };
   // Sums, differences and products of single-precision inputs are single-precision numbers.
   const auto rounded = [single = m_workType == rstF32](double x) { return single ? static_cast<float>(x) : x; };

@@ -177,8 +177,11 @@ class BandAnswers {
     const auto found = m_known.find({band, String(name)});
     return found != m_known.end() && Succeeded(VariantCopy(&out, found->second));
   }
+  bool HasRoom() const {
+    const std::lock_guard lock(m_mutex);
+    return m_known.size() < most;
+  }
   void Keep(TextView name, std::int32_t band, const VARIANT& value) {
-    constexpr std::size_t most = 100;  // of hundreds of bands few are asked again
     const std::lock_guard lock(m_mutex);
     if (value.vt != VT_UNKNOWN && m_known.size() < most) m_known.insert_or_assign({band, String(name)}, Variant(value));
   }
@@ -188,6 +191,8 @@ class BandAnswers {
   }
 
  private:
+  static constexpr std::size_t most = 100;  // of hundreds of bands few are asked again
+
   mutable std::mutex m_mutex;
   std::map<std::pair<std::int32_t, String>, Variant> m_known;
 };
@@ -217,9 +222,7 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
   HRESULT GetBandProperty(const char16_t* name, std::int32_t band, VARIANT* out) override {
     if (out && m_isUnplaced && EqualNoCase(View(name), c_name_IsUnplaced)) return VariantCopy(out, Variant(true));
     if (out && m_answers.Find(View(name), band, *out)) return IsEmpty(*out) ? S_FALSE : S_OK;
-    const HRESULT result = AnswerProperty(out, band, View(name));
-    if (Succeeded(result)) m_answers.Keep(View(name), band, *out);
-    return result;
+    return AnswerProperty(out, band, View(name));
   }
   HRESULT SetProperty(const char16_t* name, const VARIANT& value) override {
     return ChangeProperty(View(name), value, [](GDALDataset& dataset) { return &dataset; });
@@ -282,10 +285,21 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
       Handle handle = m_handles.Borrow();
       if (!handle) return ChainGdalError(m_about.path);
       Variant value = ReadKeyProperty(*handle, Product(*handle), which...);
+      KeepAnswers(*handle, value, which...);
       m_handles.Return(std::move(handle));
       *out = value.Detach();
       return IsEmpty(*out) ? S_FALSE : S_OK;
     });
+  }
+  void KeepAnswers(GDALDataset&, const Variant&, TextView) const {}
+  // Whoever joins rasters asks for all of this in turn, each time of thousands of files.
+  void KeepAnswers(GDALDataset& dataset, const Variant& value, std::int32_t band, TextView name) const {
+    m_answers.Keep(name, band, value);
+    const auto keep = [&](const char16_t* other) {
+      if (m_answers.HasRoom()) m_answers.Keep(other, band, ReadKeyProperty(dataset, Product(dataset), band, other));
+    };
+    for (const FactsTogether& facts : meaningOfValues) std::ranges::for_each(facts, keep);
+    for (const char16_t* const other : {c_name_Wavelength, c_name_WavelengthMin, c_name_WavelengthMax}) keep(other);
   }
   template <class... Which>
   HRESULT AnswerList(IStringArray** names, IVariantArray** values, const Which&... which) const {
@@ -336,7 +350,7 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
   mutable std::once_flag m_readsTable, m_readsProduct;
   mutable ProductFacts m_product;
   StoredSummaries m_summaries{m_handles};
-  BandAnswers m_answers;
+  mutable BandAnswers m_answers;
   mutable ComPtr<ITable> m_table;
 };
 

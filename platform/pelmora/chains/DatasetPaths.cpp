@@ -29,11 +29,14 @@ class Collector final : public DataPlaces {
   bool hasMore = false;  // data that are in no file here
 
   String Note(const String& path) override {
-    if (!Contains(paths, path)) paths.push_back(path);
+    if (m_seen.insert(path).second) paths.push_back(path);
     return {};
   }
   void NoteElsewhere(const String&) override { hasMore = true; }
   String Find(const String& path, const String&) override { return path; }
+
+ private:
+  std::set<String> m_seen;
 };
 
 class Mover final : public DataPlaces {
