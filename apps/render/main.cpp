@@ -4,6 +4,7 @@
 
 #include <cstdio>
 #include <new>
+#include <regex>
 
 #include "apps/render/CommandLine.h"
 #include "apps/render/EarlyEnd.h"
@@ -18,6 +19,7 @@
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/Path.h"
+#include "platform/runtime/ServerLogger.h"
 
 namespace tovi::render {
 namespace {
@@ -33,6 +35,14 @@ void LeaveWithoutHdf5() {
 void KeepFreedMemory() {
   mallopt(M_MMAP_THRESHOLD, 32 << 20);  // NOLINT(concurrency-mt-unsafe): no other thread runs yet
   mallopt(M_TRIM_THRESHOLD, 64 << 20);  // NOLINT(concurrency-mt-unsafe)
+}
+
+void ShowWarning(const std::string& message) { std::fprintf(stderr, "render: Warning: %s\n", message.c_str()); }
+
+// What turns up while pixels are read comes as a line for a server's log, "level source code text".
+void ShowLogged(TextView line) {
+  static const std::regex form(R"(\d+ (.*?) \d+ ([^]*))");
+  ShowWarning(std::regex_replace(ToUtf8(line), form, "$1: $2"));
 }
 
 void Render(Settings settings) {
@@ -78,8 +88,8 @@ void Run(const Settings& settings) {
 int main(int count, char** words) {
   using namespace tovi::render;
   PrepareEarlyEnd();
-  const WarningListener listener(
-      [](const std::string& message) { std::fprintf(stderr, "render: Warning: %s\n", message.c_str()); });
+  const WarningListener listener(ShowWarning);
+  tovi::ServerLogger::SetSink(ShowLogged);
   int status = 0;
   try {
     Run(ParseCommandLine({words + 1, words + count}));

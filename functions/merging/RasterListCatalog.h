@@ -15,7 +15,7 @@ inline constexpr const char16_t* differentColours = u"Colormap";
 
 struct RasterListCatalog {
   ComPtr<BasicTable> table;  // null: there is none
-  // The finest raster's cells, a type that holds all pixels, the number for NoData when all have the same, and the
+  // The finest raster's cells, a type that holds all pixels, the first number for NoData that a raster states, and the
   // classes that they share.
   ComPtr<IRasterInfo3> info;
   std::vector<ComPtr<Raster>> cubes = {};  // those of the list that have slices

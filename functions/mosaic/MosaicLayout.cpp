@@ -56,7 +56,8 @@ rstPixelType RealTypeFor(rstPixelType type) { return IsComplex(type) ? RealPixel
 
 // Looks at a few items that open. The first is the sample; all of them have to fit the pixel type, unless that is
 // stated.
-HRESULT OpenSamples(MosaicItems& items, const ItemFields& fields, const MosaicSettings& settings, MosaicLayout& out) {
+HRESULT LookAtSamples(MosaicItems& items, const ItemFields& fields, const MosaicSettings& settings, MosaicLayout& out,
+                      std::vector<ComPtr<Raster>>& samples) {
   ComPtr<ICursor> rows;
   RETURN_IF_FAILED(
       items.Catalog()->Search(MakeQueryFilter({.whereClause = PrimaryItems(fields, settings)}), VARIANT_FALSE, &rows));
@@ -71,15 +72,32 @@ HRESULT OpenSamples(MosaicItems& items, const ItemFields& fields, const MosaicSe
     for (std::size_t band = 0; band < item->view.bands.size(); ++band)
       out.kinds[band] = std::max(out.kinds[band], item->view.bands[band].Kind());
     out.classes.Add(*item);
-    out.gaps.Add(item->view.noData);
+    samples.push_back(item);
     if (out.sample) continue;
     out.sample = item;
     items.PutOpacity(FindOpacity(*item));
-    items.PutFirst(item);
+    if (!items.HasModel()) items.PutModel(item);
     if (out.bandCount < 1) items.PutBandCount(item->BandCount());  // the others are shown with as many
   }
   items.ForgetFailures();  // one that is a chain over this catalog can only be opened when this Bind is done
   return Failed(result) ? result : S_OK;
+}
+
+// The number for missing pixels may be stated by a later one only. Then those before it are opened anew.
+HRESULT OpenSamples(MosaicItems& items, const ItemFields& fields, const MosaicSettings& settings, MosaicLayout& out) {
+  const MosaicLayout stated = out;
+  std::vector<ComPtr<Raster>> samples;
+  const HRESULT result = LookAtSamples(items, fields, settings, out, samples);
+  if (samples.empty()) return result;
+  const ComPtr<Raster> model = ModelForAll(samples);
+  if (IsEmpty(model->view.noData)) model->view.noData = out.noData;
+  items.PutModel(model);
+  if (std::ranges::none_of(samples, [&](const auto& sample) { return UnstatedGap(*model, *sample).has_value(); }))
+    return result;
+  out = stated;
+  items.Forget();
+  items.PutBandCount(std::max(out.bandCount, 0));
+  return LookAtSamples(items, fields, settings, out, samples);
 }
 
 // A host that keeps classes gets them where nobody has said how many bands there are, and these few have the same.
@@ -236,11 +254,7 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
     if (out.grid.reference) out.sharesReference = IsSameSpatialReference(out.grid.reference, grid.reference);
     else out.grid.reference = grid.reference ? grid.reference : MakeUnknownReference();
     // The writer of a file takes the number only where no pixel has it.
-    if (IsEmpty(out.noData)) {
-      RasterView asRead = out.sample->view;  // with the number that only other items state
-      out.gaps.PutOn(asRead);
-      out.noData = asRead.noData;
-    }
+    if (IsEmpty(out.noData)) out.noData = out.sample->view.noData;
     if (!(cell.x > 0 && cell.y > 0)) {
       cell.x = cell.y = SmallestCell(catalog, fields, settings);
       ProjectCellSize(ofShapes, out.grid.reference, cell.x, cell.y);

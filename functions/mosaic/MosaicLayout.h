@@ -19,7 +19,6 @@ struct MosaicLayout {
   bool isBandCountStated = false;
   std::vector<NumberKind> kinds;  // of the bands of the few
   SharedClasses classes;          // of the few, unless they are shown in their colours
-  SharedGaps gaps;                // of the few
   // Of a catalog whose items are slices; null when a block shows all items of its place.
   ComPtr<MultidimensionalInfo> slices;
 

@@ -304,6 +304,24 @@ def check_gaps_that_one_file_does_not_declare():
                 assert not are_gaps or band.GetNoDataValue() == missing, (words, step, band.GetNoDataValue())
 
 
+def check_gaps_that_late_files_declare():
+    """A mosaic looks at the first rasters of its index only, and says how a number counts in all."""
+    tiles = []
+    for left in range(12):
+        tiles.append(f"late{left}.tif")
+        path = write(tiles[-1], np.array([[5, -9999]], "i2"), None, (500000 + 20 * left, 10, 0, 5200000, 0, -10))
+        file = gdal.Open(path, gdal.GA_Update)
+        if left == 11: file.GetRasterBand(1).SetNoDataValue(-9999)
+        file = None
+    words = sys.argv[1], "Mosaic", f"Catalog={index('late.gpkg', tiles)}", "-o", f"{FOLDER}/late.tif"
+    for stated, gaps in ((), 1), (('RasterInfo={"NoData": -9999}',), 12):
+        done = subprocess.run([*words, *stated], capture_output=True, text=True)
+        is_told = """RasterInfo='{"NoData": -9999}'""" in done.stderr
+        file = gdal.Open(f"{FOLDER}/late.tif")
+        valid = file.GetRasterBand(1).GetMaskBand().ReadAsArray() > 0
+        assert done.returncode == 0 and is_told == (not stated) and (~valid).sum() == gaps, (done.stderr, valid)
+
+
 def check_items_are_never_replaced():
     for argument, target in (("Mosaic Catalog", FILES[3]), ("Mosaic Catalog", "tiles.gpkg"),
                              ("RasterCollection RasterCollection", FILES[3])):

@@ -109,20 +109,30 @@ def check_mosaics():
 
 
 def check_gaps_of_other_packings():
-    """What only the other file declares is missing as it is stored, before it is brought to another offset."""
+    """What only the other file declares is missing as it is stored: before it is brought to another offset or other
+    cells, and behind functions that hand it on. The ground is the same everywhere, so that any other value is a mix."""
     files = []
-    for left, offset, values in (0, 0, [100, 100]), (20, -0.1, [1100, -9999]):
-        files.append(write(f"offset{left}.tif", np.array([values], "i2"), None,
-                           (500000 + left, 10, 0, 5200000, 0, -10)))
+    for left, offset, ground in (0, 0, 100), (80, -0.1, 1100):
+        stored = np.full((6, 8), ground, "i2")
+        stored[2:4, 3:5] = -9999
+        files.append(write(f"offset{left}.tif", stored, None, (500000 + left, 10, 0, 5200000, 0, -10)))
         data = gdal.Open(files[-1], gdal.GA_Update)
         data.GetRasterBand(1).SetScale(0.0001)
         data.GetRasterBand(1).SetOffset(offset)
         if left == 0: data.GetRasterBand(1).SetNoDataValue(-9999)
         data = None
-    for order in files, files[::-1]:
-        values, valid = render("MergeRasters", "gaps.tif", f"Rasters={json.dumps(order)}")
-        assert valid.tolist() == [[True, True, True, False]], (order, valid)
-        assert (values[valid] == (100 if order == files else 1100)).all(), (order, values)
+    declared, silent = files
+    clipped = {"rasterFunction": "Clip", "rasterFunctionArguments": {
+        "Raster": silent, "Extent": {"xmin": 500080, "ymin": 5199940, "xmax": 500160, "ymax": 5200000}}}
+    masked = {"rasterFunction": "Mask", "rasterFunctionArguments": {"Raster": silent, "NoDataValues": ["7"]}}
+    for other in silent, clipped, masked:
+        for order in [declared, other], [other, declared]:
+            rasters, ground = f"Rasters={json.dumps(order)}", 100 if order[0] == declared else 1100
+            for function in "MergeRasters", "MosaicRasters":
+                values, valid = render(function, "gaps.tif", rasters)
+                assert (~valid).sum() == 8 and (values[valid] == ground).all(), (function, order, values)
+                values, valid = render(function, "gaps.tif", rasters, "--size", "37", "13", "--resampling", "Bilinear")
+                assert 0 < (~valid).sum() < 80 and (values[valid] == ground).all(), (function, order, values)
 
 
 def check_differences():
@@ -170,6 +180,8 @@ def check_unstated():
         assert "others none" in messages(*words), function
         assert "others none" not in messages(*words[:1], f"Rasters={json.dumps([known, known])}", *words[2:]), function
     assert "others none" in messages("Blend", f"Raster={known}", f"BackgroundRaster={unknown}")
+    late = messages("MosaicRasters", f"Rasters={json.dumps([known] * 11 + [unknown])}", "MosaicType=Last")
+    assert late.startswith("render: Warning: MosaicFunction: Some of the rasters") and "others none" in late, late
     data = gdal.Open(unknown, gdal.GA_Update)
     data.GetRasterBand(1).SetScale(0.01)
     data = None
