@@ -34,13 +34,11 @@ struct ColourLimits {
   }
 };
 
-ColourLimits ColourLimitsOf(const BasicFunctionArguments& arguments, double maximum, const Raster& pixels) {
+ColourLimits ColourLimitsOf(const BasicFunctionArguments& arguments, double maximum, PixelPrecision precision) {
   const double scale = maximum / 255, grey = (maximum + 1) / 2;
-  const auto lead = [&](const Argument<double>& threshold) {
-    return AsPixelOf(pixels, threshold(arguments) * scale - grey);
-  };
-  return {.white = AsPixelOf(pixels, Args::WhiteThreshold(arguments) * scale),
-          .black = AsPixelOf(pixels, Args::BlackThreshold(arguments) * scale),
+  const auto lead = [&](const Argument<double>& threshold) { return precision(threshold(arguments) * scale - grey); };
+  return {.white = precision(Args::WhiteThreshold(arguments) * scale),
+          .black = precision(Args::BlackThreshold(arguments) * scale),
           .red = lead(Args::RedThreshold),
           .green = lead(Args::GreenThreshold),
           .blue = lead(Args::BlueThreshold),
@@ -88,7 +86,7 @@ class ExcludedAreaFunction final : public RasterFunction {
     m_maximum = maximum;
     m_percentiles = {Args::LowHistogramThreshold(arguments), Args::HighHistogramThreshold(arguments)};
     const bool byHistogram = m_percentiles.low >= 0 && m_percentiles.high >= 0;
-    if (!byHistogram) m_colours = ColourLimitsOf(arguments, maximum, *m_input.raster);
+    if (!byHistogram) m_colours = ColourLimitsOf(arguments, maximum, PixelPrecision(*m_input.raster));
     return binding.Describe(m_input, {.numbers = Numbers::Some,
                                       .judges = Judges::Validity,
                                       .picksBands = byHistogram});  // colours need their three bands

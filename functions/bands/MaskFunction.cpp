@@ -17,16 +17,19 @@ using Args = FunctionArguments<IMaskFunctionArguments2>;
 struct BandTest {
   std::optional<PixelRange> range;  // to keep
   std::vector<double> values;       // to drop
+  PixelPrecision precision;         // of the band
 
   // A band that is tested keeps no pixel for which it has no value.
   OwnMask Verdict(const PixelBlock& pixels, std::int32_t band) const {
     OwnMask kept(pixels.Mask(band));
     if (!range && values.empty()) kept.Bits().SetAllValid();
     if (range)  // NaN is outside no range
-      KeepWhere({pixels, band}, kept.Bits(),
-                [low = range->low, high = range->high](double value) { return !((low > value) | (value > high)); });
+      KeepWhere({pixels, band}, kept.Bits(), [as = precision, low = range->low, high = range->high](double value) {
+        const double own = as(value);
+        return !((low > own) | (own > high));
+      });
     for (const double dropped : values)
-      KeepWhere({pixels, band}, kept.Bits(), [dropped](double value) { return value != dropped; });
+      KeepWhere({pixels, band}, kept.Bits(), [as = precision, dropped](double value) { return as(value) != dropped; });
     return kept;
   }
 };
@@ -49,12 +52,12 @@ std::vector<String> NoDataTextsOf(const Variant& value) {
 }
 
 // False for a word.
-bool ParseValues(TextView text, const Raster& pixels, std::vector<double>& out) {
+bool ParseValues(TextView text, PixelPrecision precision, std::vector<double>& out) {
   for (const String& item : Split(text, u" ")) {
     if (EqualNoCase(item, u"NaN")) continue;  // it equals no pixel
     const double number = ToDouble(item);
     if (std::isnan(number)) return false;
-    out.push_back(AsPixelOf(pixels, number));
+    out.push_back(precision(number));
   }
   return true;
 }
@@ -68,7 +71,8 @@ class MaskFunction final : public RasterFunction {
     const Variant invert = Args::Invert.Value(arguments);
     m_inverts = invert.vt == VT_BOOL && invert.boolVal;
 
-    const std::vector<double> ends = AsPixelsOf(*m_input.raster, Args::IncludedRanges(arguments));
+    const PixelPrecision precision(*m_input.raster);
+    const std::vector<double> ends = precision(Args::IncludedRanges(arguments));
     if (ends.size() % 2 != 0) return binding.Refuse(Args::IncludedRanges, E_INVALIDARG, u"A range is two numbers.");
     const auto ranges = RangesOf(ends);
     const std::vector<String> texts = NoDataTextsOf(Args::NoDataValues.Value(arguments));
@@ -79,8 +83,9 @@ class MaskFunction final : public RasterFunction {
     bool hasValues = false;
     for (std::size_t band = 0; band < m_tests.size(); ++band) {
       BandTest& test = m_tests[band];
+      test.precision = precision;
       if (!ranges.empty()) test.range = ranges[std::min(band, ranges.size() - 1)];
-      if (!texts.empty() && !ParseValues(texts[std::min(band, texts.size() - 1)], *m_input.raster, test.values))
+      if (!texts.empty() && !ParseValues(texts[std::min(band, texts.size() - 1)], precision, test.values))
         return binding.Refuse(Args::NoDataValues, E_INVALIDARG, u"A text must be numbers with blanks between.");
       hasValues = hasValues || !test.values.empty();
     }

@@ -32,6 +32,7 @@ class ThresholdFunction final : public RasterFunction {
   Input m_input;
   toviThresholdType m_type = toviThresholdOtsu;
   Thresholds m_constants;
+  PixelPrecision m_precision;
   std::vector<BandHistogram> m_histograms;  // given ones, when there are no constants
   LazyBySlice<Thresholds> m_derived;
 };
@@ -70,7 +71,8 @@ HRESULT ThresholdFunction::Bind(Binding& binding) {
 
   Thresholds& remembered = binding.Owner<ThresholdObject>().memory;
   if (Thresholds given = Args::Thresholds(binding.arguments); !given.empty()) remembered = std::move(given);
-  m_constants = AsPixelsOf(*m_input.raster, remembered);
+  m_precision = PixelPrecision(*m_input.raster);
+  m_constants = m_precision(remembered);
   if (!m_constants.empty()) return S_OK;
   if (m_type == toviThresholdConstant) return binding.Refuse(Args::Thresholds, E_INVALIDARG);
   if (m_type != toviThresholdOtsu) return binding.Refuse(Args::ThresholdType, E_INVALIDARG);
@@ -127,7 +129,9 @@ HRESULT ThresholdFunction::Read(const Request& request, PixelBlock& out) const {
   for (std::int32_t band = 0; band < out.Bands(); ++band)
     ofBlock.push_back(thresholds[std::min(static_cast<std::size_t>(request.Band(band)), thresholds.size() - 1)]);
   return MapValues(m_input, request, out, Store::TruncateWrap,
-                   [limits = ofBlock.data()](double value, At at) { return value >= limits[at.band] ? 1.0 : 0.0; });
+                   [as = m_precision, limits = ofBlock.data()](double value, At at) {
+                     return as(value) >= limits[at.band] ? 1.0 : 0.0;
+                   });
 }
 
 constexpr FunctionClass about{

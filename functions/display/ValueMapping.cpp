@@ -41,7 +41,8 @@ double FitOutput(double output, rstPixelType input, rstPixelType block) {
   return output;
 }
 
-ValueMapping::ValueMapping(std::span<const RemapRow> rows, const Rules& rules) : m_index(RangesOf(rows, rules)) {
+ValueMapping::ValueMapping(std::span<const RemapRow> rows, const Rules& rules)
+    : m_precision(rules.precision), m_index(RangesOf(rows, rules)) {
   m_outcomes.push_back({rules.unmatched.value_or(0), !rules.unmatched || rows.empty()});
   for (const RemapRow& row : rows) m_outcomes.push_back({row.output, false});
   for (Outcome& outcome : m_outcomes) {
@@ -63,7 +64,7 @@ void ValueMapping::Apply(const Run<double>& run) const {
     m_table->Apply(values, run.count, results);
   } else {
     for (std::int64_t i = 0; i < run.count; ++i) {
-      const Outcome& outcome = OutcomeOf(values[i]);
+      const Outcome& outcome = OutcomeOf(m_precision(values[i]));
       results[i] = outcome.keepsValue ? values[i] : outcome.output;
     }
   }

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "functions/display/RangeIndex.h"
+#include "platform/pelmora/binding/PixelPrecision.h"
 #include "platform/pelmora/kernels/LookupTable.h"
 #include "platform/pelmora/loops/Maps.h"
 
@@ -30,6 +31,7 @@ class ValueMapping {
  public:
   struct Rules {
     rstPixelType input, block;
+    PixelPrecision precision = {};    // of the input
     std::optional<double> unmatched;  // the output for what no row holds; none: such a pixel keeps its value
     bool firstRowWins;                // always; otherwise the last one does where the rows are a table of values
   };
@@ -47,6 +49,7 @@ class ValueMapping {
     return m_outcomes[static_cast<std::size_t>(m_index.Find(value) + std::int64_t{1})];
   }
 
+  PixelPrecision m_precision;
   RangeIndex m_index;
   std::vector<Outcome> m_outcomes;     // of what no row holds, then of each row
   std::optional<LookupTable> m_table;  // of all values of a small type

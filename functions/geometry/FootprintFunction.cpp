@@ -14,7 +14,8 @@ class FootprintFunction final : public RasterFunction {
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
     if (!Args::IncludedRanges.IsGiven(binding.arguments)) return binding.Refuse(Args::IncludedRanges, E_INVALIDARG);
-    const std::vector<double> ends = AsPixelsOf(*m_input.raster, Args::IncludedRanges(binding.arguments));
+    m_precision = PixelPrecision(*m_input.raster);
+    const std::vector<double> ends = m_precision(Args::IncludedRanges(binding.arguments));
     for (std::size_t i = 0; i + 1 < ends.size(); i += 2) m_ranges.push_back({ends[i], ends[i + 1]});
     binding.PassKeyProperties(Input());
     RETURN_IF_FAILED(binding.Describe(
@@ -39,18 +40,22 @@ class FootprintFunction final : public RasterFunction {
  private:
   // Invalid pixels come as NaN, which lies in no range.
   void MarkIncluded(const Run<double>& run) const {
+    const PixelPrecision precision = m_precision;
     double* const marks = run.Out();
     std::fill_n(marks, run.count, 0.0);
     for (std::int32_t band = 0; band < run.inputs; ++band) {
       const PixelRange range = m_ranges[std::min(static_cast<std::size_t>(band), m_ranges.size() - 1)];
       const double* const values = run.In(band);
-      for (std::int64_t i = 0; i < run.count; ++i)
-        marks[i] = values[i] >= range.low && values[i] <= range.high ? 1 : marks[i];
+      for (std::int64_t i = 0; i < run.count; ++i) {
+        const double value = precision(values[i]);
+        marks[i] = value >= range.low && value <= range.high ? 1 : marks[i];
+      }
     }
   }
 
   Input m_input;
   std::vector<PixelRange> m_ranges;
+  PixelPrecision m_precision;
 };
 
 constexpr FunctionClass about{

@@ -69,6 +69,7 @@ class SelectionFunction final : public RasterFunction {
   void SelectPixels(PixelBlock& block, std::int32_t band, BitMask selected) const;
 
   Input m_input;
+  PixelPrecision m_precision;
   ValueSelection m_selection;
   bool m_marksAsOne = true;  // selected pixels become 1
   // The cells of the table source have numbers from 1 on, row by row; these are selected instead of values.
@@ -78,10 +79,11 @@ class SelectionFunction final : public RasterFunction {
 
 HRESULT SelectionFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input, {.asCodes = true}));
+  m_precision = PixelPrecision(*m_input.raster);
   const Variant values = Args::UniqueValues(binding.arguments);
   const bool showsCells = ShapeOf(Args::TableSourceRasterInfo(binding.arguments), m_tableSource);
   if (!IsEmpty(values)) {
-    m_selection = {AsPixelsOf(*m_input.raster, NumbersOf(values)), HoldsIntegers(values)};
+    m_selection = {m_precision(NumbersOf(values)), HoldsIntegers(values)};
     if (m_selection.IsEmpty()) return binding.Refuse(Args::UniqueValues, E_INVALIDARG);
   } else if (showsCells) {
     return binding.Refuse(Args::UniqueValues, E_FAIL);
@@ -121,7 +123,7 @@ HRESULT SelectionFunction::SelectByTable(const Binding& binding) {
   }
   if (Succeeded(result) && values.empty())
     binding.Warn(u"QueryFilter selects no value of the attribute table, so no pixel is left.");
-  m_selection = {AsPixelsOf(*m_input.raster, std::move(values)), whole};
+  m_selection = {m_precision(std::move(values)), whole};
   m_marksAsOne = false;
   return Failed(result) ? binding.Refuse(Args::QueryFilter, result) : S_OK;
 }
@@ -147,7 +149,7 @@ void SelectionFunction::SelectPixels(PixelBlock& block, std::int32_t band, BitMa
   T* pixels = block.Pixels<T>(band);
   const BitMask mask = block.Mask(band);  // what an invalid pixel happens to hold selects nothing in other bands
   for (std::int64_t i = 0; i < block.Count(); ++i) {
-    if (!mask.IsValid(i) || !m_selection.Has(static_cast<double>(pixels[i]))) continue;
+    if (!mask.IsValid(i) || !m_selection.Has(m_precision(static_cast<double>(pixels[i])))) continue;
     selected.SetValid(i);
     if (m_marksAsOne) pixels[i] = 1;
   }

@@ -54,6 +54,7 @@ inline constexpr FactsTogether meaningOfVariable[] = {unitOfVariable[0],
                                                        u"valid_min", u"valid_max", u"valid_range", u"actual_range"},
                                                       {u"standard_name"},
                                                       {u"long_name", u"description"},
+                                                      {u"ABPP"},
                                                       {u"HasMeans", u"flag_values", u"flag_masks", u"flag_meanings"}};
 
 }  // namespace tovi

@@ -211,7 +211,7 @@ NamedValues ListNames(std::vector<String> names, std::initializer_list<const cha
 
 bool IsAboutPixels(std::string_view name) {
   return name.starts_with("STATISTICS_") || name == ToUtf8(c_name_HasMeans) || name == oldNoMeansItem ||
-         name == layerTypeItem || name == pixelFactsItem;
+         name == layerTypeItem || name == pixelFactsItem || name == ToUtf8(c_name_ABPP);
 }
 
 String NameOfBand(GDALDataset& dataset, std::int32_t band) {

@@ -462,6 +462,8 @@ class CubeWriter {
     if (std::ranges::any_of(kinds, [=](NumberKind kind) { return kind != undescribed; }) &&
         IsEmpty(variable.properties.Get(c_name_HasMeans)))
       PutText(*array, ToUtf8(c_name_HasMeans).c_str(), ToUtf8(NoteOf(kinds)).c_str());
+    if (layer.type == rstF64 && holdsSingles(*layer.source))
+      PutText(*array, ToUtf8(precisionNote).c_str(), std::to_string(bitsOfSingles));
     return array;
   }
 

@@ -13,6 +13,7 @@
 namespace tovi {
 
 decltype(filesBehindRaster) filesBehindRaster;
+decltype(holdsSingles) holdsSingles;
 std::vector<String> FilesToSpare(const Raster& raster, TextView target, const SaveOptions& options) {
   return options.spared.empty() ? filesBehindRaster(raster, target) : options.spared;
 }

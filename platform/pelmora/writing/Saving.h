@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "platform/host/rasters/Tiles.h"
+#include "platform/vorlish/Names.h"
 
 namespace tovi {
 
@@ -42,6 +43,10 @@ struct SaveOptions {
   std::function<void(Finding)> tell = {};
 };
 
+// Kept with a band of double precision whose numbers are only as precise as single ones: 0.1 is another number there.
+inline constexpr const char16_t* precisionNote = c_name_ABPP;
+inline constexpr std::int32_t bitsOfSingles = 32;
+
 // Kept with a stand-in whose pixels are stored in another type.
 inline constexpr const char16_t* typeNote = u"PixelType";
 
@@ -55,6 +60,7 @@ SaveOptions OptionsOf(IRasterStorageDef* storage);  // the defaults for null
 HRESULT SaveRaster(const Raster& raster, TextView path, const SaveOptions& options = {});
 std::vector<String> FilesToSpare(const Raster& raster, TextView target, const SaveOptions& options);
 extern Provided<std::vector<String>(const Raster& raster, TextView target)> filesBehindRaster;  // FilesBehind
+extern Provided<bool(const Raster& raster)> holdsSingles;                                       // AreSingles
 HRESULT OpenStandIn(const String& path, ComPtr<Raster>& out);
 Grid WindowOf(const Grid& grid, const PixelWindow& window);  // the window's cells; without a width all
 rstPixelType TypeWithRoom(rstPixelType type);                // holds all values of an integer type, and more

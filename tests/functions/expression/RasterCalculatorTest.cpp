@@ -3,6 +3,7 @@
 #include "platform/host/gdal/Compression.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/runtime/Stream.h"
+#include "tests/Folders.h"
 #include "tests/functions/display/Lines.h"
 
 namespace tovi::test {
@@ -270,6 +271,27 @@ TEST(RasterCalculatorTest, ComparesDecimalsInThePrecisionOfThePixels) {
                                              {u"con(A == 0.7, A + A >= 1.4, 0)", {0, 0, 0, 1}},
                                              {u"A - 0.1 == 0.1", {0, 0, 1, 0}}})
     ExpectValues(Read(Calculate({{u"A", rain}}, expression)), expected);
+}
+
+class CalculatedFilesTest : public FolderTest {};
+
+// Single-precision tenths are other numbers in a file of double precision, and real doubles stay what they are.
+TEST_F(CalculatedFilesTest, AreComparedInThePrecisionOfTheirPixels) {
+  const Variant rain = Row(rstF32, {0, 0.1, 0.2, 0.7}), doubles = Row(rstF64, {0, 0.1, 0.1F, 0.7});
+  for (const TextView ending : {u".tif", u".nc"}) {
+    SCOPED_TRACE(ToUtf8(ending));
+    const auto stored = [&](const Variant& values, TextView name) {
+      const String file = String(name) + String(ending);
+      const ComPtr<Raster> result = Calculate({{u"A", values}}, u"A * 1");
+      EXPECT_EQ(result->view.pixelType, rstF64);
+      EXPECT_EQ(SaveRaster(*result, PathOf(file)), S_OK) << ToUtf8(ErrorText());
+      return ValueOf(Open(file)->FullRaster());
+    };
+    const Variant singles = stored(rain, u"singles");
+    ExpectValues(Read(Calculate({{u"A", singles}}, u"A > 0.1")), {0, 0, 1, 1});
+    ExpectValues(Read(Calculate({{u"A", singles}}, u"A >= 0.7")), {0, 0, 0, 1});
+    ExpectValues(Read(Calculate({{u"A", stored(doubles, u"doubles")}}, u"A > 0.1")), {0, 0, 1, 1});
+  }
 }
 
 TEST(RasterCalculatorTest, WarnsOfRoundedQuotients) {
