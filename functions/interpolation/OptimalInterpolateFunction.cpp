@@ -60,6 +60,7 @@ class OptimalInterpolateFunction final : public RasterFunction {
  private:
   HRESULT OpenBackgroundVariance(const Binding& binding);
   HRESULT FindVarianceField(const Binding& binding);
+  void WarnOfUnusedPoints(const Binding& binding, const Grid& grid) const;
   DimensionValue ObservedTime(const Request& request) const;
   HRESULT ReadObservations(Observed& out) const;
   HRESULT ReadBackground(const Input& background, const Input& variances, const Request& request, PixelBlock& values,
@@ -97,6 +98,23 @@ HRESULT OptimalInterpolateFunction::FindVarianceField(const Binding& binding) {
   return CheckNumbers(binding, *m_source.features.Query<ITable>(), {Args::ObservationVarianceField, field});
 }
 
+// Beyond the raster nothing tells by how much the background errs.
+void OptimalInterpolateFunction::WarnOfUnusedPoints(const Binding& binding, const Grid& grid) const {
+  PointQuery all = m_query;
+  all.reach = std::numeric_limits<double>::infinity();
+  TablePoints found;
+  if (m_source.shapes == toviGeometryPoint && Failed(m_source.Read(all, found))) return;  // as each read will tell
+  const auto isUsed = [place = BlockPlace{grid, 0, 0}, &grid](const ScatteredPoint& point) {
+    return place.CellOf(point).IsIn(grid.columns, grid.rows);
+  };
+  const std::ptrdiff_t used = std::ranges::count_if(found.points, isUsed);
+  const std::ptrdiff_t count = std::ssize(found.points) / (GoesAround(grid.extent, grid.reference) ? 2 : 1);
+  if (used == 0) binding.Warn(u"No observation of PointFeatureClass lies on the raster, which stays as it is.");
+  else if (used < count)
+    binding.Warn(
+        FormatString(u"%d of %d observations lie beside the raster and correct nothing.", count - used, count));
+}
+
 HRESULT OptimalInterpolateFunction::Bind(Binding& binding) {
   const BasicFunctionArguments& arguments = binding.arguments;
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_background));
@@ -113,10 +131,9 @@ HRESULT OptimalInterpolateFunction::Bind(Binding& binding) {
   if (!(m_correlationLength > 0)) return binding.Refuse(Args::BackgroundCorrelationLength, E_INVALIDARG);
   m_query.extent = grid.extent;
   m_query.reference = grid.reference;
-  if (m_source.IsElsewhere(grid.extent, grid.reference))
-    binding.Warn(u"No observation of PointFeatureClass lies on the raster, which stays as it is.");
   m_query.selection = Args::SelectionFilter(arguments);
   RETURN_IF_FAILED(m_source.CheckFilter(binding, Args::SelectionFilter, m_query.selection));
+  WarnOfUnusedPoints(binding, grid);
   m_hasTimes = m_source.timeField >= 0 && m_background.raster->Slices();
   if (m_hasTimes) m_query.furtherFields.push_back(m_source.timeField);
   return S_OK;

@@ -44,14 +44,6 @@ HRESULT PointSource::FindBounds(ComPtr<IEnvelope>& out) const {
   return features ? tovi::FindBounds(*features, reference, out) : geometry->get_Envelope(&out);
 }
 
-bool PointSource::IsElsewhere(const WKSEnvelope& extent, ISpatialReference* ofExtent) const {
-  const ComPtr<IGeometry> area = SearchArea(extent, ofExtent, reference);
-  ComPtr<IEnvelope> near, bounds;
-  if (!area || Failed(area->get_Envelope(&near)) || Failed(FindBounds(bounds))) return false;
-  const WKSEnvelope points = CoordsOf(bounds);
-  return points.IsEmpty() || PartOf(CoordsOf(near), ReferenceOf(near), points).IsEmpty();
-}
-
 HRESULT PointSource::CheckFilter(const Binding& binding, const char16_t* argument, IQueryFilter* filter) const {
   if (!features || !filter) return S_OK;
   ComPtr<IFeatureCursor> trial;

@@ -18,8 +18,6 @@ struct PointSource {
   // Refuses what holds no points, and points without a value.
   HRESULT Open(const Binding& binding, const ArgumentRow& points, TextView valueName);
   HRESULT FindBounds(ComPtr<IEnvelope>& out) const;
-  // Whether no point can lie in the extent, as the bounds of all of them tell.
-  bool IsElsewhere(const WKSEnvelope& extent, ISpatialReference* ofExtent) const;
   // Refuses a filter with which the features cannot be searched.
   HRESULT CheckFilter(const Binding& binding, const char16_t* argument, IQueryFilter* filter) const;
   // The points that the query selects, with their values.

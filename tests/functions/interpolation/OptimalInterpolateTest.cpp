@@ -62,24 +62,31 @@ TEST(OptimalInterpolateTest, OneCellIsAWeightedMean) {
   ExpectValues(Correct({0}, {{0.5, 0.5, 4.0}}), {2}, 1e-12);  // nor is 0 a missing background
 }
 
-TEST(OptimalInterpolateTest, TellsThatNoObservationLiesOnTheRaster) {
+TEST(OptimalInterpolateTest, TellsOfObservationsBesideTheRaster) {
   const auto inZone32 = MakeRaster({4, 4, rstF64, {Values(16, 1)}, 500000, 5000000, 1000, "EPSG:32632"});
   const auto onGlobe = MakeRaster({4, 4, rstF64, {Values(16, 1)}, 178, 2, 1, "EPSG:4326"});
+  const auto world = MakeRaster({4, 1, rstF64, {Values(4, 1)}, -180, 45, 90, "EPSG:4326"});
+  const std::string none = "No observation", one = "1 of 2 observations";
   const struct {
     ComPtr<Raster> raster;
     std::vector<Observation> points;
-    bool isTold;
+    std::string expected;
   } cases[] = {
-      {inZone32, {{501000, 4999000, 1.0}}, false},
-      {inZone32, {{9.01, 45.13, 1.0}}, true},  // degrees that pass for metres
-      {inZone32, {}, true},
-      {onGlobe, {{179, 0, 1.0}}, false},
-      {onGlobe, {{-179, 0, 1.0}}, false},  // the raster goes on there
-      {onGlobe, {{100, 0, 1.0}}, true},
+      {inZone32, {{501000, 4999000, 1.0}}, ""},
+      {inZone32, {{501000, 4999000, 1.0}, {600000, 4999000, 1.0}}, one},
+      {inZone32, {{400000, 4999000, 1.0}, {600000, 4999000, 1.0}}, none},
+      {inZone32, {{9.01, 45.13, 1.0}}, none},  // degrees that pass for metres
+      {inZone32, {}, none},
+      {onGlobe, {{179, 0, 1.0}}, ""},
+      {onGlobe, {{-179, 0, 1.0}}, ""},  // the raster goes on there
+      {onGlobe, {{100, 0, 1.0}}, none},
+      {world, {{-100, 0, 1.0}, {100, 0, 1.0}}, ""},
+      {world, {{-100, 0, 1.0}, {100, 80, 1.0}}, one},
   };
-  for (const auto& [raster, points, isTold] : cases) {
+  for (const auto& [raster, points, expected] : cases) {
     const std::string told = lines::WarningsOf(function, Arguments(raster, Observations(points)));
-    EXPECT_EQ(told.find("No observation") != std::string::npos, isTold) << told;
+    for (const std::string& warning : {none, one})
+      EXPECT_EQ(told.find(warning) != std::string::npos, warning == expected) << told;
   }
 }
 
