@@ -27,6 +27,8 @@ class BandArithmeticFunction final : public RasterFunction {
   HRESULT BindExpression(Binding& binding, TextView text);
   HRESULT BindIndex(Binding& binding, std::int32_t number, TextView list);
   HRESULT BindWithoutList(Binding& binding);
+  HRESULT RefuseOtherLight(const Binding& binding, std::span<const std::int32_t> bands,
+                           std::span<const String> light) const;
   HRESULT RefuseMissingList(const Binding& binding) const;
   HRESULT TakeList(const Binding& binding, const std::vector<double>& items, std::vector<std::int32_t>& bands);
   HRESULT Describe(Binding& binding, std::span<const std::int32_t> bands, std::int32_t outputBands, rstPixelType type);
@@ -86,6 +88,25 @@ HRESULT BandArithmeticFunction::BindExpression(Binding& binding, TextView text) 
   return Describe(binding, m_expression->Bands(), 1, rstF32);
 }
 
+// What an image says of its bands counts before the places that they have in others.
+HRESULT BandArithmeticFunction::RefuseOtherLight(const Binding& binding, std::span<const std::int32_t> bands,
+                                                 std::span<const String> light) const {
+  const Raster& raster = *m_input.raster;
+  const std::vector<BandLight> known = KnownLight(raster);
+  const std::vector<String> names = NamesOfBands(raster);
+  for (std::size_t i = 0; i < bands.size(); ++i) {
+    const auto band = static_cast<std::size_t>(bands[i]);
+    const bool isOther = (known[band].Middle() || ReadLight(names[band]).kind) && FindBands(raster, {light[i]}).empty();
+    if (!isOther) continue;
+    const String seen =
+        known[band].Middle() ? FormatString(u"sees %g nm", *known[band].Middle()) : u"is " + names[band];
+    return binding.Refuse(
+        Args::BandIndexes, E_BAND_MISSING,
+        FormatString(u"No band sees %s light. Band %d %s.", DescribeLight(light[i]), bands[i] + 1, seen));
+  }
+  return S_OK;
+}
+
 // Bands that are known by their light count as if they had been listed.
 HRESULT BandArithmeticFunction::BindWithoutList(Binding& binding) {
   const std::vector<String> light(m_index->light.begin(), m_index->light.begin() + m_index->bands);
@@ -99,6 +120,7 @@ HRESULT BandArithmeticFunction::BindWithoutList(Binding& binding) {
       least = std::max<std::int32_t>(least, band);
     }
   if (m_input.BandCount() < least) return binding.Refuse(m_input.argument, E_TOO_FEW_BANDS);
+  RETURN_IF_FAILED(RefuseOtherLight(binding, bands, light));
   RETURN_IF_FAILED(AssumeBands(binding, m_input, bands, light, u"BandIndexes chooses others."));
   return Describe(binding, bands, m_index->outputBands, m_index->defaultType);
 }

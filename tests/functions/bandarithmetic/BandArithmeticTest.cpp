@@ -147,6 +147,21 @@ TEST(BandArithmeticTest, TakesBandsByTheirNamesWithoutAList) {
   EXPECT_EQ(Compute(raster, 17, nullptr), 0.5);  // infrared / green - 1
 }
 
+TEST(BandArithmeticTest, AssumesNoBandsThatSeeOtherLight) {
+  const auto visible = Described(Pixel({1, 2, 3, 4}), {{c_name_Wavelength, {490.0, 560.0, 665.0, 842.0}}});
+  const auto named = Described(Pixel({1, 2, 3}), {{c_name_BandName, {c_band_Red, c_band_Green, c_band_Blue}}});
+  constexpr std::int32_t greennessWater = 18, burnRatio = 25, moisture = 27;
+  EXPECT_EQ(Compute(visible, greennessWater, nullptr), (2 - 4) / 6.0);
+  for (const auto& [raster, method, missing] :
+       {std::tuple(visible, burnRatio, u"short wave infrared 2 light. Band 2 sees 560 nm."),
+        {visible, moisture, u"short wave infrared 1 light. Band 2 sees 560 nm."},
+        {named, greennessWater, u"No band sees near infrared light. Band 1 is Red."}}) {
+    ComPtr<BasicRasterDataset> dataset;
+    EXPECT_EQ(Bind("BandArithmeticFunction", Arguments(raster, method, nullptr), dataset), E_BAND_MISSING);
+    EXPECT_NE(ErrorText().find(missing), String::npos) << ToUtf8(ErrorText());
+  }
+}
+
 struct Refusal {
   std::int32_t method;
   const char16_t* list;
