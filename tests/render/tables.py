@@ -62,7 +62,7 @@ for path in stations:
 
 # An index of images whose own columns have names that mean something else to a mosaic.
 subprocess.run(["gdaltindex", f"{FOLDER}/index.gpkg", codes], check=True, stdout=subprocess.DEVNULL)
-for name, kind, value in (("ROW", "INTEGER", "7"), ("PATH", "TEXT", "'023'"), ("Category", "TEXT", "'forest'")):
+for name, kind, value in (("PATH", "TEXT", "'023'"), ("ROW", "INTEGER", "7"), ("Category", "TEXT", "'forest'")):
     file = gdal.OpenEx(f"{FOLDER}/index.gpkg", gdal.OF_UPDATE)
     file.ExecuteSQL(f"ALTER TABLE \"index\" ADD COLUMN {name} {kind}")
     file = gdal.OpenEx(f"{FOLDER}/index.gpkg", gdal.OF_UPDATE)

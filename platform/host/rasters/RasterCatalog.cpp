@@ -17,7 +17,8 @@
 namespace tovi {
 namespace {
 
-constexpr const char16_t* usualFields[] = {u"URI", u"Path", u"location", u"ImagePath"};
+constexpr const char16_t* locationField = u"location";  // of gdaltindex
+constexpr const char16_t* usualFields[] = {u"URI", u"Path", locationField, u"ImagePath"};
 
 // Answered by objects that a catalog keeps in place of a path.
 struct IStoredPath : Interface<> {
@@ -50,9 +51,11 @@ bool IsImage(TextView path) {
 std::int32_t FindRasterField(const Fields& fields, TextView name) {
   if (!name.empty()) return fields.IndexOf(name);
   if (const std::int32_t field = fields.IndexOf(toviFieldRaster); field >= 0) return field;
+  const std::int32_t location = fields.IndexOf(locationField);
+  const bool isIndex = location >= 0 && fields[location].name == locationField;  // letter for letter
   for (const char16_t* usual : usualFields) {
     const std::int32_t field = fields.IndexOf(usual);
-    const bool isOrbit = EqualNoCase(usual, u"Path") && fields.IndexOf(u"Row") >= 0;  // a satellite's, and a number
+    const bool isOrbit = EqualNoCase(usual, u"Path") && (isIndex || fields.IndexOf(u"Row") >= 0);  // a satellite's
     if (field >= 0 && !IsNumeric(fields[field].type) && !isOrbit) return field;
   }
   return -1;
