@@ -61,6 +61,8 @@ TEST(WhereClauseTest, AnswersForARow) {
       {u"d < '2020-01-01' OR d > '2020-01-01' OR d <> '2020/1/1' OR d NOT IN ('2019', '2020')", "no"},
       {u"d < '2020-01-01 12:00:01' AND d > '2020-01-01T12:59+01:00' AND d < '2020-02' AND d > '2019'", "yes"},
       {u"d = '2020-01-01 12:00'", "yes"},
+      {u"d = '20200101' AND d < '20200102' AND d LIKE '2020-01%' AND d NOT LIKE '2020-02%'", "yes"},
+      {u"d = '2020010'", "2"},
       {u"d < 'soon'", "2"},
       // A text holds a number or compares with none.
       {u"digits = 10 AND digits > 9.5", "yes"},
@@ -81,7 +83,6 @@ TEST(WhereClauseTest, AnswersForARow) {
       {u"and = 5", "1"},
       {u"12a = 5", "1"},
       {u"t LIKE t", "1"},
-      {u"d LIKE '2020%'", "2"},
       {u"shape = 5", "2"},
       {u"-t = 5", "2"},
   };

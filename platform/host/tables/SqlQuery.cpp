@@ -38,7 +38,7 @@ bool TypesFit(const SqlNode& test, std::span<const toviFieldType> columns) {
     return std::all_of(test.parts.begin(), test.parts.end(), [&](const SqlNode& t) { return TypesFit(t, columns); });
   const Type first = TypeOf(test.parts[0], columns);
   if (test.kind == Sql::IsNull) return first != Type::None;
-  if (test.kind == Sql::Like) return first == Type::Text || first == Type::Number;
+  if (test.kind == Sql::Like) return first == Type::Text || first == Type::Number || first == Type::Date;
   return std::all_of(test.parts.begin(), test.parts.end(), [&](const SqlNode& part) {
     const Type type = TypeOf(part, columns);
     if (type == Type::None || first == Type::None) return false;
@@ -50,10 +50,17 @@ bool TypesFit(const SqlNode& test, std::span<const toviFieldType> columns) {
 
 // ---- dates
 
+// "20200131" as "2020-01-31": file names have dates without signs.
+String Spaced(const String& text) {
+  const auto isDigit = [](char16_t c) { return c >= u'0' && c <= u'9'; };
+  if (text.size() != 8 || !std::ranges::all_of(text, isDigit)) return text;
+  return text.substr(0, 4) + u"-" + text.substr(4, 2) + u"-" + text.substr(6);
+}
+
 // A text as a date: a moment, or all of the day, month or year that it names.
 bool ReadDate(SqlNode& text) {
   NamedTime time;
-  if (!ReadNamedTime(text.text, time)) return false;
+  if (!ReadNamedTime(Spaced(text.text), time)) return false;
   SqlNode date{Sql::Date, {}, text.text};
   if (time.span == NamedTime::Moment) {
     if (!ParseDate(text.text, date.number)) return false;
@@ -197,8 +204,10 @@ Truth Test(const SqlNode& test, std::span<const VARIANT* const> columns) {
   if (test.kind == Sql::IsNull) return first.type == Type::None ? Truth::Yes : Truth::No;
   if (test.kind == Sql::Like) {
     if (first.type == Type::None) return Truth::Unknown;
-    const String digits = first.type == Type::Number ? NumberToText(first.number) : String();
-    return IsLike(digits.empty() ? first.Text() : digits, test.parts[1].text) ? Truth::Yes : Truth::No;
+    const String made = first.type == Type::Number ? NumberToText(first.number)
+                        : first.type == Type::Date ? DateToText(first.number)
+                                                   : String();
+    return IsLike(made.empty() ? first.Text() : made, test.parts[1].text) ? Truth::Yes : Truth::No;
   }
   if (test.kind == Sql::Between)
     return std::min(Holds(Sql::GreaterOrEqual, first, ValueOf(test.parts[1], columns)),
