@@ -196,7 +196,11 @@ HRESULT UnitConversionFunction::FindUnits(const Binding& binding) {
                           FormatString(u"The raster states the unit '%s', which is none that is converted. If its "
                                        u"values are in one that is, FromUnit names it.",
                                        strange));
-  if (unit <= 0 && IsEmpty(given)) unit = asked;  // the default
+  if (unit <= 0 && IsEmpty(given) && asked > 0) {
+    unit = asked;  // the default
+    binding.Warn(FormatString(u"The raster states no unit. Its values count as %s, and FromUnit names others.",
+                              ToviUnitsToString(unit)));
+  }
   if (unit <= 0) return binding.Refuse(nullptr, E_PENDING, u"The raster does not know its unit.");
   if (const auto [argument, code] = ProblemOf(unit, to); argument) return binding.Refuse(argument, code);
   for (Conversions& bands : m_variables) std::ranges::fill(bands, Conversion{unit, to});

@@ -26,7 +26,9 @@ struct IContourFunctionArguments : ArgumentsInterface {
            .help = u"About how many levels the whole raster gets, at round distances; 0: ContourInterval counts.")
   ARGUMENT(double, ContourInterval, .fallback = 100, .onlyWith = {u"ContourType", {toviContourLines, toviContourFill}},
            .onlyWithout = u"NumberOfContours",
-           .help = u"Height from one contour to the next, after ZFactor; it counts when NumberOfContours is 0.")
+           .help =
+               u"Height from one contour to the next, in the raster's own unit and after ZFactor; it counts when "
+               u"NumberOfContours is 0.")
   ARGUMENT(std::int32_t, NthContourLineInBold, .fallback = 5, .low = 0, .raises = true,
            .onlyWith = {u"ContourType", {toviContourLines}},
            .help = u"One contour in so many, counted from ZBase, is bold; 0: none.")

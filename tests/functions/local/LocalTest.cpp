@@ -222,6 +222,12 @@ TEST(UnitConversionTest, KnowsTheUnitOfAConvertedRaster) {
   ExpectValues(Read(Apply(units, {{u"Raster", ValueOf(kelvin)}, {u"ToUnit", u"Celsius"}})), {0}, 1e-12);
 }
 
+TEST(UnitConversionTest, TellsWhatItTakesForTheUnit) {
+  const Named values{{u"Raster", ValueOf(Row(rstF64, {1}))}, {u"ToUnit", u"Feet"}};
+  EXPECT_NE(lines::WarningsOf(units, values).find("count as Meters"), std::string::npos);
+  EXPECT_EQ(lines::WarningsOf(units, lines::With(values, {{u"FromUnit", u"Meters"}})), "");
+}
+
 // Rain is not a temperature, and nobody knows what the third band counts.
 TEST(UnitConversionTest, EachBandHasItsOwnUnit) {
   const auto input = Apply("IdentityFunction", {{u"Raster", ValueOf(MakeRaster({1, 1, rstF32, {{1}, {300}, {-7}}}))}});

@@ -28,6 +28,17 @@ struct Case {
   Values expectedFirst, expectedSecond;
 };
 
+TEST(VectorField, TellsOfPartsInTwoUnits) {
+  const auto wind = [](const char16_t* unit) {
+    const auto part = Part(nullptr, {3});
+    EXPECT_EQ(part->view.Dataset()->SetBandProperty(c_name_ValueUnit, 0, Variant(unit)), S_OK);
+    return part;
+  };
+  const Named toMagDir = From(c_value_Vector_UV, c_value_Vector_MagDir);
+  EXPECT_EQ(WarningsOf(function, Of(wind(u"m/s"), wind(u"m s-1"), toMagDir)), "");
+  EXPECT_NE(WarningsOf(function, Of(wind(u"m/s"), wind(u"knots"), toMagDir)).find("'knots'"), std::string::npos);
+}
+
 TEST(VectorField, ConvertsPixelByPixel) {
   const Named toMagDir = From(u"vector_uv", u"Vector_MagDir"), toUV = From(u"Vector_MagDir", u"Vector_UV");
   const double diagonal = std::sqrt(2.0);
