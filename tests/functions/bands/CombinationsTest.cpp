@@ -5,6 +5,7 @@
 #include "platform/pelmora/kernels/Continuum.h"
 #include "platform/vorlish/BandMeaning.h"
 #include "tests/functions/bands/Bands.h"
+#include "tests/functions/display/Lines.h"
 
 namespace tovi::test {
 namespace {
@@ -151,6 +152,9 @@ TEST(GrayscaleTest, WeighsBands) {
     EXPECT_EQ(output->view.pixelType, c.type);
     ExpectValues(SpectrumOf(output), {c.expected}, 1e-12);
   }
+  EXPECT_NE(lines::WarningsOf(grayscale, With(NumberedBands(4), {{u"ConversionParameters", Doubles({1})}}))
+                .find("1 weights for 4 bands"),
+            std::string::npos);
   ExpectSound(Apply(grayscale, With(MakeSpeckledRaster(4, rstS16))));
   ExpectRefusal(grayscale, With(NumberedBands(2), {{u"ConversionParameters", Doubles({1, -1})}}), E_INVALIDARG,
                 "ConversionParameters");
