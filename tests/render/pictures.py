@@ -145,6 +145,7 @@ def check_codes():
 
 def check_warnings():
     empty, heights = write("none.tif", slope, slope < 0), write("heights.tif", slope.astype("f4"))
+    bytes_ = write("bytes.tif", slope.astype("u1"))
     with open(f"{FOLDER}/heights.clr", "w") as listed:
         listed.write(f"{int(slope.min())} 0 0 255\n{int(slope.max())} 255 0 0\n")
     with open(f"{FOLDER}/most.clr", "w") as most:  # four fifths of the pixels
@@ -166,6 +167,7 @@ def check_warnings():
                                  ("", "MergeRasters", alike),
                                  ("lists no colour", "Colormap", f"Raster={heights}", f"Colormap={listed.name}"),
                                  ("lists no colour", "Colormap", f"Raster={heights}", f"Colormap={most.name}"),
+                                 ("lists no colour", "Colormap", f"Raster={bytes_}", f"Colormap={most.name}"),
                                  ("", "Colormap", f"Raster={heights}", "ColorRamp=Elevation")):
         done = subprocess.run([sys.argv[1], *arguments, "-o", f"{FOLDER}/none.png"], capture_output=True, text=True)
         assert done.returncode == 0 and expected in done.stderr and bool(expected) == bool(done.stderr), done.stderr

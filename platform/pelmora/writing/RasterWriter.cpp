@@ -83,11 +83,11 @@ HRESULT Fill(WrittenPixels& pixels, const Raster& raster, const Grid& grid, cons
                       options.threads);
 }
 
-void Tell(const WrittenPixels& pixels, bool isPicture, const std::function<void(Finding)>& tell) {
+void Tell(const WrittenPixels& pixels, bool isPicture, bool losesColours, const std::function<void(Finding)>& tell) {
   const Validity& gaps = pixels.Gaps();
   if (!gaps.AnyValid()) tell(Finding::NoPixels);
   if (pixels.LackColours()) tell(Finding::NoColours);
-  else if (pixels.LoseColours()) tell(Finding::LostColours);
+  else if (losesColours) tell(Finding::LostColours);
   if (gaps.LosesPixels() && !isPicture) tell(Finding::SharedMask);  // which does not matter in a picture
   if (gaps.MovesPixels()) tell(Finding::MovedPixels);
 }
@@ -116,8 +116,9 @@ HRESULT WriteRaster(const Raster& raster, rstPixelType type, const fs::path& pat
                            .alpha = hasAlpha,
                            .shared = !options.standsIn && (isPicture || storage.isJpeg || hasAlpha),
                            .moving = !options.standsIn && !isPicture && AreMeasurements(raster, type)});
+  const bool losesColours = description.LostColormap() != nullptr;
   WrittenPixels pixels(std::move(file), validity, {raster.BandCount(), description.Histograms()},
-                       description.LostColormap());
+                       losesColours ? description.LostColormap() : description.Colormap());
   std::optional<Picture> picture;
   if (isPicture) picture.emplace(raster, format, description.Colormap());
 
@@ -145,7 +146,7 @@ HRESULT WriteRaster(const Raster& raster, rstPixelType type, const fs::path& pat
     plain.Remove();
   }
   staging.Deliver();
-  if (options.tell) Tell(pixels, isPicture, options.tell);
+  if (options.tell) Tell(pixels, isPicture, losesColours, options.tell);
   return S_OK;
 }
 

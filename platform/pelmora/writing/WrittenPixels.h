@@ -12,8 +12,8 @@ namespace tovi {
 
 class WrittenPixels {
  public:
-  // The file will have no place for the colours of the `lost` colormap, which may be null.
-  WrittenPixels(PlainPixels file, Validity validity, PixelCounts counts, IRasterColormap* lost);
+  // The colormap may be null.
+  WrittenPixels(PlainPixels file, Validity validity, PixelCounts counts, IRasterColormap* colours);
 
   // How many valid pixels there are, and how many of them the colormap has a colour for.
   struct ColourCount {
@@ -23,7 +23,7 @@ class WrittenPixels {
   struct Part {
     ComPtr<PixelBlock> pixels;  // of the file's type
     PixelCounts counts;
-    ColourCount colours;  // that the file does not keep
+    ColourCount colours;
     Validity::Found validity;
   };
   // Serves many threads.
@@ -43,15 +43,14 @@ class WrittenPixels {
   PlainPixels& File() { return m_file; }
   const Validity& Gaps() const { return m_validity; }
   const PixelCounts& Counts() const { return m_counts; }
-  // Whether the colormap does not know the values of many valid pixels, which a picture then leaves out.
+  // Whether the colormap does not know the values of many valid pixels. A picture leaves them out, or shows them black.
   bool LackColours() const { return m_colours.coloured < m_colours.valid - m_colours.valid / 10; }
-  bool LoseColours() const { return m_lost.has_value(); }
 
  private:
   PlainPixels m_file;
   Validity m_validity;
   PixelCounts m_counts;
-  std::optional<ColourTable> m_lost;
+  std::optional<ColourTable> m_colourTable;
   ColourCount m_colours;
 };
 
