@@ -43,7 +43,7 @@ inline constexpr Choice unitChoices[] = {
 struct IUnitConversionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "E13D8443-10D2-41E3-9254-B480D5E632DC"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(toviUnits, FromUnit, .fallback = toviMeters, .choices = unitChoices, .acceptsNames = true,
+  ARGUMENT(toviUnits, FromUnit, .fallback = toviMeters, .choices = unitChoices, .acceptsNames = true, .isUnset = true,
            .help = u"The unit of the values; missing: the one that each band or variable states, and else metres.")
   ARGUMENT(toviUnits, ToUnit, .fallback = toviFeet, .choices = std::span(unitChoices).subspan(1), .acceptsNames = true,
            .help =
