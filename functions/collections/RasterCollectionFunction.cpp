@@ -232,16 +232,16 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
     return binding.Refuse(Args::ItemFunction, E_INVALIDARG,
                           u"It names slices by their distance, of which AggregationFunction joins several. Let a "
                           u"RasterCollection of its own apply it, as the RasterCollection of this one.");
+  const ComPtr<MultidimensionalInfo> own = m_plan.collection->Slices();
   ComPtr<MultidimensionalInfo> info = mapped->Slices();
-  if (!info && refersToSlices) info = m_plan.collection->Slices();  // each of them is computed from those it names
+  if (!info && refersToSlices) info = own;  // each of them is computed from those it names
+  if (info && own && grouping.field.empty() && m_plan.items && !m_plan.items->About().slices)
+    RETURN_IF_FAILED(m_plan.stacks.Find(*m_source.catalog, m_source.filter, own->cube));
   if (!grouping.field.empty() && m_source.catalog) {
     RETURN_IF_FAILED(MakeGroups(binding, grouping.field, info ? &info->cube : nullptr));
   } else if (!info) {
     return S_OK;
   } else if (grouping.definition) {
-    if (const ComPtr<MultidimensionalInfo> own = m_plan.collection->Slices();
-        own && m_plan.items && !m_plan.items->About().slices)
-      RETURN_IF_FAILED(m_plan.stacks.Find(*m_source.catalog, m_source.filter, own->cube));
     Aggregation how = ValuesOf(grouping.definition);
     how.dimension = AggregatedDimension(info->cube, how, m_source.dimensionNames);
     CubeInfo aggregated;
@@ -250,6 +250,12 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
     m_plan.output = std::make_shared<const CubeInfo>(std::move(aggregated));
   } else {
     m_plan.output = std::make_shared<const CubeInfo>(info->cube);
+    if (const std::int64_t hidden = m_plan.stacks.CountHidden(); hidden > 0)
+      binding.Warn(
+          FormatString(u"Each slice shows only the first of the images that lie on each other. Not shown: %lld. "
+                       u"AggregationFunction joins them, those of each day with the intervalUnits \"days\" of "
+                       u"AggregationDefinition.",
+                       hidden));
   }
   m_plan.slices = MatchSlices(*m_plan.output, {}).Slices();
   return m_plan.slices.empty() ? binding.Refuse(Args::RasterCollection, E_INVALIDARG, u"The collection has no slices.")

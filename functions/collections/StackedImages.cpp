@@ -96,6 +96,13 @@ HRESULT StackedImages::Find(IImageCatalog& catalog, IQueryFilter* filter, const 
   return S_OK;
 }
 
+std::int64_t StackedImages::CountHidden() const {
+  std::int64_t count = 0;
+  for (const auto& [place, sets] : m_sets)
+    for (std::size_t set = 1; set < sets.size(); ++set) count += std::ssize(sets[set]);
+  return count;
+}
+
 std::vector<StackedImages::Identifiers> StackedImages::Of(const CubeInfo& cube, const Slice& slice) const {
   if (m_sets.empty()) return {};
   const CubeVariable& variable = cube.variables[slice.variable];

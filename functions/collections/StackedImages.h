@@ -17,6 +17,8 @@ class StackedImages {
   HRESULT Find(IImageCatalog& catalog, IQueryFilter* filter, const CubeInfo& slices);
   // Sets of images that hide nothing of each other, as tiles do; none for a slice whose images all are like that.
   std::vector<Identifiers> Of(const CubeInfo& cube, const Slice& slice) const;
+  // How many images the mosaic does not show.
+  std::int64_t CountHidden() const;
 
  private:
   using Place = std::pair<String, std::vector<double>>;  // the variable, and a number on each dimension

@@ -132,6 +132,17 @@ TEST(RasterCollectionTest, CountsEachImageOfADay) {
     ExpectValues(Read(slices[0]), first);
     ExpectValues(Read(slices[1]), second);
   }
+
+  // A series shows one of the two that lie on each other, and says so.
+  const Variant tiles = ValueOf(MakeCatalog({image(0, 1, january), image(2, 100, january), image(0, 8, february)}));
+  for (const auto& [images, count] : {std::pair(catalog, 1u), {tiles, 0u}}) {
+    const auto series = CreateFunction("RasterCollectionFunction");
+    const Named arguments{{u"RasterCollection", images}, {u"Dimensions", u"AcqDate"}};
+    ASSERT_EQ(series->Bind(CreateArguments("RasterCollectionFunction", arguments)), S_OK) << ToUtf8(ErrorText());
+    const std::vector<String> warnings = series.Query<BasicFunction>()->Warnings();
+    ASSERT_EQ(warnings.size(), count);
+    if (count > 0) EXPECT_NE(warnings[0].find(u"Not shown: 1."), String::npos) << ToUtf8(warnings[0]);
+  }
 }
 
 class FilesOfACollection : public FolderTest {};
