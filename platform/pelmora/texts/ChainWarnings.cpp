@@ -70,14 +70,14 @@ Packing PackingOf(BasicRasterDataset& dataset) {
   return first;
 }
 
-// The first stored raster behind a part of the chain that holds packed values.
-String PackedFileBehind(BasicRasterDataset& part) {
+// The first stored raster behind a part of the chain that holds packed values; null when there is none.
+BasicRasterDataset* PackedFileBehind(BasicRasterDataset& part) {
   const Steps steps(part);
-  if (steps.begin() == steps.end()) return part.About().path;
+  if (steps.begin() == steps.end()) return &part;
   for (const Step& step : steps)
     for (BasicRasterDataset* const input : step.inputs)
-      if (!FunctionOf(*input) && PackingOf(*input).IsReal()) return input->About().path;
-  return {};
+      if (!FunctionOf(*input) && PackingOf(*input).IsReal()) return input;
+  return nullptr;
 }
 
 // A function that leaves the values alone, unpacks them or packs them anew says so by stating a scale. All others take
@@ -87,13 +87,13 @@ void WarnOfPackedValues(const Steps& steps) {
   for (const Step& step : steps) {
     if (PackingOf(step.output).isStated) continue;
     for (BasicRasterDataset* const input : step.inputs) {
-      const Packing packing = PackingOf(*input);
-      if (!packing.IsReal()) continue;
-      if (const String file = PackedFileBehind(*input); !file.empty() && files.insert(file).second)
-        Warn(ToUtf8(file + u" holds packed values (scale " + NumberToText(packing.scale) + u", offset " +
-                    NumberToText(packing.offset) +
-                    u"), and functions compute on the stored numbers. The function Reflectance unpacks them, with "
-                    u"Albedo=true."));
+      BasicRasterDataset* const stored = PackingOf(*input).IsReal() ? PackedFileBehind(*input) : nullptr;
+      if (!stored || stored->About().path.empty() || !files.insert(stored->About().path).second) continue;
+      const Packing packing = PackingOf(*stored);  // that of the chain may be another file's
+      Warn(ToUtf8(stored->About().path + u" holds packed values (scale " + NumberToText(packing.scale) + u", offset " +
+                  NumberToText(packing.offset) +
+                  u"), and functions compute on the stored numbers. The function Reflectance unpacks them, with "
+                  u"Albedo=true."));
     }
   }
 }
