@@ -147,7 +147,21 @@ def check_differences():
                       ("RasterCalculator", rasters, "InputNames=A,B", "Expression=2 * (A > B)")):
             found, _ = render(words[0], "out.tif", *words[1:])
             assert (found == 0).all(), words
-        assert "different scales or offsets" in messages("Arithmetic", f"Raster={a}", f"Raster2={b}", "Operation=Sum")
+        told = messages("Arithmetic", f"Raster={a}", f"Raster2={b}", "Operation=Sum")
+        assert "different scales or offsets" in told, told
+        told = messages("RasterCalculator", rasters, "InputNames=A,B", "Expression=A - B")
+        for file, offset in (old, "0"), (new, "-0.1"):
+            assert f"{file} holds packed values (scale 0.0001, offset {offset})" in told, told
+
+        # The same as bands of one raster.
+        stack = json.dumps({"rasterFunction": "CompositeBand", "rasterFunctionArguments": {"Rasters": [a, b]}})
+        subprocess.run([sys.argv[1], "CompositeBand", rasters, "-o", f"{FOLDER}/stack.tif"], check=True)
+        for raster in stack, f"{FOLDER}/stack.tif":
+            words = "BandArithmetic", f"Raster={raster}", "Method=UserDefined"
+            found, _ = render(words[0], "out.tif", *words[1:], "BandIndexes=B3 - B7")
+            assert (found == 0).all(), (raster, found)
+            assert "different scales or offsets" in messages(*words, "BandIndexes=B3 - B7")
+            assert "different scales or offsets" not in messages(*words, "BandIndexes=B3 - B4")
 
 
 def check_suns():

@@ -49,10 +49,15 @@ class PackingOfAll {
 ComPtr<Raster> ModelForAll(std::span<const ComPtr<Raster>> rasters);
 
 // Brings all inputs of a function to one packing that shows their pixels as one raster, or compares two images.
+// Opacity must not meet what others have seen.
 HRESULT SharePacking(const Binding& binding, const InputList<const Input>& inputs);
+inline constexpr const char16_t* howToJoinOtherBands =
+    u"MosaicRasters joins them as they are, or ExtractBand picks those that all have.";
 // For a formula, whose rasters may be anything: only those that are known to be of one quantity are brought to one
 // packing. The user, who may write numbers beside them, is told.
 HRESULT SharePackingInFormula(const Binding& binding, const InputList<const Input>& inputs);
+// The same for the bands of one raster.
+HRESULT SharePackingOfBands(const Binding& binding, Input& input);
 
 // Whether the constants of both, which lead from a sensor's numbers to reflectance, belong to one height of the sun.
 bool HaveOneSun(const Raster& a, const Raster& b);

@@ -20,6 +20,12 @@ std::vector<BandPacking> PackingsOf(const Raster& raster) {
   return packings;
 }
 
+bool StatesSomePacking(const Raster& raster) {
+  for (std::int32_t band = 0; band < raster.BandCount(); ++band)
+    if (PackingOf(raster, band).value_or(BandPacking()) != BandPacking()) return true;
+  return false;
+}
+
 // Whether the bands have constants that lead from their numbers to reflectance.
 bool AreCalibrated(const Raster& raster) {
   for (std::int32_t band = 0; band < raster.BandCount(); ++band)
@@ -86,6 +92,11 @@ HRESULT Unpack(Binding& binding, Formula formula, std::int32_t outputBands, Inpu
     ClearErrors();
   } else if (isOfSentinel2) {
     WarnOfUnknownOffset(binding, *input.raster);
+  } else if (StatesSomePacking(*input.raster)) {
+    binding.Warn(
+        u"Some of the bands state a scale or an offset of their numbers, and others none, so that all count as they "
+        u"are "
+        u"stored.");
   } else {
     WarnOfUnknownNumbers(binding, formula, *input.raster);
   }
