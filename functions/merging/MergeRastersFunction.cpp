@@ -150,7 +150,7 @@ String AdviceOnBands(std::int32_t ofFirst, std::int32_t ofOther, std::size_t num
   return FormatString(u"The number of bands is %d in the first raster, and %d in raster %lld. ", ofFirst, ofOther,
                       static_cast<std::int64_t>(number)) +
          (areColours ? u"What has a colour table comes in red, green and blue, and Colormap gives one to a single band."
-                     : u"MosaicRasters joins them as they are, or ExtractBand picks those that all have.");
+                     : howToJoinOtherBands);
 }
 
 // Whether a host that keeps classes gets them: those of the rasters must be the same.

@@ -13,6 +13,8 @@
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
 #include "platform/pelmora/catalogs/MosaicOperators.h"
+#include "platform/pelmora/kernels/BandMatching.h"
+#include "platform/vorlish/BandMeaning.h"
 
 namespace tovi {
 namespace {
@@ -150,7 +152,7 @@ void MosaicRastersFunction::KeepClasses(Binding& binding, const RasterListCatalo
     binding.Warn(
         u"The rasters have different colours for the same numbers, so they become red, green and blue. "
         u"RasterInfo='{\"BandCount\": 1}' keeps the numbers.");
-  } else if (colours) {
+  } else if (colours || catalog.differences.contains(missingColours)) {
     info.put_BandCount(1);
     ComPtr<IRasterInfo3> stated = Create<IRasterInfo3>(CLSID_RasterInfo);
     if (const auto given = Args::RasterInfo(binding.arguments).Query<IRasterInfo3>()) CloneAs(given.Get(), &stated);
@@ -238,6 +240,10 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(
       binding.Describe(m_mosaic, {.numbers = Numbers::All, .cells = Cells::OfReaderOnAnyMap, .picksBands = true}));
   for (const String& name : catalog.differences) binding.Withhold(name.c_str());
+  // Rasters without opacity are opaque in it.
+  if (const std::int32_t band = FindOpacity(*m_mosaic.raster); band != noBand)
+    binding.DefineBandProperty(band, c_name_ColorInterpretation,
+                               m_mosaic.raster->BandProperty(c_name_ColorInterpretation, band));
   if (HoldsClasses()) {  // the mosaic has looked at a few of the rasters only
     ComPtr<IUnknown> colours, table;
     catalog.info->get_Colormap(&colours);

@@ -10,8 +10,8 @@
 
 namespace tovi {
 
-// Among the differences of classes: a number has several colours, or none in some rasters.
-inline constexpr const char16_t* differentColours = u"Colormap";
+// Among the differences those of classes: a number has several colours, or some rasters have none.
+inline constexpr const char16_t *differentColours = u"Colormap", *missingColours = u"MissingColormap";
 
 struct RasterListCatalog {
   ComPtr<BasicTable> table;  // null: there is none

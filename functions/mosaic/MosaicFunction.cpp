@@ -7,6 +7,7 @@
 #include "platform/host/multidimensional/CatalogClauses.h"
 #include "platform/pelmora/arguments/IdleArguments.h"
 #include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/pelmora/binding/WholeNumbers.h"
 #include "platform/pelmora/log/RasterLog.h"
 #include "platform/vorlish/Names.h"
@@ -157,7 +158,11 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
                                      .picksBands = m_source.items->Opacity() == noBand}));
   if (layout.bandCount == 1 && AreOfInput(NumbersOf(settings->Operator()))) {
     layout.classes.PutInto(*binding.info);
-    const bool colours = layout.classes.DifferInColours(), names = layout.classes.DifferInNames();
+    const bool lackColours = layout.classes.LackColours(), names = layout.classes.DifferInNames();
+    const bool colours = layout.classes.DifferInColours() && !lackColours;
+    if (lackColours)
+      binding.Warn(
+          u"Some of the rasters have no colours, so the mosaic has none. The function Colormap gives it some.");
     if (colours || names)
       binding.Warn(FormatString(u"The rasters have different %s for the same numbers, so the mosaic has none.",
                                 colours && names ? u"colours and names"
@@ -165,6 +170,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
                                                  : u"names"));
     if (!colours) m_source.items->PutClasses(layout.classes);
   }
+  if (joinsSeveral && layout.seeOtherLight) binding.Withhold(bandDescriptions);
   if (joinsSeveral && settings->Operator() == rstMosaicSum) WarnOfLimitedSums(binding, layout.pixelType);
   for (const String& warning : m_source.items->TakeWarnings()) binding.Warn(warning);
   const MosaicItems& items = *m_source.items;

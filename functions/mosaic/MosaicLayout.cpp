@@ -73,6 +73,7 @@ HRESULT LookAtSamples(MosaicItems& items, const ItemFields& fields, const Mosaic
       out.kinds[band] = std::max(out.kinds[band], item->view.bands[band].Kind());
     out.classes.Add(*item);
     samples.push_back(item);
+    out.seeOtherLight = out.seeOtherLight || (out.sample && SeeOtherLight(*out.sample, *item));
     if (out.sample) continue;
     out.sample = item;
     items.PutOpacity(FindOpacity(*item));
@@ -109,7 +110,7 @@ HRESULT OpenSamplesAsClasses(MosaicItems& items, const ItemFields& fields, const
   items.KeepClasses(true);
   const HRESULT result = OpenSamples(items, fields, settings, out);
   items.KeepClasses(false);
-  if (Failed(result) || !out.classes.DifferInColours()) return result;
+  if (Failed(result) || !out.classes.DifferInColours() || out.classes.LackColours()) return result;
   out = stated;
   items.Forget();
   items.PutBandCount(0);

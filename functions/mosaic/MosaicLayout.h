@@ -19,6 +19,7 @@ struct MosaicLayout {
   bool isBandCountStated = false;
   std::vector<NumberKind> kinds;  // of the bands of the few
   SharedClasses classes;          // of the few, unless they are shown in their colours
+  bool seeOtherLight = false;     // some of the few, than the first
   // Of a catalog whose items are slices; null when a block shows all items of its place.
   ComPtr<MultidimensionalInfo> slices;
 

@@ -187,6 +187,36 @@ def check_bands_that_images_lack():
                     lower = below["Y"] if isGrey else below.get(band, 0)
                     np.testing.assert_array_equal(found, np.where(above[band] > 0, above[band], lower),
                                                   err_msg=str((kind, bands, kinds[other - len(kinds)], band)))
+                    assert (out.GetColorInterpretation() == gdal.GCI_AlphaBand) == (band == "A"), (bands, number)
+
+        # Who joins bands by their number alone must not take the one for the other.
+        opaque, seen = (images[kinds.index(bands)][0] for bands in ("RGBA", "RGBN")) if kind == "u1" else (None, None)
+        for one, other in ((opaque, seen), (seen, opaque)) if opaque else ():
+            for words in ("MergeRasters", f'Rasters=["{one}", "{other}"]'), ("Pyramid", f'Rasters=["{one}", "{other}"]'), \
+                         ("GeometricMedian", f'Rasters=["{one}", "{other}"]'), \
+                         ("Blend", f"Raster={one}", f"BackgroundRaster={other}"), \
+                         ("ComputeChange", f"Raster={one}", f"Raster2={other}"):
+                done = subprocess.run([sys.argv[1], *words, "-o", f"{FOLDER}/out.tif"], capture_output=True, text=True)
+                assert done.returncode == 1 and "Band 4 is the opacity" in done.stderr, (words, done.stderr)
+
+
+def check_names_of_joined_bands():
+    """The mean of red and near infrared is neither."""
+    def band(name, light):
+        file = gdal.Open(write(name, np.full((4, 5), 7, "u2")), gdal.GA_Update)
+        file.GetRasterBand(1).SetDescription(light)
+        return name
+
+    files = band("red.tif", "Red"), band("red2.tif", "Red"), band("nir.tif", "NIR")
+    for first, other, want in (0, 1, "Red"), (0, 2, ""), (2, 0, ""):
+        pair = files[first], files[other]
+        listed = json.dumps([f"{FOLDER}/{name}" for name in pair])
+        for words in ("MosaicRasters", f"Rasters={listed}", "MosaicType=Mean"), \
+                     ("MergeRasters", f"Rasters={listed}", "MosaicOperator=Mean"), \
+                     ("Mosaic", f"Catalog={index(f'light{first}{other}.gpkg', pair)}", "MosaicOperator=Mean"):
+            render(words[0], "mean.tif", *words[1:])
+            file = gdal.Open(f"{FOLDER}/mean.tif")
+            assert file.GetRasterBand(1).GetDescription() == want, (words, want)
 
 
 def check_lost_items_are_told():
@@ -268,6 +298,13 @@ def check_classes():
                 pixels, _ = render(step[0], "classes.tif", *step[1:])
                 assert classes_of("classes.tif") == want, (words, step, classes_of("classes.tif"))
                 if want[0] == 1: assert pixels.tolist() == [[1, 1, 2, 2, 3, 3]]
+
+    # One without colours has no others.
+    listed = json.dumps([f"{FOLDER}/{name}" for name in (west, plain[1])])
+    for words in ("MosaicRasters", f"Rasters={listed}"), ("Mosaic", f"Catalog={index('uncoloured.gpkg', (west, plain[1]))}"):
+        done = subprocess.run([sys.argv[1], *words, "-o", f"{FOLDER}/classes.tif"], capture_output=True, text=True)
+        assert "have no colours" in done.stderr and "different" not in done.stderr, done.stderr
+        assert classes_of("classes.tif") == (1, None, names), (words, classes_of("classes.tif"))
 
     # A mosaic looks at the first rasters of its index only, so one that comes later is told of.
     many = [tile(f"many{i}.tif", 3 * i, (1, 2, 2), names, {**colours, 2: (9, 9, 9)} if i == 11 else colours)

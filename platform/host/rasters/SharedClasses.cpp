@@ -43,7 +43,8 @@ void SharedClasses::AddColours(const ComPtr<IRasterColormap>& colormap) {
   }
   if (m_isFirst) m_colours = std::move(colours);
   if (m_isFirst || m_colours.empty()) return;
-  m_differInColours = colours.empty();
+  m_lackColours = colours.empty();
+  m_differInColours = m_lackColours;
   m_colours.resize(std::max(m_colours.size(), colours.size()));
   for (std::size_t code = 0; code < colours.size(); ++code) {
     ColourEntry& known = m_colours[code];

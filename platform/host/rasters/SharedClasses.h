@@ -20,6 +20,7 @@ class SharedClasses {
   bool HaveColours() const { return !m_colours.empty(); }
   // Whether the first raster has some, and they are not those of all.
   bool DifferInColours() const { return m_differInColours; }
+  bool LackColours() const { return m_lackColours; }      // as another one has none
   bool DifferInNames() const { return m_differInNames; }  // and in all else that tables tell
   // Replaces what the info says of classes.
   void PutInto(IRasterInfo3& info) const;
@@ -33,7 +34,7 @@ class SharedClasses {
   void AddColours(const ComPtr<IRasterColormap>& colormap);
   void AddTable(Table other);
 
-  bool m_isFirst = true, m_differInColours = false, m_differInNames = false;
+  bool m_isFirst = true, m_differInColours = false, m_lackColours = false, m_differInNames = false;
   std::vector<ColourEntry> m_colours;  // from code 0 on
   Table m_table;
 };

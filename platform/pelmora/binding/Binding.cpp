@@ -246,20 +246,6 @@ bool DescribeTheSame(std::span<const ComPtr<Raster>> rasters, std::span<const ch
 constexpr const char16_t* identityOfBand[] = {c_name_BandName, c_name_ProductBand, c_name_Wavelength,
                                               c_name_WavelengthMin, c_name_WavelengthMax};
 
-// Whether bands of the same number see light of other colours, as those of two satellites do not.
-bool SeeOtherLight(std::span<const ComPtr<Raster>> rasters) {
-  if (rasters.size() < 2) return false;
-  const std::vector<BandLight> first = LightOfBands(*rasters.front());
-  return std::ranges::any_of(rasters.subspan(1), [&](const ComPtr<Raster>& raster) {
-    const std::vector<BandLight> other = LightOfBands(*raster);
-    for (std::size_t band = 0; band < std::min(first.size(), other.size()); ++band) {
-      const std::optional<double> one = first[band].Middle(), next = other[band].Middle();
-      if (one && next && std::fabs(*one - *next) > usualWavelengthTolerance) return true;
-    }
-    return false;
-  });
-}
-
 // Bands that see other light, or none, must not be taken for the input's: codes, new bands with names of their own, and
 // what a formula makes of bands that differ. `shown` are rasters whose pixels stand side by side.
 std::span<const char16_t* const> FindUntrueDescriptions(Numbers numbers, std::int32_t bands,
@@ -267,7 +253,10 @@ std::span<const char16_t* const> FindUntrueDescriptions(Numbers numbers, std::in
                                                         std::span<const ComPtr<Raster>> operands,
                                                         std::span<const ComPtr<Raster>> shown) {
   if (!properties.Source() || !properties.bandSources.empty()) return {};
-  if (!AreOther(numbers)) return SeeOtherLight(shown) ? bandDescriptions : std::span<const char16_t* const>();
+  if (!AreOther(numbers)) {
+    const auto seesOtherLight = [&](const ComPtr<Raster>& raster) { return SeeOtherLight(*shown.front(), *raster); };
+    return std::ranges::any_of(shown, seesOtherLight) ? bandDescriptions : std::span<const char16_t* const>();
+  }
   const bool areNamed = std::ranges::any_of(
       properties.ownOfBands, [](const auto& band) { return band.second.Find(c_name_BandName) != nullptr; });
   const bool areNew = areNamed || bands != properties.Source()->BandCount();

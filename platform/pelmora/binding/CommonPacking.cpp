@@ -89,6 +89,29 @@ bool AreOfOneQuantity(const Raster& a, const Raster& b) {
   return true;
 }
 
+bool StatesColours(const Raster& raster) {
+  for (std::int32_t band = 0; band < raster.BandCount(); ++band)
+    if (!IsEmpty(raster.BandProperty(c_name_ColorInterpretation, band))) return true;
+  return false;
+}
+
+// Refuses a band that is opacity in one raster, and something that was seen in another. Rasters that state no colours
+// at all may have lost those on the way.
+HRESULT CheckOpacity(const Binding& binding, const InputList<const Input>& inputs) {
+  const Raster* first = nullptr;
+  for (const Input* input : inputs) {
+    const Raster* const raster = input->raster;
+    if (!raster || !StatesColours(*raster)) continue;
+    if (!first) first = raster;
+    for (std::int32_t band = 1; band < CommonBands(*first, *raster); ++band)
+      if (IsOpacity(*first, band) != IsOpacity(*raster, band))
+        return binding.Refuse(input->argument, E_BAND_COUNTS_DIFFER,
+                              FormatString(u"Band %d is the opacity of some rasters, but not of others. ", band + 1) +
+                                  howToJoinOtherBands);
+  }
+  return S_OK;
+}
+
 }  // namespace
 
 std::optional<BandPacking> PackingOf(const Raster& raster, std::int32_t band) {
@@ -157,6 +180,7 @@ ComPtr<Raster> ModelForAll(std::span<const ComPtr<Raster>> rasters) {
 }
 
 HRESULT SharePacking(const Binding& binding, const InputList<const Input>& inputs) {
+  RETURN_IF_FAILED(CheckOpacity(binding, inputs));
   std::vector<ComPtr<Raster>> rasters;
   for (const Input* input : inputs)
     if (input->raster) rasters.push_back(input->raster);  // else it is an optional one

@@ -127,6 +127,20 @@ std::int32_t FindOpacity(const Raster& raster) {
   return noBand;
 }
 
+bool SeeOtherLight(const Raster& a, const Raster& b) {
+  if (&a == &b) return false;
+  const std::vector<BandLight> light = KnownLight(a), otherLight = KnownLight(b);
+  const std::vector<String> names = NamesOfBands(a), otherNames = NamesOfBands(b);
+  for (std::size_t band = 0; band < std::min(light.size(), otherLight.size()); ++band) {
+    const std::optional<double> one = light[band].Middle(), other = otherLight[band].Middle();
+    const char16_t *const kind = ReadLight(names[band]).kind, *const otherKind = ReadLight(otherNames[band]).kind;
+    if (one && other ? std::fabs(*one - *other) > usualWavelengthTolerance
+                     : kind && otherKind && TextView(kind) != otherKind)
+      return true;
+  }
+  return false;
+}
+
 std::vector<String> OwnBandNames(const Raster& raster) {
   std::vector<String> names;
   for (const BandOf& band : raster.view.bands) names.push_back(band.dataset->BandName(band.index));

@@ -35,6 +35,9 @@ std::vector<std::int32_t> FindBands(const Raster& raster, const std::vector<Stri
 bool IsOpacity(const Raster& raster, std::int32_t band);
 std::int32_t FindOpacity(const Raster& raster);  // noBand: there is nothing else, or no such band
 
+// Whether bands of the same number see light of other colours, as those of two satellites do not.
+bool SeeOtherLight(const Raster& a, const Raster& b);
+
 // What the datasets call the bands: "Band_1" and so on where they know no better.
 std::vector<String> OwnBandNames(const Raster& raster);
 // The key property "BandName" of each band, empty where it is missing; no list when no band has one.
