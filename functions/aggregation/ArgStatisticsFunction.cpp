@@ -81,6 +81,7 @@ class ArgStatisticsFunction final : public RasterFunction {
   HRESULT ChooseSlices(Binding& binding, ComPtr<MultidimensionalInfo>& output);
   void GiveValuesOf(const CubeDimension& dimension);
   void DescribeValues(Binding& binding) const;
+  bool GivesUndefinedClass() const;
   void WarnOfHiddenTies(const Binding& binding) const;
   std::int64_t StackLength() const;
   rstPixelType OutputType() const;
@@ -125,12 +126,17 @@ void ArgStatisticsFunction::GiveValuesOf(const CubeDimension& dimension) {
   });
 }
 
-void ArgStatisticsFunction::WarnOfHiddenTies(const Binding& binding) const {
+// Whether pixels may get its number, which then stands among the results.
+bool ArgStatisticsFunction::GivesUndefinedClass() const {
   constexpr toviArgStatisticsType withTies[] = {toviArgMax,      toviArgMin,      toviOccurrence,
                                                 toviArgMaxValue, toviArgMinValue, toviOccurrenceValue};
+  return m_statistic.undefinedClass >= 0 && m_statistic.allowsTies &&
+         std::ranges::find(withTies, m_statistic.type) != std::end(withTies);
+}
+
+void ArgStatisticsFunction::WarnOfHiddenTies(const Binding& binding) const {
+  if (!GivesUndefinedClass()) return;
   const std::int32_t code = m_statistic.undefinedClass;
-  if (code < 0 || !m_statistic.allowsTies || std::ranges::find(withTies, m_statistic.type) == std::end(withTies))
-    return;
   if (m_givesDimensionValues ? m_hidesTies : code < StackLength())
     binding.Warn(
         FormatString(u"Pixels where several values tie get %d, which may be the answer for others, too. "
@@ -243,10 +249,12 @@ std::int64_t ArgStatisticsFunction::StackLength() const {
   return length;
 }
 
-// Hosts expect 16 bits wherever as many slices as the first input's, along all dimensions, would need them.
+// Hosts expect 16 bits wherever as many slices as the first input's, along all dimensions, would need them. The number
+// for ties has to fit, too.
 rstPixelType ArgStatisticsFunction::OutputType() const {
   if (m_givesDimensionValues) return rstF64;
-  const std::int64_t length = StackLength();
+  const std::int64_t length =
+      std::max<std::int64_t>(StackLength(), GivesUndefinedClass() ? m_statistic.undefinedClass : 0);
   if (length > std::numeric_limits<std::int16_t>::max()) return rstS32;
   const std::int64_t expected =
       std::int64_t{m_inputs.front().BandCount()} * std::max(m_sliceCount, 1) * std::ssize(m_inputs);

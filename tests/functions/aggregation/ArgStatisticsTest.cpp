@@ -49,12 +49,6 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"or none", 0, rstU8, {{5, 7}, {7, 7}, {7, 9}}, {hole, 2}, strict},
         Case{"or count once, at first", 0, rstU8, {{5}, {7}, {7}}, {1}, first},
         Case{"or at last", 0, rstU8, {{5}, {7}, {7}}, {2}, last},
-        Case{"an undefined class beyond the type keeps its low bits",
-             0,
-             rstU8,
-             {{7}, {7}},
-             {44},
-             {{u"UndefinedClass", 300}}},
         Case{"unsigned numbers", 0, rstU16, {{65535}, {1}}, {0}}, Case{"signed numbers", 0, rstS16, {{-1}, {1}}, {1}},
         Case{"the smallest", 1, rstS16, {{-1, 1}, {1, -3}}, {0, 1}},
         Case{"a NaN counts only when it comes first", 0, rstF32, {{nan, 3}, {3, nan}, {5, 5}}, {0, 2}},
@@ -242,6 +236,19 @@ TEST(ArgStatisticsTest, TellsWhereTheNumberForTiesIsAlsoAnAnswer) {
                      {u"ArgStatisticsType", u"ArgMaxValue"}};
   EXPECT_FALSE(isTold(depths));
   EXPECT_TRUE(isTold(With(depths, {{u"UndefinedClass", 20}})));
+}
+
+TEST(ArgStatisticsTest, HoldsTheNumberForTies) {
+  const auto expect = [](std::int32_t undefinedClass, const Named& more, rstPixelType type, double result) {
+    const Named tied{{u"Rasters", RastersOf(rstU8, {{7}, {7}})}, {u"UndefinedClass", undefinedClass}};
+    const auto output = Apply(function, With(tied, more));
+    EXPECT_EQ(output->view.pixelType, type) << undefinedClass;
+    ExpectValues(Read(output), {result});
+  };
+  expect(255, {}, rstU8, 255);
+  expect(256, {}, rstS16, 256);
+  expect(32768, {}, rstS32, 32768);
+  expect(256, first, rstU8, 0);
 }
 
 TEST(ArgStatisticsTest, HoldsEveryPosition) {
