@@ -34,7 +34,10 @@ class DodgingFunction final : public RasterFunction {
     m_engine = Create<IDodgingEngine>(CLSID_DodgingEngine);
     m_engine->put_Option(VARIANT_TRUE);
     const HRESULT result = m_engine->Initialize(table, m_input.PixelType(), m_input.BandCount());
-    return Failed(result) ? binding.Refuse(Args::Table, result) : S_OK;
+    if (Failed(result)) return binding.Refuse(Args::Table, result);
+    const String missing = MissingTargets(Args::Table.name, *table, m_input.BandCount());
+    if (!missing.empty()) binding.Warn(missing);
+    return S_OK;
   }
 
   Input m_input;

@@ -11,8 +11,7 @@ struct IDodgingFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(std::int32_t, RasterOID, .help = u"The number under which the table lists the raster.")
   // For hosts that put no engine: a table for one of the function's own, as IDodgingEngine::Initialize takes it.
-  ARGUMENT_ROW(ITable*, Table, .columns = columnsOfTones, .need = Need::Always,
-               .help = u"A table of colour statistics, with a row for each raster of the collection.")
+  ARGUMENT_ROW(ITable*, Table, .columns = columnsOfTones, .need = Need::Always, .help = helpOfTones)
 };
 
 }  // namespace tovi

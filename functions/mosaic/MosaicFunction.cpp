@@ -101,10 +101,6 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
     return binding.Refuse(Args::Seamline, result);
   if (const HRESULT result = m_source.items->OpenDodgingTable(); Failed(result))
     return binding.Refuse(Args::DodgingTable, result);
-  if (m_source.items->LacksTarget())
-    binding.Warn(
-        u"DodgingTable corrects nothing: it has no row with the RasterOID -1, which tells the mean and the deviation "
-        u"that all rasters are to have.");
   RETURN_IF_FAILED(CheckSettings(binding, *settings));
   ForEachSetting(
       [&](const auto& argument, auto setting) { arguments->PutValue(argument, AsArgument((*settings).*setting)); });
@@ -129,6 +125,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
     return binding.Refuse(Args::Boundary, result);
   if (layout.boundary) m_source.boundary = std::make_shared<GeometryClipFilter>(layout.boundary, toviClippingOutside);
   m_source.items->PutBandCount(layout.bandCount);
+  if (const String missing = m_source.items->MissingTones(); !missing.empty()) binding.Warn(missing);
   if (!layout.isTypeStated) m_source.items->PutPixelType(layout.pixelType);
   WKSEnvelope extent = layout.grid.extent;
   m_source.ownCellSize = {layout.grid.CellWidth(), layout.grid.CellHeight()};

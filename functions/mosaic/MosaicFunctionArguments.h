@@ -32,10 +32,7 @@ struct IMosaicFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Boundary, .kind = ArgumentKind::Geometry, .resolves = false,
            .help = u"The mosaic shows nothing outside this area.")
   ARGUMENT(IUnknown*, DodgingTable, .kind = ArgumentKind::Table, .columns = columnsOfTones, .resolves = false,
-           .help =
-               u"Mean and deviation of each raster's bands, which count from 0, and with the RasterOID -1 those that "
-               u"all are "
-               u"brought to.")
+           .help = helpOfTones)
   ARGUMENT(
       IRasterInfo*, RasterInfo, .resolves = false, .whenAbsent = S_OK,
       .help =

@@ -70,18 +70,8 @@ MosaicItems::MosaicItems(ComPtr<BasicTable> catalog, const ComPtr<BasicFunctionA
 HRESULT MosaicItems::OpenSeamlines() { return OpenTableArgument(m_seamlineSource, m_seamlines); }
 HRESULT MosaicItems::OpenDodgingTable() { return OpenTableArgument(m_dodgingSource, m_dodgingTable); }
 
-bool MosaicItems::LacksTarget() const {
-  std::int32_t field = -1;
-  ComPtr<ICursor> rows;
-  if (!m_dodgingTable || Failed(m_dodgingTable->FindField(columnsOfTones[0], &field)) || field < 0 ||
-      Failed(m_dodgingTable->Search(nullptr, VARIANT_TRUE, &rows)))
-    return false;
-  for (ComPtr<IRow> row; rows->Next(&row) == S_OK;) {
-    Variant item;
-    std::int32_t identifier = 0;
-    if (Succeeded(row->get_Value(field, &item)) && To(item, identifier) && identifier == targetItem) return false;
-  }
-  return true;
+String MosaicItems::MissingTones() const {
+  return m_dodgingTable ? MissingTargets(u"DodgingTable", *m_dodgingTable, BandsWithoutOpacity()) : String();
 }
 
 void MosaicItems::Forget() const {

@@ -1,5 +1,6 @@
 #include "platform/pelmora/kernels/DodgingEngine.h"
 
+#include <array>
 #include <map>
 #include <mutex>
 
@@ -18,12 +19,15 @@ struct Tone {
 };
 using Tones = std::map<std::int32_t, Tone>;  // by band
 
-HRESULT ReadTones(ITable& table, std::map<std::int32_t, Tones>& out) {
-  std::int32_t fields[std::size(columnsOfTones)];
-  for (std::size_t i = 0; i < std::size(fields); ++i)
-    if (Failed(table.FindField(columnsOfTones[i], &fields[i])) || fields[i] < 0)
-      return ChainError(E_INVALIDARG, {}, {}, FormatString(u"The table has no column %s.", columnsOfTones[i]));
+// Where the columns are. Answers the name of one that is missing, or null.
+using ToneFields = std::array<std::int32_t, std::size(columnsOfTones)>;
+const char16_t* FindToneFields(ITable& table, ToneFields& out) {
+  for (std::size_t i = 0; i < out.size(); ++i)
+    if (Failed(table.FindField(columnsOfTones[i], &out[i])) || out[i] < 0) return columnsOfTones[i];
+  return nullptr;
+}
 
+HRESULT ReadTones(ITable& table, const ToneFields& fields, std::map<std::int32_t, Tones>& out) {
   ComPtr<ICursor> cursor;
   RETURN_IF_FAILED(table.Search(nullptr, VARIANT_TRUE, &cursor));
   for (;;) {
@@ -55,8 +59,11 @@ class DodgingEngine final : public Object<IDodgingEngine> {
   HRESULT Initialize(ITable* table, rstPixelType type, std::int32_t bands) override {
     if (!table || !IsReal(type) || bands < 1) return E_INVALIDARG;
     return Guard([&]() -> HRESULT {
+      ToneFields fields;
+      if (const char16_t* const missing = FindToneFields(*table, fields))
+        return ChainError(E_INVALIDARG, {}, {}, FormatString(u"The table has no column %s.", missing));
       std::map<std::int32_t, Tones> tones;
-      RETURN_IF_FAILED(ReadTones(*table, tones));
+      RETURN_IF_FAILED(ReadTones(*table, fields, tones));
       const std::lock_guard lock(m_mutex);
       m_tones = std::move(tones);
       m_prepared.clear();
@@ -156,4 +163,24 @@ class DodgingEngine final : public Object<IDodgingEngine> {
 const LayerClass entry{CLSID_DodgingEngine, u"DodgingEngine", CreateObject<DodgingEngine>};
 
 }  // namespace
+
+String MissingTargets(TextView argument, ITable& table, std::int32_t bands) {
+  ToneFields fields;
+  std::map<std::int32_t, Tones> tones;
+  if (FindToneFields(table, fields) || Failed(ReadTones(table, fields, tones))) return {};
+  const Tones& targets = tones[targetItem];
+  String missing;
+  std::int32_t count = 0;
+  for (std::int32_t band = 0; band < bands; ++band) {
+    if (targets.contains(band)) continue;
+    missing += (count++ == 0 ? u"" : u", ") + NumberToText(std::int64_t{band});
+  }
+  if (count == 0) return {};
+  const String where = count < bands ? FormatString(u" for the bands %s (counted from 0)", missing) : String();
+  return FormatString(
+      u"%s corrects %s: it has no row with the RasterOID -1%s, which tells the mean and the deviation that all rasters "
+      u"are to have.",
+      argument, where.empty() ? u"nothing" : u"not all bands", where);
+}
+
 }  // namespace tovi

@@ -8,7 +8,14 @@ namespace tovi {
 struct ITable;
 
 inline constexpr const char16_t* columnsOfTones[] = {u"RasterOID", u"Band", u"Mean", u"Deviation"};
+inline constexpr const char16_t* helpOfTones =
+    u"Mean and deviation of each raster's bands, which count from 0, and with the RasterOID -1 those that all are "
+    u"brought to.";
 inline constexpr std::int32_t targetItem = -1;  // the RasterOID of what all rasters are brought to
+
+// What users are told of a table, given as that argument, which has no target for some of so many bands. Empty where
+// none is missing.
+String MissingTargets(TextView argument, ITable& table, std::int32_t bands);
 
 // Once it is set up, many threads may prepare items and balance their blocks.
 struct IDodgingEngine : Interface<> {

@@ -1,6 +1,7 @@
 #include "platform/host/tables/MemoryTable.h"
 #include "platform/pelmora/kernels/DodgingEngine.h"
 #include "tests/Cubes.h"
+#include "tests/functions/display/Lines.h"
 
 namespace tovi::test {
 namespace {
@@ -54,6 +55,16 @@ TEST(DodgingTest, DarkPixelsDoNotBecomeNoData) {
   input->view.noData = Variant(0);
   ExpectValues(Read(Apply("DodgingFunction", {{u"Raster", ValueOf(input)}, {u"Table", Tones({{-1, 0, 5, 10}})}})),
                {hole, 0, 15});
+}
+
+TEST(DodgingTest, TellsOfBandsWithoutATarget) {
+  const Variant input = ValueOf(MakeRaster({2, 1, rstU8, {{7, 9}, {7, 9}, {7, 9}}}));
+  const auto warnings = [&](std::initializer_list<RowValues> rows) {
+    return lines::WarningsOf("DodgingFunction", {{u"Raster", input}, {u"Table", Tones(rows)}});
+  };
+  EXPECT_EQ(warnings({{-1, 0, 5, 1}, {-1, 1, 5, 1}, {-1, 2, 5, 1}}), "");
+  EXPECT_NE(warnings({{-1, 1, 5, 1}, {0, 0, 5, 1}}).find("bands 0, 2 "), std::string::npos);
+  EXPECT_NE(warnings({{0, 0, 5, 1}}).find("corrects nothing"), std::string::npos);
 }
 
 TEST(DodgingTest, NeedsAnEngineOrATable) {
