@@ -216,6 +216,12 @@ def check_listings():
     unit = {"type": "RasterFunctionVariable", "name": "Unit", "value": 2, "isDataset": False}
     variables = run(template("named.json", function("Slope", DEM="$Height", SlopeType=unit)), "--help").stdout
     assert "Height: a raster" in variables and "default PercentRise" in " ".join(variables.split()), variables
+    for name, values, shown in (("Remap", {"InputRanges": [0, 10, 10, 90.5]}, "0 10 10 90.5"),
+                                ("Mask", {"NoDataValues": ["0 1", "7"]}, '["0 1","7"]')):
+        listed = {key: {"type": "RasterFunctionVariable", "name": "Some", "value": value, "isDataset": False}
+                  for key, value in values.items()}
+        text = run(template("list.json", function(name, Raster="$In", **listed)), "--help").stdout
+        assert f"; default {shown}\n" in text, text
     lines = run("--list").stdout.splitlines()
     assert all(len(line) <= 100 for line in lines), lines
     for word, name in (("yearly", "RasterCollection"), ("mean", "RasterCollection"), ("ndvi", "BandArithmetic"),

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "platform/host/datasets/Names.h"
+#include "platform/host/documents/JsonConverter.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/texts/Complaints.h"
@@ -179,16 +180,36 @@ VariableRows RowsOfVariables(IRasterFunctionTemplate& chain) {
   return rows;
 }
 
+namespace {
+
+// As people may write it, too: numbers with blanks between, other lists and objects in JSON.
+String WrittenValue(const Variant& value, const ArgumentRow& row) {
+  constexpr std::size_t longest = 60;
+  String text;
+  if (row.kind == ArgumentKind::DoubleArray || row.kind == ArgumentKind::LongArray) {
+    for (const double number : NumbersOf(value)) text += (text.empty() ? u"" : u" ") + NumberToText(number);
+    return text;
+  }
+  if (const auto object = ObjectOf<IUnknown>(value)) {
+    Variant json;
+    if (Failed(ValueToJSON(value, json)) || Failed(TextOf(ObjectOf<IUnknown>(json), text))) return {};
+    return text.size() > longest ? text.substr(0, longest) + u"…" : text;
+  }
+  for (const Choice& choice : row.choices)
+    if (IsNumeric(value) && choice.value == To<double>(value)) return choice.name;
+  if (IsNumeric(value) && row.kind == ArgumentKind::Boolean) return To<bool>(value) ? u"true" : u"false";
+  return IsNumeric(value) || value.vt == VT_BSTR ? To<String>(value) : String();
+}
+
+}  // namespace
+
 std::map<String, String, StringLess> DefaultsOfVariables(IRasterFunctionTemplate& chain) {
   std::map<String, String, StringLess> defaults;
   for (const Place& place : PlacesIn(&chain)) {
     const auto variable = place.Variable();
     Variant value;
-    if (!variable || Failed(variable->get_Value(&value)) || !(IsNumeric(value) || value.vt == VT_BSTR)) continue;
-    String text = To<String>(value);
-    if (IsNumeric(value) && place.row->kind == ArgumentKind::Boolean) text = To<bool>(value) ? u"true" : u"false";
-    for (const Choice& choice : place.row->choices)
-      if (IsNumeric(value) && choice.value == To<double>(value)) text = choice.name;
+    if (!variable || Failed(variable->get_Value(&value)) || IsEmpty(value)) continue;
+    const String text = WrittenValue(value, *place.row);
     for (const String& name : NamesOfVariable(*variable)) defaults.try_emplace(name, text);
   }
   return defaults;

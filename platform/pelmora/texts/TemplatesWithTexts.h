@@ -19,7 +19,7 @@ void WarnOfMembersIn(const std::string& text);
 // For each name of a variable the arguments that it stands for: none where it is an element of a list.
 using VariableRows = std::map<String, std::vector<const ArgumentRow*>, StringLess>;
 VariableRows RowsOfVariables(IRasterFunctionTemplate& chain);
-// The numbers and texts that variables have without the user's word, by their names.
+// What variables have without the user's word, as it may be written, by their names.
 std::map<String, String, StringLess> DefaultsOfVariables(IRasterFunctionTemplate& chain);
 
 // The values that a template is bound with. Complains of names that are no variable and of values that do not fit.
