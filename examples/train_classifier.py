@@ -79,6 +79,15 @@ def reference_spectra(spectra, places, kind="SAM"):
             **model_bytes(cells.tobytes())}
 
 
+def mean_spectra(values, places):
+    classes = range(places.max() + 1)
+    return None, reference_spectra([values[places == i].mean(0) for i in classes], classes)
+
+
+TRAINERS = {"trees": random_trees, "normal": normal_distributions, "neighbours": nearest_neighbours,
+            "sam": mean_spectra}
+
+
 def definition(entry, bands, classes):
     """Classes have a "ClassValue" and, if they like, "ClassName", "Red", "Green" and "Blue"."""
     return {"FileVersion": 3, "Definitions": [{"RasterIsSegmented": False, "NumberBands": bands, "Classes": classes,
@@ -110,6 +119,8 @@ def where_valid(image, pixels):
 
 
 def main(image, samples, path, kind="trees"):
+    if kind.lower() not in TRAINERS:
+        sys.exit(f"{kind} is no classifier. There are {', '.join(TRAINERS)}.")
     image = gdal.Open(image)
     known, classes = read_samples(samples, image)
     pixels = image.ReadAsArray().reshape(-1, *known.shape)
@@ -118,15 +129,13 @@ def main(image, samples, path, kind="trees"):
         sys.exit(f"The image has no valid pixel in the polygons of {samples}.")
     values = pixels[:, known > 0].T.astype(float)  # numbers of 32 bits have no form in JSON
     present, places = np.unique(known[known > 0], return_inverse=True)
-    if kind == "SAM":
-        entry = reference_spectra([values[places == i].mean(0) for i in range(len(present))], range(len(present)))
-    else:
-        trainers = {"normal": normal_distributions, "neighbours": nearest_neighbours, "trees": random_trees}
-        _, entry = trainers[kind](values, places)
+    _, entry = TRAINERS[kind.lower()](values, places)
     text = json.dumps(definition(entry, values.shape[1], [classes[value] for value in present]), indent=1)
     with open(path, "w") as file:  # only now, as it may replace an earlier classifier
         file.write(text)
 
 
 if __name__ == "__main__":
+    if len(sys.argv) not in (4, 5):
+        sys.exit(__doc__)
     main(*sys.argv[1:])

@@ -76,7 +76,7 @@ def check_training():
     crs = {"type": "name", "properties": {"name": "EPSG:32633"}}
     with open(samples, "w") as file:
         json.dump({"type": "FeatureCollection", "crs": crs, "features": features}, file)
-    for kind in "trees", "neighbours", "SAM", "normal":
+    for kind in "trees", "neighbours", "SAM", "Normal":  # in any letter case
         train(image, samples, path, kind)
     classes, _ = render("Classify", "classes.tif", f"Raster={image}", f"ClassifierDefinitionFile={path}")
     model, _ = normal_distributions(PIXELS[KNOWN], PLACES[KNOWN])
