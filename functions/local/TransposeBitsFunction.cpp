@@ -1,9 +1,11 @@
 // Takes bits out of integer pixels, like the flags of a quality band, and puts them together in a new order.
 #include <algorithm>
+#include <bit>
 #include <numeric>
 
 #include "functions/local/TransposeBitsFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/binding/WholeNumbers.h"
 #include "platform/pelmora/log/RasterLog.h"
 #include "platform/pelmora/loops/Maps.h"
 
@@ -25,6 +27,7 @@ class TransposeBitsFunction final : public RasterFunction {
  private:
   HRESULT BindFill(Binding& binding);
   HRESULT BindMoves(const Binding& binding);
+  void WarnOfLostBits(const Binding& binding) const;
   FOR_WIDE_VECTORS void Transpose(const Run<double>& run, std::uint32_t kept) const;
 
   struct Move {
@@ -61,6 +64,7 @@ HRESULT TransposeBitsFunction::Bind(Binding& binding) {
   if (binding.Typed<ITransposeBitsFunctionArguments>()) {
     RETURN_IF_FAILED(BindFill(binding));
     RETURN_IF_FAILED(BindMoves(binding));
+    WarnOfLostBits(binding);
   } else {
     m_fill = m_input;  // a bare raster stays as it is
   }
@@ -92,6 +96,20 @@ HRESULT TransposeBitsFunction::BindMoves(const Binding& binding) {
   m_moves.clear();
   for (std::size_t i = 0; i < from.size(); ++i) m_moves.push_back({from[i] & 31, to[i] & 31});  // they go round
   return S_OK;
+}
+
+// Who asks for a type of whole numbers knows how many bits it has.
+void TransposeBitsFunction::WarnOfLostBits(const Binding& binding) const {
+  if (IsInteger(binding.AskedType())) return;
+  const bool hasConstant = !m_fill.raster && static_cast<std::int32_t>(m_constant) > 0;  // -1 is all bits of any type
+  std::uint32_t bits = hasConstant ? m_constant : 0;
+  for (const Move& move : m_moves) bits |= 1u << move.to;
+  const rstPixelType type = binding.PixelType();
+  const auto held = static_cast<std::int32_t>(8 * PixelSize(type));
+  const auto needed = static_cast<std::int32_t>(std::bit_width(bits));
+  if (needed > held)
+    binding.Warn(FormatString(u"Bits from %d on are lost, where the pixel type %s ends. ", held, PixelTypeName(type)) +
+                 WiderType(needed <= 16 ? u"U16" : u"U32"));
 }
 
 HRESULT TransposeBitsFunction::Read(const Request& request, PixelBlock& out) const {

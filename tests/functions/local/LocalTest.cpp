@@ -196,6 +196,17 @@ TEST(TransposeBitsTest, WarnsOfIdleArguments) {
   EXPECT_EQ(warnings({{u"FillRaster", flags}, {u"Invert", true}, {u"ConstantFillCheck", false}}), "");
 }
 
+TEST(TransposeBitsTest, TellsOfLostBits) {
+  const auto isTold = [](const Named& bit, rstPixelType asked = rstUnknown) {
+    return !lines::WarningsOf(bits, lines::With({{u"Raster", ValueOf(Row(rstU8, {1}))}}, bit), asked).empty();
+  };
+  EXPECT_TRUE(isTold({{u"OutputBitPositions", Positions({8})}}));
+  EXPECT_FALSE(isTold({{u"OutputBitPositions", Positions({7})}}));
+  EXPECT_FALSE(isTold({{u"OutputBitPositions", Positions({8})}}, rstU16));
+  EXPECT_TRUE(isTold({{u"ConstantFillValue", 256}}));
+  EXPECT_FALSE(isTold({{u"ConstantFillValue", -1}}));
+}
+
 TEST(TransposeBitsTest, PutsTheBitsOfAllBandsIntoOneFill) {
   const auto flags = MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = {{1, 0}, {0, 1}}});
   const auto output = Apply(

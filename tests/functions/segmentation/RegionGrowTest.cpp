@@ -4,6 +4,7 @@
 #include "functions/segmentation/RegionGrowFunctionArguments.h"
 #include "platform/host/tables/MemoryTable.h"
 #include "tests/Folders.h"
+#include "tests/functions/display/Lines.h"
 
 namespace tovi::test {
 namespace {
@@ -101,7 +102,14 @@ TEST(RegionGrowTest, TheLastSeedShowsWhereRegionsOverlap) {
 
 TEST(RegionGrowTest, FitsFillValuesIntoThePixelType) {
   const auto bytes = MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = {{1, 2}}});
-  ExpectValues(Read(Grow(bytes, {{0, 0, 1, 0, 300}, {1, 0, 1, 0, 2.9}})), {44, 2});
+  const std::vector<Seed> seeds{{0, 0, 1, 0, 300}, {1, 0, 1, 0, 2.9}};
+  ExpectValues(Read(Grow(bytes, seeds)), {44, 2});
+  const Named arguments = With(bytes, Seeds(seeds));
+  EXPECT_NE(lines::WarningsOf(name, arguments).find("U8 does not hold 300"), std::string::npos);
+  EXPECT_EQ(lines::WarningsOf(name, arguments, rstS16), "");
+  const auto asked = CreateFunction(name);
+  asked->put_PixelType(rstS16);
+  ExpectValues(Read(lines::Output(asked, CreateArguments(name, arguments))), {300, 2});
 }
 
 TEST(RegionGrowTest, NoDataMeansOneColour) {
