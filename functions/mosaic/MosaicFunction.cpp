@@ -125,7 +125,6 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
     return binding.Refuse(Args::Boundary, result);
   if (layout.boundary) m_source.boundary = std::make_shared<GeometryClipFilter>(layout.boundary, toviClippingOutside);
   m_source.items->PutBandCount(layout.bandCount);
-  if (const String missing = m_source.items->MissingTones(); !missing.empty()) binding.Warn(missing);
   if (!layout.isTypeStated) m_source.items->PutPixelType(layout.pixelType);
   WKSEnvelope extent = layout.grid.extent;
   m_source.ownCellSize = {layout.grid.CellWidth(), layout.grid.CellHeight()};
@@ -134,6 +133,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
     m_source.corner = {extent.xmin, extent.ymax};
   if (layout.sample) m_source.bulge = BulgeOf(layout.sample->view.grid, CatalogReference());
   ReportCatalog(*m_source.items->Catalog(), *settings);
+  if (const String missing = m_source.items->MissingTones(); !missing.empty()) binding.Warn(missing);
 
   Input sample;
   sample.raster = layout.sample;

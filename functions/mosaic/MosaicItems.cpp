@@ -312,6 +312,12 @@ void MosaicItems::Balance(std::int32_t identifier, const MosaicSettings& setting
     RETURN_IF_FAILED(fresh.engine->Initialize(m_dodgingTable, raster->view.pixelType, raster->BandCount()));
     return fresh.engine->put_SigmoidLevel(m_sigmoidLevel);
   });
+  if (Succeeded(made) && !settings.dodgingEngineOption &&
+      balancer->engine->PrepareItem(nullptr, raster, identifier) == S_FALSE) {
+    if (!m_hasReportedTones.exchange(true))  // the first of them stands for all
+      LogMosaicError(FormatString(u"DodgingTable has no row for the raster %ld, which stays as it is.", identifier));
+    return;
+  }
   GUID function, argumentsClass;
   if (Failed(made) || Failed(CLSIDFromProgID(u"toviDataSourcesRaster.DodgingFunction", &function)) ||
       Failed(CLSIDFromProgID(u"toviDataSourcesRaster.DodgingFunctionArguments", &argumentsClass)))

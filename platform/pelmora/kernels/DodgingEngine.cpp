@@ -91,7 +91,7 @@ class DodgingEngine final : public Object<IDodgingEngine> {
       }
       const std::lock_guard lock(m_mutex);
       m_prepared[item] = prepared;
-      return S_OK;
+      return prepared->tones.empty() && !prepared->cube ? S_FALSE : S_OK;
     });
   }
 

@@ -27,6 +27,7 @@ struct IDodgingEngine : Interface<> {
   virtual HRESULT put_SigmoidLevel(std::int32_t level) = 0;
   // True: an item that the table lacks gets its numbers from its own pixels.
   virtual HRESULT put_Option(VARIANT_BOOL measuresItems) = 0;
+  // S_FALSE for an item without numbers, which passes unchanged.
   virtual HRESULT PrepareItem(IUnknown* reserved, IRaster* raster, std::int32_t item) = 0;
   // In place; masks stay. E_FAIL for an item that was never prepared.
   virtual HRESULT DodgeBlock(IRaster* reader, std::int32_t item, IPnt* topLeft, IPixelBlock* block) = 0;

@@ -315,6 +315,15 @@ TEST(MosaicFunctionTest, ATableOfColourCorrectionsTurnsThemOn) {
     const auto warnings = lines::WarningsOf("MosaicFunction", {{u"Catalog", catalog}, {u"DodgingTable", table}});
     EXPECT_EQ(warnings.find("corrects nothing") != std::string::npos, isTold) << warnings;
   }
+
+  const Variant ofAnother = ValueOf(MakeMemoryTable(fields, u"Tones", {{1, tone(-1, 100, 20)}, {2, tone(2, 20, 5)}}));
+  static std::vector<String> logged;
+  logged.clear();
+  ServerLogger::SetSink([](TextView line) { logged.emplace_back(line); });
+  ExpectValues(Read(Apply("MosaicFunction", {{u"Catalog", catalog}, {u"DodgingTable", ofAnother}})), {10, 30});
+  ServerLogger::SetSink(nullptr);
+  ASSERT_EQ(logged.size(), 1u);
+  EXPECT_NE(logged[0].find(u"no row for the raster 1"), String::npos) << ToUtf8(logged[0]);
 }
 
 // One item is asked for in its own reference, and shows nothing but its own pixels.
