@@ -314,8 +314,7 @@ void MosaicItems::Balance(std::int32_t identifier, const MosaicSettings& setting
   });
   if (Succeeded(made) && !settings.dodgingEngineOption &&
       balancer->engine->PrepareItem(nullptr, raster, identifier) == S_FALSE) {
-    if (!m_hasReportedTones.exchange(true))  // the first of them stands for all
-      LogMosaicError(FormatString(u"DodgingTable has no row for the raster %ld, which stays as it is.", identifier));
+    TellOnce(u"DodgingTable has no row for the raster %ld, which stays as it is.", identifier);
     return;
   }
   GUID function, argumentsClass;

@@ -126,7 +126,6 @@ class MosaicItems {
 
   ComPtr<BasicTable> m_catalog, m_seamlines, m_dodgingTable;
   Variant m_seamlineSource, m_dodgingSource;
-  mutable std::atomic<bool> m_hasReportedTones{false};
   std::int32_t m_sigmoidLevel = 0, m_bandCount = 0;
   std::optional<std::int32_t> m_opacity;  // empty until an item has told
   rstPixelType m_pixelType = rstUnknown;
