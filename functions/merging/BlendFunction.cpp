@@ -43,8 +43,8 @@ class BlendFunction final : public RasterFunction {
 
   Input m_foreground, m_background;
   std::int32_t m_radius = 5;
-  bool m_mixes = true;   // false for classes, which have nothing between them
-  WKSEnvelope m_extent;  // as it was asked for; the output's own is whole cells
+  std::vector<NumberKind> m_kinds;  // of the bands: classes have nothing between them
+  WKSEnvelope m_extent;             // as it was asked for; the output's own is whole cells
 };
 
 HRESULT BlendFunction::ChooseExtent(const Binding& binding, const Grid& cells) {
@@ -77,9 +77,9 @@ HRESULT BlendFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(SharePacking(binding, {&m_foreground, &m_background}));
   // Both deliver pixels of one type.
   if (m_background.raster) m_background.raster->view.pixelType = m_foreground.PixelType();
-  m_mixes = m_foreground.raster->view.HasMeans();
-  RETURN_IF_FAILED(binding.Describe(
-      m_foreground, {.numbers = m_mixes ? Numbers::Mixed : Numbers::Some, .grid = grid, .readOptions = ReadGrid}));
+  m_kinds = m_foreground.raster->view.Kinds();
+  const Numbers numbers = m_foreground.raster->view.HasMeans() ? Numbers::Mixed : Numbers::Some;
+  RETURN_IF_FAILED(binding.Describe(m_foreground, {.numbers = numbers, .grid = grid, .readOptions = ReadGrid}));
   binding.KeepCommonMeaning({&m_foreground, &m_background});
   if (m_background.raster && m_background.raster->view.HasMeans()) binding.ForgetClasses();
   return S_OK;
@@ -112,7 +112,8 @@ HRESULT BlendFunction::Read(const Request& request, PixelBlock& out) const {
     if (at.column < firstColumn || at.column > lastColumn || at.row < firstRow || at.row > lastRow)
       return ValidIf(false, 0.0);
     double value = foreground(0, 0);
-    if (std::isnan(value)) value = m_mixes ? Fill(foreground, radius, behind(at)) : behind(at);
+    const bool mixes = m_kinds[static_cast<std::size_t>(at.band)] != NumberKind::Codes;
+    if (std::isnan(value)) value = mixes ? Fill(foreground, radius, behind(at)) : behind(at);
     return ValidIf(!std::isnan(value), value);
   };
   return MapWindows(WithGaps(m_foreground), request, out, radius, Store::TruncateClamp, blend);

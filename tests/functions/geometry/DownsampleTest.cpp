@@ -1,7 +1,7 @@
 #include <cmath>
 
 #include "functions/geometry/DownsampleFunctionArguments.h"
-#include "tests/Support.h"
+#include "tests/functions/display/Lines.h"
 
 namespace tovi::test {
 namespace {
@@ -39,6 +39,17 @@ TEST(DownsampleTest, ResamplesDirectlyBelowTheStart) {
                {10, 20, 6});
   // At the factor 1.5 the Gaussian reaches no neighbour.
   ExpectValues(Read(Downsample(input, 4, 1, {{u"StartBlurAtScaleFactor", 0.0}})), {2.5, 32.5, 16.25, 5.75});
+}
+
+TEST(DownsampleTest, TreatsEachBandAsIfItWereAlone) {
+  const auto measured = Line({0, 10, 40, 20, 5, 60, 7, 9});
+  const auto classes =
+      Apply("ThresholdFunction", {{u"Raster", ValueOf(measured)}, {u"Thresholds", lines::Numbers({15})}});
+  const auto stack =
+      Apply("CompositeBandFunction", {{u"Rasters", lines::Objects({ValueOf(classes), ValueOf(measured)})}});
+  const auto smoothed = Downsample(stack, 4, 1);
+  ExpectValues(Read(smoothed, 0), Read(Downsample(classes, 4, 1)));
+  ExpectValues(Read(smoothed, 1), Read(Downsample(measured, 4, 1)));
 }
 
 TEST(DownsampleTest, NeededPixelsGiveWhatAllGive) {

@@ -1,4 +1,4 @@
-#include "tests/Support.h"
+#include "tests/functions/display/Lines.h"
 
 namespace tovi::test {
 namespace {
@@ -78,6 +78,15 @@ TEST(Blend, FillsHolesWithAnyNumber) {
   ExpectValues(Read(Apply("BlendFunction",
                           {{u"Raster", ValueOf(raster)}, {u"BackgroundRaster", background}, {u"Radius", Variant(0)}})),
                {5, 0, 5});
+}
+
+TEST(Blend, PutsNothingBetweenClassesBesideMeasurements) {
+  const auto measured = ValueOf(MakeRaster({3, 1, rstF64, {{10, hole, 20}}}));
+  const auto classes = Apply("ThresholdFunction", {{u"Raster", measured}, {u"Thresholds", lines::Numbers({15})}});
+  const auto stack = Apply("CompositeBandFunction", {{u"Rasters", lines::Objects({ValueOf(classes), measured})}});
+  const auto blended = Apply("BlendFunction", {{u"Raster", ValueOf(stack)}, {u"Radius", Variant(1)}});
+  ExpectValues(Read(blended, 0), {0, hole, 1});
+  ExpectValues(Read(blended, 1), {10, 15, 20});
 }
 
 TEST(Blend, NamesWhatItRefuses) {
