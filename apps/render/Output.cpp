@@ -4,6 +4,7 @@
 
 #include <cstdio>
 #include <filesystem>
+#include <set>
 
 #include "apps/render/FeatureOutput.h"
 #include "apps/render/Inputs.h"
@@ -99,12 +100,15 @@ void Report(Finding finding) {
 }
 
 void WarnOfAveragedClasses(const AveragedNumbers& averaged) {
+  std::set<String> files;
   for (const ComPtr<BasicRasterDataset>& dataset : averaged.Datasets())
-    if (dataset->MayHoldClasses())
-      Warn(
-          ToUtf8(dataset->About().path) +
-          " holds few different numbers, with jumps between neighbours, as classes have them. On other cells they were "
-          "averaged, as nothing in the file says what they are. --resampling Nearest keeps them.");
+    if (dataset->MayHoldClasses()) files.insert(dataset->About().path);
+  if (files.empty()) return;
+  const std::size_t others = files.size() - 1;
+  Warn(
+      ToUtf8(*files.begin()) + (others > 0 ? " and " + std::to_string(others) + " more hold" : " holds") +
+      " few different numbers, with jumps between neighbours, as classes have them. On other cells they were averaged, "
+      "as nothing in the file says what they are. --resampling Nearest keeps them.");
 }
 
 void SaveView(const Settings& settings, BasicRasterDataset& dataset) {

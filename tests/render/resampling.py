@@ -94,13 +94,13 @@ def check_measurements():
 
 def check_signed_classes():
     """Numbers with a sign are averaged, and `render` tells of those that look like classes."""
-    def tells(name, values, *words, function="Identity", unit=None):
+    def tells(name, values, *words, function="Identity", unit=None, below=str):
         path = write(name, values)
         if unit:
             data = gdal.Open(path, gdal.GA_Update)
             data.GetRasterBand(1).SetUnitType(unit)
             del data
-        done = subprocess.run([sys.argv[1], function, "Raster=" + path, *words, "-o", f"{FOLDER}/told.tif"],
+        done = subprocess.run([sys.argv[1], function, "Raster=" + below(path), *words, "-o", f"{FOLDER}/told.tif"],
                               capture_output=True, text=True)
         assert done.returncode == 0, done.stderr
         return path in done.stderr and "--resampling Nearest" in done.stderr
@@ -108,6 +108,10 @@ def check_signed_classes():
     classes, size = patches.astype("i2"), ("--size", "23", "19")
     assert tells("classes.tif", classes, *size)
     assert tells("classes.tif", classes.astype("i4"), "SpatialReference=EPSG:3857", function="Reproject")
+    for name, *words in ("Mask", "IncludedRanges=0 200"), ("Clip", "ClippingRaster=" + cover):
+        assert tells("classes.tif", classes, *words, *size, function=name), name
+    joined = lambda path: function("Identity", Raster=function("MergeRasters", Rasters=[path]))
+    assert tells("classes.tif", classes, "SpatialReference=EPSG:3857", function="Reproject", below=joined)
     assert not tells("classes.tif", classes)
     for method in "Nearest", "Bilinear":
         assert not tells("classes.tif", classes, *size, "--resampling", method)

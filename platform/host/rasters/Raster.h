@@ -88,6 +88,9 @@ struct ReaderWishes {
   // are. Who knows, or has chosen the method for them, does not ask for it.
   bool sparesCodes = false;
   std::shared_ptr<AveragedNumbers> averaged = {};
+  bool averagesResults = false;  // of a function that hands on what is read here
+  // By which the functions below resample their inputs, where the one between has chosen another method for its own.
+  std::optional<rstResamplingTypes> methodBelow = {};
   // On the grid, all that a writer takes in blocks. Functions that adapt to what they are asked for then adapt to that;
   // without it, each block stands for itself.
   std::optional<WKSEnvelope> request = {};

@@ -31,14 +31,14 @@ struct Neighbours {
   bool ArePatches() const { return 4 * equal >= pairs && jumps > 0 && 4 * jumps >= pairs - equal; }
 };
 
-// Nothing when the band cannot be read.
-Neighbours SampleRows(GDALRasterBand& band) {
+// Nothing when the band cannot be read. With `onlyFew`, the first of many numbers end it: a mosaic has many files.
+Neighbours SampleRows(GDALRasterBand& band, bool onlyFew) {
   constexpr int places = 8, longestRow = 1024;
   const int width = std::min(band.GetXSize(), longestRow), left = (band.GetXSize() - width) / 2;
   std::vector<double> row(static_cast<std::size_t>(width));
   std::vector<GByte> valid(row.size());
   Neighbours neighbours;
-  for (int i = 0; i < places; ++i) {
+  for (int i = 0; i < places && (neighbours.AreFew() || !onlyFew); ++i) {
     const auto top = static_cast<int>(std::int64_t{band.GetYSize()} * (2 * i + 1) / (2 * places));
     const auto read = [&](GDALRasterBand& from, void* to, GDALDataType type) {
       return from.RasterIO(GF_Read, left, top, width, 1, to, width, 1, type, 0, 0, nullptr) == CE_None;
@@ -54,12 +54,12 @@ Neighbours SampleRows(GDALRasterBand& band) {
 }  // namespace
 
 bool LooksLikeClasses(GDALRasterBand& band) {
-  const Neighbours sample = SampleRows(band);
+  const Neighbours sample = SampleRows(band, true);
   return sample.AreFew() && sample.ArePatches();
 }
 
 bool LooksMeasured(GDALRasterBand& band) {
-  const Neighbours sample = SampleRows(band);
+  const Neighbours sample = SampleRows(band, false);
   return !sample.AreFew() && !sample.ArePatches();
 }
 

@@ -35,6 +35,7 @@ HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t col
   const bool measures =
       doubtful == DoubtfulNumbers::AsReader ? reader.takesMeasurements : doubtful == DoubtfulNumbers::Measurements;
   view.takesMeasurements = view.sparesCodes && measures;  // else it makes no difference
+  view.averagesResults = view.averagesResults && !measures && options & ReadChoice;
   if (options & ReadGrid) {
     view.grid = reader.grid;
     // A function on the pixels of an image reads these of all its inputs; its readers place the result.
@@ -46,7 +47,15 @@ HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t col
   // How a function wants its input resampled says nothing of what that is on its own cells, and is made of.
   const bool takesMethod = options & ReadResampling || (options & ReadChoice && ChoosesCell(reader.resampling));
   const bool takesNearest = doubtful == DoubtfulNumbers::AllCodes || (options & ReadNearest && reader.takesNearest);
-  if (takesMethod || view.HasOwnCells()) view.resampling = reader.resampling;
+  const rstResamplingTypes below = reader.methodBelow.value_or(reader.resampling);
+  if (view.HasOwnCells()) {
+    view.resampling = below;
+    view.methodBelow.reset();
+  } else if (takesMethod) {
+    view.resampling = reader.resampling;
+  } else {
+    view.methodBelow = below;
+  }
   view.takesNearest = takesNearest && !view.HasOwnCells();
   if ((options & ReadSlices) && !view.slicesAreFixed && !reader.slices.entries.empty())
     view.slices = {.entries = reader.slices.entries};  // without the index, which is true for the reader only
