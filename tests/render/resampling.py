@@ -110,7 +110,7 @@ def check_signed_classes():
     assert tells("classes.tif", classes.astype("i4"), "SpatialReference=EPSG:3857", function="Reproject")
     for name, *words in ("Mask", "IncludedRanges=0 200"), ("Clip", "ClippingRaster=" + cover):
         assert tells("classes.tif", classes, *words, *size, function=name), name
-    joined = lambda path: function("Identity", Raster=function("MergeRasters", Rasters=[path]))
+    joined = lambda path: function("MergeRasters", Rasters=[path])
     assert tells("classes.tif", classes, "SpatialReference=EPSG:3857", function="Reproject", below=joined)
     assert not tells("classes.tif", classes)
     for method in "Nearest", "Bilinear":
