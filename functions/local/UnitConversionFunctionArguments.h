@@ -44,7 +44,9 @@ struct IUnitConversionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "E13D8443-10D2-41E3-9254-B480D5E632DC"_guid;
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(toviUnits, FromUnit, .fallback = toviMeters, .choices = unitChoices, .acceptsNames = true, .isUnset = true,
-           .help = u"The unit of the values; missing: the one that each band or variable states, and else metres.")
+           .help =
+               u"The unit of the values that state none, or another of this kind; missing: the one that each band or "
+               u"variable states, and metres where none does.")
   ARGUMENT(toviUnits, ToUnit, .fallback = toviFeet, .choices = std::span(unitChoices).subspan(1), .acceptsNames = true,
            .help =
                u"The unit of the output; of lengths in a time, like mm/day, the length. Bands and variables that count "

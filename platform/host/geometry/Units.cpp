@@ -21,21 +21,23 @@ constexpr Unit units[] = {
     {toviInches, 0.0254, {u"Inches", u"in", u"Inch"}},
     {toviYards, 0.9144, {u"Yards", u"yd"}},
     {toviMiles, 1609.344, {u"Miles", u"mi"}},
-    {toviFeet, 0.3048, {u"Feet", u"ft", u"Foot", u"International Feet", u"International Foot"}},
+    {toviFeet, 0.3048, {u"Feet", u"ft", u"Foot", u"International Feet", u"International Foot", u"Foot_International"}},
     {toviNauticalMiles, 1852, {u"Nautical Miles", u"nautical_mile", u"nmi"}},
-    {toviUSSurveyFeet, 1200 / 3937.0, {u"US Survey Feet", u"US_survey_foot", u"ftUS", u"us-ft", u"Foot_US"}},
+    {toviUSSurveyFeet,
+     1200 / 3937.0,
+     {u"US Survey Feet", u"US_survey_foot", u"ftUS", u"us-ft", u"Foot_US", u"US_Foot", u"Feet (US Survey)"}},
     {toviUSSurveyMiles, 5280 * 1200 / 3937.0, {u"US Survey Miles"}},
     {toviUSSurveyYards, 3 * 1200 / 3937.0, {u"US Survey Yards"}},
     {toviChains, 20.1168, {u"Chains"}},
     {toviLinks, 0.201168, {u"Links"}},
-    {toviMetersPerSecond, 1, {u"Meters per Second", u"m/s", u"ms-1"}},
+    {toviMetersPerSecond, 1, {u"Meters per Second", u"m/s", u"ms-1", u"mps"}},
     {toviKilometersPerHour, 0.277778, {u"Kilometers per Hour", u"km/h", u"kmh", u"kph"}},
     {toviKnots, 0.514444, {u"Knots", u"knot", u"kt", u"kts", u"kn"}},
     {toviFeetPerSecond, 0.3048, {u"Feet per Second", u"ft/s"}},
     {toviMilesPerHour, 0.44704, {u"Miles per Hour", u"mph"}},
-    {toviCelsius, 0, {u"Celsius", u"degree_Celsius", u"degree_C", u"degrees_C", u"degC", u"\u00B0C", u"C"}},
-    {toviFahrenheit, 0, {u"Fahrenheit", u"degree_Fahrenheit", u"degree_F", u"degrees_F", u"degF", u"\u00B0F", u"F"}},
-    {toviKelvin, 0, {u"Kelvin", u"K", u"degree_K", u"degK"}},
+    {toviCelsius, 0, {u"Celsius", u"degree_Celsius", u"degree_C", u"degC", u"\u00B0C", u"C"}},
+    {toviFahrenheit, 0, {u"Fahrenheit", u"degree_Fahrenheit", u"degree_F", u"degF", u"\u00B0F", u"F"}},
+    {toviKelvin, 0, {u"Kelvin", u"K", u"degree_K", u"degree_Kelvin", u"degK"}},
     {toviAmplitude, 0, {u"Amplitude"}},
     {toviIntensity, 0, {u"Intensity"}},
     {toviAmplitudeDB, 0, {u"Amplitude DB"}},
@@ -60,10 +62,12 @@ constexpr TextView times[][6] = {
     {u"s", u"sec", u"second"}, {u"min", u"minute"},   {u"h", u"hr", u"hour"}, {u"d", u"day"}, {u"week"},
     {u"mon", u"month"},        {u"yr", u"year", u"a"}};
 
-// Without what differs between spellings: "metres" and "Meter", "US survey foot" and "US_survey_foot".
+// Without what differs between spellings: "metres" and "Meter", "US survey foot" and "US_survey_foot", "in." and "in".
 String PlainName(TextView name) {
-  String plain = ReplaceNoCase(MakeLower(name), u"metre", u"meter");
+  String plain = ReplaceNoCase(ReplaceNoCase(MakeLower(name), u"metre", u"meter"), u"degrees", u"degree");
+  plain = ReplaceNoCase(ReplaceNoCase(plain, u"\u2103", u"\u00B0c"), u"\u2109", u"\u00B0f");
   std::erase_if(plain, [](char16_t c) { return c == u' ' || c == u'_'; });
+  if (plain.ends_with(u'.')) plain.pop_back();
   if (plain.size() > 3 && plain.ends_with(u's')) plain.pop_back();
   return plain;
 }
@@ -108,6 +112,13 @@ const Unit* Find(std::int32_t code) noexcept {
 StatedUnit ReadUnit(TextView text) {
   text = Trim(text);
   if (const std::int32_t code = CodeOf(text)) return {code, {}};
+  // A remark may follow, as in "ft (NAVD88)", or what is measured precede, as in "sigma0 [dB]".
+  if (const std::size_t bracket = text.find_first_of(u"([");
+      bracket != TextView::npos && text.find_last_of(u")]") == text.size() - 1) {
+    if (const StatedUnit unit = ReadUnit(text.substr(0, bracket)); unit.code) return unit;
+    const bool namesUnit = bracket == 0 || text[bracket] == u'[';
+    return namesUnit ? ReadUnit(text.substr(bracket + 1, text.size() - bracket - 2)) : StatedUnit();
+  }
   for (std::size_t end = 1; end < text.size(); ++end) {
     const TextView time = TimeIn(text.substr(end));
     const std::int32_t length = time.empty() ? 0 : CodeOf(text.substr(0, end));

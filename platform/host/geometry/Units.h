@@ -58,6 +58,7 @@ String UnitInFiles(const String& name);
 // The length in metres, or the speed in metres per second, of one unit; 0 for the other units.
 double SizeOfUnit(std::int32_t unit) noexcept;
 constexpr bool IsLength(std::int32_t unit) { return unit > toviUnknownUnits && unit <= toviLinks; }
+constexpr bool IsTemperature(std::int32_t unit) { return unit >= toviCelsius && unit <= toviKelvin; }
 // The first length of so many metres, as far as measured heights can tell: one for all kinds of feet. 0 without one.
 std::int32_t LengthOfSize(double metres) noexcept;
 

@@ -12,14 +12,15 @@
 namespace tovi {
 namespace {
 
-// Null where the heights are in that unit already, or nobody knows theirs.
+// Null where the heights are in that unit already, or taken for such as nobody knows theirs.
 HRESULT Convert(const Binding& binding, const char16_t* argument, double metresPerUnit, const ComPtr<Raster>& heights,
                 ComPtr<Raster>& out) {
   const std::int32_t wanted = LengthOfSize(metresPerUnit);
   if (!IsLength(wanted)) return S_OK;
-  String stated;
+  String stated, unknown;
   const auto isOther = [&](const String& unit) {
     const std::int32_t own = StringToToviUnits(unit);
+    if (!IsLength(own) && unknown.empty()) unknown = unit;
     if (!IsLength(own) || LengthOfSize(SizeOfUnit(own)) == wanted) return false;
     stated = unit;
     return true;
@@ -29,12 +30,20 @@ HRESULT Convert(const Binding& binding, const char16_t* argument, double metresP
     return isOther(variable.properties.Text(c_name_MdInfo_Variable_Unit));
   };
   const bool hasSeveral = slices && slices->cube.variables.size() > 1;  // each with a unit of its own
-  if (hasSeveral ? std::ranges::none_of(slices->cube.variables, isVariableOther) : !isOther(UnitOfBand(*heights, 0)))
-    return S_OK;
-  const std::int32_t own = StringToToviUnits(stated);
   const Variant given = binding.arguments.Value(u"ZFactor");
-  const double chosen = IsEmpty(given) ? 1 : To<double>(given), fitting = SizeOfUnit(own) / SizeOfUnit(wanted);
-  if (std::fabs(chosen - 1) >= 0.0001) {
+  const double chosen = IsEmpty(given) ? 1 : To<double>(given);
+  const bool isChosen = std::fabs(chosen - 1) >= 0.0001;
+  if (hasSeveral ? std::ranges::none_of(slices->cube.variables, isVariableOther) : !isOther(UnitOfBand(*heights, 0))) {
+    if (!unknown.empty() && !isChosen)
+      binding.Warn(FormatString(
+          u"The heights state the unit '%s', which is no known length, so they count as %s. If they are in another, "
+          u"the function UnitConversion takes it as FromUnit.",
+          unknown, ToviUnitsToString(wanted)));
+    return S_OK;
+  }
+  const std::int32_t own = StringToToviUnits(stated);
+  const double fitting = SizeOfUnit(own) / SizeOfUnit(wanted);
+  if (isChosen) {
     if (std::fabs(chosen / fitting - 1) > 0.01)
       binding.Warn(FormatString(
           u"The heights are in '%s' and wanted in %s. Without a ZFactor they are converted by themselves, as "

@@ -233,10 +233,46 @@ TEST(UnitConversionTest, KnowsTheUnitOfAConvertedRaster) {
   ExpectValues(Read(Apply(units, {{u"Raster", ValueOf(kelvin)}, {u"ToUnit", u"Celsius"}})), {0}, 1e-12);
 }
 
+Variant Stating(const Variant& raster, std::initializer_list<const char16_t*> unitsOfBands) {
+  const auto input = Apply("IdentityFunction", {{u"Raster", raster}});
+  std::int32_t band = 0;
+  for (const char16_t* unit : unitsOfBands)
+    if (*unit) EXPECT_EQ(input->view.Dataset()->SetBandProperty(c_name_ValueUnit, band++, Variant(unit)), S_OK);
+    else ++band;
+  return ValueOf(input);
+}
+
 TEST(UnitConversionTest, TellsWhatItTakesForTheUnit) {
-  const Named values{{u"Raster", ValueOf(Row(rstF64, {1}))}, {u"ToUnit", u"Feet"}};
-  EXPECT_NE(lines::WarningsOf(units, values).find("count as Meters"), std::string::npos);
-  EXPECT_EQ(lines::WarningsOf(units, lines::With(values, {{u"FromUnit", u"Meters"}})), "");
+  const auto told = [](const Variant& raster, const char16_t* from, const char16_t* to) {
+    Named values{{u"Raster", raster}, {u"ToUnit", to}};
+    if (from) values.emplace_back(u"FromUnit", from);
+    return lines::WarningsOf(units, values);
+  };
+  const Variant plain = ValueOf(Row(rstF64, {1}));
+  EXPECT_NE(told(plain, nullptr, u"Feet").find("count as Meters"), std::string::npos);
+  EXPECT_EQ(told(plain, u"Meters", u"Feet"), "");
+  EXPECT_NE(told(Stating(plain, {u"K"}), u"Meters", u"Feet").find("'K'"), std::string::npos);
+  EXPECT_EQ(told(Stating(plain, {u"fathom"}), u"Meters", u"Feet"), "");
+}
+
+// Speeds without a unit beside their direction, and a pressure.
+TEST(UnitConversionTest, AGivenUnitIsNoneOfWhatStatesAnother) {
+  const Variant wind = ValueOf(MakeRaster({1, 1, rstF64, {{10}, {30}, {1000}}}));
+  const Variant input = Stating(wind, {u"", u"degree", u"Pa"});
+  const auto output = Apply(units, {{u"Raster", input}, {u"FromUnit", u"MetersPerSecond"}, {u"ToUnit", u"Knots"}});
+  ExpectValues(Read(output, 0), {10 / 0.514444}, 1e-9);
+  ExpectValues(Read(output, 1), {30});
+  ExpectValues(Read(output, 2), {1000});
+  EXPECT_EQ(To<String>(output->BandProperty(c_name_ValueUnit, 1)), u"degree");
+}
+
+// 15000 × 0.02 K.
+TEST(UnitConversionTest, ConvertsWhatPackedNumbersStandFor) {
+  const Variant packed = Stating(ValueOf(Row(rstU16, {15000})), {u"K"});
+  const auto dataset = ObjectOf<IUnknown>(packed).Query<Raster>()->view.Dataset();
+  EXPECT_EQ(dataset->SetBandProperty(c_name_ValueScale, 0, Variant(0.02)), S_OK);
+  EXPECT_EQ(dataset->SetBandProperty(c_name_ValueOffset, 0, Variant(0.0)), S_OK);
+  ExpectValues(Read(Apply(units, {{u"Raster", packed}, {u"ToUnit", u"Celsius"}})), {26.85}, 1e-4);
 }
 
 // Rain is not a temperature, and nobody knows what the third band counts.
@@ -280,6 +316,13 @@ TEST(UnitConversionTest, ReadsStatedUnitsInTheirUsualSpellings) {
            {u"m sec**-1", u"FeetPerSecond", 254 / 0.3048, u"ft/s"},
            {u"mm s^-1", u"Centimeters", 25.4, u"cm s^-1"},
            {u"miles/hr", u"MetersPerSecond", 254 * 0.44704, u"m/s"},
+           {u"mps", u"Knots", 254 / 0.514444, u"knot"},
+           {u"in.", u"Centimeters", 645.16, u"cm"},
+           {u"rain [cm]", u"Millimeters", 2540, u"mm"},
+           {u"ft (NAVD88)", u"Inches", 3048, u"in"},
+           {u"degrees Celsius", u"Kelvin", 527.15, u"K"},
+           {u"\u2103", u"Kelvin", 527.15, u"K"},
+           {u"degrees Kelvin", u"Celsius", -19.15, u"degree_Celsius"},
        }) {
     SCOPED_TRACE(ToUtf8(stated));
     const auto output = convert(stated, to);

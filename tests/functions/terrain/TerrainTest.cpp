@@ -2,7 +2,7 @@
 #include "functions/terrain/HillshadeFunctionArguments.h"
 #include "functions/terrain/SlopeFunctionArguments.h"
 #include "platform/host/documents/Json.h"
-#include "tests/Support.h"
+#include "tests/functions/display/Lines.h"
 
 namespace tovi::test {
 namespace {
@@ -259,6 +259,21 @@ TEST(TerrainTest, BringsHeightsIntoTheUnitOfTheMap) {
     ExpectValues(apply(function, metres, u"metre", "EPSG:2222", 1), onFeet, 1e-9);
     ExpectValues(apply(function, feet, u"ft", "EPSG:4326", 1), apply(function, metres, nullptr, "EPSG:4326", 1), 1e-9);
   }
+}
+
+TEST(TerrainTest, TellsOfHeightsInAnUnknownUnit) {
+  const auto warnings = [](const char16_t* unit, double zFactor) {
+    const auto dem =
+        MakeRaster({.columns = 3, .rows = 3, .type = rstF32, .bands = {Values(9, 1)}, .reference = "EPSG:2222"});
+    const auto input = Apply("IdentityFunction", {{u"Raster", ValueOf(dem)}});
+    EXPECT_EQ(input->view.Dataset()->SetBandProperty(c_name_ValueUnit, 0, Variant(unit)), S_OK);
+    return lines::WarningsOf("SlopeFunction", {{u"DEM", ValueOf(input)}, {u"ZFactor", zFactor}});
+  };
+  const std::string told = warnings(u"fathom", 1);
+  EXPECT_NE(told.find("'fathom'"), std::string::npos);
+  EXPECT_NE(told.find("count as Feet"), std::string::npos);
+  EXPECT_EQ(warnings(u"fathom", 6), "");
+  EXPECT_EQ(warnings(u"ft.", 1), "");
 }
 
 // Between heights in whole metres the ground rises evenly, too.
