@@ -106,6 +106,8 @@ HRESULT VectorFieldFunction::Bind(Binding& binding) {
   const bool isUV = EqualNoCase(outputType, c_value_Vector_UV), givesParts = m_conversion == Conversion::ToParts;
   const bool takesDirections = givesParts || (!isUV && m_conversion != Conversion::ToMagnitude);
   if (takesDirections) m_both.UseOwnSettings({.doubtful = DoubtfulNumbers::AllCodes});
+  if (takesDirections && StringToToviUnits(UnitOfBand(*m_second.raster, 0)) == toviRadians)
+    binding.Warn(u"Raster2 states its directions in radians, which count as degrees. Times 57.29578 they are such.");
   binding.NameBands(isUV ? std::vector<String>{c_value_Vector_U, c_value_Vector_V}
                          : std::vector<String>{c_value_Vector_Magnitude, c_value_Vector_Direction});
   binding.DefineKeyProperty(c_name_DataType, Variant(outputType));
