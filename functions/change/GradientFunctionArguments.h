@@ -26,7 +26,8 @@ struct IGradientFunctionArguments : ArgumentsInterface {
                u"raster, such as StdTime, from slice to slice. Along Y it is measured southwards.")
   ARGUMENT(String, DenominatorUnit, .text = gradientUnits::byDefault, .texts = gradientUnits::all,
            .help =
-               u"What the change is divided by: nothing, the size of a cell in metres, or the time or distance between "
+               u"What the change is divided by: nothing, the size of a cell in the unit of its map, or in metres where "
+               u"that is degrees, or the time or distance between "
                u"slices.")
 };
 

@@ -37,9 +37,11 @@ class AspectFunction final : public RasterFunction {
     if (device.vt == VT_I4 && (device.lVal < toviTargetAny || device.lVal > toviTargetComputeDevice))
       return binding.Refuse(Args::AnalysisTargetDevice, E_FAIL);
     binding.DefineKeyProperty(c_name_DataType, c_value_Generic);
-    return binding.Describe(m_input, {.numbers = Numbers::Codes,  // between 1 and 359 degrees there is no south
-                                      .cells = CellsOfSlopes(binding, m_input),
-                                      .pixelType = rstS16});
+    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Codes,  // between 1 and 359 degrees is no south
+                                                .cells = CellsOfSlopes(binding, m_input),
+                                                .pixelType = rstS16}));
+    binding.StateUnit(u"degree");
+    return S_OK;
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {

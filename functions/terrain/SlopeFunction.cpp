@@ -24,9 +24,12 @@ class SlopeFunction final : public RasterFunction {
         OpenElevation(binding, Args::DEM, Args::RemoveEdgeEffect(arguments) ? rstCubicSpline : rstBilinear, m_input));
     RETURN_IF_FAILED(TakeUnitOfMap(binding, m_input));
     binding.DefineKeyProperty(c_name_DataType, c_value_Generic);
-    return binding.Describe(
+    RETURN_IF_FAILED(binding.Describe(
         m_input,
-        {.numbers = Numbers::Measured, .cells = CellsOfSlopes(binding, m_input), .pixelType = Remembered(rstF32)});
+        {.numbers = Numbers::Measured, .cells = CellsOfSlopes(binding, m_input), .pixelType = Remembered(rstF32)}));
+    // Files whose reference has heights give their unit to numbers that state none.
+    binding.StateUnit(m_scaling->type == toviSlopePercentRise ? u"%" : u"degree");
+    return S_OK;
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
