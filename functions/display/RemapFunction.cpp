@@ -6,6 +6,7 @@
 #include "platform/host/rasters/GeometryClipFilter.h"
 #include "platform/parallel/Lazy.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
+#include "platform/pelmora/binding/KeptUnits.h"
 #include "platform/pelmora/binding/OutputRange.h"
 #include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/binding/PixelPrecision.h"
@@ -95,6 +96,10 @@ HRESULT RemapFunction::Bind(Binding& binding) {
                                               .pixelType = ChooseType(outputs),
                                               .judges = drops ? Judges::Validity : Judges::Results,
                                               .picksBands = true}));
+  // One number among others that stay corrects them, like 0 below the sea; several may be classes.
+  const bool corrects = !m_table && !m_unmatched && !outputs.empty() &&
+                        std::ranges::adjacent_find(outputs, std::not_equal_to<>()) == outputs.end();
+  if (corrects) KeepUnit(binding, UnitOf::Choices, {&m_input});
   if (!allowsUnmatched && !outputs.empty() && !m_hasGeometries)
     PutMinimumMaximum(binding.info, std::ranges::min(outputs), std::ranges::max(outputs));
   return S_OK;

@@ -7,6 +7,7 @@
 #include "functions/terrain/Elevation.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
+#include "platform/pelmora/binding/KeptUnits.h"
 #include "platform/pelmora/inputs/InputSample.h"
 #include "platform/pelmora/kernels/GaussianFilter.h"
 #include "platform/pelmora/loops/Neighbourhood.h"
@@ -59,6 +60,7 @@ HRESULT ContourFunction::Bind(Binding& binding) {
   }
   RETURN_IF_FAILED(binding.Describe(
       m_input, {.numbers = Numbers::Measured, .cells = Cells::OfReaderOnAnyMap, .pixelType = Forced(type)}));
+  if (m_type == toviContourSmoothSurface && m_zFactor == 1) KeepUnit(binding, UnitOf::Choices, {&m_input});
   // As on a map, lines are dark on whatever is below them.
   if (m_type == toviContourLines) binding.DefineShades({m_levels.nthInBold > 0 ? 2.0 : 1.0, 0});
   return S_OK;

@@ -267,6 +267,7 @@ TEST(FunctionSlicesTest, VariablesBearAUnitAsLongAsItIsThatOfTheirNumbers) {
     return Variant(all);
   };
   const auto names = [](std::vector<String> all) { return Variant(MakeStringArray(all)); };
+  const ComPtr<IRaster> rain = cubeIn(u"a", u"mm");
   const Variant both = list({cube, other}), same = list({cube, cube}), first(cube), second(other);
   const struct {
     const char* function;
@@ -287,6 +288,8 @@ TEST(FunctionSlicesTest, VariablesBearAUnitAsLongAsItIsThatOfTheirNumbers) {
                {"MergeRastersFunction", {{u"Rasters", both}}, u"", u"heat"},
                {"MosaicRastersFunction", {{u"Rasters", both}}, u"", u"heat"},
                {"MosaicRastersFunction", {{u"Rasters", same}}, u"K", u"heat"},
+               {"ArithmeticFunction", {{u"Raster", Variant(rain)}, {u"Raster2", 1.0}}, u"mm", u""},
+               {"MosaicRastersFunction", {{u"Rasters", list({rain, rain})}, {u"MosaicType", u"Sum"}}, u"mm", u""},
                {"MosaicRastersFunction", {{u"Rasters", same}, {u"MosaicType", u"Sum"}}, u"", u""}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.function);
@@ -296,6 +299,10 @@ TEST(FunctionSlicesTest, VariablesBearAUnitAsLongAsItIsThatOfTheirNumbers) {
     EXPECT_EQ(slices->cube.variables[0].properties.Text(u"long_name"), c.name);
   }
   EXPECT_EQ(cube.Query<Raster>()->Slices()->cube.variables[0].properties.Text(u"Unit"), u"K");
+  for (const char16_t* type : {u"Mean", u"Max", u"Sum"}) {  // of the slices of one cube
+    const auto joined = Apply("MosaicRastersFunction", {{u"Rasters", Variant(rain)}, {u"MosaicType", type}});
+    EXPECT_EQ(To<String>(joined->BandProperty(u"ValueUnit", 0)), u"mm");
+  }
 }
 
 using ScriptedSlicesTest = FolderTest;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/host/documents/PropertySet.h"
+#include "platform/host/geometry/Units.h"
 #include "platform/host/rasters/SharedClasses.h"
 #include "platform/vorlish/Names.h"
 
@@ -133,6 +134,10 @@ void OutputFacts::ForgetInVariables(std::span<const FactsTogether> attributes) {
 void OutputFacts::WithholdMeaning() {
   for (const FactsTogether& facts : meaningOfValues) Withhold(facts);
   ForgetInVariables(meaningOfVariable);
+  // Of radar images it tells how samples are written, which the functions for these settle themselves.
+  const ComPtr<Raster>& input = m_keyProperties.Source();
+  const std::int32_t unit = input ? ReadUnit(To<String>(input->Property(c_name_Unit))).code : toviUnknownUnits;
+  if (unit > toviUnknownUnits && unit < toviAmplitude) Withhold(c_name_Unit);
 }
 
 namespace {

@@ -275,6 +275,56 @@ TEST(UnitConversionTest, ConvertsWhatPackedNumbersStandFor) {
   ExpectValues(Read(Apply(units, {{u"Raster", packed}, {u"ToUnit", u"Celsius"}})), {26.85}, 1e-4);
 }
 
+TEST(KeptUnitsTest, SumsAndChoicesCountInTheUnitOfTheirInputs) {
+  const Variant plain = ValueOf(Row(rstF32, {1, 2})), rain = Stating(plain, {u"mm"}), same = Stating(plain, {u"mm"}),
+                inches = Stating(plain, {u"in"}), heat = Stating(plain, {u"degC"});
+  const auto list = [](std::initializer_list<Variant> rasters) {
+    const ComPtr<IArray> all = MakeObjectArray();
+    for (const Variant& raster : rasters) all->Add(ObjectOf<IUnknown>(raster));
+    return Variant(all);
+  };
+  const auto formula = [&](const char16_t* text) -> Named {
+    const String names[] = {u"A"};
+    return {{u"Rasters", list({rain})}, {u"InputNames", MakeStringArray(names)}, {u"Expression", text}};
+  };
+  const auto arithmetic = [](const Variant& a, const Variant& b, const char16_t* operation) -> Named {
+    return {{u"Raster", a}, {u"Raster2", b}, {u"Operation", operation}};
+  };
+  const auto remap = [&](std::initializer_list<double> ranges, std::initializer_list<double> outputs) -> Named {
+    return {{u"Raster", rain},
+            {u"InputRanges", MakeDoubleArray(std::span(ranges.begin(), ranges.size()))},
+            {u"OutputValues", MakeDoubleArray(std::span(outputs.begin(), outputs.size()))},
+            {u"AllowUnmatched", true}};
+  };
+  const struct {
+    const char* function;
+    Named values;
+    const char16_t* unit;
+  } cases[] = {{"ArithmeticFunction", arithmetic(rain, 1.0, u"Sum"), u"mm"},
+               {"ArithmeticFunction", arithmetic(5.0, rain, u"Difference"), u"mm"},
+               {"ArithmeticFunction", arithmetic(rain, same, u"Sum"), u"mm"},
+               {"ArithmeticFunction", arithmetic(rain, inches, u"Sum"), u""},
+               {"ArithmeticFunction", arithmetic(rain, plain, u"Sum"), u""},
+               {"ArithmeticFunction", arithmetic(rain, same, u"Product"), u""},
+               {"ArithmeticFunction", arithmetic(heat, 273.15, u"Sum"), u""},  // kelvins
+               {"RasterCalculatorFunction", formula(u"con(A < 0, 0.0, A)"), u"mm"},
+               {"RasterCalculatorFunction", formula(u"abs(A - 3)"), u"mm"},
+               {"RasterCalculatorFunction", formula(u"A * A"), u""},
+               {"RasterCalculatorFunction", formula(u"A > 1"), u""},
+               {"MosaicRastersFunction", {{u"Rasters", list({rain, same})}, {u"MosaicType", u"Sum"}}, u"mm"},
+               {"MosaicRastersFunction", {{u"Rasters", list({rain, inches})}, {u"MosaicType", u"Sum"}}, u""},
+               {"MergeRastersFunction", {{u"Rasters", list({rain, same})}, {u"MosaicOperator", u"Sum"}}, u"mm"},
+               {"RemapFunction", remap({-9, 0}, {0}), u"mm"},
+               {"RemapFunction", remap({0, 1, 1, 9}, {1, 2}), u""}};
+  for (const auto& [function, values, unit] : cases) {
+    SCOPED_TRACE(function + (" " + std::to_string(&values - &cases[0].values)));
+    EXPECT_EQ(To<String>(Apply(function, values)->BandProperty(c_name_ValueUnit, 0)), unit);
+  }
+  const auto feet = Apply(units, {{u"Raster", plain}, {u"FromUnit", u"Meters"}, {u"ToUnit", u"Feet"}});
+  const auto area = Apply("ArithmeticFunction", arithmetic(ValueOf(feet), ValueOf(feet), u"Product"));
+  EXPECT_TRUE(IsEmpty(area->Property(c_name_Unit)));
+}
+
 // Rain is not a temperature, and nobody knows what the third band counts.
 TEST(UnitConversionTest, EachBandHasItsOwnUnit) {
   const auto input = Apply("IdentityFunction", {{u"Raster", ValueOf(MakeRaster({1, 1, rstF32, {{1}, {300}, {-7}}}))}});

@@ -1,0 +1,16 @@
+// The unit of numbers that a formula makes of others, where it stays true.
+#pragma once
+
+#include "platform/pelmora/binding/Binding.h"
+
+namespace tovi {
+
+enum class UnitOf {
+  Sums,     // also of differences; those of temperatures count from another zero, and may be in another unit
+  Choices,  // also of numbers that are only rounded
+};
+// After Describe, which takes other numbers than the input's for those of another unit: the output states the unit that
+// all of these inputs state. Numbers of the user's beside them count in it, and are none of the inputs.
+void KeepUnit(Binding& binding, UnitOf results, const InputList<const Input>& inputs);
+
+}  // namespace tovi
