@@ -51,6 +51,12 @@ UnitProblem ProblemOf(std::int32_t from, std::int32_t to) {
   return {};
 }
 
+constexpr bool IsSpeed(std::int32_t unit) { return unit >= toviMetersPerSecond && unit <= toviMilesPerHour; }
+// Currents in "cm s-1", whose length is then as long as the speed is fast. Millimetres are of rain.
+bool IsSpeedIn(std::int32_t length, const String& perTime) {
+  return IsLength(length) && length != toviMillimeters && ReadUnit(u"m" + perTime).code == toviMetersPerSecond;
+}
+
 // What becomes of the values of a band. Between equal units they stay as they are.
 struct Conversion {
   std::int32_t from = toviUnknownUnits, to = toviUnknownUnits;
@@ -213,7 +219,9 @@ HRESULT UnitConversionFunction::FindUnits(const Binding& binding) {
       const String stated = StatedUnit(variable, band);
       auto [own, perTime] = ReadUnit(stated);
       if (isAsked && (stated.empty() || (own > 0 && !ProblemOf(own, asked).argument))) own = asked;
-      const bool isConverted = own > 0 && !ProblemOf(own, to).argument;
+      const bool isSpeed = IsSpeed(to) && IsSpeedIn(own, perTime);
+      if (isSpeed) perTime.clear();
+      const bool isConverted = own > 0 && (isSpeed || !ProblemOf(own, to).argument);
       m_variables[variable].push_back({own, isConverted ? to : own, std::move(perTime)});
       areConverted |= isConverted;
       isAnyUnstated |= stated.empty();

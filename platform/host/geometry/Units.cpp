@@ -112,6 +112,8 @@ const Unit* Find(std::int32_t code) noexcept {
 StatedUnit ReadUnit(TextView text) {
   text = Trim(text);
   if (const std::int32_t code = CodeOf(text)) return {code, {}};
+  constexpr TextView ofWater = u" of water equivalent";
+  if (text.ends_with(ofWater)) return ReadUnit(text.substr(0, text.size() - ofWater.size()));
   // A remark may follow, as in "ft (NAVD88)", or what is measured precede, as in "sigma0 [dB]".
   if (const std::size_t bracket = text.find_first_of(u"([");
       bracket != TextView::npos && text.find_last_of(u")]") == text.size() - 1) {

@@ -237,8 +237,7 @@ Variant Stating(const Variant& raster, std::initializer_list<const char16_t*> un
   const auto input = Apply("IdentityFunction", {{u"Raster", raster}});
   std::int32_t band = 0;
   for (const char16_t* unit : unitsOfBands)
-    if (*unit) EXPECT_EQ(input->view.Dataset()->SetBandProperty(c_name_ValueUnit, band++, Variant(unit)), S_OK);
-    else ++band;
+    EXPECT_EQ(input->view.Dataset()->SetBandProperty(c_name_ValueUnit, band++, Variant(unit)), S_OK);
   return ValueOf(input);
 }
 
@@ -367,6 +366,8 @@ TEST(UnitConversionTest, ReadsStatedUnitsInTheirUsualSpellings) {
            {u"mm s^-1", u"Centimeters", 25.4, u"cm s^-1"},
            {u"miles/hr", u"MetersPerSecond", 254 * 0.44704, u"m/s"},
            {u"mps", u"Knots", 254 / 0.514444, u"knot"},
+           {u"cm s-1", u"Knots", 2.54 / 0.514444, u"knot"},
+           {u"m of water equivalent", u"Centimeters", 25400, u"cm"},
            {u"in.", u"Centimeters", 645.16, u"cm"},
            {u"rain [cm]", u"Millimeters", 2540, u"mm"},
            {u"ft (NAVD88)", u"Inches", 3048, u"in"},
