@@ -37,7 +37,7 @@ HRESULT Convert(const Binding& binding, const char16_t* argument, double metresP
     if (!unknown.empty() && !isChosen)
       binding.Warn(FormatString(
           u"The heights state the unit '%s', which is no known length, so they count as %s. If they are in another, "
-          u"the function UnitConversion takes it as FromUnit.",
+          u"convert them before, by UnitConversion with FromUnit, or by Arithmetic with Operation=Product.",
           unknown, ToviUnitsToString(wanted)));
     return S_OK;
   }

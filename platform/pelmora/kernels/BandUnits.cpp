@@ -7,7 +7,7 @@ namespace tovi {
 
 String UnitOfBand(const Raster& raster, std::int32_t band) {
   if (const auto unit = To<String>(raster.BandProperty(c_name_ValueUnit, band)); !unit.empty()) return unit;
-  if (band >= raster.BandCount()) return {};
+  if (band < 0 || band >= raster.BandCount()) return {};
   const BandOf& source = raster.view.bands[static_cast<std::size_t>(band)];
   const ComPtr<MultidimensionalInfo>& slices = source.dataset->About().slices;
   if (!slices) return {};
