@@ -238,7 +238,7 @@ HRESULT MergeRastersFunction::Describe(Binding& binding, std::span<const Input> 
   if (inputs.size() > 1 && makesNewValues) WarnOfLimitedSums(binding, type);
   binding.WarnOfCoarseCells(inputs, u"MosaicRasters takes the finest.");
   m_haveOneMeaning = binding.KeepCommonMeaning(inputs);
-  if (makesNewValues) KeepUnit(binding, UnitOf::Sums, inputs);
+  KeepUnit(binding, makesNewValues ? UnitOf::Sums : UnitOf::Choices, inputs);
   // The first raster's number for NoData may be a value in another.
   if (!sharesNoData) binding.info->put_NoData(Variant());
   for (std::int32_t band = 0; band < std::ssize(statistics) && mergesStatistics; ++band) {

@@ -69,8 +69,9 @@ std::vector<std::pair<String, std::vector<Variant>>> PixelFactsOfBands(const Ras
   const auto add = [&](const char16_t* name) {
     std::vector<Variant> values;
     for (std::int32_t band = 0; band < raster.BandCount(); ++band) values.push_back(raster.BandProperty(name, band));
-    if (std::ranges::none_of(values, [](const Variant& value) { return IsEmpty(value); }))
-      facts.emplace_back(name, std::move(values));
+    const auto isEmpty = [](const Variant& value) { return IsEmpty(value); };
+    const bool areTexts = std::ranges::any_of(values, [](const Variant& value) { return value.vt == VT_BSTR; });
+    if (areTexts || std::ranges::none_of(values, isEmpty)) facts.emplace_back(name, std::move(values));
   };
   for (const char16_t* const name : factsOfBand) add(name);
   for (const char16_t* const name : meaningOfValues[0]) add(name);

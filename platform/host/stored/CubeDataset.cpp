@@ -131,6 +131,14 @@ HRESULT OpenOnEvenGrids(const String& path, const CubeOptions& options, std::sha
   return S_OK;
 }
 
+// Of "{1,,3}", which has one for each band, and nothing for a band without.
+Variant ItemOfList(TextView list, std::int32_t index) {
+  list = list.substr(1, list.size() - 2);
+  for (; index > 0; --index) list.remove_prefix(list.find(u',') + 1);
+  const TextView item = Trim(list.substr(0, list.find(u',')));
+  return item.empty() ? Variant() : Variant(item);
+}
+
 class CubeDataset final : public Extended<BasicRasterDataset, IVariableRasters> {
  public:
   CubeDataset() : m_file(CubeFile::Empty()) {}
@@ -256,11 +264,9 @@ class CubeDataset final : public Extended<BasicRasterDataset, IVariableRasters> 
     if (info.variables.size() != 1) return S_FALSE;
     return Guard([&] {
       Variant value = info.variables[0].properties.Get(name);
-      // One for each band, as in "{1,2}".
-      if (const String list = value.vt == VT_BSTR ? To<String>(value) : String(); list.starts_with(u'{'))
-        if (const std::vector<String> each = Split(list, u"{,}");
-            m_about.bandCount > 1 && band >= 0 && std::ssize(each) == m_about.bandCount)
-          value = Variant(each[static_cast<std::size_t>(band)]);
+      const String list = value.vt == VT_BSTR ? To<String>(value) : String();
+      if (m_about.bandCount > 1 && band >= 0 && std::ranges::count(list, u',') + 1 == m_about.bandCount)
+        if (list.starts_with(u'{') && list.ends_with(u'}')) value = ItemOfList(list, band);
       value = FromAttribute(View(name), value);
       RETURN_IF_FAILED(VariantCopy(out, value));
       return IsEmpty(*out) ? S_FALSE : S_OK;

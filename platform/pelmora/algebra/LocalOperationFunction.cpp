@@ -55,11 +55,11 @@ struct OfMany {
   }
 };
 
-// Two operands as single-precision numbers: what was computed of such pixels is no more precise than they are.
-struct Singles {
-  explicit Singles(const Run<double>& run) : rounded(run) {
+// Two operands in the precision of the pixels among them.
+struct Rounded {
+  Rounded(const Run<double>& run, PixelPrecision precision) : rounded(run) {
     for (std::int32_t k = 0; k < 2; ++k)
-      for (std::int64_t i = 0; i < run.count; ++i) numbers[k][i] = static_cast<float>(run.In(k)[i]);
+      for (std::int64_t i = 0; i < run.count; ++i) numbers[k][i] = precision(run.In(k)[i]);
     rounded.values = inputs;
   }
 
@@ -212,8 +212,8 @@ class LocalOperationFunction final : public RasterFunction {
   std::vector<Input> m_operands;
   std::vector<Input> m_withFractions;  // the same for readers that take fractions, where these are chosen
   const Operation* m_operation = nullptr;
-  PixelRange m_range{};  // of the output's own type
-  bool m_comparesSingles = false;
+  PixelRange m_range{};        // of the output's own type
+  PixelPrecision m_precision;  // in which a raster is compared with a number
 };
 
 // Numbers have no grid of their own: they take that of the rasters, which they must not influence.
@@ -271,7 +271,7 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
     first.raster = first.raster->WithBands(std::vector<std::int32_t>(static_cast<std::size_t>(bands), 0));
 
   if (m_operation->Is(Compares) && isConstant[0] != isConstant[1])
-    m_comparesSingles = AreSingles(*m_operands[isConstant[0] ? 1 : 0].raster);
+    m_precision = PixelPrecision(*m_operands[isConstant[0] ? 1 : 0].raster);
 
   const rstPixelType result = TypeOf(m_operation->result, kept);
   m_range = QueryMinMax(result);
@@ -310,8 +310,8 @@ HRESULT LocalOperationFunction::Read(const Request& request, PixelBlock& out) co
   if (m_operation->Is(HasGaps))
     for (std::size_t i = m_operation->Is(Leads) ? 1 : 0; i < operands.size(); ++i) operands[i] = WithGaps(operands[i]);
   return MapRuns(operands, request, out, Store::RoundClamp.With(Store::NaN::Invalid), [&](const Run<double>& run) {
-    if (m_comparesSingles) m_operation->compute(Singles(run).rounded, range);
-    else m_operation->compute(run, range);
+    if (m_precision.IsExact()) m_operation->compute(run, range);
+    else m_operation->compute(Rounded(run, m_precision).rounded, range);
   });
 }
 

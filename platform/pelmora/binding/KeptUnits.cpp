@@ -12,18 +12,21 @@ String UnitOfNumbers(const Raster& raster, std::int32_t band) {
   return PackingOf(raster, band).value_or(BandPacking()) == BandPacking() ? UnitOfBand(raster, band) : String();
 }
 
-// Empty when one states another, or none. Those without the variable have no say.
+// Empty when one states another, or none. Those without the variable have no say. `differing` gets two units of one
+// kind, whose numbers nobody can join.
 template <class Find>
-String CommonUnit(UnitOf results, const InputList<const Input>& inputs, const Find& unitOf) {
+String CommonUnit(UnitOf results, const InputList<const Input>& inputs, const Find& unitOf, String& differing) {
   String common;
   for (const Input* input : inputs) {
     const std::optional<String> own = unitOf(*input);
     if (!own) continue;
     const String& unit = *own;
     const std::int32_t code = StringToToviUnits(unit);
+    const std::int32_t others = StringToToviUnits(common);
+    if (code > 0 && others > 0 && code != others) differing = common + u" and " + unit;
     if (unit.empty() || (results == UnitOf::Sums && IsTemperature(code))) return {};
     if (common.empty()) common = unit;
-    if (unit != common && (code <= 0 || code != StringToToviUnits(common))) return {};
+    if (unit != common && (code <= 0 || code != others)) return {};
   }
   return common;
 }
@@ -31,28 +34,33 @@ String CommonUnit(UnitOf results, const InputList<const Input>& inputs, const Fi
 }  // namespace
 
 void KeepUnit(Binding& binding, UnitOf results, const InputList<const Input>& inputs) {
+  String differing;
   ComPtr<IUnknown> slices;
   binding.info->get_MdInfo(&slices);
   if (const ComPtr<MultidimensionalInfo> own = InformationOf(slices)) {
     for (CubeVariable& variable : own->cube.variables) {
-      const String unit = CommonUnit(results, inputs, [&](const Input& input) -> std::optional<String> {
+      const auto unitOf = [&](const Input& input) -> std::optional<String> {
         const ComPtr<MultidimensionalInfo> shown = input.raster->Slices();
         if (!shown) return UnitOfNumbers(*input.raster, 0);
         const CubeVariable* const source = shown->cube.Find(input.OwnNameOf(variable.name));
         if (!source) return std::nullopt;
         return source->properties.Text(c_name_MdInfo_Variable_Unit);
-      });
+      };
+      const String unit = CommonUnit(results, inputs, unitOf, differing);
       if (!unit.empty()) variable.properties.Put(c_name_MdInfo_Variable_Unit, Variant(unit));
     }
-    return;
   }
   std::int32_t bands = 0;
-  binding.info->get_BandCount(&bands);
+  if (!slices) binding.info->get_BandCount(&bands);
   for (std::int32_t band = 0; band < bands; ++band) {
-    const String unit =
-        CommonUnit(results, inputs, [&](const Input& input) { return UnitOfNumbers(*input.raster, band); });
+    const auto unitOf = [&](const Input& input) { return std::optional(UnitOfNumbers(*input.raster, band)); };
+    const String unit = CommonUnit(results, inputs, unitOf, differing);
     if (!unit.empty()) binding.DefineBandProperty(band, c_name_ValueUnit, Variant(unit));
   }
+  if (!differing.empty())
+    binding.Warn(FormatString(
+        u"The rasters state the units %s. Their numbers count as they are; UnitConversion brings them to one unit.",
+        differing));
 }
 
 }  // namespace tovi

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cmath>
+#include <limits>
 
 #include "platform/host/rasters/Raster.h"
 
@@ -15,19 +16,23 @@ bool AreSingles(const Raster& pixels);
 class PixelPrecision {
  public:
   PixelPrecision() = default;
-  explicit PixelPrecision(const Raster& pixels) : m_isSingle(AreSingles(pixels)) {}
+  explicit PixelPrecision(const Raster& pixels)
+      : m_end(!AreSingles(pixels)               ? 0
+              : pixels.view.pixelType == rstF32 ? std::numeric_limits<float>::max()
+                                                : firstExact) {}
 
-  double operator()(double number) const {
-    const double single = static_cast<float>(number);
-    return m_isSingle && std::isfinite(single) ? single : number;
-  }
+  bool IsExact() const { return m_end == 0; }
+  double operator()(double number) const { return std::fabs(number) < m_end ? static_cast<float>(number) : number; }
   std::vector<double> operator()(std::vector<double> numbers) const {
     for (double& number : numbers) number = (*this)(number);
     return numbers;
   }
 
  private:
-  bool m_isSingle = false;
+  // A wider type may show identifiers beside fractions. From here on, single precision has no room for all of them.
+  static constexpr double firstExact = 1 << 24;
+
+  double m_end = 0;  // numbers below are rounded
 };
 
 }  // namespace tovi
