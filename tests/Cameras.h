@@ -7,13 +7,14 @@ namespace tovi::test {
 
 // At height 0 the centre of the first pixel lies at 2° east, 49° north, and pixels are 0.001° apart:
 //   column = 1000 (longitude - 2) + height / 100,  row = 1000 (49 - latitude).
-inline std::vector<String> TiltedCamera() {
+// It was made for ground at the given height.
+inline std::vector<String> TiltedCamera(double height = 0) {
   const String noMore = u" 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0";
   return {u"LINE_OFF=0",
-          u"SAMP_OFF=0",
+          FormatString(u"SAMP_OFF=%g", height / 100),
           u"LAT_OFF=49",
           u"LONG_OFF=2",
-          u"HEIGHT_OFF=0",
+          FormatString(u"HEIGHT_OFF=%g", height),
           u"LINE_SCALE=1000",
           u"SAMP_SCALE=1000",
           u"LAT_SCALE=1",

@@ -39,6 +39,10 @@ HRESULT PutTerrain(const Binding& binding, const Grid& image, IElevationSettings
   if (const auto factor = Args::ZFactor.IfGiven(arguments)) RETURN_IF_FAILED(terrain.put_ZFactor(*factor));
   if (const auto offset = Args::ZOffset.IfGiven(arguments)) RETURN_IF_FAILED(terrain.put_ZOffset(*offset));
   const double constant = Args::ConstantZ(arguments);
+  if (!elevation && constant == UndefinedElevation) {
+    binding.WarnIfGiven(Args::ZFactor, whyNoHeightsChange);
+    binding.WarnIfGiven(Args::ZOffset, whyNoHeightsChange);
+  }
   return constant == UndefinedElevation ? S_OK : terrain.put_ConstantZ(constant);
 }
 

@@ -156,6 +156,10 @@ HRESULT GeometricFunction::SetUpSensor(const Binding& binding) const {
     return S_OK;
   }
   WarnOfNoHeights(binding);
+  if (!HasHeights(binding.arguments)) {
+    binding.WarnIfGiven(Args::ZFactor, whyNoHeightsChange);
+    binding.WarnIfGiven(Args::ZOffset, whyNoHeightsChange);
+  }
   if (const auto typed = binding.Typed<IGeometricFunctionArguments3>())
     RETURN_IF_FAILED(PutElevation(binding, PlaceOf(NativeGrid(), *m_transform), *typed, *settings));
   const auto product = settings.Query<IProductModelTransform>();

@@ -16,7 +16,6 @@ struct RadarModel {
   MapSide side;
   Terrain terrain;
   String name;
-  bool hasOwnConstant = false;                  // else the constant Z comes from the product
   std::shared_ptr<const SARGeometry> geometry;  // none before the dataset is known
 };
 
@@ -28,25 +27,10 @@ class RadarTransform : public SensorTransform<Self, RadarModel, IDatasetTransfor
   using Base::Base;
   using Base::state;
 
-  HRESULT put_ConstantZ(double z) override {
-    state.hasOwnConstant |= std::isfinite(z) && z != UndefinedElevation;
-    return Base::put_ConstantZ(z);
-  }
-
-  // Heights that come from the product depend on what they are measured from.
-  HRESULT put_CorrectGeoid(VARIANT_BOOL value) override {
-    RETURN_IF_FAILED(Base::put_CorrectGeoid(value));
-    return state.geometry ? TakeGroundHeight() : S_OK;
-  }
-
   void Persist(Archive& archive) override {
     archive(u"SensorModelName", state.name);
     archive(u"SpatialReference", state.side.wanted, u"SpatialReference");
-    if (archive.reads) state.terrain.constantZ = noCoordinate;
     state.terrain.Persist(archive);
-    if (!archive.reads) return;
-    state.hasOwnConstant = std::isfinite(state.terrain.constantZ);
-    if (!state.hasOwnConstant) state.terrain.constantZ = 0;
   }
 
  protected:
@@ -61,20 +45,6 @@ class RadarTransform : public SensorTransform<Self, RadarModel, IDatasetTransfor
     });
   }
 
-  HRESULT TakeGroundHeight() {
-    if (state.hasOwnConstant) return S_OK;
-    return Guard([&]() -> HRESULT {
-      const SARImage& image = state.geometry->Image();
-      WKSPoint middle{image.columns / 2.0, -image.rows / 2.0};
-      double undulation = 0;
-      state.geometry->ToGround({&middle, 1}, {&image.groundHeight, 1});
-      if (middle.IsEmpty()) return E_FAIL;
-      RETURN_IF_FAILED(state.terrain.ToEllipsoid({&middle, 1}, {&undulation, 1}));
-      state.terrain.constantZ = image.groundHeight - undulation;
-      return S_OK;
-    });
-  }
-
   HRESULT Look(toviTransformDirection direction, std::span<WKSPoint> points,
                std::span<const double> heights) const override {
     if (!state.geometry) return E_PENDING;
@@ -83,6 +53,13 @@ class RadarTransform : public SensorTransform<Self, RadarModel, IDatasetTransfor
     return S_OK;
   }
   double UsualHeight() const override { return state.geometry ? state.geometry->Image().groundHeight : 0; }
+  WKSPoint Middle() const override {
+    if (!state.geometry) return {};
+    const SARImage& image = state.geometry->Image();
+    WKSPoint middle{image.columns / 2.0, -image.rows / 2.0};
+    state.geometry->ToGround({&middle, 1}, {&image.groundHeight, 1});
+    return middle;
+  }
 };
 
 class SensorModelXform final : public RadarTransform<SensorModelXform, ISensorModelXform> {
@@ -99,7 +76,7 @@ class SensorModelXform final : public RadarTransform<SensorModelXform, ISensorMo
   HRESULT putref_SourceDataset(IRasterDataset* dataset) override { return ReadModel(dataset, SARRows::OfImage); }
   HRESULT Initialize(IRasterDataset* dataset) override {
     RETURN_IF_FAILED(putref_SourceDataset(dataset));
-    return TakeGroundHeight();
+    return Middle().IsEmpty() ? E_FAIL : S_OK;
   }
   HRESULT put_RasterDataset(IRasterDataset* dataset) override { return Initialize(dataset); }
 };
@@ -118,7 +95,7 @@ class RangeDopplerXform final : public RadarTransform<RangeDopplerXform, IRangeD
   }
   HRESULT put_RasterDataset(IRasterDataset* dataset) override {
     RETURN_IF_FAILED(ReadModel(dataset, SARRows::Continuous));
-    return TakeGroundHeight();
+    return Middle().IsEmpty() ? E_FAIL : S_OK;
   }
 };
 

@@ -14,8 +14,7 @@ struct ISensorModelXform : Interface<> {
   virtual HRESULT put_SensorModelName(const char16_t* name) = 0;  // SARSysCnst::SAR_SENSOR_MODEL_RGZERO
   // Reads the model; E_FAIL when the dataset's keys do not suffice.
   virtual HRESULT putref_SourceDataset(IRasterDataset* dataset) = 0;
-  // Besides, unless a constant Z was put, this becomes the height of the ground in the middle of the image. It comes
-  // after the settings, since heights may be above the geoid.
+  // The same; E_FAIL also when the middle of the image is not on the ground.
   virtual HRESULT Initialize(IRasterDataset* dataset) = 0;
 };
 inline constexpr GUID CLSID_SensorModelXform = "109616B1-8DF0-45E1-9F71-782602978635"_guid;

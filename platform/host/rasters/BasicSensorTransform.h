@@ -48,7 +48,16 @@ class SensorTransform : public ModelTransform<Self, State, IElevationSettings2, 
     });
   }
 
-  HRESULT get_ConstantZ(double* out) override { return Answer(Ground().constantZ, out); }
+  HRESULT get_ConstantZ(double* out) override {
+    const Terrain& ground = Ground();
+    if (!std::isnan(ground.constantZ)) return Answer(ground.constantZ, out);
+    return Guard([&]() -> HRESULT {
+      const WKSPoint middle = Middle();
+      double undulation = 0;
+      if (!middle.IsEmpty()) RETURN_IF_FAILED(ground.ToEllipsoid({&middle, 1}, {&undulation, 1}));
+      return Answer((UsualHeight() - undulation - ground.zOffset) / ground.zFactor, out);
+    });
+  }
   HRESULT put_ConstantZ(double z) override {
     return std::isfinite(z) && z != UndefinedElevation ? Put(Ground().constantZ, z) : S_OK;
   }
@@ -77,6 +86,8 @@ class SensorTransform : public ModelTransform<Self, State, IElevationSettings2, 
   HRESULT put_MaximumZ(double z) override { return Put(Ground().maximumZ, z); }
 
  protected:
+  virtual WKSPoint Middle() const = 0;  // of the image, on the ground of the usual height
+
   HRESULT Carry(toviTransformDirection direction, std::span<WKSPoint> points) const override {
     std::vector<double> heights(points.size(), noCoordinate);
     const auto find = direction == toviNativeToMap ? FindGround : FindPixels;

@@ -16,7 +16,7 @@ struct Camera {
   MapSide side;
   Terrain terrain;
   GdalTransformer transformer{};
-  double usualHeight = 0;  // of the ground that the polynomials were made for
+  WKSPointZ middle;  // of the ground that the polynomials were made for
 };
 
 class RationalTransform final : public SensorTransform<RationalTransform, Camera> {
@@ -29,7 +29,8 @@ class RationalTransform final : public SensorTransform<RationalTransform, Camera
  protected:
   HRESULT Look(toviTransformDirection direction, std::span<WKSPoint> points,
                std::span<const double> heights) const override;
-  double UsualHeight() const override { return state.usualHeight; }
+  double UsualHeight() const override { return state.middle.z; }
+  WKSPoint Middle() const override { return {state.middle.x, state.middle.y}; }
 };
 
 bool RationalTransform::Take(const std::vector<String>& items) {
@@ -45,7 +46,7 @@ bool RationalTransform::Take(const std::vector<String>& items) {
   constexpr double closeEnough = 1e-5;
   options.SetNameValue("RPC_MAX_ITERATIONS", "100");
   state.items = items;
-  state.usualHeight = model.dfHEIGHT_OFF;
+  state.middle = {model.dfLONG_OFF, model.dfLAT_OFF, model.dfHEIGHT_OFF};
   state.transformer = GdalTransformer(GDALCreateRPCTransformerV2(&model, FALSE, closeEnough, options.List()));
   return static_cast<bool>(state.transformer);
 }

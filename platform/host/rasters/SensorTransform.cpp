@@ -127,7 +127,7 @@ HRESULT SampleRaster(const Raster& raster, std::span<const WKSPoint> places, std
 HRESULT Terrain::Heights(std::span<const WKSPoint> places, std::span<double> out) const {
   std::ranges::fill(out, noCoordinate);
   if (const Raster* used = RasterInUse()) RETURN_IF_FAILED(SampleRaster(*used, places, out));
-  for (double& z : out) z = std::min(std::max((std::isnan(z) ? constantZ : z) * zFactor + zOffset, minimumZ), maximumZ);
+  for (double& z : out) z = Limited((std::isnan(z) ? constantZ : z) * zFactor + zOffset);
   return S_OK;
 }
 
@@ -139,7 +139,8 @@ HRESULT Terrain::ToEllipsoid(std::span<const WKSPoint> places, std::span<double>
 }
 
 void Terrain::Persist(Archive& archive) {
-  archive(u"ConstantZ", constantZ);
+  if (archive.reads) constantZ = noCoordinate;
+  if (archive.reads || archive.form == Archive::Stream || !std::isnan(constantZ)) archive(u"ConstantZ", constantZ);
   archive(u"ZFactor", zFactor);
   archive(u"ZOffset", zOffset);
   archive(u"MinimumZ", minimumZ);
@@ -148,11 +149,27 @@ void Terrain::Persist(Archive& archive) {
   archive(u"CorrectGeoid", correctsGeoid);
 }
 
+namespace {
+
+// The ground's heights. Where the terrain does not know them, it is as high as the model assumes.
+HRESULT FindHeights(const SensorModel& model, const Terrain& terrain, std::span<const WKSPoint> places,
+                    std::span<double> out) {
+  RETURN_IF_FAILED(terrain.Heights(places, out));
+  if (std::ranges::none_of(out, [](double z) { return std::isnan(z); })) return S_OK;
+  std::vector<double> undulations(places.size());
+  RETURN_IF_FAILED(terrain.ToEllipsoid(places, undulations));
+  for (std::size_t i = 0; i < out.size(); ++i)
+    if (std::isnan(out[i])) out[i] = terrain.Limited(model.UsualHeight() - undulations[i]);
+  return S_OK;
+}
+
+}  // namespace
+
 HRESULT FindPixels(const SensorModel& model, const Terrain& terrain, std::span<WKSPoint> points,
                    std::span<double> heights) {
   std::vector<double> used(points.size());
   if (std::ranges::any_of(heights, [](double z) { return std::isnan(z); })) {
-    RETURN_IF_FAILED(terrain.Heights(points, used));
+    RETURN_IF_FAILED(FindHeights(model, terrain, points, used));
     for (std::size_t i = 0; i < points.size(); ++i)
       if (std::isnan(heights[i])) heights[i] = used[i];
   }
@@ -206,7 +223,7 @@ HRESULT FindGround(const SensorModel& model, const Terrain& terrain, std::span<W
       guesses[i] = open[i].guess;
     }
     RETURN_IF_FAILED(model.Look(toviNativeToMap, places, guesses));
-    RETURN_IF_FAILED(terrain.Heights(places, found));
+    RETURN_IF_FAILED(FindHeights(model, terrain, places, found));
     for (std::size_t i = 0; i < open.size(); ++i) {
       points[open[i].index] = places[i];
       heights[open[i].index] = found[i];

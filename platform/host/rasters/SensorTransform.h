@@ -12,6 +12,8 @@ class Archive;
 inline constexpr double UndefinedElevation = -9999;
 
 // The ground lies at Z × factor + offset. Z comes from the elevation raster; where that has none, it is the constant.
+// Without a constant the ground lies there as high as the sensor's model assumes, and get_ConstantZ answers the Z that
+// stands for this height in the middle of the image.
 // Answering this interface marks a transform as a sensor model. Rasters share their transforms: change a copy only.
 struct IElevationSettings : Interface<> {
   static constexpr GUID iid = "4FC73B78-D994-457A-90EE-A6D0015B6548"_guid;
@@ -64,16 +66,17 @@ ComPtr<IGeodataXform> MakeRationalTransform(const std::vector<String>& items);
 
 // What elevation settings come to, for the classes that answer them. Places are longitudes and latitudes of WGS 84.
 struct Terrain {
-  double constantZ = 0, zFactor = 1, zOffset = 0;
+  double constantZ = noCoordinate, zFactor = 1, zOffset = 0;  // the constant is NaN unless one was put
   double minimumZ = std::numeric_limits<double>::lowest(), maximumZ = std::numeric_limits<double>::max();
   ComPtr<Raster> raster, lentRaster;  // the second serves while there is no first
   bool usesRaster = true, correctsGeoid = false;
 
   const Raster* RasterInUse() const { return !usesRaster ? nullptr : raster ? raster.Get() : lentRaster.Get(); }
-  // The ground's heights, above the geoid or the ellipsoid.
+  // The ground's heights, above the geoid or the ellipsoid. NaN where neither the raster nor a constant tells them.
   HRESULT Heights(std::span<const WKSPoint> places, std::span<double> out) const;
   // Makes such heights heights above the ellipsoid.
   HRESULT ToEllipsoid(std::span<const WKSPoint> places, std::span<double> heights) const;
+  double Limited(double height) const { return std::min(std::max(height, minimumZ), maximumZ); }  // NaN stays
   void Persist(Archive& archive);
 };
 

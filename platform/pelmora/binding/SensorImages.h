@@ -11,6 +11,9 @@ inline constexpr const char16_t* helpOfCorrectGeoid =
     u"its "
     u"heights, and if it says nothing, above the ellipsoid.";
 
+inline constexpr const char16_t* whyNoHeightsChange =
+    u"neither DEM nor ConstantZ gives a height, and the one that the image's sensor model assumes is true already.";
+
 // Whether the heights of the ground are above the sea, instead of above the ellipsoid: as the argument says or, where
 // it is missing, as the elevation raster does. Tells the user when neither does, and when the raster has no heights for
 // the image. The raster may be null; `image` is the image's place on the map.

@@ -40,7 +40,7 @@ TEST(GeometricTest, TerrainDecidesWhichPixelsAreSeen) {
       {{{u"DEM", Level(300)}, {u"UseDEM", u"text"}}, 3},
       {{{u"DEM", Level(300)}, {u"UseDEM", Level(100)}}, 1},
       {{{u"DEM", Level(300)}, {u"Tolerance", 0.5}}, 3},
-      {{{u"CorrectGeoid", true}}, 0.44643},
+      {{{u"ConstantZ", 0.0}, {u"CorrectGeoid", true}}, 0.44643},
   };
   const auto photograph = Photograph();
   for (const auto& [values, first] : cases) {
@@ -49,6 +49,41 @@ TEST(GeometricTest, TerrainDecidesWhichPixelsAreSeen) {
     ExpectValues(Read(output), {first, first + 1, first + 2, first + 3}, 1e-3);
   }
   EXPECT_FALSE(ElevationRasterOf(photograph->view.transform)) << "the input's transform is not changed";
+}
+
+// Ground at 300 m with a lake that the DEM leaves out, a step up to 800 m, and nothing beyond the DEM's edge, in cells
+// that are those of the output. The camera was made for ground at 500 m; the geoid lies 44.6 m above the ellipsoid.
+TEST(GeometricTest, GroundThatTheDemLeavesOutLiesWhereTheModelAssumes) {
+  constexpr std::int32_t lake = 20, shore = 40, step = 50, edge = 70, columns = 100;
+  Values heights, pixels;
+  for (std::int32_t i = 0; i < edge; ++i) heights.push_back(i < step ? 300 : 800);
+  for (std::int32_t i = lake; i < shore; ++i) heights[static_cast<std::size_t>(i)] = hole;
+  for (std::int32_t i = 0; i < columns + 10; ++i) pixels.push_back(i);
+  const auto image = MakeRaster({columns + 10, 1, rstF64, {pixels}, -0.5, 0.5});
+  const Variant dem = ValueOf(MakeRaster({edge, 1, rstF32, {heights}, 2, 49.0005, 0.001, "EPSG:4326"}));
+  const Named window{
+      {u"Extent", MakeEnvelope({2, 48.9995, 2.1, 49.0005})}, {u"XCellsize", 0.001}, {u"YCellsize", 0.001}};
+  const struct {
+    Named values;
+    double low, high, unknown;  // heights of the ground above the ellipsoid
+  } cases[] = {
+      {{}, 500, 500, 500},
+      {{{u"CorrectGeoid", true}}, 500, 500, 500},
+      {{{u"DEM", dem}}, 300, 800, 500},
+      {{{u"DEM", dem}, {u"ZFactor", 0.5}, {u"ZOffset", 20.0}}, 170, 420, 500},
+      {{{u"DEM", dem}, {u"CorrectGeoid", true}}, 344.6, 844.6, 500},
+      {{{u"DEM", dem}, {u"ConstantZ", 100.0}}, 300, 800, 100},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    Values expected;
+    for (std::int32_t i = 0; i < columns; ++i) {
+      const bool isKnown = i < edge && (i < lake || i >= shore);
+      expected.push_back(i + 0.5 + (!isKnown ? c.unknown : i < step ? c.low : c.high) / 100);
+    }
+    const Named photograph{{u"Raster", ValueOf(image)}, {u"GeodataXform", MakeRationalTransform(TiltedCamera(500))}};
+    ExpectValues(Read(Apply("GeometricFunction", photograph + window + c.values)), expected, 2e-3);
+  }
 }
 
 // The camera sees a thousandth of a degree in each column, and the first begins half of one west of 2 degrees.
