@@ -2,6 +2,7 @@
 #include "functions/terrain/Elevation.h"
 #include "functions/terrain/HillshadeFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/host/geometry/Projecting.h"
 #include "platform/pelmora/binding/HeightUnits.h"
 #include "platform/pelmora/loops/Neighbourhood.h"
 
@@ -60,8 +61,8 @@ class HillshadeFunction final : public RasterFunction {
     ISpatialReference* reference = m_input.raster->view.grid.reference;
     double cellWidth = grid.CellWidth(), cellHeight = grid.CellHeight();
     ProjectCellSize(grid.reference, reference, cellWidth, cellHeight);
-    const bool geographic = IsGeographic(reference);
-    const double xFactor = Factor(cellWidth, geographic), yFactor = Factor(cellHeight, geographic);
+    const double degree = IsGeographic(reference) ? metersPerDegree * SizeOfBody(reference) : 0;
+    const double xFactor = Factor(cellWidth, degree), yFactor = Factor(cellHeight, degree);
     const HRESULT result =
         MapNeighbourhoods<Rise>(m_input, request, out, Store::RoundWrap, [=](const Rise& rise, std::int32_t) {
           const double p = rise.x * xFactor, q = rise.y * yFactor, length = std::sqrt(p * p + 1.0 + q * q);
@@ -76,14 +77,13 @@ class HillshadeFunction final : public RasterFunction {
     return result == S_FALSE && out.Bands() == 1 ? S_OK : result;
   }
 
-  // Many lights flatten the relief, so they see it twice as high.
-  double Factor(double cellSize, bool geographic) const {
+  // Many lights flatten the relief, so they see it twice as high. `degree` is one in metres, or 0 for cells in lengths.
+  double Factor(double cellSize, double degree) const {
     const double z = m_type == toviHillshadeMultidirectional ? 2 * m_scaling->zFactor : m_scaling->zFactor;
-    if (m_scaling->type == toviSlopeScaled)
-      return m_scaling->Scaled(geographic ? cellSize * metersPerDegree : cellSize, z);
+    if (m_scaling->type == toviSlopeScaled) return m_scaling->Scaled(degree > 0 ? cellSize * degree : cellSize, z);
     const double factor = z / (cellSize * 8.0);
     const bool inMeters = std::fabs(z - 1) < 0.0001 || m_type != toviHillshadeTraditional;
-    return geographic && inMeters ? factor / metersPerDegree : factor;
+    return degree > 0 && inMeters ? factor / degree : factor;
   }
 
   Input m_input;

@@ -4,6 +4,7 @@
 #include "functions/terrain/Elevation.h"
 #include "functions/terrain/SAIFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/host/geometry/Projecting.h"
 #include "platform/pelmora/binding/HeightUnits.h"
 #include "platform/pelmora/loops/Neighbourhood.h"
 
@@ -33,7 +34,7 @@ class SAIFunction final : public RasterFunction {
     m_zFactor = Args::ZFactor(arguments);
     ComPtr<ISpatialReference> reference;
     binding.info->get_SpatialReference(&reference);
-    if (m_zFactor == 1 && IsGeographic(reference)) m_zFactor /= metersPerDegree;
+    if (m_zFactor == 1 && IsGeographic(reference)) m_zFactor /= metersPerDegree * SizeOfBody(reference);
     return S_OK;
   }
 

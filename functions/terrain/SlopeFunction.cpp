@@ -56,7 +56,9 @@ class SlopeFunction final : public RasterFunction {
     const double z = m_scaling->zFactor;
     if (m_scaling->type == toviSlopeScaled) return m_scaling->Scaled(cellSize, z);
     const double factor = z / (8 * cellSize);
-    return std::fabs(z - 1) < 0.0001 && IsGeographic(grid.reference) ? factor / metersPerDegree : factor;
+    return std::fabs(z - 1) < 0.0001 && IsGeographic(grid.reference)
+               ? factor / (metersPerDegree * SizeOfBody(grid.reference))
+               : factor;
   }
 
   Input m_input;

@@ -2,6 +2,7 @@
 
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/geometry/Projecting.h"
+#include "platform/runtime/ErrorInfo.h"
 #include "tests/Cameras.h"
 #include "tests/Support.h"
 
@@ -234,6 +235,17 @@ TEST(ProjectingTest, ExtentsReachTheEdgesOfTheMap) {
     ExpectNear({extent.xmax, extent.ymax}, {xmax, ymax}, 1e-3);
     EXPECT_NEAR(extent.xmin, -xmax, 1e-3);
   }
+}
+
+TEST(ProjectingTest, TellsWhatCoordinatesAnotherBodyNeeds) {
+  const auto earth = MakeSpatialReference("EPSG:4326"), mars = MakeSpatialReference("+proj=merc +R=3396190");
+  for (const auto& [from, to] : {std::pair(earth, mars), {mars, earth}}) {
+    ClearErrors();
+    WKSPoint point{1, 1};
+    EXPECT_EQ(Project({&point, 1}, from, to), E_FAIL);
+    EXPECT_NE(ErrorText().find(u"+proj=longlat +R=3396190"), String::npos);
+  }
+  ClearErrors();
 }
 
 // A geostationary satellite at a distance d sees as far as the angle whose cosine is a / d: 81.2994 degrees, which is

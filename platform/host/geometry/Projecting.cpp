@@ -7,6 +7,7 @@
 #include <numbers>
 
 #include "platform/host/geometry/CellSize.h"
+#include "platform/host/geometry/MapReach.h"
 #include "platform/parallel/FunctionRef.h"
 
 namespace tovi {
@@ -79,16 +80,17 @@ bool GetHorizon(ISpatialReference* reference, WKSEnvelope& out) {
   double metersPerUnit = 0;
   if (!IsMercator(reference) || reference->get_MetersPerUnit(&metersPerUnit) != S_OK || !(metersPerUnit > 0))
     return false;
-  const double end = halfWorld / metersPerUnit;
+  const double end = halfWorld * SizeOfBody(reference) / metersPerUnit;
   out = {-end, -end, end, end};
   return true;
 }
 
 MercatorStretch::MercatorStretch(ISpatialReference* map) {
-  constexpr double radius = 6378137, degree = std::numbers::pi / 180, farEast = 1e5;
+  constexpr double degree = std::numbers::pi / 180, farEast = 1e5;
+  const double radius = 6378137 * SizeOfBody(map);
   double metersPerUnit = 0;
   if (!IsMercator(map) || map->get_MetersPerUnit(&metersPerUnit) != S_OK || !(metersPerUnit > 0)) return;
-  const ComPtr<ISpatialReference> degrees = MakeSpatialReference("EPSG:4326");
+  const ComPtr<ISpatialReference> degrees = DegreesOf(map);
   // What the equator measures on the map tells its scale there, which some maps reduce.
   WKSPoint equator{0, 0};
   if (Failed(Project({&equator, 1}, degrees, map)) || equator.IsEmpty()) return;

@@ -59,8 +59,14 @@ std::vector<double> TurnsOnto(const WKSEnvelope& extent, ISpatialReference* refe
 // empty when they share no point.
 WKSEnvelope PartOf(const WKSEnvelope& extent, ISpatialReference* reference, const WKSEnvelope& envelope);
 
+// The radius of the body on which a reference lies, as a multiple of the Earth's: exactly 1 for references of the
+// Earth.
+double SizeOfBody(ISpatialReference* reference);
+
 // The reference without heights; itself where it has none.
 ComPtr<ISpatialReference> HorizontalPartOf(ISpatialReference* reference);
+// The horizontal part of one reference with the heights of another, which has some.
+ComPtr<ISpatialReference> WithHeightsOf(ISpatialReference* map, ISpatialReference* heights);
 
 // From where a reference counts heights.
 enum class HeightOrigin { Unstated, Ellipsoid, Sea };

@@ -7,7 +7,9 @@
 #include <unordered_map>
 
 #include "platform/host/gdal/GdalSetup.h"
+#include "platform/host/geometry/MapReach.h"
 #include "platform/host/geometry/Projecting.h"
+#include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Stream.h"
 
 namespace tovi {
@@ -27,6 +29,7 @@ class SpatialReference final : public Object<ISpatialReference, IPersistStream, 
     std::int32_t code = 0;
     double metersPerUnit = 0;  // of a projected system
     bool isGeographic = false, isProjected = false, hasHeights = false;
+    double sizeOfBody = 1;  // see SizeOfBody
   };
   Facts facts;
   // The known objects, which live as long as the process, for the whole system and for its horizontal part.
@@ -154,6 +157,14 @@ OGRCoordinateTransformation* WayBetween(const SpatialReference* a, const Spatial
   return entry->second.get();
 }
 
+// The ellipsoids and spheres that stand for the Earth differ by half a percent at most, and no other body is that near.
+double FindSizeOfBody(const OGRSpatialReference& system) {
+  constexpr double equator = 6378137, mostOfEarth = 0.005;
+  OGRErr result = OGRERR_NONE;
+  const double size = system.GetSemiMajor(&result) / equator;
+  return result == OGRERR_NONE && std::fabs(size - 1) > mostOfEarth ? size : 1;
+}
+
 }  // namespace
 
 ComPtr<ISpatialReference> MakeSpatialReference(const OGRSpatialReference* source) {
@@ -183,7 +194,8 @@ ComPtr<ISpatialReference> MakeSpatialReference(const OGRSpatialReference* source
                     system.IsProjected() ? system.GetLinearUnits() : 0,
                     system.IsGeographic() != 0,
                     system.IsProjected() != 0,
-                    horizontal != nullptr};
+                    horizontal != nullptr,
+                    FindSizeOfBody(system)};
     entry->whole = entry;
     entry->horizontal = horizontal ? horizontal : entry;
   }
@@ -220,6 +232,27 @@ ComPtr<ISpatialReference> HorizontalPartOf(ISpatialReference* reference) {
   return concrete ? const_cast<SpatialReference*>(concrete->horizontal) : reference;
 }
 
+ComPtr<ISpatialReference> WithHeightsOf(ISpatialReference* map, ISpatialReference* heights) {
+  const OGRSpatialReference* const source = OgrReference(heights);
+  const ComPtr<ISpatialReference> flat = HorizontalPartOf(map);
+  OGRSpatialReference joined(*OgrReference(flat));
+  if (!source->IsCompound()) return joined.PromoteTo3D(nullptr) == OGRERR_NONE ? MakeSpatialReference(&joined) : flat;
+  OGRSpatialReference vertical;
+  char* text = nullptr;
+  const OGR_SRSNode* const node = source->GetAttrNode("VERT_CS");
+  const bool isKnown = node && node->exportToWkt(&text) == OGRERR_NONE && vertical.importFromWkt(text) == OGRERR_NONE;
+  CPLFree(text);
+  const std::string name = std::string(joined.GetName()) + " + " + vertical.GetName();
+  const OGRSpatialReference horizontal = joined;
+  if (!isKnown || joined.SetCompoundCS(name.c_str(), &horizontal, &vertical) != OGRERR_NONE) return flat;
+  return MakeSpatialReference(&joined);
+}
+
+double SizeOfBody(ISpatialReference* reference) {
+  const ComPtr<SpatialReference> concrete = Concrete(reference);
+  return concrete ? concrete->facts.sizeOfBody : 1;
+}
+
 HeightOrigin HeightOriginOf(ISpatialReference* reference) {
   const ComPtr<SpatialReference> concrete = Concrete(reference);
   if (!concrete || !concrete->facts.hasHeights) return HeightOrigin::Unstated;
@@ -254,16 +287,38 @@ void ProjectCellSize(ISpatialReference* from, ISpatialReference* to, double& wid
   const auto metersPerUnit = [](ISpatialReference* reference) {
     double meters = 1;
     reference->get_MetersPerUnit(&meters);
-    return IsGeographic(reference) ? 111319.49079327357 : meters;
+    return IsGeographic(reference) ? 111319.49079327357 * SizeOfBody(reference) : meters;
   };
   const double factor = metersPerUnit(from) / metersPerUnit(to);
   width *= factor;
   height *= factor;
 }
 
+namespace {
+
+// Outlines and tables often have the Earth's degrees for want of others.
+void TellOfOtherBody(ISpatialReference* from, ISpatialReference* to) {
+  if (SizeOfBody(from) == SizeOfBody(to)) return;
+  const OGRSpatialReference* const needed = OgrReference(DegreesOf(SizeOfBody(to) == 1 ? from : to));
+  char* text = nullptr;
+  if (needed && needed->exportToProj4(&text) == OGRERR_NONE) {
+    const String message = FormatString(
+        u"The coordinates are of different bodies, like the Earth and Mars. All have to be of one: 'ogr2ogr -a_srs "
+        u"\"%s\" OUT FILE' says of shapes or points that their degrees are those of the other.",
+        FromUtf8(text));
+    const std::vector<ErrorStep> steps = ErrorSteps();
+    if (steps.empty() || steps.front().message != message) ChainError(E_FAIL, {}, {}, message);
+  }
+  CPLFree(text);
+}
+
+}  // namespace
+
 OGRCoordinateTransformation* ThreadTransformation(ISpatialReference* from, ISpatialReference* to) {
   const ComPtr<SpatialReference> a = Concrete(from), b = Concrete(to);
-  return a && b ? WayBetween(a->horizontal, b->horizontal) : nullptr;
+  OGRCoordinateTransformation* const way = a && b ? WayBetween(a->horizontal, b->horizontal) : nullptr;
+  if (!way) TellOfOtherBody(from, to);
+  return way;
 }
 
 HRESULT TransformHeights(ISpatialReference* from, ISpatialReference* to, std::span<const WKSPoint> points,

@@ -74,6 +74,10 @@ INSTANTIATE_TEST_SUITE_P(
         // True at 60 degrees, so half as wide at the equator.
         Case{"mercator that is true elsewhere", "SlopeFunction", east, rstF64, 100, percent, 1,
              6378137 / 2. * std::acosh(2) + 1, "+proj=merc +lat_ts=60 +R=6378137"},
+        Case{"mercator on Mars", "SlopeFunction", east, rstF64, 200, percent, 1, 3396190 * std::acosh(2) + 1,
+             "+proj=merc +R=3396190"},
+        Case{"degrees of Mars", "SlopeFunction", east, rstF64, 100 / 111000.0 * (6378137.0 / 3396190), percent, 1, 0,
+             "+proj=longlat +R=3396190"},
         Case{"a number that means unknown", "SlopeFunction", {0, 1, 2, 0, 1, unknown, 0, 1, 2}, rstF64, 100, percent},
         Case{"scaled by cells", "SlopeFunction", Times(30, east), rstF64,
              std::atan(240 * 0.005123438789954064) * 57.29578, scaled, 30},
