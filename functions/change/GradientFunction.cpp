@@ -1,9 +1,11 @@
 // How fast values change: from a pixel to its next neighbour, or from a slice to the next one along a dimension.
 #include "functions/change/GradientFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/host/geometry/Projecting.h"
 #include "platform/host/multidimensional/SliceNames.h"
 #include "platform/host/multidimensional/StdTime.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
+#include "platform/pelmora/binding/Unplaced.h"
 #include "platform/pelmora/loops/Neighbourhood.h"
 #include "platform/runtime/ErrorInfo.h"
 
@@ -131,15 +133,20 @@ HRESULT GradientFunction::DropLastSlices(const Binding& binding) {
   return m_output.variables.empty() ? binding.Refuse(nullptr, E_EMPTY_SELECTION) : S_OK;
 }
 
+// On the equator, for cells in degrees.
 HRESULT GradientFunction::MeasureCells(const Binding& binding) {
+  if (m_direction == Direction::AlongDimension || !EqualNoCase(m_unit, gradientUnits::cellSize)) return S_OK;
   ComPtr<ISpatialReference> reference;
   binding.info->get_SpatialReference(&reference);
-  if (!IsValidSpatialReference(reference)) return S_OK;
   ComPtr<IPnt> cellSize;
   binding.info->get_CellSize(&cellSize);
   const PointPair cell = cellSize ? CoordsOf(cellSize) : PointPair{};
   if (!(cell.x > 0 && cell.y > 0)) return binding.Refuse(Args::Raster, E_CELL_SIZE);
-  const double unit = IsGeographic(reference) ? metersPerDegree : 1;
+  if (!IsValidSpatialReference(reference) && !(cell.x == 1 && cell.y == 1))
+    binding.Warn(WithoutReference(
+        *m_input.raster,
+        FormatString(u"so nobody knows the unit of its cells, which measure %g × %g", cell.x, cell.y)));
+  const double unit = IsGeographic(reference) ? metersPerDegree * SizeOfBody(reference) : 1;
   m_cellWidth = cell.x * unit;
   m_cellHeight = cell.y * unit;
   return S_OK;
@@ -156,14 +163,27 @@ HRESULT GradientFunction::ReadNeighbours(const Request& request, PixelBlock& out
   const Grid &own = m_input.raster->view.grid, &asked = request.grid;
   const double width = (isPerCell ? m_cellWidth : 1) * (asked.CellWidth() / own.CellWidth()),
                height = (isPerCell ? m_cellHeight : 1) * (asked.CellHeight() / own.CellHeight());
+  // Away from the equator a cell covers less ground: degrees of longitude shrink, and Mercator's maps stretch.
+  std::vector<PointPair> shrinks(static_cast<std::size_t>(out.Height()), {1, 1});
+  if (isPerCell) {
+    const MercatorStretch stretch(own.reference);
+    const bool isInDegrees = IsGeographic(own.reference);
+    for (std::size_t row = 0; row < shrinks.size(); ++row) {
+      const double y = request.Y(static_cast<double>(row) + 0.5);
+      if (isInDegrees) shrinks[row].x = std::cos(y * std::numbers::pi / 180);
+      else if (stretch) shrinks[row] = {1 / stretch.At(y), 1 / stretch.At(y)};
+    }
+  }
   const Direction direction = m_direction;
   const Border border(direction == Direction::Y ? 0 : 1, direction == Direction::X ? 0 : 1);
   return MapWindows(FirstBandOf(m_input), request, out, border, Store::TruncateWrap,
-                    [=](CellsAround<double> cells, At at) {
+                    [=, rows = shrinks.data()](CellsAround<double> cells, At at) {
                       const bool isDown = direction == Direction::Y || at.band == 1;
                       const double next = isDown ? cells(0, 1) : cells(1, 0);
                       const double difference = next == next ? next - cells(0, 0) : 0;
-                      return (isSingle ? static_cast<float>(difference) : difference) / (isDown ? height : width);
+                      const PointPair& shrink = rows[at.row];
+                      return (isSingle ? static_cast<float>(difference) : difference) /
+                             (isDown ? height * shrink.y : width * shrink.x);
                     });
 }
 

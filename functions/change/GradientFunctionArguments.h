@@ -24,11 +24,11 @@ struct IGradientFunctionArguments : ArgumentsInterface {
            .help =
                u"Where the change is measured: X, Y or XY from a pixel to its next neighbour, or a dimension of the "
                u"raster, such as StdTime, from slice to slice. Along Y it is measured southwards.")
-  ARGUMENT(String, DenominatorUnit, .text = gradientUnits::byDefault, .texts = gradientUnits::all,
-           .help =
-               u"What the change is divided by: nothing, the size of a cell in the unit of its map, or in metres where "
-               u"that is degrees, or the time or distance between "
-               u"slices.")
+  ARGUMENT(
+      String, DenominatorUnit, .text = gradientUnits::byDefault, .texts = gradientUnits::all,
+      .help =
+          u"What the change is divided by: nothing, the size of a cell on the ground, in the unit of its map or in "
+          u"metres where that is degrees, or the time or distance between slices.")
 };
 
 }  // namespace tovi

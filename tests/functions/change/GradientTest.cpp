@@ -51,6 +51,41 @@ TEST(GradientTest, IsThatOfTheRastersOwnCellsAtAnySize) {
   }
 }
 
+// At 60 degrees, those of longitude are half as long as on the equator, and maps in Mercator's projection twice as wide
+// as the ground.
+TEST(GradientTest, DividesByTheSizeOfCellsOnTheGround) {
+  const struct {
+    double top, cellSize;
+    const char* reference;
+    double width, height;
+    std::size_t warnings = 0;
+  } cases[] = {
+      {60.25, 0.5, "EPSG:4326", 27750, 55500},
+      {0.25, 0.5, "EPSG:4326", 55500, 55500},
+      {0.25, 0.5, "+proj=longlat +R=3189068.5", 27750, 27750},  // a body of half the Earth's size
+      {6378137 * std::acosh(2) + 50, 100, "EPSG:3857", 50, 50},
+      {1000, 50, nullptr, 50, 50, 1},
+      {0, 1, nullptr, 1, 1},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const auto raster = MakeRaster({.columns = 2,
+                                    .rows = 2,
+                                    .type = rstF64,
+                                    .bands = {{0, 1e5, 1e5, 0}},
+                                    .top = c.top,
+                                    .cellSize = c.cellSize,
+                                    .reference = c.reference});
+    const Named values{{u"Raster", ValueOf(raster)}, {u"GradientDimension", u"XY"}, {u"DenominatorUnit", u"CELLSIZE"}};
+    const auto gradient = Apply("GradientFunction", values);
+    EXPECT_NEAR(*Read(gradient, 0)[0] * c.width, 1e5, 0.1);
+    EXPECT_NEAR(*Read(gradient, 1)[0] * c.height, 1e5, 0.1);
+    const auto function = CreateFunction("GradientFunction").Query<BasicFunction>();
+    ASSERT_EQ(function->Bind(CreateArguments("GradientFunction", values)), S_OK);
+    EXPECT_EQ(function->Warnings().size(), c.warnings);
+  }
+}
+
 // The output has a slice for each but the last.
 TEST(GradientTest, DividesTheChangeToTheNextSlice) {
   const auto divisor = [](double days, const char16_t* unit) {
