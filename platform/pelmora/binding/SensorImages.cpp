@@ -26,8 +26,17 @@ bool AreHeightsAboveSea(const Binding& binding, const Argument<bool>& correctsGe
                         const Grid& image) {
   if (elevation && !Covers(*elevation, image))
     binding.Warn(u"The DEM is of another place: it has no heights where the image lies.");
-  if (!elevation || correctsGeoid.IsGiven(binding.arguments)) return correctsGeoid(binding.arguments);
+  if (!elevation) return correctsGeoid(binding.arguments);
   const HeightOrigin origin = HeightOriginOf(elevation->view.grid.reference);
+  if (correctsGeoid.IsGiven(binding.arguments)) {
+    const bool isAboveSea = correctsGeoid(binding.arguments);
+    if (origin != HeightOrigin::Unstated && isAboveSea != (origin == HeightOrigin::Sea))
+      binding.Warn(isAboveSea ? u"The DEM's file says that its heights are above the ellipsoid, but CorrectGeoid=true "
+                                u"takes them for heights above the sea. Without CorrectGeoid, the file is believed."
+                              : u"The DEM's file says that its heights are above the sea, but CorrectGeoid=false takes "
+                                u"them for heights above the ellipsoid. Without CorrectGeoid, the file is believed.");
+    return isAboveSea;
+  }
   if (origin == HeightOrigin::Unstated)
     binding.Warn(
         u"The DEM does not say whether its heights are above the sea or above the ellipsoid, and they are taken for "

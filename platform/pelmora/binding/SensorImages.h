@@ -15,8 +15,8 @@ inline constexpr const char16_t* whyNoHeightsChange =
     u"neither DEM nor ConstantZ gives a height, and the one that the image's sensor model assumes is true already.";
 
 // Whether the heights of the ground are above the sea, instead of above the ellipsoid: as the argument says or, where
-// it is missing, as the elevation raster does. Tells the user when neither does, and when the raster has no heights for
-// the image. The raster may be null; `image` is the image's place on the map.
+// it is missing, as the elevation raster does. Tells the user when neither does, when they contradict each other, and
+// when the raster has no heights for the image. The raster may be null; `image` is the image's place on the map.
 bool AreHeightsAboveSea(const Binding& binding, const Argument<bool>& correctsGeoid, const Raster* elevation,
                         const Grid& image);
 

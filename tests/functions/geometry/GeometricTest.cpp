@@ -116,7 +116,10 @@ TEST(GeometricTest, RefusesADemThatDoesNotOpen) {
 
 TEST(GeometricTest, TellsWhatHeightsItLacks) {
   const Named plain{{u"Raster", ValueOf(Columns())}}, photograph{{u"Raster", ValueOf(Photograph())}};
-  const Named level{{u"DEM", Level(300)}}, aboveEllipsoid{{u"CorrectGeoid", false}};
+  const Named level{{u"DEM", Level(300)}}, aboveEllipsoid{{u"CorrectGeoid", false}}, aboveSea{{u"CorrectGeoid", true}};
+  const auto stated = [](const char* reference) {
+    return Named{{u"DEM", ValueOf(MakeRaster({1, 1, rstF32, {{300}}, 1.5, 49.5, 1, reference}))}};
+  };
   const Variant elsewhere = ValueOf(MakeRaster({1, 1, rstF32, {{300}}, 11.5, 49.5, 1, "EPSG:4326"}));
   const std::pair<Named, const char16_t*> cases[] = {
       {plain + level, u"moves no pixel"},
@@ -125,6 +128,10 @@ TEST(GeometricTest, TellsWhatHeightsItLacks) {
       {photograph + Named{{u"ConstantZ", 300.0}}, nullptr},
       {photograph + level, u"above the sea or above the ellipsoid"},
       {photograph + level + aboveEllipsoid, nullptr},
+      {photograph + stated("EPSG:4326+5773"), nullptr},
+      {photograph + stated("EPSG:4326+5773") + aboveSea, nullptr},
+      {photograph + stated("EPSG:4326+5773") + aboveEllipsoid, u"says that its heights are above the sea"},
+      {photograph + stated("EPSG:4979") + aboveSea, u"says that its heights are above the ellipsoid"},
       {photograph + Named{{u"DEM", elsewhere}} + aboveEllipsoid, u"no heights where the image lies"},
   };
   for (const auto& [values, warning] : cases) {

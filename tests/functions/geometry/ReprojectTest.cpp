@@ -1,4 +1,5 @@
 #include "platform/host/documents/Json.h"
+#include "platform/host/geometry/Projecting.h"
 #include "platform/vorlish/BandMeaning.h"
 #include "platform/vorlish/Names.h"
 #include "tests/Folders.h"
@@ -167,6 +168,33 @@ TEST(ReprojectTest, HeightsChangeTheirSystemWhenAsked) {
         {{u"Raster", ValueOf(input)}, {u"SpatialReference", Reference("EPSG:26910+6360")}, {u"VCS", c.asked ? 1 : 0}});
     ExpectSound(output);
     ExpectValues(Read(output), c.feet, 1e-9);
+  }
+}
+
+TEST(ReprojectTest, HeightsThatStayKeepTheirVerticalSystem) {
+  const struct {
+    const char *from, *to, *output;
+    std::size_t warnings;
+  } cases[] = {
+      {"EPSG:32631+5773", "EPSG:4979", "EPSG:4326+5773", 1},
+      {"EPSG:32631+5773", "EPSG:32632+5703", "EPSG:32632+5773", 1},
+      {"EPSG:4979", "EPSG:32631+5773", "+proj=utm +zone=31 +datum=WGS84 +vunits=m +type=crs", 1},
+      {"EPSG:4979", "EPSG:4937", "EPSG:4937", 0},
+      {"EPSG:32631", "EPSG:32632+5773", "EPSG:32632+5773", 0},  // nobody else says what they are
+  };
+  for (const auto& [from, to, output, warnings] : cases) {
+    SCOPED_TRACE(to);
+    const bool isInDegrees = std::string_view(from) == "EPSG:4979";
+    const auto input = MakeRaster(
+        {1, 1, rstF32, {{100}}, isInDegrees ? 3. : 5e5, isInDegrees ? 49. : 5.4e6, isInDegrees ? 0.001 : 100, from});
+    const Named values{{u"Raster", ValueOf(input)}, {u"SpatialReference", Reference(to)}};
+    const ComPtr<ISpatialReference> found = Apply("ReprojectFunction", values)->view.grid.reference;
+    const auto expected = MakeSpatialReference(output);
+    EXPECT_TRUE(IsSameSpatialReference(found, expected) && IsVCSSame(found, expected));
+    EXPECT_EQ(HeightOriginOf(found), HeightOriginOf(expected));
+    const auto function = CreateFunction("ReprojectFunction").Query<BasicFunction>();
+    ASSERT_EQ(function->Bind(CreateArguments("ReprojectFunction", values)), S_OK);
+    EXPECT_EQ(function->Warnings().size(), warnings);
   }
 }
 
