@@ -38,9 +38,7 @@ bool HasHeights(const BasicFunctionArguments& arguments) {
 // Whoever turns the DEM off knows that.
 void WarnOfNoHeights(const Binding& binding) {
   if (HasHeights(binding.arguments) || Args::UseDEM.IsGiven(binding.arguments)) return;
-  binding.Warn(
-      u"Without heights of the ground, which DEM gives, pixels in mountains lie beside their places; those of a radar "
-      u"image by more than a kilometre.");
+  binding.Warn(warningOfNoHeights);
 }
 
 // Control points of a radar image know nothing of the mountains between them, but its orbit places each height. Null
@@ -167,17 +165,15 @@ HRESULT GeometricFunction::SetUpSensor(const Binding& binding) const {
   return IsEmpty(model) ? S_OK : product->put_ProductModel(model);
 }
 
-// `grid` is in the transform's reference already. It keeps its columns and rows unless cell sizes are given.
+// `grid` is in the transform's reference already. It keeps its columns and rows unless an extent or cell sizes are
+// given.
 HRESULT GeometricFunction::ChooseGrid(const Binding& binding, Grid& grid) const {
   const BasicFunctionArguments& arguments = binding.arguments;
   const Grid& native = NativeGrid();
-  if (Args::Extent.IsGiven(arguments)) {
-    const ComPtr<IEnvelope> asked = Args::Extent(arguments);
-    grid.extent = CoordsOf(asked);
-    if (Failed(Project(grid.extent, ReferenceOf(asked), grid.reference)) ||
-        !(grid.extent.Width() > 0 && grid.extent.Height() > 0))
-      return binding.Refuse(Args::Extent, E_INVALIDARG);
-  } else {
+  const bool hasExtent = Args::Extent.IsGiven(arguments);
+  PointPair cell{Args::XCellsize(arguments), Args::YCellsize(arguments)};
+  const bool hasCells = cell.x >= 0 && cell.y >= 0;
+  if (!hasExtent || !hasCells) {
     const ComPtr<IEnvelope> placed = MakeEnvelope(native.extent);
     const HRESULT result = m_transform->TransformExtent(toviNativeToMap, placed);
     grid.extent = CoordsOf(placed);
@@ -185,9 +181,17 @@ HRESULT GeometricFunction::ChooseGrid(const Binding& binding, Grid& grid) const 
       return binding.Refuse(Args::GeodataXform.IsGiven(arguments) ? Args::GeodataXform.name : Args::Raster.name, E_FAIL,
                             u"The transform gives the raster no place on the map.");
   }
+  if (!hasCells) cell = {grid.CellWidth(), grid.CellHeight()};
+  if (hasExtent) {
+    const ComPtr<IEnvelope> asked = Args::Extent(arguments);
+    grid.extent = CoordsOf(asked);
+    if (Failed(Project(grid.extent, ReferenceOf(asked), grid.reference)) ||
+        !(grid.extent.Width() > 0 && grid.extent.Height() > 0))
+      return binding.Refuse(Args::Extent, E_INVALIDARG);
+  } else if (!hasCells) {
+    return S_OK;
+  }
 
-  PointPair cell{Args::XCellsize(arguments), Args::YCellsize(arguments)};
-  if (!(cell.x >= 0 && cell.y >= 0)) return S_OK;
   if (cell.x == 0 || cell.y == 0) {
     // Over terrain a single pixel would measure the slope that it happens to lie on.
     const double pixels = ElevationRasterOf(m_transform) ? std::max(std::min(native.columns, native.rows) / 2, 1) : 1;
@@ -200,7 +204,8 @@ HRESULT GeometricFunction::ChooseGrid(const Binding& binding, Grid& grid) const 
   }
   constexpr double rounding = 0.6;
   const HRESULT result = CutIntoCells(grid.extent, cell, grid.reference, rounding, grid);
-  return Failed(result) ? binding.Refuse(Args::XCellsize, result, tooManyCells) : S_OK;
+  return Failed(result) ? binding.Refuse(hasCells ? Args::XCellsize.name : Args::Extent.name, result, tooManyCells)
+                        : S_OK;
 }
 
 void GeometricFunction::AllowTolerance(double tolerance) {

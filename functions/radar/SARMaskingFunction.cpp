@@ -93,6 +93,7 @@ HRESULT SARMaskingFunction::Bind(Binding& binding) {
   m_isSicd = EqualNoCase(type, u"SICD");
   m_sources.isGeocoded =
       EqualNoCase(type, u"GEO") || EqualNoCase(type, u"GCOV") || StepTaken(m_image, u"GeometricTerrainCorrection");
+  if (m_sources.features && !elevation.raster && !m_sources.isGeocoded) binding.Warn(warningOfNoHeights);
   m_sources.image = m_image.raster;
   m_sources.elevation = elevation.raster;
   if (elevation.raster && !m_sources.features && !m_sources.correctsGeoid && HoldsSeaLevel(*elevation.raster))

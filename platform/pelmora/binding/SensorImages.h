@@ -11,6 +11,10 @@ inline constexpr const char16_t* helpOfCorrectGeoid =
     u"its "
     u"heights, and if it says nothing, above the ellipsoid.";
 
+inline constexpr const char16_t* warningOfNoHeights =
+    u"Without heights of the ground, which DEM gives, pixels in mountains lie beside their places; those of a radar "
+    u"image by more than a kilometre.";
+
 inline constexpr const char16_t* whyNoHeightsChange =
     u"neither DEM nor ConstantZ gives a height, and the one that the image's sensor model assumes is true already.";
 

@@ -199,6 +199,16 @@ TEST(GeometricTest, CellSizesKeepTheUpperLeftCorner) {
   }
 }
 
+// All of the image is 8 cells of 100 × 10.
+TEST(GeometricTest, PartsKeepTheCellsOfTheImage) {
+  const auto transform = MakeRectangleTransform({-0.5, -0.5, 7.5, 0.5}, {0, 0, 800, 10}, nullptr);
+  const auto part = Apply(
+      "GeometricFunction",
+      {{u"Raster", ValueOf(Columns())}, {u"GeodataXform", transform}, {u"Extent", MakeEnvelope({200, 0, 500, 10})}});
+  ExpectGrid(part->view.grid, {200, 0, 500, 10}, 3, 1);
+  ExpectValues(Read(part), {2, 3, 4}, 1e-6);
+}
+
 // Native x = map x / (1 - map x / 4), so what lies from 4 on is beyond the horizon.
 TEST(GeometricTest, CoordinatesAreThoseOfPixelCentres) {
   const auto oblique =

@@ -147,6 +147,20 @@ TEST(SARMaskingTest, AreasOnTheGroundAreFoundInTheImage) {
   EXPECT_GT(inside, 1000);
 }
 
+TEST(SARMaskingTest, WarnsWhereAreasAreLookedForOnLevelGround) {
+  const Variant areas = Areas({{3, 0, 4, 1}}), level = ValueOf(MakeRaster({1, 1, rstF32, {{300}}, 3, 1, 1, world}));
+  const auto radar = OpenRadarProduct(CircularProduct(), 200, 100);
+  const std::tuple<ComPtr<Raster>, Named, std::size_t> cases[] = {
+      {radar, {}, 1}, {radar, {{u"DEM", level}, {u"CorrectGeoid", false}}, 0}, {GeocodedImage(), {}, 0}};
+  for (const auto& [image, values, warnings] : cases) {
+    const auto function = CreateFunction(masking).Query<BasicFunction>();
+    EXPECT_EQ(function->Bind(CreateArguments(
+                  masking, Named{{u"Raster", ValueOf(image)}, {u"PolygonFeatureClass", areas}} + values)),
+              S_OK);
+    EXPECT_EQ(function->Warnings().size(), warnings);
+  }
+}
+
 TEST(SARMaskingTest, GroundThatTwoBurstsSeeIsMaskedInBoth) {
   auto keys = CircularProduct();
   keys["Burst_Rows"] = "50";
