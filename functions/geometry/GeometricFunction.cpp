@@ -181,6 +181,7 @@ HRESULT GeometricFunction::ChooseGrid(const Binding& binding, Grid& grid) const 
       return binding.Refuse(Args::GeodataXform.IsGiven(arguments) ? Args::GeodataXform.name : Args::Raster.name, E_FAIL,
                             u"The transform gives the raster no place on the map.");
   }
+  const WKSEnvelope whole = grid.extent;
   if (!hasCells) cell = {grid.CellWidth(), grid.CellHeight()};
   if (hasExtent) {
     const ComPtr<IEnvelope> asked = Args::Extent(arguments);
@@ -188,6 +189,10 @@ HRESULT GeometricFunction::ChooseGrid(const Binding& binding, Grid& grid) const 
     if (Failed(Project(grid.extent, ReferenceOf(asked), grid.reference)) ||
         !(grid.extent.Width() > 0 && grid.extent.Height() > 0))
       return binding.Refuse(Args::Extent, E_INVALIDARG);
+    if (!hasCells && PartOf(whole, grid.reference, grid.extent).IsEmpty())
+      return binding.Refuse(Args::Extent, E_INVALIDARG,
+                            FormatString(u"The image does not reach there. It covers %.9g %.9g %.9g %.9g.", whole.xmin,
+                                         whole.ymin, whole.xmax, whole.ymax));
   } else if (!hasCells) {
     return S_OK;
   }

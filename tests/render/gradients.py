@@ -39,7 +39,8 @@ def check_degrees():
     values = random.random((9, 7))
     path = write("degrees.tif", values, placement=(10, 0.0001, 0, 50, 0, -0.0001), epsg=4326)
     out, _ = render("Gradient", "out.tif", f"Raster={path}", "DenominatorUnit=CELLSIZE")
-    np.testing.assert_allclose(out[:, :-1], np.diff(values) / 11.1, rtol=1e-6)
+    widths = 11.1 * np.cos(np.radians(50 - 0.0001 * (np.arange(9) + 0.5)))
+    np.testing.assert_allclose(out[:, :-1], np.diff(values) / widths[:, None], rtol=1e-6)
 
 
 def check_dimensions():
