@@ -1,7 +1,6 @@
 #include "platform/host/multidimensional/CubeInfo.h"
 
 #include <algorithm>
-#include <optional>
 #include <tuple>
 
 #include "platform/host/multidimensional/Aggregation.h"
@@ -153,6 +152,12 @@ double PositionOf(const DimensionValue& value) {
   return RECURRING(value.start) ? value.end : (value.start + value.end) * 0.5;
 }
 
+bool DescribesPeriodOf(const DimensionValue& value, const DimensionValue& other) {
+  const double position = PositionOf(value);
+  return !RECURRING(value.start) && other.periodStart <= position && position <= other.periodEnd &&
+         value.end - value.start <= (other.periodEnd - other.periodStart) * longestPeriod;
+}
+
 bool CubeDimension::IsTime() const { return EqualNoCase(name, c_name_StdTime) || CountsDays(*this); }
 
 bool CubeDimension::AnswersTo(TextView dimension) const {
@@ -206,6 +211,7 @@ std::vector<std::size_t> CubeDimension::Match(DimensionValue pair) const {
     const bool isAlone = found->twin == 0 && (place + 1 == values.size() || !values[place + 1].IsAt(pair));
     if (isAlone || (pair.twin > 0 && own < values.size() && values[own] == pair)) return {own};
   }
+  if (const auto partner = PartnerOf(pair)) return {*partner};
   const auto select = [&](const auto& isWanted) { return PositionsWhere(values, isWanted); };
   auto positions = select([&](const DimensionValue& v) { return IsSameValue(v, pair, tolerance); });
   if (positions.empty() && pair.isMeeting) positions = SeasonsWith(pair);
@@ -237,6 +243,13 @@ std::vector<std::size_t> CubeDimension::Match(DimensionValue pair) const {
     return (pair.start <= position || isSame(pair.start, position)) &&
            (position <= pair.end || isSame(position, pair.end));
   });
+}
+
+std::optional<std::size_t> CubeDimension::PartnerOf(const DimensionValue& time) const {
+  if (std::isnan(time.periodStart) || IsClimatology()) return std::nullopt;
+  const auto first = std::ranges::lower_bound(values, time.periodStart, {}, tovi::PositionOf);
+  if (first == values.end() || !DescribesPeriodOf(*first, time)) return std::nullopt;
+  return static_cast<std::size_t>(first - values.begin());
 }
 
 std::vector<std::size_t> CubeDimension::SeasonsWith(const DimensionValue& time) const {

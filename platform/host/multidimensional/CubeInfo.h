@@ -5,6 +5,8 @@
 //     series.push_back(cube.PositionOf(slice, u"StdTime"));
 #pragma once
 
+#include <optional>
+
 #include "platform/host/multidimensional/SliceDefinition.h"
 
 namespace tovi {
@@ -47,6 +49,7 @@ struct CubeDimension {
   bool Holds(DimensionValue value) const;                     // exactly this one
   void Insert(DimensionValue value);                          // before the first larger one; an equal one stays single
   std::vector<std::size_t> Match(DimensionValue pair) const;  // positions of the values that a pair selects, ascending
+  std::optional<std::size_t> PartnerOf(const DimensionValue& time) const;  // position of the one in its period
   std::vector<std::size_t> SeasonsWith(const DimensionValue& time) const;  // positions of the seasons that it lies in
   std::vector<std::size_t> PeriodWith(const DimensionValue& time) const;   // position of the only period around it
   bool operator==(const CubeDimension&) const = default;
@@ -103,6 +106,9 @@ void NumberTwins(std::vector<DimensionValue>& values);
 
 // Where a value lies when one number stands for it: in the middle, or at the number of a recurring season.
 double PositionOf(const DimensionValue& value);
+// Whether a value lies in the period of another, and does not last longer. A mean of 31 days may stand for February.
+constexpr double longestPeriod = 1.15;
+bool DescribesPeriodOf(const DimensionValue& value, const DimensionValue& other);
 
 // The selected values of each selected variable. All their combinations are selected.
 struct SliceSelection {

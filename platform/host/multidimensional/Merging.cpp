@@ -1,10 +1,12 @@
 #include "platform/host/multidimensional/Merging.h"
 
 #include <algorithm>
+#include <set>
 
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
+#include "platform/host/multidimensional/SliceNames.h"
 #include "platform/host/multidimensional/SourceTime.h"
 
 namespace tovi {
@@ -14,23 +16,103 @@ namespace {
 
 using Dimensions = std::span<const CubeDimension* const>;  // of one name, each from another raster
 
-// Those of any, or those that each has.
-std::vector<DimensionValue> MergeValues(Dimensions dimensions, bool isUnion) {
-  std::vector<DimensionValue> merged;
-  for (const DimensionValue& value : dimensions.front()->values)
-    if (isUnion || std::ranges::all_of(dimensions, [&](const CubeDimension* d) { return d->Holds(value); }))
-      merged.push_back(value);
-  if (isUnion)
-    for (const CubeDimension* dimension : dimensions.subspan(1))
-      for (const DimensionValue& value : dimension->values)
-        if (!dimensions.front()->Holds(value)) merged.push_back(value);
-  for (DimensionValue& value : merged)
-    value.isMeeting = false;  // it may have been, in a raster that is a result itself
-  if (isUnion) SortValues(merged);
-  return merged;
+bool HasSeasons(const CubeDimension& dimension) { return dimension.IsRecurring() || dimension.IsClimatology(); }
+
+// Whether the values follow each other in steps of whole years, or are means of years.
+bool IsYearly(const CubeDimension& dimension) {
+  constexpr double meanYear = 365.25, tolerance = 3;  // middles and last days of years are not equally far apart
+  const auto& values = dimension.values;
+  const auto isYears = [&](double days) {
+    return days > tolerance && std::abs(days - std::round(days / meanYear) * meanYear) <= tolerance;
+  };
+  const auto isMeanOfYear = [&](const DimensionValue& value) {
+    return std::abs(value.end - value.start - meanYear) <= 2 * tolerance;  // that of 360 days may be one
+  };
+  if (std::ranges::all_of(values, isMeanOfYear)) return true;
+  return values.size() > 1 && !dimension.HasRanges() &&
+         std::ranges::adjacent_find(values, [&](const DimensionValue& a, const DimensionValue& b) {
+           return !isYears(b.start - a.start);
+         }) == values.end();
 }
 
-bool HasSeasons(const CubeDimension& dimension) { return dimension.IsRecurring() || dimension.IsClimatology(); }
+// Notes of each value the day, month or year in which it lies. False when two lie in one, or so near each other at its
+// border that the series is denser.
+bool PutPeriods(CubeDimension& dimension, toviTimeUnits unit) {
+  // Months and years are the same in all calendars, but days of some fill longer months.
+  const SourceTime ours, calendar = unit == toviTimeDays ? SourceTime::Of(dimension).value_or(ours) : ours;
+  double lastStart = -std::numeric_limits<double>::infinity(), lastPosition = lastStart;
+  for (DimensionValue& value : dimension.values) {
+    double &start = value.periodStart, &end = value.periodEnd;
+    const auto putPeriodOf = [&](double time) {
+      String date = calendar.ToText(time);
+      date.resize(std::min(date.find(u'T'), date.size()));
+      for (toviTimeUnits part = toviTimeDays; part < unit; part = part == toviTimeDays ? toviTimeMonths : toviTimeYears)
+        date.resize(std::min(date.rfind(u'-'), date.size()));
+      return Succeeded(calendar.FromText(date, start, end));
+    };
+    const double position = PositionOf(value);
+    // The middle of 28 February may lie on a day that the calendar lacks.
+    if (!putPeriodOf(position) && !putPeriodOf(value.start)) return false;
+    if (!(start > lastStart) || position - lastPosition < DaysIn(unit) / 4) return false;
+    lastStart = start;
+    lastPosition = position;
+    if (!DescribesPeriodOf(value, value)) start = end = std::nan("");  // it lasts longer
+  }
+  return true;
+}
+
+// Monthly series are dated on the first, the 15th, in the middle or at the end of each month. Those with at most one
+// slice in a month therefore meet by month, others with at most one a day by day, and yearly ones by year.
+std::vector<CubeDimension> WithPeriods(Dimensions dimensions) {
+  std::vector<CubeDimension> plain;  // without what was noted in rasters that are results themselves
+  for (const CubeDimension* dimension : dimensions)
+    for (DimensionValue& value : plain.emplace_back(*dimension).values)
+      value = {value.start, value.end, value.twin, value.centre};
+  const auto isFirst = [&](const CubeDimension& dimension) { return dimension.values == plain.front().values; };
+  if (std::ranges::all_of(plain, isFirst)) return plain;
+  for (const toviTimeUnits unit : {toviTimeYears, toviTimeMonths, toviTimeDays}) {
+    std::vector<CubeDimension> dated = plain;
+    std::size_t meeting = 0;
+    const auto isLonger = [&](const DimensionValue& value) {
+      return value.end - value.start > DaysIn(unit) * longestPeriod;
+    };
+    const bool isOneInEach = std::ranges::all_of(dated, [&](CubeDimension& dimension) {
+      const auto& values = dimension.values;
+      if (!dimension.IsTime() || HasSeasons(dimension) || std::ranges::all_of(values, isLonger)) return true;
+      if (unit == toviTimeYears && !IsYearly(dimension)) return values.size() == 1;
+      ++meeting;
+      return PutPeriods(dimension, unit);
+    });
+    if (isOneInEach && meeting > 1) return dated;
+  }
+  return plain;
+}
+
+bool HasPeriod(const DimensionValue& value) { return !std::isnan(value.periodStart); }
+
+// Whether the dimension has the value, or one of the same day, month or year.
+bool Has(const CubeDimension& dimension, const DimensionValue& value) {
+  return dimension.PartnerOf(value).has_value() || dimension.Holds(value);
+}
+
+// Those of any, or those that each has.
+std::vector<DimensionValue> MergeValues(Dimensions dimensions, bool isUnion) {
+  const CubeDimension& first = *dimensions.front();
+  std::vector<DimensionValue> merged;
+  if (!isUnion) {
+    std::ranges::copy_if(first.values, std::back_inserter(merged), [&](const DimensionValue& value) {
+      return std::ranges::all_of(dimensions, [&](const CubeDimension* dimension) { return Has(*dimension, value); });
+    });
+    return merged;
+  }
+  std::set<double> periods;
+  for (const CubeDimension* dimension : dimensions)
+    for (const DimensionValue& value : dimension->values)
+      if (HasPeriod(value) ? periods.insert(value.periodStart).second : dimension == &first || !first.Holds(value))
+        merged.push_back(value);
+  SortValues(merged);
+  return merged;
+}
 
 // Whether the value is a season itself, or lies within one year: means of many years meet no month.
 bool MayLieInSeason(const CubeDimension& dimension, const DimensionValue& value) {
@@ -46,7 +128,7 @@ CubeDimension MeetWithin(Dimensions dimensions, const Condition& isWithin) {
     met = *dimension;
     std::erase_if(met.values, [&](const DimensionValue& value) {
       return !std::ranges::all_of(dimensions, [&](const CubeDimension* other) {
-        return other == dimension || other->Holds(value) || isWithin(*dimension, value, *other);
+        return other == dimension || Has(*other, value) || isWithin(*dimension, value, *other);
       });
     });
     if (!met.values.empty()) break;
@@ -87,9 +169,12 @@ CubeDimension MeetElsewhere(Dimensions dimensions) {
 
 CubeDimension MergeDimensions(Dimensions dimensions, bool isUnion) {
   CubeDimension merged = *dimensions.front();
-  std::vector<DimensionValue> values = MergeValues(dimensions, isUnion);
+  const std::vector<CubeDimension> dated = WithPeriods(dimensions);
+  std::vector<const CubeDimension*> meeting;
+  for (const CubeDimension& dimension : dated) meeting.push_back(&dimension);
+  std::vector<DimensionValue> values = MergeValues(meeting, isUnion);
   if (values.empty() && !isUnion) {
-    merged = MeetElsewhere(dimensions);
+    merged = MeetElsewhere(meeting);
     merged.name = dimensions.front()->name;
     values = std::move(merged.values);
     for (DimensionValue& value : values) value.isMeeting = true;
@@ -258,10 +343,41 @@ CubeInfo MergeCubes(std::span<const CubeInfo* const> cubes, const MergeRules& ru
 
 bool MeetsElsewhere(const CubeInfo& merged) {
   const auto isMet = [](const CubeDimension& dimension) {
-    return std::ranges::any_of(dimension.values, &DimensionValue::isMeeting);
+    return std::ranges::any_of(dimension.values,
+                               [](const DimensionValue& value) { return value.isMeeting || HasPeriod(value); });
   };
   return std::ranges::any_of(
       merged.variables, [&](const CubeVariable& variable) { return std::ranges::any_of(variable.dimensions, isMet); });
+}
+
+String WhatIsLeftOut(std::span<const CubeInfo* const> cubes, const MergeRules& rules, const CubeInfo& merged) {
+  const std::vector<const CubeInfo*> described = WithSlices(cubes);
+  if (described.size() < 2 || rules.unionDimension) return {};
+  for (const auto& paired : PairVariables(described, rules)) {
+    const CubeVariable* const together = merged.Find(paired.front()->name);
+    for (const CubeDimension& dimension : together ? together->dimensions : std::vector<CubeDimension>()) {
+      std::vector<String> counts;  // of each raster that loses some
+      bool hasSingle = false;
+      for (const CubeDimension* own : SharedDimensions(paired, dimension.name)) {
+        hasSingle = hasSingle || own->values.size() == 1;
+        if (own->values.size() == 1 || HasSeasons(*own)) continue;
+        std::set<std::size_t> met;
+        for (const DimensionValue& value : dimension.values)
+          for (const std::size_t position : own->Match(value)) met.insert(position);
+        const auto all = static_cast<std::int64_t>(own->values.size()), left = all - std::ssize(met);
+        const String count = NumberToText(left) + u" of " + NumberToText(all);
+        if (left > 0 && std::ranges::count(counts, count) == 0) counts.push_back(count);
+      }
+      if (counts.empty()) continue;
+      const String kind = dimension.IsTime() ? u"times" : u"values of " + dimension.name;
+      String sentence = u"The rasters have " + NumberToText(std::ssize(dimension.values)) + u" " + kind +
+                        u" in common. Left out are " + Listed(counts) + u'.';
+      if (hasSingle)
+        sentence += u" MultidimensionalFilter with Dimensionless=true makes a raster that goes with all " + kind + u'.';
+      return sentence;
+    }
+  }
+  return {};
 }
 
 String WhyNothingMeets(std::span<const CubeInfo* const> cubes, const MergeRules& rules) {
@@ -282,7 +398,6 @@ String WhyNothingMeets(std::span<const CubeInfo* const> cubes, const MergeRules&
         return ranges +
                (dimension.IsTime()
                     ? u"MultidimensionalFilter picks a single time, which meets all of the others. "
-                      u"InterpolateRasterByDimension computes a series for the times of another. "
                       u"RasterCollection makes months of any year, which meet their months, with \"maximum\": 0 "
                       u"in its AggregationDefinition."
                     : u"MultidimensionalFilter picks a single one, which meets all of the others.");

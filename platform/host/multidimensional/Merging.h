@@ -20,12 +20,15 @@ struct MergeRules {
 // The slices that a function over these rasters has; null for rasters that take part in every slice. No variable is
 // left when they have nothing in common.
 //
-// Rasters without a common time still meet, unless the dimensions have the values of any: one with a single time takes
-// part in every slice of the others, a season of every year wherever it recurs, and a month or year of a series with
-// all that lies in it. A single one does so on other dimensions, too.
+// Times are common that describe the same day, month or year, wherever in it a raster dates them; those of the first
+// raster stand. Rasters without a common time still meet, unless the dimensions have the values of any: one with a
+// single time takes part in every slice of the others, a season of every year wherever it recurs, and a month or year
+// of a series with all that lies in it. A single one does so on other dimensions, too.
 CubeInfo MergeCubes(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
-// Whether some of the merged slices are of rasters without a common time.
+// Whether the merged slices may have other times in some of the rasters.
 bool MeetsElsewhere(const CubeInfo& merged);
+// What people are told of slices that find no partner in the other rasters; empty when there are none.
+String WhatIsLeftOut(std::span<const CubeInfo* const> cubes, const MergeRules& rules, const CubeInfo& merged);
 // What people are told when nothing is left; empty when no reason is known.
 String WhyNothingMeets(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
 // Whether the merged variables stand for those of the same position in each raster, whatever their names.

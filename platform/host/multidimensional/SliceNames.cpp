@@ -3,15 +3,15 @@
 #include <algorithm>
 
 namespace tovi {
-namespace {
 
-// "a, b and c"
 String Listed(const std::vector<String>& names) {
   String list;
   for (std::size_t i = 0; i < names.size(); ++i)
     list += (i == 0 ? u"" : i + 1 == names.size() ? u" and " : u", ") + names[i];
   return list;
 }
+
+namespace {
 
 String NoSuch(const char16_t* kind, TextView name, const std::vector<String>& others) {
   return u"There is no " + String(kind) + u" " + String(name) + (others.empty() ? u"" : u", but " + Listed(others)) +

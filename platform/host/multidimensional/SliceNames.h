@@ -6,6 +6,7 @@
 
 namespace tovi {
 
+String Listed(const std::vector<String>& names);  // "a, b and c"
 String NoSuchVariable(const CubeInfo& cube, TextView name);
 String NoSuchDimension(const CubeInfo& cube, TextView name);
 // For the first such name in a definition. A raster with one variable takes any name for it.
