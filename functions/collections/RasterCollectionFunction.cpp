@@ -245,8 +245,14 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
     Aggregation how = ValuesOf(grouping.definition);
     how.dimension = AggregatedDimension(info->cube, how, m_source.dimensionNames);
     CubeInfo aggregated;
-    if (const HRESULT result = Aggregate(info->cube, how, aggregated); Failed(result))
-      return binding.Refuse(Args::AggregationDefinition, result, NoSuchDimension(info->cube, how.dimension));
+    if (const HRESULT result = Aggregate(info->cube, how, aggregated); Failed(result)) {
+      String reason = NoSuchDimension(info->cube, how.dimension);
+      if (reason.empty() && MakesSeasons(how))
+        reason =
+            u"With \"maximum\": 0 and no minimum, times are joined that come back. Its intervalUnits are hours (of "
+            u"the day), days or months (of the year). Give a minimum, too, for values up to 0.";
+      return binding.Refuse(Args::AggregationDefinition, result, reason);
+    }
     m_plan.output = std::make_shared<const CubeInfo>(std::move(aggregated));
   } else {
     m_plan.output = std::make_shared<const CubeInfo>(info->cube);

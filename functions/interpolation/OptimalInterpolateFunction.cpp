@@ -46,7 +46,7 @@ DimensionValue ObservedTimeOf(DimensionValue slice, std::vector<DimensionValue> 
 
 bool LiesIn(double time, DimensionValue span) {
   if (span == always) return true;
-  if (RECURRING(span.start)) return SeasonOf(time, span.start) == static_cast<std::int32_t>(span.end);
+  if (RECURRING(span.start)) return SeasonOf({time, time}, span.start) == static_cast<std::int32_t>(span.end);
   return time >= span.start && time < span.end;
 }
 

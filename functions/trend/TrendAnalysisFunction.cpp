@@ -55,6 +55,7 @@ class TrendAnalysisFunction final : public RasterFunction {
   TrendFitOptions m_options;
   std::int32_t m_bands = 0;
   toviTimeUnits m_season = toviTimeUnknown;
+  SourceTime m_calendar;
 };
 
 HRESULT TrendAnalysisFunction::Bind(Binding& binding) {
@@ -178,6 +179,7 @@ HRESULT TrendAnalysisFunction::ChooseSeasons(const Binding& binding, const CubeI
   m_season = SourceTimeUnit(Args::SeasonalPeriod(binding.arguments));
   if (m_season != toviTimeDays && m_season != toviTimeMonths)
     return binding.Refuse(Args::SeasonalPeriod, E_INVALIDARG, u"Seasons are days or months.");
+  m_calendar = SourceTime::CalendarOf(*cube.variables.front().Find(m_parameters.dimension));
   for (const CubeVariable& variable : cube.variables) {
     std::vector<double> positions;
     for (const DimensionValue& value : variable.Find(m_parameters.dimension)->values)
@@ -196,7 +198,8 @@ TrendAnalysisFunction::Seasons TrendAnalysisFunction::SeasonsOf(std::span<const 
   const double kind = RecurringValue(m_season, 1, 0).start;
   Seasons seasons;
   for (std::size_t i = 0; i < positions.size(); ++i)
-    if (const std::int32_t season = SeasonOf(positions[i], kind); season > 0) seasons[season].push_back(i);
+    if (const std::int32_t season = SeasonOf({positions[i], positions[i]}, kind, m_calendar); season > 0)
+      seasons[season].push_back(i);
   return seasons;
 }
 

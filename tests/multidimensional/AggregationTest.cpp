@@ -28,7 +28,7 @@ TEST(AggregationTest, GroupsValues) {
       {{u"StdTime", toviTimeMonths, 3, unset, 0}, {{-7000003, 1}, {-7000003, 2}}},
       {{u"StdTime", toviTimeDays, 1, unset, 0},
        {{-5000001, 1}, {-5000001, 15}, {-5000001, 20}, {-5000001, 41}, {-5000001, 126}}},
-      {{u"StdTime", toviTimeYears, 1, unset, 0}, {{43831, 44211}}},
+      {{u"StdTime", toviTimeHours, 6, unset, 0}, {{-4000006, 1}}},
       {{u"StdTime"}, {{43831, 44211}}},
       {{u"StdTime", toviTimeUnknown, 0, 43840, 43900}, {{43850, 43871}}},
       {{u"StdTime", toviTimeUnknown, 0, unset, unset, -1, {1, 2}, {}}, Points({1, 2})},
@@ -47,6 +47,7 @@ TEST(AggregationTest, GroupsValues) {
   CubeInfo out;
   EXPECT_EQ(Aggregate(Days(days), {u"Depth"}, out), E_INVALIDARG);
   EXPECT_EQ(Aggregate(Days(days), {u""}, out), E_INVALIDARG);
+  EXPECT_EQ(Aggregate(Days(days), {u"StdTime", toviTimeYears, 1, unset, 0}, out), E_INVALIDARG);  // none comes back
   ASSERT_EQ(Aggregate(Days(Points({3, 5, 14}), u"Depth"), {u"Depth", toviTimeUnknown, 10}, out), S_OK);
   EXPECT_EQ(out.variables[0].dimensions[0].values, (std::vector<DimensionValue>{{3, 5}, {14, 14}}));
 }

@@ -79,19 +79,20 @@ TEST(SourceTimeTest, UnderstandsUnitsAndCalendars) {
       {u"hours since 1900-01-01 12:00:00 -6:00", u"gregorian", 3, 2 + 21 / 24.0},
       {u"seconds since 1970-01-01T00:00:00Z", u"", 86400, 25570},
       {u"sec UTC", u"", 3600, 25569 + 1 / 24.0},
-      {u"days since 1-1-1", u"standard", 1, -693594},  // Julian before the reform
+      {u"days since 1-1-1", u"standard", 1, -693592},  // 2 January, Julian before the reform
       {u"days since 1-1-1", u"proleptic_gregorian", 1, -693592},
       {u"days since 1582-10-04", u"standard", 1, -115858},  // the day after is the 15th
-      {u"days since 2000-01-01", u"julian", 0, 36539},
+      {u"days since 2000-01-01", u"julian", 0, 36526},
       {u"days since 1999-01-01", u"noleap", 365, 36526},
       {u"days since 2000-01-01", u"365_day", 59, 36586},         // there is no 29 February
       {u"days since 2000-01-01", u"360_day", 30, 36557},         // 1 February
       {u"days since 2000-01-01", u"360_day", 45, 36557 + 14.5},  // the middle of the month
       {u"days since -4713-01-01 12:00:00", u"standard", 2451545, 36526.5},
-      {u"days since -4713-01-01 12:00:00", u"julian", 2451545, 36526.5},
+      {u"days since -4713-01-01 12:00:00", u"julian", 2451545, 36513.5},
       {u"microseconds since 2000-01-01", u"", 3.6e9, 36526 + 1 / 24.0},
       {u"ns since 2000-01-01", u"", 8.64e13, 36527},
       {u"days since 2001-01-01", u"all_leap", 366, 37257},
+      {u"days since 2001-01-01", u"all_leap", 59, 36950 + 86399999 / 86400000.0},  // ours has no 29 February
       {u"months since 2000-01-31", u"standard", 1, 36585},
       {u"months since 2001-02-01", u"", 0.5, 36923 + 14},
       {u"years since 2000-01-01", u"noleap", 2, 37257},

@@ -28,33 +28,16 @@ std::vector<DimensionValue> ExplicitValues(const Aggregation& how) {
 }
 
 // The seasons in which the values lie, each with its number.
-std::vector<DimensionValue> RecurringValues(const Aggregation& how, std::span<const DimensionValue> values) {
+std::vector<DimensionValue> RecurringValues(const Aggregation& how, const CubeDimension& dimension) {
   const auto interval = static_cast<std::int32_t>(std::clamp(how.interval, 1.0, unitStep - 1));
   const double kind = RecurringValue(how.units, interval, 0).start;
+  const SourceTime calendar = SourceTime::CalendarOf(dimension);
   std::vector<DimensionValue> seasons;
-  for (const DimensionValue& value : values)
-    if (const std::int32_t season = SeasonOf(PositionOf(value), kind); season > 0)
+  for (const DimensionValue& value : dimension.values)
+    if (const std::int32_t season = SeasonOf(value, kind, calendar); season > 0)
       seasons.push_back(RecurringValue(how.units, interval, season));
   SortValues(seasons);
   return seasons;
-}
-
-// A time cut down to the unit; on other dimensions the number itself.
-double BeginningOf(double start, const Aggregation& how, bool isTime) {
-  if (!isTime) return start;
-  const std::chrono::sys_days day = std::chrono::floor<std::chrono::days>(ToTimePoint(start));
-  const std::chrono::year_month_day date(day);
-  switch (how.units) {
-    case toviTimeMilliseconds: return start;
-    case toviTimeSeconds: return FromTimePoint(std::chrono::floor<std::chrono::seconds>(ToTimePoint(start)));
-    case toviTimeMinutes: return FromTimePoint(std::chrono::floor<std::chrono::minutes>(ToTimePoint(start)));
-    case toviTimeHours: return FromTimePoint(std::chrono::floor<std::chrono::hours>(ToTimePoint(start)));
-    case toviTimeMonths: return FromTimePoint(std::chrono::sys_days(date.year() / date.month() / 1));
-    case toviTimeYears:
-    case toviTimeDecades:
-    case toviTimeCenturies: return FromTimePoint(std::chrono::sys_days(date.year() / std::chrono::January / 1));
-    default: return FromTimePoint(day);
-  }
 }
 
 // Start k, always counted from the first, so that months keep the day of the month.
@@ -63,35 +46,43 @@ double StepFrom(double first, double steps, toviTimeUnits unit) {
 }
 
 // Steps that gather the values lying in them; empty ones are left out.
-std::vector<DimensionValue> SteppedValues(const Aggregation& how, std::vector<DimensionValue> values, bool isTime) {
+std::vector<DimensionValue> SteppedValues(const Aggregation& how, const CubeDimension& dimension) {
+  std::vector<DimensionValue> values = dimension.values;
   if (values.empty()) return values;
   std::ranges::sort(values, {}, [](const DimensionValue& value) { return PositionOf(value); });
-  const auto firstBehind = [&](double time) {
-    return std::ranges::lower_bound(values, time, {}, [](const DimensionValue& value) { return PositionOf(value); });
+  const auto firstBehind = [&](double position) {
+    return std::ranges::lower_bound(values, position, {},
+                                    [](const DimensionValue& value) { return PositionOf(value); });
   };
-  const toviTimeUnits unit = isTime ? how.units : toviTimeUnknown;
-  const double first = std::isnan(how.minimum) ? BeginningOf(Hull(values).start, how, isTime) : how.minimum;
-  const auto startOf = [&](double step) { return StepFrom(first, step * how.interval, unit); };
-  std::vector<DimensionValue> steps;
+  const bool isTime = dimension.IsTime(), startsAnywhere = std::isnan(how.minimum);
+  const double first = startsAnywhere ? Hull(values).start : how.minimum;
+  const SourceTime calendar = SourceTime::CalendarOf(dimension);
+  const SourceTime steps =
+      startsAnywhere ? calendar.StepsFromBeginning(first, how.units) : calendar.StepsFrom(first, how.units);
+  const auto startOf = [&](double k) { return isTime ? steps.ToStdTime(k * how.interval) : first + k * how.interval; };
+  const auto endOf = [&](double start, double next) {
+    if (!(how.duration > 0)) return next;
+    return isTime ? calendar.StepsFrom(start, how.units).ToStdTime(how.duration) : start + how.duration;
+  };
+  constexpr double millisecond = 1.0 / (24 * 60 * 60 * 1000);
+  if (isTime && how.interval * DaysIn(how.units) < millisecond) return {};
+  std::vector<DimensionValue> gathered;
   for (double k = 0; !(startOf(k) > how.maximum); ++k) {
-    const double start = startOf(k), next = startOf(k + 1);
-    const double end = how.duration > 0 ? StepFrom(start, how.duration, unit) : next;
+    const double start = startOf(k), next = startOf(k + 1), end = endOf(start, next);
+    if (isTime && next == start) continue;  // hours of a day that our month lacks
     const auto begin = firstBehind(start), behind = firstBehind(end);
     if (begin == values.end() || !(next > start)) break;
-    if (begin != behind) steps.push_back(Hull({begin, behind}));
+    if (begin != behind) gathered.push_back(Hull({begin, behind}));
     // Pass over most of a long gap at once; steps of the calendar differ in length by less than a tenth.
     else k += std::max(0.0, std::floor((PositionOf(*begin) - end) / (next - start) * 0.9) - 2);
   }
-  return steps;
+  return gathered;
 }
 
 std::vector<DimensionValue> AggregatedValues(const CubeDimension& dimension, const Aggregation& how) {
   if (!how.starts.empty() || !how.ends.empty()) return ExplicitValues(how);
-  if (how.interval > 0 && how.maximum == 0.0 && std::isnan(how.minimum)) {
-    if (how.units == toviTimeDays || how.units == toviTimeMonths) return RecurringValues(how, dimension.values);
-    return dimension.values.empty() ? dimension.values : std::vector{Hull(dimension.values)};
-  }
-  if (how.interval > 0) return SteppedValues(how, dimension.values, dimension.IsTime());
+  if (MakesSeasons(how)) return RecurringValues(how, dimension);
+  if (how.interval > 0) return SteppedValues(how, dimension);
   std::vector<DimensionValue> within;
   for (const DimensionValue& value : dimension.values)
     if (!(PositionOf(value) < how.minimum) && !(PositionOf(value) > how.maximum)) within.push_back(value);
@@ -104,16 +95,29 @@ DimensionValue RecurringValue(toviTimeUnits unit, std::int32_t interval, std::in
   return {-(static_cast<std::int32_t>(unit) * unitStep + interval), static_cast<double>(season)};
 }
 
-std::int32_t SeasonOf(double time, double recurringStart) {
-  const auto unit = static_cast<std::int32_t>(std::clamp(-recurringStart / unitStep, 0.0, 100.0));
-  const auto interval = static_cast<std::int32_t>(std::clamp(-recurringStart - unit * unitStep, 0.0, unitStep));
-  if (interval < 1 || RECURRING(time) || !std::isfinite(time)) return 0;
-  const std::chrono::sys_days day = std::chrono::floor<std::chrono::days>(ToTimePoint(time));
-  const std::chrono::year_month_day date(day);
-  if (unit == toviTimeMonths) return static_cast<std::int32_t>(static_cast<unsigned>(date.month()) - 1) / interval + 1;
-  if (unit != toviTimeDays) return 0;
-  const std::chrono::sys_days newYear = date.year() / std::chrono::January / 1;
-  return static_cast<std::int32_t>((day - newYear).count()) / interval + 1;
+toviTimeUnits UnitOfSeason(double recurringStart) {
+  return static_cast<toviTimeUnits>(std::clamp(-recurringStart / unitStep, 0.0, 100.0));
+}
+
+bool CanRecur(toviTimeUnits unit) { return unit == toviTimeHours || unit == toviTimeDays || unit == toviTimeMonths; }
+
+bool MakesSeasons(const Aggregation& how) {
+  return how.starts.empty() && how.ends.empty() && how.interval > 0 && how.maximum == 0.0 && std::isnan(how.minimum);
+}
+
+std::int32_t SeasonOf(const DimensionValue& period, double recurringStart, const SourceTime& calendar) {
+  const toviTimeUnits unit = UnitOfSeason(recurringStart);
+  const auto interval =
+      static_cast<std::int32_t>(std::clamp(RecurringValue(unit, 0, 0).start - recurringStart, 0.0, unitStep));
+  if (interval < 1 || RECURRING(period.start) || !std::isfinite(period.start + period.end)) return 0;
+  const SourceTime::Place place = calendar.PlaceOf(period);
+  const auto season = [&](unsigned passed) { return static_cast<std::int32_t>(passed) / interval + 1; };
+  switch (unit) {
+    case toviTimeHours: return season(place.hour);
+    case toviTimeDays: return season(place.dayOfYear - 1);
+    case toviTimeMonths: return season(place.month - 1);
+    default: return 0;
+  }
 }
 
 void GeneratedValues::TakeBoundsFrom(const CubeDimension& dimension) {
@@ -149,6 +153,7 @@ HRESULT Aggregate(const CubeInfo& cube, const Aggregation& how, CubeInfo& out) {
     CubeDimension* dimension = variable.Find(how.dimension);
     if (!dimension) continue;
     isFound = true;
+    if (MakesSeasons(how) && !(CanRecur(how.units) && dimension->IsTime())) return E_INVALIDARG;
     dimension->PutValues(AggregatedValues(*dimension, how));
   }
   if (!isFound) return E_INVALIDARG;

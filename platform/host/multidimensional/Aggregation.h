@@ -5,7 +5,7 @@
 #include <limits>
 
 #include "platform/host/multidimensional/CubeInfo.h"
-#include "platform/host/multidimensional/StdTime.h"
+#include "platform/host/multidimensional/SourceTime.h"
 
 namespace tovi {
 
@@ -58,8 +58,11 @@ Aggregation ValuesOf(IAggregationDefinition* definition);
 // Makes the library's object and lets it read a JSON document.
 HRESULT ToAggregationDefinition(TextView text, ComPtr<IAggregationDefinition>& out);
 
+// Whether the values are to become seasons that come back every year or every day.
+bool MakesSeasons(const Aggregation& how);
+
 // Replaces the dimension's values in every variable that has it. Each new value selects the slices that it gathers.
-// E_INVALIDARG for an empty or unknown dimension.
+// E_INVALIDARG for an empty or unknown dimension, and for seasons that do not come back.
 HRESULT Aggregate(const CubeInfo& cube, const Aggregation& how, CubeInfo& out);
 
 // Start k is the minimum and k intervals, as long as it is not above the maximum; its end is a duration later, or the
@@ -73,9 +76,13 @@ struct GeneratedValues {
 };
 HRESULT GenerateDimensionValues(const GeneratedValues& how, std::vector<DimensionValue>& out);
 
-// A season that comes back every year, as a value of a dimension: the start tells the kind, the end is its number.
+// A season that comes back, as a value of a dimension: the start tells the kind, the end is its number. Months and days
+// are those of the year, hours those of the day.
 DimensionValue RecurringValue(toviTimeUnits unit, std::int32_t interval, std::int32_t season);
-// The number of the season in which a time lies, for the kind that a recurring start tells; 0 for an unknown kind.
-std::int32_t SeasonOf(double time, double recurringStart);
+toviTimeUnits UnitOfSeason(double recurringStart);
+bool CanRecur(toviTimeUnits unit);
+// The number of the season in which the middle of a period lies, for the kind that a recurring start tells; 0 for an
+// unknown kind.
+std::int32_t SeasonOf(const DimensionValue& period, double recurringStart, const SourceTime& calendar = {});
 
 }  // namespace tovi

@@ -10,15 +10,25 @@
 namespace tovi {
 namespace {
 
-// Numbers on the scale of times are equal within a millisecond; all others exactly.
-constexpr double timeTolerance = 1e-8;
+// Times are whole milliseconds, so that less than half of one is no difference.
+constexpr double timeTolerance = 4e-9;
 
 double Tolerance(const CubeDimension& dimension) { return dimension.IsTime() ? timeTolerance : 0; }
+
+// Files hold many a depth in single precision: 5.078 became 5.078000068664551 there.
+bool IsSameNumber(double a, double b, double tolerance) {
+  if (a == b || std::abs(a - b) <= tolerance) return true;
+  constexpr double mostWithFraction = 1 << 23;
+  const auto isInSingles = [](double stored, double exact) {
+    return stored != std::trunc(stored) && std::abs(exact) < mostWithFraction && stored == static_cast<float>(exact);
+  };
+  return tolerance == 0 && (isInSingles(a, b) || isInSingles(b, a));
+}
 
 // Whether two values mean the same slice; one without a number among its twins means all of them.
 bool IsSameValue(const DimensionValue& a, const DimensionValue& b, double tolerance) {
   if (a.twin != b.twin && a.twin != 0 && b.twin != 0) return false;
-  return a.IsAt(b) || (std::abs(a.start - b.start) <= tolerance && std::abs(a.end - b.end) <= tolerance);
+  return IsSameNumber(a.start, b.start, tolerance) && IsSameNumber(a.end, b.end, tolerance);
 }
 
 template <class List>
@@ -57,15 +67,16 @@ double LastMomentOf(const DimensionValue& range) {
 }
 
 // Days are ordered by it as they are in a year.
-unsigned DayInYear(double time) {
-  const std::chrono::year_month_day date(std::chrono::floor<std::chrono::days>(ToTimePoint(time)));
+unsigned DayInYear(double time, const SourceTime& calendar) {
+  const SourceTime::Place place = calendar.PlaceOf({time, time});
   constexpr unsigned daysOfLongestMonth = 31;
-  return static_cast<unsigned>(date.month()) * daysOfLongestMonth + static_cast<unsigned>(date.day());
+  return place.month * daysOfLongestMonth + place.day;
 }
 
 // Whether a time lies in the season that a range of several years means: from the day of its start to that of its end.
-bool LiesInSeason(double time, const DimensionValue& range) {
-  const unsigned day = DayInYear(time), first = DayInYear(range.start), last = DayInYear(LastMomentOf(range));
+bool LiesInSeason(double time, const DimensionValue& range, const SourceTime& calendar) {
+  const unsigned day = DayInYear(time, calendar), first = DayInYear(range.start, calendar),
+                 last = DayInYear(LastMomentOf(range), calendar);
   return first <= last ? first <= day && day <= last : first <= day || day <= last;
 }
 
@@ -179,10 +190,11 @@ void CubeDimension::PutValues(std::vector<DimensionValue> newValues) {
   values = std::move(newValues);
   properties.Put(c_name_MdInfo_Dimension_HasRanges, HasRanges());
   if (!IsRecurring()) return;
-  // Seasons of every year are numbers, and no times since any day.
+  // Seasons of every year are numbers, and no times since any day. Which day has which, the calendar tells.
   properties.Put(c_name_MdInfo_Dimension_Recurring, true);
-  for (const char16_t* ofTimes : {c_name_MdInfo_Dimension_Unit, u"units", u"calendar", u"standard_name", u"axis"})
+  for (const char16_t* ofTimes : {c_name_MdInfo_Dimension_Unit, u"units", u"standard_name", u"axis"})
     properties.Set()->RemoveProperty(ofTimes);
+  if (UnitOfSeason(values.front().start) == toviTimeMonths) properties.Set()->RemoveProperty(u"calendar");
 }
 
 bool CubeDimension::Holds(DimensionValue value) const {
@@ -220,9 +232,10 @@ std::vector<std::size_t> CubeDimension::Match(DimensionValue pair) const {
   if (!positions.empty()) return positions;
   if (RECURRING(pair.start)) {
     const auto season = static_cast<std::int32_t>(std::clamp(pair.end, 0.0, 1e6));
-    return select([&](const DimensionValue& v) { return season > 0 && SeasonOf(PositionOf(v), pair.start) == season; });
+    const SourceTime calendar = SourceTime::CalendarOf(*this);
+    return select([&](const auto& v) { return season > 0 && SeasonOf(v, pair.start, calendar) == season; });
   }
-  const auto isSame = [&](double a, double b) { return a == b || std::abs(a - b) <= tolerance; };
+  const auto isSame = [&](double a, double b) { return IsSameNumber(a, b, tolerance); };
   if (isSame(pair.start, pair.end)) {
     positions = select([&](const DimensionValue& v) {
       if (RECURRING(v.start)) return isSame(v.end, pair.start);  // seasons are known by their numbers
@@ -257,10 +270,12 @@ std::vector<std::size_t> CubeDimension::SeasonsWith(const DimensionValue& time) 
   const bool isClimatology = IsClimatology();
   if (!isClimatology && !IsRecurring()) return {};
   const double last = LastMomentOf(time);
+  const SourceTime calendar = SourceTime::CalendarOf(*this);
+  const auto seasonOf = [&](double moment, double kind) { return SeasonOf({moment, moment}, kind, calendar); };
   return PositionsWhere(values, [&](const DimensionValue& season) {
     if (RECURRING(season.start))
-      return SeasonOf(time.start, season.start) == season.end && SeasonOf(last, season.start) == season.end;
-    return isClimatology && LiesInSeason(time.start, season) && LiesInSeason(last, season);
+      return seasonOf(time.start, season.start) == season.end && seasonOf(last, season.start) == season.end;
+    return isClimatology && LiesInSeason(time.start, season, calendar) && LiesInSeason(last, season, calendar);
   });
 }
 

@@ -251,7 +251,7 @@ bool Intersect(const DimensionValue& a, const DimensionValue& b, DimensionValue&
   if (RECURRING(a.start) != RECURRING(b.start)) {
     const DimensionValue &season = RECURRING(a.start) ? a : b, &time = RECURRING(a.start) ? b : a;
     out = time;
-    return SeasonOf(PositionOf(time), season.start) == season.end;
+    return SeasonOf(time, season.start) == season.end;
   }
   if (a.IsAt(b)) {
     out = a.twin != 0 ? a : b;

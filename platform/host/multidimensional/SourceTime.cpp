@@ -141,7 +141,7 @@ double DaysIn(toviTimeUnits unit) {
 }
 
 bool SourceTime::LooksLikeTime(TextView unit) {
-  return FindNoCase(unit, u" since ") >= 0 || EqualNoCase(Trim(unit), u"sec UTC");
+  return FindNoCase(unit, u" since ") >= 0 || EqualNoCase(Trim(unit), unitOfGrib);
 }
 
 // ---- the calendars' own day numbers
@@ -210,7 +210,7 @@ bool SourceTime::Parse(TextView unit, TextView calendar, SourceTime& out) {
       {u"none", Calendar::Standard},
   };
   SourceTime parsed;
-  if (EqualNoCase(Trim(unit), u"sec UTC")) {
+  if (EqualNoCase(Trim(unit), unitOfGrib)) {
     parsed.m_unit = toviTimeSeconds;
     out = parsed;
     return true;
@@ -284,51 +284,69 @@ SourceTime::Moment SourceTime::After(double value) const {
 }
 
 double SourceTime::ToStdTime(double value) const {
-  constexpr double furthest = 3e6 * dayLength;  // some eighty centuries from the reference
+  constexpr double furthest = 4e6 * dayLength;  // some hundred centuries from the reference
   value *= m_parts;
   if (!(std::abs(value * tovi::LengthOf(m_unit)) < furthest)) return std::nan("");
   return TimeAt(After(value));
 }
 
 double SourceTime::TimeAt(Moment moment) const {
-  const std::int64_t day = FloorOf(moment, dayLength), clock = moment - day * dayLength;
-  const auto at = [](std::int64_t days, std::int64_t milliseconds) {
-    return FromTimePoint(sys_days(std::chrono::days(days)) + std::chrono::milliseconds(milliseconds));
-  };
-  if (!HasEvenYears()) return at(day, clock);
-  // The same fraction of the month keeps the season and the order, and distinct times distinct.
+  const std::int64_t day = FloorOf(moment, dayLength);
   const Date date = DateOf(day);
-  const auto own = static_cast<double>(LengthOf(date.year, date.month));
-  const auto length = static_cast<double>(LengthOfGregorianMonth(date.year, date.month));
-  const std::int64_t first = DaysFromGregorian(date.year, date.month, 1);
-  const std::int64_t passed = (static_cast<std::int64_t>(date.day) - 1) * dayLength + clock;
-  const bool keepsDate = m_calendar == Calendar::NoLeap;  // each of its dates is one of ours
-  return at(first, keepsDate ? passed : std::llround(static_cast<double>(passed) * length / own));
+  const std::int64_t length = LengthOfGregorianMonth(date.year, date.month) * dayLength;
+  std::int64_t passed = (static_cast<std::int64_t>(date.day) - 1) * dayLength + moment - day * dayLength;
+  // The same fraction of the month keeps the season and the order, and distinct times distinct.
+  if (m_calendar == Calendar::Days360)
+    passed = std::llround(static_cast<double>(passed) * static_cast<double>(length) / (30.0 * dayLength));
+  return FromTimePoint(sys_days(std::chrono::days(DaysFromGregorian(date.year, date.month, 1))) +
+                       std::chrono::milliseconds(std::min(passed, length - 1)));
 }
 
 std::optional<SourceTime::Moment> SourceTime::MomentOf(double time) const {
   const TimePoint point = ToTimePoint(time);
   const auto day = std::chrono::floor<std::chrono::days>(point);
-  if (!HasEvenYears()) return point.time_since_epoch().count();
-  const std::chrono::year_month_day date(day);
-  const int year = static_cast<int>(date.year());
-  const auto month = static_cast<unsigned>(date.month());
-  const Moment first = DayNumber({year, month, 1}) * dayLength;
-  const std::int64_t passed = (point - sys_days(date.year() / date.month() / 1)).count();
-  if (m_calendar == Calendar::NoLeap)
-    return passed < LengthOf(year, month) * dayLength ? std::optional(first + passed) : std::nullopt;
-  const auto own = static_cast<double>(LengthOf(year, month));
-  const auto length = static_cast<double>(LengthOfGregorianMonth(year, month));
-  const Moment moment = first + std::llround(static_cast<double>(passed) * own / length);
-  // Stretched times are whole milliseconds again. Of those that become the same one, a whole second is meant.
-  const Moment second = FloorOf(moment + 500, 1000) * 1000;
-  return std::abs(second - moment) == 1 && TimeAt(second) == time ? second : moment;
+  const std::chrono::year_month_day ours(day);
+  const Date date{static_cast<int>(ours.year()), static_cast<unsigned>(ours.month()),
+                  static_cast<unsigned>(ours.day())};
+  const std::int64_t length = LengthOfGregorianMonth(date.year, date.month), clock = (point - day).count();
+  if (m_calendar == Calendar::Days360) {
+    const std::int64_t passed = (static_cast<std::int64_t>(date.day) - 1) * dayLength + clock;
+    const Moment moment = DayNumber({date.year, date.month, 1}) * dayLength +
+                          std::llround(static_cast<double>(passed) * 30 / static_cast<double>(length));
+    // Stretched times are whole milliseconds again. Of those that become the same one, a whole second is meant.
+    const Moment second = FloorOf(moment + 500, 1000) * 1000;
+    return std::abs(second - moment) == 1 && TimeAt(second) == time ? second : moment;
+  }
+  const bool isAtEndOfMonth = date.day == length && clock == dayLength - 1;
+  if (isAtEndOfMonth && LengthOf(date.year, date.month) > date.day)
+    return DayNumber({date.year, date.month, date.day + 1}) * dayLength;
+  const std::int64_t number = DayNumber(date);
+  return DateOf(number) == date ? std::optional(number * dayLength + clock) : std::nullopt;
+}
+
+SourceTime::Moment SourceTime::LastMomentUpTo(double time) const {
+  for (double day = std::floor(time);; --day) {
+    if (const std::optional<Moment> moment = MomentOf(time)) return *moment;
+    time = FromTimePoint(ToTimePoint(day) - std::chrono::milliseconds(1));
+  }
+}
+
+SourceTime::Moment SourceTime::MiddleOf(const DimensionValue& period) const {
+  const Moment start = LastMomentUpTo(period.start);
+  return period.end == period.start ? start : start + (LastMomentUpTo(period.end) - start) / 2;
 }
 
 double SourceTime::FromStdTime(double time) const {
-  const std::optional<Moment> found = MomentOf(time);
-  if (!found) return std::nan("");
-  const Moment moment = *found;
+  const std::optional<Moment> moment = MomentOf(time);
+  return moment ? NumberOf(*moment) : std::nan("");
+}
+
+double SourceTime::FromPeriod(const DimensionValue& period) const {
+  const Moment middle = MiddleOf(period);
+  return std::isnan(period.centre) || period.centre == TimeAt(middle) ? NumberOf(middle) : FromStdTime(period.centre);
+}
+
+double SourceTime::NumberOf(Moment moment) const {
   const std::int64_t months = MonthsOfUnit();
   if (months == 0)
     return static_cast<double>(moment - DayNumber(m_date) * dayLength - m_milliseconds) / tovi::LengthOf(m_unit) /
@@ -338,6 +356,37 @@ double SourceTime::FromStdTime(double time) const {
   while (after(whole) > moment) --whole;
   while (after(whole + 1) <= moment) ++whole;
   return whole + static_cast<double>(moment - after(whole)) / static_cast<double>(after(whole + 1) - after(whole));
+}
+
+// ---- periods
+
+SourceTime::Place SourceTime::PlaceOf(const DimensionValue& period) const {
+  constexpr std::int64_t hourLength = 3600000;
+  const Moment moment = MiddleOf(period);
+  const std::int64_t day = FloorOf(moment, dayLength);
+  const Date date = DateOf(day);
+  return {date.month, date.day, static_cast<unsigned>(day - DayNumber({date.year, 1, 1})) + 1,
+          static_cast<unsigned>((moment - day * dayLength) / hourLength)};
+}
+
+SourceTime SourceTime::StepsFrom(double time, toviTimeUnits unit) const {
+  const Moment moment = LastMomentUpTo(time);
+  const std::int64_t day = FloorOf(moment, dayLength);
+  SourceTime steps;
+  steps.m_calendar = m_calendar;
+  steps.m_unit = unit;
+  steps.m_date = DateOf(day);
+  steps.m_milliseconds = moment - day * dayLength;
+  return steps;
+}
+
+SourceTime SourceTime::StepsFromBeginning(double time, toviTimeUnits unit) const {
+  SourceTime steps = StepsFrom(time, unit);
+  const bool isPartOfDay = unit != toviTimeUnknown && unit < toviTimeDays;
+  steps.m_milliseconds -= steps.m_milliseconds % (isPartOfDay ? std::llround(tovi::LengthOf(unit)) : dayLength);
+  if (steps.MonthsOfUnit() > 0) steps.m_date.day = 1;
+  if (steps.MonthsOfUnit() > 1) steps.m_date.month = 1;
+  return steps;
 }
 
 // ---- texts
@@ -352,7 +401,9 @@ HRESULT SourceTime::FromText(TextView text, double& start, double& end) const {
                                    : named.span == NamedTime::Month ? DayNumber({date.year, date.month + 1, 1})
                                                                     : DayNumber(date) + 1);
   start = TimeAt(moment);
-  end = named.span == NamedTime::Moment ? start : TimeAt(next - 1);
+  // It lasts until the next one begins, also over days that only our months have.
+  end =
+      named.span == NamedTime::Moment ? start : FromTimePoint(ToTimePoint(TimeAt(next)) - std::chrono::milliseconds(1));
   return S_OK;
 }
 
@@ -370,6 +421,14 @@ std::optional<SourceTime> SourceTime::Of(const CubeDimension& dimension) {
   const bool isKnown =
       Parse(dimension.properties.Text(c_name_MdInfo_Dimension_Unit), dimension.properties.Text(u"calendar"), scale);
   return isKnown ? std::optional(scale) : std::nullopt;
+}
+
+SourceTime SourceTime::CalendarOf(const CubeDimension& dimension) {
+  if (const std::optional<SourceTime> own = Of(dimension)) return *own;
+  const String calendar = dimension.properties.Text(u"calendar");
+  SourceTime scale;
+  if (!calendar.empty()) Parse(unitOfStdTime, calendar, scale);
+  return scale;
 }
 
 constexpr const char16_t* ourCalendar = u"proleptic_gregorian";

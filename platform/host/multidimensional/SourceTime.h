@@ -7,27 +7,45 @@
 
 namespace tovi {
 
+// GDAL's word for "seconds since 1970-01-01" in GRIB files, which other programs don't know.
+inline constexpr TextView unitOfGrib = u"sec UTC";
+
 // The unit of a text in full or as files write it, like "yr" or "hrs".
 toviTimeUnits SourceTimeUnit(TextView text);
 // The mean length of the unit, where years have 365.25 days.
 double DaysIn(toviTimeUnits unit);
 
 struct CubeDimension;
+struct DimensionValue;
 
 class SourceTime {
  public:
   // That of a dimension, whose values are times of ours; nothing when its source has none.
   static std::optional<SourceTime> Of(const CubeDimension& dimension);
+  // For questions about days and months only: seasons of every year have a calendar, but no unit. Else it is ours.
+  static SourceTime CalendarOf(const CubeDimension& dimension);
   // False for a unit that is no time since a date, and for an unknown calendar: then the numbers stay what they are.
   static bool Parse(TextView unit, TextView calendar, SourceTime& out);
   // Whether the unit looks like one of time ("… since …"), so that a failure to parse it is worth telling.
   static bool LooksLikeTime(TextView unit);
 
-  // NaN for what no calendar reaches. Months of 30 days, and a February of 29, are stretched over ours; days of all
-  // others keep their date, and those of the Julian calendar are the same physical day.
+  // The same date of ours; NaN for what no calendar reaches. A day that our month lacks is its last millisecond, and
+  // months that all have 30 days are stretched over ours.
   double ToStdTime(double value) const;
   // The number that means this time; NaN for a date that the calendar lacks.
   double FromStdTime(double time) const;
+  // Where a file puts a period: at the centre that its source gave it, else in its middle.
+  double FromPeriod(const DimensionValue& period) const;
+
+  // Where the middle of a period lies. Times on a date that the calendar lacks belong to the day before.
+  struct Place {
+    unsigned month, day, dayOfYear;  // from 1
+    unsigned hour;                   // from 0
+  };
+  Place PlaceOf(const DimensionValue& period) const;
+  // Counts units from a time on, or from the beginning of the unit in which it lies.
+  SourceTime StepsFrom(double time, toviTimeUnits unit) const;
+  SourceTime StepsFromBeginning(double time, toviTimeUnits unit) const;
 
   // What the calendar itself calls a time. `end` is the last moment of the day, month or year that a text without a
   // time of day names, else the same as `start`. E_INVALIDARG for dates that the calendar lacks.
@@ -39,6 +57,7 @@ class SourceTime {
   struct Date {
     std::int64_t year;
     unsigned month, day;
+    bool operator==(const Date&) const = default;
   };
   using Moment = std::int64_t;  // milliseconds from day 0 of the calendar's own count
 
@@ -52,6 +71,9 @@ class SourceTime {
   Moment After(double value) const;
   double TimeAt(Moment moment) const;
   std::optional<Moment> MomentOf(double time) const;
+  Moment LastMomentUpTo(double time) const;
+  Moment MiddleOf(const DimensionValue& period) const;
+  double NumberOf(Moment moment) const;
 
   Calendar m_calendar = Calendar::Proleptic;
   toviTimeUnits m_unit = toviTimeDays;

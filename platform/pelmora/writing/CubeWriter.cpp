@@ -50,7 +50,7 @@ std::optional<SourceTime> ScaleOf(const CubeDimension& times) {
   const std::optional<SourceTime> scale = SourceTime::Of(times);
   if (!scale) return std::nullopt;
   for (const DimensionValue& value : times.values)
-    for (const double time : {value.start, value.end, PositionOf(value)})
+    for (const double time : {value.start, value.end})
       if (!(std::fabs(scale->ToStdTime(scale->FromStdTime(time)) - time) < sameTime)) return std::nullopt;
   return scale;
 }
@@ -419,14 +419,19 @@ class CubeWriter {
     if (isTime && !scale) {
       array->SetUnit(ToUtf8(unitOfStdTime));
       calendar = u"proleptic_gregorian";
+    } else if (EqualNoCase(Trim(unit), unitOfGrib)) {
+      array->SetUnit("seconds since 1970-01-01 00:00:00");
     } else if (!unit.empty()) {
       array->SetUnit(ToUtf8(SourceTime::LooksLikeTime(unit) ? unit : UnitInFiles(unit)));
     }
     if (!calendar.empty()) PutText(*array, "calendar", ToUtf8(calendar));
     const auto numberOf = [&](double value) { return scale ? scale->FromStdTime(value) : value; };
+    const auto centreOf = [&](const DimensionValue& value) {
+      return scale ? scale->FromPeriod(value) : std::isnan(value.centre) ? PositionOf(value) : value.centre;
+    };
     std::vector<double> positions, bounds;
     for (const DimensionValue& value : wanted.values) {
-      positions.push_back(numberOf(std::isnan(value.centre) ? PositionOf(value) : value.centre));
+      positions.push_back(centreOf(value));
       bounds.push_back(numberOf(value.start));
       bounds.push_back(numberOf(value.end));
     }
