@@ -15,16 +15,15 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
                u"column location, URI, Path or ImagePath names.")
   // The getters make the objects of the forms in which people write them: JSON, and for functions also a template's
   // name or file.
-  ARGUMENT_ROW(
-      Variant, AggregationDefinition, .objectClass = u"AggregationDefinition", .resolves = false,
-      .onlyWith = {u"AggregationFunction"},
-      .form = uR"({"dimension": "StdTime", "intervalUnits": "years", "intervalValue": 1})",
-      .help =
-          u"Which slices AggregationFunction joins: a dimension, and intervals into which its values fall. "
-          u"The units of times are milliseconds, seconds, minutes, hours, days, weeks, months, years, decades "
-          u"and centuries. \"maximum\": 0 joins the same months, or days, of all years. \"minimum\": \"1990-12-01\" "
-          u"begins "
-          u"years in December, and \"duration\": 3 joins only the first 3 units of each interval.")
+  ARGUMENT_ROW(Variant, AggregationDefinition, .objectClass = u"AggregationDefinition", .resolves = false,
+               .onlyWith = {u"AggregationFunction"},
+               .form = uR"({"dimension": "StdTime", "intervalUnits": "years", "intervalValue": 1})",
+               .help =
+                   u"Which slices AggregationFunction joins: a dimension, and intervals into which its values fall. "
+                   u"The units of times are milliseconds, seconds, minutes, hours, days, weeks, months, years, decades "
+                   u"and centuries. \"maximum\": 0 joins the same months, or days, of all years, or the same "
+                   u"hours of all days. \"minimum\": \"1990-12-01\" begins years in December, and \"duration\": 3 "
+                   u"joins only the first 3 units of each interval.")
   ARGUMENT_GET(IAggregationDefinition*, get_AggregationDefinition, AggregationDefinition)
   ARGUMENT_PUT(IUnknown*, put_AggregationDefinition, AggregationDefinition)
   ARGUMENT(String, WhereClause, .resolves = false,

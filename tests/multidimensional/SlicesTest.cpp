@@ -15,6 +15,8 @@ std::string Listed(const CubeInfo& cube, const SliceSelection& selection) {
   return text;
 }
 
+CubeInfo InSingles() { return {.variables = {{.name = u"temp", .dimensions = {{u"Depth", Points({5.078F, 10.5F})}}}}}; }
+
 TEST(SlicesTest, DefinitionsSelectByNamesAndValues) {
   const struct {
     CubeInfo cube;
@@ -31,6 +33,8 @@ TEST(SlicesTest, DefinitionsSelectByNamesAndValues) {
        "temp 43831 10; temp 43833 10"},
       {Sea(), {{{u"Temp", u"Depth", Points({0})}}}, ""},
       {Sea(), {{{u"temp", u"Depth", Points({1e-9})}}}, ""},
+      {InSingles(), {{{u"temp", u"Depth", Points({5.078})}}}, "temp 5.078000068664551"},
+      {InSingles(), {{{u"temp", u"Depth", Points({5.07801, 10.50001})}}}, ""},
       {Months(), {{{u"anything", u"StdTime", Points({43850})}}}, "rain 43831"},  // inside a month
       {Months(), {{{u"rain", u"StdTime", Points({43862})}}}, "rain 43862"},      // an end belongs to the next one
       {Months(), {{{u"rain", u"StdTime", {{43862, 43891}}}}}, "rain 43862"},     // exactly this one

@@ -6,6 +6,7 @@ import subprocess
 import sys
 from datetime import datetime
 
+import cftime
 import netCDF4
 import numpy as np
 from osgeo import gdal, osr
@@ -591,6 +592,86 @@ def check_calendars():
                 assert dates_of(file, "when")[:2] == ["2000-01-01 00:00:00", "2000-02-01 00:00:00"]
 
 
+MEAN = {"rasterFunction": "MosaicRasters", "rasterFunctionArguments": {"Rasters": "$$", "MosaicType": "Mean"}}
+
+
+def check_periods_of_calendars():
+    """Means of months, days and years, and what differs from them, by the dates that netCDF4 reads."""
+    for calendar, first in (("standard", 2003), ("standard", 1), ("proleptic_gregorian", 2003), ("julian", 2003),
+                            ("noleap", 2003), ("all_leap", 2003), ("360_day", 2003)):
+        unit = f"days since {first:04}-01-01"
+        start = lambda year, month: int(netCDF4.date2num(cftime.datetime(year, month, 1, calendar=calendar), unit))
+        days = sorted({start(year, month) + day for year in range(first, first + 3) for month in (1, 2, 3, 7)
+                       for day in (-2, -1, 0, 14)} - {-2, -1})
+        dates = netCDF4.num2date(days, unit, calendar)
+        numbers = RANDOM.integers(0, 100, len(days)).astype("f4")
+        for ends in (None, np.transpose([days, np.add(days, 1)])):
+            times = {"units": unit, "calendar": calendar} | ({} if ends is None else {"bounds": "ends"})
+            path = cube("periods.nc", {"time": (np.add(days, 0 if ends is None else 0.5), times), "lat": ([1.0, 0], {
+                "units": "degrees_north"}), "lon": ([0.0, 1], {"units": "degrees_east"}), "two": ([0, 1], {})},
+                        {"rain": (("time", "lat", "lon"), np.repeat(numbers, 4).reshape(-1, 2, 2), {}),
+                         **({} if ends is None else {"ends": (("time", "two"), ends, {})})})
+            for period, recurs, of in (("months", True, lambda date: date.month),
+                                       ("days", True, lambda date: date.dayofyr),
+                                       ("months", False, lambda date: (date.year, date.month)),
+                                       ("years", False, lambda date: date.year)):
+                case = f"{period} {recurs} of {calendar} {first} {'without' if ends is None else 'with'} bounds"
+                keys = [of(date) for date in dates]
+                means = {key: np.mean([n for n, k in zip(numbers, keys) if k == key]) for key in sorted(set(keys))}
+                how = {"intervalUnits": period, "intervalValue": 1} | ({"maximum": 0} if recurs else {})
+                arguments = {"RasterCollection": path, "AggregationDefinition": how, "AggregationFunction": MEAN}
+                words = [f"{name}={value if value == path else json.dumps(value)}" for name, value in arguments.items()]
+                done = run("RasterCollection", *words, "-o", "means.nc")
+                assert done.returncode == 0, (case, done.stderr)
+                np.testing.assert_allclose(stored(f"{FOLDER}/means.nc", "rain")[:, 0, 0], [*means.values()], rtol=1e-6,
+                                           err_msg=case)
+                with netCDF4.Dataset(f"{FOLDER}/means.nc") as file:
+                    if recurs:
+                        assert [*file["StdTime"][:]] == [*means], case
+                    else:
+                        written = netCDF4.num2date(file["time"][:], file["time"].units, file["time"].calendar)
+                        assert [of(date) for date in written] == [*means] and written[0].calendar == calendar, case
+                if not recurs:
+                    continue
+                chain = {"rasterFunction": "RasterCollection", "rasterFunctionArguments": arguments}
+                done = run("Arithmetic", f"Raster={path}", "Operation=Difference", "-o", "anomalies.nc",
+                           f"Raster2={json.dumps(chain) if ends is None else 'means.nc'}")
+                assert done.returncode == 0, (case, done.stderr)
+                np.testing.assert_allclose(stored(f"{FOLDER}/anomalies.nc", "rain")[:, 0, 0],
+                                           numbers - [means[key] for key in keys], atol=1e-4, err_msg=case)
+        copy_of(path, "--slice", f"StdTime={first + 1:04}-02")
+        february = [date for date in dates if (date.year, date.month) == (first + 1, 2)]
+        assert len(stored(f"{FOLDER}/same.nc", "rain")) == len(february), (calendar, first)
+
+
+def check_mean_day():
+    hours = np.arange(0, 96, 6)
+    numbers = RANDOM.normal(0, 1, (16, 6, 8)).astype("f4")
+    path = cube("hours.nc", {"time": (hours, {"units": "hours since 2012-02-28"}), "lat": LATITUDES, "lon": LONGITUDES},
+                {"rain": (("time", "lat", "lon"), numbers, {})})
+    words = ["RasterCollection", f"RasterCollection={path}", f"AggregationFunction={json.dumps(MEAN)}", "-o", "mean_day.nc"]
+    how = {"dimension": "StdTime", "intervalUnits": "hours", "intervalValue": 1, "maximum": 0}
+    done = run(*words, f"AggregationDefinition={json.dumps(how)}")
+    assert done.returncode == 0, done.stderr
+    means = numbers.reshape(4, 4, 6, 8).mean(0)[:, ::-1]
+    np.testing.assert_allclose(stored(f"{FOLDER}/mean_day.nc", "rain"), means, atol=1e-6)
+    with netCDF4.Dataset(f"{FOLDER}/mean_day.nc") as file:
+        assert [*file["StdTime"][:]] == [1, 7, 13, 19]
+    done = run(*words, f"AggregationDefinition={json.dumps(how | {'intervalUnits': 'years'})}")
+    assert done.returncode != 0 and "hours" in done.stderr, done.stderr
+
+
+def check_times_of_grib():
+    """Others don't know the unit in which GDAL gives them."""
+    write("bands.tif", np.arange(12, dtype="f4").reshape(2, 2, 3), placement=(0, 1, 0, 10, 0, -1), epsg=4326)
+    days = ("2020-01-01", "2020-01-02")
+    gdal.Translate(f"{FOLDER}/days.grb2", f"{FOLDER}/bands.tif", format="GRIB", creationOptions=[
+        f"BAND_{band}_IDS=CENTER=7(US-NCEP) REF_TIME={day}T00:00:00Z" for band, day in enumerate(days, 1)])
+    copy_of(f"{FOLDER}/days.grb2")
+    with netCDF4.Dataset(f"{FOLDER}/same.nc") as file:
+        assert dates_of(file, "TIME") == [f"{day} 00:00:00" for day in days]
+
+
 def check_spans_of_time():
     """A year, a month and a day mean all of it, also when a slice lies at its very beginning."""
     hours = np.arange(4 * 400) * 6.0
@@ -811,6 +892,9 @@ check_joined_files()
 check_slices_at_the_same_place()
 check_slices_that_nobody_wrote()
 check_calendars()
+check_periods_of_calendars()
+check_mean_day()
+check_times_of_grib()
 check_spans_of_time()
 check_joined_numbers()
 check_climatology()
