@@ -249,8 +249,8 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
       String reason = NoSuchDimension(info->cube, how.dimension);
       if (reason.empty() && MakesSeasons(how))
         reason =
-            u"With \"maximum\": 0 and no minimum, times are joined that come back. Its intervalUnits are hours (of "
-            u"the day), days or months (of the year). Give a minimum, too, for values up to 0.";
+            u"\"maximum\": 0 without a minimum joins times that come back: hours of the day, days or months of the "
+            u"year. For steps up to 0, give a minimum, too.";
       return binding.Refuse(Args::AggregationDefinition, result, reason);
     }
     m_plan.output = std::make_shared<const CubeInfo>(std::move(aggregated));

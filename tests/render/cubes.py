@@ -649,7 +649,8 @@ def check_mean_day():
     numbers = RANDOM.normal(0, 1, (16, 6, 8)).astype("f4")
     path = cube("hours.nc", {"time": (hours, {"units": "hours since 2012-02-28"}), "lat": LATITUDES, "lon": LONGITUDES},
                 {"rain": (("time", "lat", "lon"), numbers, {})})
-    words = ["RasterCollection", f"RasterCollection={path}", f"AggregationFunction={json.dumps(MEAN)}", "-o", "mean_day.nc"]
+    words = ["RasterCollection", f"RasterCollection={path}", f"AggregationFunction={json.dumps(MEAN)}", "-o",
+             "mean_day.nc"]
     how = {"dimension": "StdTime", "intervalUnits": "hours", "intervalValue": 1, "maximum": 0}
     done = run(*words, f"AggregationDefinition={json.dumps(how)}")
     assert done.returncode == 0, done.stderr
