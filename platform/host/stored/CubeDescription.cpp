@@ -74,11 +74,13 @@ std::vector<String> LabelsOf(const GDALDimension& dimension) {
   return names;
 }
 
-// GDAL marks the items of a raster that it has copied into such a file.
-void PutAttributes(const GDALIHasAttribute& object, OwnProperties& out) {
+// GDAL marks the items of a raster that it has copied into such a file. What is not true of `other` is left out.
+void PutAttributes(const GDALIHasAttribute& object, OwnProperties& out, const GDALIHasAttribute* other = nullptr) {
   constexpr std::string_view mark = "GDAL_";
   for (const Attribute& attribute : object.GetAttributes(allAttributes)) {
     std::string name = attribute->GetName();
+    const Attribute theirs = other ? other->GetAttribute(name) : nullptr;
+    if (other && !(theirs && ValueOf(*theirs) == ValueOf(*attribute))) continue;
     if (name.starts_with(mark)) {
       name.erase(0, mark.size());
       if (IsAboutPixels(name)) continue;
@@ -292,7 +294,11 @@ class Describer {
       if (m_options.array.empty() ? !m_file.coordinates.contains(array->GetFullName()) && FindMapAxes(*array)
                                   : array->GetFullName() == m_options.array && IsNumeric(*array))
         sources.push_back(array);
-    for (const Array& source : sources) {
+    std::vector<Series> all;
+    FindSeries(sources, Detail::Subject, all);
+    m_hasMoments = all.size() < sources.size();
+    for (const Series& series : all) {
+      const Array& source = series.front();
       const auto hasThisName = [&](const Array& other) { return other->GetName() == source->GetName(); };
       const bool isAlone = std::ranges::count_if(sources, hasThisName) == 1;
       const String name = FromUtf8(isAlone ? source->GetName() : source->GetFullName().substr(1));
@@ -300,7 +306,7 @@ class Describer {
       if (!m_options.variables.empty() && std::ranges::none_of(m_options.variables, isThis)) continue;
       CubeVariable variable{.name = name};
       CubeArray array;
-      DescribeArray(source, variable, array);
+      DescribeArray(series, variable, array);
       cube.info.variables.push_back(std::move(variable));
       cube.arrays.push_back(std::move(array));
     }
@@ -308,6 +314,93 @@ class Describer {
   }
 
  private:
+  // The arrays of a variable: one, or several for its moments.
+  using Series = std::vector<Array>;
+
+  // Forecasts that are sorted by their steps have an array for each moment of a variable. Those that differ in nothing
+  // but their time are one series. Where two of them have the same time, each run of the model has its own.
+  enum class Detail { Subject, Run, Array };
+  void FindSeries(const std::vector<Array>& arrays, Detail detail, std::vector<Series>& out) const {
+    std::vector<Series> found;
+    std::map<std::string, std::size_t> places;
+    for (const Array& array : arrays) {
+      const auto [place, isNew] = places.try_emplace(IdentityOf(*array, detail), found.size());
+      if (isNew) found.emplace_back();
+      found[place->second].push_back(array);
+    }
+    for (Series& series : found)
+      if (series.size() == 1 || HasOwnTimes(series)) out.push_back(std::move(series));
+      else FindSeries(series, detail == Detail::Subject ? Detail::Run : Detail::Array, out);
+  }
+
+  std::string IdentityOf(const GDALMDArray& array, Detail detail) const {
+    if (m_file.driver != "GRIB" || detail == Detail::Array) return array.GetFullName();
+    std::string identity;
+    for (const Dimension& dimension : array.GetDimensions())
+      if (dimension->GetType() != GDAL_DIM_TYPE_TEMPORAL) identity += dimension->GetFullName() + "\n";
+    for (const char* name : {"name", "long_name", "first_level", "center_name", "product_definition_template_number"})
+      identity += TextOf(array, name) + "\n";
+    if (detail == Detail::Run) identity += TextOf(array, "reference_time_iso8601");
+    const Attribute definition = array.GetAttribute("product_definition_numbers");
+    if (!definition) return identity;
+
+    // How and when a forecast was made stands between its subject and its level, the end of a sum or mean behind them.
+    constexpr std::size_t subjectEnd = 2, levelBegin = 9, lengthOfDate = 6;
+    constexpr std::pair<int, std::size_t> dates[] = {{8, 15}, {9, 22}, {10, 16}, {11, 18}, {12, 17}};  // by template
+    const Attribute kind = array.GetAttribute("product_definition_template_number");
+    const auto date =
+        std::ranges::find(dates, kind ? kind->ReadAsInt() : 0, [](const auto& entry) { return entry.first; });
+    const std::vector<double> numbers = definition->ReadAsDoubleArray();
+    for (std::size_t i = 0; i < numbers.size(); ++i) {
+      const bool isOfDate = date != std::end(dates) && i >= date->second && i < date->second + lengthOfDate;
+      if (i < subjectEnd || (i >= levelBegin && !isOfDate)) identity += std::to_string(numbers[i]) + " ";
+    }
+    return identity;
+  }
+
+  struct Moment {
+    double time;
+    CubeArray::Moment source;
+  };
+  std::vector<Moment> MomentsOf(const Array& array) const {
+    const Dimension& first = array->GetDimensions().front();
+    if (first->GetType() != GDAL_DIM_TYPE_TEMPORAL) return {{TimeOf(*array), {array->GetFullName()}}};
+    std::vector<std::uint64_t> places;
+    const CubeDimension times = DescribeDimension(first, false, places);
+    std::vector<Moment> moments;
+    for (std::size_t i = 0; i < places.size(); ++i)
+      moments.push_back({times.values[i].start, {array->GetFullName(), places[i]}});
+    return moments;
+  }
+
+  bool HasOwnTimes(const Series& series) const {
+    std::set<double> times;
+    for (const Array& array : series)
+      for (const Moment& moment : MomentsOf(array))
+        if (std::isnan(moment.time) || !times.insert(moment.time).second) return false;
+    return true;
+  }
+
+  void JoinMoments(const Series& series, CubeVariable& variable, CubeArray& array) const {
+    std::vector<Moment> moments;
+    for (const Array& source : series) std::ranges::move(MomentsOf(source), std::back_inserter(moments));
+    std::ranges::sort(moments, {}, &Moment::time);
+    if (array.dimensions.empty())
+      for (std::size_t* const axis : {&array.axisCount, &array.xAxis, &array.yAxis}) ++*axis;
+    CubeArray::Axis axis{0, {}};
+    std::vector<DimensionValue> times;
+    for (Moment& moment : moments) {
+      axis.places.push_back(array.moments.size());
+      array.moments.push_back(std::move(moment.source));
+      times.push_back({moment.time, moment.time});
+    }
+    array.dimensions = {std::move(axis)};
+    CubeDimension dimension{.name = u"StdTime"};
+    dimension.properties.Put(c_name_MdInfo_Dimension_Alias, Variant(u"TIME"));  // as GDAL calls it in sorted files
+    dimension.PutValues(std::move(times));
+    variable.dimensions = {std::move(dimension)};
+  }
+
   struct MapAxes {
     std::size_t x, y;
     bool hasCurvedCoordinates = false;  // longitudes and latitudes of each cell
@@ -401,7 +494,8 @@ class Describer {
     return coordinates ? FromUtf8(coordinates->GetUnit()) : String();
   }
 
-  void DescribeArray(const Array& source, CubeVariable& variable, CubeArray& array) const {
+  void DescribeArray(const Series& series, CubeVariable& variable, CubeArray& array) const {
+    const Array& source = series.front();
     const auto& dimensions = source->GetDimensions();
     const std::size_t last = dimensions.size() - 1;
     const MapAxes map = FindMapAxes(*source).value_or(MapAxes{last, last > 0 ? last - 1 : dimensions.size()});
@@ -420,7 +514,7 @@ class Describer {
     if (map.y <= last)
       array.blockHeight = static_cast<std::int32_t>(std::min<GUInt64>(blocks[map.y], dimensions[map.y]->GetSize()));
 
-    PutAttributes(*source, variable.properties);
+    PutAttributes(*source, variable.properties, series.size() > 1 ? series.back().get() : nullptr);
     RestateLimits(array, variable.properties);
     const auto putUnlessThere = [&](const char16_t* name, const Variant& value) {
       if (IsEmpty(variable.properties.Get(name))) variable.properties.Put(name, value);
@@ -458,9 +552,10 @@ class Describer {
                                  std::move(dimension));
       array.dimensions.insert(isTime ? array.dimensions.begin() : array.dimensions.end(), std::move(axis));
     }
-    if (hasTime) return;
+    if (series.size() > 1) JoinMoments(series, variable, array);
+    if (hasTime || series.size() > 1) return;
     array.time = TimeOf(*source);
-    array.isLasting = std::ranges::any_of(m_file.all, HasTimeDimension);
+    array.isLasting = m_hasMoments || std::ranges::any_of(m_file.all, HasTimeDimension);
   }
 
   static bool HasTimeDimension(const Array& array) {
@@ -656,7 +751,9 @@ class Describer {
     array.isMirrored = across.step < 0;
     array.isUpsideDown = down.step > 0;
     const double width = std::fabs(across.step), height = std::fabs(down.step);
-    const double left = array.isMirrored ? across.first - (grid.columns - 1) * width : across.first;
+    double left = array.isMirrored ? across.first - (grid.columns - 1) * width : across.first;
+    // The format counts longitudes from 0 to 360, whatever the map that was meant.
+    if (m_file.driver == "GRIB" && system && system->IsGeographic() && left >= 180) left -= 360;
     const double top = array.isUpsideDown ? down.first + (grid.rows - 1) * height : down.first;
     grid.extent.xmin = (left - width / 2) * xFactor;
     grid.extent.xmax = (left + (grid.columns - 0.5) * width) * xFactor;
@@ -736,6 +833,7 @@ class Describer {
 
   const CubeArrays& m_file;
   const CubeOptions& m_options;
+  bool m_hasMoments = false;  // some variables are made of several arrays
 };
 
 }  // namespace

@@ -45,6 +45,9 @@ bool IsHdf4(const std::string& name) {
   return std::string_view(first, count) == mark;
 }
 
+// By its path, and with so many axes: a single moment can have one of time in front of its own.
+using ArrayKey = std::pair<std::string, std::size_t>;
+
 // An open file, and the arrays that its thread has asked for.
 struct OpenCube {
   OpenCube() = default;
@@ -61,7 +64,7 @@ struct OpenCube {
   bool isHdf4 = false;
   Handle dataset;
   std::shared_ptr<GDALGroup> root;
-  std::map<std::string, std::shared_ptr<GDALMDArray>> arrays = {};
+  std::map<ArrayKey, std::shared_ptr<GDALMDArray>> arrays = {};
   std::shared_ptr<const CubeArrays> all = {};  // once it was described
   std::vector<std::pair<CubeOptions, CubeDescription>> descriptions = {};
 
@@ -73,9 +76,10 @@ struct OpenCube {
     if (descriptions.size() == most) descriptions.erase(descriptions.begin());
     return descriptions.emplace_back(options, DescribeCube(*all, options)).second;
   }
-  GDALMDArray* Array(const std::string& path) {
-    std::shared_ptr<GDALMDArray>& array = arrays[path];
-    if (!array) array = root->OpenMDArrayFromFullname(path);
+  GDALMDArray* Array(const ArrayKey& key) {
+    std::shared_ptr<GDALMDArray>& array = arrays[key];
+    if (!array) array = root->OpenMDArrayFromFullname(key.first);
+    if (array && array->GetDimensionCount() < key.second) array = array->GetView("[newaxis,...]");
     return array.get();
   }
 };
@@ -84,7 +88,10 @@ struct OpenCube {
 class HandleOpener {
  public:
   HandleOpener(std::string name, bool isHdf4)
-      : m_name(std::move(name)), m_isHdf4(isHdf4), m_options(CPLGetThreadLocalConfigOptions()) {}
+      : m_name(std::move(name)), m_isHdf4(isHdf4), m_options(CPLGetThreadLocalConfigOptions()) {
+    // GDAL would let the longitudes of the whole globe begin at 180° west, and leave the pixels where they are.
+    m_options.SetNameValue("GRIB_ADJUST_LONGITUDE_RANGE", "NO");
+  }
 
   std::shared_ptr<OpenCube> operator()() const {
     const CPLStringList before(CPLGetThreadLocalConfigOptions());
@@ -131,10 +138,10 @@ class CubeFile::Handles : public Pool<std::shared_ptr<OpenCube>> {
   // Whoever opens a file that is in use shares its handles, and what they have found out about it.
   static std::shared_ptr<Handles> For(const String& path, const std::string& name);
 
-  std::shared_ptr<const SharedBlocks> BlocksOf(const CubeArray& array) const {
+  std::shared_ptr<const SharedBlocks> BlocksOf(const ArrayKey& key, const CubeArray& array) const {
     const std::lock_guard lock(m_mutex);
-    std::shared_ptr<const SharedBlocks>& blocks = m_blocks[array.path];
-    if (!blocks) blocks = std::make_shared<SharedBlocks>(m_name, array.path, array.xAxis, array.yAxis);
+    std::shared_ptr<const SharedBlocks>& blocks = m_blocks[key];
+    if (!blocks) blocks = std::make_shared<SharedBlocks>(m_name, key.first, array.xAxis, array.yAxis);
     return blocks;
   }
   void ForgetAll() const {
@@ -149,7 +156,7 @@ class CubeFile::Handles : public Pool<std::shared_ptr<OpenCube>> {
   const std::string m_name;
   const bool m_isHdf4;
   mutable std::mutex m_mutex;
-  mutable std::map<std::string, std::shared_ptr<const SharedBlocks>> m_blocks;  // of each array
+  mutable std::map<ArrayKey, std::shared_ptr<const SharedBlocks>> m_blocks;
 };
 
 std::shared_ptr<CubeFile::Handles> CubeFile::Handles::For(const String& path, const std::string& name) {
@@ -247,8 +254,9 @@ std::vector<String> ChosenVariables(const String& path) {
 
 namespace {
 
-// Slices that follow each other along one axis of the array, and are read at once.
+// Slices that follow each other along one axis of an array, and are read at once.
 struct SliceRun {
+  const std::string* path;
   std::vector<GUInt64> start;  // for each axis of the array
   std::size_t axis = 0;
   std::size_t first = 0, count = 1;  // among the slices asked for
@@ -263,7 +271,14 @@ std::vector<SliceRun> RunsOf(const CubeArray& array, std::span<const Slice> slic
     if (array.bandAxis) start[*array.bandAxis] = static_cast<GUInt64>(band);
     for (std::size_t i = 0; i < array.dimensions.size(); ++i)
       start[array.dimensions[i].axis] = array.dimensions[i].places[slices[k].values[i]];
+    const std::string* path = &array.path;
+    if (!array.moments.empty()) {
+      const CubeArray::Moment& moment = array.moments[start[0]];
+      path = &moment.path;
+      start[0] = moment.place;
+    }
     const auto continues = [&](SliceRun& run) {
+      if (*path != *run.path) return false;
       std::size_t axis = start.size();
       for (std::size_t i = 0; i < start.size(); ++i) {
         if (start[i] == run.start[i]) continue;
@@ -275,7 +290,7 @@ std::vector<SliceRun> RunsOf(const CubeArray& array, std::span<const Slice> slic
       return true;
     };
     if (!runs.empty() && continues(runs.back())) ++runs.back().count;
-    else runs.push_back({.start = std::move(start), .first = k});
+    else runs.push_back({.path = path, .start = std::move(start), .first = k});
   }
   return runs;
 }
@@ -483,17 +498,15 @@ HRESULT CubeFile::Read(std::span<const Slice> slices, std::int32_t band, const C
     ForgetGdalError();
     const LibraryLock lock = m_handles->Enter();
     const std::shared_ptr<OpenCube> cube = m_handles->Borrow();
-    GDALMDArray* const source = cube ? cube->Array(array.path) : nullptr;
-    if (!source) return ChainGdalError(m_path);
+    const GDALMDArray* const first = cube ? cube->Array({array.path, array.axisCount}) : nullptr;
+    if (!first) return ChainGdalError(m_path);
     ForgetGdalError();  // what GDAL could do without when it opened the file
 
-    const GDALExtendedDataType& type = source->GetDataType();
-    const std::size_t sliceBytes = width * height * type.GetSize();
-    std::vector<SliceRun> runs = RunsOf(array, slices, band, RunLengths(*source, sliceBytes));
+    const std::size_t sliceBytes = width * height * first->GetDataType().GetSize();
+    std::vector<SliceRun> runs = RunsOf(array, slices, band, RunLengths(*first, sliceBytes));
     std::size_t longestRun = 0;
     for (const SliceRun& run : runs) longestRun = std::max(longestRun, run.count);
     const auto buffer = std::make_unique_for_overwrite<std::uint8_t[]>(sliceBytes * longestRun);
-    const std::shared_ptr<const SharedBlocks> blocks = m_handles->BlocksOf(array);
     bool losesDigits = false;
     for (SliceRun& run : runs) {
       if (IsCancelled()) return E_CANCELLED;
@@ -507,7 +520,10 @@ HRESULT CubeFile::Read(std::span<const Slice> slices, std::int32_t band, const C
       };
       run.start[array.xAxis] = start(window.column, window.columns, array.grid.columns, array.isMirrored);
       if (hasRows) run.start[array.yAxis] = start(window.row, window.rows, array.grid.rows, array.isUpsideDown);
-      const HRESULT result = blocks->Read(*source, run.start, counts, buffer.get());
+      const ArrayKey key(*run.path, array.axisCount);
+      const GDALMDArray* const source = cube->Array(key);
+      if (!source) return ChainGdalError(m_path);
+      const HRESULT result = m_handles->BlocksOf(key, array)->Read(*source, run.start, counts, buffer.get());
       if (HasGdalError()) return ChainGdalError(m_path);
       if (Failed(result)) return ChainError(result, m_path, {}, result == E_FAIL ? u"The file is cut short." : u"");
 
@@ -560,13 +576,13 @@ HRESULT CubeFile::Read(std::span<const Slice> slices, std::int32_t band, const C
 std::optional<CubeFile::StoredStatistics> CubeFile::Statistics(std::size_t variable) const {
   const LibraryLock lock = m_handles->Enter();
   const std::shared_ptr<OpenCube> cube = m_handles->Borrow();
-  GDALMDArray* const source = cube ? cube->Array(m_arrays[variable].path) : nullptr;
+  const CubeArray& array = m_arrays[variable];
+  GDALMDArray* const source = cube && array.moments.empty() ? cube->Array({array.path, array.axisCount}) : nullptr;
   StoredStatistics found{};
   const bool hasAny = source && source->GetStatistics(false, false, &found.minimum, &found.maximum, &found.mean,
                                                       &found.deviation, nullptr, nullptr, nullptr) == CE_None;
   if (cube) m_handles->Return(cube);
   if (!hasAny) return std::nullopt;
-  const CubeArray& array = m_arrays[variable];
   for (double* value : {&found.minimum, &found.maximum, &found.mean}) *value = *value * array.scale + array.offset;
   if (found.minimum > found.maximum) std::swap(found.minimum, found.maximum);
   found.deviation *= std::fabs(array.scale);
@@ -624,6 +640,11 @@ SlicePath PathOf(const CubeFile& file, const Slice& slice) {
   for (std::size_t i = 0; i < array.dimensions.size(); ++i)
     places[array.dimensions[i].axis] = array.dimensions[i].places[slice.values[i]];
   SlicePath path{file.Path(), array.path, {}};
+  if (!array.moments.empty()) {
+    const CubeArray::Moment& moment = array.moments[places[0]];
+    path.array = moment.path;
+    places[0] = moment.place;
+  }
   for (const auto& [axis, place] : places) path.places.push_back(place);
   return path;
 }

@@ -48,6 +48,13 @@ struct CubeArray {
     std::vector<std::uint64_t> places;  // along it, of each value of the dimension
   };
   std::vector<Axis> dimensions;  // in the order of the variable's dimensions
+  // Files that are sorted by time may have an array for each moment of a variable. The first axis, that of time, then
+  // counts what is listed here, also where an array is a single moment and lacks it.
+  struct Moment {
+    std::string path;
+    std::uint64_t place = 0;  // on the array's own axis
+  };
+  std::vector<Moment> moments = {};  // none: `path` has all
   // When it was measured, if it has no dimension of time; NaN where the file does not say.
   double time = std::numeric_limits<double>::quiet_NaN();
   bool isLasting = false;  // it has no such dimension beside others in its file that do

@@ -1,0 +1,129 @@
+#!/usr/bin/python3
+"""Weather forecasts in GRIB files: times, members and longitudes, compared with what was planted."""
+import os
+import subprocess
+import sys
+from datetime import datetime, timedelta
+
+import netCDF4
+import numpy as np
+from osgeo import gdal, osr
+
+sys.path.append(os.path.dirname(__file__) + "/..")
+from rasters import FOLDER, render
+
+START = datetime(2021, 1, 31, 18)
+LATITUDES, COLUMNS = np.arange(80, -81, -40), 9
+HUMIDITY, EAST, RAIN = (1, 1), (2, 2), (1, 8)
+PLAIN, OF_MEMBER, OF_SPAN = 0, 1, 8  # templates of products
+
+
+def pattern(step, subject, member=0):
+    """Different in each pixel and message; whole numbers, which the format keeps."""
+    return (1000 * step + 300 * member + 100 * sum(subject) + np.arange(5 * COLUMNS).reshape(5, COLUMNS)).astype("f4")
+
+
+def message(values, subject, step, run=START, member=None, west=0, width=40):
+    """One field, `step` hours after the run's start; rain is that of the hour before."""
+    data = gdal.GetDriverByName("MEM").Create("", values.shape[1], values.shape[0], 1, gdal.GDT_Float32)
+    data.SetGeoTransform([west - width / 2, width, 0, 100, 0, -40])
+    reference = osr.SpatialReference()
+    reference.ImportFromEPSG(4326)
+    data.SetSpatialRef(reference)
+    data.WriteArray(values)
+    template, more = (PLAIN, "") if member is None else (OF_MEMBER, f"3 {member} 2")
+    end = run + timedelta(hours=step)
+    if subject == RAIN:
+        template, more = OF_SPAN, f"{end.year} {end.month} {end.day} {end.hour} 0 0 1 0 1 2 1 1 255 0"
+    begin = step - 1 if subject == RAIN else step
+    path = f"{FOLDER}/message.grb2"
+    gdal.GetDriverByName("GRIB").CreateCopy(path, data, options=[
+        "DISCIPLINE=0", f"PDS_PDTN={template}", "DATA_ENCODING=IEEE_FLOATING_POINT",
+        f"IDS=CENTER=7 SUBCENTER=0 MASTER_TABLE=2 LOCAL_TABLE=0 SIGNF_REF_TIME=1 REF_TIME={run:%Y-%m-%dT%H:%M:%SZ} "
+        "PROD_STATUS=0 TYPE=1",
+        f"PDS_TEMPLATE_ASSEMBLED_VALUES={subject[0]} {subject[1]} 2 0 96 0 0 1 {begin} 103 0 10 255 0 0 {more}".strip()])
+    with open(path, "rb") as file:
+        return file.read()
+
+
+def grib(name, messages):
+    with open(f"{FOLDER}/{name}", "wb") as file:
+        file.write(b"".join(messages))
+    return f"{FOLDER}/{name}"
+
+
+def series_of(path):
+    """The times and pixels of each variable."""
+    subprocess.run([sys.argv[1], "Identity", f"Raster={path}", "-o", f"{FOLDER}/all.nc"], check=True)
+    found = {}
+    with netCDF4.Dataset(f"{FOLDER}/all.nc") as file:
+        for name, variable in file.variables.items():
+            if variable.ndim == 3:
+                time = file[variable.dimensions[0]]
+                unit = time.units.replace("sec UTC", "seconds since 1970-01-01")
+                found[name] = netCDF4.num2date(time[:], unit, only_use_cftime_datetimes=False), variable[:]
+    return found
+
+
+def check_orders():
+    """However the messages are sorted, a variable has all of its times."""
+    steps, subjects = (1, 2, 3, 4), {"RH_10-HTGL": HUMIDITY, "UGRD_10-HTGL": EAST, "APCP01_10-HTGL": RAIN}
+    field = lambda subject, step: message(pattern(step, subject), subject, step)
+    orders = {
+        "by variable": [field(subject, step) for subject in subjects.values() for step in steps],
+        "by step": [field(subject, step) for step in steps for subject in subjects.values()],
+        "from the last step": [field(subject, step) for step in steps[::-1] for subject in subjects.values()],
+        "two files in one": [field(subject, step) for half in ((1, 2), (3, 4)) for subject in subjects.values()
+                             for step in half],
+        "to and fro": [field(subject, step) for step in steps
+                       for subject in list(subjects.values())[::1 if step % 2 else -1]],
+        "analyses": [message(pattern(step, subject), subject, 1, START + timedelta(hours=step - 1))
+                     for step in steps for subject in subjects.values()],
+    }
+    for order, messages in orders.items():
+        path = grib("sorted.grb2", messages)
+        found = series_of(path)
+        assert found.keys() == subjects.keys(), (order, found.keys())
+        for name, (times, values) in found.items():
+            assert list(times) == [START + timedelta(hours=step) for step in steps], (order, name, times)
+            np.testing.assert_array_equal(values, [pattern(step, subjects[name]) for step in steps], order)
+        noon, _ = render("Identity", "noon.tif", f"Raster={path}", "--slice", "Variable=UGRD_10-HTGL", "--slice",
+                         "StdTime=2021-01-31T21:00")
+        np.testing.assert_array_equal(noon, pattern(3, EAST), order)
+
+
+def check_runs_and_members():
+    """What has the same time is another variable: members of an ensemble, and later runs."""
+    members = grib("members.grb2", [message(pattern(step, subject, member), subject, step, member=member)
+                                    for step in (1, 2, 3) for member in (1, 2) for subject in (HUMIDITY, EAST)])
+    later = START + timedelta(hours=1)
+    runs = grib("runs.grb2", [message(pattern(step, subject, number), subject, step, run)
+                              for number, run in ((1, START), (2, later)) for step in (1, 2, 3)
+                              for subject in (HUMIDITY, EAST)])
+    for path, first in ((members, START), (runs, later)):
+        found = series_of(path)
+        assert len(found) == 4, found.keys()
+        for subject, letter in ((HUMIDITY, "R"), (EAST, "U")):
+            for member, (_, values) in enumerate((found[name] for name in found if name[0] == letter), 1):
+                np.testing.assert_array_equal(values, [pattern(step, subject, member) for step in (1, 2, 3)])
+
+
+def check_longitudes():
+    """The format counts them from 0 to 360. Pixels lie where they were planted, and parts of the map west of Greenwich
+    there as well."""
+    for west, width, columns, shown in ((0, 40, 9, 0), (180, 40, 9, -180), (240, 10, 9, -120), (150, 10, 9, 150)):
+        longitudes = west + width * np.arange(columns)
+        values = np.tile(longitudes % 360, (5, 1)).astype("f4")
+        path = grib("globe.grb2", [message(values, HUMIDITY, 1, west=west, width=width)])
+        pixels, _ = render("Identity", "globe.tif", f"Raster={path}")
+        left, step = gdal.Open(f"{FOLDER}/globe.tif").GetGeoTransform()[:2]
+        assert left + step / 2 == shown, (west, left)
+        np.testing.assert_array_equal(pixels[0], (shown + step * np.arange(columns)) % 360, str(west))
+    path = grib("globe.grb2", [message(np.tile(40 * np.arange(9), (5, 1)).astype("f4"), HUMIDITY, 1)])
+    pixels, _ = render("Clip", "atlantic.tif", f"Raster={path}", "Extent=-100 -100 60 100")
+    np.testing.assert_array_equal(pixels[0], [280, 320, 0, 40])
+
+
+check_orders()
+check_runs_and_members()
+check_longitudes()
