@@ -840,8 +840,12 @@ def check_wind():
                                     "east": (along, east, {"standard_name": "eastward_wind"})})
     strength = np.hypot(stored(path, "east"), stored(path, "north"))
     named = cube("named.nc", places, {"v10": (along, north, {}), "u10": (along, east, {})})
+    for half in (0, 2):
+        cube(f"half_{half}.nc", places | {"time": (np.arange(half, half + 2), DAYS)},
+             {"v10": (along, north[half:half + 2], {}), "u10": (along, east[half:half + 2], {})})
+    halves = f"{FOLDER}/half_*.nc"
     for first, second, *more in ((path, path), (f"{path}\\east", f"{path}\\north", "InputDataType=Vector_UV"),
-                                 (named, named), (f"{named}\\v10", f"{named}\\u10")):
+                                 (named, named), (f"{named}\\v10", f"{named}\\u10"), (halves, halves)):
         done = run("VectorField", f"Raster1={first}", f"Raster2={second}", *more, "OutputDataType=Vector_MagDir", "-o",
                    "field.nc")
         assert done.returncode == 0, done.stderr
