@@ -502,6 +502,23 @@ def check_valid_ranges():
     np.testing.assert_array_equal(shown(f'Raster=HDF5:"{path}"://range')[::-1], valid)
 
 
+def check_flags():
+    """Where a file only names what pixels without a value have, the others are no codes: coarser cells get their mean."""
+    places = {"lat": LATITUDES, "lon": LONGITUDES}
+    numbers = RANDOM.integers(0, 251, (6, 8)).astype("u1")
+    numbers[1, 1:3] = 253, 254
+    named = {"valid_range": np.array([0, 250], "u1"), "flag_meanings": "coast land"}
+    path = cube("ice.nc", places, {
+        "ice": (("lat", "lon"), numbers, named | {"flag_values": np.array([253, 254], "u1"), "scale_factor": 0.004}),
+        "kind": (("lat", "lon"), numbers, named | {"flag_values": np.array([numbers[0, 0], 254], "u1")})})
+    valid = np.where(numbers <= 250, numbers / 250, np.nan)[::-1]
+    copy_of(f"{path}\\ice")
+    for raster in (f"{path}\\ice", f"{FOLDER}/same.nc"):
+        np.testing.assert_allclose(shown(f"Raster={raster}", "--size", "4", "3"),
+                                   np.nanmean(valid.reshape(3, 2, 4, 2), (1, 3)), rtol=1e-6, err_msg=raster)
+    assert np.isin(shown(f"Raster={path}\\kind", "--size", "4", "3"), numbers).all()
+
+
 def check_formats():
     """Files are known by what they hold, not by their names, and those that GDAL knows by their arrays alone, too."""
     gdal.MultiDimTranslate(f"{FOLDER}/store", OCEAN, format="Zarr")
@@ -905,6 +922,7 @@ check_joined_numbers()
 check_climatology()
 check_units()
 check_valid_ranges()
+check_flags()
 check_formats()
 check_lone_layers()
 check_many_files()

@@ -76,10 +76,22 @@ bool IsNamedAfterLight(const CubeVariable& variable) {
   return TellsLight(variable.name) && !OnlyCountsBands(variable.properties.Text(u"long_name"));
 }
 
+// Whether the file names some of the numbers that a pixel can have. Many name only others, which tell why it has none:
+// ice concentrations have flags for land and the pole.
+bool HasNamedValues(const CubeVariable& variable, const CubeArray& array) {
+  if (!IsEmpty(variable.properties.Get(u"flag_masks"))) return true;
+  const std::vector<String> flags = Split(To<String>(variable.properties.Get(u"flag_values")), u"{,}");
+  return std::ranges::any_of(flags, [&](const String& flag) {
+    double number = 0;
+    const bool isMissing = ParseNumber(flag, number) && (number < array.lowest || number > array.highest ||
+                                                         std::ranges::count(array.fillValues, number) > 0);
+    return !isMissing;
+  });
+}
+
 std::vector<NumberKind> KindsOf(const CubeVariable& variable, const CubeArray& array) {
-  const auto isStated = [&](const char16_t* name) { return !IsEmpty(variable.properties.Get(name)); };
-  if (isStated(u"flag_values") || isStated(u"flag_masks")) return {NumberKind::Codes};
-  if (isStated(c_name_HasMeans)) return KindsByNote(variable.properties.Text(c_name_HasMeans));
+  if (const String note = variable.properties.Text(c_name_HasMeans); !note.empty()) return KindsByNote(note);
+  if (HasNamedValues(variable, array)) return {NumberKind::Codes};
   const String unit = variable.properties.Text(u"units");
   const bool isDescribed = array.IsPacked() || (!unit.empty() && unit != u"1") || !array.bandWavelengths.empty() ||
                            IsNamedAfterLight(variable);

@@ -464,7 +464,8 @@ class CubeWriter {
     PutAttributes(attributes, *array);
     const std::vector<NumberKind> kinds = layer.source->view.Kinds();
     const NumberKind undescribed = KindOfUndescribed(layer.source->BandCount(), layer.type);
-    if (std::ranges::any_of(kinds, [=](NumberKind kind) { return kind != undescribed; }) &&
+    const bool hasFlags = !IsEmpty(variable.properties.Get(u"flag_values"));  // which may have named missing pixels
+    if ((hasFlags || std::ranges::any_of(kinds, [=](NumberKind kind) { return kind != undescribed; })) &&
         IsEmpty(variable.properties.Get(c_name_HasMeans)))
       PutText(*array, ToUtf8(c_name_HasMeans).c_str(), ToUtf8(NoteOf(kinds)).c_str());
     if (layer.type == rstF64 && holdsSingles(*layer.source))
