@@ -41,7 +41,8 @@ def message(values, subject, step, run=START, member=None, west=0, width=40):
         "DISCIPLINE=0", f"PDS_PDTN={template}", "DATA_ENCODING=IEEE_FLOATING_POINT",
         f"IDS=CENTER=7 SUBCENTER=0 MASTER_TABLE=2 LOCAL_TABLE=0 SIGNF_REF_TIME=1 REF_TIME={run:%Y-%m-%dT%H:%M:%SZ} "
         "PROD_STATUS=0 TYPE=1",
-        f"PDS_TEMPLATE_ASSEMBLED_VALUES={subject[0]} {subject[1]} 2 0 96 0 0 1 {begin} 103 0 10 255 0 0 {more}".strip()])
+        f"PDS_TEMPLATE_ASSEMBLED_VALUES={subject[0]} {subject[1]} 2 0 96 0 0 1 {begin} 103 0 10 255 0 0 {more}".strip(),
+    ])
     with open(path, "rb") as file:
         return file.read()
 

@@ -2,6 +2,7 @@
 """Files whose cells have longitudes and latitudes of their own lie where these say, compared with numpy."""
 import ctypes
 import os
+import subprocess
 import sys
 
 import netCDF4
@@ -80,6 +81,32 @@ def check_even_variables_beside_swaths():
     np.testing.assert_array_equal(values[clear], want[row[clear], column[clear]])
 
 
+def check_spectra():
+    """A spectrometer's cube, as it is delivered, keeps its bands and their light from file to file."""
+    shares = np.array([0.1, 0.2, 0.3, 0.6])
+    for bands in ("bands", "spectrum"):
+        with netCDF4.Dataset(f"{FOLDER}/spectra.nc", "w") as file:
+            for dimension, size in (("along", 31), ("across", 24), (bands, 4)):
+                file.createDimension(dimension, size)
+            for name, kind, along, numbers, unit in (
+                    ("place/lon", "f8", ("along", "across"), EAST, "degrees_east"),
+                    ("place/lat", "f8", ("along", "across"), LATITUDES, "degrees_north"),
+                    ("sensor/wavelengths", "f4", (bands,), [450, 550, 650, 850], "nm"),
+                    ("reflectance", "f4", ("along", "across", bands), np.tile(shares, (*EAST.shape, 1)), "1"),
+                    ("doubt", "f4", ("along", "across", bands), np.tile(shares / 9, (*EAST.shape, 1)), "1")):
+                made = file.createVariable(name, kind, along)
+                made.units = unit
+                made[:] = numbers
+        path = "spectra.nc"
+        for copy in ("first.nc", "second.nc"):
+            subprocess.run([sys.argv[1], "Identity", f"Raster={path}", "-o", copy], check=True, cwd=FOLDER)
+            path = copy
+            values, valid = render("Identity", "bands.tif", f"Raster={FOLDER}/{path}\\reflectance")
+            np.testing.assert_allclose(values[:, valid], np.tile(shares[:, None], valid.sum()), rtol=1e-6)
+            values, valid = render("NDVI", "green.tif", f"Raster={FOLDER}/{path}\\reflectance", "ScientificOutput=true")
+            np.testing.assert_allclose(values[valid], 1 / 3, rtol=1e-6)
+
+
 def check_files_that_are_packed_in_several_ways():
     """Each with a scale and an offset of its own, as models write one file a year."""
     files = []
@@ -153,3 +180,4 @@ check_pictures()
 check_calibrated_numbers()
 check_files_that_are_packed_in_several_ways()
 check_even_variables_beside_swaths()
+check_spectra()

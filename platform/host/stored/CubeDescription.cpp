@@ -453,7 +453,7 @@ class Describer {
     if (m_file.hasBandsLast && dimensions.size() == 3) return MapAxes{1, 0, isCurved};
     std::vector<std::size_t> last(dimensions.size());
     std::iota(last.begin(), last.end(), std::size_t{0});
-    if (last.size() > 2) std::erase_if(last, [&](std::size_t i) { return !WavelengthsOf(dimensions[i]).empty(); });
+    if (last.size() > 2) std::erase_if(last, [&](std::size_t i) { return LightOf(dimensions[i]).source != nullptr; });
     if (last.size() < 2) return std::nullopt;
     last.erase(last.begin(), last.end() - 2);
     // GDAL takes all coordinates in metres for heights. Where both sides are, they are the map's.
@@ -464,9 +464,13 @@ class Describer {
     return MapAxes{last[1], last[0], false};
   }
 
-  // The light along a dimension, in nanometres; none when it is no spectrum. An array of the same length tells, which
-  // need not be the dimension's own coordinates.
-  std::vector<double> WavelengthsOf(const Dimension& dimension) const {
+  // The light along a dimension; none when it is no spectrum. An array of the same length tells, which need not be the
+  // dimension's own coordinates.
+  struct Light {
+    Array source = nullptr;
+    std::vector<double> wavelengths = {};  // in nanometres
+  };
+  Light LightOf(const Dimension& dimension) const {
     for (const Array& array : m_file.all) {
       const auto& own = array->GetDimensions();
       if (own.size() != 1 || own[0]->GetFullName() != dimension->GetFullName()) continue;
@@ -477,7 +481,7 @@ class Describer {
       std::vector<double> numbers = NumbersOf(array);
       const double unit = numbers.empty() ? 0 : UnitOfLight(FromUtf8(array->GetUnit()), numbers[0]);
       for (double& number : numbers) number *= unit;
-      if (unit > 0) return numbers;
+      if (unit > 0) return {array, std::move(numbers)};
     }
     return {};
   }
@@ -535,8 +539,8 @@ class Describer {
       variable.slicesInBlock *= static_cast<std::int64_t>(std::clamp<GUInt64>(blocks[i], 1, dimensions[i]->GetSize()));
       // Swaths have one band, so their light stays a dimension.
       std::vector<double> wavelengths;
-      if (!array.bandAxis && array.isRegular) wavelengths = WavelengthsOf(dimensions[i]);
-      const bool isNamed = IsOneOf(dimensions[i]->GetName(), {u"band", u"bands"});
+      if (!array.bandAxis && array.isRegular) wavelengths = LightOf(dimensions[i]).wavelengths;
+      const bool isNamed = array.isRegular && IsOneOf(dimensions[i]->GetName(), {u"band", u"bands"});
       if (!array.bandAxis && (!wavelengths.empty() || isNamed || (m_file.hasBandsLast && i == 2))) {
         array.bandAxis = i;
         array.bandCount = static_cast<std::int32_t>(dimensions[i]->GetSize());
@@ -769,8 +773,10 @@ class Describer {
     std::vector<DimensionValue> counted(size);
     for (std::size_t i = 0; i < size; ++i) counted[i].start = counted[i].end = static_cast<double>(i);
     std::vector<DimensionValue> values = counted;
-    if (const Array coordinates = source->GetIndexingVariable()) {
+    const Array light = LightOf(source).source;
+    if (const Array coordinates = light ? light : source->GetIndexingVariable()) {
       PutAttributes(*coordinates, dimension.properties);
+      if (light) dimension.properties.Put(u"standard_name", Variant(u"radiation_wavelength"));  // whatever its name
       const String unit = FromUtf8(coordinates->GetUnit());
       if (!unit.empty()) dimension.properties.Put(c_name_MdInfo_Dimension_Unit, Variant(unit));
       ReadValues(coordinates, values);

@@ -280,6 +280,7 @@ class CubeWriter {
       else if (!IsKeyPropertySet(name)) PutText(*m_root, ToUtf8(name).c_str(), ToUtf8(To<String>(value)));
     }
     for (const auto& [name, values] : PixelFactsOfBands(raster)) {
+      if (name == c_name_Wavelength && values.size() > 1) continue;  // the bands' dimension has them
       std::vector<double> numbers;
       CPLStringList texts;
       for (const Variant& value : values) {
@@ -342,9 +343,20 @@ class CubeWriter {
     return dimension;
   }
 
+  // In nanometres; none when the bands do not tell them.
+  static std::vector<double> WavelengthsOf(const Raster& raster) {
+    std::vector<double> wavelengths;
+    for (const auto& [name, values] : PixelFactsOfBands(raster))
+      if (name == c_name_Wavelength)
+        for (const Variant& value : values)
+          if (IsNumeric(value)) wavelengths.push_back(To<double>(value));
+    return std::ssize(wavelengths) == raster.BandCount() ? wavelengths : std::vector<double>();
+  }
+
   // Null for a single band.
   Dimension BandsOf(const Raster& raster) {
     if (raster.BandCount() < 2) return nullptr;
+    const std::vector<double> wavelengths = WavelengthsOf(raster);
     std::vector<std::string> names;
     bool isAnyNamed = false;
     for (std::int32_t i = 0; i < raster.BandCount(); ++i) {
@@ -353,9 +365,15 @@ class CubeWriter {
       isAnyNamed = isAnyNamed || name != FormatString(u"Band_%ld", i + 1);
       names.push_back(ToUtf8(name));
     }
-    Dimension& bands = m_bands[names];
+    Dimension& bands = m_bands[{names, wavelengths}];
     if (bands) return bands;
     bands = CreateDimension("band", "", names.size());
+    if (!wavelengths.empty()) {
+      const Array light = CreateArray(bands->GetName() + "_wavelength", {bands}, GDT_Float64);
+      PutText(*light, "standard_name", "radiation_wavelength");
+      light->SetUnit("nm");
+      WriteAll(light, wavelengths);
+    }
     if (!isAnyNamed) return bands;
     std::vector<const char*> texts;
     for (const std::string& name : names) texts.push_back(name.c_str());
@@ -541,7 +559,7 @@ class CubeWriter {
   std::shared_ptr<GDALGroup> m_root;
   std::set<std::string> m_names;  // of all dimensions
   std::vector<Known> m_dimensions;
-  std::map<std::vector<std::string>, Dimension> m_bands;  // by their names
+  std::map<std::pair<std::vector<std::string>, std::vector<double>>, Dimension> m_bands;  // by names and wavelengths
   std::deque<Map> m_maps;
   Dimension m_ends;
   std::vector<Layer> m_layers;  // one for each variable
