@@ -2,6 +2,8 @@
 
 #include <ogr_spatialref.h>
 
+#include <algorithm>
+#include <cmath>
 #include <map>
 #include <mutex>
 #include <unordered_map>
@@ -339,11 +341,69 @@ HRESULT TransformHeights(ISpatialReference* from, ISpatialReference* to, std::sp
   return S_OK;
 }
 
+namespace {
+
+// Beyond the outline of many maps of the world, PROJ names places that the map shows elsewhere: the way back from there
+// leads to another point. Only points that are marked as shown are looked at.
+void DropBeyondOutline(ISpatialReference* map, std::span<const double> x, std::span<const double> y,
+                       std::span<int> isShown) {
+  constexpr double tolerance = 1000;  // metres; PROJ is less exact only far from where a map is of use
+  double metersPerUnit = 0;
+  map->get_MetersPerUnit(&metersPerUnit);
+  const ComPtr<ISpatialReference> degrees = DegreesOf(map);
+  OGRCoordinateTransformation *there = ThreadTransformation(map, degrees), *back = ThreadTransformation(degrees, map);
+  if (!there || !back) return;
+  std::vector<std::size_t> shown;
+  std::vector<double> backX, backY;
+  for (std::size_t i = 0; i < x.size(); ++i) {
+    if (!isShown[i]) continue;
+    shown.push_back(i);
+    backX.push_back(x[i]);
+    backY.push_back(y[i]);
+  }
+  const auto count = static_cast<int>(shown.size());
+  there->Transform(count, backX.data(), backY.data(), nullptr, nullptr);
+  back->Transform(count, backX.data(), backY.data(), nullptr, nullptr);
+  for (std::size_t k = 0; k < shown.size(); ++k) {
+    const std::size_t i = shown[k];
+    isShown[i] = std::hypot(backX[k] - x[i], backY[k] - y[i]) * metersPerUnit < tolerance;
+  }
+}
+
+// Whether the map goes on around many points for as far as they lie apart. A few places tell that, so that ordinary
+// maps pay nothing for their outline.
+bool LieFarInside(ISpatialReference* map, std::span<const double> x, std::span<const double> y) {
+  constexpr std::size_t side = 16, fewest = 4 * side * side;
+  if (x.size() < fewest) return false;
+  const auto [west, east] = std::ranges::minmax(x);
+  const auto [south, north] = std::ranges::minmax(y);
+  const double reach = std::max(east - west, north - south);
+  std::vector<double> nodesX, nodesY;
+  for (std::size_t row = 0; row < side; ++row)
+    for (std::size_t column = 0; column < side; ++column) {
+      nodesX.push_back(std::lerp(west - reach, east + reach, static_cast<double>(column) / (side - 1)));
+      nodesY.push_back(std::lerp(south - reach, north + reach, static_cast<double>(row) / (side - 1)));
+    }
+  std::vector<int> isShown(nodesX.size(), true);
+  DropBeyondOutline(map, nodesX, nodesY, isShown);
+  return std::ranges::all_of(isShown, [](int is) { return is; });
+}
+
+}  // namespace
+
 bool TransformPoints(ISpatialReference* from, ISpatialReference* to, std::span<double> x, std::span<double> y) {
   OGRCoordinateTransformation* transformation = ThreadTransformation(from, to);
   if (!transformation) return false;
+  // Maps that go around the globe show each place again and again.
+  const bool mayLieBeyond = IsProjected(from) && !(WayAround(from) > 0) && !LieFarInside(from, x, y);
+  std::vector<double> ownX, ownY;
+  if (mayLieBeyond) {
+    ownX.assign(x.begin(), x.end());
+    ownY.assign(y.begin(), y.end());
+  }
   std::vector<int> done(x.size());
   transformation->Transform(static_cast<int>(x.size()), x.data(), y.data(), nullptr, done.data());
+  if (mayLieBeyond) DropBeyondOutline(from, ownX, ownY, done);
   for (std::size_t i = 0; i < x.size(); ++i)
     if (!done[i] || !std::isfinite(x[i]) || !std::isfinite(y[i]))
       x[i] = y[i] = std::numeric_limits<double>::quiet_NaN();
