@@ -344,7 +344,7 @@ HRESULT MergeRastersFunction::Compose(const Part& part, const Request& request, 
   const Grid& own = input->raster->view.grid;
   WKSEnvelope extent = own.extent;
   ItemWindow window;
-  RETURN_IF_FAILED(Project(extent, own.reference, request.grid.reference));
+  RETURN_IF_FAILED(ProjectVisible(extent, own.reference, request.grid.reference));
   if (!PlaceItem(PartOf(place, request.grid.reference, extent), place, request.grid.CellWidth(),
                  request.grid.CellHeight(), window))
     return S_FALSE;
@@ -367,7 +367,7 @@ HRESULT MergeRastersFunction::Read(const Request& request, PixelBlock& out) cons
   out.Clear();
   const WKSEnvelope place = request.Extent(out);
   WKSEnvelope area = place;  // where the extents are
-  RETURN_IF_FAILED(Project(area, request.grid.reference, m_reference));
+  RETURN_IF_FAILED(ProjectVisible(area, request.grid.reference, m_reference));
   const ComPtr<IMosaicOperator> object = MakeMosaicOperator(m_operator);
   if (object) RETURN_IF_FAILED(object->Init(out.Bands(), out.Width(), out.Height()));
   if (const auto blend = object.Query<IMosaicBlend>()) RETURN_IF_FAILED(blend->put_Width(usualSeamWidth));

@@ -85,13 +85,17 @@ HRESULT MosaicReader::FindWindow(bool& hasPixels) {
   m_cell = m_catalogCell = {grid.CellWidth(), grid.CellHeight()};
   const Fields& fields = *m_source.items->Catalog()->TableFields();
   const std::int32_t shape = fields.IndexOf(toviFieldGeometry);
-  if (shape >= 0)
-    RETURN_IF_FAILED(ProjectCellSize(grid.extent, grid.reference, fields[shape].reference, m_catalogCell));
+  if (shape >= 0) m_ofShapes = fields[shape].reference;
+  if (Failed(ProjectCellSize(grid.extent, grid.reference, m_ofShapes, m_catalogCell)))  // it may lie beyond the globe
+    ProjectCellSize(grid.reference, m_ofShapes, m_catalogCell.x, m_catalogCell.y);
   WKSEnvelope extent = own.extent;
-  RETURN_IF_FAILED(Project(extent, own.reference, grid.reference));
+  RETURN_IF_FAILED(ProjectVisible(extent, own.reference, grid.reference));
   m_outline = extent;
   hasPixels = PlaceItem(PartOf(m_request.Extent(m_block), m_request.grid.reference, extent), m_request.Extent(m_block),
                         m_cell.x, m_cell.y, m_window);
+  m_place = m_window.extent;
+  RETURN_IF_FAILED(ProjectVisible(m_place, grid.reference, m_ofShapes));
+  hasPixels = hasPixels && !m_place.IsEmpty();
   m_open = m_window;
   m_open.column = m_open.row = 0;
   for (std::int32_t band = 0; band < m_block.Bands(); ++band) m_bands.push_back(m_request.Band(band));
@@ -114,20 +118,14 @@ TextView MosaicReader::OwnClause() const {
 
 HRESULT MosaicReader::Search(ICursor** out) const {
   const RasterProfile step = BeginSearch(m_catalogCell);
-  const Grid& grid = m_request.grid;
-  const BasicTable& catalog = *m_source.items->Catalog();
-  const std::int32_t shape = catalog.TableFields()->IndexOf(toviFieldGeometry);
-  const ComPtr<ISpatialReference> ofShapes = shape < 0 ? nullptr : (*catalog.TableFields())[shape].reference;
-
   // Items are ordered for all that the reader shows, and reach as far as the boxes of their footprints: so a pixel has
   // the same items in any block.
-  WKSEnvelope place = m_window.extent, whole = Intersection(grid.extent, m_outline);
-  RETURN_IF_FAILED(Project(place, grid.reference, ofShapes));
-  RETURN_IF_FAILED(Project(whole, grid.reference, ofShapes));
+  WKSEnvelope place = m_place, whole = Intersection(m_request.grid.extent, m_outline);
+  RETURN_IF_FAILED(ProjectVisible(whole, m_request.grid.reference, m_ofShapes));
   const PointPair& bulge = m_source.bulge;
   place = {place.xmin - bulge.x, place.ymin - bulge.y, place.xmax + bulge.x, place.ymax + bulge.y};
   const ComPtr<QueryFilter> filter = MakeQueryFilter({.whereClause = String(OwnClause()),
-                                                      .geometry = MakeEnvelope(place, ofShapes),
+                                                      .geometry = MakeEnvelope(place, m_ofShapes),
                                                       .relation = toviEnvelopesIntersect});
   const ItemSearch search(m_source.items->Catalog(), m_settings, m_source.ownCellSize, m_source.corner);
   const HRESULT result = search.Run({.filter = filter,
@@ -268,7 +266,7 @@ SliceDefinition MosaicReader::SlicesOfItems() const {
 HRESULT MosaicReader::Place(const Raster& raster, const PreparedItem* item, rstMosaicOperatorType type,
                             ItemWindow& out) const {
   WKSEnvelope extent = item ? item->extent : raster.view.grid.extent;
-  RETURN_IF_FAILED(Project(extent, raster.view.grid.reference, m_request.grid.reference));
+  RETURN_IF_FAILED(ProjectVisible(extent, raster.view.grid.reference, m_request.grid.reference));
   if (item && item->area) {
     ComPtr<IEnvelope> box;
     RETURN_IF_FAILED(item->area->get_Envelope(&box));

@@ -100,6 +100,8 @@ class MosaicReader {
   WKSEnvelope m_outline;            // of the mosaic, in the reader's reference
   PointPair m_cell, m_catalogCell;  // of the reader, and the same in the catalog's units
   ItemWindow m_window;              // the part of the block inside the mosaic
+  ComPtr<ISpatialReference> m_ofShapes;
+  WKSEnvelope m_place;  // of the window among the shapes; empty where it lies beyond the globe
   std::vector<std::int32_t> m_bands;
   ComPtr<PixelBlock> m_part;  // its pixels
   SliceDefinition m_slices;   // that items which are cubes show

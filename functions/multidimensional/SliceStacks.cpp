@@ -160,7 +160,7 @@ HRESULT SliceStacks::ReadPart(const Input& source, const Part& part, bool isFirs
                               PixelBlock& out) {
   const Grid& own = source.raster->view.grid;
   WKSEnvelope extent = own.extent;
-  RETURN_IF_FAILED(Project(extent, own.reference, request.grid.reference));
+  RETURN_IF_FAILED(ProjectVisible(extent, own.reference, request.grid.reference));
   const WKSEnvelope block = request.Extent(out);
   ItemWindow window;
   const bool isThere = PlaceItem(PartOf(block, request.grid.reference, extent), block, request.grid.CellWidth(),

@@ -159,17 +159,24 @@ HRESULT FindBounds(const WKSEnvelope& envelope, MapPoints toMap, WKSEnvelope& ou
 
 }  // namespace
 
-HRESULT Project(WKSEnvelope& envelope, ISpatialReference* from, ISpatialReference* to) {
+HRESULT ProjectVisible(WKSEnvelope& envelope, ISpatialReference* from, ISpatialReference* to) {
   if (envelope.IsEmpty() || !DifferInPlace(from, to)) return S_OK;
   WKSEnvelope bounds;
   const auto toMap = [&](std::span<WKSPoint> points) { return Project(points, from, to); };
   RETURN_IF_FAILED(FindBounds(envelope, toMap, bounds));
   ReachPoles(envelope, from, to, bounds);
-  if (bounds.IsEmpty()) return E_FAIL;
   // What lies wholly beyond the end of the map stays where it is.
   if (WKSEnvelope horizon; GetHorizon(to, horizon))
     if (const WKSEnvelope cut = Intersection(bounds, horizon); cut.Width() > 0 && cut.Height() > 0) bounds = cut;
   envelope = bounds;
+  return S_OK;
+}
+
+HRESULT Project(WKSEnvelope& envelope, ISpatialReference* from, ISpatialReference* to) {
+  WKSEnvelope there = envelope;
+  RETURN_IF_FAILED(ProjectVisible(there, from, to));
+  if (there.IsEmpty() && !envelope.IsEmpty()) return E_FAIL;
+  envelope = there;
   return S_OK;
 }
 

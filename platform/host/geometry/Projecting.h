@@ -13,6 +13,10 @@ inline bool DifferInPlace(ISpatialReference* a, ISpatialReference* b) {
 // In place; a point without an image becomes empty. E_FAIL when there is no way between the references.
 HRESULT Project(std::span<WKSPoint> points, ISpatialReference* from, ISpatialReference* to);
 
+// The bounds of an envelope in another reference, like Project, for what need not lie on that map, as a block of a
+// reader may lie beyond the globe: it then becomes empty. E_FAIL when there is no way between the references.
+HRESULT ProjectVisible(WKSEnvelope& envelope, ISpatialReference* from, ISpatialReference* to);
+
 // The bounds of an envelope in another reference, like Project, for a raster that is to lie there. Where it crosses the
 // line at which a map of the whole globe is cut open, like the date line, it runs on beyond that line, as it would
 // otherwise reach from one end of the map to the other.
