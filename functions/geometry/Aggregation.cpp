@@ -3,6 +3,7 @@
 #include <numbers>
 
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/Resample.h"
 #include "platform/parallel/Threads.h"
 
 namespace tovi {
@@ -35,8 +36,9 @@ struct Coverage {
 };
 Coverage CoverageOf(const Grid& input, const Grid& cells) {
   constexpr std::int64_t far = std::int64_t{1} << 40;
-  // In another reference a place can have several coordinates, like 190 and -170 degrees.
-  if (!IsSameSpatialReference(input.reference, cells.reference)) return {{-far, far}, {-far, far}};
+  // A place can have several coordinates, like 190 and -170 degrees.
+  if (!IsSameSpatialReference(input.reference, cells.reference) || ReachesAround(cells, input))
+    return {{-far, far}, {-far, far}};
   const auto spanOf = [&](double from, double to, double cell) {
     const auto whole = [&](double index) { return static_cast<std::int64_t>(std::clamp<double>(index, -far, far)); };
     return Span{whole(from / cell) - 2, whole(to / cell) + 2};

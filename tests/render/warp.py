@@ -43,10 +43,14 @@ def check_reproject():
     for what, (placement, source, target, cell) in cases.items():
         hills = write("hills.tif", HILLS, placement=placement, epsg=source)
         places = write("places.tif", PLACES, placement=placement, epsg=source)
+        left, width, *others = placement
+        goes_around = source == 4326 and np.isclose(SIDE * width, 360)  # which gdalwarp does not know
+        same = write("same.tif", np.tile(HILLS, 3), placement=(left - 360, width, *others), epsg=source) \
+            if goes_around else hills
         for method, theirs in ("Nearest", "near"), ("Bilinear", "bilinear"), ("Cubic", "cubic"):
             values, valid = render("Reproject", "out.tif", f"Raster={hills}", f"SpatialReference={target}",
                                    f"XCellsize={cell}", f"YCellsize={cell}", "--resampling", method)
-            want, want_valid = gdalwarp(hills, theirs)
+            want, want_valid = gdalwarp(same, theirs)
             assert want_valid.sum() > 2000 and (valid != want_valid).sum() <= 2, (what, method, "validity")
             compared = valid & want_valid
             if method == "Cubic":  # at the edges gdalwarp turns to bilinear
