@@ -132,6 +132,18 @@ def check_a_boundary_in_a_file_cuts():
     expect(first_of(LAYERS)[20:40, 10:40], f"Boundary={FOLDER}/area.geojson")
 
 
+def check_a_described_map():
+    """The reference beside the corners is that of the map."""
+    extent = {"xmin": 15.001, "ymin": 46.948, "xmax": 15.006, "ymax": 46.952, "spatialReference": {"wkid": 4326}}
+    info = {"pixelType": "F32", "dx": 0.0005, "dy": 0.0005, "extent": extent}
+    for function, source in ("Mosaic", f"Catalog={CATALOG}"), ("MosaicRasters", f"Rasters={FOLDER}/tile?.tif"):
+        _, valid = render(function, "described.tif", source, f"RasterInfo={json.dumps(info)}")
+        data = gdal.Open(f"{FOLDER}/described.tif")
+        assert valid.shape == (8, 10) and valid.mean() > 0.8 and data.GetSpatialRef().IsGeographic(), function
+        assert np.allclose(data.GetGeoTransform(), (15.001, 0.0005, 0, 46.952, 0, -0.0005)), function
+        assert data.GetRasterBand(1).DataType == gdal.GDT_Float32, function
+
+
 def check_templates_show_all_items():
     """Also more than a mosaic joins for a map."""
     files = [f"deep{i}.tif" for i in range(25)]

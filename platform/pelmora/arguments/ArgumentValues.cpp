@@ -401,6 +401,15 @@ HRESULT ReadFilter(const VARIANT& written, Variant& out) {
   return S_OK;
 }
 
+// People state it once, beside the corners.
+void PutReferenceOfExtent(IRasterInfo& info) {
+  ComPtr<ISpatialReference> own;
+  ComPtr<IEnvelope> extent;
+  info.get_SpatialReference(&own);
+  info.get_Extent(&extent);
+  if (!IsValidSpatialReference(own)) info.put_NativeSpatialReference(ReferenceOf(extent));
+}
+
 HRESULT ReadRasterInfo(const VARIANT& written, IRasterFunctionTemplateMapper* mapper, Variant& out) {
   const Variant value = ParsedJson(written);
   const auto json = ObjectOf<IJSONObject>(value);
@@ -408,7 +417,10 @@ HRESULT ReadRasterInfo(const VARIANT& written, IRasterFunctionTemplateMapper* ma
   if (!json || TryGet(json.Get(), u"rasterFunction", function)) return ReadRaster({}, value, mapper, out);
   const HRESULT result = ReadMembers(json, u"RasterInfo", out);
   ComPtr<IPnt> cell;
-  if (const auto info = ObjectOf<IRasterInfo>(out)) info->get_CellSize(&cell);
+  if (const auto info = ObjectOf<IRasterInfo>(out)) {
+    info->get_CellSize(&cell);
+    PutReferenceOfExtent(*info);
+  }
   if (const PointPair size = cell ? CoordsOf(cell) : PointPair(); size.x < 0 || size.y < 0)
     return ChainError(E_INVALIDARG, u"RasterInfo", {}, u"Cells have a negative size.");
   return result;
