@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cmath>
-#include <limits>
 
 #include "platform/host/rasters/Raster.h"
 
@@ -18,7 +17,7 @@ class PixelPrecision {
   PixelPrecision() = default;
   explicit PixelPrecision(const Raster& pixels)
       : m_end(!AreSingles(pixels)               ? 0
-              : pixels.view.pixelType == rstF32 ? std::numeric_limits<float>::max()
+              : pixels.view.pixelType == rstF32 ? endOfSingles
                                                 : firstExact) {}
 
   bool IsExact() const { return m_end == 0; }
@@ -31,6 +30,8 @@ class PixelPrecision {
  private:
   // A wider type may show identifiers beside fractions. From here on, single precision has no room for all of them.
   static constexpr double firstExact = 1 << 24;
+
+  static constexpr double endOfSingles = 0x1.ffffffp127;  // what is below is rounded to the largest one
 
   double m_end = 0;  // numbers below are rounded
 };
