@@ -1,4 +1,5 @@
 // What bands of satellite images know from the documents of their products.
+#include <filesystem>
 #include <fstream>
 
 #include "platform/vorlish/BandMeaning.h"
@@ -257,6 +258,27 @@ TEST_F(ProductFacts, LieInTheNamesOfBands) {
   ExpectFacts(sentinel, -1, {{c_name_SensorName, u"Sentinel-2"}});
   ExpectFacts(sentinel, 0, {{c_name_WavelengthMin, 837.0}, {c_name_ValueOffset, -0.1}});
   ExpectFacts(sentinel, 1, {{c_name_WavelengthMin, 646.0}, {c_name_ValueOffset, -0.1}});
+}
+
+// Who unpacks a product's numbers, or packs them anew, mostly keeps the names.
+TEST_F(ProductFacts, LeaveNumbersToWhatTheFileStates) {
+  const std::vector<const char16_t*> names{u"LC08_L2SP_092091_20180506_20200913_02_T1_SR_B4.tif", u"cut_SR_B4.tif",
+                                           u"T33UUP_20230101T100000_B04_10m.tif"};
+  for (const char16_t* const name : names) {
+    const String side = String(name) + u".aux.xml";
+    StoreBand(name);
+    Write(side,
+          "<PAMDataset><PAMRasterBand band=\"1\"><Offset>-0.5</Offset><Scale>0.001</Scale></PAMRasterBand>"
+          "</PAMDataset>");
+    ExpectFacts(Open(name), 0, {{c_name_ValueScale, 0.001}, {c_name_ValueOffset, -0.5}, {c_name_BOA_Add_Offset, {}}});
+    std::filesystem::remove(ToNative(PathOf(side)));
+    Store(name, {.columns = 1, .rows = 1, .type = rstF32, .bands = {{0.25}}});
+    ExpectFacts(Open(name), 0, {{c_name_ValueScale, {}}, {c_name_ValueOffset, {}}, {c_name_BOA_Add_Offset, {}}});
+  }
+  const char16_t* const temperature = u"LC08_L2SP_092091_20180506_20200913_02_T1_ST_B10.TIF";
+  Store(temperature, {.columns = 1, .rows = 1, .type = rstF32, .bands = {{21.5}}});
+  ExpectFacts(Open(temperature), 0,
+              {{c_name_ValueScale, {}}, {c_name_ValueUnit, {}}, {c_name_BandName, c_band_Thermal}});
 }
 
 TEST_F(ProductFacts, AreTheNamesOfFilesThatTellTheLight) {

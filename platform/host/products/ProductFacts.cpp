@@ -3,6 +3,7 @@
 #include <cpl_conv.h>
 #include <gdal_priv.h>
 
+#include <cmath>
 #include <cstring>
 #include <filesystem>
 #include <map>
@@ -47,6 +48,11 @@ namespace {
 
 ProductFacts ReadFacts(GDALDataset& dataset, const String& path, int depth);
 
+void ForgetNumbers(NamedValues& facts) {
+  for (const FactsTogether& together : meaningOfValues)
+    for (const char16_t* const name : together) facts.Remove(name);
+}
+
 // "cut_B08.tif" and "nir.tif" tell what their band sees.
 void NameByFile(GDALDataset& dataset, const std::string& image, ProductFacts& facts) {
   if (dataset.GetRasterCount() != 1 || *dataset.GetRasterBand(1)->GetDescription()) return;
@@ -80,6 +86,26 @@ void ReadSurfaceBands(GDALDataset& dataset, const std::string& image, ProductFac
   }
 }
 
+// Who packs the numbers of a band in another way mostly keeps its name: what the file states is then true, and not what
+// the product says of its own numbers.
+void KeepStatedPackings(GDALDataset& dataset, ProductFacts& facts) {
+  const auto isNear = [](double stated, const Variant* known) {
+    constexpr double precision = 1e-6;  // of files that hold such numbers in single precision
+    const double number = known ? To<double>(*known) : 0;
+    return std::fabs(stated - number) <= precision * std::fabs(number);
+  };
+  for (std::size_t i = 0; i < facts.bands.size() && i < static_cast<std::size_t>(dataset.GetRasterCount()); ++i) {
+    GDALRasterBand& band = *dataset.GetRasterBand(static_cast<int>(i) + 1);
+    NamedValues& known = facts.bands[i];
+    const double scale = band.GetScale(), offset = band.GetOffset();
+    const bool isStated = scale != 1 || offset != 0, isPacked = known.Find(c_name_ValueScale);
+    const bool isSame =
+        isPacked ? isNear(scale, known.Find(c_name_ValueScale)) && isNear(offset, known.Find(c_name_ValueOffset))
+                 : !known.Find(c_name_RadianceGain) && !known.Find(c_name_ReflectanceGain);
+    if (isStated && !isSame) ForgetNumbers(known);
+  }
+}
+
 // Asking a storage in the cloud for files that are not there takes long. Files that keep their names tell whose they
 // are.
 ProductFacts ReadImage(GDALDataset& dataset, const std::string& image) {
@@ -96,6 +122,9 @@ ProductFacts ReadImage(GDALDataset& dataset, const std::string& image) {
   if (facts.dataset.Count() == 0) facts = ReadCameraFacts(dataset);
   if (facts.bands.empty()) NameByFile(dataset, image, facts);
   if (facts.dataset.Count() == 0) ReadSurfaceBands(dataset, image, facts);
+  // Products hold whole numbers. Who has unpacked them by the provider's formula mostly keeps the names.
+  if (!GDALDataTypeIsInteger(dataset.GetRasterBand(1)->GetRasterDataType()))
+    std::ranges::for_each(facts.bands, ForgetNumbers);
   return facts;
 }
 
@@ -191,8 +220,10 @@ ProductFacts ReadFacts(GDALDataset& dataset, const String& path, int depth) {
     image = ToNative(FullPath(FromFileName(files[0])));
   }
   const bool isVirtual = dataset.GetDriver() && std::string_view(dataset.GetDriver()->GetDescription()) == "VRT";
-  if (isVirtual) return depth < deepest ? ReadStack(dataset, image, depth) : ProductFacts();
-  return ReadImage(dataset, image);
+  if (isVirtual && depth >= deepest) return {};
+  ProductFacts facts = isVirtual ? ReadStack(dataset, image, depth) : ReadImage(dataset, image);
+  KeepStatedPackings(dataset, facts);
+  return facts;
 }
 
 }  // namespace

@@ -191,5 +191,18 @@ TEST(NumbersOfSentinel2, MayHaveAnOffset) {
   ExpectValues(Read(Apply("NDVIFunction", With(reflectance, {{u"ScientificOutput", true}}))), {0.25}, 1e-6);
 }
 
+// The same ground, when its numbers were 1000 higher and before.
+TEST(NumbersOfSentinel2, CountAsTheFileStates) {
+  const auto image = [](double red, double infrared, double offset) {
+    return Described(RowOfBands(rstU16, {{red}, {infrared}}), {{c_name_BandName, {u"B04", u"B08"}},
+                                                               {c_name_ValueScale, {1e-4, 1e-4}},
+                                                               {c_name_ValueOffset, {offset, offset}}});
+  };
+  for (const auto& raster : {image(1300, 1500, -0.1), image(300, 500, 0)}) {
+    ExpectValues(SpectrumOf(Apply("ReflectanceFunction", With(raster))), {0.03, 0.05}, 1e-7);
+    ExpectValues(Read(Apply("NDVIFunction", With(raster, {{u"ScientificOutput", true}}))), {0.25}, 1e-6);
+  }
+}
+
 }  // namespace
 }  // namespace tovi::test
