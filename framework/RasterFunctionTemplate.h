@@ -6,6 +6,7 @@
 #include "framework/ForwardingFunction.h"
 #include "platform/host/datasets/Names.h"
 #include "platform/pelmora/arguments/Template.h"
+#include "platform/pelmora/catalogs/ListedChains.h"
 #include "platform/pelmora/catalogs/Vectorization.h"
 #include "platform/runtime/ObjectStreams.h"
 
@@ -13,13 +14,17 @@ namespace tovi {
 
 class RasterFunctionTemplate final
     : public Extended<ForwardingFunction, IVectorizationFunction, IRasterFunctionTemplate5, IRasterFunctionVariable,
-                      IRelativePathSupport, IClone, ISharedRecord> {
+                      IRelativePathSupport, IClone, ISharedRecord, IListedChains> {
  public:
   static constexpr GUID iid = "5B1E0E7D-3C52-4D0F-9C1B-8C9E4B1F7A60"_guid;
 
   RasterFunctionTemplate();
 
   HRESULT get_Function(IRasterFunction** out) override { return HandOut(m_function, out); }
+  std::vector<ComPtr<BasicRasterDataset>> ListedChains() const override {
+    const auto list = m_function.Query<IListedChains>();
+    return list ? list->ListedChains() : std::vector<ComPtr<BasicRasterDataset>>();
+  }
   HRESULT put_Function(IRasterFunction* function) override;
   HRESULT put_Arguments(IUnknown* arguments) override;
   HRESULT get_Arguments(IUnknown** out) override { return HandOut(m_arguments, out); }

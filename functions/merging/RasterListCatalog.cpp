@@ -150,6 +150,9 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
     RETURN_IF_FAILED(MakeRow(raster, reference, cell, row));
     if (hasVariables) row.emplace_back(VariableOf(*raster));
     if (raster->Slices()) out.cubes.push_back(raster);
+    const ComPtr<BasicRasterDataset> dataset = raster->view.Dataset();
+    if (dataset.Query<IFunctionRasterDataset>() && std::ranges::find(out.chains, dataset) == out.chains.end())
+      out.chains.push_back(dataset);
     if (rows.empty() || cell.x * cell.y < finest.x * finest.y) finest = cell;
     rows.emplace(std::ssize(rows) + 1, std::make_shared<const RowValues>(std::move(row)));
   }

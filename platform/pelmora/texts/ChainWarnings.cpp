@@ -7,6 +7,7 @@
 #include "platform/host/stored/CubeDataset.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/arguments/Placeholder.h"
+#include "platform/pelmora/catalogs/ListedChains.h"
 #include "platform/pelmora/texts/Complaints.h"
 #include "platform/pelmora/texts/SliceChoice.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -46,6 +47,8 @@ class Steps {
         Collect(*behind);
         step.inputs.push_back(behind);
       }
+    if (const auto list = Query<IListedChains>(function->Identity()))
+      for (const ComPtr<BasicRasterDataset>& chain : list->ListedChains()) Collect(*chain);
     m_steps.push_back(std::move(step));
   }
 

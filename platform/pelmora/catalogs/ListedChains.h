@@ -1,0 +1,13 @@
+// Chains that a function has opened into a catalog, to which none of its inputs leads.
+#pragma once
+
+#include "platform/host/rasters/RasterDataset.h"
+
+namespace tovi {
+
+struct IListedChains : Interface<> {
+  static constexpr GUID iid = "7B0E3C52-94D1-4C0A-9E63-1F5A8D27C6B4"_guid;
+  virtual std::vector<ComPtr<BasicRasterDataset>> ListedChains() const = 0;  // each once
+};
+
+}  // namespace tovi
