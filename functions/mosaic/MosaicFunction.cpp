@@ -157,9 +157,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
     layout.classes.PutInto(*binding.info);
     const bool lackColours = layout.classes.LackColours(), names = layout.classes.DifferInNames();
     const bool colours = layout.classes.DifferInColours() && !lackColours;
-    if (lackColours)
-      binding.Warn(
-          u"Some of the rasters have no colours, so the mosaic has none. The function Colormap gives it some.");
+    if (lackColours) binding.Warn(someLackColours);
     if (colours || names)
       binding.Warn(FormatString(u"The rasters have different %s for the same numbers, so the mosaic has none.",
                                 colours && names ? u"colours and names"

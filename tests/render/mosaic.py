@@ -201,6 +201,16 @@ def check_bands_that_images_lack():
                                                   err_msg=str((kind, bands, kinds[other - len(kinds)], band)))
                     assert (out.GetColorInterpretation() == gdal.GCI_AlphaBand) == (band == "A"), (bands, number)
 
+        # Blend shows what lies below a transparent collar, too.
+        (top, above), (bottom, below) = images[kinds.index("RGBA")], images[len(kinds)]
+        render("Blend", "out.tif", f"Raster={top}", f"BackgroundRaster={bottom}", "Radius=0",
+               "Extent=500000 5199940 500120 5200000")
+        file = gdal.Open(f"{FOLDER}/out.tif")
+        for number, band in enumerate("RGBA"):
+            out = file.GetRasterBand(number + 1)
+            np.testing.assert_array_equal(np.where(out.GetMaskBand().ReadAsArray() > 0, out.ReadAsArray(), 0),
+                                          np.where(above["A"] > 0, above[band], below[band]), err_msg=band)
+
         # Who joins bands by their number alone must not take the one for the other.
         opaque, seen = (images[kinds.index(bands)][0] for bands in ("RGBA", "RGBN")) if kind == "u1" else (None, None)
         for one, other in ((opaque, seen), (seen, opaque)) if opaque else ():
@@ -311,12 +321,17 @@ def check_classes():
                 assert classes_of("classes.tif") == want, (words, step, classes_of("classes.tif"))
                 if want[0] == 1: assert pixels.tolist() == [[1, 1, 2, 2, 3, 3]]
 
-    # One without colours has no others.
-    listed = json.dumps([f"{FOLDER}/{name}" for name in (west, plain[1])])
-    for words in ("MosaicRasters", f"Rasters={listed}"), ("Mosaic", f"Catalog={index('uncoloured.gpkg', (west, plain[1]))}"):
-        done = subprocess.run([sys.argv[1], *words, "-o", f"{FOLDER}/classes.tif"], capture_output=True, text=True)
-        assert "have no colours" in done.stderr and "different" not in done.stderr, done.stderr
-        assert classes_of("classes.tif") == (1, None, names), (words, classes_of("classes.tif"))
+    # One without colours has no others. Who joins such a mosaic is told, too.
+    for tiles in (west, plain[1]), (plain[0], east):
+        listed = [f"{FOLDER}/{name}" for name in tiles]
+        with open(f"{FOLDER}/joined.json", "w") as file:
+            inner = {"rasterFunction": "MosaicRasters", "rasterFunctionArguments": {"Rasters": listed}}
+            json.dump({"rasterFunction": "MosaicRasters", "rasterFunctionArguments": {"Rasters": [inner]}}, file)
+        for words in ("MosaicRasters", f"Rasters={json.dumps(listed)}"), ("MergeRasters", f"Rasters={json.dumps(listed)}"), \
+                     ("Mosaic", f"Catalog={index('uncoloured-' + tiles[0] + '.gpkg', tiles)}"), (f"{FOLDER}/joined.json",):
+            done = subprocess.run([sys.argv[1], *words, "-o", f"{FOLDER}/classes.tif"], capture_output=True, text=True)
+            assert "have no colours" in done.stderr and "different" not in done.stderr, (words, done.stderr)
+            assert classes_of("classes.tif") == (1, None, names), (words, classes_of("classes.tif"))
 
     # A mosaic looks at the first rasters of its index only, so one that comes later is told of.
     many = [tile(f"many{i}.tif", 3 * i, (1, 2, 2), names, {**colours, 2: (9, 9, 9)} if i == 11 else colours)

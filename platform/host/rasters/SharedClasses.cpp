@@ -28,14 +28,15 @@ bool CountsPixels(const Field& column) { return column.use == GFU_PixelCount || 
 }  // namespace
 
 void SharedClasses::Add(const Raster& raster) {
-  if (!m_isFirst && m_colours.empty() && m_table.rows.empty()) return;
   const BasicRasterDataset* const dataset = raster.BandCount() == 1 ? raster.view.bands.front().dataset.Get() : nullptr;
-  AddColours(dataset ? ColormapOf(*dataset) : nullptr);
-  AddTable(dataset ? TableOf(*dataset) : Table());
+  if (m_isFirst) m_isFirstPlain = dataset && !ColormapOf(*dataset);
+  if (m_isFirstPlain) m_lackColours = m_lackColours || (dataset && ColormapOf(*dataset));
+  else AddColours(dataset ? ColormapOf(*dataset) : nullptr, dataset);
+  if (m_isFirst || !m_table.rows.empty()) AddTable(dataset ? TableOf(*dataset) : Table());
   m_isFirst = false;
 }
 
-void SharedClasses::AddColours(const ComPtr<IRasterColormap>& colormap) {
+void SharedClasses::AddColours(const ComPtr<IRasterColormap>& colormap, bool isOneBand) {
   std::vector<ColourEntry> colours;
   if (colormap) {
     const ColourTable table(*colormap);
@@ -43,8 +44,8 @@ void SharedClasses::AddColours(const ComPtr<IRasterColormap>& colormap) {
   }
   if (m_isFirst) m_colours = std::move(colours);
   if (m_isFirst || m_colours.empty()) return;
-  m_lackColours = colours.empty();
-  m_differInColours = m_lackColours;
+  m_differInColours = colours.empty();
+  m_lackColours = isOneBand && m_differInColours;
   m_colours.resize(std::max(m_colours.size(), colours.size()));
   for (std::size_t code = 0; code < colours.size(); ++code) {
     ColourEntry& known = m_colours[code];
