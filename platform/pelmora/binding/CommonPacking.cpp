@@ -228,7 +228,11 @@ HRESULT SharePackingOfBands(const Binding& binding, Input& input) {
   std::vector<Input> bands(static_cast<std::size_t>(input.BandCount()), input);
   for (std::size_t i = 0; i < bands.size(); ++i)
     bands[i].raster = input.raster->WithBands(std::array{static_cast<std::int32_t>(i)});
-  RETURN_IF_FAILED(SharePackingInFormula(binding, bands));
+  // The first one is that of the file, in whatever order a formula names them.
+  std::vector<const Input*> inOrder;
+  for (const Input& band : bands) inOrder.push_back(&band);
+  std::ranges::stable_sort(inOrder, {}, [](const Input* band) { return band->raster->view.bands.front().index; });
+  RETURN_IF_FAILED(SharePackingInFormula(binding, inOrder));
   RasterView& view = input.raster->view;
   std::vector<Variant> noData;
   for (std::size_t i = 0; i < bands.size(); ++i) {

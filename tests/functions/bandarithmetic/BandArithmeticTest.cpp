@@ -200,6 +200,15 @@ TEST(BandArithmeticTest, RefusesWhatItCannotRead) {
   }
 }
 
+// Reflectances of 0.1 and 0.3. The order in which a formula names its bands changes nothing.
+TEST(BandArithmeticTest, CountsInThePackingOfTheFirstBand) {
+  const auto image = Described(
+      Pixel({1000, 4000}, rstU16),
+      {{c_name_ValueScale, {1e-4, 1e-4}}, {c_name_ValueOffset, {0.0, -0.1}}, {c_name_ValueUnit, {u"1", u"1"}}});
+  EXPECT_NEAR(Compute(image, 0, u"(B2 - B1) / (B2 + B1)"), 0.5, 1e-6);
+  EXPECT_NEAR(Compute(image, 0, u"(B1 - B2) / (B1 + B2)"), -0.5, 1e-6);
+}
+
 TEST(BandArithmeticTest, RefusesComplexNumbers) {
   ComPtr<BasicRasterDataset> dataset;
   for (const char16_t* expression : {u"B1 + 1", u"B2 / B1"})
