@@ -217,6 +217,10 @@ HRESULT ReflectanceFunction::ReadPackings(const Binding& binding) {
   RETURN_IF_FAILED(SpreadOverBands(binding, Args::BOA_QuantificationValues, m_input.BandCount(), quantifications));
   offsets.resize(Bands());
   const std::optional<double> ofAll = NumberOf(m_input.raster->Property(c_name_BOA_Quantification_Value));
+  if (!hasOffsets && !hasQuantifications && !ofAll && !PackingOf(*m_input.raster, 0) && IsFloating(m_input.PixelType()))
+    binding.Warn(
+        u"The image states no scale of its numbers, which count as reflectances times 10000. "
+        u"BOA_QuantificationValues=1 leaves reflectances as they are.");
   for (std::size_t band = 0; band < Bands(); ++band) {
     const std::optional<BandPacking> stated = PackingOf(*m_input.raster, static_cast<std::int32_t>(band));
     const std::optional<double> ofProduct = BandNumber(c_name_BOA_Add_Offset, band);

@@ -198,6 +198,10 @@ TEST(NumbersOfSentinel2, CountAsTheFileStates) {
                                                                {c_name_ValueScale, {1e-4, 1e-4}},
                                                                {c_name_ValueOffset, {offset, offset}}});
   };
+  // Who has unpacked them and states nothing is told how they count.
+  const auto floats = Described(RowOfBands(rstF32, {{0.03}, {0.05}}), {}, {{c_name_SensorName, u"Sentinel-2"}});
+  EXPECT_NE(lines::WarningsOf("ReflectanceFunction", With(floats)).find("BOA_QuantificationValues=1"),
+            std::string::npos);
   for (const auto& raster : {image(1300, 1500, -0.1), image(300, 500, 0)}) {
     ExpectValues(SpectrumOf(Apply("ReflectanceFunction", With(raster))), {0.03, 0.05}, 1e-7);
     ExpectValues(Read(Apply("NDVIFunction", With(raster, {{u"ScientificOutput", true}}))), {0.25}, 1e-6);
