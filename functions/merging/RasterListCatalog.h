@@ -20,7 +20,7 @@ struct RasterListCatalog {
   ComPtr<IRasterInfo3> info;
   std::vector<ComPtr<Raster>> cubes = {};  // those of the list that have slices
   std::vector<ComPtr<BasicRasterDataset>> chains = {};
-  std::set<String> differences = {};       // facts about their numbers that the rasters state differently
+  std::set<String> differences = {};  // facts about their numbers that the rasters state differently
   PlacesTogether places = {};
 };
 
