@@ -80,21 +80,16 @@ class MaskFunction final : public RasterFunction {
       m_tests.resize(static_cast<std::size_t>(m_input.BandCount()));
       WarnOfStoredLimits(binding, *m_input.raster);
     }
-    bool hasValues = false;
     for (std::size_t band = 0; band < m_tests.size(); ++band) {
       BandTest& test = m_tests[band];
       test.precision = precision;
       if (!ranges.empty()) test.range = ranges[std::min(band, ranges.size() - 1)];
       if (!texts.empty() && !ParseValues(texts[std::min(band, texts.size() - 1)], precision, test.values))
         return binding.Refuse(Args::NoDataValues, E_INVALIDARG, u"A text must be numbers with blanks between.");
-      hasValues = hasValues || !test.values.empty();
     }
-    // Single values are looked for in the pixels as the input gives them, whatever resampling the reader prefers.
-    const std::int32_t readOptions = hasValues ? usualReadOptions & ~ReadResampling : usualReadOptions;
     return binding.Describe(m_input, {.numbers = m_tests.empty() ? Numbers::All : Numbers::Some,
                                       .judges = m_tests.empty() ? Judges::Nothing : Judges::Validity,
-                                      .picksBands = m_tests.empty(),
-                                      .readOptions = readOptions});
+                                      .picksBands = m_tests.empty()});
   }
 
   HRESULT Read(const Request& request, PixelBlock& out) const override {
