@@ -135,6 +135,18 @@ def check_gaps_of_other_packings():
                 assert 0 < (~valid).sum() < 80 and (values[valid] == ground).all(), (function, order, values)
 
 
+    # Functions that make new pixels of several ones must know of the gaps, too.
+    over = lambda name, raster, **words: {"rasterFunction": name, "rasterFunctionArguments": {"Raster": raster} | words}
+    moved = over("Reproject", silent, SpatialReference="EPSG:32634")
+    joined = {"rasterFunction": "MosaicRasters", "rasterFunctionArguments": {"Rasters": [silent]}}
+    for other in (moved, over("Resample", over("Identity", moved), ResamplingType="Bilinear", OutputCellsize=7),
+                  over("Statistics", silent, StatisticsType="Mean"), over("Reproject", joined, SpatialReference="EPSG:32634"),
+                  over("Downsample", over("Mask", silent, NoDataValues=["7"]))):
+        for function, *words in ("MergeRasters",), ("MosaicRasters",), ("MosaicRasters", "--size", "37", "13"):
+            values, valid = render(function, "gaps.tif", f"Rasters={json.dumps([declared, other])}", *words)
+            assert valid.any() and (values[valid] == 100).all(), (function, other, np.unique(values[valid]))
+
+
 def check_differences():
     """The ground is the same, and the second image's numbers are 1000 higher."""
     reflectance = random.uniform(0.03, 0.5, (len(BANDS), ROWS, COLUMNS))
