@@ -40,7 +40,8 @@ ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset)
   if (KeepsSensorPixels(FromFileName(settings.out)) && IsAsRadarSaw(dataset))
     RadarUtil::RemoveGeodataXform(raster->view);
   if (settings.type != rstUnknown) raster->view.pixelType = settings.type;
-  raster->view.sparesCodes = !settings.resampling;  // who names a method means it
+  // Who names a method means it, and with the nearest cell that nothing is to be averaged.
+  raster->view.sparesCodes = !settings.resampling || *settings.resampling == rstNearest;
   raster->view.averaged = std::make_shared<AveragedNumbers>();
   if (settings.resampling) raster->view.ChooseMethod(*settings.resampling);
   ChooseSlices(settings.slices, settings.openedFiles, *raster);

@@ -44,12 +44,15 @@ def check_classes():
         words = "--size", *map(str, size)
         for name, *arguments in (("Identity", "Raster=" + cover), ("Identity", "Raster=" + variable),
                                  ("MosaicRasters", f'Rasters=["{cover}"]'),
+                                 ("Downsample", "Raster=" + cover), ("Blend", "Raster=" + cover),
                                  (text_file("whole.json", function("Identity", Raster="$Cover")), "Cover=" + cover)):
             out, valid = render(name, "small.tif", *arguments, *words)
             assert valid.all() and (out == nearest(patches, *size)).all(), (name, size)
 
     # Codes of computed codes, and of rasters with other cells.
     doubled = function("Arithmetic", Raster=cover, Raster2=2, Operation="Product")
+    zones = function("Remap", Raster=heights, InputRanges="0 500 500 700 700 65536", OutputValues="1 5 9")
+    holed = write("holed.tif", patches, random.random(patches.shape) > 0.2)
     for codes, name, *arguments in (
             (CODES, "Reproject", "Raster=" + cover, "SpatialReference=EPSG:3857"),
             ([2 * code for code in CODES], "Reproject", "Raster=" + doubled, "SpatialReference=EPSG:3857"),
@@ -57,6 +60,10 @@ def check_classes():
             (CODES, "Reproject", "Raster=" + function("MosaicRasters", Rasters=[cover]), "SpatialReference=EPSG:3857"),
             ([10 * code + 5 for code in CODES], "RasterCalculator", f'Rasters=["{coarse}", "{cover}"]', "InputNames=H,C",
              "Expression=10 * C + 5 * (H >= 0)"),
+            ([1, 5, 9], "Downsample", "Raster=" + zones, "--size", "20", "20"),
+            ([1, 5, 9], "Blend", "Raster=" + zones, "--size", "20", "20"),
+            ([1, 5, 9], "Reproject", "Raster=" + function("Downsample", Raster=zones), "SpatialReference=EPSG:3857"),
+            (CODES, "Blend", "Raster=" + holed), (CODES, "Blend", "Raster=" + holed, "BackgroundRaster=" + cover),
             ([0, 1], "RasterCalculator", f'Rasters=["{coarse}", "{cover}"]', "InputNames=H,C",
              "Expression=(C == 3) * (H >= 0)")):
         out, valid = render(name, "codes.tif", *arguments)
@@ -115,6 +122,9 @@ def check_signed_classes():
     assert not tells("classes.tif", classes)
     for method in "Nearest", "Bilinear":
         assert not tells("classes.tif", classes, *size, "--resampling", method)
+    for name, *words in ("Mask", "NoDataValues=77"), ("Mask", "IncludedRanges=0 200"), ("Blend",):
+        out, valid = render(name, "kept.tif", f"Raster={FOLDER}/classes.tif", *words, *size, "--resampling", "Nearest")
+        assert valid.all() and (out == nearest(classes, 23, 19)).all(), (name, words)
     assert not tells("classes.tif", classes, *size, unit="K")
     for measured in surface, surface // 50, random.poisson(9, surface.shape):
         assert not tells("measured.tif", measured.astype("i2"), *size)

@@ -317,12 +317,13 @@ class CoveredCells {
 
 // ---- one block
 
+bool SparesDoubtfulNumbers(const RasterView& view) { return view.sparesCodes && !view.takesMeasurements; }
+
 // Whether nobody wants a mean of the band's numbers.
 bool SparesNumbers(const RasterView& view, const BandOf& band) {
   const NumberKind kind = band.Kind();
   if (view.takesNearest) return true;
-  return kind == NumberKind::Codes ? !view.averagesCodes
-                                   : kind == NumberKind::Unknown && view.sparesCodes && !view.takesMeasurements;
+  return kind == NumberKind::Codes ? !view.averagesCodes : kind == NumberKind::Unknown && SparesDoubtfulNumbers(view);
 }
 
 rstResamplingTypes MethodFor(const RasterView& view, const BandOf& band) {
@@ -359,7 +360,7 @@ class Resampler {
   }
   bool NeedsFewRows() const;
   bool AveragesDoubtfulNumbers() const {
-    return m_view.sparesCodes && !m_view.takesMeasurements && m_method != rstNearest && !ChoosesCell(m_method);
+    return SparesDoubtfulNumbers(m_view) && m_method != rstNearest && !ChoosesCell(m_method);
   }
   bool GoesAround() const;
   bool AveragesWhatIsLeft() const { return m_method == rstAverage && m_dataset.About().judges == Judges::Validity; }
@@ -806,6 +807,11 @@ void Resampler::SampleUpright(const Part& part, const Lines& lines, const Source
 }
 
 }  // namespace
+
+bool MayBeCodes(const BandOf& band, const Raster* reader) {
+  const NumberKind kind = band.Kind();
+  return kind == NumberKind::Codes || (kind == NumberKind::Unknown && reader && SparesDoubtfulNumbers(reader->view));
+}
 
 // Stored codes stay those of the nearest cell, and so do measurements of which nobody wants means, unless there are
 // overviews: these hold means.
