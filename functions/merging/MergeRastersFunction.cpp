@@ -233,7 +233,7 @@ HRESULT MergeRastersFunction::Describe(Binding& binding, std::span<const Input> 
   if (Failed(CutIntoCells(extent, {cells.CellWidth(), cells.CellHeight()}, cells.reference, rounding, grid)))
     return binding.Refuse(Args::Rasters, E_CELL_SIZE, tooManyCells);
   Input first = inputs.front();
-  RETURN_IF_FAILED(binding.Describe(first, {.numbers = NumbersOf(m_operator),
+  RETURN_IF_FAILED(binding.Describe(first, {.numbers = NumbersOf(m_operator, first.raster->view.Kinds()),
                                             .cells = isMixed ? Cells::OfReaderOnAnyMap : Cells::OfReader,
                                             .pixelType = type,
                                             .givesFractions = inputs.size() > 1 && m_operator == rstMosaicMean,
@@ -363,6 +363,7 @@ HRESULT MergeRastersFunction::Compose(const Part& part, const Request& request, 
     RETURN_IF_FAILED(Project(outline, m_reference, reference));
     RETURN_IF_FAILED(blend->put_Outline(MakeEnvelope(outline)));
     RETURN_IF_FAILED(blend->SetItem(window.width, window.height, MakeEnvelope(window.extent, reference), area));
+    blend->PutKinds(MatchBands(input->raster, request.output)->view.Kinds());
   }
   return ComposeBlock(*pixels, window.column, window.row, out, m_operator, object);
 }

@@ -143,7 +143,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   layout.slices = InformationOf(slices);
   const auto ownSlices = layout.slices ? Make<MultidimensionalInfo>(layout.slices->cube) : nullptr;
   const bool joinsSeveral = settings->maxRastersPerMosaic != 1;
-  RETURN_IF_FAILED(binding.Describe({.numbers = NumbersOf(settings->Operator()),
+  RETURN_IF_FAILED(binding.Describe({.numbers = NumbersOf(settings->Operator(), layout.kinds),
                                      .cells = Cells::OfReaderOnAnyMap,
                                      .pixelType = layout.pixelType,
                                      .givesFractions = joinsSeveral && settings->Operator() == rstMosaicMean,

@@ -148,6 +148,18 @@ def check_unit_of_heights():
         assert method == "Bilinear" or (out == nearest(values, 17, 13)).all()
 
 
+def check_seams():
+    """Where stacks overlap, a blend mixes what was measured, and no classes."""
+    stacks = []
+    for left, measured in (0, 100), (200, 500):
+        path = write(f"part{left}.tif", np.full((40, 40), measured, "f4"), None, (500000 + left, 10, 0, 5200000, 0, -10))
+        classes = function("Threshold", Raster=path, Thresholds=[200])
+        stacks.append(json.loads(function("CompositeBand", Rasters=[json.loads(classes), path])))
+    for name, way in ("MergeRasters", "MosaicOperator"), ("MosaicRasters", "MosaicType"):
+        out, _ = render(name, "seam.tif", f"Rasters={json.dumps(stacks)}", way + "=Blend")
+        assert set(np.unique(out[0])) == {0, 1} and len(np.unique(out[1])) > 4, (name, np.unique(out[0]))
+
+
 def check_choice():
     out, _ = render("Identity", "means.tif", "Raster=" + cover, "--size", "17", "13", "--resampling", "Bilinear")
     assert not set(np.unique(out)) <= set(CODES)
@@ -157,4 +169,5 @@ check_classes()
 check_measurements()
 check_signed_classes()
 check_unit_of_heights()
+check_seams()
 check_choice()

@@ -222,6 +222,8 @@ class BlendMosaicOperator final : public BlockOperator<IMosaicBlend> {
     });
   }
 
+  void PutKinds(std::vector<NumberKind> ofBands) override { m_kinds = std::move(ofBands); }
+
   HRESULT Compose(std::int32_t column, std::int32_t row, const PixelBlock& item, PixelBlock& block) override {
     if (!m_weights.empty() && std::ssize(m_weights) != item.Count()) return E_INVALIDARG;
     return VisitPixelType(block.Type(), [&](auto kind) { Mix<decltype(kind)>(column, row, item, block); })
@@ -234,9 +236,12 @@ class BlendMosaicOperator final : public BlockOperator<IMosaicBlend> {
   void Mix(std::int32_t column, std::int32_t row, const PixelBlock& item, PixelBlock& block) const {
     const T* const source = item.Pixels<T>(m_band);
     T* const target = block.Pixels<T>(m_band);
+    const auto band = static_cast<std::size_t>(m_band);
+    const bool holdsCodes = band < m_kinds.size() && m_kinds[band] == NumberKind::Codes;
     ComposePixels<T>(item, column, row, block, m_band, [&](std::int64_t from, std::int64_t to, int count) {
       for (int i = 0; i < count; ++i) {
-        const double weight = m_weights.empty() ? 1 : m_weights[static_cast<std::size_t>(from + i)];
+        double weight = m_weights.empty() ? 1 : m_weights[static_cast<std::size_t>(from + i)];
+        if (holdsCodes) weight = weight < 0.5 ? 0 : 1;
         // Only a mixture is rounded, and an item that counts in full hides even a NaN.
         if (weight >= 1) target[to + i] = source[from + i];
         else if (weight > 0)
@@ -250,6 +255,7 @@ class BlendMosaicOperator final : public BlockOperator<IMosaicBlend> {
   std::int32_t m_seamWidth = 10;
   WKSEnvelope m_outline;
   std::vector<double> m_weights;  // of the item's pixels; none: all count in full
+  std::vector<NumberKind> m_kinds;
 };
 
 const LayerClass meanClass(CLSID_MeanMosaicOperator, u"MeanMosaicOperator", CreateObject<MeanMosaicOperator>);

@@ -4,6 +4,7 @@
 
 #include "platform/host/geometry/Geometry.h"
 #include "platform/host/pixels/PixelBlock.h"
+#include "platform/host/rasters/RasterDataset.h"
 
 namespace tovi {
 
@@ -54,6 +55,8 @@ struct IMosaicBlend : Interface<> {
   virtual HRESULT put_Outline(IEnvelope* outline) = 0;
   // Before each item: its block's size and place, and its area, in one reference. Without an area all of it counts.
   virtual HRESULT SetItem(std::int32_t width, std::int32_t height, IEnvelope* place, IGeometry* area) = 0;
+  // What the item's bands hold. Codes do not mix: where both have a pixel, the one that counts more stays.
+  virtual void PutKinds(std::vector<NumberKind> ofBands) = 0;
 };
 
 inline constexpr GUID CLSID_MeanMosaicOperator = "8B65A2E0-EFB3-4E14-8B82-7499331B691A"_guid;

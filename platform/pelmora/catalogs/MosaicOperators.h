@@ -1,6 +1,8 @@
 // The names of what becomes of pixels that several rasters have.
 #pragma once
 
+#include <algorithm>
+
 #include "platform/pelmora/arguments/Arguments.h"
 #include "platform/pelmora/binding/Promise.h"
 #include "platform/pelmora/catalogs/Composition.h"
@@ -20,6 +22,11 @@ constexpr Numbers NumbersOf(rstMosaicOperatorType type) {
   return type == rstMosaicSum                              ? Numbers::Measured
          : type == rstMosaicMean || type == rstMosaicBlend ? Numbers::Mixed
                                                            : Numbers::Some;
+}
+// With bands of these kinds: a blend mixes no codes.
+inline Numbers NumbersOf(rstMosaicOperatorType type, const std::vector<NumberKind>& kinds) {
+  const bool keepsCodes = type == rstMosaicBlend && std::ranges::find(kinds, NumberKind::Codes) != kinds.end();
+  return keepsCodes ? Numbers::Some : NumbersOf(type);
 }
 
 }  // namespace tovi
