@@ -63,7 +63,12 @@ String VariableOf(const Raster& raster) {
   return raster.view.slicesAreFixed && !slices.empty() ? slices.front().variable : String();
 }
 
+// S_FALSE for a raster that lies wholly beyond the globe, or the reference's part of it.
 HRESULT MakeRow(const ComPtr<Raster>& raster, ISpatialReference* reference, PointPair& cell, RowValues& out) {
+  const Grid& grid = raster->view.grid;
+  WKSEnvelope extent = grid.extent;
+  RETURN_IF_FAILED(ProjectVisible(extent, grid.reference, reference));
+  if (extent.IsEmpty()) return S_FALSE;
   ComPtr<Raster> shown = raster;
   const auto dataset = ComPtr<BasicRasterDataset>(raster->ShowsWholeDataset() ? raster->view.Dataset() : nullptr);
   if (!dataset.Query<IFunctionRasterDataset>())
@@ -71,10 +76,7 @@ HRESULT MakeRow(const ComPtr<Raster>& raster, ISpatialReference* reference, Poin
 
   ComPtr<IGeometry> outline;
   RETURN_IF_FAILED(OutlineOf(*shown, reference, outline));
-  const Grid& grid = raster->view.grid;
-  WKSEnvelope extent = grid.extent;
   RETURN_IF_FAILED(FitCells(grid, reference, cell));
-  RETURN_IF_FAILED(Project(extent, grid.reference, reference));
   BString name;
   if (BasicRasterDataset* const own = raster->view.Dataset()) own->get_Name(&name);
   out = {Variant(),
@@ -131,7 +133,7 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
     ComPtr<Raster> raster;
     PointPair cell;
     RowValues row;
-    failed = rows.size();
+    failed = static_cast<std::size_t>(&source - rasters.data());
     if (IsCancelled()) return E_CANCELLED;
     RETURN_IF_FAILED(OpenRaster(source, raster));
     if (!first) {
@@ -147,7 +149,9 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
     if (SeeOtherLight(*like, *shown)) out.differences.insert(std::begin(bandDescriptions), std::end(bandDescriptions));
     classes.Add(*raster);
     out.places.Add(*raster);
-    RETURN_IF_FAILED(MakeRow(raster, reference, cell, row));
+    const HRESULT made = MakeRow(raster, reference, cell, row);
+    RETURN_IF_FAILED(made);
+    if (made == S_FALSE) continue;
     if (hasVariables) row.emplace_back(VariableOf(*raster));
     if (raster->Slices()) out.cubes.push_back(raster);
     const ComPtr<BasicRasterDataset> dataset = raster->view.Dataset();

@@ -216,11 +216,9 @@ HRESULT Project(std::span<WKSPoint> points, ISpatialReference* from, ISpatialRef
 
 HRESULT ProjectCellSize(const WKSEnvelope& extent, ISpatialReference* from, ISpatialReference* to, PointPair& cell) {
   if (!DifferInPlace(from, to)) return S_OK;
-  // The middle first, then the middles of the four quarters.
-  constexpr PointPair places[] = {{0.5, 0.5}, {0.25, 0.25}, {0.75, 0.25}, {0.25, 0.75}, {0.75, 0.75}};
   const double around = WayAround(to);
   std::vector<PointPair> sizes;
-  for (const PointPair& place : places) {
+  const auto measureAt = [&](PointPair place) -> HRESULT {
     const double x = extent.xmin + place.x * extent.Width(), y = extent.ymin + place.y * extent.Height();
     WKSPoint ends[] = {{x - cell.x / 2, y}, {x + cell.x / 2, y}, {x, y + cell.y / 2}, {x, y - cell.y / 2}};
     RETURN_IF_FAILED(Project(ends, from, to));
@@ -229,7 +227,14 @@ HRESULT ProjectCellSize(const WKSEnvelope& extent, ISpatialReference* from, ISpa
     };
     const PointPair size = SizeOnAxes(way(ends[0], ends[1]), way(ends[2], ends[3]));
     if (size.x > 0 && size.y > 0 && std::isfinite(size.x + size.y)) sizes.push_back(size);
-  }
+    return S_OK;
+  };
+  // The middle first, then the middles of the four quarters.
+  constexpr PointPair places[] = {{0.5, 0.5}, {0.25, 0.25}, {0.75, 0.25}, {0.25, 0.75}, {0.75, 0.75}};
+  for (const PointPair& place : places) RETURN_IF_FAILED(measureAt(place));
+  constexpr int side = 20;  // places of a tile of which only a corner lies on the globe
+  for (int i = 0; i < side * side && sizes.empty(); ++i)
+    RETURN_IF_FAILED(measureAt({(i % side + 0.5) / side, (i / side + 0.5) / side}));
   if (sizes.empty()) return E_FAIL;
   const PointPair middle = sizes.front();
   const auto sizeOn = [&](double PointPair::*axis) {
