@@ -1,5 +1,6 @@
 #include "functions/radiometry/RadiometricModels.h"
 
+#include <array>
 #include <numbers>
 #include <numeric>
 
@@ -71,7 +72,7 @@ class RedEdgeRadiometricModel : public RadiometricModel {
   double BrightnessAt(double x, double y) const;
 
   double m_blackLevel = 0, m_gain = 1, m_exposureTime = 1;
-  std::vector<double> m_calibration;
+  std::array<double, 3> m_calibration{};
   Vignetting m_vignetting = Vignetting::None;
   std::vector<double> m_centre, m_polynomial, m_exponents;
   double m_width = 0, m_height = 0;
@@ -91,8 +92,9 @@ HRESULT RedEdgeRadiometricModel::Init(IPropertySet* properties) {
   if (m_gain == 0) return RefuseProperty(u"ISOSpeed");
   m_exposureTime = NumberIn(properties, u"ExposureTime").value_or(0);
   if (m_exposureTime == 0) return RefuseProperty(u"ExposureTime");
-  m_calibration = ListIn(properties, u"RadiometricCalibration");
-  if (m_calibration.size() < 3) return RefuseProperty(u"RadiometricCalibration", E_INVALIDARG);
+  const std::vector<double> calibration = ListIn(properties, u"RadiometricCalibration");
+  if (calibration.size() < m_calibration.size()) return RefuseProperty(u"RadiometricCalibration", E_INVALIDARG);
+  std::copy_n(calibration.begin(), m_calibration.size(), m_calibration.begin());
   ReadVignetting(properties);
 
   // A panel of known reflectance outranks the light that a sensor on top has measured.

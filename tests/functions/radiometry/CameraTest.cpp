@@ -82,6 +82,7 @@ TEST(Radiometric, GivesTemperatures) {
   ExpectValues(Read(Apply(values, {{u"Model", u"WIRIS"}}, fahrenheit)), {32, 1171.175}, 1e-3);
   const Named altum{{u"Model", u"Altum"}, {u"XMP:Camera:BandName", u"lwir"}};
   ExpectValues(Read(Apply(values, altum, thermal)), {-233.15, 20}, 1e-4);
+  ExpectValues(Read(Apply(values, altum)), {4000, 29315});
 
   // A body at 30 degrees before surroundings at 20, of which it reflects a twentieth: S = 0.95 S(30) + 0.05 S(20).
   const double r1 = 17000, b = 1430, o = -6000, r2 = 0.0125;
