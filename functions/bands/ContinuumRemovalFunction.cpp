@@ -1,4 +1,5 @@
-// Divides the spectrum of each pixel by its continuum. Bands that are invalid at a pixel are left out of its spectrum.
+// Divides the spectrum of each pixel by its continuum. Bands that are invalid at a pixel are left out of its spectrum,
+// and those that are marked as bad out of all: they keep their places, without pixels.
 #include "functions/bands/ContinuumRemovalFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/kernels/Continuum.h"
@@ -27,6 +28,8 @@ class ContinuumRemovalFunction final : public RasterFunction {
     if (const HRESULT result = QueryWavelengths(*m_input.raster, light); Failed(result))
       return binding.Refuse(Args::Raster, result, u"Every band needs a wavelength.");
     m_wavelengths = PlacesOf(light);
+    for (std::int32_t band = 0; band < m_input.BandCount(); ++band)
+      if (IsBadBand(*m_input.raster, band)) m_badBands.push_back(band);
     return binding.Describe(m_input, {.numbers = Numbers::Measured, .pixelType = rstF32});
   }
 
@@ -35,6 +38,8 @@ class ContinuumRemovalFunction final : public RasterFunction {
     if (!IsFloating(out.Type()) || m_input.PixelType() == rstS8) return E_NOTIMPL;
     ComPtr<PixelBlock> spectra;
     RETURN_IF_FAILED(m_input.Read(request, out, out.Bands(), m_input.PixelType(), spectra));
+    for (const std::int32_t band : m_badBands)
+      if (band < out.Bands()) spectra->Mask(band).SetAllInvalid();
 
     const auto bands = static_cast<std::size_t>(out.Bands());
     auto remover = bands == m_wavelengths.size() ? ContinuumRemover(m_wavelengths) : ContinuumRemover(bands);
@@ -50,6 +55,7 @@ class ContinuumRemovalFunction final : public RasterFunction {
  private:
   Input m_input;
   std::vector<double> m_wavelengths;
+  std::vector<std::int32_t> m_badBands;
 };
 
 constexpr FunctionClass about{

@@ -6,6 +6,7 @@
 #include "platform/host/tables/MemoryTable.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/pelmora/kernels/Wavelengths.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -63,6 +64,7 @@ class ClassifyFunction final : public RasterFunction {
   HRESULT OpenRasters(Binding& binding);
   HRESULT ReadDefinition(const Binding& binding);
   bool HasBandsOfDefinition() const;
+  HRESULT ChooseSpectralBands(const Binding& binding);
   HRESULT DescribeClasses(Binding& binding);
   HRESULT DescribeScores(Binding& binding);
 
@@ -97,6 +99,17 @@ bool ClassifyFunction::HasBandsOfDefinition() const {
   const UsedAttributes& used = m_definition.usedAttributes;
   return (!used.colour || used.segmentBands == m_rasters.first.BandCount()) &&
          (!used.NeedImage() || used.imageBands == m_rasters.second.BandCount());
+}
+
+HRESULT ClassifyFunction::ChooseSpectralBands(const Binding& binding) {
+  std::vector<bool>& counts = m_definition.countsInSpectra;
+  for (const Input* input : {&m_rasters.first, &m_rasters.second}) {
+    if (!input->raster) continue;
+    const std::vector<bool> stays = LeaveOutBadBands(*input->raster);
+    counts.insert(counts.end(), stays.begin(), stays.end());
+  }
+  for (std::vector<double>* const list : {&m_definition.mins, &m_definition.maxs}) LeaveOutBadBands(counts, *list);
+  return m_rasters.BandCount() > 0 ? S_OK : binding.Refuse(m_rasters.first.argument, E_INVALIDARG, allBandsAreBad);
 }
 
 HRESULT ClassifyFunction::DescribeClasses(Binding& binding) {
@@ -149,6 +162,7 @@ HRESULT ClassifyFunction::Bind(Binding& binding) {
                               ? String()
                               : FormatString(u"The classifier needs %d bands, and there are %d.",
                                              m_definition.bandCount, m_rasters.BandCount()));
+  if (ComparesSpectra(m_definition.kind)) RETURN_IF_FAILED(ChooseSpectralBands(binding));
   if (IsSpectral(m_definition.kind) && Args::ComputeScores(binding.arguments) == 1) {
     RETURN_IF_FAILED(DescribeScores(binding));
     return ScorePixels(binding, m_rasters, m_definition, m_classification);

@@ -2,6 +2,7 @@
 // surest. They can also tell how like each class a pixel is.
 #include "functions/classification/ClassifyFunctionArguments.h"
 #include "functions/classification/SpectralMeasure.h"
+#include "platform/pelmora/kernels/Wavelengths.h"
 #include "platform/pelmora/loops/Maps.h"
 #include "platform/runtime/ErrorInfo.h"
 
@@ -59,6 +60,7 @@ HRESULT ReadReferences(const Binding& binding, const ClassifierDefinition& defin
     if (definition.samples.depth - 1 != definition.bandCount)
       return binding.Refuse(Args::Holder(binding.arguments), E_DEFINITION,
                             u"BlockDepth is not the number of bands and one more, for the class.");
+    for (std::vector<double>& spectrum : samples.spectra) LeaveOutBadBands(definition.countsInSpectra, spectrum);
     out.measure = MakeSpectralComparison(definition.kind, samples.spectra);
     return S_OK;
   }

@@ -6,6 +6,7 @@
 #include "platform/pelmora/inputs/InputSample.h"
 #include "platform/pelmora/kernels/ClassifierDefinition.h"
 #include "platform/pelmora/kernels/SpectralLibrary.h"
+#include "platform/pelmora/kernels/Wavelengths.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -37,12 +38,17 @@ HRESULT ReadPolygons(const Input& input, const ComPtr<ITable>& polygons, Referen
   return S_OK;
 }
 
-HRESULT ReadEndmembers(IJSONObject* definition, std::int32_t bandCount, ReferenceSpectra& out, String& reason) {
+// A definition has values for all bands of the image, or for those that are not left out.
+bool FitBands(std::int32_t bands, const std::vector<bool>& stays) {
+  return bands == std::ssize(stays) || bands == std::ranges::count(stays, true);
+}
+
+HRESULT ReadEndmembers(IJSONObject* definition, const std::vector<bool>& stays, ReferenceSpectra& out, String& reason) {
   const DocumentPart document(definition, reason);
   std::int32_t count = 0, bands = 0;
   if (Failed(document.Get(u"NumberOfEndmembers", count)) || Failed(document.Get(u"NumberOfBands", bands)))
     return E_ENDMEMBERS;
-  if (bands != bandCount) return E_ENDMEMBER_BANDS;
+  if (!FitBands(bands, stays)) return E_ENDMEMBER_BANDS;
   std::vector<DocumentPart> endmembers;
   if (Failed(document.GetParts(u"Endmembers", count, endmembers))) return E_ENDMEMBERS;
   for (const DocumentPart& part : endmembers) {
@@ -64,10 +70,10 @@ HRESULT ReadEndmembers(IJSONObject* definition, std::int32_t bandCount, Referenc
   return S_OK;
 }
 
-HRESULT ReadClasses(IJSONObject* definition, std::int32_t bandCount, ReferenceSpectra& out, String& reason) {
+HRESULT ReadClasses(IJSONObject* definition, const std::vector<bool>& stays, ReferenceSpectra& out, String& reason) {
   std::int32_t bands = 0;
   if (Failed(ReadClassDefinitions(definition, bands, out.names, out.values, reason))) return E_ENDMEMBER_CLASSES;
-  return bands == bandCount ? S_OK : E_ENDMEMBER_BANDS;
+  return FitBands(bands, stays) ? S_OK : E_ENDMEMBER_BANDS;
 }
 
 // By how much a library's reflectances are to be multiplied to lie in the range of the raster's numbers.
@@ -132,14 +138,12 @@ HRESULT ReadLibrary(Binding& binding, IJSONObject* definition, bool removesConti
   return binding.OpenResult(input.argument, {u"ContinuumRemovalFunction", {{u"Raster", input}}}, input);
 }
 
-HRESULT ReadDefinition(Binding& binding, IJSONObject* definition, SpectralLibraries libraries, Input& input,
-                       ReferenceSpectra& out, String& reason) {
+HRESULT ReadDefinition(Binding& binding, IJSONObject* definition, SpectralLibraries libraries,
+                       const std::vector<bool>& stays, Input& input, ReferenceSpectra& out, String& reason) {
   std::int32_t mark = 0;
   String type;
-  if (TryGet(definition, u"ToviEndmemberDefinitionFile", mark))
-    return ReadEndmembers(definition, input.BandCount(), out, reason);
-  if (TryGet(definition, u"ToviClassifierDefinitionFile", mark))
-    return ReadClasses(definition, input.BandCount(), out, reason);
+  if (TryGet(definition, u"ToviEndmemberDefinitionFile", mark)) return ReadEndmembers(definition, stays, out, reason);
+  if (TryGet(definition, u"ToviClassifierDefinitionFile", mark)) return ReadClasses(definition, stays, out, reason);
   const bool isLibrary = TryGet(definition, u"FileType", type) &&
                          (EqualNoCase(type, u"TOVI Spectral Library") || EqualNoCase(type, u"ENVI Spectral Library"));
   if (!isLibrary || libraries == SpectralLibraries::Refused) return E_ENDMEMBER_KIND;
@@ -157,7 +161,9 @@ HRESULT ReferenceSpectra::Learn(const Input& slice) {
 HRESULT ReadReferenceSpectra(Binding& binding, const SpectraArguments& arguments, SpectralLibraries libraries,
                              Input& input, ReferenceSpectra& out) {
   out = {};
+  const std::vector<bool> stays = LeaveOutBadBands(*input.raster);
   const std::int32_t bands = input.BandCount();
+  if (bands == 0) return binding.Refuse(input.argument, E_INVALIDARG, allBandsAreBad);
   const char16_t* source = arguments.file.name;
   const ComPtr<ITable> polygons = arguments.polygons(binding.arguments);
   HRESULT result = S_OK;
@@ -172,10 +178,11 @@ HRESULT ReadReferenceSpectra(Binding& binding, const SpectraArguments& arguments
     ComPtr<IJSONObject> definition = FindDefinition(binding.arguments, arguments.file, arguments.definition, reason);
     // The text that should name the file may be the definition itself.
     if (!definition) definition = ParseJSONObject(To<String>(binding.arguments.ValueOf(arguments.file)));
-    result = definition ? ReadDefinition(binding, definition, libraries, input, out, reason) : E_NO_ENDMEMBERS;
+    result = definition ? ReadDefinition(binding, definition, libraries, stays, input, out, reason) : E_NO_ENDMEMBERS;
   }
   if (Failed(result)) return binding.Refuse(source, result, reason);
   if (out.names.empty()) return binding.Refuse(source, E_NO_ENDMEMBERS);
+  if (out.values.size() == out.names.size() * stays.size()) LeaveOutBadBands(stays, out.values);
   if (!out.polygons && out.values.size() != out.names.size() * static_cast<std::size_t>(bands))
     return binding.Refuse(source, E_FAIL, u"The reference spectra have another number of bands than the raster.");
   if (out.Count() > bands)

@@ -32,7 +32,8 @@ enum class SpectralLibraries {
 };
 
 // One value a band of the input for each spectrum, at least one spectrum, and no more than bands. Failures are filed
-// under the arguments. An input that is compared with a library becomes reflectance where something leads there.
+// under the arguments. An input that is compared with a library becomes reflectance where something leads there. Bands
+// that are marked as bad are left out of the input and of the spectra.
 HRESULT ReadReferenceSpectra(Binding& binding, const SpectraArguments& arguments, SpectralLibraries libraries,
                              Input& input, ReferenceSpectra& out);
 

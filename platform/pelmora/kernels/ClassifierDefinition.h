@@ -27,6 +27,7 @@ enum class ClassifierKind : std::int32_t {
 };
 constexpr bool IsSpectral(ClassifierKind kind) { return kind >= ClassifierKind::SAM; }
 constexpr bool IsDetector(ClassifierKind kind) { return kind >= ClassifierKind::CEM; }
+constexpr bool ComparesSpectra(ClassifierKind kind) { return IsSpectral(kind) && !IsDetector(kind); }
 
 struct ClassDefinition {
   std::int32_t classValue = 0, bandCount = 0;
@@ -55,6 +56,8 @@ struct ClassifierDefinition {
   std::int32_t miniBatchSize = 0;
   SampleBlockLayout samples;
   std::vector<double> thresholds;
+  // Not of the document: whether each of its bands counts for kinds that compare spectra.
+  std::vector<bool> countsInSpectra;
 };
 
 // The first entry whose kind is known counts. E_INVALIDARG when something is missing, E_FAIL when sizes disagree; then

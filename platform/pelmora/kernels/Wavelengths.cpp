@@ -72,4 +72,22 @@ bool IsBadBand(const Raster& raster, std::int32_t band) {
   return (value.vt == VT_I4 && value.lVal == 1) || (value.vt == VT_BSTR && View(value.bstrVal) == u"1");
 }
 
+std::vector<bool> LeaveOutBadBands(Raster& raster) {
+  std::vector<bool> stays;
+  std::vector<BandOf> bands;
+  for (std::int32_t band = 0; band < raster.BandCount(); ++band) {
+    stays.push_back(!IsBadBand(raster, band));
+    if (stays.back()) bands.push_back(raster.view.bands[static_cast<std::size_t>(band)]);
+  }
+  raster.view.bands = std::move(bands);
+  return stays;
+}
+
+void LeaveOutBadBands(const std::vector<bool>& stays, std::vector<double>& spectra) {
+  std::vector<double> left;
+  for (std::size_t i = 0; i < spectra.size(); ++i)
+    if (stays[i % stays.size()]) left.push_back(spectra[i]);
+  spectra = std::move(left);
+}
+
 }  // namespace tovi

@@ -45,5 +45,10 @@ inline constexpr GUID CLSID_RasterWavelengths = "AD70963A-01CC-4A2E-8234-81B4338
 
 // Bands that a sensor's maker or a user marked as useless.
 bool IsBadBand(const Raster& raster, std::int32_t band);
+// Takes them out of a view whose spectra are compared, and tells for each of its former bands whether it stays.
+std::vector<bool> LeaveOutBadBands(Raster& raster);
+inline constexpr TextView allBandsAreBad = u"All its bands are marked as bad.";  // so that none is left
+// Does the same to spectra, one after the other, that have a value for each former band.
+void LeaveOutBadBands(const std::vector<bool>& stays, std::vector<double>& spectra);
 
 }  // namespace tovi

@@ -362,6 +362,8 @@ TEST(ContinuumRemovalTest, LeavesInvalidBandsOutOfTheSpectrum) {
   ExpectValues(Read(output, 2), {0.25, 0.25});
   ReadAs(output, rstU8, E_NOTIMPL);
   ExpectSound(Apply(continuum, With(Described(MakeSpeckledRaster(4, rstS16), centres))));
+  const auto marked = Described(Described(input, centres), {{c_name_IsBadBand, {{}, {}, {}, 1}}});
+  ExpectValues(SpectrumOf(Apply(continuum, With(marked))), {1, 1, 1, hole});
 
   // The middles of ranges count before the centres.
   const auto ranged = Described(Described(input, centres), {{c_name_WavelengthMin, {90.0, 380.0, 440.0, 490.0}},

@@ -100,6 +100,19 @@ Named Targets(const std::vector<double>& weights, const std::vector<double>& cov
   return arguments;
 }
 
+// Without the first band, the pixel is like the second reference.
+TEST(SpectralClassifierTest, LeavesBadBandsOut) {
+  const auto image = Apply("LabelBadBandsFunction",
+                           {{u"Raster", ValueOf(MakeRaster({.columns = 1, .rows = 1, .bands = {{9}, {1}, {2}}}))},
+                            {u"Method", 0},
+                            {u"Bands", u"0"}});
+  Definition three{"SAM", {{{9, 0, 0}, 0}, {{0, 1, 2}, 1}}};
+  String text = TextOf(three);
+  text.replace(text.find(u"\"NumberBands\": 2"), 16, u"\"NumberBands\": 3");
+  const Named arguments{{u"Raster", ValueOf(image)}, {u"ClassifierDefinition", Variant(text)}};
+  ExpectValues(Read(Apply(function, arguments)), {1});
+}
+
 TEST(SpectralClassifierTest, DetectsTargets) {
   const std::vector<Reference> references{{{0, 0}, 1}, {{0, 0}, 0}, {{0, 0}, 2}};
   const double none = std::numeric_limits<double>::quiet_NaN(), infinite = std::numeric_limits<double>::infinity();

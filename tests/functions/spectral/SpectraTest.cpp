@@ -161,6 +161,32 @@ TEST(SpectralUnmixing, SaysWhatIsWrongWithADefinition) {
     }
 }
 
+// The first pixel is soil, the second water and the third half of each, but for the second band, which is noise.
+TEST(BadBands, AreLeftOutOfSpectra) {
+  const auto image =
+      Described(MakeRaster({.columns = 3, .rows = 1, .bands = {{0.4, 0, 0.2}, {900, 70, 5}, {0, 0.4, 0.2}}}),
+                {{c_name_IsBadBand, {{}, 1, {}}}, {c_name_Wavelength, {400.0, 500.0, 600.0}}});
+  const Named sources[] = {
+      {{u"TrainingFeature", Variant(MakePolygons({0, 1}))}},
+      {{u"SpectralProfileFile",
+        uR"({"ToviEndmemberDefinitionFile": 1, "NumberOfEndmembers": 2, "NumberOfBands": 3,
+        "Endmembers": [{"SpectralProfile": [0.4, 8, 0]}, {"SpectralProfile": [0, 3, 0.4]}]})"}},
+      {{u"SpectralProfileFile",
+        uR"({"ToviEndmemberDefinitionFile": 1, "NumberOfEndmembers": 2, "NumberOfBands": 2,
+        "Endmembers": [{"SpectralProfile": [0.4, 0]}, {"SpectralProfile": [0, 0.4]}]})"}},
+      {{u"SpectralProfileFile",
+        uR"({"FileType": "TOVI Spectral Library", "Wavelengths": [400, 500, 600], "Spectra": [
+        {"Name": "Soil", "Values": [0.4, 8, 0]}, {"Name": "Water", "Values": [0, 3, 0.4]}]})"}},
+  };
+  for (const Named& source : sources) {
+    ExpectValues(Read(Apply(unmixing, With(image, source))), {1, 0, 0.5}, 1e-12);
+    if (&source == std::end(sources) - 1) break;  // angles are not measured to libraries
+    ExpectValues(Read(Apply(mapper, With(image, source))), {0, std::numbers::pi / 2, std::numbers::pi / 4}, 1e-12);
+  }
+  const auto useless = Described(MakeRaster(mixtures), {{c_name_IsBadBand, {1, 1}}});
+  ExpectRefusal(unmixing, With(useless, {{u"SpectralProfileFile", soilAndWater}}), E_INVALIDARG, "Raster");
+}
+
 // Measured at other wavelengths, on a scale of percents.
 TEST(SpectralUnmixing, BringsALibraryToTheBandsOfTheImage) {
   const auto image = Described(MakeRaster({.columns = 2, .rows = 1, .type = rstU8, .bands = {{51, 102}, {153, 51}}}),
