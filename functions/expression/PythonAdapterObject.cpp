@@ -227,17 +227,20 @@ HRESULT PythonAdapterFunction::Vectorize(const PixelRectangle& window, const Ras
   // The features as rows of the function's own table, on the map.
   const PointPair origin{request.X(0), request.Y(0)};
   const ComPtr<ISpatialReference> reference = m_isInImageSpace ? MakeUnknownReference() : grid.reference;
-  const auto target = MakeMemoryTable(MakeFields(Query<Fields>(fields)->List()));
+  const ComPtr<Fields> own = MakeFields(Query<Fields>(fields)->List());
   for (const Field& field : found->TableFields()->List())
-    if (field.type != toviFieldGeometry && field.type != toviFieldOID && target->TableFields()->IndexOf(field.name) < 0)
+    if (field.type != toviFieldGeometry && field.type != toviFieldOID && own->IndexOf(field.name) < 0)
       return ChainError(E_PYTHON_VECTORIZE, m_name, field.name, u"The method fields names no such field.");
-  ComPtr<ICursor> rows, insert;
+  ComPtr<ICursor> rows;
   RETURN_IF_FAILED(found->Search(nullptr, VARIANT_FALSE, &rows));
-  RETURN_IF_FAILED(target->Insert(VARIANT_FALSE, &insert));
   const std::int32_t shapeField = found->TableFields()->IndexOf(toviFieldGeometry);
-  const std::int32_t ownShapeField = target->TableFields()->IndexOf(toviFieldGeometry);
+  const std::int32_t ownShapeField = own->IndexOf(toviFieldGeometry);
+  // Each tile has as many identifiers as pixels, so that no feature has that of one in another tile.
+  auto identifier = static_cast<std::int64_t>(window.firstRow * grid.columns +
+                                              window.firstColumn * std::trunc(window.endRow - window.firstRow));
+  RowMap features;
   for (ComPtr<IRow> row; rows->Next(&row) == S_OK && row;) {
-    const auto copy = Make<Row>(target->TableFields());
+    const auto copy = Make<Row>(own);
     RETURN_IF_FAILED(copy->TakeValues(*row.Query<Row>()));
     if (shapeField >= 0 && ownShapeField >= 0) {
       Variant shape;
@@ -248,11 +251,9 @@ HRESULT PythonAdapterFunction::Vectorize(const PixelRectangle& window, const Ras
       if (!m_isInImageSpace && type == toviGeometryPolygon) moved = UniteAreas(moved);
       copy->put_Value(ownShapeField, moved ? Variant(moved) : Variant());  // a feature without a shape stays a feature
     }
-    Variant identifier;
-    RETURN_IF_FAILED(insert->InsertRow(copy, &identifier));
+    features.emplace_hint(features.end(), ++identifier, copy->ShareValues());
   }
-  RETURN_IF_FAILED(insert->Flush());
-  return HandOut(MakeRecordSet(target), out);
+  return HandOut(MakeRecordSet(MakeMemoryTable(own, {}, std::move(features))), out);
 }
 
 }  // namespace tovi

@@ -11,7 +11,7 @@ import time
 from types import SimpleNamespace
 
 import numpy as np
-from osgeo import gdal
+from osgeo import gdal, ogr
 
 TESTS = os.path.dirname(os.path.abspath(__file__)) + "/.."
 EXAMPLES = os.path.abspath(TESTS + "/../examples")
@@ -104,9 +104,11 @@ greenness = (infrared - red) / (infrared + red)
 found = gdal.Open(f"{FOLDER}/greenness.tif")
 valid = found.GetRasterBand(1).GetMaskBand().ReadAsArray() != 0
 assert (valid == (greenness >= 0.3)).mean() > 0.9999 and np.allclose(found.ReadAsArray()[valid], greenness[valid])
-with open(f"{FOLDER}/peaks.geojson", encoding="utf-8") as file:
-    peaks = [peak["properties"]["Height"] for peak in json.load(file)["features"]]
-assert peaks == [heights[row:row + 250, column:column + 250].max() for row in (0, 250, 500) for column in (0, 250)]
+subprocess.run([sys.argv[1], *shlex.split(commands[-1].replace(".geojson", ".gpkg"))[1:]], cwd=FOLDER, check=True)
+for extension in "geojson", "gpkg":
+    file = ogr.Open(f"{FOLDER}/peaks.{extension}")
+    peaks = [peak["Height"] for peak in file.GetLayer(0)]
+    assert peaks == [heights[row:row + 250, column:column + 250].max() for row in (0, 250, 500) for column in (0, 250)]
 
 # What a class prints and writes is kept, its processes end with the program, and fractions are not lost in silence.
 with open(f"{FOLDER}/Busy.py", "w", encoding="utf-8") as file:
