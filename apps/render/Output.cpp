@@ -92,6 +92,10 @@ void Report(Finding finding) {
   if (finding == Finding::LostColours)
     return Warn(
         "Files keep a colormap only for pixels of type U8 or U16. ColormapToRGB makes a picture in its colours.");
+  if (finding == Finding::OwnShades)
+    return Warn(
+        "The lowest value in the window is black and the highest white, so other windows have other shades. Stretch "
+        "with Statistics gives all of them the same.");
   if (finding == Finding::MovedPixels)
     return Warn(
         "Valid pixels with the number of missing ones were written as the next number. A wider --type keeps them.");

@@ -18,7 +18,9 @@ struct IClipFunctionArguments : ArgumentsInterface {
   ARGUMENT(toviClippingType, ClippingType, .fallback = toviClippingOutside, .choices = clippingTypes,
            .whenAbsent = S_OK, .help = u"Whether what lies outside the area is cut off, or what lies inside.")
   ARGUMENT(IEnvelope*, Extent, .need = Need::Depends,
-           .help = u"The extent of the output; without it that of the raster.")
+           .help =
+               u"The extent of the output, which ends where the raster does; without it that of the raster. RasterInfo "
+               u"with extent, dx and dy gives the whole of an extent that the raster covers in part.")
 };
 struct IClipFunctionArguments2 : Interface<IClipFunctionArguments> {
   static constexpr GUID iid = "6C38E640-980E-4076-9751-ABDBDB87D4B3"_guid;

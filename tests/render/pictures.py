@@ -1,9 +1,11 @@
 #!/usr/bin/python3
 """Pictures of the same values are the same whatever type these have. Shades are compared with numpy."""
+import json
 import os
 import subprocess
 import sys
 
+import netCDF4
 import numpy as np
 from osgeo import gdal
 
@@ -143,6 +145,32 @@ def check_codes():
     assert 0 < out.max() <= 5 and not picture.GetRasterBand(1).GetColorTable()
 
 
+def check_one_scale():
+    """Stated black and white hold for each raster and each slice, in a chain and through files."""
+    heights = (slope * 2.0, slope + 100.0)
+    stated = {"Statistics": [{"min": 0, "max": 500}]}
+    with netCDF4.Dataset(f"{FOLDER}/years.nc", "w") as cube:
+        for name, places in ("time", [0, 366]), ("y", -10.0 * np.arange(20)), ("x", 10.0 * np.arange(30)):
+            cube.createDimension(name, len(places))
+            cube.createVariable(name, "f8", (name,))[:] = places
+        cube["time"].units = "days since 2000-01-01"
+        cube.createVariable("height", "f4", ("time", "y", "x"))[:] = heights
+    for function, own in ("Stretch", {"StretchType": "MinimumMaximum"}), ("StatisticsHistogram", {}):
+        with open(f"{FOLDER}/{function}.json", "w") as template:
+            step = {"rasterFunction": function, "rasterFunctionArguments": {"Raster": "$$", **stated, **own}}
+            json.dump({"rasterFunction": "Colormap",
+                       "rasterFunctionArguments": {"ColorRamp": "Spectrum", "Raster": step}}, template)
+        words = [f"{name}={value}" for name, value in own.items()] + [f"Statistics={json.dumps(stated['Statistics'])}"]
+        for year, values in zip((2000, 2001), heights):
+            path = write("year.tif", values.astype("f4"))
+            render(function, "stated.tif", f"Raster={path}", *words)
+            for steps in ([template.name, f"Raster={path}"],
+                          ["Colormap", f"Raster={FOLDER}/stated.tif", "ColorRamp=Spectrum"],
+                          [template.name, f"Raster={FOLDER}/years.nc", "--slice", f"StdTime={year}-01-01"]):
+                out, _ = render(steps[0], "map.png", *steps[1:])
+                assert np.abs(out - shades(values, 0, 500)).max() <= 0.51, (function, year, steps)
+
+
 def check_warnings():
     empty, heights = write("none.tif", slope, slope < 0), write("heights.tif", slope.astype("f4"))
     bytes_ = write("bytes.tif", slope.astype("u1"))
@@ -156,6 +184,7 @@ def check_warnings():
         table.SetColorEntry(50, colour)
         classes.GetRasterBand(1).SetColorTable(table)
         classes = None
+    window = "--window", "5", "5", "9", "9"
     alike, lists = f'Rasters=["{FOLDER}/classes.tif"]', f'Rasters=["{FOLDER}/classes.tif", "{FOLDER}/others.tif"]'
     for expected, *arguments in (("no valid pixel", "Identity", f"Raster={empty}"),
                                  ("have no colour", "ShadedRelief", f"Raster={heights}", f"Colormap={listed.name}"),
@@ -168,6 +197,9 @@ def check_warnings():
                                  ("lists no colour", "Colormap", f"Raster={heights}", f"Colormap={listed.name}"),
                                  ("lists no colour", "Colormap", f"Raster={heights}", f"Colormap={most.name}"),
                                  ("lists no colour", "Colormap", f"Raster={bytes_}", f"Colormap={most.name}"),
+                                 ("Stretch with Statistics", "Identity", f"Raster={heights}", *window),
+                                 ("", "Stretch", f"Raster={heights}", "StretchType=MinimumMaximum", *window),
+                                 ("", "Identity", f"Raster={bytes_}", *window),
                                  ("", "Colormap", f"Raster={heights}", "ColorRamp=Elevation")):
         done = subprocess.run([sys.argv[1], *arguments, "-o", f"{FOLDER}/none.png"], capture_output=True, text=True)
         assert done.returncode == 0 and expected in done.stderr and bool(expected) == bool(done.stderr), done.stderr
@@ -180,4 +212,5 @@ check_images_that_lack_a_band()
 check_photographs()
 check_colours()
 check_codes()
+check_one_scale()
 check_warnings()

@@ -17,6 +17,7 @@ constexpr ValueKind valueKinds[] = {
     {c_name_AcquisitionDate, VT_DATE},
     {c_name_BOA_Add_Offset, VT_I4},
     {c_name_BOA_Quantification_Value, VT_R8},
+    {c_name_BlackValue, VT_R8},
     {c_name_CloudCover, VT_R8},
     {c_name_HighCellSize, VT_R8},
     {c_name_InfraredBandID, VT_I4},
@@ -46,6 +47,7 @@ constexpr ValueKind valueKinds[] = {
     {c_name_Wavelength, VT_R8},
     {c_name_WavelengthMax, VT_R8},
     {c_name_WavelengthMin, VT_R8},
+    {c_name_WhiteValue, VT_R8},
 };
 
 ComPtr<IJSONObjectEx> JsonOfSet(IPropertySet* set) {

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "platform/host/documents/Persist.h"
+#include "platform/host/rasters/StatedSummaries.h"
 
 namespace tovi {
 namespace {
@@ -21,9 +22,20 @@ void ForgetUncounted(BandStatistics& values) {
   if (values.median < values.minimum || values.median > values.maximum) values.median = unknownNumber;
 }
 
-class RasterStatistics final : public Persisted<IRasterStatistics> {
+template <class Summary>
+class PersistedSummary : public Persisted<Summary, IStatedSummary> {
  public:
-  RasterStatistics() : Persisted(aboutStatistics) {}
+  using Persisted<Summary, IStatedSummary>::Persisted;
+  bool IsStated() override { return m_isStated; }
+  void MarkAsStated() override { m_isStated = true; }
+
+ private:
+  bool m_isStated = false;
+};
+
+class RasterStatistics final : public PersistedSummary<IRasterStatistics> {
+ public:
+  RasterStatistics() : PersistedSummary(aboutStatistics) {}
 
   HRESULT get_Values(BandStatistics* out) override {
     *out = m_values;
@@ -75,9 +87,9 @@ class RasterStatistics final : public Persisted<IRasterStatistics> {
   BandStatistics m_values;
 };
 
-class RasterHistogram final : public Persisted<IRasterHistogram> {
+class RasterHistogram final : public PersistedSummary<IRasterHistogram> {
  public:
-  RasterHistogram() : Persisted(aboutHistogram) {}
+  RasterHistogram() : PersistedSummary(aboutHistogram) {}
 
   HRESULT get_Values(BandHistogram* out) override { return Answer(m_values, out); }
   HRESULT put_Values(const BandHistogram& values) override { return Keep(m_values, values); }

@@ -2,6 +2,7 @@
 
 #include "platform/host/colour/RampJson.h"
 #include "platform/pelmora/arguments/Resolving.h"
+#include "platform/vorlish/BandMeaning.h"
 
 namespace tovi {
 
@@ -35,13 +36,18 @@ ComPtr<IRasterColormap> ToColormap(const VARIANT& value) {
 HRESULT SpreadOverColours(const Binding& binding, const Input& values, std::size_t colours, Input& out,
                           const ComPtr<IRasterStatistics>& range) {
   constexpr std::int32_t minimumMaximumStretch = 5;  // a choice of the display functions
+  ComPtr<IRasterStatistics> shown = range;
+  const Variant black = values.raster->BandProperty(c_name_BlackValue, 0);
+  const Variant white = values.raster->BandProperty(c_name_WhiteValue, 0);
+  if (!shown && IsNumeric(black) && IsNumeric(white) && To<double>(black) < To<double>(white))
+    shown = MakeStatistics({.isValid = true, .minimum = To<double>(black), .maximum = To<double>(white)});
   return binding.OpenResult(values.argument,
                             {u"StretchFunction",
                              {{u"Raster", values},
                               {u"StretchType", minimumMaximumStretch},
                               {u"Max", static_cast<double>(colours) - 1},
                               {u"Min", 0.0},
-                              {u"Statistics", range}},
+                              {u"Statistics", shown}},
                              rstU8},
                             out);
 }

@@ -98,7 +98,6 @@ void OutputFacts::StateUnit(TextView unit) {
 }
 
 void OutputFacts::DefineShades(PixelRange range) {
-  if (range.low >= 0 && range.high > 1 && range.high <= 255) range = {0, 255};
   std::int32_t bands = 0;
   info->get_BandCount(&bands);
   for (std::int32_t band = 0; band < bands; ++band) {

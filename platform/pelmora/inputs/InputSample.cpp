@@ -4,6 +4,7 @@
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/DatasetInterfaces.h"
+#include "platform/host/rasters/StatedSummaries.h"
 #include "platform/host/rasters/Tiles.h"
 #include "platform/pelmora/inputs/SpreadSample.h"
 #include "platform/pelmora/kernels/StretchCurves.h"
@@ -106,10 +107,12 @@ HRESULT Summarize(const Raster& raster, const std::optional<Tails>& tails, std::
 
 bool GetStoredStatistics(const Raster& raster, std::int32_t band, BandStatistics& out) {
   const BandOf* source = UnchangedBand(raster, band);
-  if (!source || ShowsOneOfMany(raster, *source)) return false;
-  const ComPtr<IRasterStatistics> stored = HasSeveralVariables(*source)
-                                               ? source->dataset->StatisticsOf(raster.view.slices.VariableName())
-                                               : source->dataset->Statistics(source->index);
+  if (!source) return false;
+  ComPtr<IRasterStatistics> stored = source->dataset->Statistics(source->index);
+  if (!IsStated(stored)) {
+    if (ShowsOneOfMany(raster, *source)) return false;
+    if (HasSeveralVariables(*source)) stored = source->dataset->StatisticsOf(raster.view.slices.VariableName());
+  }
   return stored && stored->get_Values(&out) == S_OK;
 }
 
@@ -122,8 +125,9 @@ bool GetCountedStatistics(const Raster& raster, std::int32_t band, BandStatistic
 
 bool GetStoredHistogram(const Raster& raster, std::int32_t band, BandHistogram& out) {
   const BandOf* source = UnchangedBand(raster, band);
-  if (!source || HasSeveralVariables(*source) || ShowsOneOfMany(raster, *source)) return false;
+  if (!source) return false;
   const ComPtr<IRasterHistogram> stored = source->dataset->Histogram(source->index);
+  if (!IsStated(stored) && (HasSeveralVariables(*source) || ShowsOneOfMany(raster, *source))) return false;
   return stored && Succeeded(stored->get_Values(&out)) && !out.counts.empty();
 }
 

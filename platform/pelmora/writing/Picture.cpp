@@ -25,7 +25,11 @@ PixelRange Union(const PixelRange& a, const PixelRange& b) {
 std::optional<PixelRange> ShadesOfBand(const Raster& raster, std::int32_t band) {
   const Variant black = raster.BandProperty(c_name_BlackValue, band);
   const Variant white = raster.BandProperty(c_name_WhiteValue, band);
-  if (IsNumeric(white)) return PixelRange{IsNumeric(black) ? To<double>(black) : 0, To<double>(white)};
+  if (IsNumeric(white)) {
+    const PixelRange stated{IsNumeric(black) ? To<double>(black) : 0, To<double>(white)};
+    // Shades between 0 and 255 stay as they are, like bytes.
+    return stated.low >= 0 && stated.high > 1 && stated.high <= 255 ? QueryMinMax(rstU8) : stated;
+  }
   const BasicRasterDataset::Description& about = raster.view.bands[static_cast<std::size_t>(band)].dataset->About();
   const rstPixelType type = std::min(raster.view.pixelType, about.pixelType);
   if (type > rstU8) return std::nullopt;

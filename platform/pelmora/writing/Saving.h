@@ -17,6 +17,7 @@ enum class Finding {
   NoColours,    // the colormap has none for many of the valid ones, which a picture leaves out
   LostColours,  // the file has no place for the colormap
   SharedMask,   // pixels that were invalid in some bands only have become invalid in all of the file
+  OwnShades,    // the picture is a window whose own pixels say what is black and white
   MovedPixels,  // valid pixels had the number that stands for invalid ones, and got the next one
 };
 

@@ -112,6 +112,15 @@ TEST(StatisticsHistogram, AttachesWhatIsListedToItsBand) {
   ExpectRefused(attach, On(Line(rstU8, {{1}}), {{u"Statistics", u"nonsense"}}), "Statistics");
 }
 
+// Counted ones are of all slices together, so that each slice is stretched by its own pixels.
+TEST(StatisticsHistogram, HoldsForEachSlice) {
+  const auto cube = MakeCube({Line(rstF32, {{0, 10, 50}}), Line(rstF32, {{100, 120, 200}})});
+  const auto stated = Apply(attach, On(cube, {{u"Statistics", uR"([{"min": 0, "max": 510}])"}}));
+  const auto output = Apply("StretchFunction", On(stated, {{u"StretchType", 5}}));
+  ExpectValues(Read(At(output, u"StdTime", 1)), {0, 5, 25});
+  ExpectValues(Read(At(output, u"StdTime", 2)), {50, 60, 100});
+}
+
 TEST(StatisticsHistogram, ListsKeepTheirGapsThroughDocuments) {
   const auto read = FromJson<IStatisticsHistogramFunctionArguments>(attach,
                                                                     uR"({
