@@ -157,7 +157,8 @@ std::size_t PrefixOf(TextView name) {
   return colon == TextView::npos || colon > name.find(u'/') || name.substr(colon).starts_with(u"://") ? 0 : colon + 1;
 }
 
-// The first path in the name that fits: all of it, or what ends before one of its elements. Empty for none.
+// The first path in the name that fits: all of it, or what ends before one of its elements. Empty for none. It may be a
+// folder, like a product, only as a whole or before the name of an item.
 template <class Fits>
 TextView FindPath(TextView name, Fits fits) {
   const std::size_t open = name.find(u'"'), close = name.rfind(u'"');
@@ -168,7 +169,7 @@ TextView FindPath(TextView name, Fits fits) {
   const TextView rest = name.substr(PrefixOf(name));
   if (fits(rest, true)) return rest;
   for (std::size_t end = 0; (end = rest.find_first_of(u"/\\}:", end + 1)) != TextView::npos;)
-    if (const TextView path = rest.substr(0, end); fits(path, false)) return path;
+    if (const TextView path = rest.substr(0, end); fits(path, rest[end] == u'\\')) return path;
   return {};
 }
 
@@ -177,18 +178,18 @@ TextView FindPath(TextView name, Fits fits) {
 TextView FilePathIn(TextView name, TextView ownName) {
   const TextView container = ContainerOf(name);
   if (ownName.empty() ? FileExists(container) : FileOf(container) == ownName) return container;
-  const TextView found = FindPath(name, [&](TextView path, bool isWhole) {
-    return ownName.empty() ? FileExists(path) && (isWhole || !IsFolder(path)) : FileOf(path) == ownName;
+  const TextView found = FindPath(name, [&](TextView path, bool mayBeFolder) {
+    return ownName.empty() ? FileExists(path) && (mayBeFolder || !IsFolder(path)) : FileOf(path) == ownName;
   });
   return found.empty() ? container : found;
 }
 
 String PlaceFile(TextView name, const std::function<String(const String&)>& find) {
   String placed;
-  const TextView path = FindPath(name, [&](TextView own, bool isWhole) {
+  const TextView path = FindPath(name, [&](TextView own, bool mayBeFolder) {
     if (own.empty() || IsFullPath(own)) return false;
     placed = find(String(own));
-    return FileExists(placed) && (isWhole || !IsFolder(placed));
+    return FileExists(placed) && (mayBeFolder || !IsFolder(placed));
   });
   if (path.empty()) return String(name);
   const auto start = static_cast<std::size_t>(path.data() - name.data());

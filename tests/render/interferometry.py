@@ -129,6 +129,9 @@ def check_ways_into_a_product():
     window = "--window", "100", "100", "50", "40"
     expected, _ = render("Identity", "a.tif", f"Raster={FOLDER}/before.SAFE", *window)
     assert expected.any()
+    with open(f"{FOLDER}/beside.json", "w") as template:
+        json.dump({"rasterFunction": "Identity", "rasterFunctionArguments": {"Raster": "before.SAFE\\IW1_VV"}}, template)
+    assert (render(template.name, "b.tif", *window)[0] == expected).all()
     for path in archive, f"{archive}\\IW1_VV", f"{FOLDER}/before.SAFE\\VV":
         samples, _ = render("Identity", "b.tif", f"Raster={path}", *window)
         assert (samples == expected).all(), path
