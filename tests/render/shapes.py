@@ -72,6 +72,13 @@ def check_polygons():
                   ["Clip", "clipped.tif", f"ClippingGeometry={wide}"]):
         assert (render(*words, f"Raster={plate}")[1] == expected).all(), words
 
+    # One polygon ends at 180 degrees and the other begins at -180: on a polar map a column of cells lies on that line.
+    polar = write("polar.tif", np.ones((81, 81), "u1"), placement=(-4050000, 100000, 0, 4050000, 0, -100000), epsg=3995)
+    halves = write_polygons("halves.geojson", [[[[west, 60], [west + 20, 60], [west + 20, 75], [west, 75], [west, 60]]]
+                                               for west in (160, -180)], 4326)
+    for words in ("RasterizeFeatureClass", f"FeatureClass={halves}"), ("Clip", f"ClippingGeometry={halves}"):
+        assert render(words[0], "halves.tif", f"Raster={polar}", words[1])[1][8:22, 40].all(), words
+
     square = [[LEFT, TOP], [LEFT + 20, TOP], [LEFT + 20, TOP - 20], [LEFT, TOP - 20]]
     gap = write_polygons("open.geojson", [[square + square[:1]], [square]])
     values, valid = render("RasterizeFeatureClass", "burned.tif", f"Raster={cells}", f"FeatureClass={gap}",

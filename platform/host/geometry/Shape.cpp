@@ -454,6 +454,17 @@ bool IsInsideOut(const OGRGeometry& shape, const OGRGeometry& projected) {
   return false;
 }
 
+// One meridian is at 180° and at -180°, and lies on the map at places that differ by rounding. A raster has cells in
+// the gap between neighbours that meet there, so vertices are rounded to micrometres.
+ComPtr<IGeometry> WithoutGaps(const OGRGeometry& projected, ISpatialReference* target) {
+  constexpr double steps = 0x1p20;  // in each metre
+  const auto round = [](std::span<WKSPoint> points) {
+    for (WKSPoint& point : points) point = {std::round(point.x * steps) / steps, std::round(point.y * steps) / steps};
+    return S_OK;
+  };
+  return MakeGeometry(MoveVertices(projected, round).get(), target);
+}
+
 // Where the map ends or is cut open, so is the shape.
 HRESULT PutOnMap(IGeometry* source, const MapReach& map, ISpatialReference* target, ComPtr<IGeometry>& out) {
   ComPtr<IGeometry> placed;
@@ -482,7 +493,7 @@ HRESULT ProjectShape(IGeometry* source, ISpatialReference* target, ComPtr<IGeome
   const std::shared_ptr<const OGRGeometry> image = OgrGeometry(moved);
   if (Failed(result) || (differs && (IsTorn(*image) || IsInsideOut(*shape, *image))))
     if (const MapReach* const map = MapReach::Of(target)) return PutOnMap(source, *map, target, out);
-  if (Succeeded(result)) out = moved;
+  if (Succeeded(result)) out = differs && !IsGeographic(target) ? WithoutGaps(*image, target) : moved;
   return result;
 }
 
