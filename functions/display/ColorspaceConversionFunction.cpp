@@ -5,6 +5,7 @@
 #include "functions/display/ColorspaceConversionFunctionArguments.h"
 #include "functions/display/ColourPixels.h"
 #include "module/ObjectMap.h"
+#include "platform/host/rasters/Colormap.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/pelmora/inputs/InputSample.h"
 #include "platform/pelmora/loops/Maps.h"
@@ -81,7 +82,11 @@ class ColorspaceConversionFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-    if (m_input.BandCount() != 3) return binding.Refuse(Args::Raster, E_BAND_COUNT);
+    if (m_input.BandCount() != 3) {
+      const bool hasColours = m_input.BandCount() == 1 && ColormapOf(*m_input.raster->view.bands.front().dataset);
+      return binding.Refuse(Args::Raster, E_BAND_COUNT,
+                            hasColours ? u"It has one band with a colormap, of which ColormapToRGB makes three." : u"");
+    }
     m_conversion = Args::ConversionType(binding.arguments);
     if (m_conversion != toviRGBToHSV && m_conversion != toviHSVToRGB)
       return binding.Refuse(Args::ConversionType, E_INVALIDARG);
