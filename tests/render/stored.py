@@ -261,19 +261,28 @@ def names_need_not_be_utf8():
     assert (gdal.Open("out.tif").ReadAsArray() == values).all()
 
 
-def strips_give_the_pixels_that_gdal_reads():
+def blocks_give_the_pixels_that_gdal_reads():
     # Wider than a block, and so high that GDAL shows one strip of bytes as single rows.
     values = (np.add.outer(np.arange(2100) * 7, np.arange(1100)) + np.arange(4)[:, None, None] * 50).astype("u1")
     source = image(values)
+    one_tile = "-co BLOCKXSIZE=1100 -co BLOCKYSIZE=2100"
     for name, options in (("rows.tif", "-b 1 -b 2 -b 3 -co COMPRESS=LZW"),
                           ("bands.tif", "-b 1 -b 2 -ot Int16 -co COMPRESS=LZW -co INTERLEAVE=BAND -co BLOCKYSIZE=37"),
                           ("one.tif", "-b 1 -b 2 -ot Float32 -co COMPRESS=DEFLATE -co BLOCKYSIZE=2100"),
                           ("split.tif", "-b 1 -b 2 -co COMPRESS=DEFLATE -co INTERLEAVE=BAND -co BLOCKYSIZE=2100"),
-                          ("alpha.png", ""), ("photo.jpg", "-b 1 -b 2 -b 3")):
+                          ("cloud.tif", "-b 1 -of COG -co BLOCKSIZE=2560"), ("lossy.tif", "-b 1 -co COMPRESS=JPEG"),
+                          ("alpha.png", ""), ("grey.png", "-b 1"), ("photo.jpg", "-b 1 -b 2 -b 3"), ("grey.jpg", "-b 1"),
+                          ("tiles.jp2", "-b 1"), ("tile.jp2", f"-b 1 {one_tile}"), ("tile3.jp2", f"-b 1 -b 2 -b 3 {one_tile}"),
+                          ("wide.jp2", f"-b 1 -ot UInt16 {one_tile} -co REVERSIBLE=YES -co QUALITY=100"),
+                          ("grey.img", "-b 1 -co COMPRESSED=YES"), ("tile.pix", "-b 1 -co INTERLEAVING=TILED -co TILESIZE=2100"),
+                          ("grey.nc", "-b 1 -co FORMAT=NC4 -co COMPRESS=DEFLATE"), ("grey.mrf", "-b 1 -co BLOCKSIZE=2560"),
+                          ("grey.ntf", "-b 1 -co IC=C8"), ("grey.bil", "-b 1 -of EHdr"), ("grey.gif", "-b 1")):
         gdal.Translate(name, source, options=options)
-        out, valid = render("Identity", "out.tif", f"Raster={name}")
-        assert (valid == (masks(name)[0] != 0)).all(), name
-        assert ((out == gdal.Open(name).ReadAsArray()) | ~valid).all(), name
+        for threads, overviews in (("1", []), ("8", []), ("8", [2, 4])):
+            if overviews: gdal.Open(name).BuildOverviews("AVERAGE", overviews)
+            expected, shown = gdal.Open(name).ReadAsArray(), masks(name)[0] != 0
+            out, valid = render("Identity", "out.tif", f"Raster={name}", "--threads", threads)
+            assert (valid == shown).all() and ((out == expected) | ~valid).all(), (name, threads, overviews)
     out, _ = render("BandArithmetic", "out.tif", "Raster=rows.tif", "Method=0", "BandIndexes=B3 - B1", "--window", "1000",
                     "1900", "90", "150")
     assert (out == (values[2].astype(int) - values[0])[1900:2050, 1000:1090]).all()
@@ -321,6 +330,6 @@ formats_do_not_round()
 grey_bands_do_not_become_colours()
 heights_are_no_classes_in_any_format()
 names_need_not_be_utf8()
-strips_give_the_pixels_that_gdal_reads()
+blocks_give_the_pixels_that_gdal_reads()
 codes_of_other_authorities_are_found()
 files_cut_short_are_refused()

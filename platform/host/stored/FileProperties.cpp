@@ -13,6 +13,7 @@
 #include "platform/host/stored/AttributeTable.h"
 #include "platform/host/stored/ClassSample.h"
 #include "platform/host/stored/GdalTypes.h"
+#include "platform/host/stored/HandlePool.h"
 #include "platform/host/stored/StoredReference.h"
 #include "platform/vorlish/BandMeaning.h"
 #include "platform/vorlish/Names.h"
@@ -309,6 +310,25 @@ bool HoldsClasses(GDALRasterBand& band) {
          HasClassTable(band);
 }
 
+// Some drivers tell it of the file, others of its bands.
+bool AltersNumbers(GDALDataset& dataset) {
+  // Before the first pixel is read, this question moves the place where the decoder of JPEG 2000 goes on, which then
+  // gives wrong pixels. So another handle is asked.
+  const bool movesDecoder = std::string_view(dataset.GetDriverName()).starts_with("JP2");
+  const Handle other = movesDecoder ? OpenHandle(dataset.GetDescription()) : nullptr;
+  if (movesDecoder && !other) return false;
+  GDALDataset& asked = other ? *other : dataset;
+  for (GDALMajorObject* object :
+       {static_cast<GDALMajorObject*>(&asked), static_cast<GDALMajorObject*>(asked.GetRasterBand(1))}) {
+    const char* const compression = object->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
+    const char* const reversibility = object->GetMetadataItem("COMPRESSION_REVERSIBILITY", "IMAGE_STRUCTURE");
+    if ((compression && std::string_view(compression).ends_with("JPEG")) ||
+        (reversibility && std::string_view(reversibility) == "LOSSY"))
+      return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 bool IsThematic(GDALDataset& dataset) {
@@ -330,15 +350,7 @@ std::optional<NumberKind> NotedKind(GDALDataset& dataset, std::int32_t band) {
 }
 
 bool SaysWhatWasMeasured(GDALDataset& dataset, const ProductFacts& product) {
-  // Nobody stores codes in a way that alters numbers. Some drivers tell it of the file, others of its bands.
-  for (GDALMajorObject* object :
-       {static_cast<GDALMajorObject*>(&dataset), static_cast<GDALMajorObject*>(dataset.GetRasterBand(1))}) {
-    const char* const compression = object->GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE");
-    const char* const reversibility = object->GetMetadataItem("COMPRESSION_REVERSIBILITY", "IMAGE_STRUCTURE");
-    if ((compression && std::string_view(compression).ends_with("JPEG")) ||
-        (reversibility && std::string_view(reversibility) == "LOSSY"))
-      return true;
-  }
+  if (AltersNumbers(dataset)) return true;  // nobody stores codes in such a way
   const auto ofBand = [&](const char16_t* name) { return ReadKeyProperty(dataset, product, 0, name); };
   const auto isStated = [&](const char16_t* name) {
     if (EqualNoCase(name, c_name_WhiteValue)) return false;  // all bytes have one
