@@ -65,4 +65,48 @@ def summaries_are_counted():
     check_summaries("out.tif", "alpha", 3)
 
 
+def classes_are_those_of_the_file():
+    """Their table tells how many pixels each has. Other programs find their colours, whatever column holds the codes."""
+    colours = {2: (250, 10, 20), 3: (30, 240, 40), 9: (50, 60, 230)}
+    codes = random.choice(list(colours), (40, 60)).astype("u1")
+    for kind in ("u1", "i2"):
+        data = gdal.Open(write("cover.tif", codes.astype(kind)), gdal.GA_Update)
+        table = gdal.RasterAttributeTable()
+        uses = {"Value": gdal.GFU_MinMax, "Count": gdal.GFU_PixelCount, "Red": gdal.GFU_Red, "Green": gdal.GFU_Green,
+                "Blue": gdal.GFU_Blue}
+        for name, use in uses.items():
+            table.CreateColumn(name, gdal.GFT_Integer, use)
+        for row, (code, colour) in enumerate(colours.items()):
+            for column, number in enumerate((code, (codes == code).sum(), *colour)):
+                table.SetValueAsInt(row, column, int(number))
+        data.GetRasterBand(1).SetDefaultRAT(table)
+        data = None
+        for out, words in (("out.tif", ["--window", "5", "3", "30", "20"]), ("out.img", ["--size", "20", "10"]),
+                           ("out.img", [])):
+            pixels, _ = render("Identity", out, "Raster=cover.tif", *words)
+            file = gdal.Open(out)
+            table = file.GetRasterBand(1).GetDefaultRAT()
+            value = [table.GetNameOfCol(column) for column in range(table.GetColumnCount())].index("Value")
+            count, *rgb = map(table.GetColOfUsage, list(uses.values())[1:])
+            for row in range(table.GetRowCount()):
+                code = table.GetValueAsInt(row, value)
+                assert table.GetValueAsInt(row, count) == (pixels == code).sum(), (kind, out, code)
+                assert out != "out.img" or code == row  # the format's rows are numbered by their values
+                if code in colours:
+                    assert tuple(table.GetValueAsInt(row, column) for column in rgb) == colours[code], (kind, out, code)
+            palette = file.GetRasterBand(1).GetColorTable()
+            assert not palette or all(palette.GetColorEntry(code)[:3] == colours[code] for code in colours), (kind, out)
+
+
+def gaps_are_numbers_where_nan_is_none():
+    for values in (random.random((30, 40)).astype("f4"), np.full((30, 40), -123456.5, "f4")):
+        valid = random.random(values.shape) > 0.1
+        for ending in ("asc", "grd", "xyz"):
+            out, kept = render("Identity", f"out.{ending}", "Raster=" + write("gaps.tif", values, valid))
+            assert (kept == valid).all() and np.isfinite(out).all(), ending
+            assert np.allclose(out[valid], values[valid], rtol=1e-6), ending
+
+
 summaries_are_counted()
+classes_are_those_of_the_file()
+gaps_are_numbers_where_nan_is_none()

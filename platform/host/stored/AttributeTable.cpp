@@ -3,6 +3,8 @@
 #include <gdal_priv.h>
 #include <gdal_rat.h>
 
+#include <algorithm>
+#include <cmath>
 #include <optional>
 
 #include "platform/host/tables/MemoryTable.h"
@@ -78,7 +80,42 @@ ComPtr<ITable> TableOfNames(char** names) {
   return MakeMemoryTable(fields, u"Attributes", std::move(rows));
 }
 
+bool IsColour(GDALRATFieldUsage use) { return use >= GFU_Red && use <= GFU_AlphaMax; }
+
+// One more than the highest value of a table; 0 when some of its rows have none that could number them.
+HRESULT CountCodes(ITable& table, std::int32_t valueField, std::int32_t& out) {
+  constexpr double most = 65536;
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  RETURN_IF_FAILED(table.Search(nullptr, VARIANT_TRUE, &cursor));
+  HRESULT result = S_OK;
+  for (out = 0; (result = cursor->Next(&row)) == S_OK;) {
+    Variant value;
+    double code = -1;
+    RETURN_IF_FAILED(row->get_Value(valueField, &value));
+    if (!To(value, code) || code < 0 || code >= most || code != std::floor(code)) {
+      out = 0;
+      return S_OK;
+    }
+    out = std::max(out, static_cast<std::int32_t>(code) + 1);
+  }
+  return Failed(result) ? result : S_OK;
+}
+
+bool IsPixelCount(const Field& field) {
+  return IsNumeric(field.type) && (field.use == GFU_PixelCount || (!field.use && EqualNoCase(field.name, u"Count")));
+}
+
 }  // namespace
+
+bool HasPixelCounts(ITable& table) {
+  ComPtr<IFields> fields;
+  if (Failed(table.get_Fields(&fields))) return false;
+  Field field;
+  for (std::int32_t index = 0; fields->get_Field(index, &field) == S_OK; ++index)
+    if (IsPixelCount(field)) return true;
+  return false;
+}
 
 bool HasClassTable(GDALRasterBand& band) {
   return !GDALDataTypeIsFloating(band.GetRasterDataType()) && TableOf(band) != nullptr;
@@ -119,32 +156,57 @@ ComPtr<ITable> ReadAttributeTable(GDALRasterBand& band) {
   return MakeMemoryTable(fields, u"Attributes", std::move(rows));
 }
 
-HRESULT WriteAttributeTable(ITable& table, GDALRasterBand& band) {
+HRESULT WriteAttributeTable(ITable& table, GDALRasterBand& band, const ValueCounts* counts) {
   ComPtr<IFields> fields;
-  std::int32_t count = 0;
+  std::int32_t fieldCount = 0, valueField = -1, codes = 0;
   RETURN_IF_FAILED(table.get_Fields(&fields));
-  RETURN_IF_FAILED(fields->get_Count(&count));
+  RETURN_IF_FAILED(fields->get_Count(&fieldCount));
+  RETURN_IF_FAILED(fields->FindField(u"Value", &valueField));
+  // In these files the number of a row is the value that it tells about, and its colours are the palette.
+  const bool isNumbered = EQUAL(band.GetDataset()->GetDriverName(), "HFA");
+  if (isNumbered && valueField >= 0) RETURN_IF_FAILED(CountCodes(table, valueField, codes));
+  const bool leavesColours = isNumbered && (codes == 0 || band.GetColorTable());
+
   GDALDefaultRasterAttributeTable target;
   std::vector<std::int32_t> kept;  // the field of each column
-  for (std::int32_t index = 0; index < count; ++index) {
+  int valueColumn = -1, countColumn = -1;
+  for (std::int32_t index = 0; index < fieldCount; ++index) {
     Field field;
     RETURN_IF_FAILED(fields->get_Field(index, &field));
     const std::optional<GDALRATFieldType> type = ColumnTypeOf(field.type);
-    if (!type) continue;
-    target.CreateColumn(ToUtf8(field.name).c_str(), *type, UseOf(field));
+    const bool isCount = counts && IsPixelCount(field);
+    if (!type || (leavesColours && IsColour(UseOf(field))) || (isCount && (counts->empty() || countColumn >= 0)))
+      continue;
+    if (isCount) countColumn = static_cast<int>(kept.size());
+    if (index == valueField) valueColumn = static_cast<int>(kept.size());
+    target.CreateColumn(ToUtf8(field.name).c_str(), isCount ? GFT_Real : *type,
+                        isCount ? GFU_PixelCount : UseOf(field));
     kept.push_back(index);
+  }
+  const auto putCount = [&](int row, double value) {
+    if (countColumn < 0) return;
+    const auto found = counts->find(value);
+    target.SetValue(row, countColumn, found == counts->end() ? 0.0 : static_cast<double>(found->second));
+  };
+  target.SetRowCount(codes);
+  for (int code = 0; code < codes; ++code) {
+    target.SetValue(code, valueColumn, code);
+    putCount(code, code);
   }
   ComPtr<ICursor> cursor;
   ComPtr<IRow> row;
   RETURN_IF_FAILED(table.Search(nullptr, VARIANT_TRUE, &cursor));
   HRESULT result = S_OK;
-  for (int number = 0; (result = cursor->Next(&row)) == S_OK; ++number) {
-    int column = 0;
-    for (const std::int32_t index : kept) {
+  for (int next = 0; (result = cursor->Next(&row)) == S_OK; ++next) {
+    Variant code;
+    if (valueField >= 0) RETURN_IF_FAILED(row->get_Value(valueField, &code));
+    const int number = codes > 0 ? To<std::int32_t>(code) : next;
+    for (int column = 0; const std::int32_t index : kept) {
       Variant value;
       RETURN_IF_FAILED(row->get_Value(index, &value));
       PutValueAt(target, number, column++, value);
     }
+    putCount(number, To<double>(code));
   }
   RETURN_IF_FAILED(result);
   return band.SetDefaultRAT(&target) == CE_None ? S_OK : E_FAIL;

@@ -1,6 +1,9 @@
 // Attribute tables of stored rasters: a row for each value of the pixels.
 #pragma once
 
+#include <cstdint>
+#include <unordered_map>
+
 #include "platform/host/tables/Table.h"
 
 class GDALRasterBand;
@@ -17,7 +20,14 @@ char** ClassNamesOf(GDALRasterBand& band);
 // a histogram.
 ComPtr<ITable> ReadAttributeTable(GDALRasterBand& band);
 
-// Numbers stay numbers and all else becomes text; identifiers, shapes, blobs and rasters are left out.
-HRESULT WriteAttributeTable(ITable& table, GDALRasterBand& band);
+using ValueCounts = std::unordered_map<double, std::int64_t>;  // how many pixels have each value
+
+// Whether a column tells how many pixels have each value.
+bool HasPixelCounts(ITable& table);
+
+// Numbers stay numbers and all else becomes text; identifiers, shapes, blobs and rasters are left out. The counts of
+// the band's pixels replace those of the table, which are left out where none are known. Null keeps what the table
+// says.
+HRESULT WriteAttributeTable(ITable& table, GDALRasterBand& band, const ValueCounts* counts);
 
 }  // namespace tovi

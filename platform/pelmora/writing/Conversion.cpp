@@ -30,7 +30,7 @@ bool ConvertToChunks(WrittenPixels& pixels, const RasterDescription& description
   if (!list) plain.Fail();
   CopyKeyProperties(*plain, *list);
   if (const auto& colormap = description.Colormap()) WriteColormap(*colormap, *list->GetRasterBand(1));
-  description.WriteClasses(*list);
+  description.WriteClasses(*list, pixels.Counts());
   pixels.Counts().WriteHistograms(*list);
   const CPLXMLTreeCloser xml(CPLParseXMLString(list->GetMetadata("xml:VRT")[0]));
   list.reset();
@@ -61,6 +61,16 @@ bool KeepsPixels(const FileFormat& format, const fs::path& plain, const fs::path
     return result == S_OK;
   };
   return compare() || compare();  // some drivers say nothing when they lack memory for a moment
+}
+
+// Some formats have no place for the number of missing pixels, but GDAL finds it in the notes beside the file.
+void NoteMissing(double number, GDALDataset& written) {
+  for (int index = 1; index <= written.GetRasterCount(); ++index) {
+    GDALRasterBand& band = *written.GetRasterBand(index);
+    int isKnown = FALSE;
+    band.GetNoDataValue(&isKnown);
+    if (!isKnown && band.SetNoDataValue(number) != CE_None) ForgetGdalError();
+  }
 }
 
 void AskForGeoPackage(WrittenPixels& pixels, bool hasColormap, Translation& out) {
@@ -124,8 +134,9 @@ bool ConvertPixels(WrittenPixels& pixels, const RasterDescription& description, 
           ChainError(E_NOTIMPL, FromUtf8(plain.Target().filename().string()), {},
                      FormatString(u"The format keeps only %d of the %d bands. ExtractBand chooses one.", kept, bands)));
     CopyKeyProperties(*plain, written);
+    if (pixels.Gaps().StatesNumber()) NoteMissing(*pixels.Gaps().Number(), written);
     pixels.Counts().WriteStatistics(written);
-    description.WriteClasses(written);
+    description.WriteClasses(written, pixels.Counts());
     pixels.Counts().WriteHistograms(written);
   };
   translation.Run(plain, file, complete);

@@ -51,6 +51,8 @@ bool FileFormat::HasAlpha() const { return Is("PNG") || Is("WEBP") || IsPictureO
 
 bool FileFormat::IsPicture() const { return HasAlpha() || Is("JPEG") || Is("GIF") || Is("BMP"); }
 
+bool FileFormat::KnowsNaN() const { return !Is("AAIGrid") && !Is("GSAG") && !Is("XYZ") && !Is("ZMap") && !Is("HF2"); }
+
 bool FileFormat::TakesSignedBytes() const {
   GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName(m_driver.c_str());
   const char* const options = driver ? driver->GetMetadataItem(GDAL_DMD_CREATIONOPTIONLIST) : nullptr;

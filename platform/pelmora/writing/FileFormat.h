@@ -20,6 +20,8 @@ class FileFormat {
   bool IsPicture() const;       // bytes for people to look at
   bool IsPictureOfMap() const;  // in tiles or on a page
   bool HasAlpha() const;
+  // Files of text hold numbers that other programs read.
+  bool KnowsNaN() const;
   // Few formats tell signed bytes from others, and take their numbers for positive ones.
   bool TakesSignedBytes() const;
   // Whether files show a colormap's colours for pixels of a type.

@@ -11,14 +11,33 @@
 
 namespace tovi {
 
-PixelCounts::PixelCounts(std::int32_t bands, std::vector<BandHistogram> histograms)
+namespace {
+
+void CountValues(const PixelBlock& block, const BitMask& counted, ValueCounts& counts) {
+  double numbers[runLength];
+  for (std::int64_t first = 0; first < block.Count(); first += runLength) {
+    const std::int64_t count =
+        GatherNumbers(block, 0, counted, first, std::min(runLength, block.Count() - first), numbers);
+    for (const double *next = numbers, *const end = numbers + count; next != end;) {
+      const double* const other = std::find_if(next, end, [value = *next](double number) { return number != value; });
+      counts[*next] += other - next;
+      next = other;
+    }
+  }
+}
+
+}  // namespace
+
+PixelCounts::PixelCounts(std::int32_t bands, std::vector<BandHistogram> histograms, bool countsClasses)
     : m_tallies(static_cast<std::size_t>(bands)), m_histograms(std::move(histograms)) {
+  if (countsClasses) m_classes.emplace();
   for (BandHistogram& histogram : m_histograms) std::ranges::fill(histogram.counts, 0);
 }
 
 PixelCounts PixelCounts::OfNothing() const {
   PixelCounts counts;
   counts.m_tallies.resize(m_tallies.size());
+  if (m_classes) counts.m_classes.emplace();
   for (const BandHistogram& own : m_histograms)
     counts.m_histograms.push_back({own.low, own.high, std::vector<double>(own.counts.size())});
   return counts;
@@ -27,6 +46,7 @@ PixelCounts PixelCounts::OfNothing() const {
 void PixelCounts::Add(const PixelBlock& block, std::int32_t band, const BitMask& counted) {
   const auto index = static_cast<std::size_t>(band);
   m_tallies[index].Add(block, band, counted);
+  if (m_classes && band == 0) CountValues(block, counted, *m_classes);
   if (m_histograms.empty() || m_histograms[index].counts.empty()) return;
   BandHistogram& histogram = m_histograms[index];
   const PixelRange range = m_tallies[index].Range();
@@ -42,10 +62,13 @@ void PixelCounts::Add(const PixelCounts& part) {
   for (std::size_t band = 0; band < m_histograms.size(); ++band)
     std::ranges::transform(m_histograms[band].counts, part.m_histograms[band].counts, m_histograms[band].counts.begin(),
                            std::plus());
+  if (m_classes)
+    for (const auto& [value, count] : *part.m_classes) (*m_classes)[value] += count;
 }
 
 void PixelCounts::Settle(bool areOfFile) {
   m_areOfFile = areOfFile;
+  if (m_classes && !areOfFile) m_classes->clear();
   for (std::size_t band = 0; band < m_histograms.size(); ++band) {
     const auto [low, high] = m_tallies[band].Range();
     BandHistogram& histogram = m_histograms[band];

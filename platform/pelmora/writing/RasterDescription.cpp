@@ -144,9 +144,15 @@ bool RasterDescription::WriteColours(GDALDataset& file) const {
   return (last == 2 || last == 4) && (m_type == rstU8 || m_type == rstU16);
 }
 
-void RasterDescription::WriteClasses(GDALDataset& file) const {
+// A stand-in may be a part of the raster that the table tells about.
+bool RasterDescription::CountsClasses() const {
+  const auto table = m_options.standsIn ? nullptr : m_classes.Query<ITable>();
+  return table && HasPixelCounts(*table);
+}
+
+void RasterDescription::WriteClasses(GDALDataset& file, const PixelCounts& counts) const {
   const auto table = m_classes.Query<ITable>();
-  const HRESULT kept = table ? WriteAttributeTable(*table, *file.GetRasterBand(1)) : S_OK;
+  const HRESULT kept = table ? WriteAttributeTable(*table, *file.GetRasterBand(1), counts.Classes()) : S_OK;
   if (Failed(kept) && m_format.Is("GTiff")) throw ResultError(kept);
   if (Failed(kept)) ForgetGdalError();  // some formats have no place for it, or only for colours
 }

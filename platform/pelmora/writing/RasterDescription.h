@@ -4,6 +4,7 @@
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/rasters/Statistics.h"
 #include "platform/pelmora/writing/FileFormat.h"
+#include "platform/pelmora/writing/PixelCounts.h"
 
 class GDALDataset;
 
@@ -25,7 +26,8 @@ class RasterDescription {
   void Begin(const Grid& grid, GDALDataset& file) const;
   // True when readers will take the last band for the mask of the others.
   bool WriteColours(GDALDataset& file) const;
-  void WriteClasses(GDALDataset& file) const;
+  bool CountsClasses() const;  // whether the table of classes tells how many pixels each has
+  void WriteClasses(GDALDataset& file, const PixelCounts& counts) const;
   void WriteRadar(GDALDataset& file) const;
 
  private:

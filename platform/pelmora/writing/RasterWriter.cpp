@@ -112,12 +112,14 @@ HRESULT WriteRaster(const Raster& raster, rstPixelType type, const fs::path& pat
   const Validity validity(raster, type,
                           {.shown = isPicture ? Picture::ShownBands(format, raster.BandCount()) : raster.BandCount(),
                            .number = !storage.isJpeg,  // which a mask replaces, as JPEG changes numbers
+                           .nan = format.KnowsNaN(),
                            .mask = format.Is("GTiff"),
                            .alpha = hasAlpha,
                            .shared = !options.standsIn && (isPicture || storage.isJpeg || hasAlpha),
                            .moving = !options.standsIn && !isPicture && AreMeasurements(raster, type)});
   const bool losesColours = description.LostColormap() != nullptr;
-  WrittenPixels pixels(std::move(file), validity, {raster.BandCount(), description.Histograms()},
+  WrittenPixels pixels(std::move(file), validity,
+                       {raster.BandCount(), description.Histograms(), description.CountsClasses()},
                        losesColours ? description.LostColormap() : description.Colormap());
   std::optional<Picture> picture;
   if (isPicture) picture.emplace(raster, format, description.Colormap());
@@ -131,7 +133,7 @@ HRESULT WriteRaster(const Raster& raster, rstPixelType type, const fs::path& pat
   description.WriteRadar(*plain);  // at the end, as GDAL would write it twice otherwise
   pixels.Counts().WriteStatistics(*plain);
   if (isWhole) {
-    description.WriteClasses(*plain);
+    description.WriteClasses(*plain, pixels.Counts());
     pixels.Counts().WriteHistograms(*plain);
   }
   plain->FlushCache(true);

@@ -179,11 +179,15 @@ void Validity::GiveUpNumber(PlainPixels& file) {
 // A number that no valid pixel has; none where that cannot be found out soon.
 std::optional<double> Validity::FindFreeNumber(const PlainPixels& file, std::span<const Tally> tallies) const {
   const rstPixelType type = file.Type();
-  if (!IsInteger(type)) return std::nullopt;
   const PixelRange all = QueryMinMax(type);
   PixelRange used = Tally().Range();
   for (const Tally& tally : tallies)
     used = {std::min(used.low, tally.Range().low), std::max(used.high, tally.Range().high)};
+  if (IsFloating(type)) {
+    constexpr double usual = -9999;
+    return used.low > usual ? std::optional(usual) : used.low > all.low ? std::optional(all.low) : std::nullopt;
+  }
+  if (!IsInteger(type)) return std::nullopt;
   const bool isSigned = all.low < 0;
   if (isSigned && used.low > all.low) return all.low;
   if (used.high < all.high) return all.high;
@@ -216,6 +220,11 @@ bool Validity::IsHopeless(const PlainPixels& file, std::span<const Tally> tallie
 
 // A number says more than a mask, which few formats have, and which is the same for all bands.
 bool Validity::Settle(PlainPixels& file, std::vector<Tally>& tallies, bool takesNumbers) {
+  if (!m_ways.nan && m_anyInvalid && m_number && std::isnan(*m_number)) {
+    const std::optional<double> free = FindFreeNumber(file, tallies);
+    if (free) UseNumber(*free, file);
+    return free.has_value();
+  }
   if (m_ways.alpha || !HasMask()) return m_ways.shared || !m_losesPixels;
   const bool isOneMask = !m_masksDiffer && m_ways.mask;
   if (m_ways.number && takesNumbers && !isOneMask) {
@@ -236,7 +245,7 @@ bool Validity::Settle(PlainPixels& file, std::vector<Tally>& tallies, bool takes
 
 bool Validity::ChooseNumber(const PlainPixels& file, std::span<const Tally> tallies) {
   if (m_anyInvalid) return false;
-  m_number = IsFloating(file.Type()) ? std::optional(nan) : FindFreeNumber(file, tallies);
+  m_number = IsFloating(file.Type()) && m_ways.nan ? std::optional(nan) : FindFreeNumber(file, tallies);
   return m_number.has_value();
 }
 

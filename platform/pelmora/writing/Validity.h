@@ -19,6 +19,7 @@ class Validity {
   struct Ways {
     std::int32_t shown;   // the first bands, whose gaps count in what all share
     bool number = true;   // false where numbers are altered, as JPEG does
+    bool nan = true;      // false where floating pixels need another number
     bool mask = false;    // of all bands
     bool alpha = false;   // the last band is one, if no number is stated
     bool shared = false;  // a pixel that is invalid in some bands may become so in all
