@@ -105,8 +105,9 @@ HRESULT SwathFunction::OpenVariable(const Binding& binding) {
   const std::vector<CubeVariable> variables = file->Info().variables;
   std::size_t chosen = variables.size();
   for (std::size_t i = variables.size(); i-- > 0;) {
+    const String array = FromUtf8(file->Array(i).path);  // through its groups
     const bool isNamed =
-        EqualNoCase(variables[i].name, name) || EqualNoCase(FileOf(FromUtf8(file->Array(i).path)), name);
+        EqualNoCase(variables[i].name, name) || EqualNoCase(array, name) || EqualNoCase(FileOf(array), name);
     if (wanted.slice || (name.empty() ? !file->Array(i).longitudes.empty() : isNamed)) chosen = i;
   }
   if (chosen == variables.size())

@@ -81,6 +81,26 @@ def check_even_variables_beside_swaths():
     np.testing.assert_array_equal(values[clear], want[row[clear], column[clear]])
 
 
+def check_groups():
+    """A file and a name with its groups lead to that variable, where several groups have one of that name."""
+    path = f"{FOLDER}/groups.nc"
+    with netCDF4.Dataset(path, "w") as file:
+        for number, name in enumerate(("first", "second")):
+            group = file.createGroup(name)
+            for dimension, size in (("along", 31), ("across", 24)):
+                group.createDimension(dimension, size)
+            for variable, numbers, attributes in (
+                    ("longitude", ACROSS, {"units": "degrees_east"}), ("latitude", ALONG, {"units": "degrees_north"}),
+                    ("other", ACROSS * 0 - 1, {"coordinates": "longitude latitude"}),
+                    ("smoke", ACROSS * 0 + number, {"coordinates": "longitude latitude"})):
+                made = group.createVariable(variable, "f4", ("along", "across"))
+                made.setncatts(attributes)
+                made[:] = numbers
+    for number, name in enumerate(("first", "second")):
+        out, valid = render("Swath", "group.tif", f"Raster={path}\\{name}/smoke")
+        assert valid.any() and (out[valid] == number).all(), name
+
+
 def check_spectra():
     """A spectrometer's cube, as it is delivered, keeps its bands and their light from file to file."""
     shares = np.array([0.1, 0.2, 0.3, 0.6])
@@ -180,4 +200,5 @@ check_pictures()
 check_calibrated_numbers()
 check_files_that_are_packed_in_several_ways()
 check_even_variables_beside_swaths()
+check_groups()
 check_spectra()
