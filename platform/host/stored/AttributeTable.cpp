@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <optional>
 
 #include "platform/host/tables/MemoryTable.h"
@@ -179,7 +180,10 @@ HRESULT WriteAttributeTable(ITable& table, GDALRasterBand& band, const ValueCoun
       continue;
     if (isCount) countColumn = static_cast<int>(kept.size());
     if (index == valueField) valueColumn = static_cast<int>(kept.size());
-    target.CreateColumn(ToUtf8(field.name).c_str(), isCount ? GFT_Real : *type,
+    const bool isTooLarge = isCount && std::ranges::any_of(*counts, [](const auto& row) {
+                              return row.second > std::numeric_limits<std::int32_t>::max();
+                            });
+    target.CreateColumn(ToUtf8(field.name).c_str(), isTooLarge ? GFT_Real : *type,
                         isCount ? GFU_PixelCount : UseOf(field));
     kept.push_back(index);
   }
@@ -190,7 +194,7 @@ HRESULT WriteAttributeTable(ITable& table, GDALRasterBand& band, const ValueCoun
   };
   target.SetRowCount(codes);
   for (int code = 0; code < codes; ++code) {
-    target.SetValue(code, valueColumn, code);
+    if (valueColumn >= 0) target.SetValue(code, valueColumn, code);
     putCount(code, code);
   }
   ComPtr<ICursor> cursor;

@@ -65,6 +65,7 @@ bool KeepsPixels(const FileFormat& format, const fs::path& plain, const fs::path
 
 // Some formats have no place for the number of missing pixels, but GDAL finds it in the notes beside the file.
 void NoteMissing(double number, GDALDataset& written) {
+  if (HasGdalError()) return;  // which counts, other than what is forgotten below
   for (int index = 1; index <= written.GetRasterCount(); ++index) {
     GDALRasterBand& band = *written.GetRasterBand(index);
     int isKnown = FALSE;

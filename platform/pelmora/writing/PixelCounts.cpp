@@ -10,7 +10,6 @@
 #include "platform/host/stored/StoredStatistics.h"
 
 namespace tovi {
-
 namespace {
 
 void CountValues(const PixelBlock& block, const BitMask& counted, ValueCounts& counts) {
