@@ -157,14 +157,14 @@ ComPtr<ITable> ReadAttributeTable(GDALRasterBand& band) {
   return MakeMemoryTable(fields, u"Attributes", std::move(rows));
 }
 
-HRESULT WriteAttributeTable(ITable& table, GDALRasterBand& band, const ValueCounts* counts) {
+HRESULT WriteAttributeTable(ITable& table, GDALRasterBand& band, const ValueCounts* counts, bool keepsRows) {
   ComPtr<IFields> fields;
   std::int32_t fieldCount = 0, valueField = -1, codes = 0;
   RETURN_IF_FAILED(table.get_Fields(&fields));
   RETURN_IF_FAILED(fields->get_Count(&fieldCount));
   RETURN_IF_FAILED(fields->FindField(u"Value", &valueField));
   // In these files the number of a row is the value that it tells about, and its colours are the palette.
-  const bool isNumbered = EQUAL(band.GetDataset()->GetDriverName(), "HFA");
+  const bool isNumbered = !keepsRows && EQUAL(band.GetDataset()->GetDriverName(), "HFA");
   if (isNumbered && valueField >= 0) RETURN_IF_FAILED(CountCodes(table, valueField, codes));
   const bool leavesColours = isNumbered && (codes == 0 || band.GetColorTable());
 

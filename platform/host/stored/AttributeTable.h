@@ -28,6 +28,7 @@ bool HasPixelCounts(ITable& table);
 // Numbers stay numbers and all else becomes text; identifiers, shapes, blobs and rasters are left out. The counts of
 // the band's pixels replace those of the table, which are left out where none are known. Null keeps what the table
 // says.
-HRESULT WriteAttributeTable(ITable& table, GDALRasterBand& band, const ValueCounts* counts);
+// Some formats number their rows by the values, and get a row for each, unless the table is to be read as it is.
+HRESULT WriteAttributeTable(ITable& table, GDALRasterBand& band, const ValueCounts* counts, bool keepsRows);
 
 }  // namespace tovi

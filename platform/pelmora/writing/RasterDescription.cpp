@@ -152,7 +152,8 @@ bool RasterDescription::CountsClasses() const {
 
 void RasterDescription::WriteClasses(GDALDataset& file, const PixelCounts& counts) const {
   const auto table = m_classes.Query<ITable>();
-  const HRESULT kept = table ? WriteAttributeTable(*table, *file.GetRasterBand(1), counts.Classes()) : S_OK;
+  const HRESULT kept =
+      table ? WriteAttributeTable(*table, *file.GetRasterBand(1), counts.Classes(), m_options.standsIn) : S_OK;
   if (Failed(kept) && m_format.Is("GTiff")) throw ResultError(kept);
   if (Failed(kept)) ForgetGdalError();  // some formats have no place for it, or only for colours
 }
