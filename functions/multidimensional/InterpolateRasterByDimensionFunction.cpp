@@ -1,6 +1,7 @@
 // Slices at values that a multidimensional raster does not have, from the slices around them.
 #include "functions/multidimensional/InterpolateRasterByDimensionFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/multidimensional/SliceNames.h"
 #include "platform/pelmora/arguments/FunctionInterfaces.h"
 #include "platform/pelmora/loops/Maps.h"
@@ -38,12 +39,15 @@ struct Neighbours {
 };
 
 Neighbours FindNeighbours(const CubeDimension& dimension, double wanted) {
+  const auto placeOf = [&, dateOf = DatesOf(dimension)](std::size_t i) {
+    return PositionOf(dateOf(dimension.values[i]));
+  };
   for (std::size_t i = 0; i < dimension.values.size(); ++i) {
-    const double at = PositionOf(dimension.values[i]);
+    const double at = placeOf(i);
     if (IsSame(dimension, at, wanted)) return {i, i};
     if (at < wanted) continue;
     if (i == 0) return {Neighbours::none, i, 0, at - wanted};
-    const double below = PositionOf(dimension.values[i - 1]);
+    const double below = placeOf(i - 1);
     return {i - 1, i, wanted - below, at - below};
   }
   return {};
@@ -57,7 +61,7 @@ bool ReachesBeyond(const CubeInfo& wanted, const CubeInfo& slices) {
       const CubeDimension* const own = source ? source->Find(dimension.name) : nullptr;
       if (!own || dimension.values.empty()) continue;
       for (const DimensionValue& value : {dimension.values.front(), dimension.values.back()}) {
-        const Neighbours around = FindNeighbours(*own, PositionOf(value));
+        const Neighbours around = FindNeighbours(*own, PositionOf(DatesOf(dimension)(value)));
         if (around.lower == Neighbours::none || around.upper == Neighbours::none) return true;
       }
     }
@@ -153,7 +157,7 @@ HRESULT InterpolateRasterByDimensionFunction::Read(const Request& request, Pixel
   Place place{*m_slices.Find(shown->name)};
   for (const CubeDimension& dimension : place.variable.dimensions) {
     double wanted = first.empty() ? asked.PositionOn(dimension.name) : m_output.PositionOf(first[0], dimension.name);
-    if (std::isnan(wanted)) wanted = PositionOf(dimension.values.front());
+    if (std::isnan(wanted)) wanted = PositionOf(DatesOf(dimension)(dimension.values.front()));
     place.around.push_back(Around(dimension, wanted));
   }
   place.chosen.entries.push_back({.variable = place.variable.name});

@@ -151,9 +151,7 @@ HRESULT TrendAnalysisFunction::ReadCycle(const Binding& binding, const CubeInfo&
 HRESULT TrendAnalysisFunction::CheckModel(const Binding& binding, const CubeInfo& cube) const {
   if (!HasModel(m_parameters.regressionType)) return S_OK;
   for (const CubeVariable& variable : cube.variables) {
-    std::vector<double> positions;
-    for (const DimensionValue& value : variable.Find(m_parameters.dimension)->values)
-      positions.push_back(PositionOf(value));
+    const std::vector<double> positions = PositionsOf(*variable.Find(m_parameters.dimension));
     const TrendModel model(m_parameters, positions);
     if (!model.TellsWaves() && model.IsSolvable())
       binding.Warn(u"The slices hardly tell such waves from a line: small errors of values make large ones.");
@@ -181,9 +179,7 @@ HRESULT TrendAnalysisFunction::ChooseSeasons(const Binding& binding, const CubeI
     return binding.Refuse(Args::SeasonalPeriod, E_INVALIDARG, u"Seasons are days or months.");
   m_calendar = SourceTime::CalendarOf(*cube.variables.front().Find(m_parameters.dimension));
   for (const CubeVariable& variable : cube.variables) {
-    std::vector<double> positions;
-    for (const DimensionValue& value : variable.Find(m_parameters.dimension)->values)
-      positions.push_back(PositionOf(value));
+    const std::vector<double> positions = PositionsOf(*variable.Find(m_parameters.dimension));
     const Seasons seasons = SeasonsOf(positions);
     const auto recurs = [](const auto& season) { return season.second.size() > 1; };
     if (seasons.size() < 2 || std::ranges::none_of(seasons, recurs))

@@ -2,7 +2,9 @@
 """Series of two products meet by the months, days and years that they describe, however each dates them. The expected
 numbers are numpy's, made of the slices that belong together."""
 import itertools
+import json
 import os
+import subprocess
 import sys
 
 import cftime
@@ -16,7 +18,7 @@ UNIT = "days since 1990-01-01"
 RANDOM = np.random.default_rng(69)
 
 
-def series(name, values, times, calendar="standard", bounds=None):
+def series(name, values, times, calendar="standard", bounds=None, kind="bounds"):
     path = f"{FOLDER}/{name}.nc"
     with netCDF4.Dataset(path, "w") as file:
         for axis, places, unit in (("time", times, UNIT), ("lat", [10.5, 9.5], "degrees_north"),
@@ -27,7 +29,7 @@ def series(name, values, times, calendar="standard", bounds=None):
             coordinate[:] = places
         file["time"].calendar = calendar
         if bounds is not None:
-            file["time"].bounds = "time_bounds"
+            file["time"].setncattr(kind, "time_bounds")
             file.createVariable("time_bounds", "f8", ("time", "side"))[:] = bounds
         file.createVariable(name, "f8", ("time", "lat", "lon"))[:] = values
     return path
@@ -72,4 +74,76 @@ def check_months():
         assert valid.all() and np.allclose(out.ravel(), want, atol=1e-12), (one, other)
 
 
+def slices_of(function, *words):
+    """One number of each slice; all pixels have the same."""
+    subprocess.run([sys.argv[1], function, *words, "-o", f"{FOLDER}/slices.nc"], check=True)
+    with netCDF4.Dataset(f"{FOLDER}/slices.nc") as file:
+        return next(v for v in file.variables.values() if v.ndim == 3)[:, 0, 0]
+
+
+def means(path, unit, interval=1, **more):
+    steps = {"dimension": "StdTime", "intervalUnits": unit, "intervalValue": interval, **more}
+    mean = {"rasterFunction": "MosaicRasters", "rasterFunctionArguments": {"Rasters": "$$", "MosaicType": "Mean"}}
+    return slices_of("RasterCollection", f"RasterCollection={path}", f"AggregationDefinition={json.dumps(steps)}",
+                     f"AggregationFunction={json.dumps(mean)}")
+
+
+def anomalies(path, normal):
+    return slices_of("Arithmetic", f"Raster={path}", f"Raster2={normal}", "Operation=Difference")
+
+
+def uniform(numbers):
+    return np.broadcast_to(np.reshape(numbers, (-1, 1, 1)), (len(numbers), 2, 3))
+
+
+def check_climatologies():
+    """The months of long-term means share their years, and the hours of a mean day its days. The file's own dates,
+    often in the year 1, tell them apart, or what recurs in their bounds."""
+    first, last = limits("standard", [1981], 12), limits("standard", [2010], 12)
+    months = 10.0 * np.arange(12)
+    bounds = limits("standard", range(2007, 2010), 12)
+    monthly = [series(f"monthly{i}", uniform(np.tile(months, 3) + 1), bounds.mean(axis=1) if i else bounds[:, 0],
+                      bounds=bounds if i else None) for i in range(2)]
+    for year, end in itertools.product((1, 1995), (0, 1)):  # some files end a month where its last one begins
+        dates = limits("standard", [year], 12)[:, 0] + (0 if year == 1 else 15)
+        normal = series("normal", uniform(months), dates, bounds=np.c_[first[:, 0], last[:, end]], kind="climatology")
+        for path in monthly:
+            np.testing.assert_array_equal(anomalies(path, normal), np.ones(36))
+        np.testing.assert_array_equal(means(normal, "months", maximum=0), months)
+        np.testing.assert_array_equal(means(normal, "months", 3), [10, 40, 70, 100])
+        np.testing.assert_array_equal(means(normal, "years"), [55])
+        for date, month in (("1995-03", 2), ("1995-03-02", 2), ("1996-07", 6)):
+            shown, _ = render("Identity", "month.tif", f"Raster={normal}", "--slice", f"StdTime={date}")
+            assert (shown == months[month]).all(), (year, end, date)
+    between, _ = render("InterpolateRasterByDimension", "between.tif", f"Raster={normal}",
+                        "--slice", "StdTime=1995-03-31T12:00", 'DimensionDefinition=[{"dimension": "StdTime", "values": ["1995-03-31T12:00"]}]')
+    assert (between == 25).all()
+    start = np.arange(0, 10, 0.25)
+    hourly = series("hourly", uniform(np.tile(months[:4] + 1, 10)), start + 0.125, bounds=np.c_[start, start + 0.25])
+    day = series("day", uniform(months[:4]), start[:4] + 0.125, bounds=np.c_[start[:4], start[:4] + 29.25],
+                 kind="climatology")
+    np.testing.assert_array_equal(anomalies(hourly, day), np.ones(40))
+
+
+def check_own_means():
+    """Periods that reach into the next season count where their middle lies, in the means and in the anomalies."""
+    years = limits("standard", range(2005, 2008), 1)[:, 0]
+    eight = (years[:, None] + np.arange(0, 365, 8)).ravel()  # they begin anew each year
+    for start, length, unit, interval, season in (
+            (years[0] + np.arange(0, 1092, 7), 7, "months", 1, lambda date: date.month),
+            (eight, 8, "days", 8, lambda date: (date.dayofyr - 1) // 8),
+            (eight, 8, "days", 1, lambda date: date.dayofyr),
+            (years[0] + np.arange(0, 20, 0.125), 0.125, "hours", 1, lambda date: date.hour)):
+        values = RANDOM.normal(0, 1, len(start))
+        path = series("own", uniform(values), start + length / 2, bounds=np.c_[start, start + length])
+        seasons = np.array([season(date) for date in cftime.num2date(start + length / 2, UNIT, "standard")])
+        want = {k: values[seasons == k].mean() for k in np.unique(seasons)}
+        np.testing.assert_allclose(means(path, unit, interval, maximum=0), list(want.values()), atol=1e-12)
+        os.replace(f"{FOLDER}/slices.nc", f"{FOLDER}/seasons.nc")
+        np.testing.assert_allclose(anomalies(path, f"{FOLDER}/seasons.nc"), values - [want[k] for k in seasons],
+                                   atol=1e-12)
+
+
 check_months()
+check_climatologies()
+check_own_means()

@@ -18,6 +18,13 @@ DimensionValue Hull(std::span<const DimensionValue> values) {
   for (const DimensionValue& value : values) hull = {std::min(hull.start, value.start), std::max(hull.end, value.end)};
   return hull;
 }
+// A value that selects exactly these.
+DimensionValue Gathered(std::span<const DimensionValue> values, const CubeDimension& dimension) {
+  if (values.size() == 1) return values.front();
+  std::vector<DimensionValue> dates;
+  std::ranges::transform(values, std::back_inserter(dates), DatesOf(dimension));
+  return Hull(dates);
+}
 
 std::vector<DimensionValue> ExplicitValues(const Aggregation& how) {
   const std::vector<double>& starts = how.starts.empty() ? how.ends : how.starts;
@@ -32,9 +39,10 @@ std::vector<DimensionValue> RecurringValues(const Aggregation& how, const CubeDi
   const auto interval = static_cast<std::int32_t>(std::clamp(how.interval, 1.0, unitStep - 1));
   const double kind = RecurringValue(how.units, interval, 0).start;
   const SourceTime calendar = SourceTime::CalendarOf(dimension);
+  const auto dateOf = DatesOf(dimension);
   std::vector<DimensionValue> seasons;
   for (const DimensionValue& value : dimension.values)
-    if (const std::int32_t season = SeasonOf(value, kind, calendar); season > 0)
+    if (const std::int32_t season = SeasonOf(dateOf(value), kind, calendar); season > 0)
       seasons.push_back(RecurringValue(how.units, interval, season));
   SortValues(seasons);
   return seasons;
@@ -49,13 +57,11 @@ double StepFrom(double first, double steps, toviTimeUnits unit) {
 std::vector<DimensionValue> SteppedValues(const Aggregation& how, const CubeDimension& dimension) {
   std::vector<DimensionValue> values = dimension.values;
   if (values.empty()) return values;
-  std::ranges::sort(values, {}, [](const DimensionValue& value) { return PositionOf(value); });
-  const auto firstBehind = [&](double position) {
-    return std::ranges::lower_bound(values, position, {},
-                                    [](const DimensionValue& value) { return PositionOf(value); });
-  };
+  const auto placeOf = [dateOf = DatesOf(dimension)](const DimensionValue& value) { return PositionOf(dateOf(value)); };
+  std::ranges::sort(values, {}, placeOf);
+  const auto firstBehind = [&](double position) { return std::ranges::lower_bound(values, position, {}, placeOf); };
   const bool isTime = dimension.IsTime(), startsAnywhere = std::isnan(how.minimum);
-  const double first = startsAnywhere ? Hull(values).start : how.minimum;
+  const double first = startsAnywhere ? Gathered(values, dimension).start : how.minimum;
   const SourceTime calendar = SourceTime::CalendarOf(dimension);
   const SourceTime steps =
       startsAnywhere ? calendar.StepsFromBeginning(first, how.units) : calendar.StepsFrom(first, how.units);
@@ -72,9 +78,9 @@ std::vector<DimensionValue> SteppedValues(const Aggregation& how, const CubeDime
     if (isTime && next == start) continue;  // hours of a day that our month lacks
     const auto begin = firstBehind(start), behind = firstBehind(end);
     if (begin == values.end() || !(next > start)) break;
-    if (begin != behind) gathered.push_back(Hull({begin, behind}));
+    if (begin != behind) gathered.push_back(Gathered({begin, behind}, dimension));
     // Pass over most of a long gap at once; steps of the calendar differ in length by less than a tenth.
-    else k += std::max(0.0, std::floor((PositionOf(*begin) - end) / (next - start) * 0.9) - 2);
+    else k += std::max(0.0, std::floor((placeOf(*begin) - end) / (next - start) * 0.9) - 2);
   }
   return gathered;
 }
@@ -83,10 +89,12 @@ std::vector<DimensionValue> AggregatedValues(const CubeDimension& dimension, con
   if (!how.starts.empty() || !how.ends.empty()) return ExplicitValues(how);
   if (MakesSeasons(how)) return RecurringValues(how, dimension);
   if (how.interval > 0) return SteppedValues(how, dimension);
+  const auto dateOf = DatesOf(dimension);
   std::vector<DimensionValue> within;
   for (const DimensionValue& value : dimension.values)
-    if (!(PositionOf(value) < how.minimum) && !(PositionOf(value) > how.maximum)) within.push_back(value);
-  return within.empty() ? within : std::vector{Hull(within)};
+    if (const double place = PositionOf(dateOf(value)); !(place < how.minimum) && !(place > how.maximum))
+      within.push_back(value);
+  return within.empty() ? within : std::vector{Gathered(within, dimension)};
 }
 
 }  // namespace
@@ -99,7 +107,19 @@ toviTimeUnits UnitOfSeason(double recurringStart) {
   return static_cast<toviTimeUnits>(std::clamp(-recurringStart / unitStep, 0.0, 100.0));
 }
 
+double LengthOfSeason(double recurringStart) {
+  const toviTimeUnits unit = UnitOfSeason(recurringStart);
+  return DaysIn(unit) * (RecurringValue(unit, 0, 0).start - recurringStart);
+}
+
 bool CanRecur(toviTimeUnits unit) { return unit == toviTimeHours || unit == toviTimeDays || unit == toviTimeMonths; }
+
+std::vector<double> PositionsOf(const CubeDimension& dimension) {
+  std::vector<double> positions;
+  for (const auto dateOf = DatesOf(dimension); const DimensionValue& value : dimension.values)
+    positions.push_back(PositionOf(dateOf(value)));
+  return positions;
+}
 
 bool MakesSeasons(const Aggregation& how) {
   return how.starts.empty() && how.ends.empty() && how.interval > 0 && how.maximum == 0.0 && std::isnan(how.minimum);
@@ -113,7 +133,7 @@ std::int32_t SeasonOf(const DimensionValue& period, double recurringStart, const
   const SourceTime::Place place = calendar.PlaceOf(period);
   const auto season = [&](unsigned passed) { return static_cast<std::int32_t>(passed) / interval + 1; };
   switch (unit) {
-    case toviTimeHours: return season(place.hour);
+    case toviTimeHours: return season(static_cast<unsigned>(place.hour));
     case toviTimeDays: return season(place.dayOfYear - 1);
     case toviTimeMonths: return season(place.month - 1);
     default: return 0;

@@ -11,6 +11,8 @@ namespace tovi {
 
 struct IMultidimensionalInfo;
 
+inline constexpr double longestYear = 366;
+
 // The bits count: stored definitions hold them as they are.
 inline constexpr double unsetBound = std::bit_cast<double>(std::uint64_t{0x7FF8000000000001});
 
@@ -58,6 +60,17 @@ Aggregation ValuesOf(IAggregationDefinition* definition);
 // Makes the library's object and lets it read a JSON document.
 HRESULT ToAggregationDefinition(TextView text, ComPtr<IAggregationDefinition>& out);
 
+// Turns the values of a dimension into what tells where they lie in time. Seasons of a climatology share their years,
+// so that only the date which the file gives them tells one from another.
+inline auto DatesOf(const CubeDimension& dimension) {
+  return [isClimatology = dimension.IsClimatology()](const DimensionValue& value) {
+    const bool isDated = isClimatology && !RECURRING(value.start) && !std::isnan(value.centre);
+    return isDated ? DimensionValue{value.centre, value.centre} : value;
+  };
+}
+
+std::vector<double> PositionsOf(const CubeDimension& dimension);  // each as one number
+
 // Whether the values are to become seasons that come back every year or every day.
 bool MakesSeasons(const Aggregation& how);
 
@@ -81,6 +94,8 @@ HRESULT GenerateDimensionValues(const GeneratedValues& how, std::vector<Dimensio
 DimensionValue RecurringValue(toviTimeUnits unit, std::int32_t interval, std::int32_t season);
 toviTimeUnits UnitOfSeason(double recurringStart);
 bool CanRecur(toviTimeUnits unit);
+// The mean length of such a season in days.
+double LengthOfSeason(double recurringStart);
 // The number of the season in which the middle of a period lies, for the kind that a recurring start tells; 0 for an
 // unknown kind.
 std::int32_t SeasonOf(const DimensionValue& period, double recurringStart, const SourceTime& calendar = {});

@@ -66,19 +66,42 @@ double LastMomentOf(const DimensionValue& range) {
   return range.end > range.start ? range.end - millisecond : range.start;
 }
 
-// Days are ordered by it as they are in a year.
-unsigned DayInYear(double time, const SourceTime& calendar) {
-  const SourceTime::Place place = calendar.PlaceOf({time, time});
-  constexpr unsigned daysOfLongestMonth = 31;
-  return place.month * daysOfLongestMonth + place.day;
-}
+// Days and hours are ordered by it as they are in a year, whose months all have 31 days.
+constexpr double daysOfMonth = 31, daysOfYear = 12 * daysOfMonth;
+double DayInYear(const SourceTime::Place& place) { return place.month * daysOfMonth + place.day; }
 
-// Whether a time lies in the season that a range of several years means: from the day of its start to that of its end.
-bool LiesInSeason(double time, const DimensionValue& range, const SourceTime& calendar) {
-  const unsigned day = DayInYear(time, calendar), first = DayInYear(range.start, calendar),
-                 last = DayInYear(LastMomentOf(range), calendar);
-  return first <= last ? first <= day && day <= last : first <= day || day <= last;
-}
+// What a range of several years means in each of them, or on each day: the first hours of all days in April.
+class Season {
+ public:
+  // `next` is the season that follows it.
+  Season(const DimensionValue& range, const DimensionValue& next, const SourceTime& calendar) {
+    const auto placeOf = [&](double time) { return calendar.PlaceOf({time, time}); };
+    const SourceTime::Place first = placeOf(range.start), end = placeOf(range.end);
+    m_firstDay = DayInYear(first);
+    m_endDay = DayInYear(end);
+    m_firstHour = first.hour;
+    m_endHour = end.hour;
+    if (IsPartOfDay() || range.start == range.end) m_endDay = DayInYear(placeOf(LastMomentOf(range))) + 1;
+    // Some files let the last year's season end when it begins.
+    else if (m_firstDay == m_endDay) m_endDay = DayInYear(placeOf(next.start));
+  }
+  bool Holds(const SourceTime::Place& place) const {
+    return IsWithin(DayInYear(place), m_firstDay, m_endDay) &&
+           (!IsPartOfDay() || IsWithin(place.hour, m_firstHour, m_endHour));
+  }
+  double Length() const {  // in days, about
+    if (IsPartOfDay()) return (m_endHour - m_firstHour) / 24 + (m_endHour < m_firstHour ? 1 : 0);
+    return m_endDay - m_firstDay + (m_endDay <= m_firstDay ? daysOfYear : 0);
+  }
+
+ private:
+  bool IsPartOfDay() const { return m_firstHour != m_endHour; }
+  static bool IsWithin(double place, double first, double end) {
+    return first < end ? first <= place && place < end : first <= place || place < end;
+  }
+
+  double m_firstDay, m_endDay, m_firstHour, m_endHour;
+};
 
 }  // namespace
 
@@ -230,12 +253,26 @@ std::vector<std::size_t> CubeDimension::Match(DimensionValue pair) const {
   if (positions.empty() && pair.isMeeting && values.size() == 1) positions = {0};
   if (positions.empty() && pair.isMeeting) positions = PeriodWith(pair);
   if (!positions.empty()) return positions;
+  const auto dateOf = DatesOf(*this);
   if (RECURRING(pair.start)) {
     const auto season = static_cast<std::int32_t>(std::clamp(pair.end, 0.0, 1e6));
     const SourceTime calendar = SourceTime::CalendarOf(*this);
-    return select([&](const auto& v) { return season > 0 && SeasonOf(v, pair.start, calendar) == season; });
+    return select([&](const auto& v) { return season > 0 && SeasonOf(dateOf(v), pair.start, calendar) == season; });
   }
   const auto isSame = [&](double a, double b) { return IsSameNumber(a, b, tolerance); };
+  const auto isInside = [&](const DimensionValue& v) {
+    const double position = PositionOf(dateOf(v));
+    return (pair.start <= position || isSame(pair.start, position)) &&
+           (position <= pair.end || isSame(position, pair.end));
+  };
+  if (IsClimatology()) {
+    positions = select(isInside);
+    if (!positions.empty()) return positions;
+    // Any of its years will do.
+    positions = SeasonsWith(pair);
+    std::erase_if(positions, [&](std::size_t i) { return pair.start < values[i].start || values[i].end < pair.end; });
+    return positions;
+  }
   if (isSame(pair.start, pair.end)) {
     positions = select([&](const DimensionValue& v) {
       if (RECURRING(v.start)) return isSame(v.end, pair.start);  // seasons are known by their numbers
@@ -251,11 +288,7 @@ std::vector<std::size_t> CubeDimension::Match(DimensionValue pair) const {
     std::erase_if(positions, [&](std::size_t i) { return distance(i) > nearest; });
     return positions;
   }
-  return select([&](const DimensionValue& v) {
-    const double position = PositionOf(v);
-    return (pair.start <= position || isSame(pair.start, position)) &&
-           (position <= pair.end || isSame(position, pair.end));
-  });
+  return select(isInside);
 }
 
 std::optional<std::size_t> CubeDimension::PartnerOf(const DimensionValue& time) const {
@@ -267,16 +300,42 @@ std::optional<std::size_t> CubeDimension::PartnerOf(const DimensionValue& time) 
 
 std::vector<std::size_t> CubeDimension::SeasonsWith(const DimensionValue& time) const {
   if (!IsTime() || RECURRING(time.start) || !std::isfinite(time.start + time.end)) return {};
-  const bool isClimatology = IsClimatology();
-  if (!isClimatology && !IsRecurring()) return {};
-  const double last = LastMomentOf(time);
+  if (!IsClimatology() && !IsRecurring()) return {};
   const SourceTime calendar = SourceTime::CalendarOf(*this);
-  const auto seasonOf = [&](double moment, double kind) { return SeasonOf({moment, moment}, kind, calendar); };
-  return PositionsWhere(values, [&](const DimensionValue& season) {
-    if (RECURRING(season.start))
-      return seasonOf(time.start, season.start) == season.end && seasonOf(last, season.start) == season.end;
-    return isClimatology && LiesInSeason(time.start, season, calendar) && LiesInSeason(last, season, calendar);
-  });
+  const auto seasonAt = [&](std::size_t i) { return Season(values[i], values[(i + 1) % values.size()], calendar); };
+  const auto seasonsAt = [&](const DimensionValue& period) {
+    const SourceTime::Place place = calendar.PlaceOf(period);
+    std::vector<std::size_t> around;
+    for (std::size_t i = 0; i < values.size(); ++i) {
+      const DimensionValue& own = values[i];
+      if (RECURRING(own.start) ? SeasonOf(period, own.start, calendar) == own.end : seasonAt(i).Holds(place))
+        around.push_back(i);
+    }
+    return around;
+  };
+  // What lasts longer than a year is a season of another climatology.
+  const bool isSeason = time.end - time.start > longestYear;
+  const double date = std::isnan(time.centre) ? time.start : time.centre;
+  const DimensionValue period = isSeason ? DimensionValue{date, date} : time;
+  std::vector<std::size_t> found = seasonsAt(period);
+  if (found.empty()) return found;
+  // Seasons may overlap, and those of other years come back, too.
+  const auto distance = [&](std::size_t i) {
+    const DimensionValue own = DatesOf(*this)(values[i]);
+    const double days = std::abs(DayInYear(calendar.PlaceOf(own)) - DayInYear(calendar.PlaceOf(period)));
+    return std::pair(std::min(days, daysOfYear - days), std::abs(PositionOf(own) - PositionOf(period)));
+  };
+  if (found.size() > 1) found = {std::ranges::min(found, {}, distance)};
+  // The mean of a quarter is none of a month, unless there are no other months.
+  const double start = values[found[0]].start;
+  const double length = isSeason ? Season(time, time, calendar).Length() : time.end - time.start;
+  const double longest = longestPeriod * (RECURRING(start) ? LengthOfSeason(start) : seasonAt(found[0]).Length());
+  const auto isInOther = [&](double end) {
+    const std::vector<std::size_t> around = seasonsAt({end, end});
+    return !around.empty() && around != found;
+  };
+  if (length > longest && (isInOther(time.start) || isInOther(LastMomentOf(time)))) return {};
+  return found;
 }
 
 std::vector<std::size_t> CubeDimension::PeriodWith(const DimensionValue& time) const {
@@ -361,7 +420,8 @@ double CubeInfo::PositionOf(const Slice& slice, TextView dimension) const {
   const CubeVariable& variable = variables[slice.variable];
   const CubeDimension* found = variable.Find(dimension);
   if (!found) return std::nan("");
-  return tovi::PositionOf(found->values[slice.values[static_cast<std::size_t>(found - variable.dimensions.data())]]);
+  const std::size_t place = slice.values[static_cast<std::size_t>(found - variable.dimensions.data())];
+  return tovi::PositionOf(DatesOf(*found)(found->values[place]));
 }
 
 // ---- selections

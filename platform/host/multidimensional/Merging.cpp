@@ -116,7 +116,6 @@ std::vector<DimensionValue> MergeValues(Dimensions dimensions, bool isUnion) {
 
 // Whether the value is a season itself, or lies within one year: means of many years meet no month.
 bool MayLieInSeason(const CubeDimension& dimension, const DimensionValue& value) {
-  constexpr double longestYear = 366;
   return HasSeasons(dimension) || value.end - value.start <= longestYear;
 }
 

@@ -361,12 +361,12 @@ double SourceTime::NumberOf(Moment moment) const {
 // ---- periods
 
 SourceTime::Place SourceTime::PlaceOf(const DimensionValue& period) const {
-  constexpr std::int64_t hourLength = 3600000;
+  constexpr double hourLength = 3600000;
   const Moment moment = MiddleOf(period);
   const std::int64_t day = FloorOf(moment, dayLength);
   const Date date = DateOf(day);
   return {date.month, date.day, static_cast<unsigned>(day - DayNumber({date.year, 1, 1})) + 1,
-          static_cast<unsigned>((moment - day * dayLength) / hourLength)};
+          static_cast<double>(moment - day * dayLength) / hourLength};
 }
 
 SourceTime SourceTime::StepsFrom(double time, toviTimeUnits unit) const {

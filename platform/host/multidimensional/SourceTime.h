@@ -40,7 +40,7 @@ class SourceTime {
   // Where the middle of a period lies. Times on a date that the calendar lacks belong to the day before.
   struct Place {
     unsigned month, day, dayOfYear;  // from 1
-    unsigned hour;                   // from 0
+    double hour;                     // from 0, with what has passed of it
   };
   Place PlaceOf(const DimensionValue& period) const;
   // Counts units from a time on, or from the beginning of the unit in which it lies.

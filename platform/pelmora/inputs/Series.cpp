@@ -6,6 +6,7 @@
 #include <map>
 #include <numeric>
 
+#include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/rasters/SeriesBlocks.h"
 #include "platform/host/stored/CubeDataset.h"
 #include "platform/parallel/Budget.h"
@@ -162,13 +163,16 @@ SeriesAxis AxisOf(const Raster& input, TextView dimension, const Raster* reader)
   axis.slices = {.entries = {{.variable = variable.name}}};
   for (std::size_t i = 0; i < variable.dimensions.size(); ++i) {
     const CubeDimension& other = variable.dimensions[i];
-    if (other.AnswersTo(dimension)) axis.values = other.values;
-    else axis.slices.entries.push_back({variable.name, other.name, {other.values[first[0].values[i]]}});
+    if (other.AnswersTo(dimension)) {
+      axis.values = other.values;
+      axis.positions = PositionsOf(other);
+    } else {
+      axis.slices.entries.push_back({variable.name, other.name, {other.values[first[0].values[i]]}});
+    }
   }
   // The input may show only some of its dataset's slices.
   if (!input.view.slices.entries.empty())
     axis.slices.entries.push_back({variable.name, String(dimension), axis.values});
-  for (const DimensionValue& value : axis.values) axis.positions.push_back(PositionOf(value));
   return axis;
 }
 
