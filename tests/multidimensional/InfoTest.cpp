@@ -1,5 +1,6 @@
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/multidimensional/Merging.h"
+#include "platform/vorlish/Names.h"
 #include "tests/multidimensional/Cubes.h"
 
 namespace tovi::test {
@@ -185,6 +186,9 @@ TEST(MergingTest, RastersMeetInCommonSlices) {
   CubeInfo bounded = Series(u"month", {}), means = Series(u"mean", {});
   bounded.variables[0].dimensions[0].PutValues({{2, 33}, {33, 61}});  // January and February, to the end
   means.variables[0].dimensions[0].PutValues({{2, 33}, {61, 92}});    // from their first time to the last
+  CubeInfo dated = Series(u"dated", {33, 61}), counted = Series(u"counted", {1, 2}), one = Series(u"one", {1});
+  dated.variables[0].dimensions[0].properties.Put(c_name_MdInfo_Dimension_Alias, Variant(u"time"));
+  counted.variables[0].dimensions[0].name = one.variables[0].dimensions[0].name = u"time";  // since no date
   const struct {
     std::vector<CubeInfo> cubes;
     MergeRules rules;
@@ -226,6 +230,10 @@ TEST(MergingTest, RastersMeetInCommonSlices) {
       {{two, Series(u"c", {2})}, {.matchVariable = false}, "a StdTime 2"},
       {{Series(u"b", {1, 2}), deep}, {}, "b StdTime 1 Depth 5"},
       {{deep}, {}, "b StdTime 1 3 Depth 5"},
+      {{dated, counted}, {}, ""},
+      {{counted, dated}, {}, ""},
+      {{dated, one}, {}, "dated StdTime 33 61"},
+      {{one, dated}, {}, "one StdTime 33 61"},
   };
   for (const auto& c : cases) {
     std::vector<const CubeInfo*> cubes{nullptr};  // an ordinary raster takes part in all

@@ -116,7 +116,8 @@ def check_climatologies():
             shown, _ = render("Identity", "month.tif", f"Raster={normal}", "--slice", f"StdTime={date}")
             assert (shown == months[month]).all(), (year, end, date)
     between, _ = render("InterpolateRasterByDimension", "between.tif", f"Raster={normal}",
-                        "--slice", "StdTime=1995-03-31T12:00", 'DimensionDefinition=[{"dimension": "StdTime", "values": ["1995-03-31T12:00"]}]')
+                        "--slice", "StdTime=1995-03-31T12:00",
+                        'DimensionDefinition=[{"dimension": "StdTime", "values": ["1995-03-31T12:00"]}]')
     assert (between == 25).all()
     start = np.arange(0, 10, 0.25)
     hourly = series("hourly", uniform(np.tile(months[:4] + 1, 10)), start + 0.125, bounds=np.c_[start, start + 0.25])

@@ -8,6 +8,7 @@
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/host/multidimensional/SliceNames.h"
 #include "platform/host/multidimensional/SourceTime.h"
+#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
@@ -173,8 +174,9 @@ CubeDimension MergeDimensions(Dimensions dimensions, bool isUnion) {
   for (const CubeDimension& dimension : dated) meeting.push_back(&dimension);
   std::vector<DimensionValue> values = MergeValues(meeting, isUnion);
   if (values.empty() && !isUnion) {
+    const CubeDimension& first = *dimensions.front();
     merged = MeetElsewhere(meeting);
-    merged.name = dimensions.front()->name;
+    if (merged.IsTime() == first.IsTime()) merged.name = first.name;
     values = std::move(merged.values);
     for (DimensionValue& value : values) value.isMeeting = true;
   }
@@ -182,10 +184,16 @@ CubeDimension MergeDimensions(Dimensions dimensions, bool isUnion) {
   return merged;
 }
 
-std::vector<const CubeDimension*> SharedDimensions(std::span<const CubeVariable* const> variables, TextView name) {
+// A variable's dimension that has the name of another one. Times without a date keep the name that dates had in a file.
+const CubeDimension* FindSame(const CubeVariable& variable, const CubeDimension& dimension) {
+  const CubeDimension* const own = variable.Find(dimension.name);
+  return own ? own : variable.Find(dimension.properties.Text(c_name_MdInfo_Dimension_Alias));
+}
+std::vector<const CubeDimension*> SharedDimensions(std::span<const CubeVariable* const> variables,
+                                                   const CubeDimension& dimension) {
   std::vector<const CubeDimension*> shared;
   for (const CubeVariable* variable : variables)
-    if (const CubeDimension* own = variable->Find(name)) shared.push_back(own);
+    if (const CubeDimension* own = FindSame(*variable, dimension)) shared.push_back(own);
   return shared;
 }
 
@@ -196,9 +204,9 @@ CubeVariable MergeVariables(std::span<const CubeVariable* const> variables, bool
     merged.slicesInBlock = std::max(merged.slicesInBlock, variable->slicesInBlock);
   for (const CubeVariable* variable : variables.subspan(1))
     for (const CubeDimension& dimension : variable->dimensions)
-      if (!merged.Find(dimension.name)) merged.Add(dimension);
+      if (!FindSame(merged, dimension)) merged.Add(dimension);
   for (CubeDimension& dimension : merged.dimensions)
-    if (const auto shared = SharedDimensions(variables, dimension.name); shared.size() > 1)
+    if (const auto shared = SharedDimensions(variables, dimension); shared.size() > 1)
       dimension = MergeDimensions(shared, isUnion);
   return merged;
 }
@@ -357,7 +365,7 @@ String WhatIsLeftOut(std::span<const CubeInfo* const> cubes, const MergeRules& r
     for (const CubeDimension& dimension : together ? together->dimensions : std::vector<CubeDimension>()) {
       std::vector<String> counts;  // of each raster that loses some
       bool hasSingle = false;
-      for (const CubeDimension* own : SharedDimensions(paired, dimension.name)) {
+      for (const CubeDimension* own : SharedDimensions(paired, dimension)) {
         hasSingle = hasSingle || own->values.size() == 1;
         if (own->values.size() == 1 || HasSeasons(*own)) continue;
         std::set<std::size_t> met;
@@ -387,7 +395,7 @@ String WhyNothingMeets(std::span<const CubeInfo* const> cubes, const MergeRules&
     return u"The rasters have no variable of the same name. MatchVariable=false pairs the variables by their order. "
            u"MultidimensionalFilter with Dimensionless=true makes a mask of one, which goes with all of the others.";
   for (const CubeDimension& dimension : pairs.front().front()->dimensions) {
-    const auto shared = SharedDimensions(pairs.front(), dimension.name);
+    const auto shared = SharedDimensions(pairs.front(), dimension);
     for (const CubeDimension* one : shared)
       for (const CubeDimension* other : shared) {
         const CubeDimension* const both[] = {one, other};
