@@ -189,6 +189,9 @@ TEST(MergingTest, RastersMeetInCommonSlices) {
   CubeInfo dated = Series(u"dated", {33, 61}), counted = Series(u"counted", {1, 2}), one = Series(u"one", {1});
   dated.variables[0].dimensions[0].properties.Put(c_name_MdInfo_Dimension_Alias, Variant(u"time"));
   counted.variables[0].dimensions[0].name = one.variables[0].dimensions[0].name = u"time";  // since no date
+  CubeInfo numbered = counted;                                                              // January and February
+  numbered.variables[0].dimensions[0].properties.Put(c_name_MdInfo_Dimension_Unit, Variant(u"month"));
+  numbered.variables[0].dimensions[0].properties.Put(c_name_MdInfo_Dimension_Alias, Variant(u"StdTime"));
   const struct {
     std::vector<CubeInfo> cubes;
     MergeRules rules;
@@ -232,6 +235,9 @@ TEST(MergingTest, RastersMeetInCommonSlices) {
       {{deep}, {}, "b StdTime 1 3 Depth 5"},
       {{dated, counted}, {}, ""},
       {{counted, dated}, {}, ""},
+      {{dated, numbered}, {}, "dated StdTime 33"},
+      {{numbered, dated}, {}, "counted StdTime 33"},
+      {{numbered, months}, {}, "counted StdTime -7000001 -7000001"},
       {{dated, one}, {}, "dated StdTime 33 61"},
       {{one, dated}, {}, "one StdTime 33 61"},
   };

@@ -18,10 +18,10 @@ UNIT = "days since 1990-01-01"
 RANDOM = np.random.default_rng(69)
 
 
-def series(name, values, times, calendar="standard", bounds=None, kind="bounds"):
+def series(name, values, times, calendar="standard", bounds=None, kind="bounds", unit=UNIT):
     path = f"{FOLDER}/{name}.nc"
     with netCDF4.Dataset(path, "w") as file:
-        for axis, places, unit in (("time", times, UNIT), ("lat", [10.5, 9.5], "degrees_north"),
+        for axis, places, unit in (("time", times, unit), ("lat", [10.5, 9.5], "degrees_north"),
                                    ("lon", [0.5, 1.5, 2.5], "degrees_east"), ("side", [0, 1], "1")):
             file.createDimension(axis, len(places))
             coordinate = file.createVariable(axis, "f8", (axis,))
@@ -119,6 +119,10 @@ def check_climatologies():
                         "--slice", "StdTime=1995-03-31T12:00",
                         'DimensionDefinition=[{"dimension": "StdTime", "values": ["1995-03-31T12:00"]}]')
     assert (between == 25).all()
+    numbered = series("numbered", uniform(months), np.arange(1, 13), unit="months")
+    for path in monthly:
+        np.testing.assert_array_equal(anomalies(path, numbered), np.ones(36))
+        np.testing.assert_array_equal(anomalies(numbered, path), -np.ones(36))
     start = np.arange(0, 10, 0.25)
     hourly = series("hourly", uniform(np.tile(months[:4] + 1, 10)), start + 0.125, bounds=np.c_[start, start + 0.25])
     day = series("day", uniform(months[:4]), start[:4] + 0.125, bounds=np.c_[start[:4], start[:4] + 29.25],

@@ -5,6 +5,7 @@
 
 #include "platform/host/documents/Json.h"
 #include "platform/runtime/Class.h"
+#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
@@ -119,6 +120,21 @@ std::vector<double> PositionsOf(const CubeDimension& dimension) {
   for (const auto dateOf = DatesOf(dimension); const DimensionValue& value : dimension.values)
     positions.push_back(PositionOf(dateOf(value)));
   return positions;
+}
+
+CubeDimension AsSeasons(const CubeDimension& dimension) {
+  const String unit = dimension.properties.Text(c_name_MdInfo_Dimension_Unit);  // "months" or "month of year"
+  const bool isInMonths = SourceTimeUnit(TextView(unit).substr(0, unit.find(u' '))) == toviTimeMonths;
+  const bool isOfYear = std::ranges::all_of(dimension.values, [](const DimensionValue& value) {
+    return value.start == value.end && value.start == std::floor(value.start) && 1 <= value.start && value.start <= 12;
+  });
+  if (dimension.IsTime() || !isInMonths || SourceTime::LooksLikeTime(unit) || !isOfYear) return dimension;
+  CubeDimension seasons = dimension;
+  for (DimensionValue& value : seasons.values)
+    value = RecurringValue(toviTimeMonths, 1, static_cast<std::int32_t>(value.start));
+  seasons.name = c_name_StdTime;
+  seasons.PutValues(seasons.values);
+  return seasons;
 }
 
 bool MakesSeasons(const Aggregation& how) {

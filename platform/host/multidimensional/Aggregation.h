@@ -94,6 +94,8 @@ HRESULT GenerateDimensionValues(const GeneratedValues& how, std::vector<Dimensio
 DimensionValue RecurringValue(toviTimeUnits unit, std::int32_t interval, std::int32_t season);
 toviTimeUnits UnitOfSeason(double recurringStart);
 bool CanRecur(toviTimeUnits unit);
+// The dimension with such seasons where its numbers are months from 1 to 12 that count from no date; else as it is.
+CubeDimension AsSeasons(const CubeDimension& dimension);
 // The mean length of such a season in days.
 double LengthOfSeason(double recurringStart);
 // The number of the season in which the middle of a period lies, for the kind that a recurring start tells; 0 for an

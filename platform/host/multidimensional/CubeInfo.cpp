@@ -249,6 +249,8 @@ std::vector<std::size_t> CubeDimension::Match(DimensionValue pair) const {
   if (const auto partner = PartnerOf(pair)) return {*partner};
   const auto select = [&](const auto& isWanted) { return PositionsWhere(values, isWanted); };
   auto positions = select([&](const DimensionValue& v) { return IsSameValue(v, pair, tolerance); });
+  if (positions.empty() && (pair.isMeeting || RECURRING(pair.start)) && !IsTime())
+    if (const CubeDimension seasons = AsSeasons(*this); seasons.IsTime()) return seasons.Match(pair);
   if (positions.empty() && pair.isMeeting) positions = SeasonsWith(pair);
   if (positions.empty() && pair.isMeeting && values.size() == 1) positions = {0};
   if (positions.empty() && pair.isMeeting) positions = PeriodWith(pair);

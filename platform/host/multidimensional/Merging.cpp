@@ -167,14 +167,19 @@ CubeDimension MeetElsewhere(Dimensions dimensions) {
   return met;
 }
 
-CubeDimension MergeDimensions(Dimensions dimensions, bool isUnion) {
-  CubeDimension merged = *dimensions.front();
+CubeDimension MergeDimensions(Dimensions given, bool isUnion) {
+  std::vector<CubeDimension> comparable;
+  const bool hasTimes = std::ranges::any_of(given, &CubeDimension::IsTime);
+  for (const CubeDimension* dimension : given) comparable.push_back(hasTimes ? AsSeasons(*dimension) : *dimension);
+  std::vector<const CubeDimension*> dimensions;
+  for (const CubeDimension& dimension : comparable) dimensions.push_back(&dimension);
+  CubeDimension merged = comparable.front();
   const std::vector<CubeDimension> dated = WithPeriods(dimensions);
   std::vector<const CubeDimension*> meeting;
   for (const CubeDimension& dimension : dated) meeting.push_back(&dimension);
   std::vector<DimensionValue> values = MergeValues(meeting, isUnion);
   if (values.empty() && !isUnion) {
-    const CubeDimension& first = *dimensions.front();
+    const CubeDimension& first = comparable.front();
     merged = MeetElsewhere(meeting);
     if (merged.IsTime() == first.IsTime()) merged.name = first.name;
     values = std::move(merged.values);
@@ -367,7 +372,7 @@ String WhatIsLeftOut(std::span<const CubeInfo* const> cubes, const MergeRules& r
       bool hasSingle = false;
       for (const CubeDimension* own : SharedDimensions(paired, dimension)) {
         hasSingle = hasSingle || own->values.size() == 1;
-        if (own->values.size() == 1 || HasSeasons(*own)) continue;
+        if (own->values.size() == 1 || HasSeasons(dimension.IsTime() ? AsSeasons(*own) : *own)) continue;
         std::set<std::size_t> met;
         for (const DimensionValue& value : dimension.values)
           for (const std::size_t position : own->Match(value)) met.insert(position);

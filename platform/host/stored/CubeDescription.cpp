@@ -9,7 +9,7 @@
 #include <numeric>
 #include <set>
 
-#include "platform/host/multidimensional/SourceTime.h"
+#include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/stored/CellPlaces.h"
 #include "platform/host/stored/FileProperties.h"
 #include "platform/host/stored/GdalTypes.h"
@@ -806,6 +806,9 @@ class Describer {
     for (const std::uint64_t place : places) sorted.push_back(values[place]);
     NumberTwins(sorted);
     dimension.PutValues(std::move(sorted));
+    // Months of any year keep their numbers, and meet the times of others.
+    if (!hasTime && !dimension.IsTime() && AsSeasons(dimension).IsTime())
+      dimension.properties.Put(c_name_MdInfo_Dimension_Alias, Variant(c_name_StdTime));
     return dimension;
   }
 
