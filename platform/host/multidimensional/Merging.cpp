@@ -407,6 +407,9 @@ String WhyNothingMeets(std::span<const CubeInfo* const> cubes, const MergeRules&
         if (one->values.empty() || other->values.empty() || !MergeDimensions(both, false).values.empty()) continue;
         const String ranges = u"The rasters share no " + dimension.name + u": one has " + RangeOf(*one) +
                               u", another " + RangeOf(*other) + u". ";
+        if (one->IsTime() != other->IsTime())
+          return ranges +
+                 u"Only one has dates. Numbers from 1 to 12 are months of any year when their unit is \"months\".";
         return ranges +
                (dimension.IsTime()
                     ? u"MultidimensionalFilter picks a single time, which meets all of the others. "
