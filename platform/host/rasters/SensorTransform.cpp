@@ -12,8 +12,9 @@
 namespace tovi {
 namespace {
 
-// Elevation models have small voids, where radar or stereo images saw nothing. A cell in one gets the heights around
-// it, the nearest count most; in others, and beyond the edge of all cells, there is ground on one side at most.
+// Elevation models have small voids, where radar or stereo images saw nothing. A cell in one gets the heights at both
+// ends of its row and its column, the nearer count more. Lakes are wider both ways, and beyond the edge of all cells
+// there is ground on one side at most.
 class VoidFiller {
  public:
   static constexpr std::int64_t reach = 8;  // cells
@@ -23,9 +24,9 @@ class VoidFiller {
   // All cells within reach must be there. NaN where the void is too large.
   double HeightAt(std::int64_t cell) const {
     double sum = 0, weights = 0;
-    for (const std::int64_t way : {std::int64_t{1}, m_width, m_width + 1, m_width - 1}) {
+    for (const std::int64_t way : {std::int64_t{1}, m_width}) {
       const std::int64_t ahead = StepsToGround(cell, way), behind = StepsToGround(cell, -way);
-      if (ahead > reach || behind > reach) continue;
+      if (ahead + behind - 1 > reach) continue;  // the void's width, which is the same for all its cells
       sum += m_cells[cell + ahead * way] / static_cast<double>(ahead);
       sum += m_cells[cell - behind * way] / static_cast<double>(behind);
       weights += 1 / static_cast<double>(ahead) + 1 / static_cast<double>(behind);

@@ -86,6 +86,37 @@ TEST(GeometricTest, GroundThatTheDemLeavesOutLiesWhereTheModelAssumes) {
   }
 }
 
+TEST(GeometricTest, VoidsOfTheDemAreFilledAllOverOrNotAtAll) {
+  constexpr std::int32_t side = 40, first = 5;
+  Values pixels;
+  for (std::int32_t i = 0; i < side * (side + 10); ++i) pixels.push_back(i % (side + 10));
+  const auto image = MakeRaster({side + 10, side, rstF64, {pixels}, -0.5, 0.5});
+  const struct {
+    std::int32_t width, height;
+    double inside;  // the camera was made for ground at 500 m
+  } cases[] = {{8, 30, 300}, {30, 8, 300}, {9, 30, 500}, {12, 12, 500}, {30, 30, 500}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    Values heights, expected;
+    for (std::int32_t i = 0; i < side * side; ++i) {
+      const std::int32_t x = i % side - first, y = i / side - first;
+      const bool isVoid = x >= 0 && x < c.width && y >= 0 && y < c.height;
+      heights.push_back(300);
+      if (isVoid) heights.back() = hole;
+      expected.push_back(i % side + 0.5 + (isVoid ? c.inside : 300) / 100);
+    }
+    const auto output =
+        Apply("GeometricFunction",
+              {{u"Raster", ValueOf(image)},
+               {u"GeodataXform", MakeRationalTransform(TiltedCamera(500))},
+               {u"DEM", ValueOf(MakeRaster({side, side, rstF32, {heights}, 2, 49.0005, 0.001, "EPSG:4326"}))},
+               {u"Extent", MakeEnvelope({2, 48.9605, 2.04, 49.0005})},
+               {u"XCellsize", 0.001},
+               {u"YCellsize", 0.001}});
+    ExpectValues(Read(output), expected, 2e-3);
+  }
+}
+
 // The camera sees a thousandth of a degree in each column, and the first begins half of one west of 2 degrees.
 TEST(GeometricTest, FootprintsOfImagesLieOnTheMap) {
   for (const char* name : {"IdentityFunction", "ContrastBrightnessFunction"}) {
