@@ -52,12 +52,15 @@ ComPtr<IGeodataXform> OrbitModelOf(BasicRasterDataset* dataset, IGeodataXform* f
   return isReady ? model : nullptr;
 }
 
-// Where the transform puts the image before it knows the heights.
-Grid PlaceOf(const Grid& native, IGeodataXform& transform) {
+// Where the transform puts the image before it knows the heights, as far as somebody asked for it.
+Grid PlaceOf(const Grid& native, IGeodataXform& transform, IEnvelope* asked) {
   Grid place;
   place.extent = native.extent;
-  if (Succeeded(TransformExtent(transform, toviNativeToMap, place.extent)))
-    place.reference = MapReferenceOf(&transform);
+  if (Failed(TransformExtent(transform, toviNativeToMap, place.extent))) return place;
+  place.reference = MapReferenceOf(&transform);
+  WKSEnvelope window = CoordsOf(asked);
+  if (!asked || Failed(Project(window, ReferenceOf(asked), place.reference))) return place;
+  if (window = PartOf(place.extent, place.reference, window); !window.IsEmpty()) place.extent = window;
   return place;
 }
 
@@ -158,8 +161,9 @@ HRESULT GeometricFunction::SetUpSensor(const Binding& binding) const {
     binding.WarnIfGiven(Args::ZFactor, whyNoHeightsChange);
     binding.WarnIfGiven(Args::ZOffset, whyNoHeightsChange);
   }
+  const Grid place = PlaceOf(NativeGrid(), *m_transform, ComPtr<IEnvelope>(Args::Extent(binding.arguments)));
   if (const auto typed = binding.Typed<IGeometricFunctionArguments3>())
-    RETURN_IF_FAILED(PutElevation(binding, PlaceOf(NativeGrid(), *m_transform), *typed, *settings));
+    RETURN_IF_FAILED(PutElevation(binding, place, *typed, *settings));
   const auto product = settings.Query<IProductModelTransform>();
   const Variant model = product ? m_input.raster->Property(u"_DPM") : Variant();
   return IsEmpty(model) ? S_OK : product->put_ProductModel(model);

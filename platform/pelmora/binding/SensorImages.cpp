@@ -6,12 +6,18 @@
 namespace tovi {
 namespace {
 
-bool Covers(const Raster& elevation, const Grid& image) {
+void WarnOfMissingGround(const Binding& binding, const Raster& elevation, const Grid& image) {
+  constexpr double almost = 0.99;  // the image's bounds are somewhat wider than the image
   const Grid& heights = elevation.view.grid;
-  if (!IsValidSpatialReference(image.reference) || !IsValidSpatialReference(heights.reference)) return true;
+  if (!IsValidSpatialReference(image.reference) || !IsValidSpatialReference(heights.reference)) return;
   WKSEnvelope extent = heights.extent;
-  if (Failed(Project(extent, heights.reference, image.reference))) return true;
-  return !PartOf(image.extent, image.reference, extent).IsEmpty();
+  if (Failed(Project(extent, heights.reference, image.reference))) return;
+  const WKSEnvelope known = PartOf(image.extent, image.reference, extent);
+  if (known.IsEmpty()) binding.Warn(u"The DEM is of another place: it has no heights where the image lies.");
+  else if (known.Width() < almost * image.extent.Width() || known.Height() < almost * image.extent.Height())
+    binding.Warn(
+        u"The DEM leaves out part of the ground that the image shows. There its height is only assumed, and pixels in "
+        u"mountains lie beside their places.");
 }
 
 // An image's own coordinates are x = column and y = -row. A file may state a place on the map, but not on which map.
@@ -24,9 +30,8 @@ bool LiesOnMap(const Grid& native) {
 
 bool AreHeightsAboveSea(const Binding& binding, const Argument<bool>& correctsGeoid, const Raster* elevation,
                         const Grid& image) {
-  if (elevation && !Covers(*elevation, image))
-    binding.Warn(u"The DEM is of another place: it has no heights where the image lies.");
   if (!elevation) return correctsGeoid(binding.arguments);
+  WarnOfMissingGround(binding, *elevation, image);
   const HeightOrigin origin = HeightOriginOf(elevation->view.grid.reference);
   if (correctsGeoid.IsGiven(binding.arguments)) {
     const bool isAboveSea = correctsGeoid(binding.arguments);

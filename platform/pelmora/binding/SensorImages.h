@@ -20,7 +20,8 @@ inline constexpr const char16_t* whyNoHeightsChange =
 
 // Whether the heights of the ground are above the sea, instead of above the ellipsoid: as the argument says or, where
 // it is missing, as the elevation raster does. Tells the user when neither does, when they contradict each other, and
-// when the raster has no heights for the image. The raster may be null; `image` is the image's place on the map.
+// when the raster has no heights for the image or a part of it. The raster may be null; `image` is the place on the map
+// that the image is wanted for.
 bool AreHeightsAboveSea(const Binding& binding, const Argument<bool>& correctsGeoid, const Raster* elevation,
                         const Grid& image);
 

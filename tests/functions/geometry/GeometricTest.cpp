@@ -151,6 +151,9 @@ TEST(GeometricTest, TellsWhatHeightsItLacks) {
   const auto stated = [](const char* reference) {
     return Named{{u"DEM", ValueOf(MakeRaster({1, 1, rstF32, {{300}}, 1.5, 49.5, 1, reference}))}};
   };
+  const auto reachingTo = [](double east) {
+    return Named{{u"DEM", ValueOf(MakeRaster({1, 1, rstF32, {{300}}, 1.5, 49.5, east - 1.5, "EPSG:4326"}))}};
+  };
   const Variant elsewhere = ValueOf(MakeRaster({1, 1, rstF32, {{300}}, 11.5, 49.5, 1, "EPSG:4326"}));
   const std::pair<Named, const char16_t*> cases[] = {
       {plain + level, u"moves no pixel"},
@@ -164,6 +167,8 @@ TEST(GeometricTest, TellsWhatHeightsItLacks) {
       {photograph + stated("EPSG:4326+5773") + aboveEllipsoid, u"says that its heights are above the sea"},
       {photograph + stated("EPSG:4979") + aboveSea, u"says that its heights are above the ellipsoid"},
       {photograph + Named{{u"DEM", elsewhere}} + aboveEllipsoid, u"no heights where the image lies"},
+      {photograph + reachingTo(2.002) + aboveEllipsoid, u"leaves out part of the ground"},
+      {photograph + reachingTo(2.005) + aboveEllipsoid, nullptr},  // all of the window, but not of the image
   };
   for (const auto& [values, warning] : cases) {
     SCOPED_TRACE(&values - &cases[0].first);
