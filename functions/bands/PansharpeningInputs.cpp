@@ -6,6 +6,7 @@
 #include "platform/pelmora/binding/AssumedBands.h"
 #include "platform/pelmora/inputs/InputSample.h"
 #include "platform/pelmora/kernels/BandMatching.h"
+#include "platform/pelmora/kernels/CommonGrid.h"
 
 namespace tovi {
 namespace {
@@ -49,26 +50,6 @@ bool AreOnePicture(const Raster& pan, const Raster& colour) {
     return std::abs(a.x - b.x) <= coarse->native.CellWidth() / 2 &&
            std::abs(a.y - b.y) <= coarse->native.CellHeight() / 2;
   });
-}
-
-// Sensor images show a point at one place on the map only if they take the ground to be at one height.
-HRESULT SynchronizeConstantZ(const Raster& pan, Raster& raster) {
-  RasterView& view = raster.view;
-  const ComPtr<IElevationSettings> ofPan = ElevationSettingsOf(pan.view.transform);
-  if (!ofPan || !ElevationSettingsOf(view.transform)) return S_OK;
-  const auto* const whole = WholeImage(raster);
-  double z = 0, own = 0;
-  RETURN_IF_FAILED(ofPan->get_ConstantZ(&z));
-  RETURN_IF_FAILED(ElevationSettingsOf(view.transform)->get_ConstantZ(&own));
-  if (z == own) return S_OK;
-  const ComPtr<IGeodataXform> shared = view.transform;
-  RETURN_IF_FAILED(CopyTransform(shared, view.transform));
-  RETURN_IF_FAILED(ElevationSettingsOf(view.transform)->put_ConstantZ(z));
-  if (!whole) return S_OK;
-  const ComPtr<IEnvelope> extent = MakeEnvelope(whole->native.extent, whole->native.reference);
-  RETURN_IF_FAILED(view.transform->TransformExtent(toviNativeToMap, extent));
-  view.grid.extent = CoordsOf(extent);
-  return S_OK;
 }
 
 // Stretches the image's own cells over the native space of the panchromatic one.
@@ -125,10 +106,10 @@ HRESULT PansharpeningInputs::Describe(Binding& binding) {
   const bool meetOnMap = PansharpeningSwitches::Resampling(binding.arguments) ||
                          binding.AskedResampling().value_or(false) || !AreOnePicture(*pan.raster, *colour.raster) ||
                          (infrared.raster && !AreOnePicture(*pan.raster, *infrared.raster));
-  for (Input* input : {&colour, &infrared}) {
-    if (!meetOnMap || !input->raster || PansharpeningSwitches::AllowQuickOpen(binding.arguments)) continue;
-    const HRESULT result = SynchronizeConstantZ(*pan.raster, *input->raster);
-    if (Failed(result)) return binding.Refuse(input->argument, result);
+  if (meetOnMap && !PansharpeningSwitches::AllowQuickOpen(binding.arguments)) {
+    std::vector images{pan.raster, colour.raster};
+    if (infrared.raster) images.push_back(infrared.raster);
+    if (const HRESULT result = ShareGround(images); Failed(result)) return binding.Refuse(colour.argument, result);
   }
   RETURN_IF_FAILED(binding.ShareSlices({&pan, &colour, &infrared}));
   RETURN_IF_FAILED(binding.Describe(pan, {.numbers = Numbers::Measured,

@@ -63,6 +63,10 @@ class CompositeBandFunction final : public RasterFunction {
 
 HRESULT CompositeBandFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.OpenList(NameOfList(binding.arguments), m_inputs));
+  std::vector<ComPtr<Raster>> rasters;
+  for (const Input& input : m_inputs) rasters.push_back(input.raster);
+  if (const HRESULT result = ShareGround(rasters); Failed(result))
+    return binding.Refuse(NameOfList(binding.arguments), result);
   std::vector<Grid> ownGrids;
   for (const Input& input : m_inputs) ownGrids.push_back(input.raster->view.grid);
   RETURN_IF_FAILED(binding.ShareGrid(m_inputs, {.extentType = toviExtentUnion, .cellsizeType = CellsizeRule(binding)}));

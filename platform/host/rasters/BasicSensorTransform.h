@@ -31,11 +31,12 @@ HRESULT TransformWithHeights(const SensorModel& model, const Terrain& terrain, c
 
 // Its state has a MapSide called `side`, whose model is in WGS 84, and a Terrain called `terrain`.
 template <class Self, class State, class... Interfaces>
-class SensorTransform : public ModelTransform<Self, State, IElevationSettings2, IPointTransform3D, Interfaces...>,
-                        protected SensorModel {
+class SensorTransform
+    : public ModelTransform<Self, State, IElevationSettings2, IPointTransform3D, IGround, Interfaces...>,
+      protected SensorModel {
  public:
   explicit SensorTransform(const PersistedClass& about)
-      : ModelTransform<Self, State, IElevationSettings2, IPointTransform3D, Interfaces...>(about) {
+      : ModelTransform<Self, State, IElevationSettings2, IPointTransform3D, IGround, Interfaces...>(about) {
     static const ComPtr<ISpatialReference> wgs84 = MakeSpatialReference("EPSG:4326");
     this->state.side = {wgs84, wgs84};
   }
@@ -84,6 +85,7 @@ class SensorTransform : public ModelTransform<Self, State, IElevationSettings2, 
   HRESULT put_MinimumZ(double z) override { return Put(Ground().minimumZ, z); }
   HRESULT get_MaximumZ(double* out) override { return Answer(Ground().maximumZ, out); }
   HRESULT put_MaximumZ(double z) override { return Put(Ground().maximumZ, z); }
+  Terrain& Ground() override { return this->state.terrain; }
 
  protected:
   virtual WKSPoint Middle() const = 0;  // of the image, on the ground of the usual height
@@ -95,8 +97,6 @@ class SensorTransform : public ModelTransform<Self, State, IElevationSettings2, 
   }
 
  private:
-  Terrain& Ground() { return this->state.terrain; }
-
   template <class T>
   static HRESULT Put(T& setting, const T& value) {
     setting = value;

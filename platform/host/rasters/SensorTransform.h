@@ -80,4 +80,10 @@ struct Terrain {
   void Persist(Archive& archive);
 };
 
+// Answered by transforms that answer IElevationSettings.
+struct IGround : Interface<> {
+  static constexpr GUID iid = "5D0C1E7A-3F6B-4B52-9C0E-8A1B7F24D6E3"_guid;
+  virtual Terrain& Ground() = 0;
+};
+
 }  // namespace tovi

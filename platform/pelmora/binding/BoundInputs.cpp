@@ -142,6 +142,8 @@ HRESULT BoundInputs::ShareGrid(const InputList<Input>& inputs, const GridRules& 
   std::vector<ComPtr<Raster>> images = rasters;
   std::erase_if(images, [&](const ComPtr<Raster>& raster) { return m_numbers.contains(raster->view.Dataset()); });
   if (LieOnOneImage(images)) return S_OK;
+  for (ComPtr<Raster>& raster : rasters) raster = raster->Copy();  // the function may have put one that others hold too
+  if (const HRESULT result = ShareGround(rasters); Failed(result)) return Refuse(nullptr, result);
   const std::int32_t extentType = rules.extentType.value_or(arguments.Get<std::int32_t>(u"ExtentType"));
   const std::int32_t cellsizeType = rules.cellsizeType.value_or(arguments.Get<std::int32_t>(u"CellsizeType"));
   Grid grid;
@@ -150,9 +152,10 @@ HRESULT BoundInputs::ShareGrid(const InputList<Input>& inputs, const GridRules& 
   const bool isChosen = !IsEmpty(arguments.Value(u"CellsizeType"));  // by somebody who wants the first one's
   if (cellsizeType == toviCellsizeFirst && !isChosen && arguments.FindRow(u"CellsizeType"))
     WarnOfCoarseCells(inputs, u"CellsizeType chooses others.");
+  auto next = rasters.begin();
   for (Input* input : inputs) {
     if (!input->raster) continue;
-    input->raster = input->raster->Copy();  // the function may have put a raster there that others hold too
+    input->raster = *next++;
     input->raster->view.grid = grid;
   }
   m_sharesGrid = true;

@@ -5,6 +5,7 @@
 
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Transforms.h"
+#include "platform/host/rasters/SensorTransform.h"
 
 namespace tovi {
 namespace {
@@ -57,6 +58,25 @@ std::vector<double> ControlPointsOf(const Raster& raster) {
   return coordinates;
 }
 
+// Null for what is no sensor image.
+ComPtr<IGround> GroundOf(const Raster& raster) {
+  return raster.view.Dataset() ? ElevationSettingsOf(raster.view.transform).Query<IGround>() : nullptr;
+}
+
+// A view that shows the whole image goes on doing so.
+HRESULT PutOnGround(const Terrain& ground, RasterView& view) {
+  const BasicRasterDataset::Description& image = view.Dataset()->About();
+  const bool isWhole = image.cells != Cells::OfReaderOnAnyMap && view.grid.extent == image.extent;
+  const ComPtr<IGeodataXform> shared = view.transform;
+  RETURN_IF_FAILED(CopyTransform(shared, view.transform));
+  ElevationSettingsOf(view.transform).Query<IGround>()->Ground() = ground;
+  if (!isWhole) return S_OK;
+  const ComPtr<IEnvelope> extent = MakeEnvelope(image.native.extent, image.native.reference);
+  RETURN_IF_FAILED(view.transform->TransformExtent(toviNativeToMap, extent));
+  view.grid.extent = CoordsOf(extent);
+  return S_OK;
+}
+
 }  // namespace
 
 bool LieOnOneImage(std::span<const ComPtr<Raster>> rasters) {
@@ -71,6 +91,26 @@ bool LieOnOneImage(std::span<const ComPtr<Raster>> rasters) {
            !DifferInPlace(view.grid.reference, first.grid.reference) &&
            (view.transform == first.transform || ControlPointsOf(*raster) == points);
   });
+}
+
+HRESULT ShareGround(std::span<const ComPtr<Raster>> rasters) {
+  std::vector<Raster*> images;
+  for (const ComPtr<Raster>& raster : rasters)
+    if (GroundOf(*raster)) images.push_back(raster);
+  if (images.size() < 2) return S_OK;
+  const auto given = std::ranges::find_if(images, [](const Raster* image) {
+    const Terrain& ground = GroundOf(*image)->Ground();
+    return ground.RasterInUse() || !std::isnan(ground.constantZ);
+  });
+  const Raster& chosen = given == images.end() ? *images.front() : **given;
+  const ComPtr<IGround> ofChosen = GroundOf(chosen);
+  Terrain shared = ofChosen->Ground();
+  RETURN_IF_FAILED(ofChosen.Query<IElevationSettings>()->get_ConstantZ(&shared.constantZ));
+  for (Raster* const image : images) {
+    const ComPtr<IGround> own = GroundOf(*image);
+    if (own != ofChosen && !own->Ground().RasterInUse()) RETURN_IF_FAILED(PutOnGround(shared, image->view));
+  }
+  return S_OK;
 }
 
 ComPtr<ISpatialReference> ComputeSpatialReference(std::span<const ComPtr<Raster>> rasters) {

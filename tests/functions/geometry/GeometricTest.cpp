@@ -117,6 +117,35 @@ TEST(GeometricTest, VoidsOfTheDemAreFilledAllOverOrNotAtAll) {
   }
 }
 
+// Two cameras of one kind, made for ground at 500 m and at 1000 m, have taken the same picture.
+TEST(GeometricTest, ImagesThatMeetLieOnOneGround) {
+  const auto photograph = [](double usualHeight, const Named& values) {
+    const Named camera{{u"GeodataXform", MakeRationalTransform(TiltedCamera(usualHeight))}};
+    return Apply("GeometricFunction", Named{{u"Raster", ValueOf(Columns())}} + camera + values);
+  };
+  const Named low{{u"ConstantZ", 200.0}}, hill{{u"DEM", Level(300)}};
+  const struct {
+    Named first, second;
+    double height;
+  } cases[] = {{{}, {}, 500}, {low, {}, 200}, {{}, low, 200}, {hill, {}, 300}, {{}, hill, 300}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const auto difference = Apply("ArithmeticFunction", {{u"Raster", ValueOf(photograph(500, c.first))},
+                                                         {u"Raster2", ValueOf(photograph(1000, c.second))},
+                                                         {u"Operation", 2}});
+    EXPECT_NEAR(difference->view.grid.extent.xmin, 1.9995 - c.height / 1e5, 1e-7);
+    ExpectValues(Read(difference), Values(8, 0), 1e-3);
+  }
+  for (const char* name : {"CompositeBandFunction", "MergeRastersFunction", "MosaicRastersFunction"}) {
+    SCOPED_TRACE(name);
+    const std::vector<ComPtr<Raster>> pictures{photograph(500, {}), photograph(1000, {})};
+    const auto together = Apply(name, {{u"Rasters", NamedArgument(u"", pictures).value}});
+    EXPECT_NEAR(together->view.grid.extent.xmin, 1.9945, 1e-7);
+    for (std::int32_t band = 0; band < together->BandCount(); ++band)
+      ExpectValues(Read(together, band), {0, 1, 2, 3, 4, 5, 6, 7}, 1e-3);
+  }
+}
+
 // The camera sees a thousandth of a degree in each column, and the first begins half of one west of 2 degrees.
 TEST(GeometricTest, FootprintsOfImagesLieOnTheMap) {
   for (const char* name : {"IdentityFunction", "ContrastBrightnessFunction"}) {
