@@ -1,6 +1,7 @@
 #include "platform/pelmora/binding/Unplaced.h"
 
 #include "platform/host/geometry/Projecting.h"
+#include "platform/host/rasters/SensorTransform.h"
 #include "platform/runtime/Path.h"
 
 namespace tovi {
@@ -17,6 +18,15 @@ void PlacesTogether::Add(const Raster& raster) {
   const RasterView& view = raster.view;
   const BasicRasterDataset* const dataset = view.Dataset();
   if (!dataset || view.grid.extent.IsEmpty() || dataset->About().isEndless) return;
+  if (const auto settings = ElevationSettingsOf(dataset->About().transform)) {
+    const Terrain& ground = settings.Query<IGround>()->Ground();
+    double z = 0;
+    if (ground.RasterInUse() || !std::isnan(ground.constantZ)) m_isGroundGiven = true;
+    else if (Succeeded(settings->get_ConstantZ(&z))) {
+      m_lowest = std::min(m_lowest, z);
+      m_highest = std::max(m_highest, z);
+    }
+  }
   if (!IsValidSpatialReference(view.grid.reference)) {
     // What places an image otherwise, like a transform, is no matter of coordinates.
     constexpr std::size_t enough = 3;
@@ -33,7 +43,13 @@ void PlacesTogether::Add(const Raster& raster) {
 }
 
 std::vector<String> PlacesTogether::Assumptions() const {
+  constexpr double muchHigher = 100;  // metres, which move a pixel by dozens
   std::vector<String> texts;
+  if (!m_isGroundGiven && m_highest - m_lowest > muchHigher)
+    texts.push_back(FormatString(
+        u"The models of the images' sensors were made for ground at heights from %.0f m to %.0f m, and all images are "
+        u"placed as if it lay at that of the first. DEM or ConstantZ in Geometric puts each on its own ground.",
+        m_lowest, m_highest));
   for (const Unplaced& other : m_unplaced)
     if (m_reference)
       texts.push_back(WithoutReference(*other.raster, u"and is taken to lie in that of the other rasters"));

@@ -1,4 +1,4 @@
-// Rasters without a spatial reference, beside others that have one.
+// Rasters that lack what says where they lie: a spatial reference, beside others that have one, or the ground's height.
 #pragma once
 
 #include "platform/host/rasters/Raster.h"
@@ -13,7 +13,8 @@ class PlacesTogether {
  public:
   void Add(const Raster& raster);
 
-  // What to say of each that is taken to have the reference of the others.
+  // What to say of each that is taken to have the reference of the others, and of images that are taken to show ground
+  // of one height.
   std::vector<String> Assumptions() const;
   // What to say where the coordinates of one cannot be those of the others: the way between them is many times as large
   // as what they cover. Empty when all may lie on one map.
@@ -25,8 +26,10 @@ class PlacesTogether {
     WKSEnvelope extent;
   };
   std::vector<Unplaced> m_unplaced;
-  ComPtr<ISpatialReference> m_reference;  // of the others
-  WKSEnvelope m_extent;                   // and what they cover
+  ComPtr<ISpatialReference> m_reference;              // of the others
+  WKSEnvelope m_extent;                               // and what they cover
+  double m_lowest = INFINITY, m_highest = -INFINITY;  // ground that models of sensors assume
+  bool m_isGroundGiven = false;                       // for one of the images, and the others take it
 };
 
 }  // namespace tovi

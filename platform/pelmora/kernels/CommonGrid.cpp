@@ -93,7 +93,7 @@ bool LieOnOneImage(std::span<const ComPtr<Raster>> rasters) {
   });
 }
 
-HRESULT ShareGround(std::span<const ComPtr<Raster>> rasters) {
+HRESULT ShareGround(std::span<const ComPtr<Raster>> rasters, bool showOnePlace) {
   std::vector<Raster*> images;
   for (const ComPtr<Raster>& raster : rasters)
     if (GroundOf(*raster)) images.push_back(raster);
@@ -108,7 +108,8 @@ HRESULT ShareGround(std::span<const ComPtr<Raster>> rasters) {
   RETURN_IF_FAILED(ofChosen.Query<IElevationSettings>()->get_ConstantZ(&shared.constantZ));
   for (Raster* const image : images) {
     const ComPtr<IGround> own = GroundOf(*image);
-    if (own != ofChosen && !own->Ground().RasterInUse()) RETURN_IF_FAILED(PutOnGround(shared, image->view));
+    const bool stays = own->Ground().RasterInUse() || (!showOnePlace && !std::isnan(own->Ground().constantZ));
+    if (own != ofChosen && !stays) RETURN_IF_FAILED(PutOnGround(shared, image->view));
   }
   return S_OK;
 }

@@ -19,10 +19,10 @@ ComPtr<ISpatialReference> ComputeSpatialReference(std::span<const ComPtr<Raster>
 // Whether all are pixels of one image that control points place on the map, like two polarisations of a radar.
 bool LieOnOneImage(std::span<const ComPtr<Raster>> rasters);
 
-// Sensor images show a point at one place on the map only if they take the ground to be at one height. All that are not
-// over an elevation raster come to lie on the ground of the first that was given one, or of the first image. The
-// rasters' views change.
-HRESULT ShareGround(std::span<const ComPtr<Raster>> rasters);
+// Sensor images show a point at one place on the map only if they take the ground to be at one height. Those that
+// nobody has given a height come to lie on the ground of the first that was given one, or of the first image. Constant
+// heights that were given stay, unless the images are known to show one place. The rasters' views change.
+HRESULT ShareGround(std::span<const ComPtr<Raster>> rasters, bool showOnePlace = false);
 
 // The grid that the rules choose: extents and cell sizes are brought into the common reference and combined. -1 counts
 // as 0, other codes are E_INVALIDARG. Extents without a common area give E_NO_COMMON_EXTENT. `rounding` as in SnapGrid.

@@ -136,10 +136,19 @@ TEST(GeometricTest, ImagesThatMeetLieOnOneGround) {
     EXPECT_NEAR(difference->view.grid.extent.xmin, 1.9995 - c.height / 1e5, 1e-7);
     ExpectValues(Read(difference), Values(8, 0), 1e-3);
   }
+  const auto apart = Apply("ArithmeticFunction", {{u"Raster", ValueOf(photograph(500, low))},
+                                                  {u"Raster2", ValueOf(photograph(1000, {{u"ConstantZ", 400.0}}))},
+                                                  {u"Operation", 2}});
+  ExpectValues(Read(apart), {-2, -2, -2, -2, -2, -2, hole, hole}, 1e-3);
   for (const char* name : {"CompositeBandFunction", "MergeRastersFunction", "MosaicRastersFunction"}) {
     SCOPED_TRACE(name);
     const std::vector<ComPtr<Raster>> pictures{photograph(500, {}), photograph(1000, {})};
-    const auto together = Apply(name, {{u"Rasters", NamedArgument(u"", pictures).value}});
+    const Named values{{u"Rasters", NamedArgument(u"", pictures).value}};
+    const auto function = CreateFunction(name).Query<BasicFunction>();
+    ASSERT_EQ(function->Bind(CreateArguments(name, values)), S_OK);
+    ASSERT_FALSE(function->Warnings().empty());
+    EXPECT_NE(function->Warnings().front().find(u"from 500 m to 1000 m"), String::npos);
+    const auto together = Apply(name, values);
     EXPECT_NEAR(together->view.grid.extent.xmin, 1.9945, 1e-7);
     for (std::int32_t band = 0; band < together->BandCount(); ++band)
       ExpectValues(Read(together, band), {0, 1, 2, 3, 4, 5, 6, 7}, 1e-3);
