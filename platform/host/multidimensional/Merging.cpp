@@ -37,11 +37,12 @@ bool IsYearly(const CubeDimension& dimension) {
 }
 
 // Notes of each value the day, month or year in which it lies. False when two lie in one, or so near each other at its
-// border that the series is denser.
+// border that the series is denser, and where dates of months follow no habit: they are those of single images.
 bool PutPeriods(CubeDimension& dimension, toviTimeUnits unit) {
   // Months and years are the same in all calendars, but days of some fill longer months.
   const SourceTime ours, calendar = unit == toviTimeDays ? SourceTime::Of(dimension).value_or(ours) : ours;
   double lastStart = -std::numeric_limits<double>::infinity(), lastPosition = lastStart;
+  double least = 1, most = 0;  // of the period, where the dates lie in it
   for (DimensionValue& value : dimension.values) {
     double &start = value.periodStart, &end = value.periodEnd;
     const auto putPeriodOf = [&](double time) {
@@ -57,13 +58,16 @@ bool PutPeriods(CubeDimension& dimension, toviTimeUnits unit) {
     if (!(start > lastStart) || position - lastPosition < DaysIn(unit) / 4) return false;
     lastStart = start;
     lastPosition = position;
+    least = std::min(least, (position - start) / (end - start));
+    most = std::max(most, (position - start) / (end - start));
     if (!DescribesPeriodOf(value, value)) start = end = std::nan("");  // it lasts longer
   }
-  return true;
+  constexpr double habit = 0.15;  // the 15th, the middle and the last day lie elsewhere in short months
+  return unit != toviTimeMonths || dimension.HasRanges() || most - least <= habit;
 }
 
-// Monthly series are dated on the first, the 15th, in the middle or at the end of each month. Those with at most one
-// slice in a month therefore meet by month, others with at most one a day by day, and yearly ones by year.
+// Monthly series are dated on the first, the 15th, in the middle or at the end of each month, and therefore meet by
+// month. Others with at most one slice a day meet by day, and yearly ones by year.
 std::vector<CubeDimension> WithPeriods(Dimensions dimensions) {
   std::vector<CubeDimension> plain;  // without what was noted in rasters that are results themselves
   for (const CubeDimension* dimension : dimensions)

@@ -17,6 +17,7 @@ String UnitOfNumbers(const Raster& raster, std::int32_t band) {
 template <class Find>
 String CommonUnit(UnitOf results, const InputList<const Input>& inputs, const Find& unitOf, String& differing) {
   String common;
+  bool isLost = false;
   for (const Input* input : inputs) {
     const std::optional<String> own = unitOf(*input);
     if (!own) continue;
@@ -24,11 +25,11 @@ String CommonUnit(UnitOf results, const InputList<const Input>& inputs, const Fi
     const std::int32_t code = StringToToviUnits(unit);
     const std::int32_t others = StringToToviUnits(common);
     if (code > 0 && others > 0 && code != others) differing = common + u" and " + unit;
-    if (unit.empty() || (results == UnitOf::Sums && IsTemperature(code))) return {};
     if (common.empty()) common = unit;
-    if (unit != common && (code <= 0 || code != others)) return {};
+    isLost = isLost || unit.empty() || (results == UnitOf::Sums && IsTemperature(code)) ||
+             (unit != common && (code <= 0 || code != StringToToviUnits(common)));
   }
-  return common;
+  return isLost ? String() : common;
 }
 
 }  // namespace
@@ -59,7 +60,7 @@ void KeepUnit(Binding& binding, UnitOf results, const InputList<const Input>& in
   }
   if (!differing.empty())
     binding.Warn(FormatString(
-        u"The rasters state the units %s. Their numbers count as they are; UnitConversion brings them to one unit.",
+        u"The rasters state the units %s. Their numbers count as they are. UnitConversion converts those of one kind.",
         differing));
 }
 
