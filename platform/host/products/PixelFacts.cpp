@@ -70,6 +70,8 @@ std::vector<std::pair<String, std::vector<Variant>>> PixelFactsOfBands(const Ras
     std::vector<Variant> values;
     for (std::int32_t band = 0; band < raster.BandCount(); ++band) values.push_back(raster.BandProperty(name, band));
     const auto isEmpty = [](const Variant& value) { return IsEmpty(value); };
+    if (EqualNoCase(View(name), c_name_IsBadBand) && !std::ranges::all_of(values, isEmpty))
+      std::ranges::replace_if(values, isEmpty, Variant(0));  // all others are good
     const bool areTexts = std::ranges::any_of(values, [](const Variant& value) { return value.vt == VT_BSTR; });
     if (areTexts || std::ranges::none_of(values, isEmpty)) facts.emplace_back(name, std::move(values));
   };

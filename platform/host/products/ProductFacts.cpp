@@ -108,6 +108,17 @@ void KeepStatedPackings(GDALDataset& dataset, ProductFacts& facts) {
 
 // Asking a storage in the cloud for files that are not there takes long. Files that keep their names tell whose they
 // are.
+// Whether a few pixels show the provider's numbers, as where floats only make room for NaN: reflectances, radiances and
+// temperatures are smaller.
+bool HoldsLargeNumbers(GDALRasterBand& band) {
+  constexpr int side = 32;
+  constexpr double least = 1000, most = 65535;
+  std::vector<double> values(side * side);
+  const CPLErr result = band.RasterIO(GF_Read, 0, 0, band.GetXSize(), band.GetYSize(), values.data(), side, side,
+                                      GDT_Float64, 0, 0, nullptr);
+  return result == CE_None && std::ranges::any_of(values, [](double v) { return v >= least && v <= most; });
+}
+
 ProductFacts ReadImage(GDALDataset& dataset, const std::string& image) {
   if (std::optional<ProductFacts> own = ReadPixelFacts(dataset)) {
     NameByFile(dataset, image, *own);
@@ -123,7 +134,8 @@ ProductFacts ReadImage(GDALDataset& dataset, const std::string& image) {
   if (facts.bands.empty()) NameByFile(dataset, image, facts);
   if (facts.dataset.Count() == 0) ReadSurfaceBands(dataset, image, facts);
   // Products hold whole numbers. Who has unpacked them by the provider's formula mostly keeps the names.
-  if (!GDALDataTypeIsInteger(dataset.GetRasterBand(1)->GetRasterDataType()))
+  GDALRasterBand& first = *dataset.GetRasterBand(1);
+  if (!facts.bands.empty() && !GDALDataTypeIsInteger(first.GetRasterDataType()) && !HoldsLargeNumbers(first))
     std::ranges::for_each(facts.bands, ForgetNumbers);
   return facts;
 }

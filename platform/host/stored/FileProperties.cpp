@@ -155,7 +155,8 @@ Variant KnownBandProperty(GDALDataset& dataset, std::int32_t index, TextView nam
   if (is(c_name_WavelengthMin)) return Wavelength(dataset, index, -1);
   if (is(c_name_WavelengthMax)) return Wavelength(dataset, index, 1);
   if (is(c_name_SolarIrradiance)) return FromItem(name, band.GetMetadataItem("SOLAR_IRRADIANCE"));
-  if (is(c_name_IsBadBand) && ElementOfList(dataset, "bbl", index) == u"0") return 1;
+  if (double isGood = 1; is(c_name_IsBadBand) && ParseNumber(ElementOfList(dataset, "bbl", index), isGood))
+    return isGood == 0 ? Variant(1) : Variant();
   if (is(c_name_ValueScale) && IsPacked(dataset, band)) return ScaleOf(dataset, band);
   if (is(c_name_ValueOffset) && IsPacked(dataset, band)) return OffsetOf(dataset, band);
   if (is(c_name_ValueUnit)) return UnitOf(band);
