@@ -95,7 +95,9 @@ HRESULT SwathFunction::OpenVariable(const Binding& binding) {
     if (const BasicRasterDataset* const dataset = raster->view.Dataset()) path = dataset->About().path;
   }
   const VariablePath wanted = ParseVariablePath(path);
-  const String given = Args::VariableName(binding.arguments), &name = given.empty() ? wanted.variable : given;
+  const auto withoutRoot = [](String name) { return name.erase(0, name.find_first_not_of(u'/')); };  // HDF5 has "//a"
+  const String given = Args::VariableName(binding.arguments);
+  const String name = withoutRoot(given.empty() ? wanted.variable : given);
   CubeOptions options;
   if (wanted.slice) options.array = wanted.slice->array;
   std::shared_ptr<const CubeFile> file;
@@ -105,7 +107,7 @@ HRESULT SwathFunction::OpenVariable(const Binding& binding) {
   const std::vector<CubeVariable> variables = file->Info().variables;
   std::size_t chosen = variables.size();
   for (std::size_t i = variables.size(); i-- > 0;) {
-    const String array = FromUtf8(file->Array(i).path);  // through its groups
+    const String array = withoutRoot(FromUtf8(file->Array(i).path));  // through its groups
     const bool isNamed =
         EqualNoCase(variables[i].name, name) || EqualNoCase(array, name) || EqualNoCase(FileOf(array), name);
     if (wanted.slice || (name.empty() ? !file->Array(i).longitudes.empty() : isNamed)) chosen = i;
