@@ -29,6 +29,9 @@ struct ISwathFunctionArguments : ArgumentsInterface {
   ARGUMENT(toviSwathMethod, InterpolationMethod, .choices = swathMethods, .putsAny = true,
            .help = u"How a pixel gets its value from the cells around it.")
   ARGUMENT_ROW(Variant, RasterInfo, .kind = ArgumentKind::RasterInfo,
+               .form =
+                   uR"({"dx": 0.1, "dy": 0.1, "extent": {"xmin": 6, "ymin": 46, "xmax": 9, "ymax": 48, )"
+                   uR"("spatialReference": {"wkid": 4326}}})",
                .help =
                    u"Extent and cell size of the output in degrees, or a raster that has them; missing: they follow "
                    u"from where the cells lie.")
