@@ -150,8 +150,7 @@ void ReprojectFunction::KeepHeights(const Binding& binding) {
   m_target = WithHeightsOf(m_target, m_source);
   binding.Warn(
       u"Heights stay as they are, and so does what the output says that they are measured from. VCS=true converts "
-      u"those "
-      u"of an elevation raster into the vertical system of SpatialReference.");
+      u"them into the vertical system of SpatialReference.");
 }
 
 HRESULT ReprojectFunction::Bind(Binding& binding) {

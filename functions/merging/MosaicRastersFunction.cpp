@@ -136,16 +136,27 @@ HRESULT MosaicRastersFunction::MakeMosaic(Binding& binding, std::int32_t count) 
   return S_OK;
 }
 
-// What is given counts, like the cells of another raster. The type that all rasters of the list fit into follows from
-// them, unless it is stated.
+// What is given counts, like the cells of another raster. What it leaves open follows from the rasters of the list, as
+// it does without it.
 HRESULT MosaicRastersFunction::CompleteInfo(const Binding& binding, ComPtr<IRasterInfo3>& info) const {
   const auto given = Args::RasterInfo(binding.arguments).Query<IRasterInfo3>();
-  rstPixelType stated = rstUnknown, ofRasters = rstUnknown;
   if (!given) return S_OK;
-  info->get_PixelType(&ofRasters);
+  const ComPtr<IRasterInfo3> ofRasters = info;
   RETURN_IF_FAILED(CloneAs<IRasterInfo3>(given.Get(), &info));
-  info->get_PixelType(&stated);
-  return stated == rstUnknown && ofRasters != rstUnknown ? info->put_PixelType(ofRasters) : S_OK;
+  rstPixelType type = rstUnknown;
+  Variant noData;
+  ComPtr<IPnt> cell;
+  ComPtr<ISpatialReference> reference;
+  info->get_PixelType(&type);
+  if (type == rstUnknown && ofRasters->get_PixelType(&type) == S_OK && type != rstUnknown)
+    RETURN_IF_FAILED(info->put_PixelType(type));
+  info->get_NoData(&noData);
+  if (IsEmpty(noData) && ofRasters->get_NoData(&noData) == S_OK) RETURN_IF_FAILED(info->put_NoData(noData));
+  info->get_SpatialReference(&reference);
+  info->get_CellSize(&cell);
+  const PointPair size = cell ? CoordsOf(cell) : PointPair();
+  if (IsValidSpatialReference(reference) || (size.x > 0 && size.y > 0)) return S_OK;  // cells of another map differ
+  return ofRasters->get_CellSize(&cell) == S_OK ? info->put_CellSize(cell) : S_OK;
 }
 
 // For a host that wants them in place of their colours, where nobody has said how many bands there are. The arguments

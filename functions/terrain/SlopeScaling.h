@@ -18,8 +18,7 @@ inline constexpr Choice slopeTypes[] = {
 
 inline constexpr const char16_t* helpOfZFactor =
     u"Multiplies the heights, to bring them into the unit of the cells; 1 does so by the unit that the file states, "
-    u"and "
-    u"where cells are in degrees, takes other heights for metres.";
+    u"and where cells are in degrees, takes other heights for metres.";
 
 struct ISlopeScalingArguments : ArgumentsInterface {
   static constexpr GUID iid = "B2A1643A-41CD-4B9D-A568-6CA85B7E7031"_guid;

@@ -321,6 +321,15 @@ def check_classes():
                 assert classes_of("classes.tif") == want, (words, step, classes_of("classes.tif"))
                 if want[0] == 1: assert pixels.tolist() == [[1, 1, 2, 2, 3, 3]]
 
+    # Its cells follow from the rasters, also where somebody says how many bands it has, as saved mosaics of classes do.
+    moved = {"rasterFunction": "Reproject",
+             "rasterFunctionArguments": {"Raster": f"{FOLDER}/west.tif", "SpatialReference": "EPSG:4326"}}
+    places = []
+    for more in (), ('RasterInfo={"BandCount": 1}',):
+        render("MosaicRasters", "classes.tif", f"Rasters={json.dumps([f'{FOLDER}/west.tif', moved])}", *more)
+        places.append(gdal.Open(f"{FOLDER}/classes.tif").GetGeoTransform())
+    assert places[0] == places[1], places
+
     # One without colours has no others. Who joins such a mosaic is told, too.
     for tiles in (west, plain[1]), (plain[0], east):
         listed = [f"{FOLDER}/{name}" for name in tiles]

@@ -218,23 +218,31 @@ HRESULT ProjectCellSize(const WKSEnvelope& extent, ISpatialReference* from, ISpa
   if (!DifferInPlace(from, to)) return S_OK;
   const double around = WayAround(to);
   std::vector<PointPair> sizes;
-  const auto measureAt = [&](PointPair place) -> HRESULT {
-    const double x = extent.xmin + place.x * extent.Width(), y = extent.ymin + place.y * extent.Height();
-    WKSPoint ends[] = {{x - cell.x / 2, y}, {x + cell.x / 2, y}, {x, y + cell.y / 2}, {x, y - cell.y / 2}};
+  const auto measureAt = [&](std::span<const PointPair> places) -> HRESULT {
+    std::vector<WKSPoint> ends;  // of the cell's axes at each place
+    for (const PointPair& place : places) {
+      const double x = extent.xmin + place.x * extent.Width(), y = extent.ymin + place.y * extent.Height();
+      ends.insert(ends.end(), {{x - cell.x / 2, y}, {x + cell.x / 2, y}, {x, y + cell.y / 2}, {x, y - cell.y / 2}});
+    }
     RETURN_IF_FAILED(Project(ends, from, to));
     const auto way = [&](WKSPoint a, WKSPoint b) {
       return WKSPoint{around > 0 ? std::remainder(b.x - a.x, around) : b.x - a.x, b.y - a.y};
     };
-    const PointPair size = SizeOnAxes(way(ends[0], ends[1]), way(ends[2], ends[3]));
-    if (size.x > 0 && size.y > 0 && std::isfinite(size.x + size.y)) sizes.push_back(size);
+    for (std::size_t i = 0; i < ends.size(); i += 4) {
+      const PointPair size = SizeOnAxes(way(ends[i], ends[i + 1]), way(ends[i + 2], ends[i + 3]));
+      if (size.x > 0 && size.y > 0 && std::isfinite(size.x + size.y)) sizes.push_back(size);
+    }
     return S_OK;
   };
   // The middle first, then the middles of the four quarters.
   constexpr PointPair places[] = {{0.5, 0.5}, {0.25, 0.25}, {0.75, 0.25}, {0.25, 0.75}, {0.75, 0.75}};
-  for (const PointPair& place : places) RETURN_IF_FAILED(measureAt(place));
-  constexpr int side = 20;  // places of a tile of which only a corner lies on the globe
-  for (int i = 0; i < side * side && sizes.empty(); ++i)
-    RETURN_IF_FAILED(measureAt({(i % side + 0.5) / side, (i / side + 0.5) / side}));
+  RETURN_IF_FAILED(measureAt(places));
+  if (sizes.empty()) {  // of some tiles only a corner lies on the globe
+    constexpr int side = 20;
+    std::vector<PointPair> all;
+    for (int i = 0; i < side * side; ++i) all.push_back({(i % side + 0.5) / side, (i / side + 0.5) / side});
+    RETURN_IF_FAILED(measureAt(all));
+  }
   if (sizes.empty()) return E_FAIL;
   const PointPair middle = sizes.front();
   const auto sizeOn = [&](double PointPair::*axis) {

@@ -52,6 +52,11 @@ void ForgetNumbers(NamedValues& facts) {
   for (const FactsTogether& together : meaningOfValues)
     for (const char16_t* const name : together) facts.Remove(name);
 }
+bool TellOfNumbers(const NamedValues& facts) {
+  return std::ranges::any_of(meaningOfValues, [&](const FactsTogether& together) {
+    return std::ranges::any_of(together, [&](const char16_t* name) { return facts.Find(name) != nullptr; });
+  });
+}
 
 // "cut_B08.tif" and "nir.tif" tell what their band sees.
 void NameByFile(GDALDataset& dataset, const std::string& image, ProductFacts& facts) {
@@ -106,8 +111,6 @@ void KeepStatedPackings(GDALDataset& dataset, ProductFacts& facts) {
   }
 }
 
-// Asking a storage in the cloud for files that are not there takes long. Files that keep their names tell whose they
-// are.
 // Whether a few pixels show the provider's numbers, as where floats only make room for NaN: reflectances, radiances and
 // temperatures are smaller.
 bool HoldsLargeNumbers(GDALRasterBand& band) {
@@ -119,6 +122,8 @@ bool HoldsLargeNumbers(GDALRasterBand& band) {
   return result == CE_None && std::ranges::any_of(values, [](double v) { return v >= least && v <= most; });
 }
 
+// Asking a storage in the cloud for files that are not there takes long. Files that keep their names tell whose they
+// are.
 ProductFacts ReadImage(GDALDataset& dataset, const std::string& image) {
   if (std::optional<ProductFacts> own = ReadPixelFacts(dataset)) {
     NameByFile(dataset, image, *own);
@@ -135,7 +140,8 @@ ProductFacts ReadImage(GDALDataset& dataset, const std::string& image) {
   if (facts.dataset.Count() == 0) ReadSurfaceBands(dataset, image, facts);
   // Products hold whole numbers. Who has unpacked them by the provider's formula mostly keeps the names.
   GDALRasterBand& first = *dataset.GetRasterBand(1);
-  if (!facts.bands.empty() && !GDALDataTypeIsInteger(first.GetRasterDataType()) && !HoldsLargeNumbers(first))
+  if (!GDALDataTypeIsInteger(first.GetRasterDataType()) && std::ranges::any_of(facts.bands, TellOfNumbers) &&
+      !HoldsLargeNumbers(first))
     std::ranges::for_each(facts.bands, ForgetNumbers);
   return facts;
 }

@@ -296,7 +296,8 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
   void KeepAnswers(GDALDataset& dataset, const Variant& value, std::int32_t band, TextView name) const {
     m_answers.Keep(name, band, value);
     const auto keep = [&](const char16_t* other) {
-      if (m_answers.HasRoom()) m_answers.Keep(other, band, ReadKeyProperty(dataset, Product(dataset), band, other));
+      if (Variant known; m_answers.HasRoom() && !m_answers.Find(other, band, known))
+        m_answers.Keep(other, band, ReadKeyProperty(dataset, Product(dataset), band, other));
     };
     for (const FactsTogether& facts : meaningOfValues) std::ranges::for_each(facts, keep);
     for (const char16_t* const other : {c_name_Wavelength, c_name_WavelengthMin, c_name_WavelengthMax}) keep(other);

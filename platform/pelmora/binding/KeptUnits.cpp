@@ -22,12 +22,11 @@ String CommonUnit(UnitOf results, const InputList<const Input>& inputs, const Fi
     const std::optional<String> own = unitOf(*input);
     if (!own) continue;
     const String& unit = *own;
-    const std::int32_t code = StringToToviUnits(unit);
-    const std::int32_t others = StringToToviUnits(common);
-    if (code > 0 && others > 0 && code != others) differing = common + u" and " + unit;
     if (common.empty()) common = unit;
+    const std::int32_t code = StringToToviUnits(unit), others = StringToToviUnits(common);
+    if (code > 0 && others > 0 && code != others) differing = common + u" and " + unit;
     isLost = isLost || unit.empty() || (results == UnitOf::Sums && IsTemperature(code)) ||
-             (unit != common && (code <= 0 || code != StringToToviUnits(common)));
+             (unit != common && (code <= 0 || code != others));
   }
   return isLost ? String() : common;
 }
@@ -38,7 +37,8 @@ void KeepUnit(Binding& binding, UnitOf results, const InputList<const Input>& in
   String differing;
   ComPtr<IUnknown> slices;
   binding.info->get_MdInfo(&slices);
-  if (const ComPtr<MultidimensionalInfo> own = InformationOf(slices)) {
+  const ComPtr<MultidimensionalInfo> own = InformationOf(slices);
+  if (own) {
     for (CubeVariable& variable : own->cube.variables) {
       const auto unitOf = [&](const Input& input) -> std::optional<String> {
         const ComPtr<MultidimensionalInfo> shown = input.raster->Slices();
@@ -52,7 +52,7 @@ void KeepUnit(Binding& binding, UnitOf results, const InputList<const Input>& in
     }
   }
   std::int32_t bands = 0;
-  if (!slices) binding.info->get_BandCount(&bands);
+  if (!own) binding.info->get_BandCount(&bands);
   for (std::int32_t band = 0; band < bands; ++band) {
     const auto unitOf = [&](const Input& input) { return std::optional(UnitOfNumbers(*input.raster, band)); };
     const String unit = CommonUnit(results, inputs, unitOf, differing);

@@ -94,8 +94,7 @@ HRESULT Unpack(Binding& binding, Formula formula, std::int32_t outputBands, Inpu
     WarnOfUnknownOffset(binding, *input.raster);
   } else if (StatesSomePacking(*input.raster)) {
     binding.Warn(
-        u"Some of the bands state a scale or an offset of their numbers, and others none, so that all count as they "
-        u"are "
+        u"Some of the bands state a scale or an offset of their numbers, and others none, so that all count as "
         u"stored.");
   } else {
     WarnOfUnknownNumbers(binding, formula, *input.raster);
