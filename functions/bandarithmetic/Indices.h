@@ -1,52 +1,203 @@
-// The built-in indices of band arithmetic: one formula each, in a table.
+// The indices of band arithmetic. A further one is a row of the table, wherever it stands there.
 #pragma once
 
 #include <array>
 
 #include "platform/pelmora/binding/PackedValues.h"
-#include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/pelmora/loops/Maps.h"
 
-namespace tovi {
+namespace tovi::indices {
 
 // What a formula knows besides the bands' values.
 struct IndexConstants {
   double p[3] = {};     // the numbers behind the bands in the list
   bool single = false;  // the bands hold single-precision numbers
 };
+using Constants = const IndexConstants&;
 
-// Computes a block of the output from bands 0, 1, … of the input.
-using IndexFormula = HRESULT (*)(const Input& input, const Request& request, PixelBlock& out,
-                                 const IndexConstants& constants);
+struct IndexFormula {
+  std::int32_t bands = 0;               // that it reads
+  std::int32_t parameters = 0;          // numbers that must follow them in the list
+  bool takesShare = false;              // the first one lies between 0 and 1
+  Formula numbers = Formula::OfValues;  // for which it is true
+  // Computes a block of the output from bands 0, 1, … of the input.
+  HRESULT (*compute)(const Input& input, const Request& request, PixelBlock& out, Constants constants) = nullptr;
+};
+inline constexpr bool takesShare = true;
 
-struct IndexMethod {
-  std::int32_t bands;           // that the formula reads
-  std::int32_t parameters = 0;  // numbers that must follow them in the list
-  IndexFormula formula;
-  std::int32_t outputBands = 1;
-  // The bands that are read without a list, from 1 and in the formula's order; none: the list is required.
+// Makes the read of a formula: compute(constants, a, b, …).
+template <std::int32_t bands, std::int32_t parameters = 0, bool hasShare = false, class Compute>
+constexpr IndexFormula Over(Compute, Formula numbers = Formula::OfValues) {
+  return {bands, parameters, hasShare, numbers,
+          [](const Input& input, const Request& request, PixelBlock& out, Constants constants) {
+            return MapBands<bands>(input, request, out, Store::RoundWrap,
+                                   [constants](auto... values) { return Compute()(constants, values...); });
+          }};
+}
+template <std::int32_t bands, std::int32_t parameters = 0, class Compute>
+constexpr IndexFormula OfReflectances(Compute compute) {
+  return Over<bands, parameters>(compute, Formula::OfReflectances);
+}
+
+// Dividing before the test lets the compiler compute several pixels at once. A NaN is not zero and stays.
+inline double Quotient(double dividend, double divisor) {
+  const double quotient = dividend / divisor;
+  return divisor == 0 ? 0 : quotient;
+}
+
+// ---- The formulas. The grouping of the operations is part of each: it decides the last bits of a result, and with
+// them how a half is rounded in an integer output.
+
+inline constexpr IndexFormula normalizedDifference =
+    Over<2>([](Constants, double a, double b) { return Quotient(a - b, a + b); });
+
+inline constexpr IndexFormula reversedDifference =
+    Over<2>([](Constants, double a, double b) { return Quotient(b - a, b + a); });
+
+inline constexpr IndexFormula ratio = Over<2>([](Constants, double a, double b) { return Quotient(a, b); });
+
+inline constexpr IndexFormula ratioLessOne = Over<2>([](Constants, double a, double b) {
+  const double difference = a / b - 1;
+  return b == 0 ? 0 : difference;
+});
+
+// The soil factor is p[0].
+inline constexpr IndexFormula soilAdjusted = OfReflectances<2, 1>(
+    [](Constants c, double a, double b) { return Quotient((a - b) * (c.p[0] + 1), a + b + c.p[0]); });
+
+// Baret and Guyot 1991. The soil line has slope p[0] and intercept p[1]; p[2] adjusts.
+inline constexpr IndexFormula transformedSoilAdjusted = OfReflectances<2, 3>([](Constants c, double a, double b) {
+  const double slope = c.p[0], intercept = c.p[1];
+  const double constant = (slope * slope + 1) * c.p[2] - intercept * slope;
+  return Quotient((a - slope * b - intercept) * slope, a * slope + b + constant);
+});
+
+inline constexpr IndexFormula modifiedSoilAdjusted = OfReflectances<2>([](Constants, double a, double b) {
+  const double t = a + a + 1;
+  return (t - std::sqrt(t * t - (a - b) * 8)) * 0.5;
+});
+
+inline constexpr IndexFormula globalMonitoring = OfReflectances<2>([](Constants, double a, double b) {
+  const double squares = a * a - b * b, sum = b + a + 0.5, rest = 1 - b;
+  const double eta = (squares + squares + a * 1.5 + b * 0.5) / sum;
+  const double index = (1 - eta * 0.25) * eta - (b - 0.125) / rest;
+  return sum == 0 || rest == 0 ? 0 : index;
+});
+
+// Distance from the soil line, with slope p[0] and intercept p[1].
+inline constexpr IndexFormula perpendicular = OfReflectances<2, 2>([](Constants c, double a, double b) {
+  const double scale = 1 / std::sqrt(c.p[0] * c.p[0] + 1);
+  return (a - b * c.p[0] - c.p[1]) * scale;
+});
+
+inline constexpr IndexFormula greenness =
+    Over<6>([](Constants, double a, double b, double c, double d, double e, double f) {
+      return a * -0.2848 - b * 0.2435 - c * 0.5436 + d * 0.7243 + e * 0.084 - f * 0.18;
+    });
+
+// Three ratios in one image. The hundredfold of a single-precision band is a single-precision number.
+inline double Hundredfold(Constants c, double value) {
+  return c.single ? static_cast<double>(static_cast<float>(100 * value)) : 100 * value;
+}
+inline double OneForZero(double value) { return value == 0 ? 1 : value; }
+inline constexpr IndexFormula rockRatios = Over<5>([](Constants k, double a, double b, double c, double d, double e) {
+  return std::array{Hundredfold(k, d) / OneForZero(e), Hundredfold(k, d) / OneForZero(a),
+                    b / OneForZero(c) * 100 * (d / OneForZero(c))};
+});
+
+inline constexpr IndexFormula atmosphericallyResistant =
+    Over<3>([](Constants, double a, double b, double c) { return Quotient(b - a, b + a - c); });
+
+inline constexpr IndexFormula modifiedTriangular = OfReflectances<3>([](Constants, double a, double b, double c) {
+  const double t = a + a + 1;
+  const double root = std::sqrt(t * t - (a * 6 - std::sqrt(b) * 5) - 0.5);
+  return Quotient((a - c) * 1.2 - (b - c) * 2.5, root) * 1.5;
+});
+
+inline constexpr IndexFormula triangularCore =
+    Over<3>([](Constants, double a, double b, double c) { return (a - b) * 100 - (a - c) * 10; });
+
+inline constexpr IndexFormula enhanced = OfReflectances<3>(
+    [](Constants, double a, double b, double c) { return Quotient(a - b, b * 6 + a - c * 7.5 + 1) * 2.5; });
+
+// Band a against a mix of b and c; the weight of b is p[0], a half when it is not given.
+inline constexpr IndexFormula weightedDifference =
+    Over<3, 0, takesShare>([](Constants k, double a, double b, double c) {
+      const double weight = k.p[0] == 0 ? 0.5 : k.p[0], rest = 1 - weight;
+      return Quotient(a - weight * b - rest * c, weight * b + a + rest * c);
+    });
+
+// Closeness to the reflectances of charcoal.
+inline constexpr IndexFormula burnedArea = OfReflectances<2>([](Constants, double a, double b) {
+  const double u = 0.1 - a, v = 0.06 - b;
+  return Quotient(1, u * u + v * v);
+});
+
+// ---- The table
+
+struct BandIndex : Choice {  // its help lists the bands in the formula's order, and then the numbers
+  IndexFormula formula = {};
+  // The bands that are read without a list where nothing tells their light, from 1; none: the list is required.
   std::array<std::int8_t, 6> defaultBands = {};
-  rstPixelType defaultType = rstUnknown;      // of the output without a list; unknown: the input's
-  bool makesLongs = false;                    // also 32-bit integers
-  bool takesShare = false;                    // the first parameter lies between 0 and 1
-  std::array<const char16_t*, 6> light = {};  // what the bands see, in the formula's order; the rest is null
-  Formula numbers = Formula::OfValues;        // for which it is true
+  bool makesLongs = false;                // also 32-bit integers
+  rstPixelType defaultType = rstUnknown;  // of the output of the default bands; unknown: the input's
+  std::int32_t outputBands = 1;
 
-  template <class... Names>
-  constexpr IndexMethod Of(Names... names) const {
-    IndexMethod method = *this;
-    method.light = {names...};
-    return method;
+  constexpr TextView Bands() const { return TextView(help).substr(0, TextView(help).find(u';')); }
+  bool Computes(rstPixelType from, rstPixelType to) const {
+    const auto isServed = [](rstPixelType type) { return IsReal(type) && type != rstS8; };
+    return isServed(from) && isServed(to) && (makesLongs || (to != rstU32 && to != rstS32));
   }
-  constexpr IndexMethod OfReflectances() const {
-    IndexMethod method = *this;
-    method.numbers = Formula::OfReflectances;
-    return method;
-  }
-  bool HasDefaultBands() const { return defaultBands[0] != 0; }
-  bool Computes(rstPixelType from, rstPixelType to) const;
 };
 
-// Methods 1 to 29; null for any other number.
-const IndexMethod* FindIndexMethod(std::int32_t number);
+inline constexpr std::int32_t userDefined = 0, ndvi = 1;
+inline constexpr bool alsoLongs = true;
+inline constexpr std::array<std::int8_t, 6> firstTwo = {1, 2}, lastToFirst = {3, 2, 1};
 
-}  // namespace tovi
+// Documents hold the numbers, so that none may change.
+inline constexpr BandIndex table[] = {
+    {{u"UserDefined", userDefined, u"an expression"}},
+    {{u"NDVI", ndvi, u"NIR, red"}, normalizedDifference},
+    {{u"SAVI", 2, u"NIR, red; soil factor"}, soilAdjusted},
+    {{u"TSAVI", 3, u"NIR, red; slope and intercept of the soil line, adjustment"}, transformedSoilAdjusted},
+    {{u"MSAVI", 4, u"NIR, red"}, modifiedSoilAdjusted},
+    {{u"GEMI", 5, u"NIR, red"}, globalMonitoring},
+    {{u"PVI", 6, u"NIR, red; slope and intercept of the soil line"}, perpendicular},
+    {{u"GVI", 7, u"blue, green, red, NIR, SWIR 1, SWIR 2"}, greenness, {1, 2, 3, 4, 5, 7}, false, rstF64},
+    {{u"Sultan", 8, u"blue, red, NIR, SWIR 1, SWIR 2"}, rockRatios, {1, 3, 4, 5, 6}, false, rstU8, 3},
+    {{u"VARI", 9, u"red, green, blue"}, atmosphericallyResistant, lastToFirst, alsoLongs},
+    {{u"GNDVI", 10, u"NIR, green"}, normalizedDifference, firstTwo},
+    {{u"SR", 11, u"NIR, red"}, ratio, firstTwo},
+    {{u"NDVIre", 12, u"NIR, red edge"}, normalizedDifference, firstTwo},
+    {{u"SRre", 13, u"NIR, red edge"}, ratio, firstTwo},
+    {{u"MTVI2", 14, u"NIR, red, green"}, modifiedTriangular, lastToFirst, alsoLongs},
+    {{u"RTVICore", 15, u"NIR, red edge, green"}, triangularCore, lastToFirst, alsoLongs},
+    {{u"CIre", 16, u"NIR, red edge"}, ratioLessOne, firstTwo},
+    {{u"CIg", 17, u"NIR, green"}, ratioLessOne, firstTwo},
+    {{u"NDWI", 18, u"NIR, green"}, reversedDifference, firstTwo, alsoLongs},
+    {{u"EVI", 19, u"NIR, red, blue"}, enhanced, lastToFirst, alsoLongs},
+    {{u"IronOxide", 20, u"red, blue"}, ratio, firstTwo, alsoLongs},
+    {{u"FerrousMinerals", 21, u"SWIR 1, NIR"}, ratio, firstTwo, alsoLongs},
+    {{u"ClayMinerals", 22, u"SWIR 1, SWIR 2"}, ratio, firstTwo, alsoLongs},
+    {{u"WNDWI", 23, u"green, NIR, SWIR 1; weight of NIR"}, weightedDifference, lastToFirst, alsoLongs},
+    {{u"BAI", 24, u"red, NIR"}, burnedArea, firstTwo, alsoLongs},
+    {{u"NBR", 25, u"NIR, SWIR 2"}, normalizedDifference, firstTwo, alsoLongs},
+    {{u"NDBI", 26, u"SWIR 1, NIR"}, normalizedDifference, firstTwo, alsoLongs},
+    {{u"NDMI", 27, u"NIR, SWIR 1"}, normalizedDifference, firstTwo, alsoLongs},
+    {{u"NDSI", 28, u"green, SWIR 1"}, normalizedDifference, firstTwo, alsoLongs},
+    {{u"MNDWI", 29, u"green, SWIR 1"}, normalizedDifference, firstTwo, alsoLongs},
+};
+
+// A copied row needs a number of its own, and a formula takes the bands that are listed.
+static_assert(std::ranges::all_of(table, [](const BandIndex& index) {
+  const bool fits = std::ranges::count(index.Bands(), u',') + 1 == index.formula.bands;
+  return std::ranges::count(table, index.value, &Choice::value) == 1 && (fits || index.value == userDefined);
+}));
+
+inline constexpr auto choices = [] {
+  std::array<Choice, std::size(table)> all{};
+  std::ranges::copy(table, all.begin());
+  return all;
+}();
+
+}  // namespace tovi::indices
