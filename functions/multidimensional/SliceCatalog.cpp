@@ -25,6 +25,7 @@ namespace {
 // The swath function over one slice. It is bound when its pixels are wanted.
 HRESULT NameSwath(const String& slice, const String& variable, const CatalogSources& sources,
                   ComPtr<IFunctionRasterDatasetName>& out) {
+  using Args = ISwathFunctionArguments;
   GUID function;
   RETURN_IF_FAILED(CLSIDFromProgID(u"toviDataSourcesRaster.SwathFunction", &function));
   const ComPtr<IRasterFunctionArguments> arguments = NewArgumentsOf(u"SwathFunction");
@@ -34,13 +35,13 @@ HRESULT NameSwath(const String& slice, const String& variable, const CatalogSour
   if (sources.cellSize > 0) {
     const auto info = Create<IRasterInfo3>(CLSID_RasterInfo);
     RETURN_IF_FAILED(info->put_CellSize(Make<Pnt>(sources.cellSize, sources.cellSize)));
-    RETURN_IF_FAILED(arguments->PutValue(u"RasterInfo", Variant(info)));
+    RETURN_IF_FAILED(arguments->PutValue(Args::RasterInfo, Variant(info)));
   }
   const std::pair<const char16_t*, Variant> values[] = {
-      {u"Raster", Variant(slice)},
-      {u"InterpolationMethod", Variant(sources.method)},
-      {u"VariableName", Variant(variable)},
-      {u"Reopen", Variant(false)},
+      {Args::Raster, Variant(slice)},
+      {Args::InterpolationMethod, Variant(sources.method)},
+      {Args::VariableName, Variant(variable)},
+      {Args::Reopen, Variant(false)},
   };
   for (const auto& [name, value] : values) RETURN_IF_FAILED(arguments->PutValue(name, value));
   RETURN_IF_FAILED(out->putref_Function(swath));

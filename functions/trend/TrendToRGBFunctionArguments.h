@@ -16,6 +16,8 @@ struct ITrendToRGBFunctionArguments : ArgumentsInterface {
            .help =
                u"Trend shows how much pixels rise and fall; Harmonic shows strength and time of the first wave as "
                u"saturation and hue, with the strongest one in full colour.")
+  ARGUMENT_ROW(bool, HSV, .onlyWith = {u"ModelType", {toviTrendModelHarmonic}},
+               .help = u"Whether to give hue, saturation and value themselves, in place of red, green and blue.")
 };
 
 }  // namespace tovi

@@ -264,6 +264,9 @@ TEST_F(BindingTest, AnInnerChainIsOneCall) {
   call = {u"SlopeFunction", {}};
   EXPECT_EQ(BindScript({}, openResult), E_INVALIDARG);
   EXPECT_NE(ErrorText().find(u"Source"), String::npos);
+  call = {u"ArithmeticFunction", {{u"Raster", first}, {u"Rastr2", 10.0}}};
+  EXPECT_EQ(BindScript({}, openResult), E_INVALIDARG);
+  EXPECT_NE(ErrorText().find(u"ArithmeticFunction has no argument Rastr2."), String::npos) << ToUtf8(ErrorText());
   call = {u"NoSuchFunction", {}};
   EXPECT_EQ(BindScript({}, openResult), REGDB_E_CLASSNOTREG);
 }

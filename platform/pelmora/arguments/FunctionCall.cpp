@@ -3,6 +3,9 @@
 #include "platform/host/documents/Array.h"
 #include "platform/host/documents/TypeNames.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
+#include "platform/pelmora/arguments/IdleArguments.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
+#include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
 namespace {
@@ -33,6 +36,16 @@ String ClassNameOf(const std::variant<const char16_t*, GUID>& function) {
   return String(text.substr(text.find(u'.') + 1));
 }
 
+// Arguments keep values of any name for hosts, so that a misspelt one would be ignored.
+HRESULT CheckNames(const FunctionCall& call, TextView className, std::span<const ArgumentRow> rows) {
+  for (const NamedArgument& argument : call.values) {
+    const auto isThis = [&](const ArgumentRow& row) { return TextView(row.name) == argument.name; };
+    if (std::ranges::none_of(rows, isThis) && std::ranges::none_of(sliceRules, isThis))
+      return ChainError(E_INVALIDARG, {}, {}, FormatString(u"%s has no argument %s.", className, argument.name));
+  }
+  return S_OK;
+}
+
 }  // namespace
 
 NamedArgument::NamedArgument(const char16_t* argument, const ComPtr<Raster>& raster)
@@ -60,7 +73,10 @@ HRESULT ApplyFunction(const FunctionCall& call, ComPtr<Raster>& out) {
   const auto arguments = NewArgumentsOf(className);
   if (!function || !arguments) return REGDB_E_CLASSNOTREG;
 
-  if (const auto own = function.Query<ILibraryFunction>()) own->ServeAnotherFunction();
+  if (const auto own = function.Query<ILibraryFunction>()) {
+    own->ServeAnotherFunction();
+    RETURN_IF_FAILED(CheckNames(call, className, declaredRows(function, *arguments.Query<BasicFunctionArguments>())));
+  }
   for (const auto& [name, value] : call.values)
     if (!IsEmpty(value)) RETURN_IF_FAILED(arguments->PutValue(name, value));
   if (call.pixelType != rstUnknown) RETURN_IF_FAILED(function->put_PixelType(call.pixelType));

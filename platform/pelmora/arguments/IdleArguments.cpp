@@ -4,6 +4,9 @@
 #include "platform/pelmora/arguments/TypedArguments.h"
 
 namespace tovi {
+
+Provided<std::span<const ArgumentRow>(IRasterFunction* function, const BasicFunctionArguments& arguments)> declaredRows;
+
 namespace {
 
 const ArgumentRow* FindRow(std::span<const ArgumentRow> rows, TextView name) {

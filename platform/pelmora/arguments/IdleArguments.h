@@ -3,8 +3,15 @@
 #pragma once
 
 #include "platform/pelmora/arguments/Arguments.h"
+#include "platform/runtime/Provided.h"
 
 namespace tovi {
+
+struct IRasterFunction;
+
+// What a function declares: its own arguments, or those of their class. RasterFunction.cpp knows.
+extern Provided<std::span<const ArgumentRow>(IRasterFunction* function, const BasicFunctionArguments& arguments)>
+    declaredRows;
 
 // Whether the argument has a value that differs from its default. Documents may state all defaults.
 bool IsSaid(const BasicFunctionArguments& arguments, const ArgumentRow& row);

@@ -25,6 +25,11 @@ namespace {
 constexpr ArgumentsClass bareArguments{
     .clsid = {}, .name = u"", .function = {}, .rows = {}, .namesErrorSource = false, .documentVersion = 4};
 
+const Provider rowsOfFunctions(declaredRows, [](IRasterFunction* function, const BasicFunctionArguments& arguments) {
+  const auto own = Query<BasicFunction>(function);
+  return own && !own->About().rows.empty() ? own->About().rows : arguments.About().rows;
+});
+
 // A raster with the grid and the bands of a description; null when that has no cells.
 ComPtr<Raster> BlankRaster(IRasterInfo3* info, rstPixelType type) {
   RasterShape shape;
@@ -128,7 +133,7 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
       values = Make<BasicFunctionArguments>(bareArguments);
       values->PutValue(u"Raster", Variant(arguments));
     }
-    const std::span<const ArgumentRow> rows = m_about.rows.empty() ? values->About().rows : m_about.rows;
+    const std::span<const ArgumentRow> rows = declaredRows(this, *values);
     const std::int64_t merges = MergesOfSlices();
     std::optional<Binding> first, second;
     std::unique_ptr<RasterFunction> bound;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/pelmora/arguments/FunctionCall.h"
+#include "platform/pelmora/arguments/IdleArguments.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/texts/Complaints.h"
 #include "platform/runtime/Similar.h"
@@ -39,9 +40,7 @@ std::string NamedFunction::Help() const {
 }
 
 std::span<const ArgumentRow> NamedFunction::OwnRows() const {
-  if (!m_rows.empty()) return m_rows;
-  const auto basic = function.Query<BasicFunction>();
-  return basic && !basic->About().rows.empty() ? basic->About().rows : arguments->About().rows;
+  return m_rows.empty() ? declaredRows(function, *arguments) : m_rows;
 }
 
 std::vector<const ArgumentRow*> NamedFunction::Rows() const {
