@@ -1,101 +1,111 @@
 #include "functions/expression/RandomDistributions.h"
 
-#include "platform/host/pixels/Store.h"
-#include "platform/runtime/RandomLaws.h"
+#include <algorithm>
+#include <boost/math/distributions/binomial.hpp>
+#include <boost/math/distributions/gamma.hpp>
+#include <boost/math/distributions/negative_binomial.hpp>
+#include <boost/math/distributions/poisson.hpp>
+#include <boost/math/interpolators/cardinal_cubic_b_spline.hpp>
+#include <cmath>
+#include <limits>
+#include <numbers>
+#include <vector>
 
 namespace tovi {
-namespace randdist {
 namespace {
 
-std::int32_t Truncated(double value) { return StoreValue<std::int32_t>(value, Store::TruncateClamp); }
+constexpr double lowestInteger = std::numeric_limits<std::int32_t>::min();
+constexpr double highestInteger = std::numeric_limits<std::int32_t>::max();
 
-// A law states how one value is drawn; the loop over a run of cells then calls no virtual function.
-template <class Law>
-struct Distribution : IRandomDistribution {
-  void Draw(RandomGenerator& generator, std::span<double> out) const final {
-    for (double& value : out) value = static_cast<const Law*>(this)->Next(generator);
-  }
-};
+double Truncated(double value) { return std::trunc(std::clamp(value, lowestInteger, highestInteger)); }
 
-struct Uniform01 final : Distribution<Uniform01> {
-  double Next(RandomGenerator& generator) const { return generator.Uniform01(); }
-};
+// The quantile of a law of whole numbers is the smallest one whose distribution function reaches the probability.
+namespace policies = boost::math::policies;
+using Rules =
+    policies::policy<policies::discrete_quantile<policies::integer_round_up>, policies::promote_double<false>,
+                     policies::domain_error<policies::ignore_error>, policies::overflow_error<policies::ignore_error>,
+                     policies::evaluation_error<policies::ignore_error>>;
 
-struct Uniform final : Distribution<Uniform> {
-  Uniform(double first, double second) : minimum(first), maximum(second) {}
-  double Next(RandomGenerator& generator) const { return generator.Uniform(minimum, maximum); }
-  double minimum, maximum;
-};
+// Each value is made of one uniform number.
+template <class Formula>
+RandomValues FromUniform(Formula formula) {
+  return [formula](const RandomGenerator& generator, std::uint64_t number, std::span<double> out) {
+    for (double& value : out) value = formula(generator.Uniform01(number++));
+  };
+}
 
-struct UniformInteger final : Distribution<UniformInteger> {
-  UniformInteger(double first, double second) : minimum(Truncated(first)), maximum(Truncated(second)) {}
-  double Next(RandomGenerator& generator) const { return generator.Integer(minimum, maximum); }
-  std::int32_t minimum, maximum;
-};
+RandomValues Always(double value) {
+  return FromUniform([=](double) { return value; });
+}
 
-struct Normal final : Distribution<Normal> {
-  Normal(double first, double second) : mean(first), deviation(second) {}
-  double Next(RandomGenerator& generator) const { return generator.Normal(mean, deviation); }
-
-  // A pending value costs no step, each pair after it costs two, and a single one at the end leaves its partner
-  // pending.
-  void Skip(RandomGenerator& generator, std::uint64_t count) const override {
-    if (count > 0 && generator.HasPendingNormal()) {
-      Next(generator);
-      --count;
+// Values come in pairs of two uniform numbers (Box and Muller, 1958).
+RandomValues Normal(double mean, double deviation) {
+  return [=](const RandomGenerator& generator, std::uint64_t number, std::span<double> out) {
+    for (double& value : out) {
+      const std::uint64_t place = number++ % 2, pair = number - 1 - place;
+      const double radius = std::sqrt(-2 * std::log(generator.Uniform01(pair)));
+      const double angle = 2 * std::numbers::pi * generator.Uniform01(pair + 1);
+      value = mean + deviation * (radius * (place == 0 ? std::cos(angle) : std::sin(angle)));
     }
-    generator.Discard(count / 2 * 2);
-    if (count % 2 == 1) Next(generator);
-  }
-  double mean, deviation;
-};
+  };
+}
 
-struct Exponential final : Distribution<Exponential> {
-  explicit Exponential(double first) : mean(first) {}
-  double Next(RandomGenerator& generator) const { return generator.Exponential(mean); }
-  double mean;
-};
+// Quantiles of whole numbers take long, so those that matter are looked up.
+template <class Law>
+RandomValues WholeNumbers(const Law& law) {
+  constexpr double rare = 1e-7, most = 1 << 14;
+  const double first = quantile(law, rare), last = quantile(law, 1 - rare);
+  std::vector<double> reached;  // the distribution function from the first number on
+  if (last - first < most)
+    for (double value = first; value <= last; ++value) reached.push_back(cdf(law, value));
+  return FromUniform([=](double u) {
+    const bool isKnown = u > rare && !reached.empty() && u <= reached.back();
+    const double value = isKnown ? first + static_cast<double>(std::ranges::lower_bound(reached, u) - reached.begin())
+                                 : quantile(law, u);
+    return std::min(highestInteger, value);
+  });
+}
 
-// Poisson, binomial and negative binomial numbers.
-struct WholeNumbers final : Distribution<WholeNumbers> {
-  explicit WholeNumbers(WholeNumberLaw numbers) : law(std::move(numbers)) {}
-  double Next(RandomGenerator& generator) const { return law.Quantile(generator.Uniform01()); }
-  WholeNumberLaw law;
-};
-
-struct Gamma final : Distribution<Gamma> {
-  Gamma(double alpha, double beta) : law(alpha, beta) {}
-  double Next(RandomGenerator& generator) const { return law.Quantile(generator.Uniform01()); }
-  GammaLaw law;
-};
-
-struct Geometric final : Distribution<Geometric> {
-  explicit Geometric(double first) : probability(first) {}
-  double Next(RandomGenerator& generator) const { return generator.Geometric(probability); }
-  double probability;
-};
+// Exact quantiles take long, too. A spline through the logarithms of some has ten digits right.
+RandomValues Gamma(double alpha, double scale) {
+  constexpr double end = 16, step = 1.0 / 256;
+  const boost::math::gamma_distribution<double, Rules> law(alpha);
+  std::vector<double> known;
+  for (double odds = -end; odds <= end; odds += step)  // their logarithm
+    known.push_back(std::log(std::max(quantile(law, 1 / (1 + std::exp(-odds))), std::numeric_limits<double>::min())));
+  const boost::math::interpolators::cardinal_cubic_b_spline<double> spline(known.begin(), known.end(), -end, step);
+  return FromUniform([=](double u) {
+    const double odds = std::log(u / (1 - u));
+    return scale * (std::fabs(odds) < end ? std::exp(spline(odds)) : quantile(law, u));
+  });
+}
 
 }  // namespace
-}  // namespace randdist
 
-std::unique_ptr<const IRandomDistribution> MakeDistribution(toviRandomDistribution law, double first, double second) {
-  using namespace randdist;
+RandomValues ValuesOfLaw(toviRandomDistribution law, double first, double second) {
+  using namespace boost::math;
   switch (law) {
-    case toviRandomUniform:
-      if (first == 0 && second == 1) break;
-      return std::make_unique<Uniform>(first, second);
-    case toviRandomUniformInteger: return std::make_unique<UniformInteger>(first, second);
-    case toviRandomNormal: return std::make_unique<Normal>(first, second);
-    case toviRandomExponential: return std::make_unique<Exponential>(first);
-    case toviRandomPoisson: return std::make_unique<WholeNumbers>(WholeNumberLaw::Poisson(first));
-    case toviRandomGamma: return std::make_unique<Gamma>(first, second);
-    case toviRandomBinomial: return std::make_unique<WholeNumbers>(WholeNumberLaw::Binomial(Truncated(first), second));
-    case toviRandomGeometric: return std::make_unique<Geometric>(first);
-    case toviRandomNegativeBinomial:
-      return std::make_unique<WholeNumbers>(WholeNumberLaw::NegativeBinomial(first, second));
+    case toviRandomUniform: return FromUniform([=](double u) { return first + u * (second - first); });
+    case toviRandomUniformInteger:
+      return FromUniform([low = Truncated(first), high = Truncated(second)](double u) {
+        return low + std::floor(u * (high - low + 1));
+      });
+    case toviRandomNormal: return Normal(first, second);
+    case toviRandomExponential: return FromUniform([=](double u) { return -first * std::log(u); });
+    case toviRandomPoisson:
+      if (first == 0) return Always(0);
+      return WholeNumbers(poisson_distribution<double, Rules>(first));
+    case toviRandomGamma: return Gamma(first, second);
+    case toviRandomBinomial:
+      if (second == 1) return Always(Truncated(first));
+      return WholeNumbers(binomial_distribution<double, Rules>(Truncated(first), second));
+    case toviRandomGeometric:  // failures before the first success
+      return FromUniform(
+          [=](double u) { return std::min(std::floor(std::log(u) / std::log1p(-first)), highestInteger); });
+    case toviRandomNegativeBinomial: return WholeNumbers(negative_binomial_distribution<double, Rules>(first, second));
     default: break;
   }
-  return std::make_unique<Uniform01>();
+  return FromUniform([](double u) { return u; });
 }
 
 }  // namespace tovi

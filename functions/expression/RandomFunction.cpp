@@ -66,8 +66,8 @@ class RandomFunction final : public RasterFunction {
   HRESULT TakeDistribution(const Binding& binding, rstPixelType& type);
   std::uint64_t ValueNumber(std::int32_t band, std::int64_t column, std::int64_t row) const;
 
-  std::unique_ptr<const IRandomDistribution> m_distribution;
-  RandomGenerator m_generator;  // at the start of its sequence
+  RandomValues m_values;
+  RandomGenerator m_generator;
   std::int32_t m_columns = 0, m_rows = 0;
 };
 
@@ -80,8 +80,8 @@ HRESULT RandomFunction::Bind(Binding& binding) {
 
   rstPixelType type = binding.PixelType();
   RETURN_IF_FAILED(TakeDistribution(binding, type));
-  m_generator.Initialize(static_cast<std::uint32_t>(Args::GeneratorType(binding.arguments)),
-                         static_cast<std::uint32_t>(Args::Seed(binding.arguments)));
+  m_generator = RandomGenerator(static_cast<std::uint32_t>(Args::Seed(binding.arguments)),
+                                static_cast<std::uint32_t>(Args::GeneratorType(binding.arguments)));
 
   ComPtr<IGeodataXform> transform;
   ComPtr<IEnvelope> extent;
@@ -122,7 +122,7 @@ HRESULT RandomFunction::TakeDistribution(const Binding& binding, rstPixelType& t
   if (law.isBetween && values[0] == values[1])
     binding.Warn(
         FormatString(u"All pixels are %g, as %s and %s are the same.", values[0], law.first.name, law.second.name));
-  m_distribution = MakeDistribution(distribution, values[0], values[1]);
+  m_values = ValuesOfLaw(distribution, values[0], values[1]);
 
   if (type == rstUnknown) type = law.pixelType;
   const bool isSigned = distribution == toviRandomNormal || (law.isBetween && values[0] < 0);
@@ -157,9 +157,7 @@ HRESULT RandomFunction::Read(const Request& request, PixelBlock& out) const {
     for (std::int64_t column = firstColumn, end = 0; column < endColumn; column = end) {
       end = std::min(endColumn, (column / tileSide + 1) * tileSide);
       const std::span<double> run = values.first(static_cast<std::size_t>(end - column));
-      RandomGenerator generator = m_generator;
-      m_distribution->Skip(generator, ValueNumber(request.Band(band), column, row));
-      m_distribution->Draw(generator, run);
+      m_values(m_generator, ValueNumber(request.Band(band), column, row), run);
       const std::int64_t first = std::int64_t{rowOfBlock} * out.Width() + column - request.column;
       BitMask mask = out.Mask(band);
       for (std::int64_t pixel = first; pixel < first + end - column; ++pixel) mask.SetValid(pixel);

@@ -1,38 +1,34 @@
-// Random numbers that depend on a seed only, from a sequence in which any place is reached at once. Step k hashes the
-// number k, as in Steele, Lea and Flood, "Fast splittable pseudorandom number generators" (2014).
+// Random numbers that depend on a seed only. Step k hashes the number k, as in Steele, Lea and Flood, "Fast splittable
+// pseudorandom number generators" (2014), so any place in the sequence is reached at once.
 #pragma once
 
 #include <cstdint>
 
 namespace tovi {
 
-// The operations draw one number each; RandomLaws.h has laws whose numbers take more than a formula. Parameters outside
-// a law's range give NaN, or 0 where integers are drawn.
 class RandomGenerator {
  public:
   using RandomGeneratorType = std::uint32_t;  // each type is a family of sequences of its own
 
-  explicit RandomGenerator(std::uint32_t seed = 1, RandomGeneratorType type = 1) noexcept { Initialize(type, seed); }
-  void Initialize(RandomGeneratorType type, std::uint32_t seed) noexcept;
-  // Passes over so many steps. A normal number that is pending stays.
-  void Discard(std::uint64_t steps) noexcept { m_step += steps; }
+  explicit RandomGenerator(std::uint32_t seed = 1, RandomGeneratorType type = 1) noexcept
+      : m_key(Mix(std::uint64_t{type} << 32 | seed)) {}
 
-  // Each of these takes one step.
-  double Uniform01() noexcept;  // never 0 or 1
-  double Uniform(double low, double high) noexcept;
-  std::int32_t Integer(std::int32_t low, std::int32_t high) noexcept;  // both included
-  double Exponential(double mean) noexcept;
-  std::int32_t Geometric(double probability) noexcept;  // failures before the first success
-
-  // Normal numbers come in pairs (Box and Muller, 1958): the first takes two steps, the second is pending and takes
-  // none.
-  double Normal(double mean, double deviation) noexcept;
-  bool HasPendingNormal() const noexcept { return m_hasPending; }
+  // The uniform number of a step, never 0 or 1.
+  double Uniform01(std::uint64_t step) const noexcept {
+    const std::uint64_t bits = Mix(m_key + (step + 1) * 0x9E3779B97F4A7C15);
+    return (static_cast<double>(bits >> 12) + 0.5) * 0x1p-52;
+  }
 
  private:
-  std::uint64_t m_key = 0, m_step = 0;
-  double m_pending = 0;  // of mean 0 and deviation 1
-  bool m_hasPending = false;
+  static std::uint64_t Mix(std::uint64_t z) noexcept {
+    z ^= z >> 30;
+    z *= 0xBF58476D1CE4E5B9;
+    z ^= z >> 27;
+    z *= 0x94D049BB133111EB;
+    return z ^ z >> 31;
+  }
+
+  std::uint64_t m_key;
 };
 
 }  // namespace tovi

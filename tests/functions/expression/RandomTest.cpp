@@ -1,9 +1,6 @@
 #include "functions/expression/RandomFunctionArguments.h"
 #include "tests/Support.h"
 
-// The library exports only its entry points, and no class leads to a distribution alone.
-#include "functions/expression/RandomDistributions.cpp"
-
 namespace tovi::test {
 namespace {
 
@@ -24,22 +21,6 @@ TEST(Random, DependsOnThePlaceOfACellOnly) {
     const auto output = Apply(random, Law(static_cast<toviRandomDistribution>(law), parameters));
     ExpectSound(output);
     if (law != toviRandomUniformInteger) EXPECT_NE(Read(output, 0), Read(output, 1)) << law;
-  }
-}
-
-TEST(Random, SkipsToWhatDrawingWouldReach) {
-  for (std::int32_t law = toviRandomUniform01; law <= toviRandomNegativeBinomial; ++law) {
-    const auto distribution = MakeDistribution(static_cast<toviRandomDistribution>(law), law == 7 ? 20 : 0.4, 0.5);
-    for (const std::uint64_t before : {0, 1})  // with one, a normal value is pending
-      for (const std::uint64_t count : {0, 1, 2, 3, 4, 5, 10, 1001}) {
-        RandomGenerator drawn(7), skipped(7);
-        std::vector<double> values(before + count + 2), start(before), end(2);
-        distribution->Draw(drawn, values);
-        distribution->Draw(skipped, start);
-        distribution->Skip(skipped, count);
-        distribution->Draw(skipped, end);
-        EXPECT_EQ(end, std::vector(values.end() - 2, values.end())) << law << " " << count;
-      }
   }
 }
 
