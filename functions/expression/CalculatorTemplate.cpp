@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <map>
 
-#include "functions/expression/CalculatorCacheNodes.h"
+#include "dataset/BufferedRasterFunctionArguments.h"
 #include "platform/host/geometry/SpatialReference.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/runtime/SyntaxErrors.h"
@@ -28,10 +28,24 @@ ComPtr<IRasterFunctionTemplate> MakeFunctionTemplate(const Call& call) {
   return node;
 }
 
-String MakeNodeKey(TextView operation, std::span<const String> operands) {
+// The object itself becomes the cache node, and what it was goes behind it, so that all who refer to it read the cache.
+void WrapInCacheNode(IRasterFunctionTemplate& node) {
+  Call inner;
+  node.get_Function(&inner.function);
+  node.get_Arguments(&inner.arguments);
+  const Call cache = MakeCacheNode(Variant(MakeFunctionTemplate(inner)));
+  node.put_Function(cache.function);
+  node.put_Arguments(cache.arguments);
+  node.put_Properties(MakePropertySet());
+}
+
+String Listed(std::span<const String> names) {
   String list;
-  for (const String& operand : operands) list.append(list.empty() ? u"" : u",").append(operand);
-  return u"{" + String(operation) + u"(" + list + u")}";
+  for (const String& name : names) list.append(list.empty() ? u"" : u",").append(name);
+  return list;
+}
+String MakeNodeKey(TextView operation, std::span<const String> operands) {
+  return u"{" + String(operation) + u"(" + Listed(operands) + u")}";
 }
 
 // A number that is written with a point is a fraction, whatever stands behind the point: it is held in single precision
@@ -60,7 +74,22 @@ class Evaluation {
     return S_OK;
   }
 
-  std::int32_t OperationCount() const { return m_operations; }
+  // Puts caches in front of the nodes that are read several times, and of the whole where it is long.
+  void AddCaches(const ComPtr<IUnknown>& whole) const {
+    constexpr std::int32_t mostWithoutCache = 2;
+    for (const auto& [name, node] : m_nodes)
+      if (const auto operation = node.object.Query<IRasterFunctionTemplate>();
+          operation && (node.readers > 1 || (node.object == whole && m_operations > mostWithoutCache)))
+        WrapInCacheNode(*operation);
+  }
+  std::vector<String> RepeatedInputs() const {
+    std::vector<String> names;
+    for (const auto& [name, node] : m_nodes)
+      if (node.readers > 1 && node.object.Query<IRasterFunctionVariable>() &&
+          !node.object.Query<IRasterFunctionTemplate>())
+        names.push_back(name);
+    return names;
+  }
   ComPtr<IUnknown> GetDefaultRasterInfo() const {
     const auto given = m_nodes.find(defaultRasterInfoName);
     if (given != m_nodes.end() && given->second.object) return given->second.object;
@@ -70,7 +99,8 @@ class Evaluation {
  private:
   struct Node {
     ComPtr<IUnknown> object;
-    std::int32_t levels;  // of operations, one inside the other
+    std::int32_t levels;       // of operations, one inside the other
+    std::int32_t readers = 0;  // a node that reads it twice counts twice
   };
 
   HRESULT Wrong(HRESULT code, std::size_t place, TextView what) {
@@ -124,13 +154,16 @@ class Evaluation {
     std::vector<ComPtr<IUnknown>> operands;
     std::int32_t levels = 0;
     for (const String& name : names) {
-      const Node& operand = m_nodes.at(name);
+      Node& operand = m_nodes.at(name);
+      ++operand.readers;
+      if (const auto variable = operand.object.Query<IRasterFunctionVariable>();
+          variable && std::ranges::count(names, name) > 1)
+        variable->put_Description(u"[CacheMe]");
       operands.push_back(operand.object);
       levels = std::max(levels, operand.levels + 1);
     }
     if (levels > mostLevels)
       return Wrong(E_FAIL, token.place, FormatString(u"More than %d operations stand inside each other", mostLevels));
-    MarkRepeated(operands);
     Call call;
     if (const HRESULT result = MakeCall(operation, operands, call); Failed(result))
       return Wrong(result, token.place,
@@ -143,16 +176,8 @@ class Evaluation {
     return S_OK;
   }
 
-  // An operand that stands twice in one operation is read twice.
-  static void MarkRepeated(std::span<const ComPtr<IUnknown>> operands) {
-    for (std::size_t i = 0; i < operands.size(); ++i)
-      for (std::size_t k = i + 1; k < operands.size(); ++k)
-        if (const auto variable = operands[i].Query<IRasterFunctionVariable>();
-            variable && IsSameObject(operands[i].Get(), operands[k].Get()))
-          variable->put_Description(cacheMeMark);
-  }
-
-  void PutCommonArguments(const Call& call) const {
+  void PutCommonArguments(const Call& call) {
+    if (const auto given = m_nodes.find(defaultRasterInfoName); given != m_nodes.end()) ++given->second.readers;
     const auto arguments = call.arguments.Query<IRasterFunctionArguments>();
     arguments->PutValue(u"RasterInfo", Variant(GetDefaultRasterInfo()));
     for (const ArgumentRow& rule : sliceRules) {
@@ -186,6 +211,17 @@ HRESULT MakeConstant(const Evaluation& evaluation, IScalar& number, ComPtr<IUnkn
 
 }  // namespace
 
+Call MakeCacheNode(const Variant& behind) {
+  const Call cache{Create<IRasterFunction>(CLSID_BufferedRasterFunction),
+                   Create<IUnknown>(CLSID_BufferedRasterFunctionArguments)};
+  const auto arguments = cache.arguments.Query<IRasterFunctionArguments>();
+  if (!cache.function || !arguments) throw ResultError(REGDB_E_CLASSNOTREG);
+  cache.function->put_Name(u"_Cache");
+  arguments->PutValue(u"Raster", behind);
+  arguments->PutValue(u"KeepsBlocks", Variant(false));
+  return cache;
+}
+
 ComPtr<IRasterFunctionVariable> MakeVariable(const char16_t* name) {
   const auto variable = Create<IRasterFunctionVariable>(CLSID_RasterFunctionVariable);
   if (!variable) throw ResultError(REGDB_E_CLASSNOTREG);
@@ -207,7 +243,7 @@ ComPtr<IRasterInfo> MakeDefaultRasterInfo(const Grid& grid) {
 }
 
 HRESULT ExpressionAsTemplate(TextView expression, const std::vector<NamedInput>& inputs,
-                             ComPtr<IRasterFunctionTemplate>& out, String& wrong) {
+                             ComPtr<IRasterFunctionTemplate>& out, std::vector<String>& repeated, String& wrong) {
   out = nullptr;
   if (Trim(expression).empty() || inputs.empty()) return E_INVALIDARG;
   std::vector<String> names;
@@ -231,16 +267,11 @@ HRESULT ExpressionAsTemplate(TextView expression, const std::vector<NamedInput>&
     return E_FAIL;
   }
 
-  CalcCacheNodeInsertor repeated;
-  repeated.Collect(result);
-  for (const ComPtr<IUnknown>& node : repeated.Templates()) WrapInCacheNode(node);
-  if (constexpr std::int32_t mostWithoutCache = 2; evaluation.OperationCount() > mostWithoutCache)
-    if (Failed(WrapInCacheNode(result))) return E_FAIL;
-
+  evaluation.AddCaches(result);
+  repeated = evaluation.RepeatedInputs();
   const auto function = result.Query<IRasterFunction>();
   function->put_Name(u"<CalculatorRFx>.Output");
-  function->put_Description((u"XPRSN:= " + normalised).c_str());
-  repeated.WriteVariableNames(*function);
+  function->put_Description((u"XPRSN:= " + normalised + u" RCRVN:= " + Listed(repeated)).c_str());
   out = whole;
   return S_OK;
 }

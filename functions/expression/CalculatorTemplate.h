@@ -17,10 +17,13 @@ struct NamedInput {
 };
 
 // Equal parts of the expression become one node. The template's description holds the normalised expression and the
-// inputs that are read more than once: see CalculatorCacheNodes.h. After a failure `wrong` tells what is
-// wrong: E_INVALIDARG for an expression that cannot be read, E_FAIL for one that cannot be computed.
+// names of the inputs that are read more than once, in `repeated`. After a failure `wrong` tells what is wrong:
+// E_INVALIDARG for an expression that cannot be read, E_FAIL for one that cannot be computed.
 HRESULT ExpressionAsTemplate(TextView expression, const std::vector<NamedInput>& inputs,
-                             ComPtr<IRasterFunctionTemplate>& out, String& wrong);
+                             ComPtr<IRasterFunctionTemplate>& out, std::vector<String>& repeated, String& wrong);
+
+// A buffer in front of a raster or a node that is read several times. It keeps nothing for the next block.
+Call MakeCacheNode(const Variant& behind);
 
 ComPtr<IRasterInfo> MakeDefaultRasterInfo(const Grid& grid);
 ComPtr<IRasterFunctionVariable> MakeVariable(const char16_t* name);

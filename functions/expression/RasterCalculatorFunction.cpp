@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "dataset/BufferedRasterFunctionArguments.h"
-#include "functions/expression/CalculatorCacheNodes.h"
 #include "functions/expression/CalculatorTemplate.h"
 #include "functions/expression/CalculatorTemplateCache.h"
 #include "functions/expression/RasterCalculatorFunctionArguments.h"
@@ -52,8 +51,8 @@ class RasterCalculatorFunction final : public RasterFunction {
  private:
   HRESULT OpenInputs(Binding& binding);
   HRESULT SpreadSlices(Binding& binding);
-  HRESULT BuildTemplate(const Binding& binding, ComPtr<IRasterFunctionTemplate>& out) const;
-  HRESULT Buffer(Variant& raster);
+  HRESULT BuildTemplate(const Binding& binding, ComPtr<IRasterFunctionTemplate>& out,
+                        std::vector<String>& repeated) const;
 
   struct NamedValue {
     String name;
@@ -62,7 +61,6 @@ class RasterCalculatorFunction final : public RasterFunction {
   std::vector<NamedValue> m_values;
   std::vector<Input> m_rasters;
   Input m_result;
-  CalcCacheNodeTracker m_caches;
 };
 
 HRESULT RasterCalculatorFunction::OpenInputs(Binding& binding) {
@@ -122,8 +120,8 @@ HRESULT RasterCalculatorFunction::SpreadSlices(Binding& binding) {
   return S_OK;
 }
 
-// An entry that the arguments hold for another expression is replaced.
-HRESULT RasterCalculatorFunction::BuildTemplate(const Binding& binding, ComPtr<IRasterFunctionTemplate>& out) const {
+HRESULT RasterCalculatorFunction::BuildTemplate(const Binding& binding, ComPtr<IRasterFunctionTemplate>& out,
+                                                std::vector<String>& repeated) const {
   const String expression = Args::Expression(binding.arguments);
   std::vector<NamedInput> inputs;
   std::vector<String> names;
@@ -131,29 +129,24 @@ HRESULT RasterCalculatorFunction::BuildTemplate(const Binding& binding, ComPtr<I
     names.push_back(input.name);
     inputs.push_back({input.name, MakeVariable(input.name.c_str()).Query<IUnknown>()});
   }
-  const Variant known = binding.arguments.Value(cachedTemplateName);
-  if (!IsEmpty(known) && Succeeded(FindCachedTemplate(known, expression, names, out))) return S_OK;
-
   inputs.push_back({defaultRasterInfoName, MakeVariable(defaultRasterInfoName).Query<IUnknown>()});
   String wrong;
-  if (const HRESULT result = ExpressionAsTemplate(expression, inputs, out, wrong); Failed(result))
+  if (const HRESULT result = ExpressionAsTemplate(expression, inputs, out, repeated, wrong); Failed(result))
     return binding.Refuse(Args::Expression, result, wrong);
-  if (Variant packed; Succeeded(PackTemplate(*out, expression, names, packed)))
+  if (Variant packed;
+      Succeeded(PackTemplate(*out, expression, names, packed)) && packed != binding.arguments.Value(cachedTemplateName))
     binding.Typed<IRasterFunctionArguments>()->PutValue(cachedTemplateName, packed);
   return S_OK;
 }
 
-// Puts a cache node in front of a raster that the expression names several times. The dataset binds the tracked
-// function itself; opening a name would bind a copy.
-HRESULT RasterCalculatorFunction::Buffer(Variant& raster) {
-  const auto cache = Create<IFunctionRasterDataset>(CLSID_FunctionRasterDataset);
-  if (!cache) return REGDB_E_CLASSNOTREG;
-  if (MakeCacheNode(raster.punkVal, cache, &m_caches) != S_OK) return S_OK;  // a number, or a cache already
-  FunctionParts parts;
-  GetFunctionParts(cache, parts);
-  RETURN_IF_FAILED(cache->Init(parts.function, parts.arguments));
-  cache.Query<BasicRasterDataset>()->hasSeveralReaders = true;
-  raster = Variant(cache);
+// Puts a cache node in front of a raster that the expression names several times.
+HRESULT Buffer(Variant& raster, TextView name) {
+  const Call cache = MakeCacheNode(raster);
+  ComPtr<BasicRasterDataset> dataset;
+  cache.function->put_Name(String(name).c_str());
+  RETURN_IF_FAILED(MakeFunctionDataset(cache.function, cache.arguments, dataset));
+  dataset->hasSeveralReaders = true;
+  raster = Variant(dataset->Identity());
   return S_OK;
 }
 
@@ -165,6 +158,15 @@ void KeepFractions(IRasterFunctionTemplate* algebra) {
   };
   ForeachDatasetName(Query<IUnknown>(algebra), {.operate = keep});
   Query<BasicFunction>(algebra)->TakePart(ExpressionPart::Result);
+}
+
+// The cache nodes of one Bind bear a name that no other Bind's have.
+String NameCaches(IRasterFunctionTemplate& algebra) {
+  const String name = u"_cache_" + StringFromGUID(CreateGuid());
+  ComPtr<IArray> caches;
+  FindMemberFunctionsByCLSID(Query<IUnknown>(&algebra), CLSID_BufferedRasterFunction, &caches);
+  for (const auto& cache : ElementsOf(caches)) cache.Query<IRasterFunction>()->put_Name(name.c_str());
+  return name;
 }
 
 HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
@@ -182,20 +184,21 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
   for (const Input& raster : m_rasters) raster.raster->view.pixelType = type;
 
   ComPtr<IRasterFunctionTemplate> algebra;
-  RETURN_IF_FAILED(BuildTemplate(binding, algebra));
+  std::vector<String> repeated;
+  RETURN_IF_FAILED(BuildTemplate(binding, algebra, repeated));
   KeepFractions(algebra);
-  m_caches.TagCacheNodes(algebra);
+  const String cacheName = NameCaches(*algebra);
   const auto function = algebra.Query<IRasterFunction>();
   function->put_PixelType(binding.AskedType());
-  std::set<String> repeated;
-  ReadVariableNames(*function, repeated);
 
   const ComPtr<IPropertySet> values = MakePropertySet();
   auto raster = m_rasters.begin();
   for (const NamedValue& input : m_values) {
     Variant value = input.value;
-    if (IsEmpty(value)) value = Variant(static_cast<IRaster*>((raster++)->raster));
-    if (repeated.contains(input.name)) RETURN_IF_FAILED(Buffer(value));
+    if (IsEmpty(value)) {
+      value = Variant(static_cast<IRaster*>((raster++)->raster));
+      if (std::ranges::count(repeated, input.name) > 0) RETURN_IF_FAILED(Buffer(value, cacheName));
+    }
     values->SetProperty(input.name.c_str(), value);
   }
   for (const ArgumentRow& rule : sliceRules)

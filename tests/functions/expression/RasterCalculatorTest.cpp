@@ -133,7 +133,7 @@ TEST(RasterCalculatorTest, LeavesPixelsToTheirOtherReaders) {
   ExpectValues(Read(Calculate({{u"A", a}, {u"B", b}}, u"con(isnull(A), B, 0) - (B - 1) * B")), {-20, -24, -42});
 }
 
-// The arguments keep the template, which serves until they or the function change.
+// The arguments keep the template of the present expression, for programs that look for it there.
 TEST(RasterCalculatorTest, RemembersTheTemplate) {
   const auto arguments =
       CreateArguments("RasterCalculatorFunction", Arguments({{u"abc", Row(rstF64, {3, 4})}}, u"abc * abc + 1"));
