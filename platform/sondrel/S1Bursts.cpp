@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "platform/host/pixels/PixelBlock.h"
 #include "platform/host/products/SARTexts.h"
 
 namespace tovi {
@@ -102,13 +101,6 @@ HRESULT S1Bursts::BurstTime(std::int32_t burst, double& time) const {
   return S_OK;
 }
 
-std::int32_t S1Bursts::ComputeOverlappingLines(std::int32_t burst) const {
-  if (burst < 0 || burst >= burstCount - 1) return 0;
-  const auto b = static_cast<std::size_t>(burst);
-  const std::int64_t lines = linesPerBurst - Line(burstStartTimes[b + 1], burstStartTimes[b]);
-  return static_cast<std::int32_t>(std::clamp<std::int64_t>(lines, 0, linesPerBurst));
-}
-
 HRESULT S1Bursts::Transform(std::span<WKSPoint> points) const {
   if (burstCount == 0) return E_FAIL;
   for (WKSPoint& point : points) {
@@ -137,35 +129,6 @@ HRESULT S1Bursts::GetSelectionProperties(std::int32_t first, std::int32_t last, 
   out->SetProperty(u"SAR_Product_Bursts", Variant(bursts));
   out->SetProperty(u"SAR_Product_FirstLineUtcTime", Variant(TimeToText(startOf(first))));
   return out->SetProperty(u"SAR_Product_LastLineUtcTime", Variant(TimeToText(startOf(last) + length)));
-}
-
-HRESULT ComputeBurstLimits(const SARProperties& keys, BurstRows& rows, BurstTimes& times) {
-  rows.clear();
-  times.clear();
-  S1Bursts bursts;
-  RETURN_IF_FAILED(bursts.Initialize(keys));
-  const std::int32_t lines = bursts.linesPerBurst;
-  for (std::int32_t b = 0; b < bursts.burstCount; ++b) {
-    const double start = bursts.burstStartTimes[static_cast<std::size_t>(b)];
-    rows[b] = {b * lines, (b + 1) * lines - 1};
-    times[b] = {start, start + (lines - 1) * bursts.azimuthTimeInterval};
-  }
-  return rows.empty() ? E_FAIL : S_OK;
-}
-
-void AnalyzeBurstBlocks(const PixelBlock& block, std::int64_t origin, const BurstRows& rows,
-                        std::vector<BurstBlock>& out) {
-  out.clear();
-  const std::int64_t end = origin + block.Height();
-  std::int64_t next = origin;
-  for (auto burst = rows.begin(); burst != rows.end() && next < end; ++burst) {
-    const bool isLast = std::next(burst) == rows.end();
-    const std::int64_t stop = isLast ? end : std::min<std::int64_t>(end, burst->second.second + 1);
-    if (stop <= next) continue;
-    out.push_back({0, static_cast<std::int32_t>(next - origin), block.Width(), static_cast<std::int32_t>(stop - next),
-                   burst->first});
-    next = stop;
-  }
 }
 
 }  // namespace RadarUtil

@@ -2,14 +2,10 @@
 // overlap in time. Times are seconds, see SARTexts.h.
 #pragma once
 
-#include <map>
-
 #include "platform/host/geometry/Geometry.h"
 #include "platform/sondrel/SARProperties.h"
 
 namespace tovi {
-
-class PixelBlock;
 
 namespace RadarUtil {
 
@@ -32,7 +28,6 @@ class S1Bursts {
   HRESULT FindBurst(std::int32_t from, double time, std::int32_t& burst) const;
   // Up to this time the burst supplies the lines of a continuous image, from then on the next one.
   HRESULT BurstTime(std::int32_t burst, double& time) const;
-  std::int32_t ComputeOverlappingLines(std::int32_t burst) const;  // with the next one
   // Moves points of the stacked image, x = column and y = -row, to the rows of a continuous one.
   HRESULT Transform(std::span<WKSPoint> points) const;
   // What the keys become when only these bursts are left, counted from 1.
@@ -41,21 +36,6 @@ class S1Bursts {
  private:
   std::vector<Variant> m_elements;  // as the product has them
 };
-
-// By burst: its first and last row in the image, and their times.
-using BurstRows = std::map<std::int32_t, std::pair<std::int32_t, std::int32_t>>;
-using BurstTimes = std::map<std::int32_t, std::pair<double, double>>;
-HRESULT ComputeBurstLimits(const SARProperties& keys, BurstRows& rows, BurstTimes& times);  // E_FAIL without bursts
-
-// A part of a block that lies in one burst.
-struct BurstBlock {
-  std::int32_t column, row, columns, rows;  // in the block
-  std::int32_t burst;
-};
-// Covers every row of the block, whose first one is row `origin` of the image. Rows outside the image go to the nearest
-// burst.
-void AnalyzeBurstBlocks(const PixelBlock& block, std::int64_t origin, const BurstRows& rows,
-                        std::vector<BurstBlock>& out);
 
 }  // namespace RadarUtil
 

@@ -271,20 +271,6 @@ TEST(MergingTest, DefinitionsIntersect) {
     EXPECT_EQ(Intersect(c.a, c.b, common), !c.common.entries.empty());
     EXPECT_TRUE(common == c.common) << ToUtf8(ToText(common)) << " for " << ToUtf8(ToText(c.common));
   }
-  ComPtr<IMultidimensionalDefinition> none;
-  EXPECT_EQ(IntersectDefinition(MakeDefinition(of(u"a", {{1, 1}})), MakeDefinition(of(u"b", {{1, 1}})), &none),
-            S_FALSE);
-}
-
-TEST(MergingTest, ListsOfSlicesAreFiltered) {
-  ComPtr<IArray> slices;
-  ComPtr<ILongArray> indexes;
-  Make<MultidimensionalInfo>(Sea())->GetSlices(u"*", -1, &slices);
-  const SliceDefinition wanted{{{u"temp", u"Depth", Points({10})}, {u"salt", u"StdTime", {{43832, 43900}}}}};
-  ASSERT_EQ(FilterSliceIndexes(slices, MakeDefinition(wanted), &indexes), S_OK);
-  EXPECT_EQ(ElementsOf(indexes.Get()), (std::vector<std::int32_t>{1, 3, 5, 7, 8}));
-  EXPECT_EQ(CompareMdimDefns(MakeDefinition({}), nullptr), 0);
-  EXPECT_EQ(CompareMdimDefns(MakeDefinition(wanted), nullptr), 1);
 }
 
 }  // namespace

@@ -115,8 +115,6 @@ TEST_F(RadarProduct, StacksBurstsThatOverlap) {
   ASSERT_EQ(bursts.Initialize(*dataset), S_OK);
   EXPECT_EQ(bursts.burstCount, 2);
   EXPECT_EQ(bursts.linesPerBurst, 3);
-  EXPECT_EQ(bursts.ComputeOverlappingLines(0), 1);
-  EXPECT_EQ(bursts.ComputeOverlappingLines(1), 0);
   const double start = bursts.burstStartTimes[0];
   std::int32_t burst = 0;
   for (const auto& [time, expected] : {std::pair(-9.0, 0), std::pair(2.4, 0), std::pair(2.6, 1), std::pair(5.0, 2)}) {
@@ -148,18 +146,6 @@ TEST_F(RadarProduct, StacksBurstsThatOverlap) {
 
   EXPECT_EQ(bursts.Initialize(*OpenWith(Bursts("5"))), E_FAIL);  // does not fit the image
   EXPECT_EQ(bursts.burstCount, 0);
-}
-
-TEST_F(RadarProduct, CutsBlocksWhereBurstsMeet) {
-  const RadarUtil::BurstRows rows{{0, {0, 2}}, {1, {3, 5}}};
-  const ComPtr<PixelBlock> block = PixelBlock::Create(4, 9, 1, rstF32);
-  std::vector<RadarUtil::BurstBlock> parts;
-  RadarUtil::AnalyzeBurstBlocks(*block, -1, rows, parts);
-  ASSERT_EQ(parts.size(), 2u);
-  EXPECT_EQ(parts[0].rows, 4);
-  EXPECT_EQ(parts[1].row, 4);
-  EXPECT_EQ(parts[1].rows, 5);
-  EXPECT_EQ(parts[1].burst, 1);
 }
 
 constexpr const char* annotation = R"(<product>

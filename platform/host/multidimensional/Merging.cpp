@@ -4,8 +4,6 @@
 #include <set>
 
 #include "platform/host/multidimensional/Aggregation.h"
-#include "platform/host/multidimensional/MultidimensionalDefinition.h"
-#include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/host/multidimensional/SliceNames.h"
 #include "platform/host/multidimensional/SourceTime.h"
 #include "platform/vorlish/Names.h"
@@ -456,58 +454,6 @@ bool Intersect(const SliceDefinition& a, const SliceDefinition& b, SliceDefiniti
     }
   out = std::move(common);
   return !out.entries.empty();
-}
-
-HRESULT IntersectDefinition(IMultidimensionalDefinition* a, IMultidimensionalDefinition* b,
-                            IMultidimensionalDefinition** out) {
-  return GuardOut(out, [&]() -> HRESULT {
-    SliceDefinition common;
-    if (!Intersect(ValueOf(a), ValueOf(b), common)) return S_FALSE;
-    return !a && !b ? S_OK : HandOut(MakeDefinition(common), out);
-  });
-}
-
-HRESULT FilterSliceIndexes(IArray* slices, IMultidimensionalDefinition* definition, ILongArray** out) {
-  return GuardOut(out, [&]() -> HRESULT {
-    // The slices describe the raster that they come from, so the usual rules can be asked.
-    std::vector<SliceDefinition> listed;
-    CubeInfo cube;
-    for (const ComPtr<IUnknown>& slice : ElementsOf(slices)) {
-      const auto object = slice.Query<IMultidimensionalDefinition>();
-      if (!object) return E_INVALIDARG;
-      CubeInfo one;
-      for (const SliceDefinition::Entry& entry : listed.emplace_back(ValueOf(object)).entries) {
-        if (!one.Find(entry.variable)) one.variables.push_back({.name = entry.variable});
-        if (!entry.dimension.empty()) one.Find(entry.variable)->Add({.name = entry.dimension, .values = entry.values});
-      }
-      cube.Add(one);
-    }
-    const CubeInfo selected = Subset(cube, ValueOf(definition), Matching::Lenient);
-    std::vector<std::int32_t> indexes;
-    for (std::size_t i = 0; i < listed.size(); ++i) {
-      const bool isSelected = std::ranges::all_of(listed[i].entries, [&](const SliceDefinition::Entry& entry) {
-        const CubeVariable* variable = selected.Find(entry.variable);
-        const CubeDimension* dimension = variable ? variable->Find(entry.dimension) : nullptr;
-        return variable &&
-               (entry.dimension.empty() ||
-                (dimension && std::ranges::all_of(entry.values, [&](auto value) { return dimension->Holds(value); })));
-      });
-      if (isSelected) indexes.push_back(static_cast<std::int32_t>(i));
-    }
-    return HandOut(MakeLongArray(indexes), out);
-  });
-}
-
-std::int32_t CompareMdimDefns(IMultidimensionalDefinition* a, IMultidimensionalDefinition* b) {
-  return ValueOf(a) == ValueOf(b) ? 0 : 1;
-}
-std::int32_t CompareObject(IUnknown* a, IUnknown* b) { return IsSameObject(a, b) ? 0 : 1; }
-
-ComPtr<IMultidimensionalDefinition> ConstructDefaultDefinition(IMultidimensionalInfo* info) {
-  SliceDefinition definition;
-  if (const CubeInfo* cube = CubeOf(info))
-    for (const CubeVariable& variable : cube->variables) definition.entries.push_back({variable.name});
-  return MakeDefinition(definition);
 }
 
 }  // namespace tovi

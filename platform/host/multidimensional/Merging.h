@@ -7,11 +7,6 @@
 
 namespace tovi {
 
-struct IArray;
-struct ILongArray;
-struct IMultidimensionalDefinition;
-struct IMultidimensionalInfo;
-
 // How functions of several rasters bring their slices together.
 struct MergeRules {
   bool matchVariable = true;    // variables pair by name, else by position
@@ -36,15 +31,5 @@ bool PairsByPosition(std::span<const CubeInfo* const> cubes, const MergeRules& r
 
 // The slices that both select. False when they have nothing in common.
 bool Intersect(const SliceDefinition& a, const SliceDefinition& b, SliceDefinition& out);
-HRESULT IntersectDefinition(IMultidimensionalDefinition* a, IMultidimensionalDefinition* b,
-                            IMultidimensionalDefinition** out);
-
-// The positions in a list of slice definitions that the definition selects, ascending.
-HRESULT FilterSliceIndexes(IArray* slices, IMultidimensionalDefinition* definition, ILongArray** out);
-// 0 when both select by the same entries in the same order, else 1; null is a definition without entries.
-std::int32_t CompareMdimDefns(IMultidimensionalDefinition* a, IMultidimensionalDefinition* b);
-std::int32_t CompareObject(IUnknown* a, IUnknown* b);  // 0 for the same object or two nulls, else 1
-// One entry for each variable, by name only: the same as no definition.
-ComPtr<IMultidimensionalDefinition> ConstructDefaultDefinition(IMultidimensionalInfo* info);
 
 }  // namespace tovi

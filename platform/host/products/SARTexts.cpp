@@ -85,13 +85,6 @@ String TimeToText(std::int64_t microseconds) {
                       second / 60 % 60, second % 60, inDay % 1'000'000);
 }
 
-bool SARSysCnst::MJD::GregorianUTCToModifiedJulianDate(TextView text, double& days) noexcept {
-  std::int64_t microseconds = 0;
-  if (!ParseTime(text, microseconds)) return false;
-  days = static_cast<double>(microseconds) / static_cast<double>(microsecondsOfDay);
-  return true;
-}
-
 HRESULT RadarUtil::VariantToTime(const VARIANT& value, double& seconds) noexcept {
   if (std::int64_t microseconds = 0; value.vt == VT_BSTR && ParseTime(View(value.bstrVal), microseconds)) {
     seconds = SecondsOf(microseconds);

@@ -32,10 +32,6 @@ inline constexpr const char16_t* KEY_DEFAULT_SWATH_CODE = u"DEFAULT";
 inline constexpr const char16_t* STR_INCIDENCE_ANGLE = u"incidence_angle";
 inline constexpr const char16_t* STR_DEGREES = u"deg";
 inline constexpr double DOUBLE_NAN = std::numeric_limits<double>::quiet_NaN();
-
-namespace MJD {
-bool GregorianUTCToModifiedJulianDate(TextView text, double& days) noexcept;
-}
 }  // namespace SARSysCnst
 
 namespace RadarUtil {
