@@ -15,6 +15,7 @@
 #include "platform/pelmora/kernels/BandUnits.h"
 #include "platform/pelmora/kernels/NamedLight.h"
 #include "platform/pelmora/loops/TabulatedMap.h"
+#include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -104,6 +105,7 @@ class ReflectanceFunction final : public RasterFunction {
   bool IsCameraFrame() const;
   HRESULT OpenCameraReflectance(const Binding& binding);
   HRESULT ReadCalibrations(Binding& binding);
+  HRESULT WithReason(const Binding& binding, HRESULT result) const;
   HRESULT ReadReflectanceGains(Binding& binding, double factor);
   HRESULT ReadNumbers(const Binding& binding, const Argument<IDoubleArray*>& argument, std::vector<double>& out) const;
   HRESULT ReadRadianceGains(Binding& binding, double sunElevation);
@@ -147,7 +149,7 @@ HRESULT ReflectanceFunction::Bind(Binding& binding) {
   if (!isPacked) binding.WarnIfGiven(Args::BOA_QuantificationValues, u"the image is none of Sentinel-2.");
   if (isPacked) RETURN_IF_FAILED(ReadPackings(binding));
   else if (IsCameraFrame()) RETURN_IF_FAILED(OpenCameraReflectance(binding));
-  else if (!ReadFinishedValues(binding)) RETURN_IF_FAILED(ReadCalibrations(binding));
+  else if (!ReadFinishedValues(binding)) RETURN_IF_FAILED(WithReason(binding, ReadCalibrations(binding)));
   const OutputType type = m_isAlbedo ? Forced(rstF32)
                           : isPacked ? OutputType(rstF32)
                                      : Remembered(StoredType(m_input.PixelType()));
@@ -255,6 +257,19 @@ HRESULT ReflectanceFunction::ReadCalibrations(Binding& binding) {
   for (std::size_t band = 0; band < Bands(); ++band)
     binding.DefineBandProperty(static_cast<std::int32_t>(band), c_name_SunElevation, Variant(*elevation));
   return S_OK;
+}
+
+// Sensors have whole numbers. Who asks for reflectances of others mostly has them already, and would look in vain for
+// what the calibration lacks.
+HRESULT ReflectanceFunction::WithReason(const Binding& binding, HRESULT result) const {
+  const bool isCalibrated = BandNumber(c_name_ReflectanceGain, 0) || BandNumber(c_name_RadianceGain, 0) ||
+                            Args::ReflectanceGainValues.IsGiven(binding.arguments) ||
+                            Args::RadianceGainValues.IsGiven(binding.arguments);
+  if (Succeeded(result) || isCalibrated || !IsFloating(m_input.PixelType())) return result;
+  ClearErrors();
+  return binding.Refuse(Args::Raster, result,
+                        u"Its numbers are no whole ones of a sensor, and it states no gains for them. If they are "
+                        u"reflectances already, nothing is left to do.");
 }
 
 // NaN where nothing is given.

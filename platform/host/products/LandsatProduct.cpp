@@ -148,6 +148,7 @@ std::vector<Item> FindItems(GDALDataset& dataset, const std::string& image) {
 struct BandFile {
   std::string number;
   bool isSurface = false;
+  bool isNamedBySecond = false;  // by the second collection, which alone says "SR_B4" and "ST_B10"
 };
 
 // By names like "LC08_…_T1_SR_B4.TIF", or what people call the bands of a stack: "SR_B4", "B4".
@@ -162,8 +163,8 @@ BandFile BandByName(std::string name) {
     if (number == std::string::npos || part.find_first_not_of("0123456789", number) != std::string::npos ||
         !(letters == "B" || letters == "b" || isFirstCollection))
       continue;
-    const bool isSurface = isFirstCollection || (i > 0 && (parts[i - 1] == u"SR" || parts[i - 1] == u"ST"));
-    BandFile band{part.substr(number), isSurface};
+    const bool isNamedBySecond = i > 0 && letters == "B" && (parts[i - 1] == u"SR" || parts[i - 1] == u"ST");
+    BandFile band{part.substr(number), isFirstCollection || isNamedBySecond, isNamedBySecond};
     if (i + 2 < parts.size() && parts[i + 1] == u"VCID") band.number += "_VCID_" + ToUtf8(parts[i + 2]);
     return band;
   }
@@ -301,8 +302,9 @@ NamedValues Scene::FactsOf(const BandFile& file, bool hasOwnNumbers) const {
   }
   if (values.Find(c_name_ValueScale)) return values;
   // Each collection packs all reflectances and all temperatures alike. Documents of the first one do not say so.
-  if (Find("COLLECTION_NUMBER") == unknown) return values;
-  const bool isThermal = band->minimum > reflectiveEnd, isSecond = Find("COLLECTION_NUMBER") == "02";
+  const std::string collection = Find("COLLECTION_NUMBER");
+  if (collection == unknown && !file.isNamedBySecond) return values;
+  const bool isThermal = band->minimum > reflectiveEnd, isSecond = collection == "02" || collection == unknown;
   values.Put(c_name_ValueScale, Variant(isSecond ? (isThermal ? 0.00341802 : 2.75e-5) : (isThermal ? 0.1 : 1e-4)));
   values.Put(c_name_ValueOffset, Variant(isSecond ? (isThermal ? 149.0 : -0.2) : 0.0));
   if (isThermal) values.Put(c_name_ValueUnit, Variant(u"K"));

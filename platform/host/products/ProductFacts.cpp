@@ -7,6 +7,7 @@
 #include <cstring>
 #include <filesystem>
 #include <map>
+#include <set>
 
 #include "platform/host/gdal/CloudAccess.h"
 #include "platform/host/products/BandNames.h"
@@ -111,15 +112,65 @@ void KeepStatedPackings(GDALDataset& dataset, ProductFacts& facts) {
   }
 }
 
+// Numbers above 0 from all over the band, or from an overview.
+std::vector<double> SampleNumbers(GDALRasterBand& band) {
+  constexpr int places = 6, length = 16;  // in each direction, and of the piece of a row in each of them
+  GDALRasterBand* const overview = band.GetRasterSampleOverview(GUIntBig{1} << 14);
+  GDALRasterBand& from = overview ? *overview : band;
+  const int count = std::min(from.GetXSize(), length);
+  const auto placeIn = [](int size, int place) {
+    return static_cast<int>(std::int64_t{size} * (2 * place + 1) / (2 * places));
+  };
+  std::vector<double> numbers;
+  for (int i = 0; i < places * places; ++i) {
+    double piece[length] = {};
+    const int left = std::min(placeIn(from.GetXSize(), i % places), from.GetXSize() - count);
+    if (from.RasterIO(GF_Read, left, placeIn(from.GetYSize(), i / places), count, 1, piece, count, 1, GDT_Float64, 0, 0,
+                      nullptr) == CE_None)
+      std::copy_if(piece, piece + count, std::back_inserter(numbers), [](double number) { return number > 0; });
+  }
+  return numbers;
+}
+
 // Whether a few pixels show the provider's numbers, as where floats only make room for NaN: reflectances, radiances and
 // temperatures are smaller.
 bool HoldsLargeNumbers(GDALRasterBand& band) {
-  constexpr int side = 32;
   constexpr double least = 1000, most = 65535;
-  std::vector<double> values(side * side);
-  const CPLErr result = band.RasterIO(GF_Read, 0, 0, band.GetXSize(), band.GetYSize(), values.data(), side, side,
-                                      GDT_Float64, 0, 0, nullptr);
-  return result == CE_None && std::ranges::any_of(values, [](double v) { return v >= least && v <= most; });
+  return std::ranges::any_of(SampleNumbers(band), [](double v) { return v >= least && v <= most; });
+}
+
+// What Landsat's first collection counts from 0 by whole tenths or ten thousandths, the second one packs from another
+// offset. Cloud platforms keep the first way under the second one's names. The numbers tell: in the second way, they
+// would be reflectances far below 0, or colder than any ground. Shadows and gaps lead there, too, but in few places.
+struct TwoCollections {
+  double offset;  // of the second one
+  double scale;   // of the first one
+  double least, most;
+};
+constexpr TwoCollections packingsOfLandsat[] = {{-0.2, 1e-4, 2, 5000}, {149, 0.1, 1000, 5000}};
+
+void RecognizeFirstCollection(GDALDataset& dataset, std::vector<NamedValues>& bands) {
+  constexpr std::size_t fewest = 10;  // fewer different numbers are no image
+  for (const TwoCollections& packing : packingsOfLandsat) {
+    const auto isOfFirst = [&](int band) {
+      const std::vector<double> numbers = SampleNumbers(*dataset.GetRasterBand(band));
+      std::vector<double> small;
+      std::ranges::copy_if(numbers, std::back_inserter(small),
+                           [&](double number) { return number >= packing.least && number < packing.most; });
+      return 4 * small.size() >= numbers.size() && std::set(small.begin(), small.end()).size() >= fewest;
+    };
+    std::vector<int> packed;
+    for (int band = 1; band <= std::min(dataset.GetRasterCount(), static_cast<int>(bands.size())); ++band) {
+      const NamedValues& facts = bands[static_cast<std::size_t>(band) - 1];
+      const Variant* const offset = facts.Find(c_name_ValueOffset);
+      if (offset && facts.Find(c_name_ProductBand) && To<double>(*offset) == packing.offset) packed.push_back(band);
+    }
+    if (std::ranges::none_of(packed, isOfFirst)) continue;
+    for (const int band : packed) {
+      bands[static_cast<std::size_t>(band) - 1].Put(c_name_ValueScale, Variant(packing.scale));
+      bands[static_cast<std::size_t>(band) - 1].Put(c_name_ValueOffset, Variant(0.0));
+    }
+  }
 }
 
 // Asking a storage in the cloud for files that are not there takes long. Files that keep their names tell whose they
@@ -143,6 +194,7 @@ ProductFacts ReadImage(GDALDataset& dataset, const std::string& image) {
   if (!GDALDataTypeIsInteger(first.GetRasterDataType()) && std::ranges::any_of(facts.bands, TellOfNumbers) &&
       !HoldsLargeNumbers(first))
     std::ranges::for_each(facts.bands, ForgetNumbers);
+  RecognizeFirstCollection(dataset, facts.bands);
   return facts;
 }
 
