@@ -264,6 +264,7 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(
       binding.Describe(m_mosaic, {.numbers = Numbers::All, .cells = Cells::OfReaderOnAnyMap, .picksBands = true}));
   for (const String& name : catalog.differences) binding.Withhold(name.c_str());
+  WarnOfDifferingUnits(binding, catalog.units);
   // Rasters without opacity are opaque in it.
   if (const std::int32_t band = FindOpacity(*m_mosaic.raster); band != noBand)
     binding.DefineBandProperty(band, c_name_ColorInterpretation,

@@ -21,6 +21,7 @@ struct RasterListCatalog {
   std::vector<ComPtr<Raster>> cubes = {};  // those of the list that have slices
   std::vector<ComPtr<BasicRasterDataset>> chains = {};
   std::set<String> differences = {};  // facts about their numbers that the rasters state differently
+  String units = {};                  // two of one kind that rasters count in
   PlacesTogether places = {};
 };
 

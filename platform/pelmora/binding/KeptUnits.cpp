@@ -12,8 +12,14 @@ String UnitOfNumbers(const Raster& raster, std::int32_t band) {
   return PackingOf(raster, band).value_or(BandPacking()) == BandPacking() ? UnitOfBand(raster, band) : String();
 }
 
+// Nobody can join their numbers.
+String DifferingUnits(const String& a, const String& b) {
+  const std::int32_t code = StringToToviUnits(a), other = StringToToviUnits(b);
+  return code > 0 && other > 0 && code != other ? a + u" and " + b : String();
+}
+
 // Empty when one states another, or none. Those without the variable have no say. `differing` gets two units of one
-// kind, whose numbers nobody can join.
+// kind.
 template <class Find>
 String CommonUnit(UnitOf results, const InputList<const Input>& inputs, const Find& unitOf, String& differing) {
   String common;
@@ -24,7 +30,7 @@ String CommonUnit(UnitOf results, const InputList<const Input>& inputs, const Fi
     const String& unit = *own;
     if (common.empty()) common = unit;
     const std::int32_t code = StringToToviUnits(unit), others = StringToToviUnits(common);
-    if (code > 0 && others > 0 && code != others) differing = common + u" and " + unit;
+    if (const String both = DifferingUnits(common, unit); !both.empty()) differing = both;
     isLost = isLost || unit.empty() || (results == UnitOf::Sums && IsTemperature(code)) ||
              (unit != common && (code <= 0 || code != others));
   }
@@ -58,10 +64,21 @@ void KeepUnit(Binding& binding, UnitOf results, const InputList<const Input>& in
     const String unit = CommonUnit(results, inputs, unitOf, differing);
     if (!unit.empty()) binding.DefineBandProperty(band, c_name_ValueUnit, Variant(unit));
   }
-  if (!differing.empty())
-    binding.Warn(FormatString(
-        u"The rasters state the units %s. Their numbers count as they are. UnitConversion converts those of one kind.",
-        differing));
+  WarnOfDifferingUnits(binding, differing);
+}
+
+String DifferingUnits(const Raster& first, const Raster& other) {
+  String units;
+  for (std::int32_t band = 0; band < std::min(first.BandCount(), other.BandCount()) && units.empty(); ++band)
+    units = DifferingUnits(UnitOfBand(first, band), UnitOfBand(other, band));
+  return units;
+}
+
+void WarnOfDifferingUnits(const Binding& binding, const String& units) {
+  if (units.empty()) return;
+  binding.Warn(FormatString(
+      u"The rasters state the units %s. Their numbers count as they are. UnitConversion converts those of one kind.",
+      units));
 }
 
 }  // namespace tovi
