@@ -67,6 +67,7 @@ HRESULT CompositeBandFunction::Bind(Binding& binding) {
   for (const Input& input : m_inputs) rasters.push_back(input.raster);
   if (const HRESULT result = ShareGround(rasters); Failed(result))
     return binding.Refuse(NameOfList(binding.arguments), result);
+  RETURN_IF_FAILED(ShareGaps(binding, m_inputs));
   std::vector<Grid> ownGrids;
   for (const Input& input : m_inputs) ownGrids.push_back(input.raster->view.grid);
   RETURN_IF_FAILED(binding.ShareGrid(m_inputs, {.extentType = toviExtentUnion, .cellsizeType = CellsizeRule(binding)}));

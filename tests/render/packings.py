@@ -147,6 +147,44 @@ def check_gaps_of_other_packings():
             assert valid.any() and (values[valid] == 100).all(), (function, other, np.unique(values[valid]))
 
 
+def check_gaps_in_formulas():
+    """Rasters of different things share numbers that nobody measures, like -9999, but not -1500, which may be a depth."""
+    def file(name, ground, gap, row, isStated):
+        stored = np.full((6, 8), ground, "i2")
+        stored[row] = gap
+        path = write(name, stored)
+        data = gdal.Open(path, gdal.GA_Update)
+        if isStated: data.GetRasterBand(1).SetNoDataValue(gap)
+        return path
+
+    for gap, missing in (-9999, 16), (-1500, 8):
+        declared, silent = file("declared.tif", 100, gap, 0, True), file("silent.tif", 7, gap, 3, False)
+        rasters = f"Rasters={json.dumps([declared, silent])}"
+        for words, result in ((("RasterCalculator", "gaps.tif", rasters, "InputNames=A,B", "Expression=A + 2 * B"), 114),
+                              (("Arithmetic", "gaps.tif", f"Raster={silent}", f"Raster2={declared}", "Operation=Sum"), 107)):
+            values, valid = render(*words)
+            assert (~valid).sum() == missing and (values[valid] == result).sum() == 32, (words, values)
+        values, _ = render("CompositeBand", "gaps.tif", rasters)
+        data = gdal.Open(f"{FOLDER}/gaps.tif")
+        mask = data.GetRasterBand(2).GetMaskBand().ReadAsArray()
+        assert (mask == 0).sum() == missing - 8, (gap, mask)
+
+
+def check_units():
+    """What cannot be joined without a conversion is told of."""
+    files = []
+    for left, unit in (0, "m"), (80, "ft"), (160, ""):
+        files.append(write(f"unit{left}.tif", np.full((6, 8), 100, "f4"), None, (500000 + left, 10, 0, 5200000, 0, -10)))
+        data = gdal.Open(files[-1], gdal.GA_Update)
+        data.GetRasterBand(1).SetUnitType(unit)
+        data = None
+    for function in "MergeRasters", "MosaicRasters":
+        for names, isTold in (files, True), (files[::2], False):
+            done = subprocess.run([sys.argv[1], function, f"Rasters={json.dumps(names)}", "-o", f"{FOLDER}/units.tif"],
+                                  capture_output=True, text=True)
+            assert done.returncode == 0 and ("units m and ft" in done.stderr) == isTold, done.stderr
+
+
 def check_differences():
     """The ground is the same, and the second image's numbers are 1000 higher."""
     reflectance = random.uniform(0.03, 0.5, (len(BANDS), ROWS, COLUMNS))
@@ -219,6 +257,8 @@ check_series()
 check_cubes()
 check_mosaics()
 check_gaps_of_other_packings()
+check_gaps_in_formulas()
+check_units()
 check_differences()
 check_suns()
 check_unstated()

@@ -214,6 +214,14 @@ HRESULT PackingOfAll::PutOn(Raster& other, const Raster& first, const Tell& tell
   return result;
 }
 
+HRESULT PackingOfAll::PutGapOn(Raster& other, double gap, const Tell& tell) {
+  TellOfGap(other, gap, tell);
+  if (StateGapBelow(gap, other)) return S_OK;
+  const ComPtr<Raster> model = other.Copy();
+  model->view.noData = Variant(gap);
+  return Repack(*model, other);
+}
+
 // Most files without the number have no gaps, so that a sample of a few is searched for some.
 void PackingOfAll::TellOfGap(const Raster& stored, double gap, const Tell& tell) {
   constexpr int mostSamples = 10;
@@ -259,7 +267,27 @@ HRESULT SharePacking(const Binding& binding, const InputList<const Input>& input
   return S_OK;
 }
 
+HRESULT ShareGaps(const Binding& binding, const InputList<const Input>& inputs) {
+  constexpr double highestBelow = -9999, lowestAbove = 1e9;  // numbers between may be depths, counts or full bytes
+  PackingOfAll gaps;
+  std::vector<std::pair<const Input*, double>> unstated;
+  for (const Input* input : inputs)
+    for (const Input* other : inputs) {
+      const std::optional<double> gap = UnstatedGap(*other->raster, *input->raster);
+      if (!gap || (*gap > highestBelow && *gap < lowestAbove)) continue;
+      unstated.emplace_back(input, *gap);
+      break;
+    }
+  for (const auto& [input, gap] : unstated)
+    if (const HRESULT result =
+            gaps.PutGapOn(*input->raster, gap, [&](const String& sentence) { binding.Warn(sentence); });
+        Failed(result))
+      return binding.Refuse(input->argument, result);
+  return S_OK;
+}
+
 HRESULT SharePackingInFormula(const Binding& binding, const InputList<const Input>& inputs) {
+  RETURN_IF_FAILED(ShareGaps(binding, inputs));
   bool isAnyChanged = false, isAnyUnclear = false;
   for (auto input = inputs.begin(); input != inputs.end(); ++input) {
     Raster& raster = *(*input)->raster;

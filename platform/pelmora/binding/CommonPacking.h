@@ -37,6 +37,8 @@ class PackingOfAll {
  public:
   using Tell = std::function<void(const String& sentence)>;
   HRESULT PutOn(Raster& other, const Raster& first, const Tell& tell);
+  // Only the number for missing pixels.
+  HRESULT PutGapOn(Raster& other, double gap, const Tell& tell);
 
  private:
   void TellOfGap(const Raster& stored, double gap, const Tell& tell);
@@ -53,8 +55,11 @@ ComPtr<Raster> ModelForAll(std::span<const ComPtr<Raster>> rasters);
 HRESULT SharePacking(const Binding& binding, const InputList<const Input>& inputs);
 inline constexpr const char16_t* howToJoinOtherBands =
     u"MosaicRasters joins them as they are, or ExtractBand picks those that all have.";
-// For a formula, whose rasters may be anything: only those that are known to be of one quantity are brought to one
-// packing. The user, who may write numbers beside them, is told.
+// For rasters of anything: where one of them states a number for missing pixels that no quantity has, it counts in
+// those that state none, too.
+HRESULT ShareGaps(const Binding& binding, const InputList<const Input>& inputs);
+// For a formula, whose rasters may be anything: they share such numbers, but only those that are known to be of one
+// quantity are brought to one packing. The user, who may write numbers beside them, is told.
 HRESULT SharePackingInFormula(const Binding& binding, const InputList<const Input>& inputs);
 // The same for the bands of one raster.
 HRESULT SharePackingOfBands(const Binding& binding, Input& input);
