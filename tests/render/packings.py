@@ -148,7 +148,7 @@ def check_gaps_of_other_packings():
 
 
 def check_gaps_in_formulas():
-    """Rasters of different things share numbers that nobody measures, like -9999, but not -1500, which may be a depth."""
+    """Rasters of different things share numbers that nobody measures, like -9999. But -1500 may be a depth."""
     def file(name, ground, gap, row, isStated):
         stored = np.full((6, 8), ground, "i2")
         stored[row] = gap

@@ -2,6 +2,7 @@
 """Compares functions along the time of a netCDF cube with numpy."""
 import json
 import os
+import subprocess
 import sys
 
 import netCDF4
@@ -16,10 +17,10 @@ FIRST_DAY = 43831  # 2020-01-01 in days since 1899-12-30
 DAYS = np.cumsum(np.random.default_rng(9).integers(1, 20, TIMES)).astype("f8")
 
 
-def write_cube(name, cube, depths=None, kind="f4", **packing):
+def write_cube(name, cube, depths=None, kind="f4", days=DAYS, **packing):
     """The dimensions are time, perhaps depth, latitude and longitude. NaN is missing; times without any value are not
     written, so that the file lacks their chunks."""
-    axes = {"time": (DAYS, "days since 2020-01-01"), "lat": (50 - np.arange(ROWS) * 0.5, "degrees_north"),
+    axes = {"time": (days, "days since 2020-01-01"), "lat": (50 - np.arange(ROWS) * 0.5, "degrees_north"),
             "lon": (5 + np.arange(COLUMNS) * 0.5, "degrees_east")}
     if depths is not None:
         axes = {"time": axes.pop("time"), "depth": (np.array(depths, "f8"), "m")} | axes
@@ -192,6 +193,18 @@ def check_correlation():
         assert valid.all() and np.allclose(out.ravel(), want, atol=1e-12), method
 
 
+def check_years():
+    """Pictures of each July and of each January meet by year, which is told. Means of years have any usual day."""
+    years, files = np.array([0, 366, 731, 1096, 1461]), {}  # of their first days
+    for name, day in dict(january=14, july=195, late=200, first=0, middle=182).items():
+        files[name] = write_cube(f"{name}.nc", np.random.default_rng(day).random((5, ROWS, COLUMNS)), days=years + day)
+    for one, other, isTold in (("july", "january", True), ("july", "late", False), ("first", "middle", False)):
+        done = subprocess.run([sys.argv[1], "RasterCorrelation", f"Raster1={files[one]}", f"Raster2={files[other]}", "-o",
+                               f"{FOLDER}/years.tif"], capture_output=True, text=True)
+        assert done.returncode == 0 and ("2020-01-15 meets 2020-07-14" in done.stderr) == isTold, done.stderr
+
+
+check_years()
 check_positions()
 check_packing()
 check_variables()

@@ -5,6 +5,7 @@
 
 #include "platform/host/geometry/CommonCells.h"
 #include "platform/host/geometry/Projecting.h"
+#include "platform/host/multidimensional/MeetingMonths.h"
 #include "platform/pelmora/arguments/IdleArguments.h"
 #include "platform/pelmora/arguments/OpenedInputs.h"
 #include "platform/pelmora/arguments/Opening.h"
@@ -117,7 +118,8 @@ HRESULT BoundInputs::ShareSlices(const InputList<Input>& inputs) {
   const MergeRules rules = RulesOfSlices();
   m_slices = Make<MultidimensionalInfo>(MergeCubes(cubes, rules));
   if (m_slices->cube.variables.empty()) return Refuse(nullptr, E_EMPTY_SELECTION, WhyNothingMeets(cubes, rules));
-  if (const String leftOut = WhatIsLeftOut(cubes, rules, m_slices->cube); !leftOut.empty()) Warn(leftOut);
+  for (const auto tell : {WhatIsLeftOut, WhatMeetsOtherMonths})
+    if (const String sentence = tell(cubes, rules, m_slices->cube); !sentence.empty()) Warn(sentence);
   for (Input* input : inputs) input->m_variableNames.clear();  // some may have shared slices before
   if (!PairsByPosition(cubes, rules)) return S_OK;
   for (std::size_t i = 0; i < inputs.size(); ++i) {
