@@ -50,7 +50,9 @@ HRESULT BoundArguments::Refuse(const char16_t* name, HRESULT code, TextView mess
 }
 
 void BoundArguments::Warn(TextView sentence) const {
-  String warning = FunctionName() + u": " + String(sentence);
+  // People wrote an expression, and not the functions that it becomes, which often say the same.
+  const String speaker = Part() == ExpressionPart::None ? FunctionName() : String(u"Raster Calculator Function");
+  String warning = speaker + u": " + String(sentence);
   if (std::ranges::find(m_warnings, warning) != m_warnings.end()) return;
   RasterLogMessage(ToUtf8(warning));
   m_warnings.push_back(std::move(warning));
