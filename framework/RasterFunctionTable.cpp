@@ -3,6 +3,7 @@
 #include "module/ObjectMap.h"
 #include "platform/gavrinth/WhereClause.h"
 #include "platform/host/tables/TableFile.h"
+#include "platform/parallel/HeldLock.h"
 #include "platform/runtime/Files.h"
 #include "platform/vorlish/Names.h"
 
@@ -121,14 +122,14 @@ HRESULT RasterFunctionTable::RowCount(IQueryFilter* filter, std::int64_t* out) {
   if (!m_queries || !out) return Answer(-1, out, S_FALSE);
   *out = -1;
   return Guard([&] {
-    const std::lock_guard lock(m_mutex);
+    const HeldLock lock(m_mutex);
     const HRESULT begun = m_queries->BeginQuery(Restrict(filter), nullptr);
     return begun == S_OK ? m_queries->get_Count(out) : begun;
   });
 }
 
 HRESULT RasterFunctionTable::ReadCopy(ComPtr<ITable>& out) {
-  const std::lock_guard lock(m_mutex);
+  const HeldLock lock(m_mutex);
   if (!m_copy) {
     ComPtr<IRecordSet> records;
     RETURN_IF_FAILED(m_queries->GetRecords(nullptr, nullptr, &records));
@@ -154,7 +155,7 @@ HRESULT RasterFunctionTable::Select(IQueryFilter* filter, std::int32_t type, std
   constexpr std::int32_t bySearch = 3;
   if (!m_queries || option == bySearch) return Extended::Select(filter, type, option, workspace, out);
   return GuardOut(out, [&] {
-    const std::lock_guard lock(m_mutex);
+    const HeldLock lock(m_mutex);
     ComPtr<IIdentifierSet> identifiers;
     HRESULT result = m_queries->BeginQuery(Restrict(filter), nullptr);
     if (result == S_OK) result = m_queries->get_SelectedIdentifiers(&identifiers);

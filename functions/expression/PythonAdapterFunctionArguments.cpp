@@ -4,6 +4,7 @@
 
 #include "functions/expression/PythonModuleLoading.h"
 #include "platform/host/documents/JsonConverter.h"
+#include "platform/parallel/HeldLock.h"
 #include "platform/pelmora/arguments/ArgumentArray.h"
 #include "platform/pelmora/arguments/ArgumentValues.h"
 #include "platform/pelmora/arguments/Naming.h"
@@ -80,7 +81,7 @@ void PythonAdapterFunctionArguments::DropModule() {
 // ---- the module
 
 HRESULT PythonAdapterFunctionArguments::GetPythonModule(ComPtr<IPyModule>& out) {
-  const std::lock_guard lock(m_mutex);
+  const HeldLock lock(m_mutex);
   if (!m_module) {
     String path;
     RETURN_IF_FAILED(FindPythonModule(*this, path));
@@ -108,7 +109,7 @@ HRESULT PythonAdapterFunctionArguments::GetDeclared(ComPtr<I>& kept, HRESULT (IP
   *out = nullptr;
   ClearErrors();
   return Guard([&]() -> HRESULT {
-    const std::lock_guard lock(m_mutex);
+    const HeldLock lock(m_mutex);
     if (!kept) {
       ComPtr<IPyModule> module;
       RETURN_IF_FAILED(GetPythonModule(module));

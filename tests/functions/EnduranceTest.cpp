@@ -1,5 +1,5 @@
 // What shows only after many reads: memory and open files that stay behind, and threads that get in each other's way.
-// By hand they last longer: READS=10000 SECONDS=60 build/release/test_functions --gtest_filter='Endurance.*'
+// By hand they last longer: READS=10000 SECONDS=5 build/release/test_functions --gtest_filter='Endurance.*'
 #include <malloc.h>
 #include <unistd.h>
 
@@ -20,10 +20,16 @@ double Setting(const char* name, double fallback) {
   return text ? std::atof(text) : fallback;
 }
 
-HRESULT ReadWhole(const ComPtr<BasicRasterDataset>& chain) {
+// The pixels of all bands, with zeros under the invalid ones.
+std::string ReadWhole(const ComPtr<BasicRasterDataset>& chain) {
   const auto raster = chain->FullRaster();
   const Grid& grid = raster->view.grid;
-  return raster->Read(0, 0, *PixelBlock::Create(grid.columns, grid.rows, raster->BandCount(), raster->view.pixelType));
+  const auto block = PixelBlock::Create(grid.columns, grid.rows, raster->BandCount(), raster->view.pixelType);
+  EXPECT_EQ(raster->Read(0, 0, *block), S_OK) << ToUtf8(ErrorText());
+  std::string pixels;
+  for (std::int32_t band = 0; band < block->Bands(); ++band)
+    pixels.append(block->Pixels<char>(band), static_cast<std::size_t>(block->Count()) * block->BytesPerPixel());
+  return pixels;
 }
 
 struct Use {
@@ -59,7 +65,7 @@ TEST_F(Endurance, ReadingLeavesMemoryAndOpenFilesAsTheyWere) {
       const auto read = [&](int times) {
         for (int i = 0; i < times; ++i) {
           if (opensAnew) chain = BindExample(family.examples.front());
-          ASSERT_EQ(ReadWhole(chain), S_OK) << ToUtf8(ErrorText());
+          ReadWhole(chain);
         }
       };
       read(std::max(reads / 10, 10));
@@ -76,23 +82,25 @@ TEST_F(Endurance, ReadingLeavesMemoryAndOpenFilesAsTheyWere) {
     }
 }
 
-// Half of them share a chain; the others open their own again and again.
-TEST_F(Endurance, EightThreadsReadAtOnce) {
+// Half of them share a chain, which is bound anew all the time; the others open their own again and again.
+TEST_F(Endurance, SixteenThreadsReadTheSameWhileOneEdits) {
   using Clock = std::chrono::steady_clock;
-  const std::chrono::duration<double> time(Setting("SECONDS", 0.05));
-  for (const ExampleFamily& family : ExampleFamilies()) {
-    SCOPED_TRACE(family.name);
-    const auto shared = BindExample(family.examples.front());
-    const auto end = Clock::now() + time;
-    std::vector<std::jthread> threads;
-    for (int i = 0; i < 8; ++i)
-      threads.emplace_back([&, i] {
-        do {
-          const auto chain = i % 2 == 0 ? shared : BindExample(family.examples.front());
-          EXPECT_EQ(ReadWhole(chain), S_OK) << ToUtf8(ErrorText());
-        } while (Clock::now() < end);
-      });
-  }
+  const std::chrono::duration<double> time(Setting("SECONDS", 0.01));
+  for (const ExampleFamily& family : ExampleFamilies())
+    for (const Example& example : family.examples) {
+      SCOPED_TRACE(example.function);
+      const auto shared = BindExample(example);
+      const std::string pixels = ReadWhole(shared);
+      const auto end = Clock::now() + time;
+      std::vector<std::jthread> threads;
+      for (int i = 0; i < 16; ++i)
+        threads.emplace_back([&, i] {
+          do EXPECT_TRUE(ReadWhole(i % 2 == 0 ? shared : BindExample(example)) == pixels) << example.function;
+          while (Clock::now() < end);
+        });
+      do EXPECT_EQ(shared.Query<IFunctionRasterDataset>()->Refresh(), S_OK) << ToUtf8(ErrorText());
+      while (Clock::now() < end);
+    }
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "platform/host/documents/Persist.h"
+#include "platform/parallel/HeldLock.h"
 
 namespace tovi {
 namespace {
@@ -81,7 +82,7 @@ class RecordSet final : public DocumentObject<IRecordSet, IRecordSetFill> {
     return S_OK;
   }
   HRESULT Load() override {
-    const std::lock_guard lock(m_mutex);
+    const HeldLock lock(m_mutex);
     if (m_source) RETURN_IF_FAILED(CopyRows(m_source, m_filter, m_limit, m_table));
     m_source = nullptr;
     m_filter = nullptr;

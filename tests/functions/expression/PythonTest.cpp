@@ -425,6 +425,27 @@ TEST_F(Python, SharesModelsOfAThread) {
   EXPECT_NE(first, moduleOf({{u"model", u"a"}}));
 }
 
+// A class with a model is found by its arguments, and what these say of a dataset is asked of the chain.
+TEST_F(Python, AnswersWhileItIsBoundAnew) {
+  const auto raster = Apply("IdentityFunction", {{u"Raster", ValueOf(MakeSpeckledRaster())}});
+  const auto arguments =
+      CreateArguments(python, {{u"PythonModule", Trust(sum)}, {u"model", u"a"}, {u"raster", ValueOf(raster)}});
+  ComPtr<BasicRasterDataset> dataset;
+  ASSERT_EQ(MakeFunctionDataset(CreateFunction(python), arguments.Query<IUnknown>(), dataset), S_OK);
+  std::atomic<bool> isEdited{false};
+  const std::jthread asks([&] {
+    while (!isEdited) {
+      ComPtr<IPropertySet> about;
+      EXPECT_EQ(arguments.Query<IPythonAdapterFunctionArguments>()->get_FunctionInfo(&about), S_OK);
+    }
+  });
+  for (int edit = 0; edit < 30; ++edit) {
+    arguments->PutValue(u"offset", Variant(edit));
+    EXPECT_EQ(dataset.Query<IFunctionRasterDataset>()->Refresh(), S_OK) << ToUtf8(ErrorText());
+  }
+  isEdited = true;
+}
+
 // ---- documents
 
 TEST_F(Python, StoresPathsInTheirShortForm) {
