@@ -8,6 +8,7 @@
 #include "module/ObjectMap.h"
 #include "platform/parallel/Edits.h"
 #include "platform/pelmora/arguments/Chain.h"
+#include "platform/pelmora/arguments/SlowArguments.h"
 #include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/binding/RememberingObject.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -42,6 +43,18 @@ struct BindingScope {
   BindingScope(const BindingScope&) = delete;
   BindingScope& operator=(const BindingScope&) = delete;
 };
+
+// Before a Bind keeps others from reading. What fails is told by the Bind, which tries it again.
+void PrepareBind(const FunctionRasterDataset& dataset) {
+  if (!dataset.IsInUse() || IsHolding()) return;
+  const ReadHold hold;
+  const auto prepare = [](IUnknown* object) {
+    if (const auto slow = Query<ISlowArguments>(object)) slow->Prepare();
+    return S_OK;
+  };
+  Guard([&] { return ForeachDatasetName(dataset.Chain().Whole(), {.beforeOperate = prepare}); });
+  ClearErrors();
+}
 
 }  // namespace
 
@@ -107,6 +120,7 @@ HRESULT FunctionRasterDataset::SpreadSliceRules() {
 }
 
 HRESULT FunctionRasterDataset::Rebind() {
+  PrepareBind(*this);
   const EditScope edit(m_isInUse.exchange(true));
   return Guard([&]() -> HRESULT {
     const bool isComplete = m_chain.function && m_chain.arguments;
@@ -297,6 +311,7 @@ HRESULT FunctionRasterDataset::RefreshEdited() {
 
 // Names and nested templates need nothing: every Bind opens them anew.
 HRESULT FunctionRasterDataset::UpdateFromChain(bool writes) {
+  PrepareBind(*this);
   const EditScope edit;  // of the whole chain
   return Guard([&]() -> HRESULT {
     const auto renew = [](IUnknown* object) {

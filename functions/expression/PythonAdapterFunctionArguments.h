@@ -8,6 +8,7 @@
 #include "platform/host/datasets/Dataset.h"
 #include "platform/host/datasets/Names.h"
 #include "platform/pelmora/arguments/CommonChoices.h"
+#include "platform/pelmora/arguments/SlowArguments.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/python/PyModule.h"
 #include "platform/vorlish/Names.h"
@@ -42,8 +43,8 @@ inline constexpr const char16_t* parameterInfo = u"_ParameterInfo";  // in docum
 // The key properties of the last successful Bind, for a stored function that opens where its module cannot run.
 inline constexpr const char16_t* cachedProperties = u"_CachedProperties";
 
-class PythonAdapterFunctionArguments final
-    : public Extended<FunctionArguments<IPythonAdapterFunctionArguments>, IRelativePathSupport, IItemPaths2> {
+class PythonAdapterFunctionArguments final : public Extended<FunctionArguments<IPythonAdapterFunctionArguments>,
+                                                             IRelativePathSupport, IItemPaths2, ISlowArguments> {
  public:
   using Extended::Extended;
 
@@ -51,6 +52,10 @@ class PythonAdapterFunctionArguments final
   HRESULT put_ClassName(const char16_t* name) override;
   HRESULT get_ParameterInfo(IArray** out) override;
   HRESULT get_FunctionInfo(IPropertySet** out) override;
+  HRESULT Prepare() override {
+    ComPtr<IPyModule> module;
+    return GetPythonModule(module);
+  }
 
   HRESULT GetValue(const char16_t* name, VARIANT* out) override;
   HRESULT PutValue(const char16_t* name, const VARIANT& value) override;

@@ -446,6 +446,38 @@ TEST_F(Python, AnswersWhileItIsBoundAnew) {
   isEdited = true;
 }
 
+// Loading a class takes long when it has a large model.
+TEST_F(Python, IsLoadedAnewWhileOthersRead) {
+  const String module = Trust("folder = '" + ToUtf8(PathOf(u"")) + "'" + R"(
+import os, time
+class Sum:
+    def parameter_info(self):
+        return [{"name": "raster", "dataType": "raster"}]
+    def configuration(self, arguments):
+        return {"_noUpdatePixels": True}
+    def initialize(self, arguments):
+        if arguments.get("offset"):
+            open(folder + "begun", "w").close()
+            end = time.time() + 10
+            while not os.path.exists(folder + "read") and time.time() < end:
+                time.sleep(0.001)
+)");
+  const auto raster = MakeSpeckledRaster();
+  const auto arguments = CreateArguments(python, {{u"PythonModule", module}, {u"Raster", ValueOf(raster)}});
+  ComPtr<BasicRasterDataset> dataset;
+  ASSERT_EQ(MakeFunctionDataset(CreateFunction(python), arguments.Query<IUnknown>(), dataset), S_OK);
+  arguments->PutValue(u"offset", Variant(1));
+  std::atomic<bool> isEdited{false};
+  const std::jthread editor([&] {
+    EXPECT_EQ(dataset.Query<IFunctionRasterDataset>()->Refresh(), S_OK) << ToUtf8(ErrorText());
+    isEdited = true;
+  });
+  while (!FileExists(PathOf(u"begun")) && !isEdited) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  Read(dataset->FullRaster());
+  EXPECT_FALSE(isEdited);
+  Write("", u"read");
+}
+
 // ---- documents
 
 TEST_F(Python, StoresPathsInTheirShortForm) {
