@@ -2,12 +2,14 @@
 
 #include <chrono>
 
+#include "platform/parallel/Edits.h"
 #include "platform/parallel/Threads.h"
 
 namespace tovi {
 
 HRESULT Once::Run(FunctionRef<HRESULT()> work) {
   if (m_isDone) return S_OK;
+  const ReadHold hold;  // an edit may need the value, and must not wait for work that waits for its end
   constexpr auto patience = std::chrono::milliseconds(20);  // between two questions whether to go on waiting
   std::unique_lock lock(m_mutex);
   while (!m_ended.wait_for(lock, patience, [&] { return !m_isRunning; }))
