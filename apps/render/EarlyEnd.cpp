@@ -27,7 +27,7 @@ namespace {
 
 constexpr int stoppingSignals[] = {SIGINT, SIGTERM, SIGHUP, SIGXCPU};
 std::atomic<int> stopSignal{0};  // the first that came
-std::atomic<bool> lacksMemory{false}, isCrashing{false};
+std::atomic<bool> lacksMemory{false}, isCrashing{false}, sharesWork{false};
 std::atomic<int> status{1};  // of a program that ends for lack of memory
 sem_t reasonsToEnd, isCleanedUp;
 std::atomic<bool> isWatched{false};  // a thread waits for these reasons
@@ -129,7 +129,8 @@ void HandleException() {
 
 }  // namespace
 
-void StopOnSignals() {
+void StopOnSignals(std::int32_t threads) {
+  sharesWork = threads > 1;
   sem_init(&reasonsToEnd, 0, 0);
   sem_init(&isCleanedUp, 0, 0);
   std::thread(WatchForTheEnd).detach();
@@ -159,7 +160,8 @@ void PrepareEarlyEnd() {
 
 // Another thread cleans up, as this one may have no memory for that.
 void EndForLackOfMemory() {
-  if (!lacksMemory.exchange(true) && status != 0) Tell({"render: There is not enough memory.\n"});
+  if (!lacksMemory.exchange(true) && status != 0)
+    Tell({"render: There is not enough memory.", sharesWork ? " --threads 1 needs less.\n" : "\n"});
   if (!isWatched || isWatcher) End();
   sem_post(&reasonsToEnd);
   for (;;) pause();

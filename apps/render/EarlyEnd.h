@@ -2,14 +2,16 @@
 // writing is removed.
 #pragma once
 
+#include <cstdint>
+
 namespace tovi::render {
 
 // The first that the program does. Without memory it ends with a message and status 1. A crash stays one, and the user
 // is told when the system had refused something before.
 void PrepareEarlyEnd();
 
-// From now on signals cancel the work, and the program then dies of them.
-void StopOnSignals();
+// From now on signals cancel the work of so many threads, and the program then dies of them.
+void StopOnSignals(std::int32_t threads);
 bool IsStopped();
 
 [[noreturn]] void EndForLackOfMemory();

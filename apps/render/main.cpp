@@ -20,6 +20,7 @@
 #include "platform/runtime/Files.h"
 #include "platform/runtime/Path.h"
 #include "platform/runtime/ServerLogger.h"
+#include "platform/runtime/UsableMemory.h"
 
 namespace tovi::render {
 namespace {
@@ -35,6 +36,9 @@ void LeaveWithoutHdf5() {
 void KeepFreedMemory() {
   mallopt(M_MMAP_THRESHOLD, 32 << 20);  // NOLINT(concurrency-mt-unsafe): no other thread runs yet
   mallopt(M_TRIM_THRESHOLD, 64 << 20);  // NOLINT(concurrency-mt-unsafe)
+  // What one thread has freed there, others cannot use, unless all share one arena.
+  constexpr std::int64_t little = std::int64_t{2} << 30;
+  if (UsableMemory() < little) mallopt(M_ARENA_MAX, 1);  // NOLINT(concurrency-mt-unsafe)
 }
 
 void ShowWarning(const std::string& message) { std::fprintf(stderr, "render: Warning: %s\n", message.c_str()); }
@@ -70,7 +74,7 @@ void Run(const Settings& settings) {
   for (const std::string& folder : settings.trustedFolders)
     if (Failed(TrustPythonFolder(FromFileName(folder)))) Complain("--trust: " + folder + " is no folder.");
   if (settings.task == Settings::Task::Render) {
-    StopOnSignals();
+    StopOnSignals(settings.threads);
     LeaveWithoutHdf5();
     KeepFreedMemory();
     const ThreadLimit limit(settings.threads);  // also for what a Bind computes

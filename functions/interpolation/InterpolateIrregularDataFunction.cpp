@@ -29,6 +29,7 @@
 #include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileLock.h"
+#include "platform/runtime/UsableMemory.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -387,7 +388,8 @@ double InterpolateIrregularDataFunction::RadiusFor(const std::vector<ScatteredPo
 }
 
 std::shared_ptr<const SlicePoints> InterpolateIrregularDataFunction::SliceOf(const Raster* reader) const {
-  constexpr std::size_t mostBytes = 512 << 20, mostKept = 4096;  // writers of cubes go through all slices for each part
+  const std::size_t mostBytes = MemoryUpTo(std::size_t{512} << 20);
+  constexpr std::size_t mostKept = 4096;  // writers of cubes go through all slices for each part
   String clause;
   if (reader && m_source.timeField >= 0)
     clause = ConstructQueryExpression(reader->view.slices, nullptr, nullptr,

@@ -3,10 +3,12 @@
 #include <list>
 #include <map>
 
+#include "platform/runtime/UsableMemory.h"
+
 namespace tovi {
 
 struct KeptParts::Pool {
-  static constexpr std::size_t mostBytes = std::size_t{256} << 20;
+  const std::size_t mostBytes = MemoryUpTo(std::size_t{256} << 20);
   using Key = std::pair<const KeptParts*, std::size_t>;
   struct Entry {
     Key key;
@@ -60,7 +62,7 @@ void KeptParts::Count(Part& part, std::size_t bytes) const {
   const std::lock_guard lock(m_pool->mutex);
   part.bytes = bytes;
   m_pool->bytes += bytes;
-  for (auto entry = m_pool->entries.end(); m_pool->bytes > Pool::mostBytes && entry != m_pool->entries.begin();) {
+  for (auto entry = m_pool->entries.end(); m_pool->bytes > m_pool->mostBytes && entry != m_pool->entries.begin();) {
     --entry;
     if (entry->part->bytes > 0 && entry->part.get() != &part) entry = m_pool->Drop(entry);
   }

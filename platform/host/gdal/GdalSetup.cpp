@@ -13,6 +13,7 @@
 
 #include "platform/host/gdal/CutFiles.h"
 #include "platform/host/gdal/WritingFormats.h"
+#include "platform/runtime/UsableMemory.h"
 
 namespace tovi {
 namespace {
@@ -108,7 +109,7 @@ void SetUpGdal() {
     OpenMapsOneByOne();
     OpenTimetablesAlone();
     // GDAL takes 5 % of the memory by default; a chain reads each pixel about once.
-    if (!CPLGetConfigOption("GDAL_CACHEMAX", nullptr)) GDALSetCacheMax64(std::int64_t{256} << 20);
+    if (!CPLGetConfigOption("GDAL_CACHEMAX", nullptr)) GDALSetCacheMax64(MemoryUpTo(std::int64_t{1} << 30) / 4);
     // Opening one file would list its whole folder, several times. GDAL then asks for each side file by its name.
     if (!CPLGetConfigOption("GDAL_DISABLE_READDIR_ON_OPEN", nullptr))
       CPLSetConfigOption("GDAL_DISABLE_READDIR_ON_OPEN", "YES");

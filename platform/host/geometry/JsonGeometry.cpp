@@ -114,7 +114,7 @@ ComPtr<IGeometry> ReadGeoJson(IJSONObject* json) {
 
 std::unique_ptr<OGRGeometry> ReadPart(const VARIANT& json) {
   const ComPtr<IGeometry> part = ReadAnyGeometry(ObjectOf<IJSONObject>(json));
-  return part ? std::unique_ptr<OGRGeometry>(OgrGeometry(part)->clone()) : nullptr;
+  return part ? Made(OgrGeometry(part)->clone()) : nullptr;
 }
 
 // Null for JSON without the members of that type.

@@ -1,5 +1,6 @@
 #include "platform/host/geometry/Shape.h"
 
+#include <cpl_error.h>
 #include <ogr_geometry.h>
 
 #include <algorithm>
@@ -52,7 +53,7 @@ void ForEachPolygon(const OGRGeometry& geometry, Use&& use) {
 std::unique_ptr<OGRMultiPolygon> ValidPolygons(const OGRGeometry& geometry) {
   auto polygons = std::make_unique<OGRMultiPolygon>();
   ForEachPolygon(geometry, [&](const OGRPolygon& member) {
-    const std::unique_ptr<OGRGeometry> closed(member.clone());
+    const std::unique_ptr<OGRGeometry> closed = Made(member.clone());
     closed->closeRings();
     const std::unique_ptr<OGRGeometry> valid(closed->MakeValid());
     if (valid) ForEachPolygon(*valid, [&](const OGRPolygon& part) { polygons->addGeometry(&part); });
@@ -191,6 +192,15 @@ std::unique_ptr<OGRPolygon> Rectangle(const WKSEnvelope& box) {
 
 }  // namespace
 
+std::unique_ptr<OGRGeometry> Made(OGRGeometry* made) {
+  std::unique_ptr<OGRGeometry> owned(made);
+  if (!made || CPLGetLastErrorNo() == CPLE_OutOfMemory) {
+    CPLErrorReset();
+    throw std::bad_alloc();
+  }
+  return owned;
+}
+
 ComPtr<IGeometry> MakeGeometry(const OGRGeometry* source, ISpatialReference* reference) {
   if (!source) return nullptr;
   if (wkbFlatten(source->getGeometryType()) == wkbPoint) {
@@ -199,7 +209,7 @@ ComPtr<IGeometry> MakeGeometry(const OGRGeometry* source, ISpatialReference* ref
     if (point.Is3D()) made->put_Z(point.getZ());
     return made;
   }
-  std::unique_ptr<OGRGeometry> straight(source->getLinearGeometry());
+  std::unique_ptr<OGRGeometry> straight = Made(source->getLinearGeometry());
   if (!KindOf(*straight))  // a surface of triangles or faces
     straight.reset(OGRGeometryFactory::forceToMultiPolygon(straight.release()));
   straight->assignSpatialReference(nullptr);
@@ -388,7 +398,7 @@ class PointMover final : public OGRCoordinateTransformation {
 
 // Null when a vertex has no place.
 std::unique_ptr<OGRGeometry> MoveVertices(const OGRGeometry& source, MovePoints move) {
-  std::unique_ptr<OGRGeometry> moved(source.clone());
+  std::unique_ptr<OGRGeometry> moved = Made(source.clone());
   PointMover way(std::move(move));
   return moved->transform(&way) == OGRERR_NONE ? std::move(moved) : nullptr;
 }
@@ -406,7 +416,7 @@ double DiagonalOf(const OGRGeometry& shape) {
 std::unique_ptr<OGRGeometry> WithShortEdges(const OGRGeometry& shape, ISpatialReference* reference) {
   // The smaller a part of the world, the less its edges bend: these stray by two billionths of the diagonal.
   constexpr double metresPerDegree = 2e7 / 180, bend = 0.1, longestOfSmall = 1.0 / 16;
-  std::unique_ptr<OGRGeometry> dense(shape.clone());
+  std::unique_ptr<OGRGeometry> dense = Made(shape.clone());
   const double diagonal = shape.IsEmpty() ? 0 : DiagonalOf(shape);
   if (!(diagonal > 0)) return dense;
   double metres = metresPerDegree;
@@ -502,7 +512,7 @@ HRESULT MoveArea(IGeometry* source, double step, const std::function<HRESULT(std
   out = nullptr;
   const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(source);
   if (!shape) return S_OK;
-  const std::unique_ptr<OGRGeometry> dense(shape->clone());
+  const std::unique_ptr<OGRGeometry> dense = Made(shape->clone());
   if (step > 0) dense->segmentize(step);
   std::vector<WKSPoint> points;
   ForEachPolygon(*dense, [&](const OGRPolygon& part) {
@@ -594,8 +604,8 @@ ComPtr<IGeometry> CutShape(IGeometry* source, IGeometry* area) {
 
   const OGRwkbGeometryType type = wkbFlatten(shape->getGeometryType());
   const bool isCollection = OGR_GT_IsSubClassOf(type, wkbGeometryCollection);
-  const std::unique_ptr<OGRGeometry> inside(
-      OGRGeometryFactory::createGeometry(isCollection ? type : OGR_GT_GetCollection(type)));
+  const std::unique_ptr<OGRGeometry> inside =
+      Made(OGRGeometryFactory::createGeometry(isCollection ? type : OGR_GT_GetCollection(type)));
   const ComPtr<ISpatialReference> reference = ReferenceOf(source);
   ForEachSimplePart(*shape, [&](const OGRGeometry& part) {
     if (!part.IsEmpty()) AddPieces(part, *frame, isBox, reference, *inside->toGeometryCollection());

@@ -13,6 +13,9 @@ class OGRGeometryCollection;
 
 namespace tovi {
 
+// What OGR has made anew, like a copy. It answers null, or leaves vertices out, where there is no memory: that throws.
+std::unique_ptr<OGRGeometry> Made(OGRGeometry* made);
+
 // The geometry that OGR read or computed; arcs become short straight edges. Null for null.
 ComPtr<IGeometry> MakeGeometry(const OGRGeometry* source, ISpatialReference* reference);
 // Any geometry for OGR to compute with, an envelope as its rectangle; null for null.

@@ -8,6 +8,9 @@
 #include <cstring>
 #include <functional>
 
+#include "platform/parallel/Threads.h"
+#include "platform/runtime/UsableMemory.h"
+
 namespace tovi {
 
 // ---- masks
@@ -149,7 +152,7 @@ class Recycler {
   static void Drop(std::uint8_t* memory, std::size_t bytes) noexcept {
     if (s_ended || bytes > largest) return std::free(memory);
     Recycler& mine = Mine();
-    while (mine.m_count == mostPieces || mine.m_bytes + bytes > mostBytes) std::free(mine.Remove(0).memory);
+    while (mine.m_count == mostPieces || mine.m_bytes + bytes > mine.m_mostBytes) std::free(mine.Remove(0).memory);
     mine.m_pieces[mine.m_count++] = {memory, bytes};
     mine.m_bytes += bytes;
   }
@@ -157,7 +160,9 @@ class Recycler {
  private:
   static constexpr std::size_t hugePage = 2 << 20, largest = 16 << 20;
   // Every level of a chain holds a block or two while the levels below it are read, and all come back together.
-  static constexpr std::size_t mostPieces = 32, mostBytes = 96 << 20;
+  static constexpr std::size_t mostPieces = 32;
+  const std::size_t m_mostBytes =
+      std::min(std::size_t{96} << 20, MemoryUpTo(SIZE_MAX / 2) / static_cast<std::size_t>(GetProcessorCount()));
   static Recycler& Mine() noexcept {
     thread_local Recycler recycler;
     return recycler;

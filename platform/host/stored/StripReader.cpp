@@ -6,6 +6,7 @@
 #include <set>
 
 #include "platform/host/gdal/GdalSetup.h"
+#include "platform/runtime/UsableMemory.h"
 
 namespace tovi {
 namespace {
@@ -20,10 +21,7 @@ constexpr std::size_t windowRowsKept = 2;
 constexpr std::size_t sequentialBytes = std::size_t{32} << 20;
 
 // What the strips of all files may take together.
-std::size_t MemoryLimit() {
-  static const auto limit = static_cast<std::size_t>(std::max<GIntBig>(CPLGetUsablePhysicalRAM() / 4, 1 << 28));
-  return limit;
-}
+std::size_t MemoryLimit() { return static_cast<std::size_t>(UsableMemory() / 4); }
 
 std::string_view StructureItem(GDALDataset& dataset, const char* name) {
   const char* text = dataset.GetMetadataItem(name, "IMAGE_STRUCTURE");

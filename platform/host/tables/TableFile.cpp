@@ -108,7 +108,7 @@ HRESULT LayerWriter::Add(std::int64_t identifier, const RowValues& values) const
   if (shape && m_shapeText >= 0) feature.SetField(m_shapeText, OgrGeometry(shape)->exportToWkt().c_str());
   else if (shape)
     feature.SetGeometryDirectly(
-        OGRGeometryFactory::forceTo(OgrGeometry(shape)->clone(), m_layer->GetGeomType(), nullptr));
+        OGRGeometryFactory::forceTo(Made(OgrGeometry(shape)->clone()).release(), m_layer->GetGeomType(), nullptr));
   return m_layer->CreateFeature(&feature) == OGRERR_NONE ? S_OK : E_FAIL;
 }
 

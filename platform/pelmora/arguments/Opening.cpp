@@ -187,7 +187,9 @@ HRESULT OpenNamed(IName& name, ComPtr<IUnknown>& out) {
 
 }  // namespace
 
-HRESULT OpenTable(const VARIANT& value, ComPtr<ITable>& out) {
+namespace {
+
+HRESULT TryToOpenTable(const VARIANT& value, ComPtr<ITable>& out) {
   out = nullptr;
   const Variant followed = Dereference(value);
   if (followed.vt == VT_BSTR && !View(followed.bstrVal).empty()) {
@@ -205,6 +207,15 @@ HRESULT OpenTable(const VARIANT& value, ComPtr<ITable>& out) {
   if (const auto dataset = object.Query<BasicRasterDataset>()) object = dataset->AttributeTable();
   out = object.Query<ITable>();
   return out ? S_OK : E_INVALIDARG;
+}
+
+}  // namespace
+
+HRESULT OpenTable(const VARIANT& value, ComPtr<ITable>& out) {
+  const HRESULT result = TryToOpenTable(value, out);
+  // Many only ask whether there is a table, and would take this for a no.
+  if (result == E_OUTOFMEMORY) throw std::bad_alloc();
+  return result;
 }
 
 std::vector<Variant> ListedRasters(const VARIANT& value) {

@@ -7,6 +7,7 @@
 #include "platform/host/rasters/PixelKey.h"
 #include "platform/parallel/FunctionRef.h"
 #include "platform/pelmora/inputs/Input.h"
+#include "platform/runtime/UsableMemory.h"
 
 namespace tovi {
 
@@ -14,7 +15,8 @@ namespace tovi {
 class BlockCache {
  public:
   // `blocks` keeps the search short where blocks are small.
-  explicit BlockCache(std::size_t bytes, std::size_t blocks = 256) : m_mostBytes(bytes), m_mostBlocks(blocks) {}
+  explicit BlockCache(std::size_t bytes, std::size_t blocks = 256)
+      : m_mostBytes(MemoryUpTo(bytes)), m_mostBlocks(blocks) {}
 
   // Fills `out` from a kept block that holds the same pixels, also as a part. Otherwise `compute` fills a block of the
   // same shape, which is kept unless that failed. No lock is held meanwhile, so two readers may compute the same.

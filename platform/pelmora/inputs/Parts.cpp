@@ -4,12 +4,14 @@
 #include <cmath>
 
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/runtime/UsableMemory.h"
 
 namespace tovi {
 
 TileSize PartWithin(std::int64_t mostBytes, std::int64_t bytesOfPixel) {
   constexpr double least = 64, most = 1 << 15;
-  const double pixels = static_cast<double>(mostBytes) / static_cast<double>(std::max<std::int64_t>(bytesOfPixel, 1));
+  const double pixels =
+      static_cast<double>(MemoryUpTo(mostBytes)) / static_cast<double>(std::max<std::int64_t>(bytesOfPixel, 1));
   const auto side = static_cast<std::int32_t>(std::clamp(std::sqrt(pixels), least, most));
   return {side, side};
 }

@@ -11,6 +11,7 @@
 #include "platform/host/stored/CubeDataset.h"
 #include "platform/parallel/Budget.h"
 #include "platform/parallel/Threads.h"
+#include "platform/runtime/UsableMemory.h"
 
 namespace tovi {
 namespace {
@@ -18,9 +19,16 @@ namespace {
 // Of series at a time, for each reading thread: little enough for the processor's caches, and more only where a file
 // would have to unpack the same block for several parts. With its masks such a part is one of the blocks whose memory
 // is used again, which end at 16 MB.
-constexpr std::int64_t usualBytes = std::int64_t{63} << 18, mostBytes = std::int64_t{256} << 20;
-// Parts that are larger than these share a budget, which is enough for four threads with the largest ones.
-constexpr std::int64_t mostFreeBytes = std::int64_t{64} << 20, budgetBytes = 4 * mostBytes;
+constexpr std::int64_t usualBytes = std::int64_t{63} << 18;
+// Files are read slice by slice, and hold a part once more while its series are put together.
+std::int64_t SeriesMemory() { return UsableMemory() / 8; }
+std::int64_t MostBytes() { return std::min(std::int64_t{256} << 20, SeriesMemory()); }
+// Parts that are larger than these share a budget, which is enough for four threads with the largest ones, or for one
+// on a small machine.
+std::int64_t MostFreeBytes() {
+  return std::min(std::int64_t{64} << 20, SeriesMemory() / GetProcessorCount());  // each thread may have one
+}
+Budget* NewBudget() { return new Budget(std::min(std::int64_t{1} << 30, SeriesMemory())); }
 
 // Floats hold all values of the smaller types.
 rstPixelType WorkingType(rstPixelType type) {
@@ -256,8 +264,8 @@ std::span<const double> PixelSeries::Of(std::int64_t i, std::vector<double>& roo
 namespace {
 
 // A forked process has none of the threads that hold shares.
-Budget* budget = new Budget(budgetBytes);
-const int renewsBudgetAfterFork = pthread_atfork(nullptr, nullptr, [] { budget = new Budget(budgetBytes); });
+Budget* budget = NewBudget();
+const int renewsBudgetAfterFork = pthread_atfork(nullptr, nullptr, [] { budget = NewBudget(); });
 
 using SeriesBlocks = std::span<const ComPtr<PixelBlock>>;  // one for each input
 
@@ -276,8 +284,9 @@ HRESULT ReadParts(std::span<const SeriesInput> inputs, std::int32_t bands, const
     if (blocks.width == 0) blocks = own;
     areFiles = areFiles && own.width > 0 && !own.areOfSlices;
   }
+  const std::int64_t mostFreeBytes = MostFreeBytes();
   if (blocks.areOfSlices) wantedBytes = mostFreeBytes;  // each part goes through all slices, and often as many files
-  const PartSize size = PartSizeFor(out, pixelBytes, blocks, wantedBytes, areFiles ? mostBytes : mostFreeBytes);
+  const PartSize size = PartSizeFor(out, pixelBytes, blocks, wantedBytes, areFiles ? MostBytes() : mostFreeBytes);
   Budget::Share share;
   if (const std::int64_t bytes = std::int64_t{size.width} * size.height * pixelBytes; areFiles && bytes > mostFreeBytes)
     RETURN_IF_FAILED(budget->Take(bytes, share));
@@ -418,7 +427,7 @@ HRESULT MapSeriesOfAllBands(const Input& input, const SeriesAxis& axis, const Re
   const SeriesInput one{input, axis};
   // Threads that share a part wait while the next one is read, and files are read faster in few large parts.
   const bool isShared = AllowedThreads(GetProcessorCount()) > 1;
-  return ReadParts({&one, 1}, input.BandCount(), request, out, isShared ? mostFreeBytes : usualBytes, compute);
+  return ReadParts({&one, 1}, input.BandCount(), request, out, isShared ? MostFreeBytes() : usualBytes, compute);
 }
 
 }  // namespace tovi

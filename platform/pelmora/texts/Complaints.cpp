@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "platform/host/rasters/RasterCatalog.h"
+#include "platform/parallel/Threads.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi::texts {
@@ -54,6 +55,12 @@ String ForPeople(const std::vector<ErrorStep>& steps) {
   return shown;
 }
 
+// Each thread holds blocks of its own.
+String AdviceFor(HRESULT failure) {
+  const bool isShared = failure == E_OUTOFMEMORY && AllowedThreads(GetProcessorCount()) > 1;
+  return isShared ? u" --threads 1 needs less." : u"";
+}
+
 }  // namespace
 
 WarningListener::WarningListener(std::function<void(const std::string&)> hear)
@@ -67,9 +74,10 @@ void Warn(const std::string& message) {
 void Complain(const std::string& message) { throw std::runtime_error(message); }
 
 std::string LibraryError(HRESULT result) {
-  if (const std::vector<ErrorStep> steps = ErrorSteps(); !steps.empty()) return ToUtf8(ForPeople(steps));
+  if (const std::vector<ErrorStep> steps = ErrorSteps(); !steps.empty())
+    return ToUtf8(ForPeople(steps) + AdviceFor(steps.back().code));
   const char16_t* const meaning = RasterErrorMessage(result);
-  return ToUtf8(meaning ? meaning : RasterErrorMessage(E_FAIL));
+  return ToUtf8((meaning ? meaning : RasterErrorMessage(E_FAIL)) + AdviceFor(result));
 }
 
 void Require(HRESULT result) {

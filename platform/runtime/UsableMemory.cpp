@@ -1,0 +1,62 @@
+#include "platform/runtime/UsableMemory.h"
+
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <fstream>
+#include <iterator>
+#include <limits>
+#include <string>
+
+namespace tovi {
+namespace {
+
+constexpr std::int64_t unlimited = std::numeric_limits<std::int64_t>::max();
+
+// Groups without a limit say "max" or a number that no machine reaches.
+std::int64_t LimitIn(const std::filesystem::path& file) {
+  std::int64_t bytes = 0;
+  return std::ifstream(file) >> bytes && bytes > 0 ? bytes : unlimited;
+}
+
+std::int64_t MemoryOfMachine() {
+  const std::int64_t all = std::int64_t{sysconf(_SC_PHYS_PAGES)} * sysconf(_SC_PAGESIZE);
+  std::ifstream file("/proc/self/cgroup");
+  const std::string own(std::istreambuf_iterator<char>(file), {});
+  return std::min(all > 0 ? all : unlimited, MemoryOfGroups("/sys/fs/cgroup", own));
+}
+
+}  // namespace
+
+std::int64_t MemoryOfGroups(const std::filesystem::path& mounted, std::string_view own) {
+  std::int64_t least = unlimited;
+  while (!own.empty()) {  // lines like "4:memory:/a/b", or "0::/a/b" in the second version
+    const std::string_view line = own.substr(0, own.find('\n'));
+    own.remove_prefix(std::min(line.size() + 1, own.size()));
+    const std::size_t kinds = line.find(':') + 1, path = line.find(':', kinds) + 1;
+    if (kinds == 0 || path == 0) continue;
+    const std::string_view kind = line.substr(kinds, path - 1 - kinds);
+    if (!kind.empty() && kind != "memory") continue;
+    const std::filesystem::path root = kind.empty() ? mounted : mounted / kind;
+    const char* const limit = kind.empty() ? "memory.max" : "memory.limit_in_bytes";
+    // A container may show its own group as the root, and yet name it as the machine does.
+    std::filesystem::path group = std::filesystem::path(line.substr(path)).relative_path();
+    for (; !group.empty(); group = group.parent_path()) least = std::min(least, LimitIn(root / group / limit));
+    least = std::min(least, LimitIn(root / limit));
+  }
+  return least;
+}
+
+std::int64_t UsableMemory() {
+  static const std::int64_t ofMachine = MemoryOfMachine();
+  std::int64_t usable = ofMachine;
+  for (const auto kind : {RLIMIT_AS, RLIMIT_DATA}) {
+    rlimit limit{};
+    if (getrlimit(kind, &limit) == 0 && limit.rlim_cur < static_cast<rlim_t>(usable))
+      usable = static_cast<std::int64_t>(limit.rlim_cur);
+  }
+  return usable;
+}
+
+}  // namespace tovi
