@@ -8,7 +8,7 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/pixels/PixelType.h"
 #include "platform/host/rasters/DatasetInterfaces.h"
-#include "platform/host/rasters/GeometryClipFilter.h"
+#include "platform/host/rasters/FootprintFilter.h"
 #include "platform/host/rasters/SharedClasses.h"
 #include "platform/host/rasters/StatisticsLists.h"
 #include "platform/parallel/Threads.h"
@@ -333,8 +333,7 @@ HRESULT MergeRastersFunction::Adopt(const Part& part, const Input& opened, Input
   RETURN_IF_FAILED(ShareGround(std::vector{m_first->Copy(), out.raster}));
   out.argument = Args::Rasters;
   out.UseOwnSettings({.picksBands = true});
-  if (part.footprint)
-    out.raster->view.filter = std::make_shared<GeometryClipFilter>(part.footprint, toviClippingOutside);
+  if (part.footprint) out.raster->view.filter = std::make_shared<FootprintFilter>(part.footprint);
   return S_OK;
 }
 

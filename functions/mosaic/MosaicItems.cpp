@@ -5,7 +5,7 @@
 #include "platform/gavrinth/WhereClause.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/pixels/PixelRows.h"
-#include "platform/host/rasters/GeometryClipFilter.h"
+#include "platform/host/rasters/FootprintFilter.h"
 #include "platform/host/rasters/RasterCatalog.h"
 #include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
@@ -394,7 +394,9 @@ HRESULT MosaicItems::CutOut(Row& row, const MosaicSettings& settings, const Item
     out.seamWidth = static_cast<std::int32_t>(std::clamp(seam.width, 0.0, 1e6));
     out.seamType = seam.type;
   }
-  out.raster->view.filter = std::make_shared<GeometryClipFilter>(area, toviClippingOutside);
+  // Beyond a seamline lie good pixels of the same image.
+  if (border.Get() == &row) out.raster->view.filter = std::make_shared<FootprintFilter>(area);
+  else out.raster->view.filter = std::make_shared<GeometryClipFilter>(area, toviClippingOutside);
   out.area = area;
   return S_OK;
 }

@@ -16,7 +16,7 @@ enum toviClippingType : std::int32_t {
 };
 
 // Where the grid or the area has no reference, the coordinates of both are taken for the same.
-class GeometryClipFilter final : public PixelFilter {
+class GeometryClipFilter : public PixelFilter {
  public:
   GeometryClipFilter(ComPtr<IGeometry> area, std::int32_t type);
 

@@ -401,6 +401,28 @@ TEST(MosaicFunctionTest, EachSeamHasItsOwnWidth) {
   ExpectValues(Read(mosaic), {0, 0, 0, 25, 75, 100, 100, 100, 175, 200, 200, hole}, 1e-9);
 }
 
+// Each image has a collar of a number that it does not state as missing, and ends within a cell of the other.
+TEST(MosaicFunctionTest, ShowsNothingOfCollarsBesideFootprints) {
+  constexpr double collar = 9, seam = 2.4;
+  const auto left = MakeRaster({.columns = 5, .rows = 1, .bands = {{1, 1, collar, collar, collar}}});
+  const auto right = MakeRaster({.columns = 5, .rows = 1, .bands = {{collar, collar, 2, 2, 2}}});
+  const ComPtr<IGeometry> ofLeft = MakePolygon({0, -1, seam, 0}, nullptr),
+                          ofRight = MakePolygon({seam, -1, 5, 0}, nullptr);
+  const Variant catalog = ValueOf(MakeCatalog({{left, {}, ofLeft}, {right, {}, ofRight}}));
+  const ComPtr<IArray> rasters = MakeObjectArray(), footprints = MakeObjectArray();
+  for (const auto& image : {left, right}) rasters->Add(static_cast<IRaster*>(image));
+  for (const auto& footprint : {ofLeft, ofRight}) footprints->Add(footprint.Query<IUnknown>());
+  const ComPtr<Raster> mosaics[] = {
+      Apply("MosaicFunction", {{u"Catalog", catalog}, {u"ClipToFootprint", true}}),
+      Apply("MergeRastersFunction", {{u"Rasters", Variant(rasters)}, {u"Footprints", Variant(footprints)}})};
+  for (const ComPtr<Raster>& mosaic : mosaics)
+    for (const rstResamplingTypes method : {rstNearest, rstBilinear, rstCubic}) {
+      const ComPtr<Raster> finer = Resized(*mosaic, 10, 1);
+      finer->view.ChooseMethod(method);
+      ExpectValues(Read(finer), {1, 1, 1, 1, 1, 2, 2, 2, 2, 2});
+    }
+}
+
 TEST(MosaicFunctionTest, CutsItemsAndItself) {
   const auto item = [](double value, double right) {
     return CatalogItem{MakeRaster({.columns = 4, .rows = 1, .bands = {Values(4, value)}}),
