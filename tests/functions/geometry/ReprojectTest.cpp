@@ -295,6 +295,22 @@ TEST_F(CoarseViews, OfMovedPixelsComeFromOverviews) {
   }
 }
 
+// Half of the raster has a number in place of missing values. The overviews keep it apart, and so do pixels between
+// their cells.
+TEST_F(CoarseViews, ShowNothingOfNumbersThatAreReplaced) {
+  constexpr std::int32_t side = 64, seen = 13;
+  Values halves;
+  for (std::int32_t i = 0; i < side * side; ++i) halves.push_back(i % side < side / 2 ? 0 : 100);
+  ASSERT_EQ(SaveRaster(*MakeRaster({side, side, rstF32, {halves}}), PathOf(u"halves.tif"), {.pyramidLevels = 2}), S_OK);
+  const ComPtr<Raster> coarse = Apply("RemapFunction", {{u"Raster", Variant(PathOf(u"halves.tif"))},
+                                                        {u"InputRanges", MakeDoubleArray(std::array{0.0, 1.0})},
+                                                        {u"OutputValues", MakeDoubleArray(std::array{100.0})}})
+                                    ->Copy();
+  coarse->view.grid.columns = coarse->view.grid.rows = seen;
+  coarse->view.ChooseMethod(rstBilinear);
+  ExpectValues(Read(coarse), Values(std::size_t{seen} * seen, 100));
+}
+
 // In the middle of the map is the pole, where a cell covers all longitudes. The rows alternate, and an overview would
 // mix them.
 TEST_F(CoarseViews, OfThePoleKeepTheDetailAroundIt) {
