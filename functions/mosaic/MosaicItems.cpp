@@ -378,24 +378,26 @@ HRESULT MosaicItems::CutOut(Row& row, const MosaicSettings& settings, const Item
     if (const ComPtr<ISpatialReference> own = (*m_catalog->TableFields())[fields.shape].reference)
       RETURN_IF_FAILED(area->Project(own));
   if (AreaOf(area) < request.catalogCellSize * request.catalogCellSize) return S_FALSE;
-  RETURN_IF_FAILED(area->Project(request.reference ? request.reference : out.raster->view.grid.reference.Get()));
+  const ComPtr<IGeometry> whole = area;
+  RETURN_IF_FAILED(
+      ProjectShape(whole, request.reference ? request.reference : out.raster->view.grid.reference.Get(), area));
   if (blends) {
     const Seam seam = SeamOf(*border, isSeamline && border.Get() != &row, settings, request.catalogCellSize);
     const double grown = seam.type == toviSeamInside ? 0 : seam.type == toviSeamCentred ? seam.width / 2 : seam.width;
     if (grown > 0) area = GrowArea(area, grown * (request.cellSize.x + request.cellSize.y) / 2);
     if (!area) return E_FAIL;
     if (border.Get() != &row) {  // an item ends at its footprint, wherever its seamline runs
-      ComPtr<IGeometry> whole;
-      RETURN_IF_FAILED(row.get_ShapeCopy(&whole));
-      if (whole) RETURN_IF_FAILED(whole->Project(ReferenceOf(area)));
-      if (whole) area = IntersectAreas(area, whole);
+      ComPtr<IGeometry> footprint, placed;
+      RETURN_IF_FAILED(row.get_ShapeCopy(&footprint));
+      if (footprint) RETURN_IF_FAILED(ProjectShape(footprint, ReferenceOf(area), placed));
+      if (placed) area = IntersectAreas(area, placed);
       if (!area) return S_FALSE;
     }
     out.seamWidth = static_cast<std::int32_t>(std::clamp(seam.width, 0.0, 1e6));
     out.seamType = seam.type;
   }
   // Beyond a seamline lie good pixels of the same image.
-  if (border.Get() == &row) out.raster->view.filter = std::make_shared<FootprintFilter>(area);
+  if (border.Get() == &row) out.raster->view.filter = std::make_shared<FootprintFilter>(whole);
   else out.raster->view.filter = std::make_shared<GeometryClipFilter>(area, toviClippingOutside);
   out.area = area;
   return S_OK;

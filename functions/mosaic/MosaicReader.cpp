@@ -236,7 +236,8 @@ bool MosaicReader::IsLimitReached() const {
 bool MosaicReader::AddsNothing(Row& row, const PreparedItem& item) const {
   if (!m_hasCovered) return false;
   ComPtr<IGeometry> shape = item.area;
-  if (!shape && (Failed(row.get_ShapeCopy(&shape)) || !shape || Failed(shape->Project(m_request.grid.reference))))
+  if (!shape && (Failed(row.get_ShapeCopy(&shape)) || !shape ||
+                 Failed(ProjectShape(ComPtr(shape), m_request.grid.reference, shape))))
     return false;
   return AreaOf(IntersectAreas(UniteAreas(shape), m_uncovered)) <
          m_settings.minimumPixelContribution * m_cell.x * m_cell.y;

@@ -423,6 +423,19 @@ TEST(MosaicFunctionTest, ShowsNothingOfCollarsBesideFootprints) {
     }
 }
 
+// The parallels at which a wide image ends are curves on the map.
+TEST(MosaicFunctionTest, CutsItemsToFootprintsWithLongEdges) {
+  constexpr std::int32_t columns = 60, rows = 30;
+  const auto wide = MakeRaster({columns, rows, rstU8, {Values(columns * rows, 1)}, -20, 70, 1, "EPSG:4326"});
+  const Variant catalog = ValueOf(MakeCatalog({{wide}}));
+  const auto onMap = [&](bool clips) {
+    const auto mosaic = Apply("MosaicFunction", {{u"Catalog", catalog}, {u"ClipToFootprint", clips}});
+    return Read(Apply("ReprojectFunction", {{u"Raster", ValueOf(mosaic)},
+                                            {u"SpatialReference", Variant(MakeSpatialReference("EPSG:3035"))}}));
+  };
+  ExpectValues(onMap(true), onMap(false));
+}
+
 TEST(MosaicFunctionTest, CutsItemsAndItself) {
   const auto item = [](double value, double right) {
     return CatalogItem{MakeRaster({.columns = 4, .rows = 1, .bands = {Values(4, value)}}),
