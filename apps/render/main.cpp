@@ -1,8 +1,11 @@
 // The command: binds a raster function to its arguments and writes its output to a file.
 #include <dlfcn.h>
 #include <malloc.h>
+#include <sys/mman.h>
 
+#include <cstdint>
 #include <cstdio>
+#include <memory>
 #include <new>
 #include <regex>
 
@@ -13,6 +16,7 @@
 #include "apps/render/Source.h"
 #include "platform/host/gdal/OpenedFileLog.h"
 #include "platform/host/rasters/SharedClasses.h"
+#include "platform/parallel/ThreadPool.h"
 #include "platform/pelmora/texts/Complaints.h"
 #include "platform/pelmora/texts/SliceChoice.h"
 #include "platform/python/PythonModules.h"
@@ -31,14 +35,35 @@ void LeaveWithoutHdf5() {
   if (omit) omit();
 }
 
+constexpr std::int32_t heapStep = 16 << 20;
+
+// The system hands out a large page much faster than the 512 small ones in its place. Each thread has a heap of its
+// own. That begins with small pages before anybody can ask for others, so the room of its first large one stays unused.
+void UseLargePages() {
+  constexpr std::size_t largePage = 2 << 20;
+  const auto take = [](std::size_t bytes) { return std::unique_ptr<char[]>(new (std::nothrow) char[bytes]); };
+  auto start = take(largePage / 2);  // more than is left, so the heap grows
+  if (!start) return;
+  char* const next = start.get() + (largePage - reinterpret_cast<std::uintptr_t>(start.get()) % largePage);
+  madvise(next, heapStep, MADV_HUGEPAGE);
+  start = nullptr;
+  thread_local const auto unused = take(largePage);
+}
+
 // Blocks and strips are freed and allocated again all the time. By default their memory goes back to the system in
 // between, and fetching it anew takes twice as long as decoding a file in wide strips.
 void KeepFreedMemory() {
   mallopt(M_MMAP_THRESHOLD, 32 << 20);  // NOLINT(concurrency-mt-unsafe): no other thread runs yet
   mallopt(M_TRIM_THRESHOLD, 64 << 20);  // NOLINT(concurrency-mt-unsafe)
-  // What one thread has freed there, others cannot use, unless all share one arena.
+  // What one thread has freed in its arena, others cannot use, unless all share one.
   constexpr std::int64_t little = std::int64_t{2} << 30;
-  if (UsableMemory() < little) mallopt(M_ARENA_MAX, 1);  // NOLINT(concurrency-mt-unsafe)
+  if (UsableMemory() < little) {
+    mallopt(M_ARENA_MAX, 1);  // NOLINT(concurrency-mt-unsafe)
+    return;
+  }
+  mallopt(M_TOP_PAD, heapStep);  // NOLINT(concurrency-mt-unsafe)
+  UseLargePages();
+  SetThreadStart(UseLargePages);
 }
 
 void ShowWarning(const std::string& message) { std::fprintf(stderr, "render: Warning: %s\n", message.c_str()); }

@@ -16,6 +16,8 @@
 namespace tovi {
 namespace {
 
+void (*threadStart)() = [] {};
+
 // Work that one thread shares with others, on its stack.
 struct SharedWork {
   const std::int64_t parts;
@@ -69,7 +71,10 @@ class ThreadPool {
     static const std::int32_t usual = GetProcessorCount() - 1;
     try {
       for (; m_idle < wanted && m_threads < std::max(usual, wanted); ++m_threads, ++m_idle)
-        std::thread([this] { Serve(); }).detach();
+        std::thread([this] {
+          threadStart();
+          Serve();
+        }).detach();
     } catch (const std::system_error&) {  // the system has no more: those that there are do the work
     }
   }
@@ -117,6 +122,8 @@ ThreadPool* pool = new ThreadPool;
 const int renewsPoolAfterFork = pthread_atfork(nullptr, nullptr, [] { pool = new ThreadPool; });
 
 }  // namespace
+
+void SetThreadStart(void (*start)()) { threadStart = start; }
 
 void ShareOut(std::int64_t parts, std::int32_t threads, FunctionRef<void(std::int64_t part)> take) {
   SharedWork work{parts, take, threads - 1};

@@ -12,4 +12,7 @@ namespace tovi {
 // inside each other. `take` must not throw.
 void ShareOut(std::int64_t parts, std::int32_t threads, FunctionRef<void(std::int64_t part)> take);
 
+// What each of the threads does first. To be set before any work is shared out.
+void SetThreadStart(void (*start)());
+
 }  // namespace tovi
