@@ -69,6 +69,14 @@ def check_classes():
         out, valid = render(name, "codes.tif", *arguments)
         assert set(np.unique(out[valid])) <= set(codes), (name, arguments, np.unique(out[valid]))
 
+    # Where nobody says what the numbers are, one who measures reads what a file would hold.
+    unknown = write("unknown.tif", random.integers(0, 200, patches.shape, "u1"), random.random(patches.shape) > 0.2)
+    filled = function("Blend", Raster=unknown, BackgroundRaster=cover)
+    render("Identity", "filled.tif", "Raster=" + filled)
+    medians = [render("Statistics", "median.tif", "Raster=" + source, "Type=Median")[0]
+               for source in (filled, FOLDER + "/filled.tif")]
+    assert (medians[0] == medians[1]).all()
+
 
 def check_measurements():
     """Whatever tells that numbers are no codes, they are averaged as if that had been asked for."""

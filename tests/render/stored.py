@@ -239,6 +239,10 @@ def grey_bands_do_not_become_colours():
     for name, first in (("grey.tif", gdal.GCI_GrayIndex), ("rgb.tif", gdal.GCI_RedBand)):
         render("Identity", "out.tif", f"Raster={name}")
         assert bands_of("out.tif", gdal.Band.GetColorInterpretation)[0] == first, name
+    write("four.tif", np.ones((4, 6, 8), "u1"))  # the first may be blue
+    gdal.Translate("light.tif", "four.tif", options="-co PHOTOMETRIC=MINISBLACK -colorinterp " + "undefined," * 3 + "undefined")
+    render("Identity", "out.tif", "Raster=light.tif")
+    assert gdal.GCI_RedBand not in bands_of("out.tif", gdal.Band.GetColorInterpretation)
 
 
 def heights_are_no_classes_in_any_format():

@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "platform/host/geometry/CellSize.h"
+#include "platform/host/geometry/CommonCells.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Transforms.h"
 #include "platform/host/pixels/PixelRows.h"
@@ -813,9 +814,12 @@ void Resampler::SampleUpright(const Part& part, const Lines& lines, const Source
 
 }  // namespace
 
+// On the cells of the numbers, a function makes for everybody what a file of it would hold.
 bool MayBeCodes(const BandOf& band, const Raster* reader) {
   const NumberKind kind = band.Kind();
-  return kind == NumberKind::Codes || (kind == NumberKind::Unknown && reader && SparesDoubtfulNumbers(reader->view));
+  if (kind != NumberKind::Unknown || !reader) return kind == NumberKind::Codes;
+  return SparesDoubtfulNumbers(reader->view) ||
+         (reader->view.sparesCodes && HaveCommonCells(reader->view.grid, band.dataset->About().native));
 }
 
 // Stored codes stay those of the nearest cell, and so do measurements of which nobody wants means, unless there are

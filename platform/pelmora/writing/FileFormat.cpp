@@ -67,9 +67,14 @@ StorageOptions::StorageOptions(const Raster& raster, rstPixelType type, const Fi
                                const SaveOptions& options)
     : plain(PlainPixels::UsualOptions()),
       isJpeg(options.compression == Compression::Jpeg && format.Is("GTiff") && type == rstU8 && !hasColormap) {
-  // GDAL also takes three for a photograph, which suits most results, but not a file that said otherwise.
-  if (To<String>(raster.BandProperty(c_name_ColorInterpretation, 0)) == u"Gray" && !hasColormap)
-    plain.SetNameValue("PHOTOMETRIC", "MINISBLACK");
+  // GDAL takes the first three bands of bytes for a photograph. That suits most results of three, but not a file that
+  // said otherwise, nor more bands in an order that nobody knows: functions would look for red where blue may be.
+  const std::int32_t bands = raster.BandCount();
+  const auto colour = [&](std::int32_t band) {
+    return To<String>(raster.BandProperty(c_name_ColorInterpretation, band));
+  };
+  const bool isPhoto = bands > 3 ? colour(0) == u"Red" || colour(bands - 1) == u"Alpha" : colour(0) != u"Gray";
+  if (!isPhoto && !hasColormap) plain.SetNameValue("PHOTOMETRIC", "MINISBLACK");
   if (type == rstS8) plain.SetNameValue("PIXELTYPE", "SIGNEDBYTE");
   if (type < rstU8) plain.SetNameValue("NBITS", type == rstU1 ? "1" : type == rstU2 ? "2" : "4");
   const bool compresses = options.compression != Compression::None;
