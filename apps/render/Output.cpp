@@ -106,14 +106,14 @@ void Report(Finding finding) {
 
 void WarnOfAveragedClasses(const AveragedNumbers& averaged) {
   std::set<String> files;
+  std::int32_t looks = 32;  // at the pixels of a file: those of a mosaic are alike
   for (const ComPtr<BasicRasterDataset>& dataset : averaged.Datasets())
-    if (dataset->MayHoldClasses()) files.insert(dataset->About().path);
+    if (looks-- > 0 && dataset->MayHoldClasses()) files.insert(dataset->About().path);
   if (files.empty()) return;
   const std::size_t others = files.size() - 1;
-  Warn(
-      ToUtf8(*files.begin()) + (others > 0 ? " and " + std::to_string(others) + " more hold" : " holds") +
-      " few different numbers, with jumps between neighbours, as classes have them. On other cells they were averaged, "
-      "as nothing in the file says what they are. --resampling Nearest keeps them.");
+  Warn(ToUtf8(*files.begin()) + (others > 0 ? " and " + std::to_string(others) + " more hold" : " holds") +
+       " equal numbers side by side and jumps between them, as classes do. On other cells they were averaged, "
+       "as nothing in the file says what they are. --resampling Nearest keeps them.");
 }
 
 void SaveView(const Settings& settings, BasicRasterDataset& dataset) {

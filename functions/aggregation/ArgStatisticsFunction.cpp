@@ -104,7 +104,7 @@ HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.ShareGrid(m_inputs, {.sharesSlices = m_keepsSlices}));
   RETURN_IF_FAILED(SharePacking(binding, m_inputs));
   RETURN_IF_FAILED(ChooseInputType(binding));
-  Output output{.numbers = Numbers::Codes, .bands = 1};
+  Output output{.numbers = Numbers::Codes, .bands = 1, .judges = Judges::Results};
   if (!m_keepsSlices) RETURN_IF_FAILED(ChooseSlices(binding, output.slices.emplace()));
   output.pixelType = OutputType();
   RETURN_IF_FAILED(binding.Describe(m_inputs.front(), output));

@@ -74,6 +74,7 @@ class MaskFunction final : public RasterFunction {
     const PixelPrecision precision(*m_input.raster);
     const std::vector<double> ends = precision(Args::IncludedRanges(arguments));
     if (ends.size() % 2 != 0) return binding.Refuse(Args::IncludedRanges, E_INVALIDARG, u"A range is two numbers.");
+    WarnOfEmptyRanges(binding, Args::IncludedRanges, ends);
     const auto ranges = RangesOf(ends);
     const std::vector<String> texts = NoDataTextsOf(Args::NoDataValues.Value(arguments));
     if (!ranges.empty() || !texts.empty()) {

@@ -20,10 +20,12 @@ inline constexpr const char16_t* ofOtherDimensions[] = {byDefault, dimensionInte
 struct IGradientFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "9E9EF810-E0A6-4A4C-867A-CDC185D98F50"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"A raster of one band.")
-  ARGUMENT(String, GradientDimension, .text = u"X",
-           .help =
-               u"Where the change is measured: X, Y or XY from a pixel to its next neighbour, or a dimension of the "
-               u"raster, such as StdTime, from slice to slice. Along Y it is measured southwards.")
+  ARGUMENT(
+      String, GradientDimension, .text = u"X",
+      .help =
+          u"Where the change is measured: X, Y or XY from a pixel to its next neighbour, or a dimension of the "
+          u"raster, such as StdTime, from slice to slice. Along Y it is measured southwards. Where the next pixel is "
+          u"missing, and at the end of a row, it is 0.")
   ARGUMENT(
       String, DenominatorUnit, .text = gradientUnits::byDefault, .texts = gradientUnits::all,
       .help =

@@ -120,6 +120,8 @@ HRESULT RemapFunction::TakeRanges(const Binding& binding, std::span<const double
   const std::vector<double> noData = Args::NoDataRanges(binding.arguments);
   if (bounds.size() != 2 * outputs.size())
     return binding.Refuse(Args::OutputValues, E_INVALIDARG, u"There must be one value for each pair of InputRanges.");
+  WarnOfEmptyRanges(binding, Args::InputRanges, bounds);
+  WarnOfEmptyRanges(binding, Args::NoDataRanges, noData);
   for (std::size_t i = 0; i < outputs.size(); ++i) m_ranges.push_back({bounds[2 * i], bounds[2 * i + 1], outputs[i]});
   for (std::size_t i = 0; i + 1 < noData.size(); i += 2) m_ranges.push_back({noData[i], noData[i + 1], toNoData});
   return S_OK;

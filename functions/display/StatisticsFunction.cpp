@@ -24,11 +24,10 @@ class StatisticsFunction final : public RasterFunction {
     if (m_filter.columns < 1 || m_filter.columns > largestFocalSide) return binding.Refuse(Args::Columns, E_INVALIDARG);
     if (m_filter.rows < 1 || m_filter.rows > largestFocalSide) return binding.Refuse(Args::Rows, E_INVALIDARG);
 
-    const bool keepsClasses = statistic == toviFocalMajority || statistic == toviFocalMinority;
-    const Numbers numbers = statistic == toviFocalStandardDeviation ? Numbers::Measured
-                            : keepsClasses                          ? Numbers::Some
-                                                                    : Numbers::Mixed;
     const bool givesFractions = statistic == toviFocalMean || statistic == toviFocalStandardDeviation;
+    const Numbers numbers = statistic == toviFocalStandardDeviation ? Numbers::Measured
+                            : givesFractions                        ? Numbers::Mixed
+                                                                    : Numbers::Some;  // one of the window
     RETURN_IF_FAILED(binding.Describe(
         m_input, {.numbers = numbers, .givesFractions = givesFractions && !m_filter.fillsOnly, .picksBands = true}));
     const Grid& grid = m_input.raster->view.grid;

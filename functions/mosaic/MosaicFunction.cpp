@@ -153,6 +153,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
                                      .kinds = layout.kinds,
                                      // An image without opacity is opaque where its other bands have pixels.
                                      .picksBands = m_source.items->Opacity() == noBand}));
+  if (layout.sample && joinsSeveral && settings->Operator() == rstMosaicMean) binding.WarnOfDirections(*layout.sample);
   if (layout.bandCount == 1 && AreOfInput(NumbersOf(settings->Operator()))) {
     layout.classes.PutInto(*binding.info);
     const bool lackColours = layout.classes.LackColours(), names = layout.classes.DifferInNames();

@@ -152,6 +152,7 @@ class Recycler {
   static void Drop(std::uint8_t* memory, std::size_t bytes) noexcept {
     if (s_ended || bytes > largest) return std::free(memory);
     Recycler& mine = Mine();
+    if (bytes > mine.m_mostBytes) return std::free(memory);  // on small machines
     while (mine.m_count == mostPieces || mine.m_bytes + bytes > mine.m_mostBytes) std::free(mine.Remove(0).memory);
     mine.m_pieces[mine.m_count++] = {memory, bytes};
     mine.m_bytes += bytes;

@@ -106,6 +106,12 @@ bool MayStandBeside(const String& word) {
 
 }  // namespace
 
+bool NamesFlags(TextView name) {
+  constexpr const char16_t* known[] = {u"SCL",      u"QA_PIXEL",  u"QA_RADSAT",   u"SR_QA_AEROSOL", u"QA60",
+                                       u"pixel_qa", u"radsat_qa", u"SR_CLOUD_QA", u"Fmask",         u"State_1km"};
+  return std::ranges::any_of(known, [&](const char16_t* flags) { return EqualNoCase(name, flags); });
+}
+
 NamedLight ReadLight(TextView name) {
   const std::vector<String> words = WordsOf(name);
   if (words.size() == 1)

@@ -22,6 +22,10 @@ String ReadBandNumber(TextView name);
 // Whether a name says one of these, so that it is worth taking from a file or a variable that holds one band.
 inline bool TellsLight(TextView name) { return ReadLight(name).kind || !ReadBandNumber(name).empty(); }
 
+// Whether satellites' products call a band so that holds classes or bits, like "SCL" and "QA_PIXEL". In files of
+// several bands nothing else tells it from what was measured.
+bool NamesFlags(TextView name);
+
 // As variables, GDAL calls bands without a name "Band1", "Band2" and so on, and describes them in these words.
 inline bool OnlyCountsBands(TextView description) { return description.starts_with(u"GDAL Band Number "); }
 

@@ -147,12 +147,14 @@ struct TwoCollections {
   double scale;   // of the first one
   double least, most;
 };
-constexpr TwoCollections packingsOfLandsat[] = {{-0.2, 1e-4, 2, 5000}, {149, 0.1, 1000, 5000}};
+constexpr TwoCollections packingsOfLandsat[] = {{-0.2, 1e-4, 2, 4000}, {149, 0.1, 1000, 5000}};
 
 void RecognizeFirstCollection(GDALDataset& dataset, std::vector<NamedValues>& bands) {
   constexpr std::size_t fewest = 10;  // fewer different numbers are no image
   for (const TwoCollections& packing : packingsOfLandsat) {
     const auto isOfFirst = [&](int band) {
+      // The second way needs all of 16 bits.
+      if (dataset.GetRasterBand(band)->GetRasterDataType() == GDT_Int16) return true;
       const std::vector<double> numbers = SampleNumbers(*dataset.GetRasterBand(band));
       std::vector<double> small;
       std::ranges::copy_if(numbers, std::back_inserter(small),

@@ -66,12 +66,12 @@ struct BandOf {
   NumberKind Kind() const { return dataset->About().KindOf(index); }
 };
 
-// Stored whole numbers that went into means for a host that spares codes, as nothing says that they are some. Once all
+// Stored numbers that went into means for a host that spares codes, as nothing says that they are some. Once all
 // is read, the host can look at them.
 class AveragedNumbers {
  public:
   void Note(BasicRasterDataset& dataset) {
-    if (dataset.About().isComputed || !IsInteger(dataset.About().pixelType)) return;
+    if (dataset.About().isComputed || !IsReal(dataset.About().pixelType)) return;
     const std::lock_guard lock(m_mutex);
     m_datasets.insert(&dataset);
   }

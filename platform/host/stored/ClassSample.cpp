@@ -15,6 +15,7 @@ namespace {
 struct Neighbours {
   std::set<double> numbers;
   std::int64_t pairs = 0, equal = 0, jumps = 0;
+  double steps = 0;  // their sum
 
   void Add(const double* row, std::int64_t count) {
     for (std::int64_t i = 0; i < count; ++i) {
@@ -25,10 +26,20 @@ struct Neighbours {
       ++pairs;
       if (step == 0) ++equal;
       if (step > 1) ++jumps;
+      steps += step;
     }
   }
   bool AreFew() const { return numbers.size() <= 50; }
+  bool AreWhole() const {
+    return std::ranges::all_of(numbers, [](double number) { return number == std::trunc(number); });
+  }
   bool ArePatches() const { return 4 * equal >= pairs && jumps > 0 && 4 * jumps >= pairs - equal; }
+  // The keys of a survey are many. In larger patches than those of measurements, neighbours are as far apart as any
+  // two.
+  bool AreKeys() const {
+    return !numbers.empty() && 4 * equal >= 3 * pairs &&
+           8 * steps >= (*numbers.rbegin() - *numbers.begin()) * static_cast<double>(pairs - equal);
+  }
 };
 
 // Nothing when the band cannot be read. With `onlyFew`, the first of many numbers end it: a mosaic has many files.
@@ -38,7 +49,7 @@ Neighbours SampleRows(GDALRasterBand& band, bool onlyFew) {
   std::vector<double> row(static_cast<std::size_t>(width));
   std::vector<GByte> valid(row.size());
   Neighbours neighbours;
-  for (int i = 0; i < places && (neighbours.AreFew() || !onlyFew); ++i) {
+  for (int i = 0; i < places && (neighbours.AreFew() || neighbours.AreKeys() || !onlyFew); ++i) {
     const auto top = static_cast<int>(std::int64_t{band.GetYSize()} * (2 * i + 1) / (2 * places));
     const auto read = [&](GDALRasterBand& from, void* to, GDALDataType type) {
       return from.RasterIO(GF_Read, left, top, width, 1, to, width, 1, type, 0, 0, nullptr) == CE_None;
@@ -55,7 +66,7 @@ Neighbours SampleRows(GDALRasterBand& band, bool onlyFew) {
 
 bool LooksLikeClasses(GDALRasterBand& band) {
   const Neighbours sample = SampleRows(band, true);
-  return sample.AreFew() && sample.ArePatches();
+  return (sample.AreFew() || sample.AreKeys()) && sample.AreWhole() && sample.ArePatches();
 }
 
 bool LooksMeasured(GDALRasterBand& band) {

@@ -308,7 +308,7 @@ namespace {
 bool HoldsClasses(GDALRasterBand& band) {
   const char* const layerType = band.GetMetadataItem(layerTypeItem);
   return (layerType && EQUAL(layerType, "thematic")) || band.GetColorTable() || ClassNamesOf(band) ||
-         HasClassTable(band);
+         HasClassTable(band) || NamesFlags(FromUtf8(band.GetDescription()));
 }
 
 // Some drivers tell it of the file, others of its bands.

@@ -452,8 +452,9 @@ std::vector<NumberKind> StoredRasterDataset::KindsOfBands(GDALDataset& dataset) 
 }
 
 bool StoredRasterDataset::MayHoldClasses() const {
-  const bool areWhole = m_about.bandCount == 1 && IsInteger(m_about.pixelType);
-  if (!areWhole || m_about.KindOf(0) != NumberKind::Measurements || IsRealTransform(m_about.transform)) return false;
+  if (m_about.bandCount != 1 || !IsReal(m_about.pixelType) || m_about.KindOf(0) != NumberKind::Measurements ||
+      IsRealTransform(m_about.transform))
+    return false;
   Handle handle = m_handles.Borrow();
   if (!handle) return false;
   const bool isDescribed = NotedKind(*handle, 0) || SaysWhatWasMeasured(*handle, Product(*handle));

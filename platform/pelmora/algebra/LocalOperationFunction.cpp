@@ -140,7 +140,7 @@ struct Operation {
   bool Is(int trait) const { return (traits & trait) != 0; }
   Judges WhatIsJudged() const {
     if (code == toviLocalSetNull) return Judges::Validity;
-    return Is(Leads) || Is(Fails) ? Judges::Results : Judges::Nothing;
+    return Is(Leads | Fails | Compares | Chooses) ? Judges::Results : Judges::Nothing;
   }
 };
 constexpr Operation operations[] = {
@@ -292,6 +292,8 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
                                            .judges = m_operation->WhatIsJudged(),
                                            .picksBands = true}));
   if (m_operation->Is(Rounds | Chooses)) KeepUnit(binding, UnitOf::Choices, counted);
+  if (m_operation->Is(Compares) && counted.size() == 2)
+    WarnOfDifferingUnits(binding, DifferingUnits(*counted[0]->raster, *counted[1]->raster));
   if (!keepsKind) return S_OK;
   const std::span choices = std::span(m_operands).subspan(firstChoice);
   m_withFractions = InputsWithFractions(binding, choices);

@@ -1,5 +1,7 @@
 #include "platform/pelmora/arguments/FunctionCall.h"
 
+#include <algorithm>
+
 #include "platform/host/documents/Array.h"
 #include "platform/host/documents/TypeNames.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
@@ -37,13 +39,18 @@ String ClassNameOf(const std::variant<const char16_t*, GUID>& function) {
 }
 
 // Arguments keep values of any name for hosts, so that a misspelt one would be ignored.
-HRESULT CheckNames(const FunctionCall& call, TextView className, std::span<const ArgumentRow> rows) {
-  for (const NamedArgument& argument : call.values) {
-    const auto isThis = [&](const ArgumentRow& row) { return TextView(row.name) == argument.name; };
-    if (std::ranges::none_of(rows, isThis) && std::ranges::none_of(sliceRules, isThis))
-      return ChainError(E_INVALIDARG, {}, {}, FormatString(u"%s has no argument %s.", className, argument.name));
-  }
-  return S_OK;
+HRESULT CheckNames(const FunctionCall& call, TextView className, IRasterFunction* function,
+                   BasicFunctionArguments& arguments) {
+  const std::span<const ArgumentRow> own = declaredRows(function, arguments);
+  std::vector<ArgumentRow> rows(own.begin(), own.end());
+  rows.insert(rows.end(), std::begin(sliceRules), std::end(sliceRules));
+  const auto isUnknown = [&](const NamedArgument& argument) {
+    return std::ranges::none_of(rows, [&](const ArgumentRow& row) { return TextView(row.name) == argument.name; });
+  };
+  if (std::ranges::any_of(call.values, isUnknown)) RETURN_IF_FAILED(arguments.AddDeclaredRows(rows));
+  const auto wrong = std::ranges::find_if(call.values, isUnknown);
+  if (wrong == call.values.end()) return S_OK;
+  return ChainError(E_INVALIDARG, {}, {}, FormatString(u"%s has no argument %s.", className, wrong->name));
 }
 
 }  // namespace
@@ -73,12 +80,11 @@ HRESULT ApplyFunction(const FunctionCall& call, ComPtr<Raster>& out) {
   const auto arguments = NewArgumentsOf(className);
   if (!function || !arguments) return REGDB_E_CLASSNOTREG;
 
-  if (const auto own = function.Query<ILibraryFunction>()) {
-    own->ServeAnotherFunction();
-    RETURN_IF_FAILED(CheckNames(call, className, declaredRows(function, *arguments.Query<BasicFunctionArguments>())));
-  }
+  const auto own = function.Query<ILibraryFunction>();
+  if (own) own->ServeAnotherFunction();
   for (const auto& [name, value] : call.values)
     if (!IsEmpty(value)) RETURN_IF_FAILED(arguments->PutValue(name, value));
+  if (own) RETURN_IF_FAILED(CheckNames(call, className, function, *arguments.Query<BasicFunctionArguments>()));
   if (call.pixelType != rstUnknown) RETURN_IF_FAILED(function->put_PixelType(call.pixelType));
   ComPtr<BasicRasterDataset> dataset;
   RETURN_IF_FAILED(MakeFunctionDataset(function, arguments, dataset));

@@ -9,6 +9,7 @@
 #include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/binding/KeptUnits.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -260,6 +261,7 @@ HRESULT SharePacking(const Binding& binding, const InputList<const Input>& input
   PackingOfAll packing;
   for (const Input* input : inputs) {
     if (!input->raster) continue;
+    WarnOfDifferingUnits(binding, DifferingUnits(*rasters.front(), *input->raster));
     const HRESULT result =
         packing.PutOn(*input->raster, *model, [&](const String& sentence) { binding.Warn(sentence); });
     if (Failed(result)) return binding.Refuse(input->argument, result);

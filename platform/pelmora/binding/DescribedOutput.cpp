@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "platform/host/geometry/Projecting.h"
+#include "platform/pelmora/kernels/BandUnits.h"
 
 namespace tovi {
 namespace {
@@ -163,6 +164,7 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
     ForgetClasses();
   } else if (AveragesCodes()) {
     ForgetClasses();
+    WarnOfDirections(*m_keyProperties.described);
   }
 
   const auto [type, rule] = output.pixelType;
@@ -177,6 +179,14 @@ bool DescribedOutput::AveragesCodes() const {
   const ComPtr<Raster>& input = m_keyProperties.described;
   return (m_output.numbers == Numbers::Mixed || m_output.numbers == Numbers::Measured) && input &&
          !input->view.HasMeans();
+}
+
+void DescribedOutput::WarnOfDirections(const Raster& averaged) const {
+  const BandOf& last = averaged.view.bands.back();  // behind lengths
+  if (last.Kind() == NumberKind::Codes && EqualNoCase(UnitOfBand(averaged, averaged.BandCount() - 1), u"degree"))
+    Warn(
+        u"The numbers are directions, and the mean of 359 and 1 degrees is 180. VectorField makes parts of them, "
+        u"Vector_UV, that have means.");
 }
 
 rstPixelType DescribedOutput::PixelType() const {

@@ -61,6 +61,8 @@ class DescribedOutput : public BoundInputs, public OutputFacts {
   HRESULT Describe(IRasterInfo3* like, IEnvelope* bounds, const Output& output = {});
   // After Describe: the type that readers get, which is the one that the host asked for, if it did.
   rstPixelType PixelType() const;
+  // For a function that makes means and describes its output by no input.
+  void WarnOfDirections(const Raster& averaged) const;
 
  protected:
   DescribedOutput(const BasicFunctionArguments& values, BasicFunction& function, KeyProperties ofClass,

@@ -34,6 +34,12 @@ HRESULT Convert(const Binding& binding, const char16_t* argument, double metresP
   const double chosen = IsEmpty(given) ? 1 : To<double>(given);
   const bool isChosen = std::fabs(chosen - 1) >= 0.0001;
   if (hasSeveral ? std::ranges::none_of(slices->cube.variables, isVariableOther) : !isOther(UnitOfBand(*heights, 0))) {
+    const bool isAssumed = !hasSeveral && UnitOfBand(*heights, 0).empty() && wanted != toviMeters;
+    if (isAssumed && !isChosen && binding.arguments.FindRow(u"ZFactor"))
+      binding.Warn(
+          FormatString(u"The heights state no unit, so they count as %s, like the coordinates of the map. "
+                       u"ZFactor=%.6g is for heights in metres.",
+                       ToviUnitsToString(wanted), 1 / metresPerUnit));
     if (!unknown.empty() && !isChosen)
       binding.Warn(FormatString(
           u"The heights state the unit '%s', which is no known length, so they count as %s. If they are in another, "

@@ -43,12 +43,15 @@ void OutputFacts::TakeAttributesOf(const Input& input, std::span<CubeVariable> v
           if (const Variant value = source->properties.Get(name); !IsEmpty(value)) variable.properties.Put(name, value);
       }
   // Stacked bands may be in units of their own, of which a variable states only one.
-  for (const BandOf& band : m_keyProperties.bandSources)
-    if (const MultidimensionalInfo* const slices = band.dataset ? band.dataset->About().slices.Get() : nullptr)
-      for (const CubeVariable& variable : variables)
-        if (const CubeVariable* const source = slices->cube.Find(variable.name))
-          for (const FactsTogether& attributes : meaningOfVariable)
-            if (!SayTheSame(variable, *source, attributes)) Forget(variable, attributes);
+  for (const BandOf& band : m_keyProperties.bandSources) {
+    const MultidimensionalInfo* const slices = band.dataset ? band.dataset->About().slices.Get() : nullptr;
+    for (CubeVariable& variable : variables) {
+      const CubeVariable* const source = slices ? slices->cube.Find(variable.name) : nullptr;
+      const bool isAnother = band.dataset && !source;
+      for (const FactsTogether& attributes : meaningOfVariable)
+        if (isAnother || (source && !SayTheSame(variable, *source, attributes))) Forget(variable, attributes);
+    }
+  }
 }
 
 std::span<CubeVariable> OutputFacts::Variables() const {

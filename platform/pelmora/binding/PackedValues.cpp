@@ -121,6 +121,13 @@ void WarnOfStoredLimits(const Binding& binding, const Raster& raster) {
                  u", offset " + NumberToText(first->offset) + u"): limits have to be such numbers, too.");
 }
 
+void WarnOfEmptyRanges(const Binding& binding, const char16_t* argument, std::span<const double> limits) {
+  for (std::size_t i = 0; i + 1 < limits.size(); i += 2)
+    if (limits[i] > limits[i + 1])
+      return binding.Warn(FormatString(u"%s: nothing lies between %g and %g. The lower limit comes first.", argument,
+                                       limits[i], limits[i + 1]));
+}
+
 void WarnOfUnknownOffset(const Binding& binding, const Raster& raster) {
   if (HasNumbersOfSentinel2(raster))
     binding.Warn(

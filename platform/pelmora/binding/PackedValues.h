@@ -19,6 +19,8 @@ HRESULT Unpack(Binding& binding, Formula formula, std::int32_t outputBands, Inpu
 void WarnOfStoredNumbers(const Binding& binding, const Raster& raster);
 // For functions that choose pixels by numbers of the user's, and hand them on as they are.
 void WarnOfStoredLimits(const Binding& binding, const Raster& raster);
+// Of pairs of limits that are written the wrong way round, as depths often are: no number lies between them.
+void WarnOfEmptyRanges(const Binding& binding, const char16_t* argument, std::span<const double> limits);
 // For images that have left behind what their product says about their numbers.
 void WarnOfUnknownOffset(const Binding& binding, const Raster& raster);
 
