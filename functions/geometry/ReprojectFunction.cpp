@@ -5,10 +5,12 @@
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Transforms.h"
+#include "platform/host/geometry/Units.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/binding/Unplaced.h"
+#include "platform/pelmora/kernels/BandUnits.h"
 #include "platform/vorlish/BandMeaning.h"
 #include "platform/vorlish/Names.h"
 
@@ -30,7 +32,8 @@ class ReprojectFunction final : public RasterFunction {
   HRESULT CheckHeights(const Binding& binding) const;
   HRESULT RequireHeights(const Binding& binding) const;
   void KeepHeights(const Binding& binding);
-  void TakeMeaningOfHeights(Binding& binding);
+  void TakeMeaningOfHeights(const Binding& binding);
+  void StateUnitOfHeights(Binding& binding) const;
   HRESULT TakeForPlaced(const Binding& binding) const;
   HRESULT ChooseGrid(const Binding& binding, Grid& out) const;
   void ProjectCellSizeProperties(Binding& binding) const;
@@ -41,6 +44,7 @@ class ReprojectFunction final : public RasterFunction {
   ComPtr<ISpatialReference> m_source, m_target;
   bool m_convertsHeights = false;
   double m_scale = 1, m_offset = 0;  // a pixel stands for the height pixel × scale + offset, in the output too
+  double m_unit = 0;                 // metres in that of the heights, where it is not that of their vertical system
 };
 
 HRESULT ReprojectFunction::CheckHeights(const Binding& binding) const {
@@ -61,13 +65,28 @@ HRESULT ReprojectFunction::CheckHeights(const Binding& binding) const {
                         u"No way is known between the vertical systems. A grid of PROJ may be missing.");
 }
 
-void ReprojectFunction::TakeMeaningOfHeights(Binding& binding) {
+// Heights that state another unit than their vertical system count in it, and the output's do, too.
+void ReprojectFunction::TakeMeaningOfHeights(const Binding& binding) {
   if (const auto scale = To<double>(m_input.raster->BandProperty(c_name_ValueScale, 0)); std::isnormal(scale))
     m_scale = scale;
   m_offset = To<double>(m_input.raster->BandProperty(c_name_ValueOffset, 0));
-  if (HaveSameHeightUnit(m_source, m_target)) return;
-  binding.Withhold(c_name_ValueUnit);
+  const String stated = UnitOfBand(*m_input.raster, 0);
+  const std::int32_t unit = StringToToviUnits(stated), ofSystem = LengthOfSize(SizeOfHeightUnit(m_source));
+  if (IsLength(unit) && LengthOfSize(SizeOfUnit(unit)) != ofSystem) m_unit = SizeOfUnit(unit);
+  if (!IsLength(unit) && IsLength(ofSystem) && ofSystem != toviMeters)
+    binding.Warn(FormatString(
+        u"The heights state no unit of length, so they count as %s, like their vertical system. If they are in "
+        u"another, convert them before, by UnitConversion with FromUnit.",
+        ToviUnitsToString(ofSystem)));
+}
+
+// What nobody stated of the heights, their new vertical system does.
+void ReprojectFunction::StateUnitOfHeights(Binding& binding) const {
+  const std::int32_t unit = StringToToviUnits(UnitOfBand(*m_input.raster, 0));
+  const std::int32_t ofSystem = LengthOfSize(SizeOfHeightUnit(m_target));
+  if (m_unit > 0 || (IsLength(unit) && LengthOfSize(SizeOfUnit(unit)) == ofSystem)) return;
   binding.Withhold(c_name_Unit);
+  binding.StateUnit(IsLength(ofSystem) ? SymbolOfUnit(ofSystem) : u"");
 }
 
 // Nobody says where the raster lies, so its coordinates are taken for those of the output, unless these cannot be.
@@ -181,8 +200,10 @@ HRESULT ReprojectFunction::Bind(Binding& binding) {
   const bool takesAnyMap = m_convertsHeights || binding.AskedResampling().value_or(m_input.ComputesOnAnyGrid());
   RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = m_convertsHeights ? Numbers::Mixed : Numbers::Some,
                                               .cells = takesAnyMap ? Cells::OfReaderOnAnyMap : Cells::OfReader,
+                                              .givesFractions = m_convertsHeights,
                                               .grid = grid,
                                               .picksBands = true}));
+  if (m_convertsHeights) StateUnitOfHeights(binding);
   // Heights are cut to whole numbers once, at the end.
   if (m_convertsHeights && HoldsHeights(m_input.PixelType())) m_input.raster->view.pixelType = rstF64;
   return S_OK;
@@ -192,9 +213,11 @@ HRESULT ReprojectFunction::ConvertRow(const Request& request, std::int32_t row, 
   std::vector<WKSPoint> places = PixelCentres(request, heights.Width(), row, row + 1);
   RETURN_IF_FAILED(Project(places, request.grid.reference, m_source));
   const std::span values(heights.Pixels<double>(0) + std::int64_t{row} * heights.Width(), places.size());
-  for (double& value : values) value = value * m_scale + m_offset;
+  const double intoSource = m_unit > 0 ? m_unit / SizeOfHeightUnit(m_source) : 1;
+  const double fromTarget = m_unit > 0 ? SizeOfHeightUnit(m_target) / m_unit : 1;
+  for (double& value : values) value = (value * m_scale + m_offset) * intoSource;
   RETURN_IF_FAILED(TransformHeights(m_source, m_target, places, values));
-  for (double& value : values) value = (value - m_offset) / m_scale;
+  for (double& value : values) value = (value * fromTarget - m_offset) / m_scale;
   return S_OK;
 }
 
@@ -213,6 +236,11 @@ HRESULT ReprojectFunction::ReadHeights(const Request& request, PixelBlock& out) 
       for (std::int32_t row = first; row < end; ++row) RETURN_IF_FAILED(ConvertRow(strip, row, *heights));
       return S_OK;
     }));
+    // A height that is whole but for the rounding of its conversion must not lose one.
+    constexpr double stepsOfUnit = 1e6;
+    if (IsInteger(out.Type()))
+      for (double& height : std::span(heights->Pixels<double>(0), static_cast<std::size_t>(heights->Count())))
+        height = std::round(height * stepsOfUnit) / stepsOfUnit;
     out.Mask(0).Copy(heights->Mask(0), 0, top, 0, 0, out.Width(), heights->Height());
     StorePixels(heights->Pixels<double>(0), out, 0, std::int64_t{top} * out.Width(), heights->Count(),
                 Store::TruncateClamp.With(Store::NaN::Invalid));

@@ -77,8 +77,8 @@ enum class HeightOrigin { Unstated, Ellipsoid, Sea };
 HeightOrigin HeightOriginOf(ISpatialReference* reference);
 // Whether heights mean the same in both. True when either does not say what its heights are: nothing can be converted.
 bool IsVCSSame(ISpatialReference* a, ISpatialReference* b);
-// A reference without heights counts as one in metres.
-bool HaveSameHeightUnit(ISpatialReference* a, ISpatialReference* b);
+// The metres in one unit of its heights. A reference without heights counts as one in metres.
+double SizeOfHeightUnit(ISpatialReference* reference);
 
 // Converts the heights of points that are given in `from`. A height without an image becomes NaN. E_FAIL when PROJ
 // knows no true way, as when a geoid grid is not installed; that is the answer for no points too.

@@ -272,16 +272,13 @@ bool IsVCSSame(ISpatialReference* a, ISpatialReference* b) {
   return first->horizontal->system.IsSameGeogCS(&second->horizontal->system);  // heights above their ellipsoids
 }
 
-bool HaveSameHeightUnit(ISpatialReference* a, ISpatialReference* b) {
-  const auto metresPerUnit = [](ISpatialReference* reference) {
-    constexpr int heightAxis = 2;
-    double metres = 1;
-    const ComPtr<SpatialReference> concrete = Concrete(reference);
-    const std::lock_guard lock(KnownReferences().mutex);
-    if (concrete && concrete->facts.hasHeights) concrete->whole->system.GetAxis(nullptr, heightAxis, nullptr, &metres);
-    return metres;
-  };
-  return metresPerUnit(a) == metresPerUnit(b);
+double SizeOfHeightUnit(ISpatialReference* reference) {
+  constexpr int heightAxis = 2;
+  double metres = 1;
+  const ComPtr<SpatialReference> concrete = Concrete(reference);
+  const std::lock_guard lock(KnownReferences().mutex);
+  if (concrete && concrete->facts.hasHeights) concrete->whole->system.GetAxis(nullptr, heightAxis, nullptr, &metres);
+  return metres;
 }
 
 void ProjectCellSize(ISpatialReference* from, ISpatialReference* to, double& width, double& height) {

@@ -221,15 +221,22 @@ TEST(ReprojectTest, HeightsAreConvertedWhereThePixelsLand) {
   EXPECT_NEAR(inner.value_or(0), 144.643, 0.002);
 }
 
-// The pixel 1000 stands for 105 m, which is 149.643 m above the ellipsoid, or 344.4875 US survey feet.
-TEST(ReprojectTest, PackedHeightsStayPackedAndKeepNoWrongUnit) {
+// The pixel 1000 stands for 105. So many metres are 149.643 m above the ellipsoid, or 344.4875 US survey feet; so many
+// feet are 251.467 feet above it, or 32.004 m.
+TEST(ReprojectTest, PackedHeightsStayPackedAndCountInTheUnitThatIsStated) {
+  constexpr const char* ellipsoid = "+proj=utm +zone=31 +datum=WGS84 +vunits=m +type=crs";
   const struct {
     const char *from, *to;
-    double left, top, pixel;
+    double left, top;
+    const char16_t* stated;
+    double pixel;
     const char16_t* unit;
   } cases[] = {
-      {"EPSG:32631+5773", "+proj=utm +zone=31 +datum=WGS84 +vunits=m +type=crs", 426853, 5427943, 1446, u"m"},
-      {"EPSG:26910+5703", "EPSG:26910+6360", 500000, 5000000, 3394, u""},
+      {"EPSG:32631+5773", ellipsoid, 426853, 5427943, u"m", 1446, u"m"},
+      {"EPSG:32631+5773", ellipsoid, 426853, 5427943, u"ft", 2464, u"ft"},
+      {"EPSG:26910+5703", "EPSG:26910+6360", 500000, 5000000, u"m", 3394, u"ft"},
+      {"EPSG:26910+6360", "EPSG:26910+5703", 500000, 5000000, u"Meters", 1000, u"Meters"},
+      {"EPSG:26910+6360", "EPSG:26910+5703", 500000, 5000000, u"", 270, u"m"},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.to);
@@ -237,7 +244,7 @@ TEST(ReprojectTest, PackedHeightsStayPackedAndKeepNoWrongUnit) {
                              {{u"Raster", ValueOf(MakeRaster({1, 1, rstS16, {{1000}}, c.left, c.top, 10, c.from}))}});
     input->SetBandProperty(c_name_ValueScale, 0, Variant(0.1));
     input->SetBandProperty(c_name_ValueOffset, 0, Variant(5.0));
-    input->SetBandProperty(c_name_ValueUnit, 0, Variant(u"m"));
+    input->SetBandProperty(c_name_ValueUnit, 0, Variant(c.stated));
     const auto output =
         Apply("ReprojectFunction",
               {{u"Raster", Variant(input->Identity())}, {u"SpatialReference", Reference(c.to)}, {u"VCS", 1}});
