@@ -245,6 +245,8 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
   const auto arguments = Create<IRasterFunctionArguments>(argumentsClass);
   if (!arguments) return REGDB_E_CLASSNOTREG;
   RETURN_IF_FAILED(arguments->PutValue(u"Catalog", Variant(static_cast<ITable*>(catalog.table))));
+  // Rasters of any cells fit equally well, so that only the order of the list counts.
+  RETURN_IF_FAILED(arguments->PutValue(u"CellSizeTolerance", Variant(0.0)));
   ComPtr<IRasterInfo3> info = catalog.info;
   RETURN_IF_FAILED(CompleteInfo(binding, info));
   KeepClasses(binding, catalog, *info);

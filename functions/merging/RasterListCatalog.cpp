@@ -100,6 +100,13 @@ ComPtr<Raster> WithoutOpacity(const Raster& raster) {
   return raster.WithBands(bands);
 }
 
+// Cells of one size come out of another map up to a hundredth larger or smaller, as in neighbouring zones.
+constexpr double sizeOnOtherMaps = 0.99;
+
+bool AreFiner(const PointPair& cells, const PointPair& others) {
+  return cells.x * cells.y < others.x * others.y * sizeOnOtherMaps * sizeOnOtherMaps;
+}
+
 constexpr std::string_view signature = "catalog of a list of rasters, 1\n";
 constexpr const char16_t *rastersName = u"_rs", *catalogName = u"_rcn", *infoName = u"_info",
                          *differencesName = u"_differences", *unitsName = u"_units";
@@ -162,7 +169,7 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
     const ComPtr<BasicRasterDataset> dataset = raster->view.Dataset();
     if (dataset.Query<IFunctionRasterDataset>() && std::ranges::find(out.chains, dataset) == out.chains.end())
       out.chains.push_back(dataset);
-    if (rows.empty() || cell.x * cell.y < finest.x * finest.y) finest = cell;
+    if (rows.empty() || AreFiner(cell, finest)) finest = cell;
     rows.emplace(std::ssize(rows) + 1, std::make_shared<const RowValues>(std::move(row)));
   }
   out.table = MakeMemoryTable(CatalogFields(reference, hasVariables), NewCatalogName(), std::move(rows));

@@ -1,4 +1,5 @@
 #include "functions/merging/MosaicRastersFunction.h"
+#include "platform/host/geometry/Projecting.h"
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/rasters/RasterInfo.h"
 #include "platform/host/tables/Table.h"
@@ -30,6 +31,34 @@ TEST(MosaicRasters, TheOrderOfTheListDecidesUnlessAnOperatorDoes) {
       {10, 20, 65, 110, hole});
   ExpectSound(Apply("MosaicRastersFunction", {{u"Rasters", ListOf({MakeSpeckledRaster(2), MakeSpeckledRaster(2)})},
                                               {u"MosaicType", Variant(u"Sum")}}));
+}
+
+// A new survey lies on an old one, whichever has the finer cells, and whatever cells the reader wants.
+TEST(MosaicRasters, TheOrderOfTheListCountsForAnyCells) {
+  const auto fine = MakeRaster({8, 8, rstU8, {Values(64, 1)}, 0, 0, 1, "EPSG:32633"});
+  const auto coarse = MakeRaster({2, 2, rstU8, {Values(4, 5)}, 0, 0, 4, "EPSG:32633"});
+  for (const auto& cells : {fine, coarse})
+    for (const char16_t* type : {u"First", u"Last"}) {
+      const auto mosaic = [&](const std::vector<ComPtr<Raster>>& rasters) {
+        return Read(
+            Apply("MosaicRastersFunction",
+                  {{u"Rasters", ListOf(rasters)}, {u"MosaicType", Variant(type)}, {u"RasterInfo", ValueOf(cells)}}))[0];
+      };
+      EXPECT_EQ(mosaic({fine, coarse}), *type == u'F' ? 1 : 5);
+      EXPECT_EQ(mosaic({coarse, fine}), *type == u'F' ? 5 : 1);
+    }
+}
+
+// Its neighbour's cells are a few millimetres smaller in its zone, for which its own pixels must not move.
+TEST(MosaicRasters, TheFirstKeepsItsCellsBesideANeighbouringZone) {
+  const auto first = MakeRaster({3, 1, rstU8, {{10, 20, 30}}, 700000, 5600000, 10, "EPSG:32632"});
+  const auto next = MakeRaster({3, 1, rstU8, {{40, 50, 60}}, 260000, 5600000, 10, "EPSG:32633"});
+  PointPair cell;
+  ASSERT_EQ(FitCells(next->view.grid, first->view.grid.reference, cell), S_OK);
+  ASSERT_LT(cell.x, 10);
+  const Grid grid = Apply("MosaicRastersFunction", {{u"Rasters", ListOf({first, next})}})->view.grid;
+  EXPECT_EQ(grid.CellWidth(), 10);
+  EXPECT_EQ(std::remainder(grid.extent.xmin - 700000, 10), 0);
 }
 
 // Its pixel type would round shares, its bands would repeat them, and its number for NoData may be one of them.
