@@ -29,6 +29,12 @@ HRESULT MosaicObject::Copy(ComPtr<BasicFunction>& out) {
   });
 }
 
+std::vector<ComPtr<BasicRasterDataset>> MosaicObject::ListedChains() const {
+  const auto bound = Bound();
+  if (!bound || !bound->Source().layout.sample) return {};
+  return {bound->Source().layout.sample->view.Dataset()};
+}
+
 void MosaicObject::PersistOwnFields(Archive& archive) {
   ComPtr<IRasterInfo3> info = loadedInfo;
   const auto bound = Bound();

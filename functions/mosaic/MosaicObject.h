@@ -5,6 +5,7 @@
 #include "platform/host/tables/TableEvents.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/binding/RasterizingFunction.h"
+#include "platform/pelmora/catalogs/ListedChains.h"
 #include "platform/pelmora/catalogs/MultidimensionalRasterFunction.h"
 
 namespace tovi {
@@ -49,7 +50,7 @@ struct MosaicMemory {
 
 class MosaicObject final
     : public FunctionObject<MosaicFunction, IMosaicFunction3, IMosaicFunctionImpl, IRasterizingRasterFunction,
-                            IObjectClassEvents, IInternalCursorEvents, IMosaicEdits>,
+                            IObjectClassEvents, IInternalCursorEvents, IMosaicEdits, IListedChains>,
       public MosaicMemory {
  public:
   using FunctionObject::FunctionObject;
@@ -164,6 +165,9 @@ class MosaicObject final
   HRESULT ThirdReserved() override { return S_OK; }
   HRESULT FourthReserved() override { return S_OK; }
   HRESULT FifthReserved() override { return S_OK; }
+
+  // The item whose numbers stand for those of all.
+  std::vector<ComPtr<BasicRasterDataset>> ListedChains() const override;
 
   HRESULT get_SourceTable(ITable** out) override { return get_Catalog(out); }
   bool IsEdited() const override { return settings->IsChanged() || boundary || m_hasOtherItems; }

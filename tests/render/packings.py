@@ -255,7 +255,8 @@ def check_unstated():
         assert "others none" not in messages(*words[:1], f"Rasters={json.dumps([known, known])}", *words[2:]), function
     assert "others none" in messages("Blend", f"Raster={known}", f"BackgroundRaster={unknown}")
     late = messages("MosaicRasters", f"Rasters={json.dumps([known] * 11 + [unknown])}", "MosaicType=Last")
-    assert late.startswith("render: Warning: MosaicFunction: Some of the rasters") and "others none" in late, late
+    told = [line for line in late.splitlines() if line.startswith("render: Warning: MosaicFunction: Some of the rasters")]
+    assert len(told) == 1 and "others none" in told[0], late
     data = gdal.Open(unknown, gdal.GA_Update)
     data.GetRasterBand(1).SetScale(0.01)
     data = None

@@ -116,7 +116,13 @@ def packed_values_keep_their_meaning():
     with open("sum.json", "w") as file:
         json.dump({"rasterFunction": "Arithmetic", "rasterFunctionArguments": {"Raster": "packed.tif", "Raster2": 1}}, file)
     write("plain.tif", np.ones((6, 8), "i2"))
+    subprocess.run(["gdaltindex", "packed.gpkg", "packed.tif"], check=True, capture_output=True)
+    joined = [{"rasterFunction": function, "rasterFunctionArguments": arguments} for function, arguments in (
+        ("MosaicRasters", {"Rasters": ["packed.tif"]}), ("Mosaic", {"Catalog": "packed.gpkg"}),
+        ("RasterCollection", {"RasterCollection": "packed.gpkg"}))]
     for words, passes in ((["Identity", "Raster=packed.tif"], True),
+                          *((["Identity", "Raster=" + json.dumps(mosaic)], True) for mosaic in joined),
+                          *((["Arithmetic", "Raster=" + json.dumps(mosaic), "Raster2=1"], False) for mosaic in joined),
                           (["Clip", "Raster=packed.tif", "Extent=500000 5199970 500040 5200000"], True),
                           (["Arithmetic", "Raster=packed.tif", "Raster2=1"], False),
                           (["Arithmetic", "Raster=plain.tif", "Raster2=packed.tif"], False),

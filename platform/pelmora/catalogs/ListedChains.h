@@ -1,4 +1,5 @@
-// Chains that a function has opened into a catalog, to which none of its inputs leads.
+// Chains that a function has opened into a catalog, and files that it has opened from one: none of its inputs leads
+// there.
 #pragma once
 
 #include "platform/host/rasters/RasterDataset.h"

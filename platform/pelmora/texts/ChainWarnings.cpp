@@ -48,7 +48,10 @@ class Steps {
         step.inputs.push_back(behind);
       }
     if (const auto list = Query<IListedChains>(function->Identity()))
-      for (const ComPtr<BasicRasterDataset>& chain : list->ListedChains()) Collect(*chain);
+      for (const ComPtr<BasicRasterDataset>& listed : list->ListedChains()) {
+        Collect(*listed);
+        step.inputs.push_back(listed.Get());
+      }
     m_steps.push_back(std::move(step));
   }
 
