@@ -2,6 +2,7 @@
 """Compares `render` with numpy: lists of rasters merged by each operator, and a raster blended into another."""
 import json
 import os
+import subprocess
 import sys
 
 import numpy as np
@@ -43,11 +44,14 @@ def check_operators(layers):
     for name, combine in dict(Min=np.nanmin, Max=np.nanmax, Sum=np.nansum, Mean=np.nanmean).items():
         expected[name] = np.full(covered.shape, np.nan)
         expected[name][covered] = combine(layers[:, covered], axis=0)
+    for i in range(len(layers)):
+        subprocess.run([sys.argv[1], "Identity", f"Raster={FOLDER}/tile{i}.tif", "-o", f"{FOLDER}/chain{i}.zfr"], check=True)
     for name, wanted in expected.items():
         tiles = f"{FOLDER}/tile*.tif"
         several = json.dumps([f"{FOLDER}/{name}" for name in ("tile0.tif", "tile[12].tif", "t*3.tif")])
         for function, argument, rasters in (("MergeRasters", "MosaicOperator", json.dumps([tiles])),
                                             ("MergeRasters", "MosaicOperator", several),
+                                            ("MergeRasters", "MosaicOperator", f"{FOLDER}/chain*.zfr"),
                                             ("MosaicRasters", "MosaicType", tiles)):
             values, valid = render(function, "merged.tif", f"Rasters={rasters}", f"{argument}={name}")
             assert (valid == covered).all(), (function, name)

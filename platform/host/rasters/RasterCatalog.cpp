@@ -112,7 +112,8 @@ std::vector<String> FindRasters(TextView path) {
        std::filesystem::directory_iterator(folder.empty() ? "." : ToNative(folder), none))
     if (const std::string name = entry.path().filename().string();
         fnmatch(wanted.c_str(), name.c_str(), FNM_NOESCAPE | FNM_PERIOD) == 0 && !IsPipe(entry.path()) &&
-        GDALIdentifyDriverEx(entry.path().c_str(), GDAL_OF_RASTER, nullptr, nullptr))
+        (IsFunctionDatasetFile(FromFileName(name)) ||
+         GDALIdentifyDriverEx(entry.path().c_str(), GDAL_OF_RASTER, nullptr, nullptr)))
       found.insert(entry.path().filename());
   if (found.empty()) return {String(path)};
   std::vector<String> paths;

@@ -25,7 +25,7 @@ Variant ItemSource(const BasicTable& table, Row& row, std::int32_t rasterField);
 std::vector<String> PathsOfItems(TextView table, std::span<const String> containing = {});
 
 // The rasters that one path stands for in a list: the items of a catalog or, with "*" and "?" in its last element, the
-// files of that folder that GDAL knows as rasters, in order. Any other path stands for itself, whether there is a file
+// files of that folder that are rasters or chains, in order. Any other path stands for itself, whether there is a file
 // or not, and so does a pattern that fits none.
 std::vector<String> FindRasters(TextView path);
 
