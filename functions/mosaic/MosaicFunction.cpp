@@ -156,15 +156,8 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   if (layout.sample && joinsSeveral && settings->Operator() == rstMosaicMean) binding.WarnOfDirections(*layout.sample);
   if (layout.bandCount == 1 && AreOfInput(NumbersOf(settings->Operator()))) {
     layout.classes.PutInto(*binding.info);
-    const bool lackColours = layout.classes.LackColours(), names = layout.classes.DifferInNames();
-    const bool colours = layout.classes.DifferInColours() && !lackColours;
-    if (lackColours) binding.Warn(someLackColours);
-    if (colours || names)
-      binding.Warn(FormatString(u"The rasters have different %s for the same numbers, so the mosaic has none.",
-                                colours && names ? u"colours and names"
-                                : colours        ? u"colours"
-                                                 : u"names"));
-    if (!colours) m_source.items->PutClasses(layout.classes);
+    for (const String& lost : layout.classes.WhatIsLost()) binding.Warn(lost);
+    if (!layout.classes.DifferInColours() || layout.classes.LackColours()) m_source.items->PutClasses(layout.classes);
   }
   if (joinsSeveral && layout.seeOtherLight) binding.Withhold(bandDescriptions);
   if (joinsSeveral && settings->Operator() == rstMosaicSum) WarnOfLimitedSums(binding, layout.pixelType);

@@ -315,11 +315,17 @@ def check_classes():
         listed = json.dumps([f"{FOLDER}/{name}" for name in tiles])
         for words in ("MosaicRasters", f"Rasters={listed}"), ("MergeRasters", f"Rasters={listed}"), \
                      ("Mosaic", f"Catalog={index('classes-' + '-'.join(tiles) + '.gpkg', tiles)}"):
-            subprocess.run([sys.argv[1], *words, "-o", f"{FOLDER}/classes.zfr"], check=True, capture_output=True)
+            done = subprocess.run([sys.argv[1], *words, "-o", f"{FOLDER}/classes.zfr"], capture_output=True, text=True)
+            assert done.returncode == 0 and ("different names" in done.stderr) == (renamed in tiles), done.stderr
             for step in words, ("Identity", f"Raster={FOLDER}/classes.zfr"):
                 pixels, _ = render(step[0], "classes.tif", *step[1:])
                 assert classes_of("classes.tif") == want, (words, step, classes_of("classes.tif"))
                 if want[0] == 1: assert pixels.tolist() == [[1, 1, 2, 2, 3, 3]]
+
+    for behind, isTold in (east, False), (renamed, True):
+        done = subprocess.run([sys.argv[1], "Blend", f"Raster={FOLDER}/west.tif", f"BackgroundRaster={FOLDER}/{behind}",
+                               "-o", f"{FOLDER}/classes.tif"], capture_output=True, text=True)
+        assert done.returncode == 0 and ("different names" in done.stderr) == isTold, done.stderr
 
     # Its cells follow from the rasters, also where somebody says how many bands it has, as saved mosaics of classes do.
     moved = {"rasterFunction": "Reproject",

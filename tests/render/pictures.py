@@ -189,7 +189,7 @@ def check_warnings():
     for expected, *arguments in (("no valid pixel", "Identity", f"Raster={empty}"),
                                  ("have no colour", "ShadedRelief", f"Raster={heights}", f"Colormap={listed.name}"),
                                  ('RasterInfo=\'{"BandCount": 1}\'', "MosaicRasters", lists),
-                                 ("so the mosaic has none", "MosaicRasters", lists, 'RasterInfo={"BandCount": 1}'),
+                                 ("so the output has none", "MosaicRasters", lists, 'RasterInfo={"BandCount": 1}'),
                                  ("", "MosaicRasters", alike, 'RasterInfo={"BandCount": 1}'),
                                  ("", "MosaicRasters", alike),
                                  ("MosaicRasters keeps", "MergeRasters", lists),

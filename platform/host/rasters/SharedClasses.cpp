@@ -120,6 +120,20 @@ void SharedClasses::AddTable(Table other) {
   m_table = std::move(joined);
 }
 
+std::vector<String> SharedClasses::WhatIsLost() const {
+  std::vector<String> lost;
+  const bool colours = m_differInColours && !m_lackColours;
+  if (m_lackColours)
+    lost.emplace_back(
+        u"Some of the rasters have no colours, so the output has none. The function Colormap gives it some.");
+  if (colours || m_differInNames)
+    lost.push_back(FormatString(u"The rasters have different %s for the same numbers, so the output has none.",
+                                colours && m_differInNames ? u"colours and names"
+                                : colours                  ? u"colours"
+                                                           : u"names"));
+  return lost;
+}
+
 void SharedClasses::PutInto(IRasterInfo3& info) const {
   info.put_Colormap(m_colours.empty() ? nullptr : MakeColormap(m_colours).Query<IUnknown>().Get());
   info.put_AttributeTable(nullptr);

@@ -11,9 +11,6 @@
 
 namespace tovi {
 
-inline constexpr const char16_t* someLackColours =
-    u"Some of the rasters have no colours, so the mosaic has none. The function Colormap gives it some.";
-
 class SharedClasses {
  public:
   // Colours remain while all rasters have some and no code has two. Of the tables, each column remains on which all
@@ -23,8 +20,9 @@ class SharedClasses {
   bool HaveColours() const { return !m_colours.empty(); }
   // Whether the first raster has some, and they are not those of all.
   bool DifferInColours() const { return m_differInColours; }
-  bool LackColours() const { return m_lackColours; }      // as only some of the single bands have any
-  bool DifferInNames() const { return m_differInNames; }  // and in all else that tables tell
+  bool LackColours() const { return m_lackColours; }  // as only some of the single bands have any
+  // Sentences for users, of colours and names that some rasters have and the output has not.
+  std::vector<String> WhatIsLost() const;
   // Replaces what the info says of classes.
   void PutInto(IRasterInfo3& info) const;
 
@@ -38,7 +36,8 @@ class SharedClasses {
   void AddTable(Table other);
 
   bool m_isFirst = true, m_isFirstPlain = false;
-  bool m_differInColours = false, m_lackColours = false, m_differInNames = false;
+  bool m_differInColours = false, m_lackColours = false;
+  bool m_differInNames = false;        // and in all else that tables tell
   std::vector<ColourEntry> m_colours;  // from code 0 on
   Table m_table;
 };

@@ -5,6 +5,7 @@
 
 #include "platform/host/geometry/LayerShapes.h"
 #include "platform/host/products/ProductFacts.h"
+#include "platform/host/rasters/SharedClasses.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/binding/AskedTypes.h"
@@ -265,6 +266,13 @@ std::span<const char16_t* const> FindUntrueDescriptions(Numbers numbers, std::in
   return bandDescriptions;
 }
 
+// Of rasters whose pixels stand side by side.
+std::vector<String> FindLostClasses(std::span<const ComPtr<Raster>> shown) {
+  SharedClasses classes;
+  for (const ComPtr<Raster>& raster : shown) classes.Add(*raster);
+  return classes.WhatIsLost();
+}
+
 }  // namespace
 
 Promise Binding::Conclude(PointPair tileSize) {
@@ -300,6 +308,8 @@ Promise Binding::Conclude(PointPair tileSize) {
   std::vector<ComPtr<Raster>> operands = m_opened;
   std::erase_if(operands, [&](const ComPtr<Raster>& input) { return m_numbers.contains(input->view.Dataset()); });
   Withhold(FindUntrueDescriptions(m_output.numbers, bands, m_keyProperties, operands, m_shown));
+  if (AreOfInput(m_output.numbers))
+    for (const String& lost : FindLostClasses(m_shown)) Warn(lost);
   promise.fractions = FollowFractions();
   promise.takesType = !AreOfInput(promise.numbers) || !m_isLikeInput || IsComplex(own) || ShowsChainThatTakesType();
   promise.untrueOfVariable = FindUntrueAttributes();
