@@ -112,6 +112,7 @@ HRESULT MosaicRastersFunction::OpenCatalog(Binding& binding, std::span<const Var
   if (const String problem = out.places.Problem(); !problem.empty())
     return binding.Refuse(Args::Rasters, E_NO_COMMON_EXTENT, problem);
   for (const String& assumption : out.places.Assumptions()) binding.Warn(assumption);
+  if (const String heights = out.places.DifferingHeights(); !heights.empty()) binding.Warn(heights);
   file.Save(out);
   return S_OK;
 }

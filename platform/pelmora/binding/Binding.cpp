@@ -34,6 +34,7 @@ HRESULT Binding::CheckPlaces(HRESULT bound) const {
     return Refuse(nullptr, lacksGrid ? bound : E_NO_COMMON_EXTENT, problem);
   }
   for (const String& assumption : assumptions) Warn(assumption);
+  if (const String heights = places.DifferingHeights(); !heights.empty()) Warn(heights);
   return bound;
 }
 

@@ -1,10 +1,24 @@
 #include "platform/pelmora/binding/Unplaced.h"
 
 #include "platform/host/geometry/Projecting.h"
+#include "platform/host/geometry/Units.h"
 #include "platform/host/rasters/SensorTransform.h"
+#include "platform/pelmora/kernels/BandUnits.h"
 #include "platform/runtime/Path.h"
 
 namespace tovi {
+namespace {
+
+// Images and masks may state a vertical system, too.
+bool MayBeHeights(const Raster& raster) {
+  if (raster.BandCount() != 1 || PixelSize(raster.view.pixelType) < 2 || IsRealTransform(raster.view.transform) ||
+      raster.view.bands.front().Kind() == NumberKind::Codes)
+    return false;
+  const String unit = UnitOfBand(raster, 0);
+  return unit.empty() || IsLength(StringToToviUnits(unit));
+}
+
+}  // namespace
 
 String WithoutReference(const Raster& raster, TextView consequence) {
   const BasicRasterDataset* const dataset = raster.view.Dataset();
@@ -38,6 +52,9 @@ void PlacesTogether::Add(const Raster& raster) {
   const BasicRasterDataset::Description& about = dataset->About();
   WKSEnvelope extent = about.extent;
   if (!IsValidSpatialReference(about.reference)) return;
+  if (const HeightOrigin origin = HeightOriginOf(about.reference);
+      origin != HeightOrigin::Unstated && MayBeHeights(raster))
+    (origin == HeightOrigin::Sea ? m_hasHeightsAboveSea : m_hasHeightsAboveEllipsoid) = true;
   if (!m_reference) m_reference = about.reference;
   if (Succeeded(Project(extent, about.reference, m_reference))) m_extent = Union(m_extent, extent);
 }
@@ -54,6 +71,13 @@ std::vector<String> PlacesTogether::Assumptions() const {
     if (m_reference)
       texts.push_back(WithoutReference(*other.raster, u"and is taken to lie in that of the other rasters"));
   return texts;
+}
+
+String PlacesTogether::DifferingHeights() const {
+  if (!m_hasHeightsAboveSea || !m_hasHeightsAboveEllipsoid) return {};
+  return u"Some of the rasters state heights above the sea, and others above the ellipsoid, which are up to 100 m "
+         u"apart. "
+         u"Their numbers count as they are. Reproject with VCS=true converts them.";
 }
 
 String PlacesTogether::Problem() const {

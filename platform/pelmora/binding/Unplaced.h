@@ -1,4 +1,5 @@
 // Rasters that lack what says where they lie: a spatial reference, beside others that have one, or the ground's height.
+// Also heights that count from another level than those beside them.
 #pragma once
 
 #include "platform/host/rasters/Raster.h"
@@ -16,6 +17,8 @@ class PlacesTogether {
   // What to say of each that is taken to have the reference of the others, and of images that are taken to show ground
   // of one height.
   std::vector<String> Assumptions() const;
+  // What to say of heights that are joined as they are. Empty when all count from one level.
+  String DifferingHeights() const;
   // What to say where the coordinates of one cannot be those of the others: the way between them is many times as large
   // as what they cover. Empty when all may lie on one map.
   String Problem() const;
@@ -30,6 +33,7 @@ class PlacesTogether {
   WKSEnvelope m_extent;                               // and what they cover
   double m_lowest = INFINITY, m_highest = -INFINITY;  // ground that models of sensors assume
   bool m_isGroundGiven = false;                       // for one of the images, and the others take it
+  bool m_hasHeightsAboveSea = false, m_hasHeightsAboveEllipsoid = false;
 };
 
 }  // namespace tovi

@@ -1,4 +1,4 @@
-// Rasters without a spatial reference beside others that have one, and cells of mixed sizes.
+// Rasters without a spatial reference beside others that have one, heights from two levels, and cells of mixed sizes.
 #include "tests/functions/display/Lines.h"
 #include "tests/functions/geometry/Placed.h"
 
@@ -57,6 +57,35 @@ TEST(UnplacedRasters, AreNamedWhereverTheirPlaceMatters) {
     if (c.answer == Refused) continue;
     const std::string warnings = lines::WarningsOf(c.function, c.values);
     EXPECT_EQ(warnings.find(advice) != std::string::npos, c.answer == Warned) << warnings;
+  }
+}
+
+TEST(HeightsFromTwoLevels, AreToldWhereverTheyMeet) {
+  const auto heights = [](const char* reference) { return Square(15, 45, 1e-3, reference); };
+  const auto sea = heights("EPSG:4326+5773"), ellipsoid = heights("EPSG:4979"), unstated = heights("EPSG:4326");
+  const auto mask = MakeRaster({10, 10, rstU8, {Values(100, 1)}, 15, 45, 1e-3, "EPSG:4979"});
+  const struct {
+    ComPtr<Raster> first, second;
+    bool isTold;
+  } cases[] = {
+      {sea, ellipsoid, true}, {ellipsoid, sea, true}, {sea, sea, false}, {unstated, sea, false}, {sea, mask, false}};
+  for (const auto& [first, second, isTold] : cases) {
+    const Named pair{{u"Raster", ValueOf(first)}, {u"Raster2", ValueOf(second)}},
+        list{{u"Rasters", ListOf({first, second})}};
+    const std::pair<const char*, Named> functions[] = {
+        {"ArithmeticFunction", pair + Named{{u"Operation", 2}}},
+        {"ComputeChangeFunction", pair},
+        {"RasterCalculatorFunction",
+         list + Named{{u"Expression", u"A - B"},
+                      {u"InputNames", Variant(MakeStringArray(std::vector<String>{u"A", u"B"}))}}},
+        {"MergeRastersFunction", list},
+        {"MosaicRastersFunction", list},
+    };
+    for (const auto& [function, values] : functions) {
+      const std::string warnings = lines::WarningsOf(function, values);
+      EXPECT_EQ(warnings.find("above the ellipsoid") != std::string::npos, isTold)
+          << function << &first - &cases[0].first << warnings;
+    }
   }
 }
 
