@@ -28,8 +28,10 @@ class StatisticsFunction final : public RasterFunction {
     const Numbers numbers = statistic == toviFocalStandardDeviation ? Numbers::Measured
                             : givesFractions                        ? Numbers::Mixed
                                                                     : Numbers::Some;  // one of the window
-    RETURN_IF_FAILED(binding.Describe(
-        m_input, {.numbers = numbers, .givesFractions = givesFractions && !m_filter.fillsOnly, .picksBands = true}));
+    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = numbers,
+                                                .cells = Cells::OfCoarserReader,
+                                                .givesFractions = givesFractions && !m_filter.fillsOnly,
+                                                .picksBands = true}));
     const Grid& grid = m_input.raster->view.grid;
     if (m_filter.fillsOnly) m_edge.emplace(MakeEnvelope(grid.extent, grid.reference), toviClippingOutside);
     return S_OK;

@@ -60,7 +60,8 @@ HRESULT TransposeBitsFunction::Bind(Binding& binding) {
   // Other whole numbers have more bits or fewer, and fractions have none.
   const rstPixelType asked = binding.AskedType();
   const OutputType type = IsInteger(asked) ? Forced(asked) : asked == rstUnknown ? Remembered(own) : Only(own);
-  m_input.UseOwnSettings({.doubtful = DoubtfulNumbers::AllCodes});  // the bits of a mean say nothing
+  m_input.UseOwnSettings(
+      {.picksBands = true, .doubtful = DoubtfulNumbers::AllCodes});  // the bits of a mean say nothing
   RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Codes, .pixelType = type, .picksBands = true}));
   if (binding.Typed<ITransposeBitsFunctionArguments>()) {
     RETURN_IF_FAILED(BindFill(binding));

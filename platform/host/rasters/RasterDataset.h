@@ -155,8 +155,10 @@ std::vector<NumberKind> KindsByNote(TextView note);
 enum class Cells {
   OfReader,  // on those of any reader who looks at the same map
   OfReaderOnAnyMap,
-  OfCoarserReader,  // on those of a reader of the same map with larger cells, in which marks like points would vanish
-  Own,              // of the dataset
+  // On those of a reader of the same map with larger cells, in which marks like points would vanish. Between smaller
+  // ones a window would look at what has been interpolated.
+  OfCoarserReader,
+  Own,  // of the dataset
 };
 
 // Whether the value of a pixel, or that of a mask, decides what becomes of it. On other cells it would have gone into
