@@ -20,7 +20,10 @@ toviFieldType TypeOfColumn(GDALRATFieldType type) {
 Variant ValueAt(const GDALRasterAttributeTable& source, int row, int column) {
   switch (source.GetTypeOfCol(column)) {
     case GFT_Integer: return source.GetValueAsInt(row, column);
-    case GFT_Real: return source.GetValueAsDouble(row, column);
+    case GFT_Real: {
+      const double number = source.GetValueAsDouble(row, column);
+      return std::isnan(number) ? Variant() : Variant(number);
+    }
     default: return FromUtf8(source.GetValueAsString(row, column));
   }
 }
@@ -37,10 +40,18 @@ std::optional<GDALRATFieldType> ColumnTypeOf(toviFieldType type) {
   }
 }
 
+// GDAL's tables have no empty cells. Of their numbers only NaN tells that there is none, which colours and values of
+// pixels cannot be.
+bool CanBeEmpty(const GDALRasterAttributeTable& table, int column) {
+  return table.GetTypeOfCol(column) == GFT_Real && table.GetUsageOfCol(column) == GFU_Generic;
+}
+
 void PutValueAt(GDALRasterAttributeTable& target, int row, int column, const Variant& value) {
+  constexpr double none = std::numeric_limits<double>::quiet_NaN();
   switch (target.GetTypeOfCol(column)) {
     case GFT_Integer: return target.SetValue(row, column, To<std::int32_t>(value));
-    case GFT_Real: return target.SetValue(row, column, To<double>(value));
+    case GFT_Real:
+      return target.SetValue(row, column, CanBeEmpty(target, column) && !IsNumeric(value) ? none : To<double>(value));
     default: return target.SetValue(row, column, ToUtf8(To<String>(value)).c_str());
   }
 }
@@ -100,6 +111,21 @@ HRESULT CountCodes(ITable& table, std::int32_t valueField, std::int32_t& out) {
     }
     out = std::max(out, static_cast<std::int32_t>(code) + 1);
   }
+  return Failed(result) ? result : S_OK;
+}
+
+// Whether each field has a row without a value.
+HRESULT FindGaps(ITable& table, std::vector<bool>& out) {
+  ComPtr<ICursor> cursor;
+  RETURN_IF_FAILED(table.Search(nullptr, VARIANT_TRUE, &cursor));
+  HRESULT result = S_OK;
+  for (ComPtr<IRow> row; (result = cursor->Next(&row)) == S_OK;)
+    for (std::size_t i = 0; i < out.size(); ++i) {
+      Variant value;
+      if (out[i]) continue;
+      RETURN_IF_FAILED(row->get_Value(static_cast<std::int32_t>(i), &value));
+      out[i] = IsEmpty(value) || value.vt == VT_NULL;
+    }
   return Failed(result) ? result : S_OK;
 }
 
@@ -168,6 +194,8 @@ HRESULT WriteAttributeTable(ITable& table, GDALRasterBand& band, const ValueCoun
   if (isNumbered && valueField >= 0) RETURN_IF_FAILED(CountCodes(table, valueField, codes));
   const bool leavesColours = isNumbered && (codes == 0 || band.GetColorTable());
 
+  std::vector<bool> hasGaps(static_cast<std::size_t>(fieldCount));
+  RETURN_IF_FAILED(FindGaps(table, hasGaps));
   GDALDefaultRasterAttributeTable target;
   std::vector<std::int32_t> kept;  // the field of each column
   int valueColumn = -1, countColumn = -1;
@@ -183,8 +211,9 @@ HRESULT WriteAttributeTable(ITable& table, GDALRasterBand& band, const ValueCoun
     const bool isTooLarge = isCount && std::ranges::any_of(*counts, [](const auto& row) {
                               return row.second > std::numeric_limits<std::int32_t>::max();
                             });
-    target.CreateColumn(ToUtf8(field.name).c_str(), isTooLarge ? GFT_Real : *type,
-                        isCount ? GFU_PixelCount : UseOf(field));
+    const bool isWide = isTooLarge || (!isCount && *type == GFT_Integer && hasGaps[static_cast<std::size_t>(index)] &&
+                                       UseOf(field) == GFU_Generic);
+    target.CreateColumn(ToUtf8(field.name).c_str(), isWide ? GFT_Real : *type, isCount ? GFU_PixelCount : UseOf(field));
     kept.push_back(index);
   }
   const auto putCount = [&](int row, double value) {
@@ -195,6 +224,8 @@ HRESULT WriteAttributeTable(ITable& table, GDALRasterBand& band, const ValueCoun
   target.SetRowCount(codes);
   for (int code = 0; code < codes; ++code) {
     if (valueColumn >= 0) target.SetValue(code, valueColumn, code);
+    for (int column = 0; column < target.GetColumnCount(); ++column)
+      if (column != valueColumn && CanBeEmpty(target, column)) PutValueAt(target, code, column, {});
     putCount(code, code);
   }
   ComPtr<ICursor> cursor;
