@@ -312,6 +312,7 @@ HRESULT InterpolateIrregularDataFunction::IndexPoints(const SlicePoints& slice, 
       point.y = std::max(point.y, m_query.extent.ymin + inside * m_cell.y);
     }
   out.index = PointIndex(std::move(points));
+  if (usesRadius) out.index.ShareValues();
   return S_OK;
 }
 

@@ -65,8 +65,8 @@ TEST(TriangulationTest, PlanesStayPlanes) {
 
 TEST(TriangulationTest, NeighborsWeighByTheAreaThatIsTakenFromThem) {
   Triangulation surface;
-  ASSERT_EQ(surface.Build({{0, 0, 0}, {1, 0, 1}, {0, 1, 0}, {1, 1, 5}, {1, 1, 9}}), S_OK);
-  EXPECT_EQ(surface.Nodes().size(), 4U);  // of two at one place the first counts
+  ASSERT_EQ(surface.Build({{0, 0, 0}, {1, 0, 1}, {0, 1, 0}, {1, 1, 2}, {1, 1, 8}}), S_OK);
+  EXPECT_EQ(surface.Nodes().size(), 4U);  // two at one place count as their mean, 5
   // At (0.25, 0.5) the borders meet in (0.5, 0.0625) and (0.5, 0.9375), and in (-0.375, 0.5) and (0.7916…, 0.5). The
   // old ones met in the middle.
   const double leftWeight = 0.875 * 0.4375 / 2, rightWeight = 0.875 / 3 * 0.4375 / 2;

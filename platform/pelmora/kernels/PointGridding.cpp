@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
@@ -254,6 +255,25 @@ PointIndex::PointIndex(std::vector<ScatteredPoint> points) : m_points(std::move(
   m_order.resize(m_points.size());
   std::vector<std::uint32_t> next(m_first.begin(), m_first.end() - 1);
   for (std::uint32_t i = 0; i < m_points.size(); ++i) m_order[next[binOf(m_points[i])]++] = i;
+}
+
+void PointIndex::ShareValues() {
+  const auto valuesOf = [&](std::uint32_t i) { return std::tie(m_points[i].x, m_points[i].y, m_points[i].z); };
+  const auto isElsewhere = [&](std::uint32_t a, std::uint32_t b) {
+    return m_points[a].x != m_points[b].x || m_points[a].y != m_points[b].y;
+  };
+  std::vector<std::uint32_t> bin;
+  for (std::size_t i = 0; i + 1 < m_first.size(); ++i) {
+    bin.assign(m_order.begin() + m_first[i], m_order.begin() + m_first[i + 1]);
+    std::ranges::sort(bin, {}, valuesOf);
+    for (auto first = bin.begin(), end = first; first != bin.end(); first = end) {
+      double sum = 0;
+      for (end = first; end != bin.end() && !isElsewhere(*first, *end); ++end) sum += m_points[*end].z;
+      if (end - first < 2) continue;
+      const double mean = sum / static_cast<double>(end - first);
+      std::for_each(first, end, [&](std::uint32_t point) { m_points[point].z = mean; });
+    }
+  }
 }
 
 std::int64_t PointIndex::ColumnOf(double x) const {

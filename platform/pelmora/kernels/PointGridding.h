@@ -28,6 +28,9 @@ class PointIndex {
   PointIndex() = default;
   explicit PointIndex(std::vector<ScatteredPoint> points);  // all with a finite place
 
+  // Gives all points at one place their mean, so that their order does not matter to who takes one of them.
+  void ShareValues();
+
   const std::vector<ScatteredPoint>& Points() const { return m_points; }
   // The positions of all points in a box, and of some around it, ascending.
   void Find(const WKSEnvelope& box, std::vector<std::uint32_t>& out) const;

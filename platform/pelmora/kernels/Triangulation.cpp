@@ -106,7 +106,7 @@ bool HasPlace(const Point& point) {
   return std::fabs(point.x) < farthest && std::fabs(point.y) < farthest && std::isfinite(point.z);
 }
 
-// The points along the curve, each place once.
+// The points along the curve, each place once, whatever order they come in.
 std::vector<Point> Sorted(const std::vector<Point>& points) {
   constexpr double cells = 0x7FFFFFFF;
   double left = INFINITY, bottom = INFINITY, right = -INFINITY, top = -INFINITY;
@@ -135,12 +135,16 @@ std::vector<Point> Sorted(const std::vector<Point>& points) {
     if (a.key != b.key) return a.key < b.key;
     const Point &p = points[a.index], &q = points[b.index];
     if (p.x != q.x) return p.x < q.x;
-    return p.y != q.y ? p.y < q.y : a.index < b.index;
+    return p.y != q.y ? p.y < q.y : p.z < q.z;
   });
   std::vector<Point> sorted;
   sorted.reserve(order.size());
-  for (const Entry& entry : order)
-    if (sorted.empty() || !IsSamePlace(sorted.back(), points[entry.index])) sorted.push_back(points[entry.index]);
+  for (std::size_t first = 0, end = 0; first < order.size(); first = end) {
+    Point& place = sorted.emplace_back(points[order[first].index]);
+    for (end = first + 1; end < order.size() && IsSamePlace(place, points[order[end].index]); ++end)
+      place.z += points[order[end].index].z;
+    if (end - first > 1) place.z /= static_cast<double>(end - first);
+  }
   return sorted;
 }
 

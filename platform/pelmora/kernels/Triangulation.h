@@ -16,8 +16,8 @@ struct ScatteredPoint {
 // The Delaunay triangulation of points. Once built it never changes: any number of threads may ask it.
 class Triangulation {
  public:
-  // Points with a number that is not finite are left out; of several at one place the first counts. Cancelled work
-  // answers E_CANCELLED.
+  // Points with a number that is not finite are left out; several at one place are one with their mean. Cancelled
+  // work answers E_CANCELLED.
   HRESULT Build(std::vector<ScatteredPoint> points);
 
   // The points that the surface passes through; none when fewer than three are left, or all lie on one line.

@@ -110,8 +110,8 @@ TEST(InterpolateIrregularDataTest, FewPointsMakeNoSurface) {
   const std::pair<std::vector<Observation>, Values> cases[] = {
       {{}, {hole, hole, hole}},
       {{{1.5, 0.5, 4.0}}, {hole, 4, hole}},
-      {{{0.5, 0.5, 1.0}, {1.5, 0.5, 2.0}, {2.5, 0.5, 3.0}}, {1, 2, 3}},        // on a line
-      {{{1.5, 0.5, 4.0}, {1.5, 0.5, 9.0}, {1.5, 0.5, 9.0}}, {hole, 4, hole}},  // at one place
+      {{{0.5, 0.5, 1.0}, {1.5, 0.5, 2.0}, {2.5, 0.5, 3.0}}, {1, 2, 3}},         // on a line
+      {{{1.5, 0.5, 4.0}, {1.5, 0.5, 9.0}, {1.5, 0.5, 11.0}}, {hole, 8, hole}},  // at one place
       {{{0.5, 0.5, std::nan("")}, {1.5, 0.5, Variant()}, {noCoordinate, 1, 5.0}}, {hole, hole, hole}},
   };
   for (const auto& [points, nearest] : cases) {
@@ -124,17 +124,17 @@ TEST(InterpolateIrregularDataTest, FewPointsMakeNoSurface) {
 
 TEST(InterpolateIrregularDataTest, WeighsPointsByDistance) {
   const Variant points = Observations({{0.5, 0.5, 10.0}, {3.5, 0.5, 40.0}, {3.5, 0.5, 70.0}});
-  // 1/1 and 1/4, twice for the two points at one place, of which only the first counts where it is hit.
+  // 1/1 and 1/4, twice for the two points at one place, of which the mean counts where they are hit.
   const double second = (10 + (40 + 70) / 4.0) / 1.5, third = (10 / 4.0 + 40 + 70) / 2.25;
   ExpectValues(Interpolate(points, toviInterpolateInverseDistance, 5, 1, {{u"Radius", 2.5}}),
-               {10, second, third, 40, 55}, 1e-12);
+               {10, second, third, 55, 55}, 1e-12);
   // A point exactly at the radius is out of reach.
   ExpectValues(Interpolate(points, toviInterpolateInverseDistance, 5, 1, {{u"Radius", 1.0}}),
-               {10, hole, hole, 40, hole}, 1e-12);
+               {10, hole, hole, 55, hole}, 1e-12);
   // Without a radius, points reach as far as six times the way between them: three of them, and all cells here.
   ExpectValues(Interpolate(points, toviInterpolateInverseDistance, 5, 1),
-               {10, 25, 50, 40, (10 / 16.0 + 40 + 70) / (1 / 16.0 + 2)}, 1e-12);
-  ExpectValues(Interpolate(points, toviInterpolateNearest, 5, 1), {10, 10, 40, 40, 40});
+               {10, 25, 50, 55, (10 / 16.0 + 40 + 70) / (1 / 16.0 + 2)}, 1e-12);
+  ExpectValues(Interpolate(points, toviInterpolateNearest, 5, 1), {10, 10, 55, 55, 55});
 }
 
 // By how dense they are, however few or many: a radius of six times the side of each point's share of the raster.
