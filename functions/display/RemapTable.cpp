@@ -1,5 +1,8 @@
 #include "functions/display/RemapTable.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/tables/FieldNames.h"
 #include "platform/host/tables/Numbers.h"
@@ -42,7 +45,26 @@ HRESULT RemapTable::Open(const Binding& binding, const Input& input) {
   if (HoldsFeatures() && !hasShapes) return binding.Refuse(Args::Table, E_INVALIDARG, u"The table has no shapes.");
   m_whereClause = Args::DefinitionExpression(binding.arguments);
   if (m_whereClause == u"#") m_whereClause.clear();
-  return FindFields(binding);
+  RETURN_IF_FAILED(FindFields(binding));
+  if (!HoldsFeatures()) WarnOfRepeatedKeys(binding);
+  return S_OK;
+}
+
+// A map unit of soils, for instance, has a row for each of its components.
+void RemapTable::WarnOfRepeatedKeys(const Binding& binding) const {
+  std::vector<RemapRow> rows;
+  if (Failed(ReadRows(rows))) return;  // as each read will tell
+  std::ranges::stable_sort(rows, {}, [](const RemapRow& row) { return std::pair(row.lower, row.upper); });
+  const auto found = std::ranges::adjacent_find(rows, [](const RemapRow& a, const RemapRow& b) {
+    const bool agree = a.output == b.output || (std::isnan(a.output) && std::isnan(b.output));
+    return a.lower == b.lower && a.upper == b.upper && !agree;
+  });
+  if (found == rows.end()) return;
+  const auto text = [](double output) { return std::isnan(output) ? String(u"nothing") : NumberToText(output); };
+  binding.Warn(
+      FormatString(u"Several rows of the table give different outputs for the same input, like %s and %s for %s. "
+                   u"Only one of them counts; DefinitionExpression can select it.",
+                   text(found->output), text(std::next(found)->output), NumberToText(found->lower)));
 }
 
 HRESULT RemapTable::FindFields(const Binding& binding) {
@@ -65,7 +87,13 @@ HRESULT RemapTable::FindFields(const Binding& binding) {
   RETURN_IF_FAILED(CheckNumbers(binding, *m_table, {Args::InputField, m_lowerField, m_whereClause}));
   if (m_upperField >= 0)
     RETURN_IF_FAILED(CheckNumbers(binding, *m_table, {Args::InputMaxField, m_upperField, m_whereClause, true}));
-  RETURN_IF_FAILED(CheckNumbers(binding, *m_table, {Args::OutputField, m_outputField, m_whereClause, true}, &type));
+  RETURN_IF_FAILED(CheckNumbers(binding, *m_table,
+                                {.argument = Args::OutputField,
+                                 .field = m_outputField,
+                                 .whereClause = m_whereClause,
+                                 .canBeEmpty = true,
+                                 .filter = u"AllowUnmatched=false DefinitionExpression"},
+                                &type));
   m_outputType = PixelTypeOf(type);
   return S_OK;
 }

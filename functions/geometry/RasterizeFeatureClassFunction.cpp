@@ -87,7 +87,7 @@ HRESULT RasterizeFeatureClassFunction::OpenFeatures(const Binding& binding) {
   m_features = table.Query<IFeatureClass>();
   m_fields = fields.Query<Fields>();
   const std::int32_t shapeField = m_features && m_fields ? m_fields->IndexOf(toviFieldGeometry) : -1;
-  if (shapeField < 0) return binding.Refuse(Args::FeatureClass, E_INVALIDARG);
+  if (shapeField < 0) return binding.Refuse(Args::FeatureClass, E_INVALIDARG, columnsOfPoints);
   m_reference = (*m_fields)[shapeField].reference;
   return S_OK;
 }
@@ -99,15 +99,17 @@ HRESULT RasterizeFeatureClassFunction::FindClassField(const Binding& binding) {
   if (m_classField < 0) return binding.Refuse(Args::ClassIndexField, E_INVALIDARG, NoSuchField(*m_features, name));
   constexpr const char16_t* refusal = u"Field type must be numeric.";
   m_classType = (*m_fields)[m_classField].type;
-  if (m_classType == toviFieldText) {  // as in files that state no types
-    const String whereClause = TermsOf(Args::QueryFilter(binding.arguments)).whereClause;
-    RETURN_IF_FAILED(CheckNumbers(
-        binding, *m_features.Query<ITable>(),
-        {.argument = Args::ClassIndexField, .field = m_classField, .whereClause = whereClause, .refusal = refusal},
-        &m_classType));
-  } else if (!IsNumeric(m_classType)) {
-    return binding.Refuse(Args::ClassIndexField, E_INVALIDARG, refusal);
-  }
+  const bool holdsTexts = m_classType == toviFieldText;  // as in files that state no types
+  if (!holdsTexts && !IsNumeric(m_classType)) return binding.Refuse(Args::ClassIndexField, E_INVALIDARG, refusal);
+  const String whereClause = TermsOf(Args::QueryFilter(binding.arguments)).whereClause;
+  RETURN_IF_FAILED(CheckNumbers(binding, *m_features.Query<ITable>(),
+                                {.argument = Args::ClassIndexField,
+                                 .field = m_classField,
+                                 .whereClause = whereClause,
+                                 .canBeEmpty = !holdsTexts,
+                                 .refusal = refusal,
+                                 .filter = Args::QueryFilter.name},
+                                &m_classType));
   const HRESULT result = FindFractions();
   return Failed(result) ? binding.Refuse(Args::ClassIndexField, result) : S_OK;
 }

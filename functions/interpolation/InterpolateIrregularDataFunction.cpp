@@ -214,7 +214,13 @@ HRESULT InterpolateIrregularDataFunction::Bind(Binding& binding) {
   const auto isMethod = [&](const Choice& choice) { return choice.value == m_method; };
   if (std::ranges::none_of(interpolationMethods, isMethod))
     return binding.Refuse(Args::InterpolationMethod, E_INTERPOLATION_METHOD);
-  RETURN_IF_FAILED(m_source.Open(binding, Args::PointFeatureClass, Args::ValueField(arguments)));
+  m_minimum = Args::MinimumZ(arguments);
+  m_maximum = Args::MaximumZ(arguments);
+  m_query.selection = Args::SelectionFilter(arguments);
+  m_query.whereClause = Args::Where(arguments);
+  const String condition = CombineQueryExpression(TermsOf(m_query.selection).whereClause, m_query.whereClause);
+  RETURN_IF_FAILED(m_source.Open(binding, Args::PointFeatureClass, Args::ValueField(arguments),
+                                 {.whereClause = condition, .filter = Args::Where.name, .lowest = m_minimum}));
   RETURN_IF_FAILED(Describe(binding));
   RETURN_IF_FAILED(OpenMask(binding));
 
@@ -222,11 +228,7 @@ HRESULT InterpolateIrregularDataFunction::Bind(Binding& binding) {
   m_query.reach = ReachOfMethod();
   m_store = StoreOf(arguments);
   if (!m_store.empty() && Failed(IdentifySource(arguments, m_identity))) m_store.clear();
-  m_minimum = Args::MinimumZ(arguments);
-  m_maximum = Args::MaximumZ(arguments);
-  m_query.selection = Args::SelectionFilter(arguments);
   RETURN_IF_FAILED(m_source.CheckFilter(binding, Args::SelectionFilter, m_query.selection));
-  m_query.whereClause = Args::Where(arguments);
   RETURN_IF_FAILED(m_source.CheckFilter(binding, Args::Where, MakeQueryFilter({.whereClause = m_query.whereClause})));
   if (m_radius > 0) binding.DefineKeyProperty(c_name_Memoization, Variant(std::int32_t{0}));
   else if (arguments.Has(c_name_Memoization))

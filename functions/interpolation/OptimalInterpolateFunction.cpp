@@ -122,7 +122,9 @@ HRESULT OptimalInterpolateFunction::Bind(Binding& binding) {
   m_observationVariance = Args::ObservationVariance(arguments);
   m_backgroundVariance = Args::BackgroundVariance(arguments);
   RETURN_IF_FAILED(OpenBackgroundVariance(binding));
-  RETURN_IF_FAILED(m_source.Open(binding, Args::PointFeatureClass, Args::ValueField(arguments)));
+  RETURN_IF_FAILED(m_source.Open(
+      binding, Args::PointFeatureClass, Args::ValueField(arguments),
+      {.whereClause = TermsOf(Args::SelectionFilter(arguments)).whereClause, .filter = Args::SelectionFilter.name}));
   RETURN_IF_FAILED(FindVarianceField(binding));
   RETURN_IF_FAILED(binding.Describe(m_background, {.cells = Cells::Own, .bands = 1}));
 

@@ -3,11 +3,10 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/tables/FieldNames.h"
 #include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/binding/NumberColumns.h"
 #include "platform/pelmora/catalogs/FeatureBounds.h"
 
 namespace tovi {
-HRESULT PointSource::Open(const Binding& binding, const ArgumentRow& points, TextView valueName) {
+HRESULT PointSource::Open(const Binding& binding, const ArgumentRow& points, TextView valueName, NumberColumn values) {
   const Variant value = binding.arguments.ValueOf(points);
   geometry = ObjectOf<IGeometry>(value);
   if (geometry) {
@@ -29,9 +28,10 @@ HRESULT PointSource::Open(const Binding& binding, const ArgumentRow& points, Tex
 
   reference = (*fields)[shapeField].reference;
   valueField = valueName.empty() ? -1 : fields->IndexOf(valueName);
-  if (valueField >= 0)
-    RETURN_IF_FAILED(
-        CheckNumbers(binding, *table, {.argument = points.name, .field = valueField, .failure = E_VALUE_FIELD}));
+  values.argument = points.name;
+  values.field = valueField;
+  values.failure = E_VALUE_FIELD;
+  if (valueField >= 0) RETURN_IF_FAILED(CheckNumbers(binding, *table, values));
   else if (!valueName.empty()) return binding.Refuse(points.name, E_VALUE_FIELD, NoSuchField(*features, valueName));
   else if (!(*fields)[shapeField].hasZ)
     return binding.Refuse(points.name, E_VALUE_FIELD, u"The points have no Z, and ValueField names no field.");

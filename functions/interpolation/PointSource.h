@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/pelmora/binding/Binding.h"
+#include "platform/pelmora/binding/NumberColumns.h"
 #include "platform/pelmora/catalogs/TablePoints.h"
 
 namespace tovi {
@@ -15,8 +16,8 @@ struct PointSource {
   std::int32_t timeField = -1;   // the first one of dates
   String timeName;
 
-  // Refuses what holds no points, and points without a value.
-  HRESULT Open(const Binding& binding, const ArgumentRow& points, TextView valueName);
+  // Refuses what holds no points, and points without a value. `values` says which of these count.
+  HRESULT Open(const Binding& binding, const ArgumentRow& points, TextView valueName, NumberColumn values);
   HRESULT FindBounds(ComPtr<IEnvelope>& out) const;
   // Refuses a filter with which the features cannot be searched.
   HRESULT CheckFilter(const Binding& binding, const char16_t* argument, IQueryFilter* filter) const;

@@ -90,7 +90,9 @@ HRESULT QuadraticInterpolateFunction::TakePeriods(const Binding& binding) {
 }
 
 HRESULT QuadraticInterpolateFunction::Bind(Binding& binding) {
-  RETURN_IF_FAILED(m_source.Open(binding, Args::PointFeatureClass, Args::ValueField(binding.arguments)));
+  RETURN_IF_FAILED(m_source.Open(binding, Args::PointFeatureClass, Args::ValueField(binding.arguments),
+                                 {.whereClause = TermsOf(Args::SelectionFilter(binding.arguments)).whereClause,
+                                  .filter = Args::SelectionFilter.name}));
   if (m_source.features && m_source.timeField < 0)
     return binding.Refuse(Args::PointFeatureClass, E_INVALIDARG, u"It has no field of dates.");
   RETURN_IF_FAILED(Describe(binding));

@@ -1,18 +1,23 @@
 // Columns of tables in which a function looks for numbers.
 #pragma once
 
+#include <limits>
+
 #include "platform/host/tables/Table.h"
 #include "platform/pelmora/binding/BoundArguments.h"
 
 namespace tovi {
 
 struct NumberColumn {
-  const char16_t* argument;  // that names it
-  std::int32_t field;
+  const char16_t* argument = nullptr;  // that names it
+  std::int32_t field = -1;
   TextView whereClause = {};       // only these rows count
   bool canBeEmpty = false;         // a row without a number means something, and so does a column
   HRESULT failure = E_INVALIDARG;  // of a column without numbers
   TextView refusal = {};           // what is said of it, in place of the usual sentence
+  // For measurements: the argument whose condition selects rows. Whoever has numbers like -999 there is told of it.
+  TextView filter = {};
+  double lowest = std::numeric_limits<double>::lowest();  // smaller numbers do not count
 };
 
 // Refuses a column that has rows but no number, and tells how many texts are none. `type` is the column's or, for a
