@@ -17,8 +17,8 @@ struct IContourFunctionArguments : ArgumentsInterface {
       .help = u"How much the surface is smoothed first: the standard deviation of a Gaussian in pixels, 0 for none.")
   ARGUMENT(toviContourType, ContourType, .choices = contourTypes, .whenAbsent = S_OK,
            .help =
-               u"Draws lines as 1 and bold ones as 2, fills the zones between them with numbers, or shows only the "
-               u"smoothed surface.")
+               u"Draws lines as 1 and bold ones as 2, fills the zones between them with numbers up to 256, or shows "
+               u"only the smoothed surface. Cells beside a line belong to the lower zone.")
   ARGUMENT(double, ZBase, .onlyWith = {u"ContourType", {toviContourLines, toviContourFill}},
            .help = u"Height from which the levels of all contours are counted.")
   ARGUMENT(std::int32_t, NumberOfContours, .low = 0, .raises = true,

@@ -94,6 +94,11 @@ double ContourLevels::ZoneOf(double height) const {
   return Height(k) > height ? k - 1 : Height(k + 1) <= height ? k + 1 : k;
 }
 
+double ContourLevels::FirstFrom(double height) const {
+  const double zone = ZoneOf(height);
+  return Height(zone) < height ? zone + 1 : zone;
+}
+
 bool ContourLevels::CanDivide(PixelRange range) const {
   const double lowest = std::floor((range.low - base) / interval), highest = std::ceil((range.high - base) / interval);
   return interval > 0 && lowest >= -1e6 && highest <= 1e6;
@@ -129,9 +134,7 @@ void DrawContourLines(const PixelBlock& surface, const ContourLevels& levels, Pi
 }
 
 void FillContours(const PixelBlock& surface, const ContourLevels& levels, double lowestHeight, PixelBlock& out) {
-  auto lowest = static_cast<std::int32_t>(levels.ZoneOf(lowestHeight));
-  if (levels.Height(lowest) < lowestHeight) ++lowest;
-
+  const auto lowest = static_cast<std::int32_t>(levels.FirstFrom(lowestHeight));
   const std::vector<std::int32_t> zones = FindZones(surface, levels);
   std::vector<std::int16_t> values(static_cast<std::size_t>(out.Count()));
   const std::ptrdiff_t width = surface.Width();
@@ -151,7 +154,7 @@ void FillContours(const PixelBlock& surface, const ContourLevels& levels, double
           }
         // On the way to the next zone a pixel still belongs to the lower one.
         const std::int64_t own = std::int64_t{low >= high - 1 ? low : *zone} - lowest;
-        *value = static_cast<std::int16_t>(own < 0 ? 0 : own % 256 + 1);
+        *value = static_cast<std::int16_t>(own < 0 ? 0 : own % numberedZones + 1);
       }
     }
   });

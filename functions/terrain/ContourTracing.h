@@ -5,6 +5,8 @@
 
 namespace tovi {
 
+inline constexpr std::int32_t numberedZones = 256;  // the next one is 1 again
+
 // The levels base + k · interval, for whole numbers k. A height belongs to the zone above the highest level that it
 // reaches, and the zone has that level's number.
 struct ContourLevels {
@@ -16,6 +18,7 @@ struct ContourLevels {
 
   double Height(double k) const { return k * interval + base; }
   double ZoneOf(double height) const;
+  double FirstFrom(double height) const;  // the number of the lowest level that is not below it
   bool IsBold(std::int32_t k) const { return nthInBold > 0 && k % nthInBold == 0; }
   // False when the interval is no distance, or so short that nobody can mean it.
   bool CanDivide(PixelRange range) const;

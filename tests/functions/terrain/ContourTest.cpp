@@ -3,6 +3,7 @@
 #include "functions/terrain/ContourFunctionArguments.h"
 #include "platform/host/documents/Json.h"
 #include "tests/Cubes.h"
+#include "tests/functions/display/Lines.h"
 
 namespace tovi::test {
 namespace {
@@ -88,6 +89,16 @@ TEST(ContourTest, EachSliceCountsItsOwnZones) {
   };
   ExpectValues(zones({Profile({12, 25, 33}), Profile({22, 35, 43})}), {0, 1, 2});
   ExpectValues(zones({Profile({5, 5, 5}), Profile({22, 35, 43})}), {0, 1, 2});
+}
+
+TEST(ContourTest, TellsOfZonesThatShareANumber) {
+  for (const auto& [highest, isTold] : {std::pair{256.5, false}, {257.5, true}}) {
+    const std::string told = lines::WarningsOf("ContourFunction", {{u"DEM", ValueOf(Profile({0.5, highest}))},
+                                                                   {u"SigmaGaussian", 0},
+                                                                   {u"ContourType", 1},
+                                                                   {u"ContourInterval", 1}});
+    EXPECT_EQ(told.find("reach 257 levels") != std::string::npos, isTold) << told;
+  }
 }
 
 TEST(ContourTest, SmoothSurfacesRoundAndSaturate) {
