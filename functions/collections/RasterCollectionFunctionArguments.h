@@ -34,7 +34,8 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
   ARGUMENT_ROW(Variant, ItemFunction, .kind = ArgumentKind::Function, .resolves = false,
                .help =
                    u"Function template that is applied to each raster before they are joined. In it, \"@-1\" is the "
-                   u"slice before the current one, which is \"@0\".")
+                   u"slice before the current one, which is \"@0\". At the first slice, \"@-1\" is that slice itself, "
+                   u"and \"@1\" at the last one.")
   ARGUMENT_GET(IRasterFunction*, get_ItemFunction, ItemFunction)
   ARGUMENT_PUT(IUnknown*, put_ItemFunction, ItemFunction)
   ARGUMENT_ROW(
