@@ -60,6 +60,56 @@ for path in stations:
     got, _ = render("RegionGrow", "grown.tif", *words, "SimilarityThresholdField=threshold")
     assert got.tolist() == [[7, 7, 3], [4, 5, 6]], path
 
+# What a table does not say is told: which of several rows is meant, what -999 is, where the points lie, whose names
+# count. Whoever has said it is not told again.
+def text(name, rows):
+    with open(f"{FOLDER}/{name}", "w", encoding="utf-8") as file:
+        file.write(rows)
+    return f"{FOLDER}/{name}"
+
+
+def named(name, *names):
+    """A raster whose classes have these names."""
+    rows = text(f"{name}.csv", "Value,Name\n" + "".join(f"{i + 1},{one}\n" for i, one in enumerate(names)))
+    render("Table", f"{name}.tif", f"Raster={codes}", f"AttributeTable={rows}")
+    return f"{FOLDER}/{name}.tif"
+
+
+gauges = text("gauges.csv", "Easting,Northing,rain\n500005,5199995,6\n500015,5199995,-999\n500025,5199985,6\n")
+units = text("units.csv", "unit,part,share,pH\n1,1,90,6.4\n1,2,10,7.7\n2,1,100,5\n")
+between = ["InterpolateIrregularData", f"PointFeatureClass={gauges}", "ValueField=rain", f"RasterInfo={codes}"]
+burnt = ["RasterizeFeatureClass", f"FeatureClass={gauges}", "ClassIndexField=rain", f"Raster={codes}"]
+corrected = ["OptimalInterpolate", f"Raster={codes}", f"PointFeatureClass={gauges}", "ValueField=rain",
+             "BackgroundVariance=1", "ObservationVariance=1", "BackgroundCorrelationLength=10"]
+remapped = ["Remap", f"Raster={codes}", "UseTable=true", f"Table={units}", "InputField=unit", "OutputField=pH"]
+soils = ["ComputeChange", "Method=ClassTransition", f"Raster={named('soils', 'Cambisol', 'Luvisol')}"]
+for words, said, told in ((between, "Where=rain > -999", "Where='\"rain\" > -999'"),
+                          (between, "MinimumZ=0", "holds -999, which counts as a measurement"),
+                          (burnt, "QueryFilter=rain > -999", "QueryFilter='\"rain\" > -999'"),
+                          (corrected, "SelectionFilter=rain > -999", "SelectionFilter='\"rain\" > -999'"),
+                          (remapped, "DefinitionExpression=part = 1", "like 6.4 and 7.7 for 1"),
+                          (soils + [f"Raster2={named('others', 'Luvisol', 'Cambisol')}"],
+                           f"Raster2={named('same', 'cambisol', 'Luvisol')}", '"Cambisol" in Raster and "Luvisol" in')):
+    code, all_told = messages(*words)
+    assert code == 0 and told in all_told, (words, all_told)
+    code, all_told = messages(*(word for word in words if word.split("=")[0] != said.split("=")[0]), said)
+    assert code == 0 and told not in all_told, (said, all_told)
+census = text("census.csv", "x_mp_100m;y_mp_100m;people\n500005;5199995;7\n")
+for words in (between, burnt):
+    code, told = messages(*(word.replace(gauges, census).replace("rain", "people") for word in words))
+    assert code == 1 and "two columns, like X and Y" in told, told
+
+# Cells of an attribute table that are empty stay so in files, whose tables know none.
+gaps = text("gaps.csv", "Value,Name,pH,use\n1,Water,,\n3,Soil,6.5,0\n")
+for name in ("gaps.tif", "gaps.img"):
+    render("Table", name, f"Raster={codes}", f"AttributeTable={gaps}")
+    for field, want in (("pH", 6.5), ("use", 0)):
+        got, valid = render("Remap", "got.tif", f"Raster={FOLDER}/{name}", "UseTable=true", "InputField=Value",
+                            f"OutputField={field}", "AllowUnmatched=false")
+        assert valid.tolist() == [[False, False, True], [False] * 3] and got[0, 2] == want, (name, field)
+    got, _ = render("Selection", "got.tif", f"Raster={FOLDER}/{name}", "QueryFilter=use = 0")
+    assert got.tolist() == [[0, 0, 3], [0] * 3], name
+
 # An index of images whose own columns have names that mean something else to a mosaic.
 subprocess.run(["gdaltindex", f"{FOLDER}/index.gpkg", codes], check=True, stdout=subprocess.DEVNULL)
 for name, kind, value in (("PATH", "TEXT", "'023'"), ("ROW", "INTEGER", "7"), ("Category", "TEXT", "'forest'")):
