@@ -109,6 +109,12 @@ for name in ("gaps.tif", "gaps.img"):
         assert valid.tolist() == [[False, False, True], [False] * 3] and got[0, 2] == want, (name, field)
     got, _ = render("Selection", "got.tif", f"Raster={FOLDER}/{name}", "QueryFilter=use = 0")
     assert got.tolist() == [[0, 0, 3], [0] * 3], name
+    # Of several rows for one value none is lost.
+    rows = text("parts.csv", "Value,part,pH\n1,1,6.4\n1,2,7.7\n2,1,5\n")
+    render("Table", name, f"Raster={codes}", f"AttributeTable={rows}")
+    got, _ = render("Remap", "got.tif", f"Raster={FOLDER}/{name}", "UseTable=true", "InputField=Value",
+                    "OutputField=pH", "DefinitionExpression=part = 1")
+    assert got[0].tolist() == [6.4, 5, 3], name
 
 # An index of images whose own columns have names that mean something else to a mosaic.
 subprocess.run(["gdaltindex", f"{FOLDER}/index.gpkg", codes], check=True, stdout=subprocess.DEVNULL)

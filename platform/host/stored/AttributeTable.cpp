@@ -7,6 +7,7 @@
 #include <cmath>
 #include <limits>
 #include <optional>
+#include <unordered_set>
 
 #include "platform/host/tables/MemoryTable.h"
 
@@ -94,18 +95,19 @@ ComPtr<ITable> TableOfNames(char** names) {
 
 bool IsColour(GDALRATFieldUsage use) { return use >= GFU_Red && use <= GFU_AlphaMax; }
 
-// One more than the highest value of a table; 0 when some of its rows have none that could number them.
+// One more than the highest value of a table; 0 when its values cannot number the rows, or do not tell them apart.
 HRESULT CountCodes(ITable& table, std::int32_t valueField, std::int32_t& out) {
   constexpr double most = 65536;
   ComPtr<ICursor> cursor;
   ComPtr<IRow> row;
   RETURN_IF_FAILED(table.Search(nullptr, VARIANT_TRUE, &cursor));
   HRESULT result = S_OK;
+  std::unordered_set<double> found;
   for (out = 0; (result = cursor->Next(&row)) == S_OK;) {
     Variant value;
     double code = -1;
     RETURN_IF_FAILED(row->get_Value(valueField, &value));
-    if (!To(value, code) || code < 0 || code >= most || code != std::floor(code)) {
+    if (!To(value, code) || code < 0 || code >= most || code != std::floor(code) || !found.insert(code).second) {
       out = 0;
       return S_OK;
     }
