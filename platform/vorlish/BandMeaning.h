@@ -42,6 +42,10 @@ inline constexpr FactsTogether meaningOfValues[] = {{c_name_ValueScale, c_name_V
 // answered, but not listed.
 inline constexpr const char16_t* c_name_IsUnplaced = u"IsUnplaced";
 
+// True for a band whose numbers were made of others that state a unit, and are in none that is known. Its vertical
+// system says nothing of them. Also answered, but not listed.
+inline constexpr const char16_t* c_name_HasLostUnit = u"HasLostUnit";
+
 // In a file's band or variable, "NO" says that its numbers are codes or directions, which readers on other grids must
 // not average, "YES" that they were measured, and "UNKNOWN" that nobody knows. It is no property, as it is not true for
 // what is computed from them.

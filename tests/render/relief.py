@@ -5,7 +5,7 @@ import subprocess
 import sys
 
 import numpy as np
-from osgeo import gdal
+from osgeo import gdal, osr
 
 sys.path.append(os.path.dirname(__file__) + "/..")
 from rasters import FOLDER, render, write
@@ -43,6 +43,18 @@ def check_smoothing():
                                    f"SigmaGaussian={sigma}", "ZFactor=3", "ContourType=2", "--type", "F64")
         assert (valid_out == valid).all()
         assert np.allclose(values[valid], 3 * want[valid], rtol=1e-6), np.abs(values - 3 * want)[valid].max()
+
+
+def check_heights_in_other_units():
+    """A slope of 10 % in a file whose vertical system counts in feet, also once a product has made metres of these."""
+    reference = osr.SpatialReference()
+    reference.SetFromUserInput("EPSG:26918+6360")
+    ramp = write("feet.tif", np.tile(np.arange(50) / 0.3048006096, (50, 1)))
+    gdal.Open(ramp, gdal.GA_Update).SetSpatialRef(reference)
+    render("Arithmetic", "metres.tif", f"Raster={ramp}", "Raster2=0.3048006096", "Operation=Product")
+    for name in ("feet.tif", "metres.tif"):
+        slopes, _ = render("Slope", "slopes.tif", f"DEM={FOLDER}/{name}", "SlopeType=PercentRise")
+        assert np.allclose(slopes[1:-1, 1:-1], 10, rtol=1e-5), (name, slopes[9, 9])
 
 
 def near(marks):
@@ -140,3 +152,4 @@ check_flow()
 check_overviews()
 check_convolution()
 check_split()
+check_heights_in_other_units()

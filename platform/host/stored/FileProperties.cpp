@@ -123,8 +123,11 @@ bool MayBeCodes(GDALRasterBand& band) {
          NumberKind::Unknown;
 }
 
+bool HasLostUnit(GDALRasterBand& band) { return EQUAL(band.GetUnitType(), "unknown"); }
+
 Variant UnitOf(GDALRasterBand& band) {
   if (MayHaveUnit(band) && *band.GetUnitType()) {
+    if (HasLostUnit(band)) return {};
     // Bytes are hardly heights, and a sample takes time.
     const auto areHeights = [&] { return band.GetRasterDataType() != GDT_Byte && LooksMeasured(band); };
     const bool isOther = MayBeCodes(band) && HasUnitOfReference(band) && !areHeights();
@@ -160,6 +163,7 @@ Variant KnownBandProperty(GDALDataset& dataset, std::int32_t index, TextView nam
   if (is(c_name_ValueScale) && IsPacked(dataset, band)) return ScaleOf(dataset, band);
   if (is(c_name_ValueOffset) && IsPacked(dataset, band)) return OffsetOf(dataset, band);
   if (is(c_name_ValueUnit)) return UnitOf(band);
+  if (is(c_name_HasLostUnit) && HasLostUnit(band)) return true;
   if (is(c_name_ColorInterpretation)) return ColorOf(band);
   // Bytes are shades, also in a wider type. Fewer bits or a sign are known by the type.
   if (is(c_name_WhiteValue) && band.GetRasterDataType() == GDT_Byte &&

@@ -112,8 +112,14 @@ HRESULT BasicFunction::GetBandProperty(const char16_t* name, std::int32_t band, 
   if (!out) return E_POINTER;
   const ReadHold hold;
   VariantClear(out);
-  if (const auto own = m_keyProperties.ownOfBands.find(band); own != m_keyProperties.ownOfBands.end())
+  const bool asksForLoss = EqualNoCase(View(name), c_name_HasLostUnit);
+  if (const auto own = m_keyProperties.ownOfBands.find(band); own != m_keyProperties.ownOfBands.end()) {
     if (const Variant* value = own->second.Find(View(name))) return VariantCopy(out, *value);
+    if (asksForLoss && own->second.Find(c_name_ValueUnit)) return S_FALSE;
+  }
+  if (asksForLoss && IsWithheld(c_name_ValueUnit) && m_keyProperties.Source() &&
+      !UnitOfBand(*m_keyProperties.Source(), band).empty())
+    return VariantCopy(out, Variant(true));
   if (IsWithheld(View(name))) return S_OK;
   if (const ComPtr<Raster>& raster = m_keyProperties.Source(); raster && m_keyProperties.bandSources.empty())
     if (const Variant unit = EqualNoCase(View(name), c_name_ValueUnit) ? UnitOfSlice(*raster, band) : Variant();

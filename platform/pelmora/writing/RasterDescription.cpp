@@ -48,6 +48,11 @@ bool PlaceByControlPoints(const Raster& raster, const Grid& grid, GDALDataset& f
   return file.SetGCPs(static_cast<int>(points.size()), points.data(), OgrReference(MapReferenceOf(placed))) == CE_None;
 }
 
+bool HasHeights(const GDALDataset& file) {
+  const OGRSpatialReference* const reference = file.GetSpatialRef();
+  return reference && reference->IsCompound();
+}
+
 void DescribeValues(const Raster& raster, std::int32_t band, GDALRasterBand& out) {
   if (const Variant stated = raster.BandProperty(c_name_ValueScale, band); !IsEmpty(stated)) {
     const auto scale = To<double>(stated), offset = To<double>(raster.BandProperty(c_name_ValueOffset, band));
@@ -120,6 +125,9 @@ void RasterDescription::DescribeBand(std::int32_t index, GDALDataset& file) cons
   DescribeValues(m_raster, index, out);
   // GDAL gives netCDF files a band's items, but not its unit.
   if (m_format.Is("netCDF") && *out.GetUnitType()) out.SetMetadataItem("units", out.GetUnitType());
+  // GDAL gives a band that states no unit that of the heights in its reference.
+  if (!*out.GetUnitType() && HasHeights(file) && !IsEmpty(m_raster.BandProperty(c_name_HasLostUnit, index)))
+    out.SetUnitType("unknown");
   const String name = band.dataset->BandName(band.index);
   if (name != FormatString(u"Band_%ld", index + 1)) out.SetDescription(ToUtf8(name).c_str());
   const std::int32_t own[] = {index};
