@@ -3,14 +3,26 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Units.h"
 #include "platform/host/multidimensional/Merging.h"
 #include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/kernels/BandUnits.h"
+#include "platform/vorlish/BandMeaning.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
+
+// What the reference says of heights that state no unit themselves. Elsewhere numbers without one may be anything.
+String UnitOfSystem(const Raster& heights) {
+  ISpatialReference* const reference = heights.view.grid.reference;
+  if (HeightOriginOf(reference) == HeightOrigin::Unstated || heights.Slices() || !UnitOfBand(heights, 0).empty() ||
+      !IsEmpty(heights.BandProperty(c_name_HasLostUnit, 0)))
+    return {};
+  const std::int32_t unit = LengthOfSize(SizeOfHeightUnit(reference));
+  return IsLength(unit) ? SymbolOfUnit(unit) : u"";
+}
 
 // Null where the heights are in that unit already, or taken for such as nobody knows theirs.
 HRESULT Convert(const Binding& binding, const char16_t* argument, double metresPerUnit, const ComPtr<Raster>& heights,
@@ -18,10 +30,12 @@ HRESULT Convert(const Binding& binding, const char16_t* argument, double metresP
   const std::int32_t wanted = LengthOfSize(metresPerUnit);
   if (!IsLength(wanted)) return S_OK;
   String stated, unknown;
-  const auto isOther = [&](const String& unit) {
-    const std::int32_t own = StringToToviUnits(unit);
-    if (!IsLength(own) && unknown.empty()) unknown = unit;
-    if (!IsLength(own) || LengthOfSize(SizeOfUnit(own)) == wanted) return false;
+  const String ofSystem = UnitOfSystem(*heights);
+  const auto isOther = [&](const String& own) {
+    const String& unit = ofSystem.empty() ? own : ofSystem;
+    const std::int32_t code = StringToToviUnits(unit);
+    if (!IsLength(code) && unknown.empty()) unknown = unit;
+    if (!IsLength(code) || LengthOfSize(SizeOfUnit(code)) == wanted) return false;
     stated = unit;
     return true;
   };
@@ -57,8 +71,10 @@ HRESULT Convert(const Binding& binding, const char16_t* argument, double metresP
           stated, SymbolOfUnit(wanted), fitting, chosen));
     return S_OK;
   }
-  if (const HRESULT result =
-          ApplyFunction({u"UnitConversionFunction", {{u"Raster", heights}, {u"ToUnit", wanted}}}, out);
+  if (const HRESULT result = ApplyFunction(
+          {u"UnitConversionFunction",
+           {{u"Raster", heights}, {u"FromUnit", ofSystem.empty() ? Variant() : Variant(own)}, {u"ToUnit", wanted}}},
+          out);
       Failed(result))
     return binding.Refuse(argument, result);
   return S_OK;

@@ -261,6 +261,7 @@ TEST(TerrainTest, BringsHeightsIntoTheUnitOfTheMap) {
     ExpectValues(apply(function, feet, u"foot", "EPSG:32632", foot), onMetres, 1e-4);  // of level ground, too
     const Values onFeet = apply(function, feet, nullptr, "EPSG:2222", 1);              // Arizona, in international feet
     ExpectValues(apply(function, metres, u"metre", "EPSG:2222", 1), onFeet, 1e-9);
+    ExpectValues(apply(function, metres, nullptr, "EPSG:2222+5703", 1), onFeet, 1e-9);  // whose heights are in metres
     ExpectValues(apply(function, feet, u"ft", "EPSG:4326", 1), apply(function, metres, nullptr, "EPSG:4326", 1), 1e-9);
   }
 }
