@@ -96,6 +96,12 @@ TEST(SourceTimeTest, UnderstandsUnitsAndCalendars) {
       {u"months since 2000-01-31", u"standard", 1, 36585},
       {u"months since 2001-02-01", u"", 0.5, 36923 + 14},
       {u"years since 2000-01-01", u"noleap", 2, 37257},
+      // Written dates, which cftime knows only as texts.
+      {u"day as %Y%m%d.%f", u"standard", 20200131.25, 43861.25},
+      {u"day as %Y%m%d.%f", u"360_day", 20000201, 36557},
+      {u"day as %Y%m%d.%f", u"proleptic_gregorian", 18500101, -18260},
+      {u"month as %Y%m.%f", u"", 200102.5, 36923 + 14},
+      {u"year as %Y.%f", u"noleap", 2002, 37257},
   };
   for (const auto& c : cases) {
     SourceTime axis;
@@ -159,6 +165,9 @@ TEST(SourceTimeTest, NumbersBeyondEveryCalendarAreNoTime) {
   SourceTime axis;
   ASSERT_TRUE(SourceTime::Parse(u"days since 2000-01-01", u"", axis));
   for (const double value : {9.96921e36, -1e300, std::nan("")}) EXPECT_TRUE(std::isnan(axis.ToStdTime(value)));
+  ASSERT_TRUE(SourceTime::Parse(u"day as %Y%m%d.%f", u"", axis));
+  for (const double value : {20210229.0, 20201301.0, 2020.0, 9.96921e36, -1.0, std::nan("")})
+    EXPECT_TRUE(std::isnan(axis.ToStdTime(value))) << value;
 }
 
 TEST(TimeValueTest, ReadsCompactForms) {

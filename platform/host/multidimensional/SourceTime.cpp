@@ -37,6 +37,13 @@ constexpr PartOfMillisecond shortUnits[] = {
     {u"ns", 1e-6}, {u"nanosec", 1e-6},  {u"nanosecs", 1e-6},  {u"nanosecond", 1e-6},  {u"nanoseconds", 1e-6},
 };
 
+// Units of numbers that are dates, and the steps that they stand for.
+constexpr std::pair<TextView, TextView> writtenDates[] = {
+    {u"day as %Y%m%d.%f", u"days since 0-1-1"},
+    {u"month as %Y%m.%f", u"months since 0-1-1"},
+    {u"year as %Y.%f", u"years since 0-1-1"},
+};
+
 // "1800-1-1 00:00:0.0 +1:00", also "… UTC": what stands behind the day, in milliseconds.
 bool ParseClock(TextView text, std::int64_t& out) {
   const std::vector<String> parts = Split(text, u" ");
@@ -141,7 +148,7 @@ double DaysIn(toviTimeUnits unit) {
 }
 
 bool SourceTime::LooksLikeTime(TextView unit) {
-  return FindNoCase(unit, u" since ") >= 0 || EqualNoCase(Trim(unit), unitOfGrib);
+  return FindNoCase(unit, u" since ") >= 0 || FindNoCase(unit, u" as %Y") >= 0 || EqualNoCase(Trim(unit), unitOfGrib);
 }
 
 // ---- the calendars' own day numbers
@@ -209,6 +216,12 @@ bool SourceTime::Parse(TextView unit, TextView calendar, SourceTime& out) {
       {u"360_day", Calendar::Days360},
       {u"none", Calendar::Standard},
   };
+  for (const auto& [written, steps] : writtenDates)
+    if (EqualNoCase(Trim(unit), written)) {
+      const bool isKnown = Parse(steps, calendar, out);
+      if (isKnown) out.m_isWritten = true;
+      return isKnown;
+    }
   SourceTime parsed;
   if (EqualNoCase(Trim(unit), unitOfGrib)) {
     parsed.m_unit = toviTimeSeconds;
@@ -283,9 +296,34 @@ SourceTime::Moment SourceTime::After(double value) const {
   return from + std::llround((value - whole) * static_cast<double>(next - from));
 }
 
+double SourceTime::StepsTo(double writtenDate) const {
+  if (m_unit == toviTimeYears) return writtenDate;
+  const double whole = std::floor(writtenDate);
+  if (!(whole > 0 && whole < 1e8)) return std::nan("");
+  const bool isMonth = m_unit == toviTimeMonths;
+  const std::int64_t digits = static_cast<std::int64_t>(whole) * (isMonth ? 100 : 1) + (isMonth ? 1 : 0);
+  const Date date{digits / 10000, static_cast<unsigned>(digits / 100 % 100), static_cast<unsigned>(digits % 100)};
+  if (date.month < 1 || date.month > 12 || date.day < 1 || date.day > LengthOf(date.year, date.month))
+    return std::nan("");
+  const std::int64_t steps = isMonth ? date.year * 12 + date.month - 1 : DayNumber(date) - DayNumber(m_date);
+  return static_cast<double>(steps) + (writtenDate - whole);
+}
+
+double SourceTime::WrittenDate(double steps) const {
+  if (m_unit == toviTimeYears) return steps;
+  const double whole = std::floor(steps);
+  const auto count = static_cast<std::int64_t>(whole);
+  std::int64_t digits = count / 12 * 100 + count % 12 + 1;
+  if (m_unit == toviTimeDays) {
+    const Date date = DateOf(DayNumber(m_date) + count);
+    digits = date.year * 10000 + date.month * 100 + date.day;
+  }
+  return static_cast<double>(digits) + (steps - whole);
+}
+
 double SourceTime::ToStdTime(double value) const {
   constexpr double furthest = 4e6 * dayLength;  // some hundred centuries from the reference
-  value *= m_parts;
+  value = m_isWritten ? StepsTo(value) : value * m_parts;
   if (!(std::abs(value * tovi::LengthOf(m_unit)) < furthest)) return std::nan("");
   return TimeAt(After(value));
 }
@@ -348,14 +386,16 @@ double SourceTime::FromPeriod(const DimensionValue& period) const {
 
 double SourceTime::NumberOf(Moment moment) const {
   const std::int64_t months = MonthsOfUnit();
+  const auto written = [this](double steps) { return m_isWritten ? WrittenDate(steps) : steps; };
   if (months == 0)
-    return static_cast<double>(moment - DayNumber(m_date) * dayLength - m_milliseconds) / tovi::LengthOf(m_unit) /
-           m_parts;
+    return written(static_cast<double>(moment - DayNumber(m_date) * dayLength - m_milliseconds) /
+                   tovi::LengthOf(m_unit) / m_parts);
   const auto after = [&](double steps) { return AfterMonths(static_cast<std::int64_t>(steps) * months); };
   double whole = std::floor(static_cast<double>(moment - after(0)) / tovi::LengthOf(m_unit));  // about
   while (after(whole) > moment) --whole;
   while (after(whole + 1) <= moment) ++whole;
-  return whole + static_cast<double>(moment - after(whole)) / static_cast<double>(after(whole + 1) - after(whole));
+  const auto length = static_cast<double>(after(whole + 1) - after(whole));
+  return written(whole + static_cast<double>(moment - after(whole)) / length);
 }
 
 // ---- periods

@@ -1,4 +1,5 @@
-// Times as climate and forecast files hold them: numbers with a unit like "days since 1850-01-01" and a calendar.
+// Times as climate and forecast files hold them: numbers with a unit like "days since 1850-01-01" and a calendar, or
+// written dates, like 18500131.5 with the unit "day as %Y%m%d.%f".
 #pragma once
 
 #include <optional>
@@ -26,7 +27,7 @@ class SourceTime {
   static SourceTime CalendarOf(const CubeDimension& dimension);
   // False for a unit that is no time since a date, and for an unknown calendar: then the numbers stay what they are.
   static bool Parse(TextView unit, TextView calendar, SourceTime& out);
-  // Whether the unit looks like one of time ("… since …"), so that a failure to parse it is worth telling.
+  // Whether the unit looks like one of time ("… since …", "… as %Y…"), so that a failure to parse it is worth telling.
   static bool LooksLikeTime(TextView unit);
 
   // The same date of ours; NaN for what no calendar reaches. A day that our month lacks is its last millisecond, and
@@ -74,10 +75,13 @@ class SourceTime {
   Moment LastMomentUpTo(double time) const;
   Moment MiddleOf(const DimensionValue& period) const;
   double NumberOf(Moment moment) const;
+  double StepsTo(double writtenDate) const;  // from the reference; NaN for a date that the calendar lacks
+  double WrittenDate(double steps) const;
 
   Calendar m_calendar = Calendar::Proleptic;
   toviTimeUnits m_unit = toviTimeDays;
-  double m_parts = 1;  // of the unit that one step is: nanoseconds are parts of a millisecond
+  bool m_isWritten = false;  // numbers are dates, not steps
+  double m_parts = 1;        // of the unit that one step is: nanoseconds are parts of a millisecond
   Date m_date{1970, 1, 1};
   std::int64_t m_milliseconds = 0;  // of the reference's day
 };
