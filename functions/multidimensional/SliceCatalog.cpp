@@ -58,6 +58,8 @@ class CatalogBuilder {
   HRESULT AddFile(const String& path);
   // Files of one date each are a series, although none has a dimension of time.
   HRESULT DateItems();
+  // Refuses files of which nothing would show, and tells of slices that others hide.
+  HRESULT FindHidden();
   void Finish(SliceCatalog& out);
 
  private:
@@ -104,6 +106,7 @@ class CatalogBuilder {
   std::map<String, std::vector<VariablePacking>> m_packings;  // of each file that has the variable
   std::map<String, Cells> m_cells;                            // by their variables
   std::map<String, Unit> m_units;                             // by their variables
+  std::vector<String> m_warnings;
   IrregularMap m_isIrregular;
   ComPtr<ISpatialReference> m_reference;  // of the footprints
   rstPixelType m_type = rstUnknown;
@@ -209,6 +212,10 @@ HRESULT CatalogBuilder::AddFile(const String& path) {
   return S_OK;
 }
 
+constexpr const char16_t* howToJoinFiles =
+    u"Functions that take lists of rasters take such files, each as a raster of its own. MosaicRasters makes their "
+    u"mean with MosaicType=Mean.";
+
 HRESULT CatalogBuilder::DateItems() {
   for (CubeVariable& variable : m_cube.variables) {
     if (variable.Find(c_name_StdTime)) continue;
@@ -229,16 +236,56 @@ HRESULT CatalogBuilder::DateItems() {
     for (const Item* item : items) times.push_back({item->time, item->time});
     const bool areDated = std::ranges::none_of(items, [](const Item* item) { return std::isnan(item->time); });
     if (!areDated || above->time == below->time)
-      return ChainError(E_INVALIDARG, {}, {},
-                        FormatString(u"%s and %s show %s at the same place, and %s. Functions that take lists of "
-                                     u"rasters take such files, each as a raster of its own.",
-                                     above->path.file, below->path.file, variable.name,
-                                     areDated ? u"at the same time" : u"not all files say when"));
+      return ChainError(
+          E_INVALIDARG, {}, {},
+          FormatString(u"%s and %s show %s at the same place, and %s. ", above->path.file, below->path.file,
+                       variable.name, areDated ? u"at the same time" : u"not all files say when") +
+              howToJoinFiles);
     SortValues(times);
     CubeDimension time{c_name_StdTime};
     time.PutValues(std::move(times));
     variable.Add(std::move(time));
     for (Item* item : items) item->dimensions.emplace_back(c_name_StdTime, DimensionValue{item->time, item->time});
+  }
+  return S_OK;
+}
+
+HRESULT CatalogBuilder::FindHidden() {
+  struct OfFile {
+    std::int32_t count = 0, hidden = 0;
+    const Item *above = nullptr, *below = nullptr;  // the first slice that another file hides
+  };
+  std::map<std::pair<String, std::vector<double>>, std::vector<const Item*>> known;  // by variable and place in time
+  std::map<String, OfFile> files;
+  for (const Item& item : m_items) {
+    OfFile& file = files[item.path.file];
+    ++file.count;
+    std::vector<double> place;
+    bool hasTime = false;
+    for (const auto& [name, value] : item.dimensions) {
+      place.insert(place.end(), {value.start, value.end, 1.0 * value.twin});
+      hasTime = hasTime || name == c_name_StdTime;
+    }
+    // What lasts is the same in each file, and the cells of a swath fill little of the rectangle around them.
+    if (!hasTime || item.raster) continue;
+    std::vector<const Item*>& others = known[{item.variable, std::move(place)}];
+    const auto above = std::ranges::find_if(others, [&](const Item* other) {
+      return other->path.file != item.path.file && ShowSamePlace(other->extent, item.extent);
+    });
+    if (above == others.end()) {
+      others.push_back(&item);
+      continue;
+    }
+    ++file.hidden;
+    if (file.hidden == 1) file.above = *above;
+    if (file.hidden == 1) file.below = &item;
+  }
+  for (const auto& [path, file] : files) {
+    if (file.hidden == 0) continue;
+    const String places = FormatString(u"%s and %s show %s at the same place, and at the same time",
+                                       file.above->path.file, path, file.below->variable);
+    if (file.hidden == file.count) return ChainError(E_INVALIDARG, {}, {}, places + u". " + howToJoinFiles);
+    m_warnings.push_back(places + FormatString(u". Slices of the second that do not show: %d.", file.hidden));
   }
   return S_OK;
 }
@@ -298,6 +345,7 @@ void CatalogBuilder::Finish(SliceCatalog& out) {
     for (Item& item : m_items) item.path.isUnpacked = item.path.isUnpacked || item.variable == variable;
   }
   out.m_fields = MakeCatalogFields();
+  out.m_warnings = std::move(m_warnings);
   for (const Item& item : m_items) {
     out.m_rows.emplace(std::ssize(out.m_rows) + 1, std::make_shared<const RowValues>(ValuesOf(item, *out.m_fields)));
     out.m_places.push_back(item.place);
@@ -327,6 +375,7 @@ HRESULT SliceCatalog::Build(const CatalogSources& sources, std::shared_ptr<const
   CatalogBuilder builder(sources);
   for (const String& file : sources.files) RETURN_IF_FAILED(builder.AddFile(file));
   RETURN_IF_FAILED(builder.DateItems());
+  RETURN_IF_FAILED(builder.FindHidden());
   builder.Finish(*catalog);
   catalog->m_sources = sources;
   out = catalog;

@@ -398,6 +398,13 @@ def check_joined_files():
         copy_of(f"moved_year/{number}.zfr")
         np.testing.assert_array_equal(stored(f"{FOLDER}/same.nc", "heat"), np.concatenate(days), err_msg=str(number))
 
+    part("late.nc", 1, 1, "heat", "u2")
+    told = copy_of("heat1.nc;late.nc")
+    assert "heat1.nc and late.nc show heat at the same place" in told and "do not show: 1." in told, told
+    part("member.nc", 0, 1, "heat", "u2")
+    done = run("Identity", "Raster=heat1.nc;member.nc", "-o", "same.nc")
+    assert done.returncode != 0 and "MosaicType=Mean" in done.stderr, done.stderr
+
     part("finer.nc", 2, 0.5, "heat", "u2")
     part("moved.nc", 4, 1, "heat", "u2", 0.3)
     part("beside.nc", 0, 1, "heat", "u2", 6)
