@@ -5,6 +5,7 @@
 #include "platform/host/multidimensional/SliceNames.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
 #include "platform/pelmora/arguments/FunctionCall.h"
+#include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/inputs/Parts.h"
 #include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -131,6 +132,12 @@ HRESULT RasterCollectionFunction::SelectFromCatalog(const Binding& binding) {
   RETURN_IF_FAILED(QueryCollection(binding, memory.definition, m_source));
   if (const HRESULT result = SelectItems(memory.mosaicOperation, m_source); Failed(result))
     return binding.Refuse(Args::RasterCollection, result);
+  if (m_source.isMultidimensional) {  // the slices of files are unpacked, too
+    ComPtr<Raster> values = m_source.dataset->FullRaster();
+    if (const HRESULT result = OpenValues(values); Failed(result))
+      return binding.Refuse(Args::RasterCollection, result);
+    m_source.dataset = values->view.Dataset();
+  }
   m_plan.catalog = m_source.catalog;
   m_plan.items = m_source.dataset;
   return S_OK;

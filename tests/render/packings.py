@@ -82,6 +82,42 @@ def check_series():
             near(index_of(stored, f"{name}-{kind}.nc"), ndvi(expected), STEP, name, kind)
 
 
+def check_dated_values():
+    """A series of packed images has the values that were measured, as a cube has."""
+    rain = random.uniform(0, 300, (4, ROWS, COLUMNS)).round()
+    packings = (0.1, 0), (0.1, 0), (0.01, 0), (0.5, -20)
+    files = []
+    for month, (values, (scale, offset)) in enumerate(zip(rain, packings), 1):
+        files.append(write(f"rain2020{month:02}.tif", np.round((values - offset) / scale).astype("u2")))
+        data = gdal.Open(files[-1], gdal.GA_Update)
+        data.GetRasterBand(1).SetScale(scale)
+        data.GetRasterBand(1).SetOffset(offset)
+        data = None
+    subprocess.run(["gdaltindex", "rain.gpkg", *map(os.path.basename, files)], cwd=FOLDER, check=True,
+                   capture_output=True)
+    date = "CONCAT(SUBSTR(location, 5, 4), '-', SUBSTR(location, 9, 2), '-01')"
+    subprocess.run(["ogr2ogr", "months.gpkg", "rain.gpkg", "-dialect", "OGRSQL", "-sql",
+                    f"SELECT *, CAST({date} AS date) AS StdTime FROM rain"], cwd=FOLDER, check=True)
+    months = {"rasterFunction": "RasterCollection",
+              "rasterFunctionArguments": {"RasterCollection": f"{FOLDER}/months.gpkg", "Dimensions": "StdTime"}}
+    more = {"rasterFunction": "Arithmetic",
+            "rasterFunctionArguments": {"Raster": months, "Raster2": 1, "Operation": "Sum"}}
+    # One image that is given a date stays packed, and its file says how.
+    dated = {"rasterFunction": "Identity", "rasterFunctionArguments": {
+        "Raster": files[2],
+        "MultidimensionalInfo": {"variables": [{"name": "rain", "dimensions": [{"name": "StdTime", "values": [1]}]}]}}}
+    for name, chain, expected, kind in (("months", months, rain, "f"), ("more", more, rain + 1, "f"),
+                                        ("dated", dated, rain[2:3], "u")):
+        with open(f"{FOLDER}/{name}.json", "w", encoding="utf-8") as template:
+            json.dump(chain, template)
+        subprocess.run([sys.argv[1], f"{name}.json", "-o", f"{name}.nc"], cwd=FOLDER, check=True)
+        with netCDF4.Dataset(f"{FOLDER}/{name}.nc") as file:
+            found = next(v for v in file.variables.values() if v.ndim == 3)
+            assert found.dtype.kind == kind, (name, found.dtype)
+            near(np.asarray(found[:]), expected, 1e-3, name)
+            near(found.actual_range, np.array([expected.min(), expected.max()]), 1e-3, name)
+
+
 def check_cubes():
     """Each year is a file of its own, in the packing of its first image."""
     years = "2021", "2022"
@@ -265,6 +301,7 @@ def check_unstated():
 
 
 check_series()
+check_dated_values()
 check_cubes()
 check_mosaics()
 check_gaps_of_other_packings()

@@ -102,6 +102,13 @@ HRESULT Unpack(Binding& binding, Formula formula, std::int32_t outputBands, Inpu
   return S_OK;
 }
 
+HRESULT OpenValues(ComPtr<Raster>& raster) {
+  const std::vector<BandPacking> packings = PackingsOf(*raster);
+  const auto isPacked = [](const BandPacking& packing) { return packing != BandPacking(); };
+  if (std::ranges::none_of(packings, isPacked)) return S_OK;
+  return ApplyFunction({u"ReflectanceFunction", {{u"Raster", raster}, {u"Albedo", true}}}, raster);
+}
+
 void WarnOfStoredNumbers(const Binding& binding, const Raster& raster) {
   if (!PackingsOf(raster).empty()) return;  // hosts see these in the file
   const bool isOfSunlight = !IsEmpty(raster.BandProperty(c_name_ReflectanceGain, 0)) ||

@@ -14,6 +14,8 @@ enum class Formula {
 // reflectances. The output's bands then state that they are no packed numbers. Where nothing tells what whole numbers
 // stand for, they count as they are, and the user hears what to do.
 HRESULT Unpack(Binding& binding, Formula formula, std::int32_t outputBands, Input& input);
+// Replaces a raster by the values that the scale and offset of its bands lead to, where all of them state these.
+HRESULT OpenValues(ComPtr<Raster>& raster);
 
 // For users' own formulas, which get the numbers as they are.
 void WarnOfStoredNumbers(const Binding& binding, const Raster& raster);

@@ -80,10 +80,12 @@ struct Layer {
   std::optional<double> noData = {};  // stated in the file
   double gap = 0;                     // what invalid pixels are written as
   bool hasGaps = false;
-  bool isAmbiguous = false;  // a valid pixel has the number of the gaps
+  bool isAmbiguous = false;      // a valid pixel has the number of the gaps
+  double scale = 1, offset = 0;  // that lead from the numbers to what was measured
   Tally tally = {};
   std::shared_ptr<GDALMDArray> array = {};
 
+  bool IsPacked() const { return scale != 1 || offset != 0; }
   bool IsMistakable() const { return isAmbiguous && (hasGaps || noData); }
 };
 
@@ -115,12 +117,26 @@ Layer LayerOf(const Raster& raster, const CubeVariable& variable, const PixelWin
   return layer;
 }
 
+// The file has one scale and offset for all bands of a variable.
+void TakePacking(Layer& layer) {
+  const auto of = [&](const char16_t* name, std::int32_t band) { return layer.source->BandProperty(name, band); };
+  const Variant scale = of(c_name_ValueScale, 0), offset = of(c_name_ValueOffset, 0);
+  for (std::int32_t band = 0; band < layer.source->BandCount(); ++band)
+    if (IsEmpty(scale) || To<double>(of(c_name_ValueScale, band)) != To<double>(scale) ||
+        To<double>(of(c_name_ValueOffset, band)) != To<double>(offset))
+      return;
+  layer.scale = To<double>(scale);
+  layer.offset = To<double>(offset);
+}
+
 class CubeWriter {
  public:
   CubeWriter(const Raster& raster, const CubeInfo& cube, Gaps gaps, const PixelWindow& window, const fs::path& file)
       : m_cube(cube), m_file(file) {
     for (const CubeVariable& variable : cube.variables) m_layers.push_back(LayerOf(raster, variable, window, gaps));
     TakeRoom();  // there is none: better not begin
+    // A raster of several variables states the packing of one.
+    if (m_layers.size() == 1) TakePacking(m_layers[0]);
     GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName("netCDF");
     const char* const options[] = {"FORMAT=NC4", nullptr};
     if (driver) m_dataset.reset(driver->CreateMultiDimensional(file.c_str(), nullptr, options));
@@ -206,10 +222,11 @@ class CubeWriter {
         if (const auto attribute = layer.array->CreateAttribute("missing_value", {}, layer.array->GetDataType()))
           attribute->Write(layer.gap);
       paths.push_back(layer.array->GetFullName());
-      const double range[] = {layer.tally.Range().low, layer.tally.Range().high};
+      const auto [low, high] = layer.tally.Range();
+      const double range[] = {low * layer.scale + layer.offset, high * layer.scale + layer.offset};
+      const auto type = layer.IsPacked() ? GDALExtendedDataType::Create(GDT_Float64) : layer.array->GetDataType();
       if (layer.tally.Count() > 0)
-        if (const auto attribute = layer.array->CreateAttribute("actual_range", {2}, layer.array->GetDataType()))
-          attribute->Write(range, 2);
+        if (const auto attribute = layer.array->CreateAttribute("actual_range", {2}, type)) attribute->Write(range, 2);
       layer.array = nullptr;
     }
     m_dimensions.clear();
@@ -281,6 +298,7 @@ class CubeWriter {
     }
     for (const auto& [name, values] : PixelFactsOfBands(raster)) {
       if (name == c_name_Wavelength && values.size() > 1) continue;  // the bands' dimension has them
+      if (m_layers.front().IsPacked() && (name == c_name_ValueScale || name == c_name_ValueOffset)) continue;
       std::vector<double> numbers;
       CPLStringList texts;
       for (const Variant& value : values) {
@@ -472,6 +490,7 @@ class CubeWriter {
     const Array array = CreateArray(FileNameOf(variable.name), dimensions, StoredType(layer.type));
     if (const OGRSpatialReference* const system = OgrReference(layer.grid.reference)) array->SetSpatialRef(system);
     if (layer.noData) array->SetNoDataValue(*layer.noData);
+    if (layer.IsPacked() && !(array->SetScale(layer.scale) && array->SetOffset(layer.offset))) Fail();
     if (const String unit = variable.properties.Text(c_name_MdInfo_Variable_Unit); !unit.empty())
       array->SetUnit(ToUtf8(UnitInFiles(unit)));
     const ComPtr<IPropertySet> attributes = MakePropertySet();
