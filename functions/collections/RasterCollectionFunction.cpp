@@ -23,6 +23,19 @@ WKSEnvelope StartAtCell(const WKSEnvelope& items, const WKSEnvelope& cutOut, Poi
   return {items.xmin + left * cell.x, cutOut.ymin, cutOut.xmax, items.ymax - top * cell.y};
 }
 
+// Months differ too little in length to be told of.
+bool JoinsUnevenLayers(const CubeInfo& cube, const CubeInfo& joined, const String& name) {
+  const auto isUneven = [&](const CubeVariable& variable) {
+    const CubeDimension *const layers = variable.Find(name), *const after = joined.Find(variable.name)->Find(name);
+    if (!layers || layers->IsTime() || !layers->HasRanges() || after->values.size() == layers->values.size())
+      return false;
+    const auto thickness = [](const DimensionValue& layer) { return layer.end - layer.start; };
+    const auto [thinnest, thickest] = std::ranges::minmax_element(layers->values, {}, thickness);
+    return thickness(*thickest) > 1.1 * thickness(*thinnest);
+  };
+  return std::ranges::any_of(cube.variables, isUneven);
+}
+
 }  // namespace
 
 // ---- Bind
@@ -260,6 +273,14 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
             u"year. For steps up to 0, give a minimum, too.";
       return binding.Refuse(Args::AggregationDefinition, result, reason);
     }
+    if (how.interval > 0 && how.minimum > how.maximum)
+      return binding.Refuse(
+          Args::AggregationDefinition, E_INVALIDARG,
+          u"The maximum lies before the minimum. \"maximum\": 0 stands for times that come back every "
+          u"year or day, and excludes a minimum.");
+    if (JoinsUnevenLayers(info->cube, aggregated, how.dimension))
+      binding.Warn(u"The layers along " + how.dimension +
+                   u" are not equally thick, but each counts the same where several are joined.");
     m_plan.output = std::make_shared<const CubeInfo>(std::move(aggregated));
   } else {
     m_plan.output = std::make_shared<const CubeInfo>(info->cube);

@@ -239,6 +239,37 @@ TEST(RasterCollectionTest, RefusesWhatMeansNothingTogether) {
                 E_INVALIDARG, u"AggregationFunction: It is missing.");
   ExpectRefusal({{u"RasterCollection", series}, {u"AggregationFunction", largest}, {u"ItemFunction", sinceBefore}},
                 E_INVALIDARG, u"ItemFunction: It names slices by their distance");
+  ExpectRefusal({{u"RasterCollection", series},
+                 {u"AggregationFunction", largest},
+                 {u"AggregationDefinition",
+                  uR"({"dimension": "StdTime", "intervalUnits": "months", "intervalValue": 3,
+                                                 "minimum": "1999-12-01", "maximum": 0})"}},
+                E_INVALIDARG, u"AggregationDefinition: The maximum lies before the minimum.");
+}
+
+// A mean of the soil down to a depth would need them as weights.
+TEST(RasterCollectionTest, TellsOfLayersOfDifferentThickness) {
+  const auto layer = MakeRaster({.columns = 1, .rows = 1, .bands = {{1}}});
+  const struct {
+    std::vector<DimensionValue> depths;
+    double interval;
+    std::size_t warnings;
+  } cases[] = {
+      {{{0, 5}, {5, 15}, {15, 30}}, 30, 1},
+      {{{0, 5}, {5, 15}, {15, 30}}, 5, 0},  // each stays alone
+      {{{0, 10}, {10, 20}, {20, 30}}, 30, 0},
+      {{{0, 0}, {5, 5}, {15, 15}}, 30, 0},
+  };
+  for (const auto& [depths, interval, warnings] : cases) {
+    const CubeInfo soil{.variables = {{u"sand", {{u"depth", depths}}}}};
+    const auto function = CreateFunction("RasterCollectionFunction");
+    const Named arguments{
+        {u"RasterCollection", ValueOf(MakeCube({layer, layer, layer}, soil))},
+        {u"AggregationFunction", largest},
+        {u"AggregationDefinition", FormatString(uR"({"dimension": "depth", "intervalValue": %g})", interval)}};
+    ASSERT_EQ(function->Bind(CreateArguments("RasterCollectionFunction", arguments)), S_OK) << ToUtf8(ErrorText());
+    EXPECT_EQ(function.Query<BasicFunction>()->Warnings().size(), warnings) << depths[1].end << " " << interval;
+  }
 }
 
 TEST(RasterCollectionTest, RefusesIntervalsOfNoKnownUnit) {
