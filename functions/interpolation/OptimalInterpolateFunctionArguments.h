@@ -13,7 +13,7 @@ struct IOptimalInterpolateFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "27D01FB3-C3C8-44AC-A90E-1E942DE3422F"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"The raster that the observations correct.")
   ARGUMENT_ROW(ITable*, PointFeatureClass, .alias = u"Table", .resolves = false, .need = Need::Always,
-               .help = u"The observations, a file of points.")
+               .help = u"The observations, a file of points. Each counts at the centre of its cell.")
   ARGUMENT_GET(IUnknown*, get_PointFeatureClass, PointFeatureClass)
   ARGUMENT_PUT(IUnknown*, put_PointFeatureClass, PointFeatureClass)
   ARGUMENT(String, ValueField, .need = Need::Depends,

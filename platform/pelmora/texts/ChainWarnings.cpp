@@ -98,8 +98,8 @@ void WarnOfPackedValues(const Steps& steps) {
       const Packing packing = PackingOf(*stored);  // that of the chain may be another file's
       Warn(ToUtf8(stored->About().path + u" holds packed values (scale " + NumberToText(packing.scale) + u", offset " +
                   NumberToText(packing.offset) +
-                  u"), and functions compute on the stored numbers. The function Reflectance unpacks them, with "
-                  u"Albedo=true."));
+                  u"), and functions compute on the stored numbers. The function Reflectance unpacks any, "
+                  u"heights and decibels as well, with Albedo=true."));
     }
   }
 }
