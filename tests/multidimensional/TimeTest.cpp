@@ -96,12 +96,6 @@ TEST(SourceTimeTest, UnderstandsUnitsAndCalendars) {
       {u"months since 2000-01-31", u"standard", 1, 36585},
       {u"months since 2001-02-01", u"", 0.5, 36923 + 14},
       {u"years since 2000-01-01", u"noleap", 2, 37257},
-      // Written dates, which cftime knows only as texts.
-      {u"day as %Y%m%d.%f", u"standard", 20200131.25, 43861.25},
-      {u"day as %Y%m%d.%f", u"360_day", 20000201, 36557},
-      {u"day as %Y%m%d.%f", u"proleptic_gregorian", 18500101, -18260},
-      {u"month as %Y%m.%f", u"", 200102.5, 36923 + 14},
-      {u"year as %Y.%f", u"noleap", 2002, 37257},
   };
   for (const auto& c : cases) {
     SourceTime axis;
@@ -159,6 +153,27 @@ TEST(SourceTimeTest, DatesAreThoseOfTheCalendar) {
   double start = 0, end = 0;
   for (const char16_t* wrong : {u"2000-01-31", u"2000-13", u"2000-00-10", u"", u"5"})
     EXPECT_EQ(axis.FromText(wrong, start, end), E_INVALIDARG) << ToUtf8(wrong);
+}
+
+// Numbers that are dates; their times are those of "days since …" above.
+TEST(SourceTimeTest, ReadsWrittenDates) {
+  const struct {
+    const char16_t *unit, *calendar;
+    double value, time;
+  } cases[] = {
+      {u"day as %Y%m%d.%f", u"standard", 20200131.25, 43861.25},
+      {u"day as %Y%m%d.%f", u"360_day", 20000201, 36557},
+      {u"day as %Y%m%d.%f", u"proleptic_gregorian", 18500101, -18260},
+      {u"month as %Y%m.%f", u"", 200102.5, 36923 + 14},
+      {u"year as %Y.%f", u"noleap", 2002, 37257},
+  };
+  for (const auto& c : cases) {
+    SourceTime written, steps;
+    ASSERT_TRUE(SourceTime::Parse(c.unit, c.calendar, written)) << ToUtf8(c.unit);
+    EXPECT_NEAR(written.ToStdTime(c.value), c.time, 1e-8) << ToUtf8(c.unit) << " " << ToUtf8(c.calendar);
+    ASSERT_TRUE(SourceTime::Parse(SourceTime::UnitOfSteps(c.unit), c.calendar, steps));
+    EXPECT_NEAR(steps.ToStdTime(written.FromStdTime(c.time)), c.time, 1e-8) << ToUtf8(c.unit);
+  }
 }
 
 TEST(SourceTimeTest, NumbersBeyondEveryCalendarAreNoTime) {

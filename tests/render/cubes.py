@@ -616,6 +616,18 @@ def check_calendars():
                 assert dates_of(file, "when")[:2] == ["2000-01-01 00:00:00", "2000-02-01 00:00:00"]
 
 
+def check_written_dates():
+    """Numbers that are dates become steps, which all programs read; where nobody says that they are, users are told."""
+    numbers = np.arange(3 * 48, dtype="f4").reshape(3, 6, 8)
+    for unit, isKnown in ("day as %Y%m%d.%f", True), ("YYYYMMDD", False):
+        path = cube("dates.nc", {"time": ([19991231.25, 20000131.5, 20000301], {"units": unit, "standard_name": "time"}),
+                                 "lat": LATITUDES, "lon": LONGITUDES}, {"rain": (("time", "lat", "lon"), numbers, {})})
+        assert ("times along time cannot be understood" in copy_of(path)) != isKnown
+        if isKnown:
+            with netCDF4.Dataset(f"{FOLDER}/same.nc") as copy:
+                assert dates_of(copy, "time") == ["1999-12-31 06:00:00", "2000-01-31 12:00:00", "2000-03-01 00:00:00"]
+
+
 MEAN = {"rasterFunction": "MosaicRasters", "rasterFunctionArguments": {"Rasters": "$$", "MosaicType": "Mean"}}
 
 
@@ -921,6 +933,7 @@ check_joined_files()
 check_slices_at_the_same_place()
 check_slices_that_nobody_wrote()
 check_calendars()
+check_written_dates()
 check_periods_of_calendars()
 check_mean_day()
 check_times_of_grib()

@@ -39,9 +39,9 @@ constexpr PartOfMillisecond shortUnits[] = {
 
 // Units of numbers that are dates, and the steps that they stand for.
 constexpr std::pair<TextView, TextView> writtenDates[] = {
-    {u"day as %Y%m%d.%f", u"days since 0-1-1"},
-    {u"month as %Y%m.%f", u"months since 0-1-1"},
-    {u"year as %Y.%f", u"years since 0-1-1"},
+    {u"day as %Y%m%d.%f", u"days since 1970-01-01"},
+    {u"month as %Y%m.%f", u"months since 1970-01-01"},
+    {u"year as %Y.%f", u"years since 1970-01-01"},
 };
 
 // "1800-1-1 00:00:0.0 +1:00", also "… UTC": what stands behind the day, in milliseconds.
@@ -151,6 +151,12 @@ bool SourceTime::LooksLikeTime(TextView unit) {
   return FindNoCase(unit, u" since ") >= 0 || FindNoCase(unit, u" as %Y") >= 0 || EqualNoCase(Trim(unit), unitOfGrib);
 }
 
+TextView SourceTime::UnitOfSteps(TextView unit) {
+  for (const auto& [written, steps] : writtenDates)
+    if (EqualNoCase(Trim(unit), written)) return steps;
+  return unit;
+}
+
 // ---- the calendars' own day numbers
 
 std::int64_t SourceTime::DayLengthOfYear() const {
@@ -216,12 +222,11 @@ bool SourceTime::Parse(TextView unit, TextView calendar, SourceTime& out) {
       {u"360_day", Calendar::Days360},
       {u"none", Calendar::Standard},
   };
-  for (const auto& [written, steps] : writtenDates)
-    if (EqualNoCase(Trim(unit), written)) {
-      const bool isKnown = Parse(steps, calendar, out);
-      if (isKnown) out.m_isWritten = true;
-      return isKnown;
-    }
+  if (const TextView steps = UnitOfSteps(unit); steps != unit) {
+    const bool isKnown = Parse(steps, calendar, out);
+    if (isKnown) out.m_isWritten = true;
+    return isKnown;
+  }
   SourceTime parsed;
   if (EqualNoCase(Trim(unit), unitOfGrib)) {
     parsed.m_unit = toviTimeSeconds;
@@ -297,7 +302,7 @@ SourceTime::Moment SourceTime::After(double value) const {
 }
 
 double SourceTime::StepsTo(double writtenDate) const {
-  if (m_unit == toviTimeYears) return writtenDate;
+  if (m_unit == toviTimeYears) return writtenDate - static_cast<double>(m_date.year);
   const double whole = std::floor(writtenDate);
   if (!(whole > 0 && whole < 1e8)) return std::nan("");
   const bool isMonth = m_unit == toviTimeMonths;
@@ -305,20 +310,9 @@ double SourceTime::StepsTo(double writtenDate) const {
   const Date date{digits / 10000, static_cast<unsigned>(digits / 100 % 100), static_cast<unsigned>(digits % 100)};
   if (date.month < 1 || date.month > 12 || date.day < 1 || date.day > LengthOf(date.year, date.month))
     return std::nan("");
-  const std::int64_t steps = isMonth ? date.year * 12 + date.month - 1 : DayNumber(date) - DayNumber(m_date);
+  const std::int64_t steps =
+      isMonth ? (date.year - m_date.year) * 12 + date.month - 1 : DayNumber(date) - DayNumber(m_date);
   return static_cast<double>(steps) + (writtenDate - whole);
-}
-
-double SourceTime::WrittenDate(double steps) const {
-  if (m_unit == toviTimeYears) return steps;
-  const double whole = std::floor(steps);
-  const auto count = static_cast<std::int64_t>(whole);
-  std::int64_t digits = count / 12 * 100 + count % 12 + 1;
-  if (m_unit == toviTimeDays) {
-    const Date date = DateOf(DayNumber(m_date) + count);
-    digits = date.year * 10000 + date.month * 100 + date.day;
-  }
-  return static_cast<double>(digits) + (steps - whole);
 }
 
 double SourceTime::ToStdTime(double value) const {
@@ -386,16 +380,14 @@ double SourceTime::FromPeriod(const DimensionValue& period) const {
 
 double SourceTime::NumberOf(Moment moment) const {
   const std::int64_t months = MonthsOfUnit();
-  const auto written = [this](double steps) { return m_isWritten ? WrittenDate(steps) : steps; };
   if (months == 0)
-    return written(static_cast<double>(moment - DayNumber(m_date) * dayLength - m_milliseconds) /
-                   tovi::LengthOf(m_unit) / m_parts);
+    return static_cast<double>(moment - DayNumber(m_date) * dayLength - m_milliseconds) / tovi::LengthOf(m_unit) /
+           m_parts;
   const auto after = [&](double steps) { return AfterMonths(static_cast<std::int64_t>(steps) * months); };
   double whole = std::floor(static_cast<double>(moment - after(0)) / tovi::LengthOf(m_unit));  // about
   while (after(whole) > moment) --whole;
   while (after(whole + 1) <= moment) ++whole;
-  const auto length = static_cast<double>(after(whole + 1) - after(whole));
-  return written(whole + static_cast<double>(moment - after(whole)) / length);
+  return whole + static_cast<double>(moment - after(whole)) / static_cast<double>(after(whole + 1) - after(whole));
 }
 
 // ---- periods

@@ -29,11 +29,13 @@ class SourceTime {
   static bool Parse(TextView unit, TextView calendar, SourceTime& out);
   // Whether the unit looks like one of time ("… since …", "… as %Y…"), so that a failure to parse it is worth telling.
   static bool LooksLikeTime(TextView unit);
+  // Few programs know units of written dates. That of the steps which say the same; any other as it is.
+  static TextView UnitOfSteps(TextView unit);
 
   // The same date of ours; NaN for what no calendar reaches. A day that our month lacks is its last millisecond, and
   // months that all have 30 days are stretched over ours.
   double ToStdTime(double value) const;
-  // The number that means this time; NaN for a date that the calendar lacks.
+  // The number that means this time, in steps; NaN for a date that the calendar lacks.
   double FromStdTime(double time) const;
   // Where a file puts a period: at the centre that its source gave it, else in its middle.
   double FromPeriod(const DimensionValue& period) const;
@@ -76,7 +78,6 @@ class SourceTime {
   Moment MiddleOf(const DimensionValue& period) const;
   double NumberOf(Moment moment) const;
   double StepsTo(double writtenDate) const;  // from the reference; NaN for a date that the calendar lacks
-  double WrittenDate(double steps) const;
 
   Calendar m_calendar = Calendar::Proleptic;
   toviTimeUnits m_unit = toviTimeDays;

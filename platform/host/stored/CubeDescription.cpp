@@ -793,6 +793,7 @@ class Describer {
       if (!isWhole) values = std::move(counted);
       if (isTime && isWhole) {
         dimension.name = u"StdTime";
+        dimension.properties.Put(c_name_MdInfo_Dimension_Unit, Variant(SourceTime::UnitOfSteps(unit)));
         if (ownName != dimension.name) dimension.properties.Put(c_name_MdInfo_Dimension_Alias, Variant(ownName));
       }
     }

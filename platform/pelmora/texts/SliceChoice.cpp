@@ -4,6 +4,7 @@
 #include <set>
 
 #include "platform/host/geometry/CommonCells.h"
+#include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/multidimensional/SourceTime.h"
 #include "platform/host/rasters/VariableRasters.h"
 #include "platform/host/stored/CubeFile.h"
@@ -143,7 +144,8 @@ void WarnOfUnknownTimes(const String& path, BasicRasterDataset& input) {
       const String calendar = dimension.properties.Text(u"calendar");
       SourceTime scale;
       const bool isKnown = SourceTime::Parse(unit, calendar, scale);
-      if (dimension.IsTime() || !SourceTime::LooksLikeTime(unit) || (isKnown && variable.Find(c_name_StdTime)) ||
+      const bool isTime = SourceTime::LooksLikeTime(unit) || dimension.properties.Text(u"standard_name") == u"time";
+      if (AsSeasons(dimension).IsTime() || !isTime || (isKnown && variable.Find(c_name_StdTime)) ||
           !told.insert(dimension.name).second)
         continue;
       if (isKnown) {
