@@ -81,7 +81,8 @@ void ReadSurfaceBands(GDALDataset& dataset, const std::string& image, ProductFac
     String name = FromUtf8(band.GetDescription());
     if (name.empty() && dataset.GetRasterCount() == 1) name = FromUtf8(CPLGetBasename(image.c_str()));
     const String temperature = numberBehind(name, u"ST_B"), reflectance = numberBehind(name, u"SR_B");
-    if (band.GetRasterDataType() != GDT_UInt16 || (temperature + reflectance).empty()) continue;
+    const GDALDataType type = band.GetRasterDataType();
+    if ((type != GDT_UInt16 && type != GDT_Int16) || (temperature + reflectance).empty()) continue;
     const auto index = static_cast<std::size_t>(i);
     if (facts.bands.size() <= index) facts.bands.resize(index + 1);
     NamedValues& values = facts.bands[index];
