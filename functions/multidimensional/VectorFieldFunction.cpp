@@ -113,6 +113,10 @@ HRESULT VectorFieldFunction::Bind(Binding& binding) {
   if (takesDirections) m_both.UseOwnSettings({.doubtful = DoubtfulNumbers::AllCodes});
   if (takesDirections && StringToToviUnits(UnitOfBand(*m_second.raster, 0)) == toviRadians)
     binding.Warn(u"Raster2 states its directions in radians, which count as degrees. Times 57.29578 they are such.");
+  if (const ComPtr<MultidimensionalInfo> named = takesDirections ? m_second.raster->Slices() : nullptr;
+      named && named->cube.variables.front().properties.Text(u"standard_name").find(u"from_direction") != String::npos)
+    binding.Warn(
+        u"Raster2 states from where its vectors come, and counts as where they go. Times -1, their parts point there.");
   binding.NameBands(isUV ? std::vector<String>{c_value_Vector_U, c_value_Vector_V}
                          : std::vector<String>{c_value_Vector_Magnitude, c_value_Vector_Direction});
   binding.DefineKeyProperty(c_name_DataType, Variant(outputType));

@@ -496,14 +496,14 @@ class CubeWriter {
     const ComPtr<IPropertySet> attributes = MakePropertySet();
     for (const auto& [name, value] : ValuesOf(variable.properties.Set())) {
       // What the source of a single variable has said is written as far as the raster still says it.
-      if (m_layers.size() > 1 || !IsPixelFactOfBand(name)) attributes->SetProperty(name.c_str(), value);
+      const bool isKind = EqualNoCase(name, c_name_HasMeans);  // the raster knows its own
+      if (!isKind && (m_layers.size() > 1 || !IsPixelFactOfBand(name))) attributes->SetProperty(name.c_str(), value);
     }
     PutAttributes(attributes, *array);
     const std::vector<NumberKind> kinds = layer.source->view.Kinds();
     const NumberKind undescribed = KindOfUndescribed(layer.source->BandCount(), layer.type);
     const bool hasFlags = !IsEmpty(variable.properties.Get(u"flag_values"));  // which may have named missing pixels
-    if ((hasFlags || std::ranges::any_of(kinds, [=](NumberKind kind) { return kind != undescribed; })) &&
-        IsEmpty(variable.properties.Get(c_name_HasMeans)))
+    if (hasFlags || std::ranges::any_of(kinds, [=](NumberKind kind) { return kind != undescribed; }))
       PutText(*array, ToUtf8(c_name_HasMeans).c_str(), ToUtf8(NoteOf(kinds)).c_str());
     if (layer.type == rstF64 && holdsSingles(*layer.source))
       PutText(*array, ToUtf8(precisionNote).c_str(), std::to_string(bitsOfSingles));
