@@ -10,6 +10,7 @@
 #include "apps/render/Inputs.h"
 #include "apps/render/PixelTypes.h"
 #include "platform/host/rasters/Workspace.h"
+#include "platform/pelmora/chains/Members.h"
 #include "platform/pelmora/texts/Complaints.h"
 #include "platform/pelmora/texts/SliceChoice.h"
 #include "platform/pelmora/writing/CubeWriter.h"
@@ -116,10 +117,25 @@ void WarnOfAveragedClasses(const AveragedNumbers& averaged) {
        "as nothing in the file says what they are. --resampling Nearest keeps them.");
 }
 
+void WarnOfLargerWindows(const Settings& settings, BasicRasterDataset& dataset, const Raster& view) {
+  if (settings.width == 0 || !(view.view.grid.CellWidth() > dataset.About().native.CellWidth())) return;
+  bool hasWindows = false;
+  const auto look = [&](BasicRasterDataset& function) {
+    hasWindows = hasWindows || function.About().cells == Cells::OfDistantReader;
+    return S_OK;
+  };
+  look(dataset);
+  if (Succeeded(ForeachDataset(dataset.Identity(), Members::Functions, look)) && hasWindows)
+    Warn(
+        "Windows and slopes look at the larger cells that --size makes, which are flatter. Resample with an "
+        "OutputCellsize takes the results on the raster's own cells.");
+}
+
 void SaveView(const Settings& settings, BasicRasterDataset& dataset) {
   const bool wantsFeatures = AsksForFeatures(settings, dataset);
   if (!wantsFeatures) WarnOfMissingShapes(settings, dataset);
   const ComPtr<Raster> raster = ChooseView(settings, dataset);
+  WarnOfLargerWindows(settings, dataset, *raster);
   const std::vector<String> inputFiles = CheckInputs(settings, dataset);
   const String out = FromFileName(settings.out);
   const bool holdsAll = !wantsFeatures && IsCubeFormat(out) && raster->Slices();

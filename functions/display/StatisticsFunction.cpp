@@ -29,7 +29,7 @@ class StatisticsFunction final : public RasterFunction {
                             : givesFractions                        ? Numbers::Mixed
                                                                     : Numbers::Some;  // one of the window
     RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = numbers,
-                                                .cells = Cells::OfCoarserReader,
+                                                .cells = Cells::OfDistantReader,
                                                 .givesFractions = givesFractions && !m_filter.fillsOnly,
                                                 .picksBands = true}));
     const Grid& grid = m_input.raster->view.grid;

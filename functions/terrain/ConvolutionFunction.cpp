@@ -44,7 +44,7 @@ class ConvolutionFunction final : public RasterFunction {
     RETURN_IF_FAILED(binding.Describe(
         // A type with more room, asked for by a host, receives what the input's own would cut off.
         m_input, {.numbers = NumbersOf(type),
-                  .cells = Cells::OfCoarserReader,
+                  .cells = Cells::OfDistantReader,
                   .givesFractions = type == toviKernelMean3x3 || type == toviKernelMean5x5,
                   .picksBands = true,
                   .readOptions = usualReadOptions | ReadPixelType}));

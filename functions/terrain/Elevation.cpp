@@ -35,7 +35,7 @@ void WarnOfDegrees(const Binding& binding, const Input& input) {
 
 Cells CellsOfSlopes(const Binding& binding, const Input& input) {
   WarnOfDegrees(binding, input);
-  return IsRealTransform(input.raster->view.transform) ? Cells::OfReaderOnAnyMap : Cells::OfCoarserReader;
+  return IsRealTransform(input.raster->view.transform) ? Cells::OfReaderOnAnyMap : Cells::OfDistantReader;
 }
 
 bool HasCells(const Input& input) {

@@ -215,6 +215,7 @@ bool TakesCells(const RasterView& view, const BasicRasterDataset::Description& a
   const bool isCoarser =
       grid.CellWidth() > native.CellWidth() * rounding || grid.CellHeight() > native.CellHeight() * rounding;
   if (about.cells == Cells::OfCoarserReader && !isCoarser) return false;
+  if (about.cells == Cells::OfDistantReader && (!isCoarser || view.wantsAllCells)) return false;
   return about.cells != Cells::Own && !IsRealTransform(view.transform) && !ReachesAround(view.grid, about.native) &&
          !DifferInPlace(view.grid.reference, about.native.reference);
 }

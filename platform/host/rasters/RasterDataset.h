@@ -155,9 +155,10 @@ std::vector<NumberKind> KindsByNote(TextView note);
 enum class Cells {
   OfReader,  // on those of any reader who looks at the same map
   OfReaderOnAnyMap,
-  // On those of a reader of the same map with larger cells, in which marks like points would vanish. Between smaller
-  // ones a window would look at what has been interpolated.
-  OfCoarserReader,
+  OfCoarserReader,  // on those of a reader of the same map with larger cells, in which marks like points would vanish
+  // On those of a host who looks from afar. Windows mean the dataset's cells: on others they would look at what has
+  // been averaged or interpolated.
+  OfDistantReader,
   Own,  // of the dataset
 };
 

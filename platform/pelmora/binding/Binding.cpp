@@ -103,14 +103,16 @@ bool AreMadeAnew(const RasterView& view, bool takesMeasurements) {
 bool Binding::MakesCodesAnew(Cells cells) const {
   const Numbers own = m_output.numbers;
   const bool measures = own == Numbers::Mixed || own == Numbers::Measured || own == Numbers::Codes;
-  return cells != Cells::Own && cells != Cells::OfCoarserReader && !m_opened.empty() &&
+  const bool areOfResults = cells == Cells::Own || cells == Cells::OfCoarserReader || cells == Cells::OfDistantReader;
+  return !areOfResults && !m_opened.empty() &&
          std::ranges::all_of(m_opened, [&](const ComPtr<Raster>& input) { return AreMadeAnew(input->view, measures); });
 }
 
 // On which the function can compute.
 Cells Binding::CellsOfFunction() const {
   if (m_output.cells == Cells::Own) return Cells::Own;
-  if (m_output.cells == Cells::OfCoarserReader && AskedResampling().value_or(true)) return m_output.cells;
+  const bool areOfSome = m_output.cells == Cells::OfCoarserReader || m_output.cells == Cells::OfDistantReader;
+  if (areOfSome && AskedResampling().value_or(true)) return m_output.cells;
   VARIANT_BOOL onAnyMap = VARIANT_FALSE;  // functions may have changed it since
   info->get_ComputesOnAnyGrid(&onAnyMap);
   if (onAnyMap) return Cells::OfReaderOnAnyMap;
