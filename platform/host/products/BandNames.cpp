@@ -87,14 +87,15 @@ std::pair<const Spelling*, std::size_t> FindSpellingAt(const std::vector<String>
 
 // ---- Numbers
 
-// "b4" for "b4", "b04" and "band4"; empty for other words.
+// "b4" for "b4", "b04" and "band4"; empty for other words. Letters follow the numbers of a few: "B8A", "B3N" and "B3B".
 String NumberOfWord(TextView word) {
   for (const TextView start : {TextView(u"band"), TextView(u"b")}) {
     if (!word.starts_with(start)) continue;
     TextView number = word.substr(start.size());
     if (number.starts_with(u'0')) number.remove_prefix(1);
     const std::size_t end = std::min(number.find_first_not_of(digits), number.size());
-    const bool isNumber = end > 0 && end <= 2 && (end == number.size() || number.substr(end) == u"a");
+    const TextView rest = number.substr(end);
+    const bool isNumber = end > 0 && end <= 2 && (rest.empty() || rest == u"a" || number == u"3n" || number == u"3b");
     return isNumber ? u"b" + String(number) : String();
   }
   return {};

@@ -1,28 +1,66 @@
 #include "platform/pelmora/kernels/NamedLight.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "platform/host/products/SatelliteBands.h"
 
 namespace tovi {
 namespace {
 
+using Instrument = std::span<const SensorBand>;
+
+// Products of other satellites number their bands in their own way, and files of single bands keep their names. Where
+// no instrument stands beside the name, the numbers say nothing.
+struct NumberedProduct {
+  TextView name;
+  Instrument instrument;
+};
+constexpr NumberedProduct otherProducts[] = {
+    {u"aster", asterRadiometer},
+    {u"ast", asterRadiometer},
+    {u"modis", modisRadiometer},
+    {u"sur_refl", modisRadiometer},
+    {u"mod09", modisRadiometer},
+    {u"myd09", modisRadiometer},
+    {u"mcd43", modisRadiometer},
+    {u"eo1a", advancedLandImager},
+    {u"eo1h", {}},
+    {u"cbers", {}},
+    {u"hs_h08", {}},
+    {u"hs_h09", {}},
+};
+
+// As a word: "ast" is found in "cut_AST_07XT_B02", but not in "coast_B02" or "Asturias_B02".
+const NumberedProduct* FindOtherProduct(TextView name) {
+  const auto isLetter = [](char16_t c) { return LowerCase(c) != UpperCase(c); };
+  const auto isNamed = [&](const NumberedProduct& product) {
+    const std::ptrdiff_t found = FindNoCase(name, product.name);
+    if (found < 0) return false;
+    const auto start = static_cast<std::size_t>(found), end = start + product.name.size();
+    const bool goesOn = end < name.size() && isLetter(name[end - 1]) && isLetter(name[end]);
+    return !goesOn && (start == 0 || !isLetter(name[start - 1]));
+  };
+  const auto found = std::ranges::find_if(otherProducts, isNamed);
+  return found == std::end(otherProducts) ? nullptr : found;
+}
+
 struct Numbering {
-  std::vector<String> numbers;   // of each band; empty for bands without one
-  bool hasZeros = false;         // "B04"
-  std::vector<bool> isFinished;  // surface's reflectance, "SR_B4"
+  std::vector<String> numbers;                   // of each band; empty for bands without one
+  bool hasZeros = false;                         // "B04"
+  std::vector<bool> isFinished;                  // surface's reflectance, "SR_B4"
+  std::vector<const NumberedProduct*> products;  // of the bands with a number
 
   explicit Numbering(const std::vector<String>& names) {
     for (const String& name : names) {
       numbers.push_back(ReadBandNumber(name));
       hasZeros |= !numbers.back().empty() && FindNoCase(name, u"b0") >= 0;
       isFinished.push_back(FindNoCase(name, u"sr_") >= 0);
+      if (!numbers.back().empty()) products.push_back(FindOtherProduct(name));
     }
   }
   bool Has(TextView number) const { return std::ranges::find(numbers, number) != numbers.end(); }
 };
-
-using Instrument = std::span<const SensorBand>;
 
 bool IsSentinel(Instrument instrument) { return instrument.data() == multispectralInstrument; }
 
@@ -58,10 +96,24 @@ bool MayHaveSeen(Instrument instrument, const Numbering& numbering) {
   return (hasAll || !hasPan) && (writesZeros || !numbering.hasZeros);
 }
 
+// By the name of the sensor, else by those of the bands; nothing when none of these is another product's. Bands of
+// several products have no instrument in common: one without bands stands for it, as for unknown ones.
+std::optional<Instrument> OtherInstrument(const Raster& raster, const Numbering& numbering) {
+  if (const NumberedProduct* const product = FindOtherProduct(To<String>(raster.Property(c_name_SensorName))))
+    return product->instrument;
+  const auto isUsual = [](const NumberedProduct* product) { return !product; };
+  if (std::ranges::all_of(numbering.products, isUsual)) return std::nullopt;
+  if (std::ranges::any_of(numbering.products, isUsual)) return Instrument();
+  const Instrument first = numbering.products[0]->instrument;
+  const auto isFirst = [&](const NumberedProduct* product) { return product->instrument.data() == first.data(); };
+  return std::ranges::all_of(numbering.products, isFirst) ? first : Instrument();
+}
+
 // That may have seen bands of these numbers; none without any number.
 std::vector<Instrument> FindInstruments(const Raster& raster, const Numbering& numbering) {
   if (std::ranges::all_of(numbering.numbers, [](const String& number) { return number.empty(); })) return {};
   if (const Instrument known = InstrumentOf(raster); !known.empty()) return {known};
+  if (const std::optional<Instrument> other = OtherInstrument(raster, numbering)) return {*other};
   std::vector<Instrument> instruments{multispectralInstrument, landImager, enhancedMapper, thematicMapper};
   std::erase_if(instruments, [&](Instrument instrument) { return !MayHaveSeen(instrument, numbering); });
   return instruments;

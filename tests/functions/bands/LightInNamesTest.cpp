@@ -42,6 +42,17 @@ TEST(LightInNames, IsFoundInManySpellings) {
       {{u"B3", u"B4", u"B5"}, {0, 1}, u"Landsat-5-TM"},
       {{u"B5", u"B7"}, {0, 1}, u"Landsat-2-MSS"},
       {{u"SR_B3", u"SR_B4", u"SR_B5", u"SR_B6"}, {1, 2}},  // band 6 of the older ones sees heat
+      // Other satellites have their own numbers, in whatever order the bands stand.
+      {{u"AST_07XT_SRF_SWIR_B04", u"AST_07XT_SRF_SWIR_B08", u"AST_07XT_SRF_VNIR_B02", u"AST_07XT_SRF_VNIR_B3N"},
+       {2, 3}},
+      {{u"B01", u"B02", u"B3N"}, {1, 2}, u"ASTER"},
+      {{u"MOD09A1.x.sur_refl_b01", u"MOD09A1.x.sur_refl_b02", u"MOD09A1.x.sur_refl_b03"}, {0, 1}},
+      {{u"sur_refl_b04", u"sur_refl_b02", u"sur_refl_b01"}, {2, 1}},
+      {{u"EO1A_B04", u"EO1A_B05", u"EO1A_B07", u"EO1A_B08"}, {1, 2}},
+      {{u"CBERS_4_MUX_BAND4", u"CBERS_4_MUX_BAND8"}, {}},
+      {{u"HS_H08_20200101_0300_B04_FLDK", u"HS_H08_20200101_0300_B08_FLDK"}, {}},
+      {{u"MOD09A1_b04", u"AST_07XT_B04", u"B08"}, {}},
+      {{u"east coast_B04", u"east coast_B08"}, {0, 1}},
       // These only count bands.
       {{u"Band_1", u"Band_2", u"Band_3", u"Band_4", u"Band_5"}, {}},
       {{u"B8 - B4", u"B4"}, {}},
@@ -52,11 +63,16 @@ TEST(LightInNames, IsFoundInManySpellings) {
 }
 
 TEST(LightInNames, CountsBeforeTheColoursThatFormatsMakeUp) {
-  const auto image = Called({u"B08", u"B04", u"B03", u"B02"});
-  std::int32_t band = 0;
-  for (const char16_t* const colour : {c_band_Red, c_band_Green, c_band_Blue})
-    image->view.Dataset()->SetBandProperty(c_name_ColorInterpretation, band++, Variant(colour));
-  EXPECT_EQ(FindBands(*image, {c_band_Red, c_band_Green, c_band_Blue}), (std::vector<std::int32_t>{1, 2, 3}));
+  const std::pair<std::vector<String>, std::vector<std::int32_t>> cases[] = {
+      {{u"B08", u"B04", u"B03", u"B02"}, {1, 2, 3}},
+      {{u"CBERS_4_BAND8", u"CBERS_4_BAND7", u"CBERS_4_BAND6", u"CBERS_4_BAND5"}, {}}};
+  for (const auto& [names, expected] : cases) {
+    const auto image = Called(names);
+    std::int32_t band = 0;
+    for (const char16_t* const colour : {c_band_Red, c_band_Green, c_band_Blue})
+      image->view.Dataset()->SetBandProperty(c_name_ColorInterpretation, band++, Variant(colour));
+    EXPECT_EQ(FindBands(*image, {c_band_Red, c_band_Green, c_band_Blue}), expected) << Join(names);
+  }
 }
 
 TEST(LightInNames, AlsoFindsBandsThatAreAskedForByNumber) {
