@@ -5,8 +5,17 @@
 
 namespace tovi {
 
-GeometricMedian::GeometricMedian(std::size_t dimensions, int steps, double epsilon)
-    : m_dimensions(dimensions), m_steps(steps), m_epsilon(epsilon), m_pull(dimensions) {}
+GeometricMedian::GeometricMedian(const std::vector<bool>& counts, int steps, double epsilon)
+    : m_dimensions(counts.size()), m_steps(steps), m_epsilon(epsilon), m_pull(counts.size()) {
+  for (std::size_t k = 0; k < counts.size(); ++k)
+    if (counts[k]) m_counting.push_back(k);
+}
+
+double GeometricMedian::SquareOfLength(const auto& component) const {
+  double square = 0;
+  for (const std::size_t k : m_counting) square += component(k) * component(k);
+  return square;
+}
 
 bool GeometricMedian::Compute(double* median) {
   if (m_points.empty()) return false;
@@ -26,8 +35,7 @@ bool GeometricMedian::Step(double* median) {
   double weights = 0, pointsHere = 0;
   for (const double *point = m_points.data(), *const end = point + m_points.size(); point < end;
        point += m_dimensions) {
-    double square = 0;
-    for (std::size_t k = 0; k < m_dimensions; ++k) square += (point[k] - median[k]) * (point[k] - median[k]);
+    const double square = SquareOfLength([=](std::size_t k) { return point[k] - median[k]; });
     if (square == 0) {
       ++pointsHere;
       continue;
@@ -40,27 +48,22 @@ bool GeometricMedian::Step(double* median) {
 
   double share = 1;  // of the way that the other points pull
   if (pointsHere > 0) {
-    double square = 0;
-    for (std::size_t k = 0; k < m_dimensions; ++k) {
-      const double pull = m_pull[k] - weights * median[k];
-      square += pull * pull;
-    }
-    const double strength = std::sqrt(square);
+    const double strength = std::sqrt(SquareOfLength([&](std::size_t k) { return m_pull[k] - weights * median[k]; }));
     if (strength <= pointsHere) return false;
     share = 1 - pointsHere / strength;
   }
-  double moved = 0, size = 0;
+  std::vector<double>& next = m_pull;
   for (std::size_t k = 0; k < m_dimensions; ++k) {
     const double target = m_pull[k] / weights;
-    const double next = share == 1 ? target : median[k] + share * (target - median[k]);
-    moved += (next - median[k]) * (next - median[k]);
-    size += next * next;
-    median[k] = next;
+    next[k] = share == 1 ? target : median[k] + share * (target - median[k]);
   }
+  const double moved = SquareOfLength([&](std::size_t k) { return next[k] - median[k]; });
+  const double size = SquareOfLength([&](std::size_t k) { return next[k]; });
+  std::ranges::copy(next, median);
   // Without end, rounding moves the estimate to and fro.
   constexpr double roundingNoise = 1e-14;
   return moved > roundingNoise * roundingNoise * size &&
-         !(m_epsilon > std::sqrt(moved) / std::sqrt(static_cast<double>(m_dimensions)));
+         !(m_epsilon > std::sqrt(moved) / std::sqrt(static_cast<double>(m_counting.size())));
 }
 
 }  // namespace tovi

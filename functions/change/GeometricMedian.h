@@ -9,7 +9,8 @@ namespace tovi {
 class GeometricMedian {
  public:
   // Ends after so many steps, or when one moves the estimate by less than epsilon (root mean square of the components).
-  GeometricMedian(std::size_t dimensions, int steps, double epsilon);
+  // Distances are measured in those dimensions that count, and the others follow.
+  GeometricMedian(const std::vector<bool>& counts, int steps, double epsilon);
 
   void Start() { m_points.clear(); }
   void Add(const double* point) { m_points.insert(m_points.end(), point, point + m_dimensions); }
@@ -18,9 +19,11 @@ class GeometricMedian {
 
  private:
   bool Step(double* median);
+  double SquareOfLength(const auto& component) const;
   std::size_t Count() const { return m_points.size() / m_dimensions; }
 
   std::size_t m_dimensions;
+  std::vector<std::size_t> m_counting;  // of these dimensions
   int m_steps;
   double m_epsilon;
   std::vector<double> m_points, m_pull;

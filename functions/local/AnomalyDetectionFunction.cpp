@@ -8,6 +8,7 @@
 #include "module/ObjectMap.h"
 #include "platform/opencv/OpenCv.h"
 #include "platform/parallel/Threads.h"
+#include "platform/pelmora/kernels/Wavelengths.h"
 #include "platform/pelmora/loops/Maps.h"
 
 namespace tovi {
@@ -193,14 +194,18 @@ class AnomalyDetectionFunction final : public RasterFunction {
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
     if (!IsReal(m_input.PixelType())) return binding.Refuse(m_input.argument, E_NOTIMPL);
+    const std::vector<bool> stays = LeaveOutBadBands(*m_input.raster);
+    if (m_input.BandCount() == 0) return binding.Refuse(m_input.argument, E_INVALIDARG, allBandsAreBad);
     m_settings.method = Args::DetectionMethod(binding.arguments);
     m_settings.kernelSize = Args::KernelSize(binding.arguments);
     if (m_settings.kernelSize < 1) return binding.Refuse(Args::KernelSize, E_INVALIDARG);
     // A mean for each band, and last the threshold.
-    const std::vector<double> numbers = Args::MeanVec(binding.arguments);
+    std::vector<double> numbers = Args::MeanVec(binding.arguments);
     if (!numbers.empty()) m_threshold = numbers.back();
     if (Args::ComputeGlobalMean(binding.arguments)) {
-      if (std::ssize(numbers) < m_input.BandCount()) return binding.Refuse(Args::MeanVec, E_INVALIDARG);
+      if (numbers.size() < stays.size()) return binding.Refuse(Args::MeanVec, E_INVALIDARG);
+      numbers.resize(stays.size());
+      LeaveOutBadBands(stays, numbers);
       m_settings.globalMean = Eigen::Map<const Eigen::VectorXd>(numbers.data(), m_input.BandCount()).cast<float>();
     }
     RETURN_IF_FAILED(OpenCv::Load(m_settings.openCv));

@@ -272,6 +272,7 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
                                                .judges = isExtreme ? Judges::Results : Judges::Nothing,
                                                .picksBands = true}));
   for (const String& name : catalog.differences) binding.Withhold(name.c_str());
+  for (const std::int32_t band : catalog.badBands) binding.DefineBandProperty(band, c_name_IsBadBand, 1);
   WarnOfDifferingUnits(binding, catalog.units);
   // Rasters without opacity are opaque in it.
   if (const std::int32_t band = FindOpacity(*m_mosaic.raster); band != noBand)

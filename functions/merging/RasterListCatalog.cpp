@@ -21,6 +21,7 @@
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/kernels/CommonGrid.h"
 #include "platform/pelmora/kernels/Footprint.h"
+#include "platform/pelmora/kernels/Wavelengths.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 #include "platform/vorlish/Names.h"
@@ -109,7 +110,7 @@ bool AreFiner(const PointPair& cells, const PointPair& others) {
 
 constexpr std::string_view signature = "catalog of a list of rasters, 1\n";
 constexpr const char16_t *rastersName = u"_rs", *catalogName = u"_rcn", *infoName = u"_info",
-                         *differencesName = u"_differences", *unitsName = u"_units";
+                         *differencesName = u"_differences", *unitsName = u"_units", *badBandsName = u"_badBands";
 
 // Where the raster can be found again; empty when nothing leads there.
 String PlaceOf(const Variant& listed) {
@@ -159,6 +160,7 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
     for (const char16_t* name : DifferencesInMeaning(*like, *shown)) out.differences.insert(name);
     if (SeeOtherLight(*like, *shown)) out.differences.insert(std::begin(bandDescriptions), std::end(bandDescriptions));
     if (out.units.empty() && !hasVariables) out.units = DifferingUnits(*like, *shown);
+    for (const std::int32_t band : BadBandsOf(*raster)) out.badBands.insert(band);
     classes.Add(*raster);
     out.places.Add(*raster);
     const HRESULT made = MakeRow(raster, reference, cell, row);
@@ -215,9 +217,12 @@ RasterListCatalog CatalogFile::Load() const {
   const Variant catalog = PropertyOf(stored, catalogName);
   const auto info = ObjectOf<IRasterInfo3>(PropertyOf(stored, infoName));
   const Variant differences = PropertyOf(stored, differencesName);
-  if (IsEmpty(catalog) || !info || IsEmpty(differences) || Failed(OpenTable(catalog, table))) return {};
+  const Variant badBands = PropertyOf(stored, badBandsName);
+  if (IsEmpty(catalog) || !info || IsEmpty(differences) || IsEmpty(badBands) || Failed(OpenTable(catalog, table)))
+    return {};
   RasterListCatalog loaded{table.Query<BasicTable>(), info};
   for (const String& name : Split(To<String>(differences), u",")) loaded.differences.insert(name);
+  for (const String& band : Split(To<String>(badBands), u",")) loaded.badBands.insert(To<std::int32_t>(Variant(band)));
   To(PropertyOf(stored, unitsName), loaded.units);
   return loaded;
 }
@@ -237,6 +242,9 @@ void CatalogFile::Save(const RasterListCatalog& catalog) const {
     String differences;
     for (const String& name : catalog.differences) differences += name + u",";
     RETURN_IF_FAILED(stored->SetProperty(differencesName, Variant(differences)));
+    String badBands;
+    for (const std::int32_t band : catalog.badBands) badBands += FormatString(u"%d,", band);
+    RETURN_IF_FAILED(stored->SetProperty(badBandsName, Variant(badBands)));
     RETURN_IF_FAILED(stored->SetProperty(unitsName, Variant(catalog.units)));
     const ComPtr<IStream> stream = CreateMemoryStream();
     RETURN_IF_FAILED(SaveObject(stored.Query<IUnknown>(), stream));

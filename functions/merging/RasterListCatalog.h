@@ -20,8 +20,9 @@ struct RasterListCatalog {
   ComPtr<IRasterInfo3> info;
   std::vector<ComPtr<Raster>> cubes = {};  // those of the list that have slices
   std::vector<ComPtr<BasicRasterDataset>> chains = {};
-  std::set<String> differences = {};  // facts about their numbers that the rasters state differently
-  String units = {};                  // two of one kind that rasters count in
+  std::set<String> differences = {};     // facts about their numbers that the rasters state differently
+  std::set<std::int32_t> badBands = {};  // in any of them
+  String units = {};                     // two of one kind that rasters count in
   PlacesTogether places = {};
 };
 

@@ -68,8 +68,8 @@ bool BasicFunction::IsWithheld(TextView name) const {
   for (const String& withheld : m_keyProperties.withheld)
     if (EqualNoCase(withheld, name)) return true;
   if (EqualNoCase(name, c_name_Footprint)) return !m_keyProperties.LieWithinSource();
-  // The centre of a band's light, and what its product calls the band, are true as long as the range is.
-  for (const char16_t* const other : {c_name_Wavelength, c_name_ProductBand})
+  // The centre of a band's light, what its product calls the band, and that it is bad are true as long as the range is.
+  for (const char16_t* const other : {c_name_Wavelength, c_name_ProductBand, c_name_IsBadBand})
     if (EqualNoCase(name, other)) return IsWithheld(c_name_WavelengthMin);
   const BasicRasterDataset* dataset = EqualNoCase(name, c_name_ABPP) ? m_keyProperties.SourceDataset() : nullptr;
   if (!dataset) return false;

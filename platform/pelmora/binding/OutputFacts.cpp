@@ -5,6 +5,7 @@
 #include "platform/host/documents/PropertySet.h"
 #include "platform/host/geometry/Units.h"
 #include "platform/host/rasters/SharedClasses.h"
+#include "platform/pelmora/kernels/Wavelengths.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -164,6 +165,8 @@ bool OutputFacts::KeepCommonMeaning(const InputList<const Input>& inputs) {
     const std::vector<const char16_t*> differences = DifferencesInMeaning(*first, *input->raster);
     Withhold(differences);
     areAlike &= differences.empty() && KindOf(first->view) == KindOf(input->raster->view);
+    // What is useless in one input is so in a part of the output.
+    for (const std::int32_t band : BadBandsOf(*input->raster)) DefineBandProperty(band, c_name_IsBadBand, 1);
     const ComPtr<MultidimensionalInfo> own = input->raster->Slices();
     for (const CubeVariable& variable : Variables())
       if (const CubeVariable* const source = VariableBehind(*input, own.Get(), variable.name))

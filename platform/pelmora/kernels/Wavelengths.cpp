@@ -72,6 +72,13 @@ bool IsBadBand(const Raster& raster, std::int32_t band) {
   return (value.vt == VT_I4 && value.lVal == 1) || (value.vt == VT_BSTR && View(value.bstrVal) == u"1");
 }
 
+std::vector<std::int32_t> BadBandsOf(const Raster& raster) {
+  std::vector<std::int32_t> bad;
+  for (std::int32_t band = 0; band < raster.BandCount(); ++band)
+    if (IsBadBand(raster, band)) bad.push_back(band);
+  return bad;
+}
+
 std::vector<bool> LeaveOutBadBands(Raster& raster) {
   std::vector<bool> stays;
   std::vector<BandOf> bands;

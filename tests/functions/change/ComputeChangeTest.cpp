@@ -93,6 +93,16 @@ TEST(ComputeChangeTest, ComparesTheVectorsOfAllBands) {
   EXPECT_EQ(pair(u"BandOfLargestChange", {0, 0}, {nan, 5}), hole);
 }
 
+// The second image marks another one. What differs most is noise.
+TEST(ComputeChangeTest, ComparesSpectraWithoutBadBands) {
+  const auto before = Described(Pixels({{900}, {1}, {3}, {70}}), {{c_name_IsBadBand, {1, {}, {}, {}}}});
+  const auto after = Described(Pixels({{0}, {2}, {6}, {5}}), {{c_name_IsBadBand, {{}, {}, {}, 1}}});
+  ExpectValues(Read(Change(u"EuclideanDistance", before, after)), {std::sqrt(10.0)}, 1e-6);
+  ExpectValues(Read(Change(u"Angle", before, after)), {0}, 1e-6);
+  ExpectValues(Read(Change(u"BandOfLargestChange", before, after)), {2});
+  ExpectValues(Read(Change(u"Difference", before, after)), {-900});  // of the first bands
+}
+
 // ---- classes
 
 struct Column {

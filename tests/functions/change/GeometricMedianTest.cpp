@@ -49,6 +49,17 @@ TEST(GeometricMedianTest, BandsKeepTheirNames) {
   EXPECT_EQ(median->view.Dataset()->BandName(1), c_band_NearInfrared);
 }
 
+// The second band would draw the median to the last raster. It follows the others.
+TEST(GeometricMedianTest, MeasuresNoDistancesInBadBands) {
+  std::vector<ComPtr<Raster>> rasters;
+  for (const auto& [value, noise] : {std::pair(0.0, 500.0), {0.0, 500.0}, {10.0, 7.0}})
+    rasters.push_back(Pixels({{value}, {noise}}));
+  rasters[1] = Described(rasters[1], {{c_name_IsBadBand, {{}, 1}}});
+  const auto median = Median(rasters);
+  EXPECT_NEAR(*Read(median, 0).front(), MedianOf({0, 0, 10}), 1e-12);
+  EXPECT_EQ(To<std::int32_t>(median->BandProperty(c_name_IsBadBand, 1)), 1);
+}
+
 TEST(GeometricMedianTest, LeavesOutVectorsThatLackAValue) {
   const auto median = Median({Pixels({{1, hole, 1}, {5, 6, hole}}), Pixels({{hole, 3, hole}, {7, 8, 9}})});
   ExpectValues(Read(median, 0), {1, 3, hole});

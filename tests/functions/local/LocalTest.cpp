@@ -457,6 +457,8 @@ TEST(AnomalyDetectionTest, LeavesOutWhatIsMissing) {
   };
   ExpectValues(scores(raster->WithBands(first)), {0.5, 0.5, hole, 0});
   ExpectValues(scores(raster), {0, 0, hole, 0});  // the second band has no scatter, so both together have none
+  const auto marked = Apply("LabelBadBandsFunction", {{u"Raster", ValueOf(raster)}, {u"Bands", u"1"}});
+  ExpectValues(scores(marked), {0.5, 0.5, hole, 0});
 }
 
 // The same deviations as in the spot, on numbers so large that their squares would hide them.

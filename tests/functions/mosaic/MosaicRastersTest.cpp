@@ -210,6 +210,29 @@ TEST_F(MosaicRastersCache, StatesOfNumbersWhatAllRastersState) {
   }
 }
 
+// Lines of a flight may mark other bands. Each is noise in a part of the output.
+TEST_F(MosaicRastersCache, BandsThatAreBadInOneRasterAreBad) {
+  const auto store = [&](TextView name, double left, std::int32_t bad) {
+    const String path = Store(name, {2, 1, rstS16, {{1, 2}, {3, 4}, {5, 6}}, left, 0, 1, "EPSG:32633"});
+    Open(name)->SetBandProperty(c_name_IsBadBand, bad, Variant(1));
+    return path;
+  };
+  const Variant list(MakeStringArray(std::vector{store(u"one.tif", 0, 0), store(u"two.tif", 2, 2)}));
+  const std::pair<const char*, Named> functions[] = {
+      {"MosaicRastersFunction", {{u"_cachefile", Variant(PathOf(u"kept"))}}},
+      {"MosaicRastersFunction", {{u"_cachefile", Variant(PathOf(u"kept"))}}},
+      {"MergeRastersFunction", {}},
+      {"PyramidFunction", {}},
+      {"GeometricMedianFunction", {}}};
+  for (auto [function, values] : functions) {
+    SCOPED_TRACE(function);
+    values.emplace_back(u"Rasters", list);
+    const ComPtr<Raster> output = Chain(function, values)->FullRaster();
+    for (std::int32_t band = 0; band < 3; ++band)
+      EXPECT_EQ(To<std::int32_t>(output->BandProperty(c_name_IsBadBand, band)), band == 1 ? 0 : 1) << band;
+  }
+}
+
 TEST_F(MosaicRastersCache, KeepsTheCatalogAndSparesOtherFiles) {
   const String left = Store(u"left.tif", {3, 1, rstU8, {{10, 20, 30}}});
   const String right = Store(u"right.tif", {3, 1, rstU8, {{100, 110, 120}}, 2});
