@@ -114,7 +114,10 @@ HRESULT PrincipalComponentAnalysisFunction::Bind(Binding& binding) {
 // The first variable is analysed. The output has it alone, without the dimension.
 HRESULT PrincipalComponentAnalysisFunction::ChooseSlices(const Binding& binding, CubeInfo& output) {
   const ComPtr<MultidimensionalInfo> slices = m_input.raster->Slices();
-  if (!slices || slices->cube.variables.empty()) return binding.Refuse(Args::Raster, E_INVALIDARG);
+  if (!slices || slices->cube.variables.empty())
+    return binding.Refuse(Args::Raster, E_INVALIDARG,
+                          u"It needs slices along a dimension. Components of the bands of an image are what "
+                          u"LinearPixelTransform makes of them by a matrix of eigenvectors.");
   CubeVariable variable = slices->cube.variables.front();
   m_dimension = Args::DimensionName(binding.arguments);
   if (m_dimension.empty() && !variable.dimensions.empty()) m_dimension = variable.dimensions.front().name;

@@ -276,6 +276,11 @@ HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out) {
     RETURN_IF_FAILED(RefusePipe(path));
     OpenedTable opened(path);
     OGRLayer* const layer = opened.layer;
+    constexpr TextView otherWay = u"|layername=";  // in which some programs name a table
+    if (const std::size_t end = path.find(otherWay); !layer && end != TextView::npos)
+      return ChainError(E_FILE_NOT_FOUND, path, {},
+                        FormatString(u"The table of a file is named as in \"%s/%s\".", FileOf(path.substr(0, end)),
+                                     path.substr(end + otherWay.size())));
     if (!layer && FileExists(path) && !HasGdalError())
       return ChainError(E_FILE_NOT_FOUND, path, {}, u"GDAL reads no table from it.");
     if (!layer) return ChainGdalError(path, E_FILE_NOT_FOUND);
