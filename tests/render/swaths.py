@@ -112,6 +112,7 @@ def check_spectra():
                     ("place/lon", "f8", ("along", "across"), EAST, "degrees_east"),
                     ("place/lat", "f8", ("along", "across"), LATITUDES, "degrees_north"),
                     ("sensor/wavelengths", "f4", (bands,), [450, 550, 650, 850], "nm"),
+                    ("sensor/good_wavelengths", "u1", (bands,), [1, 0, 1, 1], "1"),
                     ("reflectance", "f4", ("along", "across", bands), np.tile(shares, (*EAST.shape, 1)), "1"),
                     ("doubt", "f4", ("along", "across", bands), np.tile(shares / 9, (*EAST.shape, 1)), "1")):
                 made = file.createVariable(name, kind, along)
@@ -125,6 +126,9 @@ def check_spectra():
             np.testing.assert_allclose(values[:, valid], np.tile(shares[:, None], valid.sum()), rtol=1e-6)
             values, valid = render("NDVI", "green.tif", f"Raster={FOLDER}/{path}\\reflectance", "ScientificOutput=true")
             np.testing.assert_allclose(values[valid], 1 / 3, rtol=1e-6)
+            values, valid = render("SubsetBands", "good.tif", f"Raster={FOLDER}/{path}\\reflectance",
+                                   "ExcludeBadBands=true")
+            np.testing.assert_allclose(values[:, valid], np.tile(shares[[0, 2, 3], None], valid.sum()), rtol=1e-6)
 
 
 def check_files_that_are_packed_in_several_ways():

@@ -35,6 +35,15 @@ bool IsOneOf(std::string_view text, std::initializer_list<const char16_t*> names
   return std::ranges::any_of(names, [&](const char16_t* name) { return EqualNoCase(own, View(name)); });
 }
 
+constexpr const char16_t* goodWavelengths = u"good_wavelengths";
+
+// In the form "{1,2}".
+Variant ListOf(std::span<const double> numbers) {
+  String all;
+  for (const double number : numbers) all += (all.empty() ? u"{" : u",") + NumberToText(number);
+  return numbers.empty() ? Variant() : Variant(all + u"}");
+}
+
 // Text, one number, or the form "{1,2}" for several.
 Variant ValueOf(const GDALAttribute& attribute) {
   const GDALExtendedDataType& type = attribute.GetDataType();
@@ -52,9 +61,7 @@ Variant ValueOf(const GDALAttribute& attribute) {
     const bool isShort = kind == GDT_Byte || kind == GDT_Int16 || kind == GDT_UInt16 || kind == GDT_Int32;
     return isShort ? Variant(static_cast<std::int32_t>(numbers[0])) : Variant(numbers[0]);
   }
-  String all;
-  for (const double number : numbers) all += (all.empty() ? u"{" : u",") + NumberToText(number);
-  return numbers.empty() ? Variant() : Variant(all + u"}");
+  return ListOf(numbers);
 }
 
 // What a dimension calls its places; nothing when it has only numbers.
@@ -486,6 +493,23 @@ class Describer {
     return {};
   }
 
+  // Files of hyperspectral images may flag the wavelengths that were measured well: by 1 in an array beside them, or in
+  // an attribute, as copies of swaths have it. Empty without flags.
+  std::vector<double> FlagsOfLight(const Dimension& dimension) const {
+    std::vector<double> flags;
+    for (const Array& array : m_file.all) {
+      const auto& own = array->GetDimensions();
+      if (own.size() == 1 && own[0]->GetFullName() == dimension->GetFullName() &&
+          IsOneOf(array->GetName(), {goodWavelengths, u"bbl"}))
+        flags = NumbersOf(array);
+    }
+    const Array light = flags.empty() ? LightOf(dimension).source : nullptr;
+    if (const Attribute own = light ? light->GetAttribute(ToUtf8(goodWavelengths)) : nullptr)
+      flags = own->ReadAsDoubleArray();
+    if (flags.size() != dimension->GetSize()) flags.clear();
+    return flags;
+  }
+
   // By its unit alone, as nothing says that it is one.
   static bool IsTakenForHeight(const Dimension& dimension) {
     const Array coordinates = dimension->GetIndexingVariable();
@@ -546,6 +570,9 @@ class Describer {
         array.bandCount = static_cast<std::int32_t>(dimensions[i]->GetSize());
         array.bandNames = LabelsOf(*dimensions[i]);
         array.bandWavelengths = std::move(wavelengths);
+        std::vector<double> areBad = FlagsOfLight(dimensions[i]);
+        for (double& flag : areBad) flag = flag == 0 ? 1 : 0;
+        if (!areBad.empty()) putUnlessThere(c_name_IsBadBand, ListOf(areBad));
         continue;
       }
       CubeArray::Axis axis{i, {}};
@@ -805,6 +832,11 @@ class Describer {
     std::ranges::stable_sort(places, isBefore);
     std::vector<DimensionValue> sorted;
     for (const std::uint64_t place : places) sorted.push_back(values[place]);
+    if (const std::vector<double> flags = FlagsOfLight(source); !flags.empty()) {
+      std::vector<double> inOrder;
+      for (const std::uint64_t place : places) inOrder.push_back(flags[place]);
+      dimension.properties.Put(goodWavelengths, ListOf(inOrder));
+    }
     NumberTwins(sorted);
     dimension.PutValues(std::move(sorted));
     // Months of any year keep their numbers, and meet the times of others.
