@@ -206,6 +206,33 @@ def check_gaps_in_formulas():
         assert (mask == 0).sum() == missing - 8, (gap, mask)
 
 
+def check_gaps_in_series():
+    """A series of files that state no number for missing pixels is read with that of the raster beside it, on either
+    side and from a chain that was stored."""
+    gauge = write("gauge.tif", np.full((6, 8), 100, "f4"))
+    data = gdal.Open(gauge, gdal.GA_Update)
+    data.GetRasterBand(1).SetNoDataValue(-9999)
+    data = None
+    for hour in 3, 6:
+        stored = np.full((6, 8), hour, "f4")
+        stored[2, :3] = -9999
+        data = gdal.Open(write("hour.tif", stored))
+        gdal.GetDriverByName("GRIB").CreateCopy(f"{FOLDER}/f{hour}.grib2", data, options=[
+            "DISCIPLINE=0", "PDS_PDTN=0", "DATA_ENCODING=IEEE_FLOATING_POINT",
+            f"PDS_TEMPLATE_NUMBERS=1 8 2 0 0 0 0 0 1 0 0 0 {hour} 1 0 0 0 0 0 255 0 0 0 0 0",
+            "IDS=CENTER=7 SUBCENTER=0 MASTER_TABLE=2 SIGNF_REF_TIME=1 REF_TIME=2024-06-01T06:00:00Z PROD_STATUS=0 TYPE=1"])
+    series, stored = f"{FOLDER}/f*.grib2", f"{FOLDER}/series.zfr"
+    subprocess.run([sys.argv[1], "Identity", f"Raster={series}", "-o", stored], check=True)
+    for source in series, stored:
+        for first, second, sign in (gauge, source, 1), (source, gauge, -1):
+            subprocess.run([sys.argv[1], "Arithmetic", f"Raster={first}", f"Raster2={second}", "Operation=Difference",
+                            "-o", f"{FOLDER}/series.nc"], check=True)
+            with netCDF4.Dataset(f"{FOLDER}/series.nc") as file:
+                for hour in 3, 6:
+                    values = file[f"APCP0{hour}_0-SFC"][:]
+                    assert np.ma.count_masked(values) == 3 and (values == sign * (100 - hour)).all(), (source, sign, values)
+
+
 def check_units():
     """What cannot be joined without a conversion is told of."""
     files = []
@@ -306,6 +333,7 @@ check_cubes()
 check_mosaics()
 check_gaps_of_other_packings()
 check_gaps_in_formulas()
+check_gaps_in_series()
 check_units()
 check_differences()
 check_suns()

@@ -5,6 +5,7 @@
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/pixels/PixelType.h"
+#include "platform/host/rasters/VariableRasters.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
@@ -23,13 +24,15 @@ namespace {
 // they are none.
 constexpr double leastFillNumber = 999;
 
-// A function that shows its input, or what it has made of that.
+// A function that shows its input, or what it has made of that. The one that opens files with variables has none: it
+// hands on pixels as they are stored, and the path of a series opens as the same function again.
 struct Step {
   explicit Step(BasicRasterDataset* dataset) {
     if (dataset) GetFunctionParts(dataset->Identity(), parts);
     function = parts.function.Query<BasicFunction>();
     arguments = parts.arguments.Query<BasicFunctionArguments>();
     if (!function || !arguments) return;
+    if (function.Query<ILeafRasterFunction>() && function.Query<IVariableRasters>()) return;
     for (const char16_t* name : {u"$$RasterValue", u"Raster", u"Rasters"})
       if (!input && arguments->Has(name)) input = name;
   }
