@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "functions/collections/AppliedTemplate.h"
+#include "platform/host/multidimensional/SourceTime.h"
 #include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -22,6 +23,28 @@ ComPtr<Raster> FixSlice(const Raster& raster, const CubeInfo& cube, const Slice&
   return fixed;
 }
 
+// Times, and the steps of a forecast.
+bool CountsTime(const CubeDimension& dimension) {
+  return dimension.IsTime() ||
+         SourceTimeUnit(dimension.properties.Text(c_name_MdInfo_Dimension_Unit)) != toviTimeUnknown;
+}
+
+// How far a slice is in the list of all from the one so many steps away, along time or else the dimension that runs
+// fastest. The ends stand for what lies beyond them: a series does not go on in the next variable, member or depth.
+std::int64_t DistanceTo(const CubeVariable& variable, const Slice& slice, std::int64_t steps) {
+  std::int64_t stride = 1, distance = 0;
+  for (std::size_t i = variable.dimensions.size(); i-- > 0;) {
+    const CubeDimension& dimension = variable.dimensions[i];
+    const std::int64_t count = std::ssize(dimension.values), place = static_cast<std::int64_t>(slice.values[i]);
+    const bool isTime = count > 1 && CountsTime(dimension);
+    if (isTime || (count > 1 && stride == 1))
+      distance = (std::clamp<std::int64_t>(place + steps, 0, count - 1) - place) * stride;
+    if (isTime) break;
+    stride *= count;
+  }
+  return distance;
+}
+
 class SliceChain {
  public:
   SliceChain(const CollectionPlan& plan, std::int32_t slice, IUnknown* arguments)
@@ -31,7 +54,7 @@ class SliceChain {
   // With a slice, the template may refer to others by their distance from it.
   HRESULT Apply(IRasterFunction* function, const char16_t* argument, const Variant& value, std::int32_t slice,
                 ComPtr<Raster>& out) const;
-  bool HasReferred() const { return m_hasReferred; }  // a template, to a slice
+  const std::optional<std::int64_t>& Reach() const { return m_reach; }
 
  private:
   ComPtr<Raster> Show() const;
@@ -43,7 +66,7 @@ class SliceChain {
   const CollectionPlan& m_plan;
   const std::int32_t m_slice;
   IUnknown* const m_arguments;
-  mutable bool m_hasReferred = false;
+  mutable std::optional<std::int64_t> m_reach;  // the largest distance by which a template has named a slice
 };
 
 ComPtr<Raster> SliceChain::Show() const {
@@ -54,16 +77,17 @@ ComPtr<Raster> SliceChain::Show() const {
   return shown;
 }
 
-// "@-1" is the slice before the current one. The ends stand for what lies beyond them.
+// "@-1" is the slice before the current one.
 HRESULT SliceChain::ResolveReference(std::int32_t slice, Variant& text) const {
   const std::optional<std::int32_t> offset = ParseSliceReference(View(text.bstrVal));
   if (!offset) return S_FALSE;
   const ComPtr<MultidimensionalInfo> info = m_plan.collection->Slices();
   const std::vector<Slice> slices = info ? MatchSlices(info->cube, {}).Slices() : std::vector<Slice>();
   if (slice < 0 || slices.empty()) return E_UNEXPECTED;
-  m_hasReferred = true;
-  const std::int64_t wanted = std::clamp<std::int64_t>(std::int64_t{slice} + *offset, 0, std::ssize(slices) - 1);
-  text = ValueOf(FixSlice(*m_plan.collection, info->cube, slices[static_cast<std::size_t>(wanted)]));
+  m_reach = std::max(m_reach.value_or(0), std::abs(std::int64_t{*offset}));
+  const Slice& current = slices[std::min(static_cast<std::size_t>(slice), slices.size() - 1)];
+  const std::int64_t distance = DistanceTo(info->cube.variables[current.variable], current, *offset);
+  text = ValueOf(FixSlice(*m_plan.collection, info->cube, *(&current + distance)));
   return S_OK;
 }
 
@@ -190,10 +214,11 @@ HRESULT MakeSlice(const CollectionPlan& plan, std::int32_t slice, IUnknown* argu
   return SliceChain(plan, slice, arguments).Make(out, rasterCount);
 }
 
-HRESULT MapCollection(const CollectionPlan& plan, IUnknown* arguments, ComPtr<Raster>& out, bool& refersToSlices) {
+HRESULT MapCollection(const CollectionPlan& plan, IUnknown* arguments, ComPtr<Raster>& out,
+                      std::optional<std::int64_t>& reach) {
   const SliceChain chain(plan, noSlice, arguments);
   RETURN_IF_FAILED(chain.Apply(plan.templates.item, u"Raster", ValueOf(plan.collection), 0, out));
-  refersToSlices = chain.HasReferred();
+  reach = chain.Reach();
   return S_OK;
 }
 

@@ -34,7 +34,9 @@ constexpr std::int32_t noSlice = -1;  // stands for the whole collection
 HRESULT MakeSlice(const CollectionPlan& plan, std::int32_t slice, IUnknown* arguments, ComPtr<Raster>& out,
                   std::int32_t& rasterCount);
 
-// The collection as the template for its items makes it, and whether that names slices by their distance, like "@-1".
-HRESULT MapCollection(const CollectionPlan& plan, IUnknown* arguments, ComPtr<Raster>& out, bool& refersToSlices);
+// The collection as the template for its items makes it, and the largest distance by which that names slices, like
+// "@-1"; nothing for one that names none.
+HRESULT MapCollection(const CollectionPlan& plan, IUnknown* arguments, ComPtr<Raster>& out,
+                      std::optional<std::int64_t>& reach);
 
 }  // namespace tovi

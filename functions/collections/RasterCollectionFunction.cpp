@@ -237,10 +237,10 @@ HRESULT RasterCollectionFunction::MakeGroups(const Binding& binding, const Strin
 
 HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const CollectionGrouping& grouping) {
   ComPtr<Raster> mapped = m_plan.collection;
-  bool refersToSlices = false;
+  std::optional<std::int64_t> reach;
   if (m_plan.templates.item) {
     RasterLogMessage("RCF::Bind - apply item function...");
-    if (const HRESULT result = MapCollection(m_plan, binding.Typed<IRasterFunctionArguments>(), mapped, refersToSlices);
+    if (const HRESULT result = MapCollection(m_plan, binding.Typed<IRasterFunctionArguments>(), mapped, reach);
         Failed(result)) {
       RasterLogMessage("RCF::Bind - Failed to apply item function");
       return binding.Refuse(Args::ItemFunction, result);
@@ -248,13 +248,16 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
     RasterLogMessage("RCF::Bind - done (apply item function...), output dataset band count: " +
                      std::to_string(mapped->BandCount()));
   }
-  if (refersToSlices && m_plan.templates.aggregation)
+  if (reach && m_plan.templates.aggregation)
     return binding.Refuse(Args::ItemFunction, E_INVALIDARG,
                           u"It names slices by their distance, of which AggregationFunction joins several. Let a "
                           u"RasterCollection of its own apply it, as the RasterCollection of this one.");
   const ComPtr<MultidimensionalInfo> own = m_plan.collection->Slices();
   ComPtr<MultidimensionalInfo> info = mapped->Slices();
-  if (!info && refersToSlices) info = own;  // each of them is computed from those it names
+  if (!info && reach) info = own;  // each of them is computed from those it names
+  const auto isAlone = [](const CubeVariable& variable) { return variable.SliceCount() < 2; };
+  if (reach.value_or(0) > 0 && own && std::ranges::all_of(own->cube.variables, isAlone))
+    binding.Warn(u"No variable has several slices, so that \"@-1\" or \"@1\" is the slice itself.");
   if (info && own && grouping.field.empty() && m_plan.items && !m_plan.items->About().slices)
     RETURN_IF_FAILED(m_plan.stacks.Find(*m_source.catalog, m_source.filter, own->cube));
   if (!grouping.field.empty() && m_source.catalog) {

@@ -31,11 +31,12 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
   ARGUMENT_ROW(IGeometry*, QueryGeometry, .resolves = false, .help = u"Selects the items of the catalog that lie here.")
   ARGUMENT_GET(IGeometry*, get_QueryGeometry, QueryGeometry)
   ARGUMENT_PUT(IUnknown*, put_QueryGeometry, QueryGeometry)
-  ARGUMENT_ROW(Variant, ItemFunction, .kind = ArgumentKind::Function, .resolves = false,
-               .help =
-                   u"Function template that is applied to each raster before they are joined. In it, \"@-1\" is the "
-                   u"slice before the current one, which is \"@0\". At the first slice, \"@-1\" is that slice itself, "
-                   u"and \"@1\" at the last one.")
+  ARGUMENT_ROW(
+      Variant, ItemFunction, .kind = ArgumentKind::Function, .resolves = false,
+      .help =
+          u"Function template that is applied to each raster before they are joined. In it, \"@-1\" is the "
+          u"slice before the current one, which is \"@0\", in time and of the same variable, member and depth. "
+          u"At the first slice, \"@-1\" is that slice itself, and \"@1\" at the last one.")
   ARGUMENT_GET(IRasterFunction*, get_ItemFunction, ItemFunction)
   ARGUMENT_PUT(IUnknown*, put_ItemFunction, ItemFunction)
   ARGUMENT_ROW(

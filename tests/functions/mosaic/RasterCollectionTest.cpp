@@ -233,6 +233,43 @@ TEST(RasterCollectionTest, VariablesSayWhatTheirNumbersAre) {
   }
 }
 
+// However a file orders its dimensions, the slice before is the one before in time.
+TEST(RasterCollectionTest, SlicesBeforeAreOfTheSameVariableAndMember) {
+  CubeDimension step{u"step", {{3, 3}, {6, 6}}}, days{u"StdTime", {{1, 1}, {2, 2}}};
+  step.properties.Put(u"Unit", Variant(u"hours"));
+  const CubeDimension member{u"number", {{0, 0}, {1, 1}}}, depth{u"depth", {{5, 5}, {10, 10}}},
+      one{u"height", {{2, 2}}};
+  const struct {
+    const char* what;
+    CubeInfo cube;
+    std::vector<double> values, sinceBefore;  // in slice order
+    std::size_t warnings;
+  } cases[] = {
+      {"variables", {.variables = {{u"snow", {days}}, {u"rain", {days}}}}, {100, 300, 1, 4}, {0, 200, 0, 3}, 0},
+      {"steps of members", {.variables = {{u"rain", {member, step}}}}, {1, 5, 2, 9}, {0, 4, 0, 7}, 0},
+      {"members of steps", {.variables = {{u"rain", {step, member}}}}, {1, 2, 5, 9}, {0, 0, 4, 7}, 0},
+      {"days of depths", {.variables = {{u"salt", {depth, days, one}}}}, {1, 5, 2, 9}, {0, 4, 0, 7}, 0},
+      {"depths", {.variables = {{u"salt", {depth}}}}, {1, 5}, {0, 4}, 0},
+      {"nothing before", {.variables = {{u"rain03", {one}}, {u"rain06", {one}}}}, {1, 5}, {0, 0}, 1},
+  };
+  for (const auto& [what, cube, values, expected, warnings] : cases) {
+    SCOPED_TRACE(what);
+    std::vector<ComPtr<Raster>> layers;
+    for (const double value : values)
+      layers.push_back(MakeRaster({.columns = 1, .rows = 1, .type = rstF32, .bands = {{value}}}));
+    const auto function = CreateFunction("RasterCollectionFunction");
+    const Named arguments{{u"RasterCollection", ValueOf(MakeCube(layers, cube))}, {u"ItemFunction", sinceBefore}};
+    ASSERT_EQ(function->Bind(CreateArguments("RasterCollectionFunction", arguments)), S_OK) << ToUtf8(ErrorText());
+    EXPECT_EQ(function.Query<BasicFunction>()->Warnings().size(), warnings);
+    const ComPtr<Raster> result = Apply("RasterCollectionFunction", arguments);
+    const std::vector<Slice> slices = MatchSlices(cube, {}).Slices();
+    for (std::size_t i = 0; i < slices.size(); ++i) {
+      result->view.slices = cube.DefinitionOf(slices[i]);
+      ExpectValues(Read(result), {expected[i]});
+    }
+  }
+}
+
 TEST(RasterCollectionTest, RefusesWhatMeansNothingTogether) {
   const Variant series = ValueOf(MakeSpeckledCube(3));
   ExpectRefusal({{u"RasterCollection", series}, {u"AggregationDefinition", uR"({"dimension": "StdTime"})"}},
