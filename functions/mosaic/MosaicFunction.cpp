@@ -161,6 +161,13 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   }
   if (joinsSeveral && layout.seeOtherLight) binding.Withhold(bandDescriptions);
   if (joinsSeveral && settings->Operator() == rstMosaicSum) WarnOfLimitedSums(binding, layout.pixelType);
+  if (const PointPair& finer = layout.finerCell; finer.x > 0 && !layout.slices) {
+    const bool showsFirst = settings->method == toviMosaicNone && settings->Operator() == rstMosaicFirst;
+    binding.Warn(FormatString(u"It has the cells of the first raster, %g by %g. Others have finer ones: "
+                              u"RasterInfo='{\"dx\": %g, \"dy\": %g}' keeps them.",
+                              layout.grid.CellWidth(), layout.grid.CellHeight(), finer.x, finer.y) +
+                 (showsFirst ? u" Ascending reverses which of the rasters lie on top." : u""));
+  }
   for (const String& warning : m_source.items->TakeWarnings()) binding.Warn(warning);
   const MosaicItems& items = *m_source.items;
   if (const std::int32_t most = items.BandsOfLargerItem(); most > 0 && !layout.isBandCountStated)

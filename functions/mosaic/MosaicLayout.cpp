@@ -52,6 +52,11 @@ double SmallestCell(BasicTable& catalog, const ItemFields& fields, const MosaicS
   return smallest;
 }
 
+double AreaOf(const PointPair& cell) { return cell.x * cell.y; }
+
+// Of neighbouring tiles in degrees, whose cells are narrower towards the poles, none is that much finer.
+bool IsMuchFiner(const PointPair& cell, const PointPair& than) { return AreaOf(cell) < 0.5 * AreaOf(than); }
+
 rstPixelType RealTypeFor(rstPixelType type) { return IsComplex(type) ? RealPixelType(type) : type; }
 
 // Looks at a few items that open. The first is the sample; all of them have to fit the pixel type, unless that is
@@ -74,6 +79,12 @@ HRESULT LookAtSamples(MosaicItems& items, const ItemFields& fields, const Mosaic
     out.classes.Add(*item);
     samples.push_back(item);
     out.seeOtherLight = out.seeOtherLight || (out.sample && SeeOtherLight(*out.sample, *item));
+    const Grid& grid = item->view.grid;
+    const Grid& first = out.sample ? out.sample->view.grid : grid;
+    PointPair cell{grid.CellWidth(), grid.CellHeight()};
+    if (Succeeded(ProjectCellSize(grid.extent, grid.reference, first.reference, cell)) &&
+        (!out.sample || AreaOf(cell) < AreaOf(out.finerCell)))
+      out.finerCell = cell;
     if (out.sample) continue;
     out.sample = item;
     items.PutOpacity(FindOpacity(*item));
@@ -250,6 +261,7 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
     return E_ITEM_OPEN;
   }
   if (out.sample || isStated) ClearErrors();  // of single items, which the layout is complete without
+  const PointPair finest = std::exchange(out.finerCell, {});
   if (out.sample && !isStated) {
     const Grid& grid = out.sample->view.grid;
     if (out.grid.reference) out.sharesReference = IsSameSpatialReference(out.grid.reference, grid.reference);
@@ -262,7 +274,9 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
     }
     if (!(cell.x > 0 && cell.y > 0)) {
       cell = {grid.CellWidth(), grid.CellHeight()};
+      if (IsMuchFiner(finest, cell)) out.finerCell = finest;
       RETURN_IF_FAILED(ProjectCellSize(grid.extent, grid.reference, out.grid.reference, cell));
+      if (out.finerCell.x > 0) ProjectCellSize(grid.extent, grid.reference, out.grid.reference, out.finerCell);
     }
     if (out.bandCount < 1) out.bandCount = out.sample->BandCount();
     sampleExtent = grid.extent;

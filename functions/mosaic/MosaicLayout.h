@@ -20,6 +20,8 @@ struct MosaicLayout {
   std::vector<NumberKind> kinds;  // of the bands of the few
   SharedClasses classes;          // of the few, unless they are shown in their colours
   bool seeOtherLight = false;     // some of the few, than the first
+  // The finest of the few. Only where the output's are those of a first one that are much larger; else 0.
+  PointPair finerCell;
   // Of a catalog whose items are slices; null when a block shows all items of its place.
   ComPtr<MultidimensionalInfo> slices;
 

@@ -260,6 +260,23 @@ def check_lost_items_are_told():
                                   ~np.isnan(LAYERS[8][35:, 35:]))
 
 
+def check_finer_rasters_are_told():
+    """The cells are those of the first raster. Where a nest with finer ones follows, a message says how to keep them."""
+    files = [write(name, np.full((size, size), value, "u1"), None, (500000 + left, cell, 0, 5200000 - left, 0, -cell))
+             for name, size, value, left, cell in (("d01.tif", 20, 1, 0, 90), ("d02.tif", 60, 5, 600, 10),
+                                                   ("near.tif", 20, 1, 1800, 80))]
+    finer = """RasterInfo='{"dx": 10, "dy": 10}'"""
+    for name, order, words, isTold in (
+            ("coarse", [0, 1], [], True), ("fine", [1, 0], [], False), ("alike", [0, 2], [], False),
+            ("stated", [0, 1], [finer.replace("'", ""), "Ascending=false"], False)):
+        catalog = index(f"{name}.gpkg", [os.path.basename(files[i]) for i in order])
+        done = subprocess.run([sys.argv[1], "Mosaic", f"Catalog={catalog}", *words, "-o", f"{FOLDER}/nests.tif"],
+                              capture_output=True, text=True)
+        assert done.returncode == 0 and (finer in done.stderr) == isTold, (name, done.stderr)
+    values = gdal.Open(f"{FOLDER}/nests.tif").ReadAsArray()
+    assert values.shape == (180, 180) and (values[60:120, 60:120] == 5).all() and (values == 5).sum() == 3600, values
+
+
 def check_collections_open_again():
     """Functions that take a table in a raster's place, saved as chains."""
     corner = "QueryGeometry=" + '{"x": 500005, "y": 5199995}'
