@@ -149,6 +149,27 @@ def check_own_means():
                                    atol=1e-12)
 
 
+def check_sums():
+    """The rain of a month is not that of each of its days, while a mean may stand for them."""
+    month = np.array([[0, 30]], "f8")
+    days = np.arange(30, dtype="f8")[:, None] + [0, 1]
+    hours = lambda length: np.arange(0, 24, length)[:, None] / 24 + [0, length / 24]
+    for first, second, method, told in (
+            (month, days, "time: sum", "30-day sums meet 1-day"), (days, month, "area: mean time: sum", "30-day sums meet 1-day"),
+            (hours(3), hours(1), "time: sum (interval: 1 minute)", "3-hour sums meet 1-hour"),
+            (month, days, "time: mean", None), (month, days, "area: sum", None), (days, days + 0, "time: sum", None)):
+        paths = []
+        for name, bounds in ("rain", first), ("normal", second):
+            paths.append(series(name, np.ones((len(bounds), 2, 3)), bounds[:, 1], bounds=bounds))
+            with netCDF4.Dataset(paths[-1], "a") as file:
+                file[name].cell_methods = method
+        done = subprocess.run([sys.argv[1], "Arithmetic", f"Raster={paths[0]}", f"Raster2={paths[1]}",
+                               "Operation=Difference", "-o", f"{FOLDER}/sums.nc"], capture_output=True, text=True)
+        assert done.returncode == 0, done.stderr
+        assert ("sums over" in done.stderr) == bool(told) and (told or "") in done.stderr, (method, told, done.stderr)
+
+
 check_months()
 check_climatologies()
 check_own_means()
+check_sums()

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "platform/host/multidimensional/SourceTime.h"
+#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
@@ -30,24 +31,65 @@ bool MayStandForYear(const Date& date) {
   return std::abs(date.part - std::round(date.part * 2) / 2) <= fewDays;
 }
 
+// Those that a merged variable stands for.
+std::vector<const CubeVariable*> VariablesBehind(std::span<const CubeInfo* const> cubes, const MergeRules& rules,
+                                                 const CubeInfo& merged, std::size_t position) {
+  const bool byPosition = PairsByPosition(cubes, rules);
+  std::vector<const CubeVariable*> found;
+  for (const CubeInfo* cube : cubes) {
+    if (!cube || (byPosition && position >= cube->variables.size())) continue;
+    const CubeVariable* const own =
+        byPosition ? &cube->variables[position] : cube->Find(merged.variables[position].name);
+    if (own) found.push_back(own);
+  }
+  return found;
+}
+
+// For how many days the first slice is a sum, as "time: sum" in the attribute cell_methods says; 0 for all else.
+double DaysOfSum(const CubeVariable& variable, TextView dimension) {
+  const CubeDimension* const times = variable.Find(dimension);
+  if (!times || times->values.empty() || times->IsRecurring()) return 0;
+  const String methods = variable.properties.Text(u"cell_methods");
+  const String name = times->properties.Text(c_name_MdInfo_Dimension_Alias);
+  const bool isSum =
+      methods.find(u"time: sum") != String::npos || (!name.empty() && methods.find(name + u": sum") != String::npos);
+  return isSum ? times->values.front().end - times->values.front().start : 0;
+}
+
+String TextOfDays(double days) {
+  const bool isInHours = days < 1;
+  return FormatString(isInHours ? u"%g-hour" : u"%g-day", std::round(days * (isInHours ? 2400 : 100)) / 100);
+}
+
 }  // namespace
+
+String WhatMeetsOtherSums(std::span<const CubeInfo* const> cubes, const MergeRules& rules, const CubeInfo& merged) {
+  for (std::size_t i = 0; i < merged.variables.size(); ++i)
+    for (const CubeDimension& dimension : merged.variables[i].dimensions) {
+      if (!dimension.IsTime()) continue;
+      std::vector<double> lengths;
+      for (const CubeVariable* own : VariablesBehind(cubes, rules, merged, i))
+        if (const double days = DaysOfSum(*own, dimension.name); days > 0) lengths.push_back(days);
+      if (lengths.empty()) continue;
+      const auto [shortest, longest] = std::ranges::minmax(lengths);
+      if (longest > shortest * longestPeriod)
+        return u"The rasters are sums over different times: " + TextOfDays(longest) + u" sums meet " +
+               TextOfDays(shortest) +
+               u" ones. To compare them, first sum the shorter ones over the longer times, with RasterCollection.";
+    }
+  return {};
+}
 
 String WhatMeetsOtherMonths(std::span<const CubeInfo* const> cubes, const MergeRules& rules, const CubeInfo& merged) {
   constexpr double month = 0.08, leastYear = 300;
-  const bool byPosition = PairsByPosition(cubes, rules);
   for (std::size_t i = 0; i < merged.variables.size(); ++i)
     for (const CubeDimension& dimension : merged.variables[i].dimensions) {
       if (!dimension.IsTime() || dimension.values.empty()) continue;
       const DimensionValue& year = dimension.values.front();
       if (!(year.periodEnd - year.periodStart > leastYear)) continue;
       std::vector<Date> dates;
-      for (const CubeInfo* cube : cubes) {
-        const bool hasPosition = cube && i < cube->variables.size();
-        const CubeVariable* const own = !cube        ? nullptr
-                                        : byPosition ? (hasPosition ? &cube->variables[i] : nullptr)
-                                                     : cube->Find(merged.variables[i].name);
-        if (const std::optional<Date> date = own ? DateIn(*own, dimension, year) : std::nullopt) dates.push_back(*date);
-      }
+      for (const CubeVariable* own : VariablesBehind(cubes, rules, merged, i))
+        if (const std::optional<Date> date = DateIn(*own, dimension, year)) dates.push_back(*date);
       if (std::ranges::all_of(dates, MayStandForYear)) continue;
       const auto [first, last] = std::ranges::minmax(dates, {}, &Date::part);
       if (last.part - first.part > month)

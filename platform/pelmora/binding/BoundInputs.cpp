@@ -118,7 +118,7 @@ HRESULT BoundInputs::ShareSlices(const InputList<Input>& inputs) {
   const MergeRules rules = RulesOfSlices();
   m_slices = Make<MultidimensionalInfo>(MergeCubes(cubes, rules));
   if (m_slices->cube.variables.empty()) return Refuse(nullptr, E_EMPTY_SELECTION, WhyNothingMeets(cubes, rules));
-  for (const auto tell : {WhatIsLeftOut, WhatMeetsOtherMonths})
+  for (const auto tell : {WhatIsLeftOut, WhatMeetsOtherMonths, WhatMeetsOtherSums})
     if (const String sentence = tell(cubes, rules, m_slices->cube); !sentence.empty()) Warn(sentence);
   for (Input* input : inputs) input->m_variableNames.clear();  // some may have shared slices before
   if (!PairsByPosition(cubes, rules)) return S_OK;
