@@ -13,7 +13,7 @@ enum class UnitOf {
 // all of these inputs state. Numbers of the user's beside them count in it, and are none of the inputs.
 void KeepUnit(Binding& binding, UnitOf results, const InputList<const Input>& inputs);
 
-// Two units of one kind, like "m and ft", that bands of the same number state; else empty.
+// Two units that are not the same, like "m and ft", which bands of the same number state; else empty.
 String DifferingUnits(const Raster& first, const Raster& other);
 void WarnOfDifferingUnits(const Binding& binding, const String& units);
 

@@ -1,4 +1,5 @@
 #include "platform/vorlish/Names.h"
+#include "tests/Cubes.h"
 #include "tests/functions/display/Lines.h"
 
 namespace tovi::test::lines {
@@ -128,6 +129,25 @@ TEST(VectorField, KnotsLeaveDirectionsAlone) {
   const auto inMetres = Apply("UnitConversionFunction", {{u"Raster", ValueOf(parts)}, {u"ToUnit", u"m/s"}});
   ExpectValues(Read(inMetres, 0), {3}, 1e-9);
   ExpectValues(Read(inMetres, 1), {4}, 1e-9);
+}
+
+// Their variable holds directions, too, so that only the band can state the unit of the speeds.
+TEST(VectorField, SpeedsOfSeriesKeepTheirUnit) {
+  const auto part = [](double value) {
+    const ComPtr<Raster> day = Line(rstF64, {{value}}), series = MakeCube({day, day});
+    const auto shown = Apply("IdentityFunction", {{u"Raster", ValueOf(series)}});
+    EXPECT_EQ(shown->view.Dataset()->SetBandProperty(c_name_ValueUnit, 0, Variant(u"m s-1")), S_OK);
+    return shown;
+  };
+  const auto field = Apply(function, Of(part(3), part(4), From(c_value_Vector_UV, c_value_Vector_MagDir)));
+  const auto speeds = Apply("ExtractBandFunction", {{u"Raster", ValueOf(field)}, {u"BandIDs", u"0"}});
+  const auto knots = Apply("UnitConversionFunction", {{u"Raster", ValueOf(speeds)}, {u"ToUnit", u"Knots"}});
+  const auto difference = [&](const ComPtr<Raster>& first) {
+    return Named{{u"Raster", ValueOf(first)}, {u"Raster2", ValueOf(speeds)}, {u"Operation", u"Difference"}};
+  };
+  EXPECT_NE(WarningsOf("ArithmeticFunction", difference(knots)).find("knot and m s-1"), std::string::npos);
+  EXPECT_EQ(WarningsOf("ArithmeticFunction", difference(speeds)), "");
+  EXPECT_EQ(To<String>(Apply("ArithmeticFunction", difference(speeds))->BandProperty(c_name_ValueUnit, 0)), u"m s-1");
 }
 
 TEST(VectorField, DoesNotAverageDirections) {
