@@ -199,6 +199,7 @@ TEST(ProjectingTest, HeightsAreApartFromPlaces) {
       {"EPSG:4326+5773", "EPSG:4979", true, false},        {"EPSG:4326+5773", "EPSG:4326", true, true},
       {"EPSG:4326+5773", "EPSG:32633+5773", false, true},  {"EPSG:4326+5773", "EPSG:4326+3855", true, false},
       {"EPSG:26910+5703", "EPSG:26910+6360", true, false},  // metres and feet
+      {"EPSG:26910+5703", "EPSG:26910+6357", true, false},  // heights and depths
   };
   for (const auto& [a, b, samePlaces, sameHeights] : cases) {
     EXPECT_EQ(IsSameSpatialReference(MakeSpatialReference(a), MakeSpatialReference(b)), samePlaces) << a << b;

@@ -262,18 +262,30 @@ HeightOrigin HeightOriginOf(ISpatialReference* reference) {
   return concrete->whole->system.IsCompound() ? HeightOrigin::Sea : HeightOrigin::Ellipsoid;
 }
 
+namespace {
+
+constexpr int heightAxis = 2;
+
+// Depths count down from where heights count up.
+OGRAxisOrientation HeightAxisOf(const OGRSpatialReference& system) {
+  OGRAxisOrientation orientation = OAO_Other;
+  system.GetAxis(nullptr, heightAxis, &orientation);
+  return orientation;
+}
+
+}  // namespace
+
 bool IsVCSSame(ISpatialReference* a, ISpatialReference* b) {
   const ComPtr<SpatialReference> first = Concrete(a), second = Concrete(b);
   if (!first || !second || !first->facts.hasHeights || !second->facts.hasHeights) return true;
   const std::lock_guard lock(KnownReferences().mutex);
   const OGRSpatialReference &one = first->whole->system, &other = second->whole->system;
   if (one.IsCompound() != other.IsCompound()) return false;
-  if (one.IsCompound()) return one.IsSameVertCS(&other);
+  if (one.IsCompound()) return one.IsSameVertCS(&other) && HeightAxisOf(one) == HeightAxisOf(other);
   return first->horizontal->system.IsSameGeogCS(&second->horizontal->system);  // heights above their ellipsoids
 }
 
 double SizeOfHeightUnit(ISpatialReference* reference) {
-  constexpr int heightAxis = 2;
   double metres = 1;
   const ComPtr<SpatialReference> concrete = Concrete(reference);
   const std::lock_guard lock(KnownReferences().mutex);

@@ -1,10 +1,13 @@
 #include "platform/pelmora/binding/Unplaced.h"
 
+#include <ogr_spatialref.h>
+
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Units.h"
 #include "platform/host/rasters/SensorTransform.h"
 #include "platform/pelmora/kernels/BandUnits.h"
 #include "platform/runtime/Path.h"
+#include "platform/vorlish/BandMeaning.h"
 
 namespace tovi {
 namespace {
@@ -26,6 +29,30 @@ String WithoutReference(const Raster& raster, TextView consequence) {
   return FormatString(
       u"%s has no spatial reference, %s. gdal_edit.py -a_srs EPSG:CODE %s gives it one, and -a_ullr its corners.",
       file.empty() ? u"One of the rasters" : file, consequence, file.empty() ? u"FILE" : file);
+}
+
+PlacesTogether::Heights PlacesTogether::HeightsOf(const Raster& raster, ISpatialReference* reference) {
+  const HeightOrigin origin = HeightOriginOf(reference);
+  if (origin == HeightOrigin::Unstated || !MayBeHeights(raster)) return {};
+  const bool isUnitOfSystem = UnitOfBand(raster, 0).empty() && IsEmpty(raster.BandProperty(c_name_HasLostUnit, 0));
+  const double unit = isUnitOfSystem ? SizeOfHeightUnit(reference) : 0;
+  if (origin == HeightOrigin::Ellipsoid) return {u"height above the ellipsoid", {}, unit};
+  const OGRSpatialReference* const system = OgrReference(reference);
+  const auto textOf = [&](const char* node) {
+    const char* const text = system->GetAttrValue(node);
+    return FromUtf8(text ? text : "unknown");
+  };
+  constexpr int heightAxis = 2;
+  OGRAxisOrientation direction = OAO_Up;
+  system->GetAxis(nullptr, heightAxis, &direction);
+  const String datum = ReplaceNoCase(textOf("VERT_DATUM"), u"_", u" ");
+  return {textOf("VERT_CS"), datum + (direction == OAO_Down ? u" down" : u""), unit};
+}
+
+bool PlacesTogether::Heights::CountLike(const Heights& other) const {
+  if (system.empty() || other.system.empty()) return true;
+  const bool areUnitsKnown = unit > 0 && other.unit > 0;
+  return EqualNoCase(level, other.level) && (!areUnitsKnown || LengthOfSize(unit) == LengthOfSize(other.unit));
 }
 
 void PlacesTogether::Add(const Raster& raster) {
@@ -52,9 +79,8 @@ void PlacesTogether::Add(const Raster& raster) {
   const BasicRasterDataset::Description& about = dataset->About();
   WKSEnvelope extent = about.extent;
   if (!IsValidSpatialReference(about.reference)) return;
-  if (const HeightOrigin origin = HeightOriginOf(about.reference);
-      origin != HeightOrigin::Unstated && MayBeHeights(raster))
-    (origin == HeightOrigin::Sea ? m_hasHeightsAboveSea : m_hasHeightsAboveEllipsoid) = true;
+  if (const Heights heights = HeightsOf(raster, about.reference); m_heights.system.empty()) m_heights = heights;
+  else if (m_otherHeights.system.empty() && !heights.CountLike(m_heights)) m_otherHeights = heights;
   if (!m_reference) m_reference = about.reference;
   if (Succeeded(Project(extent, about.reference, m_reference))) m_extent = Union(m_extent, extent);
 }
@@ -74,10 +100,11 @@ std::vector<String> PlacesTogether::Assumptions() const {
 }
 
 String PlacesTogether::DifferingHeights() const {
-  if (!m_hasHeightsAboveSea || !m_hasHeightsAboveEllipsoid) return {};
-  return u"Some of the rasters state heights above the sea, and others above the ellipsoid, which are up to 100 m "
-         u"apart. "
-         u"Their numbers count as they are. Reproject with VCS=true converts them.";
+  if (m_otherHeights.system.empty()) return {};
+  return FormatString(
+      u"The rasters state the vertical systems '%s' and '%s'. Their numbers count as they are. Reproject with VCS=true "
+      u"converts heights.",
+      m_heights.system, m_otherHeights.system);
 }
 
 String PlacesTogether::Problem() const {

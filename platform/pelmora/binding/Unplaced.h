@@ -17,7 +17,7 @@ class PlacesTogether {
   // What to say of each that is taken to have the reference of the others, and of images that are taken to show ground
   // of one height.
   std::vector<String> Assumptions() const;
-  // What to say of heights that are joined as they are. Empty when all count from one level.
+  // What to say of heights that are joined as they are. Empty when all count alike from one level.
   String DifferingHeights() const;
   // What to say where the coordinates of one cannot be those of the others: the way between them is many times as large
   // as what they cover. Empty when all may lie on one map.
@@ -28,12 +28,21 @@ class PlacesTogether {
     ComPtr<Raster> raster;
     WKSEnvelope extent;
   };
+  struct Heights {
+    String system;    // empty where none is stated
+    String level;     // from where they count, and in which direction
+    double unit = 0;  // in metres, where the system alone tells it
+
+    bool CountLike(const Heights& other) const;
+  };
+  static Heights HeightsOf(const Raster& raster, ISpatialReference* reference);
+
   std::vector<Unplaced> m_unplaced;
   ComPtr<ISpatialReference> m_reference;              // of the others
   WKSEnvelope m_extent;                               // and what they cover
   double m_lowest = INFINITY, m_highest = -INFINITY;  // ground that models of sensors assume
   bool m_isGroundGiven = false;                       // for one of the images, and the others take it
-  bool m_hasHeightsAboveSea = false, m_hasHeightsAboveEllipsoid = false;
+  Heights m_heights, m_otherHeights;                  // the first that are stated, and the first that differ
 };
 
 }  // namespace tovi

@@ -155,17 +155,22 @@ TEST(ReprojectTest, HeightsChangeTheirSystemWhenAsked) {
     rstPixelType type;
     Values metres, feet;
     bool asked = true;
+    const char *from = "EPSG:26910+5703", *to = "EPSG:26910+6360";
   } cases[] = {
       {rstF64, {12, hole, -120}, {39.37, hole, -393.7}},
       {rstS16, {12, hole, -120}, {39, hole, -393}},  // truncated
       {rstU8, {12, hole, 92}, {39, hole, 255}},      // 301.8 does not wrap around
       {rstF64, {12, hole, -120}, {12, hole, -120}, false},
+      {rstF64, {30, hole, -2}, {-30, hole, 2}, true, "EPSG:26910+6357", "EPSG:26910+5703"},  // depths
+      {rstF64, {30, hole, -2}, {-30, hole, 2}, true, "EPSG:26910+5714", "EPSG:26910+5715"},
+      {rstF64, {39.37, hole, 0}, {-39.37, hole, 0}, true, "EPSG:26910+6358", "EPSG:26910+6360"},
+      {rstF64, {30, hole, -2}, {30, hole, -2}, false, "EPSG:26910+6357", "EPSG:26910+5703"},
   };
   for (const auto& c : cases) {
-    const auto input = MakeRaster({3, 1, c.type, {c.metres}, 500000, 5000000, 10, "EPSG:26910+5703"});
-    const auto output = Apply(
-        "ReprojectFunction",
-        {{u"Raster", ValueOf(input)}, {u"SpatialReference", Reference("EPSG:26910+6360")}, {u"VCS", c.asked ? 1 : 0}});
+    const auto input = MakeRaster({3, 1, c.type, {c.metres}, 500000, 5000000, 10, c.from});
+    const auto output =
+        Apply("ReprojectFunction",
+              {{u"Raster", ValueOf(input)}, {u"SpatialReference", Reference(c.to)}, {u"VCS", c.asked ? 1 : 0}});
     ExpectSound(output);
     ExpectValues(Read(output), c.feet, 1e-9);
   }
@@ -178,6 +183,7 @@ TEST(ReprojectTest, HeightsThatStayKeepTheirVerticalSystem) {
   } cases[] = {
       {"EPSG:32631+5773", "EPSG:4979", "EPSG:4326+5773", 1},
       {"EPSG:32631+5773", "EPSG:32632+5703", "EPSG:32632+5773", 1},
+      {"EPSG:32631+5715", "EPSG:32632+5714", "EPSG:32632+5715", 1},  // depths
       {"EPSG:4979", "EPSG:32631+5773", "+proj=utm +zone=31 +datum=WGS84 +vunits=m +type=crs", 1},
       {"EPSG:4979", "EPSG:4937", "EPSG:4937", 0},
       {"EPSG:32631", "EPSG:32632+5773", "EPSG:32632+5773", 0},  // nobody else says what they are
