@@ -2,8 +2,10 @@
 """Pictures of the same values are the same whatever type these have. Shades are compared with numpy."""
 import json
 import os
+import re
 import subprocess
 import sys
+import zipfile
 
 import netCDF4
 import numpy as np
@@ -112,6 +114,41 @@ def check_colours():
             if ending in ("png", "webp"): assert ((out[3] != 0) == known).all(), (kind, ending)
 
 
+def check_maps():
+    """Pictures that lie on the map show colours there and nothing in gaps, whatever the pixels are stored in."""
+    codes = np.kron(np.array([[0, 1], [1, 2]]), np.ones((64, 64), int))
+    colours = np.array([[250, 10, 20], [30, 240, 40], [50, 60, 230]])
+    listed = str([[code, *colour] for code, colour in enumerate(colours.tolist())])
+    photo = np.moveaxis(colours[codes], 2, 0).astype("u1")
+    valid = codes != 2
+    for kind, mask in ("u1", None), ("u1", valid), ("u2", None), ("photo", valid):
+        pixels = photo if kind == "photo" else codes.astype(kind)
+        path = write("map.tif", pixels, mask, (500000, 10, 0, 5200000, 0, -10))
+        words = ["Identity"] if kind == "photo" else ["Colormap", f"Colormap={listed}"]
+        for ending in "kmz", "pdf", "mbtiles":
+            case = kind, mask is not None, ending
+            done = subprocess.run([sys.argv[1], *words, f"Raster={path}", "-o", f"{FOLDER}/map.{ending}"],
+                                  capture_output=True, text=True)
+            assert (done.returncode, done.stderr) == (0, ""), (case, done.stderr)
+            if ending == "kmz":
+                with zipfile.ZipFile(f"{FOLDER}/map.kmz") as parts:
+                    place = [float(re.search(f"<{side}>(.*)</", parts.read("doc.kml").decode())[1])
+                             for side in ("west", "north")]
+                    tile = next(name for name in parts.namelist() if name.endswith((".png", ".jpg")))
+                picture, expected = gdal.Open(f"/vsizip/{FOLDER}/map.kmz/{tile}"), (15, 46.95)
+            else:
+                picture = gdal.Open(f"{FOLDER}/map.{ending}")
+                place = picture.GetGeoTransform()[::3]
+                expected = (500000, 5200000) if ending == "pdf" else (1669792, 5934492)
+            assert np.allclose(place, expected, rtol=0, atol=0.01 if ending == "kmz" else 10), (case, place)
+            out = picture.ReadAsArray().astype(int)
+            rows, columns = out.shape[1:]
+            for corner, code in ((1, 1), 0), ((1, 3), 1), ((3, 1), 1), ((3, 3), 2):
+                shown = out[:, rows * corner[0] // 4, columns * corner[1] // 4]
+                if mask is not None and code == 2: assert shown[3] == 0, (case, shown)
+                else: assert np.abs(shown[:3] - colours[code]).max() <= 3 * (kind == "photo"), (case, code, shown)
+
+
 def check_codes():
     """Classes without colours are told apart by their greys, and keep their numbers where a table can hold these."""
     codes = np.kron(np.array([[1, 2, 3, 4], [4, 6, 1, 2]]), np.ones((16, 16), int))
@@ -211,6 +248,7 @@ check_bands_of_other_quantities()
 check_images_that_lack_a_band()
 check_photographs()
 check_colours()
+check_maps()
 check_codes()
 check_one_scale()
 check_warnings()

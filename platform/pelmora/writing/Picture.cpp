@@ -70,19 +70,21 @@ Picture::Picture(const Raster& raster, const FileFormat& format, ComPtr<IRasterC
     : m_format(format),
       m_colormap(std::move(colormap)),
       m_shades(ShadesOfAllBands(raster)),
-      m_highestCode(HighestCode(raster)) {}
+      m_highestCode(HighestCode(raster)),
+      m_hasPlainAreas(m_colormap != nullptr) {}
 
 bool Picture::Settle(WrittenPixels& pixels) {
   // Codes keep their numbers where the format has a table for their shades, which span the codes that there are.
   const double highest = pixels.Counts().Tallies().front().Range().high;
   if (!m_colormap && m_highestCode > 0 && highest <= m_highestCode) {
     m_shades.reset();
+    m_hasPlainAreas = true;
     m_keepsCodes = pixels.File().Type() <= rstU8 && highest > 0 &&
                    (m_format.Is("PNG") || m_format.Is("GIF") || m_format.Is("BMP"));
   }
   // Pictures have a colour table for bytes without a mask, some not even then.
-  if (m_colormap && !m_format.Is("GIF") &&
-      (pixels.File().Type() != rstU8 || pixels.Gaps().AnyInvalid() || m_format.Is("JPEG") || m_format.Is("WEBP"))) {
+  const bool hasTable = !m_format.Is("JPEG") && !m_format.Is("WEBP") && !m_format.IsPictureOfMap();
+  if (m_colormap && !m_format.Is("GIF") && (pixels.File().Type() != rstU8 || pixels.Gaps().AnyInvalid() || !hasTable)) {
     pixels.ShowColours(ColourTable(*m_colormap));
     m_colormap = nullptr;
     m_shades = QueryMinMax(rstU8);
@@ -125,6 +127,8 @@ void Picture::Write(WrittenPixels& pixels, const std::filesystem::path& file) co
   if (m_colormap) WriteColormap(*m_colormap, *plain->GetRasterBand(1));  // TIFF has no transparent ones
   Translation translation(m_format, {});
   translation.Add({"-ot", "Byte"});
+  // The usual tiles are JPEG, which blurs the edges of classes and shows gaps in black.
+  if (m_format.Is("KMLSUPEROVERLAY")) translation.Add({"-co", m_hasPlainAreas ? "FORMAT=PNG" : "FORMAT=AUTO"});
   if (m_keepsCodes && !gaps.HasMask()) {
     TabulateShades(pixels);
   } else {

@@ -42,13 +42,14 @@ PlainPixels::PlainPixels(const std::filesystem::path& file, const std::filesyste
 }
 
 PlainPixels PlainPixels::ForColours() const {
-  return {std::filesystem::path(m_path) += ".colours",
-          m_target,
-          m_file->GetRasterXSize(),
-          m_file->GetRasterYSize(),
-          3,
-          rstU8,
-          UsualOptions()};
+  PlainPixels colours(std::filesystem::path(m_path) += ".colours", m_target, m_file->GetRasterXSize(),
+                      m_file->GetRasterYSize(), 3, rstU8, UsualOptions());
+  double placement[6];
+  if (m_file->GetGeoTransform(placement) == CE_None) colours->SetGeoTransform(placement);
+  if (const OGRSpatialReference* const reference = m_file->GetSpatialRef()) colours->SetSpatialRef(reference);
+  if (const int points = m_file->GetGCPCount(); points > 0)
+    colours->SetGCPs(points, m_file->GetGCPs(), m_file->GetGCPSpatialRef());
+  return colours;
 }
 
 // Whole tiles go past GDAL's block cache.

@@ -28,7 +28,7 @@ class PlainPixels {
   const std::filesystem::path& Path() const { return m_path; }
   const std::filesystem::path& Target() const { return m_target; }
   [[noreturn]] void Fail() const;  // with GDAL's last error
-  PlainPixels ForColours() const;  // a further file of this size: red, green and blue
+  PlainPixels ForColours() const;  // a further file of this size and place: red, green and blue
 
   // Blocks begin at a tile's corner.
   void Write(std::int32_t column, std::int32_t row, const PixelBlock& block);
