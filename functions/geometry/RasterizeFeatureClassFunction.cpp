@@ -71,7 +71,7 @@ class RasterizeFeatureClassFunction final : public RasterFunction {
   ComPtr<ISpatialReference> m_reference;  // of the features
   std::int32_t m_classField = -1;         // none: identifiers are burned
   toviFieldType m_classType = toviFieldOID;
-  bool m_hasFractions = false;  // which are measurements, and no classes
+  bool m_hasFractions = false;  // which are no classes
   QueryFilter::Terms m_terms;
   toviOverlapMethod m_overlapMethod = toviOverlapFirst;
 };
@@ -153,23 +153,21 @@ HRESULT RasterizeFeatureClassFunction::DescribeByInfo(Binding& binding, const ch
   double number = 0;
   const PixelRange range = QueryMinMax(type);
   const bool keepsNoData = NoDataOfBand(noData, 0, number) && number >= range.low && number <= range.high;
-  const Numbers numbers = m_hasFractions ? Numbers::Measured : Numbers::Codes;
   const HRESULT result = binding.Describe(
-      &like, bounds, {.numbers = numbers, .cells = Cells::OfCoarserReader, .pixelType = Forced(type), .bands = 1});
+      &like, bounds,
+      {.numbers = Numbers::Codes, .cells = Cells::OfCoarserReader, .pixelType = Forced(type), .bands = 1});
   if (Failed(result)) return binding.Refuse(argument, result);
   return keepsNoData ? binding.info->put_NoData(noData) : S_OK;
 }
 
-// The number that is NoData among the raster's values may well be a feature's.
+// The number that is NoData among the raster's values may well be a feature's. Between those of two features lies
+// nothing, with fractions or without.
 HRESULT RasterizeFeatureClassFunction::DescribeByRaster(Binding& binding) const {
   constexpr std::int32_t noBand[] = {-1};
   Input pattern;
   RETURN_IF_FAILED(binding.Open(Args::Raster, pattern));
   Output output{.numbers = Numbers::Codes, .cells = Cells::OfCoarserReader, .pixelType = Forced(rstS32), .bands = 1};
-  if (m_hasFractions) {
-    output.numbers = Numbers::Measured;
-    output.pixelType = Forced(PixelTypeOfKind(KindOfField(m_classType)));
-  }
+  if (m_hasFractions) output.pixelType = Forced(PixelTypeOfKind(KindOfField(m_classType)));
   const RasterView& view = pattern.raster->view;
   if (IsRealTransform(view.transform)) output.grid = view.grid;  // features lie on the map, not on a turned image
   RETURN_IF_FAILED(binding.Describe(pattern, output));

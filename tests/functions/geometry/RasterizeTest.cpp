@@ -173,6 +173,8 @@ TEST(RasterizeTest, BurnsFractionsIntoFloats) {
   EXPECT_EQ(roughness->view.pixelType, rstF64);
   EXPECT_NE(To<String>(roughness->Property(c_name_DataType)), u"Thematic");
   ExpectValues(Read(roughness), {2, 2, hole, hole, 2, 0.035, 0.035, 0.035, 2, 2, hole, hole});
+  for (const auto& value : Read(Resized(*roughness, 16, 12)))  // nothing lies between two areas
+    EXPECT_TRUE(!value || *value == 2 || *value == 0.035) << *value;
 }
 
 TEST(RasterizeTest, RefusesValuesThatDoNotFit) {
