@@ -84,6 +84,11 @@ HRESULT RemapFunction::Bind(Binding& binding) {
   }
   const bool hasFeatures = m_table && m_table->HoldsFeatures();
   if (!hasFeatures) RETURN_IF_FAILED(TakeGeometries(binding));
+  if (hasFeatures || m_hasGeometries) {
+    constexpr TextView reason = u"where shapes limit the function, what is in no range keeps its value.";
+    binding.WarnIfGiven(Args::AllowUnmatched, reason);
+    binding.WarnIfGiven(Args::ReplacementValue, reason);
+  }
 
   // Shapes lie on the map, so an image that a transform puts there is remapped there.
   const bool needsMap = (hasFeatures || m_hasGeometries) && IsRealTransform(m_input.raster->view.transform);

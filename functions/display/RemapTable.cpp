@@ -46,8 +46,23 @@ HRESULT RemapTable::Open(const Binding& binding, const Input& input) {
   m_whereClause = Args::DefinitionExpression(binding.arguments);
   if (m_whereClause == u"#") m_whereClause.clear();
   RETURN_IF_FAILED(FindFields(binding));
-  if (!HoldsFeatures()) WarnOfRepeatedKeys(binding);
+  if (HoldsFeatures()) WarnOfShapes(binding);
+  else WarnOfRepeatedKeys(binding);
   return S_OK;
+}
+
+// Many tables have shapes only because they come from a map, and were meant to tell the value of each key.
+void RemapTable::WarnOfShapes(const Binding& binding) const {
+  toviGeometryType shapes = toviGeometryNull;
+  m_table.Query<IFeatureClass>()->get_ShapeType(&shapes);
+  if (shapes == toviGeometryPoint || shapes == toviGeometryMultipoint)
+    binding.Warn(
+        u"Each row of the table counts only inside its shape, but these are points, so no value changes. "
+        u"RemapTableType=Dynamic applies the rows everywhere.");
+  else if (Args::RemapTableType(binding.arguments) != toviRemapFeatures)
+    binding.Warn(
+        u"Each row of the table counts only inside its shape; elsewhere values stay. RemapTableType=Dynamic applies "
+        u"the rows everywhere, and Features says that the shapes are meant.");
 }
 
 // A map unit of soils, for instance, has a row for each of its components.

@@ -24,6 +24,7 @@ class RemapTable {
 
  private:
   HRESULT FindFields(const Binding& binding);
+  void WarnOfShapes(const Binding& binding) const;
   void WarnOfRepeatedKeys(const Binding& binding) const;
   HRESULT ForEachRow(QueryFilter::Terms terms, FunctionRef<HRESULT(const RemapRow&, IRow*)> use) const;
 

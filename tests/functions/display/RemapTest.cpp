@@ -181,6 +181,25 @@ TEST(Remap, RefusesATypeThatLacksItsNumbersWhenTheyAreRounded) {
   }
 }
 
+TEST(Remap, TellsWhereShapesLimitIt) {
+  const auto areas = Table(toviFieldInteger, {{0.0, 9.0, 1, Span(0, 1)}});
+  const Named features{{u"RemapTableType", 4}}, everywhere{{u"RemapTableType", 3}};
+  const std::pair<Named, const char*> cases[] = {
+      {ByTable(areas), "only inside its shape"},
+      {ByTable(areas, {{u"RemapTableType", 1}}), "only inside its shape"},
+      {ByTable(areas, features), ""},
+      {ByTable(areas, With(strict, features)), "AllowUnmatched does nothing"},
+      {ByTable(areas, With({{u"ReplacementValue", 7}}, features)), "ReplacementValue does nothing"},
+      {ByTable(areas, With(strict, everywhere)), ""},
+      {ByTable(Table(toviFieldInteger, {{0.0, 9.0, 1}}), strict), ""},
+      {Ranges({0, 9}, {1}, With(strict, {{u"Geometries", Span(0, 1)}})), "AllowUnmatched does nothing"},
+  };
+  for (const auto& [arguments, expected] : cases) {
+    const std::string told = WarningsOf(remap, On(Line(rstU8, {{5, 50}}), arguments));
+    EXPECT_TRUE(*expected ? told.find(expected) != told.npos : told.empty()) << expected << ": " << told;
+  }
+}
+
 TEST(Remap, Refuses) {
   const auto input = Line(rstU8, {{1}});
   const auto table = Table(toviFieldInteger, {{0.0, 9.0, 7}});
