@@ -154,6 +154,31 @@ TEST_F(TableFileTest, ReadsDecimalCommasBetweenSemicolons) {
   EXPECT_TRUE(IsEqual(ValueAt(table, 1, u"list"), Variant(u"1,2")));
 }
 
+// Where nothing else has a decimal comma, or one point cannot stand between thousands, points are decimal ones.
+TEST_F(TableFileTest, ReadsThousandsBesideDecimalCommas) {
+  const struct {
+    std::vector<const char*> rows;
+    std::vector<Variant> values;
+  } cases[] = {
+      {{"850;0,5", "1.250;2", "-12.000.000;3"}, {850, 1250, -12000000}},
+      {{"850,5;1", "1.250,25;2", "1.250;3"}, {850.5, 1250.25, 1250.0}},
+      {{"850;0,5", "1.250;2", "1.5;3"}, {850.0, 1.25, 1.5}},
+      {{"0.250;0,5", "1.250;2"}, {0.25, 1.25}},
+      {{"850;5", "1.250;2"}, {850.0, 1.25}},
+      {{"850;0,5", "1.250;2", "k.A.;3"}, {u"850", u"1250", u"k.A."}},
+  };
+  for (const auto& [rows, values] : cases) {
+    std::ofstream file(folder / "thousands.csv");
+    file << "v;w\n";
+    for (const char* const row : rows) file << row << "\n";
+    file.close();
+    ComPtr<BasicTable> table;
+    ASSERT_EQ(OpenTableFile(Path("thousands.csv"), table), S_OK);
+    for (std::size_t i = 0; i < values.size(); ++i)
+      EXPECT_TRUE(IsEqual(ValueAt(table, static_cast<std::int64_t>(i) + 1, u"v"), values[i])) << rows[i];
+  }
+}
+
 TEST_F(TableFileTest, KeepsSeveralTablesInOneFile) {
   RowMap rows;
   for (const RowValues& values : QueryRows()) rows.emplace(values[0].lVal, std::make_shared<const RowValues>(values));

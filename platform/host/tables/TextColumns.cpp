@@ -40,39 +40,84 @@ struct TextsOfColumn {
   }
 };
 
-bool ReadNumber(String& text, bool hasDecimalComma, double& out) {
-  if (const std::size_t comma = hasDecimalComma ? text.find(u',') : String::npos; comma != String::npos)
+// Whether points stand between thousands, as in "1.250" or "1.250.000,5": counted from the end, before each third
+// digit.
+bool HasThousands(TextView text) {
+  if (text.starts_with(u'-') || text.starts_with(u'+')) text.remove_prefix(1);
+  text = text.substr(0, text.find(u','));
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    const char16_t c = text[text.size() - 1 - i];
+    if (i % 4 == 3 ? c != u'.' : c < u'0' || c > u'9') return false;
+  }
+  return text.size() > 4 && text[0] >= u'1';
+}
+
+using Marks = TextColumns::Marks;
+
+bool ReadNumber(String& text, Marks marks, double& out) {
+  if (marks == Marks::CommasAndThousands && HasThousands(text)) std::erase(text, u'.');
+  if (const std::size_t comma = marks == Marks::Points ? String::npos : text.find(u','); comma != String::npos)
     text[comma] = u'.';
   return ParseNumber(text, out);
 }
 
+// A column of a file that may have decimal commas. Its points stand between thousands when all of them can, and commas
+// of the file show that it has no decimal points.
+struct ColumnWithCommas {
+  TextsOfColumn plain, withThousands;
+  bool haveThousands = false, haveOtherPoints = false, haveCommas = false;
+
+  void Add(const String& text) {
+    const bool isGrouped = HasThousands(text);
+    haveThousands = haveThousands || isGrouped;
+    for (const auto& [texts, marks] : {std::pair(&plain, Marks::Commas), {&withThousands, Marks::CommasAndThousands}}) {
+      String number = text;
+      double value = 0;
+      const bool isNumber = ReadNumber(number, marks, value);
+      texts->Add(number, value, isNumber);
+      if (marks == Marks::Commas) continue;
+      haveCommas = haveCommas || (isNumber && text.find(u',') != text.npos);
+      haveOtherPoints = haveOtherPoints || (isNumber && !isGrouped && text.find(u'.') != text.npos);
+    }
+  }
+};
+
 }  // namespace
 
-TextColumns::TextColumns(OGRLayer& layer, bool hasDecimalCommas) {
-  std::vector<TextsOfColumn> columns(static_cast<std::size_t>(layer.GetLayerDefn()->GetFieldCount()));
+TextColumns::TextColumns(OGRLayer& layer, bool mayHaveCommas) {
+  std::vector<ColumnWithCommas> columns(static_cast<std::size_t>(layer.GetLayerDefn()->GetFieldCount()));
   layer.ResetReading();
   while (const OGRFeatureUniquePtr feature{layer.GetNextFeature()})
     for (int i = 0; i < std::ssize(columns); ++i) {
-      TextsOfColumn& column = columns[static_cast<std::size_t>(i)];
-      if ((column.AreWords() && !hasDecimalCommas) || !feature->IsFieldSetAndNotNull(i)) continue;
-      String text(Trim(FromUtf8(feature->GetFieldAsString(i))));
+      ColumnWithCommas& column = columns[static_cast<std::size_t>(i)];
+      if ((column.plain.AreWords() && !mayHaveCommas) || !feature->IsFieldSetAndNotNull(i)) continue;
+      const String text(Trim(FromUtf8(feature->GetFieldAsString(i))));
       if (IsGap(text)) continue;
+      if (mayHaveCommas) {
+        column.Add(text);
+        continue;
+      }
       double number = 0;
-      const bool isNumber = ReadNumber(text, hasDecimalCommas, number);
-      column.Add(text, number, isNumber);
+      const bool isNumber = ParseNumber(text, number);
+      column.plain.Add(text, number, isNumber);
     }
-  for (const TextsOfColumn& column : columns) {
-    m_types.push_back(column.Type());
-    m_haveDecimalCommas.push_back(hasDecimalCommas && column.HoldNumbers());
+  const bool hasCommas = std::ranges::any_of(columns, &ColumnWithCommas::haveCommas);
+  for (const ColumnWithCommas& column : columns) {
+    const bool hasThousands = hasCommas && column.haveThousands && !column.haveOtherPoints;
+    const TextsOfColumn& texts = hasThousands ? column.withThousands : column.plain;
+    m_types.push_back(texts.Type());
+    m_marks.push_back(!mayHaveCommas || !texts.HoldNumbers() ? Marks::Points
+                      : hasThousands                         ? Marks::CommasAndThousands
+                                                             : Marks::Commas);
   }
 }
 
 Variant TextColumns::ValueOf(int column, const char* text) const {
   String words = FromUtf8(text);
   double number = 0;
-  if (m_haveDecimalCommas[static_cast<std::size_t>(column)]) {
+  if (const Marks marks = m_marks[static_cast<std::size_t>(column)]; marks != Marks::Points) {
     String withPoint = words;
-    if (ReadNumber(withPoint, true, number)) words = std::move(withPoint);
+    if (ReadNumber(withPoint, marks, number)) words = std::move(withPoint);
   }
   switch (TypeOf(column)) {
     case toviFieldInteger: return ParseNumber(words, number) ? Variant(static_cast<std::int32_t>(number)) : Variant();

@@ -9,9 +9,11 @@ namespace tovi {
 
 class TextColumns {
  public:
+  enum class Marks { Points, Commas, CommasAndThousands };  // in numbers: "1250.5", "1250,5" or "1.250,5"
+
   TextColumns() = default;
   // Reads all rows of the layer. Numbers may have the other decimal mark, "," in place of ".".
-  TextColumns(OGRLayer& layer, bool hasDecimalCommas);
+  TextColumns(OGRLayer& layer, bool mayHaveCommas);
 
   // Numbers or dates where all texts are such, apart from marks for missing values. Numbers with leading zeros are
   // codes, whose zeros count.
@@ -22,7 +24,7 @@ class TextColumns {
 
  private:
   std::vector<toviFieldType> m_types;
-  std::vector<bool> m_haveDecimalCommas;  // those of numbers, maybe with a few words among them
+  std::vector<Marks> m_marks;  // of columns of numbers, maybe with a few words among them
 };
 
 }  // namespace tovi
