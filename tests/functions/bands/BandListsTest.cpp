@@ -145,5 +145,13 @@ TEST(SubsetBandsTest, ExcludesBadBands) {
   ExpectSubsets(input, {}, {{u"1;3", S_OK, {1, 3}}});
 }
 
+TEST(BadBands, MakeNoOutputOfOtherNumbersBad) {
+  const auto input = Described(NumberedBands(3), {{c_name_IsBadBand, {1, {}, {}}}});
+  EXPECT_TRUE(IsBadBand(*Apply("IdentityFunction", {{u"Raster", ValueOf(input)}}), 0));
+  EXPECT_FALSE(IsBadBand(
+      *Apply("BandArithmeticFunction", {{u"Raster", ValueOf(input)}, {u"Method", 0}, {u"BandIndexes", u"B2 + B3"}}),
+      0));
+}
+
 }  // namespace
 }  // namespace tovi::test
