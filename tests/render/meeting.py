@@ -155,7 +155,8 @@ def check_sums():
     days = np.arange(30, dtype="f8")[:, None] + [0, 1]
     hours = lambda length: np.arange(0, 24, length)[:, None] / 24 + [0, length / 24]
     for first, second, method, told in (
-            (month, days, "time: sum", "30-day sums meet 1-day"), (days, month, "area: mean time: sum", "30-day sums meet 1-day"),
+            (month, days, "time: sum", "30-day sums meet 1-day"),
+            (days, month, "area: mean time: sum", "30-day sums meet 1-day"),
             (hours(3), hours(1), "time: sum (interval: 1 minute)", "3-hour sums meet 1-hour"),
             (month, days, "time: mean", None), (month, days, "area: sum", None), (days, days + 0, "time: sum", None)):
         paths = []

@@ -1,7 +1,9 @@
 #include "platform/host/geometry/SameUnits.h"
 
+#include <algorithm>
 #include <cmath>
 #include <map>
+#include <utility>
 
 #include "platform/host/geometry/Units.h"
 

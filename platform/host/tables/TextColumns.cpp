@@ -61,6 +61,13 @@ bool ReadNumber(String& text, Marks marks, double& out) {
   return ParseNumber(text, out);
 }
 
+bool AddText(String text, Marks marks, TextsOfColumn& out) {
+  double number = 0;
+  const bool isNumber = ReadNumber(text, marks, number);
+  out.Add(text, number, isNumber);
+  return isNumber;
+}
+
 // A column of a file that may have decimal commas. Its points stand between thousands when all of them can, and commas
 // of the file show that it has no decimal points.
 struct ColumnWithCommas {
@@ -69,16 +76,11 @@ struct ColumnWithCommas {
 
   void Add(const String& text) {
     const bool isGrouped = HasThousands(text);
+    AddText(text, Marks::Commas, plain);
+    const bool isNumber = AddText(text, Marks::CommasAndThousands, withThousands);
     haveThousands = haveThousands || isGrouped;
-    for (const auto& [texts, marks] : {std::pair(&plain, Marks::Commas), {&withThousands, Marks::CommasAndThousands}}) {
-      String number = text;
-      double value = 0;
-      const bool isNumber = ReadNumber(number, marks, value);
-      texts->Add(number, value, isNumber);
-      if (marks == Marks::Commas) continue;
-      haveCommas = haveCommas || (isNumber && text.find(u',') != text.npos);
-      haveOtherPoints = haveOtherPoints || (isNumber && !isGrouped && text.find(u'.') != text.npos);
-    }
+    haveCommas = haveCommas || (isNumber && text.find(u',') != text.npos);
+    haveOtherPoints = haveOtherPoints || (isNumber && !isGrouped && text.find(u'.') != text.npos);
   }
 };
 
@@ -93,13 +95,8 @@ TextColumns::TextColumns(OGRLayer& layer, bool mayHaveCommas) {
       if ((column.plain.AreWords() && !mayHaveCommas) || !feature->IsFieldSetAndNotNull(i)) continue;
       const String text(Trim(FromUtf8(feature->GetFieldAsString(i))));
       if (IsGap(text)) continue;
-      if (mayHaveCommas) {
-        column.Add(text);
-        continue;
-      }
-      double number = 0;
-      const bool isNumber = ParseNumber(text, number);
-      column.plain.Add(text, number, isNumber);
+      if (mayHaveCommas) column.Add(text);
+      else AddText(text, Marks::Points, column.plain);
     }
   const bool hasCommas = std::ranges::any_of(columns, &ColumnWithCommas::haveCommas);
   for (const ColumnWithCommas& column : columns) {
