@@ -45,6 +45,13 @@ def check_smoothing():
         assert np.allclose(values[valid], 3 * want[valid], rtol=1e-6), np.abs(values - 3 * want)[valid].max()
 
 
+def check_colours_of_heights_in_a_vertical_system():
+    """The picture has more bands than the heights, whose unit is lost."""
+    gdal.Translate(f"{FOLDER}/levelled.tif", write("hills.tif", hills), outputSRS="EPSG:32633+5773")
+    picture, _ = render("ShadedRelief", "relief.tif", f"Raster={FOLDER}/levelled.tif", "ColorRamp=Elevation")
+    assert len(picture) == 3 and np.ptp(picture) > 50
+
+
 def check_heights_in_other_units():
     """A slope of 10 % in a file whose vertical system counts in feet, also once a product has made metres of these."""
     reference = osr.SpatialReference()
@@ -153,3 +160,4 @@ check_overviews()
 check_convolution()
 check_split()
 check_heights_in_other_units()
+check_colours_of_heights_in_a_vertical_system()

@@ -156,6 +156,7 @@ Variant Raster::Property(const char16_t* name) const {
 
 Variant Raster::BandProperty(const char16_t* name, std::int32_t band) const {
   Variant value;
+  if (band < 0 || band >= BandCount()) return value;
   const BandOf& source = view.bands[static_cast<std::size_t>(band)];
   return source.dataset->GetBandProperty(name, source.index, &value) == S_OK ? value : Variant();
 }

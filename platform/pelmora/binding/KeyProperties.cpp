@@ -117,8 +117,9 @@ HRESULT BasicFunction::GetBandProperty(const char16_t* name, std::int32_t band, 
     if (const Variant* value = own->second.Find(View(name))) return VariantCopy(out, *value);
     if (asksForLoss && own->second.Find(c_name_ValueUnit)) return S_FALSE;
   }
-  if (asksForLoss && IsWithheld(c_name_ValueUnit) && m_keyProperties.Source() &&
-      !UnitOfBand(*m_keyProperties.Source(), band).empty())
+  if (const ComPtr<Raster>& source = m_keyProperties.Source();
+      source && asksForLoss && IsWithheld(c_name_ValueUnit) &&
+      !UnitOfBand(*source, std::min(band, source->BandCount() - 1)).empty())  // the output may have more
     return VariantCopy(out, Variant(true));
   if (IsWithheld(View(name))) return S_OK;
   if (const ComPtr<Raster>& raster = m_keyProperties.Source(); raster && m_keyProperties.bandSources.empty())
