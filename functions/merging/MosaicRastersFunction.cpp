@@ -170,6 +170,9 @@ void MosaicRastersFunction::KeepClasses(Binding& binding, const RasterListCatalo
   if (!AreClassesKeptInMosaics() || bands > 0 || !HoldsClasses()) return;
   if (catalog.differences.contains(differentColours)) {
     info.put_BandCount(3);
+    rstPixelType type = rstUnknown;
+    info.get_PixelType(&type);
+    if (type < rstU8) info.put_PixelType(rstU8);  // for their brightness
     binding.Warn(
         u"The rasters have different colours for the same numbers, so they become red, green and blue. "
         u"RasterInfo='{\"BandCount\": 1}' keeps the numbers.");

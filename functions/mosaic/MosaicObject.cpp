@@ -31,8 +31,9 @@ HRESULT MosaicObject::Copy(ComPtr<BasicFunction>& out) {
 
 std::vector<ComPtr<BasicRasterDataset>> MosaicObject::ListedChains() const {
   const auto bound = Bound();
-  if (!bound || !bound->Source().layout.sample) return {};
-  return {bound->Source().layout.sample->view.Dataset()};
+  const ComPtr<Raster> sample = bound ? bound->Source().layout.sample : nullptr;
+  const ComPtr<BasicRasterDataset> dataset = sample ? sample->view.Dataset() : nullptr;  // none for bands of several
+  return dataset ? std::vector{dataset} : std::vector<ComPtr<BasicRasterDataset>>();
 }
 
 void MosaicObject::PersistOwnFields(Archive& archive) {

@@ -444,5 +444,17 @@ def check_a_catalog_of_itself_fails():
     assert done.returncode == 1 and "contains the mosaic itself" in done.stderr, done.stderr
 
 
+def check_more_bands_than_the_first_raster():
+    lists = [write(f"bands{n}.tif", np.full((n, 4, 4), n, "u1")) for n in (3, 4)]
+    out, _ = render("MosaicRasters", "bands.tif", f"Rasters={json.dumps(lists)}", 'RasterInfo={"BandCount": 4}')
+    assert out.shape == (4, 4, 4) and (out[:3] == 3).all()
+    paletted = write("paletted.tif", np.tile(np.arange(4, dtype="u1"), (4, 1)))
+    table = gdal.ColorTable()
+    for value in range(4): table.SetColorEntry(value, (60 * value, 0, 0, 255))
+    gdal.Open(paletted, gdal.GA_Update).GetRasterBand(1).SetColorTable(table)
+    out, _ = render("MosaicRasters", "sum.tif", f"Rasters={json.dumps([paletted])}", "MosaicType=Sum")
+    assert out.size > 0
+
+
 for check in [value for name, value in list(globals().items()) if name.startswith("check_")]:
     check()
