@@ -41,13 +41,14 @@ String ClassNameOf(const std::variant<const char16_t*, GUID>& function) {
 // Arguments keep values of any name for hosts, so that a misspelt one would be ignored.
 HRESULT CheckNames(const FunctionCall& call, TextView className, IRasterFunction* function,
                    BasicFunctionArguments& arguments) {
-  const std::span<const ArgumentRow> own = declaredRows(function, arguments);
-  std::vector<ArgumentRow> rows(own.begin(), own.end());
-  rows.insert(rows.end(), std::begin(sliceRules), std::end(sliceRules));
+  std::vector<ArgumentRow> ofValues;  // which these make known, like the parameters of a Python class
   const auto isUnknown = [&](const NamedArgument& argument) {
-    return std::ranges::none_of(rows, [&](const ArgumentRow& row) { return TextView(row.name) == argument.name; });
+    const auto lacks = [&](std::span<const ArgumentRow> rows) {
+      return std::ranges::none_of(rows, [&](const ArgumentRow& row) { return TextView(row.name) == argument.name; });
+    };
+    return lacks(declaredRows(function, arguments)) && lacks(sliceRules) && lacks(ofValues);
   };
-  if (std::ranges::any_of(call.values, isUnknown)) RETURN_IF_FAILED(arguments.AddDeclaredRows(rows));
+  if (std::ranges::any_of(call.values, isUnknown)) RETURN_IF_FAILED(arguments.AddDeclaredRows(ofValues));
   const auto wrong = std::ranges::find_if(call.values, isUnknown);
   if (wrong == call.values.end()) return S_OK;
   return ChainError(E_INVALIDARG, {}, {}, FormatString(u"%s has no argument %s.", className, wrong->name));

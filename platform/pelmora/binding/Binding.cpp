@@ -5,7 +5,6 @@
 
 #include "platform/host/geometry/LayerShapes.h"
 #include "platform/host/products/ProductFacts.h"
-#include "platform/host/rasters/SharedClasses.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/binding/AskedTypes.h"
@@ -98,21 +97,22 @@ bool AreMadeAnew(const RasterView& view, bool takesMeasurements) {
   });
 }
 
+// Whether the function computes on a reader's cells only where these are larger than its own.
+bool AreOfLargerCells(Cells cells) { return cells == Cells::OfCoarserReader || cells == Cells::OfDistantReader; }
+
 }  // namespace
 
 bool Binding::MakesCodesAnew(Cells cells) const {
   const Numbers own = m_output.numbers;
   const bool measures = own == Numbers::Mixed || own == Numbers::Measured || own == Numbers::Codes;
-  const bool areOfResults = cells == Cells::Own || cells == Cells::OfCoarserReader || cells == Cells::OfDistantReader;
-  return !areOfResults && !m_opened.empty() &&
+  return cells != Cells::Own && !AreOfLargerCells(cells) && !m_opened.empty() &&
          std::ranges::all_of(m_opened, [&](const ComPtr<Raster>& input) { return AreMadeAnew(input->view, measures); });
 }
 
 // On which the function can compute.
 Cells Binding::CellsOfFunction() const {
   if (m_output.cells == Cells::Own) return Cells::Own;
-  const bool areOfSome = m_output.cells == Cells::OfCoarserReader || m_output.cells == Cells::OfDistantReader;
-  if (areOfSome && AskedResampling().value_or(true)) return m_output.cells;
+  if (AreOfLargerCells(m_output.cells) && AskedResampling().value_or(true)) return m_output.cells;
   VARIANT_BOOL onAnyMap = VARIANT_FALSE;  // functions may have changed it since
   info->get_ComputesOnAnyGrid(&onAnyMap);
   if (onAnyMap) return Cells::OfReaderOnAnyMap;
@@ -269,13 +269,6 @@ std::span<const char16_t* const> FindUntrueDescriptions(Numbers numbers, std::in
   return bandDescriptions;
 }
 
-// Of rasters whose pixels stand side by side.
-std::vector<String> FindLostClasses(std::span<const ComPtr<Raster>> shown) {
-  SharedClasses classes;
-  for (const ComPtr<Raster>& raster : shown) classes.Add(*raster);
-  return classes.WhatIsLost();
-}
-
 }  // namespace
 
 Promise Binding::Conclude(PointPair tileSize) {
@@ -312,7 +305,7 @@ Promise Binding::Conclude(PointPair tileSize) {
   std::erase_if(operands, [&](const ComPtr<Raster>& input) { return m_numbers.contains(input->view.Dataset()); });
   Withhold(FindUntrueDescriptions(m_output.numbers, bands, m_keyProperties, operands, m_shown));
   if (AreOfInput(m_output.numbers))
-    for (const String& lost : FindLostClasses(m_shown)) Warn(lost);
+    for (const String& lost : m_lostClasses) Warn(lost);
   promise.fractions = FollowFractions();
   promise.takesType = !AreOfInput(promise.numbers) || !m_isLikeInput || IsComplex(own) || ShowsChainThatTakesType();
   promise.untrueOfVariable = FindUntrueAttributes();

@@ -182,8 +182,9 @@ bool DescribedOutput::AveragesCodes() const {
 }
 
 void DescribedOutput::WarnOfDirections(const Raster& averaged) const {
-  const BandOf& last = averaged.view.bands.back();  // behind lengths
-  if (last.Kind() == NumberKind::Codes && EqualNoCase(UnitOfBand(averaged, averaged.BandCount() - 1), u"degree"))
+  const std::int32_t last = averaged.BandCount() - 1;  // behind lengths
+  if (last < 0 || averaged.view.bands.back().Kind() != NumberKind::Codes) return;
+  if (EqualNoCase(UnitOfBand(averaged, last), u"degree"))
     Warn(
         u"The numbers are directions, and the mean of 359 and 1 degrees is 180. VectorField makes parts of them, "
         u"Vector_UV, that have means.");

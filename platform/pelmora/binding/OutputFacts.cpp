@@ -176,6 +176,7 @@ bool OutputFacts::KeepCommonMeaning(const InputList<const Input>& inputs) {
           areAlike = false;
         }
   }
+  for (String& lost : classes.WhatIsLost()) m_lostClasses.push_back(std::move(lost));
   ComPtr<IUnknown> colours, table;  // of the first
   info->get_Colormap(&colours);
   info->get_AttributeTable(&table);

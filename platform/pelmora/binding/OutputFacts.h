@@ -58,6 +58,7 @@ class OutputFacts {
 
   KeyProperties m_keyProperties;
   std::vector<ComPtr<Raster>> m_shown;  // whose pixels the output has, besides those of the described one
+  std::vector<String> m_lostClasses;    // what to say of colours and names that only some of them have
   std::span<const FactsTogether> m_untrueOfVariables;  // attributes that the output's variables lack
 };
 
