@@ -451,7 +451,9 @@ def check_more_bands_than_the_first_raster():
     paletted = write("paletted.tif", np.tile(np.arange(4, dtype="u1"), (4, 1)))
     table = gdal.ColorTable()
     for value in range(4): table.SetColorEntry(value, (60 * value, 0, 0, 255))
-    gdal.Open(paletted, gdal.GA_Update).GetRasterBand(1).SetColorTable(table)
+    file = gdal.Open(paletted, gdal.GA_Update)
+    file.GetRasterBand(1).SetColorTable(table)
+    file = None
     out, _ = render("MosaicRasters", "sum.tif", f"Rasters={json.dumps([paletted])}", "MosaicType=Sum")
     assert out.size > 0
 

@@ -140,7 +140,7 @@ struct Operation {
   bool Is(int trait) const { return (traits & trait) != 0; }
   Judges WhatIsJudged() const {
     if (code == toviLocalSetNull) return Judges::Validity;
-    return Is(Leads | Fails | Compares | Chooses) ? Judges::Results : Judges::Nothing;
+    return Is(Leads | Fails | Compares | Chooses | Rounds) ? Judges::Results : Judges::Nothing;
   }
 };
 constexpr Operation operations[] = {
