@@ -1,5 +1,6 @@
 #!/usr/bin/python3
 """Compares contours with gdal_contour, and smoothing, flow direction and convolution with numpy."""
+import json
 import os
 import subprocess
 import sys
@@ -120,6 +121,10 @@ def check_overviews():
     for size, direction in ((3, 16), (2, 255)):  # two thirds and one third of the way from 1 to 4
         values, _ = render("FlowDirection", "coarse.tif", "DEM=" + plain, "--size", str(COLUMNS // size), str(ROWS // size))
         assert (values[5:-5, 5:-5] == direction).all(), np.unique(values)
+    # Cells that the chain states are made of the slopes of the plain itself.
+    slopes = json.dumps({"rasterFunction": "Slope", "rasterFunctionArguments": {"DEM": plain}})
+    values, valid = render("Resample", "coarse.tif", "Raster=" + slopes, "ResamplingType=Bilinear", "OutputCellsize=40")
+    assert valid.any() and not values[valid].any()
 
 
 def check_convolution():
