@@ -9,6 +9,7 @@
 #include "apps/render/FeatureOutput.h"
 #include "apps/render/Inputs.h"
 #include "apps/render/PixelTypes.h"
+#include "platform/host/rasters/Resample.h"
 #include "platform/host/rasters/Workspace.h"
 #include "platform/pelmora/chains/Members.h"
 #include "platform/pelmora/texts/Complaints.h"
@@ -117,25 +118,33 @@ void WarnOfAveragedClasses(const AveragedNumbers& averaged) {
        "as nothing in the file says what they are. --resampling Nearest keeps them.");
 }
 
-void WarnOfLargerWindows(const Settings& settings, BasicRasterDataset& dataset, const Raster& view) {
+// Functions whose results on the larger cells of a view are others than on their own.
+void WarnOfLargerCells(const Settings& settings, BasicRasterDataset& dataset, const Raster& view) {
   if (settings.width == 0 || !(view.view.grid.CellWidth() > dataset.About().native.CellWidth())) return;
-  bool hasWindows = false;
+  const double coarseness = view.view.grid.CellWidth() / dataset.About().native.CellWidth();
+  bool hasWindows = false, judgesMeans = false;
   const auto look = [&](BasicRasterDataset& function) {
-    hasWindows = hasWindows || function.About().cells == Cells::OfDistantReader;
+    const BasicRasterDataset::Description& about = function.About();
+    hasWindows = hasWindows || about.cells == Cells::OfDistantReader;
+    if (about.judges != Judges::Results || about.numbers == NumberKind::Codes || about.overviews.empty()) return S_OK;
+    const double ofOverview = static_cast<double>(about.native.columns) / about.overviews.front().first;
+    judgesMeans = judgesMeans || coarseness > cellsAcrossMean * ofOverview;
     return S_OK;
   };
   look(dataset);
-  if (Succeeded(ForeachDataset(dataset.Identity(), Members::Functions, look)) && hasWindows)
-    Warn(
-        "Windows and slopes look at the larger cells that --size makes, which are flatter. Resample with an "
-        "OutputCellsize takes the results on the raster's own cells.");
+  if (Failed(ForeachDataset(dataset.Identity(), Members::Functions, look))) return;
+  constexpr const char* exact = " Resample with an OutputCellsize takes the results on the raster's own cells.";
+  if (hasWindows)
+    Warn("Windows and slopes look at the larger cells that --size makes, which are flatter." + std::string(exact));
+  if (judgesMeans)
+    Warn("Conditions and maxima look at the file's overviews, which hold means of its pixels." + std::string(exact));
 }
 
 void SaveView(const Settings& settings, BasicRasterDataset& dataset) {
   const bool wantsFeatures = AsksForFeatures(settings, dataset);
   if (!wantsFeatures) WarnOfMissingShapes(settings, dataset);
   const ComPtr<Raster> raster = ChooseView(settings, dataset);
-  WarnOfLargerWindows(settings, dataset, *raster);
+  WarnOfLargerCells(settings, dataset, *raster);
   const std::vector<String> inputFiles = CheckInputs(settings, dataset);
   const String out = FromFileName(settings.out);
   const bool holdsAll = !wantsFeatures && IsCubeFormat(out) && raster->Slices();

@@ -80,6 +80,9 @@ class MergeRastersFunction final : public RasterFunction {
   HRESULT OpenWithColours(const VARIANT& source, ComPtr<Raster>& out) const;
   HRESULT OpenParts(Binding& binding, std::vector<Input>& inputs) const;
   HRESULT Describe(Binding& binding, std::span<const Input> inputs);
+  bool HaveFootprints() const {
+    return std::ranges::any_of(m_parts, [](const Part& part) { return part.footprint != nullptr; });
+  }
   HRESULT PutGivenStatistics(Binding& binding) const;
   HRESULT Open(const Part& part, const Input*& out) const;
   HRESULT Adopt(const Part& part, const Input& opened, Input& out) const;
@@ -241,6 +244,7 @@ HRESULT MergeRastersFunction::Describe(Binding& binding, std::span<const Input> 
                                             .pixelType = type,
                                             .givesFractions = inputs.size() > 1 && m_operator == rstMosaicMean,
                                             .grid = grid,
+                                            .judges = JudgesOf(m_operator, !isMixed && !HaveFootprints()),
                                             .picksBands = true}));
   if (inputs.size() > 1 && makesNewValues) WarnOfLimitedSums(binding, type);
   binding.WarnOfCoarseCells(inputs, u"MosaicRasters takes the finest.");
@@ -295,8 +299,12 @@ HRESULT MergeRastersFunction::Bind(Binding& binding) {
       return binding.Refuse(Args::Rasters, result);
     Input first;
     RETURN_IF_FAILED(binding.Open(Args::Rasters, Variant(static_cast<IRaster*>(raster)), first));
-    RETURN_IF_FAILED(binding.Describe(
-        first, {.numbers = NumbersOf(m_operator), .grid = first.raster->view.grid, .picksBands = true}));
+    VARIANT_BOOL isMixed = VARIANT_FALSE;
+    loaded.info->get_ComputesOnAnyGrid(&isMixed);
+    RETURN_IF_FAILED(binding.Describe(first, {.numbers = NumbersOf(m_operator),
+                                              .grid = first.raster->view.grid,
+                                              .judges = JudgesOf(m_operator, !isMixed && !HaveFootprints()),
+                                              .picksBands = true}));
     RETURN_IF_FAILED(CloneAs<IRasterInfo3>(loaded.info.Get(), &binding.info));
     for (std::size_t i = 0; i < m_parts.size(); ++i) m_parts[i].extent = loaded.extents[i];
     m_first = first.raster->Copy();

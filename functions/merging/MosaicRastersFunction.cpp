@@ -269,11 +269,8 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
   for (const Input& cube : cubes) RETURN_IF_FAILED(TakePackingOf(*cubes.front().raster, *cube.raster));
   rstMosaicOperatorType type = rstMosaicFirst;
   m_function->get_MosaicOperator(&type);
-  const bool isExtreme = type == rstMosaicMin || type == rstMosaicMax;
-  RETURN_IF_FAILED(binding.Describe(m_mosaic, {.numbers = Numbers::All,
-                                               .cells = Cells::OfReaderOnAnyMap,
-                                               .judges = isExtreme ? Judges::Results : Judges::Nothing,
-                                               .picksBands = true}));
+  RETURN_IF_FAILED(
+      binding.Describe(m_mosaic, {.numbers = Numbers::All, .cells = Cells::OfReaderOnAnyMap, .picksBands = true}));
   for (const String& name : catalog.differences) binding.Withhold(name.c_str());
   for (const std::int32_t band : catalog.badBands) binding.DefineBandProperty(band, c_name_IsBadBand, 1);
   WarnOfDifferingUnits(binding, catalog.units);

@@ -143,16 +143,18 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   layout.slices = InformationOf(slices);
   const auto ownSlices = layout.slices ? Make<MultidimensionalInfo>(layout.slices->cube) : nullptr;
   const bool joinsSeveral = settings->maxRastersPerMosaic != 1;
-  RETURN_IF_FAILED(binding.Describe({.numbers = NumbersOf(settings->Operator(), layout.kinds),
-                                     .cells = Cells::OfReaderOnAnyMap,
-                                     .pixelType = layout.pixelType,
-                                     .givesFractions = joinsSeveral && settings->Operator() == rstMosaicMean,
-                                     .bands = layout.bandCount,
-                                     .grid = layout.grid,
-                                     .slices = ownSlices,
-                                     .kinds = layout.kinds,
-                                     // An image without opacity is opaque where its other bands have pixels.
-                                     .picksBands = m_source.items->Opacity() == noBand}));
+  RETURN_IF_FAILED(
+      binding.Describe({.numbers = NumbersOf(settings->Operator(), layout.kinds),
+                        .cells = Cells::OfReaderOnAnyMap,
+                        .pixelType = layout.pixelType,
+                        .givesFractions = joinsSeveral && settings->Operator() == rstMosaicMean,
+                        .bands = layout.bandCount,
+                        .grid = layout.grid,
+                        .slices = ownSlices,
+                        .kinds = layout.kinds,
+                        .judges = JudgesOf(settings->Operator(), layout.areTiles && !settings->clipsToFootprint),
+                        // An image without opacity is opaque where its other bands have pixels.
+                        .picksBands = m_source.items->Opacity() == noBand}));
   if (layout.sample && joinsSeveral && settings->Operator() == rstMosaicMean) binding.WarnOfDirections(*layout.sample);
   if (layout.bandCount == 1 && AreOfInput(NumbersOf(settings->Operator()))) {
     layout.classes.PutInto(*binding.info);

@@ -1,6 +1,7 @@
 #include "functions/mosaic/MosaicLayout.h"
 
 #include "platform/gavrinth/WhereClause.h"
+#include "platform/host/geometry/CommonCells.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/rasters/RasterCatalog.h"
@@ -68,6 +69,7 @@ HRESULT LookAtSamples(MosaicItems& items, const ItemFields& fields, const Mosaic
       items.Catalog()->Search(MakeQueryFilter({.whereClause = PrimaryItems(fields, settings)}), VARIANT_FALSE, &rows));
   HRESULT result = S_OK;
   ComPtr<IRow> row;
+  bool shareCells = true;
   for (int i = 0; i < mostSamples && (result = rows->Next(&row)) == S_OK; ++i) {
     ComPtr<Raster> item;
     if (Failed(items.Open(*row.Query<Row>(), settings, false, item))) continue;
@@ -85,6 +87,8 @@ HRESULT LookAtSamples(MosaicItems& items, const ItemFields& fields, const Mosaic
     if (Succeeded(ProjectCellSize(grid.extent, grid.reference, first.reference, cell)) &&
         (!out.sample || AreaOf(cell) < AreaOf(out.finerCell)))
       out.finerCell = cell;
+    shareCells = shareCells && HaveCommonCells(first, grid);
+    out.areTiles = shareCells && (out.areTiles || !ShowSamePlace(first.extent, grid.extent));
     if (out.sample) continue;
     out.sample = item;
     items.PutOpacity(FindOpacity(*item));
@@ -293,6 +297,7 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
     out.grid.columns = static_cast<std::int32_t>(std::llround(extent.Width() / cell.x));
     out.grid.rows = static_cast<std::int32_t>(std::llround(extent.Height() / cell.y));
   }
+  out.areTiles = out.areTiles && HaveCommonCells(out.sample->view.grid, out.grid);
   return S_OK;
 }
 

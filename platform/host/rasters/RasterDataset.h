@@ -166,6 +166,7 @@ enum class Cells {
 // its neighbours before. So readers with such cells get them made of the results on the dataset's own cells.
 enum class Judges {
   Nothing,   // other cells may be made of the input's, before the function computes on them
+  Joins,     // nothing, but between the last cell of one part and the first of the next lies a value that neither has
   Results,   // there is none for some values, or it replaces them
   Validity,  // valid pixels are dropped: coarse views leave out the cells beside them, which are partly made of them
 };

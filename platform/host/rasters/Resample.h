@@ -12,6 +12,10 @@ constexpr bool TakesAllCells(rstResamplingTypes method) { return method == rstMa
 // Whether a pixel gets the value of a cell, as classes and codes need it, by another rule than that it is the nearest.
 constexpr bool ChoosesCell(rstResamplingTypes method) { return TakesAllCells(method) && method != rstAverage; }
 
+// So many times finer than a pixel of a coarse view are the cells that it is made of, where a function drops or
+// replaces some.
+inline constexpr double cellsAcrossMean = 4;
+
 // Fills the block, which has the view's pixel type, with bands of the dataset for the window at (column, row) of the
 // view's grid. The result does not depend on how a raster is cut into blocks. Pixels of the dataset that have the
 // number `noData`, which may be empty or one for each band, count as invalid.

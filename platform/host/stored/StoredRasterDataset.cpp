@@ -58,30 +58,6 @@ struct Window {
   double scaleX = 1, scaleY = 1;   // cells of the band to one of the level
 };
 
-// By GDAL's block cache, which serves the next window too.
-CPLErr ReadBlocks(GDALRasterBand& band, const Window& window, std::uint8_t* pixels, GDALDataType type,
-                  GSpacing lineBytes) {
-  int width = 0, height = 0;
-  band.GetBlockSize(&width, &height);
-  const GDALDataType stored = band.GetRasterDataType();
-  const int pixelBytes = GDALGetDataTypeSizeBytes(type), storedBytes = GDALGetDataTypeSizeBytes(stored);
-  const int right = window.column + window.columns, bottom = window.row + window.rows;
-  for (int y = window.row / height; y * height < bottom; ++y)
-    for (int x = window.column / width; x * width < right; ++x) {
-      GDALRasterBlock* const block = band.GetLockedBlockRef(x, y);
-      if (!block) return CE_Failure;
-      const int first = std::max(x * width, window.column), end = std::min((x + 1) * width, right);
-      for (int row = std::max(y * height, window.row); row < std::min((y + 1) * height, bottom); ++row) {
-        const std::int64_t at = std::int64_t{row - y * height} * width + first - x * width;
-        GDALCopyWords64(static_cast<const std::uint8_t*>(block->GetDataRef()) + at * storedBytes, stored, storedBytes,
-                        pixels + (row - window.row) * lineBytes + GSpacing{first - window.column} * pixelBytes, type,
-                        pixelBytes, end - first);
-      }
-      block->DropLock();
-    }
-  return CE_None;
-}
-
 CPLErr ReadBand(GDALRasterBand& band, const Window& window, void* pixels, GDALDataType type, GSpacing pixelBytes,
                 GSpacing lineBytes) {
   const auto [column, row, columns, rows, scaleX, scaleY] = window;
@@ -332,12 +308,6 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
   HRESULT ReadMask(GDALRasterBand& band, const Window& window, BitMask mask, std::int32_t column,
                    std::int32_t row) const;
   HRESULT MaskTransparent(const NativeWindow& window, std::span<const std::int32_t> bands, PixelBlock& block) const;
-  // Whether a file's plain tiles, which GDAL reads as a whole, are far higher than a window of so many rows.
-  bool HasTallTiles(int rows) const {
-    constexpr int most = 4;  // times as high
-    return m_about.format == u"TIFF" && m_about.compression == u"None" && rows * most < m_about.blockHeight &&
-           m_about.blockWidth < m_about.native.columns;
-  }
   std::vector<std::int32_t> AllBands() const;
   HRESULT PutSummaries(const std::map<std::int32_t, StoredSummary>& bands);
 
@@ -585,10 +555,6 @@ HRESULT StoredRasterDataset::ReadNative(const NativeWindow& window, std::span<co
     std::uint8_t* const pixels = block.Pixels(0) + offset;
     if (m_strips && m_strips->HasRoomFor(height, bands.size()))
       result = m_strips->Read(numbers, {x, y, width, height, type, pixels, lineBytes, bandBytes});
-    else if (HasTallTiles(height))
-      for (std::size_t i = 0; i < numbers.size() && result == CE_None; ++i)
-        result = ReadBlocks(*handle->GetRasterBand(numbers[i]), {x, y, width, height},
-                            pixels + static_cast<GSpacing>(i) * bandBytes, type, lineBytes);
     else
       result =
           handle->RasterIO(GF_Read, x, y, width, height, pixels, width, height, type, static_cast<int>(numbers.size()),

@@ -140,7 +140,8 @@ struct Operation {
   bool Is(int trait) const { return (traits & trait) != 0; }
   Judges WhatIsJudged() const {
     if (code == toviLocalSetNull) return Judges::Validity;
-    return Is(Leads | Fails | Compares | Chooses | Rounds) ? Judges::Results : Judges::Nothing;
+    const bool isSmooth = result != Result::Boolean && !Is(Leads | Fails | Chooses | Rounds);
+    return isSmooth ? Judges::Nothing : Judges::Results;
   }
 };
 constexpr Operation operations[] = {
