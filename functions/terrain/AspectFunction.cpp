@@ -16,7 +16,8 @@ struct Args : ArgumentsInterface {
       .help =
           u"Heights of the surface whose direction is measured; only the first band counts. Level ground has "
           u"the direction 0, or -1 where fractions are asked for. North is the way up the raster, which on many "
-          u"maps is not quite that to the pole.")
+          u"maps is not quite that to the pole. Where a single neighbour at a corner is missing, directions are up to "
+          u"10 degrees off.")
   ARGUMENT_ROW(toviTargetDevice, AnalysisTargetDevice, .fallback = toviTargetAny, .choices = targetDevices,
                .isIdle = true, .help = u"Has no effect: the processor computes in any case.")
   ARGUMENT_ROW(std::int32_t, DeviceId, .fallback = -1, .isUnset = true, .isIdle = true,

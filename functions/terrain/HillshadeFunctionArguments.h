@@ -20,7 +20,7 @@ inline constexpr const char16_t* helpOfAltitude =
 
 struct IHillshadeFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "14A88F3B-6BEE-4F29-940B-F0D30D241D0D"_guid;
-  ARGUMENT(IUnknown*, DEM, .alias = u"Raster", .help = u"Heights of the ground; only the first band counts.")
+  ARGUMENT(IUnknown*, DEM, .alias = u"Raster", .help = helpOfSlopingHeights)
   ARGUMENT(double, Azimuth, .fallback = 315, .low = 0, .high = 360,
            .onlyWith = {u"HillshadeType", {toviHillshadeTraditional}}, .help = helpOfAzimuth)
   ARGUMENT(double, Altitude, .fallback = 45, .low = -90, .high = 90,

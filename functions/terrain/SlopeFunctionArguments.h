@@ -12,7 +12,7 @@ inline constexpr Choice targetDevices[] = {
 
 struct ISlopeFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "AFA7C443-CB8A-4263-8FBF-927B38EDF1B8"_guid;
-  ARGUMENT(IUnknown*, DEM, .alias = u"Raster", .help = u"Heights of the ground; only the first band counts.")
+  ARGUMENT(IUnknown*, DEM, .alias = u"Raster", .help = helpOfSlopingHeights)
   ARGUMENT(double, ZFactor, .fallback = 1, .low = 0, .help = helpOfZFactor)
   ARGUMENT(toviTargetDevice, AnalysisTargetDevice, .fallback = toviTargetAny, .choices = targetDevices,
            .resolves = false, .whenAbsent = S_OK, .isIdle = true,

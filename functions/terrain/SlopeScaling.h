@@ -16,6 +16,10 @@ enum toviSlopeType : std::int32_t {
 inline constexpr Choice slopeTypes[] = {
     {u"Degrees", toviSlopeDegrees}, {u"PercentRise", toviSlopePercentRise}, {u"Scaled", toviSlopeScaled}};
 
+inline constexpr const char16_t* helpOfSlopingHeights =
+    u"Heights of the ground; only the first band counts. A pixel with a single neighbour missing is estimated from the "
+    u"others: where that is one at a corner, slopes are up to a sixth off, and directions up to 10 degrees.";
+
 inline constexpr const char16_t* helpOfZFactor =
     u"Multiplies the heights, to bring them into the unit of the cells; 1 does so by the unit that the file states, "
     u"and where cells are in degrees, takes other heights for metres.";

@@ -179,6 +179,13 @@ TEST(TerrainTest, EachDirectionHasItsOwnCellSize) {
   EXPECT_NEAR(flow(2).value_or(0), 150, 1e-4);
 }
 
+// A plane is not curved, but seems to be where a neighbour is missing and counts as level.
+TEST(TerrainTest, TellsThatCurvatureIsWrongAtTheRim) {
+  const Named plane{{u"Raster", ValueOf(MakeRaster({.columns = 3, .rows = 3, .bands = {east}}))}};
+  ExpectValues(Read(Apply("CurvatureFunction", plane)), {-100, 0, 100, -100, 0, 100, -100, 0, 100});
+  EXPECT_NE(lines::WarningsOf("CurvatureFunction", plane).find("outermost pixels"), std::string::npos);
+}
+
 // Elevations with holes, on a map where each row has a scale of its own.
 ComPtr<Raster> Hills() {
   constexpr std::int32_t columns = 37, rows = 29;
