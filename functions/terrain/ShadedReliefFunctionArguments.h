@@ -9,8 +9,12 @@ namespace tovi {
 struct IShadedReliefFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "9604BBDB-CEA1-4F79-AA62-CEA3A0A50853"_guid;
   ARGUMENT(IUnknown*, Raster, .help = u"Heights of the ground; only the first band counts.")
-  ARGUMENT(IUnknown*, RGB, .resolves = false, .need = Need::Never,
-           .help = u"Picture that is shaded, in place of colours that tell the height.")
+  ARGUMENT(
+      IUnknown*, RGB, .resolves = false, .need = Need::Never,
+      .help =
+          u"Picture that gives the hues, in place of colours that tell the height. All brightness is the shade's, so "
+          u"dark and pale places of one hue look alike. To keep the picture's own, multiply it with a Hillshade, "
+          u"whose band ExtractBand repeats by BandIDs=0,0,0, in RasterCalculator: \"picture * shade / 255\".")
   ARGUMENT(IRasterColormap*, Colormap, .texts = colormapNames, .resolves = false, .need = Need::Depends,
            .onlyWithout = u"ColorRamp",
            .help = u"Colours of the values from 0, the lowest place, to 255, the highest; not of heights in metres.")
