@@ -16,6 +16,7 @@
 #include "platform/pelmora/catalogs/MosaicFunction.h"
 #include "platform/pelmora/catalogs/MosaicOperators.h"
 #include "platform/pelmora/kernels/BandMatching.h"
+#include "platform/pelmora/kernels/Directions.h"
 #include "platform/vorlish/BandMeaning.h"
 
 namespace tovi {
@@ -113,6 +114,7 @@ HRESULT MosaicRastersFunction::OpenCatalog(Binding& binding, std::span<const Var
     return binding.Refuse(Args::Rasters, E_NO_COMMON_EXTENT, problem);
   for (const String& assumption : out.places.Assumptions()) binding.Warn(assumption);
   if (const String heights = out.places.DifferingHeights(); !heights.empty()) binding.Warn(heights);
+  if (const String turn = AboutTurn(out.turn); !turn.empty()) binding.Warn(turn);
   file.Save(out);
   return S_OK;
 }

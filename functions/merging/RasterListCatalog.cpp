@@ -20,6 +20,7 @@
 #include "platform/pelmora/binding/KeyProperties.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/kernels/CommonGrid.h"
+#include "platform/pelmora/kernels/Directions.h"
 #include "platform/pelmora/kernels/Footprint.h"
 #include "platform/pelmora/kernels/Wavelengths.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -163,6 +164,7 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
     for (const std::int32_t band : BadBandsOf(*raster)) out.badBands.insert(band);
     classes.Add(*raster);
     out.places.Add(*raster);
+    out.turn = std::max(out.turn, TurnOn(reference, *raster));
     const HRESULT made = MakeRow(raster, reference, cell, row);
     RETURN_IF_FAILED(made);
     if (made == S_FALSE) continue;

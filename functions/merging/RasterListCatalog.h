@@ -24,6 +24,7 @@ struct RasterListCatalog {
   std::set<std::int32_t> badBands = {};  // in any of them
   String units = {};                     // two of one kind that rasters count in
   PlacesTogether places = {};
+  double turn = 0;  // of directions on the map of the first raster, in degrees
 };
 
 // In the reference of the first raster. A failure is that of opening a raster; `failed` tells which. Slices of several

@@ -9,6 +9,7 @@
 #include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/kernels/BandUnits.h"
 #include "platform/pelmora/kernels/CommonGrid.h"
+#include "platform/pelmora/kernels/Directions.h"
 #include "platform/pelmora/loops/Maps.h"
 
 namespace tovi {
@@ -18,39 +19,17 @@ using Args = FunctionArguments<IVectorFieldFunctionArguments>;
 
 constexpr double degree = 0.017453292519943295, degreesOfRadian = 57.29577951308232;
 
-// What a raster says that it holds.
-enum class Part { Unknown, U, V, Magnitude, Direction };
+using Part = VectorPart;
 
 String DataTypeOf(const Input& input) { return To<String>(input.raster->Property(c_name_DataType)); }
 
+// What a raster says that it holds.
 Part PartOf(const Input& input) {
   const String text = DataTypeOf(input);
   if (EqualNoCase(text, c_value_Vector_U)) return Part::U;
   if (EqualNoCase(text, c_value_Vector_V)) return Part::V;
   if (EqualNoCase(text, c_value_Vector_Magnitude)) return Part::Magnitude;
   return EqualNoCase(text, c_value_Vector_Direction) ? Part::Direction : Part::Unknown;
-}
-
-// By the standard names of climate and forecast data, like "eastward_wind" and "sea_water_y_velocity".
-Part PartOf(const CubeVariable& variable) {
-  const String name = variable.properties.Text(u"standard_name");
-  const auto has = [&](TextView word) { return name.find(word) != String::npos; };
-  if (has(u"eastward") || has(u"_x_") || name.starts_with(u"x_")) return Part::U;
-  if (has(u"northward") || has(u"_y_") || name.starts_with(u"y_")) return Part::V;
-  return has(u"direction") ? Part::Direction : has(u"speed") ? Part::Magnitude : Part::Unknown;
-}
-
-// In many files only the names tell, which differ in one letter, like u10 and v10.
-Part PartBeside(const CubeVariable& variable, const CubeVariable& other) {
-  if (const Part part = PartOf(variable); part != Part::Unknown) return part;
-  const auto [own, others] = std::ranges::mismatch(variable.name, other.name);
-  if (own == variable.name.end() || others == other.name.end() ||
-      !std::equal(own + 1, variable.name.end(), others + 1, other.name.end()))
-    return Part::Unknown;
-  const String letters{*own, *others};
-  return letters == u"uv" || letters == u"UV"   ? Part::U
-         : letters == u"vu" || letters == u"VU" ? Part::V
-                                                : Part::Unknown;
 }
 
 bool IsKnownType(const String& dataType) {

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "platform/host/geometry/Projecting.h"
-#include "platform/pelmora/kernels/BandUnits.h"
+#include "platform/pelmora/kernels/Directions.h"
 
 namespace tovi {
 namespace {
@@ -182,9 +182,7 @@ bool DescribedOutput::AveragesCodes() const {
 }
 
 void DescribedOutput::WarnOfDirections(const Raster& averaged) const {
-  const std::int32_t last = averaged.BandCount() - 1;  // behind lengths
-  if (last < 0 || averaged.view.bands.back().Kind() != NumberKind::Codes) return;
-  if (EqualNoCase(UnitOfBand(averaged, last), u"degree"))
+  if (HoldsDirections(averaged))
     Warn(
         u"The numbers are directions, and the mean of 359 and 1 degrees is 180. VectorField makes parts of them, "
         u"Vector_UV, that have means.");

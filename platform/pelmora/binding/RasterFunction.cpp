@@ -14,6 +14,7 @@
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
+#include "platform/pelmora/kernels/Directions.h"
 #include "platform/pelmora/kernels/Footprint.h"
 #include "platform/runtime/ErrorInfo.h"
 
@@ -50,6 +51,15 @@ std::int16_t StreamVersion(const FunctionClass& about, std::int32_t document) {
 
 std::int16_t NewestVersion(const FunctionClass& about) {
   return StreamVersion(about, std::numeric_limits<std::int32_t>::max());
+}
+
+// All rasters come onto the map of the output.
+void WarnOfTurn(const Binding& binding, IRasterInfo3& output, std::span<const ComPtr<Raster>> inputs) {
+  ComPtr<ISpatialReference> map;
+  output.get_SpatialReference(&map);
+  double most = 0;
+  for (const ComPtr<Raster>& input : inputs) most = std::max(most, TurnOn(map, *input));
+  if (const String sentence = AboutTurn(most); !sentence.empty()) binding.Warn(sentence);
 }
 
 }  // namespace
@@ -154,8 +164,10 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
     if (first->HandsOnType()) RETURN_IF_FAILED(bind(second, true));
     Binding& binding = second ? *second : *first;
     if (const char16_t* name = FindUnopened(*values, rows)) return binding.Refuse(name, E_INVALIDARG);
-    if (!m_servesAnother)
+    if (!m_servesAnother) {
       binding.WarnOfIdleArguments(rows, binding.m_opened.empty() ? nullptr : binding.m_opened.front().Get());
+      WarnOfTurn(binding, *binding.info, binding.m_opened);
+    }
     if (OpeningScope::IsOutermost()) binding.WarnOfWholeChain(MergesOfSlices() > merges);
     m_arguments = arguments;
     m_info = binding.info;

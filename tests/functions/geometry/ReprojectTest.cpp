@@ -2,8 +2,10 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/vorlish/BandMeaning.h"
 #include "platform/vorlish/Names.h"
+#include "tests/Cubes.h"
 #include "tests/Folders.h"
 #include "tests/VersionedStream.h"
+#include "tests/functions/display/Lines.h"
 #include "tests/functions/geometry/Placed.h"
 
 namespace tovi::test {
@@ -71,6 +73,44 @@ TEST(ReprojectTest, DerivedCellsAreAsLargeWhereTheGridTurns) {
                              {{u"Raster", ValueOf(MakeRaster(polar))}, {u"SpatialReference", Reference("EPSG:32631")}});
   EXPECT_NEAR(upright->view.grid.CellWidth(), 1000, 10);
   EXPECT_NEAR(upright->view.grid.CellHeight(), 1000, 10);
+}
+
+// Numbers stay as they are, but north on the polar map is 45 degrees from north at the meridian of Greenwich.
+TEST(ReprojectTest, TellsOfDirectionsThatPointElsewhereOnTheNewMap) {
+  const auto told = [](const ComPtr<Raster>& raster, const char* target = "EPSG:4326") {
+    return lines::WarningsOf("ReprojectFunction",
+                             {{u"Raster", ValueOf(raster)}, {u"SpatialReference", Reference(target)}});
+  };
+  const std::string turned = "up to 45 degrees";
+  const Picture picture{5, 5, rstF32, {Values(25, 1)}, 1546e3, -1546e3, 1000, "EPSG:3413"};
+  const auto polar = MakeRaster(picture);
+  const auto field = [&](const char16_t* type) {
+    return Apply("VectorFieldFunction",
+                 {{u"Raster1", ValueOf(polar)}, {u"Raster2", ValueOf(polar)}, {u"InputDataType", type}});
+  };
+  const auto aspects = Apply("AspectFunction", {{u"Raster", ValueOf(polar)}});
+  const auto speeds =
+      Apply("ExtractBandFunction", {{u"Raster", ValueOf(field(c_value_Vector_MagDir))}, {u"BandIDs", u"0"}});
+  for (const auto& raster : {aspects, field(c_value_Vector_UV), field(c_value_Vector_MagDir)})
+    EXPECT_NE(told(raster).find(turned), std::string::npos);
+  for (const auto& raster : {polar, speeds}) EXPECT_EQ(told(raster), "");
+
+  // In the middle of a zone both maps have one north.
+  const auto zone = MakeRaster({5, 5, rstF32, {Values(25, 1)}, 500000, 5e6, 1000, "EPSG:32633"});
+  EXPECT_EQ(told(Apply("AspectFunction", {{u"Raster", ValueOf(zone)}})), "");
+
+  const CubeInfo forecast{.variables = {{.name = u"u10"}, {.name = u"v10"}, {.name = u"t2m"}}};
+  const auto cube = MakeCube({polar, polar, polar}, forecast);
+  for (const CubeVariable& variable : forecast.variables) {
+    const auto shown = cube->Copy();
+    shown->view.slices = Resolve(forecast, {.entries = {{.variable = variable.name}}});
+    EXPECT_EQ(told(shown).find(turned) == std::string::npos, variable.name == u"t2m") << ToUtf8(variable.name);
+  }
+  // Beside another raster they come onto its map.
+  const auto degrees = MakeRaster({5, 5, rstF32, {Values(25, 1)}, -0.05, 70.2, 0.02, "EPSG:4326"});
+  EXPECT_NE(lines::WarningsOf("ArithmeticFunction", {{u"Raster", ValueOf(degrees)}, {u"Raster2", ValueOf(aspects)}})
+                .find("point wrong"),
+            std::string::npos);
 }
 
 // A zone's map of the world has both poles and the far side, and tears the cells there.

@@ -1,0 +1,118 @@
+#include "platform/pelmora/kernels/Directions.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "platform/host/geometry/Projecting.h"
+#include "platform/pelmora/kernels/BandUnits.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+bool IsTurned(VectorPart part) { return part != VectorPart::Unknown && part != VectorPart::Magnitude; }
+
+// "10 metre U wind component" may be all that tells of a variable that was taken out of its file.
+bool IsComponent(const CubeVariable& variable) {
+  const String name = variable.properties.Text(u"long_name");
+  const auto has = [&](TextView word) { return FindNoCase(name, word) >= 0; };
+  return has(u"component") && (has(u"wind") || has(u"velocity") || has(u"current")) && !has(u"vertical");
+}
+
+// Of the variables that the raster shows. The other ones of its file tell what a name stands for.
+bool ShowsTurnedVariable(const Raster& raster) {
+  const BasicRasterDataset* const dataset = raster.view.Dataset();
+  const ComPtr<MultidimensionalInfo> slices = dataset ? dataset->About().slices : nullptr;
+  if (!slices) return false;
+  const std::vector<CubeVariable>& all = slices->cube.variables;
+  return std::ranges::any_of(MatchSlices(slices->cube, raster.view.slices).variables, [&](const auto& shown) {
+    const CubeVariable& variable = all[shown.variable];
+    return IsTurned(PartOf(variable)) || IsComponent(variable) ||
+           std::ranges::any_of(all, [&](const CubeVariable& other) { return IsTurned(PartBeside(variable, other)); });
+  });
+}
+
+// Whether any numbers count from the way up the map.
+bool CountsFromNorth(const Raster& raster) {
+  const auto type = To<String>(raster.Property(c_name_DataType));
+  const auto isOne = [&](const char16_t* name) { return EqualNoCase(type, name); };
+  constexpr const char16_t* vectors[] = {c_value_Vector_UV, c_value_Vector_U, c_value_Vector_V,
+                                         c_value_Vector_Direction};
+  if (isOne(c_value_Vector_MagDir)) return raster.BandCount() > 1 || HoldsDirections(raster);  // else only lengths
+  if (std::ranges::any_of(vectors, isOne) || ShowsTurnedVariable(raster)) return true;
+  // Those of slopes are found anew on any map by functions that can.
+  const BasicRasterDataset* const dataset = raster.view.Dataset();
+  return (HoldsDirections(raster) || isOne(c_value_Flow_Direction)) && dataset &&
+         dataset->About().cells != Cells::OfReaderOnAnyMap;
+}
+
+// How far, in degrees, the way up one map is at most turned on another, for places in the extent.
+double TurnOfNorth(const WKSEnvelope& extent, ISpatialReference* from, ISpatialReference* to) {
+  constexpr int side = 9;
+  constexpr double degree = std::numbers::pi / 180, step = 1e-4;  // of the extent's height
+  std::vector<WKSPoint> ways;                                     // a place and the next one further up, in turn
+  for (int row = 0; row < side; ++row)
+    for (int column = 0; column < side; ++column) {
+      const double x = extent.xmin + column / (side - 1.0) * extent.Width();
+      const double y = extent.ymin + row / (side - 1.0) * (1 - step) * extent.Height();
+      ways.push_back({x, y});
+      ways.push_back({x, y + step * extent.Height()});
+    }
+  if (Failed(Project(ways, from, to))) return 0;
+  double most = 0;
+  for (std::size_t i = 0; i < ways.size(); i += 2) {
+    const WKSPoint &start = ways[i], &end = ways[i + 1];
+    if (start.IsEmpty() || end.IsEmpty()) continue;
+    double right = end.x - start.x;
+    if (IsGeographic(to)) right = std::remainder(right, 360) * std::cos(start.y * degree);
+    most = std::fmax(most, std::fabs(std::atan2(right, end.y - start.y)) / degree);
+  }
+  return most;
+}
+
+}  // namespace
+
+VectorPart PartOf(const CubeVariable& variable) {
+  const String name = variable.properties.Text(u"standard_name");
+  const auto has = [&](TextView word) { return name.find(word) != String::npos; };
+  if (has(u"eastward") || has(u"_x_") || name.starts_with(u"x_")) return VectorPart::U;
+  if (has(u"northward") || has(u"_y_") || name.starts_with(u"y_")) return VectorPart::V;
+  return has(u"direction") ? VectorPart::Direction : has(u"speed") ? VectorPart::Magnitude : VectorPart::Unknown;
+}
+
+VectorPart PartBeside(const CubeVariable& variable, const CubeVariable& other) {
+  if (const VectorPart part = PartOf(variable); part != VectorPart::Unknown) return part;
+  const auto [own, others] = std::ranges::mismatch(variable.name, other.name);
+  if (own == variable.name.end() || others == other.name.end() ||
+      !std::equal(own + 1, variable.name.end(), others + 1, other.name.end()))
+    return VectorPart::Unknown;
+  const String letters{*own, *others};
+  return letters == u"uv" || letters == u"UV"   ? VectorPart::U
+         : letters == u"vu" || letters == u"VU" ? VectorPart::V
+                                                : VectorPart::Unknown;
+}
+
+bool HoldsDirections(const Raster& raster) {
+  const std::int32_t last = raster.BandCount() - 1;
+  return last >= 0 && raster.view.bands.back().Kind() == NumberKind::Codes &&
+         EqualNoCase(UnitOfBand(raster, last), u"degree");
+}
+
+double TurnOn(ISpatialReference* map, const Raster& raster) {
+  const BasicRasterDataset* const dataset = raster.view.Dataset();
+  if (!dataset || !DifferInPlace(dataset->About().reference, map) || !CountsFromNorth(raster)) return 0;
+  return TurnOfNorth(dataset->About().extent, dataset->About().reference, map);
+}
+
+String AboutTurn(double degrees) {
+  constexpr double visible = 1;
+  if (degrees < visible) return {};
+  return FormatString(
+      u"Directions and parts of vectors keep their numbers on the new map, where the north of their own is turned by "
+      u"up to %.0f degrees, so they point wrong there. Leave vectors on their own map, and bring other rasters to it. "
+      u"For the directions of slopes, reproject the heights, and then take their Aspect.",
+      degrees);
+}
+
+}  // namespace tovi

@@ -1,0 +1,24 @@
+// Numbers that count from the way up a map: compass directions, and the parts of vectors. On another map that way
+// points elsewhere.
+#pragma once
+
+#include "platform/host/rasters/Raster.h"
+
+namespace tovi {
+
+enum class VectorPart { Unknown, U, V, Magnitude, Direction };
+
+// By the standard names of climate and forecast data, like "eastward_wind" and "sea_water_y_velocity".
+VectorPart PartOf(const CubeVariable& variable);
+// In many files only the names tell, which differ in one letter, like u10 and v10.
+VectorPart PartBeside(const CubeVariable& variable, const CubeVariable& other);
+
+// Whether the last band holds directions in degrees; in a vector field it follows the lengths.
+bool HoldsDirections(const Raster& raster);
+// How far, in degrees, numbers of the raster that count from the way up its map point wrong on another one, at most; 0
+// where there are none.
+double TurnOn(ISpatialReference* map, const Raster& raster);
+// What to say of it. Empty where it is too little to be seen.
+String AboutTurn(double degrees);
+
+}  // namespace tovi
