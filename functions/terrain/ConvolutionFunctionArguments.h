@@ -52,7 +52,11 @@ struct IConvolutionFunctionArguments : ArgumentsInterface {
 
 struct IConvolutionFunctionArgumentsImpl : ArgumentsInterface {
   static constexpr GUID iid = "CC5D9B54-80B1-4CD3-9002-CBE20DE74D37"_guid;
-  ARGUMENT_PUT_FIRST(bool, MirrorEdges, .help = u"Continues the raster beyond its edges with its mirror image.")
+  ARGUMENT_PUT_FIRST(
+      bool, MirrorEdges,
+      .help =
+          u"Continues the raster beyond its edges with its mirror image. Otherwise cells that are missing there, like "
+          u"those in gaps, count as equal to the pixel itself, so gradients come out too small beside them.")
 };
 
 }  // namespace tovi
