@@ -30,6 +30,10 @@ std::optional<double> NumberAt(IRow& row, std::int32_t field) {
   return field < 0 || Failed(row.get_Value(field, &value)) ? std::nullopt : NumberIn(value);
 }
 
+void DropRowsWithoutInput(std::vector<RemapRow>& rows) {
+  std::erase_if(rows, [](const RemapRow& row) { return std::isnan(row.lower); });
+}
+
 }  // namespace
 
 HRESULT RemapTable::Open(const Binding& binding, const Input& input) {
@@ -46,8 +50,17 @@ HRESULT RemapTable::Open(const Binding& binding, const Input& input) {
   m_whereClause = Args::DefinitionExpression(binding.arguments);
   if (m_whereClause == u"#") m_whereClause.clear();
   RETURN_IF_FAILED(FindFields(binding));
-  if (HoldsFeatures()) WarnOfShapes(binding);
-  else WarnOfRepeatedKeys(binding);
+  if (HoldsFeatures()) {
+    WarnOfShapes(binding);
+    return S_OK;
+  }
+  std::vector<RemapRow> rows;
+  if (Failed(ReadAll(rows))) return S_OK;  // as each read will tell
+  WarnOfOpenStart(binding, rows);
+  DropRowsWithoutInput(rows);
+  WarnOfOpenEnd(binding, rows);
+  WarnOfRepeatedKeys(binding, rows);
+  if (m_type == toviRemapReadOnce) m_rows = std::move(rows);
   return S_OK;
 }
 
@@ -65,10 +78,29 @@ void RemapTable::WarnOfShapes(const Binding& binding) const {
         u"the rows everywhere, and Features says that the shapes are meant.");
 }
 
+// Many leave the outer bound of the first or the last range empty, and mean all that lies beyond the other one.
+void RemapTable::WarnOfOpenStart(const Binding& binding, std::span<const RemapRow> rows) const {
+  const auto isOpen = [](const RemapRow& row) { return std::isnan(row.lower) && !std::isnan(row.upper); };
+  if (const auto open = std::ranges::find_if(rows, isOpen); open != rows.end())
+    binding.Warn(
+        FormatString(u"A row of the table has no %s, only the upper bound %s, and does nothing. A very low "
+                     u"number there makes it hold all below.",
+                     Args::InputField(binding.arguments), NumberToText(open->upper)));
+}
+
+void RemapTable::WarnOfOpenEnd(const Binding& binding, std::span<const RemapRow> rows) const {
+  if (std::ranges::none_of(rows, [](const RemapRow& row) { return row.upper > row.lower; })) return;
+  const RemapRow& last =
+      *std::ranges::max_element(rows, {}, [](const RemapRow& row) { return std::pair(row.upper, row.lower); });
+  if (last.upper == last.lower)
+    binding.Warn(
+        FormatString(u"The last range of the table has no %s and holds only the value %s itself. A very high "
+                     u"number there makes it hold all from there on.",
+                     Args::InputMaxField(binding.arguments), NumberToText(last.lower)));
+}
+
 // A map unit of soils, for instance, has a row for each of its components.
-void RemapTable::WarnOfRepeatedKeys(const Binding& binding) const {
-  std::vector<RemapRow> rows;
-  if (Failed(ReadRows(rows))) return;  // as each read will tell
+void RemapTable::WarnOfRepeatedKeys(const Binding& binding, std::vector<RemapRow> rows) const {
   std::ranges::stable_sort(rows, {}, [](const RemapRow& row) { return std::pair(row.lower, row.upper); });
   const auto found = std::ranges::adjacent_find(rows, [](const RemapRow& a, const RemapRow& b) {
     const bool agree = a.output == b.output || (std::isnan(a.output) && std::isnan(b.output));
@@ -94,6 +126,8 @@ HRESULT RemapTable::FindFields(const Binding& binding) {
   if (lower.empty() || m_lowerField < 0)
     return binding.Refuse(Args::InputField, E_INVALIDARG, NoSuchField(*m_table, lower));
   if (m_outputField < 0) return binding.Refuse(Args::OutputField, E_INVALIDARG, NoSuchField(*m_table, output));
+  if (!upper.empty() && m_upperField < 0)
+    return binding.Refuse(Args::InputMaxField, E_INVALIDARG, NoSuchField(*m_table, upper));
   if (const auto known = fields.Query<Fields>(); known && known->IndexOf(toviFieldGeometry) >= 0)
     m_shapeReference = (*known)[known->IndexOf(toviFieldGeometry)].reference;
   m_subFields = lower + u"," + output + (m_upperField < 0 ? u"" : u"," + upper);
@@ -121,19 +155,28 @@ HRESULT RemapTable::ForEachRow(QueryFilter::Terms terms, FunctionRef<HRESULT(con
   if (Failed(result))
     return ChainError(result, {}, m_whereClause.empty() ? Args::Table.name : Args::DefinitionExpression.name);
   for (ComPtr<IRow> row; (result = cursor->Next(&row)) == S_OK;) {
-    const std::optional<double> lower = NumberAt(*row, m_lowerField);
-    if (!lower) continue;
-    const double upper = NumberAt(*row, m_upperField).value_or(*lower);
-    RETURN_IF_FAILED(use({*lower, upper, NumberAt(*row, m_outputField).value_or(toNoData)}, row));
+    const double lower = NumberAt(*row, m_lowerField).value_or(std::numeric_limits<double>::quiet_NaN());
+    const double upper = NumberAt(*row, m_upperField).value_or(lower);
+    RETURN_IF_FAILED(use({lower, upper, NumberAt(*row, m_outputField).value_or(toNoData)}, row));
   }
   return Failed(result) ? ChainError(result, {}, Args::Table.name) : S_OK;
 }
 
-HRESULT RemapTable::ReadRows(std::vector<RemapRow>& out) const {
+HRESULT RemapTable::ReadAll(std::vector<RemapRow>& out) const {
   return ForEachRow({}, [&](const RemapRow& row, IRow*) -> HRESULT {
     out.push_back(row);
     return S_OK;
   });
+}
+
+HRESULT RemapTable::ReadRows(std::vector<RemapRow>& out) const {
+  if (m_rows) {
+    out = *m_rows;
+    return S_OK;
+  }
+  RETURN_IF_FAILED(ReadAll(out));
+  DropRowsWithoutInput(out);
+  return S_OK;
 }
 
 HRESULT RemapTable::ForEachFeature(const Grid& grid, const WKSEnvelope& part,

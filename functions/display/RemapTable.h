@@ -25,11 +25,16 @@ class RemapTable {
  private:
   HRESULT FindFields(const Binding& binding);
   void WarnOfShapes(const Binding& binding) const;
-  void WarnOfRepeatedKeys(const Binding& binding) const;
+  void WarnOfOpenStart(const Binding& binding, std::span<const RemapRow> rows) const;
+  void WarnOfOpenEnd(const Binding& binding, std::span<const RemapRow> rows) const;
+  void WarnOfRepeatedKeys(const Binding& binding, std::vector<RemapRow> rows) const;
+  HRESULT ReadAll(std::vector<RemapRow>& out) const;
+  // `lower` is NaN without a number in the input field.
   HRESULT ForEachRow(QueryFilter::Terms terms, FunctionRef<HRESULT(const RemapRow&, IRow*)> use) const;
 
   ComPtr<ITable> m_table;
   ComPtr<ISpatialReference> m_shapeReference;
+  std::optional<std::vector<RemapRow>> m_rows;  // of a table that is read once
   toviRemapTableType m_type = toviRemapAutomatic;
   String m_subFields, m_whereClause;
   std::int32_t m_lowerField = -1, m_upperField = -1, m_outputField = -1;

@@ -232,6 +232,8 @@ TEST(ComputeChangeTest, RefusesWhatItCannotCompare) {
   EXPECT_EQ(bind(2, gap, classes, {{u"FromClassValues", u"1 2"}}), E_CLASS_VALUE);
   EXPECT_NE(ErrorText().find(u"FromClassValues"), String::npos);
   EXPECT_EQ(bind(2, classes, classes, {{u"ToClassValues", u"9"}}), E_INVALIDARG);
+  EXPECT_EQ(bind(2, classes, classes, {{u"ToClassNameFieldName", u"Naem"}}), E_INVALIDARG);
+  EXPECT_NE(ErrorText().find(u"no field Naem"), String::npos);
   EXPECT_EQ(bind(2, classes, classes, {{u"UseColorMethod", 5}}), E_NOTIMPL);
   EXPECT_EQ(bind(2, Classes({1}, {Numbers(u"Code", {1})}), classes), E_FAIL);
   EXPECT_EQ(bind(2, Classes({1}, {Numbers(u"Value", {1}), {u"Classname", toviFieldText, {Variant()}}}), classes),

@@ -207,6 +207,7 @@ TEST(Remap, Refuses) {
   ExpectRefused(remap, On(input, {{u"UseTable", true}}), "Table");
   ExpectRefused(remap, On(input, ByTable(table, {{u"RemapTableType", 4}})), "Table");
   ExpectRefused(remap, On(input, ByTable(table, {{u"InputField", u"None"}})), "InputField");
+  ExpectRefused(remap, On(input, ByTable(table, {{u"InputMaxField", u"None"}})), "InputMaxField");
   ExpectRefused(remap, On(input, ByTable(table, {{u"OutputField", u"None"}})), "OutputField");
   const auto output = Apply(remap, On(input, ByTable(table, {{u"DefinitionExpression", u"Nothing = 1"}})));
   EXPECT_TRUE(Failed(output->Read(0, 0, *PixelBlock::Create(1, 1, 1, rstS32))));
