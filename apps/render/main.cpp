@@ -6,8 +6,10 @@
 #include <cstdint>
 #include <cstdio>
 #include <memory>
+#include <mutex>
 #include <new>
 #include <regex>
+#include <set>
 
 #include "apps/render/CommandLine.h"
 #include "apps/render/EarlyEnd.h"
@@ -70,6 +72,12 @@ void ShowWarning(const std::string& message) { std::fprintf(stderr, "render: War
 
 // What turns up while pixels are read comes as a line for a server's log, "level source code text".
 void ShowLogged(TextView line) {
+  static std::mutex mutex;
+  static std::set<String> shown;  // each item of a mosaic may say the same
+  {
+    const std::lock_guard lock(mutex);
+    if (!shown.emplace(line).second) return;
+  }
   static const std::regex form(R"(\d+ (.*?) \d+ ([^]*))");
   ShowWarning(std::regex_replace(ToUtf8(line), form, "$1: $2"));
 }

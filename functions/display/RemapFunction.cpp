@@ -10,6 +10,7 @@
 #include "platform/pelmora/binding/OutputRange.h"
 #include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/binding/PixelPrecision.h"
+#include "platform/runtime/ServerLogger.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -50,6 +51,7 @@ class RemapFunction final : public RasterFunction {
     return {m_precision(row.lower), m_precision(row.upper), row.output};
   }
   HRESULT MakeMapping(rstPixelType block, std::optional<ValueMapping>& out) const;
+  void TellOfKept(const ValueMapping& mapping, const Run<double>& run) const;
   HRESULT RemapInAreas(const ValueMapping& mapping, const Request& request, PixelBlock& out) const;
   HRESULT RemapInFeatures(const Request& request, PixelBlock& out) const;
 
@@ -59,6 +61,7 @@ class RemapFunction final : public RasterFunction {
   std::optional<RemapTable> m_table;  // in place of the ranges
   std::optional<double> m_unmatched;
   bool m_hasGeometries = false;
+  mutable std::atomic<bool> m_looksForKept{false};           // values that stay, though nobody has said so
   std::list<GeometryClipFilter> m_areas;                     // of those geometries that have one
   Lazy<std::optional<ValueMapping>> m_mappings[rstF64 + 1];  // for each type of block
 };
@@ -84,6 +87,7 @@ HRESULT RemapFunction::Bind(Binding& binding) {
   }
   const bool hasFeatures = m_table && m_table->HoldsFeatures();
   if (!hasFeatures) RETURN_IF_FAILED(TakeGeometries(binding));
+  m_looksForKept = !m_unmatched && !m_hasGeometries && !Args::AllowUnmatched.IsGiven(arguments);
   if (hasFeatures || m_hasGeometries) {
     constexpr TextView reason = u"where shapes limit the function, what is in no range keeps its value.";
     binding.WarnIfGiven(Args::AllowUnmatched, reason);
@@ -166,7 +170,23 @@ HRESULT RemapFunction::Read(const Request& request, PixelBlock& out) const {
   RETURN_IF_FAILED(m_table && !m_table->IsReadOnce() ? make(ofBlock) : m_mappings[out.Type()].Get(found, make));
   const ValueMapping& mapping = **found;
   if (m_hasGeometries) return RemapInAreas(mapping, request, out);
-  return MapRuns(m_input, request, out, RuleFor(out), [&](const Run<double>& run) { mapping.Apply(run); });
+  return MapRuns(m_input, request, out, RuleFor(out), [&](const Run<double>& run) {
+    mapping.Apply(run);
+    if (m_looksForKept) TellOfKept(mapping, run);
+  });
+}
+
+// Codes that a table lacks would pass for measurements. Only the pixels tell whether there are any.
+void RemapFunction::TellOfKept(const ValueMapping& mapping, const Run<double>& run) const {
+  const std::optional<double> kept = mapping.FindKept(run);
+  if (!kept || !m_looksForKept.exchange(false)) return;
+  constexpr std::int32_t logCode = 80020;
+  ServerLogger::LogMessage(
+      ServerLogger::levelError, u"Remap Function", logCode,
+      FormatString(u"Values like %s are in no %s, and stay as they are among the new ones. AllowUnmatched=false makes "
+                   u"them NoData, and AllowUnmatched=true says that they are meant to stay.",
+                   m_precision.IsExact() ? NumberToText(*kept) : NumberToText(static_cast<float>(*kept)),
+                   m_table ? u"row of the table" : u"range"));
 }
 
 HRESULT RemapFunction::RemapInAreas(const ValueMapping& mapping, const Request& request, PixelBlock& out) const {

@@ -49,12 +49,30 @@ ValueMapping::ValueMapping(std::span<const RemapRow> rows, const Rules& rules)
     outcome.output = outcome.keepsValue ? 0 : FitOutput(outcome.output, rules.input, rules.block);
     m_makesNoData = m_makesNoData || std::isnan(outcome.output);
   }
+  const auto isNumber = [](const RemapRow& row) { return !std::isnan(row.output); };
+  const auto first = std::ranges::find_if(rows, isNumber);
+  const auto isOther = [&](const RemapRow& row) { return isNumber(row) && row.output != first->output; };
+  m_mixesValues = m_outcomes.front().keepsValue && std::ranges::any_of(rows, isOther);
   if (rules.input > rstS16) return;
   const PixelRange all = QueryMinMax(std::max(rules.input, rstU8));
   m_table.emplace(all.low, all.high, [&](double value) {
     const Outcome& outcome = OutcomeOf(value);
     return outcome.keepsValue ? value : outcome.output;
   });
+}
+
+std::optional<double> ValueMapping::FindKept(const Run<double>& run) const {
+  const double *const values = run.In(0), *const results = run.Out();
+  if (!m_mixesValues) return std::nullopt;
+  bool staysSomewhere = false;
+  for (std::int64_t i = 0; i < run.count; ++i) staysSomewhere |= values[i] == results[i];
+  double held = toNoData;  // by a row that gives the same value; many pixels may have it
+  for (std::int64_t i = 0; staysSomewhere && i < run.count; ++i) {
+    if (values[i] != results[i] || values[i] == held || !run.mask.IsValid(run.first + i)) continue;
+    if (OutcomeOf(m_precision(values[i])).keepsValue) return values[i];
+    held = values[i];
+  }
+  return std::nullopt;
 }
 
 void ValueMapping::Apply(const Run<double>& run) const {

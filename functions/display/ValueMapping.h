@@ -39,6 +39,9 @@ class ValueMapping {
 
   // The formula of MapRuns, for values of the input's type.
   void Apply(const Run<double>& run) const;
+  // After Apply: a value that stands among the new ones, as no row holds it. None where the rows give one number only,
+  // which corrects the others.
+  std::optional<double> FindKept(const Run<double>& run) const;
 
  private:
   struct Outcome {
@@ -53,7 +56,7 @@ class ValueMapping {
   RangeIndex m_index;
   std::vector<Outcome> m_outcomes;     // of what no row holds, then of each row
   std::optional<LookupTable> m_table;  // of all values of a small type
-  bool m_makesNoData = false;
+  bool m_makesNoData = false, m_mixesValues = false;
 };
 
 }  // namespace tovi

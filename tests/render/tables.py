@@ -76,18 +76,29 @@ def named(name, *names):
 
 
 gauges = text("gauges.csv", "Easting,Northing,rain\n500005,5199995,6\n500015,5199995,-999\n500025,5199985,6\n")
+limits = text("limits.csv", "from,upto,gives\n,2,9\n2,5,10\n5,,30\n")
+closed = text("closed.csv", "from,upto,gives\n0,2,9\n2,5,10\n5,1e9,30\n")
 units = text("units.csv", "unit,part,share,pH\n1,1,90,6.4\n1,2,10,7.7\n2,1,100,5\n")
 between = ["InterpolateIrregularData", f"PointFeatureClass={gauges}", "ValueField=rain", f"RasterInfo={codes}"]
 burnt = ["RasterizeFeatureClass", f"FeatureClass={gauges}", "ClassIndexField=rain", f"Raster={codes}"]
 corrected = ["OptimalInterpolate", f"Raster={codes}", f"PointFeatureClass={gauges}", "ValueField=rain",
              "BackgroundVariance=1", "ObservationVariance=1", "BackgroundCorrelationLength=10"]
 remapped = ["Remap", f"Raster={codes}", "UseTable=true", f"Table={units}", "InputField=unit", "OutputField=pH"]
+ranged = ["Remap", f"Raster={codes}", "UseTable=true", f"Table={limits}", "InputField=from", "InputMaxField=upto",
+          "OutputField=gives"]
+recoded = ["Remap", f"Raster={codes}", "InputRanges=1 3 3 6", "OutputValues=7 8"]
 soils = ["ComputeChange", "Method=ClassTransition", f"Raster={named('soils', 'Cambisol', 'Luvisol')}"]
 for words, said, told in ((between, "Where=rain > -999", "Where='\"rain\" > -999'"),
                           (between, "MinimumZ=0", "holds -999, which counts as a measurement"),
                           (burnt, "QueryFilter=rain > -999", "QueryFilter='\"rain\" > -999'"),
                           (corrected, "SelectionFilter=rain > -999", "SelectionFilter='\"rain\" > -999'"),
                           (remapped, "DefinitionExpression=part = 1", "like 6.4 and 7.7 for 1"),
+                          (remapped, "AllowUnmatched=true", "Values like 3 are in no row of the table"),
+                          (recoded, "AllowUnmatched=false", "Values like 6 are in no range"),
+                          (recoded, "OutputValues=8 8", "Values like 6"),  # which correct what is there
+                          (ranged, f"Table={closed}", "holds only the value 5 itself"),
+                          (ranged, f"Table={closed}", "only the upper bound 2, and does nothing"),
+                          (ranged, f"Table={closed}", "Values like 1 are in no row"),
                           (soils + [f"Raster2={named('others', 'Luvisol', 'Cambisol')}"],
                            f"Raster2={named('same', 'cambisol', 'Luvisol')}", '"Cambisol" in Raster and "Luvisol" in')):
     code, all_told = messages(*words)
