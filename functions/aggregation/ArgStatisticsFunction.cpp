@@ -180,7 +180,10 @@ HRESULT ArgStatisticsFunction::ChooseInputType(const Binding& binding) {
     if (!IsReal(input.PixelType())) return binding.Refuse(Args::Rasters, E_NOTIMPL);
     if (!Holds(type, input.PixelType())) type = CommonPixelType(type, input.PixelType());
   }
-  for (const Input& input : m_inputs) input.raster->view.pixelType = type;
+  for (const Input& input : m_inputs) {
+    input.raster->view.pixelType = type;
+    if (m_statistic.precision.IsExact()) m_statistic.precision = PixelPrecision(*input.raster);
+  }
   return S_OK;
 }
 

@@ -16,6 +16,13 @@ constexpr std::int32_t tied = -1, nothingFound = -2;
 template <class T>
 using Comparable = std::conditional_t<std::is_integral_v<T>, double, T>;
 
+// A value beside numbers that people have written.
+template <class T>
+Comparable<T> AsCompared(T value, const PixelPrecision& precision) {
+  if constexpr (std::is_same_v<T, double>) return precision(value);
+  else return value;
+}
+
 struct Outcome {
   double value = 0;
   bool isValid = true;
@@ -115,9 +122,9 @@ template <class T>
 class Occurrence : public Position {
  public:
   explicit Occurrence(const StackStatistic& statistic)
-      : Position(statistic), m_wanted(static_cast<Comparable<T>>(statistic.value)) {}
+      : Position(statistic), m_wanted(static_cast<Comparable<T>>(statistic.precision(statistic.value))) {}
   void Take(T value, std::int32_t position) {
-    if (!Matches(value)) return;
+    if (!Matches(AsCompared(value, m_statistic.precision))) return;
     if (m_found == nothingFound) m_found = position;
     else TakeAgain(position);
   }
@@ -170,12 +177,18 @@ template <class T>
 class InRange {
  public:
   explicit InRange(const StackStatistic& statistic)
-      : m_low(static_cast<Comparable<T>>(statistic.low)), m_high(static_cast<Comparable<T>>(statistic.high)) {}
+      : m_precision(statistic.precision),
+        m_low(static_cast<Comparable<T>>(m_precision(statistic.low))),
+        m_high(static_cast<Comparable<T>>(m_precision(statistic.high))) {}
 
  protected:
-  bool Holds(Comparable<T> value) const { return value >= m_low && value <= m_high; }
+  bool Holds(T value) const {
+    const Comparable<T> compared = AsCompared(value, m_precision);
+    return compared >= m_low && compared <= m_high;
+  }
 
  private:
+  const PixelPrecision m_precision;
   const Comparable<T> m_low, m_high;
 };
 

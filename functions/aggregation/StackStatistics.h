@@ -3,6 +3,7 @@
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/pelmora/arguments/AggregationFunction.h"
+#include "platform/pelmora/binding/PixelPrecision.h"
 #include "platform/pelmora/inputs/Series.h"
 
 namespace tovi {
@@ -12,6 +13,7 @@ struct StackStatistic {
   // Whole numbers for integers, which a series may hold as floating-point numbers. The ends of the range are included.
   double low = std::numeric_limits<double>::lowest(), high = std::numeric_limits<double>::max();
   double value = std::numeric_limits<double>::max();
+  PixelPrecision precision = {};      // in which values are compared with these numbers
   std::int32_t comparison = 0;        // a toviOccurrenceComparison
   std::int32_t undefinedClass = 100;  // of ties and of pixels without a value; below 0 they are invalid
   bool allowsTies = true;             // else the first occurrence counts, or the last

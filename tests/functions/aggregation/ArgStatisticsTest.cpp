@@ -105,6 +105,12 @@ TEST(ArgStatisticsTest, ComparesRastersOfDifferentTypes) {
   const Variant mixed =
       Objects({ValueOf(Line(rstU8, {{200}})), ValueOf(Line(rstF32, {{1000}})), ValueOf(Line(rstF32, {{2000.5}}))});
   ExpectValues(Read(Apply(function, {{u"Rasters", mixed}})), {2});
+
+  // A single 0.7 is below that of double precision.
+  const Named sevenths{{u"Rasters", Objects({ValueOf(Line(rstF64, {{0.7}})), ValueOf(Line(rstF32, {{0.7}}))})}};
+  const auto count = [&](const Named& more) { return Read(Apply(function, With(sevenths, more))); };
+  ExpectValues(count(With(Range(0.7, 1), {{u"ArgStatisticsType", 4}})), {2});
+  ExpectValues(count(With(Search(0.7, 0), {{u"ArgStatisticsType", 8}, {u"UseLastOccurrence", true}})), {1});
 }
 
 TEST(ArgStatisticsTest, IsSound) {
