@@ -289,6 +289,23 @@ def check_differences():
             assert "different scales or offsets" not in messages(*words, "BandIndexes=B3 - B4")
 
 
+def check_outputs():
+    """Shapes and texts cannot state a scale, so that people hear of packed numbers in them."""
+    packed = write("hundredths.tif", np.full((2, 3), 27315, "u2"))
+    data = gdal.Open(packed, gdal.GA_Update)
+    data.GetRasterBand(1).SetScale(0.01)
+    data = None
+    kelvin = json.dumps({"rasterFunction": "Reflectance",
+                         "rasterFunctionArguments": {"Raster": packed, "Albedo": True}})
+    for function, out, cannot in (("P2V", "points.geojson", True), ("P2V", "points.csv", True),
+                                  ("Identity", "points.xyz", True), ("Identity", "points.asc", True),
+                                  ("Identity", "copy.tif", False), ("Identity", "copy.img", False)):
+        for raster, is_told in (packed, cannot), (kelvin, False):
+            done = subprocess.run([sys.argv[1], function, f"Raster={raster}", "-o", f"{FOLDER}/{out}"],
+                                  capture_output=True, text=True)
+            assert done.returncode == 0 and ("packed" in done.stderr) == is_told, (out, done.stderr)
+
+
 def check_suns():
     """A sensor's constants lead to reflectance with the height of the sun, which is stated only where all have one."""
     def low(sun, value):
@@ -338,5 +355,6 @@ check_gaps_in_formulas()
 check_gaps_in_series()
 check_units()
 check_differences()
+check_outputs()
 check_suns()
 check_unstated()

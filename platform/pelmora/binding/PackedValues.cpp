@@ -26,6 +26,14 @@ bool StatesSomePacking(const Raster& raster) {
   return false;
 }
 
+// Of the first band that has packed values; empty where none has.
+String DescribePacking(std::span<const BandPacking> packings) {
+  const auto isReal = [](const BandPacking& packing) { return packing != BandPacking(); };
+  const auto first = std::ranges::find_if(packings, isReal);
+  if (first == packings.end()) return {};
+  return FormatString(u"packed values (scale %s, offset %s)", NumberToText(first->scale), NumberToText(first->offset));
+}
+
 // Whether the bands have constants that lead from their numbers to reflectance.
 bool AreCalibrated(const Raster& raster) {
   for (std::int32_t band = 0; band < raster.BandCount(); ++band)
@@ -120,12 +128,15 @@ void WarnOfStoredNumbers(const Binding& binding, const Raster& raster) {
 }
 
 void WarnOfStoredLimits(const Binding& binding, const Raster& raster) {
-  const std::vector<BandPacking> packings = PackingsOf(raster);
-  const auto isReal = [](const BandPacking& packing) { return packing != BandPacking(); };
-  const auto first = std::ranges::find_if(packings, isReal);
-  if (first != packings.end())
-    binding.Warn(u"The pixels are compared as they are stored, in packed values (scale " + NumberToText(first->scale) +
-                 u", offset " + NumberToText(first->offset) + u"): limits have to be such numbers, too.");
+  if (const String packed = DescribePacking(PackingsOf(raster)); !packed.empty())
+    binding.Warn(u"The pixels are compared as they are stored, in " + packed +
+                 u": limits have to be such numbers, too.");
+}
+
+void WarnOfStoredFeatures(const Binding& binding, const Raster& raster) {
+  if (const String packed = DescribePacking(PackingsOf(raster)); !packed.empty())
+    binding.Warn(u"The features get the numbers as they are stored, in " + packed +
+                 u". The function Reflectance unpacks any, heights and temperatures as well, with Albedo=true.");
 }
 
 void WarnOfEmptyRanges(const Binding& binding, const char16_t* argument, std::span<const double> limits) {

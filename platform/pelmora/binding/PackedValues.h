@@ -21,6 +21,8 @@ HRESULT OpenValues(ComPtr<Raster>& raster);
 void WarnOfStoredNumbers(const Binding& binding, const Raster& raster);
 // For functions that choose pixels by numbers of the user's, and hand them on as they are.
 void WarnOfStoredLimits(const Binding& binding, const Raster& raster);
+// For functions that make features of pixels, which cannot state a scale.
+void WarnOfStoredFeatures(const Binding& binding, const Raster& raster);
 // Of pairs of limits that are written the wrong way round, as depths often are: no number lies between them.
 void WarnOfEmptyRanges(const Binding& binding, const char16_t* argument, std::span<const double> limits);
 // For images that have left behind what their product says about their numbers.

@@ -51,7 +51,9 @@ bool FileFormat::HasAlpha() const { return Is("PNG") || Is("WEBP") || IsPictureO
 
 bool FileFormat::IsPicture() const { return HasAlpha() || Is("JPEG") || Is("GIF") || Is("BMP"); }
 
-bool FileFormat::KnowsNaN() const { return !Is("AAIGrid") && !Is("GSAG") && !Is("XYZ") && !Is("ZMap") && !Is("HF2"); }
+bool FileFormat::IsText() const { return Is("AAIGrid") || Is("GSAG") || Is("XYZ") || Is("ZMap"); }
+
+bool FileFormat::KnowsNaN() const { return !IsText() && !Is("HF2"); }
 
 bool FileFormat::TakesSignedBytes() const {
   GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName(m_driver.c_str());

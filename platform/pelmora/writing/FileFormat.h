@@ -20,7 +20,7 @@ class FileFormat {
   bool IsPicture() const;       // bytes for people to look at
   bool IsPictureOfMap() const;  // in tiles or on a page
   bool HasAlpha() const;
-  // Files of text hold numbers that other programs read.
+  bool IsText() const;  // whose numbers other programs read without what lies beside them
   bool KnowsNaN() const;
   // Few formats tell signed bytes from others, and take their numbers for positive ones.
   bool TakesSignedBytes() const;

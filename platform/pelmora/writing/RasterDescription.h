@@ -19,6 +19,7 @@ class RasterDescription {
   // Null where the format has no place for it: then it is lost.
   const ComPtr<IRasterColormap>& Colormap() const { return m_colormap; }
   const ComPtr<IRasterColormap>& LostColormap() const { return m_lostColormap; }
+  bool HidesScale() const;  // of packed numbers
   // A stand-in keeps those of the raster.
   std::vector<BandHistogram> Histograms() const;
 

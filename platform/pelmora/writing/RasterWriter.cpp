@@ -149,6 +149,7 @@ HRESULT WriteRaster(const Raster& raster, rstPixelType type, const fs::path& pat
   }
   staging.Deliver();
   if (options.tell) Tell(pixels, isPicture, losesColours, options.tell);
+  if (options.tell && description.HidesScale()) options.tell(Finding::HiddenScale);
   if (options.tell && picture && picture->HasOwnShades() && options.window.width > 0) options.tell(Finding::OwnShades);
   return S_OK;
 }
