@@ -27,12 +27,21 @@ bool AreSingles(const BandOf& band, std::set<const BasicRasterDataset*>& known) 
   const Promise& promise = function->Promised();
   const bool areOther = AreOther(promise.numbers) && promise.numbers != Numbers::Derived;
   if (areOther && promise.pixelType != rstUnknown) return false;
-  return std::ranges::any_of(function->Inputs(), [&](const ComPtr<Raster>& input) {
-    return std::ranges::any_of(input->view.bands, [&](const BandOf& own) { return AreSingles(own, known); });
-  });
+  const auto isSingle = [&](const BandOf& own) { return AreSingles(own, known); };
+  // The items of a mosaic are no inputs.
+  const std::vector<ComPtr<BasicRasterDataset>> listed = datasetsListedBy(function->Identity());
+  return std::ranges::any_of(listed,
+                             [&](const auto& item) {
+                               return isSingle({item, 0});
+                             }) ||
+         std::ranges::any_of(function->Inputs(), [&](const ComPtr<Raster>& input) {
+           return std::ranges::any_of(input->view.bands, isSingle);
+         });
 }
 
 }  // namespace
+
+decltype(datasetsListedBy) datasetsListedBy;
 
 bool AreSingles(const Raster& pixels) {
   if (pixels.view.pixelType != rstF64) return pixels.view.pixelType == rstF32;

@@ -4,11 +4,13 @@
 #include <cmath>
 
 #include "platform/host/rasters/Raster.h"
+#include "platform/runtime/Provided.h"
 
 namespace tovi {
 
 // Whether the pixels are single-precision numbers, also where a wider type shows them: 0.1 is another number there.
 bool AreSingles(const Raster& pixels);
+extern Provided<std::vector<ComPtr<BasicRasterDataset>>(IUnknown* function)> datasetsListedBy;  // IListedChains
 
 // Brings numbers that people write, and the pixels that these are compared with, to the precision of the pixels. One
 // that is out of its range stays. Whole numbers are compared with fractions as they are.

@@ -290,6 +290,8 @@ TEST_F(CalculatedFilesTest, AreComparedInThePrecisionOfTheirPixels) {
     const Variant singles = stored(rain, u"singles");
     ExpectValues(Read(Calculate({{u"A", singles}}, u"A > 0.1")), {0, 0, 1, 1});
     ExpectValues(Read(Calculate({{u"A", singles}}, u"A >= 0.7")), {0, 0, 0, 1});
+    const Variant mosaic = ValueOf(Apply("MosaicRastersFunction", {{u"Rasters", lines::Objects({singles})}}));
+    ExpectValues(Read(Calculate({{u"A", mosaic}}, u"A >= 0.7")), {0, 0, 0, 1});
     ExpectValues(Read(Calculate({{u"A", stored(doubles, u"doubles")}}, u"A > 0.1")), {0, 0, 1, 1});
   }
 }

@@ -1,0 +1,14 @@
+#include "platform/pelmora/catalogs/ListedChains.h"
+
+#include "platform/pelmora/binding/PixelPrecision.h"
+
+namespace tovi {
+namespace {
+
+const Provider chains(datasetsListedBy, [](IUnknown* function) {
+  const auto list = Query<IListedChains>(function);
+  return list ? list->ListedChains() : std::vector<ComPtr<BasicRasterDataset>>();
+});
+
+}  // namespace
+}  // namespace tovi
