@@ -98,9 +98,9 @@ void Report(Finding finding) {
     return Warn(
         "The lowest value in the window is black and the highest white, so other windows have other shades. Stretch "
         "with Statistics gives all of them the same.");
-  if (finding == Finding::HiddenScale)
+  if (finding == Finding::LostScale)
     return Warn(
-        "The numbers in the file are packed, and a text does not tell their scale and offset. The function Reflectance "
+        "The numbers in the file are packed, and it does not tell their scale and offset. The function Reflectance "
         "unpacks any, heights and temperatures as well, with Albedo=true.");
   if (finding == Finding::MovedPixels)
     return Warn(

@@ -290,7 +290,7 @@ def check_differences():
 
 
 def check_outputs():
-    """Shapes and texts cannot state a scale, so that people hear of packed numbers in them."""
+    """Shapes, texts and some formats cannot state a scale, so that people hear of packed numbers in them."""
     packed = write("hundredths.tif", np.full((2, 3), 27315, "u2"))
     data = gdal.Open(packed, gdal.GA_Update)
     data.GetRasterBand(1).SetScale(0.01)
@@ -299,6 +299,7 @@ def check_outputs():
                          "rasterFunctionArguments": {"Raster": packed, "Albedo": True}})
     for function, out, cannot in (("P2V", "points.geojson", True), ("P2V", "points.csv", True),
                                   ("Identity", "points.xyz", True), ("Identity", "points.asc", True),
+                                  ("Identity", "copy.gpkg", True), ("Identity", "copy.rst", True),
                                   ("Identity", "copy.tif", False), ("Identity", "copy.img", False)):
         for raster, is_told in (packed, cannot), (kelvin, False):
             done = subprocess.run([sys.argv[1], function, f"Raster={raster}", "-o", f"{FOLDER}/{out}"],

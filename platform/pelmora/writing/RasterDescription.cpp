@@ -101,10 +101,15 @@ std::vector<BandHistogram> RasterDescription::Histograms() const {
   return histograms;
 }
 
-bool RasterDescription::HidesScale() const {
+bool RasterDescription::LacksScale(const std::filesystem::path& file) const {
   std::int32_t band = 0;
-  while (band < m_raster.BandCount() && !PackingOf(m_raster, band)) ++band;
-  return m_format.IsText() && band < m_raster.BandCount();
+  std::optional<Packing> packing;
+  while (band < m_raster.BandCount() && !(packing = PackingOf(m_raster, band))) ++band;
+  if (!packing || m_format.IsPicture()) return false;
+  if (m_format.IsText()) return true;
+  const GDALDatasetUniquePtr written(GDALDataset::Open(file.c_str(), GDAL_OF_RASTER));
+  GDALRasterBand* const found = written ? written->GetRasterBand(band + 1) : nullptr;
+  return found && (found->GetScale() != packing->scale || found->GetOffset() != packing->offset);
 }
 
 void RasterDescription::Begin(const Grid& grid, GDALDataset& file) const {

@@ -19,7 +19,9 @@ class RasterDescription {
   // Null where the format has no place for it: then it is lost.
   const ComPtr<IRasterColormap>& Colormap() const { return m_colormap; }
   const ComPtr<IRasterColormap>& LostColormap() const { return m_lostColormap; }
-  bool HidesScale() const;  // of packed numbers
+  // Whether readers of the finished file take packed numbers for what was measured. Few formats keep a scale, and other
+  // programs read texts without what lies beside them.
+  bool LacksScale(const std::filesystem::path& file) const;
   // A stand-in keeps those of the raster.
   std::vector<BandHistogram> Histograms() const;
 

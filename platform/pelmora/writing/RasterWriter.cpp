@@ -147,9 +147,10 @@ HRESULT WriteRaster(const Raster& raster, rstPixelType type, const fs::path& pat
     else if (!ConvertPixels(pixels, description, storage.converted, staging.File())) return S_FALSE;
     plain.Remove();
   }
+  const bool lacksScale = options.tell && !isWhole && description.LacksScale(staging.File());
   staging.Deliver();
   if (options.tell) Tell(pixels, isPicture, losesColours, options.tell);
-  if (options.tell && description.HidesScale()) options.tell(Finding::HiddenScale);
+  if (lacksScale) options.tell(Finding::LostScale);
   if (options.tell && picture && picture->HasOwnShades() && options.window.width > 0) options.tell(Finding::OwnShades);
   return S_OK;
 }

@@ -18,7 +18,7 @@ enum class Finding {
   LostColours,  // the file has no place for the colormap
   SharedMask,   // pixels that were invalid in some bands only have become invalid in all of the file
   OwnShades,    // the picture is a window whose own pixels say what is black and white
-  HiddenScale,  // texts hold packed numbers, and not what these stand for
+  LostScale,    // the file does not tell what its packed numbers stand for
   MovedPixels,  // valid pixels had the number that stands for invalid ones, and got the next one
 };
 
