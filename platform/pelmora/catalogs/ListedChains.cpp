@@ -5,7 +5,7 @@
 namespace tovi {
 namespace {
 
-const Provider chains(datasetsListedBy, [](IUnknown* function) {
+const Provider itemsOfMosaics(datasetsListedBy, [](IUnknown* function) {
   const auto list = Query<IListedChains>(function);
   return list ? list->ListedChains() : std::vector<ComPtr<BasicRasterDataset>>();
 });
