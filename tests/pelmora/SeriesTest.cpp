@@ -7,17 +7,18 @@ namespace {
 
 constexpr double gap = -1;
 
-// Two days by three depths. The pixel in column c has the value 100 · day + 10 · depth + c, but on day 2 there is none
-// in column 1, and column 2 has none at all.
+// Two days or more by three depths. The pixel in column c has the value 100 · day + 10 · depth + c, but on day 2 there
+// is none in column 1, and column 2 has none at all.
 struct Ocean final : BasicRasterDataset {
-  Ocean() {
-    m_about = MakeRaster({.columns = 3, .rows = 1, .bands = {{0, 0, 0}}})->view.Dataset()->About();
+  explicit Ocean(std::int32_t days = 2, std::int32_t columns = 3) {
+    const Values pixels(static_cast<std::size_t>(columns), 0);
+    m_about = MakeRaster({.columns = columns, .rows = 1, .bands = {pixels}})->view.Dataset()->About();
     m_about.isComputed = true;
     m_about.pixelType = rstS16;
     m_about.noData = Variant(gap);
     CubeVariable sea{.name = u"sea"};
-    sea.dimensions = {{.name = u"StdTime", .values = {{1, 1}, {2, 2}}},
-                      {.name = u"depth", .values = {{1, 1}, {2, 2}, {3, 5}}}};
+    sea.dimensions = {{.name = u"StdTime"}, {.name = u"depth", .values = {{1, 1}, {2, 2}, {3, 5}}}};
+    for (double day = 1; day <= days; ++day) sea.dimensions[0].values.push_back({day, day});
     m_about.slices = Make<MultidimensionalInfo>(CubeInfo{.variables = {sea}});
   }
   HRESULT ReadPixels(std::int64_t column, std::int64_t, const Raster& raster, PixelBlock& block) override {
@@ -52,6 +53,19 @@ TEST(SeriesTest, HoldsTheValuesOfAllSlicesAndNoDataInGaps) {
   EXPECT_TRUE(block->Mask(0).IsValid(1));  // some slices have it
   EXPECT_FALSE(block->Mask(0).IsValid(2));
   EXPECT_EQ(raster->Read(0, 0, *PixelBlock::Create(3, 1, 1, rstS16, 5)), E_INVALIDARG);
+}
+
+TEST(SeriesTest, LongSeriesHaveEachValueInItsPlace) {
+  constexpr std::int32_t days = 6, columns = 5;
+  const auto block = PixelBlock::Create(columns, 1, 1, rstS16, 3 * days);
+  ASSERT_EQ(Make<Ocean>(days, columns)->FullRaster()->Read(0, 0, *block), S_OK);
+  for (const std::int32_t column : {0, 1, 3, 4}) {
+    std::vector<double> expected;
+    for (std::int32_t day = 1; day <= days; ++day)
+      for (const std::int32_t depth : {10, 20, 40})
+        expected.push_back(column == 1 && day == 2 ? gap : 100 * day + depth + column);
+    EXPECT_EQ(ValuesOf(*block, column), expected) << column;
+  }
 }
 
 TEST(SeriesTest, AFormulaSeesOneDimensionAtThePlaceThatIsComputedIn) {

@@ -1,9 +1,11 @@
 #include "platform/host/rasters/SeriesBlocks.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/pixels/Turn.h"
 
 namespace tovi {
 namespace {
@@ -38,36 +40,6 @@ std::vector<SliceDefinition> SelectedSlices(const RasterView& view) {
   return definitions;
 }
 
-template <std::size_t size>
-void Interleave(const std::uint8_t* from, std::uint8_t* to, std::size_t stride, std::int64_t count) {
-  for (std::int64_t i = 0; i < count; ++i)
-    std::memcpy(to + static_cast<std::size_t>(i) * stride, from + i * size, size);
-}
-
-// Puts a plain block into place k of the series.
-void PutSlice(const PixelBlock& slice, std::int32_t k, std::span<const std::vector<std::uint8_t>> gaps,
-              PixelBlock& series) {
-  const std::size_t size = PixelSize(series.Type()), stride = series.BytesPerPixel();
-  for (std::int32_t band = 0; band < series.Bands(); ++band) {
-    const std::uint8_t* const from = slice.Pixels(band);
-    std::uint8_t* const to = series.Pixels(band) + static_cast<std::size_t>(k) * size;
-    switch (size) {
-      case 1: Interleave<1>(from, to, stride, series.Count()); break;
-      case 2: Interleave<2>(from, to, stride, series.Count()); break;
-      case 4: Interleave<4>(from, to, stride, series.Count()); break;
-      default:
-        for (std::int64_t i = 0; i < series.Count(); ++i)
-          std::memcpy(to + static_cast<std::size_t>(i) * stride, from + static_cast<std::size_t>(i) * size, size);
-    }
-    const BitMask valid = slice.Mask(band);
-    const std::vector<std::uint8_t>& gap = gaps[static_cast<std::size_t>(band)];
-    if (!valid.AllValid())
-      for (std::int64_t i = 0; i < series.Count(); ++i)
-        if (!valid.IsValid(i)) std::memcpy(to + static_cast<std::size_t>(i) * stride, gap.data(), gap.size());
-    series.Mask(band).Union(valid);
-  }
-}
-
 // Calls `use` with the size of a pixel as a constant.
 template <class Use>
 void WithPixelSize(rstPixelType type, const Use& use) {
@@ -78,6 +50,29 @@ void WithPixelSize(rstPixelType type, const Use& use) {
     case 8: return use(std::integral_constant<std::size_t, 8>());
     default: return use(std::integral_constant<std::size_t, 16>());
   }
+}
+
+// Puts plain blocks into the series, from place `first` on. What is invalid in them becomes a gap there, too.
+void PutSlices(std::span<const ComPtr<PixelBlock>> slices, std::int32_t first,
+               std::span<const std::vector<std::uint8_t>> gaps, PixelBlock& series) {
+  for (std::int32_t band = 0; band < series.Bands(); ++band)
+    WithPixelSize(series.Type(), [&](auto size) {
+      using Pixel = std::array<std::uint8_t, size>;
+      Pixel gap;
+      std::ranges::copy(gaps[static_cast<std::size_t>(band)], gap.begin());
+      std::array<const Pixel*, slicesAtOnce> rows;
+      for (std::size_t k = 0; k < slices.size(); ++k) {
+        Pixel* const pixels = slices[k]->Pixels<Pixel>(band);
+        const BitMask valid = slices[k]->Mask(band);
+        if (!valid.AllValid())
+          for (std::int64_t i = 0; i < series.Count(); ++i)
+            if (!valid.IsValid(i)) pixels[i] = gap;
+        series.Mask(band).Union(valid);
+        rows[k] = pixels;
+      }
+      Turn(rows.data(), static_cast<std::int32_t>(slices.size()), series.Count(), series.Pixels<Pixel>(band) + first,
+           series.SeriesLength());
+    });
 }
 
 }  // namespace
@@ -92,15 +87,19 @@ HRESULT ReadSliceBySlice(const Raster& raster, std::int64_t column, std::int64_t
   const std::vector<SliceDefinition> slices = SelectedSlices(raster.view);
   if (slices.size() != static_cast<std::size_t>(block.SeriesLength())) return E_INVALIDARG;
   const auto gaps = GapsOf(raster.view, block);
-  block.Clear();
-  const auto plain = PixelBlock::Create(block.Width(), block.Height(), block.Bands(), block.Type());
+  for (std::int32_t band = 0; band < block.Bands(); ++band) block.Mask(band).SetAllInvalid();
+  std::vector<ComPtr<PixelBlock>> plain(std::min<std::size_t>(slices.size(), slicesAtOnce));
+  for (ComPtr<PixelBlock>& each : plain)
+    each = PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), block.Type());
   const ComPtr<Raster> one = raster.Copy();
-  std::int32_t k = 0;
-  for (const SliceDefinition& slice : slices) {
-    one->view.slices = slice;
-    plain->SetAllValid();
-    RETURN_IF_FAILED(one->Read(column, row, *plain, beyond));
-    PutSlice(*plain, k++, gaps, block);
+  for (std::size_t first = 0; first < slices.size(); first += plain.size()) {
+    const std::span these = std::span(plain).first(std::min(plain.size(), slices.size() - first));
+    for (std::size_t k = 0; k < these.size(); ++k) {
+      one->view.slices = slices[first + k];
+      these[k]->SetAllValid();
+      RETURN_IF_FAILED(one->Read(column, row, *these[k], beyond));
+    }
+    PutSlices(these, static_cast<std::int32_t>(first), gaps, block);
   }
   return S_OK;
 }

@@ -15,6 +15,7 @@
 #include "platform/host/gdal/OpenedFileLog.h"
 #include "platform/host/gdal/RasterOpenOptions.h"
 #include "platform/host/pixels/Store.h"
+#include "platform/host/pixels/Turn.h"
 #include "platform/host/stored/CubeDataset.h"
 #include "platform/host/stored/CubeDescription.h"
 #include "platform/host/stored/HandlePool.h"
@@ -295,8 +296,6 @@ std::vector<SliceRun> RunsOf(const CubeArray& array, std::span<const Slice> slic
   return runs;
 }
 
-constexpr std::int32_t slicesAtOnce = 16;  // that are turned into series together
-
 // As many slices as the processor's cache holds, in whole chunks of the file: reading a part of one unpacks all of it.
 std::vector<std::uint64_t> RunLengths(const GDALMDArray& source, std::size_t sliceBytes) {
   constexpr std::size_t mostBytes = std::size_t{5} << 18;
@@ -323,38 +322,6 @@ struct Target {
   std::uint8_t* anyValid;  // one for each pixel of the window
   std::int32_t columns;
 };
-
-// Four numbers of each of four rows become four columns.
-template <class Number>
-void TurnSquare(const Number* const* rows, std::int32_t first, Number* out, std::ptrdiff_t stride) {
-  using Four [[gnu::vector_size(4 * sizeof(Number))]] = Number;
-  Four in[4];
-  for (std::size_t i = 0; i < 4; ++i) std::memcpy(&in[i], rows[i] + first, sizeof(Four));
-  const Four upperLeft = __builtin_shufflevector(in[0], in[1], 0, 4, 1, 5);
-  const Four lowerLeft = __builtin_shufflevector(in[2], in[3], 0, 4, 1, 5);
-  const Four upperRight = __builtin_shufflevector(in[0], in[1], 2, 6, 3, 7);
-  const Four lowerRight = __builtin_shufflevector(in[2], in[3], 2, 6, 3, 7);
-  const Four turned[] = {__builtin_shufflevector(upperLeft, lowerLeft, 0, 1, 4, 5),
-                         __builtin_shufflevector(upperLeft, lowerLeft, 2, 3, 6, 7),
-                         __builtin_shufflevector(upperRight, lowerRight, 0, 1, 4, 5),
-                         __builtin_shufflevector(upperRight, lowerRight, 2, 3, 6, 7)};
-  for (const Four& column : turned) {
-    std::memcpy(out, &column, sizeof(Four));
-    out += stride;
-  }
-}
-
-// The numbers of `count` rows, column after column.
-template <class Number>
-void Turn(const Number* const* rows, std::int32_t count, std::int32_t columns, Number* out, std::ptrdiff_t stride) {
-  std::int32_t column = 0;
-  if constexpr (sizeof(Number) <= 4)  // longer ones fit no vector that every processor has
-    if (count % 4 == 0)
-      for (; column + 4 <= columns; column += 4, out += 4 * stride)
-        for (std::int32_t row = 0; row < count; row += 4) TurnSquare(rows + row, column, out + row, stride);
-  for (; column < columns; ++column, out += stride)
-    for (std::int32_t row = 0; row < count; ++row) out[row] = rows[row][column];
-}
 
 template <class Stored, class Pixel>
 class Unpacker {

@@ -1,0 +1,48 @@
+// Slices that lie one after the other become series, pixel after pixel.
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+#include <type_traits>
+
+namespace tovi {
+
+// As many fill a line of the processor's cache. Whoever turns fewer at a time fetches each line again for the next
+// ones.
+constexpr std::int32_t slicesAtOnce = 16;
+
+// Four numbers of each of four rows become four columns.
+template <class Number>
+void TurnSquare(const Number* const* rows, std::int64_t first, Number* out, std::ptrdiff_t stride) {
+  using Bits = std::conditional_t<sizeof(Number) == 1, std::uint8_t,
+                                  std::conditional_t<sizeof(Number) == 2, std::uint16_t, std::uint32_t>>;
+  using Four [[gnu::vector_size(4 * sizeof(Number))]] = Bits;
+  Four in[4];
+  for (std::size_t i = 0; i < 4; ++i) std::memcpy(&in[i], rows[i] + first, sizeof(Four));
+  const Four upperLeft = __builtin_shufflevector(in[0], in[1], 0, 4, 1, 5);
+  const Four lowerLeft = __builtin_shufflevector(in[2], in[3], 0, 4, 1, 5);
+  const Four upperRight = __builtin_shufflevector(in[0], in[1], 2, 6, 3, 7);
+  const Four lowerRight = __builtin_shufflevector(in[2], in[3], 2, 6, 3, 7);
+  const Four turned[] = {__builtin_shufflevector(upperLeft, lowerLeft, 0, 1, 4, 5),
+                         __builtin_shufflevector(upperLeft, lowerLeft, 2, 3, 6, 7),
+                         __builtin_shufflevector(upperRight, lowerRight, 0, 1, 4, 5),
+                         __builtin_shufflevector(upperRight, lowerRight, 2, 3, 6, 7)};
+  for (const Four& column : turned) {
+    std::memcpy(out, &column, sizeof(Four));
+    out += stride;
+  }
+}
+
+// The numbers of `count` rows, column after column.
+template <class Number>
+void Turn(const Number* const* rows, std::int32_t count, std::int64_t columns, Number* out, std::ptrdiff_t stride) {
+  std::int64_t column = 0;
+  if constexpr (sizeof(Number) <= 4)  // longer ones fit no vector of every processor
+    if (count % 4 == 0)
+      for (; column + 4 <= columns; column += 4, out += 4 * stride)
+        for (std::int32_t row = 0; row < count; row += 4) TurnSquare(rows + row, column, out + row, stride);
+  for (; column < columns; ++column, out += stride)
+    for (std::int32_t row = 0; row < count; ++row) out[row] = rows[row][column];
+}
+
+}  // namespace tovi
