@@ -327,8 +327,10 @@ def check_classes():
     plain = [tile("plain0.tif", 0, (1, 1, 2), names, None), tile("plain1.tif", 3, (2, 3, 3), names, None)]
     renamed = tile("renamed.tif", 3, (2, 3, 3), {2: "Desert", 3: "Town"}, colours)
     repainted = tile("repainted.tif", 3, (2, 3, 3), names, {2: (9, 9, 9), 3: (200, 0, 0)})
+    blackened = tile("blackened.tif", 0, (1, 3, 2), names, {**colours, 3: (0, 0, 0)})  # as codes without a colour are
     for tiles, want in ((west, east), (1, colours, names)), (plain, (1, None, names)), \
-                       ((west, renamed), (1, colours, {})), ((west, repainted), (3, None, {})):
+                       ((west, renamed), (1, colours, {})), ((west, repainted), (3, None, {})), \
+                       ((blackened, east), (3, None, {})), ((east, blackened), (3, None, {})):
         listed = json.dumps([f"{FOLDER}/{name}" for name in tiles])
         for words in ("MosaicRasters", f"Rasters={listed}"), ("MergeRasters", f"Rasters={listed}"), \
                      ("Mosaic", f"Catalog={index('classes-' + '-'.join(tiles) + '.gpkg', tiles)}"):

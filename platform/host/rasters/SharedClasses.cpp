@@ -4,8 +4,11 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 
+#include "platform/host/rasters/Tiles.h"
 #include "platform/host/tables/MemoryTable.h"
+#include "platform/parallel/Lazy.h"
 
 namespace tovi {
 namespace {
@@ -15,9 +18,6 @@ constexpr const char16_t* codeColumn = u"Value";
 
 std::atomic<bool> areKept{false};
 
-// TIFF files show codes that nobody has given a colour in black.
-bool IsUnlisted(ColourEntry colour) { return colour == 0 || colour == black; }
-
 bool SayTheSame(const Variant& a, const Variant& b) {
   return IsNumeric(a) && IsNumeric(b) ? To<double>(a) == To<double>(b) : IsEqual(a, b);
 }
@@ -25,35 +25,82 @@ bool SayTheSame(const Variant& a, const Variant& b) {
 // How many pixels a class has is true for one raster only.
 bool CountsPixels(const Field& column) { return column.use == GFU_PixelCount || EqualNoCase(column.name, u"Count"); }
 
+// By code, whether pixels of a raster with a colormap have it and are black. Of large rasters, a sample is looked at.
+HRESULT FindBlackPixels(const Raster& raster, std::vector<bool>& out) {
+  constexpr double mostPixels = 1 << 24;
+  const ColourTable colours(*ColormapOf(*raster.view.Dataset()));
+  out.resize(static_cast<std::size_t>(std::max(colours.last, 0)) + 1);
+  const ComPtr<Raster> sample = raster.Copy();
+  Grid& grid = sample->view.grid;
+  if (const double part = std::sqrt(mostPixels / grid.columns / grid.rows); part < 1) {
+    grid.columns = std::max(static_cast<std::int32_t>(grid.columns * part), 1);
+    grid.rows = std::max(static_cast<std::int32_t>(grid.rows * part), 1);
+    sample->view.resampling = rstNearest;
+  }
+  const auto take = [&](std::int32_t, std::int32_t, const PixelBlock& tile) {
+    const std::int32_t* const codes = tile.Pixels<std::int32_t>(0);
+    for (std::int64_t i = 0; i < tile.Count(); ++i)
+      if (codes[i] >= 0 && colours.At(codes[i]) == black && tile.Mask(0).IsValid(i))
+        out[static_cast<std::size_t>(codes[i])] = true;
+    return S_OK;
+  };
+  for (const ComPtr<Raster>& slice : sample->EachSlice())
+    RETURN_IF_FAILED(ReadTiles(*slice, {}, rstS32, BlocksOf(*slice, {1024, 512}), take));
+  return S_OK;
+}
+
 }  // namespace
+
+// Files also state black for codes that nobody has given a colour. Only pixels tell these from black classes, and are
+// read when another raster has another colour for such a code.
+struct SharedClasses::BlackCodes {
+  explicit BlackCodes(ComPtr<Raster> of) : raster(std::move(of)) {}
+
+  const ComPtr<Raster> raster;
+  const Lazy<std::vector<bool>> havePixels = {};
+
+  bool Contain(std::size_t code) const {
+    const std::vector<bool>* found = nullptr;
+    if (Failed(havePixels.Get(found, [&](auto& out) { return FindBlackPixels(*raster, out); }))) return true;
+    return code < found->size() && (*found)[code];
+  }
+};
 
 void SharedClasses::Add(const Raster& raster) {
   const BasicRasterDataset* const dataset = raster.BandCount() == 1 ? raster.view.bands.front().dataset.Get() : nullptr;
   if (m_isFirst) m_isFirstPlain = dataset && !ColormapOf(*dataset);
   if (m_isFirstPlain) m_lackColours = m_lackColours || (dataset && ColormapOf(*dataset));
-  else AddColours(dataset ? ColormapOf(*dataset) : nullptr, dataset);
+  else AddColours(raster, dataset);
   if (m_isFirst || !m_table.rows.empty()) AddTable(dataset ? TableOf(*dataset) : Table());
   m_isFirst = false;
 }
 
-void SharedClasses::AddColours(const ComPtr<IRasterColormap>& colormap, bool isOneBand) {
+void SharedClasses::AddColours(const Raster& raster, const BasicRasterDataset* dataset) {
   std::vector<ColourEntry> colours;
-  if (colormap) {
+  if (const auto colormap = dataset ? ColormapOf(*dataset) : nullptr) {
     const ColourTable table(*colormap);
     for (std::int32_t code = 0; code <= table.last; ++code) colours.push_back(table.At(code));
   }
+  if (std::ranges::find(colours, black) != colours.end() && (m_isFirst || !m_colours.empty()))
+    m_black.push_back(std::make_shared<BlackCodes>(raster.Copy()));
   if (m_isFirst) m_colours = std::move(colours);
   if (m_isFirst || m_colours.empty()) return;
   m_differInColours = colours.empty();
-  m_lackColours = isOneBand && m_differInColours;
+  m_lackColours = dataset && m_differInColours;
   m_colours.resize(std::max(m_colours.size(), colours.size()));
-  for (std::size_t code = 0; code < colours.size(); ++code) {
+  for (std::size_t code = 0; code < colours.size() && !m_differInColours; ++code) {
     ColourEntry& known = m_colours[code];
     const ColourEntry other = colours[code];
-    m_differInColours = m_differInColours || (known != other && !IsUnlisted(known) && !IsUnlisted(other));
-    if (IsUnlisted(known) && other != 0) known = other;
+    if (known == other || other == noColour) continue;
+    const bool mayBeUnset = known == black || other == black;
+    m_differInColours =
+        known != noColour &&
+        (!mayBeUnset || std::ranges::any_of(m_black, [&](const auto& codes) { return codes->Contain(code); }));
+    if (known == noColour || known == black) known = other;
   }
-  if (m_differInColours) m_colours.clear();
+  if (!m_differInColours) return;
+  m_colours.clear();
+  m_black.clear();
 }
 
 SharedClasses::Table SharedClasses::TableOf(const BasicRasterDataset& dataset) {

@@ -32,13 +32,15 @@ class SharedClasses {
     std::map<double, std::vector<Variant>> rows;  // by their codes
   };
   static Table TableOf(const BasicRasterDataset& dataset);
-  void AddColours(const ComPtr<IRasterColormap>& colormap, bool isOneBand);
+  struct BlackCodes;
+  void AddColours(const Raster& raster, const BasicRasterDataset* dataset);  // null for several bands
   void AddTable(Table other);
 
   bool m_isFirst = true, m_isFirstPlain = false;
   bool m_differInColours = false, m_lackColours = false;
   bool m_differInNames = false;        // and in all else that tables tell
   std::vector<ColourEntry> m_colours;  // from code 0 on
+  std::vector<std::shared_ptr<const BlackCodes>> m_black;
   Table m_table;
 };
 
