@@ -11,6 +11,7 @@
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/geometry/MapReach.h"
 #include "platform/host/geometry/Projecting.h"
+#include "platform/host/geometry/VerticalSystem.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Stream.h"
 
@@ -283,6 +284,20 @@ bool IsVCSSame(ISpatialReference* a, ISpatialReference* b) {
   if (one.IsCompound() != other.IsCompound()) return false;
   if (one.IsCompound()) return one.IsSameVertCS(&other) && HeightAxisOf(one) == HeightAxisOf(other);
   return first->horizontal->system.IsSameGeogCS(&second->horizontal->system);  // heights above their ellipsoids
+}
+
+VerticalSystem VerticalSystemOf(ISpatialReference* reference) {
+  const HeightOrigin origin = HeightOriginOf(reference);
+  if (origin == HeightOrigin::Unstated) return {};
+  if (origin == HeightOrigin::Ellipsoid) return {u"height above the ellipsoid", {}};
+  const std::lock_guard lock(KnownReferences().mutex);
+  const OGRSpatialReference& system = Concrete(reference)->whole->system;
+  const auto textOf = [&](const char* node) {
+    const char* const text = system.GetAttrValue(node);
+    return FromUtf8(text ? text : "unknown");
+  };
+  return {textOf("VERT_CS"),
+          ReplaceNoCase(textOf("VERT_DATUM"), u"_", u" ") + (HeightAxisOf(system) == OAO_Down ? u" down" : u"")};
 }
 
 double SizeOfHeightUnit(ISpatialReference* reference) {

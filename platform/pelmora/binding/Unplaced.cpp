@@ -1,9 +1,8 @@
 #include "platform/pelmora/binding/Unplaced.h"
 
-#include <ogr_spatialref.h>
-
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Units.h"
+#include "platform/host/geometry/VerticalSystem.h"
 #include "platform/host/rasters/SensorTransform.h"
 #include "platform/pelmora/kernels/BandUnits.h"
 #include "platform/runtime/Path.h"
@@ -32,21 +31,10 @@ String WithoutReference(const Raster& raster, TextView consequence) {
 }
 
 PlacesTogether::Heights PlacesTogether::HeightsOf(const Raster& raster, ISpatialReference* reference) {
-  const HeightOrigin origin = HeightOriginOf(reference);
-  if (origin == HeightOrigin::Unstated || !MayBeHeights(raster)) return {};
+  const VerticalSystem heights = VerticalSystemOf(reference);
+  if (heights.name.empty() || !MayBeHeights(raster)) return {};
   const bool isUnitOfSystem = UnitOfBand(raster, 0).empty() && IsEmpty(raster.BandProperty(c_name_HasLostUnit, 0));
-  const double unit = isUnitOfSystem ? SizeOfHeightUnit(reference) : 0;
-  if (origin == HeightOrigin::Ellipsoid) return {u"height above the ellipsoid", {}, unit};
-  const OGRSpatialReference* const system = OgrReference(reference);
-  const auto textOf = [&](const char* node) {
-    const char* const text = system->GetAttrValue(node);
-    return FromUtf8(text ? text : "unknown");
-  };
-  constexpr int heightAxis = 2;
-  OGRAxisOrientation direction = OAO_Up;
-  system->GetAxis(nullptr, heightAxis, &direction);
-  const String datum = ReplaceNoCase(textOf("VERT_DATUM"), u"_", u" ");
-  return {textOf("VERT_CS"), datum + (direction == OAO_Down ? u" down" : u""), unit};
+  return {heights.name, heights.level, isUnitOfSystem ? SizeOfHeightUnit(reference) : 0};
 }
 
 bool PlacesTogether::Heights::CountLike(const Heights& other) const {
