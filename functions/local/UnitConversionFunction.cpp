@@ -51,7 +51,6 @@ UnitProblem ProblemOf(std::int32_t from, std::int32_t to) {
   return {};
 }
 
-constexpr bool IsSpeed(std::int32_t unit) { return unit >= toviMetersPerSecond && unit <= toviMilesPerHour; }
 // Currents in "cm s-1", whose length is then as long as the speed is fast. Millimetres are of rain.
 bool IsSpeedIn(std::int32_t length, const String& perTime) {
   return IsLength(length) && length != toviMillimeters && ReadUnit(u"m" + perTime).code == toviMetersPerSecond;

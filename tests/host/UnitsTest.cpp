@@ -1,7 +1,7 @@
 // Units in the spellings of files, by the definitions of their names.
 #include <gtest/gtest.h>
 
-#include "platform/host/geometry/SameUnits.h"
+#include "platform/host/geometry/Units.h"
 
 namespace tovi::test {
 namespace {
@@ -25,7 +25,10 @@ TEST(SameUnits, AreKnownInAnySpelling) {
       {u"m3 m-3", u"1"},
       {u"m**3 m**-3", u"fraction"},
       {u"kg kg-1", u"g/g"},
+      {u"m3 m-3", u"unitless"},
       {u"%", u"Percent"},
+      {u"K km-1", u"degC/km"},  // lapse rates
+      {u"Knots", u"nmi/h"},
       {u"1e-3", u"PSU"},
       {u"10^-6", u"ppm"},
       {u"hPa", u"mbar"},

@@ -1,66 +1,101 @@
 #include "platform/host/geometry/Units.h"
 
+#include <algorithm>
+#include <array>
 #include <cmath>
+#include <map>
+#include <utility>
 
 namespace tovi {
 namespace {
 
 struct Unit {
-  std::int32_t code;
-  double size;
+  std::int32_t code;  // 0 for what hosts have no code for
   // All are read, in the spellings that PlainName makes equal. Hosts get the first one, and files the second, which
   // UDUNITS knows.
   const char16_t* names[8];
+  double size = 1;
+  const char16_t* of = nullptr;  // it is so many of these; null for what is made of nothing else
+  double zero = 0;               // of temperatures, how far their 0 lies above the absolute one
 };
 constexpr Unit units[] = {
-    {toviMillimeters, 0.001, {u"Millimeters", u"mm"}},
-    {toviMeters, 1, {u"Meters", u"m"}},
-    {toviCentimeters, 0.01, {u"Centimeters", u"cm"}},
-    {toviDecimeters, 0.1, {u"Decimeters", u"dm"}},
-    {toviKilometers, 1000, {u"Kilometers", u"km"}},
-    {toviInches, 0.0254, {u"Inches", u"in", u"Inch"}},
-    {toviYards, 0.9144, {u"Yards", u"yd"}},
-    {toviMiles, 1609.344, {u"Miles", u"mi"}},
-    {toviFeet, 0.3048, {u"Feet", u"ft", u"Foot", u"International Feet", u"International Foot", u"Foot_International"}},
-    {toviNauticalMiles, 1852, {u"Nautical Miles", u"nautical_mile", u"nmi"}},
+    {toviMillimeters, {u"Millimeters", u"mm"}, 0.001, u"m"},
+    {toviMeters, {u"Meters", u"m"}},
+    {toviCentimeters, {u"Centimeters", u"cm"}, 0.01, u"m"},
+    {toviDecimeters, {u"Decimeters", u"dm"}, 0.1, u"m"},
+    {toviKilometers, {u"Kilometers", u"km"}, 1000, u"m"},
+    {toviInches, {u"Inches", u"in", u"Inch"}, 0.0254, u"m"},
+    {toviYards, {u"Yards", u"yd"}, 0.9144, u"m"},
+    {toviMiles, {u"Miles", u"mi"}, 1609.344, u"m"},
+    {toviFeet,
+     {u"Feet", u"ft", u"Foot", u"International Feet", u"International Foot", u"Foot_International"},
+     0.3048,
+     u"m"},
+    {toviNauticalMiles, {u"Nautical Miles", u"nautical_mile", u"nmi"}, 1852, u"m"},
     {toviUSSurveyFeet,
+     {u"US Survey Feet", u"US_survey_foot", u"ftUS", u"us-ft", u"Foot_US", u"US_Foot", u"Feet (US Survey)"},
      1200 / 3937.0,
-     {u"US Survey Feet", u"US_survey_foot", u"ftUS", u"us-ft", u"Foot_US", u"US_Foot", u"Feet (US Survey)"}},
-    {toviUSSurveyMiles, 5280 * 1200 / 3937.0, {u"US Survey Miles"}},
-    {toviUSSurveyYards, 3 * 1200 / 3937.0, {u"US Survey Yards"}},
-    {toviChains, 20.1168, {u"Chains"}},
-    {toviLinks, 0.201168, {u"Links"}},
-    {toviMetersPerSecond, 1, {u"Meters per Second", u"m/s", u"ms-1", u"mps"}},
-    {toviKilometersPerHour, 0.277778, {u"Kilometers per Hour", u"km/h", u"kmh", u"kph"}},
-    {toviKnots, 0.514444, {u"Knots", u"knot", u"kt", u"kts", u"kn"}},
-    {toviFeetPerSecond, 0.3048, {u"Feet per Second", u"ft/s"}},
-    {toviMilesPerHour, 0.44704, {u"Miles per Hour", u"mph"}},
-    {toviCelsius, 0, {u"Celsius", u"degree_Celsius", u"degree_C", u"degC", u"\u00B0C", u"C"}},
-    {toviFahrenheit, 0, {u"Fahrenheit", u"degree_Fahrenheit", u"degree_F", u"degF", u"\u00B0F", u"F"}},
-    {toviKelvin, 0, {u"Kelvin", u"K", u"degree_K", u"degree_Kelvin", u"degK"}},
-    {toviAmplitude, 0, {u"Amplitude"}},
-    {toviIntensity, 0, {u"Intensity"}},
-    {toviAmplitudeDB, 0, {u"Amplitude DB"}},
-    {toviIntensityDB, 0, {u"Intensity DB", u"Intensity DB", u"dB", u"decibel"}},
-    {toviComplex, 0, {u"Complex"}},
-    {toviRadians, 0, {u"Radians", u"radian", u"rad"}},
-    {toviDisplacement, 0, {u"Displacement"}},
+     u"m"},
+    {toviUSSurveyMiles, {u"US Survey Miles"}, 5280 * 1200 / 3937.0, u"m"},
+    {toviUSSurveyYards, {u"US Survey Yards"}, 3 * 1200 / 3937.0, u"m"},
+    {toviChains, {u"Chains"}, 20.1168, u"m"},
+    {toviLinks, {u"Links"}, 0.201168, u"m"},
+    {toviMetersPerSecond, {u"Meters per Second", u"m/s", u"ms-1", u"mps"}, 1, u"m s-1"},
+    {toviKilometersPerHour, {u"Kilometers per Hour", u"km/h", u"kmh", u"kph"}, 0.277778, u"m s-1"},
+    {toviKnots, {u"Knots", u"knot", u"kt", u"kts", u"kn"}, 0.514444, u"m s-1"},
+    {toviFeetPerSecond, {u"Feet per Second", u"ft/s"}, 0.3048, u"m s-1"},
+    {toviMilesPerHour, {u"Miles per Hour", u"mph"}, 0.44704, u"m s-1"},
+    {toviCelsius, {u"Celsius", u"degree_Celsius", u"degree_C", u"degC", u"\u00B0C", u"C"}, 1, u"K", 273.15},
+    {toviFahrenheit,
+     {u"Fahrenheit", u"degree_Fahrenheit", u"degree_F", u"degF", u"\u00B0F", u"F"},
+     5 / 9.0,
+     u"K",
+     459.67},
+    {toviKelvin, {u"Kelvin", u"K", u"degree_K", u"degree_Kelvin", u"degK"}},
+    {toviAmplitude, {u"Amplitude"}},
+    {toviIntensity, {u"Intensity"}},
+    {toviAmplitudeDB, {u"Amplitude DB"}},
+    {toviIntensityDB, {u"Intensity DB", u"Intensity DB", u"dB", u"decibel"}},
+    {toviComplex, {u"Complex"}},
+    {toviRadians, {u"Radians", u"radian", u"rad"}},
+    {toviDisplacement, {u"Displacement"}},
+    {0, {u"second", u"s", u"sec"}},
+    {0, {u"minute", u"min"}, 60, u"s"},
+    {0, {u"hour", u"h", u"hr", u"hrs"}, 3600, u"s"},
+    {0, {u"day", u"d"}, 86400, u"s"},
+    {0, {u"week"}, 604800, u"s"},
+    {0, {u"month", u"mon"}},
+    {0, {u"year", u"yr", u"a", u"yrs"}},
+    {0, {u"micron"}, 1e-6, u"m"},
+    {0, {u"hectare", u"ha"}, 1e4, u"m2"},
+    {0, {u"liter", u"l", u"litre"}, 0.001, u"m3"},
+    {0, {u"gram", u"g"}},
+    {0, {u"ton", u"t", u"tonne"}, 1e6, u"g"},
+    {0, {u"newton", u"N"}, 1000, u"g m s-2"},
+    {0, {u"pascal", u"Pa"}, 1000, u"g m-1 s-2"},
+    {0, {u"bar"}, 1e5, u"Pa"},
+    {0, {u"mb"}, 100, u"Pa"},
+    {0, {u"joule", u"J"}, 1000, u"g m2 s-2"},
+    {0, {u"watt", u"W"}, 1000, u"g m2 s-3"},
+    {0, {u"Wh"}, 3600, u"J"},
+    {0, {u"hertz", u"Hz"}, 1, u"s-1"},
+    {0, {u"mole", u"mol"}},
+    {0, {u"degree", u"deg", u"\u00B0"}},
+    {0, {u"percent", u"%", u"pct"}, 0.01, u"1"},
+    {0, {u"ppm"}, 1e-6, u"1"},
+    {0, {u"ppb"}, 1e-9, u"1"},
+    {0, {u"psu"}, 0.001, u"1"},
+    {0, {u"dimensionless", u"unitless", u"fraction", u"ratio"}, 1, u"1"},
 };
 
-// Lengths in a time that have a code of their own.
-struct Speed {
-  std::int32_t length;
-  TextView time;
-  std::int32_t code;
+struct Prefix {
+  TextView name;
+  double size;
 };
-constexpr Speed speeds[] = {{toviMeters, u"s", toviMetersPerSecond},
-                            {toviKilometers, u"h", toviKilometersPerHour},
-                            {toviFeet, u"s", toviFeetPerSecond},
-                            {toviMiles, u"h", toviMilesPerHour}};
-
-constexpr TextView times[][6] = {
-    {u"s", u"sec", u"second"}, {u"min", u"minute"},   {u"h", u"hr", u"hour"}, {u"d", u"day"}, {u"week"},
-    {u"mon", u"month"},        {u"yr", u"year", u"a"}};
+constexpr Prefix prefixes[] = {{u"kilo", 1e3},  {u"hecto", 1e2}, {u"centi", 1e-2}, {u"milli", 1e-3}, {u"micro", 1e-6},
+                               {u"nano", 1e-9}, {u"mega", 1e6},  {u"giga", 1e9},   {u"k", 1e3},      {u"h", 1e2},
+                               {u"d", 1e-1},    {u"c", 1e-2},    {u"m", 1e-3},     {u"u", 1e-6},     {u"n", 1e-9},
+                               {u"G", 1e9},     {u"T", 1e12}};
 
 // Without what differs between spellings: "metres" and "Meter", "US survey foot" and "US_survey_foot", "in." and "in".
 String PlainName(TextView name) {
@@ -72,42 +107,201 @@ String PlainName(TextView name) {
   return plain;
 }
 
-std::int32_t CodeOf(TextView name) {
-  const String plain = PlainName(name);
-  for (const Unit& unit : units)
-    for (const char16_t* known : unit.names)
-      if (known && PlainName(known) == plain) return unit.code;
-  return 0;
-}
+// A size times powers of metres, seconds, grams and whatever else is named.
+struct Measure {
+  double size = 1;
+  std::map<String, int> powers = {};
+  double zero = 0;  // of a temperature; differences and rates of them have none
 
-// The time in "/day", " per day", " day-1", " day^-1" or ".day**-1", by its first name; empty for anything else.
-TextView TimeIn(TextView rate) {
-  TextView name = Trim(rate);
-  if (name.starts_with(u'/')) {
-    name.remove_prefix(1);
-  } else if (name.starts_with(u"per ")) {
-    name.remove_prefix(4);
-  } else {
-    if (!name.ends_with(u"-1") || (name.size() == rate.size() && !name.starts_with(u'.') && !name.starts_with(u'*')))
-      return {};
-    name.remove_suffix(2);
-    while (name.ends_with(u'^') || name.ends_with(u'*')) name.remove_suffix(1);
-    while (name.starts_with(u'.') || name.starts_with(u'*')) name.remove_prefix(1);
+  void Multiply(const Measure& other, int power) {
+    size *= std::pow(other.size, power);
+    for (const auto& [name, own] : other.powers)
+      if ((powers[name] += own * power) == 0) powers.erase(name);
   }
-  const String plain = PlainName(name);
-  for (const auto& names : times)
-    for (const TextView known : names)
-      if (!known.empty() && known == plain) return names[0];
-  return {};
+  bool IsSameAs(const Measure& other) const {
+    constexpr double rounding = 1e-6;  // feet for surveys are longer by twice as much
+    return powers == other.powers && zero == other.zero && std::fabs(size / other.size - 1) < rounding;
+  }
+};
+
+const Unit* Find(TextView name) {
+  static const auto known = [] {
+    std::map<String, const Unit*> all;
+    for (const Unit& unit : units)
+      for (const char16_t* const own : unit.names)
+        if (own) all.emplace(PlainName(own), &unit);
+    return all;
+  }();
+  const auto found = known.find(PlainName(name));
+  return found == known.end() ? nullptr : found->second;
 }
 
 const Unit* Find(std::int32_t code) noexcept {
-  for (const Unit& unit : units)
-    if (unit.code == code) return &unit;
-  return nullptr;
+  const Unit* const found = std::ranges::find(units, code, &Unit::code);
+  return code && found != std::end(units) ? found : nullptr;
+}
+
+std::int32_t CodeOf(TextView name) {
+  const Unit* const unit = Find(name);
+  return unit ? unit->code : 0;
+}
+
+const char16_t* SymbolOf(const Unit& unit) { return unit.names[unit.names[1] ? 1 : 0]; }
+
+Measure ReadFactors(TextView text);
+
+Measure MeaningOf(const Unit& unit) {
+  Measure all = unit.of ? ReadFactors(unit.of) : Measure{1, {{SymbolOf(unit), 1}}};
+  all.size *= unit.size;
+  all.zero = unit.zero;
+  return all;
+}
+
+Measure MeaningOf(TextView name) {
+  if (const Unit* const known = Find(name)) return MeaningOf(*known);
+  const auto isWritten = [](const Unit& unit, TextView as) {
+    return std::ranges::any_of(unit.names, [&](const char16_t* own) { return own && as == own; });
+  };
+  for (const Prefix& prefix : prefixes) {
+    if (!EqualNoCase(name.substr(0, prefix.name.size()), prefix.name)) continue;
+    const TextView rest = name.substr(prefix.name.size());
+    const Unit* const known = Find(rest);
+    if (!known) continue;
+    Measure part = MeaningOf(*known);
+    // Letters may be of any case, but a megawatt is no milliwatt.
+    part.size *= name.starts_with(u'M') && prefix.name == u"m" && isWritten(*known, rest) ? 1e6 : prefix.size;
+    return part;
+  }
+  return {1, {{MakeLower(name), 1}}};
+}
+
+constexpr bool IsDigit(char16_t c) { return c >= u'0' && c <= u'9'; }
+
+// Takes "2", "-2", "^2" or "**-2" from the front of a text; 1 where none stands there.
+int TakePower(TextView& text) {
+  std::size_t start = text.starts_with(u"**") ? 2 : text.starts_with(u'^') ? 1 : 0;
+  const std::size_t sign = start;
+  if (start < text.size() && (text[start] == u'-' || text[start] == u'+')) ++start;
+  std::size_t end = start;
+  while (end < text.size() && IsDigit(text[end])) ++end;
+  if (end == start) return 1;
+  const std::int32_t power = ToLong(text.substr(sign, end - sign));
+  text.remove_prefix(end);
+  return power;
+}
+
+double TakeNumber(TextView& text) {
+  std::size_t end = 0;
+  const auto skipDigits = [&] {
+    while (end < text.size() && (IsDigit(text[end]) || text[end] == u'.')) ++end;
+  };
+  skipDigits();
+  const std::size_t digit = end + 2;
+  if (digit < text.size() && LowerCase(text[end]) == u'e' && text[end + 1] == u'-' && IsDigit(text[digit])) end = digit;
+  else if (end + 1 < text.size() && LowerCase(text[end]) == u'e' && IsDigit(text[end + 1])) ++end;
+  skipDigits();
+  const double number = ToDouble(text.substr(0, end));
+  text.remove_prefix(end);
+  return number > 0 ? number : 1;
+}
+
+// Factors like "kg m-2 s-1", "W/(m2 sr)" or "mm per day".
+Measure ReadFactors(TextView text) {
+  constexpr TextView ends = u" ./*()^+";
+  Measure all;
+  int next = 1, ofBracket = 1;
+  while (!text.empty()) {
+    const char16_t first = text.front();
+    if (IsDigit(first)) {
+      const double number = TakeNumber(text);
+      all.size *= std::pow(number, TakePower(text) * next * ofBracket);
+      next = 1;
+      continue;
+    }
+    if (ends.find(first) != TextView::npos || first == u'-') {
+      if (first == u'/') next = -1;
+      if (first == u'(') ofBracket = std::exchange(next, 1);
+      if (first == u')') ofBracket = 1;
+      text.remove_prefix(1);
+      continue;
+    }
+    std::size_t end = 1;
+    while (end < text.size() && ends.find(text[end]) == TextView::npos && !IsDigit(text[end]) &&
+           !(text[end] == u'-' && end + 1 < text.size() && IsDigit(text[end + 1])))
+      ++end;
+    const TextView name = text.substr(0, end);
+    text.remove_prefix(end);
+    if (EqualNoCase(name, u"per")) {
+      next = -1;
+      continue;
+    }
+    all.Multiply(MeaningOf(name), TakePower(text) * next * ofBracket);
+    next = 1;
+  }
+  return all;
+}
+
+// What is measured may precede, as in "rain [mm/day]", or a remark follow, as in "hPa (surface)".
+TextView WithoutRemark(TextView text) {
+  if (const std::size_t start = text.rfind(u'['); text.ends_with(u']') && start != TextView::npos)
+    return text.substr(start + 1, text.size() - start - 2);
+  const std::size_t start = text.rfind(u" (");
+  const bool isRemark = text.ends_with(u')') && start != TextView::npos && start > 0 && text[start - 1] != u'/';
+  return isRemark ? text.substr(0, start) : text;
+}
+
+// Whether what follows a length, like "/day", " per day" or ".day**-1", says how often it comes.
+bool IsRate(TextView text, const Measure& rate) {
+  const bool isOfTime = rate.powers.size() == 1 && rate.powers.begin()->second == -1;
+  return isOfTime && TextView(u" /.*").find(text.front()) != TextView::npos &&
+         std::ranges::any_of(std::array{u"s", u"mon", u"yr"},
+                             [&](TextView time) { return rate.powers.contains(String(time)); });
+}
+
+Measure Read(TextView text) {
+  if (text == u"(0 - 1)" || text == u"0-1") return {};
+  const StatedUnit stated = ReadUnit(text);
+  if (!stated.code) return ReadFactors(WithoutRemark(text));
+  Measure all = MeaningOf(*Find(stated.code));
+  if (!stated.perTime.empty()) all.Multiply(ReadFactors(stated.perTime), 1);
+  return all;
+}
+
+String PlainText(TextView text) {
+  String plain(Trim(text));
+  for (const auto& [from, to] : {std::pair(u'\u00B9', u'1'),
+                                 {u'\u00B2', u'2'},
+                                 {u'\u00B3', u'3'},
+                                 {u'\u207B', u'-'},
+                                 {u'\u2212', u'-'},
+                                 {u'\u00B7', u' '},
+                                 {u'\u22C5', u' '},
+                                 {u'\u00B5', u'u'},
+                                 {u'\u03BC', u'u'}})
+    std::ranges::replace(plain, from, to);
+  return plain;
+}
+
+// Files give rain in either way.
+Measure WithWaterAsDepth(Measure measure) {
+  constexpr double depthOfGram = 1e-6;  // metres, on a square metre
+  const auto mass = measure.powers.find(u"g"), length = measure.powers.find(u"m");
+  if (mass == measure.powers.end() || length == measure.powers.end() || mass->second != 1 || length->second != -2)
+    return measure;
+  length->second = 1;
+  measure.powers.erase(mass);
+  measure.size *= depthOfGram;
+  return measure;
 }
 
 }  // namespace
+
+bool NamesUnit(TextView text) {
+  const TextView name = Trim(text);
+  for (const TextView none : {u"", u"-", u"none", u"unknown", u"undefined", u"null", u"n/a", u"na"})
+    if (EqualNoCase(name, none)) return false;
+  return true;
+}
 
 StatedUnit ReadUnit(TextView text) {
   text = Trim(text);
@@ -122,14 +316,22 @@ StatedUnit ReadUnit(TextView text) {
     return namesUnit ? ReadUnit(text.substr(bracket + 1, text.size() - bracket - 2)) : StatedUnit();
   }
   for (std::size_t end = 1; end < text.size(); ++end) {
-    const TextView time = TimeIn(text.substr(end));
-    const std::int32_t length = time.empty() ? 0 : CodeOf(text.substr(0, end));
+    const std::int32_t length = CodeOf(text.substr(0, end));
     if (!IsLength(length)) continue;
-    for (const Speed& speed : speeds)
-      if (speed.length == length && speed.time == time) return {speed.code, {}};
-    return {length, String(text.substr(end))};
+    const String perTime(text.substr(end));
+    const Measure rate = ReadFactors(perTime);
+    if (!IsRate(perTime, rate)) continue;
+    Measure speed = MeaningOf(*Find(length));
+    speed.Multiply(rate, 1);
+    for (const Unit& unit : units)
+      if (IsSpeed(unit.code) && speed.IsSameAs(MeaningOf(unit))) return {unit.code, {}};
+    return {length, perTime};
   }
   return {};
+}
+
+bool AreSameUnits(TextView a, TextView b) {
+  return a == b || WithWaterAsDepth(Read(PlainText(a))).IsSameAs(WithWaterAsDepth(Read(PlainText(b))));
 }
 
 std::int32_t StringToToviUnits(TextView name) {
@@ -144,7 +346,7 @@ const char16_t* ToviUnitsToString(std::int32_t code) noexcept {
 
 const char16_t* SymbolOfUnit(std::int32_t code) noexcept {
   const Unit* unit = Find(code);
-  return unit ? unit->names[unit->names[1] ? 1 : 0] : nullptr;
+  return unit ? SymbolOf(*unit) : nullptr;
 }
 
 String UnitInFiles(const String& name) {
@@ -154,7 +356,7 @@ String UnitInFiles(const String& name) {
 
 double SizeOfUnit(std::int32_t code) noexcept {
   const Unit* unit = Find(code);
-  return unit ? unit->size : 0;
+  return unit && (IsLength(code) || IsSpeed(code)) ? unit->size : 0;
 }
 
 std::int32_t LengthOfSize(double metres) noexcept {

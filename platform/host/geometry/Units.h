@@ -46,6 +46,12 @@ struct StatedUnit {
   String perTime;  // as written, "/day" or " day-1"; only of lengths
 };
 StatedUnit ReadUnit(TextView text);
+// False for nothing, and for words like "none".
+bool NamesUnit(TextView text);
+// Whether two units are of the same kind and size: "m s**-1" and "m/s", "hPa" and "mbar", "mg/l" and "g m-3", "kg m-2"
+// and "mm" of water. Unknown words are units of their own.
+bool AreSameUnits(TextView a, TextView b);
+
 // The code alone; 0 for an unknown name, and for lengths in a time that have none.
 std::int32_t StringToToviUnits(TextView name);
 // Null for an unknown code.
@@ -58,6 +64,7 @@ String UnitInFiles(const String& name);
 // The length in metres, or the speed in metres per second, of one unit; 0 for the other units.
 double SizeOfUnit(std::int32_t unit) noexcept;
 constexpr bool IsLength(std::int32_t unit) { return unit > toviUnknownUnits && unit <= toviLinks; }
+constexpr bool IsSpeed(std::int32_t unit) { return unit >= toviMetersPerSecond && unit <= toviMilesPerHour; }
 constexpr bool IsTemperature(std::int32_t unit) { return unit >= toviCelsius && unit <= toviKelvin; }
 // The first length of so many metres, as far as measured heights can tell: one for all kinds of feet. 0 without one.
 std::int32_t LengthOfSize(double metres) noexcept;

@@ -9,6 +9,7 @@
 #include <numeric>
 #include <set>
 
+#include "platform/host/geometry/Units.h"
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/stored/CellPlaces.h"
 #include "platform/host/stored/FileProperties.h"
@@ -178,13 +179,11 @@ Spacing SpacingOf(const Array& coordinates) {
 // How many units of the reference one unit of the coordinates is.
 double UnitFactor(const GDALMDArray& coordinates, const OGRSpatialReference* system) {
   if (!system || !system->IsProjected()) return 1;
-  const std::string unit = coordinates.GetUnit();
   const double own = system->GetLinearUnits();
-  if (IsOneOf(unit, {u"km", u"kilometer", u"kilometers", u"kilometre", u"kilometres"})) return 1000 / own;
-  if (IsOneOf(unit, {u"m", u"meter", u"meters", u"metre", u"metres"})) return 1 / own;
+  const std::int32_t unit = StringToToviUnits(FromUtf8(coordinates.GetUnit()));
   // Angles as a satellite sees them.
-  if (IsOneOf(unit, {u"rad", u"radian", u"radians"})) return system->GetNormProjParm(SRS_PP_SATELLITE_HEIGHT, 1) / own;
-  return 1;
+  if (unit == toviRadians) return system->GetNormProjParm(SRS_PP_SATELLITE_HEIGHT, 1) / own;
+  return IsLength(unit) && LengthOfSize(SizeOfUnit(unit)) != LengthOfSize(own) ? SizeOfUnit(unit) / own : 1;
 }
 
 }  // namespace
