@@ -471,6 +471,10 @@ def check_units():
         assert done.returncode == 0, done.stderr
         with netCDF4.Dataset(f"{FOLDER}/stacked.nc") as file:
             assert getattr(file["heat"], "units", "") == unit, second
+        # Each band still has its own.
+        for formula, isTold in ("B1 - B2", not unit), ("B1 - (B2 + 273.15)", False), ("B1 / B2", False):
+            done = run("BandArithmetic", "Raster=stacked.nc", "Method=UserDefined", f"BandIndexes={formula}", "-o", "one.tif")
+            assert done.returncode == 0 and ("units K and degC" in done.stderr) == isTold, (second, formula, done.stderr)
 
     season = {"dimension": "StdTime", "intervalUnits": "months", "intervalValue": 1, "maximum": 0}
     mean = {"rasterFunction": "MosaicRasters", "rasterFunctionArguments": {"Rasters": "$$", "MosaicType": "Mean"}}

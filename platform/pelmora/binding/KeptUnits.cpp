@@ -14,11 +14,6 @@ String UnitOfNumbers(const Raster& raster, std::int32_t band) {
   return PackingOf(raster, band).value_or(BandPacking()) == BandPacking() ? UnitOfBand(raster, band) : String();
 }
 
-// Nobody can join their numbers.
-String DifferingUnits(const String& a, const String& b) {
-  return NamesUnit(a) && NamesUnit(b) && !AreSameUnits(a, b) ? std::min(a, b) + u" and " + std::max(a, b) : String();
-}
-
 // Empty when one states another, or none. Those without the variable have no say. `differing` gets two that are
 // not the same.
 template <class Find>
@@ -70,6 +65,10 @@ void KeepUnit(Binding& binding, UnitOf results, const InputList<const Input>& in
     if (!unit.empty()) binding.DefineBandProperty(band, c_name_ValueUnit, Variant(unit));
   }
   WarnOfDifferingUnits(binding, differing);
+}
+
+String DifferingUnits(const String& a, const String& b) {
+  return NamesUnit(a) && NamesUnit(b) && !AreSameUnits(a, b) ? std::min(a, b) + u" and " + std::max(a, b) : String();
 }
 
 String DifferingUnits(const Raster& first, const Raster& other) {

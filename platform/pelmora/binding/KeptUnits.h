@@ -13,7 +13,9 @@ enum class UnitOf {
 // all of these inputs state. Numbers of the user's beside them count in it, and are none of the inputs.
 void KeepUnit(Binding& binding, UnitOf results, const InputList<const Input>& inputs);
 
-// Two units that are not the same, like "m and ft", which bands of the same number state; else empty.
+// "m and ft" for two units that are not the same; else empty, also where one is none.
+String DifferingUnits(const String& a, const String& b);
+// The same for those that bands of the same number state.
 String DifferingUnits(const Raster& first, const Raster& other);
 void WarnOfDifferingUnits(const Binding& binding, const String& units);
 
