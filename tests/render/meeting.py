@@ -170,7 +170,38 @@ def check_sums():
         assert ("sums over" in done.stderr) == bool(told) and (told or "") in done.stderr, (method, told, done.stderr)
 
 
+def check_levels():
+    """Each slice meets the one of its own level, also where another has the same number in its unit."""
+    levels = np.array([10, 100, 850, 1000.0])
+    for kind, units in ("plev", {"hPa": 1, "Pa": 100, "kPa": 0.1}), ("depth", {"m": 1, "cm": 100, "ft": 1 / 0.3048}):
+        values = RANDOM.normal(0, 1, (len(units), 2, 4, 2, 3))
+        files = []
+        for own, (unit, size) in zip(values, units.items()):
+            files.append(f"{FOLDER}/{unit}.nc")
+            with netCDF4.Dataset(files[-1], "w") as file:
+                for axis, places, unit in (("time", [0, 1], UNIT), (kind, (levels * size).astype("f4"), unit),
+                                           ("lat", [10.5, 9.5], "degrees_north"), ("lon", [0, 1, 2], "degrees_east")):
+                    file.createDimension(axis, len(places))
+                    coordinate = file.createVariable(axis, "f8", (axis,))
+                    coordinate.units = unit
+                    coordinate[:] = places
+                file.createVariable("t", "f8", ("time", kind, "lat", "lon"))[:] = own
+        listed = json.dumps(files)
+        for words, want in ((("Arithmetic", f"Raster={files[0]}", f"Raster2={files[1]}", "Operation=Difference"),
+                             values[0] - values[1]),
+                            (("RasterCalculator", f"Rasters={listed}", "InputNames=a,b,c", "Expression=a - b * c"),
+                             values[0] - values[1] * values[2]),
+                            (("MergeRasters", f"Rasters={listed}", "MosaicOperator=Mean"), values.mean(0)),
+                            (("MosaicRasters", f"Rasters={listed}", "MosaicType=Mean"), values.mean(0))):
+            done = subprocess.run([sys.argv[1], *words, "-o", f"{FOLDER}/levels.nc"], capture_output=True, text=True)
+            assert done.returncode == 0 and not done.stderr, (words, done.stderr)
+            with netCDF4.Dataset(f"{FOLDER}/levels.nc") as file:
+                np.testing.assert_allclose(file[kind][:], levels, err_msg=str(words))
+                np.testing.assert_allclose(file["t"][:], want, atol=1e-5, err_msg=str(words))
+
+
 check_months()
 check_climatologies()
 check_own_means()
 check_sums()
+check_levels()

@@ -107,6 +107,8 @@ String PlainName(TextView name) {
   return plain;
 }
 
+constexpr double rounding = 1e-6;  // feet for surveys are longer by twice as much
+
 // A size times powers of metres, seconds, grams and whatever else is named.
 struct Measure {
   double size = 1;
@@ -117,10 +119,6 @@ struct Measure {
     size *= std::pow(other.size, power);
     for (const auto& [name, own] : other.powers)
       if ((powers[name] += own * power) == 0) powers.erase(name);
-  }
-  bool IsSameAs(const Measure& other) const {
-    constexpr double rounding = 1e-6;  // feet for surveys are longer by twice as much
-    return powers == other.powers && zero == other.zero && std::fabs(size / other.size - 1) < rounding;
   }
 };
 
@@ -324,15 +322,21 @@ StatedUnit ReadUnit(TextView text) {
     Measure speed = MeaningOf(*Find(length));
     speed.Multiply(rate, 1);
     for (const Unit& unit : units)
-      if (IsSpeed(unit.code) && speed.IsSameAs(MeaningOf(unit))) return {unit.code, {}};
+      if (IsSpeed(unit.code) && speed.powers == MeaningOf(unit).powers &&
+          std::fabs(speed.size / unit.size - 1) < rounding)
+        return {unit.code, {}};
     return {length, perTime};
   }
   return {};
 }
 
-bool AreSameUnits(TextView a, TextView b) {
-  return a == b || WithWaterAsDepth(Read(PlainText(a))).IsSameAs(WithWaterAsDepth(Read(PlainText(b))));
+double SizeInUnit(TextView unit, TextView other) {
+  if (unit == other) return 1;
+  const Measure one = WithWaterAsDepth(Read(PlainText(unit))), next = WithWaterAsDepth(Read(PlainText(other)));
+  return one.powers == next.powers && one.zero == next.zero ? one.size / next.size : 0;
 }
+
+bool AreSameUnits(TextView a, TextView b) { return std::fabs(SizeInUnit(a, b) - 1) < rounding; }
 
 std::int32_t StringToToviUnits(TextView name) {
   const StatedUnit unit = ReadUnit(name);

@@ -51,6 +51,8 @@ bool NamesUnit(TextView text);
 // Whether two units are of the same kind and size: "m s**-1" and "m/s", "hPa" and "mbar", "mg/l" and "g m-3", "kg m-2"
 // and "mm" of water. Unknown words are units of their own.
 bool AreSameUnits(TextView a, TextView b);
+// How many of another unit one is: 100 for "hPa" in "Pa"; 0 where they are of different kinds, or begin elsewhere.
+double SizeInUnit(TextView unit, TextView other);
 
 // The code alone; 0 for an unknown name, and for lengths in a time that have none.
 std::int32_t StringToToviUnits(TextView name);

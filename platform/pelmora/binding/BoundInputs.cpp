@@ -11,6 +11,7 @@
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/binding/AskedTypes.h"
+#include "platform/pelmora/binding/DimensionUnits.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/kernels/CommonGrid.h"
 
@@ -109,7 +110,12 @@ MergeRules BoundInputs::RulesOfSlices() const {
 HRESULT BoundInputs::ShareSlices(const InputList<Input>& inputs) {
   std::vector<ComPtr<MultidimensionalInfo>> described;  // as long as the inputs; null for ordinary rasters
   std::vector<const CubeInfo*> cubes;
+  const Raster* first = nullptr;  // that has slices
   for (const Input* input : inputs) {
+    if (first && input->raster)
+      if (const HRESULT result = TakeDimensionUnitsOf(*first, *input->raster); Failed(result))
+        return Refuse(input->argument, result);
+    if (!first && input->raster && input->raster->Slices()) first = input->raster.Get();
     described.push_back(input->raster ? input->raster->Slices() : nullptr);
     if (described.back()) cubes.push_back(&described.back()->cube);
   }

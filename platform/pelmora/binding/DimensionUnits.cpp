@@ -1,0 +1,129 @@
+#include "platform/pelmora/binding/DimensionUnits.h"
+
+#include <cmath>
+#include <set>
+
+#include "platform/host/geometry/Units.h"
+#include "platform/pelmora/arguments/FunctionCall.h"
+#include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/arguments/TypedArguments.h"
+#include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/vorlish/Names.h"
+
+namespace tovi {
+namespace {
+
+// A dimension that two cubes count in different units.
+struct Rescaled {
+  String name, unit;              // that of the first cube
+  double size;                    // of the other cube's unit, in that
+  std::set<double> first, other;  // the numbers that the cubes have
+};
+
+const CubeDimension* FindDimension(const CubeInfo& cube, TextView name) {
+  for (const CubeVariable& variable : cube.variables)
+    if (const CubeDimension* const found = variable.Find(name)) return found;
+  return nullptr;
+}
+
+std::set<double> NumbersOn(const CubeInfo& cube, TextView name) {
+  std::set<double> numbers;
+  for (const CubeVariable& variable : cube.variables)
+    if (const CubeDimension* const dimension = variable.Find(name))
+      for (const DimensionValue& value : dimension->values) numbers.insert({value.start, value.end});
+  return numbers;
+}
+
+std::vector<Rescaled> DifferingDimensions(const CubeInfo& first, const CubeInfo& other) {
+  std::vector<Rescaled> found;
+  for (const CubeVariable& variable : other.variables)
+    for (const CubeDimension& dimension : variable.dimensions) {
+      const CubeDimension* const like = dimension.IsTime() ? nullptr : FindDimension(first, dimension.name);
+      if (!like || std::ranges::find(found, dimension.name, &Rescaled::name) != found.end()) continue;
+      const String unit = like->properties.Text(c_name_MdInfo_Dimension_Unit),
+                   own = dimension.properties.Text(c_name_MdInfo_Dimension_Unit);
+      const double size = NamesUnit(unit) && NamesUnit(own) && !AreSameUnits(unit, own) ? SizeInUnit(own, unit) : 0;
+      if (size > 0)
+        found.push_back(
+            {dimension.name, unit, size, NumbersOn(first, dimension.name), NumbersOn(other, dimension.name)});
+    }
+  return found;
+}
+
+// A product that is one of the known numbers but for its rounding, is that number.
+double Convert(double value, double factor, const std::set<double>& known) {
+  const double converted = value * factor, rounding = std::fabs(converted) * 1e-6;
+  const auto near = known.lower_bound(converted - rounding);
+  return near != known.end() && *near <= converted + rounding ? *near : converted;
+}
+void Convert(std::vector<DimensionValue>& values, double factor, const std::set<double>& known) {
+  for (DimensionValue& value : values)
+    for (double* const number : {&value.start, &value.end, &value.centre}) *number = Convert(*number, factor, known);
+}
+
+struct Args : ArgumentsInterface {
+  ARGUMENT_ROW(IUnknown*, Raster)
+  ARGUMENT_ROW(IUnknown*, Like)
+};
+
+// It is applied to what functions have opened, so that it stands in no document.
+class DimensionUnitsFunction final : public RasterFunction {
+ public:
+  HRESULT Bind(Binding& binding) override {
+    ComPtr<Raster> like;  // only its dimensions count
+    RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
+    RETURN_IF_FAILED(OpenRaster(Args::Like.Value(binding.arguments), like));
+    const ComPtr<MultidimensionalInfo> first = like->Slices(), own = m_input.raster->Slices();
+    if (!first || !own) return binding.Refuse(Args::Raster, E_NOT_MULTIDIMENSIONAL);
+    m_dimensions = DifferingDimensions(first->cube, own->cube);
+    const auto shown = Make<MultidimensionalInfo>(own->cube);
+    for (CubeVariable& variable : shown->cube.variables)
+      for (const Rescaled& rescaled : m_dimensions)
+        if (CubeDimension* const dimension = variable.Find(rescaled.name)) {
+          Convert(dimension->values, rescaled.size, rescaled.first);
+          dimension->properties.Put(c_name_MdInfo_Dimension_Unit, Variant(rescaled.unit));
+        }
+    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true}));
+    return binding.info->put_MdInfo(shown->Identity());
+  }
+
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    if (!request.output) return m_input.Read(request, out);
+    const ComPtr<Raster> reader = request.output->Copy();
+    for (SliceDefinition::Entry& entry : reader->view.slices.entries)
+      for (const Rescaled& rescaled : m_dimensions)
+        if (EqualNoCase(entry.dimension, rescaled.name)) Convert(entry.values, 1 / rescaled.size, rescaled.other);
+    return m_input.Read({request.column, request.row, reader, request.grid}, out);
+  }
+
+ private:
+  Input m_input;
+  std::vector<Rescaled> m_dimensions;
+};
+
+constexpr FunctionClass about{
+    .clsid = GuidOfName(u"DimensionUnits"),
+    .name = u"DimensionUnits",
+    .title = u"Dimension Units Function",
+    .description = u"Shows dimensions in the units of another raster.",
+    .make = MakeFunction<DimensionUnitsFunction>,
+    .rows = rowsOf<Args>,
+    .isOffered = false,
+};
+
+const LayerClass entry(about.clsid, about.name, FunctionRow<about>.create);
+
+}  // namespace
+
+HRESULT TakeDimensionUnitsOf(const Raster& first, Raster& other) {
+  const ComPtr<MultidimensionalInfo> like = first.Slices(), own = other.Slices();
+  if (!like || !own || DifferingDimensions(like->cube, own->cube).empty()) return S_FALSE;
+  ComPtr<Raster> shown;
+  RETURN_IF_FAILED(ApplyFunction({u"DimensionUnits", {{u"Raster", other.Copy()}, {u"Like", first.Copy()}}}, shown));
+  // What the view says of cells and methods stays with it.
+  other.view.bands = shown->view.bands;
+  other.view.slices = shown->view.slices;
+  return S_OK;
+}
+
+}  // namespace tovi
