@@ -179,6 +179,37 @@ def check_kilometres():
     assert file.GetGeoTransform() == (4500, 1000, 0, 30500, 0, -1000)
 
 
+def check_grid_mappings():
+    """A projection may be described by its parameters alone. One that is not known gives no place in degrees."""
+    numbers = RANDOM.random((3, 4)).astype("f4")
+    at_pole = {"straight_vertical_longitude_from_pole": -45.0, "latitude_of_projection_origin": 90.0,
+               "standard_parallel": 70.0}
+    for name, parameters, proj in (
+            ("sinusoidal", {"longitude_of_projection_origin": 15.0, "false_easting": 500.0}, "sinu +lon_0=15 +x_0=500"),
+            ("sinusoidal", {"longitude_of_central_meridian": -60.0}, "sinu +lon_0=-60"),
+            ("vertical_perspective", {"latitude_of_projection_origin": 40.0, "longitude_of_projection_origin": 10.0,
+                                      "perspective_point_height": 7e6}, "nsper +lat_0=40 +lon_0=10 +h=7e6"),
+            ("polar_stereographic", at_pole, "stere +lat_0=90 +lat_ts=70 +lon_0=-45"), ("star_shaped", {}, None)):
+        for rows in ([20000.0, 30000, 40000], [40000.0, 30000, 20000]):
+            side = {"units": "m"}
+            path = cube("mapped.nc", {"y": (rows, {**side, "standard_name": "projection_y_coordinate"}),
+                                      "x": ([5e4, 6e4, 7e4, 8e4], {**side, "standard_name": "projection_x_coordinate"})},
+                        {"rain": (("y", "x"), numbers, {"grid_mapping": "crs"})})
+            with netCDF4.Dataset(path, "a") as file:
+                file.createVariable("crs", "i4").setncatts({"grid_mapping_name": name, "earth_radius": 6371007.181,
+                                                            **parameters})
+            np.testing.assert_array_equal(shown(f"Raster={path}"), numbers[::1 if rows[0] > rows[-1] else -1])
+            file = gdal.Open(f"{FOLDER}/slice.tif")
+            assert file.GetGeoTransform() == (45000, 10000, 0, 45000, 0, -10000)
+            found, want = file.GetSpatialRef(), osr.SpatialReference()
+            if not proj:
+                assert found is None
+                continue
+            want.ImportFromProj4(f"+proj={proj} +R=6371007.181")
+            there = osr.CoordinateTransformation(found, want).TransformPoint(75000, 45000)
+            np.testing.assert_allclose(there[:2], (75000, 45000), atol=1e-3, err_msg=name)
+
+
 def check_plain_metres():
     """Metres alone don't say whether an axis goes along the map or up."""
     values = RANDOM.random((2, 3, 4)).astype("f4")
@@ -964,6 +995,7 @@ check_cubes()
 check_band_names()
 check_filter()
 check_kilometres()
+check_grid_mappings()
 check_plain_metres()
 check_meeting()
 check_full_disks()

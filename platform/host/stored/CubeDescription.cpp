@@ -176,6 +176,34 @@ Spacing SpacingOf(const Array& coordinates) {
   return {numbers.front(), step, step != 0};
 }
 
+// GDAL knows few of the projections that files describe by their parameters. Of the others it takes only the ellipsoid,
+// as if metres were degrees. Null for one that is not known here either.
+std::shared_ptr<OGRSpatialReference> SystemOf(const GDALMDArray& source, const GDALGroup& root) {
+  const std::shared_ptr<OGRSpatialReference> known = source.GetSpatialRef();
+  if (!known || !known->IsGeographic()) return known;
+  const std::string path = source.GetFullName(), folder = path.substr(0, path.rfind('/') + 1);
+  const Array mapping = root.ResolveMDArray(TextOf(source, "grid_mapping"), folder);
+  const std::string name = mapping ? TextOf(*mapping, "grid_mapping_name") : "";
+  if (name.empty() || name == "latitude_longitude" || name == "rotated_latitude_longitude") return known;
+  const auto number = [&](std::initializer_list<const char*> names) {
+    for (const char* const one : names)
+      if (const Attribute attribute = mapping->GetAttribute(one)) return attribute->ReadAsDouble();
+    return 0.0;
+  };
+  const double longitude = number({"longitude_of_projection_origin", "longitude_of_central_meridian"});
+  const double east = number({"false_easting"}), north = number({"false_northing"});
+  const auto system = std::make_shared<OGRSpatialReference>();
+  system->SetProjCS("unnamed");
+  system->CopyGeogCSFrom(known.get());
+  if (name == "sinusoidal") system->SetSinusoidal(longitude, east, north);
+  else if (name == "vertical_perspective")
+    system->SetVerticalPerspective(number({"latitude_of_projection_origin"}), longitude, 0,
+                                   number({"perspective_point_height"}), east, north);
+  else return nullptr;
+  system->SetLinearUnits(SRS_UL_METER, 1);
+  return system;
+}
+
 // How many units of the reference one unit of the coordinates is.
 double UnitFactor(const GDALMDArray& coordinates, const OGRSpatialReference* system) {
   if (!system || !system->IsProjected()) return 1;
@@ -763,7 +791,7 @@ class Describer {
       return;
     }
     Spacing across = SpacingOf(columns), down = SpacingOf(rows);
-    const std::shared_ptr<OGRSpatialReference> system = source.GetSpatialRef();
+    const std::shared_ptr<OGRSpatialReference> system = SystemOf(source, *m_file.root);
     const bool isInDegrees = m_file.SideOf(*columns) == MapSide::Longitude && m_file.SideOf(*rows) == MapSide::Latitude;
     // Plain counters beside longitudes and latitudes of each cell are no place on a map.
     array.isRegular = across.isEven && down.isEven && (!map.hasCurvedCoordinates || system || isInDegrees);
