@@ -1,6 +1,7 @@
 #include "functions/multidimensional/SliceCatalog.h"
 
 #include <algorithm>
+#include <set>
 
 #include "functions/multidimensional/SwathFunctionArguments.h"
 #include "platform/host/documents/KeyedStore.h"
@@ -8,6 +9,7 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/multidimensional/CatalogClauses.h"
+#include "platform/host/multidimensional/SliceNames.h"
 #include "platform/host/stored/CubeDataset.h"
 #include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
@@ -60,6 +62,8 @@ class CatalogBuilder {
   HRESULT DateItems();
   // Refuses files of which nothing would show, and tells of slices that others hide.
   HRESULT FindHidden();
+  // Tells of files without a variable that others have at other times.
+  void FindGaps();
   void Finish(SliceCatalog& out);
 
  private:
@@ -106,6 +110,7 @@ class CatalogBuilder {
   std::map<String, std::vector<VariablePacking>> m_packings;  // of each file that has the variable
   std::map<String, Cells> m_cells;                            // by their variables
   std::map<String, Unit> m_units;                             // by their variables
+  std::vector<String> m_unused;                               // files without any variable that is wanted
   std::vector<String> m_warnings;
   IrregularMap m_isIrregular;
   ComPtr<ISpatialReference> m_reference;  // of the footprints
@@ -206,7 +211,10 @@ HRESULT CatalogBuilder::AddFile(const String& path) {
     else if (!m_sources.variables.empty() || result == E_CANCELLED) return result;
     else failure = result;
   }
-  if (shown.variables.empty()) return failure;
+  if (shown.variables.empty()) {
+    if (Succeeded(failure)) m_unused.push_back(file->Path());
+    return failure;
+  }
   ClearErrors();
   m_cube.Add(shown);
   return S_OK;
@@ -290,6 +298,51 @@ HRESULT CatalogBuilder::FindHidden() {
   return S_OK;
 }
 
+// "a.nc and 2 other files"
+static String FirstOf(const std::vector<String>& files) {
+  const auto more = static_cast<std::int32_t>(files.size()) - 1;
+  return files[0] + FormatString(more == 0 ? u"" : more == 1 ? u" and %d other file" : u" and %d other files", more);
+}
+
+void CatalogBuilder::FindGaps() {
+  struct OfFile {
+    std::set<String> variables;
+    std::set<double> times;
+  };
+  std::map<String, OfFile> files;
+  std::map<String, std::set<double>> times;  // by variable
+  for (const Item& item : m_items)
+    for (const auto& [name, value] : item.dimensions) {
+      if (name != c_name_StdTime) continue;
+      OfFile& file = files[item.path.file];
+      file.variables.insert(item.variable);
+      file.times.insert(value.start);
+      times[item.variable].insert(value.start);
+    }
+  // Files of other variables may have times of their own. Those of a series have a variable together.
+  const auto areOfOneSeries = [](const OfFile& a, const OfFile& b) {
+    return std::ranges::any_of(a.variables, [&](const String& variable) { return b.variables.contains(variable); });
+  };
+  const auto hasGapIn = [&](const OfFile& file, const String& variable) {
+    return !file.variables.contains(variable) && !std::ranges::includes(times[variable], file.times) &&
+           std::ranges::any_of(files, [&](const auto& other) {
+             return other.second.variables.contains(variable) && areOfOneSeries(file, other.second);
+           });
+  };
+  std::map<std::vector<String>, std::vector<String>> gaps;  // variables by the files that lack them
+  for (const CubeVariable& variable : m_cube.variables) {
+    std::vector<String> lacking;
+    for (const auto& [path, file] : files)
+      if (hasGapIn(file, variable.name)) lacking.push_back(path);
+    if (!lacking.empty()) gaps[lacking].push_back(variable.name);
+  }
+  for (const auto& [lacking, variables] : gaps)
+    m_warnings.push_back(FirstOf(lacking) + u": " + Listed(variables) +
+                         (variables.size() == 1 ? u" is missing there, and its series has a gap."
+                                                : u" are missing there, and their series have a gap."));
+  if (!m_unused.empty()) m_warnings.push_back(FirstOf(m_unused) + u": None of the chosen variables is there.");
+}
+
 ComPtr<Fields> CatalogBuilder::MakeCatalogFields() const {
   const auto fields = MakeFields({{.name = c_name_ObjectIdField, .type = toviFieldOID},
                                   {.name = c_name_ShapeField,
@@ -352,10 +405,8 @@ void CatalogBuilder::Finish(SliceCatalog& out) {
   }
   for (const auto& [variable, cells] : m_cells) {
     if (cells.others.empty()) continue;
-    const auto more = static_cast<std::int32_t>(cells.others.size()) - 1;
-    const TextView rest = more == 0 ? u"" : more == 1 ? u" and %d other file" : u" and %d other files";
-    out.m_warnings.push_back(cells.others[0] + FormatString(rest, more) + u": Cells of " + variable +
-                             u" are brought to those of " + cells.file + u".");
+    out.m_warnings.push_back(FirstOf(cells.others) + u": Cells of " + variable + u" are brought to those of " +
+                             cells.file + u".");
   }
   for (const auto& [variable, unit] : m_units) {
     const CubeVariable* const joined = m_cube.Find(variable);
@@ -376,6 +427,7 @@ HRESULT SliceCatalog::Build(const CatalogSources& sources, std::shared_ptr<const
   for (const String& file : sources.files) RETURN_IF_FAILED(builder.AddFile(file));
   RETURN_IF_FAILED(builder.DateItems());
   RETURN_IF_FAILED(builder.FindHidden());
+  builder.FindGaps();
   builder.Finish(*catalog);
   catalog->m_sources = sources;
   out = catalog;

@@ -429,6 +429,19 @@ def check_joined_files():
         copy_of(f"moved_year/{number}.zfr")
         np.testing.assert_array_equal(stored(f"{FOLDER}/same.nc", "heat"), np.concatenate(days), err_msg=str(number))
 
+    # A variable that one of the files lacks.
+    for name, first, variables in (("a", 0, ["rain", "wind"]), ("b", 2, ["rain"]), ("c", 4, ["rain", "wind"])):
+        cube(f"some_{name}.nc", {"time": ([first, first + 1], DAYS), "lat": LATITUDES, "lon": LONGITUDES},
+             {variable: (("time", "lat", "lon"), RANDOM.random((2, 6, 8)), {}) for variable in variables})
+    told = copy_of("some_?.nc")
+    assert "some_b.nc: wind is missing there" in told and "rain is" not in told, told
+    told = run("MultidimensionalRaster", "Raster=some_?.nc", "Variables=wind", "-o", "same.nc").stderr
+    assert "some_b.nc: None of the chosen variables is there" in told, told
+    done = run("MosaicRasters", "Rasters=some_a.nc;some_b.nc", "MosaicType=Mean", "-o", "same.nc")
+    assert done.returncode == 0, done.stderr
+    done = run("Arithmetic", "Raster=some_a.nc", "Raster2=some_a.nc\\rain", "Operation=Sum", "-o", "same.nc")
+    assert done.returncode == 0 and "left out: wind" in done.stderr, done.stderr
+
     part("late.nc", 1, 1, "heat", "u2")
     told = copy_of("heat1.nc;late.nc")
     assert "heat1.nc and late.nc show heat at the same place" in told and "do not show: 1." in told, told

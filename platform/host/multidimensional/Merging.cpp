@@ -394,6 +394,20 @@ String WhatIsLeftOut(std::span<const CubeInfo* const> cubes, const MergeRules& r
   return {};
 }
 
+LackedVariables FindLackedVariables(std::span<const CubeInfo* const> cubes, const MergeRules& rules) {
+  LackedVariables lacked;
+  if (PairsByPosition(cubes, rules)) return lacked;
+  for (const CubeInfo* cube : cubes)
+    for (const CubeVariable& variable : cube->variables) {
+      const auto lacking =
+          std::ranges::find_if(cubes, [&](const CubeInfo* other) { return !other->Find(variable.name); });
+      if (lacking == cubes.end() || std::ranges::count(lacked.names, variable.name) > 0) continue;
+      if (lacked.names.empty()) lacked.raster = static_cast<std::size_t>(lacking - cubes.begin());
+      lacked.names.push_back(variable.name);
+    }
+  return lacked;
+}
+
 String WhyNothingMeets(std::span<const CubeInfo* const> cubes, const MergeRules& rules) {
   const std::vector<const CubeInfo*> described = WithSlices(cubes);
   if (described.size() < 2) return {};

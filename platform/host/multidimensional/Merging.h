@@ -24,6 +24,12 @@ CubeInfo MergeCubes(std::span<const CubeInfo* const> cubes, const MergeRules& ru
 bool MeetsElsewhere(const CubeInfo& merged);
 // What people are told of slices that find no partner in the other rasters; empty when there are none.
 String WhatIsLeftOut(std::span<const CubeInfo* const> cubes, const MergeRules& rules, const CubeInfo& merged);
+// Variables that are not merged, as some raster has none of the name.
+struct LackedVariables {
+  std::vector<String> names;
+  std::size_t raster = 0;  // one that lacks the first of them
+};
+LackedVariables FindLackedVariables(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
 // What people are told when nothing is left; empty when no reason is known.
 String WhyNothingMeets(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
 // Whether the merged variables stand for those of the same position in each raster, whatever their names.

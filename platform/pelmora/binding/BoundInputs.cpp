@@ -6,6 +6,7 @@
 #include "platform/host/geometry/CommonCells.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/multidimensional/MeetingMonths.h"
+#include "platform/host/multidimensional/SliceNames.h"
 #include "platform/pelmora/arguments/IdleArguments.h"
 #include "platform/pelmora/arguments/OpenedInputs.h"
 #include "platform/pelmora/arguments/Opening.h"
@@ -14,6 +15,7 @@
 #include "platform/pelmora/binding/DimensionUnits.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/kernels/CommonGrid.h"
+#include "platform/runtime/Path.h"
 
 namespace tovi {
 
@@ -111,13 +113,17 @@ HRESULT BoundInputs::ShareSlices(const InputList<Input>& inputs) {
   std::vector<ComPtr<MultidimensionalInfo>> described;  // as long as the inputs; null for ordinary rasters
   std::vector<const CubeInfo*> cubes;
   const Raster* first = nullptr;  // that has slices
+  std::vector<String> files;  // of the cubes; empty for what a function makes
   for (const Input* input : inputs) {
     if (first && input->raster)
       if (const HRESULT result = TakeDimensionUnitsOf(*first, *input->raster); Failed(result))
         return Refuse(input->argument, result);
     if (!first && input->raster && input->raster->Slices()) first = input->raster.Get();
     described.push_back(input->raster ? input->raster->Slices() : nullptr);
-    if (described.back()) cubes.push_back(&described.back()->cube);
+    if (!described.back()) continue;
+    cubes.push_back(&described.back()->cube);
+    const BasicRasterDataset* const dataset = input->raster->view.Dataset();
+    files.emplace_back(dataset ? FileOf(dataset->About().path) : TextView());
   }
   if (cubes.empty()) return S_OK;
   if (cubes.size() > 1) ++MergesOfSlices();
@@ -126,6 +132,9 @@ HRESULT BoundInputs::ShareSlices(const InputList<Input>& inputs) {
   if (m_slices->cube.variables.empty()) return Refuse(nullptr, E_EMPTY_SELECTION, WhyNothingMeets(cubes, rules));
   for (const auto tell : {WhatIsLeftOut, WhatMeetsOtherMonths, WhatMeetsOtherSums})
     if (const String sentence = tell(cubes, rules, m_slices->cube); !sentence.empty()) Warn(sentence);
+  if (const auto [names, raster] = FindLackedVariables(cubes, rules); !names.empty())
+    Warn(u"Variables that not all rasters have are left out: " + Listed(names) + u'.' +
+         (files[raster].empty() ? String() : u' ' + files[raster] + u" has no " + names[0] + u'.'));
   for (Input* input : inputs) input->m_variableNames.clear();  // some may have shared slices before
   if (!PairsByPosition(cubes, rules)) return S_OK;
   for (std::size_t i = 0; i < inputs.size(); ++i) {
