@@ -200,8 +200,29 @@ def check_levels():
                 np.testing.assert_allclose(file["t"][:], want, atol=1e-5, err_msg=str(words))
 
 
+def check_yearly_sums():
+    """A sum of months reaches from the date of the first month to that of the last, and belongs to its year."""
+    months, years = limits("standard", range(2001, 2005), 12), limits("standard", range(2001, 2005), 1)
+    steps = {"dimension": "StdTime", "intervalUnits": "years", "intervalValue": 1}
+    total = {"rasterFunction": "MosaicRasters", "rasterFunctionArguments": {"Rasters": "$$", "MosaicType": "Sum"}}
+    for habit, other in ("first", "last"), ("15th", "first"), ("middle", "middle"), ("last", "first"):
+        rain = series("rain", uniform(np.arange(48.0)), HABITS[habit](*months.T))
+        subprocess.run([sys.argv[1], "RasterCollection", f"RasterCollection={rain}", "-o", f"{FOLDER}/totals.nc",
+                        f"AggregationDefinition={json.dumps(steps)}", f"AggregationFunction={json.dumps(total)}"],
+                       check=True)
+        people = series("people", uniform(np.array([2.0, 3, 5, 7])), HABITS[other](*years.T))
+        done = subprocess.run([sys.argv[1], "Arithmetic", f"Raster={FOLDER}/totals.nc", f"Raster2={people}",
+                               "Operation=Quotient", "-o", f"{FOLDER}/each.nc"], capture_output=True, text=True)
+        assert done.returncode == 0 and not done.stderr, (habit, other, done.stderr)
+        with netCDF4.Dataset(f"{FOLDER}/each.nc") as file:
+            assert np.allclose(file["rain"][:, 0, 0], np.arange(48).reshape(4, 12).sum(1) / [2, 3, 5, 7]), (habit, other)
+
+
 check_months()
 check_climatologies()
 check_own_means()
 check_sums()
 check_levels()
+
+
+check_yearly_sums()

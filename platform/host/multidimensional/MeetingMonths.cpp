@@ -9,6 +9,8 @@
 namespace tovi {
 namespace {
 
+constexpr double leastYear = 300;  // in days
+
 struct Date {
   double part;  // of its year that has passed
   String text;
@@ -21,8 +23,11 @@ std::optional<Date> DateIn(const CubeVariable& variable, const CubeDimension& di
   if (met.empty()) return std::nullopt;
   const DimensionValue& value = own->values[met.front()];
   const String text = TimeToText(*own, PositionOf(value));
-  return Date{(PositionOf(value) - year.periodStart) / (year.periodEnd - year.periodStart),
-              text.substr(0, text.find(u'T'))};
+  // A sum of months reaches from the date of the first to that of the last.
+  const bool isOfWholeYear =
+      value.end - value.start > leastYear && value.start >= year.periodStart && value.end <= year.periodEnd;
+  const double middle = (year.periodStart + year.periodEnd) / 2, position = isOfWholeYear ? middle : PositionOf(value);
+  return Date{(position - year.periodStart) / (year.periodEnd - year.periodStart), text.substr(0, text.find(u'T'))};
 }
 
 // Means of years are dated on the first day, in the middle, or on the last day.
@@ -81,7 +86,7 @@ String WhatMeetsOtherSums(std::span<const CubeInfo* const> cubes, const MergeRul
 }
 
 String WhatMeetsOtherMonths(std::span<const CubeInfo* const> cubes, const MergeRules& rules, const CubeInfo& merged) {
-  constexpr double month = 0.08, leastYear = 300;
+  constexpr double month = 0.08;
   for (std::size_t i = 0; i < merged.variables.size(); ++i)
     for (const CubeDimension& dimension : merged.variables[i].dimensions) {
       if (!dimension.IsTime() || dimension.values.empty()) continue;

@@ -17,17 +17,19 @@ using Dimensions = std::span<const CubeDimension* const>;  // of one name, each 
 
 bool HasSeasons(const CubeDimension& dimension) { return dimension.IsRecurring() || dimension.IsClimatology(); }
 
-// Whether the values follow each other in steps of whole years, or are means of years.
+// Whether the values follow each other in steps of whole years, or are means or sums of years.
 bool IsYearly(const CubeDimension& dimension) {
   constexpr double meanYear = 365.25, tolerance = 3;  // middles and last days of years are not equally far apart
+  constexpr double month = 31;
   const auto& values = dimension.values;
   const auto isYears = [&](double days) {
     return days > tolerance && std::abs(days - std::round(days / meanYear) * meanYear) <= tolerance;
   };
-  const auto isMeanOfYear = [&](const DimensionValue& value) {
-    return std::abs(value.end - value.start - meanYear) <= 2 * tolerance;  // that of 360 days may be one
+  const auto isOfYear = [&](const DimensionValue& value) {
+    const double days = value.end - value.start;  // from the first to the last date, which may be those of months
+    return days >= meanYear - month - 2 * tolerance && days <= meanYear + 2 * tolerance;  // a year may have 360
   };
-  if (std::ranges::all_of(values, isMeanOfYear)) return true;
+  if (std::ranges::all_of(values, isOfYear)) return true;
   return values.size() > 1 && !dimension.HasRanges() &&
          std::ranges::adjacent_find(values, [&](const DimensionValue& a, const DimensionValue& b) {
            return !isYears(b.start - a.start);
