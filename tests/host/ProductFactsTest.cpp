@@ -306,6 +306,29 @@ TEST_F(ProductFacts, AreThoseOfTheFirstCollectionWhereTheNumbersAre) {
     }
 }
 
+// Snow is bright in what people see, and dark beyond: its files are packed alike, as those of other scenes beside them.
+TEST_F(ProductFacts, AreAlikeInTheFilesOfOneScene) {
+  const auto store = [&](const String& name, double first, double step) {
+    Values numbers;
+    for (int i = 0; i < 100; ++i) numbers.push_back(first + i * step);
+    Store(name, {.columns = 10, .rows = 10, .type = rstU16, .bands = {numbers}});
+  };
+  const struct {
+    const char16_t* scene;
+    double bright, dark, step;
+    double scale, offset;
+  } cases[] = {{u"LC08_L2SP_092091_20180506_20200913_02_T1_", 9000, 500, 15, 1e-4, 0},
+               {u"LC08_L2SP_092091_20190506_20200913_02_T1_", 40000, 9000, 50, 2.75e-5, -0.2},
+               {u"snow_", 9000, 500, 15, 1e-4, 0}};
+  for (const auto& [scene, bright, dark, step, scale, offset] : cases) {
+    store(String(scene) + u"SR_B3.TIF", bright, step);
+    store(String(scene) + u"SR_B6.TIF", dark, step);
+  }
+  for (const auto& [scene, bright, dark, step, scale, offset] : cases)
+    for (const char16_t* const band : {u"SR_B3.TIF", u"SR_B6.TIF"})
+      ExpectFacts(Open(String(scene) + band), 0, {{c_name_ValueScale, scale}, {c_name_ValueOffset, offset}});
+}
+
 TEST_F(ProductFacts, AreTheNamesOfFilesThatTellTheLight) {
   ExpectFacts(StoreBand(u"cut_B08.tif"), 0, {{c_name_BandName, u"cut_B08"}});
   ExpectFacts(StoreBand(u"red river.tif"), 0, {{c_name_BandName, u"Band_1"}});

@@ -150,13 +150,30 @@ struct TwoCollections {
 };
 constexpr TwoCollections packingsOfLandsat[] = {{-0.2, 1e-4, 2, 4000}, {149, 0.1, 1000, 5000}};
 
-void RecognizeFirstCollection(GDALDataset& dataset, std::vector<NamedValues>& bands) {
+// Files of the other reflectances of a scene, which lie beside "cut_SR_B4.tif" as "cut_SR_B5.tif".
+std::vector<std::string> OtherBandsOf(const std::string& image) {
+  constexpr TextView mark = u"SR_B";
+  const std::size_t folder = image.rfind('/') + 1;
+  const std::ptrdiff_t place = FindNoCase(FromUtf8(image.substr(folder)), mark);
+  if (place < 0 || IsCloudStorage(FromFileName(image))) return {};  // which takes long to look into many files
+  const std::size_t number = folder + static_cast<std::size_t>(place) + mark.size();
+  const std::size_t end = std::min(image.find_first_not_of("0123456789", number), image.size());
+  std::vector<std::string> others;
+  for (const char band : std::string_view("1234567"))
+    if (const std::string other = image.substr(0, number) + band + image.substr(end);
+        other != image && IsDocument(other))
+      others.push_back(other);
+  return others;
+}
+
+// Snow and clouds are so bright that their numbers may be of either collection. Other bands of the scene then tell.
+void RecognizeFirstCollection(GDALDataset& dataset, const std::string& image, std::vector<NamedValues>& bands) {
   constexpr std::size_t fewest = 10;  // fewer different numbers are no image
   for (const TwoCollections& packing : packingsOfLandsat) {
-    const auto isOfFirst = [&](int band) {
+    const auto isOfFirst = [&](GDALRasterBand& band) {
       // The second way needs all of 16 bits.
-      if (dataset.GetRasterBand(band)->GetRasterDataType() == GDT_Int16) return true;
-      const std::vector<double> numbers = SampleNumbers(*dataset.GetRasterBand(band));
+      if (band.GetRasterDataType() == GDT_Int16) return true;
+      const std::vector<double> numbers = SampleNumbers(band);
       std::vector<double> small;
       std::ranges::copy_if(numbers, std::back_inserter(small),
                            [&](double number) { return number >= packing.least && number < packing.most; });
@@ -168,7 +185,15 @@ void RecognizeFirstCollection(GDALDataset& dataset, std::vector<NamedValues>& ba
       const Variant* const offset = facts.Find(c_name_ValueOffset);
       if (offset && facts.Find(c_name_ProductBand) && To<double>(*offset) == packing.offset) packed.push_back(band);
     }
-    if (std::ranges::none_of(packed, isOfFirst)) continue;
+    const auto isOtherOfFirst = [&](const std::string& file) {
+      const GDALDatasetUniquePtr other(GDALDataset::Open(file.c_str(), GDAL_OF_RASTER));
+      GDALRasterBand* const band = other ? other->GetRasterBand(1) : nullptr;
+      return band && band->GetRasterDataType() == dataset.GetRasterBand(1)->GetRasterDataType() && isOfFirst(*band);
+    };
+    if (packed.empty() ||
+        (std::ranges::none_of(packed, [&](int band) { return isOfFirst(*dataset.GetRasterBand(band)); }) &&
+         (dataset.GetRasterCount() > 1 || std::ranges::none_of(OtherBandsOf(image), isOtherOfFirst))))
+      continue;
     for (const int band : packed) {
       bands[static_cast<std::size_t>(band) - 1].Put(c_name_ValueScale, Variant(packing.scale));
       bands[static_cast<std::size_t>(band) - 1].Put(c_name_ValueOffset, Variant(0.0));
@@ -197,7 +222,7 @@ ProductFacts ReadImage(GDALDataset& dataset, const std::string& image) {
   if (!GDALDataTypeIsInteger(first.GetRasterDataType()) && std::ranges::any_of(facts.bands, TellOfNumbers) &&
       !HoldsLargeNumbers(first))
     std::ranges::for_each(facts.bands, ForgetNumbers);
-  RecognizeFirstCollection(dataset, facts.bands);
+  RecognizeFirstCollection(dataset, image, facts.bands);
   return facts;
 }
 
