@@ -9,6 +9,7 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/multidimensional/CatalogClauses.h"
+#include "platform/host/multidimensional/Merging.h"
 #include "platform/host/multidimensional/SliceNames.h"
 #include "platform/host/stored/CubeDataset.h"
 #include "platform/pelmora/arguments/FunctionCall.h"
@@ -62,6 +63,8 @@ class CatalogBuilder {
   HRESULT DateItems();
   // Refuses files of which nothing would show, and tells of slices that others hide.
   HRESULT FindHidden();
+  // Tells of files that have the same days, months or years, but date them differently.
+  void FindTwins();
   // Tells of files without a variable that others have at other times.
   void FindGaps();
   void Finish(SliceCatalog& out);
@@ -106,6 +109,7 @@ class CatalogBuilder {
   const CatalogSources& m_sources;
   std::map<String, Place> m_swaths;  // by their file and their longitudes
   CubeInfo m_cube;
+  std::vector<std::pair<String, CubeInfo>> m_files;  // what each shows
   std::vector<Item> m_items;
   std::map<String, std::vector<VariablePacking>> m_packings;  // of each file that has the variable
   std::map<String, Cells> m_cells;                            // by their variables
@@ -217,6 +221,7 @@ HRESULT CatalogBuilder::AddFile(const String& path) {
   }
   ClearErrors();
   m_cube.Add(shown);
+  m_files.emplace_back(file->Path(), std::move(shown));
   return S_OK;
 }
 
@@ -296,6 +301,50 @@ HRESULT CatalogBuilder::FindHidden() {
     m_warnings.push_back(places + FormatString(u". Slices of the second that do not show: %d.", file.hidden));
   }
   return S_OK;
+}
+
+void CatalogBuilder::FindTwins() {
+  struct Part {
+    double start;
+    const String* file;
+    CubeInfo cube;  // with the variable alone
+    WKSEnvelope extent;
+  };
+  for (const CubeVariable& variable : m_cube.variables) {
+    std::vector<Part> parts;
+    for (const auto& file : m_files) {
+      const CubeVariable* const own = file.second.Find(variable.name);
+      const CubeDimension* const times = own ? own->Find(c_name_StdTime) : nullptr;
+      if (!times || times->values.size() < 2) continue;  // a single one tells nothing of the others' steps
+      const auto item = std::ranges::find_if(
+          m_items, [&](const Item& each) { return each.path.file == file.first && each.variable == variable.name; });
+      if (item != m_items.end())
+        parts.push_back({times->values.front().start, &file.first, {.variables = {*own}}, item->extent});
+    }
+    std::ranges::stable_sort(parts, {}, &Part::start);
+    for (std::size_t i = 1; i < parts.size(); ++i) {
+      const Part &first = parts[i - 1], &second = parts[i];
+      if (!ShowSamePlace(first.extent, second.extent)) continue;
+      const CubeInfo* const both[] = {&first.cube, &second.cube};
+      const CubeInfo merged = MergeCubes(both, {});
+      const CubeDimension* const met =
+          merged.variables.empty() ? nullptr : merged.variables.front().Find(c_name_StdTime);
+      if (!met) continue;
+      const std::vector<DimensionValue>& others = second.cube.variables.front().Find(c_name_StdTime)->values;
+      const auto isTwin = [&](const DimensionValue& value) {
+        return !value.isMeeting && !std::isnan(value.periodStart) &&
+               std::ranges::none_of(others, [&](const DimensionValue& other) {
+                 return other.start == value.start && other.end == value.end;
+               });
+      };
+      const auto count = static_cast<std::int32_t>(std::ranges::count_if(met->values, isTwin));
+      if (count > 0)
+        m_warnings.push_back(
+            FormatString(u"%s and %s show %s at the same place, and for the same days, months or years, which they "
+                         u"date differently. Those that count twice: %d.",
+                         *first.file, *second.file, variable.name, count));
+    }
+  }
 }
 
 // "a.nc and 2 other files"
@@ -427,6 +476,7 @@ HRESULT SliceCatalog::Build(const CatalogSources& sources, std::shared_ptr<const
   for (const String& file : sources.files) RETURN_IF_FAILED(builder.AddFile(file));
   RETURN_IF_FAILED(builder.DateItems());
   RETURN_IF_FAILED(builder.FindHidden());
+  builder.FindTwins();
   builder.FindGaps();
   builder.Finish(*catalog);
   catalog->m_sources = sources;

@@ -442,6 +442,14 @@ def check_joined_files():
     done = run("Arithmetic", "Raster=some_a.nc", "Raster2=some_a.nc\\rain", "Operation=Sum", "-o", "same.nc")
     assert done.returncode == 0 and "left out: wind" in done.stderr, done.stderr
 
+    # Days that two files have, at noon and at midnight.
+    for name, first, isTold in (("noon.nc", 1.5, True), ("next_noon.nc", 2.5, False)):
+        cube(name, {"time": ([first, first + 1], DAYS), "lat": ([3.5, 2.5, 1.5, 0.5], {"units": "degrees_north"}),
+                    "lon": (np.arange(6) + 0.5, {"units": "degrees_east"})},
+             {"heat": (("time", "lat", "lon"), np.ones((2, 4, 6), "u2"), {})})
+        told = copy_of(f"heat1.nc;{name}")
+        assert ("count twice: 1" in told) == isTold and (isTold or not told), (name, told)
+
     part("late.nc", 1, 1, "heat", "u2")
     told = copy_of("heat1.nc;late.nc")
     assert "heat1.nc and late.nc show heat at the same place" in told and "do not show: 1." in told, told
