@@ -223,6 +223,4 @@ check_climatologies()
 check_own_means()
 check_sums()
 check_levels()
-
-
 check_yearly_sums()
