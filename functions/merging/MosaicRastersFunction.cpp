@@ -5,6 +5,7 @@
 #include "functions/merging/RasterListCatalog.h"
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/SharedClasses.h"
+#include "platform/parallel/Lazy.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/arguments/OpenedInputs.h"
 #include "platform/pelmora/arguments/Opening.h"
@@ -43,6 +44,17 @@ class MosaicRastersFunction final : public RasterFunction {
 
   const ComPtr<IMosaicFunction>& Mosaic() const { return m_function; }
   const std::vector<ComPtr<BasicRasterDataset>>& Chains() const { return m_chains; }
+  // The mosaic has looked at the rasters, but is no function of the user's.
+  const std::vector<String>& WithThoseOfMosaic(const std::vector<String>& warnings) const {
+    const std::vector<String>* all = &warnings;
+    m_warnings.Get(all, [&](std::vector<String>& fresh) {
+      fresh = warnings;
+      const std::vector<String>& more = m_function.Query<BasicFunction>()->Warnings();
+      fresh.insert(fresh.end(), more.begin(), more.end());
+      return S_OK;
+    });
+    return *all;
+  }
 
  private:
   HRESULT OpenCatalog(Binding& binding, std::span<const Variant> rasters, bool hasVariables,
@@ -60,6 +72,7 @@ class MosaicRastersFunction final : public RasterFunction {
   ComPtr<IMosaicFunction> m_function;
   std::vector<ComPtr<BasicRasterDataset>> m_chains;  // of the list
   Input m_mosaic;
+  Lazy<std::vector<String>> m_warnings;
 };
 
 class MosaicRastersObject final
@@ -77,6 +90,10 @@ class MosaicRastersObject final
     return HandOut(catalog.Query<IUnknown>(), out);
   }
   HRESULT LockRaster(std::int32_t row, IRasterDataset** out) override;
+  const std::vector<String>& Warnings() const override {
+    const auto bound = Bound();
+    return bound ? bound->WithThoseOfMosaic(BasicFunction::Warnings()) : BasicFunction::Warnings();
+  }
   std::vector<ComPtr<BasicRasterDataset>> ListedChains() const override {
     const auto bound = Bound();
     return bound ? bound->Chains() : std::vector<ComPtr<BasicRasterDataset>>();
@@ -114,7 +131,6 @@ HRESULT MosaicRastersFunction::OpenCatalog(Binding& binding, std::span<const Var
   if (const String problem = out.places.Problem(); !problem.empty())
     return binding.Refuse(Args::Rasters, E_NO_COMMON_EXTENT, problem);
   for (const String& assumption : out.places.Assumptions()) binding.Warn(assumption);
-  if (const String heights = out.places.DifferingHeights(); !heights.empty()) binding.Warn(heights);
   if (const String turn = AboutTurn(out.turn); !turn.empty()) binding.Warn(turn);
   file.Save(out);
   return S_OK;
@@ -280,7 +296,6 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
       binding.Describe(m_mosaic, {.numbers = Numbers::All, .cells = Cells::OfReaderOnAnyMap, .picksBands = true}));
   for (const String& name : catalog.differences) binding.Withhold(name.c_str());
   for (const std::int32_t band : catalog.badBands) binding.DefineBandProperty(band, c_name_IsBadBand, 1);
-  WarnOfDifferingUnits(binding, catalog.units);
   // Rasters without opacity are opaque in it.
   if (const std::int32_t band = FindOpacity(*m_mosaic.raster); band != noBand)
     binding.DefineBandProperty(band, c_name_ColorInterpretation,

@@ -22,7 +22,6 @@ struct RasterListCatalog {
   std::vector<ComPtr<BasicRasterDataset>> chains = {};
   std::set<String> differences = {};     // facts about their numbers that the rasters state differently
   std::set<std::int32_t> badBands = {};  // in any of them
-  String units = {};                     // two of one kind that rasters count in
   PlacesTogether places = {};
   double turn = 0;  // of directions on the map of the first raster, in degrees
 };

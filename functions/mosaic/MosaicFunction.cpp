@@ -7,9 +7,9 @@
 #include "platform/host/multidimensional/CatalogClauses.h"
 #include "platform/pelmora/arguments/IdleArguments.h"
 #include "platform/pelmora/arguments/Opening.h"
-#include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/pelmora/binding/WholeNumbers.h"
 #include "platform/pelmora/log/RasterLog.h"
+#include "platform/vorlish/BandMeaning.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -161,7 +161,9 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
     for (const String& lost : layout.classes.WhatIsLost()) binding.Warn(lost);
     if (!layout.classes.DifferInColours() || layout.classes.LackColours()) m_source.items->PutClasses(layout.classes);
   }
-  if (joinsSeveral && layout.seeOtherLight) binding.Withhold(bandDescriptions);
+  layout.differences.erase(c_name_ColorInterpretation);  // grey rasters are shown in the colours of the others
+  if (joinsSeveral)
+    for (const String& name : layout.differences) binding.Withhold(name.c_str());
   if (joinsSeveral && settings->Operator() == rstMosaicSum) WarnOfLimitedSums(binding, layout.pixelType);
   if (const PointPair& finer = layout.finerCell; finer.x > 0 && !layout.slices) {
     const bool showsFirst = settings->method == toviMosaicNone && settings->Operator() == rstMosaicFirst;

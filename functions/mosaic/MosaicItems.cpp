@@ -10,6 +10,8 @@
 #include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/binding/JoinedRasters.h"
+#include "platform/pelmora/binding/Unplaced.h"
 #include "platform/pelmora/inputs/ConstantRaster.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"
@@ -120,6 +122,13 @@ HRESULT MosaicItems::Open(Row& row, const MosaicSettings& settings, bool applies
     else if (!settings.itemFunction) ReportLostNumbers(row, entry->raster->view.pixelType);
     if (entry->raster) ReportOtherClasses(row, *entry->raster);
   }
+  // A Bind looks also at items that such a selection leaves out.
+  const bool isSelection =
+      !settings.extraWhereClause.empty() || settings.filterDefinition || settings.extraFilterDefinition;
+  if (entry->raster && !entry->isCompared && !settings.itemFunction && (m_isBound || !isSelection)) {
+    entry->isCompared = true;
+    ReportOtherMeaning(row, entry->raster);
+  }
   out = entry->raster;
   return entry->result;
 }
@@ -129,10 +138,9 @@ void MosaicItems::Tell(const String& sentence) const {
   else m_warnings.push_back(sentence);
 }
 
-template <class... Parts>
-void MosaicItems::TellOnce(const char16_t* format, const Parts&... parts) const {
+void MosaicItems::TellFirst(TextView subject, const String& sentence) const {
   const std::lock_guard lock(m_mutex);
-  if (m_toldOnce.insert(format).second) Tell(FormatString(format, parts...));
+  if (!sentence.empty() && m_toldOnce.emplace(subject).second) Tell(sentence);
 }
 
 std::vector<String> MosaicItems::TakeWarnings() {
@@ -154,6 +162,23 @@ void MosaicItems::ReportOtherClasses(const Row& row, const Raster& item) const {
   if (classes.DifferInColours())
     TellOnce(u"Raster %lld has other colours for its numbers than the mosaic, which may take them for other classes.",
              row.identifier);
+}
+
+// Rasters of several variables never meet.
+void MosaicItems::ReportOtherMeaning(Row& row, const ComPtr<Raster>& item) const {
+  Variant variable;
+  if (const std::int32_t field = m_catalog->TableFields()->IndexOf(c_name_Variable); field >= 0)
+    row.get_Value(field, &variable);
+  ComPtr<Raster> first;
+  {
+    const std::lock_guard lock(m_mutex);
+    first = m_firstOfVariables.try_emplace(To<String>(variable), item).first->second;
+  }
+  PlacesTogether places;
+  places.Add(*first);
+  places.Add(*item);
+  TellFirst(u"heights", places.DifferingHeights());
+  for (const auto& [subject, sentence] : DifferencesToTell(*first, *item)) TellFirst(subject, sentence);
 }
 
 // An item function gets the item by its name, unless that has another packing.

@@ -1,6 +1,7 @@
 // The rasters of a catalog's items, opened and made ready for a block.
 #pragma once
 
+#include <map>
 #include <set>
 
 #include "functions/mosaic/ItemFields.h"
@@ -97,6 +98,7 @@ class MosaicItems {
     std::mutex mutex;
     HRESULT result = E_PENDING;
     ComPtr<Raster> raster;
+    bool isCompared = false;  // with the first one
   };
   struct Balancer {
     ComPtr<IDodgingEngine> engine;
@@ -118,9 +120,14 @@ class MosaicItems {
   ComPtr<Row> SeamlineOf(std::int64_t identifier) const;
   Seam SeamOf(Row& row, bool isSeamline, const MosaicSettings& settings, double cellSize) const;
   void Tell(const String& sentence) const;
+  // The first of them stands for all.
   template <class... Parts>
-  void TellOnce(const char16_t* format, const Parts&... parts) const;  // the first of them stands for all
+  void TellOnce(const char16_t* format, const Parts&... parts) const {
+    TellFirst(format, FormatString(format, parts...));
+  }
+  void TellFirst(TextView subject, const String& sentence) const;
   void ReportOtherClasses(const Row& row, const Raster& item) const;
+  void ReportOtherMeaning(Row& row, const ComPtr<Raster>& item) const;
   void ReportLostNumbers(const Row& row, rstPixelType type) const;
   HRESULT CutOut(Row& row, const MosaicSettings& settings, const ItemRequest& request, PreparedItem& out) const;
 
@@ -134,9 +141,10 @@ class MosaicItems {
   mutable std::atomic<std::int32_t> m_bandsOfLargerItem{0};
   bool m_keepsClasses = false;
   bool m_isBound = false;
-  mutable std::vector<String> m_warnings;        // until then
-  mutable std::set<const char16_t*> m_toldOnce;  // formats
+  mutable std::vector<String> m_warnings;           // until then
+  mutable std::set<String, StringLess> m_toldOnce;  // subjects
   SharedClasses m_classes;
+  mutable std::map<String, ComPtr<Raster>, StringLess> m_firstOfVariables;  // with which the others are compared
   Lazy<Balancer> m_balancer;
   mutable std::mutex m_mutex;
   mutable LastUsed<Key, std::shared_ptr<Entry>, KeyHash> m_entries;

@@ -265,7 +265,7 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
   std::vector<const Input*> counted;  // those that CountBands looks at
   for (std::size_t i = 0; i < m_operands.size(); ++i)
     if (!isConstant[i] && (i > 0 || !m_operation->Is(Leads))) counted.push_back(&m_operands[i]);
-  if (!counted.empty()) WarnOfLostBands(binding, counted);
+  if (!counted.empty()) WarnOfOtherBands(binding, counted);
   RETURN_IF_FAILED(SharePackingInFormula(binding, counted));
   Input& first = m_operands.front();
   if (m_operation->Is(Leads) && first.BandCount() != bands)  // its first band decides for all
@@ -294,7 +294,7 @@ HRESULT LocalOperationFunction::Bind(Binding& binding) {
                                            .picksBands = true}));
   if (m_operation->Is(Rounds | Chooses)) KeepUnit(binding, UnitOf::Choices, counted);
   if (m_operation->Is(Compares) && counted.size() == 2)
-    WarnOfDifferingUnits(binding, DifferingUnits(*counted[0]->raster, *counted[1]->raster));
+    WarnOfDifferingUnits(binding, *counted[0]->raster, *counted[1]->raster);
   if (!keepsKind) return S_OK;
   const std::span choices = std::span(m_operands).subspan(firstChoice);
   m_withFractions = InputsWithFractions(binding, choices);

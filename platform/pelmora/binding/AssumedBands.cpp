@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/pelmora/binding/JoinedRasters.h"
 #include "platform/pelmora/kernels/NamedLight.h"
 #include "platform/pelmora/kernels/Wavelengths.h"
 
@@ -70,7 +71,11 @@ HRESULT CheckFoundBands(const Binding& binding, const char16_t* argument, const 
   return S_OK;
 }
 
-void WarnOfLostBands(const Binding& binding, const InputList<const Input>& rasters) {
+void WarnOfOtherBands(const Binding& binding, const InputList<const Input>& rasters) {
+  const Raster& first = *(*rasters.begin())->raster;
+  const auto other =
+      std::ranges::find_if(rasters, [&](const Input* raster) { return HaveOtherOrder(first, *raster->raster); });
+  if (other != rasters.end()) binding.Warn(BandsOfOtherLight(first, *(*other)->raster));
   const auto [fewest, most] = std::ranges::minmax(rasters, {}, [](const Input* raster) { return raster->BandCount(); });
   if (fewest->BandCount() == most->BandCount()) return;
   binding.Warn(FormatString(

@@ -10,6 +10,7 @@
 #include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/binding/JoinedRasters.h"
 #include "platform/pelmora/binding/KeptUnits.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/kernels/BandMatching.h"
@@ -247,6 +248,16 @@ void PackingOfAll::TellOfGap(const Raster& stored, double gap, const Tell& tell)
                     path.empty() ? u"One of the rasters" : path, gap));
 }
 
+String FileBehind(const Raster& raster) {
+  String file;
+  for (const BandOf& band : raster.view.bands) {
+    const BasicRasterDataset* const stored = StoredBehind(band);
+    if (!stored || (!file.empty() && stored->About().path != file)) return {};
+    file = stored->About().path;
+  }
+  return file;
+}
+
 ComPtr<Raster> ModelForAll(std::span<const ComPtr<Raster>> rasters) {
   const ComPtr<Raster> model = rasters.front()->Copy();
   for (const ComPtr<Raster>& raster : rasters)
@@ -262,9 +273,12 @@ HRESULT SharePacking(const Binding& binding, const InputList<const Input>& input
   if (rasters.empty()) return S_OK;
   const ComPtr<Raster> model = ModelForAll(rasters);
   PackingOfAll packing;
+  std::set<TextView> told;
   for (const Input* input : inputs) {
     if (!input->raster) continue;
-    WarnOfDifferingUnits(binding, DifferingUnits(*rasters.front(), *input->raster));
+    const bool mayBeBands = CommonBands(*rasters.front(), *input->raster) == 1;  // of one image, in a file each
+    for (const auto& [subject, sentence] : DifferencesToTell(*rasters.front(), *input->raster))
+      if (!(mayBeBands && subject == lightOfBands) && told.insert(subject).second) binding.Warn(sentence);
     const HRESULT result =
         packing.PutOn(*input->raster, *model, [&](const String& sentence) { binding.Warn(sentence); });
     if (Failed(result)) return binding.Refuse(input->argument, result);

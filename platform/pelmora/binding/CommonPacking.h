@@ -47,6 +47,9 @@ class PackingOfAll {
   std::atomic<int> m_samples{0};  // that were searched for gaps
 };
 
+// The stored file whose pixels the raster shows, or has made its own of, one by one; empty when there are several.
+String FileBehind(const Raster& raster);
+
 // What all others are read like: the first raster, with the number for missing pixels of the first that states one.
 ComPtr<Raster> ModelForAll(std::span<const ComPtr<Raster>> rasters);
 

@@ -32,6 +32,14 @@ String CommonUnit(UnitOf results, const InputList<const Input>& inputs, const Fi
   return isLost ? String() : common;
 }
 
+String UnitsThatMeet(const String& units) {
+  if (units.empty()) return {};
+  return FormatString(
+      u"The rasters state the units %s. Their numbers count as they are. UnitConversion converts lengths, speeds and "
+      u"temperatures. For others, multiply one by a factor, with Arithmetic.",
+      units);
+}
+
 }  // namespace
 
 void KeepUnit(Binding& binding, UnitOf results, const InputList<const Input>& inputs) {
@@ -75,15 +83,15 @@ String DifferingUnits(const Raster& first, const Raster& other) {
   String units;
   for (std::int32_t band = 0; band < std::min(first.BandCount(), other.BandCount()) && units.empty(); ++band)
     units = DifferingUnits(UnitOfBand(first, band), UnitOfBand(other, band));
-  return units;
+  return UnitsThatMeet(units);
 }
 
-void WarnOfDifferingUnits(const Binding& binding, const String& units) {
-  if (units.empty()) return;
-  binding.Warn(FormatString(
-      u"The rasters state the units %s. Their numbers count as they are. UnitConversion converts lengths, speeds and "
-      u"temperatures. For others, multiply one by a factor, with Arithmetic.",
-      units));
+void WarnOfDifferingUnits(const Binding& binding, const String& both) {
+  if (!both.empty()) binding.Warn(UnitsThatMeet(both));
+}
+
+void WarnOfDifferingUnits(const Binding& binding, const Raster& first, const Raster& other) {
+  if (const String units = DifferingUnits(first, other); !units.empty()) binding.Warn(units);
 }
 
 }  // namespace tovi

@@ -15,8 +15,9 @@ void KeepUnit(Binding& binding, UnitOf results, const InputList<const Input>& in
 
 // "m and ft" for two units that are not the same; else empty, also where one is none.
 String DifferingUnits(const String& a, const String& b);
-// The same for those that bands of the same number state.
+void WarnOfDifferingUnits(const Binding& binding, const String& both);
+// What to say where bands of the same number state two units; else empty.
 String DifferingUnits(const Raster& first, const Raster& other);
-void WarnOfDifferingUnits(const Binding& binding, const String& units);
+void WarnOfDifferingUnits(const Binding& binding, const Raster& first, const Raster& other);
 
 }  // namespace tovi

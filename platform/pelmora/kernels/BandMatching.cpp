@@ -115,6 +115,63 @@ std::int32_t FindNumber(const Raster& raster, TextView wanted) {
   return FindBandName(numbers, number);
 }
 
+// ---- Bands of two rasters that meet
+
+struct SeenLight {
+  std::optional<double> middle = {};  // nanometres
+  const char16_t* kind = nullptr;     // like c_band_Red
+  String number = {};                 // like "b4", where both rasters seem to count alike
+
+  String Describe() const {
+    if (kind) return DescribeLight(kind) + u" light";
+    return middle ? FormatString(u"light of %g nm", *middle) : u"the light of B" + number.substr(1);
+  }
+  // None where nobody knows.
+  std::optional<bool> IsSame(const SeenLight& other) const {
+    if (middle && other.middle) return std::fabs(*middle - *other.middle) <= usualWavelengthTolerance;
+    if (kind && other.kind) return TextView(kind) == other.kind;
+    return !number.empty() && !other.number.empty() ? std::optional(number == other.number) : std::nullopt;
+  }
+};
+
+// Colours tell only where no band is called by its light or its number: most are those that the format has by default.
+std::vector<SeenLight> LightSeenBy(const Raster& raster) {
+  const std::vector<String> names = NamesOfBands(raster);
+  const std::vector<BandLight> known = KnownLight(raster);
+  const std::vector<std::vector<String>> ofSatellites = NamesByNumbers(raster);
+  std::vector<SeenLight> seen;
+  for (std::size_t band = 0; band < names.size(); ++band) {
+    const auto isFirst = [&](const std::vector<String>& other) { return other[band] == ofSatellites[0][band]; };
+    const bool agree = !ofSatellites.empty() && std::ranges::all_of(ofSatellites, isFirst);
+    const char16_t* const kind = ReadLight(names[band]).kind;
+    seen.push_back({known[band].Middle(), kind || !agree ? kind : ReadLight(ofSatellites[0][band]).kind,
+                    ReadBandNumber(names[band])});
+  }
+  const auto isKnown = [](const SeenLight& light) { return light.middle || light.kind || !light.number.empty(); };
+  if (std::ranges::any_of(seen, isKnown)) return seen;
+  for (std::int32_t band = 0; band < raster.BandCount(); ++band)
+    seen[static_cast<std::size_t>(band)].kind =
+        ReadLight(To<String>(raster.BandProperty(c_name_ColorInterpretation, band))).kind;
+  return seen;
+}
+
+struct LightOfTwo {
+  std::vector<SeenLight> first, second;
+
+  // Satellites give the same number to other light. Where one raster has all numbers of the other, these are mostly of
+  // one satellite.
+  LightOfTwo(const Raster& a, const Raster& b) : first(LightSeenBy(a)), second(LightSeenBy(b)) {
+    const auto hasAll = [](const std::vector<SeenLight>& all, const std::vector<SeenLight>& some) {
+      return std::ranges::all_of(some, [&](const SeenLight& light) {
+        return std::ranges::find(all, light.number, &SeenLight::number) != all.end();
+      });
+    };
+    if (hasAll(first, second) || hasAll(second, first)) return;
+    for (std::vector<SeenLight>* const bands : {&first, &second})
+      for (SeenLight& light : *bands) light.number.clear();
+  }
+};
+
 }  // namespace
 
 bool IsOpacity(const Raster& raster, std::int32_t band) {
@@ -127,18 +184,26 @@ std::int32_t FindOpacity(const Raster& raster) {
   return noBand;
 }
 
-bool SeeOtherLight(const Raster& a, const Raster& b) {
-  if (&a == &b) return false;
-  const std::vector<BandLight> light = KnownLight(a), otherLight = KnownLight(b);
-  const std::vector<String> names = NamesOfBands(a), otherNames = NamesOfBands(b);
-  for (std::size_t band = 0; band < std::min(light.size(), otherLight.size()); ++band) {
-    const std::optional<double> one = light[band].Middle(), other = otherLight[band].Middle();
-    const char16_t *const kind = ReadLight(names[band]).kind, *const otherKind = ReadLight(otherNames[band]).kind;
-    if (one && other ? std::fabs(*one - *other) > usualWavelengthTolerance
-                     : kind && otherKind && TextView(kind) != otherKind)
-      return true;
+std::optional<OtherLight> FindOtherLight(const Raster& a, const Raster& b) {
+  if (&a == &b) return std::nullopt;
+  const auto [one, other] = LightOfTwo(a, b);
+  for (std::size_t band = 0; band < std::min(one.size(), other.size()); ++band)
+    if (!one[band].IsSame(other[band]).value_or(true))
+      return OtherLight{static_cast<std::int32_t>(band), one[band].Describe(), other[band].Describe()};
+  return std::nullopt;
+}
+
+bool HaveOtherOrder(const Raster& a, const Raster& b) {
+  const auto [fewer, all] = a.BandCount() <= b.BandCount() ? LightOfTwo(a, b) : LightOfTwo(b, a);
+  bool isOther = false;
+  for (std::size_t band = 0; band < fewer.size(); ++band) {
+    const SeenLight& light = fewer[band];
+    if (light.IsSame(all[band]).value_or(true)) continue;
+    if (std::ranges::none_of(all, [&](const SeenLight& other) { return light.IsSame(other).value_or(false); }))
+      return false;
+    isOther = true;
   }
-  return false;
+  return isOther;
 }
 
 std::vector<String> OwnBandNames(const Raster& raster) {

@@ -35,8 +35,15 @@ std::vector<std::int32_t> FindBands(const Raster& raster, const std::vector<Stri
 bool IsOpacity(const Raster& raster, std::int32_t band);
 std::int32_t FindOpacity(const Raster& raster);  // noBand: there is nothing else, or no such band
 
-// Whether bands of the same number see light of other colours, as those of two satellites do not.
-bool SeeOtherLight(const Raster& a, const Raster& b);
+// The first band that sees other light in one raster than in the other, as those of two satellites may.
+struct OtherLight {
+  std::int32_t band = noBand;
+  String one, other;  // for people: "near infrared light", "light of 665 nm"
+};
+std::optional<OtherLight> FindOtherLight(const Raster& a, const Raster& b);
+inline bool SeeOtherLight(const Raster& a, const Raster& b) { return FindOtherLight(a, b).has_value(); }
+// Whether both see the same light, but not in the same order.
+bool HaveOtherOrder(const Raster& a, const Raster& b);
 
 // What the datasets call the bands: "Band_1" and so on where they know no better.
 std::vector<String> OwnBandNames(const Raster& raster);

@@ -117,6 +117,41 @@ TEST(LightInNames, IsNotThatOfNumbersMadeOfSeveralBands) {
   }
 }
 
+// ---- Bands of the same number that are joined
+
+TEST(BandsThatMeet, AreToldOfWhereTheySeeOtherLight) {
+  const auto coloured = [](const std::vector<Variant>& colours) {
+    return Described(RowOfBands(rstU16, {{1}, {2}, {3}}), {{c_name_ColorInterpretation, colours}});
+  };
+  const auto called = Called({u"Blue", u"Green", u"Red"}), reversed = Called({u"Red", u"Green", u"Blue"}),
+             numbered = Called({u"SR_B2", u"SR_B3", u"SR_B4"}), turned = Called({u"SR_B4", u"SR_B3", u"SR_B2"}),
+             later = Called({u"Green", u"Red", u"NIR"}), unknown = Called({u"a", u"b", u"c"}),
+             shown = coloured({c_band_Red, c_band_Green, c_band_Blue}),
+             shownBack = coloured({c_band_Blue, c_band_Green, c_band_Red});
+  const struct {
+    const char* what;
+    ComPtr<Raster> first, second;
+    bool isToldOfJoined, isToldOfFormulas;
+  } cases[] = {{"names", called, reversed, true, true},
+               {"numbers", numbered, turned, true, true},
+               {"colours", shown, shownBack, true, true},
+               {"names and colours", called, shown, true, true},
+               {"neighbours, whose differences are slopes of spectra", called, later, true, false},
+               {"the same", reversed, shown, false, false},
+               {"nobody knows", called, unknown, false, false},
+               {"bands in a file each", Called({u"Red"}), Called({u"NIR"}), false, false}};
+  for (const auto& [what, first, second, isToldOfJoined, isToldOfFormulas] : cases) {
+    const Named list{{u"Rasters", lines::Objects({ValueOf(first), ValueOf(second)})}};
+    const Named pair{{u"Raster", ValueOf(first)}, {u"Raster2", ValueOf(second)}};
+    for (const auto& [function, values, isTold] : {std::tuple("MergeRastersFunction", list, isToldOfJoined),
+                                                   {"GeometricMedianFunction", list, isToldOfJoined},
+                                                   {"ArithmeticFunction", pair, isToldOfFormulas}}) {
+      const std::string warnings = lines::WarningsOf(function, values);
+      EXPECT_EQ(warnings.find("Band 1 sees") != std::string::npos, isTold) << function << what << warnings;
+    }
+  }
+}
+
 // ---- What functions say where nothing tells
 
 TEST(AssumedBands, AreNamed) {

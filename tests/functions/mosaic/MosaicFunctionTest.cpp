@@ -297,6 +297,34 @@ TEST(MosaicFunctionTest, HoldsTheNumbersOfTheItemsThatItLooksAt) {
   ExpectValues(Read(mosaic), {7, 1000.5});
 }
 
+TEST(MosaicFunctionTest, TellsOfItemsThatMeanSomethingElse) {
+  const auto item = [](const char16_t* property, const char16_t* value) {
+    const auto raster = MakeRaster({.columns = 1, .rows = 1, .type = rstF32, .bands = {{1}}});
+    const auto described = Apply("IdentityFunction", {{u"Raster", ValueOf(raster)}});
+    described->view.Dataset()->SetBandProperty(property, 0, Variant(value));
+    return described;
+  };
+  const auto metres = item(c_name_ValueUnit, u"m"), feet = item(c_name_ValueUnit, u"ft");
+  const auto red = item(c_name_BandName, u"Red"), infrared = item(c_name_BandName, u"NIR");
+  const struct {
+    std::vector<CatalogItem> items;
+    const char* expected;
+    const char16_t *property, *value;  // of the mosaic
+  } cases[] = {{{{metres}, {feet}}, "the units ft and m", c_name_ValueUnit, u""},
+               {{{metres}, {metres}}, "", c_name_ValueUnit, u"m"},
+               {{{metres, {{c_name_Variable, u"a"}}}, {feet, {{c_name_Variable, u"b"}}}}, "", c_name_ValueUnit, u""},
+               {{{red}, {infrared}}, "Band 1 sees red light in one raster, and near", c_name_BandName, u""}};
+  for (const auto& [items, expected, property, value] : cases) {
+    const Named catalog{{u"Catalog", ValueOf(MakeCatalog(items))}};
+    const Named list{{u"Rasters", lines::Objects({ValueOf(items[0].raster), ValueOf(items[1].raster)})}};
+    const std::string warnings = lines::WarningsOf("MosaicFunction", catalog);
+    if (*expected) EXPECT_NE(warnings.find(expected), std::string::npos) << warnings;
+    else EXPECT_EQ(warnings, "");
+    if (items[0].values.empty()) EXPECT_EQ(lines::WarningsOf("MosaicRastersFunction", list), warnings);
+    EXPECT_EQ(To<String>(Apply("MosaicFunction", catalog)->BandProperty(property, 0)), value) << expected;
+  }
+}
+
 // The mean of item 1 goes from 20 to 100, its deviation from 5 to 20.
 TEST(MosaicFunctionTest, ATableOfColourCorrectionsTurnsThemOn) {
   const auto fields = Make<Fields>();
