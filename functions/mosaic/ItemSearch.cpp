@@ -4,6 +4,7 @@
 
 #include "functions/mosaic/ItemTemplates.h"
 #include "functions/mosaic/MosaicSort.h"
+#include "platform/host/multidimensional/StdTime.h"
 #include "platform/host/rasters/SensorTransform.h"
 #include "platform/pelmora/log/RasterLog.h"
 
@@ -160,18 +161,17 @@ String ItemSearch::SortFields(const WKSEnvelope& area) const {
   return Joined({list, places});
 }
 
-// Texts stand for dates where the field holds dates, else for the number that they begin with.
-double ItemSearch::OrderBaseValue() const {
+// A text is a date, a year, or the number that it begins with. Without a value all are compared with 0.
+void ItemSearch::PutBaseValue(MosaicSort& sort) const {
   const Variant& base = m_settings.orderBaseValue;
-  double value = 0;
-  if (base.vt != VT_BSTR) {
-    if (IsNumeric(base) || base.vt == VT_DATE) To(base, value);
-    return value;
-  }
+  const double number = NumberOf(base);
+  sort.baseDate = IsEmpty(base) ? 0 : DateOf(base);
+  sort.baseValue = std::isnan(number) ? 0 : number;
+  if (base.vt != VT_BSTR) return;
   const TextView text = View(base.bstrVal);
-  if ((*m_catalog->TableFields())[m_fields.order].type == toviFieldDate && ParseDate(text, value)) return value;
-  value = ToDouble(text);
-  return std::isnan(value) ? 0 : value;
+  if (double year = 0; std::isnan(sort.baseDate) && Succeeded(StringToTime(text, year)))
+    sort.baseDate = TimeToDate(year);
+  if (const double first = ToDouble(text); std::isnan(number) && !std::isnan(first)) sort.baseValue = first;
 }
 
 // Distances are measured to this point. False when there is none.
@@ -237,7 +237,7 @@ bool ItemSearch::PrepareSort(const ItemQuery& query, double cellSize, bool compa
     case toviMosaicAttribute:
       if (m_fields.order < 0) return false;
       sort.distanceField = m_fields.order;
-      sort.baseValue = OrderBaseValue();
+      PutBaseValue(sort);
       return true;
     case toviMosaicCenter:
     case toviMosaicNadir:

@@ -41,7 +41,7 @@ class ItemSearch {
   bool IsReversed(const ItemQuery& query) const;
   bool PrepareSort(const ItemQuery& query, double cellSize, bool comparesZ, class MosaicSort& sort) const;
   bool FindReferencePoint(const WKSEnvelope& area, class MosaicSort& sort) const;
-  double OrderBaseValue() const;
+  void PutBaseValue(MosaicSort& sort) const;
 
   ComPtr<BasicTable> m_catalog;
   ItemFields m_fields;

@@ -2,6 +2,7 @@
 #include "functions/mosaic/MosaicFunctionArguments.h"
 #include "functions/mosaic/MosaicMessages.h"
 #include "functions/mosaic/MosaicObject.h"
+#include "functions/mosaic/MosaicSort.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/multidimensional/CatalogClauses.h"
@@ -81,6 +82,10 @@ HRESULT MosaicFunction::CheckSettings(const Binding& binding, const MosaicSettin
     return binding.Refuse(Args::MosaicMethod, E_INVALIDARG, u"Seamlines need a catalog with a field SOrder.");
   if (settings.method == toviMosaicAttribute && positions.order < 0)
     return binding.Refuse(Args::OrderField, E_INVALIDARG, u"The catalog has no such field.");
+  if (const Variant base = Args::OrderBaseValue.Value(binding.arguments);
+      settings.method == toviMosaicAttribute && base.vt == VT_BSTR && std::isnan(NumberOf(base)) &&
+      std::isnan(DateOf(base)))
+    return binding.Refuse(Args::OrderBaseValue, E_INVALIDARG, u"It is no number, and no date like 2030-01-31.");
   String clause;
   if (Failed(ItemSearch(m_source.items->Catalog(), settings, {}, {}).MakeClause(-1, clause)))
     return binding.Refuse(Args::LockRasterIDs, E_INVALIDARG, u"Identifiers are whole numbers with commas between.");

@@ -65,9 +65,11 @@ struct IMosaicFunctionArguments2 : Interface<IMosaicFunctionArgumentsTwin> {
                .help = u"Condition that selects rows of the catalog, like \"CloudCover < 0.1\"; missing: all of them.")
   ARGUMENT_ROW(String, OrderField, .onlyWith = {u"MosaicMethod", {toviMosaicAttribute}},
                .help = u"Field by which the mosaic method Attribute orders the rasters.")
-  ARGUMENT_ROW(
-      Variant, OrderBaseValue, .kind = ArgumentKind::Text, .onlyWith = {u"MosaicMethod", {toviMosaicAttribute}},
-      .help = u"Number or date for the mosaic method Attribute; rasters whose OrderField is closest to it come first.")
+  ARGUMENT_ROW(Variant, OrderBaseValue, .kind = ArgumentKind::Text,
+               .onlyWith = {u"MosaicMethod", {toviMosaicAttribute}},
+               .help =
+                   u"Number, year or date for the mosaic method Attribute; rasters whose OrderField is closest to it "
+                   u"come first. Missing: the least number, or the oldest date.")
   ARGUMENT_ROW(String, LockRasterIDs, .onlyWith = {u"MosaicMethod", {toviMosaicLockRaster}}, .separator = u",",
                .help =
                    u"Identifiers of the only rasters that the mosaic method LockRaster shows, in their order, with "

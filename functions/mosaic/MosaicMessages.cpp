@@ -1,5 +1,6 @@
 #include "functions/mosaic/MosaicMessages.h"
 
+#include "functions/mosaic/MosaicSort.h"
 #include "platform/host/tables/BasicTable.h"
 #include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ServerLogger.h"
@@ -114,16 +115,22 @@ TextView WhyUnordered(const ItemFields& fields, const MosaicSettings& settings) 
 void ReportCatalog(BasicTable& catalog, const MosaicSettings& settings) {
   constexpr std::int64_t most = 10000;  // of which a catalog may have millions
   const ItemFields fields(*catalog.TableFields(), settings);
-  const TextView missing = WhyUnordered(fields, settings);
-  std::int64_t shown = 0, hidden = 0, unplaced = 0;
+  TextView missing = WhyUnordered(fields, settings);
+  std::int64_t shown = 0, hidden = 0, unplaced = 0, ordered = 0;
   ComPtr<ICursor> rows;
   if (Failed(catalog.Search(MakeQueryFilter({.whereClause = settings.whereClause}), VARIANT_TRUE, &rows))) return;
   for (ComPtr<IRow> next; shown + hidden + unplaced < most && rows->Next(&next) == S_OK;) {
     ComPtr<IGeometry> shape;
+    Variant order;
+    if (fields.order >= 0 && next->get_Value(fields.order, &order) == S_OK &&
+        !(std::isnan(NumberOf(order)) && std::isnan(DateOf(order))))
+      ++ordered;
     if (!IsDrawn(WholeNumber(*next, fields.category, toviItemPrimary))) ++hidden;
     else if (fields.shape >= 0 && (Failed(next.Query<Row>()->get_Shape(&shape)) || !shape)) ++unplaced;
     else ++shown;
   }
+  if (settings.method == toviMosaicAttribute && shown > 0 && ordered == 0)
+    missing = u"OrderField holds neither numbers nor dates";
   String text =
       FormatString(u"The mosaic shows %s%lld rasters", shown + hidden + unplaced == most ? u"more than " : u"", shown);
   if (hidden > 0) text += FormatString(u", leaves out %lld by their Category", hidden);

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "platform/host/multidimensional/StdTime.h"
 #include "platform/host/rasters/SensorTransform.h"
+#include "platform/host/tables/Numbers.h"
 
 namespace tovi {
 namespace {
@@ -23,12 +25,6 @@ std::int64_t IntegerOf(const VARIANT& value, std::int64_t otherwise) {
       IsNumeric(value) && To(value, number) && number == std::trunc(number) && std::fabs(number) < most;
   return isWhole ? static_cast<std::int64_t>(number) : otherwise;
 }
-// Also of a date; NaN for all else.
-double NumberOf(const VARIANT& value) {
-  double number = noCoordinate;
-  if (IsNumeric(value) || value.vt == VT_DATE) To(value, number);
-  return number;
-}
 double Square(double v) { return v * v; }
 
 // Where the camera stood that took an item; false for items without a sensor model that knows.
@@ -41,6 +37,26 @@ bool SensorPosition(const VARIANT& item, WKSPointZ& out) {
 }
 
 }  // namespace
+
+double NumberOf(const VARIANT& value) {
+  return value.vt == VT_DATE ? value.date : NumberIn(value).value_or(noCoordinate);
+}
+
+double DateOf(const VARIANT& value) {
+  constexpr double leastDigits = 1e7;  // of a year, a month and a day
+  if (value.vt == VT_DATE) return value.date;
+  if (value.vt != VT_BSTR && !(NumberOf(value) >= leastDigits)) return noCoordinate;
+  String text = ValidateTimeValue(To<String>(value));
+  double time = 0;
+  if (const std::size_t digits = GetTimeValueFormat(text).size(); digits > 0) {
+    text = text.substr(0, 4) + u"-" + text.substr(4, 2) + u"-" + text.substr(6, 2) +
+           (digits > 8 ? u"T" + text.substr(8, 2) + u":" + text.substr(10, 2) : String()) +
+           (digits > 12 ? u":" + text.substr(12) : String());
+  } else if (ParseNumber(text, time)) {
+    return noCoordinate;
+  }
+  return Succeeded(StringToTime(text, time)) ? TimeToDate(time) : noCoordinate;
+}
 
 std::int64_t MosaicSort::RankOf(std::int64_t identifier) const {
   const auto found = std::ranges::find(lockIds, identifier);
@@ -64,6 +80,13 @@ double MosaicSort::SquareTo(double x, double y) const {
   return std::isnan(square) ? farthest : square;
 }
 
+double MosaicSort::DistanceOf(const VARIANT& value) const {
+  const double date = std::isnan(baseDate) ? baseDate : DateOf(value);
+  if (!std::isnan(date)) return std::fabs(date - baseDate);
+  const double number = NumberOf(value);
+  return std::isnan(number) || (sOrderField >= 0 && number <= 0) ? farthest : std::fabs(number - baseValue);
+}
+
 // Each rule compares what a row is by itself. So rows have one order, whichever of them a search finds.
 int MosaicSort::CompareField(const VARIANT& a, const VARIANT& b, std::int32_t field) {
   if (field == lockField) return Compared(RankOf(IntegerOf(a, last)), RankOf(IntegerOf(b, last)));
@@ -75,13 +98,8 @@ int MosaicSort::CompareField(const VARIANT& a, const VARIANT& b, std::int32_t fi
     };
     return Compared(order(a), order(b));
   }
+  if (field == distanceField) return Compared(DistanceOf(a), DistanceOf(b));
   const double x = NumberOf(a), y = NumberOf(b);
-  if (field == distanceField) {
-    const auto distance = [&](double value) {
-      return std::isnan(value) || (sOrderField >= 0 && value <= 0) ? farthest : std::fabs(value - baseValue);
-    };
-    return Compared(distance(x), distance(y));
-  }
   if (field == lowPSField && tolerance > 0) return Compared(MisfitOf(x), MisfitOf(y));
   if (field == sortValueField) return Compared(x, y);
   if (field == xField) {

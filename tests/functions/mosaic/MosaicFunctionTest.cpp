@@ -297,6 +297,37 @@ TEST(MosaicFunctionTest, HoldsTheNumbersOfTheItemsThatItLooksAt) {
   ExpectValues(Read(mosaic), {7, 1000.5});
 }
 
+// Of three surveys of one place, from 2015, 2022 and 2019.
+TEST(MosaicFunctionTest, OrdersSurveysHoweverTheirDatesAreWritten) {
+  const auto date = [](const char16_t* text) {
+    double day = 0;
+    ParseDate(text, day);
+    return Variant::Date(day);
+  };
+  const std::vector<Variant> columns[] = {{date(u"2015-06-01"), date(u"2022-06-01"), date(u"2019-06-01")},
+                                          {u"2015-06-01", u"2022-06-01", u"2019-06-01"},
+                                          {u"2015/6", u"2022/6", u"2019/6"},
+                                          {u"20150601", u"20220601", u"20190601"},
+                                          {20150601, 20220601, 20190601},
+                                          {u"2015", u"2022", u"2019"},
+                                          {2015, 2022, 2019}};
+  const std::pair<const char16_t*, double> cases[] = {{u"2030", 2022},       {u"2030-01-01", 2022}, {u"2022-06", 2022},
+                                                      {u"2020-01-01", 2019}, {u"2018-12", 2019},    {u"1990", 2015}};
+  for (const std::vector<Variant>& column : columns) {
+    std::vector<CatalogItem> items;
+    for (const double year : {2015, 2022, 2019})
+      items.push_back({MakeRaster({.columns = 1, .rows = 1, .type = rstU16, .bands = {{year}}}),
+                       {{u"Flown", column[items.size()]}}});
+    Named values{
+        {u"Catalog", ValueOf(MakeCatalog(items))}, {u"MosaicMethod", toviMosaicAttribute}, {u"OrderField", u"Flown"}};
+    for (const auto& [base, year] : cases)
+      EXPECT_EQ(Read(Apply("MosaicFunction", lines::With(values, {{u"OrderBaseValue", base}})))[0], year)
+          << ToUtf8(To<String>(column[0])) << " " << ToUtf8(base);
+    ComPtr<BasicRasterDataset> refused;
+    EXPECT_EQ(Bind("MosaicFunction", lines::With(values, {{u"OrderBaseValue", u"01.01.2030"}}), refused), E_INVALIDARG);
+  }
+}
+
 TEST(MosaicFunctionTest, TellsOfItemsThatMeanSomethingElse) {
   const auto item = [](const char16_t* property, const char16_t* value) {
     const auto raster = MakeRaster({.columns = 1, .rows = 1, .type = rstF32, .bands = {{1}}});
