@@ -230,20 +230,13 @@ HRESULT PackingOfAll::PutGapOn(Raster& other, double gap, const Tell& tell) {
 // Most files without the number have no gaps, so that a sample of a few is searched for some.
 void PackingOfAll::TellOfGap(const Raster& stored, double gap, const Tell& tell) {
   constexpr int mostSamples = 10;
-  constexpr std::int32_t samplesOfSide = 256;
   if (m_samples >= mostSamples || m_samples++ >= mostSamples) return;
-  BasicRasterDataset& dataset = *StoredBehind(stored.view.bands.front());
-  const ComPtr<Raster> sample = dataset.FullRaster();
-  sample->view.ChooseMethod(rstNearest);
-  Grid& grid = sample->view.grid;
-  grid.columns = std::min(grid.columns, samplesOfSide);
-  grid.rows = std::min(grid.rows, samplesOfSide);
-  const auto pixels = PixelBlock::Create(grid.columns, grid.rows, 1, rstF64);
-  if (Failed(sample->Read(0, 0, *pixels))) return;
+  const ComPtr<PixelBlock> pixels = SampleBehind(stored);
+  if (!pixels) return;
   const std::span values(pixels->Pixels<double>(0), static_cast<std::size_t>(pixels->Count()));
   if (std::ranges::find(values, gap) == values.end()) return;
   m_samples = mostSamples;
-  const String& path = dataset.About().path;
+  const String& path = StoredBehind(stored.view.bands.front())->About().path;
   tell(FormatString(u"%s states no number for missing pixels. %g counts as missing in it, as in the other rasters.",
                     path.empty() ? u"One of the rasters" : path, gap));
 }
@@ -256,6 +249,19 @@ String FileBehind(const Raster& raster) {
     file = stored->About().path;
   }
   return file;
+}
+
+ComPtr<PixelBlock> SampleBehind(const Raster& raster) {
+  constexpr std::int32_t samplesOfSide = 256;
+  BasicRasterDataset* const stored = StoredBehind(raster.view.bands.front());
+  if (!stored) return nullptr;
+  const ComPtr<Raster> sample = stored->FullRaster();
+  sample->view.ChooseMethod(rstNearest);
+  Grid& grid = sample->view.grid;
+  grid.columns = std::min(grid.columns, samplesOfSide);
+  grid.rows = std::min(grid.rows, samplesOfSide);
+  const auto pixels = PixelBlock::Create(grid.columns, grid.rows, 1, rstF64);
+  return Succeeded(sample->Read(0, 0, *pixels)) ? pixels : nullptr;
 }
 
 ComPtr<Raster> ModelForAll(std::span<const ComPtr<Raster>> rasters) {

@@ -49,6 +49,8 @@ class PackingOfAll {
 
 // The stored file whose pixels the raster shows, or has made its own of, one by one; empty when there are several.
 String FileBehind(const Raster& raster);
+// Pixels from all over the first band of that file, or of the first of several; null when there is none.
+ComPtr<PixelBlock> SampleBehind(const Raster& raster);
 
 // What all others are read like: the first raster, with the number for missing pixels of the first that states one.
 ComPtr<Raster> ModelForAll(std::span<const ComPtr<Raster>> rasters);

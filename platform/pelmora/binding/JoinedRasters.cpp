@@ -5,6 +5,7 @@
 #include "platform/pelmora/binding/KeptUnits.h"
 #include "platform/pelmora/binding/KeyProperties.h"
 #include "platform/pelmora/kernels/BandMatching.h"
+#include "platform/vorlish/BandMeaning.h"
 
 namespace tovi {
 
@@ -16,9 +17,40 @@ ComPtr<Raster> WithoutOpacity(const Raster& raster) {
   return raster.WithBands(bands);
 }
 
+namespace {
+
+// The shades of a picture end at white, and measurements of the same ground beside them are much larger, or parts of 1.
+// Fewer than three bands may be heights or classes, which are the same in any type.
+String DifferingShades(const Raster& first, const Raster& other) {
+  constexpr std::int32_t bandsOfPicture = 3;
+  const Variant white = first.BandProperty(c_name_WhiteValue, 0), otherWhite = other.BandProperty(c_name_WhiteValue, 0);
+  if (std::min(first.BandCount(), other.BandCount()) < bandsOfPicture || IsEmpty(white) == IsEmpty(otherWhite))
+    return {};
+  const Raster &picture = IsEmpty(white) ? other : first, &image = IsEmpty(white) ? first : other;
+  const auto holdsCodes = [](const Raster& raster) {
+    return std::ranges::min(raster.view.Kinds()) == NumberKind::Codes;
+  };
+  const ComPtr<PixelBlock> sample = holdsCodes(picture) || holdsCodes(image) ? nullptr : SampleBehind(image);
+  if (!sample) return {};
+  double highest = 0;
+  for (std::int64_t pixel = 0; pixel < sample->Count(); ++pixel)
+    if (sample->Mask(0).IsValid(pixel)) highest = std::max(highest, sample->Pixels<double>(0)[pixel]);
+  const double most = To<double>(IsEmpty(white) ? otherWhite : white);
+  const bool areParts = IsFloating(image.view.pixelType) && highest > 0 && highest <= 1;
+  if (highest <= most && !areParts) return {};
+  const String one = FileBehind(picture), another = FileBehind(image);
+  return FormatString(
+      u"%s has shades from 0 to %g, and %s numbers like %g. They are joined as they are: Stretch brings both to one "
+      u"range.",
+      one.empty() ? u"One raster" : one, most, another.empty() ? u"another" : another, highest);
+}
+
+}  // namespace
+
 std::vector<Difference> DifferencesToTell(const Raster& first, const Raster& other) {
   std::vector<Difference> differences{{u"units", DifferingUnits(first, other)},
-                                      {lightOfBands, BandsOfOtherLight(first, other)}};
+                                      {lightOfBands, BandsOfOtherLight(first, other)},
+                                      {u"shades", DifferingShades(first, other)}};
   std::erase_if(differences, [](const Difference& difference) { return difference.sentence.empty(); });
   return differences;
 }
