@@ -137,6 +137,32 @@ TEST_F(TableFileTest, FindsPointsInTexts) {
   }
 }
 
+// A quote of an inch, or one that nobody closed, takes no rows into its value.
+TEST_F(TableFileTest, KeepsRowsWithStrayQuotes) {
+  const struct {
+    const char* text;
+    std::vector<const char16_t*> values;  // of the column t
+  } cases[] = {
+      {"t,v\n12\",1\n10\",2\n8\",3\n", {u"12\"", u"10\"", u"8\""}},
+      {"id,t,v\n1,\"5 km N,7\n2,\"a, b\",8\n3,c,9\n", {u"\"5 km N", u"a, b", u"c"}},
+      {"id\tt\tv\n1\t\"5 km N\t7\n2\tb\t8\n3\t12\"\t9\n", {u"\"5 km N", u"b", u"12\""}},
+      {"t,v\n\"an \"old\" oak, dry\",1\n12\",2\n", {u"an \"old\" oak, dry", u"12\""}},
+      // Quotes in their places, with what belongs between them.
+      {"\xEF\xBB\xBF\"t\",v\r\n\"a \"\"b\"\", c\",1\r\n \"d, e\" ,2\r\n8\",3\r\n", {u"a \"b\", c", u" d, e ", u"8\""}},
+      {"t,v\n\"12 Main St\nSpringfield, IL\",1\n8\",2\n", {u"12 Main St\nSpringfield, IL", u"8\""}},
+  };
+  for (const auto& [text, values] : cases) {
+    std::ofstream(folder / "quotes.csv") << text;
+    ComPtr<BasicTable> table;
+    std::int64_t rows = 0;
+    ASSERT_EQ(OpenTableFile(Path("quotes.csv"), table), S_OK);
+    EXPECT_EQ(table->RowCount(nullptr, &rows), S_OK);
+    ASSERT_EQ(rows, std::ssize(values)) << text;
+    for (std::int64_t i = 0; i < rows; ++i)
+      EXPECT_TRUE(IsEqual(ValueAt(table, i + 1, u"t"), Variant(values[static_cast<std::size_t>(i)]))) << text;
+  }
+}
+
 // As people write them whose numbers have commas.
 TEST_F(TableFileTest, ReadsDecimalCommasBetweenSemicolons) {
   std::ofstream(folder / "a.csv") << "lon;lat;v\n7,5;50,25;1,234\n";

@@ -8,6 +8,7 @@
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/OpenedFileLog.h"
 #include "platform/host/gdal/StagingFolder.h"
+#include "platform/host/gdal/StrayQuotes.h"
 #include "platform/host/gdal/TextPoints.h"
 #include "platform/host/gdal/WritingFormats.h"
 #include "platform/host/geometry/LayerShapes.h"
@@ -191,8 +192,11 @@ GDALDatasetUniquePtr OpenTables(TextView path) {
   const std::string name = ToFileName(WithSignature(GrantCloudAccess(path)));
   if (!StagingFolder::SettleDelivery(name)) return nullptr;
   const NamedDataset named(name);
-  GDALDatasetUniquePtr file = OpenWithPoints(name, GDAL_OF_VECTOR | GDAL_OF_READONLY);
-  if (file) ForgetFalseDegrees(*file, path);
+  const TextWithoutStrayQuotes text(name);
+  GDALDatasetUniquePtr file = OpenWithPoints(text.Name(), GDAL_OF_VECTOR | GDAL_OF_READONLY);
+  if (!file) return file;
+  if (text.Name() != name) file->SetDescription(name.c_str());
+  ForgetFalseDegrees(*file, path);
   return file;
 }
 
