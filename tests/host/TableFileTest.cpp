@@ -163,6 +163,15 @@ TEST_F(TableFileTest, KeepsRowsWithStrayQuotes) {
   }
 }
 
+TEST_F(TableFileTest, ReadsTextsOfOffices) {
+  std::ofstream(folder / "a.csv") << "Erl\xF6s;Name\n3;L\xE4rche \x96 5 \x80\n4;Gr\xC3\xBCn\n";
+  ComPtr<BasicTable> table;
+  ASSERT_EQ(OpenTableFile(Path("a.csv"), table), S_OK);
+  EXPECT_TRUE(IsEqual(ValueAt(table, 1, u"Erl\u00F6s"), Variant(3)));
+  EXPECT_TRUE(IsEqual(ValueAt(table, 1, u"Name"), Variant(u"L\u00E4rche \u2013 5 \u20AC")));
+  EXPECT_TRUE(IsEqual(ValueAt(table, 2, u"Name"), Variant(u"Gr\u00FCn")));
+}
+
 // As people write them whose numbers have commas.
 TEST_F(TableFileTest, ReadsDecimalCommasBetweenSemicolons) {
   std::ofstream(folder / "a.csv") << "lon;lat;v\n7,5;50,25;1,234\n";

@@ -2,12 +2,13 @@
 
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/geometry/Shape.h"
+#include "platform/host/tables/TableText.h"
 
 namespace tovi {
 namespace {
 
 Field DescribeColumn(const OGRFieldDefn& column) {
-  Field field{.name = FromUtf8(column.GetNameRef()), .alias = FromUtf8(column.GetAlternativeNameRef())};
+  Field field{.name = FromTableText(column.GetNameRef()), .alias = FromTableText(column.GetAlternativeNameRef())};
   field.length = column.GetWidth();
   for (const ColumnType& known : columnTypes)
     if (known.type == column.GetType() && (known.subtype == OFSTNone || known.subtype == column.GetSubType())) {
@@ -31,7 +32,7 @@ toviGeometryType TypeOfShapes(OGRwkbGeometryType type) {
 }
 
 Variant StatedValue(const OGRFeature& feature, int column, toviFieldType type) {
-  if (type == toviFieldText) return FromUtf8(feature.GetFieldAsString(column));
+  if (type == toviFieldText) return FromTableText(feature.GetFieldAsString(column));
   if (type != toviFieldDate) {
     Variant number(feature.GetFieldAsDouble(column));
     number.ChangeType(KindOfField(type));

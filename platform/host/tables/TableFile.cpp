@@ -15,6 +15,7 @@
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/tables/LargeTable.h"
 #include "platform/host/tables/LayerReader.h"
+#include "platform/host/tables/TableText.h"
 #include "platform/parallel/Threads.h"
 #include "platform/runtime/FileEntries.h"
 #include "platform/runtime/FileNames.h"
@@ -268,7 +269,7 @@ std::vector<String> ReadColumn(TextView path, const std::function<std::int32_t(c
   if (!filter.empty() && name.find('"') == std::string::npos) opened.layer->SetAttributeFilter(filter.c_str());
   opened.layer->ResetReading();
   while (const OGRFeatureUniquePtr feature{opened.layer->GetNextFeature()})
-    if (feature->IsFieldSetAndNotNull(column)) texts.push_back(FromUtf8(feature->GetFieldAsString(column)));
+    if (feature->IsFieldSetAndNotNull(column)) texts.push_back(FromTableText(feature->GetFieldAsString(column)));
   return texts;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/host/tables/Numbers.h"
+#include "platform/host/tables/TableText.h"
 
 namespace tovi {
 namespace {
@@ -93,7 +94,7 @@ TextColumns::TextColumns(OGRLayer& layer, bool mayHaveCommas) {
     for (int i = 0; i < std::ssize(columns); ++i) {
       ColumnWithCommas& column = columns[static_cast<std::size_t>(i)];
       if ((column.plain.AreWords() && !mayHaveCommas) || !feature->IsFieldSetAndNotNull(i)) continue;
-      const String text(Trim(FromUtf8(feature->GetFieldAsString(i))));
+      const String text(Trim(FromTableText(feature->GetFieldAsString(i))));
       if (IsGap(text)) continue;
       if (mayHaveCommas) column.Add(text);
       else AddText(text, Marks::Points, column.plain);
@@ -110,7 +111,7 @@ TextColumns::TextColumns(OGRLayer& layer, bool mayHaveCommas) {
 }
 
 Variant TextColumns::ValueOf(int column, const char* text) const {
-  String words = FromUtf8(text);
+  String words = FromTableText(text);
   double number = 0;
   if (const Marks marks = m_marks[static_cast<std::size_t>(column)]; marks != Marks::Points) {
     String withPoint = words;
