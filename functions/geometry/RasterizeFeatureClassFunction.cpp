@@ -89,7 +89,7 @@ HRESULT RasterizeFeatureClassFunction::OpenFeatures(const Binding& binding) {
   const std::int32_t shapeField = m_features && m_fields ? m_fields->IndexOf(toviFieldGeometry) : -1;
   if (shapeField < 0) return binding.Refuse(Args::FeatureClass, E_INVALIDARG, columnsOfPoints);
   m_reference = (*m_fields)[shapeField].reference;
-  return S_OK;
+  return CheckPoints(binding, Args::FeatureClass, *table, E_INVALIDARG);
 }
 
 HRESULT RasterizeFeatureClassFunction::FindClassField(const Binding& binding) {

@@ -116,7 +116,7 @@ HRESULT RegionGrowFunction::OpenSeeds(const Binding& binding) {
   Field shape;
   RETURN_IF_FAILED(described->get_Field(shapeField, &shape));
   m_seedReference = shape.reference;
-  return S_OK;
+  return CheckPoints(binding, Args::PointFeatureClass, *table, E_INVALIDARG);
 }
 
 HRESULT RegionGrowFunction::WarnOfCutFillValues(const Binding& binding) const {

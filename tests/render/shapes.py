@@ -41,6 +41,26 @@ def check_shapes_without_reference():
             assert done.returncode == 0 and ("no spatial reference" in done.stderr) == isLost, done.stderr
 
 
+def check_rows_without_point():
+    """Coordinates that are no plain numbers are told of. "637 400" lies nowhere near 637."""
+    cells = write("cells.tif", np.ones((3, 4), "u1"))
+    stations = f"{FOLDER}/stations.csv"
+    good, odd = f"{LEFT + 15},{TOP - 5},7\n", f'500 025,{TOP - 5},8\n"500,005",{TOP - 5},9\n-,-,6\n'
+    for rows, words in ((good, ""), (good + odd, "2 rows without a point"), (odd, "No row has a point")):
+        with open(stations, "w") as file:
+            file.write("Easting,Northing,v\n" + rows)
+        for function, points in (("RasterizeFeatureClass", "FeatureClass"), ("InterpolateIrregularData", "PointFeatureClass")):
+            done = subprocess.run([sys.argv[1], function, f"{points}={stations}", f"RasterInfo={cells}", "-o",
+                                   f"{FOLDER}/placed.tif", "ClassIndexField=v" if function[0] == "R" else "ValueField=v",
+                                   *["InterpolationMethod=CellMean"] * (function[0] == "I")], capture_output=True, text=True)
+            assert words in done.stderr and ("a point" in done.stderr) == (words != ""), done.stderr
+            assert (done.returncode == 0) == (good in rows), done.stderr
+            if good in rows:
+                placed = gdal.Open(f"{FOLDER}/placed.tif")
+                placed = placed.ReadAsArray() * (placed.GetRasterBand(1).GetMaskBand().ReadAsArray() > 0)
+                assert placed[0, 1] == 7 and np.nansum(placed) == 7, (function, placed)
+
+
 def check_polygons():
     random = np.random.default_rng(0)
     cells = write("cells.tif", np.zeros((600, 1100), "u1"))
@@ -205,6 +225,7 @@ def check_that_no_file_is_lost():
 
 
 check_shapes_without_reference()
+check_rows_without_point()
 check_polygons()
 check_downsample()
 check_features()

@@ -21,4 +21,11 @@ String NoSuchField(IClass& table, TextView name) {
          (list.empty() ? u"none" : list) + u".";
 }
 
+std::optional<PointColumns> PointColumnsOf(IFields& fields) {
+  std::vector<std::string> names;
+  Field field;
+  for (std::int32_t i = 0; fields.get_Field(i, &field) == S_OK; ++i) names.push_back(ToUtf8(field.name));
+  return FindPointColumns(names);
+}
+
 }  // namespace tovi

@@ -1,12 +1,15 @@
-// What people are told whose table lacks a field.
+// Fields that are known by their names, and what people are told whose table lacks one.
 #pragma once
 
+#include "platform/host/gdal/PointColumns.h"
 #include "platform/host/tables/Table.h"
 
 namespace tovi {
 
 // "There is no field kode. Did you mean code? There are OID, code." Shapes are not listed. Empty without a name.
 String NoSuchField(IClass& table, TextView name);
+
+std::optional<PointColumns> PointColumnsOf(IFields& fields);
 
 // For people whose text has no such columns.
 inline constexpr const char16_t* columnsOfPoints =

@@ -2,6 +2,8 @@
 
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/geometry/Shape.h"
+#include "platform/host/tables/FieldNames.h"
+#include "platform/host/tables/Numbers.h"
 #include "platform/host/tables/TableText.h"
 
 namespace tovi {
@@ -64,6 +66,7 @@ LayerReader::LayerReader(OGRLayer& layer, TextColumns texts) : m_texts(std::move
     m_fields->Add({.name = key.empty() ? u"OBJECTID" : key, .type = toviFieldOID});
   m_hasShapes = definition.GetGeomFieldCount() > 0;
   if (!m_hasShapes) return;
+  if (m_texts.Has(0) && layer.GetGeomType() == wkbPoint) m_pointColumns = PointColumnsOf(*m_fields);
   m_reference = MakeSpatialReference(layer.GetSpatialRef());
   const String name = FromUtf8(layer.GetGeometryColumn());
   m_fields->Add({.name = name.empty() ? u"SHAPE" : name, .type = toviFieldGeometry, .reference = m_reference});
@@ -89,8 +92,15 @@ std::shared_ptr<const RowValues> LayerReader::Read(const OGRFeature& feature) co
   RowValues values(static_cast<std::size_t>(m_fields->Count()));
   for (int column = 0; column < m_columns; ++column)
     values[static_cast<std::size_t>(column)] = ValueOf(feature, column);
-  if (const OGRGeometry* shape = feature.GetGeometryRef(); shape && m_hasShapes)
-    values.back() = MakeGeometry(shape, m_reference);
+  OGRPoint point;
+  const OGRGeometry* shape = feature.GetGeometryRef();
+  if (m_pointColumns) {
+    const std::optional<double> x = NumberIn(values[static_cast<std::size_t>(m_pointColumns->x)]);
+    const std::optional<double> y = NumberIn(values[static_cast<std::size_t>(m_pointColumns->y)]);
+    if (x && y) point = OGRPoint(*x, *y);
+    shape = x && y ? &point : nullptr;
+  }
+  if (shape && m_hasShapes) values.back() = MakeGeometry(shape, m_reference);
   return std::make_shared<const RowValues>(std::move(values));
 }
 

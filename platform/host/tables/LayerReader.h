@@ -3,6 +3,7 @@
 
 #include <ogrsf_frmts.h>
 
+#include "platform/host/gdal/PointColumns.h"
 #include "platform/host/tables/MemoryTable.h"
 #include "platform/host/tables/TextColumns.h"
 
@@ -43,6 +44,8 @@ class LayerReader {
   ComPtr<Fields> m_fields;
   int m_columns = 0;
   bool m_hasShapes = false;
+  // Of a text whose rows are points.
+  std::optional<PointColumns> m_pointColumns;
   ComPtr<ISpatialReference> m_reference;
 };
 

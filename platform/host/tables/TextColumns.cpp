@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/host/gdal/PointColumns.h"
 #include "platform/host/tables/Numbers.h"
 #include "platform/host/tables/TableText.h"
 
@@ -72,6 +73,7 @@ bool AddText(String text, Marks marks, TextsOfColumn& out) {
 // A column of a file that may have decimal commas. Its points stand between thousands when all of them can, and commas
 // of the file show that it has no decimal points.
 struct ColumnWithCommas {
+  bool mayHaveCommas = false, mayHaveThousands = true;
   TextsOfColumn plain, withThousands;
   bool haveThousands = false, haveOtherPoints = false, haveCommas = false;
 
@@ -88,25 +90,31 @@ struct ColumnWithCommas {
 }  // namespace
 
 TextColumns::TextColumns(OGRLayer& layer, bool mayHaveCommas) {
-  std::vector<ColumnWithCommas> columns(static_cast<std::size_t>(layer.GetLayerDefn()->GetFieldCount()));
+  std::vector<ColumnWithCommas> columns(static_cast<std::size_t>(layer.GetLayerDefn()->GetFieldCount()),
+                                        {.mayHaveCommas = mayHaveCommas});
+  // Coordinates come from other programs than the numbers beside them, and degrees have no thousands.
+  if (const std::optional<PointColumns> points = FindPointColumns(*layer.GetLayerDefn()))
+    for (const int i : {points->x, points->y})
+      columns[static_cast<std::size_t>(i)] = {.mayHaveCommas = mayHaveCommas || points->areDegrees,
+                                              .mayHaveThousands = false};
   layer.ResetReading();
   while (const OGRFeatureUniquePtr feature{layer.GetNextFeature()})
     for (int i = 0; i < std::ssize(columns); ++i) {
       ColumnWithCommas& column = columns[static_cast<std::size_t>(i)];
-      if ((column.plain.AreWords() && !mayHaveCommas) || !feature->IsFieldSetAndNotNull(i)) continue;
+      if ((column.plain.AreWords() && !column.mayHaveCommas) || !feature->IsFieldSetAndNotNull(i)) continue;
       const String text(Trim(FromTableText(feature->GetFieldAsString(i))));
       if (IsGap(text)) continue;
-      if (mayHaveCommas) column.Add(text);
+      if (column.mayHaveCommas) column.Add(text);
       else AddText(text, Marks::Points, column.plain);
     }
   const bool hasCommas = std::ranges::any_of(columns, &ColumnWithCommas::haveCommas);
   for (const ColumnWithCommas& column : columns) {
-    const bool hasThousands = hasCommas && column.haveThousands && !column.haveOtherPoints;
+    const bool hasThousands = hasCommas && column.mayHaveThousands && column.haveThousands && !column.haveOtherPoints;
     const TextsOfColumn& texts = hasThousands ? column.withThousands : column.plain;
     m_types.push_back(texts.Type());
-    m_marks.push_back(!mayHaveCommas || !texts.HoldNumbers() ? Marks::Points
-                      : hasThousands                         ? Marks::CommasAndThousands
-                                                             : Marks::Commas);
+    m_marks.push_back(!column.mayHaveCommas || !texts.HoldNumbers() ? Marks::Points
+                      : hasThousands                                ? Marks::CommasAndThousands
+                                                                    : Marks::Commas);
   }
 }
 

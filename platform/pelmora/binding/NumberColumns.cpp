@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/host/tables/FieldNames.h"
 #include "platform/host/tables/Numbers.h"
 #include "platform/host/tables/QueryFilter.h"
 
@@ -80,6 +81,46 @@ HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberC
                      u"them out with %s='\"%s\" > %s'.",
                      field.name, NumberToText(*mark), column.filter, field.name, NumberToText(*mark)));
   if (type) *type = !holdsTexts ? field.type : areWhole ? toviFieldInteger : toviFieldDouble;
+  return S_OK;
+}
+
+HRESULT CheckPoints(const BoundArguments& binding, const char16_t* argument, ITable& points, HRESULT failure) {
+  ComPtr<IFields> fields;
+  ComPtr<ICursor> rows;
+  RETURN_IF_FAILED(points.get_Fields(&fields));
+  const std::optional<PointColumns> columns = PointColumnsOf(*fields);
+  if (!columns) return S_OK;
+  Field x, y;
+  RETURN_IF_FAILED(fields->get_Field(columns->x, &x));
+  RETURN_IF_FAILED(fields->get_Field(columns->y, &y));
+  if (IsNumeric(x.type) && IsNumeric(y.type)) return S_OK;
+  if (Failed(points.Search(nullptr, VARIANT_TRUE, &rows))) return S_OK;
+
+  std::int64_t unplaced = 0;
+  bool hasPoints = false;
+  String example;
+  HRESULT result = S_OK;
+  for (ComPtr<IRow> row; (result = rows->Next(&row)) == S_OK;) {
+    String text;
+    for (const std::int32_t column : {columns->y, columns->x}) {
+      Variant value;
+      RETURN_IF_FAILED(row->get_Value(column, &value));
+      if (value.vt == VT_BSTR && !IsGap(View(value.bstrVal)) && !NumberIn(value)) text = View(value.bstrVal);
+    }
+    ComPtr<IGeometry> shape;
+    if (const auto feature = row.Query<IFeatureRow>()) feature->get_Shape(&shape);
+    if (shape && !text.empty()) return S_OK;  // the file has shapes of its own
+    if (shape) hasPoints = true;
+    else if (!text.empty() && unplaced++ == 0) example = text;
+  }
+  if (Failed(result)) return binding.Refuse(argument, result);
+  if (unplaced == 0) return S_OK;
+  const String reason =
+      FormatString(u": in the fields %s and %s, texts like \"%s\" are no plain numbers.", x.name, y.name, example);
+  if (!hasPoints) return binding.Refuse(argument, failure, u"No row has a point" + reason);
+  binding.Warn((unplaced == 1 ? String(u"A row without a point is left out")
+                              : FormatString(u"%lld rows without a point are left out", unplaced)) +
+               reason);
   return S_OK;
 }
 

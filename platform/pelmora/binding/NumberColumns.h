@@ -25,4 +25,8 @@ struct NumberColumn {
 HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberColumn& column,
                      toviFieldType* type = nullptr);
 
+// The same for the two columns of a text that place its rows: those whose coordinates are no plain numbers have no
+// point.
+HRESULT CheckPoints(const BoundArguments& binding, const char16_t* argument, ITable& points, HRESULT failure);
+
 }  // namespace tovi

@@ -1,0 +1,52 @@
+#include "platform/host/gdal/PointColumns.h"
+
+#include <cpl_string.h>
+#include <ogr_feature.h>
+
+#include <algorithm>
+#include <string_view>
+#include <vector>
+
+namespace tovi {
+namespace {
+
+// What the columns of coordinates are called, without blanks, "_" and the like.
+struct Coordinates {
+  std::string_view x, y;
+  bool areDegrees = false;
+};
+// The first pair counts of which a text has both.
+constexpr Coordinates known[] = {
+    {" x ", " y "},
+    {" lon long lng longitude decimallongitude londd longdd longitudedd gpslongitude ",
+     " lat latitude decimallatitude latdd latitudedd gpslatitude ", true},
+    {" pointx xcoord coordx xcoordinate coordinatex utmx ", " pointy ycoord coordy ycoordinate coordinatey utmy "},
+    {" easting eastings utmeasting ", " northing northings utmnorthing "}};
+
+// The first column that has one of the names; -1 when there is none.
+int FindColumn(std::span<const std::string> columns, std::string_view names) {
+  const auto found = std::ranges::find_if(columns, [&](const std::string& name) {
+    std::string letters = CPLString(name).tolower();
+    std::erase_if(letters, [](char c) { return c == ' ' || c == '_' || c == '-' || c == '.'; });
+    return names.find(' ' + letters + ' ') != names.npos;
+  });
+  return found == columns.end() ? -1 : static_cast<int>(found - columns.begin());
+}
+
+}  // namespace
+
+std::optional<PointColumns> FindPointColumns(std::span<const std::string> names) {
+  for (const Coordinates& columns : known) {
+    const PointColumns found{FindColumn(names, columns.x), FindColumn(names, columns.y), columns.areDegrees};
+    if (found.x >= 0 && found.y >= 0) return found;
+  }
+  return std::nullopt;
+}
+
+std::optional<PointColumns> FindPointColumns(const OGRFeatureDefn& table) {
+  std::vector<std::string> names;
+  for (int i = 0; i < table.GetFieldCount(); ++i) names.emplace_back(table.GetFieldDefn(i)->GetNameRef());
+  return FindPointColumns(names);
+}
+
+}  // namespace tovi

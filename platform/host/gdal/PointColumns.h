@@ -1,0 +1,21 @@
+// Columns of coordinates in tables of texts.
+#pragma once
+
+#include <optional>
+#include <span>
+#include <string>
+
+class OGRFeatureDefn;
+
+namespace tovi {
+
+// The places of two columns.
+struct PointColumns {
+  int x = -1, y = -1;
+  bool areDegrees = false;  // whatever the text says of their reference
+};
+// Those that are called like coordinates, among all columns of a table.
+std::optional<PointColumns> FindPointColumns(std::span<const std::string> names);
+std::optional<PointColumns> FindPointColumns(const OGRFeatureDefn& table);
+
+}  // namespace tovi
