@@ -28,7 +28,8 @@ struct IRasterCollectionFunctionArguments : ArgumentsInterface {
   ARGUMENT_PUT(IUnknown*, put_AggregationDefinition, AggregationDefinition)
   ARGUMENT(String, WhereClause, .resolves = false,
            .help = u"Condition that selects items of the catalog, like \"CloudCover < 0.1\"; missing: all of them.")
-  ARGUMENT_ROW(IGeometry*, QueryGeometry, .resolves = false, .help = u"Selects the items of the catalog that lie here.")
+  ARGUMENT_ROW(IGeometry*, QueryGeometry, .takesOthers = true, .resolves = false,
+               .help = u"Selects the items of the catalog that lie in these areas, or that lines or points touch.")
   ARGUMENT_GET(IGeometry*, get_QueryGeometry, QueryGeometry)
   ARGUMENT_PUT(IUnknown*, put_QueryGeometry, QueryGeometry)
   ARGUMENT_ROW(

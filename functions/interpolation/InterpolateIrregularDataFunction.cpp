@@ -12,6 +12,7 @@
 #include "functions/interpolation/PointSource.h"
 #include "module/ObjectMap.h"
 #include "platform/gavrinth/WhereClause.h"
+#include "platform/host/geometry/LayerShapes.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/multidimensional/CatalogClauses.h"
@@ -202,8 +203,14 @@ HRESULT InterpolateIrregularDataFunction::OpenMask(const Binding& binding) {
   if (IsEmpty(value)) return S_OK;
   ComPtr<ITable> table;
   ComPtr<IGeometry> area;
+  toviGeometryType shapes = toviGeometryPolygon;
   HRESULT result = OpenTable(value, table);
-  if (const auto areas = table.Query<IFeatureClass>(); Succeeded(result) && areas) result = UniteFeatures(*areas, area);
+  if (const auto areas = table.Query<IFeatureClass>(); Succeeded(result) && areas) {
+    result = UniteFeatures(*areas, area);
+    areas->get_ShapeType(&shapes);
+  }
+  if (Succeeded(result) && !area && shapes != toviGeometryPolygon)
+    return binding.Refuse(Args::MaskFC, E_INVALIDARG, noAreas);
   if (Succeeded(result) && area) result = ProjectShape(area, m_query.reference, m_area);
   return Failed(result) ? binding.Refuse(Args::MaskFC, result) : S_OK;
 }

@@ -3,6 +3,7 @@
 
 #include "functions/local/ClipFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/host/geometry/LayerShapes.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/pixels/PixelRows.h"
@@ -113,13 +114,13 @@ HRESULT ClipFunction::Bind(Binding& binding) {
   const auto typed = binding.Typed<IClipFunctionArguments2>();
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
   RETURN_IF_FAILED(OpenClippingRaster(binding));
-  ComPtr<IGeometry> area;
+  ComPtr<IGeometry> given, area;
   if (m_clipping.raster) {
     RETURN_IF_FAILED(binding.ShareSlices({&m_input, &m_clipping}));
   } else {
-    if (const HRESULT result = typed->get_ClippingGeometry(&area); Failed(result))
+    if (const HRESULT result = typed->get_ClippingGeometry(&given); Failed(result))
       return binding.Refuse(Args::ClippingGeometry, result);
-    area = CollectAreas(area);
+    area = CollectAreas(given);
     ComPtr<IEnvelope> box;
     if (area && Succeeded(area->get_Envelope(&box)))
       WarnOfUnplacedShapes(binding, Args::ClippingGeometry, box, m_input.raster->view.grid);
@@ -147,7 +148,9 @@ HRESULT ClipFunction::Bind(Binding& binding) {
   if (m_clipping.raster) return S_OK;
   if (!area)
     return binding.Refuse(Args::ClippingGeometry, E_INVALIDARG,
-                          asked ? u"It is missing, and Extent lies outside the raster." : u"");
+                          given   ? noAreas
+                          : asked ? u"It is missing, and Extent lies outside the raster."
+                                  : u"");
   if (m_type == toviClippingOutside) binding.DefineKeyProperty(c_name_Footprint, Variant(area));
   const HRESULT result = MakeFilter(area);
   return Failed(result) ? binding.Refuse(Args::ClippingGeometry, result) : S_OK;

@@ -4,6 +4,7 @@
 #include "functions/merging/MergeRastersFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/gdal/Compression.h"
+#include "platform/host/geometry/LayerShapes.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/pixels/PixelType.h"
@@ -142,8 +143,11 @@ HRESULT MergeRastersFunction::TakeFootprints(Binding& binding) {
   if (const auto geometry = ObjectOf<IGeometry>(given)) footprints = PartsOf(geometry);
   else if (const HRESULT result = ReadShapesOf(given, footprints); Failed(result))
     return binding.Refuse(Args::Footprints, result);
-  for (std::size_t i = 0; i < std::min(footprints.size(), m_parts.size()); ++i)
-    if (footprints[i]) m_parts[i].footprint = UniteAreas(footprints[i]);
+  for (std::size_t i = 0; i < std::min(footprints.size(), m_parts.size()); ++i) {
+    if (!footprints[i]) continue;
+    m_parts[i].footprint = UniteAreas(footprints[i]);
+    if (!m_parts[i].footprint) return binding.Refuse(Args::Footprints, E_INVALIDARG, noAreas);
+  }
   if (const std::int64_t count = std::ssize(footprints), rasters = std::ssize(m_parts); count > 0 && count != rasters)
     binding.Warn(FormatString(u"Footprints has %lld for %lld rasters: the last ones %s.", count, rasters,
                               count < rasters ? u"show whole" : u"do nothing"));

@@ -61,6 +61,29 @@ def check_rows_without_point():
                 assert placed[0, 1] == 7 and np.nansum(placed) == 7, (function, placed)
 
 
+def check_lines_in_place_of_areas():
+    """A shoreline as a line has no inside."""
+    cells = write("cells.tif", np.ones((3, 4), "u1"))
+    ring = [[LEFT, TOP], [LEFT + 20, TOP], [LEFT + 20, TOP - 20], [LEFT, TOP - 20], [LEFT, TOP]]
+    line, area = f"{FOLDER}/line.gpkg", write_polygons("area.geojson", [[ring]])
+    gdal.VectorTranslate(line, area, geometryType="LINESTRING")
+    subprocess.run(["gdaltindex", f"{FOLDER}/index.gpkg", cells], check=True, capture_output=True)
+    with open(f"{FOLDER}/points.csv", "w") as file:
+        file.write("x,y,v\n" + "".join(f"{x},{y},1\n" for x, y in ring[:4]))
+    for function, argument, *words in [
+        ("Clip", "ClippingGeometry", f"Raster={cells}"),
+        ("MergeRasters", "Footprints", f'Rasters=["{cells}"]'),
+        ("Remap", "Geometries", f"Raster={cells}", "InputRanges=0,9", "OutputValues=5"),
+        ("Mosaic", "Boundary", f"Catalog={FOLDER}/index.gpkg"),
+        ("InterpolateIrregularData", "MaskFC", f"PointFeatureClass={FOLDER}/points.csv", "ValueField=v", f"RasterInfo={cells}"),
+    ]:
+        for shapes in (area, line):
+            done = subprocess.run([sys.argv[1], function, *words, f"{argument}={shapes}", "-o", f"{FOLDER}/cut.tif"],
+                                  capture_output=True, text=True)
+            isRefused = done.returncode != 0 and "only lines or points" in done.stderr and argument in done.stderr
+            assert isRefused if shapes == line else done.returncode == 0, (function, done.stderr)
+
+
 def check_polygons():
     random = np.random.default_rng(0)
     cells = write("cells.tif", np.zeros((600, 1100), "u1"))
@@ -226,6 +249,7 @@ def check_that_no_file_is_lost():
 
 check_shapes_without_reference()
 check_rows_without_point()
+check_lines_in_place_of_areas()
 check_polygons()
 check_downsample()
 check_features()

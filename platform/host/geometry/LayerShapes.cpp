@@ -246,12 +246,16 @@ HRESULT OpenShapes(const String& path, ComPtr<IGeometry>& out) {
   return S_OK;
 }
 
-bool HasShapes(const String& path) {
+bool HasShapes(const String& path, bool areAreas) {
   OpenedLayer opened;
   if (Failed(OpenLayer(path, opened))) return false;
-  for (const OGRFeatureUniquePtr& feature : *opened.layer)
-    if (feature->GetGeometryRef()) return true;
-  ChainError(E_FAIL, path, {}, noShapes);
+  bool hasOthers = false;
+  for (const OGRFeatureUniquePtr& feature : *opened.layer) {
+    const OGRGeometry* const shape = feature->GetGeometryRef();
+    if (shape && (!areAreas || shape->getDimension() > 1)) return true;
+    hasOthers = hasOthers || shape;
+  }
+  ChainError(E_FAIL, path, {}, hasOthers ? noAreas : noShapes);
   return false;
 }
 

@@ -21,8 +21,13 @@ std::vector<String>& FilesWithFalseDegrees();
 HRESULT ReadShapes(const String& path, std::vector<ComPtr<IGeometry>>& shapes);
 // All of them as one geometry, null when there are none. Those of a large layer are read where somebody needs them.
 HRESULT OpenShapes(const String& path, ComPtr<IGeometry>& out);
-// Whether it reads any, told by the first one. Otherwise the error says why.
-bool HasShapes(const String& path);
+// Whether it reads any, or any area, told by the first one. Otherwise the error says why.
+bool HasShapes(const String& path, bool areAreas = false);
+// For people whose lines and points have no inside.
+inline constexpr const char16_t* noAreas =
+    u"It holds only lines or points, and areas are needed. \"ogr2ogr -nlt POLYGON areas.gpkg FILE\" makes them of "
+    u"closed "
+    u"lines.";
 
 // The extent of all shapes. That which a file states may be older than they are, so the outermost ones are looked at.
 HRESULT FindExtent(OGRLayer& layer, WKSEnvelope& out);

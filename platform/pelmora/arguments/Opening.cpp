@@ -295,7 +295,8 @@ const char16_t* FindUnopened(const BasicFunctionArguments& arguments, std::span<
     else if (TakesRasters(row) && hasSeveral) opens = std::ranges::all_of(ListedRasters(value), Opens);
     else if (row.kind == ArgumentKind::File && isFile)
       opens = FileExists(View(value.bstrVal)) || hasDefinition() || ParseJSONObject(View(value.bstrVal));
-    else if (row.kind == ArgumentKind::Geometry && isFile) opens = HasShapes(String(View(value.bstrVal)));
+    else if (row.kind == ArgumentKind::Geometry && isFile)
+      opens = HasShapes(String(View(value.bstrVal)), !row.takesOthers);
     else if (row.kind == ArgumentKind::Table && isFile)  // the arguments may keep the rows of one that is gone
       opens =
           IsTable(value) || (View(row.name) != detail::carriedRows && IsTable(arguments.Value(detail::carriedRows)));
