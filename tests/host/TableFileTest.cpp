@@ -82,6 +82,8 @@ TEST_F(TableFileTest, FindsWhatColumnsOfTextsHold) {
       // Codes, whose zeros count, identifiers too long for numbers, and words.
       {{"\"007\"", "\"012\""}, toviFieldText, {u"007", u"012"}},
       {{"00", "12"}, toviFieldText, {u"00", u"12"}},
+      {{"1E5", "12"}, toviFieldText, {u"1E5", u"12"}},
+      {{"1E+05", "-2.5E1"}, toviFieldDouble, {1e5, -25.0}},
       {{"12345678901234567", "1"}, toviFieldText, {u"12345678901234567", u"1"}},
       {{"4", "Total", "-"}, toviFieldText, {u"4", u"Total", u"-"}},
       {{"<1.5", "2"}, toviFieldText, {u"<1.5", u"2"}},

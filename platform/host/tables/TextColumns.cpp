@@ -21,7 +21,9 @@ struct TextsOfColumn {
   void Add(TextView text, double number, bool isNumber) {
     constexpr double mostExact = 1ll << 53;  // longer ones are identifiers, which lose their last digits as numbers
     const TextView digits = text.substr(text.starts_with(u'-') || text.starts_with(u'+'));
-    const bool isCode = digits.size() > 1 && digits[0] == u'0' && digits[1] >= u'0' && digits[1] <= u'9';
+    const bool hasZeros = digits.size() > 1 && digits[0] == u'0' && digits[1] >= u'0' && digits[1] <= u'9';
+    // "1E5" is a part of area 1. Programs write such a number as 1E+05 or 1e5.
+    const bool hasLetter = digits.find(u'E') != digits.npos && digits.find_first_not_of(u"0123456789E") == digits.npos;
     const bool isWhole = std::ranges::all_of(digits, [](char16_t c) { return c >= u'0' && c <= u'9'; });
     double date = 0;
     areThere = true;
@@ -30,7 +32,7 @@ struct TextsOfColumn {
     else
       haveLists =
           haveLists || (text.find(u',') != text.npos && text.find_first_not_of(u"0123456789+-., ") == text.npos);
-    areNumbers = areNumbers && isNumber && !isCode && !(isWhole && std::fabs(number) > mostExact);
+    areNumbers = areNumbers && isNumber && !hasZeros && !hasLetter && !(isWhole && std::fabs(number) > mostExact);
     areShortNumbers = areShortNumbers && isWhole &&
                       std::in_range<std::int32_t>(static_cast<std::int64_t>(std::clamp(number, -mostExact, mostExact)));
     areDates = areDates && ParseDate(text, date);

@@ -16,7 +16,7 @@ class TextColumns {
   TextColumns(OGRLayer& layer, bool mayHaveCommas);
 
   // Numbers or dates where all texts are such, apart from marks for missing values. Numbers with leading zeros are
-  // codes, whose zeros count.
+  // codes, whose zeros count, and so is 1E5.
   toviFieldType TypeOf(int column) const { return m_types[static_cast<std::size_t>(column)]; }
   // Empty for a missing number or date. Where words stand among numbers, the texts of these have decimal points.
   Variant ValueOf(int column, const char* text) const;
