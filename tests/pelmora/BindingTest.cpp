@@ -165,6 +165,26 @@ TEST_F(BindingTest, TheSharedGridFollowsItsRules) {
   EXPECT_EQ(first->view.grid.columns, 2);
 }
 
+// Neighbouring zones and degrees make others of the same cells, for which the first raster's pixels must not move.
+TEST_F(BindingTest, TheSharedGridKeepsCellsThatOnlyAnotherMapChanges) {
+  const auto image = MakeRaster({200, 1, rstU8, {}, 700003, 5600007, 10, "EPSG:32632"});
+  const auto next = MakeRaster({100, 90, rstU8, {}, 276000, 5601200, 10, "EPSG:32633"});
+  const auto degrees = MakeRaster({300, 240, rstU8, {}, 11.84, 50.53, 1.0 / 12000, "EPSG:4326"});
+  for (const auto& other : {next, degrees})
+    for (const std::int32_t cellsizeType : {toviCellsizeSmallest, toviCellsizeLargest, toviCellsizeMean})
+      for (const std::int32_t extentType : {toviExtentFirst, toviExtentIntersection, toviExtentUnion}) {
+        Grid grid;
+        ASSERT_EQ(ComputeCommonGrid(std::vector{image, other}, extentType, cellsizeType, 0.5, grid), S_OK);
+        EXPECT_EQ(grid.CellWidth(), 10);
+        EXPECT_EQ(std::remainder(grid.extent.xmin - 700003, 10), 0);
+        EXPECT_EQ(std::remainder(grid.extent.ymax - 5600007, 10), 0);
+      }
+  Grid finer;
+  const auto half = MakeRaster({100, 90, rstU8, {}, 276000, 5601200, 5, "EPSG:32633"});
+  ASSERT_EQ(ComputeCommonGrid(std::vector{image, half}, toviExtentFirst, toviCellsizeSmallest, 0.5, finer), S_OK);
+  EXPECT_NEAR(finer.CellWidth(), 5, 0.02);
+}
+
 TEST_F(BindingTest, AnOutputOnAnotherGridResamplesItsInput) {
   ASSERT_EQ(S_OK, BindScript({{u"Raster", ValueOf(first)}}, [](Binding& binding, Inputs& inputs) {
               RETURN_IF_FAILED(binding.Open(u"Raster", inputs[1], {.resampling = rstNearest}));

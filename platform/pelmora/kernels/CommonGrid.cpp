@@ -36,14 +36,47 @@ void BringTogether(WKSEnvelope& a, WKSEnvelope& b, std::int32_t extentType) {
   }
 }
 
-// For the mean this is the sum.
-PointPair CombineCells(PointPair soFar, PointPair next, std::int32_t cellsizeType) {
+// `count` cells with the next one.
+PointPair CombineCells(PointPair soFar, PointPair next, std::int32_t cellsizeType, double count) {
   switch (cellsizeType) {
     case toviCellsizeSmallest: return {std::min(soFar.x, next.x), std::min(soFar.y, next.y)};
     case toviCellsizeLargest: return {std::max(soFar.x, next.x), std::max(soFar.y, next.y)};
-    case toviCellsizeMean: return {soFar.x + next.x, soFar.y + next.y};
+    case toviCellsizeMean: return {soFar.x + (next.x - soFar.x) / count, soFar.y + (next.y - soFar.y) / count};
     default: return soFar;
   }
+}
+
+// On another map, cells of one size are some percent larger or smaller, and those in degrees get narrower towards the
+// poles. Round sizes differ as much: 0.0001 degrees stand for 10 m, and are 11.
+bool StandForOneSize(const PointPair& cell, const PointPair& other) {
+  constexpr double most = 1.15;
+  const auto agree = [](double a, double b) { return std::max(a, b) < most * std::min(a, b); };
+  return agree(cell.x, other.x) || agree(cell.y, other.y);
+}
+
+PointPair CellOf(const Grid& grid) { return {grid.CellWidth(), grid.CellHeight()}; }
+
+// The raster's cells on the common map. Where only the way there changed them, they are those of a raster that lies
+// there, which would else be resampled for nothing.
+HRESULT CellOnMap(const Grid& grid, std::span<const Grid* const> onMap, ISpatialReference* reference, PointPair& out) {
+  out = CellOf(grid);
+  if (!DifferInPlace(grid.reference, reference)) return S_OK;
+  RETURN_IF_FAILED(ProjectCellSize(grid.extent, grid.reference, reference, out));
+  for (const Grid* other : onMap) {
+    if (!StandForOneSize(out, CellOf(*other))) continue;
+    out = CellOf(*other);
+    return S_OK;
+  }
+  return FitCells(grid, reference, out);
+}
+
+// Moves the corner of an extent onto the nearest one of a raster's cells.
+void PutCornerOn(const Grid& cells, WKSEnvelope& extent) {
+  const auto nearest = [](double place, double start, double cell) {
+    return start + std::round((place - start) / cell) * cell;
+  };
+  extent.xmin = nearest(extent.xmin, cells.extent.xmin, cells.CellWidth());
+  extent.ymax = nearest(extent.ymax, cells.extent.ymax, cells.CellHeight());
 }
 
 // Coordinates of an image's control points, on itself and on the map; none for what has no such points.
@@ -126,24 +159,28 @@ HRESULT ComputeCommonGrid(std::span<const ComPtr<Raster>> rasters, std::int32_t 
       cellsizeType > toviCellsizeMean)
     return E_INVALIDARG;
   const ComPtr<ISpatialReference> reference = ComputeSpatialReference(rasters);
-  WKSEnvelope extent;
+  std::vector<const Grid*> onMap;
+  for (const ComPtr<Raster>& raster : rasters)
+    if (const Grid& grid = raster->view.grid; !DifferInPlace(grid.reference, reference)) onMap.push_back(&grid);
   PointPair cell{};
+  for (std::size_t i = 0; i < rasters.size(); ++i) {
+    PointPair ownCell;
+    RETURN_IF_FAILED(CellOnMap(rasters[i]->view.grid, onMap, reference, ownCell));
+    cell = i == 0 ? ownCell : CombineCells(cell, ownCell, cellsizeType, static_cast<double>(i + 1));
+  }
+  if (!(cell.x > 0 && cell.y > 0)) return E_CELL_SIZE;
+  const auto model = std::ranges::find_if(
+      onMap, [&](const Grid* grid) { return grid->CellWidth() == cell.x && grid->CellHeight() == cell.y; });
+  WKSEnvelope extent;
   for (std::size_t i = 0; i < rasters.size(); ++i) {
     const Grid& grid = rasters[i]->view.grid;
     WKSEnvelope ownExtent = grid.extent;
-    PointPair ownCell;
     RETURN_IF_FAILED(ProjectRaster(ownExtent, grid.reference, reference));
-    RETURN_IF_FAILED(FitCells(grid, reference, ownCell));
     if (i > 0 && extentType > toviExtentFirst && IsGeographic(reference)) BringTogether(extent, ownExtent, extentType);
+    if (DifferInPlace(grid.reference, reference) && model != onMap.end()) PutCornerOn(**model, ownExtent);
     extent = i == 0 ? ownExtent : CombineExtents(extent, ownExtent, extentType);
-    cell = i == 0 ? ownCell : CombineCells(cell, ownCell, cellsizeType);
-  }
-  if (cellsizeType == toviCellsizeMean) {
-    cell.x /= static_cast<double>(rasters.size());
-    cell.y /= static_cast<double>(rasters.size());
   }
   if (!(extent.Width() > 0 && extent.Height() > 0)) return E_NO_COMMON_EXTENT;
-  if (!(cell.x > 0 && cell.y > 0)) return E_CELL_SIZE;
   out = SnapGrid(extent, cell.x, cell.y, reference, rounding);
   return S_OK;
 }
