@@ -13,6 +13,7 @@
 #include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/binding/AskedTypes.h"
 #include "platform/pelmora/binding/DimensionUnits.h"
+#include "platform/pelmora/binding/MaskClasses.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/kernels/CommonGrid.h"
 #include "platform/runtime/Path.h"
@@ -32,6 +33,7 @@ HRESULT BoundInputs::Adopt(const char16_t* name, const Raster& raster, const Ope
     m_hasMask = true;
     view.resampling = rstNearest;  // a pixel belongs to the cell that its centre lies in
     out.UseOwnSettings({.options = ReadGrid});
+    if (const String sentence = WhatClassIsOutside(name, raster); !sentence.empty()) Warn(sentence);
   }
   if (options.resampling) view.ChooseMethod(*options.resampling);
   out.m_hasOwnMethod = options.resampling.has_value();
