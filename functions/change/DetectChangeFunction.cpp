@@ -13,7 +13,7 @@ namespace {
 using Args = FunctionArguments<IDetectChangeFunctionArguments3>;
 
 constexpr const char16_t* timeDimension = u"StdTime";
-constexpr double daysOfYear = 365.25;
+constexpr double daysOfYear = 365.25, leapDay = 1;  // years with and without one last equally long
 
 constexpr const char16_t* bandNames[] = {c_value_Latest_Change,     c_value_Earliest_Change, c_value_Largest_Change,
                                          c_value_Number_Of_Changes, c_value_Longest_Change,  c_value_Shortest_Change,
@@ -58,13 +58,29 @@ HRESULT ReadSegmentFilters(const Binding& binding, ChangeSearch& search) {
   search.direction = Args::ChangeDirection(arguments);
   RETURN_IF_FAILED(
       ReadFilter(binding, Args::FilterByDuration, Args::MinimumDuration, Args::MaximumDuration, search.durations));
-  if (search.durations) search.durations = {search.durations->low * daysOfYear, search.durations->high * daysOfYear};
+  if (search.durations)
+    search.durations = {search.durations->low * daysOfYear - leapDay, search.durations->high * daysOfYear + leapDay};
   RETURN_IF_FAILED(
       ReadFilter(binding, Args::FilterByMagnitude, Args::MinimumMagnitude, Args::MaximumMagnitude, search.magnitudes));
   if (search.magnitudes && search.magnitudes->low < 0) return binding.Refuse(Args::MinimumMagnitude, E_INVALIDARG);
   RETURN_IF_FAILED(ReadFilter(binding, Args::FilterByStartValue, Args::MinimumStartValue, Args::MaximumStartValue,
                               search.startValues));
   return ReadFilter(binding, Args::FilterByEndValue, Args::MinimumEndValue, Args::MaximumEndValue, search.endValues);
+}
+
+// A segment lasts from one slice to the next at least, and has to begin and end in the years. So those dated by one end
+// in the outermost year are left out, if there are slices beyond it.
+void WarnOfYears(const Binding& binding, const ChangeSearch& search, const CubeDimension& time) {
+  if (!search.times) return;
+  const bool isByEnd = search.date == toviSegmentEnd;
+  const std::int32_t first = Args::MinimumYear(binding.arguments), last = Args::MaximumYear(binding.arguments);
+  if (isByEnd ? PositionOf(time.values.front()) >= search.times->low
+              : PositionOf(time.values.back()) <= search.times->high)
+    return;
+  binding.Warn(FormatString(
+      u"Only changes count that both begin and end from %d to %d. One that lasted a year and %s in %d needs %s=%d.",
+      first, last, isByEnd ? u"ended" : u"began", isByEnd ? first : last, isByEnd ? u"MinimumYear" : u"MaximumYear",
+      isByEnd ? first - 1 : last + 1));
 }
 
 class DetectChangeFunction final : public RasterFunction {
@@ -124,6 +140,7 @@ HRESULT DetectChangeFunction::DescribeChanges(Binding& binding) {
   const std::vector<CubeDimension>& dimensions = slices->cube.variables.front().dimensions;
   if (dimensions.empty() || !EqualNoCase(dimensions.front().name, timeDimension) || dimensions.front().values.empty())
     return binding.Refuse(Args::Raster, E_INVALIDARG);
+  if (m_analysis == ChangeAnalysis::LandTrendr) WarnOfYears(binding, m_search, dimensions.front());
   CubeInfo output;
   if (const HRESULT result = Aggregate(slices->cube, {.dimension = dimensions.front().name}, output); Failed(result))
     return binding.Refuse(Args::Raster, result);

@@ -58,8 +58,11 @@ struct IDetectChangeFunctionArguments : ArgumentsInterface {
   ARGUMENT(toviChangeDirection, ChangeDirection, .choices = changeDirections, .putsAny = true, .resolves = false,
            .whenAbsent = S_OK, .onlyFor = &outputOfLandTrendr,
            .help = u"Whether only rising or only falling values count as changes (only for the output of LandTrendr).")
-  ARGUMENT(bool, FilterByYear, .resolves = false, .putsShort = true,
-           .help = u"Whether only changes from MinimumYear to MaximumYear count.")
+  ARGUMENT(
+      bool, FilterByYear, .resolves = false, .putsShort = true,
+      .help =
+          u"Whether only changes from MinimumYear to MaximumYear count; lasting ones have to begin and end in these "
+          u"years.")
   ARGUMENT(std::int32_t, MinimumYear, .fallback = 1, .resolves = false, .isUnset = true,
            .onlyWith = {u"FilterByYear", {true}}, .help = u"The first year that counts, with FilterByYear.")
   ARGUMENT(std::int32_t, MaximumYear, .fallback = 1, .resolves = false, .isUnset = true,

@@ -186,6 +186,9 @@ TEST(DetectChangeTest, DatesSegments) {
       {"years of duration",
        With(Report(3), on(u"FilterByDuration", u"MinimumDuration", 2.5, u"MaximumDuration", 4)),
        {1, 1, 0, hole}},
+      {"years with and without a leap day",
+       With(Report(3), on(u"FilterByDuration", u"MinimumDuration", 2, u"MaximumDuration", 2)),
+       {1, 0, 1, hole}},
       {"magnitudes without sign",
        With(Report(3), on(u"FilterByMagnitude", u"MinimumMagnitude", 20, u"MaximumMagnitude", 29)),
        {1, 0, 0, hole}},
@@ -200,6 +203,11 @@ TEST(DetectChangeTest, DatesSegments) {
     SCOPED_TRACE(c.what);
     ExpectValues(AllBands(Apply(function, On(input, c.arguments))), c.expected);
   }
+  const auto endsFrom = [&](std::int32_t first) {
+    return WarningsOf(function, On(input, With(Filter(first, 2005), {{u"SegmentDate", 1}})));
+  };
+  EXPECT_NE(endsFrom(2001).find("ended in 2001 needs MinimumYear=2000"), std::string::npos);
+  EXPECT_EQ(endsFrom(2000), "");
   const auto unknown = Apply(function, On(input, {{u"ChangeDirection", 3}}));
   EXPECT_EQ(unknown->Read(0, 0, *PixelBlock::Create(4, 1, 1, rstF64)), E_UNEXPECTED);
 }
