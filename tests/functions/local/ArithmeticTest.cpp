@@ -107,6 +107,20 @@ TEST(ArithmeticTest, TakesTheTypeThatAHostHasPut) {
   ExpectValues(Read(raster), {2, 255, 0});
 }
 
+// A mask takes the nearest cell anyway.
+TEST(ArithmeticTest, TellsWhereFineCellsAreNotAveraged) {
+  const auto warnings = [](const char* function, const char16_t* second, double cellSize) {
+    const auto raster = [](double size) {
+      return ValueOf(MakeRaster({.columns = 1, .rows = 1, .type = rstF32, .bands = {{1}}, .cellSize = size}));
+    };
+    return lines::WarningsOf(function, {{u"Raster", raster(4)}, {second, raster(cellSize)}, {u"CellsizeType", 2}});
+  };
+  EXPECT_NE(warnings("ArithmeticFunction", u"Raster2", 2).find("ResamplingType=Average and OutputCellsize=4"),
+            std::string::npos);
+  EXPECT_EQ(warnings("ArithmeticFunction", u"Raster2", 2.5), "");
+  EXPECT_EQ(warnings("ApplyMaskFunction", u"MaskRaster", 2), "");
+}
+
 TEST(ArithmeticTest, WarnsOfLostBands) {
   const Variant three = ValueOf(MakeSpeckledRaster(3)), one = ValueOf(MakeSpeckledRaster(1));
   const auto warnings = [&](const Variant& second) {
