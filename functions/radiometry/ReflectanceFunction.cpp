@@ -94,6 +94,13 @@ BandStatistics StatisticsOf(const BandHistogram& histogram) {
   return statistics;
 }
 
+// Sentinel-2's products come with classes, aerosol, water vapour and chances of clouds and snow beside the image.
+bool HoldsNoLight(const Raster& raster, std::int32_t band) {
+  constexpr const char16_t* known[] = {u"SCL", u"AOT", u"WVP", u"CLD", u"SNW"};
+  const String name = To<String>(raster.BandProperty(c_name_BandName, band));
+  return std::ranges::any_of(known, [&](const char16_t* other) { return EqualNoCase(name, other); });
+}
+
 class ReflectanceFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override;
@@ -230,6 +237,7 @@ HRESULT ReflectanceFunction::ReadPackings(const Binding& binding) {
     if (stated && !hasOffsets) packing.offset = stated->offset / stated->scale;
     if (stated && !hasQuantifications) packing.quantification = 1 / stated->scale;
     if (!(packing.quantification > 0)) packing.quantification = 1;
+    if (!stated && HoldsNoLight(*m_input.raster, static_cast<std::int32_t>(band))) packing = {};
     offsets[band] = StoreValue<std::int32_t>(packing.offset, Store::RoundClamp);
     quantifications[band] = packing.quantification;
     m_packings.push_back(packing);

@@ -130,6 +130,9 @@ for method, expected in (("EVI", evi(blue, red, infrared)), ("BAI", 1 / ((0.1 - 
                          ("MSAVI", infrared + 0.5 - np.sqrt((infrared + 0.5) ** 2 - 2 * (infrared - red)))):
     out, _ = render("BandArithmetic", "out.tif", f"Raster={sentinel}", f"Method={method}")
     assert np.allclose(out, expected, rtol=1e-4), method
+mixed = stack("mixed.tif", ["B04", "B05", "SCL", "AOT"], images)
+out, _ = render("Reflectance", "out.tif", f"Raster={mixed}", "BOA_Add_OffsetValues=0")
+assert np.allclose(out, [blue, green, numbers[2], numbers[3]], rtol=1e-6), "classes and aerosol are no reflectances"
 plain = write("plain.tif", images)
 for method, isWrong in (("EVI", True), ("MSAVI", True), ("NDVI", False)):
     told = message("BandArithmetic", f"Raster={plain}", f"Method={method}", "BandIndexes=4 3 1")
