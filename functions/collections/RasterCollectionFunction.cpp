@@ -36,6 +36,24 @@ bool JoinsUnevenLayers(const CubeInfo& cube, const CubeInfo& joined, const Strin
   return std::ranges::any_of(cube.variables, isUneven);
 }
 
+// The first time after which a slice seems to be missing. Months and years are not equally long.
+std::optional<double> FindGap(const CubeInfo& cube) {
+  constexpr double longest = 1.5;  // times the usual step
+  for (const CubeVariable& variable : cube.variables)
+    for (const CubeDimension& dimension : variable.dimensions) {
+      if (!dimension.IsTime() || dimension.IsRecurring() || dimension.values.size() < 3) continue;
+      std::vector<double> steps;
+      for (std::size_t i = 1; i < dimension.values.size(); ++i)
+        steps.push_back(PositionOf(dimension.values[i]) - PositionOf(dimension.values[i - 1]));
+      std::vector<double> sorted = steps;
+      std::ranges::sort(sorted);
+      const double usual = sorted[(sorted.size() - 1) / 2];
+      const auto gap = std::ranges::find_if(steps, [&](double step) { return step > longest * usual; });
+      if (gap != steps.end()) return PositionOf(dimension.values[static_cast<std::size_t>(gap - steps.begin())]);
+    }
+  return std::nullopt;
+}
+
 }  // namespace
 
 // ---- Bind
@@ -258,6 +276,10 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
   const auto isAlone = [](const CubeVariable& variable) { return variable.SliceCount() < 2; };
   if (reach.value_or(0) > 0 && own && std::ranges::all_of(own->cube.variables, isAlone))
     binding.Warn(u"No variable has several slices, so that \"@-1\" or \"@1\" is the slice itself.");
+  const std::optional<double> gap = reach.value_or(0) > 0 && own ? FindGap(own->cube) : std::nullopt;
+  if (gap)
+    binding.Warn(u"\"@-1\" and \"@1\" are the nearest slices, however far away, and after " + TimeToString(*gap) +
+                 u" the next one comes later than usual.");
   if (info && own && grouping.field.empty() && m_plan.items && !m_plan.items->About().slices)
     RETURN_IF_FAILED(m_plan.stacks.Find(*m_source.catalog, m_source.filter, own->cube));
   if (!grouping.field.empty() && m_source.catalog) {

@@ -7,6 +7,7 @@
 #include "tests/Cubes.h"
 #include "tests/Folders.h"
 #include "tests/Images.h"
+#include "tests/functions/display/Lines.h"
 #include "tests/functions/mosaic/Catalogs.h"
 
 namespace tovi::test {
@@ -231,6 +232,23 @@ TEST(RasterCollectionTest, VariablesSayWhatTheirNumbersAre) {
     EXPECT_EQ(variable.properties.Text(u"Unit"), unit);
     EXPECT_EQ(variable.properties.Text(u"standard_name"), name);
   }
+}
+
+// Months are not equally long, but one that is missing makes sums of others.
+TEST(RasterCollectionTest, TellsOfMissingSlicesBeforeOthers) {
+  const auto warnings = [](const std::vector<double>& days) {
+    std::vector<ComPtr<Raster>> slices;
+    std::vector<DimensionValue> times;
+    for (const double day : days) {
+      slices.push_back(MakeRaster({.columns = 1, .rows = 1, .type = rstF32, .bands = {{day}}}));
+      times.push_back({day, day});
+    }
+    const Variant series = ValueOf(MakeCube(slices, {.variables = {{u"rain", {{u"StdTime", times}}}}}));
+    return lines::WarningsOf("RasterCollectionFunction",
+                             {{u"RasterCollection", series}, {u"ItemFunction", sinceBefore}});
+  };
+  EXPECT_EQ(warnings({1, 32, 60, 91}), "");
+  EXPECT_NE(warnings({1, 32, 91, 121}).find("after 1900-01-31T00:00:00 the next one"), std::string::npos);
 }
 
 // However a file orders its dimensions, the slice before is the one before in time.
