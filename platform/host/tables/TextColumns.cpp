@@ -76,7 +76,7 @@ bool AddText(String text, Marks marks, TextsOfColumn& out) {
 // of the file show that it has no decimal points.
 struct ColumnWithCommas {
   bool mayHaveCommas = false, mayHaveThousands = true;
-  TextsOfColumn plain, withThousands;
+  TextsOfColumn plain = {}, withThousands = {};
   bool haveThousands = false, haveOtherPoints = false, haveCommas = false;
 
   void Add(const String& text) {
