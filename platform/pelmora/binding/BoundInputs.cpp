@@ -151,7 +151,7 @@ HRESULT BoundInputs::ShareSlices(const InputList<Input>& inputs) {
   std::vector<ComPtr<MultidimensionalInfo>> described;  // as long as the inputs; null for ordinary rasters
   std::vector<const CubeInfo*> cubes;
   const Raster* first = nullptr;  // that has slices
-  std::vector<String> files;  // of the cubes; empty for what a function makes
+  std::vector<String> files;      // of the cubes; empty for what a function makes
   for (const Input* input : inputs) {
     if (first && input->raster)
       if (const HRESULT result = TakeDimensionUnitsOf(*first, *input->raster); Failed(result))
