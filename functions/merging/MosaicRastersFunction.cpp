@@ -292,8 +292,10 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
   for (const Input& cube : cubes) RETURN_IF_FAILED(TakePackingOf(*cubes.front().raster, *cube.raster));
   rstMosaicOperatorType type = rstMosaicFirst;
   m_function->get_MosaicOperator(&type);
-  RETURN_IF_FAILED(
-      binding.Describe(m_mosaic, {.numbers = Numbers::All, .cells = Cells::OfReaderOnAnyMap, .picksBands = true}));
+  RETURN_IF_FAILED(binding.Describe(m_mosaic, {.numbers = Numbers::All,
+                                               .cells = Cells::OfReaderOnAnyMap,
+                                               .judges = JudgesOf(type, false),
+                                               .picksBands = true}));
   for (const String& name : catalog.differences) binding.Withhold(name.c_str());
   for (const std::int32_t band : catalog.badBands) binding.DefineBandProperty(band, c_name_IsBadBand, 1);
   // Rasters without opacity are opaque in it.

@@ -157,7 +157,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
                         .grid = layout.grid,
                         .slices = ownSlices,
                         .kinds = layout.kinds,
-                        .judges = JudgesOf(settings->Operator(), layout.areTiles && !settings->clipsToFootprint),
+                        .judges = JudgesOf(settings->Operator(), layout.shareCells && !settings->clipsToFootprint),
                         // An image without opacity is opaque where its other bands have pixels.
                         .picksBands = m_source.items->Opacity() == noBand}));
   if (layout.sample && joinsSeveral && settings->Operator() == rstMosaicMean) binding.WarnOfDirections(*layout.sample);

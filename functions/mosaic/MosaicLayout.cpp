@@ -70,7 +70,6 @@ HRESULT LookAtSamples(MosaicItems& items, const ItemFields& fields, const Mosaic
       items.Catalog()->Search(MakeQueryFilter({.whereClause = PrimaryItems(fields, settings)}), VARIANT_FALSE, &rows));
   HRESULT result = S_OK;
   ComPtr<IRow> row;
-  bool shareCells = true;
   for (int i = 0; i < mostSamples && (result = rows->Next(&row)) == S_OK; ++i) {
     ComPtr<Raster> item;
     if (Failed(items.Open(*row.Query<Row>(), settings, false, item))) continue;
@@ -88,8 +87,7 @@ HRESULT LookAtSamples(MosaicItems& items, const ItemFields& fields, const Mosaic
     if (Succeeded(ProjectCellSize(grid.extent, grid.reference, first.reference, cell)) &&
         (!out.sample || AreaOf(cell) < AreaOf(out.finerCell)))
       out.finerCell = cell;
-    shareCells = shareCells && HaveCommonCells(first, grid);
-    out.areTiles = shareCells && (out.areTiles || !ShowSamePlace(first.extent, grid.extent));
+    out.shareCells = !out.sample || (out.shareCells && HaveCommonCells(first, grid));
     if (out.sample) continue;
     out.sample = item;
     items.PutOpacity(FindOpacity(*item));
@@ -298,7 +296,7 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
     out.grid.columns = static_cast<std::int32_t>(std::llround(extent.Width() / cell.x));
     out.grid.rows = static_cast<std::int32_t>(std::llround(extent.Height() / cell.y));
   }
-  out.areTiles = out.areTiles && HaveCommonCells(out.sample->view.grid, out.grid);
+  out.shareCells = out.shareCells && HaveCommonCells(out.sample->view.grid, out.grid);
   return S_OK;
 }
 

@@ -19,7 +19,7 @@ struct MosaicLayout {
   bool isBandCountStated = false;
   std::vector<NumberKind> kinds;  // of the bands of the few
   SharedClasses classes;          // of the few, unless they are shown in their colours
-  bool areTiles = false;          // the few lie side by side on the output's cells
+  bool shareCells = false;        // the few lie on the output's cells
   std::set<String> differences;   // properties of the first that are not true for all of the few
   // The finest of the few. Only where the output's are those of a first one that are much larger; else 0.
   PointPair finerCell;

@@ -336,7 +336,7 @@ Promise Binding::Conclude(PointPair tileSize) {
   promise.takesType = !AreOfInput(promise.numbers) || !m_isLikeInput || IsComplex(own) || ShowsChainThatTakesType();
   promise.untrueOfVariable = FindUntrueAttributes();
   promise.overviews = InputOverviews(CellsOfFunction());  // coarse views may show some of the classes
-  if (promise.judges != Judges::Nothing && promise.overviews.empty()) promise.overviews = OverviewsOfMosaic();
+  if (promise.judges > Judges::Joins && promise.overviews.empty()) promise.overviews = OverviewsOfMosaic();
   const ComPtr<Raster>& input = m_keyProperties.described;
   // Numbers that a stated type has cut off or rounded are no more those of the input, whoever reads them.
   if (AreOfInput(promise.numbers) && input && NarrowsPixels(input->view)) {

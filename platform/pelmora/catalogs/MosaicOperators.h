@@ -29,10 +29,10 @@ inline Numbers NumbersOf(rstMosaicOperatorType type, const std::vector<NumberKin
   return keepsCodes ? Numbers::Some : NumbersOf(type);
 }
 
-// Tiles that share their cells are joined on these, whatever cells a reader has, unless footprints cut through them.
-constexpr Judges JudgesOf(rstMosaicOperatorType type, bool areTiles) {
+// Rasters that share their cells are joined on these, whatever cells a reader has, unless footprints cut through them.
+constexpr Judges JudgesOf(rstMosaicOperatorType type, bool shareCells) {
   const bool isExtreme = type == rstMosaicMin || type == rstMosaicMax;
-  return isExtreme ? Judges::Results : areTiles ? Judges::Joins : Judges::Nothing;
+  return isExtreme ? Judges::Results : shareCells ? Judges::Joins : Judges::Nothing;
 }
 
 }  // namespace tovi
