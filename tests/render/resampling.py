@@ -49,11 +49,15 @@ def check_classes():
             out, valid = render(name, "small.tif", *arguments, *words)
             assert valid.all() and (out == nearest(patches, *size)).all(), (name, size)
 
+    # Maps that are turned, or stored from south to north, are no pictures of a sensor.
+    turned = write("turned.tif", patches, None, (500000, 9.4, 3.4, 5200000, 3.4, -9.4))
+    upwards = write("upwards.tif", patches, None, (500000, 10, 0, 5200000, 0, 10))
     # Codes of computed codes, and of rasters with other cells.
     doubled = function("Arithmetic", Raster=cover, Raster2=2, Operation="Product")
     zones = function("Remap", Raster=heights, InputRanges="0 500 500 700 700 65536", OutputValues="1 5 9")
     holed = write("holed.tif", patches, random.random(patches.shape) > 0.2)
     for codes, name, *arguments in (
+            (CODES, "Identity", "Raster=" + turned), (CODES, "Reproject", "Raster=" + upwards, "SpatialReference=EPSG:3857"),
             (CODES, "Reproject", "Raster=" + cover, "SpatialReference=EPSG:3857"),
             ([2 * code for code in CODES], "Reproject", "Raster=" + doubled, "SpatialReference=EPSG:3857"),
             (CODES, "Reproject", "Raster=" + function("Resample", Raster=cover, OutputCellsize=15), "SpatialReference=EPSG:3857"),
@@ -168,6 +172,33 @@ def check_seams():
         assert set(np.unique(out[0])) == {0, 1} and len(np.unique(out[1])) > 4, (name, np.unique(out[0]))
 
 
+def check_results():
+    """What is chosen or joined on some cells goes to others as if it had been a file before."""
+    place = lambda left, size: (500000 + left, size, 0, 5200000, 0, -size)
+    clouds = np.where(random.random((16, 16)) > 0.8, 9000, 0).repeat(6, 0).repeat(6, 1)
+    scene = write("scene.tif", (1000 + 5 * random.random((96, 96)) + clouds).astype("f4"), None, place(0, 10))
+    other = write("other.tif", (3000 * random.random((96, 96))).astype("f4"), None, place(0, 10))
+    larger = write("larger.tif", (3000 * random.random((64, 64))).astype("f4"), None, place(0, 15))
+    plane = np.tile(np.arange(96, dtype="f4") * 10, (96, 1))
+    tiles = [write(f"tile{left}.tif", plane[:, left:left + 48], None, place(10 * left, 10)) for left in (0, 48)]
+    formula = lambda text: dict(Rasters=[scene, other], InputNames="A,B", Expression=text)
+    for name, arguments in (("RasterCalculator", formula("con(A > 5000, 1000, A)")),
+                            ("RasterCalculator", formula("(A > 5000) * B")),
+                            ("LocalOperation", dict(Rasters=[scene, larger], Operation="Largest")),
+                            ("ArgStatistics", dict(Rasters=[scene, larger])),
+                            ("MergeRasters", dict(Rasters=[scene, larger], MosaicOperator="Min")),
+                            ("MosaicRasters", dict(Rasters=[scene, other], MosaicType="Max")),
+                            ("MergeRasters", dict(Rasters=tiles)), ("MosaicRasters", dict(Rasters=tiles))):
+        chain = function(name, **arguments)
+        render("Identity", "step.tif", "Raster=" + chain)
+        for way in (("Resample", "OutputCellsize=7", "ResamplingType=Bilinear"), ("Resample", "OutputCellsize=30"),
+                    ("Reproject", "SpatialReference=EPSG:3857")):
+            if name == "ArgStatistics" and "ResamplingType=Bilinear" in way: continue  # nobody wants means of positions
+            wanted, _ = render(way[0], "wanted.tif", f"Raster={FOLDER}/step.tif", *way[1:])
+            out, _ = render(way[0], "out.tif", "Raster=" + chain, *way[1:])
+            assert np.allclose(out, wanted, atol=0.02), (name, arguments, way, np.abs(out - wanted).max())
+
+
 def check_choice():
     out, _ = render("Identity", "means.tif", "Raster=" + cover, "--size", "17", "13", "--resampling", "Bilinear")
     assert not set(np.unique(out)) <= set(CODES)
@@ -178,4 +209,5 @@ check_measurements()
 check_signed_classes()
 check_unit_of_heights()
 check_seams()
+check_results()
 check_choice()

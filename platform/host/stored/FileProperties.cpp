@@ -358,7 +358,7 @@ bool SaysWhatWasMeasured(GDALDataset& dataset, const ProductFacts& product) {
   if (AltersNumbers(dataset)) return true;  // nobody stores codes in such a way
   const auto ofBand = [&](const char16_t* name) { return ReadKeyProperty(dataset, product, 0, name); };
   const auto isStated = [&](const char16_t* name) {
-    if (EqualNoCase(name, c_name_WhiteValue)) return false;  // all bytes have one
+    if (EqualNoCase(name, c_name_WhiteValue) || EqualNoCase(name, c_name_BlackValue)) return false;  // all can be shown
     if (IsEmpty(ofBand(name))) return false;
     GDALRasterBand& band = *dataset.GetRasterBand(1);  // what may be codes has a unit only if it looks measured
     return !EqualNoCase(name, c_name_ValueUnit) || MayBeCodes(band) || !HasUnitOfReference(band);

@@ -251,6 +251,12 @@ class StoredRasterDataset final : public Extended<NativeRasterDataset, IRasterDa
   };
 
   void Describe(const String& path, GDALDataset& dataset);
+  // Whether control points or a camera's model place the image, which is no map of classes then. A map may be turned.
+  bool IsSeenBySensor(GDALDataset& dataset) const {
+    double placement[6];
+    const bool isMap = dataset.GetGeoTransform(placement) == CE_None && (placement[0] != 0 || placement[3] != 0);
+    return IsRealTransform(m_about.transform) && !isMap;
+  }
   std::vector<NumberKind> KindsOfBands(GDALDataset& dataset) const;
   // Asked of the file when somebody wants to know: a file of many bands has thousands of properties.
   template <class... Which>
@@ -410,9 +416,8 @@ std::vector<NumberKind> StoredRasterDataset::KindsOfBands(GDALDataset& dataset) 
     if (const std::optional<NumberKind> noted = NotedKind(dataset, band)) return *noted;
     if (undescribed) return *undescribed;
     undescribed = KindOfUndescribed(m_about.bandCount, m_about.pixelType);
-    // What a sensor saw is no map of classes.
     if (undescribed == NumberKind::Unknown &&
-        (IsRealTransform(m_about.transform) || SaysWhatWasMeasured(dataset, Product(dataset))))
+        (IsSeenBySensor(dataset) || SaysWhatWasMeasured(dataset, Product(dataset))))
       undescribed = NumberKind::Measurements;
     return *undescribed;
   };
@@ -422,12 +427,12 @@ std::vector<NumberKind> StoredRasterDataset::KindsOfBands(GDALDataset& dataset) 
 }
 
 bool StoredRasterDataset::MayHoldClasses() const {
-  if (m_about.bandCount != 1 || !IsReal(m_about.pixelType) || m_about.KindOf(0) != NumberKind::Measurements ||
-      IsRealTransform(m_about.transform))
+  if (m_about.bandCount != 1 || !IsReal(m_about.pixelType) || m_about.KindOf(0) != NumberKind::Measurements)
     return false;
   Handle handle = m_handles.Borrow();
   if (!handle) return false;
-  const bool isDescribed = NotedKind(*handle, 0) || SaysWhatWasMeasured(*handle, Product(*handle));
+  const bool isDescribed =
+      NotedKind(*handle, 0) || IsSeenBySensor(*handle) || SaysWhatWasMeasured(*handle, Product(*handle));
   const bool mayBeClasses = !isDescribed && LooksLikeClasses(*handle->GetRasterBand(1));
   m_handles.Return(std::move(handle));
   return mayBeClasses;

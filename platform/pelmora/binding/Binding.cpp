@@ -333,7 +333,9 @@ Promise Binding::Conclude(PointPair tileSize) {
   if (AreOfInput(m_output.numbers))
     for (const String& lost : m_lostClasses) Warn(lost);
   promise.fractions = FollowFractions();
-  promise.takesType = !AreOfInput(promise.numbers) || !m_isLikeInput || IsComplex(own) || ShowsChainThatTakesType();
+  const bool hasWindows = m_output.cells == Cells::OfDistantReader;  // the median of an even count has a fraction
+  promise.takesType =
+      !AreOfInput(promise.numbers) || !m_isLikeInput || hasWindows || IsComplex(own) || ShowsChainThatTakesType();
   promise.untrueOfVariable = FindUntrueAttributes();
   promise.overviews = InputOverviews(CellsOfFunction());  // coarse views may show some of the classes
   if (promise.judges > Judges::Joins && promise.overviews.empty()) promise.overviews = OverviewsOfMosaic();
