@@ -322,7 +322,8 @@ Promise Binding::Conclude(PointPair tileSize) {
   const bool isRounded = IsFloating(own) && IsInteger(promise.pixelType);
   const bool mayNotFit = !AreOfInput(promise.numbers) && std::ranges::max(promise.kinds) != NumberKind::Measurements &&
                          IsReal(own) && !Holds(promise.pixelType, own);
-  if (m_output.pixelType.rule == OutputType::Only || isRounded || mayNotFit) promise.pixelType = own;
+  if (m_output.pixelType.rule == OutputType::Only || isRounded) promise.pixelType = own;
+  else if (mayNotFit) promise.pixelType = CommonPixelType(promise.pixelType, own);
   // Hosts know it by the way in which they make pyramids.
   if ((resampling == rstNearest) != areCodes) info->put_PyramidResamplingType(areCodes ? rstNearest : rstBilinear);
   std::int32_t bands = 0;
