@@ -9,6 +9,7 @@
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/ImageSpaceDataset.h"
 #include "platform/host/rasters/Resample.h"
+#include "platform/pelmora/catalogs/MosaicOperators.h"
 #include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"
 
@@ -293,8 +294,9 @@ ComPtr<Raster> MosaicReader::ShowOnGrid(const Raster& raster) const {
   if (m_request.output) {
     const RasterView& reader = m_request.output->view;
     view.Serve(reader);
-    view.takesMeasurements = reader.takesMeasurements;
-    view.takesNearest = m_source.layout.HoldsCodes();
+    const bool showsItems = AreOfInput(NumbersOf(m_settings.Operator()));  // and no sums or means of them
+    view.takesMeasurements = reader.takesMeasurements || !showsItems;
+    view.takesNearest = showsItems && m_source.layout.HoldsCodes();
     view.resampling = reader.resampling;
     if (!view.slicesAreFixed && !m_slices.entries.empty()) view.slices = m_slices;
   }

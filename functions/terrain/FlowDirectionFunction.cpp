@@ -115,10 +115,9 @@ HRESULT FlowDirectionFunction::Bind(Binding& binding) {
 
   const Form& form = forms[m_form - 1];
   if (form.content) binding.DefineKeyProperty(c_name_DataType, form.content);
-  WarnOfDegrees(binding, m_input);
   m_input.raster->view.overviewStep = 0.5;
   return binding.Describe(m_input, {.numbers = Numbers::Codes,
-                                    .cells = Cells::OfReaderOnAnyMap,
+                                    .cells = CellsOfSlopes(binding, m_input),
                                     .pixelType = form.pixelType,
                                     .bands = m_form == toviFlowDirectionVector ? 2 : 1,
                                     .readOptions = ReadGrid});
