@@ -50,6 +50,9 @@ TEST(AggregationTest, GroupsValues) {
   EXPECT_EQ(Aggregate(Days(days), {u"StdTime", toviTimeYears, 1, unset, 0}, out), E_INVALIDARG);  // none comes back
   ASSERT_EQ(Aggregate(Days(Points({3, 5, 14}), u"Depth"), {u"Depth", toviTimeUnknown, 10}, out), S_OK);
   EXPECT_EQ(out.variables[0].dimensions[0].values, (std::vector<DimensionValue>{{3, 5}, {14, 14}}));
+  // The first of March of an ordinary year and of a leap year.
+  ASSERT_EQ(Aggregate(Days(Points({43525, 43891})), {u"StdTime", toviTimeDays, 1, unset, 0}, out), S_OK);
+  EXPECT_EQ(out.variables[0].dimensions[0].values, (std::vector<DimensionValue>{{-5000001, 61}}));
 }
 
 TEST(AggregationTest, LongGapsArePassedOver) {

@@ -397,7 +397,9 @@ SourceTime::Place SourceTime::PlaceOf(const DimensionValue& period) const {
   const Moment moment = MiddleOf(period);
   const std::int64_t day = FloorOf(moment, dayLength);
   const Date date = DateOf(day);
-  return {date.month, date.day, static_cast<unsigned>(day - DayNumber({date.year, 1, 1})) + 1,
+  constexpr std::int64_t leapYear = 2000;  // so that a date has one number in all years
+  const std::int64_t dayOfYear = DayNumber({leapYear, date.month, date.day}) - DayNumber({leapYear, 1, 1}) + 1;
+  return {date.month, date.day, static_cast<unsigned>(dayOfYear),
           static_cast<double>(moment - day * dayLength) / hourLength};
 }
 
