@@ -110,11 +110,13 @@ std::string QuoteMender::Mend() {
   return std::move(m_mended);
 }
 
+// Larger ones are no lists that people have typed, and would take too much memory.
 bool IsTextTable(const std::string& file) {
+  constexpr vsi_l_offset mostBytes = 1 << 28;
   const std::string extension = CPLGetExtension(file.c_str());
   VSIStatBufL state;
   return (EQUAL(extension.c_str(), "csv") || EQUAL(extension.c_str(), "tsv")) && VSIStatL(file.c_str(), &state) == 0 &&
-         VSI_ISREG(state.st_mode);
+         VSI_ISREG(state.st_mode) && static_cast<vsi_l_offset>(state.st_size) <= mostBytes;
 }
 
 }  // namespace
