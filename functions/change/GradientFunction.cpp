@@ -2,6 +2,7 @@
 #include "functions/change/GradientFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
+#include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/multidimensional/SliceNames.h"
 #include "platform/host/multidimensional/StdTime.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
@@ -38,8 +39,6 @@ double UnitsIn(double days, TextView unit) {
     return whole == 3650 || whole == 3660 ? 1 : isMonth ? 0.0083333333 : days / 3650;
   return 1;
 }
-
-double StartOf(const DimensionValue& value) { return RECURRING(value.start) ? value.end : value.start; }
 
 class GradientFunction final : public RasterFunction {
  public:
@@ -201,7 +200,8 @@ HRESULT GradientFunction::ReadSlices(const Request& request, PixelBlock& out) co
   const CubeDimension& dimension = *variable.Find(m_dimension);
   const auto along = static_cast<std::size_t>(&dimension - variable.dimensions.data());
   const std::size_t position = slice.values[along];
-  const double interval = StartOf(dimension.values[position + 1]) - StartOf(dimension.values[position]);
+  const auto startOf = StartsOf(dimension);
+  const double interval = startOf(dimension.values[position + 1]) - startOf(dimension.values[position]);
   if (interval == 0)
     return ChainError(E_FAIL, {}, Args::GradientDimension, u"Two slices lie at the same place of the dimension.");
 

@@ -22,13 +22,8 @@ bool IsSame(const CubeDimension& dimension, double a, double b) {
 void Widen(CubeVariable& variable, const SliceDefinition::Entry& wanted) {
   CubeDimension* const dimension = variable.Find(wanted.dimension);
   if (!dimension) return;
-  const std::vector<DimensionValue> own = dimension->values;
-  for (const DimensionValue& value : wanted.values) {
-    const bool isThere = std::ranges::any_of(own, [&](const DimensionValue& there) {
-      return IsSame(*dimension, there.start, value.start) && IsSame(*dimension, there.end, value.end);
-    });
-    if (!isThere) dimension->Insert(value);
-  }
+  for (const DimensionValue& value : wanted.values)
+    if (!dimension->Holds(value)) dimension->Insert(value);
 }
 
 // The slices of the input around one wanted value, by their positions in the dimension's list.
@@ -39,7 +34,7 @@ struct Neighbours {
 };
 
 Neighbours FindNeighbours(const CubeDimension& dimension, double wanted) {
-  const auto placeOf = [&, dateOf = DatesOf(dimension)](std::size_t i) {
+  const auto placeOf = [&, dateOf = PlacesOf(dimension)](std::size_t i) {
     return PositionOf(dateOf(dimension.values[i]));
   };
   for (std::size_t i = 0; i < dimension.values.size(); ++i) {
@@ -61,7 +56,7 @@ bool ReachesBeyond(const CubeInfo& wanted, const CubeInfo& slices) {
       const CubeDimension* const own = source ? source->Find(dimension.name) : nullptr;
       if (!own || dimension.values.empty()) continue;
       for (const DimensionValue& value : {dimension.values.front(), dimension.values.back()}) {
-        const Neighbours around = FindNeighbours(*own, PositionOf(DatesOf(dimension)(value)));
+        const Neighbours around = FindNeighbours(*own, PositionOf(PlacesOf(dimension)(value)));
         if (around.lower == Neighbours::none || around.upper == Neighbours::none) return true;
       }
     }
@@ -157,7 +152,7 @@ HRESULT InterpolateRasterByDimensionFunction::Read(const Request& request, Pixel
   Place place{*m_slices.Find(shown->name)};
   for (const CubeDimension& dimension : place.variable.dimensions) {
     double wanted = first.empty() ? asked.PositionOn(dimension.name) : m_output.PositionOf(first[0], dimension.name);
-    if (std::isnan(wanted)) wanted = PositionOf(DatesOf(dimension)(dimension.values.front()));
+    if (std::isnan(wanted)) wanted = PositionOf(PlacesOf(dimension)(dimension.values.front()));
     place.around.push_back(Around(dimension, wanted));
   }
   place.chosen.entries.push_back({.variable = place.variable.name});

@@ -22,8 +22,9 @@ DimensionValue Hull(std::span<const DimensionValue> values) {
 // A value that selects exactly these.
 DimensionValue Gathered(std::span<const DimensionValue> values, const CubeDimension& dimension) {
   if (values.size() == 1) return values.front();
+  if (!dimension.IsClimatology()) return Hull(values);
   std::vector<DimensionValue> dates;
-  std::ranges::transform(values, std::back_inserter(dates), DatesOf(dimension));
+  std::ranges::transform(values, std::back_inserter(dates), PlacesOf(dimension));
   return Hull(dates);
 }
 
@@ -40,7 +41,7 @@ std::vector<DimensionValue> RecurringValues(const Aggregation& how, const CubeDi
   const auto interval = static_cast<std::int32_t>(std::clamp(how.interval, 1.0, unitStep - 1));
   const double kind = RecurringValue(how.units, interval, 0).start;
   const SourceTime calendar = SourceTime::CalendarOf(dimension);
-  const auto dateOf = DatesOf(dimension);
+  const auto dateOf = PlacesOf(dimension);
   std::vector<DimensionValue> seasons;
   for (const DimensionValue& value : dimension.values)
     if (const std::int32_t season = SeasonOf(dateOf(value), kind, calendar); season > 0)
@@ -58,7 +59,7 @@ double StepFrom(double first, double steps, toviTimeUnits unit) {
 std::vector<DimensionValue> SteppedValues(const Aggregation& how, const CubeDimension& dimension) {
   std::vector<DimensionValue> values = dimension.values;
   if (values.empty()) return values;
-  const auto placeOf = [dateOf = DatesOf(dimension)](const DimensionValue& value) { return PositionOf(dateOf(value)); };
+  const auto placeOf = [own = PlacesOf(dimension)](const DimensionValue& value) { return PositionOf(own(value)); };
   std::ranges::sort(values, {}, placeOf);
   const auto firstBehind = [&](double position) { return std::ranges::lower_bound(values, position, {}, placeOf); };
   const bool isTime = dimension.IsTime(), startsAnywhere = std::isnan(how.minimum);
@@ -90,7 +91,7 @@ std::vector<DimensionValue> AggregatedValues(const CubeDimension& dimension, con
   if (!how.starts.empty() || !how.ends.empty()) return ExplicitValues(how);
   if (MakesSeasons(how)) return RecurringValues(how, dimension);
   if (how.interval > 0) return SteppedValues(how, dimension);
-  const auto dateOf = DatesOf(dimension);
+  const auto dateOf = PlacesOf(dimension);
   std::vector<DimensionValue> within;
   for (const DimensionValue& value : dimension.values)
     if (const double place = PositionOf(dateOf(value)); !(place < how.minimum) && !(place > how.maximum))
@@ -117,7 +118,7 @@ bool CanRecur(toviTimeUnits unit) { return unit == toviTimeHours || unit == tovi
 
 std::vector<double> PositionsOf(const CubeDimension& dimension) {
   std::vector<double> positions;
-  for (const auto dateOf = DatesOf(dimension); const DimensionValue& value : dimension.values)
+  for (const auto dateOf = PlacesOf(dimension); const DimensionValue& value : dimension.values)
     positions.push_back(PositionOf(dateOf(value)));
   return positions;
 }

@@ -60,12 +60,21 @@ Aggregation ValuesOf(IAggregationDefinition* definition);
 // Makes the library's object and lets it read a JSON document.
 HRESULT ToAggregationDefinition(TextView text, ComPtr<IAggregationDefinition>& out);
 
-// Turns the values of a dimension into what tells where they lie in time. Seasons of a climatology share their years,
-// so that only the date which the file gives them tells one from another.
-inline auto DatesOf(const CubeDimension& dimension) {
-  return [isClimatology = dimension.IsClimatology()](const DimensionValue& value) {
-    const bool isDated = isClimatology && !RECURRING(value.start) && !std::isnan(value.centre);
-    return isDated ? DimensionValue{value.centre, value.centre} : value;
+// Turns the values of a dimension into what tells where they lie. A level lies at the depth or height that its file
+// states, which is seldom the middle of its layer. Seasons of a climatology share their years, so that only the date
+// which the file gives them tells one from another. Other times last from their start to their end.
+inline auto PlacesOf(const CubeDimension& dimension) {
+  return [isStated = !dimension.IsTime() || dimension.IsClimatology()](const DimensionValue& value) {
+    const bool hasPlace = isStated && !RECURRING(value.start) && !std::isnan(value.centre);
+    return hasPlace ? DimensionValue{value.centre, value.centre} : value;
+  };
+}
+
+// The same as one number: a level, the number of a recurring season, or when a time begins.
+inline auto StartsOf(const CubeDimension& dimension) {
+  return [placeOf = PlacesOf(dimension)](const DimensionValue& value) {
+    const DimensionValue place = placeOf(value);
+    return RECURRING(place.start) ? place.end : place.start;
   };
 }
 

@@ -25,10 +25,16 @@ bool IsSameNumber(double a, double b, double tolerance) {
   return tolerance == 0 && (isInSingles(a, b) || isInSingles(b, a));
 }
 
-// Whether two values mean the same slice; one without a number among its twins means all of them.
+// The depth or height that a source states, if any.
+double LevelOf(const DimensionValue& value) { return value.start == value.end ? value.start : value.centre; }
+
+// Whether two values mean the same slice; one without a number among its twins means all of them. A level stays the
+// same whether its source tells how thick the layer around it is or not.
 bool IsSameValue(const DimensionValue& a, const DimensionValue& b, double tolerance) {
   if (a.twin != b.twin && a.twin != 0 && b.twin != 0) return false;
-  return IsSameNumber(a.start, b.start, tolerance) && IsSameNumber(a.end, b.end, tolerance);
+  const bool areLevels = tolerance == 0;
+  return (IsSameNumber(a.start, b.start, tolerance) && IsSameNumber(a.end, b.end, tolerance)) ||
+         (areLevels && IsSameNumber(LevelOf(a), LevelOf(b), tolerance));
 }
 
 template <class List>
@@ -255,7 +261,7 @@ std::vector<std::size_t> CubeDimension::Match(DimensionValue pair) const {
   if (positions.empty() && pair.isMeeting && values.size() == 1) positions = {0};
   if (positions.empty() && pair.isMeeting) positions = PeriodWith(pair);
   if (!positions.empty()) return positions;
-  const auto dateOf = DatesOf(*this);
+  const auto dateOf = PlacesOf(*this);
   if (RECURRING(pair.start)) {
     const auto season = static_cast<std::int32_t>(std::clamp(pair.end, 0.0, 1e6));
     const SourceTime calendar = SourceTime::CalendarOf(*this);
@@ -323,7 +329,7 @@ std::vector<std::size_t> CubeDimension::SeasonsWith(const DimensionValue& time) 
   if (found.empty()) return found;
   // Seasons may overlap, and those of other years come back, too.
   const auto distance = [&](std::size_t i) {
-    const DimensionValue own = DatesOf(*this)(values[i]);
+    const DimensionValue own = PlacesOf(*this)(values[i]);
     const double days = std::abs(DayInYear(calendar.PlaceOf(own)) - DayInYear(calendar.PlaceOf(period)));
     return std::pair(std::min(days, daysOfYear - days), std::abs(PositionOf(own) - PositionOf(period)));
   };
@@ -423,7 +429,7 @@ double CubeInfo::PositionOf(const Slice& slice, TextView dimension) const {
   const CubeDimension* found = variable.Find(dimension);
   if (!found) return std::nan("");
   const std::size_t place = slice.values[static_cast<std::size_t>(found - variable.dimensions.data())];
-  return tovi::PositionOf(DatesOf(*found)(found->values[place]));
+  return tovi::PositionOf(PlacesOf(*found)(found->values[place]));
 }
 
 // ---- selections

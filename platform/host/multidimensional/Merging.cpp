@@ -247,7 +247,7 @@ std::vector<const CubeInfo*> WithSlices(std::span<const CubeInfo* const> cubes) 
 // "2014-01-01 to 2014-12-01"
 String RangeOf(const CubeDimension& dimension) {
   const auto text = [&](const DimensionValue& value) {
-    if (RECURRING(value.start) || !dimension.IsTime()) return NumberToText(PositionOf(value));
+    if (RECURRING(value.start) || !dimension.IsTime()) return NumberToText(PositionOf(PlacesOf(dimension)(value)));
     const String time = TimeToText(dimension, value.start);
     constexpr TextView midnight = u"T00:00:00";
     return time.ends_with(midnight) ? time.substr(0, time.size() - midnight.size()) : time;

@@ -30,7 +30,9 @@ std::set<double> NumbersOn(const CubeInfo& cube, TextView name) {
   std::set<double> numbers;
   for (const CubeVariable& variable : cube.variables)
     if (const CubeDimension* const dimension = variable.Find(name))
-      for (const DimensionValue& value : dimension->values) numbers.insert({value.start, value.end});
+      for (const DimensionValue& value : dimension->values)
+        for (const double number : {value.start, value.end, value.centre})
+          if (!std::isnan(number)) numbers.insert(number);
   return numbers;
 }
 

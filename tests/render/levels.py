@@ -1,0 +1,76 @@
+#!/usr/bin/python3
+"""Depths and heights: a level lies where its file states it, whatever the layer around it. The values fall by 0.1 with
+each metre, so every answer follows from the depth."""
+import json
+import os
+import subprocess
+import sys
+
+import netCDF4
+import numpy as np
+
+sys.path.append(os.path.dirname(__file__) + "/..")
+from rasters import FOLDER, render
+
+DEPTHS = np.array([0, 10, 30, 100.0])
+LAYERS = np.array([[0, 5], [5, 20], [20, 65], [65, 135.0]])  # not around the middle
+
+
+def at(depth):
+    return 20 - np.asarray(depth) / 10
+
+
+def column(name, depths=DEPTHS, layers=None, axis="depth", unit="m", **attributes):
+    path = f"{FOLDER}/{name}.nc"
+    with netCDF4.Dataset(path, "w") as file:
+        for dimension, places, units in ((axis, depths, unit), ("lat", [1.5, 0.5], "degrees_north"),
+                                         ("lon", [0.5, 1.5], "degrees_east"), ("side", [0, 1], "1")):
+            file.createDimension(dimension, len(places))
+            coordinate = file.createVariable(dimension, "f8", (dimension,))
+            coordinate.units = units
+            coordinate[:] = places
+        file[axis].setncatts(attributes)
+        if layers is not None:
+            file[axis].bounds = "layers"
+            file.createVariable("layers", "f8", (axis, "side"))[:] = layers
+        metres = np.asarray(depths) * (1000 if unit == "km" else 1)
+        file.createVariable("warmth", "f8", (axis, "lat", "lon"))[:] = at(metres)[:, None, None] * np.ones((2, 2))
+    return path
+
+
+def cube_of(*words):
+    """The places on the first dimension, its name, the values there, and what was told."""
+    done = subprocess.run([sys.argv[1], *words, "-o", f"{FOLDER}/out.nc"], capture_output=True, text=True)
+    assert done.returncode == 0, done.stderr
+    with netCDF4.Dataset(f"{FOLDER}/out.nc") as file:
+        name = file["warmth"].dimensions[0]
+        return file[name][:], name, file["warmth"][..., 0, 0], done.stderr
+
+
+def check_layers():
+    layered = column("layered", layers=LAYERS)
+    for wanted in DEPTHS, [0, 20, 65, 100]:
+        definition = json.dumps([{"dimension": "depth", "values": list(wanted)}])
+        depths, _, values, _ = cube_of("InterpolateRasterByDimension", f"Raster={layered}", f"DimensionDefinition={definition}")
+        np.testing.assert_array_equal(depths, wanted)
+        np.testing.assert_allclose(values, at(wanted), rtol=1e-6)
+    _, _, values, _ = cube_of("Gradient", f"Raster={layered}", "GradientDimension=depth", "DenominatorUnit=DIMENSION_INTERVAL")
+    np.testing.assert_allclose(values, [-0.1] * 3, rtol=1e-6)
+    values, _ = render("TrendAnalysis", "trend.tif", f"Raster={layered}", "DimensionName=depth")
+    np.testing.assert_allclose(values[0], -0.1, rtol=1e-6)
+    values, _ = render("ArgStatistics", "lowest.tif", f"Rasters={layered}", "ArgStatisticsType=ArgMinValue", "Dimension=depth")
+    np.testing.assert_array_equal(values, 100)
+
+
+def check_meeting():
+    """Levels meet whether their files tell of layers, and of which."""
+    columns = [column("bare"), column("layered", layers=LAYERS), column("thin", layers=DEPTHS[:, None] + [0, 1]),
+               column("far", DEPTHS / 1000, LAYERS / 1000, unit="km")]
+    for first in columns:
+        for second in columns:
+            depths, _, values, told = cube_of("Arithmetic", f"Raster={first}", f"Raster2={second}", "Operation=Difference")
+            assert len(depths) == 4 and np.abs(values).max() < 1e-6 and "Warning" not in told, (first, second, told)
+
+
+check_layers()
+check_meeting()
