@@ -19,8 +19,7 @@ class Computed : public BasicRasterDataset {
  public:
   static constexpr std::int32_t columns = 8, rows = 300;
 
-  Computed(rstPixelType type, double number, std::vector<Rows> invalid)
-      : m_number(number), m_invalid(std::move(invalid)) {
+  Computed(rstPixelType type, double number, std::vector<Rows> invalid) : taken(number), m_invalid(std::move(invalid)) {
     m_about = MakeRaster({columns, rows, type, {Values(columns * rows, 1)}})->view.Dataset()->About();
     m_about.bandCount = static_cast<std::int32_t>(m_invalid.size());
     m_about.noData = Variant(number);
@@ -32,7 +31,7 @@ class Computed : public BasicRasterDataset {
     return row < first || row >= end;
   }
   double ValueAt(std::int32_t band, std::int64_t column, std::int64_t row) const {
-    if (row == 150) return m_number;
+    if (row == 150) return taken;
     return usesAllBytes ? static_cast<double>((row * columns + column) % 256)
                         : 3 + band + static_cast<double>(column % 2) + fraction;
   }
@@ -60,13 +59,13 @@ class Computed : public BasicRasterDataset {
     return all;
   }
 
+  double taken;  // by row 150
   bool usesAllBytes = false;
   double fraction = 0;
   std::atomic<int> blocksRead{0};
   Description& Edit() { return m_about; }
 
  private:
-  double m_number;
   std::vector<Rows> m_invalid;
 };
 
@@ -101,6 +100,16 @@ TEST_F(Writing, NoValidPixelBecomesInvalid) {
         for (std::int32_t band = 0; band < std::ssize(invalid); ++band)
           EXPECT_TRUE(Read(kept, band) == source->All(band)) << band;
       }
+}
+
+// Readers take the neighbours of NoData for missing, too.
+TEST_F(Writing, NumbersNextToNoDataStayValid) {
+  for (const rstPixelType type : {rstF32, rstF64}) {
+    const auto source = Make<Computed>(type, -9999, std::vector<Rows>{early});
+    source->taken = type == rstF32 ? double{std::nextafter(-9999.0F, 0.0F)} : std::nextafter(-9999.0, 0.0);
+    ASSERT_EQ(SaveRaster(*source->FullRaster(), PathOf(u"a.tif")), S_OK) << ToUtf8(ErrorText());
+    EXPECT_TRUE(Read(Open(u"a.tif")->FullRaster(), 0) == source->All(0)) << PixelSize(type);
+  }
 }
 
 // GDAL's drivers report success also where they round, cut off numbers or show gaps as data.

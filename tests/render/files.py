@@ -83,6 +83,15 @@ for name in ("parts", "together"):
     render("Identity", "floats.tif", f"Raster={FOLDER}/{name}.vrt", "--type", "F32")
     expected = masks(f"{name}.vrt")
     assert not expected.all() and (masks("floats.tif") == expected).all(), name
+# Texts round floating numbers. GDAL takes their neighbours for missing, too, but no others.
+for kind, number, stated in (("f4", -3.4028234e38, -3.402823e38), ("f4", -9999, -9999), ("f8", 0.1, 0.1)):
+    step = np.finfo("f4").eps * abs(number)
+    heights = np.array([[1, 0, number, number + step, number + 50 * step, number / 2]], kind)
+    gdal.Translate(f"{FOLDER}/gaps.tif", write("heights.tif", heights), noData=stated)
+    expected = masks("gaps.tif")
+    assert expected[0, 0, :4].tolist() == [True, True, False, False], (number, expected)
+    render("Arithmetic", "less.tif", f"Raster={FOLDER}/gaps.tif", "Raster2=500", "Operation=Difference")
+    assert (masks("less.tif") == expected).all(), number
 # Integers need a number that no band has. Else valid pixels give way to one, and users hear of it.
 every = np.arange(256, dtype="u1").reshape(16, 16)
 numbers = []

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <limits>
 
+#include "platform/host/pixels/NoDataRange.h"
+
 namespace tovi {
 namespace {
 
@@ -292,11 +294,12 @@ void MaskValue(PixelBlock& block, std::int32_t band, double value, bool hasValue
   VisitPixelType(RealPixelType(block.Type()), [&](auto tag) {
     using T = decltype(tag);
     if constexpr (std::is_floating_point_v<T>) {
-      const T wanted = static_cast<T>(value);
+      const PixelRange range = NoDataRange(value, block.Type());
+      const T low = static_cast<T>(range.low), high = static_cast<T>(range.high);
       const bool hasNumber = hasValue && !std::isnan(value);
       nanToo = nanToo || (hasValue && std::isnan(value));
-      if (hasNumber && nanToo) MaskWhere<T>(block, band, [=](T v) { return (v == wanted) | (v != v); });
-      else if (hasNumber) MaskWhere<T>(block, band, [=](T v) { return v == wanted; });
+      if (hasNumber && nanToo) MaskWhere<T>(block, band, [=](T v) { return ((v >= low) & (v <= high)) | (v != v); });
+      else if (hasNumber) MaskWhere<T>(block, band, [=](T v) { return (v >= low) & (v <= high); });
       else if (nanToo) MaskWhere<T>(block, band, [](T v) { return v != v; });
     } else if (hasValue && value >= static_cast<double>(std::numeric_limits<T>::min()) &&
                value <= static_cast<double>(std::numeric_limits<T>::max()) && value == std::trunc(value)) {

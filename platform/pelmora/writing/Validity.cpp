@@ -5,6 +5,7 @@
 #include <cmath>
 #include <limits>
 
+#include "platform/host/pixels/NoDataRange.h"
 #include "platform/host/pixels/PixelRows.h"
 
 namespace tovi {
@@ -30,15 +31,17 @@ std::optional<double> NumberOf(const RasterView& view, rstPixelType type) {
   return fits ? noData : otherwise;
 }
 
-// Whether a valid pixel of the band has this value, which stands for invalid ones.
-bool IsTaken(const PixelBlock& block, std::int32_t band, double value) {
+// Whether a valid pixel of the band has one of these values, which stand for invalid ones.
+bool IsTaken(const PixelBlock& block, std::int32_t band, PixelRange values) {
   const BitMask mask = block.Mask(band);
   bool isTaken = false;
   VisitPixelType(block.Type(), [&](auto tag) {
     using Number = decltype(tag);
-    const auto wanted = StoreValue<Number>(value, Store::RoundClamp);
+    const auto low = StoreValue<Number>(values.low, Store::RoundClamp);
+    const auto high = StoreValue<Number>(values.high, Store::RoundClamp);
     const Number* const pixels = block.Pixels<Number>(band);
-    for (std::int64_t i = 0; i < block.Count() && !isTaken; ++i) isTaken = pixels[i] == wanted && mask.IsValid(i);
+    for (std::int64_t i = 0; i < block.Count() && !isTaken; ++i)
+      isTaken = pixels[i] >= low && pixels[i] <= high && mask.IsValid(i);
   });
   return isTaken;
 }
@@ -126,8 +129,8 @@ void Validity::Fill(PixelBlock& block, std::span<const Tally> tallies, Found& fo
   if (m_first && !std::isnan(*m_first))
     for (std::int32_t band = 0; band < block.Bands() && !found.takesNumber; ++band) {
       const auto [low, high] = tallies[static_cast<std::size_t>(band)].Range();
-      const double number = block.Type() == rstF32 ? static_cast<float>(*m_first) : *m_first;
-      found.takesNumber = number >= low && number <= high && IsTaken(block, band, number);
+      const PixelRange taken = NoDataRange(*m_first, block.Type());
+      found.takesNumber = taken.high >= low && taken.low <= high && IsTaken(block, band, taken);
     }
   if (found.hasInvalid) FillInvalid(block, m_first.value_or(0));
 }
@@ -185,7 +188,9 @@ std::optional<double> Validity::FindFreeNumber(const PlainPixels& file, std::spa
     used = {std::min(used.low, tally.Range().low), std::max(used.high, tally.Range().high)};
   if (IsFloating(type)) {
     constexpr double usual = -9999;
-    return used.low > usual ? std::optional(usual) : used.low > all.low ? std::optional(all.low) : std::nullopt;
+    for (const double number : {usual, all.low})
+      if (used.low > NoDataRange(number, type).high) return number;
+    return std::nullopt;
   }
   if (!IsInteger(type)) return std::nullopt;
   const bool isSigned = all.low < 0;
