@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "platform/host/multidimensional/StdTime.h"
 #include "platform/host/rasters/SensorTransform.h"
+#include "platform/host/tables/Dates.h"
 #include "platform/host/tables/Numbers.h"
 
 namespace tovi {
@@ -42,21 +42,7 @@ double NumberOf(const VARIANT& value) {
   return value.vt == VT_DATE ? value.date : NumberIn(value).value_or(noCoordinate);
 }
 
-double DateOf(const VARIANT& value) {
-  constexpr double leastDigits = 1e7;  // of a year, a month and a day
-  if (value.vt == VT_DATE) return value.date;
-  if (value.vt != VT_BSTR && !(NumberOf(value) >= leastDigits)) return noCoordinate;
-  String text = ValidateTimeValue(To<String>(value));
-  double time = 0;
-  if (const std::size_t digits = GetTimeValueFormat(text).size(); digits > 0) {
-    text = text.substr(0, 4) + u"-" + text.substr(4, 2) + u"-" + text.substr(6, 2) +
-           (digits > 8 ? u"T" + text.substr(8, 2) + u":" + text.substr(10, 2) : String()) +
-           (digits > 12 ? u":" + text.substr(12) : String());
-  } else if (ParseNumber(text, time)) {
-    return noCoordinate;
-  }
-  return Succeeded(StringToTime(text, time)) ? TimeToDate(time) : noCoordinate;
-}
+double DateOf(const VARIANT& value) { return DateIn(value).value_or(noCoordinate); }
 
 std::int64_t MosaicSort::RankOf(std::int64_t identifier) const {
   const auto found = std::ranges::find(lockIds, identifier);

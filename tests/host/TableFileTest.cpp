@@ -165,6 +165,33 @@ TEST_F(TableFileTest, KeepsRowsWithStrayQuotes) {
   }
 }
 
+// Numbers of a time are days, unless all are years or dates without signs.
+TEST_F(TableFileTest, ReadsTimesInDigits) {
+  const struct {
+    std::vector<const char*> texts;
+    const char16_t* clause;  // that the second row satisfies alone
+    std::vector<Variant> values;
+  } cases[] = {
+      {{"2018", "2020"}, u"StdTime > 2018", {Variant::Date(43101), Variant::Date(43831)}},
+      {{"20200131", "20200201"}, u"StdTime = 20200201", {Variant::Date(43861), Variant::Date(43862)}},
+      {{"43101", "43831"}, u"StdTime > 43101", {43101, 43831}},
+      {{"2018", "2101"}, u"StdTime > 2018", {2018, 2101}},
+  };
+  for (const auto& [texts, clause, values] : cases) {
+    std::ofstream file(folder / "times.csv");
+    file << "StdTime,name\n";
+    for (const char* const text : texts) file << text << ",ash\n";
+    file.close();
+    ComPtr<BasicTable> table;
+    ASSERT_EQ(OpenTableFile(Path("times.csv"), table), S_OK);
+    for (std::size_t i = 0; i < values.size(); ++i)
+      EXPECT_TRUE(IsEqual(ValueAt(table, static_cast<std::int64_t>(i) + 1, u"StdTime"), values[i])) << texts[i];
+    std::int64_t rows = 0;
+    EXPECT_EQ(table->RowCount(MakeQueryFilter({.whereClause = clause}), &rows), S_OK);
+    EXPECT_EQ(rows, 1) << texts[0];
+  }
+}
+
 TEST_F(TableFileTest, ReadsTextsOfOffices) {
   std::ofstream(folder / "a.csv") << "Erl\xF6s;Name\n3;L\xE4rche \x96 5 \x80\n4;Gr\xC3\xBCn\n";
   ComPtr<BasicTable> table;

@@ -43,6 +43,7 @@ class LayerReader {
   const TextColumns m_texts;
   ComPtr<Fields> m_fields;
   int m_columns = 0;
+  std::vector<int> m_timesInDigits;  // columns
   bool m_hasShapes = false;
   // Of a text whose rows are points.
   std::optional<PointColumns> m_pointColumns;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <compare>
 
+#include "platform/host/tables/Dates.h"
 #include "platform/runtime/NamedTime.h"
 
 namespace tovi {
@@ -50,20 +51,14 @@ bool TypesFit(const SqlNode& test, std::span<const toviFieldType> columns) {
 
 // ---- dates
 
-// "20200131" as "2020-01-31": file names have dates without signs.
-String Spaced(const String& text) {
-  const auto isDigit = [](char16_t c) { return c >= u'0' && c <= u'9'; };
-  if (text.size() != 8 || !std::ranges::all_of(text, isDigit)) return text;
-  return text.substr(0, 4) + u"-" + text.substr(4, 2) + u"-" + text.substr(6);
-}
-
 // A text as a date: a moment, or all of the day, month or year that it names.
 bool ReadDate(SqlNode& text) {
+  const String spaced = SpacedDate(text.text);
   NamedTime time;
-  if (!ReadNamedTime(Spaced(text.text), time)) return false;
+  if (!ReadNamedTime(spaced, time)) return false;
   SqlNode date{Sql::Date, {}, text.text};
   if (time.span == NamedTime::Moment) {
-    if (!ParseDate(text.text, date.number)) return false;
+    if (!ParseDate(spaced, date.number)) return false;
     date.last = date.number;
   } else {
     if (!ParseDate(ToText(time), date.number)) return false;
@@ -80,13 +75,16 @@ bool ReadDate(SqlNode& text) {
   return true;
 }
 
-// Texts that are compared with dates are dates themselves.
+// Texts that are compared with dates are dates themselves, and so are years and numbers like 20200131.
 void ReadDates(SqlNode& test, std::span<const toviFieldType> columns) {
   if (test.kind == Sql::Not || test.kind == Sql::And || test.kind == Sql::Or) {
     for (SqlNode& part : test.parts) ReadDates(part, columns);
   } else if (std::ranges::any_of(test.parts, [&](const auto& part) { return TypeOf(part, columns) == Type::Date; })) {
-    for (SqlNode& part : test.parts)
+    for (SqlNode& part : test.parts) {
+      if (part.kind == Sql::Number && (IsYear(part.number) || DateIn(Variant(part.number))))
+        part = {Sql::Text, {}, NumberToText(part.number)};
       if (part.kind == Sql::Text) ReadDate(part);
+    }
   }
 }
 
