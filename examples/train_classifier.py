@@ -94,6 +94,17 @@ def definition(entry, bands, classes):
                                                **entry}]}
 
 
+def packing(image):
+    """What the numbers stand for, so that Classify also knows them in a series, which is unpacked. Fractions stand for
+    themselves, and of whole numbers the file may tell."""
+    bands = [image.GetRasterBand(band + 1) for band in range(image.RasterCount)]
+    has_fractions = bands[0].DataType in (gdal.GDT_Float32, gdal.GDT_Float64)
+    if not has_fractions and all(band.GetScale() is None for band in bands):
+        return {}
+    return {"Scales": [band.GetScale() or 1.0 for band in bands],
+            "Offsets": [band.GetOffset() or 0.0 for band in bands]}
+
+
 def read_samples(path, image):
     """The class of each pixel, 0 where it is not known, and what a definition says of the classes."""
     file = gdal.OpenEx(path)
@@ -130,6 +141,7 @@ def main(image, samples, path, kind="trees"):
     values = pixels[:, known > 0].T.astype(float)  # numbers of 32 bits have no form in JSON
     present, places = np.unique(known[known > 0], return_inverse=True)
     _, entry = TRAINERS[kind.lower()](values, places)
+    entry.update(packing(image))
     text = json.dumps(definition(entry, values.shape[1], [classes[value] for value in present]), indent=1)
     with open(path, "w") as file:  # only now, as it may replace an earlier classifier
         file.write(text)

@@ -1,6 +1,7 @@
 // Gives each pixel, or each segment, one of the classes that a trained classifier knows.
 #include "functions/classification/Classifier.h"
 #include "functions/classification/ClassifyFunctionArguments.h"
+#include "functions/classification/LearntNumbers.h"
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/tables/MemoryTable.h"
@@ -162,6 +163,7 @@ HRESULT ClassifyFunction::Bind(Binding& binding) {
                               ? String()
                               : FormatString(u"The classifier needs %d bands, and there are %d.",
                                              m_definition.bandCount, m_rasters.BandCount()));
+  RETURN_IF_FAILED(TakeLearntPacking(binding, m_definition.packing, {&m_rasters.first, &m_rasters.second}));
   if (ComparesSpectra(m_definition.kind)) RETURN_IF_FAILED(ChooseSpectralBands(binding));
   if (IsSpectral(m_definition.kind) && Args::ComputeScores(binding.arguments) == 1) {
     RETURN_IF_FAILED(DescribeScores(binding));

@@ -1,4 +1,5 @@
 // Predicts a value for each pixel with a trained forest of regression trees.
+#include "functions/classification/LearntNumbers.h"
 #include "functions/classification/PredictUsingRegressionFunctionArguments.h"
 #include "functions/classification/RegressionDefinition.h"
 #include "module/ObjectMap.h"
@@ -89,6 +90,7 @@ HRESULT PredictUsingRegressionFunction::Bind(Binding& binding) {
   m_definition.source = Args::HolderAndFile(binding.arguments);
   std::size_t likeOutput = 0;
   RETURN_IF_FAILED(MatchInputs(binding, likeOutput));
+  if (!m_isMultidimensional) RETURN_IF_FAILED(TakeLearntPacking(binding, m_definition.packing, m_inputs));
 
   Output output{.numbers = Numbers::Measured, .pixelType = rstF32, .bands = 1};
   output.grid = m_inputs[likeOutput].raster->view.grid;

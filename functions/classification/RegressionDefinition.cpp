@@ -1,7 +1,5 @@
 #include "functions/classification/RegressionDefinition.h"
 
-#include "platform/pelmora/kernels/ModelBytes.h"
-
 namespace tovi {
 namespace {
 
@@ -24,6 +22,7 @@ HRESULT ReadVariables(const std::vector<DocumentPart>& inputs, std::vector<std::
 
 HRESULT ReadRegressionTrees(const DocumentPart& entry, RegressionDefinition& out) {
   RETURN_IF_FAILED(entry.Get(u"NumberBands", out.bands));
+  RETURN_IF_FAILED(ReadLearntPacking(entry, out.bands, out.packing));
   TryGet(entry.Json(), u"DimensionNameUsed", out.dimension);
   ComPtr<IJSONArray> lines;
   if (TryGet(entry.Json(), u"VariableSignature", lines)) {

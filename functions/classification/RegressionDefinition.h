@@ -1,7 +1,7 @@
 // The document of a trained regression: the model, and the inputs that it was trained on.
 #pragma once
 
-#include "platform/host/documents/Json.h"
+#include "platform/pelmora/kernels/ModelBytes.h"
 
 namespace tovi {
 
@@ -9,6 +9,7 @@ struct RegressionDefinition {
   String source;           // where it comes from, for messages
   std::int32_t bands = 0;  // values that the model takes for each pixel, from all inputs together
   std::vector<std::uint8_t> model;
+  LearntPacking packing;
   String dimension;  // along which multidimensional inputs are matched
   // For each input the names of its variables that feed the model, in order.
   std::vector<std::vector<String>> variables;

@@ -4,6 +4,7 @@ import json
 import os
 import sys
 
+import cv2
 import numpy as np
 from osgeo import gdal
 from sklearn.svm import SVC
@@ -11,7 +12,8 @@ from sklearn.svm import SVC
 for folder in "..", "../../examples":
     sys.path.append(f"{os.path.dirname(__file__)}/{folder}")
 from rasters import FOLDER, render, write
-from train_classifier import definition, main as train, nearest_neighbours, normal_distributions, random_trees
+from train_classifier import (definition, main as train, model_bytes, nearest_neighbours, normal_distributions,
+                              random_trees)
 
 random = np.random.default_rng(5)
 SHAPE = 60, 83
@@ -62,10 +64,21 @@ def check_neighbours():
         check(entry, model.predict(PIXELS), is_tie)
 
 
+def write_packed(name):
+    """Reflectances as whole numbers, which state what they stand for."""
+    path = write(name, (PIXELS.T + 1000).reshape(3, *SHAPE).astype("u2"))
+    data = gdal.Open(path, gdal.GA_Update)
+    for band in range(3):
+        data.GetRasterBand(band + 1).SetScale(1e-4)
+        data.GetRasterBand(band + 1).SetOffset(-0.1)
+    return path
+
+
 def check_training():
-    """On fractions of 32 bits, too."""
+    """On fractions of 32 bits and on packed numbers. Either classifier knows both."""
     samples, path = f"{FOLDER}/samples.geojson", f"{FOLDER}/trained.json"
     image = write("reflectance.tif", (PIXELS.T / 1e4).reshape(3, *SHAPE).astype("f4"))
+    packed = write_packed("packed.tif")
     transform = gdal.Open(image).GetGeoTransform()
     features = []
     for i in range(PLACES.size)[KNOWN]:
@@ -78,12 +91,33 @@ def check_training():
         json.dump({"type": "FeatureCollection", "crs": crs, "features": features}, file)
     for kind in "trees", "neighbours", "SAM", "Normal":  # in any letter case
         train(image, samples, path, kind)
-    classes, _ = render("Classify", "classes.tif", f"Raster={image}", f"ClassifierDefinitionFile={path}")
     model, _ = normal_distributions(PIXELS[KNOWN], PLACES[KNOWN])
-    assert (classes.ravel() == model.predict(PIXELS)).mean() > 0.999
+    for learnt in image, packed:
+        train(learnt, samples, path, "normal")
+        for raster in image, packed:
+            classes, _ = render("Classify", "classes.tif", f"Raster={raster}", f"ClassifierDefinitionFile={path}")
+            assert (classes.ravel() == model.predict(PIXELS)).mean() > 0.999, (learnt, raster)
+
+
+def check_regression():
+    """It learns from packed numbers, and predicts from fractions, too."""
+    forest = cv2.ml.RTrees_create()
+    forest.train(np.float32(PIXELS[KNOWN] + 1000), cv2.ml.ROW_SAMPLE, np.float32(PIXELS[KNOWN].sum(1)))
+    forest.save(f"{FOLDER}/forest.yaml.gz")
+    with open(f"{FOLDER}/forest.yaml.gz", "rb") as file:
+        entry = {"Classifier": "RandomTrees", "Scales": [1e-4] * 3, "Offsets": [-0.1] * 3, **model_bytes(file.read())}
+    with open(f"{FOLDER}/regression.json", "w") as file:
+        json.dump(definition(entry, 3, []), file)
+    want = forest.predict(np.float32(PIXELS + 1000))[1].reshape(SHAPE)
+    fractions = write("fractions.tif", (PIXELS.T / 1e4).reshape(3, *SHAPE).astype("f4"))
+    for raster in fractions, write_packed("packed.tif"):
+        values, _ = render("PredictUsingRegression", "sums.tif", f"Rasters={raster}",
+                           f"RegressionDefinitionFile={FOLDER}/regression.json")
+        np.testing.assert_allclose(values, want, rtol=1e-5)
 
 
 check_training()
+check_regression()
 check_distributions_and_trees()
 check_support_vectors()
 check_neighbours()

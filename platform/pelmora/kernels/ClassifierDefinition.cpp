@@ -3,8 +3,6 @@
 #include <optional>
 #include <random>
 
-#include "platform/pelmora/kernels/ModelBytes.h"
-
 namespace tovi {
 namespace {
 
@@ -160,6 +158,7 @@ HRESULT ReadEntry(const DocumentPart& entry, ClassifierDefinition& out) {
     out.bandCount = out.usedAttributes.NumActiveCols();
   } else {
     RETURN_IF_FAILED(entry.Get(u"NumberBands", out.bandCount));
+    RETURN_IF_FAILED(ReadLearntPacking(entry, out.bandCount, out.packing));
   }
   RETURN_IF_FAILED(ReadClasses(entry, out));
   switch (out.kind) {

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "platform/host/documents/Json.h"
+#include "platform/pelmora/kernels/ModelBytes.h"
 #include "platform/pelmora/kernels/SegmentAttributes.h"
 #include "platform/pelmora/kernels/SupportVectors.h"
 
@@ -53,6 +54,7 @@ struct ClassifierDefinition {
   std::vector<double> mins, maxs;  // of each band, when the kind scales values by them
   SvmModel supportVectors;
   std::vector<std::uint8_t> modelBytes;
+  LearntPacking packing;  // of pixels
   std::int32_t miniBatchSize = 0;
   SampleBlockLayout samples;
   std::vector<double> thresholds;

@@ -54,6 +54,13 @@ HRESULT FindModelEntry(const DocumentPart& document, FunctionRef<bool(TextView c
   return document.Refuse(u"Definitions", u"has no entry with a known Classifier");
 }
 
+HRESULT ReadLearntPacking(const DocumentPart& entry, std::int32_t bands, LearntPacking& out) {
+  if (!TryGetNumbers(entry.Json(), u"Scales", out.scales)) return S_OK;
+  RETURN_IF_FAILED(entry.GetNumbers(u"Scales", bands, out.scales));
+  if (std::ranges::find(out.scales, 0.0) != out.scales.end()) return entry.Refuse(u"Scales", u"has a 0");
+  return entry.GetNumbers(u"Offsets", bands, out.offsets);
+}
+
 HRESULT ReadByteArrayAsStrings(const DocumentPart& entry, std::vector<std::uint8_t>& out) {
   constexpr const char16_t* texts = u"ByteArrayAsArrayOfStrings";
   out.clear();

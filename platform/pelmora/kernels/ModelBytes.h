@@ -18,4 +18,12 @@ HRESULT FindModelEntry(const DocumentPart& document, FunctionRef<bool(TextView c
 // groups of four characters count. E_INVALIDARG without a size, E_FAIL for anything that is not that many bytes.
 HRESULT ReadByteArrayAsStrings(const DocumentPart& entry, std::vector<std::uint8_t>& out);
 
+// What the numbers stood for from which a model learnt: number × scale + offset, for each band. Empty where nothing is
+// known of it.
+struct LearntPacking {
+  std::vector<double> scales, offsets;
+};
+// "Scales" and "Offsets", which may be missing.
+HRESULT ReadLearntPacking(const DocumentPart& entry, std::int32_t bands, LearntPacking& out);
+
 }  // namespace tovi
