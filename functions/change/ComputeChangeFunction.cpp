@@ -168,7 +168,9 @@ HRESULT ComputeChangeFunction::Bind(Binding& binding) {
 
   const bool isQuotient = m_method == Method::RelativeDifference;
   const bool givesCodes = findsClasses || m_method == Method::BandOfLargestChange;
-  RETURN_IF_FAILED(binding.Describe(m_before, {.numbers = givesCodes ? Numbers::Codes : Numbers::Measured,
+  // The two rasters may be maps of classes, and there is no class between two others.
+  const Numbers others = ComparesAllBands(m_method) ? Numbers::Measured : Numbers::Derived;
+  RETURN_IF_FAILED(binding.Describe(m_before, {.numbers = givesCodes ? Numbers::Codes : others,
                                                .pixelType = Forced(givesCodes ? rstU16 : rstF32),
                                                .bands = 1,
                                                .judges = isQuotient ? Judges::Results : Judges::Nothing}));

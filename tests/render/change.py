@@ -120,6 +120,18 @@ def check_classes():
     assert [table.GetValueAsString(i, name) for i in range(3)] == ["class 5->class 2", "class 5->class 11", "Other"]
 
 
+def check_classes_on_other_cells():
+    """Plain bytes may be classes, between which there is nothing. They are compared on the larger cells."""
+    coarse, fine = (random.choice(np.array([1, 2, 11, 40], "u1"), (size, size)) for size in (30, 50))
+    nearest = (np.arange(30) * 50 + 25) // 30
+    words = (f"Raster={write('coarse.tif', coarse, None, (500000, 50, 0, 5200000, 0, -50))}",
+             f"Raster2={write('fine.tif', fine, None, (500000, 30, 0, 5200000, 0, -30))}")
+    for method in "Difference", "RelativeDifference":
+        values, _ = render(f"{method}.tif", *words, f"Method={method}")
+        want = change(coarse[None], fine[np.ix_(nearest, nearest)][None], method)
+        np.testing.assert_array_equal(values, want.astype("f4"), method)
+
+
 def check_refusals():
     one = write("one.tif", np.zeros((4, 4), "u1"))
     for words, reason in ((("Method=Angle",), "too few bands"), (("Method=ClassTransition",), "no attribute table"),
@@ -135,4 +147,5 @@ for kind, (values, valid) in samples.items():
 with ThreadPoolExecutor(4) as pool:
     list(pool.map(check_pair, range(24)))
 check_classes()
+check_classes_on_other_cells()
 check_refusals()
