@@ -185,7 +185,7 @@ HRESULT ComputeChangeFunction::ReadClasses(const Binding& binding, const Input& 
                                            const char16_t* selection, ClassTable& out) const {
   const BasicRasterDataset* dataset = input.raster->view.Dataset();
   const ComPtr<ITable> table = dataset ? dataset->AttributeTable().Query<ITable>() : nullptr;
-  if (!table) return binding.Refuse(input.argument, E_NO_ATTRIBUTE_TABLE);
+  if (!table) return binding.Refuse(input.argument, E_NO_ATTRIBUTE_TABLE, howToGiveTable);
   const String name = nameField(binding.arguments);
   std::int32_t field = -1;
   if (!name.empty() && (Failed(table->FindField(name.c_str(), &field)) || field < 0))

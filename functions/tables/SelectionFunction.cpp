@@ -5,6 +5,7 @@
 #include "functions/tables/SelectionFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/tables/FieldNames.h"
 #include "platform/host/tables/Numbers.h"
 #include "platform/host/tables/Table.h"
 #include "platform/pelmora/arguments/Opening.h"
@@ -105,7 +106,9 @@ HRESULT SelectionFunction::SelectByTable(const Binding& binding) {
   const ComPtr<ITable> table = dataset ? dataset->AttributeTable().Query<ITable>() : nullptr;
   std::int32_t field = -1;
   if (table) table->FindField(u"Value", &field);
-  if (!filter || field < 0) return binding.Refuse(Args::QueryFilter, E_INVALIDARG);
+  if (!filter) return binding.Refuse(Args::QueryFilter, E_INVALIDARG);
+  if (!table) return binding.Refuse(Args::QueryFilter, E_INVALIDARG, howToGiveTable);
+  if (field < 0) return binding.Refuse(Args::QueryFilter, E_INVALIDARG, NoSuchField(*table, u"Value"));
   ComPtr<ICursor> cursor;
   if (const HRESULT result = table->Search(filter, VARIANT_TRUE, &cursor); Failed(result))
     return binding.Refuse(Args::QueryFilter, result);

@@ -17,4 +17,9 @@ inline constexpr const char16_t* columnsOfPoints =
     u"POINT_Y, X_COORD and "
     u"Y_COORD, or Easting and Northing.";
 
+// For people whose raster of classes has none.
+inline constexpr const char16_t* howToGiveTable =
+    u"The raster has no attribute table. The function Table gives it one, also of a file beside it that ends with "
+    u".vat.dbf.";
+
 }  // namespace tovi

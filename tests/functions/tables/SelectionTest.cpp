@@ -92,6 +92,7 @@ TEST(SelectionTest, NamesWhatIsMissing) {
   const auto filter = Variant(MakeQueryFilter({.whereClause = u"Height = 3"})->Identity());
   ComPtr<BasicRasterDataset> out;
   EXPECT_EQ(Bind("SelectionFunction", {{u"Raster", ValueOf(raster)}, {u"QueryFilter", filter}}, out), E_INVALIDARG);
+  EXPECT_NE(ErrorText().find(u"no attribute table"), String::npos) << ToUtf8(ErrorText());
   EXPECT_EQ(Bind("SelectionFunction", {{u"Raster", WithTable(toviFieldInteger)}, {u"QueryFilter", filter}}, out),
             E_UNKNOWN_COLUMN);
   EXPECT_EQ(Bind("SelectionFunction", {{u"Raster", ValueOf(raster)}, {u"UniqueValues", u"none"}}, out), E_INVALIDARG);
