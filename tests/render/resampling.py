@@ -73,6 +73,17 @@ def check_classes():
         out, valid = render(name, "codes.tif", *arguments)
         assert set(np.unique(out[valid])) <= set(codes), (name, arguments, np.unique(out[valid]))
 
+    # Sheets of a map are called like bands, and many write some word in place of a unit.
+    for name, description, unit in (("sheet_B2", "", ""), ("r", "", ""), ("plain", "b1", ""), ("plain", "", "1"),
+                                    ("plain", "", "class"), ("plain", "", "N/A")):
+        path = write(name + ".tif", patches)
+        data = gdal.Open(path, gdal.GA_Update)
+        data.GetRasterBand(1).SetDescription(description)
+        data.GetRasterBand(1).SetUnitType(unit)
+        del data
+        out, _ = render("Identity", "small.tif", "Raster=" + path, "--size", "17", "13")
+        assert (out == nearest(patches, 17, 13)).all(), (name, description, unit)
+
     # Where nobody says what the numbers are, one who measures reads what a file would hold.
     unknown = write("unknown.tif", random.integers(0, 200, patches.shape, "u1"), random.random(patches.shape) > 0.2)
     filled = function("Blend", Raster=unknown, BackgroundRaster=cover)
@@ -131,6 +142,7 @@ def check_signed_classes():
         assert tells("classes.tif", classes, *words, *size, function=name), name
     joined = lambda path: function("MergeRasters", Rasters=[path])
     assert tells("classes.tif", classes, "SpatialReference=EPSG:3857", function="Reproject", below=joined)
+    assert tells("sheet_B2.tif", classes, *size)
     assert not tells("classes.tif", classes)
     for method in "Nearest", "Bilinear":
         assert not tells("classes.tif", classes, *size, "--resampling", method)

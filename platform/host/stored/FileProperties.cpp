@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "platform/host/documents/KeyValues.h"
+#include "platform/host/geometry/Units.h"
 #include "platform/host/products/BandNames.h"
 #include "platform/host/products/PixelFacts.h"
 #include "platform/host/products/RadarFacts.h"
@@ -356,18 +357,25 @@ std::optional<NumberKind> NotedKind(GDALDataset& dataset, std::int32_t band) {
 
 bool SaysWhatWasMeasured(GDALDataset& dataset, const ProductFacts& product) {
   if (AltersNumbers(dataset)) return true;  // nobody stores codes in such a way
+  GDALRasterBand& band = *dataset.GetRasterBand(1);
   const auto ofBand = [&](const char16_t* name) { return ReadKeyProperty(dataset, product, 0, name); };
+  const String unit = To<String>(ofBand(c_name_ValueUnit));
+  const bool isKnownUnit = ReadUnit(unit).code != toviUnknownUnits;
   const auto isStated = [&](const char16_t* name) {
     if (EqualNoCase(name, c_name_WhiteValue) || EqualNoCase(name, c_name_BlackValue)) return false;  // all can be shown
-    if (IsEmpty(ofBand(name))) return false;
-    GDALRasterBand& band = *dataset.GetRasterBand(1);  // what may be codes has a unit only if it looks measured
-    return !EqualNoCase(name, c_name_ValueUnit) || MayBeCodes(band) || !HasUnitOfReference(band);
+    // What may be codes has the reference's unit only if it looks measured.
+    if (EqualNoCase(name, c_name_ValueUnit)) return isKnownUnit && (MayBeCodes(band) || !HasUnitOfReference(band));
+    return !IsEmpty(ofBand(name));
   };
   for (const FactsTogether& facts : meaningOfValues)
     if (std::ranges::any_of(facts, isStated)) return true;
-  return isStated(c_name_Wavelength) || isStated(c_name_HasMeans) ||
-         !IsEmpty(ReadKeyProperty(dataset, product, c_name_HasMeans)) ||
-         TellsLight(To<String>(ofBand(c_name_BandName)));
+  if (isStated(c_name_Wavelength) || isStated(c_name_HasMeans) ||
+      !IsEmpty(ReadKeyProperty(dataset, product, c_name_HasMeans)))
+    return true;
+  // Maps of classes are called "b1" or "sheet_B2", too, and have units like "class".
+  const bool hasOtherUnit = !isKnownUnit && NamesUnit(unit) && unit != u"1";
+  const bool isHinted = hasOtherUnit || TellsLight(To<String>(ofBand(c_name_BandName)));
+  return isHinted && !LooksLikeClasses(band);
 }
 
 void NoteKinds(std::span<const NumberKind> kinds, rstPixelType type, GDALDataset& dataset) {
