@@ -72,5 +72,19 @@ def check_meeting():
             assert len(depths) == 4 and np.abs(values).max() < 1e-6 and "Warning" not in told, (first, second, told)
 
 
+def check_names():
+    """Depths are one axis under any name. Where nothing says so, the user is told that all values meet."""
+    stated = {"standard_name": "depth"}
+    first = column("first", **stated)
+    for second in column("second", axis="lev", **stated), column("down", DEPTHS / 1000, axis="deptht", unit="km", positive="down"):
+        for pair in (first, second), (second, first):
+            depths, _, values, told = cube_of("Arithmetic", f"Raster={pair[0]}", f"Raster2={pair[1]}", "Operation=Difference")
+            assert values.shape == (4,) and np.abs(values).max() < 1e-6 and "Warning" not in told, (pair, told)
+    other = column("other", axis="sigma", unit="1")
+    _, _, values, told = cube_of("Arithmetic", f"Raster={first}", f"Raster2={other}", "Operation=Difference")
+    assert values.shape == (4, 4) and "Each value of depth meets each of sigma" in told, told
+
+
 check_layers()
 check_meeting()
+check_names()

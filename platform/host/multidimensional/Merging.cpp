@@ -244,6 +244,27 @@ std::vector<const CubeInfo*> WithSlices(std::span<const CubeInfo* const> cubes) 
   return described;
 }
 
+// Two rasters with a dimension each that the other one lacks: all values of both meet.
+String WhatIsCrossed(std::span<const CubeInfo* const> described, const MergeRules& rules) {
+  // A series that the other variable lacks.
+  const auto findOwn = [](const CubeVariable& variable, const CubeVariable& other) {
+    const auto found = std::ranges::find_if(variable.dimensions, [&](const CubeDimension& dimension) {
+      return !dimension.IsTime() && dimension.values.size() > 1 && !FindSame(other, dimension);
+    });
+    return found == variable.dimensions.end() ? nullptr : std::addressof(*found);
+  };
+  for (const auto& paired : PairVariables(described, rules))
+    for (const CubeVariable* const other : paired) {
+      const CubeDimension* const one = findOwn(*paired.front(), *other);
+      const CubeDimension* const another = findOwn(*other, *paired.front());
+      if (!one || !another) continue;
+      return u"Each value of " + one->name + u" meets each of " + another->name +
+             u". If both are the same, MultidimensionalFilter with RenameDimensionMap='{\"" + one->name + u"\": \"" +
+             another->name + u"\"}' gives them one name.";
+    }
+  return {};
+}
+
 // "2014-01-01 to 2014-12-01"
 String RangeOf(const CubeDimension& dimension) {
   const auto text = [&](const DimensionValue& value) {
@@ -368,7 +389,9 @@ bool MeetsElsewhere(const CubeInfo& merged) {
 
 String WhatIsLeftOut(std::span<const CubeInfo* const> cubes, const MergeRules& rules, const CubeInfo& merged) {
   const std::vector<const CubeInfo*> described = WithSlices(cubes);
-  if (described.size() < 2 || rules.unionDimension) return {};
+  if (described.size() < 2) return {};
+  if (const String sentence = WhatIsCrossed(described, rules); !sentence.empty()) return sentence;
+  if (rules.unionDimension) return {};
   for (const auto& paired : PairVariables(described, rules)) {
     const CubeVariable* const together = merged.Find(paired.front()->name);
     for (const CubeDimension& dimension : together ? together->dimensions : std::vector<CubeDimension>()) {
