@@ -10,6 +10,7 @@
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/RasterOpenOptions.h"
 #include "platform/host/gdal/Subdatasets.h"
+#include "platform/host/multidimensional/StatedDirections.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/products/BandNames.h"
 #include "platform/host/rasters/SeriesBlocks.h"
@@ -91,7 +92,7 @@ bool HasNamedValues(const CubeVariable& variable, const CubeArray& array) {
 
 std::vector<NumberKind> KindsOf(const CubeVariable& variable, const CubeArray& array) {
   if (const String note = variable.properties.Text(c_name_HasMeans); !note.empty()) return KindsByNote(note);
-  if (HasNamedValues(variable, array)) return {NumberKind::Codes};
+  if (HasNamedValues(variable, array) || HoldsDirections(variable)) return {NumberKind::Codes};
   const String unit = variable.properties.Text(u"units");
   const bool isDescribed = array.IsPacked() || (!unit.empty() && unit != u"1") || !array.bandWavelengths.empty() ||
                            IsNamedAfterLight(variable);

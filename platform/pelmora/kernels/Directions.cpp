@@ -5,6 +5,7 @@
 #include <numbers>
 
 #include "platform/host/geometry/Projecting.h"
+#include "platform/host/multidimensional/StatedDirections.h"
 #include "platform/pelmora/kernels/BandUnits.h"
 #include "platform/vorlish/Names.h"
 
@@ -78,7 +79,7 @@ VectorPart PartOf(const CubeVariable& variable) {
   const auto has = [&](TextView word) { return name.find(word) != String::npos; };
   if (has(u"eastward") || has(u"_x_") || name.starts_with(u"x_")) return VectorPart::U;
   if (has(u"northward") || has(u"_y_") || name.starts_with(u"y_")) return VectorPart::V;
-  return has(u"direction") ? VectorPart::Direction : has(u"speed") ? VectorPart::Magnitude : VectorPart::Unknown;
+  return NamesDirection(name) ? VectorPart::Direction : has(u"speed") ? VectorPart::Magnitude : VectorPart::Unknown;
 }
 
 VectorPart PartBeside(const CubeVariable& variable, const CubeVariable& other) {
@@ -95,8 +96,7 @@ VectorPart PartBeside(const CubeVariable& variable, const CubeVariable& other) {
 
 bool HoldsDirections(const Raster& raster) {
   const std::int32_t last = raster.BandCount() - 1;
-  return last >= 0 && raster.view.bands.back().Kind() == NumberKind::Codes &&
-         EqualNoCase(UnitOfBand(raster, last), u"degree");
+  return last >= 0 && raster.view.bands.back().Kind() == NumberKind::Codes && IsCompassUnit(UnitOfBand(raster, last));
 }
 
 double TurnOn(ISpatialReference* map, const Raster& raster) {
