@@ -85,6 +85,18 @@ def check_names():
     assert values.shape == (4, 4) and "Each value of depth meets each of sigma" in told, told
 
 
+def check_directions():
+    """The mean of 350 and 10 degrees is 0. A spread of directions is a width, and has means."""
+    path = column("waves", [0, 1])
+    for name, isTold in ("sea_surface_wave_from_direction", True), ("sea_surface_wave_directional_spread", False):
+        with netCDF4.Dataset(path, "a") as file:
+            file["warmth"].setncatts({"standard_name": name, "units": "degree"})
+        done = subprocess.run([sys.argv[1], "MosaicRasters", f"Rasters={path}", "MosaicType=Mean", "-o", f"{FOLDER}/mean.tif"],
+                              capture_output=True, text=True)
+        assert done.returncode == 0 and ("directions" in done.stderr) == isTold, (name, done.stderr)
+
+
 check_layers()
+check_directions()
 check_meeting()
 check_names()
