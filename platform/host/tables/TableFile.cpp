@@ -273,6 +273,15 @@ std::vector<String> ReadColumn(TextView path, const std::function<std::int32_t(c
   return texts;
 }
 
+String UnclearPointIn(TextView path, TextView column) {
+  const OpenedTable opened(path);
+  if (!opened.layer || !EQUAL(opened.file->GetDriverName(), "CSV") || !HasDecimalCommas(*opened.file)) return {};
+  OGRFeatureDefn& definition = *opened.layer->GetLayerDefn();
+  for (int i = 0; i < definition.GetFieldCount(); ++i)
+    if (FromTableText(definition.GetFieldDefn(i)->GetNameRef()) == column) return FindUnclearPoint(*opened.layer, i);
+  return {};
+}
+
 HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out) {
   SetUpGdal();
   ForgetGdalError();

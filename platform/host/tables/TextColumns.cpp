@@ -73,7 +73,7 @@ bool AddText(String text, Marks marks, TextsOfColumn& out) {
 }
 
 // A column of a file that may have decimal commas. Its points stand between thousands when all of them can, and commas
-// of the file show that it has no decimal points.
+// of the file, or two points in a number, show that it has no decimal points.
 struct ColumnWithCommas {
   bool mayHaveCommas = false, mayHaveThousands = true;
   TextsOfColumn plain = {}, withThousands = {};
@@ -84,7 +84,8 @@ struct ColumnWithCommas {
     AddText(text, Marks::Commas, plain);
     const bool isNumber = AddText(text, Marks::CommasAndThousands, withThousands);
     haveThousands = haveThousands || isGrouped;
-    haveCommas = haveCommas || (isNumber && text.find(u',') != text.npos);
+    const bool hasTwoPoints = isGrouped && text.find(u'.') != text.rfind(u'.');
+    haveCommas = haveCommas || (isNumber && (hasTwoPoints || text.find(u',') != text.npos));
     haveOtherPoints = haveOtherPoints || (isNumber && !isGrouped && text.find(u'.') != text.npos);
   }
 };
@@ -133,6 +134,23 @@ Variant TextColumns::ValueOf(int column, const char* text) const {
     case toviFieldDate: return ParseDate(words, number) ? Variant::Date(number) : Variant();
     default: return words;
   }
+}
+
+String FindUnclearPoint(OGRLayer& layer, int column) {
+  String example;
+  bool hasPlain = false;
+  layer.ResetReading();
+  while (const OGRFeatureUniquePtr feature{layer.GetNextFeature()}) {
+    const String text(Trim(FromTableText(feature->GetFieldAsString(column))));
+    double number = 0;
+    if (text.find(u',') != text.npos) return {};
+    if (!ParseNumber(text, number)) continue;  // a word
+    const bool hasPoint = text.find(u'.') != text.npos;
+    if (hasPoint && !HasThousands(text)) return {};
+    if (hasPoint && example.empty()) example = text;
+    hasPlain = hasPlain || !hasPoint;
+  }
+  return hasPlain ? example : String();
 }
 
 }  // namespace tovi

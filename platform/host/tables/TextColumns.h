@@ -27,4 +27,8 @@ class TextColumns {
   std::vector<Marks> m_marks;  // of columns of numbers, maybe with a few words among them
 };
 
+// An example from a column of a text with decimal commas, if each of its points could as well stand between thousands:
+// "4.573" beside "850". Empty where something tells.
+String FindUnclearPoint(OGRLayer& layer, int column);
+
 }  // namespace tovi
