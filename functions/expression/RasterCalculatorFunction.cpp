@@ -139,14 +139,17 @@ HRESULT RasterCalculatorFunction::BuildTemplate(const Binding& binding, ComPtr<I
   return S_OK;
 }
 
-// Puts a cache node in front of a raster that the expression names several times.
-HRESULT Buffer(Variant& raster, TextView name) {
+// Puts a cache node in front of a raster that the expression names several times. The dataset of one that is stored
+// from south to north has other cells than the view, so the cells that all rasters share are put on it anew.
+HRESULT Buffer(const Raster& input, TextView name, Variant& raster) {
   const Call cache = MakeCacheNode(raster);
   ComPtr<BasicRasterDataset> dataset;
   cache.function->put_Name(String(name).c_str());
   RETURN_IF_FAILED(MakeFunctionDataset(cache.function, cache.arguments, dataset));
   dataset->hasSeveralReaders = true;
-  raster = Variant(dataset->Identity());
+  const ComPtr<Raster> view = dataset->FullRaster();
+  view->view.grid = input.view.grid;
+  raster = Variant(static_cast<IRaster*>(view));
   return S_OK;
 }
 
@@ -196,8 +199,9 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
   for (const NamedValue& input : m_values) {
     Variant value = input.value;
     if (IsEmpty(value)) {
-      value = Variant(static_cast<IRaster*>((raster++)->raster));
-      if (std::ranges::count(repeated, input.name) > 0) RETURN_IF_FAILED(Buffer(value, cacheName));
+      const ComPtr<Raster> shown = (raster++)->raster;
+      value = Variant(static_cast<IRaster*>(shown));
+      if (std::ranges::count(repeated, input.name) > 0) RETURN_IF_FAILED(Buffer(*shown, cacheName, value));
     }
     values->SetProperty(input.name.c_str(), value);
   }
