@@ -265,9 +265,23 @@ def check_wrong(paths):
            f"Expression={nested}")
 
 
+def check_cells():
+    """Cells do not depend on how often a raster is named, or on the order in which its rows are stored."""
+    heights = np.arange(36, dtype="f4").reshape(6, 6)
+    fine = write("fine.tif", np.full((8, 4), 9, "f4"), placement=(500010, 2.5, 0, 5200040, 0, -2.5))
+    north = write("north.tif", heights, placement=(500000, 10, 0, 5200060, 0, -10))
+    south = write("south.tif", heights[::-1].copy(), placement=(500000, 10, 0, 5200000, 0, 10))
+    once, twice, turned = (render("RasterCalculator", "cells.tif", f"Rasters={json.dumps([fine, other])}",
+                                  "InputNames=A,B", f"Expression={expression}")[0]
+                           for other, expression in ((north, "abs(A - B)"), (north, "con(B > A, B - A, A - B)"),
+                                                     (south, "con(B > A, B - A, A - B)")))
+    assert once.shape == (8, 4) and np.array_equal(once, twice) and np.array_equal(once, turned), turned.shape
+
+
 SETS = [make_inputs("bytes", ["u1", "u1", "u1"]), make_inputs("shorts", ["u1", "i1", "i2"]),
         make_inputs("mixed", ["u2", "i2", "u1"]), make_inputs("floating", ["f4", "f4", "i2"])]
 with ThreadPoolExecutor(4) as pool:
     list(pool.map(lambda process: check_many(process, *SETS[process % len(SETS)]), range(PROCESSES)))
 for inputs in SETS: check_masks(*inputs)
 check_wrong(SETS[0][0])
+check_cells()

@@ -43,6 +43,14 @@ for path in classes:
     code, told = messages("Remap", *words[:3], "InputField=seen", "OutputField=rate")
     assert code == 1 and "No row has a number in the field seen" in told, told
 
+# Points between semicolons may be decimal ones, or stand between thousands.
+for rows, warns in (("1;4.573\n2;850\n", True), ("1;4.573\n2;8.5\n", False), ("1;4.573\n2;1.234.567\n", False)):
+    with open(f"{FOLDER}/people.csv", "w", encoding="utf-8") as file:
+        file.write("code;people\n" + rows)
+    code, told = messages("Remap", f"Raster={codes}", "UseTable=true", f"Table={FOLDER}/people.csv", "InputField=code",
+                          "OutputField=people", "--type", "F32")
+    assert code == 0 and ("decimal point" in told) == warns, (rows, told)
+
 # A gap is no reading, whatever the station's altitude is, and neither is a limit.
 stations = tables("stations", "Easting,Northing,rain,radius,threshold,fill\n500005,5199995,0.5,\"25\",\"1.5\",7\n"
                               "500015,5199995,-,-,1,8\n500025,5199995,<1.5,-,1,9\n500005,5199985,3,-,1,\n")
