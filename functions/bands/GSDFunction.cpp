@@ -183,7 +183,7 @@ constexpr FunctionClass about{
     .name = u"GSDFunction",
     .title = u"GSD Function",
     .description = u"Compute GSD.",
-    .help = u"How much ground each pixel covers, in metres, along its lower and left edges.",
+    .help = u"Ground that a pixel covers, in metres, along its lower and left edge.",
     .make = MakeFunction<GSDFunction>,
     .documentVersion = 11,
 };
