@@ -580,6 +580,14 @@ def check_flags():
         np.testing.assert_allclose(shown(f"Raster={raster}", "--size", "4", "3"),
                                    np.nanmean(valid.reshape(3, 2, 4, 2), (1, 3)), rtol=1e-6, err_msg=raster)
     assert np.isin(shown(f"Raster={path}\\kind", "--size", "4", "3"), numbers).all()
+    # A count beside the classes does not make these measurements.
+    cover = np.kron(RANDOM.choice([10, 50, 190], (3, 4)), np.ones((2, 2))).astype("u1")
+    path = cube("cover.nc", places, {
+        "cover": (("lat", "lon"), cover, {"flag_values": np.array([10, 50, 190], "u1"), "flag_meanings": "crop tree town"}),
+        "count": (("lat", "lon"), cover.astype("u2") * 7, {})})
+    assert np.isin(shown(f"Raster={path}", "--size", "5", "5"), cover).all()
+    copy_of(path, "--size", "5", "5")
+    assert np.isin(stored(f"{FOLDER}/same.nc", "cover"), cover).all()
 
 
 def check_formats():

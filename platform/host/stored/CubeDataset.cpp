@@ -3,13 +3,13 @@
 #include <gdal_priv.h>
 
 #include <algorithm>
-#include <set>
 
 #include "platform/host/documents/KeyValues.h"
 #include "platform/host/gdal/ClassicNetcdf.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/RasterOpenOptions.h"
 #include "platform/host/gdal/Subdatasets.h"
+#include "platform/host/geometry/Units.h"
 #include "platform/host/multidimensional/StatedDirections.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/products/BandNames.h"
@@ -94,17 +94,9 @@ std::vector<NumberKind> KindsOf(const CubeVariable& variable, const CubeArray& a
   if (const String note = variable.properties.Text(c_name_HasMeans); !note.empty()) return KindsByNote(note);
   if (HasNamedValues(variable, array) || HoldsDirections(variable)) return {NumberKind::Codes};
   const String unit = variable.properties.Text(u"units");
-  const bool isDescribed = array.IsPacked() || (!unit.empty() && unit != u"1") || !array.bandWavelengths.empty() ||
+  const bool isDescribed = array.IsPacked() || (NamesUnit(unit) && unit != u"1") || !array.bandWavelengths.empty() ||
                            IsNamedAfterLight(variable);
   return {isDescribed ? NumberKind::Measurements : KindOfUndescribed(array.bandCount, array.type)};
-}
-
-// Of all variables, where they are alike.
-std::vector<NumberKind> KindsOf(const CubeFile& file) {
-  std::set<std::vector<NumberKind>> kinds;
-  for (std::size_t i = 0; i < file.Info().variables.size(); ++i)
-    kinds.insert(KindsOf(file.Info().variables[i], file.Array(i)));
-  return kinds.size() == 1 ? *kinds.begin() : std::vector{NumberKind::Measurements};
 }
 
 class SliceDataset final : public NativeRasterDataset {
@@ -125,6 +117,8 @@ class SliceDataset final : public NativeRasterDataset {
     m_file->Forget();
     return S_OK;
   }
+  // Where the file's first variable was measured, codes in others are averaged with it.
+  bool MayHoldClasses() const override { return m_about.numbers == NumberKind::Codes; }
 
  private:
   const std::shared_ptr<const CubeFile> m_file;
@@ -180,7 +174,7 @@ class CubeDataset final : public Extended<BasicRasterDataset, IVariableRasters> 
     m_about.slices = Make<MultidimensionalInfo>(m_file->Info());
     // Libraries read a file without chunks in long pieces: who takes a part of each row has them read the rest as well.
     if (!HasChunks()) m_about.tileSize.x = m_about.native.columns;
-    m_about.PutKinds(KindsOf(*m_file));
+    m_about.PutKinds(KindsOf(m_file->Info().variables[0], m_file->Array(0)));  // which is shown unless one is chosen
     for (std::size_t i = 0; i < m_file->Info().variables.size(); ++i) {
       const CubeArray& array = m_file->Array(i);
       m_about.bandCount = std::max(m_about.bandCount, array.bandCount);
