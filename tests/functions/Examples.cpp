@@ -213,7 +213,7 @@ const std::vector<ExampleFamily>& ExampleFamilies() {
         {"Contour", {"DEM=heights.tif", "ContourInterval=10", "SigmaGaussian=0"}},
         {"Convolution", {"Raster=heights.tif"}},
         {"Curvature", {"Raster=heights.tif"}},
-        {"FlowDirection", {"DEM=heights.tif"}, Numbers::AreCodes},
+        {"FlowDirection", {"DEM=heights.tif"}, Numbers::AreCodes, otherNeighbours},
         {"Hillshade", {"DEM=heights.tif"}},
         {"SAI", {"DEM=heights.tif"}, Numbers::AreCodes, otherNeighbours},
         {"ShadedRelief", {"Raster=heights.tif", "ColorRamp=Elevation"}},

@@ -333,7 +333,7 @@ rstResamplingTypes MethodFor(const RasterView& view, const BandOf& band) {
   const Description& about = band.dataset->About();
   const bool areMadeAnew = about.makesCodesAnew && band.Kind() == NumberKind::Codes;
   const bool takesMean = view.resampling != rstNearest && !ChoosesCell(view.resampling);
-  const bool takesNearest = !IsReal(about.pixelType) || areMadeAnew || (takesMean && SparesNumbers(view, band));
+  const bool takesNearest = !IsReal(about.pixelType) || (takesMean && (areMadeAnew || SparesNumbers(view, band)));
   return takesNearest ? rstNearest : view.resampling;
 }
 

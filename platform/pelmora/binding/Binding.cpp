@@ -201,14 +201,18 @@ Judges Binding::WhatIsJudged() const {
   if (About().worksByBlock) return Judges::Nothing;
   if (m_hasMask && m_isLikeInput) return Judges::Validity;
   if (m_output.judges != Judges::Nothing || m_output.numbers != Numbers::Derived) return m_output.judges;
-  // A product of measurements and classes, or the results of a comparison, drops some of what was measured.
+  // A product of measurements and classes, or the results of a comparison, drops some of what was measured. Of others,
+  // each may have gaps where the others have none: beside these it would be interpolated from other cells than they.
+  std::set<const BasicRasterDataset*> rasters;
   bool haveMeasurements = false, haveOthers = false;
   for (const ComPtr<Raster>& input : m_opened)
     for (const BandOf& band : input->view.bands) {
       if (m_numbers.contains(band.dataset.Get())) continue;
+      rasters.insert(band.dataset.Get());
       (band.Kind() == NumberKind::Measurements ? haveMeasurements : haveOthers) = true;
     }
-  return haveMeasurements && haveOthers ? Judges::Results : Judges::Nothing;
+  if (haveMeasurements && haveOthers) return Judges::Results;
+  return rasters.size() > 1 ? Judges::Joins : Judges::Nothing;
 }
 
 Fractions Binding::FollowFractions() const {
