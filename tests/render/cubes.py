@@ -712,7 +712,7 @@ def check_periods_of_calendars():
                         {"rain": (("time", "lat", "lon"), np.repeat(numbers, 4).reshape(-1, 2, 2), {}),
                          **({} if ends is None else {"ends": (("time", "two"), ends, {})})})
             for period, recurs, of in (("months", True, lambda date: date.month),
-                                       ("days", True, lambda date: (date.month, date.day)),
+                                       ("days", True, lambda date: date.replace(year=2004).dayofyr),  # a leap year
                                        ("months", False, lambda date: (date.year, date.month)),
                                        ("years", False, lambda date: date.year)):
                 case = f"{period} {recurs} of {calendar} {first} {'without' if ends is None else 'with'} bounds"
