@@ -294,6 +294,7 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
   m_function->get_MosaicOperator(&type);
   RETURN_IF_FAILED(binding.Describe(m_mosaic, {.numbers = Numbers::All,
                                                .cells = Cells::OfReaderOnAnyMap,
+                                               .kinds = m_mosaic.raster->view.Kinds(),  // sums of codes are none
                                                .judges = JudgesOf(type, false),
                                                .picksBands = true}));
   for (const String& name : catalog.differences) binding.Withhold(name.c_str());
