@@ -186,7 +186,7 @@ HRESULT BandArithmeticFunction::Describe(Binding& binding, std::span<const std::
   RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured,
                                               .pixelType = type,
                                               .bands = outputBands,
-                                              .judges = m_expression ? Judges::Results : Judges::Nothing}));
+                                              .judges = m_expression ? Judges::Results : Judges::Joins}));
   RemoveTranspose(binding.info);
   return S_OK;
 }

@@ -204,15 +204,17 @@ Judges Binding::WhatIsJudged() const {
   // A product of measurements and classes, or the results of a comparison, drops some of what was measured. Of others,
   // each may have gaps where the others have none: beside these it would be interpolated from other cells than they.
   std::set<const BasicRasterDataset*> rasters;
-  bool haveMeasurements = false, haveOthers = false;
+  bool haveMeasurements = false, haveOthers = false, haveGaps = false;
   for (const ComPtr<Raster>& input : m_opened)
     for (const BandOf& band : input->view.bands) {
       if (m_numbers.contains(band.dataset.Get())) continue;
       rasters.insert(band.dataset.Get());
+      const BasicRasterDataset::Description& about = band.dataset->About();
+      haveGaps = haveGaps || !IsEmpty(about.noData) || about.judges == Judges::Validity;
       (band.Kind() == NumberKind::Measurements ? haveMeasurements : haveOthers) = true;
     }
   if (haveMeasurements && haveOthers) return Judges::Results;
-  return rasters.size() > 1 ? Judges::Joins : Judges::Nothing;
+  return rasters.size() < 2 ? Judges::Nothing : haveGaps ? Judges::Results : Judges::Joins;
 }
 
 Fractions Binding::FollowFractions() const {
