@@ -99,7 +99,7 @@ def packing(image):
     themselves, and of whole numbers the file may tell."""
     bands = [image.GetRasterBand(band + 1) for band in range(image.RasterCount)]
     has_fractions = bands[0].DataType in (gdal.GDT_Float32, gdal.GDT_Float64)
-    if not has_fractions and all(band.GetScale() is None for band in bands):
+    if not has_fractions and all(band.GetScale() in (None, 1) for band in bands):  # a VRT states 1 for nothing
         return {}
     return {"Scales": [band.GetScale() or 1.0 for band in bands],
             "Offsets": [band.GetOffset() or 0.0 for band in bands]}
