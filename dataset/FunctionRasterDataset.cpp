@@ -8,7 +8,6 @@
 #include "module/ObjectMap.h"
 #include "platform/parallel/Edits.h"
 #include "platform/pelmora/arguments/Chain.h"
-#include "platform/pelmora/arguments/SlowArguments.h"
 #include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/binding/RememberingObject.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -43,18 +42,6 @@ struct BindingScope {
   BindingScope(const BindingScope&) = delete;
   BindingScope& operator=(const BindingScope&) = delete;
 };
-
-// Before a Bind keeps others from reading. What fails is told by the Bind, which tries it again.
-void PrepareBind(const FunctionRasterDataset& dataset) {
-  if (!dataset.IsInUse() || IsHolding()) return;
-  const ReadHold hold;
-  const auto prepare = [](IUnknown* object) {
-    if (const auto slow = Query<ISlowArguments>(object)) slow->Prepare();
-    return S_OK;
-  };
-  Guard([&] { return ForeachDatasetName(dataset.Chain().Whole(), {.beforeOperate = prepare}); });
-  ClearErrors();
-}
 
 }  // namespace
 
@@ -119,8 +106,31 @@ HRESULT FunctionRasterDataset::SpreadSliceRules() {
   return Failed(result) ? ChainError(result, m_about.path, {}) : result;
 }
 
+// Before a Bind keeps others from reading.
+void FunctionRasterDataset::PrepareBind(PreparedBind::Inputs inputs, std::list<PreparedBind>& out) {
+  if (!m_isInUse || IsHolding()) return;
+  const ReadHold hold;
+  const BindingScope scope;
+  std::set<IUnknown*> seen;
+  const auto prepare = [&](IUnknown* object) {
+    const auto nested = Query<FunctionRasterDataset>(object);
+    if (nested && seen.insert(object).second)
+      out.emplace_back(nested->m_chain.function, nested->m_chain.arguments, inputs);
+    else if (const auto stored = Query<BasicRasterDataset>(object)) stored->RefreshFromFunction();
+    return S_OK;
+  };
+  Guard([&]() -> HRESULT {
+    RETURN_IF_FAILED(SpreadSliceRules());
+    if (inputs == PreparedBind::Inputs::Change) ForeachDatasetName(m_chain.Whole(), {.operate = prepare});
+    out.emplace_back(m_chain.function, m_chain.arguments, inputs);
+    return S_OK;
+  });
+  ClearErrors();
+}
+
 HRESULT FunctionRasterDataset::Rebind() {
-  PrepareBind(*this);
+  std::list<PreparedBind> prepared;
+  PrepareBind(PreparedBind::Inputs::Stay, prepared);
   const EditScope edit(m_isInUse.exchange(true));
   return Guard([&]() -> HRESULT {
     const bool isComplete = m_chain.function && m_chain.arguments;
@@ -311,7 +321,8 @@ HRESULT FunctionRasterDataset::RefreshEdited() {
 
 // Names and nested templates need nothing: every Bind opens them anew.
 HRESULT FunctionRasterDataset::UpdateFromChain(bool writes) {
-  PrepareBind(*this);
+  std::list<PreparedBind> prepared;
+  PrepareBind(PreparedBind::Inputs::Change, prepared);
   const EditScope edit;  // of the whole chain
   return Guard([&]() -> HRESULT {
     const auto renew = [](IUnknown* object) {

@@ -2,6 +2,8 @@
 // its result and reads it. What else a dataset has, like a file or a place in a workspace, are its parts.
 #pragma once
 
+#include <list>
+
 #include "dataset/ComputedTiles.h"
 #include "dataset/DatasetCatalog.h"
 #include "dataset/DatasetFile.h"
@@ -12,6 +14,7 @@
 #include "platform/host/rasters/VariableRasters.h"
 #include "platform/parallel/Edits.h"
 #include "platform/pelmora/arguments/FunctionInterfaces.h"
+#include "platform/pelmora/binding/PreparedBind.h"
 #include "platform/runtime/ConnectionPoint.h"
 
 namespace tovi {
@@ -186,6 +189,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
  private:
   void TakeProperties(std::int32_t invalid);
   HRESULT SpreadSliceRules();
+  void PrepareBind(PreparedBind::Inputs inputs, std::list<PreparedBind>& out);
   HRESULT ReserveFunction();  // a copy of it when another dataset reads it
 
   // When the function computes only the series of all slices: picks those that the raster shows.

@@ -227,7 +227,7 @@ bool StretchFunction::NeedsSample(const Summaries& stored) const {
 
 // It stays an estimate: what is stated of the output is the same before and after it was stored.
 HRESULT StretchFunction::TakeLoadedEstimate(const Binding& binding) {
-  const auto& holders = binding.Owner<StretchObject>().memory;
+  const auto& holders = binding.Memory<StretchObject>();
   if (holders.size() != m_stored.size()) return S_OK;  // it is of another raster
   const Summaries* estimate = nullptr;
   return m_estimate.Get(estimate, [&](Summaries& loaded) -> HRESULT {

@@ -70,7 +70,7 @@ HRESULT ThresholdFunction::Bind(Binding& binding) {
   binding.DefineShades({0, 1});
   m_type = Args::ThresholdType(binding.arguments);
 
-  Thresholds& remembered = binding.Owner<ThresholdObject>().memory;
+  Thresholds& remembered = binding.Memory<ThresholdObject>();
   if (Thresholds given = Args::Thresholds(binding.arguments); !given.empty()) remembered = std::move(given);
   m_precision = PixelPrecision(*m_input.raster);
   m_constants = m_precision(remembered);

@@ -293,7 +293,7 @@ HRESULT MergeRastersFunction::Bind(Binding& binding) {
   m_renewsSources = renews.vt == VT_BOOL && renews.boolVal;
 
   std::vector<Input> inputs;
-  const Summary loaded = std::exchange(binding.Owner<MergeRastersObject>().memory, {});
+  const Summary loaded = std::exchange(binding.Memory<MergeRastersObject>(), {});
   if (loaded.info && loaded.extents.size() == m_parts.size()) {
     std::int32_t bands = 0;
     loaded.info->get_BandCount(&bands);

@@ -1,6 +1,7 @@
 // The arguments that a function is bound with, and what there is to say of them.
 #pragma once
 
+#include <any>
 #include <optional>
 
 #include "platform/pelmora/arguments/FunctionClass.h"
@@ -19,10 +20,18 @@ class BoundArguments {
   ComPtr<I> Typed() const {
     return Query<I>(const_cast<BasicFunctionArguments*>(&arguments));
   }
-  // The object that the host holds, for a class whose FunctionObject keeps data from one Bind to the next.
+  // The object that the host holds, for a class whose FunctionObject keeps data from one Bind to the next. Others may
+  // be reading these while a Bind is prepared, so that it ends here.
   template <class T>
   T& Owner() const {
+    if (m_isPrepared) throw ResultError(E_PENDING);
     return dynamic_cast<T&>(m_function);
+  }
+  // The memory of a RememberingObject, as this Bind leaves it.
+  template <class T>
+  auto& Memory() const {
+    if (!m_memory->has_value()) *m_memory = dynamic_cast<const T&>(m_function).memory;
+    return std::any_cast<decltype(T::memory)&>(*m_memory);
   }
   String FunctionName() const;
   // Whether the host wants the function to compute on its reader's grid, for functions that can do both; none when it
@@ -57,6 +66,8 @@ class BoundArguments {
   rstPixelType RememberedType() const;  // the same, or what an earlier Bind has chosen
 
   mutable std::vector<String> m_warnings;
+  bool m_isPrepared = false;
+  std::any* m_memory = nullptr;  // empty until the Bind asks for it
 
  private:
   BasicFunction& m_function;

@@ -65,16 +65,16 @@ KeyProperties BasicFunction::ClassKeyProperties() const {
 }
 
 bool BasicFunction::IsWithheld(TextView name) const {
-  for (const String& withheld : m_keyProperties.withheld)
+  for (const String& withheld : m_made.keyProperties.withheld)
     if (EqualNoCase(withheld, name)) return true;
-  if (EqualNoCase(name, c_name_Footprint)) return !m_keyProperties.LieWithinSource();
+  if (EqualNoCase(name, c_name_Footprint)) return !m_made.keyProperties.LieWithinSource();
   // The centre of a band's light, what its product calls the band, and that it is bad are true as long as the range is.
   for (const char16_t* const other : {c_name_Wavelength, c_name_ProductBand, c_name_IsBadBand})
     if (EqualNoCase(name, other)) return IsWithheld(c_name_WavelengthMin);
-  const BasicRasterDataset* dataset = EqualNoCase(name, c_name_ABPP) ? m_keyProperties.SourceDataset() : nullptr;
+  const BasicRasterDataset* dataset = EqualNoCase(name, c_name_ABPP) ? m_made.keyProperties.SourceDataset() : nullptr;
   if (!dataset) return false;
   rstPixelType type = rstUnknown;  // the bits in use are those of the input's pixel type
-  m_info->get_PixelType(&type);
+  m_made.info->get_PixelType(&type);
   return type != dataset->About().pixelType;
 }
 
@@ -82,17 +82,17 @@ HRESULT BasicFunction::GetProperty(const char16_t* name, VARIANT* out) {
   if (!out) return E_POINTER;
   const ReadHold hold;
   VariantClear(out);
-  if (const Variant* own = m_keyProperties.own.Find(View(name))) return VariantCopy(out, *own);
+  if (const Variant* own = m_made.keyProperties.own.Find(View(name))) return VariantCopy(out, *own);
   if (IsWithheld(View(name))) return S_OK;
-  BasicRasterDataset* dataset = m_keyProperties.SourceDataset();
+  BasicRasterDataset* dataset = m_made.keyProperties.SourceDataset();
   return dataset ? dataset->GetProperty(name, out) : S_FALSE;
 }
 HRESULT BasicFunction::SetProperty(const char16_t* name, const VARIANT& value) {
-  const ComPtr<BasicRasterDataset> dataset = AskHeld([&] { return ComPtr(m_keyProperties.SourceDataset()); });
+  const ComPtr<BasicRasterDataset> dataset = AskHeld([&] { return ComPtr(m_made.keyProperties.SourceDataset()); });
   return dataset ? dataset->SetProperty(name, value) : E_FAIL;
 }
 HRESULT BasicFunction::RemoveProperty(const char16_t* name) {
-  const ComPtr<BasicRasterDataset> dataset = AskHeld([&] { return ComPtr(m_keyProperties.SourceDataset()); });
+  const ComPtr<BasicRasterDataset> dataset = AskHeld([&] { return ComPtr(m_made.keyProperties.SourceDataset()); });
   return dataset ? dataset->RemoveProperty(name) : E_FAIL;
 }
 
@@ -100,10 +100,10 @@ HRESULT BasicFunction::GetAllProperties(IStringArray** names, IVariantArray** va
   const ReadHold hold;
   return Guard([&] {
     NamedValues all;
-    if (BasicRasterDataset* dataset = m_keyProperties.SourceDataset())
+    if (BasicRasterDataset* dataset = m_made.keyProperties.SourceDataset())
       for (const auto& [name, value] : Listed([&](auto n, auto v) { return dataset->GetAllProperties(n, v); }))
         if (!IsWithheld(name)) all.Put(name, value);
-    for (const auto& [name, value] : m_keyProperties.own) all.Put(name, value);
+    for (const auto& [name, value] : m_made.keyProperties.own) all.Put(name, value);
     return HandOut(all, names, values);
   });
 }
@@ -113,28 +113,28 @@ HRESULT BasicFunction::GetBandProperty(const char16_t* name, std::int32_t band, 
   const ReadHold hold;
   VariantClear(out);
   const bool asksForLoss = EqualNoCase(View(name), c_name_HasLostUnit);
-  if (const auto own = m_keyProperties.ownOfBands.find(band); own != m_keyProperties.ownOfBands.end()) {
+  if (const auto own = m_made.keyProperties.ownOfBands.find(band); own != m_made.keyProperties.ownOfBands.end()) {
     if (const Variant* value = own->second.Find(View(name))) return VariantCopy(out, *value);
     if (asksForLoss && own->second.Find(c_name_ValueUnit)) return S_FALSE;
   }
-  if (const ComPtr<Raster>& source = m_keyProperties.Source();
+  if (const ComPtr<Raster>& source = m_made.keyProperties.Source();
       source && asksForLoss && IsWithheld(c_name_ValueUnit) &&
       !UnitOfBand(*source, std::min(band, source->BandCount() - 1)).empty())  // the output may have more
     return VariantCopy(out, Variant(true));
   if (IsWithheld(View(name))) return S_OK;
-  if (const ComPtr<Raster>& raster = m_keyProperties.Source(); raster && m_keyProperties.bandSources.empty())
+  if (const ComPtr<Raster>& raster = m_made.keyProperties.Source(); raster && m_made.keyProperties.bandSources.empty())
     if (const Variant unit = EqualNoCase(View(name), c_name_ValueUnit) ? UnitOfSlice(*raster, band) : Variant();
         !IsEmpty(unit))
       return VariantCopy(out, unit);
-  const BandOf source = m_keyProperties.SourceBand(band);
+  const BandOf source = m_made.keyProperties.SourceBand(band);
   return source.dataset ? source.dataset->GetBandProperty(name, source.index, out) : S_FALSE;
 }
 HRESULT BasicFunction::SetBandProperty(const char16_t* name, std::int32_t band, const VARIANT& value) {
-  const BandOf source = AskHeld([&] { return m_keyProperties.SourceBand(band); });
+  const BandOf source = AskHeld([&] { return m_made.keyProperties.SourceBand(band); });
   return source.dataset ? source.dataset->SetBandProperty(name, source.index, value) : E_FAIL;
 }
 HRESULT BasicFunction::RemoveBandProperty(const char16_t* name, std::int32_t band) {
-  const BandOf source = AskHeld([&] { return m_keyProperties.SourceBand(band); });
+  const BandOf source = AskHeld([&] { return m_made.keyProperties.SourceBand(band); });
   return source.dataset ? source.dataset->RemoveBandProperty(name, source.index) : E_FAIL;
 }
 
@@ -143,11 +143,11 @@ HRESULT BasicFunction::GetAllBandProperties(std::int32_t band, IStringArray** na
   const ReadHold hold;
   return Guard([&] {
     NamedValues all;
-    if (const BandOf source = m_keyProperties.SourceBand(band); source.dataset)
+    if (const BandOf source = m_made.keyProperties.SourceBand(band); source.dataset)
       for (const auto& [name, value] :
            Listed([&](auto n, auto v) { return source.dataset->GetAllBandProperties(source.index, n, v); }))
         if (!IsWithheld(name)) all.Put(name, value);
-    if (const auto own = m_keyProperties.ownOfBands.find(band); own != m_keyProperties.ownOfBands.end())
+    if (const auto own = m_made.keyProperties.ownOfBands.find(band); own != m_made.keyProperties.ownOfBands.end())
       for (const auto& [name, value] : own->second) all.Put(name, value);
     if (!all.Find(c_name_BandName)) all.Put(c_name_BandName, {});
     return HandOut(all, names, values);

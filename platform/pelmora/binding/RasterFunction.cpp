@@ -14,6 +14,7 @@
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
+#include "platform/pelmora/binding/PreparedBind.h"
 #include "platform/pelmora/kernels/Directions.h"
 #include "platform/pelmora/kernels/Footprint.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -70,8 +71,9 @@ BasicFunction::BasicFunction(const FunctionClass& about)
       m_description(about.description),
       m_about(about),
       m_pixelType(about.pixelType),
-      m_askedType(about.pixelType),
-      m_keyProperties(ClassKeyProperties()) {}
+      m_askedType(about.pixelType) {
+  Unbind();
+}
 BasicFunction::~BasicFunction() = default;
 
 bool BasicFunction::ReserveFor(const std::shared_ptr<const void>& reader) {
@@ -114,22 +116,10 @@ HRESULT CopyFunction(IRasterFunction* function, ComPtr<IRasterFunction>& out) {
   return out ? S_OK : E_FAIL;
 }
 
-void BasicFunction::Unbind() {
-  m_bound = nullptr;
-  m_info = nullptr;
-  m_ownShape = nullptr;
-  m_inputs.clear();
-  m_promise = {};
-  m_keyProperties = ClassKeyProperties();
-  m_warnings.clear();
-}
-
-HRESULT BasicFunction::Bind(IUnknown* arguments) {
+HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isPrepared, Made& out) {
   const OpeningScope opening;
-  const EditScope edit(m_isInUse.exchange(true));
   if (OpeningScope::IsOutermost()) FilesWithFalseDegrees().clear();
   return Guard([&]() -> HRESULT {
-    Unbind();
     if (OpeningScope::IsTooDeep())
       return ChainError(E_FAIL, m_name, {},
                         FormatString(u"More than %d functions lie inside each other.", OpeningScope::deepest));
@@ -149,6 +139,8 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
     std::unique_ptr<RasterFunction> bound;
     const auto bind = [&](std::optional<Binding>& made, bool handsOnType) -> HRESULT {
       made.emplace(Binding(*values, *this, ClassKeyProperties(), handsOnType));
+      made->m_isPrepared = isPrepared;
+      made->m_memory = &out.memory;
       if (const char16_t* name = values->FindUnreadable(rows)) return made->Refuse(name, E_INVALIDARG);
       if (const ArgumentRow* missing = FindMissingArgument(*values, rows))
         return made->Refuse(missing->name, E_INVALIDARG, WhyNeeded(*missing, rows));
@@ -156,7 +148,7 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
       HRESULT result = made->CheckPlaces(bound->Bind(*made));
       if (Succeeded(result) && !made->m_isDescribed)
         result = made->Refuse(nullptr, E_UNEXPECTED, u"Its Bind describes no output.");
-      if (Failed(result)) m_info = made->infoAfterFailure;
+      if (Failed(result)) out.info = made->infoAfterFailure;
       return result;
     };
     // Only a bound function knows whether its inputs have to compute the type that it was asked for.
@@ -169,16 +161,33 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
       WarnOfTurn(binding, *binding.info, binding.m_opened);
     }
     if (OpeningScope::IsOutermost()) binding.WarnOfWholeChain(MergesOfSlices() > merges);
+    out.info = binding.info;
+    if (binding.m_hasOwnGrid) out.ownShape = BlankRaster(out.info, binding.PixelType());
+    out.pixelType = binding.m_pixelType;
+    out.promise = binding.Conclude(bound->OwnTiles());
+    if (m_part == ExpressionPart::Step) out.promise.pixelType = rstUnknown;
+    out.inputs = std::move(binding.m_opened);
+    out.keyProperties = std::move(binding.m_keyProperties);
+    out.warnings = std::move(binding.m_warnings);
+    out.function = std::move(bound);
+    return S_OK;
+  });
+}
+
+HRESULT BasicFunction::Bind(IUnknown* arguments) {
+  std::optional<PreparedBind> prepared;
+  if (m_isInUse && !IsHolding()) prepared.emplace(this, arguments);
+  const EditScope edit(m_isInUse.exchange(true));
+  return Guard([&]() -> HRESULT {
+    HRESULT result = S_OK;
+    if (!PreparedBind::PutInPlace(*this, arguments)) {
+      Unbind();
+      result = BindAnew(arguments, false, m_made);
+    }
+    TakeMemory(std::move(m_made.memory));
+    RETURN_IF_FAILED(result);
     m_arguments = arguments;
-    m_info = binding.info;
-    if (binding.m_hasOwnGrid) m_ownShape = BlankRaster(m_info, binding.PixelType());
-    m_pixelType = binding.m_pixelType;
-    m_promise = binding.Conclude(bound->OwnTiles());
-    if (m_part == ExpressionPart::Step) m_promise.pixelType = rstUnknown;
-    m_inputs = std::move(binding.m_opened);
-    m_keyProperties = std::move(binding.m_keyProperties);
-    m_warnings = std::move(binding.m_warnings);
-    m_bound = std::move(bound);
+    m_pixelType = m_made.pixelType;
     return S_OK;
   });
 }
@@ -191,31 +200,31 @@ HRESULT BasicFunction::Update() {
 HRESULT BasicFunction::get_RasterInfo(IRasterInfo3** out) {
   if (!out) return E_POINTER;
   const ReadHold hold;
-  const ComPtr<IRasterInfo3> info = m_info ? m_info : Create<IRasterInfo3>(CLSID_RasterInfo);
+  const ComPtr<IRasterInfo3> info = m_made.info ? m_made.info : Create<IRasterInfo3>(CLSID_RasterInfo);
   return info ? HandOut(info, out) : REGDB_E_CLASSNOTREG;
 }
 
 HRESULT BasicFunction::Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) {
   const ReadHold hold;
-  if (!m_bound) return E_PENDING;
-  const ComPtr<Raster> reader = output ? Query<Raster>(output) : m_ownShape;
+  if (!m_made.function) return E_PENDING;
+  const ComPtr<Raster> reader = output ? Query<Raster>(output) : m_made.ownShape;
   const ComPtr<PixelBlock> pixels = Query<PixelBlock>(block);
   if (!topLeft || !pixels || (output && !reader)) return E_INVALIDARG;
   if (reader ? !reader->FitsSeriesOf(*pixels) : pixels->SeriesLength() != 1)
     return ChainError(E_INVALIDARG, m_name, {}, u"Invalid pixel block");
   const PointPair at = CoordsOf(topLeft);
   return Guard([&] {
-    const ComPtr<Raster> placed = reader ? reader : m_keyProperties.described;
+    const ComPtr<Raster> placed = reader ? reader : m_made.keyProperties.described;
     const Grid grid = placed ? placed->view.grid : Grid();
     CleanRead read(*pixels);
-    return read.End(
-        m_bound->Read({static_cast<std::int64_t>(at.x), static_cast<std::int64_t>(at.y), reader, grid}, *pixels));
+    return read.End(m_made.function->Read(
+        {static_cast<std::int64_t>(at.x), static_cast<std::int64_t>(at.y), reader, grid}, *pixels));
   });
 }
 
 HRESULT BasicFunction::ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeometry** footprint, IMapPoint** center) {
   const ReadHold hold;
-  const ComPtr<Raster> input = m_keyProperties.described ? m_keyProperties.described : m_ownShape;
+  const ComPtr<Raster> input = m_made.keyProperties.described ? m_made.keyProperties.described : m_made.ownShape;
   return input ? tovi::ComputeFootprint(*input, pointsOfSide, footprint, center) : E_PENDING;
 }
 

@@ -87,15 +87,15 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
     return S_OK;
   }
   bool WriteIdentity(IStream* out) override;
-  virtual const Promise& Promised() const { return m_promise; }  // of the last Bind
+  virtual const Promise& Promised() const { return m_made.promise; }  // of the last Bind
   // Before its Bind: what it is to an expression. The fractions of a step count for the next one, although a result of
   // its type would have none.
   virtual void TakePart(ExpressionPart part) { m_part = part; }
   void ServeAnotherFunction() override { m_servesAnother = true; }
   // The rasters that the bound function has opened.
-  virtual std::span<const ComPtr<Raster>> Inputs() const { return m_inputs; }
+  virtual std::span<const ComPtr<Raster>> Inputs() const { return m_made.inputs; }
   // What the last Bind has assumed where nobody told it better, each with the function's name.
-  virtual const std::vector<String>& Warnings() const { return m_warnings; }
+  virtual const std::vector<String>& Warnings() const { return m_made.warnings; }
   // The one that a host has asked for; rstUnknown when none did.
   virtual rstPixelType AskedType() const { return m_askedType == m_about.pixelType ? rstUnknown : m_askedType; }
   // The type as it was before a Bind chose one, so that the next Bind chooses anew.
@@ -169,41 +169,55 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
  protected:
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
 
+  // For a RememberingObject: what a Bind has left of its memory, and how that looks before it has remembered anything.
+  virtual void TakeMemory(std::any&&) {}
+  virtual std::any NewMemory() const { return {}; }
+
   // Fields of a derived class. A stream holds them after the class's version, XML and JSON after the common fields;
   // `archive.version` is that of the class.
   virtual void PersistOwnFields(Archive&) {}
   // Null while there is none. Whoever holds it may go on asking it when another thread has bound the next one.
   std::shared_ptr<const RasterFunction> BoundFunction() const {
     const ReadHold hold;
-    return m_bound;
+    return m_made.function;
   }
 
   String m_name, m_description;
 
  private:
   friend class BoundArguments;
+  friend class PreparedBind;
   std::shared_ptr<const CachingFunction> Cache() const {
     return std::dynamic_pointer_cast<const CachingFunction>(BoundFunction());
   }
   bool IsWithheld(TextView name) const;
   KeyProperties ClassKeyProperties() const;
-  void Unbind();
   class OwnFields;
+
+  // What a Bind makes.
+  struct Made {
+    std::shared_ptr<const RasterFunction> function;
+    ComPtr<IRasterInfo3> info;  // also of a function that cannot be bound, where it is known
+    ComPtr<Raster> ownShape;    // of an output with a grid of its own: stands in when a host names no reader
+    rstPixelType pixelType = rstUnknown;
+    Promise promise;
+    std::vector<ComPtr<Raster>> inputs;
+    KeyProperties keyProperties;
+    std::vector<String> warnings;
+    std::any memory;  // of a RememberingObject
+  };
+  // Changes nothing of this object, unless the Bind asks for its owner.
+  HRESULT BindAnew(IUnknown* arguments, bool isPrepared, Made& out);
+  void Unbind() { m_made = {.keyProperties = ClassKeyProperties()}; }
 
   const FunctionClass& m_about;
   rstPixelType m_pixelType, m_askedType;  // Bind chooses a type when nobody has asked for one
   ExpressionPart m_part = ExpressionPart::None;
   bool m_servesAnother = false;
-  std::vector<ComPtr<Raster>> m_inputs;
-  Promise m_promise;
   std::atomic<std::int16_t> m_resampling{resamplingUndecided};
   std::atomic<std::int32_t> m_invalidProperties{0};
   ComPtr<IUnknown> m_arguments;
-  ComPtr<IRasterInfo3> m_info;
-  ComPtr<Raster> m_ownShape;  // of an output with a grid of its own: stands in when a host names no reader
-  KeyProperties m_keyProperties;
-  std::vector<String> m_warnings;
-  std::shared_ptr<const RasterFunction> m_bound;
+  Made m_made;
   std::atomic<bool> m_isInUse{false};  // others may be reading, as it has been bound before
   std::weak_ptr<const void> m_reader;
 };

@@ -41,6 +41,12 @@ class RememberingObject : public FunctionObject<Function, IRememberingFunction, 
     RETURN_IF_FAILED(Rewind(settings));
     return copy.ReadFields(settings.Get());
   }
+
+ protected:
+  void TakeMemory(std::any&& left) override {
+    if (left.has_value()) memory = std::any_cast<Memory&&>(std::move(left));
+  }
+  std::any NewMemory() const override { return Memory(); }
 };
 
 }  // namespace tovi
