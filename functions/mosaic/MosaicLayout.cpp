@@ -175,6 +175,12 @@ void CutToHorizon(WKSEnvelope& extent, const PointPair& cell, ISpatialReference*
   extent.ymax -= beyond(extent.ymax - horizon.ymax, cell.y);
 }
 
+// Whether somebody has said which cells the mosaic has. Others begin where the raster does that is shown first.
+bool IsGridStated(const WKSEnvelope& extent, const PointPair& cell) {
+  const auto isWhole = [](double count) { return std::fabs(count - std::round(count)) < 1e-3; };
+  return cell.x > 0 && cell.y > 0 && isWhole(extent.Width() / cell.x) && isWhole(extent.Height() / cell.y);
+}
+
 }  // namespace
 
 HRESULT AlignExtent(WKSEnvelope& extent, PointPair& cell, const WKSEnvelope* reference, ISpatialReference* onMap) {
@@ -254,6 +260,7 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
   RETURN_IF_FAILED(Project(extent, ofExtent, out.grid.reference));
   if (cell.x > extent.Width() || cell.y > extent.Height()) cell = {};
 
+  const bool isGridStated = !CoordsOf(statedExtent).IsEmpty() && out.grid.reference && IsGridStated(extent, cell);
   WKSEnvelope sampleExtent;
   const bool isStated = out.grid.reference && cell.x > 0 && cell.y > 0 && out.bandCount > 0 && out.isTypeStated;
   items.PutBandCount(std::max(out.bandCount, 0));
@@ -282,7 +289,7 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
       if (out.finerCell.x > 0) ProjectCellSize(grid.extent, grid.reference, out.grid.reference, out.finerCell);
     }
     if (out.bandCount < 1) out.bandCount = out.sample->BandCount();
-    sampleExtent = grid.extent;
+    if (!isGridStated) sampleExtent = grid.extent;
   }
   out.sharesReference = out.sharesReference || settings.sharesReference;
   if (const HRESULT result =

@@ -69,6 +69,12 @@ TEST(MosaicRasters, TakesOnlyCellsFromARasterThatHasThem) {
   const auto mosaic = Apply("MosaicRastersFunction", {{u"Rasters", ListOf({shares})}, {u"RasterInfo", ValueOf(cells)}});
   EXPECT_EQ(mosaic->BandCount(), 1);
   ExpectValues(Read(mosaic), {0, 0.5});
+
+  const auto between = MakeRaster({2, 1, rstU8, {{1, 2}}, 0.75, 0.25, 1, "EPSG:32633"});
+  const Grid grid =
+      Apply("MosaicRastersFunction", {{u"Rasters", ListOf({shares})}, {u"RasterInfo", ValueOf(between)}})->view.grid;
+  EXPECT_EQ(grid.extent, between->view.grid.extent);
+  EXPECT_EQ(grid.columns, 2);
 }
 
 TEST(MosaicRasters, ASingleBandIsGreyBesideColours) {
