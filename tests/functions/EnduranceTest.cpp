@@ -98,8 +98,9 @@ TEST_F(Endurance, SixteenThreadsReadTheSameWhileOneEdits) {
           do EXPECT_TRUE(ReadWhole(i % 2 == 0 ? shared : BindExample(example)) == pixels) << example.function;
           while (Clock::now() < end);
         });
-      do EXPECT_EQ(shared.Query<IFunctionRasterDataset>()->Refresh(), S_OK) << ToUtf8(ErrorText());
-      while (Clock::now() < end);
+      const auto chain = shared.Query<IFunctionRasterDataset>();
+      for (int edit = 0; edit < 2 || Clock::now() < end; ++edit)
+        EXPECT_EQ(edit % 2 == 0 ? chain->Refresh() : chain->Update(), S_OK) << ToUtf8(ErrorText());
     }
 }
 
