@@ -6,6 +6,7 @@
 #include "apps/render/Source.h"
 #include "platform/pelmora/texts/NamedFunctions.h"
 #include "platform/runtime/Files.h"
+#include "platform/runtime/ServerLogger.h"
 #include "tests/functions/Examples.h"
 
 namespace tovi::test {
@@ -46,8 +47,11 @@ class ExampleTest : public ::testing::Test {
     std::filesystem::create_directory(s_folder);
     std::filesystem::current_path(s_folder);
     WriteExampleInputs();
+    // Many calls here give reason for a warning. Among these, nobody would find what fails.
+    ServerLogger::SetSink([](TextView) {});
   }
   static void TearDownTestSuite() {
+    ServerLogger::SetSink(nullptr);
     std::filesystem::current_path(s_before);
     std::filesystem::remove_all(s_folder);
   }
