@@ -171,8 +171,7 @@ HRESULT RemapFunction::Read(const Request& request, PixelBlock& out) const {
   const ValueMapping& mapping = **found;
   if (m_hasGeometries) return RemapInAreas(mapping, request, out);
   return MapRuns(m_input, request, out, RuleFor(out), [&](const Run<double>& run) {
-    mapping.Apply(run);
-    if (m_looksForKept) TellOfKept(mapping, run);
+    if (mapping.Apply(run, m_looksForKept)) TellOfKept(mapping, run);
   });
 }
 

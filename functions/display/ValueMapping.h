@@ -37,10 +37,11 @@ class ValueMapping {
   };
   ValueMapping(std::span<const RemapRow> rows, const Rules& rules);
 
-  // The formula of MapRuns, for values of the input's type.
-  void Apply(const Run<double>& run) const;
-  // After Apply: a value that stands among the new ones, as no row holds it. None where the rows give one number only,
-  // which corrects the others.
+  // The formula of MapRuns, for values of the input's type. When it looks for them, it tells whether some values may
+  // stand among the new ones, as no row holds them; never where the rows give one number only, which corrects the
+  // others.
+  bool Apply(const Run<double>& run, bool looksForKept = false) const;
+  // After Apply: the first such value of a valid pixel.
   std::optional<double> FindKept(const Run<double>& run) const;
 
  private:
@@ -52,10 +53,15 @@ class ValueMapping {
     return m_outcomes[static_cast<std::size_t>(m_index.Find(value) + std::int64_t{1})];
   }
 
+  bool HasKept(const double* values, std::int64_t count) const;
+  void MaskNoData(const Run<double>& run) const;
+
   PixelPrecision m_precision;
   RangeIndex m_index;
   std::vector<Outcome> m_outcomes;     // of what no row holds, then of each row
   std::optional<LookupTable> m_table;  // of all values of a small type
+  std::vector<std::uint8_t> m_kept;    // of the same values, whether no row holds them; empty when all are held
+  double m_first = 0;                  // of these values
   bool m_makesNoData = false, m_mixesValues = false;
 };
 
