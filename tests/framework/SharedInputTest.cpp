@@ -1,9 +1,12 @@
 // Inputs that stand in several places of one chain.
+#include <fstream>
+
+#include "platform/host/tables/Table.h"
 #include "platform/pelmora/arguments/OpenedInputs.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/arguments/Template.h"
 #include "platform/pelmora/chains/Members.h"
-#include "tests/Support.h"
+#include "tests/Folders.h"
 
 namespace tovi::test {
 namespace {
@@ -107,6 +110,31 @@ TEST(SharedInputTest, IsOpenedAnewForNewValuesAndForTheNextBind) {
   EXPECT_NE(changed->view.Dataset(), later->view.Dataset());
   ExpectValues(Read(first), {111, 113});
   ExpectValues(Read(changed), {121, 123});
+}
+
+using SharedTableTest = FolderTest;
+
+TEST_F(SharedTableTest, IsOpenedOnceInABindAndAnewInTheNext) {
+  const Variant path(PathOf(u"rates.csv"));
+  const auto write = [&](const char* rows) { std::ofstream(ToNative(PathOf(u"rates.csv"))) << rows; };
+  const auto rowsOf = [](ITable& table) {
+    std::int64_t rows = 0;
+    table.RowCount(nullptr, &rows);
+    return rows;
+  };
+  ComPtr<ITable> first, again, later;
+  write("code,rate\n1,5\n");
+  {
+    const OpeningScope bind;
+    ASSERT_EQ(OpenTable(path, first), S_OK);
+    ASSERT_EQ(OpenTable(path, again), S_OK);
+  }
+  write("code,rate\n1,5\n2,6\n");
+  const OpeningScope nextBind;
+  ASSERT_EQ(OpenTable(path, later), S_OK);
+  EXPECT_EQ(first, again);
+  EXPECT_EQ(rowsOf(*first), 1);
+  EXPECT_EQ(rowsOf(*later), 2);
 }
 
 }  // namespace

@@ -92,8 +92,12 @@ void QuoteMender::Replace(std::size_t start, std::size_t end, std::string_view v
 
 std::string QuoteMender::Mend() {
   std::size_t at = m_text.starts_with("\xEF\xBB\xBF") ? 3 : 0;
-  for (; at < m_text.size(); ++at) {  // from the start of a value to that of the next
-    const std::size_t start = at, opening = SkipBlanks(at);
+  for (; at < m_text.size(); ++at) {  // from the start of a value to that of the next with a quote
+    std::size_t start = m_text.find('"', at);
+    if (start == none) break;
+    while (start > at && !EndsValue(start - 1)) --start;
+    at = start;
+    const std::size_t opening = SkipBlanks(at);
     bool hasOthers = false;
     const std::size_t partner =
         opening < m_text.size() && m_text[opening] == '"' ? FindPartner(opening, hasOthers) : none;

@@ -32,4 +32,10 @@ std::optional<double> DateIn(const VARIANT& value) {
   return ParseDate(time.span == NamedTime::Moment ? text : ToText(time), date) ? std::optional(date) : std::nullopt;
 }
 
+std::optional<double> TimeInDigits(TextView text) {
+  double number = 0;
+  const bool isYear = ParseNumber(text, number) && IsYear(number);
+  return DateIn(Variant(isYear ? NumberToText(number) + u"-01-01" : String(Trim(text))));
+}
+
 }  // namespace tovi

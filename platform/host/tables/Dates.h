@@ -16,5 +16,7 @@ constexpr bool IsYear(double number) {
 }
 // The date that a value is or names, like "2022-06" and 20220601. None for all else, and for years, which are numbers.
 std::optional<double> DateIn(const VARIANT& value);
+// That of a text in a column of times, like "2018", "20180715" or "2018-07-15".
+std::optional<double> TimeInDigits(TextView text);
 
 }  // namespace tovi

@@ -8,7 +8,6 @@
 #include "platform/host/tables/FieldNames.h"
 #include "platform/host/tables/Numbers.h"
 #include "platform/host/tables/TableText.h"
-#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
@@ -55,22 +54,18 @@ Variant StatedValue(const OGRFeature& feature, int column, toviFieldType type) {
   return ParseDate(text, date) ? Variant::Date(date) : Variant();
 }
 
-// The date of "2018", 20180715 or "2018-07-15".
-Variant TimeInDigits(const OGRFeature& feature, int column) {
-  String text(Trim(FromTableText(feature.GetFieldAsString(column))));
-  double number = 0;
-  if (ParseNumber(text, number) && IsYear(number)) text = NumberToText(number) + u"-01-01";
-  const std::optional<double> date = DateIn(Variant(text));
+Variant TimeAt(const OGRFeature& feature, int column) {
+  const std::optional<double> date = TimeInDigits(FromTableText(feature.GetFieldAsString(column)));
   return date ? Variant::Date(*date) : Variant();
 }
 
-// Whether a column of times, whose numbers else are days, has years or dates in all rows.
+// As TextColumns::HasTimesInDigits, for a file that states a type.
 bool HasTimesInDigits(OGRLayer& layer, int column) {
   bool hasAny = false;
   layer.ResetReading();
   while (const OGRFeatureUniquePtr feature{layer.GetNextFeature()}) {
     if (!feature->IsFieldSetAndNotNull(column) || IsGap(FromTableText(feature->GetFieldAsString(column)))) continue;
-    hasAny = !IsEmpty(TimeInDigits(*feature, column));
+    hasAny = !IsEmpty(TimeAt(*feature, column));
     if (!hasAny) break;
   }
   return hasAny;
@@ -84,8 +79,8 @@ LayerReader::LayerReader(OGRLayer& layer, TextColumns texts) : m_texts(std::move
   for (int i = 0; i < m_columns; ++i) {
     Field field = DescribeColumn(*definition.GetFieldDefn(i));
     if (m_texts.Has(i) && field.type == toviFieldText) field.type = m_texts.TypeOf(i);
-    const bool isTime = EqualNoCase(field.name, c_name_StdTime) || EqualNoCase(field.name, u"StdTime_Max");
-    if (isTime && field.type != toviFieldDate && HasTimesInDigits(layer, i)) {
+    if (IsFieldOfTimes(field.name) && field.type != toviFieldDate &&
+        (m_texts.Has(i) ? m_texts.HasTimesInDigits(i) : HasTimesInDigits(layer, i))) {
       field.type = toviFieldDate;
       m_timesInDigits.push_back(i);
     }
@@ -113,7 +108,7 @@ LayerReader::LayerReader(OGRLayer& layer, TextColumns texts) : m_texts(std::move
 
 Variant LayerReader::ValueOf(const OGRFeature& feature, int column) const {
   if (!feature.IsFieldSetAndNotNull(column)) return {};
-  if (std::ranges::count(m_timesInDigits, column) > 0) return TimeInDigits(feature, column);
+  if (std::ranges::count(m_timesInDigits, column) > 0) return TimeAt(feature, column);
   const bool isText = m_texts.Has(column) && feature.GetFieldDefnRef(column)->GetType() == OFTString;
   return isText ? m_texts.ValueOf(column, feature.GetFieldAsString(column))
                 : StatedValue(feature, column, (*m_fields)[column].type);

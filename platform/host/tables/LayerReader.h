@@ -33,6 +33,7 @@ class LayerReader {
   explicit LayerReader(OGRLayer& layer, TextColumns texts = {});
 
   const ComPtr<Fields>& TableFields() const { return m_fields; }
+  const TextColumns& Texts() const { return m_texts; }
   std::shared_ptr<const RowValues> Read(const OGRFeature& feature) const;
   // What the layer gives, with the filters that it has.
   HRESULT ReadAll(OGRLayer& layer, RowMap& out) const;

@@ -13,6 +13,7 @@
 #include "platform/host/gdal/WritingFormats.h"
 #include "platform/host/geometry/LayerShapes.h"
 #include "platform/host/geometry/Shape.h"
+#include "platform/host/tables/ColumnDoubts.h"
 #include "platform/host/tables/LargeTable.h"
 #include "platform/host/tables/LayerReader.h"
 #include "platform/host/tables/TableText.h"
@@ -221,9 +222,9 @@ struct OpenedTable {
     file = OpenTables(container);
     if (file) layer = file->GetLayerByName(ToUtf8(FileOf(path)).c_str());
   }
+  bool IsText() const { return EQUAL(file->GetDriverName(), "CSV"); }
   LayerReader Reader() const {
-    const bool isText = EQUAL(file->GetDriverName(), "CSV");
-    return isText ? LayerReader(*layer, TextColumns(*layer, HasDecimalCommas(*file))) : LayerReader(*layer);
+    return IsText() ? LayerReader(*layer, TextColumns(*layer, HasDecimalCommas(*file))) : LayerReader(*layer);
   }
   String container;
   GDALDatasetUniquePtr file;
@@ -251,6 +252,8 @@ std::vector<String> ReadColumn(TextView path, const std::function<std::int32_t(c
   std::vector<String> texts;
   OpenedTable opened(path);
   if (!opened.layer) return texts;
+  // What the columns of a text hold, only all of its rows tell; their names are known before.
+  if (opened.IsText() && choose(*LayerReader(*opened.layer).TableFields()) < 0) return texts;
   OGRFeatureDefn& definition = *opened.layer->GetLayerDefn();
   const std::int32_t column = choose(*opened.Reader().TableFields());
   if (column < 0 || column >= definition.GetFieldCount()) return texts;
@@ -271,15 +274,6 @@ std::vector<String> ReadColumn(TextView path, const std::function<std::int32_t(c
   while (const OGRFeatureUniquePtr feature{opened.layer->GetNextFeature()})
     if (feature->IsFieldSetAndNotNull(column)) texts.push_back(FromTableText(feature->GetFieldAsString(column)));
   return texts;
-}
-
-String UnclearPointIn(TextView path, TextView column) {
-  const OpenedTable opened(path);
-  if (!opened.layer || !EQUAL(opened.file->GetDriverName(), "CSV") || !HasDecimalCommas(*opened.file)) return {};
-  OGRFeatureDefn& definition = *opened.layer->GetLayerDefn();
-  for (int i = 0; i < definition.GetFieldCount(); ++i)
-    if (FromTableText(definition.GetFieldDefn(i)->GetNameRef()) == column) return FindUnclearPoint(*opened.layer, i);
-  return {};
 }
 
 HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out) {
@@ -314,6 +308,7 @@ HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out) {
       RowMap rows;
       RETURN_IF_FAILED(reader.ReadAll(*layer, rows));
       out = MakeMemoryTable(reader.TableFields(), name, std::move(rows), save);
+      if (const auto doubts = out.Query<IColumnDoubts>()) doubts->PutDoubts(reader.Texts().Doubts());
     }
     out->PutPath(path);
     return S_OK;

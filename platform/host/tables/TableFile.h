@@ -17,9 +17,6 @@ HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out);
 std::vector<String> ReadColumn(TextView path, const std::function<std::int32_t(const Fields&)>& choose,
                                std::span<const String> parts);
 
-// See FindUnclearPoint in TextColumns.h. Empty for files that state the types of their columns.
-String UnclearPointIn(TextView path, TextView column);
-
 // Writes a table into a database file, which is made when it is missing, in place of an earlier one of that name.
 // Whoever reads the file meanwhile sees all of the table or nothing.
 HRESULT WriteTableFile(TextView path, TextView name, const Fields& fields, const RowMap& rows);

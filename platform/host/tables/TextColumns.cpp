@@ -3,8 +3,10 @@
 #include <algorithm>
 
 #include "platform/host/gdal/PointColumns.h"
+#include "platform/host/tables/Dates.h"
 #include "platform/host/tables/Numbers.h"
 #include "platform/host/tables/TableText.h"
+#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
@@ -44,14 +46,14 @@ struct TextsOfColumn {
   }
 };
 
-// Whether points stand between thousands, as in "1.250" or "1.250.000,5": counted from the end, before each third
-// digit.
-bool HasThousands(TextView text) {
+// Whether marks stand between thousands, as the points in "1.250" or "1.250.000,5": counted from the end, before each
+// third digit.
+bool HasThousands(TextView text, char16_t mark = u'.', char16_t decimalMark = u',') {
   if (text.starts_with(u'-') || text.starts_with(u'+')) text.remove_prefix(1);
-  text = text.substr(0, text.find(u','));
+  text = text.substr(0, text.find(decimalMark));
   for (std::size_t i = 0; i < text.size(); ++i) {
     const char16_t c = text[text.size() - 1 - i];
-    if (i % 4 == 3 ? c != u'.' : c < u'0' || c > u'9') return false;
+    if (i % 4 == 3 ? c != mark : c < u'0' || c > u'9') return false;
   }
   return text.size() > 4 && text[0] >= u'1';
 }
@@ -65,10 +67,17 @@ bool ReadNumber(String& text, Marks marks, double& out) {
   return ParseNumber(text, out);
 }
 
-bool AddText(String text, Marks marks, TextsOfColumn& out) {
+bool AddText(const String& text, Marks marks, TextsOfColumn& out) {
   double number = 0;
-  const bool isNumber = ReadNumber(text, marks, number);
-  out.Add(text, number, isNumber);
+  bool isNumber = false;
+  if (marks == Marks::Points || text.find_first_of(u".,") == text.npos) {
+    isNumber = ParseNumber(text, number);
+    out.Add(text, number, isNumber);
+  } else {
+    String withPoint = text;
+    isNumber = ReadNumber(withPoint, marks, number);
+    out.Add(withPoint, number, isNumber);
+  }
   return isNumber;
 }
 
@@ -78,46 +87,96 @@ struct ColumnWithCommas {
   bool mayHaveCommas = false, mayHaveThousands = true;
   TextsOfColumn plain = {}, withThousands = {};
   bool haveThousands = false, haveOtherPoints = false, haveCommas = false;
+  // The first numbers like "4.573" and "12,400", whose marks could be decimal ones or stand between thousands, and
+  // whether others tell what the marks are.
+  String point = {}, comma = {};
+  bool haveWhole = false, haveAnyComma = false, showDecimalCommas = false, showDecimalPoints = false;
 
   void Add(const String& text) {
-    const bool isGrouped = HasThousands(text);
+    const bool isGrouped = HasThousands(text), hasPoint = text.find(u'.') != text.npos;
+    const bool hasComma = text.find(u',') != text.npos;
     AddText(text, Marks::Commas, plain);
     const bool isNumber = AddText(text, Marks::CommasAndThousands, withThousands);
     haveThousands = haveThousands || isGrouped;
     const bool hasTwoPoints = isGrouped && text.find(u'.') != text.rfind(u'.');
-    haveCommas = haveCommas || (isNumber && (hasTwoPoints || text.find(u',') != text.npos));
-    haveOtherPoints = haveOtherPoints || (isNumber && !isGrouped && text.find(u'.') != text.npos);
+    haveCommas = haveCommas || (isNumber && (hasTwoPoints || hasComma));
+    haveOtherPoints = haveOtherPoints || (isNumber && !isGrouped && hasPoint);
+
+    const bool isGroupedByCommas = hasComma && HasThousands(text, u',', u'.');
+    if (isNumber && isGrouped && !hasTwoPoints && !hasComma && point.empty()) point = text;
+    if (isNumber && isGroupedByCommas && comma.empty()) comma = text;
+    haveWhole = haveWhole || (isNumber && !hasPoint && !hasComma);
+    haveAnyComma = haveAnyComma || hasComma;
+    showDecimalCommas = showDecimalCommas || (isNumber && (hasTwoPoints || (hasComma && !isGroupedByCommas)));
+    showDecimalPoints = haveOtherPoints || showDecimalPoints || (!isNumber && isGroupedByCommas);  // "1,234.5"
   }
 };
 
+// What users have to know of a column's numbers, given what all columns show.
+String FindDoubt(const ColumnWithCommas& column, bool hasThousands, bool showDecimalCommas, bool hasOtherMarks) {
+  const auto tell = [](TextView number, const char16_t* mark) {
+    return FormatString(
+        u"%s counts as a number with a decimal %s. If its %s stands between thousands, write the numbers of the field "
+        u"without %ss.",
+        number, mark, mark, mark);
+  };
+  const bool isCommaUnclear = hasOtherMarks || (column.haveWhole && !showDecimalCommas);
+  if (!column.comma.empty() && column.plain.HoldNumbers() && !column.showDecimalCommas && isCommaUnclear)
+    return tell(column.comma, u"comma");
+  if (column.point.empty()) return {};
+  if (hasThousands && !showDecimalCommas)
+    return FormatString(
+        u"%s counts as a number with a point between thousands. If its point is a decimal one, put tabs between the "
+        u"columns of the table.",
+        column.point);
+  const bool isPointUnclear = !hasThousands && column.haveWhole && !column.haveAnyComma && !column.haveOtherPoints;
+  return isPointUnclear ? tell(column.point, u"point") : String();
+}
+
 }  // namespace
 
+bool IsFieldOfTimes(TextView name) { return EqualNoCase(name, c_name_StdTime) || EqualNoCase(name, u"StdTime_Max"); }
+
 TextColumns::TextColumns(OGRLayer& layer, bool mayHaveCommas) {
-  std::vector<ColumnWithCommas> columns(static_cast<std::size_t>(layer.GetLayerDefn()->GetFieldCount()),
+  OGRFeatureDefn& definition = *layer.GetLayerDefn();
+  std::vector<ColumnWithCommas> columns(static_cast<std::size_t>(definition.GetFieldCount()),
                                         {.mayHaveCommas = mayHaveCommas});
   // Coordinates come from other programs than the numbers beside them, and degrees have no thousands.
-  if (const std::optional<PointColumns> points = FindPointColumns(*layer.GetLayerDefn()))
+  if (const std::optional<PointColumns> points = FindPointColumns(definition))
     for (const int i : {points->x, points->y})
       columns[static_cast<std::size_t>(i)] = {.mayHaveCommas = mayHaveCommas || points->areDegrees,
                                               .mayHaveThousands = false};
+  for (int i = 0; i < definition.GetFieldCount(); ++i)
+    m_haveTimes.push_back(IsFieldOfTimes(FromTableText(definition.GetFieldDefn(i)->GetNameRef())));
   layer.ResetReading();
   while (const OGRFeatureUniquePtr feature{layer.GetNextFeature()})
-    for (int i = 0; i < std::ssize(columns); ++i) {
-      ColumnWithCommas& column = columns[static_cast<std::size_t>(i)];
-      if ((column.plain.AreWords() && !column.mayHaveCommas) || !feature->IsFieldSetAndNotNull(i)) continue;
-      const String text(Trim(FromTableText(feature->GetFieldAsString(i))));
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      ColumnWithCommas& column = columns[i];
+      const int place = static_cast<int>(i);
+      const bool isKnown = column.plain.AreWords() && !column.mayHaveCommas && !m_haveTimes[i];
+      if (isKnown || !feature->IsFieldSetAndNotNull(place)) continue;
+      const String text(Trim(FromTableText(feature->GetFieldAsString(place))));
       if (IsGap(text)) continue;
+      if (m_haveTimes[i]) m_haveTimes[i] = TimeInDigits(text).has_value();
       if (column.mayHaveCommas) column.Add(text);
       else AddText(text, Marks::Points, column.plain);
     }
   const bool hasCommas = std::ranges::any_of(columns, &ColumnWithCommas::haveCommas);
-  for (const ColumnWithCommas& column : columns) {
+  const bool showDecimalCommas = std::ranges::any_of(columns, &ColumnWithCommas::showDecimalCommas);
+  // In a table with both, "12,400" can be either number.
+  const bool hasOtherMarks = std::ranges::any_of(columns, [&](const ColumnWithCommas& column) {
+    return column.showDecimalPoints || (!showDecimalCommas && !column.point.empty());
+  });
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    const ColumnWithCommas& column = columns[i];
     const bool hasThousands = hasCommas && column.mayHaveThousands && column.haveThousands && !column.haveOtherPoints;
     const TextsOfColumn& texts = hasThousands ? column.withThousands : column.plain;
     m_types.push_back(texts.Type());
     m_marks.push_back(!column.mayHaveCommas || !texts.HoldNumbers() ? Marks::Points
                       : hasThousands                                ? Marks::CommasAndThousands
                                                                     : Marks::Commas);
+    m_haveTimes[i] = m_haveTimes[i] && texts.areThere;
+    m_doubts.push_back(mayHaveCommas ? FindDoubt(column, hasThousands, showDecimalCommas, hasOtherMarks) : String());
   }
 }
 
@@ -134,23 +193,6 @@ Variant TextColumns::ValueOf(int column, const char* text) const {
     case toviFieldDate: return ParseDate(words, number) ? Variant::Date(number) : Variant();
     default: return words;
   }
-}
-
-String FindUnclearPoint(OGRLayer& layer, int column) {
-  String example;
-  bool hasPlain = false;
-  layer.ResetReading();
-  while (const OGRFeatureUniquePtr feature{layer.GetNextFeature()}) {
-    const String text(Trim(FromTableText(feature->GetFieldAsString(column))));
-    double number = 0;
-    if (text.find(u',') != text.npos) return {};
-    if (!ParseNumber(text, number)) continue;  // a word
-    const bool hasPoint = text.find(u'.') != text.npos;
-    if (hasPoint && !HasThousands(text)) return {};
-    if (hasPoint && example.empty()) example = text;
-    hasPlain = hasPlain || !hasPoint;
-  }
-  return hasPlain ? example : String();
 }
 
 }  // namespace tovi

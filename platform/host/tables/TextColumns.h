@@ -21,14 +21,19 @@ class TextColumns {
   // Empty for a missing number or date. Where words stand among numbers, the texts of these have decimal points.
   Variant ValueOf(int column, const char* text) const;
   bool Has(int column) const { return column < static_cast<int>(m_types.size()); }
+  // Whether a column of times, whose numbers else are days, has years or dates in all rows.
+  bool HasTimesInDigits(int column) const { return m_haveTimes[static_cast<std::size_t>(column)]; }
+  // For each column what users have to know of numbers that could as well mean others; empty where something tells.
+  const std::vector<String>& Doubts() const { return m_doubts; }
 
  private:
   std::vector<toviFieldType> m_types;
   std::vector<Marks> m_marks;  // of columns of numbers, maybe with a few words among them
+  std::vector<bool> m_haveTimes;
+  std::vector<String> m_doubts;
 };
 
-// An example from a column of a text with decimal commas, if each of its points could as well stand between thousands:
-// "4.573" beside "850". Empty where something tells.
-String FindUnclearPoint(OGRLayer& layer, int column);
+// Whether a field holds times by its name.
+bool IsFieldOfTimes(TextView name);
 
 }  // namespace tovi

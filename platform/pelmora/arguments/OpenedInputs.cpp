@@ -5,6 +5,7 @@
 #include <set>
 
 #include "platform/host/rasters/RasterBand.h"
+#include "platform/host/tables/Table.h"
 #include "platform/pelmora/arguments/Arguments.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
@@ -33,12 +34,18 @@ thread_local int depth = 0;
 thread_local std::map<InputKey, Opened> opened;
 thread_local std::map<String, ComPtr<Raster>> chains;  // by what they are made of
 thread_local std::int64_t openings = 0;
+thread_local std::map<InputKey, ComPtr<ITable>> tables;
 
 // A document holds a name for each place where it reads a file.
 InputKey KeyOf(const Variant& input) {
   if (input.vt == VT_BSTR) return {nullptr, String(View(input.bstrVal))};
   if (String path = PathOfName(input); !path.empty()) return {nullptr, std::move(path)};
   return {ObjectOf<IUnknown>(input), {}};
+}
+
+// A raster's name leads to the table of its classes, and its path to none.
+InputKey TableKeyOf(const Variant& input) {
+  return {ObjectOf<IUnknown>(input), input.vt == VT_BSTR ? String(View(input.bstrVal)) : String()};
 }
 
 // The objects of a chain and the values that they hold, down to its members. A function may give a template new values
@@ -164,6 +171,7 @@ OpeningScope::~OpeningScope() {
   if (--depth > 0) return;
   opened.clear();
   chains.clear();
+  tables.clear();
 }
 
 bool OpeningScope::IsTooDeep() noexcept { return depth > deepest; }
@@ -191,5 +199,19 @@ HRESULT OpenOnce(const Variant& input, const std::function<HRESULT(ComPtr<Raster
   opened.insert_or_assign(key, Opened{out->Copy(), StateOf(key.first), ++openings});
   return S_OK;
 }
+
+HRESULT OpenTableOnce(const Variant& input, const std::function<HRESULT(ComPtr<ITable>&)>& open, ComPtr<ITable>& out) {
+  if (depth == 0) return open(out);
+  const InputKey key = TableKeyOf(input);
+  if (const auto known = tables.find(key); known != tables.end()) {
+    out = known->second;
+    return S_OK;
+  }
+  RETURN_IF_FAILED(open(out));
+  tables.emplace(key, out);
+  return S_OK;
+}
+
+bool IsOpenedTable(const Variant& input) { return tables.contains(TableKeyOf(input)); }
 
 }  // namespace tovi

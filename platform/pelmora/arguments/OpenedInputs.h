@@ -7,6 +7,8 @@
 
 namespace tovi {
 
+struct ITable;
+
 // Lives while a thread binds a function. Until the outermost one ends, each input is opened once.
 class OpeningScope {
  public:
@@ -32,5 +34,9 @@ HRESULT OpenOnce(const Variant& input, const std::function<HRESULT(ComPtr<Raster
 
 // Whether the thread's outermost Bind has opened it.
 bool IsOpened(const Variant& input);
+
+// OpenOnce for the table that a path or a name leads to. Every caller gets the same object.
+HRESULT OpenTableOnce(const Variant& input, const std::function<HRESULT(ComPtr<ITable>&)>& open, ComPtr<ITable>& out);
+bool IsOpenedTable(const Variant& input);
 
 }  // namespace tovi

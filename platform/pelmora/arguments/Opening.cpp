@@ -189,9 +189,7 @@ HRESULT OpenNamed(IName& name, ComPtr<IUnknown>& out) {
 
 namespace {
 
-HRESULT TryToOpenTable(const VARIANT& value, ComPtr<ITable>& out) {
-  out = nullptr;
-  const Variant followed = Dereference(value);
+HRESULT TryToOpenTable(const Variant& followed, ComPtr<ITable>& out) {
   if (followed.vt == VT_BSTR && !View(followed.bstrVal).empty()) {
     ComPtr<BasicTable> table;
     RETURN_IF_FAILED(OpenTableFile(View(followed.bstrVal), table));
@@ -212,7 +210,11 @@ HRESULT TryToOpenTable(const VARIANT& value, ComPtr<ITable>& out) {
 }  // namespace
 
 HRESULT OpenTable(const VARIANT& value, ComPtr<ITable>& out) {
-  const HRESULT result = TryToOpenTable(value, out);
+  out = nullptr;
+  const Variant followed = Dereference(value);
+  const auto open = [&](ComPtr<ITable>& table) { return TryToOpenTable(followed, table); };
+  const bool leadsToTable = followed.vt == VT_BSTR || ObjectOf<IName>(followed);
+  const HRESULT result = leadsToTable ? OpenTableOnce(followed, open, out) : open(out);
   // Many only ask whether there is a table, and would take this for a no.
   if (result == E_OUTOFMEMORY) throw std::bad_alloc();
   return result;
@@ -253,7 +255,7 @@ namespace {
 
 bool IsTable(const VARIANT& value) {
   ComPtr<ITable> table;
-  if (value.vt == VT_BSTR && HasTable(View(value.bstrVal))) return true;
+  if (IsOpenedTable(Dereference(value)) || (value.vt == VT_BSTR && HasTable(View(value.bstrVal)))) return true;
   return Succeeded(OpenTable(value, table));
 }
 

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/host/tables/ColumnDoubts.h"
 #include "platform/host/tables/FieldNames.h"
 #include "platform/host/tables/Numbers.h"
 #include "platform/host/tables/QueryFilter.h"
-#include "platform/host/tables/TableFile.h"
 
 namespace tovi {
 namespace {
@@ -81,15 +81,9 @@ HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberC
         FormatString(u"The field %s holds %s, which counts as a measurement. If it marks missing ones, leave "
                      u"them out with %s='\"%s\" > %s'.",
                      field.name, NumberToText(*mark), column.filter, field.name, NumberToText(*mark)));
-  const auto stored = Query<BasicTable>(&table);
-  const bool mayHaveFractions = field.type == toviFieldDouble || (holdsTexts && !areWhole);
-  if (const String point =
-          stored && mayHaveFractions && !stored->Path().empty() ? UnclearPointIn(stored->Path(), field.name) : String();
-      !point.empty())
-    binding.Warn(
-        FormatString(u"In the field %s, %s counts as a number with a decimal point. If its point stands between "
-                     u"thousands, write the numbers of the field without points.",
-                     field.name, point));
+  if (const auto doubts = Query<IColumnDoubts>(&table))
+    if (const String doubt = doubts->DoubtAbout(column.field); !doubt.empty())
+      binding.Warn(FormatString(u"In the field %s, %s", field.name, doubt));
   if (type) *type = !holdsTexts ? field.type : areWhole ? toviFieldInteger : toviFieldDouble;
   return S_OK;
 }
