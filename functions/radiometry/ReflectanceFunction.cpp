@@ -94,11 +94,20 @@ BandStatistics StatisticsOf(const BandHistogram& histogram) {
   return statistics;
 }
 
-// Sentinel-2's products come with classes, aerosol, water vapour and chances of clouds and snow beside the image.
-bool HoldsNoLight(const Raster& raster, std::int32_t band) {
+// Sentinel-2's products come with classes, aerosol, water vapour and chances of clouds and snow beside the image. In
+// stacks of their files nothing names them, but the other bands tell what light they see.
+std::vector<bool> FindBandsWithoutLight(const Raster& raster) {
   constexpr const char16_t* known[] = {u"SCL", u"AOT", u"WVP", u"CLD", u"SNW"};
-  const String name = To<String>(raster.BandProperty(c_name_BandName, band));
-  return std::ranges::any_of(known, [&](const char16_t* other) { return EqualNoCase(name, other); });
+  const std::vector<String> names = NamesOfBands(raster);
+  const std::vector<BandLight> light = KnownLight(raster);
+  const auto isSeen = [](const BandLight& band) { return band.Middle().has_value(); };
+  const bool areOthersSeen = std::ranges::any_of(light, isSeen);
+  std::vector<bool> found;
+  for (std::size_t band = 0; band < names.size(); ++band) {
+    const bool isKnown = std::ranges::any_of(known, [&](TextView other) { return EqualNoCase(names[band], other); });
+    found.push_back(isKnown || (areOthersSeen && !isSeen(light[band]) && !TellsLight(names[band])));
+  }
+  return found;
 }
 
 class ReflectanceFunction final : public RasterFunction {
@@ -230,6 +239,7 @@ HRESULT ReflectanceFunction::ReadPackings(const Binding& binding) {
     binding.Warn(
         u"The image states no scale of its numbers, which count as reflectances times 10000. "
         u"BOA_QuantificationValues=1 leaves reflectances as they are.");
+  const std::vector<bool> isWithoutLight = FindBandsWithoutLight(*m_input.raster);
   for (std::size_t band = 0; band < Bands(); ++band) {
     const std::optional<BandPacking> stated = PackingOf(*m_input.raster, static_cast<std::int32_t>(band));
     const std::optional<double> ofProduct = BandNumber(c_name_BOA_Add_Offset, band);
@@ -237,7 +247,7 @@ HRESULT ReflectanceFunction::ReadPackings(const Binding& binding) {
     if (stated && !hasOffsets) packing.offset = stated->offset / stated->scale;
     if (stated && !hasQuantifications) packing.quantification = 1 / stated->scale;
     if (!(packing.quantification > 0)) packing.quantification = 1;
-    if (!stated && HoldsNoLight(*m_input.raster, static_cast<std::int32_t>(band))) packing = {};
+    if (!stated && isWithoutLight[band]) packing = {};
     offsets[band] = StoreValue<std::int32_t>(packing.offset, Store::RoundClamp);
     quantifications[band] = packing.quantification;
     m_packings.push_back(packing);

@@ -133,6 +133,12 @@ for method, expected in (("EVI", evi(blue, red, infrared)), ("BAI", 1 / ((0.1 - 
 mixed = stack("mixed.tif", ["B04", "B05", "SCL", "AOT"], images)
 out, _ = render("Reflectance", "out.tif", f"Raster={mixed}", "BOA_Add_OffsetValues=0")
 assert np.allclose(out, [blue, green, numbers[2], numbers[3]], rtol=1e-6), "classes and aerosol are no reflectances"
+parts = [write(f"T33UUP_20230601T100031_{name}_20m.tif", image.astype(kind))
+         for name, image, kind in (("B04", images[2] + 1000, "u2"), ("B8A", images[3] + 1000, "u2"),
+                                   ("SCL", images[0] % 12, "u1"))]
+render("CompositeBand", "files.tif", "Rasters=" + json.dumps(parts))
+out, _ = render("Reflectance", "out.tif", f"Raster={FOLDER}/files.tif")
+assert np.allclose(out, [red, infrared, images[0] % 12], atol=1e-6), "classes in a file of their own are none either"
 plain = write("plain.tif", images)
 for method, isWrong in (("EVI", True), ("MSAVI", True), ("NDVI", False)):
     told = message("BandArithmetic", f"Raster={plain}", f"Method={method}", "BandIndexes=4 3 1")
