@@ -163,7 +163,8 @@ HRESULT ClassifyFunction::Bind(Binding& binding) {
                               ? String()
                               : FormatString(u"The classifier needs %d bands, and there are %d.",
                                              m_definition.bandCount, m_rasters.BandCount()));
-  RETURN_IF_FAILED(TakeLearntPacking(binding, m_definition.packing, {&m_rasters.first, &m_rasters.second}));
+  if (!m_definition.rasterIsSegmented)
+    RETURN_IF_FAILED(TakeLearntPacking(binding, m_definition.packing, {&m_rasters.first, &m_rasters.second}));
   if (ComparesSpectra(m_definition.kind)) RETURN_IF_FAILED(ChooseSpectralBands(binding));
   if (IsSpectral(m_definition.kind) && Args::ComputeScores(binding.arguments) == 1) {
     RETURN_IF_FAILED(DescribeScores(binding));

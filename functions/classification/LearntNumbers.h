@@ -7,7 +7,8 @@
 namespace tovi {
 
 // From now on the inputs, whose bands the model takes together, have their numbers in its packing. Where a band states
-// none, whole numbers have it already and others stand for themselves, and the user is told.
+// none, whole numbers have it already and others stand for themselves, and the user is told. So he is where the model
+// states none, and may know only whole numbers in place of reflectances.
 HRESULT TakeLearntPacking(const Binding& binding, const LearntPacking& learnt, const InputList<Input>& inputs);
 
 }  // namespace tovi

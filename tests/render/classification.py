@@ -2,6 +2,7 @@
 """Trained classifiers give each pixel the class that scikit-learn (whose support vectors are libsvm's) and OpenCV give."""
 import json
 import os
+import subprocess
 import sys
 
 import cv2
@@ -97,6 +98,18 @@ def check_training():
         for raster in image, packed:
             classes, _ = render("Classify", "classes.tif", f"Raster={raster}", f"ClassifierDefinitionFile={path}")
             assert (classes.ravel() == model.predict(PIXELS)).mean() > 0.999, (learnt, raster)
+    # Of a scene that states no scale the model knows only whole numbers, and users hear that others are unlike them.
+    plain = write("plain.tif", (PIXELS.T + 1000).reshape(3, *SHAPE).astype("u2"))
+    train(plain, samples, path, "normal")
+    data = gdal.Open(image, gdal.GA_Update)
+    for band, name in enumerate(("Green", "Red", "NearInfrared"), 1):
+        data.GetRasterBand(band).SetDescription(name)
+        data.GetRasterBand(band).SetMetadataItem("Wavelength", str(450 + 100 * band))
+    data = None
+    for raster, isTold in ((plain, False), (image, True)):
+        done = subprocess.run([sys.argv[1], "Classify", f"Raster={raster}", f"ClassifierDefinitionFile={path}", "-o",
+                               f"{FOLDER}/classes.tif"], capture_output=True, text=True, check=True)
+        assert ("what it learnt from" in done.stderr) == isTold, (raster, done.stderr)
 
 
 def check_regression():
