@@ -84,9 +84,10 @@ for name in ("parts", "together"):
     expected = masks(f"{name}.vrt")
     assert not expected.all() and (masks("floats.tif") == expected).all(), name
 # Texts round floating numbers. GDAL takes their neighbours for missing, too, but no others.
-for kind, number, stated in (("f4", -3.4028234e38, -3.402823e38), ("f4", -9999, -9999), ("f8", 0.1, 0.1)):
+for kind, number, stated in (("f4", -3.4028234e38, -3.402823e38), ("f4", -9999, -9999), ("f8", 0.1, 0.1),
+                             ("f8", -1.7976931348623157e308, -1.79769e308)):
     step = np.finfo("f4").eps * abs(number)
-    heights = np.array([[1, 0, number, number + step, number + 50 * step, number / 2]], kind)
+    heights = np.array([[1, 0, number, number + step, number + 50 * step, number / 2, -3.4e38]], kind)
     gdal.Translate(f"{FOLDER}/gaps.tif", write("heights.tif", heights), noData=stated)
     expected = masks("gaps.tif")
     assert expected[0, 0, :4].tolist() == [True, True, False, False], (number, expected)

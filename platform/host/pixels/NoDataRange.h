@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 
 #include "platform/host/pixels/PixelRows.h"
@@ -9,13 +10,16 @@
 namespace tovi {
 
 // Programs round floating numbers when they write them as text, and resampling alters their last digits. So those
-// nearby count, too, as far away as for GDAL. From the ends of the range it may have made any number beyond measure.
+// nearby count, too, as far away as for GDAL. Of the end of a range, mixing with neighbours may have left any part that
+// is still beyond measure; but the end of single precision is nothing that was left of that of doubles.
 inline PixelRange NoDataRange(double noData, rstPixelType type) {
   type = RealPixelType(type);
   const auto [low, high] = QueryMinMax(type);
   if (!IsFloating(type) || !(noData >= low && noData <= high)) return {noData, noData};
-  if (noData <= -beyondMeasure) return {low, -beyondMeasure};
-  if (noData >= beyondMeasure) return {beyondMeasure, high};
+  constexpr double leastPart = 1e-8;
+  const double least = std::max(beyondMeasure, std::fabs(noData) * leastPart);
+  if (noData <= -beyondMeasure) return {low, -least};
+  if (noData >= beyondMeasure) return {least, high};
   constexpr double digits = 2 * double{std::numeric_limits<float>::epsilon()};  // also of doubles, made of floats
   const double nearer = noData * (1 - digits) / (1 + digits), farther = noData * (1 + digits) / (1 - digits);
   return {std::min(nearer, farther), std::max(nearer, farther)};
