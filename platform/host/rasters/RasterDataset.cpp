@@ -9,6 +9,7 @@
 #include "platform/host/rasters/Raster.h"
 #include "platform/host/rasters/RasterBand.h"
 #include "platform/host/rasters/RasterInfo.h"
+#include "platform/host/rasters/Resample.h"
 #include "platform/host/rasters/UprightGrid.h"
 #include "platform/host/rasters/Workspace.h"
 #include "platform/parallel/Edits.h"
@@ -106,7 +107,7 @@ ComPtr<Raster> BasicRasterDataset::FullRaster() {
   view.transform = m_about.transform;
   view.pixelType = m_about.pixelType;
   view.noData = m_about.noData;
-  view.takesNearest = !view.bands.empty() && std::ranges::min(view.Kinds()) == NumberKind::Codes;
+  view.takesNearest = !view.bands.empty() && HoldsOnlyCodes(view);
   return Make<Raster>(std::move(view));
 }
 
