@@ -3,6 +3,7 @@
 #include "platform/host/documents/Persist.h"
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
+#include "platform/host/tables/Dates.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -103,7 +104,7 @@ void AggregationDefinition::Persist(Archive& archive) {
 bool AggregationDefinition::ReadPlace(const Variant& written, double& out) {
   if (written.vt != VT_BSTR) return JSONTo(written, out);
   const TextView text = View(written.bstrVal);
-  if (Succeeded(StringToTime(text, out))) return true;
+  if (Succeeded(StringToTime(SpacedDate(text), out))) return true;
   m_fault = FormatString(u"%s is no date. Write it like 1990-12-01, and other places as numbers.", text);
   return false;
 }

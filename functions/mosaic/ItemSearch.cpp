@@ -6,6 +6,7 @@
 #include "functions/mosaic/MosaicSort.h"
 #include "platform/host/multidimensional/StdTime.h"
 #include "platform/host/rasters/SensorTransform.h"
+#include "platform/host/tables/Dates.h"
 #include "platform/pelmora/log/RasterLog.h"
 
 namespace tovi {
@@ -169,7 +170,7 @@ void ItemSearch::PutBaseValue(MosaicSort& sort) const {
   sort.baseValue = std::isnan(number) ? 0 : number;
   if (base.vt != VT_BSTR) return;
   const TextView text = View(base.bstrVal);
-  if (double year = 0; std::isnan(sort.baseDate) && Succeeded(StringToTime(text, year)))
+  if (double year = 0; std::isnan(sort.baseDate) && Succeeded(StringToTime(SpacedDate(text), year)))
     sort.baseDate = TimeToDate(year);
   if (const double first = ToDouble(text); std::isnan(number) && !std::isnan(first)) sort.baseValue = first;
 }

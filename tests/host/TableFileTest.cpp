@@ -174,7 +174,10 @@ TEST_F(TableFileTest, ReadsTimesInDigits) {
   } cases[] = {
       {{"2018", "2020"}, u"StdTime > 2018", {Variant::Date(43101), Variant::Date(43831)}},
       {{"20200131", "20200201"}, u"StdTime = 20200201", {Variant::Date(43861), Variant::Date(43862)}},
+      {{"1850", "201801"}, u"StdTime > 201712", {Variant::Date(-18260), Variant::Date(43101)}},
+      {{"20200120000000", "202002011200"}, u"StdTime = 202002", {Variant::Date(43850), Variant::Date(43862.5)}},
       {{"43101", "43831"}, u"StdTime > 43101", {43101, 43831}},
+      {{"201801", "201813"}, u"StdTime > 201801", {201801, 201813}},
       {{"2018", "2101"}, u"StdTime > 2018", {2018, 2101}},
   };
   for (const auto& [texts, clause, values] : cases) {

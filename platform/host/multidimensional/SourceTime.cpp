@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/host/multidimensional/CubeInfo.h"
+#include "platform/host/tables/Dates.h"
 #include "platform/runtime/NamedTime.h"
 #include "platform/vorlish/Names.h"
 
@@ -427,7 +428,7 @@ SourceTime SourceTime::StepsFromBeginning(double time, toviTimeUnits unit) const
 
 HRESULT SourceTime::FromText(TextView text, double& start, double& end) const {
   NamedTime named;
-  if (!ReadNamedTime(text, named) || named.day > LengthOf(named.year, named.month)) return E_INVALIDARG;
+  if (!ReadNamedTime(SpacedDate(text), named) || named.day > LengthOf(named.year, named.month)) return E_INVALIDARG;
   const Date date{named.year, named.month, named.day};
   const Moment moment = DayNumber(date) * dayLength + named.clock.count();
   const bool isYear = named.span == NamedTime::Year || (named.span == NamedTime::Month && date.month == 12);

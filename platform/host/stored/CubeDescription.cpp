@@ -14,6 +14,7 @@
 #include "platform/host/stored/CellPlaces.h"
 #include "platform/host/stored/FileProperties.h"
 #include "platform/host/stored/GdalTypes.h"
+#include "platform/host/tables/Dates.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -644,7 +645,7 @@ class Describer {
       if (!std::isnan(time)) return time;
     }
     double time = unknown;
-    StringToTime(FromUtf8(TextOf(*m_file.root, "time_coverage_start")), time);
+    StringToTime(SpacedDate(FromUtf8(TextOf(*m_file.root, "time_coverage_start"))), time);
     return time;
   }
 

@@ -7,10 +7,12 @@
 
 namespace tovi {
 
+constexpr double leastDay = 1e7;  // in digits, with its year and its month
+
 String SpacedDate(TextView text) {
   const std::size_t size = text.size();
   const auto isDigit = [](char16_t c) { return c >= u'0' && c <= u'9'; };
-  if ((size != 8 && size != 12 && size != 14) || !std::ranges::all_of(text, isDigit)) return String(text);
+  if ((size != 6 && size != 8 && size != 12 && size != 14) || !std::ranges::all_of(text, isDigit)) return String(text);
   String spaced;
   for (std::size_t i = 0; i < size; ++i) {
     if (i == 4 || i == 6) spaced += u'-';
@@ -21,21 +23,31 @@ String SpacedDate(TextView text) {
   return spaced;
 }
 
+String DateInDigits(double number) {
+  constexpr double first = 1700, last = 2101;
+  const bool isYear = number >= first && number < last, isMonth = number >= 100 * first && number < 100 * last;
+  const String text = SpacedDate(NumberToText(number));
+  NamedTime time;
+  return (isYear || isMonth || number >= leastDay) && ReadNamedTime(text, time) ? text : String();
+}
+
 std::optional<double> DateIn(const VARIANT& value) {
-  constexpr double leastDigits = 1e7;  // of a year, a month and a day
   if (value.vt == VT_DATE) return value.date;
-  if (value.vt != VT_BSTR && !(NumberIn(value).value_or(0) >= leastDigits)) return std::nullopt;
+  const std::optional<double> number = NumberIn(value);
+  if (number ? !(*number >= leastDay) : value.vt != VT_BSTR) return std::nullopt;
   const String text = SpacedDate(Trim(To<String>(value)));
   NamedTime time;
   double date = 0;
-  if (ParseNumber(text, date) || !ReadNamedTime(text, time)) return std::nullopt;
+  if (!ReadNamedTime(text, time)) return std::nullopt;
   return ParseDate(time.span == NamedTime::Moment ? text : ToText(time), date) ? std::optional(date) : std::nullopt;
 }
 
 std::optional<double> TimeInDigits(TextView text) {
+  String date(Trim(text));
   double number = 0;
-  const bool isYear = ParseNumber(text, number) && IsYear(number);
-  return DateIn(Variant(isYear ? NumberToText(number) + u"-01-01" : String(Trim(text))));
+  if (ParseNumber(date, number)) date = DateInDigits(number);
+  if (date.size() == 4) date += u"-01";  // a year alone is a number
+  return DateIn(Variant(date));
 }
 
 }  // namespace tovi

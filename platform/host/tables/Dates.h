@@ -7,16 +7,16 @@
 
 namespace tovi {
 
-// "20200131" as "2020-01-31", and "202001311230" with its time: file names have dates without signs.
+// "202001" as "2020-01", "20200131" as "2020-01-31", and "202001311230" with its time: file names have dates without
+// signs. Other texts stay as they are.
 String SpacedDate(TextView text);
-// Whether a number beside dates stands for a year, as people write it. As days these numbers would all lie in 1905.
-constexpr bool IsYear(double number) {
-  constexpr int first = 1900, last = 2100;
-  return number >= first && number <= last && number == static_cast<int>(number);
-}
-// The date that a value is or names, like "2022-06" and 20220601. None for all else, and for years, which are numbers.
+// What a number beside dates names, as people write it: "2018", "2018-07" for 201807, "2018-07-15" for 20180715. Empty
+// for a number of days: as such, years would all lie in 1904 and 1905, and months after 2360.
+String DateInDigits(double number);
+// The date that a value is or names, like "2022-06" and 20220601. None for all else, and for shorter numbers, which may
+// count anything.
 std::optional<double> DateIn(const VARIANT& value);
-// That of a text in a column of times, like "2018", "20180715" or "2018-07-15".
+// That of a text in a column of times, like "2018", "201807", "20180715" or "2018-07-15".
 std::optional<double> TimeInDigits(TextView text);
 
 }  // namespace tovi

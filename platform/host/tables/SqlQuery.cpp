@@ -75,14 +75,14 @@ bool ReadDate(SqlNode& text) {
   return true;
 }
 
-// Texts that are compared with dates are dates themselves, and so are years and numbers like 20200131.
+// Texts that are compared with dates are dates themselves, and so are numbers like 2020 and 20200131.
 void ReadDates(SqlNode& test, std::span<const toviFieldType> columns) {
   if (test.kind == Sql::Not || test.kind == Sql::And || test.kind == Sql::Or) {
     for (SqlNode& part : test.parts) ReadDates(part, columns);
   } else if (std::ranges::any_of(test.parts, [&](const auto& part) { return TypeOf(part, columns) == Type::Date; })) {
     for (SqlNode& part : test.parts) {
-      if (part.kind == Sql::Number && (IsYear(part.number) || DateIn(Variant(part.number))))
-        part = {Sql::Text, {}, NumberToText(part.number)};
+      if (part.kind == Sql::Number)
+        if (String named = DateInDigits(part.number); !named.empty()) part = {Sql::Text, {}, std::move(named)};
       if (part.kind == Sql::Text) ReadDate(part);
     }
   }
