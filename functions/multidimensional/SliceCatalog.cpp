@@ -310,16 +310,16 @@ void CatalogBuilder::FindTwins() {
     CubeInfo cube;  // with the variable alone
     WKSEnvelope extent;
   };
+  std::map<std::pair<TextView, TextView>, const Item*> firstItems;  // by file and variable
+  for (const Item& item : m_items) firstItems.try_emplace({item.path.file, item.variable}, &item);
   for (const CubeVariable& variable : m_cube.variables) {
     std::vector<Part> parts;
     for (const auto& file : m_files) {
       const CubeVariable* const own = file.second.Find(variable.name);
       const CubeDimension* const times = own ? own->Find(c_name_StdTime) : nullptr;
       if (!times || times->values.size() < 2) continue;  // a single one tells nothing of the others' steps
-      const auto item = std::ranges::find_if(
-          m_items, [&](const Item& each) { return each.path.file == file.first && each.variable == variable.name; });
-      if (item != m_items.end())
-        parts.push_back({times->values.front().start, &file.first, {.variables = {*own}}, item->extent});
+      if (const auto item = firstItems.find({file.first, variable.name}); item != firstItems.end())
+        parts.push_back({times->values.front().start, &file.first, {.variables = {*own}}, item->second->extent});
     }
     std::ranges::stable_sort(parts, {}, &Part::start);
     for (std::size_t i = 1; i < parts.size(); ++i) {
@@ -369,14 +369,16 @@ void CatalogBuilder::FindGaps() {
       times[item.variable].insert(value.start);
     }
   // Files of other variables may have times of their own. Those of a series have a variable together.
-  const auto areOfOneSeries = [](const OfFile& a, const OfFile& b) {
-    return std::ranges::any_of(a.variables, [&](const String& variable) { return b.variables.contains(variable); });
-  };
+  std::map<String, std::set<String>> companions;  // variables that share a file with each
+  std::set<std::set<String>> met;
+  for (const auto& [path, file] : files)
+    if (met.insert(file.variables).second)
+      for (const String& variable : file.variables)
+        companions[variable].insert(file.variables.begin(), file.variables.end());
   const auto hasGapIn = [&](const OfFile& file, const String& variable) {
-    return !file.variables.contains(variable) && !std::ranges::includes(times[variable], file.times) &&
-           std::ranges::any_of(files, [&](const auto& other) {
-             return other.second.variables.contains(variable) && areOfOneSeries(file, other.second);
-           });
+    return !file.variables.contains(variable) &&
+           std::ranges::any_of(file.variables, [&](const String& own) { return companions[variable].contains(own); }) &&
+           !std::ranges::includes(times[variable], file.times);
   };
   std::map<std::vector<String>, std::vector<String>> gaps;  // variables by the files that lack them
   for (const CubeVariable& variable : m_cube.variables) {
