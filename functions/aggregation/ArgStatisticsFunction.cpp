@@ -81,6 +81,7 @@ class ArgStatisticsFunction final : public RasterFunction {
   void DescribeValues(Binding& binding) const;
   bool GivesUndefinedClass() const;
   void WarnOfHiddenTies(const Binding& binding) const;
+  void WarnOfSharedPositions(const Binding& binding) const;
   std::int64_t StackLength() const;
   rstPixelType OutputType() const;
   SeriesAxis AxisIn(const Input& input, const Request& request) const;
@@ -109,6 +110,7 @@ HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Describe(m_inputs.front(), output));
   DescribeValues(binding);
   WarnOfHiddenTies(binding);
+  WarnOfSharedPositions(binding);
   return S_OK;
 }
 
@@ -124,6 +126,27 @@ void ArgStatisticsFunction::GiveValuesOf(const CubeDimension& dimension) {
   m_hidesTies = std::ranges::any_of(dimension.values, [this, startOf = StartsOf(dimension)](const auto& value) {
     return startOf(value) == m_statistic.undefinedClass;
   });
+}
+
+// Slices of several cubes share positions, which tell nothing where the cubes follow each other in time.
+void ArgStatisticsFunction::WarnOfSharedPositions(const Binding& binding) const {
+  const toviArgStatisticsType type = m_statistic.type;
+  const bool givesPositions = type <= toviArgMedian || type == toviOccurrence;
+  if (m_keepsSlices || !givesPositions) return;
+  std::vector<const CubeDimension*> times;
+  for (const Input& input : m_inputs) {
+    const ComPtr<MultidimensionalInfo> slices = input.raster->Slices();
+    const CubeDimension* const own =
+        slices && !slices->cube.variables.empty() ? slices->cube.variables.front().Find(c_name_StdTime) : nullptr;
+    if (own && own->values.size() > 1) times.push_back(own);
+  }
+  const auto areApart = [](const CubeDimension* a, const CubeDimension* b) {
+    return a->values.back().end < b->values.front().start || b->values.back().end < a->values.front().start;
+  };
+  if (std::ranges::adjacent_find(times, areApart) != times.end())
+    binding.Warn(
+        u"Positions count anew in each raster, although these follow each other in time. Rasters='a.nc;b.nc' makes one "
+        u"series of files, and ArgMaxValue and its like tell dates.");
 }
 
 // Whether pixels may get its number, which then stands among the results.

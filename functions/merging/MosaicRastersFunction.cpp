@@ -213,6 +213,23 @@ std::vector<Variant> FilesBehind(const Variant& raster) {
   return files.empty() ? std::vector{raster} : files;
 }
 
+// Whether a cube has a single time, which is none of the merged ones. Other functions let it go with each of these, but
+// a mosaic of files must not depend on how many of them there are.
+bool IsAtOtherTime(const CubeInfo& cube, const CubeInfo& merged) {
+  for (const CubeVariable& variable : merged.variables) {
+    const CubeVariable* const own = cube.Find(variable.name);
+    for (const CubeDimension& dimension : variable.dimensions) {
+      const CubeDimension* const time = own ? own->Find(dimension.name) : nullptr;
+      if (time && time->IsTime() && time->values.size() == 1 &&
+          std::ranges::none_of(dimension.values, [&](const DimensionValue& value) {
+            return !value.isMeeting || !time->SeasonsWith(value).empty() || !time->PeriodWith(value).empty();
+          }))
+        return true;
+    }
+  }
+  return false;
+}
+
 // Whether cubes follow each other in time: none has several slices that belong to one of each other cube.
 bool AreOneSeries(const Binding& binding, std::span<const ComPtr<MultidimensionalInfo>> cubes) {
   std::vector<const CubeInfo*> described;
@@ -222,7 +239,13 @@ bool AreOneSeries(const Binding& binding, std::span<const ComPtr<Multidimensiona
     for (const CubeVariable& variable : cube->cube.variables) areSingle = areSingle && variable.SliceCount() == 1;
   }
   const CubeInfo merged = MergeCubes(described, binding.RulesOfSlices());
-  return merged.variables.empty() || (areSingle && MeetsElsewhere(merged));
+  if (merged.variables.empty() || (areSingle && MeetsElsewhere(merged))) return true;
+  // Another variable is no part of a series, and goes with each of its slices.
+  const auto isOfAll = [&](const CubeVariable& variable) {
+    return std::ranges::all_of(described, [&](const CubeInfo* cube) { return cube->Find(variable.name); });
+  };
+  return std::ranges::all_of(merged.variables, isOfAll) &&
+         std::ranges::any_of(described, [&](const CubeInfo* cube) { return IsAtOtherTime(*cube, merged); });
 }
 
 // The slices in place of a cube that is listed alone, or of several that are a series together. Its variables are

@@ -76,7 +76,7 @@ def check_slices():
                          (["Variable=temp", "StdTime=1999-02-01", "depth=50"], temperature[1, 2]),
                          (["Variable=temp", "time=1999-01-01T12:00", "depth=500"], temperature[0, 3]),
                          (["Variable=TEMP", "StdTime=1999-01-01"], temperature[0, 0]),  # the day, not its midnight
-                         (["Variable=ice", "StdTime=1999-03"], ice[2])):
+                         (["Variable=ice", "StdTime=1999-03"], ice[2]), (["Variable=ice", "StdTime=199903"], ice[2])):
         words = [word for one in choice for word in ("--slice", one)]
         np.testing.assert_allclose(shown(f"Raster={OCEAN}", *words), want, rtol=1e-6, err_msg=str(choice))
     placement = gdal.Open(f"{FOLDER}/slice.tif").GetGeoTransform()
@@ -672,6 +672,36 @@ def check_many_files():
     assert (stored(f"{FOLDER}/same.nc", "rain") == np.arange(30.0)[:, None, None]).all()
 
 
+def check_series_of_files():
+    """Files that follow each other are one series, however many a pattern finds, and models of the same days none."""
+    places = {"lat": LATITUDES, "lon": LONGITUDES}
+    rain = RANDOM.random((9, 6, 8)).astype("f4")
+    for first in 0, 3, 6:
+        cube(f"part{first}.nc", places | {"time": (np.arange(first, first + 3), DAYS)},
+             {"rain": (("time", "lat", "lon"), rain[first:first + 3], {})})
+        cube(f"model{first}.nc", places | {"time": (np.arange(3), DAYS)},
+             {"rain": (("time", "lat", "lon"), rain[first:first + 3], {})})
+    north_up = rain[:, ::-1]
+    joined = ";".join(f"{FOLDER}/part{first}.nc" for first in (0, 3, 6))
+    median, _ = render("GeometricMedian", "median.tif", f"Rasters={joined}")
+    for files in joined, f"{FOLDER}/part?.nc", f"{FOLDER}/part[036].nc":
+        for function, want in ("ArgStatistics", north_up.argmax(0)), ("GeometricMedian", median):
+            out, _ = render(function, "whole.tif", f"Rasters={files}")
+            np.testing.assert_array_equal(out, want, err_msg=f"{function} {files}")
+    done = run("ArgStatistics", 'Rasters=["part0.nc", "part3.nc"]', "-o", "whole.tif")
+    assert done.returncode == 0 and "Positions count anew" in done.stderr, done.stderr
+    out, _ = render("ArgStatistics", "best.tif", f"Rasters={FOLDER}/model?.nc", "KeepSlices=true", "--slice",
+                    "StdTime=2001-01-02")
+    np.testing.assert_array_equal(out, north_up[1::3].argmax(0))
+    for day in range(4):
+        cube(f"single{day}.nc", places | {"time": ([day], DAYS)}, {"rain": (("time", "lat", "lon"), rain[day:day + 1], {})})
+    for lists, count in (["single0.nc", "single1.nc"], 2), (["single0.nc;single1.nc", "single2.nc"], 3), \
+                        (["single0.nc;single1.nc", "single2.nc;single3.nc"], 4):
+        listed = [";".join(f"{FOLDER}/{file}" for file in one.split(";")) for one in lists]
+        out, _ = render("MosaicRasters", "sum.tif", f"Rasters={json.dumps(listed)}", "MosaicType=Sum")
+        np.testing.assert_allclose(out, north_up[:count].sum(0), rtol=1e-6, err_msg=str(lists))
+
+
 def check_calendars():
     """Times stay the same moments for all who read the copy, and months keep their season."""
     places = {"lat": LATITUDES, "lon": LONGITUDES}
@@ -1026,6 +1056,7 @@ check_flags()
 check_formats()
 check_lone_layers()
 check_many_files()
+check_series_of_files()
 check_uneven_grids()
 check_longitudes_that_begin_anew()
 check_axes_that_only_have_names()

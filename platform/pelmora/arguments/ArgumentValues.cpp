@@ -14,6 +14,7 @@
 #include "platform/host/rasters/RasterInfo.h"
 #include "platform/host/tables/QueryFilter.h"
 #include "platform/pelmora/arguments/ArgumentArray.h"
+#include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/arguments/RasterPaths.h"
 #include "platform/pelmora/arguments/Template.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -274,8 +275,20 @@ ComPtr<IJSONArray> ExpandPatterns(std::span<const Variant> elements) {
   return list;
 }
 
+// Whether a pattern stands for one raster with the slices of all its files. Lists that are also called "Raster" take
+// the slices of a single one for their rasters. Files that cannot follow each other, like models of the same days, stay
+// rasters of their own.
+bool IsOneSeries(const ArgumentRow& row, TextView path) {
+  if (!row.alias || TextView(row.alias) != u"Raster" || FilesOfList(String(path)).size() < 2) return false;
+  ComPtr<Raster> joined;
+  const bool opens = Succeeded(OpenRaster(Variant(path), joined));
+  if (!opens) ClearErrors();
+  return opens;
+}
+
 // One raster alone is a list too.
-HRESULT ReadRasters(const VARIANT& written, IRasterFunctionTemplateMapper* mapper, Variant& out) {
+HRESULT ReadRasters(const ArgumentRow& row, const VARIANT& written, IRasterFunctionTemplateMapper* mapper,
+                    Variant& out) {
   Variant value = ParsedJson(written);
   // So is a pattern, which means the same in a list of its own.
   const std::vector<Variant> elements = ElementsOf(ObjectOf<IJSONArray>(value));
@@ -285,7 +298,9 @@ HRESULT ReadRasters(const VARIANT& written, IRasterFunctionTemplateMapper* mappe
     const Variant path = PathIn(value);
     if (IsEmpty(path)) return S_FALSE;
     const auto list = MakeJSONArray();
-    for (const String& found : FindRasters(TextIn(path))) list->AddValue(Variant(found));
+    if (IsOneSeries(row, TextIn(path))) list->AddValue(path);
+    else
+      for (const String& found : FindRasters(TextIn(path))) list->AddValue(Variant(found));
     listed = list;
   } else if (elements.size() > 1) {
     listed = ExpandPatterns(elements);
@@ -440,7 +455,7 @@ Variant ReadFilePath(const VARIANT& written) {
 HRESULT Read(const ArgumentRow& row, const VARIANT& written, IRasterFunctionTemplateMapper* mapper, Variant& out) {
   switch (row.kind) {
     case ArgumentKind::Raster: return ReadRaster(row, written, mapper, out);
-    case ArgumentKind::Rasters: return ReadRasters(written, mapper, out);
+    case ArgumentKind::Rasters: return ReadRasters(row, written, mapper, out);
     case ArgumentKind::RasterInfo: return ReadRasterInfo(written, mapper, out);
     case ArgumentKind::Long:
     case ArgumentKind::Short:
