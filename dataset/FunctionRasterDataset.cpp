@@ -65,11 +65,21 @@ HRESULT FunctionRasterDataset::Init(IRasterFunction* function, IUnknown* argumen
 HRESULT FunctionRasterDataset::ReserveFunction() {
   m_reservation = std::make_shared<char>();
   const auto function = m_chain.function.Query<BasicFunction>();
-  if (!function || function->ReserveFor(m_reservation)) return S_OK;
+  const bool isPrepared = PreparedBind::IsMaking();
+  if (isPrepared && !(function && function->About().make)) return E_ABORT;  // its Bind changes other functions
+  const bool isRead = isPrepared && function->IsInUse();
+  if (!function || (!isRead && function->ReserveFor(m_reservation))) return S_OK;
   ComPtr<BasicFunction> copy;
   RETURN_IF_FAILED(function->Copy(copy));
   m_chain.function = copy;
   copy->ReserveFor(m_reservation);
+  const auto replace = [self = ComPtr(this), function] {
+    if (!function->ReserveFor(self->m_reservation)) return false;
+    self->m_chain.function = self->m_function = function;
+    self->m_place.TellName();
+    return true;
+  };
+  if (isRead) PreparedBind::BindCopyOf(*function, *copy, replace);
   return S_OK;
 }
 
@@ -107,22 +117,20 @@ HRESULT FunctionRasterDataset::SpreadSliceRules() {
 }
 
 // Before a Bind keeps others from reading.
-void FunctionRasterDataset::PrepareBind(PreparedBind::Inputs inputs, std::list<PreparedBind>& out) {
+void FunctionRasterDataset::PrepareBind(PreparedBind::Before before, std::list<PreparedBind>& out) {
   if (!m_isInUse || IsHolding()) return;
   const ReadHold hold;
   const BindingScope scope;
   std::set<IUnknown*> seen;
   const auto prepare = [&](IUnknown* object) {
-    const auto nested = Query<FunctionRasterDataset>(object);
-    if (nested && seen.insert(object).second)
-      out.emplace_back(nested->m_chain.function, nested->m_chain.arguments, inputs);
-    else if (const auto stored = Query<BasicRasterDataset>(object)) stored->RefreshFromFunction();
+    if (const auto nested = Query<FunctionRasterDataset>(object); nested && seen.insert(object).second)
+      out.emplace_back(nested->m_chain.function, nested->m_chain.arguments, before);
     return S_OK;
   };
   Guard([&]() -> HRESULT {
     RETURN_IF_FAILED(SpreadSliceRules());
-    if (inputs == PreparedBind::Inputs::Change) ForeachDatasetName(m_chain.Whole(), {.operate = prepare});
-    out.emplace_back(m_chain.function, m_chain.arguments, inputs);
+    if (before == PreparedBind::Before::AllForget) ForeachDatasetName(m_chain.Whole(), {.operate = prepare});
+    out.emplace_back(m_chain.function, m_chain.arguments, before);
     return S_OK;
   });
   ClearErrors();
@@ -130,7 +138,7 @@ void FunctionRasterDataset::PrepareBind(PreparedBind::Inputs inputs, std::list<P
 
 HRESULT FunctionRasterDataset::Rebind() {
   std::list<PreparedBind> prepared;
-  PrepareBind(PreparedBind::Inputs::Stay, prepared);
+  PrepareBind(PreparedBind::Before::Nothing, prepared);
   const EditScope edit(m_isInUse.exchange(true));
   return Guard([&]() -> HRESULT {
     const bool isComplete = m_chain.function && m_chain.arguments;
@@ -322,7 +330,7 @@ HRESULT FunctionRasterDataset::RefreshEdited() {
 // Names and nested templates need nothing: every Bind opens them anew.
 HRESULT FunctionRasterDataset::UpdateFromChain(bool writes) {
   std::list<PreparedBind> prepared;
-  PrepareBind(PreparedBind::Inputs::Change, prepared);
+  PrepareBind(PreparedBind::Before::AllForget, prepared);
   const EditScope edit;  // of the whole chain
   return Guard([&]() -> HRESULT {
     const auto renew = [](IUnknown* object) {

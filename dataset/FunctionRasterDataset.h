@@ -189,7 +189,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
  private:
   void TakeProperties(std::int32_t invalid);
   HRESULT SpreadSliceRules();
-  void PrepareBind(PreparedBind::Inputs inputs, std::list<PreparedBind>& out);
+  void PrepareBind(PreparedBind::Before before, std::list<PreparedBind>& out);
   HRESULT ReserveFunction();  // a copy of it when another dataset reads it
 
   // When the function computes only the series of all slices: picks those that the raster shows.

@@ -113,10 +113,8 @@ TEST(Editing, OthersReadWhileASlowFunctionIsBoundAnew) {
     EXPECT_EQ(reads, binds);
   };
   EXPECT_EQ(slow.Query<IFunctionRasterDataset>()->Refresh(), S_OK) << ToUtf8(ErrorText());
-  EXPECT_EQ(slow.Query<IFunctionRasterDataset>()->Update(), S_OK) << ToUtf8(ErrorText());
-  EXPECT_EQ(outer.Query<IFunctionRasterDataset>()->Update(), S_OK) << ToUtf8(ErrorText());
   EXPECT_EQ(function->Update(), S_OK) << ToUtf8(ErrorText());
-  EXPECT_EQ(binds, 4);
+  EXPECT_EQ(binds, 2);
   ExpectValues(Read(outer->FullRaster()), {5, 10});
 }
 

@@ -1,72 +1,108 @@
 #include "platform/pelmora/binding/PreparedBind.h"
 
 #include <algorithm>
-#include <set>
 
+#include "platform/parallel/HeldLock.h"
 #include "platform/pelmora/arguments/Chain.h"
-#include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/arguments/SlowArguments.h"
+#include "platform/pelmora/arguments/Template.h"
+#include "platform/pelmora/binding/RememberingObject.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
 namespace {
 
 thread_local std::vector<PreparedBind*> prepared;
+thread_local PreparedBind* making = nullptr;
 
-// Loads what arguments have to load. True when the Bind changes other functions, too, as these lie among the arguments
-// and others may be reading them. Names are opened with functions of their own.
-bool LoadArguments(IUnknown* arguments, PreparedBind::Inputs inputs) {
-  bool changesOthers = false;
-  std::set<ComPtr<IUnknown>> named;
+// Loads what arguments have to load. True when the Bind needs more than to make something new of them.
+bool LoadArguments(IUnknown* arguments, bool allForget) {
+  bool needsMore = false;
   const auto visit = [&](IUnknown* object) {
     if (Query<BasicRasterDataset>(object)) {
-      changesOthers |= inputs == PreparedBind::Inputs::Change && Query<IFunctionRasterDataset>(object);
+      needsMore |= allForget;
       return S_FALSE;
     }
     if (const auto slow = Query<ISlowArguments>(object)) {
       slow->Prepare();
-      changesOthers = true;
+      needsMore = true;  // it tells the class of its inputs
     }
-    if (const auto name = Query<IFunctionRasterDatasetName>(object)) {
-      ComPtr<IRasterFunction> function;
-      name->get_Function(&function);
-      named.insert(function.Query<IUnknown>());
-    }
-    changesOthers |= Query<IRasterFunction>(object) && !named.contains(Query<IUnknown>(object));
+    needsMore |= allForget && Query<IRememberingFunction>(object);
     return S_OK;
   };
   ForeachDatasetName(arguments, {.beforeOperate = visit});
-  return changesOthers;
+  return needsMore;
 }
 
 }  // namespace
 
-PreparedBind::PreparedBind(IRasterFunction* function, IUnknown* arguments, Inputs inputs) : m_arguments(arguments) {
+PreparedBind::PreparedBind(IRasterFunction* function, IUnknown* arguments, Before before) : m_before(before) {
   prepared.push_back(this);
-  const ReadHold hold;
-  const auto own = Query<BasicFunction>(function);
+  static std::mutex mutex;  // what two Binds share may be completed by the first, like the variables of a template
+  const HeldLock lock(mutex);
+  ComPtr<IRasterFunction> innermost = function;
+  while (const auto chain = innermost.Query<IRasterFunctionTemplate>()) chain->get_Function(&innermost);
+  m_function = innermost.Query<BasicFunction>();
+  const bool isTemplate = Query<IRasterFunctionTemplate>(function) != nullptr;
+  PreparedBind* const outer = std::exchange(making, this);
   const HRESULT result = Guard([&] {
-    if (LoadArguments(arguments, inputs) || !own || !own->m_isInUse || !own->About().make) return E_ABORT;
-    m_bound = own->m_made.function;
-    if (inputs == Inputs::Change) m_made.memory = own->NewMemory();
-    return own->BindAnew(arguments, true, m_made);
+    const bool allForget = before == Before::AllForget;
+    if (LoadArguments(arguments, allForget) || (isTemplate && LoadArguments(Query<IUnknown>(function), allForget)) ||
+        !m_function || !m_function->m_isInUse || !m_function->About().make)
+      return E_ABORT;
+    return isTemplate ? function->Bind(arguments) : MakeFor(*m_function, arguments);
   });
-  if (Succeeded(result)) m_function = own;
-  else m_made = {};
+  making = outer;
+  if (Failed(result) || m_isRefused || !m_arguments) {
+    m_function = nullptr;
+    m_made = {};
+    m_copied.clear();
+  }
   ClearErrors();
 }
 
 PreparedBind::~PreparedBind() { std::erase(prepared, this); }
 
-bool PreparedBind::PutInPlace(BasicFunction& function, IUnknown* arguments) noexcept {
+bool PreparedBind::IsMaking() noexcept { return making != nullptr; }
+void PreparedBind::GiveUp() noexcept { making->m_isRefused = true; }
+
+HRESULT PreparedBind::MakeFor(BasicFunction& function, IUnknown* arguments) {
+  PreparedBind& own = *making;
+  if (own.m_function != &function || own.m_arguments) return E_ABORT;
+  own.m_arguments = arguments;
+  own.m_changes = function.m_changes;
+  if (own.m_before != Before::Nothing) own.m_made.memory = function.Memory(true);
+  return function.BindAnew(arguments, true, own.m_made);
+}
+
+void PreparedBind::BindCopyOf(BasicFunction& function, BasicFunction& copy, std::function<bool()> replace) {
+  copy.m_isCopyForPreparedBind = true;
+  making->m_copied.push_back({&function, &copy, function.m_changes, std::move(replace)});
+}
+
+bool PreparedBind::IsCurrent(const BasicFunction& function) const {
+  return m_changes == function.m_changes &&
+         std::ranges::all_of(m_copied, [](const Copied& each) { return each.changes == each.function->m_changes; });
+}
+
+bool PreparedBind::PutInPlace(BasicFunction& function, IUnknown* arguments) {
   const auto own = std::ranges::find_if(prepared, [&](const PreparedBind* each) {
     return each->m_function == &function && IsSameObject(each->m_arguments.Get(), arguments);
   });
   if (own == prepared.end()) return false;
   PreparedBind& made = **own;
   made.m_function = nullptr;
-  if (made.m_bound != function.m_made.function) return false;
+  if (!made.IsCurrent(function)) return false;
   std::swap(function.m_made, made.m_made);
+  if (!made.m_copied.empty()) made.m_made = {};  // with the datasets that were reading the functions
+  for (const Copied& each : made.m_copied) {
+    if (!each.replace()) continue;
+    each.function->m_made = std::move(each.copy->m_made);
+    each.function->m_arguments = each.copy->m_arguments;
+    each.function->m_pixelType = each.copy->m_pixelType;
+    each.function->TakeMemory(each.copy->Memory(false));
+    ++each.function->m_changes;
+  }
   return true;
 }
 

@@ -139,7 +139,7 @@ HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isPrepared, Made& out)
     std::unique_ptr<RasterFunction> bound;
     const auto bind = [&](std::optional<Binding>& made, bool handsOnType) -> HRESULT {
       made.emplace(Binding(*values, *this, ClassKeyProperties(), handsOnType));
-      made->m_isPrepared = isPrepared;
+      made->m_isPrepared = isPrepared || m_isCopyForPreparedBind;
       made->m_memory = &out.memory;
       if (const char16_t* name = values->FindUnreadable(rows)) return made->Refuse(name, E_INVALIDARG);
       if (const ArgumentRow* missing = FindMissingArgument(*values, rows))
@@ -175,6 +175,7 @@ HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isPrepared, Made& out)
 }
 
 HRESULT BasicFunction::Bind(IUnknown* arguments) {
+  if (m_isInUse && PreparedBind::IsMaking()) return PreparedBind::MakeFor(*this, arguments);
   std::optional<PreparedBind> prepared;
   if (m_isInUse && !IsHolding()) prepared.emplace(this, arguments);
   const EditScope edit(m_isInUse.exchange(true));
@@ -185,11 +186,24 @@ HRESULT BasicFunction::Bind(IUnknown* arguments) {
       result = BindAnew(arguments, false, m_made);
     }
     TakeMemory(std::move(m_made.memory));
+    ++m_changes;
     RETURN_IF_FAILED(result);
     m_arguments = arguments;
     m_pixelType = m_made.pixelType;
     return S_OK;
   });
+}
+
+HRESULT BasicFunction::put_PixelType(rstPixelType type) {
+  {
+    const ReadHold hold;
+    if (m_pixelType == type && m_askedType == type) return S_OK;
+  }
+  if (m_isInUse && PreparedBind::IsMaking()) PreparedBind::GiveUp();
+  const EditScope edit(m_isInUse);
+  m_pixelType = m_askedType = type;
+  ++m_changes;
+  return S_OK;
 }
 
 HRESULT BasicFunction::Update() {

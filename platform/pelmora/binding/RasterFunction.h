@@ -81,11 +81,8 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
     const ReadHold hold;
     return Answer(m_pixelType, out);
   }
-  HRESULT put_PixelType(rstPixelType type) override {
-    const EditScope edit(m_isInUse);
-    m_pixelType = m_askedType = type;
-    return S_OK;
-  }
+  HRESULT put_PixelType(rstPixelType type) override;
+  bool IsInUse() const { return m_isInUse; }
   bool WriteIdentity(IStream* out) override;
   virtual const Promise& Promised() const { return m_made.promise; }  // of the last Bind
   // Before its Bind: what it is to an expression. The fractions of a step count for the next one, although a result of
@@ -169,9 +166,9 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
  protected:
   void* Find(const GUID& wanted) noexcept override { return wanted == iid ? this : Object::Find(wanted); }
 
-  // For a RememberingObject: what a Bind has left of its memory, and how that looks before it has remembered anything.
+  // For a RememberingObject: its memory as it is, or before it has remembered anything, and as a Bind has left it.
+  virtual std::any Memory(bool /*isNew*/) const { return {}; }
   virtual void TakeMemory(std::any&&) {}
-  virtual std::any NewMemory() const { return {}; }
 
   // Fields of a derived class. A stream holds them after the class's version, XML and JSON after the common fields;
   // `archive.version` is that of the class.
@@ -219,6 +216,8 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   ComPtr<IUnknown> m_arguments;
   Made m_made;
   std::atomic<bool> m_isInUse{false};  // others may be reading, as it has been bound before
+  std::uint64_t m_changes = 0;         // Binds, and changes of what these depend on beside the arguments
+  bool m_isCopyForPreparedBind = false;
   std::weak_ptr<const void> m_reader;
 };
 

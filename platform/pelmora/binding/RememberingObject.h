@@ -1,7 +1,7 @@
 // The object of a function that stores what it has found out about its input.
 #pragma once
 
-#include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/pelmora/binding/PreparedBind.h"
 
 namespace tovi {
 
@@ -11,20 +11,22 @@ struct IRememberingFunction : Interface<> {
   virtual HRESULT Forget() = 0;  // the next Bind looks at the input anew
 };
 
-// `Memory` is what such a function keeps from one Bind to the next, until Update: what was loaded with it, for example.
+// `Kept` is what such a function keeps from one Bind to the next, until Update: what was loaded with it, for example.
 // What it finds out while it is bound is saved too, but holds for no other input.
-template <class Function, class Memory, class... Interfaces>
+template <class Function, class Kept, class... Interfaces>
 class RememberingObject : public FunctionObject<Function, IRememberingFunction, Interfaces...> {
  public:
   using FunctionObject<Function, IRememberingFunction, Interfaces...>::FunctionObject;
 
-  Memory memory;
+  Kept memory;
 
   HRESULT Forget() override {
     memory = {};
     return S_OK;
   }
   HRESULT Update() override {
+    std::optional<PreparedBind> prepared;
+    if (!IsHolding()) prepared.emplace(this, this->Arguments().Get(), PreparedBind::Before::Forgets);
     const EditScope edit;
     Forget();
     return BasicFunction::Update();
@@ -44,9 +46,9 @@ class RememberingObject : public FunctionObject<Function, IRememberingFunction, 
 
  protected:
   void TakeMemory(std::any&& left) override {
-    if (left.has_value()) memory = std::any_cast<Memory&&>(std::move(left));
+    if (left.has_value()) memory = std::any_cast<Kept&&>(std::move(left));
   }
-  std::any NewMemory() const override { return Memory(); }
+  std::any Memory(bool isNew) const override { return isNew ? Kept() : memory; }
 };
 
 }  // namespace tovi
