@@ -47,53 +47,23 @@ BasicRasterDataset* RasterView::Dataset() const {
   return bands.empty() ? nullptr : bands.front().dataset.Get();
 }
 
-namespace {
-
-// Of each variable that the dataset shows; none where all are alike. Those that were measured note nothing.
-std::vector<NumberKind> KindsOfVariables(const BandOf& band) {
-  const ComPtr<MultidimensionalInfo>& slices = band.dataset->About().slices;
-  if (!slices || slices->cube.variables.size() < 2) return {};
+std::vector<NumberKind> RasterView::Kinds() const {
   std::vector<NumberKind> kinds;
-  bool isAnyNoted = false;
-  for (const CubeVariable& variable : slices->cube.variables) {
-    const std::vector<NumberKind> noted = KindsByNote(variable.properties.Text(c_name_HasMeans));
-    const std::size_t place = std::min(static_cast<std::size_t>(band.index) + 1, noted.size());
-    kinds.push_back(noted.empty() ? NumberKind::Measurements : noted[place - 1]);
-    isAnyNoted = isAnyNoted || !noted.empty();
-  }
-  return isAnyNoted ? kinds : std::vector<NumberKind>();
+  for (const BandOf& band : bands) kinds.push_back(band.Kind());
+  return kinds;
 }
 
-// Of all variables that the view may show.
-std::vector<NumberKind> AllKinds(const RasterView& view) {
-  std::vector<NumberKind> kinds = view.Kinds();
-  if (!view.slices.VariableName().empty()) return kinds;
-  for (const BandOf& band : view.bands)
-    for (const NumberKind kind : KindsOfVariables(band)) kinds.push_back(kind);
-  return kinds;
+bool RasterView::HasMeans() const {
+  return std::ranges::none_of(bands, [](const BandOf& band) { return band.Kind() == NumberKind::Codes; });
+}
+
+namespace {
+
+bool HoldsOnlyCodes(const RasterView& view) {
+  return std::ranges::all_of(view.bands, [](const BandOf& band) { return band.Kind() == NumberKind::Codes; });
 }
 
 }  // namespace
-
-NumberKind KindIn(const RasterView& view, const BandOf& band) {
-  const std::vector<NumberKind> kinds = KindsOfVariables(band);
-  const String chosen = kinds.empty() ? String() : view.slices.VariableName();
-  for (std::size_t i = 0; i < kinds.size() && !chosen.empty(); ++i)
-    if (band.dataset->About().slices->cube.variables[i].name == chosen) return kinds[i];
-  return band.Kind();
-}
-
-bool HoldsOnlyCodes(const RasterView& view) {
-  return std::ranges::all_of(AllKinds(view), [](NumberKind kind) { return kind == NumberKind::Codes; });
-}
-
-std::vector<NumberKind> RasterView::Kinds() const {
-  std::vector<NumberKind> kinds;
-  for (const BandOf& band : bands) kinds.push_back(KindIn(*this, band));
-  return kinds;
-}
-
-bool RasterView::HasMeans() const { return std::ranges::count(AllKinds(*this), NumberKind::Codes) == 0; }
 
 void RasterView::ChooseMethod(rstResamplingTypes method) {
   resampling = method;

@@ -9,7 +9,6 @@
 #include "platform/host/rasters/Raster.h"
 #include "platform/host/rasters/RasterBand.h"
 #include "platform/host/rasters/RasterInfo.h"
-#include "platform/host/rasters/Resample.h"
 #include "platform/host/rasters/UprightGrid.h"
 #include "platform/host/rasters/Workspace.h"
 #include "platform/parallel/Edits.h"
@@ -107,7 +106,7 @@ ComPtr<Raster> BasicRasterDataset::FullRaster() {
   view.transform = m_about.transform;
   view.pixelType = m_about.pixelType;
   view.noData = m_about.noData;
-  view.takesNearest = !view.bands.empty() && HoldsOnlyCodes(view);
+  view.takesNearest = !view.bands.empty() && std::ranges::min(view.Kinds()) == NumberKind::Codes;
   return Make<Raster>(std::move(view));
 }
 

@@ -4,7 +4,6 @@
 #include "platform/host/geometry/Transforms.h"
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
 #include "platform/host/rasters/Raster.h"
-#include "platform/host/rasters/Resample.h"
 
 namespace tovi {
 namespace {
@@ -116,7 +115,7 @@ HRESULT Raster::Load(IStream* stream) {
     if (ownTransform && !datasets.empty()) read.transform = datasets.front()->About().transform;
     else RETURN_IF_FAILED(LoadObject(read.transform, stream));
     if (marked & hasChoices) RETURN_IF_FAILED(ReadChoices(stream, read));
-    read.takesNearest = !read.bands.empty() && HoldsOnlyCodes(read);
+    read.takesNearest = !read.bands.empty() && std::ranges::min(read.Kinds()) == NumberKind::Codes;
     if (method != read.Method()) read.ChooseMethod(method);
     read.PutPixelType(read.pixelType);
     view = std::move(read);

@@ -22,11 +22,6 @@ inline constexpr double cellsAcrossMean = 4;
 HRESULT ResampleBands(const RasterView& view, BasicRasterDataset& dataset, std::span<const std::int32_t> bands,
                       const Variant& noData, std::int64_t column, std::int64_t row, PixelBlock& block);
 
-// What the band's numbers are in the variable that the view has chosen: in one file each may hold others.
-NumberKind KindIn(const RasterView& view, const BandOf& band);
-// In all variables that the view may show.
-bool HoldsOnlyCodes(const RasterView& view);
-
 // Whether a band, to this reader, may hold codes: those that are known as such, and where he is careful, whole numbers
 // of which nobody knows. Functions that mix pixels leave them apart, as resampling does. Without a reader only the
 // former.

@@ -117,7 +117,7 @@ class SliceDataset final : public NativeRasterDataset {
     m_file->Forget();
     return S_OK;
   }
-  // Functions that make means of all variables make some of the codes in one, too.
+  // Where the file's first variable was measured, codes in others are averaged with it.
   bool MayHoldClasses() const override { return m_about.numbers == NumberKind::Codes; }
 
  private:
@@ -174,7 +174,7 @@ class CubeDataset final : public Extended<BasicRasterDataset, IVariableRasters> 
     m_about.slices = Make<MultidimensionalInfo>(m_file->Info());
     // Libraries read a file without chunks in long pieces: who takes a part of each row has them read the rest as well.
     if (!HasChunks()) m_about.tileSize.x = m_about.native.columns;
-    DescribeNumbers();
+    m_about.PutKinds(KindsOf(m_file->Info().variables[0], m_file->Array(0)));  // which is shown unless one is chosen
     for (std::size_t i = 0; i < m_file->Info().variables.size(); ++i) {
       const CubeArray& array = m_file->Array(i);
       m_about.bandCount = std::max(m_about.bandCount, array.bandCount);
@@ -299,17 +299,6 @@ class CubeDataset final : public Extended<BasicRasterDataset, IVariableRasters> 
   }
 
  private:
-  // The first variable is shown unless one is chosen. Others may hold other numbers: those that were not measured note
-  // it, for all who hand them on.
-  void DescribeNumbers() {
-    std::vector<CubeVariable>& variables = m_about.slices->cube.variables;
-    for (std::size_t i = 0; i < variables.size(); ++i) {
-      const std::vector<NumberKind> kinds = KindsOf(variables[i], m_file->Array(i));
-      if (i == 0) m_about.PutKinds(kinds);
-      if (variables.size() > 1 && std::ranges::max(kinds) != NumberKind::Measurements)
-        variables[i].properties.Put(c_name_HasMeans, Variant(NoteOf(kinds)));
-    }
-  }
   std::vector<String> BandNames() const {
     const auto& variables = m_file->Info().variables;
     if (variables.empty()) return {};

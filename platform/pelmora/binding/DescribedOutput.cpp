@@ -160,18 +160,12 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
   if (output.numbers != Numbers::All) info->RemoveStatisticsAndHistograms();
   if (AreOther(output.numbers)) {
     info->put_NoData(Variant());
-    std::vector<Variant> kinds;  // formulas of codes give codes, in each variable by itself
-    if (output.numbers == Numbers::Derived && Variables().size() > 1)
-      for (const CubeVariable& variable : Variables()) kinds.push_back(variable.properties.Get(c_name_HasMeans));
     WithholdMeaning();
-    for (std::size_t i = 0; i < kinds.size(); ++i)
-      if (!IsEmpty(kinds[i])) Variables()[i].properties.Put(c_name_HasMeans, kinds[i]);
     ForgetClasses();
   } else if (AveragesCodes()) {
     ForgetClasses();
     WarnOfDirections(*m_keyProperties.described);
   }
-  if (output.numbers == Numbers::Mixed) Withhold(c_name_HasMeans);  // means of codes are none
 
   const auto [type, rule] = output.pixelType;
   if (type == rstUnknown) return S_OK;

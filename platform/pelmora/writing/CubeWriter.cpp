@@ -500,9 +500,7 @@ class CubeWriter {
       if (!isKind && (m_layers.size() > 1 || !IsPixelFactOfBand(name))) attributes->SetProperty(name.c_str(), value);
     }
     PutAttributes(attributes, *array);
-    RasterView shown = layer.source->view;
-    if (shown.slices.entries.empty()) shown.slices.entries = {{.variable = variable.name}};
-    const std::vector<NumberKind> kinds = shown.Kinds();
+    const std::vector<NumberKind> kinds = layer.source->view.Kinds();
     const NumberKind undescribed = KindOfUndescribed(layer.source->BandCount(), layer.type);
     const bool hasFlags = !IsEmpty(variable.properties.Get(u"flag_values"));  // which may have named missing pixels
     if (hasFlags || std::ranges::any_of(kinds, [=](NumberKind kind) { return kind != undescribed; }))
