@@ -94,20 +94,25 @@ BandStatistics StatisticsOf(const BandHistogram& histogram) {
   return statistics;
 }
 
-// Sentinel-2's products come with classes, aerosol, water vapour and chances of clouds and snow beside the image. In
-// stacks of their files nothing names them, but the other bands tell what light they see.
-std::vector<bool> FindBandsWithoutLight(const Raster& raster) {
+// Sentinel-2's products come with classes, aerosol, water vapour and chances of clouds and snow beside the image.
+bool HoldsNoLight(const Raster& raster, std::int32_t band) {
   constexpr const char16_t* known[] = {u"SCL", u"AOT", u"WVP", u"CLD", u"SNW"};
+  const String name = To<String>(raster.BandProperty(c_name_BandName, band));
+  return std::ranges::any_of(known, [&](const char16_t* other) { return EqualNoCase(name, other); });
+}
+
+// In stacks of their files nothing names them, but the other bands tell what light they see.
+std::vector<bool> FindSilentBands(const Raster& raster) {
   const std::vector<String> names = NamesOfBands(raster);
   const std::vector<BandLight> light = KnownLight(raster);
   const auto isSeen = [](const BandLight& band) { return band.Middle().has_value(); };
-  const bool areOthersSeen = std::ranges::any_of(light, isSeen);
-  std::vector<bool> found;
-  for (std::size_t band = 0; band < names.size(); ++band) {
-    const bool isKnown = std::ranges::any_of(known, [&](TextView other) { return EqualNoCase(names[band], other); });
-    found.push_back(isKnown || (areOthersSeen && !isSeen(light[band]) && !TellsLight(names[band])));
-  }
-  return found;
+  std::vector<bool> silent(names.size());
+  if (std::ranges::any_of(light, isSeen))
+    for (std::size_t band = 0; band < names.size(); ++band)
+      silent[band] = !isSeen(light[band]) && !TellsLight(names[band]) &&
+                     !PackingOf(raster, static_cast<std::int32_t>(band)) &&
+                     !HoldsNoLight(raster, static_cast<std::int32_t>(band));
+  return silent;
 }
 
 class ReflectanceFunction final : public RasterFunction {
@@ -239,7 +244,12 @@ HRESULT ReflectanceFunction::ReadPackings(const Binding& binding) {
     binding.Warn(
         u"The image states no scale of its numbers, which count as reflectances times 10000. "
         u"BOA_QuantificationValues=1 leaves reflectances as they are.");
-  const std::vector<bool> isWithoutLight = FindBandsWithoutLight(*m_input.raster);
+  const std::vector<bool> silent = hasQuantifications ? std::vector<bool>(Bands()) : FindSilentBands(*m_input.raster);
+  if (const auto first = std::ranges::find(silent, true); first != silent.end())
+    binding.Warn(
+        FormatString(u"Band %d says neither what light it sees nor how its numbers are packed. It stays as it is, like "
+                     u"classes. BOA_QuantificationValues can name a divisor for each band.",
+                     static_cast<std::int32_t>(first - silent.begin()) + 1));
   for (std::size_t band = 0; band < Bands(); ++band) {
     const std::optional<BandPacking> stated = PackingOf(*m_input.raster, static_cast<std::int32_t>(band));
     const std::optional<double> ofProduct = BandNumber(c_name_BOA_Add_Offset, band);
@@ -247,7 +257,8 @@ HRESULT ReflectanceFunction::ReadPackings(const Binding& binding) {
     if (stated && !hasOffsets) packing.offset = stated->offset / stated->scale;
     if (stated && !hasQuantifications) packing.quantification = 1 / stated->scale;
     if (!(packing.quantification > 0)) packing.quantification = 1;
-    if (!stated && isWithoutLight[band]) packing = {};
+    const bool holdsNoLight = HoldsNoLight(*m_input.raster, static_cast<std::int32_t>(band));
+    if (!stated && (holdsNoLight || silent[band])) packing = {};
     offsets[band] = StoreValue<std::int32_t>(packing.offset, Store::RoundClamp);
     quantifications[band] = packing.quantification;
     m_packings.push_back(packing);

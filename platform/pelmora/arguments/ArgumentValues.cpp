@@ -7,6 +7,7 @@
 #include "platform/host/datasets/Names.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/documents/JsonTexts.h"
+#include "platform/host/geometry/CommonCells.h"
 #include "platform/host/geometry/GeodataXform.h"
 #include "platform/host/geometry/JsonGeometry.h"
 #include "platform/host/rasters/Colormap.h"
@@ -277,13 +278,24 @@ ComPtr<IJSONArray> ExpandPatterns(std::span<const Variant> elements) {
 
 // Whether a pattern stands for one raster with the slices of all its files. Lists that are also called "Raster" take
 // the slices of a single one for their rasters. Files that cannot follow each other, like models of the same days, stay
-// rasters of their own.
+// rasters of their own, and so do those with other variables or cells, as the function brings these together.
 bool IsOneSeries(const ArgumentRow& row, TextView path) {
-  if (!row.alias || TextView(row.alias) != u"Raster" || FilesOfList(String(path)).size() < 2) return false;
+  if (!row.alias || TextView(row.alias) != u"Raster") return false;
+  const std::vector<String> files = FilesOfList(String(path));
   ComPtr<Raster> joined;
-  const bool opens = Succeeded(OpenRaster(Variant(path), joined));
-  if (!opens) ClearErrors();
-  return opens;
+  const auto isPart = [&](const String& file) {
+    ComPtr<Raster> part;
+    if (Failed(OpenRaster(Variant(file), part)) || !part->Slices()) return false;
+    const Grid &own = part->view.grid, &all = joined->view.grid;
+    return own.columns == all.columns && own.rows == all.rows && HaveCommonCells(own, all) &&
+           std::fabs(own.extent.xmin - all.extent.xmin) < all.CellWidth() / 2 &&
+           std::fabs(own.extent.ymax - all.extent.ymax) < all.CellHeight() / 2 &&
+           part->Slices()->cube.variables.front().name == joined->Slices()->cube.variables.front().name;
+  };
+  const bool isSeries = files.size() > 1 && Succeeded(OpenRaster(Variant(path), joined)) && joined->Slices() &&
+                        joined->Slices()->cube.variables.size() == 1 && std::ranges::all_of(files, isPart);
+  if (!isSeries) ClearErrors();
+  return isSeries;
 }
 
 // One raster alone is a list too.
