@@ -45,6 +45,8 @@ PreparedBind::PreparedBind(IRasterFunction* function, IUnknown* arguments, Befor
   m_function = innermost.Query<BasicFunction>();
   const bool isTemplate = Query<IRasterFunctionTemplate>(function) != nullptr;
   PreparedBind* const outer = std::exchange(making, this);
+  ComPtr<IErrorInfo> earlier;
+  GetErrorInfo(&earlier);
   const HRESULT result = Guard([&] {
     const bool allForget = before == Before::AllForget;
     if (LoadArguments(arguments, allForget) || (isTemplate && LoadArguments(Query<IUnknown>(function), allForget)) ||
@@ -58,7 +60,7 @@ PreparedBind::PreparedBind(IRasterFunction* function, IUnknown* arguments, Befor
     m_made = {};
     m_copied.clear();
   }
-  ClearErrors();
+  SetErrorInfo(earlier);
 }
 
 PreparedBind::~PreparedBind() { std::erase(prepared, this); }
