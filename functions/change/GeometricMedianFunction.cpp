@@ -69,6 +69,15 @@ HRESULT GeometricMedianFunction::Bind(Binding& binding) {
   if (!(m_epsilon > 0)) return binding.Refuse(Args::Epsilon, E_INVALIDARG);
   LogForm(ObjectOf<IUnknown>(Args::Rasters.Value(binding.arguments)));
   RETURN_IF_FAILED(binding.OpenList(Args::Rasters, m_inputs));
+  const auto hasMore = [](const Input& input) {
+    const ComPtr<MultidimensionalInfo> slices = input.raster->Slices();
+    return slices && input.raster->view.slices.entries.empty() &&
+           std::ranges::any_of(slices->cube.variables, [](const auto& variable) { return variable.SliceCount() > 1; });
+  };
+  if (m_inputs.size() > 1 && std::ranges::any_of(m_inputs, hasMore))
+    binding.Warn(
+        u"Of a list's rasters only the first slices count. Rasters='a.nc;b.nc' makes one series of files, all of whose "
+        u"slices count.");
   RETURN_IF_FAILED(m_inputs.size() > 1 ? BindList(binding) : BindOne(binding, m_inputs.front()));
   if (!m_items) RasterLogMessage("GeometricMedianFunction::Read - numRasters = " + std::to_string(m_inputs.size()));
   return S_OK;
