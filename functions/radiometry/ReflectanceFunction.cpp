@@ -257,8 +257,7 @@ HRESULT ReflectanceFunction::ReadPackings(const Binding& binding) {
     if (stated && !hasOffsets) packing.offset = stated->offset / stated->scale;
     if (stated && !hasQuantifications) packing.quantification = 1 / stated->scale;
     if (!(packing.quantification > 0)) packing.quantification = 1;
-    const bool holdsNoLight = HoldsNoLight(*m_input.raster, static_cast<std::int32_t>(band));
-    if (!stated && (holdsNoLight || silent[band])) packing = {};
+    if (!stated && (silent[band] || HoldsNoLight(*m_input.raster, static_cast<std::int32_t>(band)))) packing = {};
     offsets[band] = StoreValue<std::int32_t>(packing.offset, Store::RoundClamp);
     quantifications[band] = packing.quantification;
     m_packings.push_back(packing);

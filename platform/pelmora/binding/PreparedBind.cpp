@@ -78,8 +78,11 @@ HRESULT PreparedBind::MakeFor(BasicFunction& function, IUnknown* arguments) {
 }
 
 void PreparedBind::BindCopyOf(BasicFunction& function, BasicFunction& copy, std::function<bool()> replace) {
-  copy.m_isCopyForPreparedBind = true;
   making->m_copied.push_back({&function, &copy, function.m_changes, std::move(replace)});
+}
+
+bool PreparedBind::IsCopy(const BasicFunction& function) noexcept {
+  return making && std::ranges::any_of(making->m_copied, [&](const Copied& each) { return each.copy == &function; });
 }
 
 bool PreparedBind::IsCurrent(const BasicFunction& function) const {

@@ -30,6 +30,7 @@ class PreparedBind {
   // A function that lies among the arguments is read by others until then, so that a copy is bound for its dataset.
   // With all else, `replace` gives the dataset the function back, unless it is false because others read that, too.
   static void BindCopyOf(BasicFunction& function, BasicFunction& copy, std::function<bool()> replace);
+  static bool IsCopy(const BasicFunction& function) noexcept;
 
  private:
   struct Copied {

@@ -139,7 +139,7 @@ HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isPrepared, Made& out)
     std::unique_ptr<RasterFunction> bound;
     const auto bind = [&](std::optional<Binding>& made, bool handsOnType) -> HRESULT {
       made.emplace(Binding(*values, *this, ClassKeyProperties(), handsOnType));
-      made->m_isPrepared = isPrepared || m_isCopyForPreparedBind;
+      made->m_isPrepared = isPrepared || PreparedBind::IsCopy(*this);
       made->m_memory = &out.memory;
       if (const char16_t* name = values->FindUnreadable(rows)) return made->Refuse(name, E_INVALIDARG);
       if (const ArgumentRow* missing = FindMissingArgument(*values, rows))

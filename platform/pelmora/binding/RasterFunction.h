@@ -217,7 +217,6 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   Made m_made;
   std::atomic<bool> m_isInUse{false};  // others may be reading, as it has been bound before
   std::uint64_t m_changes = 0;         // Binds, and changes of what these depend on beside the arguments
-  bool m_isCopyForPreparedBind = false;
   std::weak_ptr<const void> m_reader;
 };
 
