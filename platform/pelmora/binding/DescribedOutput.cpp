@@ -162,9 +162,9 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
     info->put_NoData(Variant());
     WithholdMeaning();
     ForgetClasses();
-  } else if (AveragesCodes()) {
-    ForgetClasses();
-    WarnOfDirections(*m_keyProperties.described);
+  } else if (const ComPtr<Raster>& input = m_keyProperties.described; output.numbers == Numbers::Mixed && input) {
+    if (!input->view.HasMeans()) ForgetClasses();
+    WarnOfDirections(*input);
   }
 
   const auto [type, rule] = output.pixelType;
@@ -175,17 +175,11 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
   return info->put_PixelType(isChosen ? type : m_pixelType);
 }
 
-bool DescribedOutput::AveragesCodes() const {
-  const ComPtr<Raster>& input = m_keyProperties.described;
-  return (m_output.numbers == Numbers::Mixed || m_output.numbers == Numbers::Measured) && input &&
-         !input->view.HasMeans();
-}
-
 void DescribedOutput::WarnOfDirections(const Raster& averaged) const {
-  if (HoldsDirections(averaged))
-    Warn(
-        u"The numbers are directions, and the mean of 359 and 1 degrees is 180. VectorField makes parts of them, "
-        u"Vector_UV, that have means.");
+  if (const std::optional<String> variable = FindDirections(averaged))
+    Warn((variable->empty() ? u"The raster" : *variable) +
+         u" holds directions, whose means are wrong: 359 and 1 give 180. VectorField OutputDataType=Vector_UV makes "
+         u"parts that have means.");
 }
 
 rstPixelType DescribedOutput::PixelType() const {

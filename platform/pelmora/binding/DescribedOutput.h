@@ -69,8 +69,6 @@ class DescribedOutput : public BoundInputs, public OutputFacts {
                   bool handsOnType)
       : BoundInputs(values, function, handsOnType), OutputFacts(std::move(ofClass)), m_pixelType(RememberedType()) {}
 
-  bool AveragesCodes() const;
-
   rstPixelType m_pixelType;  // asked for by the host or remembered; rstUnknown when neither
   Output m_output;           // as it was described last
   bool m_isDescribed = false;

@@ -2,6 +2,8 @@
 // points elsewhere.
 #pragma once
 
+#include <optional>
+
 #include "platform/host/rasters/Raster.h"
 
 namespace tovi {
@@ -13,8 +15,13 @@ VectorPart PartOf(const CubeVariable& variable);
 // In many files only the names tell, which differ in one letter, like u10 and v10.
 VectorPart PartBeside(const CubeVariable& variable, const CubeVariable& other);
 
-// Whether the last band holds directions in degrees; in a vector field it follows the lengths.
-bool HoldsDirections(const Raster& raster);
+// What a raster says that it holds, like "Vector_UV". Files of slices are all "Scientific", and their variables have
+// such names.
+String DataTypeOf(const Raster& raster);
+
+// The first variable of which a band holds directions in degrees, among those that the raster may show. Its name is
+// empty for an ordinary raster.
+std::optional<String> FindDirections(const Raster& raster);
 // How far, in degrees, numbers of the raster that count from the way up its map point wrong on another one, at most; 0
 // where there are none.
 double TurnOn(ISpatialReference* map, const Raster& raster);
