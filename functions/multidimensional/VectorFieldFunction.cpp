@@ -20,19 +20,28 @@ constexpr double degree = 0.017453292519943295, degreesOfRadian = 57.29577951308
 
 using Part = VectorPart;
 
-String DataTypeOf(const Input& input) { return To<String>(input.raster->Property(c_name_DataType)); }
+Part PartByName(const String& name) {
+  if (EqualNoCase(name, c_value_Vector_U)) return Part::U;
+  if (EqualNoCase(name, c_value_Vector_V)) return Part::V;
+  if (EqualNoCase(name, c_value_Vector_Magnitude)) return Part::Magnitude;
+  return EqualNoCase(name, c_value_Vector_Direction) ? Part::Direction : Part::Unknown;
+}
 
-// What a raster says that it holds.
+// What a raster says that it holds. A band of a vector field has the type of the whole field, and a name of its own.
 Part PartOf(const Input& input) {
-  const String text = DataTypeOf(input);
-  if (EqualNoCase(text, c_value_Vector_U)) return Part::U;
-  if (EqualNoCase(text, c_value_Vector_V)) return Part::V;
-  if (EqualNoCase(text, c_value_Vector_Magnitude)) return Part::Magnitude;
-  return EqualNoCase(text, c_value_Vector_Direction) ? Part::Direction : Part::Unknown;
+  const Part named = PartByName(To<String>(input.raster->BandProperty(c_name_BandName, 0)));
+  return named == Part::Unknown ? PartByName(DataTypeOf(*input.raster)) : named;
 }
 
 bool IsKnownType(const String& dataType) {
   return EqualNoCase(dataType, c_value_Vector_UV) || EqualNoCase(dataType, c_value_Vector_MagDir);
+}
+
+// The type of the vector field that the input is a band of. One that was stored alone may be any of its parts.
+String FieldOf(const Input& input) {
+  const BasicRasterDataset* const dataset = input.raster->view.Dataset();
+  const String type = dataset && dataset->About().bandCount == 2 ? DataTypeOf(*input.raster) : String();
+  return IsKnownType(type) ? type : String();
 }
 
 // The same for all rasters of one file, of joined ones or of a chain, each of which may be an object of its own; empty
@@ -139,7 +148,7 @@ HRESULT VectorFieldFunction::TakeParts(const Binding& binding) {
   if (areSame && bands > 2)
     return binding.Refuse(Args::Raster2, E_INVALIDARG,
                           u"Both rasters are the same, with more than two bands. ExtractBand picks one for each.");
-  const bool holdsBoth = bands == 2 && (areSame || IsKnownType(DataTypeOf(m_second)));
+  const bool holdsBoth = bands == 2 && (areSame || IsKnownType(DataTypeOf(*m_second.raster)));
   for (Input* input : {&m_first, &m_second}) {
     const std::int32_t part[] = {input == &m_second && holdsBoth ? 1 : 0};
     input->raster->view = input->raster->WithBands(part)->view;
@@ -202,12 +211,12 @@ HRESULT VectorFieldFunction::ChooseConversion(const Binding& binding, String& ou
 
 // The rasters may come in either order.
 HRESULT VectorFieldFunction::Recognise(const Binding& binding, String& dataType) {
-  if (const String both = DataTypeOf(m_first); IsKnownType(both) && EqualNoCase(both, DataTypeOf(m_second))) {
-    dataType = both;
-    return S_OK;
-  }
   Part first = PartOf(m_first), second = PartOf(m_second);
   if (first == Part::Unknown && second == Part::Unknown) {
+    if (const String both = FieldOf(m_first); !both.empty() && EqualNoCase(both, FieldOf(m_second))) {
+      dataType = both;
+      return S_OK;
+    }
     const ComPtr<MultidimensionalInfo> one = m_first.raster->Slices(), other = m_second.raster->Slices();
     if (!one || !other) return S_OK;
     first = PartBeside(one->cube.variables.front(), other->cube.variables.front());
