@@ -212,34 +212,39 @@ HRESULT UnitConversionFunction::FindUnits(const Binding& binding) {
 
   bool areConverted = false, isAnyUnstated = false;
   std::set<String> others;  // stated units that are none of those that are converted
+  String contradicted;      // by FromUnit
   m_variables.resize(std::max<std::size_t>(m_slices.variables.size(), 1));
   for (std::size_t variable = 0; variable < m_variables.size(); ++variable)
     for (std::int32_t band = 0; band < m_input.BandCount(); ++band) {
       const String stated = StatedUnit(variable, band);
       auto [own, perTime] = ReadUnit(stated);
-      if (isAsked && (stated.empty() || (own > 0 && !ProblemOf(own, asked).argument))) own = asked;
       const bool isSpeed = IsSpeed(to) && IsSpeedIn(own, perTime);
       if (isSpeed) perTime.clear();
+      if (isAsked && (stated.empty() || isSpeed || (own > 0 && !ProblemOf(own, asked).argument))) {
+        if (!stated.empty() && own != asked) contradicted = stated;
+        own = asked;
+      }
       const bool isConverted = own > 0 && (isSpeed || !ProblemOf(own, to).argument);
       m_variables[variable].push_back({own, isConverted ? to : own, std::move(perTime)});
       areConverted |= isConverted;
       isAnyUnstated |= stated.empty();
       if (!isConverted && !stated.empty()) others.insert(stated);
     }
+  const bool areOfOther = isAsked && !areConverted && others.size() == 1;  // nothing else can be meant
+  if (areOfOther && ReadUnit(*others.begin()).code > 0) contradicted = *others.begin();
+  if (!contradicted.empty())
+    binding.Warn(
+        FormatString(u"The raster states '%s', but FromUnit counts its values as %s. Without FromUnit, the "
+                     u"stated unit counts.",
+                     contradicted, ToviUnitsToString(asked)));
   if (areConverted) {
     if (isAnyUnstated && !isAsked) binding.Warn(u"What states no unit stays as it is. FromUnit gives it one.");
     return S_OK;
   }
   if (!isAsked && !ToviUnitsToString(to)) return binding.Refuse(Args::ToUnit, ProblemOf(toviMeters, to).code);
-  if (isAsked && others.size() == 1) {  // nothing else can be meant
-    if (ReadUnit(*others.begin()).code > 0)
-      binding.Warn(FormatString(u"The raster states the unit '%s', but its values count as %s, as FromUnit says.",
-                                *others.begin(), ToviUnitsToString(asked)));
-  } else if (!others.empty()) {
-    return RefuseUnits(binding, to, others, isAnyUnstated);
-  } else if (asked <= 0) {
-    return binding.Refuse(nullptr, E_PENDING, u"The raster does not know its unit.");
-  } else if (!isAsked) {
+  if (!areOfOther && !others.empty()) return RefuseUnits(binding, to, others, isAnyUnstated);
+  if (asked <= 0) return binding.Refuse(nullptr, E_PENDING, u"The raster does not know its unit.");
+  if (!isAsked) {
     if (const auto [argument, code] = ProblemOf(asked, to); argument)
       return binding.Refuse(argument, code, u"The raster states no unit. FromUnit names it.");
     binding.Warn(FormatString(u"The raster states no unit. Its values count as %s, and FromUnit names others.",

@@ -40,14 +40,13 @@ void CPL_STDCALL Remember(CPLErr severity, CPLErrorNum number, const char* text)
 
 // The library below netCDF prints all that it looks for in vain, on each thread that has not asked it to be silent.
 // Where it serves one thread at a time, netCDF has asked for all.
-bool SilenceHdf5() {
+void SilenceHdf5() {
   using AskForThreads = int (*)(unsigned* hasThreads);
   using SetPrinter = int (*)(std::int64_t messages, void* printer, void* context);
   static const auto askForThreads = reinterpret_cast<AskForThreads>(dlsym(RTLD_DEFAULT, "H5is_library_threadsafe"));
   static const auto setPrinter = reinterpret_cast<SetPrinter>(dlsym(RTLD_DEFAULT, "H5Eset_auto2"));
   unsigned hasThreads = 0;
-  return askForThreads && setPrinter && askForThreads(&hasThreads) >= 0 && hasThreads &&
-         setPrinter(0, nullptr, nullptr) >= 0;
+  if (askForThreads && setPrinter && askForThreads(&hasThreads) >= 0 && hasThreads) setPrinter(0, nullptr, nullptr);
 }
 
 // The library below PCRaster keeps a list of its open files, without a thought of threads.
@@ -115,9 +114,15 @@ void SetUpGdal() {
       CPLSetConfigOption("GDAL_DISABLE_READDIR_ON_OPEN", "YES");
     return true;
   }();
-  thread_local const bool isSilent = SilenceHdf5();
+  thread_local const bool isThreadReady = [] {
+    SilenceHdf5();
+    // GDAL would turn kelvins of GRIB files into degrees Celsius, call others so that it leaves as they are, and take
+    // some logarithms back. It asks whenever pixels are read.
+    CPLSetThreadLocalConfigOption("GRIB_NORMALIZE_UNITS", "NO");
+    return true;
+  }();
   (void)done;
-  (void)isSilent;
+  (void)isThreadReady;
 }
 
 void NoteGdalError(const char* text, int number) noexcept {

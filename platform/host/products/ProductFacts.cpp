@@ -59,6 +59,36 @@ bool TellOfNumbers(const NamedValues& facts) {
   });
 }
 
+// Images that lie beside the bands of light, and what pixels without data hold in them. In other masks these have a
+// number that means something elsewhere, such as no clouds.
+struct OtherImage {
+  TextView name;
+  double fill;
+};
+constexpr OtherImage otherImages[] = {{u"SCL", 0}, {u"TCI", 0},      {u"AOT", 0},       {u"WVP", 0},
+                                      {u"BQA", 1}, {u"QA_PIXEL", 1}, {u"QA_AEROSOL", 1}};
+
+// By names like "SCL" and "T46RER_20210908T042701_SCL_20m.jp2"; null for others.
+const OtherImage* FindOtherImage(const char* file) {
+  String name = u"_" + FromUtf8(CPLGetBasename(file));
+  for (const TextView size : {u"_10m", u"_20m", u"_60m"})
+    if (name.ends_with(size)) name.resize(name.size() - size.size());
+  const auto found = std::ranges::find_if(
+      otherImages, [&](const OtherImage& each) { return name.ends_with(u"_" + String(each.name)); });
+  return found == std::end(otherImages) ? nullptr : &*found;
+}
+
+void NameOtherImages(GDALDataset& dataset, const std::string& image, ProductFacts& facts) {
+  facts.bands.resize(std::max(facts.bands.size(), static_cast<std::size_t>(dataset.GetRasterCount())));
+  for (GDALRasterBand* const band : dataset.GetBands()) {
+    NamedValues& values = facts.bands[static_cast<std::size_t>(band->GetBand()) - 1];
+    const char* name = band->GetMetadataItem("BANDNAME");
+    if (!name) name = *band->GetDescription() ? band->GetDescription() : image.c_str();
+    if (const OtherImage* const other = values.Find(c_name_ProductBand) ? nullptr : FindOtherImage(name))
+      values.Put(c_name_ProductBand, Variant(other->name));
+  }
+}
+
 // "cut_B08.tif" and "nir.tif" tell what their band sees.
 void NameByFile(GDALDataset& dataset, const std::string& image, ProductFacts& facts) {
   if (dataset.GetRasterCount() != 1 || *dataset.GetRasterBand(1)->GetDescription()) return;
@@ -214,7 +244,8 @@ ProductFacts ReadImage(GDALDataset& dataset, const std::string& image) {
   ProductFacts facts;
   if (isLandsat) facts = ReadLandsat(dataset, image);
   if (facts.dataset.Count() == 0 && isSentinel) facts = ReadSentinel2(dataset, image);
-  if (facts.dataset.Count() == 0) facts = ReadCameraFacts(dataset);
+  if (facts.dataset.Count() > 0) NameOtherImages(dataset, image, facts);
+  else facts = ReadCameraFacts(dataset);
   if (facts.bands.empty()) NameByFile(dataset, image, facts);
   if (facts.dataset.Count() == 0) ReadSurfaceBands(dataset, image, facts);
   // Products hold whole numbers. Who has unpacked them by the provider's formula mostly keeps the names.
@@ -354,9 +385,12 @@ std::vector<String> LateValues::Names() const {
   return names;
 }
 
-bool ProductFacts::HasFill(std::size_t band) const {
-  if (statesFill || band >= bands.size() || !bands[band].Find(c_name_ProductBand)) return false;
-  return bands[band].Find(c_name_RadianceGain) || bands[band].Find(c_name_ValueScale);
+std::optional<double> ProductFacts::FillOf(std::size_t band) const {
+  const Variant* const name = statesFill || band >= bands.size() ? nullptr : bands[band].Find(c_name_ProductBand);
+  if (!name) return std::nullopt;
+  if (const OtherImage* const other = FindOtherImage(ToUtf8(To<String>(*name)).c_str())) return other->fill;
+  const bool hasOwnNumbers = bands[band].Find(c_name_RadianceGain) || bands[band].Find(c_name_ValueScale);
+  return hasOwnNumbers ? std::optional(0.0) : std::nullopt;
 }
 
 ProductFacts ReadProductFacts(GDALDataset& dataset, const String& path) {

@@ -6,6 +6,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 
 #include "platform/host/documents/PropertySet.h"
 
@@ -31,7 +32,7 @@ class LateValues {
   mutable std::deque<Entry> m_entries;
 };
 
-// Key property of a band: what its product calls it, like "B4" or "B8A". Its name tells the light, like "Red".
+// Key property of a band: what its product calls it, like "B4" or "SCL". Its name tells the light, like "Red".
 inline constexpr const char16_t* c_name_ProductBand = u"ProductBand";
 
 // Under the names by which functions ask for them, in the kind that belongs to each name.
@@ -40,9 +41,8 @@ struct ProductFacts {
   std::shared_ptr<LateValues> late;  // of the dataset too; may be null
   std::vector<NamedValues> bands;    // none when the documents do not tell which bands these are
 
-  // Pixels without data have this number in bands that hold the product's own numbers. Many files do not state it.
-  static constexpr double fill = 0;
-  bool HasFill(std::size_t band) const;
+  // What pixels without data hold in bands with the product's own numbers or classes. Many files do not state it.
+  std::optional<double> FillOf(std::size_t band) const;
   bool statesFill = false;  // a file that tells itself what is invalid
 };
 

@@ -138,6 +138,8 @@ Variant UnitOf(GDALRasterBand& band) {
   const char* const weather = band.GetMetadataItem("GRIB_UNIT");  // "[K]"; "[-]" and the like for pure numbers
   String unit = FromUtf8(weather ? weather : "");
   std::erase_if(unit, [](char16_t c) { return c == u'[' || c == u']'; });
+  // Virtual rasters of GRIB files mostly state what GDAL would have turned kelvins into.
+  if (unit == u"C" && EQUAL(band.GetDataset()->GetDriverName(), "VRT")) return {};
   return unit.empty() || unit == u"-" ? Variant() : Variant(unit);
 }
 

@@ -374,11 +374,11 @@ void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
     const int flags = band.GetMaskFlags();
     // NoData of all bands together makes a mask. One band alone may then have its number: pure red has two zeros.
     if (flags == (GMF_NODATA | GMF_PER_DATASET)) hasNoData = FALSE;
-    if (flags == GMF_ALL_VALID && IsReal(type) && IsInteger(type) &&
-        Product(dataset).HasFill(static_cast<std::size_t>(i) - 1)) {
-      stored.noData = ProductFacts::fill;
-      hasNoData = TRUE;
-    }
+    if (flags == GMF_ALL_VALID && IsReal(type) && IsInteger(type))
+      if (const std::optional<double> fill = Product(dataset).FillOf(static_cast<std::size_t>(i) - 1)) {
+        stored.noData = *fill;
+        hasNoData = TRUE;
+      }
     stored.hasNoData = hasNoData;
     // In these formats the number of bands gives each its role, whatever it holds. What GDAL masks by is opacity.
     const bool isGuess = m_about.format == u"MRF" || m_about.format == u"GPKG";
