@@ -14,7 +14,7 @@ from rasters import FOLDER, render
 
 START = datetime(2021, 1, 31, 18)
 LATITUDES, COLUMNS = np.arange(80, -81, -40), 9
-HUMIDITY, EAST, RAIN = (1, 1), (2, 2), (1, 8)
+HEAT, HUMIDITY, EAST, RAIN, SMOKE = (0, 0), (1, 1), (2, 2), (1, 8), (13, 195)
 PLAIN, OF_MEMBER, OF_SPAN = 0, 1, 8  # templates of products
 
 
@@ -38,13 +38,22 @@ def message(values, subject, step, run=START, member=None, west=0, width=40):
     begin = step - 1 if subject == RAIN else step
     path = f"{FOLDER}/message.grb2"
     gdal.GetDriverByName("GRIB").CreateCopy(path, data, options=[
-        "DISCIPLINE=0", f"PDS_PDTN={template}", "DATA_ENCODING=IEEE_FLOATING_POINT",
+        "DISCIPLINE=0", f"PDS_PDTN={template}", "DATA_ENCODING=IEEE_FLOATING_POINT", "INPUT_UNIT=K",
         f"IDS=CENTER=7 SUBCENTER=0 MASTER_TABLE=2 LOCAL_TABLE=0 SIGNF_REF_TIME=1 REF_TIME={run:%Y-%m-%dT%H:%M:%SZ} "
         "PROD_STATUS=0 TYPE=1",
         f"PDS_TEMPLATE_ASSEMBLED_VALUES={subject[0]} {subject[1]} 2 0 96 0 0 1 {begin} 103 0 10 255 0 0 {more}".strip(),
     ])
     with open(path, "rb") as file:
         return file.read()
+
+
+def old_message(centre, table, parameter):
+    """One of the format's first edition: 3 x 2 cells of 290."""
+    about = bytes([0, 0, 28, table, centre, 0, 255, 128, parameter, 1, 0, 0, 24, 6, 1, 0, 0, 1]) + bytes(6) + b"\x15\0\0\0"
+    grid = bytes([0, 0, 32, 0, 255, 0, 0, 3, 0, 2, 0, 3, 232, 0, 0, 0, 128, 0, 0, 0, 0, 7, 208, 3, 232, 3, 232] + 5 * [0])
+    numbers = bytes([0, 0, 12, 8, 0, 0, 0x43, 0x12, 0x20, 0, 0, 0])
+    rest = b"\1" + about + grid + numbers + b"7777"
+    return b"GRIB" + (len(rest) + 7).to_bytes(3, "big") + rest
 
 
 def grib(name, messages):
@@ -125,6 +134,25 @@ def check_longitudes():
     np.testing.assert_array_equal(pixels[0], [280, 320, 0, 40])
 
 
+def check_units():
+    """Numbers are those of the file, in the unit that it states."""
+    for name, one, value, unit in (
+            ("heat.grb2", message(np.full((5, 9), 290, "f4"), HEAT, 1), 290, "K"),
+            ("rain.grb2", message(np.full((5, 9), 7, "f4"), RAIN, 1), 7, "kg/(m^2)"),
+            ("smoke.grb2", message(np.full((5, 9), 2, "f4"), SMOKE, 1), 2, "log10(10^-6g/m^3)"),
+            ("heat.grb", old_message(7, 2, 11), 290, "K"), ("heat_of_others.grb", old_message(98, 128, 167), 290, "K")):
+        path = grib(name, [one])
+        subprocess.run([sys.argv[1], "Identity", f"Raster={path}", "-o", f"{FOLDER}/unit.nc"], check=True)
+        with netCDF4.Dataset(f"{FOLDER}/unit.nc") as file:
+            field = next(variable for variable in file.variables.values() if variable.ndim > 1)
+            assert (field[:] == value).all() and field.units == unit, (name, field)
+        gdal.Translate(f"{FOLDER}/list.vrt", path, format="VRT")  # which states what GDAL makes of kelvins
+        pixels, _ = render("Identity", "unit.tif", f"Raster={FOLDER}/list.vrt")
+        stated = gdal.Open(f"{FOLDER}/unit.tif").GetRasterBand(1).GetUnitType()
+        assert (pixels == value).all() and stated == ("" if unit == "K" else unit), (name, pixels, stated)
+
+
 check_orders()
+check_units()
 check_runs_and_members()
 check_longitudes()

@@ -121,6 +121,22 @@ def evi(blue, red, infrared):
     return 2.5 * (infrared - red) / (infrared + 6 * red - 7.5 * blue + 1)
 
 
+# Where a satellite saw nothing, the scene beside it shows. No clouds are something.
+LANDSAT = "LC09_L2SP_008059_20231201_20231203_02_T1"
+for name, kind, fill in ((f"{FOLDER_OF_BANDS}/%s_SCL_20m.tif", "u1", 0), (f"{FOLDER_OF_BANDS}/%s_TCI_10m.tif", "u1", 0),
+                         (f"{FOLDER_OF_BANDS}/%s_WVP_10m.tif", "u2", 0), (f"{LANDSAT}_%s_QA_PIXEL.TIF", "u2", 1),
+                         (f"{FOLDER_OF_BANDS}/%s_CLDPRB_20m.tif", "u1", None)):
+    west, east = np.full((2, 8, 8), 4, kind)
+    west[:, 4:] = east[:, :4] = fill or 0
+    out, _ = render("MosaicRasters", "joined.tif",
+                    "Rasters=" + json.dumps([write(name % "west", west), write(name % "east", east)]))
+    assert np.array_equal(out, west if fill is None else np.full_like(west, 4)), (name, out)
+
+# There is nothing between two classes.
+layers = stack("layers.tif", ["B04", "SCL"], np.tile(np.repeat([5, 9], 4), (2, 8, 1)).astype("u2"))
+out, _ = render("Identity", "layers_finer.tif", f"Raster={layers}", "--size", "24", "24")
+assert set(out[0].flat) > {5, 9} == set(out[1].flat), out
+
 images = random.integers(200, 5000, (4, 5, 7)).astype("u2")
 images[0] //= 8
 numbers = images.astype(float)
@@ -135,10 +151,10 @@ out, _ = render("Reflectance", "out.tif", f"Raster={mixed}", "BOA_Add_OffsetValu
 assert np.allclose(out, [blue, green, numbers[2], numbers[3]], rtol=1e-6), "classes and aerosol are no reflectances"
 parts = [write(f"T33UUP_20230601T100031_{name}_20m.tif", image.astype(kind))
          for name, image, kind in (("B04", images[2] + 1000, "u2"), ("B8A", images[3] + 1000, "u2"),
-                                   ("SCL", images[0] % 12, "u1"))]
+                                   ("SCL", images[0] % 11 + 1, "u1"))]
 render("CompositeBand", "files.tif", "Rasters=" + json.dumps(parts))
 out, _ = render("Reflectance", "out.tif", f"Raster={FOLDER}/files.tif")
-assert np.allclose(out, [red, infrared, images[0] % 12], atol=1e-6), "classes in a file of their own are none either"
+assert np.allclose(out, [red, infrared, images[0] % 11 + 1], atol=1e-6), "classes in a file of their own are none either"
 plain = write("plain.tif", images)
 for method, isWrong in (("EVI", True), ("MSAVI", True), ("NDVI", False)):
     told = message("BandArithmetic", f"Raster={plain}", f"Method={method}", "BandIndexes=4 3 1")

@@ -59,33 +59,39 @@ bool TellOfNumbers(const NamedValues& facts) {
   });
 }
 
-// Images that lie beside the bands of light, and what pixels without data hold in them. In other masks these have a
-// number that means something elsewhere, such as no clouds.
+// Images that products have beside the bands of light, and what pixels without data hold in them. In other masks these
+// have a number that means something elsewhere, such as no clouds.
 struct OtherImage {
   TextView name;
   double fill;
+  bool holdsCodes;
 };
-constexpr OtherImage otherImages[] = {{u"SCL", 0}, {u"TCI", 0},      {u"AOT", 0},       {u"WVP", 0},
-                                      {u"BQA", 1}, {u"QA_PIXEL", 1}, {u"QA_AEROSOL", 1}};
+constexpr OtherImage otherImages[] = {{u"SCL", 0, true},       {u"TCI", 0, false}, {u"AOT", 0, false},
+                                      {u"WVP", 0, false},      {u"BQA", 1, true},  {u"QA_PIXEL", 1, true},
+                                      {u"QA_AEROSOL", 1, true}};
 
-// By names like "SCL" and "T46RER_20210908T042701_SCL_20m.jp2"; null for others.
-const OtherImage* FindOtherImage(const char* file) {
-  String name = u"_" + FromUtf8(CPLGetBasename(file));
+// By names like "SCL" and "T46RER_20210908T042701_SCL_20m"; null for others.
+const OtherImage* FindOtherImage(TextView name) {
   for (const TextView size : {u"_10m", u"_20m", u"_60m"})
-    if (name.ends_with(size)) name.resize(name.size() - size.size());
-  const auto found = std::ranges::find_if(
-      otherImages, [&](const OtherImage& each) { return name.ends_with(u"_" + String(each.name)); });
+    if (name.ends_with(size)) name.remove_suffix(size.size());
+  const auto found = std::ranges::find_if(otherImages, [&](const OtherImage& each) {
+    return name.ends_with(each.name) &&
+           (name.size() == each.name.size() || name[name.size() - each.name.size() - 1] == u'_');
+  });
   return found == std::end(otherImages) ? nullptr : &*found;
 }
 
+// Stacks mostly call their bands so. The name of a file counts only where it belongs to a product.
 void NameOtherImages(GDALDataset& dataset, const std::string& image, ProductFacts& facts) {
-  facts.bands.resize(std::max(facts.bands.size(), static_cast<std::size_t>(dataset.GetRasterCount())));
-  for (GDALRasterBand* const band : dataset.GetBands()) {
-    NamedValues& values = facts.bands[static_cast<std::size_t>(band->GetBand()) - 1];
-    const char* name = band->GetMetadataItem("BANDNAME");
-    if (!name) name = *band->GetDescription() ? band->GetDescription() : image.c_str();
-    if (const OtherImage* const other = values.Find(c_name_ProductBand) ? nullptr : FindOtherImage(name))
-      values.Put(c_name_ProductBand, Variant(other->name));
+  const std::string file = facts.dataset.Count() > 0 ? CPLGetBasename(image.c_str()) : "";
+  for (std::size_t i = 0; i < static_cast<std::size_t>(dataset.GetRasterCount()); ++i) {
+    GDALRasterBand& band = *dataset.GetRasterBand(static_cast<int>(i) + 1);
+    const char* const ofDriver = band.GetMetadataItem("BANDNAME");
+    const std::string own = ofDriver ? ofDriver : band.GetDescription();
+    const OtherImage* const other = FindOtherImage(FromUtf8(own.empty() ? file : own));
+    if (!other) continue;
+    if (facts.bands.size() <= i) facts.bands.resize(i + 1);
+    facts.bands[i].Put(c_name_ProductBand, Variant(other->name));
   }
 }
 
@@ -244,10 +250,10 @@ ProductFacts ReadImage(GDALDataset& dataset, const std::string& image) {
   ProductFacts facts;
   if (isLandsat) facts = ReadLandsat(dataset, image);
   if (facts.dataset.Count() == 0 && isSentinel) facts = ReadSentinel2(dataset, image);
-  if (facts.dataset.Count() > 0) NameOtherImages(dataset, image, facts);
-  else facts = ReadCameraFacts(dataset);
+  if (facts.dataset.Count() == 0) facts = ReadCameraFacts(dataset);
   if (facts.bands.empty()) NameByFile(dataset, image, facts);
   if (facts.dataset.Count() == 0) ReadSurfaceBands(dataset, image, facts);
+  NameOtherImages(dataset, image, facts);
   // Products hold whole numbers. Who has unpacked them by the provider's formula mostly keeps the names.
   GDALRasterBand& first = *dataset.GetRasterBand(1);
   if (!GDALDataTypeIsInteger(first.GetRasterDataType()) && std::ranges::any_of(facts.bands, TellOfNumbers) &&
@@ -385,12 +391,22 @@ std::vector<String> LateValues::Names() const {
   return names;
 }
 
+String ProductFacts::NameOf(std::size_t band) const {
+  const Variant* const name = band < bands.size() ? bands[band].Find(c_name_ProductBand) : nullptr;
+  return name ? To<String>(*name) : String();
+}
+
 std::optional<double> ProductFacts::FillOf(std::size_t band) const {
-  const Variant* const name = statesFill || band >= bands.size() ? nullptr : bands[band].Find(c_name_ProductBand);
-  if (!name) return std::nullopt;
-  if (const OtherImage* const other = FindOtherImage(ToUtf8(To<String>(*name)).c_str())) return other->fill;
+  const String name = NameOf(band);
+  if (statesFill || name.empty()) return std::nullopt;
+  if (const OtherImage* const other = FindOtherImage(name)) return other->fill;
   const bool hasOwnNumbers = bands[band].Find(c_name_RadianceGain) || bands[band].Find(c_name_ValueScale);
   return hasOwnNumbers ? std::optional(0.0) : std::nullopt;
+}
+
+bool ProductFacts::HoldsCodes(std::size_t band) const {
+  const OtherImage* const other = FindOtherImage(NameOf(band));
+  return other && other->holdsCodes;
 }
 
 ProductFacts ReadProductFacts(GDALDataset& dataset, const String& path) {

@@ -414,6 +414,8 @@ std::vector<NumberKind> StoredRasterDataset::KindsOfBands(GDALDataset& dataset) 
   std::optional<NumberKind> undescribed;  // what a band is that the file notes nothing of
   const auto kindOf = [&](std::int32_t band) {
     if (const std::optional<NumberKind> noted = NotedKind(dataset, band)) return *noted;
+    if (IsInteger(m_about.pixelType) && Product(dataset).HoldsCodes(static_cast<std::size_t>(band)))
+      return NumberKind::Codes;
     if (undescribed) return *undescribed;
     undescribed = KindOfUndescribed(m_about.bandCount, m_about.pixelType);
     if (undescribed == NumberKind::Unknown &&

@@ -267,8 +267,16 @@ TEST(UnitConversionTest, TellsWhatItTakesForTheUnit) {
   const Variant plain = ValueOf(Row(rstF64, {1}));
   EXPECT_NE(told(plain, nullptr, u"Feet").find("count as Meters"), std::string::npos);
   EXPECT_EQ(told(plain, u"Meters", u"Feet"), "");
-  EXPECT_NE(told(Stating(plain, {u"K"}), u"Meters", u"Feet").find("'K'"), std::string::npos);
-  EXPECT_EQ(told(Stating(plain, {u"fathom"}), u"Meters", u"Feet"), "");
+  for (const auto& [stated, from, to, isContradicted] : {std::tuple{u"K", u"Meters", u"Feet", true},
+                                                         {u"K", u"Celsius", u"Fahrenheit", true},
+                                                         {u"cm s-1", u"MetersPerSecond", u"Knots", true},
+                                                         {u"K", u"Kelvin", u"Celsius", false},
+                                                         {u"mm/day", u"Millimeters", u"Inches", false},
+                                                         {u"fathom", u"Meters", u"Feet", false}}) {
+    const std::string warning = told(Stating(plain, {stated}), from, to);
+    EXPECT_EQ(warning.find("'" + ToUtf8(stated) + "'") != std::string::npos, isContradicted) << warning;
+    EXPECT_EQ(warning.empty(), !isContradicted) << warning;
+  }
 }
 
 // Speeds without a unit beside their direction, and a pressure.
