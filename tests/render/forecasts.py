@@ -49,10 +49,10 @@ def message(values, subject, step, run=START, member=None, west=0, width=40):
 
 def old_message(centre, table, parameter):
     """One of the format's first edition: 3 x 2 cells of 290."""
-    about = bytes([0, 0, 28, table, centre, 0, 255, 128, parameter, 1, 0, 0, 24, 6, 1, 0, 0, 1]) + bytes(6) + b"\x15\0\0\0"
-    grid = bytes([0, 0, 32, 0, 255, 0, 0, 3, 0, 2, 0, 3, 232, 0, 0, 0, 128, 0, 0, 0, 0, 7, 208, 3, 232, 3, 232] + 5 * [0])
+    about = bytes([0, 0, 28, table, centre, 0, 255, 128, parameter, 1, 0, 0, 24, 6, 1, 0, 0, 1]).ljust(28, b"\0")
+    grid = bytes([0, 0, 32, 0, 255, 0, 0, 3, 0, 2, 0, 3, 232, 0, 0, 0, 128, 0, 0, 0, 0, 7, 208, 3, 232, 3, 232])
     numbers = bytes([0, 0, 12, 8, 0, 0, 0x43, 0x12, 0x20, 0, 0, 0])
-    rest = b"\1" + about + grid + numbers + b"7777"
+    rest = b"\1" + about + grid.ljust(32, b"\0") + numbers + b"7777"
     return b"GRIB" + (len(rest) + 7).to_bytes(3, "big") + rest
 
 
@@ -148,7 +148,8 @@ def check_units():
             assert (field[:] == value).all() and field.units == unit, (name, field)
         gdal.Translate(f"{FOLDER}/list.vrt", path, format="VRT")  # which states what GDAL makes of kelvins
         pixels, _ = render("Identity", "unit.tif", f"Raster={FOLDER}/list.vrt")
-        stated = gdal.Open(f"{FOLDER}/unit.tif").GetRasterBand(1).GetUnitType()
+        copy = gdal.Open(f"{FOLDER}/unit.tif")
+        stated = copy.GetRasterBand(1).GetUnitType()
         assert (pixels == value).all() and stated == ("" if unit == "K" else unit), (name, pixels, stated)
 
 
