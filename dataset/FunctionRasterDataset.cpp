@@ -152,6 +152,7 @@ HRESULT FunctionRasterDataset::Rebind() {
     const BindingScope scope;
     m_place.ForgetMembers();
     m_rawBlockSource = nullptr;
+    m_openedArguments = nullptr;
     RETURN_IF_FAILED(ReserveFunction());
     const ComPtr<IRasterFunction> function = m_function = m_chain.function;
     const ComPtr<IUnknown> arguments = m_chain.arguments;

@@ -207,6 +207,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT CheckCodes(const Raster& reader, const PixelBlock& computed, rstPixelType wanted) const;
   HRESULT Compute(IPnt* topLeft, Raster& reader, PixelBlock& block);
   HRESULT ReadFunction(IPnt* topLeft, Raster& reader, PixelBlock& block);
+  HRESULT ApplyToVariable(const String& name, IRaster** out);
   ComPtr<IRawBlocks> RawBlockSource();  // null unless the function's blocks are those of its input
   // The dataset's bands that a raster shows, in the raster's order; -1 for a band of another dataset.
   std::vector<std::int32_t> MapBands(const Raster& raster, bool& inOrder) const;
@@ -253,7 +254,8 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
 
   std::mutex m_mutex;  // of the following, which are made when somebody asks
   ComPtr<IRawBlocks> m_rawBlockSource;
-  std::atomic<bool> m_showsAllItems{false};  // of the mosaics below, also for readers who do not want that
+  ComPtr<BasicFunctionArguments> m_openedArguments;  // with rasters in place of names
+  std::atomic<bool> m_showsAllItems{false};          // of the mosaics below, also for readers who do not want that
 
   DatasetFile m_file{*this};
   DatasetPlace m_place{*this};

@@ -22,6 +22,7 @@ void FunctionRasterDataset::LetGo() {
   m_chain = {};
   m_function = nullptr;
   m_rawBlockSource = nullptr;
+  m_openedArguments = nullptr;
   m_reservation = nullptr;
   m_info = nullptr;
   m_about.bandCount = 0;

@@ -5,12 +5,14 @@
 
 #include "dataset/FunctionRasterDataset.h"
 #include "module/ErrorInformation.h"
+#include "platform/host/documents/Array.h"
 #include "platform/host/geometry/CommonCells.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Edits.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/binding/AskedTypes.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -271,12 +273,74 @@ bool FunctionRasterDataset::ReadsSeries(const RasterView& view, rstPixelType typ
 
 HRESULT FunctionRasterDataset::OpenVariable(const char16_t* name, IRaster** out) {
   const ReadHold hold;
-  const auto variables = m_converter || m_isMoved ? nullptr : m_function.Query<IVariableRasters>();
-  const HRESULT result = variables ? variables->OpenVariable(name, out) : Answer(nullptr, out, S_FALSE);
+  if (m_converter || m_isMoved) return Answer(nullptr, out, S_FALSE);
+  const auto variables = m_function.Query<IVariableRasters>();
+  if (!variables) return GuardOut(out, [&] { return ApplyToVariable(String(View(name)), out); });
+  RETURN_IF_FAILED(variables->OpenVariable(name, out));
   rstPixelType asked = rstUnknown;
   m_function->get_PixelType(&asked);
-  if (result == S_OK && asked != rstUnknown) Query<Raster>(*out)->view.pixelType = asked;
-  return result;
+  const auto shown = Query<Raster>(*out);
+  if (!shown || asked == rstUnknown) return shown ? S_OK : S_FALSE;
+  // What was measured is best rounded last.
+  const bool isRounded = IsInteger(asked) && IsFloating(shown->view.pixelType);
+  if (!isRounded && TakesType(*shown)) RETURN_IF_FAILED(AskForType(*shown, asked));
+  shown->view.pixelType = asked;
+  return S_OK;
+}
+
+namespace {
+
+// The same arguments with what `change` makes of each raster.
+ComPtr<BasicFunctionArguments> WithRasters(const BasicFunctionArguments& arguments,
+                                           FunctionRef<ComPtr<Raster>(const Raster&)> change) {
+  const ComPtr<BasicFunctionArguments> changed = arguments.Copy();
+  const auto changeOne = [&](const Variant& value) {
+    ComPtr<Raster> raster;
+    return !IsConstant(value) && Succeeded(OpenRaster(value, raster)) ? Variant(change(*raster)->Identity()) : value;
+  };
+  for (const ArgumentRow& row : arguments.About().rows) {
+    const Variant value = arguments.Value(row.name);
+    if (!TakesRasters(row) || IsEmpty(value)) continue;
+    const ComPtr<IArray> list = MakeObjectArray();
+    if (row.kind == ArgumentKind::Rasters)
+      for (const Variant& element : ListedRasters(value)) list->Add(AsObject(changeOne(element)));
+    changed->PutValue(row.name, row.kind == ArgumentKind::Rasters ? Variant(list) : changeOne(value));
+  }
+  ClearErrors();
+  return changed;
+}
+
+}  // namespace
+
+// The function on one variable of its inputs, as if their files held nothing else. S_FALSE where they don't all have
+// it.
+HRESULT FunctionRasterDataset::ApplyToVariable(const String& name, IRaster** out) {
+  const auto function = m_function.Query<BasicFunction>();
+  const auto arguments = m_chain.arguments.Query<BasicFunctionArguments>();
+  const CubeVariable* const variable = m_about.slices ? m_about.slices->cube.Find(name) : nullptr;
+  if (!variable || m_about.slices->cube.variables.size() < 2 || !function || !arguments || StatedInfo()) return S_FALSE;
+  const std::lock_guard lock(m_mutex);
+  if (!m_openedArguments) m_openedArguments = WithRasters(*arguments, [](const Raster& one) { return one.Copy(); });
+  bool isFound = false, isMissing = false;
+  const ComPtr<BasicFunctionArguments> own = WithRasters(*m_openedArguments, [&](const Raster& raster) {
+    const ComPtr<Raster> shown = raster.Slices() ? OpenOwnRaster(raster, name) : nullptr;
+    isFound = isFound || shown;
+    isMissing = isMissing || (!shown && raster.Slices());
+    return shown ? shown : raster.Copy();
+  });
+  if (!isFound || isMissing) return S_FALSE;
+  ComPtr<BasicFunction> copy;
+  ComPtr<BasicRasterDataset> result;
+  RETURN_IF_FAILED(function->Copy(copy));
+  if (m_askedType != rstUnknown) RETURN_IF_FAILED(copy->put_PixelType(m_askedType));
+  const HRESULT made = MakeFunctionDataset(copy.Get(), own->Identity(), result);
+  if (made == E_CANCELLED) return made;
+  ClearErrors();
+  // A method that was chosen for a whole file is meant for what was measured, and alone it would average flags.
+  const auto holdsCodes = [](const Quantities& ofBands) { return MostKind(ofBands) == NumberKind::Codes; };
+  const bool keepsCodes = Succeeded(made) && (holdsCodes(result->About().quantities[0]) ||
+                                              variable->quantities.empty() || !holdsCodes(variable->quantities));
+  return keepsCodes ? HandOut(result->FullRaster(), out) : S_FALSE;
 }
 
 HRESULT FunctionRasterDataset::putref_PixelConverter(IPixelConverter* converter) {

@@ -31,6 +31,7 @@ enum class Rule {
   FileCodes,   // not even after they were in a file
   Sizes,       // a smaller view of even ground has the numbers of the full size
   Steps,       // a chain gives what the same steps give through files
+  Neighbours,  // a variable of a file is what it is alone, whatever else the file holds
 };
 
 // Why a function's method cannot keep a rule.

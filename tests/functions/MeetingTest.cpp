@@ -13,6 +13,7 @@
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/texts/NamedFunctions.h"
+#include "platform/pelmora/writing/CubeWriter.h"
 #include "platform/pelmora/writing/Saving.h"
 #include "tests/Cubes.h"
 #include "tests/functions/ExampleTest.h"
@@ -27,6 +28,7 @@ enum class Inputs {
   OneCube,
   OtherDates,
   Variables,
+  Mixed,
   ZeroIsNoData,
   Classes,
   Coloured,
@@ -57,7 +59,9 @@ const Kind kinds[] = {
     // Several rasters, the first of which begins a day before the others, and ends a day earlier.
     {Inputs::OtherDates, "OtherDates", {Rule::Slices}},
     // One of two variables that differ in type.
-    {Inputs::Variables, "Variables", {Rule::Slices, Rule::Chain, Rule::File}},
+    {Inputs::Variables, "Variables", {Rule::Slices, Rule::Chain}},
+    // Temperatures, flags, counts and directions in one file.
+    {Inputs::Mixed, "Mixed", {Rule::Neighbours}},
     {Inputs::ZeroIsNoData, "ZeroIsNoData", {Rule::NoData, Rule::Window, Rule::Arithmetic, Rule::File}},
     {Inputs::Classes, "Classes", {Rule::Window, Rule::File, Rule::Statistics, Rule::Codes, Rule::FileCodes}},
     // Classes with a colour table.
@@ -101,7 +105,8 @@ constexpr std::pair<Rule, const char*> ruleNames[] = {{Rule::Slices, "Slices"},
                                                       {Rule::Codes, "Codes"},
                                                       {Rule::FileCodes, "FileCodes"},
                                                       {Rule::Sizes, "Sizes"},
-                                                      {Rule::Steps, "Steps"}};
+                                                      {Rule::Steps, "Steps"},
+                                                      {Rule::Neighbours, "Neighbours"}};
 
 std::string NameOf(Rule rule) {
   return std::ranges::find(ruleNames, rule, &std::pair<Rule, const char*>::first)->second;
@@ -133,7 +138,8 @@ bool Takes(const Example& example, Inputs inputs) {
   };
   switch (inputs) {
     case Inputs::Plain: return true;
-    case Inputs::Variables: return names(mapImage);
+    case Inputs::Variables:
+    case Inputs::Mixed: return names(mapImage);
     case Inputs::Classes:
     case Inputs::Coloured:
     case Inputs::Tabled:
@@ -225,6 +231,7 @@ class MeetingTest : public ExampleTest, public ::testing::WithParamInterface<Mee
   static ComPtr<BasicRasterDataset> BindToComputed();
   static std::string CheckSteps();
   static std::string CheckVariable();
+  static std::string CheckNeighbours();
   static std::string CheckTravel();
   static std::string CheckInputs(const Raster& output);
   static std::string Check();
@@ -408,7 +415,8 @@ ComPtr<BasicRasterDataset> MeetingTest::BindToVariables(bool isAlone) {
     EXPECT_EQ(OpenRasterDataset(FromUtf8(std::string(name) + ".tif"), dataset), S_OK);
     const ComPtr<Raster> own = dataset->FullRaster(), wider = own->Copy();
     wider->view.pixelType = own->view.pixelType == rstU8 ? rstS16 : rstF32;
-    SaveVariables(file, isAlone ? NamedRasters{{"ice", own}} : NamedRasters{{"sst", wider}, {"ice", own}});
+    const NamedRaster both[] = {{"sst", wider}, {"ice", own}};
+    SaveVariables(file, std::span(both).subspan(isAlone ? 1 : 0));
   }
   try {
     return BindHere(*GetParam().example, "$1.nc");
@@ -512,6 +520,56 @@ std::string MeetingTest::CheckVariable() {
   return DifferenceOfSlices(chosen->FullRaster(), alone->FullRaster());
 }
 
+// In a file of the output, each variable is what the function makes of it alone, in whatever order they stand.
+std::string MeetingTest::CheckNeighbours() {
+  const Example& example = *GetParam().example;
+  const String output = FromUtf8(example.function) + u".nc";
+  constexpr const char* names[] = {"heat", "flags", "counts", "wind"};
+  const auto bind = [&]() -> ComPtr<BasicRasterDataset> {
+    try {
+      return BindHere(example, "$1.nc");
+    } catch (const std::runtime_error&) {
+      return nullptr;  // it wants to know more of an image than its pixels, or its numbers are not of this kind
+    }
+  };
+  std::string found;
+  for (const bool isTurned : {false, true}) {
+    Enter(isTurned ? "MixedTurned" : "Mixed", {});
+    for (const char* image : {"image", "other", "colours", "classes", "heights", "depths"}) {
+      const std::string file = std::string(image) + ".nc";
+      if (std::filesystem::exists(file)) continue;
+      const auto as = [&](rstPixelType type) {
+        ComPtr<BasicRasterDataset> dataset;
+        EXPECT_EQ(OpenRasterDataset(FromUtf8(std::string(image) + ".tif"), dataset), S_OK);
+        const ComPtr<Raster> raster = dataset->FullRaster()->Copy();
+        raster->view.pixelType = type;
+        return raster;
+      };
+      std::vector<NamedRaster> variables{
+          {names[0], as(rstF32), {{"units", "K"}}},
+          {names[1], as(rstU8), {{"flag_values", "3, 50"}, {"flag_meanings", "good bad"}}},
+          {names[2], as(rstS16)},
+          {names[3], as(rstF32), {{"units", "degree"}, {"standard_name", "wind_from_direction"}}}};
+      if (isTurned) std::ranges::reverse(variables);
+      SaveVariables(file, variables);
+    }
+    const ComPtr<BasicRasterDataset> whole = bind();
+    if (!whole || !whole->About().slices || whole->About().slices->cube.variables.size() != std::size(names)) return {};
+    if (Failed(SaveCube(*whole->FullRaster(), output))) return "is not stored: " + ToUtf8(ErrorText());
+    for (const char* name : names) {
+      RasterOpenOptions options;
+      options.SetOption(u"Variables", FromUtf8(name));
+      const ComPtr<BasicRasterDataset> alone = bind();
+      ComPtr<BasicRasterDataset> stored;
+      if (!alone) continue;
+      if (Failed(OpenRasterDataset(output, stored))) return std::string(name) + " is not in the file";
+      const std::string difference = DifferenceOfSlices(stored->FullRaster(), alone->FullRaster());
+      if (!difference.empty()) found += std::string(name) + (isTurned ? " of the last: " : ": ") + difference + "; ";
+    }
+  }
+  return found;
+}
+
 // The chain reads its files by relative paths. It is opened where it went, from another folder.
 std::string MeetingTest::CheckTravel() {
   const Example& example = *GetParam().example;
@@ -557,6 +615,7 @@ std::string MeetingTest::Check() {
   const Example& example = *meeting.example;
   const Inputs inputs = meeting.kind->inputs;
   if (inputs == Inputs::Variables && meeting.rule == Rule::Slices) return CheckVariable();
+  if (inputs == Inputs::Mixed) return CheckNeighbours();
   if (inputs == Inputs::OneCube) return CheckOneCube();
   if (inputs == Inputs::OtherDates) return CheckOtherDates();
   if (inputs == Inputs::Moved) {
@@ -615,7 +674,8 @@ std::string MeetingTest::Check() {
                                                                                                    : "";
     case Rule::FileCodes: return keepsClasses() || knowsCodes() ? CheckFileCodes(output, name) : "";
     case Rule::Sizes: return CheckSizes(output);
-    case Rule::Steps: break;  // it needs two outputs
+    case Rule::Neighbours:
+    case Rule::Steps: break;  // they need several outputs
   }
   return {};
 }

@@ -454,8 +454,8 @@ void KeepClassTable(const std::string& path) {
   EXPECT_EQ(file->GetRasterBand(1)->SetDefaultRAT(&table), CE_None);
 }
 
-void SaveVariables(const std::string& path, const NamedRasters& variables) {
-  const Grid& grid = variables.front().second->view.grid;
+void SaveVariables(const std::string& path, std::span<const NamedRaster> variables) {
+  const Grid& grid = variables.front().raster->view.grid;
   const std::unique_ptr<GDALDataset> file(
       GetGDALDriverManager()->GetDriverByName("netCDF")->CreateMultiDimensional(path.c_str(), nullptr, nullptr));
   const std::shared_ptr<GDALGroup> root = file->GetRootGroup();
@@ -484,9 +484,9 @@ void SaveVariables(const std::string& path, const NamedRasters& variables) {
   const auto time = addDimension("time", GDAL_DIM_TYPE_TEMPORAL, "days since 2000-01-01", 1, 0, 1);
   const auto y = addDimension("y", GDAL_DIM_TYPE_HORIZONTAL_Y, "m", grid.rows, grid.extent.ymax - height / 2, -height);
   const auto x = addDimension("x", GDAL_DIM_TYPE_HORIZONTAL_X, "m", grid.columns, grid.extent.xmin + width / 2, width);
-  const int bandCount = variables.front().second->BandCount();
+  const int bandCount = variables.front().raster->BandCount();
   const auto bands = bandCount > 1 ? addDimension("band", "", "", bandCount, 1, 1) : nullptr;
-  for (const auto& [name, raster] : variables) {
+  for (const auto& [name, raster, attributes] : variables) {
     constexpr double gap = 255;
     const rstPixelType type = raster->view.pixelType;
     std::vector<std::shared_ptr<GDALDimension>> dimensions{time, y, x};
@@ -495,6 +495,8 @@ void SaveVariables(const std::string& path, const NamedRasters& variables) {
                                            GDALExtendedDataType::Create(type == rstU8    ? GDT_Byte
                                                                         : type == rstS16 ? GDT_Int16
                                                                                          : GDT_Float32));
+    for (const auto& [attribute, text] : attributes)
+      array->CreateAttribute(attribute, {}, GDALExtendedDataType::CreateString())->Write(text);
     array->SetNoDataValue(gap);
     array->SetSpatialRef(OgrReference(grid.reference));
     std::vector<double> numbers;

@@ -39,7 +39,11 @@ void KeepClassColours(const std::string& path);
 void KeepClassTable(const std::string& path);
 
 // A file with variables of one time, each of which has the pixels, the type and the bands of its raster.
-using NamedRasters = std::vector<std::pair<const char*, ComPtr<Raster>>>;
-void SaveVariables(const std::string& path, const NamedRasters& variables);
+struct NamedRaster {
+  const char* name;
+  ComPtr<Raster> raster;
+  std::vector<std::pair<const char*, const char*>> attributes = {};
+};
+void SaveVariables(const std::string& path, std::span<const NamedRaster> variables);
 
 }  // namespace tovi::test

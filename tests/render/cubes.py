@@ -366,7 +366,7 @@ def expect_same(path, variables):
 
 
 def check_each_variable_as_it_is():
-    """Neighbours change neither type nor cells, in a copy; functions get all values in a type that holds them."""
+    """Neighbours change neither type nor cells, in a copy or under a function."""
     shape = (2, 6, 8)
     numbers = {"low": ("i2", -5), "high": ("u2", 60000), "exact": ("i4", 2**24 + 1), "half": ("f4", 0.5)}
     path = cube("types.nc", {"time": ([0, 1], DAYS), "lat": LATITUDES, "lon": LONGITUDES,
@@ -382,9 +382,10 @@ def check_each_variable_as_it_is():
             assert copy[name].dtype == source[name].dtype
             np.testing.assert_array_equal(stored(f"{FOLDER}/same.nc", name), stored(path, name))
     done = run("Arithmetic", f"Raster={path}", "Raster2=0", "Operation=Sum", "-o", "sum.nc")
-    assert done.returncode == 0 and "Cells of far are brought to those of low" in done.stderr, done.stderr
+    assert done.returncode == 0 and done.stderr == "", done.stderr
     for name, (_, value) in numbers.items():
         assert (stored(f"{FOLDER}/sum.nc", name) == value).all(), name
+    np.testing.assert_array_equal(stored(f"{FOLDER}/sum.nc", "far"), stored(path, "far"))
     np.testing.assert_array_equal(shown(f"Raster={path}\\far", "--slice", "StdTime=2001-01-02"), stored(path, "far")[1])
     done = run("MultidimensionalFilter", f"Raster={path}", 'Filter=[{"variable": "far"}]', "-o", "far.nc")
     assert done.returncode == 0 and done.stderr == "", done.stderr
@@ -411,11 +412,13 @@ def check_joined_files():
         choice = ["--slice", f"Variable={variable}", "--slice", "StdTime=2001-01-04"]
         np.testing.assert_array_equal(shown(f"Raster={';'.join(heat + wind)}", *choice), values[3])
     done = run("Arithmetic", "Raster=heat1.nc;wind1.nc", "Raster2=0", "Operation=Sum", "-o", "sum.nc")
-    assert done.returncode == 0 and "wind1.nc: Cells of wind are brought to those of heat" in done.stderr, done.stderr
+    assert done.returncode == 0 and done.stderr == "", done.stderr
+    np.testing.assert_array_equal(stored(f"{FOLDER}/sum.nc", "wind"), stored(wind[0], "wind"))
     assert run("MultidimensionalRaster", "Raster=heat?.nc", "-o", "same.nc").returncode == 0
     part("far.nc", 0, 0.5, "mist", "i2", 90)  # the joined raster reaches from the first to the last
     done = run("Arithmetic", "Raster=heat1.nc;far.nc", "Raster2=0", "Operation=Sum", "-o", "sum.nc")
-    assert done.returncode == 0 and "far.nc: Cells of mist are brought to those of heat" in done.stderr, done.stderr
+    assert done.returncode == 0 and done.stderr == "", done.stderr
+    np.testing.assert_array_equal(stored(f"{FOLDER}/sum.nc", "mist"), stored(f"{FOLDER}/far.nc", "mist"))
 
     # A chain finds all files of a list where they went together, from whatever folder it is opened.
     os.makedirs(f"{FOLDER}/year")

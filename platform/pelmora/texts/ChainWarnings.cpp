@@ -113,12 +113,15 @@ void WarnOfCubes(const std::vector<String>& inputs) {
 }
 
 // Functions that hand pixels on leave each variable on its own cells.
-void WarnOfMovedVariables(const Steps& steps) {
+void WarnOfMovedVariables(const Steps& steps, BasicRasterDataset& output) {
   std::set<const BasicRasterDataset*> seen;
+  const auto handsOn = [](BasicFunction& function) { return Query<IVariableRasters>(function.Identity()); };
   for (const Step& step : steps) {
-    if (Query<IVariableRasters>(step.function.Identity())) continue;
-    for (BasicRasterDataset* const input : step.inputs)
-      if (seen.insert(input).second) WarnOfOtherGrids(*input);
+    if (handsOn(step.function)) continue;
+    for (BasicRasterDataset* const input : step.inputs) {
+      const auto function = FunctionOf(*input);
+      if ((!function || handsOn(*function)) && seen.insert(input).second) WarnOfOtherGrids(*input, output);
+    }
   }
 }
 
@@ -146,7 +149,7 @@ void CheckChain(BasicRasterDataset& output, const std::vector<String>& inputs) {
   const Steps steps(output);
   RefusePlaceholders(steps);
   WarnOfCubes(inputs);
-  WarnOfMovedVariables(steps);
+  WarnOfMovedVariables(steps, output);
   WarnOfPackedValues(steps);
   ShowWarningsOf(steps);
   ClearErrors();  // of paths that are no rasters

@@ -158,8 +158,8 @@ void WarnOfUnknownTimes(const String& path, BasicRasterDataset& input) {
     }
 }
 
-void WarnOfOtherGrids(BasicRasterDataset& input) {
-  const ComPtr<Raster> shown = input.FullRaster();
+void WarnOfOtherGrids(BasicRasterDataset& input, BasicRasterDataset& output) {
+  const ComPtr<Raster> shown = input.FullRaster(), result = output.FullRaster();
   const ComPtr<MultidimensionalInfo> slices = shown->Slices();
   if (!slices || slices->cube.variables.size() < 2) return;
   const auto& variables = slices->cube.variables;
@@ -167,7 +167,7 @@ void WarnOfOtherGrids(BasicRasterDataset& input) {
   std::vector<String> files;  // that have the last of them
   for (const CubeVariable& variable : variables) {
     const ComPtr<Raster> own = OpenOwnRaster(*shown, variable.name);
-    if (!own || IsPartOf(own->view.grid, shown->view.grid)) continue;
+    if (!own || IsPartOf(own->view.grid, shown->view.grid) || OpenOwnRaster(*result, variable.name)) continue;
     others.push_back(ToUtf8(variable.name));
     files = {own->view.Dataset()->About().path};
     if (files[0].empty()) QueryDatasetPaths(own->view.Dataset()->Identity(), files);

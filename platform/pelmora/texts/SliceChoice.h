@@ -18,6 +18,6 @@ std::string ShownValue(const CubeDimension& dimension, const DimensionValue& val
 // Says of which dimensions of an input the times cannot be understood.
 void WarnOfUnknownTimes(const String& path, BasicRasterDataset& input);
 // Says of which variables a function that computes on this input does not see their own cells.
-void WarnOfOtherGrids(BasicRasterDataset& input);
+void WarnOfOtherGrids(BasicRasterDataset& input, BasicRasterDataset& output);
 
 }  // namespace tovi::texts

@@ -94,7 +94,8 @@ Layer LayerOf(const Raster& raster, const CubeVariable& variable, const PixelWin
   Layer layer{.source = raster.Copy(), .window = window};
   const auto isOwn = [&](const Raster& own) {
     const ComPtr<MultidimensionalInfo> slices = own.Slices();
-    const CubeVariable* const found = slices ? slices->cube.Find(variable.name) : nullptr;
+    if (!slices) return variable.dimensions.empty();
+    const CubeVariable* const found = slices->cube.Find(variable.name);
     return found && std::ranges::all_of(variable.dimensions, [&](const CubeDimension& dimension) {
              const CubeDimension* const theirs = found->Find(dimension.name);
              return theirs && theirs->name == dimension.name;
@@ -633,15 +634,16 @@ HRESULT SaveAs(const Raster& raster, const CubeInfo& cube, Gaps gaps, const fs::
     if (options.showProgress) options.showProgress(done / total);
   };
   const std::vector<Slice> slices = all.Slices();
-  const BasicRasterDataset* const source = raster.view.Dataset();
-  const bool isTogether = IsFloating(raster.view.pixelType) && source && source->About().slices &&
-                          source->About().slices->layout == LayoutSeries;
+  const auto isTogether = [](const Layer& layer) {
+    const BasicRasterDataset* const source = layer.source->view.Dataset();
+    return IsFloating(layer.type) && source && source->About().slices && source->About().slices->layout == LayoutSeries;
+  };
   for (std::size_t i = 0, end = 0; i < slices.size(); i = end) {
     end = i + 1;
     while (end < slices.size() && slices[end].variable == slices[i].variable) ++end;
     const std::span<const Slice> ofVariable(&slices[i], end - i);
     HRESULT result = S_OK;
-    if (isTogether && ofVariable.size() > 1) {
+    if (ofVariable.size() > 1 && isTogether(writer.LayerOfVariable(slices[i].variable))) {
       result = writer.WriteTogether(ofVariable, options, tell);
     } else {
       const std::size_t variable = slices[i].variable;
