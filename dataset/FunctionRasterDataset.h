@@ -207,6 +207,7 @@ class FunctionRasterDataset final : public EventSource<FunctionRasterDatasetBase
   HRESULT CheckCodes(const Raster& reader, const PixelBlock& computed, rstPixelType wanted) const;
   HRESULT Compute(IPnt* topLeft, Raster& reader, PixelBlock& block);
   HRESULT ReadFunction(IPnt* topLeft, Raster& reader, PixelBlock& block);
+  ComPtr<BasicFunctionArguments> OpenedArguments(const BasicFunctionArguments& arguments);
   HRESULT ApplyToVariable(const String& name, IRaster** out);
   ComPtr<IRawBlocks> RawBlockSource();  // null unless the function's blocks are those of its input
   // The dataset's bands that a raster shows, in the raster's order; -1 for a band of another dataset.

@@ -312,6 +312,12 @@ ComPtr<BasicFunctionArguments> WithRasters(const BasicFunctionArguments& argumen
 
 }  // namespace
 
+ComPtr<BasicFunctionArguments> FunctionRasterDataset::OpenedArguments(const BasicFunctionArguments& arguments) {
+  const std::lock_guard lock(m_mutex);
+  if (!m_openedArguments) m_openedArguments = WithRasters(arguments, [](const Raster& one) { return one.Copy(); });
+  return m_openedArguments;
+}
+
 // The function on one variable of its inputs, as if their files held nothing else. S_FALSE where they don't all have
 // it.
 HRESULT FunctionRasterDataset::ApplyToVariable(const String& name, IRaster** out) {
@@ -319,10 +325,8 @@ HRESULT FunctionRasterDataset::ApplyToVariable(const String& name, IRaster** out
   const auto arguments = m_chain.arguments.Query<BasicFunctionArguments>();
   const CubeVariable* const variable = m_about.slices ? m_about.slices->cube.Find(name) : nullptr;
   if (!variable || m_about.slices->cube.variables.size() < 2 || !function || !arguments || StatedInfo()) return S_FALSE;
-  const std::lock_guard lock(m_mutex);
-  if (!m_openedArguments) m_openedArguments = WithRasters(*arguments, [](const Raster& one) { return one.Copy(); });
   bool isFound = false, isMissing = false;
-  const ComPtr<BasicFunctionArguments> own = WithRasters(*m_openedArguments, [&](const Raster& raster) {
+  const ComPtr<BasicFunctionArguments> own = WithRasters(*OpenedArguments(*arguments), [&](const Raster& raster) {
     const ComPtr<Raster> shown = raster.Slices() ? OpenOwnRaster(raster, name) : nullptr;
     isFound = isFound || shown;
     isMissing = isMissing || (!shown && raster.Slices());
@@ -333,14 +337,18 @@ HRESULT FunctionRasterDataset::ApplyToVariable(const String& name, IRaster** out
   ComPtr<BasicRasterDataset> result;
   RETURN_IF_FAILED(function->Copy(copy));
   if (m_askedType != rstUnknown) RETURN_IF_FAILED(copy->put_PixelType(m_askedType));
-  const HRESULT made = MakeFunctionDataset(copy.Get(), own->Identity(), result);
-  if (made == E_CANCELLED) return made;
-  ClearErrors();
-  // A method that was chosen for a whole file is meant for what was measured, and alone it would average flags.
-  const auto holdsCodes = [](const Quantities& ofBands) { return MostKind(ofBands) == NumberKind::Codes; };
-  const bool keepsCodes = Succeeded(made) && (holdsCodes(result->About().quantities[0]) ||
-                                              variable->quantities.empty() || !holdsCodes(variable->quantities));
-  return keepsCodes ? HandOut(result->FullRaster(), out) : S_FALSE;
+  if (const HRESULT made = MakeFunctionDataset(copy.Get(), own->Identity(), result); Failed(made)) {
+    ClearErrors();
+    return made == E_CANCELLED ? made : S_FALSE;
+  }
+  // A method that was chosen for a whole file is meant for what was measured, and would average flags alone.
+  const auto holdsCodes = [](const Quantities& all) { return !all.empty() && MostKind(all) == NumberKind::Codes; };
+  if (!holdsCodes(variable->quantities) || holdsCodes(result->About().quantities.front()))
+    return HandOut(result->FullRaster(), out);
+  const ComPtr<Raster> ofWhole = FullRaster()->Copy();
+  ofWhole->view.slices = {.entries = {{.variable = name}}};
+  ofWhole->view.pixelType = result->About().pixelType;
+  return HandOut(ofWhole, out);
 }
 
 HRESULT FunctionRasterDataset::putref_PixelConverter(IPixelConverter* converter) {

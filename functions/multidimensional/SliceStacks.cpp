@@ -184,6 +184,8 @@ HRESULT SliceStacks::Read(const Request& request, PixelBlock& out) const {
   const std::vector<Slice> slices =
       MatchSlices(m_catalog->Info(), request.output->view.slices).Slices(static_cast<std::size_t>(length));
   if (std::ssize(slices) != length) return E_INVALIDARG;
+  const Quantities& known = m_catalog->Info().variables[slices[0].variable].quantities;
+  const bool holdsCodes = !known.empty() && LeastKind(known) == NumberKind::Codes;
   std::map<std::size_t, Part> parts;  // by their stacks
   const std::vector<Place>& places = m_variables[slices[0].variable].places;
   for (std::int32_t i = 0; i < length; ++i) {
@@ -198,6 +200,8 @@ HRESULT SliceStacks::Read(const Request& request, PixelBlock& out) const {
     Input source;
     const HRESULT opened = Open(*m_stacks[part->first], sorted, out, source);
     if (opened != S_OK) return opened;
+    // Flags stay flags also in files that do not say so, beside one that does.
+    if (holdsCodes) source.UseOwnSettings({.doubtful = DoubtfulNumbers::AllCodes});
     RETURN_IF_FAILED(ReadPart(source, sorted, part == parts.begin(), request, out));
   }
   if (length == 1 || request.output->view.hasNaNGaps) return S_OK;

@@ -398,6 +398,9 @@ void CubeInfo::Add(const CubeInfo& other) {
       continue;
     }
     variable->properties.Merge(theirs.properties);
+    // Who does not say that they are flags contradicts nobody.
+    for (std::size_t i = 0; i < std::min(variable->quantities.size(), theirs.quantities.size()); ++i)
+      variable->quantities[i].kind = std::max(variable->quantities[i].kind, theirs.quantities[i].kind);
     for (const CubeDimension& added : theirs.dimensions) {
       CubeDimension* dimension = variable->Find(added.name);
       if (!dimension) {
