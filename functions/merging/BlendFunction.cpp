@@ -86,7 +86,6 @@ HRESULT BlendFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(
       binding.Describe(m_foreground, {.numbers = areMeasured ? Numbers::Mixed : Numbers::Some, .grid = grid}));
   binding.KeepCommonMeaning({&m_foreground, &m_background});
-  if (m_background.raster && m_background.raster->view.HasMeans()) binding.ForgetClasses();
   return S_OK;
 }
 

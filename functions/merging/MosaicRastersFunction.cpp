@@ -193,9 +193,9 @@ void MosaicRastersFunction::KeepClasses(Binding& binding, const RasterListCatalo
     info.get_PixelType(&type);
     if (type < rstU8) info.put_PixelType(rstU8);  // for their brightness
     binding.Warn(
-        u"The rasters have different colours for the same numbers, so they become red, green and blue. "
+        u"The rasters have different colours, so they become red, green and blue. "
         u"RasterInfo='{\"BandCount\": 1}' keeps the numbers.");
-  } else if (colours || catalog.differences.contains(missingColours)) {
+  } else if (colours) {
     info.put_BandCount(1);
     ComPtr<IRasterInfo3> stated = Create<IRasterInfo3>(CLSID_RasterInfo);
     if (const auto given = Args::RasterInfo(binding.arguments).Query<IRasterInfo3>()) CloneAs(given.Get(), &stated);

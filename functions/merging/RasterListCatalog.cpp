@@ -168,7 +168,7 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
   RETURN_IF_FAILED(out.info->put_CellSize(Make<Pnt>(finest.x, finest.y)));
   if (!IsComplex(type)) RETURN_IF_FAILED(out.info->put_PixelType(type));
   classes.PutInto(*out.info);
-  if (classes.DifferInColours()) out.differences.insert(classes.LackColours() ? missingColours : differentColours);
+  if (classes.DifferInColours()) out.differences.insert(differentColours);
   return out.info->put_NoData(noData);
 }
 

@@ -10,8 +10,8 @@
 
 namespace tovi {
 
-// Among the differences those of classes: a number has several colours, or some rasters have none.
-inline constexpr const char16_t *differentColours = u"Colormap", *missingColours = u"MissingColormap";
+// Among the differences: a number has several colours.
+inline constexpr const char16_t* differentColours = u"Colormap";
 
 struct RasterListCatalog {
   ComPtr<BasicTable> table;  // null: there is none

@@ -164,7 +164,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   if (layout.bandCount == 1 && AreOfInput(NumbersOf(settings->Operator()))) {
     layout.classes.PutInto(*binding.info);
     for (const String& lost : layout.classes.WhatIsLost()) binding.Warn(lost);
-    if (!layout.classes.DifferInColours() || layout.classes.LackColours()) m_source.items->PutClasses(layout.classes);
+    m_source.items->PutClasses(layout.classes);
   }
   layout.differences.erase(c_name_ColorInterpretation);  // grey rasters are shown in the colours of the others
   if (joinsSeveral)

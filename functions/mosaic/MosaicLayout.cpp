@@ -124,7 +124,7 @@ HRESULT OpenSamplesAsClasses(MosaicItems& items, const ItemFields& fields, const
   items.KeepClasses(true);
   const HRESULT result = OpenSamples(items, fields, settings, out);
   items.KeepClasses(false);
-  if (Failed(result) || !out.classes.DifferInColours() || out.classes.LackColours()) return result;
+  if (Failed(result) || !out.classes.DifferInColours()) return result;
   out = stated;
   items.Forget();
   items.PutBandCount(0);

@@ -328,9 +328,15 @@ def check_classes():
     renamed = tile("renamed.tif", 3, (2, 3, 3), {2: "Desert", 3: "Town"}, colours)
     repainted = tile("repainted.tif", 3, (2, 3, 3), names, {2: (9, 9, 9), 3: (200, 0, 0)})
     blackened = tile("blackened.tif", 0, (1, 3, 2), names, {**colours, 3: (0, 0, 0)})  # as codes without a colour are
+    silent = tile("silent.tif", 3, (2, 3, 3), names, None)  # came without its side file
+    os.remove(f"{FOLDER}/silent.tif.aux.xml")
+    of_west, of_east = {**colours, 3: (0, 0, 0)}, {**colours, 1: (0, 0, 0)}
+    known = {1: "Water", 2: "Forest"}
     for tiles, want in ((west, east), (1, colours, names)), (plain, (1, None, names)), \
                        ((west, renamed), (1, colours, {})), ((west, repainted), (3, None, {})), \
-                       ((blackened, east), (3, None, {})), ((east, blackened), (3, None, {})):
+                       ((blackened, east), (3, None, {})), ((east, blackened), (3, None, {})), \
+                       ((west, plain[1]), (1, of_west, names)), ((plain[0], east), (1, of_east, names)), \
+                       ((west, silent), (1, of_west, known)), ((silent, west), (1, of_west, known)):
         listed = json.dumps([f"{FOLDER}/{name}" for name in tiles])
         for words in ("MosaicRasters", f"Rasters={listed}"), ("MergeRasters", f"Rasters={listed}"), \
                      ("Mosaic", f"Catalog={index('classes-' + '-'.join(tiles) + '.gpkg', tiles)}"):
@@ -341,7 +347,12 @@ def check_classes():
                 assert classes_of("classes.tif") == want, (words, step, classes_of("classes.tif"))
                 if want[0] == 1: assert pixels.tolist() == [[1, 1, 2, 2, 3, 3]]
 
-    for behind, isTold in (east, False), (renamed, True):
+    # Nor do numbers of a formula tell anything.
+    done = subprocess.run([sys.argv[1], "RasterCalculator", f"Rasters={FOLDER}/west.tif", "InputNames=A",
+                           "Expression=con(A == 2, A, 0)", "-o", f"{FOLDER}/classes.tif"], capture_output=True, text=True)
+    assert not done.stderr and classes_of("classes.tif") == (1, of_west, known), (done.stderr, classes_of("classes.tif"))
+
+    for behind, isTold in (east, False), (renamed, True), (silent, False):
         done = subprocess.run([sys.argv[1], "Blend", f"Raster={FOLDER}/west.tif", f"BackgroundRaster={FOLDER}/{behind}",
                                "-o", f"{FOLDER}/classes.tif"], capture_output=True, text=True)
         assert done.returncode == 0 and ("different names" in done.stderr) == isTold, done.stderr
@@ -354,18 +365,6 @@ def check_classes():
         render("MosaicRasters", "classes.tif", f"Rasters={json.dumps([f'{FOLDER}/west.tif', moved])}", *more)
         places.append(gdal.Open(f"{FOLDER}/classes.tif").GetGeoTransform())
     assert places[0] == places[1], places
-
-    # One without colours has no others. Who joins such a mosaic is told, too.
-    for tiles in (west, plain[1]), (plain[0], east):
-        listed = [f"{FOLDER}/{name}" for name in tiles]
-        with open(f"{FOLDER}/joined.json", "w") as file:
-            inner = {"rasterFunction": "MosaicRasters", "rasterFunctionArguments": {"Rasters": listed}}
-            json.dump({"rasterFunction": "MosaicRasters", "rasterFunctionArguments": {"Rasters": [inner]}}, file)
-        for words in ("MosaicRasters", f"Rasters={json.dumps(listed)}"), ("MergeRasters", f"Rasters={json.dumps(listed)}"), \
-                     ("Mosaic", f"Catalog={index('uncoloured-' + tiles[0] + '.gpkg', tiles)}"), (f"{FOLDER}/joined.json",):
-            done = subprocess.run([sys.argv[1], *words, "-o", f"{FOLDER}/classes.tif"], capture_output=True, text=True)
-            assert "have no colours" in done.stderr and "different" not in done.stderr, (words, done.stderr)
-            assert classes_of("classes.tif") == (1, None, names), (words, classes_of("classes.tif"))
 
     # A mosaic looks at the first rasters of its index only, so one that comes later is told of.
     many = [tile(f"many{i}.tif", 3 * i, (1, 2, 2), names, {**colours, 2: (9, 9, 9)} if i == 11 else colours)

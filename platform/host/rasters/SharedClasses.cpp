@@ -3,6 +3,7 @@
 #include <gdal_rat.h>
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cmath>
 
@@ -14,12 +15,16 @@ namespace tovi {
 namespace {
 
 constexpr ColourEntry black = 0xFF000000;
-constexpr const char16_t* codeColumn = u"Value";
 
 std::atomic<bool> areKept{false};
 
 bool SayTheSame(const Variant& a, const Variant& b) {
   return IsNumeric(a) && IsNumeric(b) ? To<double>(a) == To<double>(b) : IsEqual(a, b);
+}
+
+bool IsColour(const Field& column) {
+  return std::ranges::any_of(std::array{u"Red", u"Green", u"Blue"},
+                             [&](TextView name) { return EqualNoCase(column.name, name); });
 }
 
 // How many pixels a class has is true for one raster only.
@@ -67,30 +72,27 @@ struct SharedClasses::BlackCodes {
 };
 
 void SharedClasses::Add(const Raster& raster) {
-  const BasicRasterDataset* const dataset = raster.BandCount() == 1 ? raster.view.bands.front().dataset.Get() : nullptr;
-  if (m_isFirst) m_isFirstPlain = dataset && !ColormapOf(*dataset);
-  if (m_isFirstPlain) m_lackColours = m_lackColours || (dataset && ColormapOf(*dataset));
-  else AddColours(raster, dataset);
-  if (m_isFirst || !m_table.rows.empty()) AddTable(dataset ? TableOf(*dataset) : Table());
-  m_isFirst = false;
+  if (m_havePicture) return;
+  m_havePicture = raster.BandCount() != 1;
+  if (m_havePicture) {
+    m_differInColours = m_differInColours || HaveColours();
+    m_colours.clear();
+    m_columns.clear();
+    return;
+  }
+  const BasicRasterDataset& dataset = *raster.view.bands.front().dataset;
+  if (const auto colormap = ColormapOf(dataset); colormap && !m_differInColours) AddColours(raster, *colormap);
+  if (const auto table = dataset.AttributeTable().Query<ITable>()) AddTable(*table);
 }
 
-void SharedClasses::AddColours(const Raster& raster, const BasicRasterDataset* dataset) {
-  std::vector<ColourEntry> colours;
-  if (const auto colormap = dataset ? ColormapOf(*dataset) : nullptr) {
-    const ColourTable table(*colormap);
-    for (std::int32_t code = 0; code <= table.last; ++code) colours.push_back(table.At(code));
-  }
-  if (std::ranges::find(colours, black) != colours.end() && (m_isFirst || !m_colours.empty()))
+void SharedClasses::AddColours(const Raster& raster, IRasterColormap& colormap) {
+  const ColourTable table(colormap);
+  m_colours.resize(std::max(m_colours.size(), static_cast<std::size_t>(std::max(table.last + 1, 0))), noColour);
+  if (std::ranges::find(table.colours, black) != table.colours.end())
     m_black.push_back(std::make_shared<BlackCodes>(raster.Copy()));
-  if (m_isFirst) m_colours = std::move(colours);
-  if (m_isFirst || m_colours.empty()) return;
-  m_differInColours = colours.empty();
-  m_lackColours = dataset && m_differInColours;
-  m_colours.resize(std::max(m_colours.size(), colours.size()));
-  for (std::size_t code = 0; code < colours.size() && !m_differInColours; ++code) {
+  for (std::size_t code = 0; code < m_colours.size() && !m_differInColours; ++code) {
     ColourEntry& known = m_colours[code];
-    const ColourEntry other = colours[code];
+    const ColourEntry other = table.At(static_cast<std::int64_t>(code));
     if (known == other || other == noColour) continue;
     const bool mayBeUnset = known == black || other == black;
     m_differInColours =
@@ -103,96 +105,75 @@ void SharedClasses::AddColours(const Raster& raster, const BasicRasterDataset* d
   m_black.clear();
 }
 
-SharedClasses::Table SharedClasses::TableOf(const BasicRasterDataset& dataset) {
-  const auto source = dataset.AttributeTable().Query<ITable>();
+void SharedClasses::AddTable(ITable& table) {
   ComPtr<IFields> fields;
   ComPtr<ICursor> cursor;
   std::int32_t count = 0, codes = -1;
-  if (!source || Failed(source->get_Fields(&fields)) || Failed(fields->get_Count(&count)) ||
-      Failed(fields->FindField(codeColumn, &codes)) || codes < 0 ||
-      Failed(source->Search(nullptr, VARIANT_TRUE, &cursor)))
-    return {};
-  Table table;
-  std::vector<std::int32_t> places{codes};
+  if (Failed(table.get_Fields(&fields)) || Failed(fields->get_Count(&count)) ||
+      Failed(fields->FindField(u"Value", &codes)) || codes < 0 || Failed(table.Search(nullptr, VARIANT_TRUE, &cursor)))
+    return;
+  std::vector<std::pair<std::int32_t, std::size_t>> places;  // there and here
   for (std::int32_t place = 0; place < count; ++place) {
-    Field column;
-    fields->get_Field(place, &column);
-    if (place == codes) table.columns.insert(table.columns.begin(), column);
-    else if (column.type != toviFieldOID && !CountsPixels(column)) {
-      table.columns.push_back(column);
-      places.push_back(place);
-    }
+    Field field;
+    fields->get_Field(place, &field);
+    if (field.type == toviFieldOID || CountsPixels(field)) continue;
+    const auto known = std::ranges::find_if(
+        m_columns, [&](const Column& column) { return EqualNoCase(column.field.name, field.name); });
+    places.emplace_back(place, known - m_columns.begin());
+    if (known == m_columns.end()) m_columns.push_back({std::move(field)});
   }
   for (ComPtr<IRow> row; cursor->Next(&row) == S_OK;) {
-    std::vector<Variant> values(places.size());
-    for (std::size_t i = 0; i < places.size(); ++i) row->get_Value(places[i], &values[i]);
-    if (double code = 0; IsNumeric(values[0]) && To(values[0], code)) table.rows.emplace(code, std::move(values));
+    Variant code, value;
+    row->get_Value(codes, &code);
+    if (!IsNumeric(code)) continue;
+    for (const auto& [there, here] : places) {
+      row->get_Value(there, &value);
+      if (To<String>(value).empty()) continue;
+      Column& column = m_columns[here];
+      const auto [known, isNew] = column.values.emplace(To<double>(code), value);
+      column.differs = column.differs || (!isNew && !SayTheSame(known->second, value));
+    }
   }
-  return table;
 }
 
-void SharedClasses::AddTable(Table other) {
-  if (m_isFirst) {
-    m_table = std::move(other);
-    return;
-  }
-  if (m_table.rows.empty()) return;
-  Table joined;
-  const std::vector<Field>&mine = m_table.columns, &theirs = other.columns;
-  std::vector<std::pair<std::size_t, std::size_t>> places;  // of the columns that remain
-  for (std::size_t i = 0; i < mine.size(); ++i) {
-    const auto same =
-        std::ranges::find_if(theirs, [&](const Field& column) { return EqualNoCase(column.name, mine[i].name); });
-    const auto j = static_cast<std::size_t>(same - theirs.begin());
-    const bool agrees = same != theirs.end() && std::ranges::all_of(other.rows, [&](const auto& row) {
-                          const auto known = m_table.rows.find(row.first);
-                          return known == m_table.rows.end() || SayTheSame(known->second[i], row.second[j]);
-                        });
-    if (!agrees) continue;
-    joined.columns.push_back(mine[i]);
-    places.emplace_back(i, j);
-  }
-  if (places.size() > 1) {  // codes alone say nothing
-    const auto take = [&](const auto& rows, auto place) {
-      for (const auto& [code, values] : rows) {
-        std::vector<Variant> kept;
-        for (const auto& both : places) kept.push_back(values[both.*place]);
-        joined.rows.emplace(code, std::move(kept));
-      }
-    };
-    take(m_table.rows, &std::pair<std::size_t, std::size_t>::first);
-    take(other.rows, &std::pair<std::size_t, std::size_t>::second);
-  }
-  m_differInNames = joined.rows.empty();
-  m_table = std::move(joined);
+std::vector<const SharedClasses::Column*> SharedClasses::CommonColumns() const {
+  std::vector<const Column*> common;
+  for (const Column& column : m_columns)
+    if (!column.differs && !(m_differInColours && IsColour(column.field))) common.push_back(&column);
+  if (common.size() == 1) common.clear();  // codes alone say nothing
+  return common;
 }
 
 std::vector<String> SharedClasses::WhatIsLost() const {
   std::vector<String> lost;
-  const bool colours = m_differInColours && !m_lackColours;
-  if (m_lackColours)
-    lost.emplace_back(
-        u"Some of the rasters have no colours, so the output has none. The function Colormap gives it some.");
-  if (colours || m_differInNames)
-    lost.push_back(FormatString(u"The rasters have different %s for the same numbers, so the output has none.",
-                                colours && m_differInNames ? u"colours and names"
-                                : colours                  ? u"colours"
-                                                           : u"names"));
+  const auto tell = [&](const char16_t* what, const char16_t* remedy) {
+    lost.push_back(
+        FormatString(u"The rasters have different %s for the same numbers, so the output has none. %s gives it some.",
+                     what, remedy));
+  };
+  if (m_differInColours) tell(u"colours", u"Colormap");
+  if (m_columns.size() > 1 && CommonColumns().empty()) tell(u"names", u"Table");
   return lost;
 }
 
 void SharedClasses::PutInto(IRasterInfo3& info) const {
   info.put_Colormap(m_colours.empty() ? nullptr : MakeColormap(m_colours).Query<IUnknown>().Get());
   info.put_AttributeTable(nullptr);
-  if (m_table.rows.empty()) return;
+  const std::vector<const Column*> columns = CommonColumns();
+  if (columns.empty()) return;
   info.put_AttributeTableRowLimit(INT32_MAX);  // documents hold no more rows than the limit
   const auto fields = MakeFields({{.name = u"OID", .type = toviFieldOID}});
-  for (const Field& column : m_table.columns) fields->Add(column);
+  std::map<double, RowValues> classes;
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    fields->Add(columns[i]->field);
+    for (const auto& [code, value] : columns[i]->values)
+      classes.try_emplace(code, columns.size() + 1).first->second[i + 1] = value;
+  }
   RowMap rows;
-  for (const auto& [code, values] : m_table.rows) {
-    RowValues row{Variant(std::ssize(rows) + 1)};
-    row.insert(row.end(), values.begin(), values.end());
-    rows.emplace_hint(rows.end(), std::ssize(rows) + 1, std::make_shared<const RowValues>(std::move(row)));
+  for (auto& [code, row] : classes) {
+    const std::int64_t number = std::ssize(rows) + 1;
+    row.front() = Variant(number);
+    rows.emplace_hint(rows.end(), number, std::make_shared<const RowValues>(std::move(row)));
   }
   info.put_AttributeTable(MakeMemoryTable(fields, u"Attributes", std::move(rows)).Query<IUnknown>());
 }

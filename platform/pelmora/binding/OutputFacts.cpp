@@ -177,10 +177,7 @@ bool OutputFacts::KeepCommonMeaning(const InputList<const Input>& inputs) {
         }
   }
   for (String& lost : classes.WhatIsLost()) m_lostClasses.push_back(std::move(lost));
-  ComPtr<IUnknown> colours, table;  // of the first
-  info->get_Colormap(&colours);
-  info->get_AttributeTable(&table);
-  if (first && (colours || table)) classes.PutInto(*info);
+  if (first) classes.PutInto(*info);
   return areAlike;
 }
 
