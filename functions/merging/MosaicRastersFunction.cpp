@@ -332,6 +332,8 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
     catalog.info->get_AttributeTable(&table);
     binding.info->put_Colormap(colours);
     binding.info->put_AttributeTable(table);
+  } else {
+    binding.ForgetClasses();
   }
   // The mosaic has looked at the first slices, and other variables may hold directions.
   ComPtr<Raster> first;

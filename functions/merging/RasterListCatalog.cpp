@@ -126,6 +126,7 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
   Variant noData;
   rstPixelType type = rstUnknown;
   ComPtr<Raster> first;
+  JoinedRasters joined;
   SharedClasses classes;
   RowMap rows;
   for (const Variant& source : rasters) {
@@ -146,7 +147,7 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
     if (IsEmpty(noData)) noData = raster->view.noData;
     const ComPtr<Raster> like = WithoutOpacity(*first), shown = WithoutOpacity(*raster);
     RETURN_IF_FAILED(TakePackingOf(*like, *shown));  // as the mosaic will read it
-    AddDifferences(*like, *shown, out.differences);
+    joined.Add(*shown);
     for (const std::int32_t band : BadBandsOf(*raster)) out.badBands.insert(band);
     classes.Add(*raster);
     out.places.Add(*raster);
@@ -168,6 +169,7 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
   RETURN_IF_FAILED(out.info->put_CellSize(Make<Pnt>(finest.x, finest.y)));
   if (!IsComplex(type)) RETURN_IF_FAILED(out.info->put_PixelType(type));
   classes.PutInto(*out.info);
+  out.differences = joined.Differences();
   if (classes.DifferInColours()) out.differences.insert(differentColours);
   return out.info->put_NoData(noData);
 }

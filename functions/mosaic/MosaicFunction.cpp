@@ -166,9 +166,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
     for (const String& lost : layout.classes.WhatIsLost()) binding.Warn(lost);
     m_source.items->PutClasses(layout.classes);
   }
-  layout.differences.erase(c_name_ColorInterpretation);  // grey rasters are shown in the colours of the others
-  if (joinsSeveral)
-    for (const String& name : layout.differences) binding.Withhold(name.c_str());
+  if (joinsSeveral) binding.TakeFactsOf(layout.joined);
   if (joinsSeveral && settings->Operator() == rstMosaicSum) WarnOfLimitedSums(binding, layout.pixelType);
   if (const PointPair& finer = layout.finerCell; finer.x > 0 && !layout.slices) {
     const bool showsFirst = settings->method == toviMosaicNone && settings->Operator() == rstMosaicFirst;

@@ -169,16 +169,16 @@ void MosaicItems::ReportOtherMeaning(Row& row, const ComPtr<Raster>& item) const
   Variant variable;
   if (const std::int32_t field = m_catalog->TableFields()->IndexOf(c_name_Variable); field >= 0)
     row.get_Value(field, &variable);
-  ComPtr<Raster> first;
+  Earlier earlier;
   {
     const std::lock_guard lock(m_mutex);
-    first = m_firstOfVariables.try_emplace(To<String>(variable), item).first->second;
+    Earlier& known = m_earlier[To<String>(variable)];
+    known.places.Add(*item);
+    earlier = known;
+    known.joined.Add(*item);
   }
-  PlacesTogether places;
-  places.Add(*first);
-  places.Add(*item);
-  TellFirst(u"heights", places.DifferingHeights());
-  for (const auto& [subject, sentence] : DifferencesToTell(*first, *item)) TellFirst(subject, sentence);
+  TellFirst(u"heights", earlier.places.DifferingHeights());
+  for (const auto& [subject, sentence] : earlier.joined.DifferencesToTell(*item)) TellFirst(subject, sentence);
 }
 
 // An item function gets the item by its name, unless that has another packing.

@@ -3,6 +3,7 @@
 
 #include "functions/mosaic/MosaicItems.h"
 #include "platform/host/rasters/SharedClasses.h"
+#include "platform/pelmora/binding/JoinedRasters.h"
 
 namespace tovi {
 
@@ -20,7 +21,7 @@ struct MosaicLayout {
   std::vector<NumberKind> kinds;  // of the bands of the few
   SharedClasses classes;          // of the few, unless they are shown in their colours
   bool shareCells = false;        // the few lie on the output's cells
-  std::set<String> differences;   // properties of the first that are not true for all of the few
+  JoinedRasters joined;           // the few
   // The finest of the few. Only where the output's are those of a first one that are much larger; else 0.
   PointPair finerCell;
   // Of a catalog whose items are slices; null when a block shows all items of its place.

@@ -6,6 +6,7 @@ import subprocess
 import sys
 
 import numpy as np
+from osgeo import gdal
 
 sys.path.append(os.path.dirname(__file__) + "/..")
 from rasters import FOLDER, render, write
@@ -86,5 +87,29 @@ def check_blend():
     assert np.abs(blended - expected).max() < 1e-4
 
 
+def check_silence():
+    """Rasters without a unit and a name leave both to the others, in any order; only what two state can differ."""
+    def band(name, unit=None, title=None):
+        path = write(name, np.full((2, 3), 7, "f4"))
+        file = gdal.Open(path, gdal.GA_Update)
+        if unit: file.GetRasterBand(1).SetUnitType(unit)
+        if title: file.GetRasterBand(1).SetDescription(title)
+        return path
+
+    silent, metres, feet = band("silent.tif"), band("metres.tif", "m", "depth"), band("feet.tif", "ft", "depth")
+    formula = "RasterCalculator", "InputNames=a,b,c"
+    for words in ("MergeRasters",), ("MosaicRasters",), (*formula, "Expression=con(a > 99, b, con(b > 99, a, c))"), \
+                 (*formula, "Expression=a + b + c"):
+        for rasters, unit in ((metres, silent, silent), "m"), ((silent, metres, silent), "m"), \
+                             ((silent, metres, metres), "m"), ((silent, metres, feet), ""):
+            done = subprocess.run([sys.argv[1], *words, f"Rasters={json.dumps(rasters)}", "-o", f"{FOLDER}/told.tif"],
+                                  capture_output=True, text=True, check=True)
+            file = gdal.Open(f"{FOLDER}/told.tif")
+            made = file.GetRasterBand(1)
+            assert made.GetUnitType() == unit and ("units" in done.stderr) == (not unit), (words, rasters, done.stderr)
+            if "+" not in words[-1]: assert made.GetDescription() == "depth", (words, rasters, made.GetDescription())
+
+
 check_operators(make_tiles())
+check_silence()
 check_blend()

@@ -10,6 +10,7 @@
 #include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/binding/AskedTypes.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
+#include "platform/pelmora/binding/JoinedRasters.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/binding/Unplaced.h"
 #include "platform/pelmora/binding/WholeNumbers.h"
@@ -314,30 +315,24 @@ std::span<const FactsTogether> Binding::FindUntrueAttributes() const {
 
 namespace {
 
-// Whether the rasters state the same of all bands that they share.
+// Whether all rasters that state something of a band state the same.
 bool DescribeTheSame(std::span<const ComPtr<Raster>> rasters, std::span<const char16_t* const> names) {
-  return std::ranges::all_of(rasters, [&](const ComPtr<Raster>& raster) {
-    for (std::int32_t band = 0; band < std::min(raster->BandCount(), rasters.front()->BandCount()); ++band)
+  std::map<std::pair<std::int32_t, TextView>, Variant> stated;
+  for (const ComPtr<Raster>& raster : rasters)
+    for (std::int32_t band = 0; band < raster->BandCount(); ++band)
       for (const char16_t* name : names)
-        if (!IsEqual(raster->BandProperty(name, band), rasters.front()->BandProperty(name, band))) return false;
-    return true;
-  });
+        if (const Variant value = FactOfBand(*raster, name, band);
+            !IsEmpty(value) && !IsEqual(stated.try_emplace({band, name}, value).first->second, value))
+          return false;
+  return true;
 }
 
-constexpr const char16_t* identityOfBand[] = {c_name_BandName, c_name_ProductBand, c_name_Wavelength,
-                                              c_name_WavelengthMin, c_name_WavelengthMax};
-
 // Bands that see other light, or none, must not be taken for the input's: codes, new bands with names of their own, and
-// what a formula makes of bands that differ. `shown` are rasters whose pixels stand side by side.
+// what a formula makes of bands that differ.
 std::span<const char16_t* const> FindUntrueDescriptions(Numbers numbers, std::int32_t bands,
                                                         const KeyProperties& properties,
-                                                        std::span<const ComPtr<Raster>> operands,
-                                                        std::span<const ComPtr<Raster>> shown) {
-  if (!properties.Source() || !properties.bandSources.empty()) return {};
-  if (!AreOther(numbers)) {
-    const auto seesOtherLight = [&](const ComPtr<Raster>& raster) { return SeeOtherLight(*shown.front(), *raster); };
-    return std::ranges::any_of(shown, seesOtherLight) ? bandDescriptions : std::span<const char16_t* const>();
-  }
+                                                        std::span<const ComPtr<Raster>> operands) {
+  if (!AreOther(numbers) || !properties.Source() || !properties.bandSources.empty()) return {};
   const bool areNamed = std::ranges::any_of(
       properties.ownOfBands, [](const auto& band) { return band.second.Find(c_name_BandName) != nullptr; });
   const bool areNew = areNamed || bands != properties.Source()->BandCount();
@@ -386,9 +381,8 @@ Promise Binding::Conclude(PointPair tileSize) {
   info->get_BandCount(&bands);
   std::vector<ComPtr<Raster>> operands = m_opened;
   std::erase_if(operands, [&](const ComPtr<Raster>& input) { return m_numbers.contains(input->view.Dataset()); });
-  Withhold(FindUntrueDescriptions(m_output.numbers, bands, m_keyProperties, operands, m_shown));
-  if (AreOfInput(m_output.numbers))
-    for (const String& lost : m_lostClasses) Warn(lost);
+  Withhold(FindUntrueDescriptions(m_output.numbers, bands, m_keyProperties, operands));
+  for (const String& lost : m_lostClasses) Warn(lost);
   promise.fractions = FollowFractions();
   const bool hasWindows = m_output.cells == Cells::OfDistantReader;  // the median of an even count has a fraction
   promise.takesType =

@@ -279,12 +279,14 @@ HRESULT SharePacking(const Binding& binding, const InputList<const Input>& input
   if (rasters.empty()) return S_OK;
   const ComPtr<Raster> model = ModelForAll(rasters);
   PackingOfAll packing;
+  JoinedRasters joined;
   std::set<TextView> told;
   for (const Input* input : inputs) {
     if (!input->raster) continue;
     const bool mayBeBands = CommonBands(*rasters.front(), *input->raster) == 1;  // of one image, in a file each
-    for (const auto& [subject, sentence] : DifferencesToTell(*rasters.front(), *input->raster))
+    for (const auto& [subject, sentence] : joined.DifferencesToTell(*input->raster))
       if (!(mayBeBands && subject == lightOfBands) && told.insert(subject).second) binding.Warn(sentence);
+    joined.Add(*input->raster);
     const HRESULT result =
         packing.PutOn(*input->raster, *model, [&](const String& sentence) { binding.Warn(sentence); });
     if (Failed(result)) return binding.Refuse(input->argument, result);

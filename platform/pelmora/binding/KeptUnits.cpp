@@ -10,25 +10,28 @@
 namespace tovi {
 namespace {
 
-// Packed numbers count in none: their unit is that of the values which they stand for.
-String UnitOfNumbers(const Raster& raster, std::int32_t band) {
-  return PackingOf(raster, band).value_or(BandPacking()) == BandPacking() ? UnitOfBand(raster, band) : String();
+// Empty where nothing is said. Packed numbers count in no unit, as theirs is that of the values which they stand for,
+// and neither do those that were made of numbers in one.
+std::optional<String> UnitOfNumbers(const Raster& raster, std::int32_t band) {
+  const bool isPacked = PackingOf(raster, band).value_or(BandPacking()) != BandPacking();
+  if (isPacked || !IsEmpty(raster.BandProperty(c_name_HasLostUnit, band))) return std::nullopt;
+  return UnitOfBand(raster, band);
 }
 
-// Empty when one states another, or none. Those without the variable have no say. `differing` gets two that are
-// not the same.
+// That of all who state one; empty when they differ. `differing` gets two that are not the same.
 template <class Find>
 String CommonUnit(UnitOf results, const InputList<const Input>& inputs, const Find& unitOf, String& differing) {
   String common;
   bool isLost = false;
   for (const Input* input : inputs) {
     const std::optional<String> own = unitOf(*input);
-    if (!own) continue;
-    const String& unit = *own;
+    const String unit = own.value_or(String());
+    isLost = isLost || !own;
+    if (unit.empty()) continue;
     if (common.empty()) common = unit;
     if (const String both = DifferingUnits(common, unit); !both.empty()) differing = both;
-    isLost = isLost || unit.empty() || (results == UnitOf::Sums && IsTemperature(StringToToviUnits(unit))) ||
-             !AreSameUnits(unit, common);
+    isLost =
+        isLost || (results == UnitOf::Sums && IsTemperature(StringToToviUnits(unit))) || !AreSameUnits(unit, common);
   }
   return isLost ? String() : common;
 }
@@ -79,8 +82,7 @@ void KeepUnit(Binding& binding, UnitOf results, const InputList<const Input>& in
         const ComPtr<MultidimensionalInfo> shown = input.raster->Slices();
         if (!shown) return UnitOfNumbers(*input.raster, 0);
         const CubeVariable* const source = shown->cube.Find(input.OwnNameOf(variable.name));
-        if (!source) return std::nullopt;
-        return source->properties.Text(c_name_MdInfo_Variable_Unit);
+        return source ? source->properties.Text(c_name_MdInfo_Variable_Unit) : String();
       };
       const String unit = CommonUnit(results, inputs, unitOf, differing);
       if (!unit.empty()) variable.properties.Put(c_name_MdInfo_Variable_Unit, Variant(unit));
@@ -94,7 +96,7 @@ void KeepUnit(Binding& binding, UnitOf results, const InputList<const Input>& in
       return !IsEmpty(input->raster->BandProperty(c_name_ValueUnit, band));
     };
     if (own && std::ranges::none_of(inputs, hasOwnUnit)) continue;
-    const auto unitOf = [&](const Input& input) { return std::optional(UnitOfNumbers(*input.raster, band)); };
+    const auto unitOf = [&](const Input& input) { return UnitOfNumbers(*input.raster, band); };
     const String unit = CommonUnit(results, inputs, unitOf, differing);
     if (!unit.empty()) binding.DefineBandProperty(band, c_name_ValueUnit, Variant(unit));
   }

@@ -5,6 +5,7 @@
 #include "platform/host/documents/PropertySet.h"
 #include "platform/host/geometry/Units.h"
 #include "platform/host/rasters/SharedClasses.h"
+#include "platform/pelmora/binding/JoinedRasters.h"
 #include "platform/pelmora/kernels/Wavelengths.h"
 #include "platform/vorlish/Names.h"
 
@@ -73,6 +74,7 @@ void OutputFacts::TakeMeaningOf(const Input& made) {
 }
 
 void OutputFacts::ForgetClasses() {
+  m_hasOtherNumbers = true;
   info->put_Colormap(nullptr);
   info->put_AttributeTable(nullptr);
   const ComPtr<Raster>& input = m_keyProperties.described;
@@ -155,16 +157,14 @@ NumberKind KindOf(const RasterView& view) {
 
 bool OutputFacts::KeepCommonMeaning(const InputList<const Input>& inputs) {
   bool areAlike = true;
-  const Raster* first = nullptr;
+  JoinedRasters joined;
   SharedClasses classes;
   for (const Input* input : inputs) {
     if (!input->raster) continue;  // an optional one
     m_shown.push_back(input->raster);
     classes.Add(*input->raster);
-    if (!first) first = input->raster.Get();
-    const std::vector<const char16_t*> differences = DifferencesInMeaning(*first, *input->raster);
-    Withhold(differences);
-    areAlike &= differences.empty() && KindOf(first->view) == KindOf(input->raster->view);
+    joined.Add(*input->raster);
+    areAlike &= KindOf(m_shown.front()->view) == KindOf(input->raster->view);
     // What is useless in one input is so in a part of the output.
     for (const std::int32_t band : BadBandsOf(*input->raster)) DefineBandProperty(band, c_name_IsBadBand, 1);
     const ComPtr<MultidimensionalInfo> own = input->raster->Slices();
@@ -176,9 +176,19 @@ bool OutputFacts::KeepCommonMeaning(const InputList<const Input>& inputs) {
           areAlike = false;
         }
   }
-  for (String& lost : classes.WhatIsLost()) m_lostClasses.push_back(std::move(lost));
-  if (first) classes.PutInto(*info);
-  return areAlike;
+  TakeFactsOf(joined);
+  if (!m_shown.empty() && !m_hasOtherNumbers) {
+    classes.PutInto(*info);
+    m_lostClasses = classes.WhatIsLost();
+  }
+  return areAlike && joined.AreLikeFirst();
+}
+
+void OutputFacts::TakeFactsOf(const JoinedRasters& joined) {
+  const bool hasUnit = std::ranges::find(m_keyProperties.withheld, c_name_ValueUnit) == m_keyProperties.withheld.end();
+  for (const JoinedRasters::Fact& fact : joined.FactsBesideFirst())
+    if (hasUnit || fact.name != c_name_ValueUnit) DefineBandProperty(fact.band, fact.name, fact.value);
+  for (const String& name : joined.Differences()) Withhold(name.c_str());
 }
 
 void OutputFacts::PassBandProperties(const Input& input, std::span<const std::int32_t> bands) {

@@ -9,6 +9,8 @@
 
 namespace tovi {
 
+class JoinedRasters;
+
 class OutputFacts {
  public:
   ComPtr<IRasterInfo3> info;              // the output; after Describe, functions edit in place what Output cannot say
@@ -43,6 +45,8 @@ class OutputFacts {
   // After Describe: the output has pixels of each of these inputs, so it states of its numbers what all of them state,
   // and holds codes where one of them does. False when they differ in something.
   bool KeepCommonMeaning(const InputList<const Input>& inputs);
+  // The same for facts about bands, of rasters that are none of the inputs.
+  void TakeFactsOf(const JoinedRasters& joined);
   // Another input than the described one passes its properties on; with an Input that has no raster, none does.
   void PassKeyProperties(const Input& input) { m_keyProperties.source = input.raster; }
   // The output's next bands have the properties of these bands of the input (-1: of none), or of all its bands. A
@@ -58,7 +62,8 @@ class OutputFacts {
 
   KeyProperties m_keyProperties;
   std::vector<ComPtr<Raster>> m_shown;  // whose pixels the output has, besides those of the described one
-  std::vector<String> m_lostClasses;    // what to say of colours and names that only some of them have
+  std::vector<String> m_lostClasses;    // what to say of colours and names in which these differ
+  bool m_hasOtherNumbers = false;       // than those of classes
   std::span<const FactsTogether> m_untrueOfVariables;  // attributes that the output's variables lack
 };
 
