@@ -94,11 +94,9 @@ String BandsOfOtherLight(const Raster& first, const Raster& other) {
   const std::optional<OtherLight> light = FindOtherLight(first, other);
   if (!light) return {};
   const String one = FileBehind(first), another = FileBehind(other);
-  return FormatString(
-      u"Band %d sees %s in %s, and %s in %s. Bands are joined by their numbers, whatever they see: ExtractBand and "
-      u"CompositeBand bring them into one order.",
-      light->band + 1, light->one, one.empty() ? u"one raster" : one, light->other,
-      another.empty() ? u"another" : another);
+  return FormatString(u"Band %d sees %s in %s, and %s in %s. ExtractBand brings bands into one order.", light->band + 1,
+                      light->one, one.empty() ? u"one raster" : one, light->other,
+                      another.empty() ? u"another" : another);
 }
 
 }  // namespace tovi

@@ -39,9 +39,7 @@ String CommonUnit(UnitOf results, const InputList<const Input>& inputs, const Fi
 String UnitsThatMeet(const String& units) {
   if (units.empty()) return {};
   return FormatString(
-      u"The rasters state the units %s. Their numbers count as they are. UnitConversion converts lengths, speeds and "
-      u"temperatures. For others, multiply one by a factor, with Arithmetic.",
-      units);
+      u"The rasters state the units %s, which count as they are. UnitConversion or Arithmetic converts one.", units);
 }
 
 // Heights that state no unit mostly count like the coordinates of their map, and slopes take them for such. Beside
@@ -63,9 +61,7 @@ String DoubtfulHeights(const Raster& first, const Raster& other) {
   const std::int32_t ofMap = LengthOfSize(metresOfMap);
   if ((ofMap != toviMeters && ofMap != toviFeet) || ofMap == length) return {};
   return FormatString(
-      u"One of the rasters is in '%s'. Another states no unit, and lies on a map where heights are mostly in %s. Their "
-      u"numbers count as they are. If they are in two units, UnitConversion with FromUnit=%s ToUnit=%s converts the "
-      u"latter.",
+      u"One raster states %s, another no unit on a map in %s: UnitConversion with FromUnit=%s ToUnit=%s converts it.",
       stated, ToviUnitsToString(ofMap), ToviUnitsToString(ofMap), ToviUnitsToString(length));
 }
 
