@@ -82,10 +82,11 @@ std::vector<JoinedRasters::Fact> JoinedRasters::FactsBesideFirst() const {
 
 std::vector<Difference> JoinedRasters::DifferencesToTell(const Raster& raster) const {
   std::vector<Difference> differences;
-  for (const ComPtr<Raster>& teller : m_tellers)
-    for (Difference& difference : std::array{Difference{u"units", DifferingUnits(*teller, raster)},
-                                             Difference{lightOfBands, BandsOfOtherLight(*teller, raster)},
-                                             Difference{u"shades", DifferingShades(*teller, raster)}})
+  // The last ones first, as what two state comes before what is doubtful where one is silent.
+  for (auto teller = m_tellers.rbegin(); teller != m_tellers.rend(); ++teller)
+    for (Difference& difference : std::array{Difference{u"units", DifferingUnits(**teller, raster)},
+                                             Difference{lightOfBands, BandsOfOtherLight(**teller, raster)},
+                                             Difference{u"shades", DifferingShades(**teller, raster)}})
       if (!difference.sentence.empty()) differences.push_back(std::move(difference));
   return differences;
 }
