@@ -159,7 +159,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
                         .kinds = layout.kinds,
                         .judges = JudgesOf(settings->Operator(), layout.shareCells && !settings->clipsToFootprint),
                         // An image without opacity is opaque where its other bands have pixels.
-                        .picksBands = m_source.items->Opacity() == noBand}));
+                        .picksBands = m_source.items->Opacity().band == noBand}));
   if (layout.sample && joinsSeveral && settings->Operator() == rstMosaicMean) binding.WarnOfDirections(*layout.sample);
   if (layout.bandCount == 1 && AreOfInput(NumbersOf(settings->Operator()))) {
     layout.classes.PutInto(*binding.info);
@@ -180,8 +180,8 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   if (const std::int32_t most = items.BandsOfLargerItem(); most > 0 && !layout.isBandCountStated)
     binding.Warn(FormatString(u"The first raster has %d bands, another %d: the last are left out. ",
                               items.BandsWithoutOpacity(), most) +
-                 (items.Opacity() == noBand ? FormatString(u"RasterInfo='{\"BandCount\": %d}' keeps them.", most)
-                                            : u"Opacity does not count."));
+                 (items.Opacity().band == noBand ? FormatString(u"RasterInfo='{\"BandCount\": %d}' keeps them.", most)
+                                                 : u"Opacity does not count."));
   return IsEmpty(layout.noData) ? S_OK : binding.info->put_NoData(layout.noData);
 }
 

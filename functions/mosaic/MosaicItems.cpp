@@ -232,14 +232,14 @@ HRESULT MosaicItems::OpenAnew(Row& row, const Variant& found, const MosaicSettin
 // Grey becomes red, green and blue. A band that the raster lacks has no pixels, and without opacity it is opaque.
 ComPtr<Raster> MosaicItems::MatchBands(const ComPtr<Raster>& raster) const {
   if (m_bandCount == 0) return raster;
-  const std::int32_t own = m_opacity ? FindOpacity(*raster) : noBand;
+  const std::int32_t opacity = Opacity().band, own = m_opacity ? FindOpacity(*raster) : noBand;
   const std::int32_t count = raster->BandCount() - (own == noBand ? 0 : 1);
   const bool isGrey = ShowsColours() && count == 1;
   if (count > BandsWithoutOpacity()) m_bandsOfLargerItem = count;
   std::vector<std::int32_t> sources;  // noBand for those that are missing
   for (std::int32_t band = 0; band < m_bandCount; ++band) {
-    const std::int32_t source = band == m_opacity ? own : isGrey ? 0 : band;
-    const bool isThere = source < raster->BandCount() && (source != own || band == m_opacity);
+    const std::int32_t source = band == opacity ? own : isGrey ? 0 : band;
+    const bool isThere = source < raster->BandCount() && (source != own || band == opacity);
     sources.push_back(isThere ? source : noBand);
   }
   if (std::ranges::find(sources, noBand) == sources.end()) return raster->WithBands(sources);
@@ -254,7 +254,7 @@ ComPtr<Raster> MosaicItems::MatchBands(const ComPtr<Raster>& raster) const {
   for (std::int32_t band = 0; band < m_bandCount; ++band) {
     const std::int32_t source = sources[static_cast<std::size_t>(band)];
     noData.push_back(source == noBand ? Variant() : NoDataElement(raster->view.noData, source));
-    matched->view.bands.push_back(source == noBand ? added[band == m_opacity ? 1 : 0]
+    matched->view.bands.push_back(source == noBand ? added[band == opacity ? 1 : 0]
                                                    : raster->view.bands[static_cast<std::size_t>(source)]);
   }
   matched->view.noData = JoinNoData(std::move(noData));

@@ -89,7 +89,7 @@ HRESULT LookAtSamples(MosaicItems& items, const ItemFields& fields, const Mosaic
     out.shareCells = !out.sample || (out.shareCells && HaveCommonCells(first, grid));
     if (out.sample) continue;
     out.sample = item;
-    items.PutOpacity(FindOpacity(*item));
+    items.PutOpacity(OpacityOf(*item));
     if (!items.HasModel()) items.PutModel(item);
     if (out.bandCount < 1) items.PutBandCount(item->BandCount());  // the others are shown with as many
   }

@@ -47,6 +47,19 @@ std::int32_t LevelPreference(const Raster* reader) {
   return reader->view.overviewStep > 0.1 ? 1 : 3;
 }
 
+// A copy with holes where pixels below would show.
+ComPtr<PixelBlock> WithoutTranslucent(const PixelBlock& block, const OpacityBand& opacity) {
+  auto copy = PixelBlock::Create(block.Width(), block.Height(), block.Bands(), block.Type());
+  CopyWindow(block, 0, 0, *copy, 0, 0, block.Width(), block.Height());
+  BitMask mask = copy->Mask(opacity.band);
+  VisitPixelType(block.Type(), [&](auto tag) {
+    const auto* const pixels = copy->Pixels<decltype(tag)>(opacity.band);
+    for (std::int64_t i = 0; i < copy->Count(); ++i)
+      if (static_cast<double>(pixels[i]) < opacity.full) mask.SetInvalid(i);
+  });
+  return copy;
+}
+
 }  // namespace
 
 StepTime::~StepTime() {
@@ -245,7 +258,9 @@ bool MosaicReader::AddsNothing(Row& row, const PreparedItem& item) const {
 }
 
 bool MosaicReader::IsFull() {
-  if (m_holes->Compute(m_part, m_part->Width(), m_part->Height()) != S_OK) return true;
+  const OpacityBand opacity = m_source.items->Opacity();
+  const ComPtr<PixelBlock> hiding = opacity.band == noBand ? m_part : WithoutTranslucent(*m_part, opacity);
+  if (m_holes->Compute(hiding, m_part->Width(), m_part->Height()) != S_OK) return true;
   const BoundingBoxAroundHoles::Box& holes = m_holes->Holes();
   m_open.column = holes.firstColumn;
   m_open.row = holes.firstRow;
@@ -316,7 +331,7 @@ HRESULT MosaicReader::PutSeam(const PreparedItem& item, const ItemWindow& place,
 
 // What has no pixels is not opaque, and the next item shows there.
 void MosaicReader::LimitOpacity(PixelBlock& item) const {
-  const std::int32_t own = m_source.items->Opacity();
+  const std::int32_t own = m_source.items->Opacity().band;
   if (own == noBand || own >= item.Bands()) return;
   std::vector<std::uint8_t> bits(MaskBytes(item.Count()));
   BitMask shown(bits.data(), item.Width(), item.Height());
@@ -338,7 +353,9 @@ HRESULT MosaicReader::ComposeRaster(const Raster& raster, const PreparedItem* it
   LimitOpacity(*pixels);
   if (type == rstMosaicBlend && item) RETURN_IF_FAILED(PutSeam(*item, place, raster.view.Kinds()));
   const RasterProfile step = BeginJoining(place);
-  if (!isAlone) RETURN_IF_FAILED(ComposeBlock(*pixels, place.column, place.row, *m_part, type, m_object));
+  if (!isAlone)
+    RETURN_IF_FAILED(
+        ComposeBlock(*pixels, place.column, place.row, *m_part, type, m_object, m_source.items->Opacity()));
   ++m_composed;
   return S_OK;
 }

@@ -222,6 +222,29 @@ def check_bands_that_images_lack():
                 assert done.returncode == 1 and "Band 4 is the opacity" in done.stderr, (words, done.stderr)
 
 
+def check_translucent_pixels():
+    """They hide what lies below as far as they are opaque, as with gdalwarp: a lossy file is nearly transparent, and not
+    quite, along its collar."""
+    older, newer = random.integers(1, 255, (2, 4, 40, 60)).astype("u1")
+    older[3], newer[3, :, 30:] = 255, 255
+    older[3, 10:20] = random.integers(0, 255, (10, 60))
+    newer[3, :, :5], newer[3, :, 5:10], newer[:3, :, :10] = 0, random.integers(1, 6, (40, 5)), 0
+    for name, values, left in ("older", older, 500000), ("newer", newer, 500200):
+        gdal.Translate(f"{FOLDER}/{name}.tif", write("plain.tif", values, placement=(left, 10, 0, 5200000, 0, -10)),
+                       options=["-colorinterp", "red,green,blue,alpha"])
+    upper, lower = f"{FOLDER}/newer.tif", f"{FOLDER}/older.tif"
+    want = gdal.Warp("", [lower, upper], format="MEM").ReadAsArray().astype("f8")
+    for words in ("MosaicRasters", f'Rasters=["{upper}", "{lower}"]'), \
+                 ("MosaicRasters", f'Rasters=["{lower}", "{upper}"]', "MosaicType=Last"), \
+                 ("MergeRasters", f'Rasters=["{upper}", "{lower}"]'):
+        found = render(words[0], "out.tif", *words[1:])[0]
+        shown = want[3] > 0
+        np.testing.assert_allclose(found[:, shown], want[:, shown], atol=1, err_msg=words[0])
+        mosaic = {"rasterFunction": words[0], "rasterFunctionArguments": dict(word.split("=", 1) for word in words[1:])}
+        alone = render("ExtractBand", "out.tif", f"Raster={json.dumps(mosaic)}", "BandIDs=1")[0]
+        np.testing.assert_array_equal(alone[shown], found[1][shown], err_msg=words[0])
+
+
 def check_names_of_joined_bands():
     """The mean of red and near infrared is neither."""
     def band(name, light):

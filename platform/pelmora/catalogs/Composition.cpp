@@ -102,10 +102,47 @@ void ComposePixels(const PixelBlock& item, std::int32_t column, std::int32_t row
   }
 }
 
+// Lays the item onto the block, or below it. A weight is the item's share of the pixel, but for what opacity does: a
+// pixel hides what lies below as far as it is opaque, as gdalwarp has it.
+template <class T, class WeightOf>
+void Overlay(const PixelBlock& item, std::int32_t column, std::int32_t row, PixelBlock& block, std::int32_t band,
+             const OpacityBand& opacity, bool isBelow, const WeightOf& weightOf) {
+  const T* const source = item.Pixels<T>(band);
+  T* const target = block.Pixels<T>(band);
+  const bool hasOpacity = opacity.band != noBand;
+  const T* const ofItem = hasOpacity ? item.Pixels<T>(opacity.band) : nullptr;
+  const T* const ofBlock = hasOpacity ? block.Pixels<T>(opacity.band) : nullptr;
+  ComposePixels<T>(item, column, row, block, band, [&](std::int64_t from, std::int64_t to, int count) {
+    for (int i = 0; i < count; ++i) {
+      double weight = weightOf(from + i);
+      if (hasOpacity) {
+        double mine = weight * static_cast<double>(ofItem[from + i]) / opacity.full;
+        double there = static_cast<double>(ofBlock[to + i]) / opacity.full;
+        if (isBelow) mine *= 1 - there;
+        else there *= 1 - mine;
+        if (band == opacity.band) {
+          target[to + i] = StoreValue<T>((mine + there) * opacity.full, Store::RoundClamp);
+          continue;
+        }
+        weight = mine > 0 ? mine / (mine + there) : 0;
+      }
+      // Only a mixture is rounded, and an item that counts in full hides even a NaN.
+      if (weight >= 1) target[to + i] = source[from + i];
+      else if (weight > 0)
+        target[to + i] = StoreValue<T>(
+            weight * static_cast<double>(source[from + i]) + (1 - weight) * static_cast<double>(target[to + i]),
+            Store::RoundClamp);
+    }
+  });
+}
+
 // The operators without a memory.
 template <class T>
 void ComposeBand(const PixelBlock& item, std::int32_t column, std::int32_t row, PixelBlock& block, std::int32_t band,
-                 rstMosaicOperatorType type) {
+                 rstMosaicOperatorType type, const OpacityBand& opacity) {
+  if (opacity.band != noBand && (type == rstMosaicFirst || type == rstMosaicLast))
+    return Overlay<T>(item, column, row, block, band, opacity, type == rstMosaicFirst,
+                      [](std::int64_t) { return 1.0; });
   const T* const source = item.Pixels<T>(band);
   T* const target = block.Pixels<T>(band);
   const auto compose = [&](auto&& formula) {
@@ -223,6 +260,7 @@ class BlendMosaicOperator final : public BlockOperator<IMosaicBlend> {
   }
 
   void PutKinds(std::vector<NumberKind> ofBands) override { m_kinds = std::move(ofBands); }
+  void PutOpacity(const OpacityBand& opacity) override { m_opacity = opacity; }
 
   HRESULT Compose(std::int32_t column, std::int32_t row, const PixelBlock& item, PixelBlock& block) override {
     if (!m_weights.empty() && std::ssize(m_weights) != item.Count()) return E_INVALIDARG;
@@ -234,21 +272,11 @@ class BlendMosaicOperator final : public BlockOperator<IMosaicBlend> {
  private:
   template <class T>
   void Mix(std::int32_t column, std::int32_t row, const PixelBlock& item, PixelBlock& block) const {
-    const T* const source = item.Pixels<T>(m_band);
-    T* const target = block.Pixels<T>(m_band);
     const auto band = static_cast<std::size_t>(m_band);
     const bool holdsCodes = band < m_kinds.size() && m_kinds[band] == NumberKind::Codes;
-    ComposePixels<T>(item, column, row, block, m_band, [&](std::int64_t from, std::int64_t to, int count) {
-      for (int i = 0; i < count; ++i) {
-        double weight = m_weights.empty() ? 1 : m_weights[static_cast<std::size_t>(from + i)];
-        if (holdsCodes) weight = weight < 0.5 ? 0 : 1;
-        // Only a mixture is rounded, and an item that counts in full hides even a NaN.
-        if (weight >= 1) target[to + i] = source[from + i];
-        else if (weight > 0)
-          target[to + i] = StoreValue<T>(
-              weight * static_cast<double>(source[from + i]) + (1 - weight) * static_cast<double>(target[to + i]),
-              Store::RoundClamp);
-      }
+    Overlay<T>(item, column, row, block, m_band, m_opacity, false, [&](std::int64_t pixel) {
+      const double weight = m_weights.empty() ? 1 : m_weights[static_cast<std::size_t>(pixel)];
+      return !holdsCodes ? weight : weight < 0.5 ? 0 : 1;
     });
   }
 
@@ -256,6 +284,7 @@ class BlendMosaicOperator final : public BlockOperator<IMosaicBlend> {
   WKSEnvelope m_outline;
   std::vector<double> m_weights;  // of the item's pixels; none: all count in full
   std::vector<NumberKind> m_kinds;
+  OpacityBand m_opacity;
 };
 
 const LayerClass meanClass(CLSID_MeanMosaicOperator, u"MeanMosaicOperator", CreateObject<MeanMosaicOperator>);
@@ -275,24 +304,34 @@ ComPtr<IMosaicOperator> MakeMosaicOperator(rstMosaicOperatorType type) {
   return nullptr;
 }
 
+OpacityBand OpacityOf(const Raster& raster) {
+  const std::int32_t band = FindOpacity(raster);
+  if (band == noBand) return {};
+  const rstPixelType type = raster.view.bands[static_cast<std::size_t>(band)].dataset->About().pixelType;
+  return {band, IsInteger(type) ? QueryMinMax(type).high : 1};
+}
+
 HRESULT ComposeBlock(const PixelBlock& item, std::int32_t column, std::int32_t row, PixelBlock& block,
-                     rstMosaicOperatorType type, IMosaicOperator* object) {
+                     rstMosaicOperatorType type, IMosaicOperator* object, const OpacityBand& opacity) {
   if (item.Type() != block.Type() || !IsReal(block.Type())) return E_INVALIDARG;
   if (item.SeriesLength() != 1 || block.SeriesLength() != 1) return E_INVALIDARG;
   const bool usesObject = type == rstMosaicMean || type == rstMosaicBlend || type == rstMosaicCustom;
   if (usesObject && !object) return E_FAIL;
   const ComPtr<IMosaicPlacement> placement = usesObject ? Query<IMosaicPlacement>(object) : nullptr;
-  for (std::int32_t band = 0; band < std::min(item.Bands(), block.Bands()); ++band) {
+  if (const auto blend = Query<IMosaicBlend>(object)) blend->PutOpacity(opacity);
+  const auto compose = [&](std::int32_t band) -> HRESULT {
     if (!usesObject) {
       VisitPixelType(block.Type(),
-                     [&](auto kind) { ComposeBand<decltype(kind)>(item, column, row, block, band, type); });
-      continue;
+                     [&](auto kind) { ComposeBand<decltype(kind)>(item, column, row, block, band, type, opacity); });
+      return S_OK;
     }
     RETURN_IF_FAILED(object->SelectBand(band));
     if (placement) RETURN_IF_FAILED(placement->Place(column, row, const_cast<PixelBlock*>(&item), &block));
-    RETURN_IF_FAILED(object->Compose(column, row, item, block));
-  }
-  return S_OK;
+    return object->Compose(column, row, item, block);
+  };
+  for (std::int32_t band = 0; band < std::min(item.Bands(), block.Bands()); ++band)
+    if (band != opacity.band) RETURN_IF_FAILED(compose(band));
+  return opacity.band == noBand ? S_OK : compose(opacity.band);  // which all others needed as it was
 }
 
 bool PlaceItem(const WKSEnvelope& item, const WKSEnvelope& block, double cellWidth, double cellHeight,

@@ -5,6 +5,7 @@
 #include "platform/host/geometry/Geometry.h"
 #include "platform/host/pixels/PixelBlock.h"
 #include "platform/host/rasters/RasterDataset.h"
+#include "platform/pelmora/kernels/BandMatching.h"
 
 namespace tovi {
 
@@ -39,6 +40,13 @@ struct IMosaicPlacement : Interface<> {
   virtual HRESULT Place(std::int32_t column, std::int32_t row, IPixelBlock* item, IPixelBlock* block) = 0;
 };
 
+// The band that says how opaque the others are, up to a number that hides all below.
+struct OpacityBand {
+  std::int32_t band = noBand;
+  double full = 1;
+};
+OpacityBand OpacityOf(const Raster& raster);  // noBand: none
+
 enum toviSeamType : std::int32_t {  // where the strip lies in which two items mix
   toviSeamCentred = 1,              // half of it on each side of the item's footprint
   toviSeamInside = 2,
@@ -57,6 +65,7 @@ struct IMosaicBlend : Interface<> {
   virtual HRESULT SetItem(std::int32_t width, std::int32_t height, IEnvelope* place, IGeometry* area) = 0;
   // What the item's bands hold. Codes do not mix: where both have a pixel, the one that counts more stays.
   virtual void PutKinds(std::vector<NumberKind> ofBands) = 0;
+  virtual void PutOpacity(const OpacityBand& opacity) = 0;  // done by ComposeBlock
 };
 
 inline constexpr GUID CLSID_MeanMosaicOperator = "8B65A2E0-EFB3-4E14-8B82-7499331B691A"_guid;
@@ -65,9 +74,10 @@ inline constexpr GUID CLSID_BlendMosaicOperator = "E94B7EFB-45F9-4C1E-B9B2-AC315
 ComPtr<IMosaicOperator> MakeMosaicOperator(rstMosaicOperatorType type);
 
 // The part of the block at (column, row) that the item covers, in all bands that both have. Both have one type of real
-// pixels, else E_INVALIDARG. Mean, Blend and Custom need an operator after its Init: E_FAIL without one.
+// pixels, else E_INVALIDARG. Mean, Blend and Custom need an operator after its Init: E_FAIL without one. In First, Last
+// and Blend a translucent pixel hides what lies below only as far as it is opaque.
 HRESULT ComposeBlock(const PixelBlock& item, std::int32_t column, std::int32_t row, PixelBlock& block,
-                     rstMosaicOperatorType type, IMosaicOperator* object = nullptr);
+                     rstMosaicOperatorType type, IMosaicOperator* object = nullptr, const OpacityBand& opacity = {});
 
 // Where an item lies on the grid of a block that it is composed into.
 struct ItemWindow {
