@@ -4,8 +4,10 @@
 
 #include "platform/host/multidimensional/SliceNames.h"
 #include "platform/host/rasters/GeometryClipFilter.h"
+#include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/FunctionCall.h"
 #include "platform/pelmora/binding/PackedValues.h"
+#include "platform/pelmora/catalogs/Composition.h"
 #include "platform/pelmora/inputs/Parts.h"
 #include "platform/pelmora/kernels/Directions.h"
 #include "platform/pelmora/log/RasterLog.h"
@@ -53,6 +55,40 @@ std::optional<double> FindGap(const CubeInfo& cube) {
       if (gap != steps.end()) return PositionOf(dimension.values[static_cast<std::size_t>(gap - steps.begin())]);
     }
   return std::nullopt;
+}
+
+// What a slice is of those that it joins, in the words of the CF conventions; empty when only its chain knows.
+TextView StatisticOf(const ComPtr<IRasterFunction>& chain) {
+  FunctionParts parts;
+  Variant type;
+  if (GetFunctionParts(chain, parts))
+    if (const auto arguments = parts.arguments.Query<IRasterFunctionArguments>())
+      arguments->GetValue(u"MosaicType", &type);
+  type = Dereference(type);
+  switch (type.vt == VT_BSTR ? StringToMosaicOperatorType(View(type.bstrVal)) : To<std::int32_t>(type)) {
+    case rstMosaicMin: return u"minimum";
+    case rstMosaicMax: return u"maximum";
+    case rstMosaicMean: return u"mean";
+    case rstMosaicSum: return u"sum";
+    default: return {};
+  }
+}
+
+// What the collection says of its own slices is not true for those that join several.
+void StateCellMethods(const CubeInfo& collection, TextView statistic, std::span<CubeVariable> variables) {
+  constexpr const char16_t* attribute = u"cell_methods";
+  for (CubeVariable& variable : variables) {
+    const CubeVariable* const source = collection.Find(variable.name);
+    for (const CubeDimension& dimension : source ? source->dimensions : std::vector<CubeDimension>()) {
+      const CubeDimension* const joined = variable.Find(dimension.name);
+      if (joined && joined->values.size() == dimension.values.size()) continue;
+      variable.properties.Set()->RemoveProperty(attribute);
+      const String alias = dimension.properties.Text(c_name_MdInfo_Dimension_Alias);
+      if (!statistic.empty())
+        variable.properties.Put(attribute,
+                                Variant((alias.empty() ? dimension.name : alias) + u": " + String(statistic)));
+    }
+  }
 }
 
 }  // namespace
@@ -222,8 +258,10 @@ HRESULT RasterCollectionFunction::DescribeFirstSlice(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::RasterCollection, Variant(static_cast<IRaster*>(first)), shown));
   RETURN_IF_FAILED(
       binding.Describe(shown, {.numbers = Numbers::Some, .cells = Cells::OfReaderOnAnyMap, .picksBands = true}));
-  RETURN_IF_FAILED(
-      binding.info->put_MdInfo(m_plan.output ? Make<MultidimensionalInfo>(*m_plan.output)->Identity() : nullptr));
+  const auto slices = m_plan.output ? Make<MultidimensionalInfo>(*m_plan.output) : nullptr;
+  if (const auto own = m_plan.collection->Slices(); slices && own && m_plan.templates.aggregation)
+    StateCellMethods(own->cube, StatisticOf(m_plan.templates.Last()), slices->cube.variables);
+  RETURN_IF_FAILED(binding.info->put_MdInfo(slices ? slices->Identity() : nullptr));
   OpenDirections(binding);
   binding.TakeMeaningOf(shown);
   if (!Args::CopyAttributeTable(binding.arguments)) RETURN_IF_FAILED(binding.info->put_AttributeTable(nullptr));
