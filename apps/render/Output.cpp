@@ -102,6 +102,9 @@ void Report(Finding finding) {
     return Warn(
         "The numbers in the file are packed, and it does not tell their scale and offset. The function Reflectance "
         "unpacks any, heights and temperatures as well, with Albedo=true.");
+  if (finding == Finding::OnlyMask)
+    return Warn(
+        "No number is left for missing pixels, so programs that know no masks see data there. --type S16 has one.");
   if (finding == Finding::MovedPixels)
     return Warn(
         "Valid pixels with the number of missing ones were written as the next number. A wider --type keeps them.");

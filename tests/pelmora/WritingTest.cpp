@@ -1,8 +1,13 @@
 // Pixels, and what is known of them, into files of any format and back.
 #include <atomic>
 
+#include <cpl_string.h>
+
+#include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/StatisticsLists.h"
+#include "platform/pelmora/writing/PlainPixels.h"
+#include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 #include "platform/vorlish/BandMeaning.h"
 #include "tests/Cubes.h"
@@ -100,6 +105,18 @@ TEST_F(Writing, NoValidPixelBecomesInvalid) {
         for (std::int32_t band = 0; band < std::ssize(invalid); ++band)
           EXPECT_TRUE(Read(kept, band) == source->All(band)) << band;
       }
+}
+
+TEST_F(Writing, PlainPixelsAreThoseThatWereWrittenLast) {
+  const std::filesystem::path path = ToNative(PathOf(u"plain.tif"));
+  SetUpGdal();
+  PlainPixels file(path, path, 8, 4, 1, rstU8, PlainPixels::UsualOptions());
+  const auto block = PixelBlock::Create(8, 4, 1, rstU8);
+  for (const std::uint8_t value : {1, 2}) {
+    std::fill_n(block->Pixels(0), block->Count(), value);
+    file.Write(0, 0, *block);
+    EXPECT_EQ(file.Read(0, 0, 8, 4)->Pixels(0)[5], value);
+  }
 }
 
 // Readers take the neighbours of NoData for missing, too.

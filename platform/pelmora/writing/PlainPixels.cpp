@@ -52,7 +52,12 @@ PlainPixels PlainPixels::ForColours() const {
   return colours;
 }
 
-// Whole tiles go past GDAL's block cache.
+// Whole tiles go past GDAL's block cache, which forgets what it has read there.
+void PlainPixels::WriteTile(GDALRasterBand& band, std::int32_t column, std::int32_t row) {
+  const int x = column / tileSize, y = row / tileSize;
+  if (band.WriteBlock(x, y, m_tile.data()) != CE_None || band.FlushBlock(x, y, FALSE) != CE_None) Fail();
+}
+
 void PlainPixels::Write(std::int32_t column, std::int32_t row, const PixelBlock& block) {
   const std::size_t size = block.BytesPerPixel();
   m_tile.resize(size * tileSize * tileSize);
@@ -67,9 +72,7 @@ void PlainPixels::Write(std::int32_t column, std::int32_t row, const PixelBlock&
                                             static_cast<std::size_t>(x)) *
                                                size,
                       static_cast<std::size_t>(width) * size);
-        if (m_file->GetRasterBand(band + 1)->WriteBlock((column + x) / tileSize, (row + y) / tileSize, m_tile.data()) !=
-            CE_None)
-          Fail();
+        WriteTile(*m_file->GetRasterBand(band + 1), column + x, row + y);
       }
   if (HasGdalError()) Fail();  // not every failing write fails the call
 }
@@ -99,7 +102,7 @@ void PlainPixels::WriteMask(std::int32_t column, std::int32_t row, const BitMask
         std::uint8_t* const out = m_tile.data() + std::int64_t{r} * tileSize;
         for (std::int32_t c = 0; c < columns; ++c) out[c] = mask.IsValid(first + c) ? 255 : 0;
       }
-      if (band->WriteBlock((column + x) / tileSize, (row + y) / tileSize, m_tile.data()) != CE_None) Fail();
+      WriteTile(*band, column + x, row + y);
     }
 }
 

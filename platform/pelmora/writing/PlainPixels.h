@@ -9,6 +9,7 @@
 
 class CPLStringList;
 class GDALDataset;
+class GDALRasterBand;
 
 namespace tovi {
 
@@ -45,6 +46,7 @@ class PlainPixels {
   struct CloseFile {
     void operator()(GDALDataset* dataset) const;
   };
+  void WriteTile(GDALRasterBand& band, std::int32_t column, std::int32_t row);  // m_tile
 
   std::filesystem::path m_path, m_target;
   std::unique_ptr<GDALDataset, CloseFile> m_file;

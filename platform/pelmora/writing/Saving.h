@@ -20,6 +20,7 @@ enum class Finding {
   OwnShades,    // the picture is a window whose own pixels say what is black and white
   LostScale,    // the file does not tell what its packed numbers stand for
   MovedPixels,  // valid pixels had the number that stands for invalid ones, and got the next one
+  OnlyMask,     // valid pixels have all numbers of the type, so that only a mask tells which others are invalid
 };
 
 struct SaveOptions {
