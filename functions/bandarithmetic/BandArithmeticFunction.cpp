@@ -86,6 +86,7 @@ HRESULT BandArithmeticFunction::BindExpression(Binding& binding, TextView text) 
   }
   RETURN_IF_FAILED(finder.CheckFound(binding, Args::BandIndexes));
   WarnOfStoredNumbers(binding, *m_input.raster);
+  for (const double factor : m_expression->Factors()) WarnOfSecondScale(binding, *m_input.raster, factor);
   WarnOfDifferingUnits(binding, m_expression->DifferingUnits(*m_input.raster));
   return Describe(binding, m_expression->Bands(), 1, rstF32);
 }
@@ -176,10 +177,7 @@ HRESULT BandArithmeticFunction::TakeList(const Binding& binding, const std::vect
 HRESULT BandArithmeticFunction::Describe(Binding& binding, std::span<const std::int32_t> bands,
                                          std::int32_t outputBands, rstPixelType type) {
   if (!bands.empty()) m_input.raster = m_input.raster->WithBands(bands);
-  if (m_expression && !bands.empty()) {
-    RETURN_IF_FAILED(SharePackingOfBands(binding, m_input));
-    m_input.raster->view.pixelType = rstF32;
-  }
+  if (m_expression && !bands.empty()) m_input.raster->view.pixelType = rstF32;
   if (m_index) RETURN_IF_FAILED(Unpack(binding, m_index->formula.numbers, outputBands, m_input));
   if (type == rstUnknown) type = m_input.PixelType();
   m_constants.single = m_input.PixelType() == rstF32;

@@ -175,6 +175,18 @@ String Expression::DifferingUnits(const Raster& raster) const {
   return {};
 }
 
+std::vector<double> Expression::Factors() const {
+  std::vector<double> factors;
+  for (std::size_t i = 0; i + 1 < m_steps.size(); ++i) {
+    if (m_steps[i].kind != Step::Number) continue;
+    const bool isFirst = m_steps[i + 1].kind == Step::Band;  // as in 2 * B1
+    const Step::Kind operation = m_steps[i + (isFirst ? 2 : 1)].kind;
+    if (operation == Step::Multiply) factors.push_back(m_steps[i].number);
+    if (operation == Step::Divide && !isFirst) factors.push_back(1 / static_cast<double>(m_steps[i].number));
+  }
+  return factors;
+}
+
 // ---- computing
 
 void Expression::EvaluateRun(const Run<float>& run, float* stack) const {

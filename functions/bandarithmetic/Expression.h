@@ -18,6 +18,9 @@ class Expression {
   // Two units that are not the same, like "K and degC", of bands that it adds or subtracts; else empty.
   String DifferingUnits(const Raster& raster) const;
 
+  // The numbers by which it multiplies bands, or what it has made of them.
+  std::vector<double> Factors() const;
+
   // Computes the first band of the output from an input of those bands, in single precision throughout. E_NOTIMPL for
   // output types that it does not make.
   HRESULT Evaluate(const Input& input, const Request& request, PixelBlock& out) const;

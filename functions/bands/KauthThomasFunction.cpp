@@ -130,6 +130,7 @@ constexpr FunctionClass about{
     .takesRaster = true,
     .documentVersion = 5,
     .pixelType = rstF32,
+    .reads = Reads::WhatIsStored,
 };
 
 const FunctionEntry<about, Args, KauthThomasObject> entry;

@@ -72,15 +72,12 @@ class MaskFunction final : public RasterFunction {
     m_inverts = invert.vt == VT_BOOL && invert.boolVal;
 
     const PixelPrecision precision(*m_input.raster);
-    const std::vector<double> ends = precision(Args::IncludedRanges(arguments));
+    const std::vector<double> ends = Args::IncludedRanges(arguments);
     if (ends.size() % 2 != 0) return binding.Refuse(Args::IncludedRanges, E_INVALIDARG, u"A range is two numbers.");
     WarnOfEmptyRanges(binding, Args::IncludedRanges, ends);
-    const auto ranges = RangesOf(ends);
+    const auto ranges = RangesOf(precision(AsStored(ends, *m_input.raster)));
     const std::vector<String> texts = NoDataTextsOf(Args::NoDataValues.Value(arguments));
-    if (!ranges.empty() || !texts.empty()) {
-      m_tests.resize(static_cast<std::size_t>(m_input.BandCount()));
-      WarnOfStoredLimits(binding, *m_input.raster);
-    }
+    if (!ranges.empty() || !texts.empty()) m_tests.resize(static_cast<std::size_t>(m_input.BandCount()));
     for (std::size_t band = 0; band < m_tests.size(); ++band) {
       BandTest& test = m_tests[band];
       test.precision = precision;

@@ -194,6 +194,7 @@ constexpr FunctionClass about{
     .arguments = IClassifyFunctionArguments2::iid,
     .documentVersion = 6,
     .withheld = withheld,
+    .reads = Reads::WhatIsStored,
 };
 
 const FunctionEntry<about, Args> entry({.clsid = "D0062AA2-D4CB-44A5-A46A-A52BF8D89363"_guid});

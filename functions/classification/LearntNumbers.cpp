@@ -32,10 +32,10 @@ HRESULT TakeLearntPacking(const Binding& binding, const LearntPacking& learnt, c
   bool areFractions = false;
   for (Input* input : inputs) {
     if (!input->raster) continue;  // an optional one
-    std::vector<double> scales, offsets;
+    std::vector<BandPacking> packings;
     bool isOther = false;
     for (std::int32_t band = 0; band < input->BandCount(); ++band, ++next) {
-      const BandPacking wanted{learnt.scales[next], learnt.offsets[next]};
+      const BandPacking& wanted = packings.emplace_back(BandPacking{learnt.scales[next], learnt.offsets[next]});
       std::optional<BandPacking> own = PackingOf(*input->raster, band);
       if (!own && wanted != BandPacking()) {
         unclear = wanted;
@@ -43,15 +43,9 @@ HRESULT TakeLearntPacking(const Binding& binding, const LearntPacking& learnt, c
       }
       if (!own) own = IsFloating(input->PixelType()) ? BandPacking() : wanted;
       isOther = isOther || *own != wanted;
-      scales.push_back(own->scale / wanted.scale);
-      offsets.push_back((own->offset - wanted.offset) / wanted.scale);
     }
-    if (isOther)
-      RETURN_IF_FAILED(binding.OpenResult(
-          input->argument,
-          {u"Repacking",
-           {{u"Raster", *input}, {u"Scales", MakeDoubleArray(scales)}, {u"Offsets", MakeDoubleArray(offsets)}}},
-          *input));
+    if (const HRESULT result = isOther ? ShowInPackings(packings, *input->raster) : S_OK; Failed(result))
+      return binding.Refuse(input->argument, result);
   }
   if (unclear)
     binding.Warn(

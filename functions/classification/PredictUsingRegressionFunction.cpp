@@ -192,6 +192,7 @@ constexpr FunctionClass about{
     .arguments = IPredictUsingRegressionFunctionArguments2::iid,
     .documentVersion = 11,
     .withheld = bandDescriptions,
+    .reads = Reads::WhatIsStored,
 };
 
 const FunctionEntry<about, Args> entry({.clsid = "93EF45E5-D1A3-44A8-BC0F-5364FA9BE92F"_guid});

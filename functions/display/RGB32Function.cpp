@@ -60,6 +60,7 @@ constexpr FunctionClass about{
     .description = u"",
     .help = u"Packs the colours of an image into one band of 32 bits.",
     .make = MakeFunction<RGB32Function>,
+    .reads = Reads::WhatIsStored,
     .isOffered = false,
 };
 

@@ -46,6 +46,7 @@ constexpr FunctionClass about{
     .help = u"Unpacks colours of 32 bits into red, green and blue bands.",
     .make = MakeFunction<RGB32ToRGBFunction>,
     .withheld = withheld,
+    .reads = Reads::WhatIsStored,
     .isOffered = false,
 };
 

@@ -3,6 +3,7 @@
 #include "functions/display/ThresholdFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/OutputRange.h"
+#include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/binding/PixelPrecision.h"
 #include "platform/pelmora/binding/RememberingObject.h"
 #include "platform/pelmora/inputs/InputSample.h"
@@ -74,6 +75,7 @@ HRESULT ThresholdFunction::Bind(Binding& binding) {
   if (Thresholds given = Args::Thresholds(binding.arguments); !given.empty()) remembered = std::move(given);
   m_precision = PixelPrecision(*m_input.raster);
   m_constants = m_precision(remembered);
+  WarnOfStoredLimits(binding, *m_input.raster, m_constants);
   if (!m_constants.empty()) return S_OK;
   if (m_type == toviThresholdConstant) return binding.Refuse(Args::Thresholds, E_INVALIDARG);
   if (m_type != toviThresholdOtsu) return binding.Refuse(Args::ThresholdType, E_INVALIDARG);

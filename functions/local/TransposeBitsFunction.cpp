@@ -152,6 +152,7 @@ constexpr FunctionClass about{
     .help = u"Takes bits out of numbers, like the cloud flags of a quality band.",
     .make = MakeFunction<TransposeBitsFunction>,
     .documentVersion = 6,
+    .reads = Reads::WhatIsStored,
 };
 
 const FunctionEntry<about, Args> entry({.clsid = "3B8A338C-FE86-4212-A155-AB25ADCFFFBF"_guid,

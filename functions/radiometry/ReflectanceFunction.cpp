@@ -422,6 +422,7 @@ constexpr FunctionClass about{
     .help = u"Reflectance from the raw numbers of a satellite image.",
     .make = MakeFunction<ReflectanceFunction>,
     .documentVersion = 5,
+    .reads = Reads::WhatIsStored,
 };
 
 const FunctionEntry<about, Args> entry({.clsid = "082DC874-8ACC-4FD8-A1D1-AEAF73CA899A"_guid});

@@ -296,6 +296,7 @@ constexpr FunctionClass about{
     .make = MakeFunction<RemoveHazeFunction>,
     .arguments = IRemoveHazeFunctionArguments::iid,
     .documentVersion = 6,
+    .reads = Reads::WhatIsStored,
     .isOffered = false,
 };
 

@@ -210,6 +210,7 @@ constexpr FunctionClass about{
     .pixelType = rstU8,
     .workingBlockSize = {tileSide, tileSide},
     .worksByBlock = true,
+    .reads = Reads::WhatIsStored,
 };
 
 const FunctionEntry<about, Args> entry({.clsid = "15154021-9D77-4C16-875F-BCBA6B9341D9"_guid,

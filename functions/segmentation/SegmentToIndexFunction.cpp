@@ -98,6 +98,7 @@ constexpr FunctionClass about{
     .dataType = c_value_Thematic,
     .workingBlockSize = {1024, 512},
     .worksByBlock = true,
+    .reads = Reads::WhatIsStored,
     .isOffered = false,
 };
 

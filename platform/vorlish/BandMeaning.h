@@ -13,6 +13,9 @@ namespace tovi {
 inline constexpr const char16_t* c_name_ValueScale = u"ValueScale";
 inline constexpr const char16_t* c_name_ValueOffset = u"ValueOffset";
 inline constexpr const char16_t* c_name_ValueUnit = u"ValueUnit";
+// True for a band whose numbers people know, and count with, as they are stored, like a satellite's reflectances times
+// 10000: its scale follows from the product, and the product's own files state none.
+inline constexpr const char16_t* c_name_IsReadAsStored = u"IsReadAsStored";
 // The values that pictures show as black and as white. Stored bytes, which may be codes, state only that 255 is white.
 inline constexpr const char16_t* c_name_BlackValue = u"BlackValue";
 inline constexpr const char16_t* c_name_WhiteValue = u"WhiteValue";
@@ -30,6 +33,7 @@ struct FactsTogether {
 // Facts that are true for a band's own numbers only. The constants lead from them to radiance, reflectance and
 // temperature.
 inline constexpr FactsTogether meaningOfValues[] = {{c_name_ValueScale, c_name_ValueOffset, c_name_ValueUnit},
+                                                    {c_name_IsReadAsStored},
                                                     {c_name_BlackValue, c_name_WhiteValue},
                                                     {c_name_RadianceGain, c_name_RadianceBias},
                                                     {c_name_ReflectanceGain, c_name_ReflectanceBias},

@@ -272,11 +272,10 @@ def check_differences():
                       ("RasterCalculator", rasters, "InputNames=A,B", "Expression=2 * (A > B)")):
             found, _ = render(words[0], "out.tif", *words[1:])
             assert (found == 0).all(), words
-        told = messages("Arithmetic", f"Raster={a}", f"Raster2={b}", "Operation=Sum")
-        assert "different scales or offsets" in told, told
-        told = messages("RasterCalculator", rasters, "InputNames=A,B", "Expression=A - B")
-        for file, offset in (old, "0"), (new, "-0.1"):
-            assert f"{file} holds packed values (scale 0.0001, offset {offset})" in told, told
+            assert messages(*words) == "", words
+        # Reflectances times 10000 are what everybody knows of these images.
+        found, _ = render("Arithmetic", "out.tif", f"Raster={a}", "Raster2=10000", "Operation=Quotient", "--type", "F32")
+        near(found, reflectance + (0.1 if a == new else 0), 1e-4)
 
         # The same as bands of one raster.
         stack = json.dumps({"rasterFunction": "CompositeBand", "rasterFunctionArguments": {"Rasters": [a, b]}})
@@ -285,19 +284,17 @@ def check_differences():
             words = "BandArithmetic", f"Raster={raster}", "Method=UserDefined"
             found, _ = render(words[0], "out.tif", *words[1:], "BandIndexes=B3 - B7")
             assert (found == 0).all(), (raster, found)
-            assert "different scales or offsets" in messages(*words, "BandIndexes=B3 - B7")
-            assert "different scales or offsets" not in messages(*words, "BandIndexes=B3 - B4")
 
 
 def check_outputs():
-    """Shapes, texts and some formats cannot state a scale, so that people hear of packed numbers in them."""
+    """Texts and some formats cannot state a scale, so that people hear of packed numbers in them."""
     packed = write("hundredths.tif", np.full((2, 3), 27315, "u2"))
     data = gdal.Open(packed, gdal.GA_Update)
     data.GetRasterBand(1).SetScale(0.01)
     data = None
     kelvin = json.dumps({"rasterFunction": "Reflectance",
                          "rasterFunctionArguments": {"Raster": packed, "Albedo": True}})
-    for function, out, cannot in (("P2V", "points.geojson", True), ("P2V", "points.csv", True),
+    for function, out, cannot in (("P2V", "points.geojson", False), ("P2V", "points.csv", False),
                                   ("Identity", "points.xyz", True), ("Identity", "points.asc", True),
                                   ("Identity", "copy.gpkg", True), ("Identity", "copy.rst", True),
                                   ("Identity", "copy.tif", False), ("Identity", "copy.img", False)):
@@ -305,6 +302,39 @@ def check_outputs():
             done = subprocess.run([sys.argv[1], function, f"Raster={raster}", "-o", f"{FOLDER}/{out}"],
                                   capture_output=True, text=True)
             assert done.returncode == 0 and ("packed" in done.stderr) == is_told, (out, done.stderr)
+
+
+def check_measured():
+    """Functions read what was measured. Where a number or a raster can only be meant for what is stored, people hear."""
+    reflectance = random.uniform(0.1, 0.4, (2, ROWS, COLUMNS))
+    stored = np.round(reflectance * 10000).astype("u2")
+    reflectance = stored / 10000
+    packed, lost = write("scaled.tif", stored), write("lost.tif", stored)
+    data = gdal.Open(packed, gdal.GA_Update)
+    for band in 1, 2: data.GetRasterBand(band).SetScale(0.0001)
+    data = None
+    calculate = "RasterCalculator", f'Rasters=["{packed}"]', "InputNames=A"
+    formula = "BandArithmetic", f"Raster={packed}", "Method=UserDefined"
+    factor, limit = "scale of 0.0001 is applied", "Write 0.3 for"
+    for words, expected, told in (
+            ((*calculate, "Expression=A * 2"), 2 * reflectance, ""),
+            ((*calculate, "Expression=A * 10000"), 10000 * reflectance, ""),
+            ((*calculate, "Expression=A / 10000"), reflectance / 10000, factor),
+            ((*calculate, "Expression=0.0001 * A"), reflectance / 10000, factor),
+            ((*calculate, "Expression=A > 3000"), 0 * reflectance, limit),
+            ((*formula, "BandIndexes=B1 * 0.0001"), reflectance[0] / 10000, factor),
+            ((*formula, "BandIndexes=(B1 - B2) / 10000"), (reflectance[0] - reflectance[1]) / 10000, factor),
+            (("Arithmetic", f"Raster={packed}", "Raster2=10000", "Operation=Quotient"), reflectance / 10000, factor),
+            (("Threshold", f"Raster={packed}", "ThresholdType=Constant", "Thresholds=3000"), 0 * reflectance, limit),
+            (("Threshold", f"Raster={packed}", "ThresholdType=Constant", "Thresholds=0.25"), stored >= 2500, ""),
+            (("Arithmetic", f"Raster={packed}", f"Raster2={lost}", "Operation=Difference"), reflectance - stored,
+             f"gdal_edit.py -scale 0.0001 -offset 0 {lost}"),
+            (("Arithmetic", f"Raster={packed}", "Raster2=2", "Operation=Product", "--type", "U16"), 0 * reflectance,
+             "--type F32 keeps them")):
+        found, _ = render(words[0], "out.tif", *words[1:])
+        near(found, expected, 1e-4 * max(1, np.abs(expected).max()), words)
+        message = messages(*words)
+        assert told in message and bool(told) == bool(message), (words, message)
 
 
 def check_suns():
@@ -331,20 +361,15 @@ def check_unstated():
     data = gdal.Open(known, gdal.GA_Update)
     data.GetRasterBand(1).SetScale(0.0001)
     data = None
+    remedy = f"gdal_edit.py -scale 0.0001 -offset 0 {unknown}"
     for function in "MergeRasters", "MosaicRasters", "GeometricMedian", "Pyramid", "ArgStatistics":
         words = function, f"Rasters={json.dumps([known, unknown])}"
         words += ("ArgStatisticsType=ArgMax",) if function == "ArgStatistics" else ()
-        assert "others none" in messages(*words), function
-        assert "others none" not in messages(*words[:1], f"Rasters={json.dumps([known, known])}", *words[2:]), function
-    assert "others none" in messages("Blend", f"Raster={known}", f"BackgroundRaster={unknown}")
+        assert remedy in messages(*words), function
+        assert remedy not in messages(*words[:1], f"Rasters={json.dumps([known, known])}", *words[2:]), function
+    assert remedy in messages("Blend", f"Raster={known}", f"BackgroundRaster={unknown}")
     late = messages("MosaicRasters", f"Rasters={json.dumps([known] * 11 + [unknown])}", "MosaicType=Last")
-    told = [line for line in late.splitlines() if line.startswith("render: Warning: MosaicFunction: Some of the rasters")]
-    assert len(told) == 1 and "others none" in told[0], late
-    data = gdal.Open(unknown, gdal.GA_Update)
-    data.GetRasterBand(1).SetScale(0.01)
-    data = None
-    difference = "Arithmetic", f"Raster={known}", f"Raster2={unknown}", "Operation=Difference"
-    assert "as they are stored" in messages(*difference)
+    assert late.count(remedy) == 1, late
 
 
 check_series()
@@ -357,5 +382,6 @@ check_gaps_in_series()
 check_units()
 check_differences()
 check_outputs()
+check_measured()
 check_suns()
 check_unstated()

@@ -120,18 +120,18 @@ def packed_values_keep_their_meaning():
     joined = [{"rasterFunction": function, "rasterFunctionArguments": arguments} for function, arguments in (
         ("MosaicRasters", {"Rasters": ["packed.tif"]}), ("Mosaic", {"Catalog": "packed.gpkg"}),
         ("RasterCollection", {"RasterCollection": "packed.gpkg"}))]
-    for words, passes in ((["Identity", "Raster=packed.tif"], True),
-                          *((["Identity", "Raster=" + json.dumps(mosaic)], True) for mosaic in joined),
-                          *((["Arithmetic", "Raster=" + json.dumps(mosaic), "Raster2=1"], False) for mosaic in joined),
-                          (["Clip", "Raster=packed.tif", "Extent=500000 5199970 500040 5200000"], True),
-                          (["Arithmetic", "Raster=packed.tif", "Raster2=1"], False),
-                          (["Arithmetic", "Raster=plain.tif", "Raster2=packed.tif"], False),
-                          (["Stretch", "Raster=packed.tif", "StretchType=5"], False),
-                          (["sum.json"], False)):
-        status, message = run(*words, "-o", "out.tif")
-        assert status == 0 and ("packed values (scale 0.1, offset 220)" in message) != passes, (words, message)
+    for words, value in ((["Identity", "Raster=packed.tif"], 275.6),
+                         *((["Identity", "Raster=" + json.dumps(mosaic)], 275.6) for mosaic in joined),
+                         *((["Arithmetic", "Raster=" + json.dumps(mosaic), "Raster2=1"], 276.6) for mosaic in joined),
+                         (["Clip", "Raster=packed.tif", "Extent=500000 5199970 500040 5200000"], 275.6),
+                         (["Arithmetic", "Raster=packed.tif", "Raster2=1"], 276.6),
+                         (["Arithmetic", "Raster=plain.tif", "Raster2=packed.tif"], 276.6),
+                         (["sum.json"], 276.6)):
+        assert run(*words, "-o", "out.tif") == (0, ""), words
         meaning = bands_of("out.tif", lambda band: (band.GetScale() or 1, band.GetOffset() or 0, band.GetUnitType()))
-        assert meaning == [(0.1, 220, "K") if passes else (1, 0, "")], (words, meaning)
+        assert meaning == [(0.1, 220, "K") if value == 275.6 else (1, 0, "")], (words, meaning)
+        (scale, offset, _), = meaning
+        assert np.allclose(gdal.Open("out.tif").ReadAsArray() * scale + offset, value, atol=1e-4), words
     assert run("Identity", "Raster=packed.tif", "-o", "out.nc") == (0, "")
     assert bands_of("out.nc", lambda band: (band.GetScale(), band.GetOffset(), band.GetUnitType())) == [(0.1, 220, "K")]
 

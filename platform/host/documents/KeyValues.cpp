@@ -22,6 +22,7 @@ constexpr ValueKind valueKinds[] = {
     {c_name_HighCellSize, VT_R8},
     {c_name_InfraredBandID, VT_I4},
     {c_name_IsBadBand, VT_I4},
+    {c_name_IsReadAsStored, VT_I4},
     {c_name_LowCellSize, VT_R8},
     {c_name_MaxCellSize, VT_R8},
     {c_name_Memoization, VT_I4},

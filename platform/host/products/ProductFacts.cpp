@@ -146,6 +146,7 @@ void KeepStatedPackings(GDALDataset& dataset, ProductFacts& facts) {
         isPacked ? isNear(scale, known.Find(c_name_ValueScale)) && isNear(offset, known.Find(c_name_ValueOffset))
                  : !known.Find(c_name_RadianceGain) && !known.Find(c_name_ReflectanceGain);
     if (isStated && !isSame) ForgetNumbers(known);
+    else if (!isStated && isPacked) known.Put(c_name_IsReadAsStored, Variant(1));
   }
 }
 

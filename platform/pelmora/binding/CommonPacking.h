@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <functional>
+#include <map>
 #include <optional>
 
 #include "platform/pelmora/inputs/Input.h"
@@ -19,9 +20,26 @@ struct BandPacking {
   bool operator==(const BandPacking&) const = default;
 };
 std::optional<BandPacking> PackingOf(const Raster& raster, std::int32_t band);  // none where nothing is stated
-// What the other raster's numbers are multiplied by, and what is then added, to have them in the packing of the first
-// one. None for codes, where they have it already, and where one raster states nothing or another unit.
+// None, either, for codes, for numbers that stand for themselves, and for those that people know as they are stored.
+std::optional<BandPacking> PackingToUndo(const Raster& raster, std::int32_t band);
+// What numbers are multiplied by, and what is then added, to have them in another packing: that of the first raster.
+// None for codes, where they have it already, and where one raster states nothing or another unit.
+BandPacking StepBetween(const BandPacking& own, const BandPacking& wanted);
 std::optional<BandPacking> StepInto(const Raster& first, const Raster& other, std::int32_t band);
+
+// How functions that count with the numbers of rasters read them: as what was measured. Those that people know as they
+// are stored stay so, but images of one quantity, like scenes of two years, are all read like the first.
+class CountedNumbers {
+ public:
+  // For one raster after the other, in the order of the function's inputs: the packing in which each band is read.
+  // Empty where that is its own.
+  std::vector<BandPacking> PackingsOfNext(const Raster& raster);
+
+ private:
+  std::map<String, BandPacking> m_ofQuantities;  // by unit; that of reflectances is empty
+};
+// From now on the raster, which must be the caller's own, has its numbers in these packings, one for each band.
+HRESULT ShowInPackings(std::span<const BandPacking> packings, Raster& raster);
 
 // The first raster's number for missing pixels, if it counts in the other one, too: its pixels are stored, and nothing
 // says which of them are missing.
@@ -47,7 +65,13 @@ class PackingOfAll {
   std::atomic<int> m_samples{0};  // that were searched for gaps
 };
 
-// The stored file whose pixels the raster shows, or has made its own of, one by one; empty when there are several.
+// The stored file whose pixels the raster shows, or has made its own of, where these are packed, and the raster or
+// those who read it unpack them; else null.
+BasicRasterDataset* PackedFileBehind(const Raster& raster);
+// A sentence for users of rasters that meet.
+String HowToStateScale(const Raster& silent, const BandPacking& ofOthers);
+
+// The path of that file, packed or not; empty when there are several.
 String FileBehind(const Raster& raster);
 // Pixels from all over the first band of that file, or of the first of several; null when there is none.
 ComPtr<PixelBlock> SampleBehind(const Raster& raster);
@@ -63,12 +87,6 @@ inline constexpr const char16_t* howToJoinOtherBands =
 // For rasters of anything: where one of them states a number for missing pixels that no quantity has, it counts in
 // those that state none, too.
 HRESULT ShareGaps(const Binding& binding, const InputList<const Input>& inputs);
-// For a formula, whose rasters may be anything: they share such numbers, but only those that are known to be of one
-// quantity are brought to one packing. The user, who may write numbers beside them, is told.
-HRESULT SharePackingInFormula(const Binding& binding, const InputList<const Input>& inputs);
-// The same for the bands of one raster.
-HRESULT SharePackingOfBands(const Binding& binding, Input& input);
-
 // Whether the constants of both, which lead from a sensor's numbers to reflectance, belong to one height of the sun.
 bool HaveOneSun(const Raster& a, const Raster& b);
 

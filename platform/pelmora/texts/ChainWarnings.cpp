@@ -11,7 +11,6 @@
 #include "platform/pelmora/texts/Complaints.h"
 #include "platform/pelmora/texts/SliceChoice.h"
 #include "platform/runtime/ErrorInfo.h"
-#include "platform/vorlish/BandMeaning.h"
 
 namespace tovi::texts {
 
@@ -59,51 +58,6 @@ class Steps {
   std::set<const BasicRasterDataset*> m_seen;
 };
 
-struct Packing {
-  bool isStated = false;
-  double scale = 1, offset = 0;
-
-  bool IsReal() const { return scale != 1 || offset != 0; }
-};
-
-// That of the first band that has one.
-Packing PackingOf(BasicRasterDataset& dataset) {
-  Packing first;
-  const ComPtr<Raster> raster = dataset.FullRaster();
-  for (std::int32_t band = 0; band < raster->BandCount() && !first.IsReal(); ++band)
-    if (const Variant scale = raster->BandProperty(c_name_ValueScale, band); !IsEmpty(scale))
-      first = {true, To<double>(scale), To<double>(raster->BandProperty(c_name_ValueOffset, band))};
-  return first;
-}
-
-// The first stored raster behind a part of the chain that holds packed values; null when there is none.
-BasicRasterDataset* PackedFileBehind(BasicRasterDataset& part) {
-  const Steps steps(part);
-  if (steps.begin() == steps.end()) return &part;
-  for (const Step& step : steps)
-    for (BasicRasterDataset* const input : step.inputs)
-      if (!FunctionOf(*input) && PackingOf(*input).IsReal()) return input;
-  return nullptr;
-}
-
-// A function that leaves the values alone, unpacks them or packs them anew says so by stating a scale. All others take
-// the stored numbers for what was measured.
-void WarnOfPackedValues(const Steps& steps) {
-  std::set<String> files;
-  for (const Step& step : steps) {
-    if (PackingOf(step.output).isStated) continue;
-    for (BasicRasterDataset* const input : step.inputs) {
-      BasicRasterDataset* const stored = PackingOf(*input).IsReal() ? PackedFileBehind(*input) : nullptr;
-      if (!stored || stored->About().path.empty() || !files.insert(stored->About().path).second) continue;
-      const Packing packing = PackingOf(*stored);  // that of the chain may be another file's
-      Warn(ToUtf8(stored->About().path + u" holds packed values (scale " + NumberToText(packing.scale) + u", offset " +
-                  NumberToText(packing.offset) +
-                  u"), and functions compute on the stored numbers. The function Reflectance unpacks any, "
-                  u"heights and decibels as well, with Albedo=true."));
-    }
-  }
-}
-
 void WarnOfCubes(const std::vector<String>& inputs) {
   for (const String& path : inputs) {
     ComPtr<BasicRasterDataset> input;
@@ -150,7 +104,6 @@ void CheckChain(BasicRasterDataset& output, const std::vector<String>& inputs) {
   RefusePlaceholders(steps);
   WarnOfCubes(inputs);
   WarnOfMovedVariables(steps, output);
-  WarnOfPackedValues(steps);
   ShowWarningsOf(steps);
   ClearErrors();  // of paths that are no rasters
 }

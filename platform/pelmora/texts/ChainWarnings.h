@@ -11,8 +11,8 @@ ComPtr<BasicFunction> FunctionOf(BasicRasterDataset& dataset);
 
 // What the functions that make it have to say.
 void ShowWarnings(BasicRasterDataset& output);
-// The same, and warnings of packed values that a function takes for what was measured, and of cubes among the inputs'
-// paths whose times or grids are not what they seem. Complains of functions that only keep another one's place.
+// The same, and warnings of cubes among the inputs' paths whose times or grids are not what they seem. Complains of
+// functions that only keep another one's place.
 void CheckChain(BasicRasterDataset& output, const std::vector<String>& inputs);
 
 }  // namespace tovi::texts

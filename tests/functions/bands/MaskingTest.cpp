@@ -72,12 +72,15 @@ TEST(MaskTest, JudgesTheInputsValuesAndZeroesWhatItDrops) {
   EXPECT_EQ(ReadAs(output, rstS16)->Pixels<std::int16_t>(0)[2049], 0);
 }
 
-// Depths in centimetres are not those that a file states in metres.
-TEST(MaskTest, TellsThatPackedValuesAreComparedAsStored) {
-  const Named kept{Ranges({0, 5})};
-  const auto depths = RowOfBands(rstU8, {{1, 9}}), packed = Described(depths, {{c_name_ValueScale, {0.01}}});
-  EXPECT_EQ(lines::WarningsOf(mask, With(depths, kept)), "");
-  EXPECT_NE(lines::WarningsOf(mask, With(packed, kept)).find("scale 0.01"), std::string::npos);
+// Depths of 1 to 30 cm, in a file that states metres. Those of a product that people know in centimetres stay such.
+TEST(MaskTest, ComparesWhatPackedNumbersStandFor) {
+  const auto depths = RowOfBands(rstU8, {{1, 5, 30}});
+  const BandProperties scale{{c_name_ValueScale, {0.01}}};
+  BandProperties known = scale;
+  known.push_back({c_name_IsReadAsStored, {1}});
+  const Argument noData = NoData({u"1"});
+  ExpectValues(Read(Apply(mask, With(Described(depths, scale), {Ranges({0, 0.05}), noData}))), {hole, 5, hole});
+  ExpectValues(Read(Apply(mask, With(Described(depths, known), {Ranges({0, 5}), noData}))), {hole, 5, hole});
 }
 
 TEST(MaskTest, EmptyTextsKeepTheirPlacesInJson) {
