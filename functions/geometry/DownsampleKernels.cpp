@@ -111,11 +111,13 @@ HRESULT ReadBlurred(const Input& input, const Blur& blur, const Request& request
   RasterView& view = raster->view;
   view.grid = request.grid;
   view.resampling = input.raster->view.resampling;
-  if (blur.isOfAllPixels || TakesAllCells(view.resampling)) return raster->Read(request.column, request.row, out, true);
+  if (TakesAllCells(view.resampling)) return raster->Read(request.column, request.row, out, true);
+  view.pixelType = out.Type();
+  if (blur.isOfAllPixels) return ResampleAtCentres(view, *blurred, request.column, request.row, out);
 
   const auto readNeeded = [&](std::int64_t column, std::int64_t row, PixelBlock& block) {
     RETURN_IF_FAILED(blurred->LimitTo(view, column, row, block));
-    return raster->Read(column, row, block, true);
+    return ResampleAtCentres(view, *blurred, column, row, block);
   };
   // The places of all pixels are held, and gone through for each window of the input. So large blocks go in tiles.
   constexpr std::int32_t side = 512;

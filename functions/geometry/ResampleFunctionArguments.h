@@ -18,8 +18,8 @@ struct IResampleFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster)
   ARGUMENT(std::int32_t, ResamplingType, .choices = resampleMethods, .resolves = false,
            .help =
-               u"How a pixel gets its value from the cells of the raster: Majority, Average, Minimum, Maximum and "
-               u"VectorAverage use all that it covers, the others those at its centre, however coarse it is. The "
+               u"How a pixel gets its value from the cells of the raster: Nearest takes the one at its centre, and the "
+               u"others use all that it covers. Between smaller ones, Bilinear, Cubic and CubicSpline interpolate. The "
                u"average of whole numbers loses its fraction, unless the output's pixel type has fractions, like F32.")
   ARGUMENT(
       IPnt*, InputCellsize, .kind = ArgumentKind::DoubleArray, .low = 0,

@@ -76,8 +76,9 @@ def check_maps():
                                                             "SOURCE_EXTRA=300"]).ReadAsArray()
             want_valid = ~np.isnan(want[0])
             what = os.path.basename(source), title
-            assert want_valid.sum() > 50 and (valid != want_valid).sum() <= 2, (what, want_valid.sum(), valid.sum())
-            assert abs(values - want)[:, valid & want_valid].max() < 1e-3, what
+            assert want_valid.sum() > 50 and (valid != want_valid).sum() <= 3, (what, want_valid.sum(), valid.sum())
+            # A large pixel of ours tells the mean of the places in it, which are many degrees apart near a pole.
+            assert abs(values - want)[:, valid & want_valid].max() < 0.05, what
 
     # The tile has corners beyond the globe, which are no places.
     render("Reproject", "out.tif", f"Raster={alaska}", "SpatialReference=EPSG:4326")

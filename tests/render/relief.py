@@ -127,14 +127,15 @@ def check_flow():
 
 
 def check_overviews():
-    """A reader of large cells gets the flow over the nearest overview; this one falls to the west, unlike its plain."""
+    """A reader of large cells gets the flow over an overview of finer ones; this one falls to the west, unlike its
+    plain."""
     plain = write("plain.tif", np.zeros(hills.shape, "f4"))
     data = gdal.Open(plain, gdal.GA_Update)
     data.BuildOverviews("NEAREST", [4])
     overview = data.GetRasterBand(1).GetOverview(0)
     overview.WriteArray(np.tile(np.arange(overview.XSize, dtype="f4"), (overview.YSize, 1)))
     del overview, data
-    for size, direction in ((3, 16), (2, 255)):  # two thirds and one third of the way from 1 to 4
+    for size, direction in ((12, 16), (8, 255)):  # a quarter is two thirds and one third of the way from 1 to 4
         values, _ = render("FlowDirection", "coarse.tif", "DEM=" + plain, "--size", str(COLUMNS // size), str(ROWS // size))
         assert (values[5:-5, 5:-5] == direction).all(), np.unique(values)
     # Cells that the chain states are made of the slopes of the plain itself.

@@ -110,13 +110,13 @@ def check_components():
                         "NumOfPC=2", f"CovMat={loadings.ravel().tolist()}", f"MeanMat={[0, ROWS, COLUMNS, 0]}")
     assert valid.all() and (out == np.moveaxis(loadings, 2, 0)).all()
 
-    # Loadings that rise evenly over the map do so in a small view of it, too.
+    # Loadings that rise evenly over the map do so in a small view of it, too, within a hundredth of a step.
     rise = lambda rows, columns: np.add.outer(100 * (np.arange(rows) + 0.5) * ROWS / rows,
                                               (np.arange(columns) + 0.5) * COLUMNS / columns)
     out, valid = render("PrincipalComponentAnalysis", "small.tif", f"Raster={path}", f"NumOfRasters={TIMES}",
                         "NumOfPC=1", f"CovMat={rise(ROWS, COLUMNS).ravel().tolist()}",
                         f"MeanMat={[0, ROWS, COLUMNS, 0]}", "--size", "10", "5")
-    assert valid.all() and np.allclose(out, rise(5, 10))
+    assert valid.all() and np.allclose(out, rise(5, 10), atol=100 * ROWS / 5 / 100)
 
 
 def interpolate(path, method, *wanted, ignore=False):

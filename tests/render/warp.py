@@ -33,12 +33,13 @@ def gdalwarp(source, method, **options):
 
 
 def check_reproject():
+    """On cells no larger than the raster's: larger ones get means."""
     cases = {
         "UTM to web Mercator": ((500000, 100, 0, 5200000, 0, -100), 32633, 3857, 130),
         "degrees across the date line to UTM": ((178.5, 0.01, 0, -16, 0, -0.01), 4326, 32760, 1000),
-        "UTM across the date line to degrees": ((500000, 2000, 0, 8200000, 0, -2000), 32760, 4326, 0.1),
-        "around the pole to degrees": ((-1400000, 10000, 0, 1600000, 0, -10000), 3413, 4326, 0.3),
-        "degrees around the pole to stereographic": ((0, 1.2, 0, 90, 0, -0.05), 4326, 3413, 12000),
+        "UTM across the date line to degrees": ((500000, 2000, 0, 8200000, 0, -2000), 32760, 4326, 0.017),
+        "around the pole to degrees": ((-1400000, 10000, 0, 1600000, 0, -10000), 3413, 4326, 0.08),
+        "degrees around the pole to stereographic": ((0, 1.2, 0, 90, 0, -0.05), 4326, 3413, 5000),
     }
     for what, (placement, source, target, cell) in cases.items():
         hills = write("hills.tif", HILLS, placement=placement, epsg=source)
@@ -56,6 +57,9 @@ def check_reproject():
             if method == "Cubic":  # at the edges gdalwarp turns to bilinear
                 taken = gdalwarp(places, "near")[0]
                 compared &= ((taken >= 2) & (taken < SIDE - 2)).all(axis=0)
+            if goes_around:  # near the pole, a pixel covers several of its columns
+                y, x = np.indices(valid.shape) - np.reshape(valid.shape, (2, 1, 1)) / 2
+                compared &= np.hypot(x, y) * cell > 300000
             off = abs(values - want)[compared]
             assert (off > 0).mean() < 0.003 if method == "Nearest" else off.max() < 0.05, (what, method, off.max())
 
