@@ -77,6 +77,15 @@ TEST(MosaicRasters, TakesOnlyCellsFromARasterThatHasThem) {
   EXPECT_EQ(grid.columns, 2);
 }
 
+TEST(MosaicRasters, ALargerPixelCountsTheCellsOnBothSidesOfASeam) {
+  const auto left = MakeRaster({4, 3, rstF32, {{1, 2, 3, 4, 1, 2, 3, 4, 1, 2, 3, 4}}, 0, 0, 1, "EPSG:32633"});
+  const auto right = MakeRaster({2, 3, rstF32, {{50, 60, 50, 60, 50, 60}}, 4, 0, 1, "EPSG:32633"});
+  const auto cells = MakeRaster({2, 1, rstF32, {{0, 0}}, 0, 0, 3, "EPSG:32633"});
+  ExpectValues(
+      Read(Apply("MosaicRastersFunction", {{u"Rasters", ListOf({left, right})}, {u"RasterInfo", ValueOf(cells)}})),
+      {2, 38}, 1e-5);
+}
+
 TEST(MosaicRasters, ASingleBandIsGreyBesideColours) {
   const auto colours = MakeRaster({1, 1, rstU8, {{10}, {20}, {30}}, 0, 0, 1, "EPSG:32633"});
   const auto heights = MakeRaster({2, 1, rstF32, {{400.5, -7}}, 1, 0, 1, "EPSG:32633"});
