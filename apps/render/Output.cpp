@@ -173,7 +173,11 @@ void SaveView(const Settings& settings, BasicRasterDataset& dataset) {
   const bool holdsAll = !wantsFeatures && IsCubeFormat(out) && raster->Slices();
   if (!holdsAll) TakeOneSlice(*raster);
   if (wantsFeatures) return WriteFeatures(settings, dataset, raster, inputFiles);
-  SaveOptions options{.window = settings.window, .spared = inputFiles, .threads = settings.threads, .tell = Report};
+  SaveOptions options{.window = settings.window,
+                      .spared = inputFiles,
+                      .threads = settings.threads,
+                      .tell = Report,
+                      .showSource = ShowWarnings};
   if (isatty(STDERR_FILENO)) options.showProgress = ShowProgress;
   const HRESULT result = holdsAll ? SaveCube(*raster, out, options) : SaveRaster(*raster, out, options);
   if (Succeeded(result)) {

@@ -9,7 +9,6 @@
 #include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/catalogs/Composition.h"
 #include "platform/pelmora/inputs/Parts.h"
-#include "platform/pelmora/kernels/Directions.h"
 #include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"
 
@@ -262,25 +261,9 @@ HRESULT RasterCollectionFunction::DescribeFirstSlice(Binding& binding) {
   if (const auto own = m_plan.collection->Slices(); slices && own && m_plan.templates.aggregation)
     StateCellMethods(own->cube, StatisticOf(m_plan.templates.Last()), slices->cube.variables);
   RETURN_IF_FAILED(binding.info->put_MdInfo(slices ? slices->Identity() : nullptr));
-  OpenDirections(binding);
   binding.TakeMeaningOf(shown);
   if (!Args::CopyAttributeTable(binding.arguments)) RETURN_IF_FAILED(binding.info->put_AttributeTable(nullptr));
   return PlaceOutput(binding);
-}
-
-// Functions tell of directions that they average, and the first slice may belong to another variable.
-void RasterCollectionFunction::OpenDirections(const Binding& binding) {
-  const std::optional<String> variable = m_plan.output ? FindDirections(*m_plan.collection) : std::nullopt;
-  if (!variable) return;
-  const auto found = std::ranges::find_if(m_plan.slices, [&](const Slice& slice) {
-    return EqualNoCase(m_plan.output->variables[slice.variable].name, *variable);
-  });
-  if (found == m_plan.slices.begin() || found == m_plan.slices.end()) return;
-  Input shown;
-  const HRESULT result = SliceAt(static_cast<std::int32_t>(found - m_plan.slices.begin()), shown.raster);
-  if (Failed(result) ||
-      Failed(binding.Open(Args::RasterCollection, Variant(static_cast<IRaster*>(shown.raster)), shown)))
-    ClearErrors();  // whoever reads that variable gets them
 }
 
 // The cells stay those of the result; the extent is that of the selected items.

@@ -35,7 +35,6 @@ class RasterCollectionFunction final : public RasterFunction {
   HRESULT FindSlices(const Binding& binding, const CollectionGrouping& grouping);
   HRESULT MakeGroups(const Binding& binding, const String& field, const CubeInfo* ofItems);
   HRESULT DescribeFirstSlice(Binding& binding);
-  void OpenDirections(const Binding& binding);
   HRESULT PlaceOutput(Binding& binding) const;
 
   std::int32_t FindSlice(const SliceDefinition& asked) const;

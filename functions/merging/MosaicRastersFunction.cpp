@@ -378,10 +378,6 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
   } else {
     binding.ForgetClasses();
   }
-  // The mosaic has looked at the first slices, and other variables may hold directions.
-  ComPtr<Raster> first;
-  if (variables && type == rstMosaicMean && Succeeded(OpenRaster(rasters.front(), first)) && !FindDirections(*first))
-    for (const Input& cube : joined) binding.WarnOfDirections(*cube.raster);
   binding.KeepCommonMeaning(cubes);
   if (joined.empty() && type == rstMosaicSum && !catalog.differences.contains(c_name_ValueUnit))
     if (const HRESULT result = OpenRaster(rasters.front(), joined.emplace_back().raster); Failed(result))

@@ -386,6 +386,8 @@ def check_each_variable_as_it_is():
     for name, (_, value) in numbers.items():
         assert (stored(f"{FOLDER}/sum.nc", name) == value).all(), name
     np.testing.assert_array_equal(stored(f"{FOLDER}/sum.nc", "far"), stored(path, "far"))
+    done = run("Statistics", f"Raster={path}", "-o", "mean.nc")  # of whole numbers, beside some with fractions
+    assert done.returncode == 0 and done.stderr.count("fractions, which are lost") == 1, done.stderr
     np.testing.assert_array_equal(shown(f"Raster={path}\\far", "--slice", "StdTime=2001-01-02"), stored(path, "far")[1])
     done = run("MultidimensionalFilter", f"Raster={path}", 'Filter=[{"variable": "far"}]', "-o", "far.nc")
     assert done.returncode == 0 and done.stderr == "", done.stderr

@@ -350,10 +350,11 @@ class Describer {
     std::vector<Series> all;
     FindSeries(sources, Detail::Subject, all);
     m_hasMoments = all.size() < sources.size();
+    std::map<std::string, std::size_t> namesakes;
+    for (const Array& array : sources) ++namesakes[array->GetName()];
     for (const Series& series : all) {
       const Array& source = series.front();
-      const auto hasThisName = [&](const Array& other) { return other->GetName() == source->GetName(); };
-      const bool isAlone = std::ranges::count_if(sources, hasThisName) == 1;
+      const bool isAlone = namesakes[source->GetName()] == 1;
       const String name = FromUtf8(isAlone ? source->GetName() : source->GetFullName().substr(1));
       const auto isThis = [&](const String& wanted) { return EqualNoCase(wanted, name); };
       if (!m_options.variables.empty() && std::ranges::none_of(m_options.variables, isThis)) continue;

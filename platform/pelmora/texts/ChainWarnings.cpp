@@ -81,10 +81,8 @@ void WarnOfMovedVariables(const Steps& steps, BasicRasterDataset& output) {
 
 // What the functions of the chain say about themselves.
 void ShowWarningsOf(const Steps& steps) {
-  std::vector<String> shown;
   for (const Step& step : steps)
-    for (const String& warning : step.function.Warnings())
-      if (std::ranges::find(shown, warning) == shown.end()) Warn(ToUtf8(shown.emplace_back(warning)));
+    for (const String& warning : step.function.Warnings()) Warn(ToUtf8(warning));
 }
 
 void RefusePlaceholders(const Steps& steps) {

@@ -68,7 +68,7 @@ WarningListener::WarningListener(std::function<void(const std::string&)> hear)
 WarningListener::~WarningListener() { innermost = m_outer; }
 
 void Warn(const std::string& message) {
-  if (innermost) innermost->m_hear(message);
+  if (innermost && innermost->m_heard.insert(message).second) innermost->m_hear(message);
 }
 
 void Complain(const std::string& message) { throw std::runtime_error(message); }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -9,7 +10,7 @@
 
 namespace tovi::texts {
 
-// Hears the warnings of this thread while it lives. The innermost one counts; without any, nobody hears them.
+// Hears each warning of this thread once while it lives. The innermost one counts; without any, nobody hears them.
 class WarningListener {
  public:
   explicit WarningListener(std::function<void(const std::string& message)> hear);
@@ -21,6 +22,7 @@ class WarningListener {
   friend void Warn(const std::string& message);
   const std::function<void(const std::string&)> m_hear;
   WarningListener* const m_outer;
+  std::set<std::string> m_heard;
 };
 void Warn(const std::string& message);
 

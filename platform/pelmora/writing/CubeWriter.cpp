@@ -635,7 +635,9 @@ HRESULT SaveAs(const Raster& raster, const CubeInfo& cube, Gaps gaps, const fs::
   const SliceSelection all = MatchSlices(cube, {});
   double total = 0, done = 0;
   for (const SliceSelection::OfVariable& variable : all.variables) {
-    const Grid& grid = writer.LayerOfVariable(variable.variable).grid;
+    const Layer& layer = writer.LayerOfVariable(variable.variable);
+    if (options.showSource) options.showSource(*layer.source->view.Dataset());
+    const Grid& grid = layer.grid;
     total += static_cast<double>(grid.columns) * grid.rows * static_cast<double>(variable.RasterCount());
   }
   const auto tell = [&](std::int64_t pixels) {

@@ -44,6 +44,8 @@ struct SaveOptions {
   std::int32_t threads = GetProcessorCount();
   std::function<void(double done)> showProgress = {};  // from 0 to 1
   std::function<void(Finding)> tell = {};
+  // Gets what a file of several variables takes the pixels of each from, as functions are bound anew for it.
+  std::function<void(BasicRasterDataset& variable)> showSource = {};
 };
 
 // Kept with a band of double precision whose numbers are only as precise as single ones: 0.1 is another number there.
