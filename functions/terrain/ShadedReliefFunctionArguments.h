@@ -15,7 +15,7 @@ struct IShadedReliefFunctionArguments : ArgumentsInterface {
           u"Picture that gives the hues, in place of colours that tell the height. All brightness is the shade's, so "
           u"dark and pale places of one hue look alike. To keep the picture's own, multiply it with a Hillshade, "
           u"whose band ExtractBand repeats by BandIDs=0,0,0, in RasterCalculator with --type U8: "
-          u"\"picture * shade / 255\".")
+          u"\"picture * shade / 255\". ColormapToRGB makes a picture of classes.")
   ARGUMENT(IRasterColormap*, Colormap, .texts = colormapNames, .resolves = false, .need = Need::Depends,
            .onlyWithout = u"ColorRamp",
            .help = u"Colours of the values from 0, the lowest place, to 255, the highest; not of heights in metres.")
