@@ -66,7 +66,7 @@ TEST_F(Keeping, ACopyNeitherReplacesNorAdoptsTheSideFilesOfOthers) {
     ASSERT_EQ(Sum()->Copy(u"copy", Workspace(folder), &copy), S_OK) << ToUtf8(ErrorText());
     EXPECT_EQ(BytesOf(strange), scaledBy(7));
     EXPECT_EQ(FileExists(PathsOf(copy).at(0) + u".aux.xml"), hasOwn);
-    ExpectValues(PixelsOf(copy), {11, 12});
+    ExpectValues(PixelsOf(copy), hasOwn ? Values{12, 14} : Values{11, 12});  // the scale of a.tif is its own
   }
 }
 

@@ -49,7 +49,7 @@ struct Step {
 BasicRasterDataset* StoredBehind(const BandOf& band) {
   if (!band.dataset->About().isComputed) return band.dataset.Get();
   const Step step(band.dataset);
-  if (!step.function) return nullptr;
+  if (!step.function) return band.dataset->About().isEndless ? nullptr : band.dataset.Get();  // a file of slices
   const Numbers numbers = step.function->Promised().numbers;
   if (!AreOfInput(numbers) && !(numbers == Numbers::Mixed && step.input)) return nullptr;
   if (step.function->Inputs().empty()) return band.dataset.Get();  // the items of a catalog
@@ -229,9 +229,11 @@ HRESULT ShowInPackings(std::span<const BandPacking> packings, Raster& raster) {
 
 std::optional<double> UnstatedGap(const Raster& first, const Raster& other) {
   const auto [lowest, highest] = QueryMinMax(other.view.pixelType);
-  double number = 0;
-  const bool isFill = IsEmpty(other.view.noData) && NoDataOfBand(first.view.noData, 0, number) &&
-                      std::fabs(number) >= leastFillNumber && number >= lowest && number <= highest;
+  double number = 0, own = 0;
+  // NaN is missing in any file, whether it says so or not.
+  const bool isSilent = !NoDataOfBand(other.view.noData, 0, own) || std::isnan(own);
+  const bool isFill = isSilent && NoDataOfBand(first.view.noData, 0, number) && std::fabs(number) >= leastFillNumber &&
+                      number >= lowest && number <= highest;
   return isFill && std::ranges::all_of(other.view.bands, StoredBehind) ? std::optional(number) : std::nullopt;
 }
 

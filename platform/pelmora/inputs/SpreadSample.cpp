@@ -55,6 +55,7 @@ HRESULT BrightnessOf(const Raster& raster, const Tiling& tiling, std::vector<dou
       std::clamp(std::floor(std::sqrt(mostPixels / static_cast<double>(Area(tiling.count)))), 1.0, finest);
   const auto side = static_cast<std::int32_t>(ofTile);
   const ComPtr<Raster> coarse = raster.Copy();
+  coarse->view.resampling = rstNearest;  // means would need finer overviews, or all cells
   Grid& grid = coarse->view.grid;
   grid.extent.xmax = grid.extent.xmin + tiling.count.width * tiling.tile.width * grid.CellWidth();
   grid.extent.ymin = grid.extent.ymax - tiling.count.height * tiling.tile.height * grid.CellHeight();
