@@ -161,8 +161,29 @@ def check_aggregates():
     assert np.allclose(values, [abs(want), np.degrees(np.angle(want))])
 
 
+def check_larger_cells():
+    """They get means of what a function makes, and not what it makes of means; on a map, a globe has no seam."""
+    cells = np.random.default_rng(2).random((300, 300)).astype("f4")
+    source = write("cells.tif", cells)
+    power = {"rasterFunction": "RasterCalculator",
+             "rasterFunctionArguments": {"Rasters": [source], "InputNames": ["x"], "Expression": "x*x*x"}}
+    with open(f"{FOLDER}/power.json", "w", encoding="utf-8") as file:
+        json.dump({"rasterFunction": "Resample", "rasterFunctionArguments": {
+            "Raster": power, "ResamplingType": "Bilinear", "OutputCellsize": {"x": 100, "y": 100}}}, file)
+    values, _ = render(f"{FOLDER}/power.json", "out.tif")
+    assert np.allclose(values, (cells.astype("f8") ** 3).reshape(30, 10, 30, 10).mean((1, 3)), atol=1e-5)
+
+    globe = np.random.default_rng(3).random((100, 720)).astype("f4")
+    maps = []
+    for west, part in (-180, globe), (0, np.roll(globe, 360, 1)):
+        source = write("globe.tif", part, placement=(west, 0.5, 0, 90, 0, -0.5), epsg=4326)
+        maps += [render("Reproject", "out.tif", f"Raster={source}", "SpatialReference=EPSG:3995", "XCellsize=300000")[0]]
+    assert np.allclose(*maps, atol=1e-5, equal_nan=True)
+
+
 check_reproject()
 check_camera()
 check_control_points()
 check_coarse()
 check_aggregates()
+check_larger_cells()
