@@ -2,8 +2,6 @@
 
 #include <unistd.h>
 
-#include <algorithm>
-#include <cmath>
 #include <cstdio>
 #include <filesystem>
 #include <set>
@@ -127,20 +125,6 @@ void WarnOfAveragedClasses(const AveragedNumbers& averaged) {
        "as nothing in the file says what they are. --resampling Nearest keeps them.");
 }
 
-// Of a type that makes 0 of nearly all. Looks at pixels in the middle, as they are without it.
-void WarnOfLostFractions(rstPixelType type, const BasicRasterDataset& dataset, const Raster& raster) {
-  if (!IsInteger(type) || !IsFloating(dataset.About().pixelType)) return;
-  const std::int32_t columns = raster.view.grid.columns, rows = raster.view.grid.rows;
-  const auto pixels = PixelBlock::Create(std::min(columns, 64), std::min(rows, 64), 1, rstF64);
-  const ComPtr<Raster> exact = raster.Copy();
-  exact->view.pixelType = rstF64;
-  if (Failed(exact->Read((columns - pixels->Width()) / 2, (rows - pixels->Height()) / 2, *pixels))) return;
-  const double* const first = pixels->Pixels<double>(0);
-  const auto isLost = [](double number) { return number != 0 && std::fabs(number) < 0.5; };
-  if (10 * std::count_if(first, first + pixels->Count(), isLost) > 9 * pixels->Count())
-    Warn("Most pixels are fractions below 0.5, of which whole numbers keep only 0. --type F32 keeps them.");
-}
-
 // Functions whose results on the larger cells of a view are others than on their own.
 void WarnOfLargerCells(const Settings& settings, BasicRasterDataset& dataset, const Raster& view) {
   if (settings.width == 0 || !(view.view.grid.CellWidth() > dataset.About().native.CellWidth())) return;
@@ -181,7 +165,8 @@ void SaveView(const Settings& settings, BasicRasterDataset& dataset) {
   if (isatty(STDERR_FILENO)) options.showProgress = ShowProgress;
   const HRESULT result = holdsAll ? SaveCube(*raster, out, options) : SaveRaster(*raster, out, options);
   if (Succeeded(result)) {
-    WarnOfLostFractions(settings.type, dataset, *raster);
+    if (settings.type != rstUnknown && LosesFractions(*raster))
+      Warn("Most pixels are fractions below 0.5, of which whole numbers keep only 0. --type F32 keeps them.");
     return WarnOfAveragedClasses(*raster->view.averaged);
   }
   const std::string error = LibraryError(result);

@@ -1,5 +1,8 @@
 #include "apps/render/PixelTypes.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/binding/RasterFunction.h"
@@ -37,16 +40,21 @@ constexpr OutputType outputTypes[] = {
 
 std::string NameOf(rstPixelType type) { return ToUtf8(PixelTypeName(type)); }
 
-// Functions do not state the types that they compute, so one pixel is asked for.
-bool Computes(const Raster& raster, rstPixelType type) {
+// What the function behind the raster makes of its inputs when it is asked for a type.
+HRESULT AskForType(const Raster& raster, rstPixelType type, ComPtr<BasicRasterDataset>& out) {
   FunctionParts chain;
   ComPtr<IRasterFunction> asked;
-  ComPtr<BasicRasterDataset> dataset;
-  if (!raster.view.Dataset() || !GetFunctionParts(raster.view.Dataset()->Identity(), chain)) return false;
+  if (!raster.view.Dataset() || !GetFunctionParts(raster.view.Dataset()->Identity(), chain)) return E_FAIL;
+  RETURN_IF_FAILED(CopyFunction(chain.function, asked));
+  RETURN_IF_FAILED(asked->put_PixelType(type));
+  return MakeFunctionDataset(asked, chain.arguments, out);
+}
+
+// Functions do not state the types that they compute, so one pixel is asked for.
+bool Computes(const Raster& raster, rstPixelType type) {
   return Succeeded(Guard([&]() -> HRESULT {
-    RETURN_IF_FAILED(CopyFunction(chain.function, asked));
-    RETURN_IF_FAILED(asked->put_PixelType(type));
-    RETURN_IF_FAILED(MakeFunctionDataset(asked, chain.arguments, dataset));
+    ComPtr<BasicRasterDataset> dataset;
+    RETURN_IF_FAILED(AskForType(raster, type, dataset));
     return dataset->FullRaster()->Read(0, 0, *PixelBlock::Create(1, 1, dataset->About().bandCount, type));
   }));
 }
@@ -76,6 +84,23 @@ std::string ExplainRefusedType(const Raster& raster) {
   if (computed.empty()) return {};
   return "The function computes no pixels of type " + NameOf(raster.view.pixelType) +
          " from this input. --type can be " + Listed(computed) + ".";
+}
+
+bool LosesFractions(const Raster& raster) {
+  const std::int32_t columns = raster.view.grid.columns, rows = raster.view.grid.rows;
+  const auto pixels = PixelBlock::Create(std::min(columns, 64), std::min(rows, 64), 1, rstF64);
+  const auto areMostly = [&](const Raster& shown, bool (*isSuch)(double number)) {
+    if (Failed(shown.Read((columns - pixels->Width()) / 2, (rows - pixels->Height()) / 2, *pixels))) return false;
+    const double* const first = pixels->Pixels<double>(0);
+    return 10 * std::count_if(first, first + pixels->Count(), isSuch) > 9 * pixels->Count();
+  };
+  if (!IsInteger(raster.view.pixelType) || !areMostly(raster, [](double number) { return number == 0; })) return false;
+  const ComPtr<Raster> exact = raster.Copy();
+  ComPtr<BasicRasterDataset> dataset;
+  if (Succeeded(AskForType(raster, rstF32, dataset)))
+    for (BandOf& band : exact->view.bands) band.dataset = dataset;
+  exact->view.pixelType = rstF32;
+  return areMostly(*exact, [](double number) { return number != 0 && std::fabs(number) < 0.5; });
 }
 
 }  // namespace tovi::render

@@ -8,6 +8,7 @@
 #include "platform/host/multidimensional/CatalogClauses.h"
 #include "platform/pelmora/arguments/IdleArguments.h"
 #include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/binding/WholeNumbers.h"
 #include "platform/pelmora/log/RasterLog.h"
 #include "platform/vorlish/BandMeaning.h"
@@ -167,7 +168,10 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
     m_source.items->PutClasses(layout.classes);
   }
   if (joinsSeveral) binding.TakeFactsOf(layout.joined);
-  if (joinsSeveral && settings->Operator() == rstMosaicSum) WarnOfLimitedSums(binding, layout.pixelType);
+  if (joinsSeveral && settings->Operator() == rstMosaicSum) {
+    WarnOfLimitedSums(binding, layout.pixelType);
+    WarnOfLostScale(binding, layout.samples);
+  }
   if (const PointPair& finer = layout.finerCell; finer.x > 0 && !layout.slices) {
     const bool showsFirst = settings->method == toviMosaicNone && settings->Operator() == rstMosaicFirst;
     binding.Warn(FormatString(u"It has the cells of the first raster, %g by %g. Others have finer ones: "

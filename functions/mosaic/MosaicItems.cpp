@@ -104,7 +104,7 @@ std::shared_ptr<MosaicItems::Entry> MosaicItems::EntryFor(Key key) const {
 HRESULT MosaicItems::Open(Row& row, const MosaicSettings& settings, bool appliesFunction, ComPtr<Raster>& out) const {
   out = nullptr;
   const std::int32_t field = ItemFields(*m_catalog->TableFields(), settings).raster;
-  Key key{.identifier = row.identifier};
+  Key key{.identifier = row.identifier, .isMeasured = settings.Operator() == rstMosaicSum};
   if (field >= 0) row.get_Value(field, &key.source);
   if (appliesFunction) {
     key.function = settings.itemFunction;
@@ -225,6 +225,11 @@ HRESULT MosaicItems::OpenAnew(Row& row, const Variant& found, const MosaicSettin
   if (appliesFunction && settings.isDodgingEnabled &&
       WholeNumber(row, fields.category, toviItemPrimary) == toviItemPrimary)
     Balance(static_cast<std::int32_t>(row.identifier), settings, raster);
+  if (settings.Operator() == rstMosaicSum)
+    if (const std::vector<BandPacking> packings = CountedNumbers().PackingsOfNext(*raster); !packings.empty()) {
+      raster = raster->Copy();
+      RETURN_IF_FAILED(ShowInPackings(packings, *raster));
+    }
   out = raster;
   return S_OK;
 }

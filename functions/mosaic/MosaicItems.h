@@ -87,10 +87,11 @@ class MosaicItems {
     std::shared_ptr<const RowValues> values;
     ComPtr<IUnknown> function, arguments;
     bool isBalanced;
+    bool isMeasured;  // and not in the packing that all items share
     bool operator==(const Key& other) const {
       return identifier == other.identifier && IsEqual(source, other.source) && values == other.values &&
              function.Get() == other.function.Get() && arguments.Get() == other.arguments.Get() &&
-             isBalanced == other.isBalanced;
+             isBalanced == other.isBalanced && isMeasured == other.isMeasured;
     }
   };
   struct KeyHash {

@@ -16,7 +16,8 @@ struct MosaicLayout {
   bool sharesReference = false;  // the items have the output's
   // The first of a few items that are looked at. Its bands are taken for those of all; null: none opens.
   ComPtr<Raster> sample;
-  bool isTypeStated = false;  // otherwise the pixel type holds the numbers of the few
+  std::vector<ComPtr<Raster>> samples;  // the few
+  bool isTypeStated = false;            // otherwise the pixel type holds the numbers of the few
   bool isBandCountStated = false;
   std::vector<NumberKind> kinds;  // of the bands of the few
   SharedClasses classes;          // of the few, unless they are shown in their colours

@@ -103,6 +103,7 @@ constexpr FunctionClass about{
     .make = MakeFunction<SpeckleFunction>,
     .arguments = ISpeckleFunctionArguments::iid,
     .documentVersion = 5,
+    .reads = Reads::WhatIsMeasured,  // noise is a share of the power
 };
 
 const FunctionEntry<about, Args> entry({.clsid = "E0A62507-3AB0-42E9-B3A0-A58CD1FF0D6E"_guid});

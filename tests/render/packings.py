@@ -329,12 +329,35 @@ def check_measured():
             (("Threshold", f"Raster={packed}", "ThresholdType=Constant", "Thresholds=0.25"), stored >= 2500, ""),
             (("Arithmetic", f"Raster={packed}", f"Raster2={lost}", "Operation=Difference"), reflectance - stored,
              f"gdal_edit.py -scale 0.0001 -offset 0 {lost}"),
+            (("MosaicRasters", f'Rasters=["{packed}", "{lost}"]', "MosaicType=Sum"), reflectance + stored,
+             f"gdal_edit.py -scale 0.0001 -offset 0 {lost}"),
+            ((*calculate, "Expression=A + 0", "--type", "U16"), 0 * reflectance, "--type F32 keeps them"),
             (("Arithmetic", f"Raster={packed}", "Raster2=2", "Operation=Product", "--type", "U16"), 0 * reflectance,
              "--type F32 keeps them")):
         found, _ = render(words[0], "out.tif", *words[1:])
         near(found, expected, 1e-4 * max(1, np.abs(expected).max()), words)
         message = messages(*words)
         assert told in message and bool(told) == bool(message), (words, message)
+
+
+def check_offsets():
+    """Sums and shares need what was measured, and means keep its fractions as finely as the file does."""
+    stored = random.integers(100, 900, (ROWS, COLUMNS)).astype("i2")
+    measured = stored * 0.1 + 20
+    packed, plain = write("tenths.tif", stored), write("plain.tif", measured.astype("f4"))
+    data = gdal.Open(packed, gdal.GA_Update)
+    data.GetRasterBand(1).SetScale(0.1)
+    data.GetRasterBand(1).SetOffset(20)
+    data = None
+    subprocess.run(["cp", packed, f"{FOLDER}/again.tif"], check=True)
+    subprocess.run(["gdaltindex", "tenths.gpkg", "tenths.tif", "again.tif"], cwd=FOLDER, check=True, capture_output=True)
+    for words in (("MosaicRasters", f'Rasters=["{packed}", "{packed}"]', "MosaicType=Sum"),
+                  ("Mosaic", f"Catalog={FOLDER}/tenths.gpkg", "MosaicOperator=Sum")):
+        near(render(words[0], "out.tif", *words[1:])[0], 2 * measured, 1e-4, words)
+        assert messages(*words) == "", words
+    speckle = [render("Speckle", "out.tif", f"Raster={path}", "FilterType=Lee")[0] for path in (packed, plain)]
+    near(*speckle, 1e-4)
+    assert messages("Statistics", f"Raster={packed}") == ""
 
 
 def check_suns():
@@ -383,5 +406,6 @@ check_units()
 check_differences()
 check_outputs()
 check_measured()
+check_offsets()
 check_suns()
 check_unstated()

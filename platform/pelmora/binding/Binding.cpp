@@ -280,7 +280,13 @@ Fractions Binding::FollowFractions() const {
   const bool isWhole = IsInteger(PixelType()), isStep = Part() != ExpressionPart::None;
   const bool isAskedFor = IsInteger(AskedType());  // who wants whole numbers knows what becomes of fractions
   const bool losesThem = (areHidden && !takesThem) || (hasFractions && isWhole && !isAskedFor && !ServesAnyType());
-  if (losesThem && !isStep)
+  // Packed numbers keep the fractions of what was measured, as finely as their file does.
+  const auto arePacked = [&] {
+    const BandOf band = m_keyProperties.SourceBand(0);
+    const auto packing = band.dataset ? PackingToUndo(*band.dataset->FullRaster(), band.index) : std::nullopt;
+    return packing && std::fabs(packing->scale) < 1 && !AreOther(m_output.numbers);
+  };
+  if (losesThem && !isStep && !arePacked())
     Warn(u"The results have fractions, which are lost, as they are kept as whole numbers like those of the input. " +
          WiderType(u"F32"));
   if (isStep && (losesThem || areLost)) return Fractions::Lost;

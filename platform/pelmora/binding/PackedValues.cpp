@@ -159,14 +159,16 @@ void WarnOfLostScale(const Binding& binding, std::span<const ComPtr<Raster>> ras
     std::nth_element(first, first + sample->Count() / 2, first + sample->Count());
     return first[sample->Count() / 2];
   };
-  for (const ComPtr<Raster>& packed : rasters)
-    for (const ComPtr<Raster>& other : rasters) {
-      BasicRasterDataset* const file = isSilent(*other) ? PackedFileBehind(*packed) : nullptr;
+  for (const ComPtr<Raster>& other : rasters) {
+    if (!isSilent(*other)) continue;
+    for (const ComPtr<Raster>& packed : rasters) {
+      BasicRasterDataset* const file = PackedFileBehind(*packed);
       if (!file || packed->BandCount() != other->BandCount()) continue;
       const double ratio = middle(*packed) / middle(*other);  // of stored numbers
       if (ratio > 0.5 && ratio < 2)
         return binding.Warn(HowToStateScale(*other, *PackingToUndo(*file->FullRaster(), 0)));
     }
+  }
 }
 
 void WarnOfEmptyRanges(const Binding& binding, const char16_t* argument, std::span<const double> limits) {

@@ -161,8 +161,8 @@ HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isPrepared, Made& out)
     if (found != ofClass) RETURN_IF_FAILED(bind(second, found));
     Binding& binding = second ? *second : *first;
     if (const char16_t* name = FindUnopened(*values, rows)) return binding.Refuse(name, E_INVALIDARG);
-    if (found.readsMeasured) WarnOfLostScale(binding, binding.m_opened);
     if (!m_servesAnother) {
+      if (found.readsMeasured) WarnOfLostScale(binding, binding.m_opened);
       binding.WarnOfIdleArguments(rows, binding.m_opened.empty() ? nullptr : binding.m_opened.front().Get());
       WarnOfTurn(binding, *binding.info, binding.m_opened);
     }
