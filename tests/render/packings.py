@@ -325,14 +325,14 @@ def check_measured():
             ((*formula, "BandIndexes=B1 * 0.0001"), reflectance[0] / 10000, factor),
             ((*formula, "BandIndexes=(B1 - B2) / 10000"), (reflectance[0] - reflectance[1]) / 10000, factor),
             (("Arithmetic", f"Raster={packed}", "Raster2=10000", "Operation=Quotient"), reflectance / 10000, factor),
-            (("Threshold", f"Raster={packed}", "ThresholdType=Constant", "Thresholds=3000"), 0 * reflectance, limit),
-            (("Threshold", f"Raster={packed}", "ThresholdType=Constant", "Thresholds=0.25"), stored >= 2500, ""),
+            (("Threshold", f"Raster={packed}", "Thresholds=3000"), 0 * reflectance, limit),
+            (("Threshold", f"Raster={packed}", "Thresholds=0.25"), stored >= 2500, ""),
             (("Arithmetic", f"Raster={packed}", f"Raster2={lost}", "Operation=Difference"), reflectance - stored,
              f"gdal_edit.py -scale 0.0001 -offset 0 {lost}"),
             (("MosaicRasters", f'Rasters=["{packed}", "{lost}"]', "MosaicType=Sum"), reflectance + stored,
              f"gdal_edit.py -scale 0.0001 -offset 0 {lost}"),
             ((*calculate, "Expression=A + 0", "--type", "U16"), 0 * reflectance, "--type F32 keeps them"),
-            (("Arithmetic", f"Raster={packed}", "Raster2=2", "Operation=Product", "--type", "U16"), 0 * reflectance,
+            (("Arithmetic", f"Raster={packed}", "Raster2=0.5", "Operation=Product", "--type", "U16"), 0 * reflectance,
              "--type F32 keeps them")):
         found, _ = render(words[0], "out.tif", *words[1:])
         near(found, expected, 1e-4 * max(1, np.abs(expected).max()), words)

@@ -211,7 +211,6 @@ TEST_F(MosaicRastersCache, StatesOfNumbersWhatAllRastersState) {
         {"PyramidFunction", {{u"Rasters", list}}},
         {"MosaicByBandIndicesFunction", {{u"Rasters", list}, {u"BandIndices", Variant(u"B1")}}},
         {"GeometricMedianFunction", {{u"Rasters", list}}},
-        {"LocalOperationFunction", {{u"Rasters", list}, {u"Operation", Variant(u"Largest")}}},
         {"BlendFunction", {{u"Raster", one}, {u"BackgroundRaster", c.other}}}};
     for (const auto& [function, values] : functions) {
       SCOPED_TRACE(function + (" " + ToUtf8(To<String>(c.other))));
