@@ -273,6 +273,11 @@ def check_differences():
             found, _ = render(words[0], "out.tif", *words[1:])
             assert (found == 0).all(), words
             assert messages(*words) == "", words
+        # One of them may be unpacked already.
+        unpacked = json.dumps({"rasterFunction": "Reflectance", "rasterFunctionArguments": {"Raster": a}})
+        for pair in (b, unpacked), (unpacked, b):
+            found, _ = render("Arithmetic", "out.tif", f"Raster={pair[0]}", f"Raster2={pair[1]}", "Operation=Difference")
+            near(found, 0 * reflectance, 1e-2, pair)  # of a stored number
         # Reflectances times 10000 are what everybody knows of these images.
         found, _ = render("Arithmetic", "out.tif", f"Raster={a}", "Raster2=10000", "Operation=Quotient", "--type", "F32")
         near(found, reflectance + (0.1 if a == new else 0), 1e-4)

@@ -26,7 +26,9 @@ HRESULT BoundInputs::Adopt(const char16_t* name, const Raster& raster, const Ope
     if (const HRESULT result = AskForType(*out.raster, AskedType()); Failed(result)) return Refuse(name, result);
   CountedNumbers ofMask;  // what is 0 was measured
   if (m_rules.readsMeasured || options.isMask)
-    if (const auto packings = (options.isMask ? ofMask : m_counted).PackingsOfNext(raster); !packings.empty())
+    if (const auto packings =
+            (options.isMask ? ofMask : m_counted).PackingsOfNext(raster, m_results.contains(raster.view.Dataset()));
+        !packings.empty())
       if (const HRESULT result = ShowInPackings(packings, *out.raster); Failed(result)) return Refuse(name, result);
   out.argument = name;
   out.m_settings = m_readSettings;
@@ -107,6 +109,7 @@ HRESULT BoundInputs::OpenResult(const char16_t* name, const FunctionCall& call, 
   for (const ArgumentRow& rule : sliceRules) part.values.emplace_back(rule.name, arguments.ValueOf(rule));
   ComPtr<Raster> raster;
   if (const HRESULT result = ApplyFunction(part, raster); Failed(result)) return Refuse(name, result);
+  m_results.insert(raster->view.Dataset());
   return Adopt(name, *raster, {}, out);
 }
 

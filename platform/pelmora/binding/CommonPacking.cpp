@@ -197,19 +197,19 @@ std::optional<BandPacking> StepInto(const Raster& first, const Raster& other, st
   return StepBetween(*own, *wanted);
 }
 
-std::vector<BandPacking> CountedNumbers::PackingsOfNext(const Raster& raster) {
+std::vector<BandPacking> CountedNumbers::PackingsOfNext(const Raster& raster, bool isOwnResult) {
   std::vector<BandPacking> packings;
   bool areOwn = true;
   for (std::int32_t band = 0; band < raster.BandCount(); ++band) {
-    const BandPacking own = PackingOf(raster, band).value_or(BandPacking());
-    BandPacking& counted = packings.emplace_back(own);
-    if (own == BandPacking() || HoldsCodes(raster, band)) continue;
+    const std::optional<BandPacking> own = PackingOf(raster, band);
+    BandPacking& counted = packings.emplace_back(own.value_or(BandPacking()));
+    if (!own || HoldsCodes(raster, band) || (isOwnResult && counted == BandPacking())) continue;
     const bool isReadAsStored = !IsEmpty(raster.BandProperty(c_name_IsReadAsStored, band));
     if (!isReadAsStored) counted = {};
     const String unit = To<String>(raster.BandProperty(c_name_ValueUnit, band));
     if (isReadAsStored || !unit.empty() || !IsEmpty(raster.BandProperty(c_name_Wavelength, band)))
       counted = m_ofQuantities.try_emplace(unit, counted).first->second;
-    areOwn = areOwn && counted == own;
+    areOwn = areOwn && counted == *own;
   }
   if (areOwn) packings.clear();
   return packings;

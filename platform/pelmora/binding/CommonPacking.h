@@ -32,8 +32,8 @@ std::optional<BandPacking> StepInto(const Raster& first, const Raster& other, st
 class CountedNumbers {
  public:
   // For one raster after the other, in the order of the function's inputs: the packing in which each band is read.
-  // Empty where that is its own.
-  std::vector<BandPacking> PackingsOfNext(const Raster& raster);
+  // Empty where that is its own. What the function itself has unpacked stays so.
+  std::vector<BandPacking> PackingsOfNext(const Raster& raster, bool isOwnResult = false);
 
  private:
   std::map<String, BandPacking> m_ofQuantities;  // by unit; that of reflectances is empty
