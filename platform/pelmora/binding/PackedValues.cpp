@@ -154,10 +154,14 @@ void WarnOfLostScale(const Binding& binding, std::span<const ComPtr<Raster>> ras
   };
   const auto middle = [](const Raster& raster) {
     const ComPtr<PixelBlock> sample = SampleBehind(raster);
-    if (!sample) return 0.0;
-    double* const first = sample->Pixels<double>(0);
-    std::nth_element(first, first + sample->Count() / 2, first + sample->Count());
-    return first[sample->Count() / 2];
+    std::vector<double> numbers;
+    for (std::int64_t i = 0; sample && i < sample->Count(); ++i)
+      if (const double number = sample->Pixels<double>(0)[i]; sample->Mask(0).IsValid(i) && !std::isnan(number))
+        numbers.push_back(number);
+    if (numbers.empty()) return 0.0;
+    const auto half = numbers.begin() + std::ssize(numbers) / 2;
+    std::ranges::nth_element(numbers, half);
+    return *half;
   };
   for (const ComPtr<Raster>& other : rasters) {
     if (!isSilent(*other)) continue;
