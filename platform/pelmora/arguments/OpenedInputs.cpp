@@ -1,5 +1,7 @@
 #include "platform/pelmora/arguments/OpenedInputs.h"
 
+#include <pthread.h>
+
 #include <algorithm>
 #include <map>
 #include <set>
@@ -166,6 +168,27 @@ String PathOfName(const VARIANT& value) {
   return isFile ? String(path.Text()) : String();
 }
 
+namespace {
+
+// Whether a quarter or less is left of the thread's stack. Hosts give their threads as much as they like.
+bool IsStackShort() noexcept {
+  struct Stack {
+    void* end = nullptr;
+    std::size_t size = 0;
+    Stack() noexcept {
+      pthread_attr_t attributes;
+      if (pthread_getattr_np(pthread_self(), &attributes) != 0) return;
+      pthread_attr_getstack(&attributes, &end, &size);
+      pthread_attr_destroy(&attributes);
+    }
+  };
+  thread_local const Stack stack;
+  const auto* here = static_cast<const char*>(__builtin_frame_address(0));
+  return static_cast<std::size_t>(here - static_cast<const char*>(stack.end)) <= stack.size / 4;
+}
+
+}  // namespace
+
 OpeningScope::OpeningScope() noexcept { ++depth; }
 OpeningScope::~OpeningScope() {
   if (--depth > 0) return;
@@ -174,7 +197,10 @@ OpeningScope::~OpeningScope() {
   tables.clear();
 }
 
-bool OpeningScope::IsTooDeep() noexcept { return depth > deepest; }
+bool OpeningScope::IsTooDeep() noexcept {
+  constexpr int deepest = 300;  // as many as XML can hold
+  return depth > deepest || IsStackShort();
+}
 bool OpeningScope::IsOutermost() noexcept { return depth == 1; }
 
 bool IsOpened(const Variant& input) { return opened.contains(KeyOf(input)); }

@@ -17,8 +17,7 @@ class OpeningScope {
   OpeningScope(const OpeningScope&) = delete;
   OpeningScope& operator=(const OpeningScope&) = delete;
 
-  // How many functions may be bound inside each other, before the thread's stack ends: as many as XML can hold.
-  static constexpr int deepest = 300;
+  // Whether so many functions are bound inside each other that the thread's stack could end.
   static bool IsTooDeep() noexcept;
   static bool IsOutermost() noexcept;
 };

@@ -121,9 +121,7 @@ HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isPrepared, Made& out)
   const OpeningScope opening;
   if (OpeningScope::IsOutermost()) FilesWithFalseDegrees().clear();
   return Guard([&]() -> HRESULT {
-    if (OpeningScope::IsTooDeep())
-      return ChainError(E_FAIL, m_name, {},
-                        FormatString(u"More than %d functions lie inside each other.", OpeningScope::deepest));
+    if (OpeningScope::IsTooDeep()) return ChainError(E_FAIL, m_name, {}, u"Too many functions lie inside each other.");
     ComPtr<BasicFunctionArguments> values = Query<BasicFunctionArguments>(arguments);
     void* typed = nullptr;
     if (values && m_about.arguments != GUID()) {
