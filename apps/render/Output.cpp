@@ -154,8 +154,7 @@ void SaveView(const Settings& settings, BasicRasterDataset& dataset) {
   WarnOfLargerCells(settings, dataset, *raster);
   const std::vector<String> inputFiles = CheckInputs(settings, dataset);
   const String out = FromFileName(settings.out);
-  const bool holdsAll = !wantsFeatures && IsCubeFormat(out) && raster->Slices();
-  if (!holdsAll) TakeOneSlice(*raster);
+  if (wantsFeatures || !IsCubeFormat(out)) TakeOneSlice(*raster);
   if (wantsFeatures) return WriteFeatures(settings, dataset, raster, inputFiles);
   SaveOptions options{.window = settings.window,
                       .spared = inputFiles,
@@ -163,7 +162,7 @@ void SaveView(const Settings& settings, BasicRasterDataset& dataset) {
                       .tell = Report,
                       .showSource = ShowWarnings};
   if (isatty(STDERR_FILENO)) options.showProgress = ShowProgress;
-  const HRESULT result = holdsAll ? SaveCube(*raster, out, options) : SaveRaster(*raster, out, options);
+  const HRESULT result = SaveRaster(*raster, out, options);
   if (Succeeded(result)) {
     if (settings.type != rstUnknown && LosesFractions(*raster))
       Warn("Most pixels are fractions below 0.5, of which whole numbers keep only 0. --type F32 keeps them.");

@@ -98,8 +98,7 @@ void DropNaN(Image& image) {
 // Throws what the library says when it cannot.
 void Save(const Raster& raster, const String& path) {
   ClearErrors();
-  if (Failed(IsCubeFormat(path) ? SaveCube(raster, path) : SaveRaster(raster, path)))
-    throw std::runtime_error("does not save: " + ToUtf8(ErrorText()));
+  if (Failed(SaveRaster(raster, path))) throw std::runtime_error("does not save: " + ToUtf8(ErrorText()));
 }
 ComPtr<Raster> Open(const String& path) {
   ComPtr<BasicRasterDataset> dataset;

@@ -504,21 +504,20 @@ def check_slices_that_nobody_wrote():
 
 
 def check_bytes():
-    """Where valid pixels have the usual number of missing ones, another serves. Only what needs all and has gaps is
-    wider."""
+    """Where valid pixels have the usual number of missing ones, another serves. Only what needs all is wider: netCDF4
+    masks the highest byte where the file states no other."""
     photo = np.arange(768, dtype="u2").astype("u1").reshape(16, 6, 8)
     grey = np.where(photo == 254, 255, photo).astype("u1")
     path = cube("bytes.nc", {"time": (np.arange(16), DAYS), "lat": LATITUDES, "lon": LONGITUDES},
                 {"photo": (("time", "lat", "lon"), photo, {}), "grey": (("time", "lat", "lon"), grey, {})})
-    for words, kind, gaps in (["Identity"], "u1", 0), \
-                             (["Clip", "ClippingGeometry=-10 4.5 10 5.5", "ClippingType=Inside"], "i2", 16):
+    for words, gaps in (["Identity"], 0), (["Clip", "ClippingGeometry=-10 4.5 10 5.5", "ClippingType=Inside"], 16):
         done = run(*words, f"Raster={path}", "-o", "same.nc")
         assert done.returncode == 0, done.stderr
         with netCDF4.Dataset(f"{FOLDER}/same.nc") as file:
-            assert (file["photo"].dtype, file["grey"].dtype) == (kind, "u1"), (words, file)
+            assert (file["photo"].dtype, file["grey"].dtype) == ("i2", "u1"), (words, file)
             found = file["grey"][:]
             assert np.ma.count_masked(found) == gaps and np.isin(found.compressed(), grey).all(), words
-            assert gaps == 0 or np.ma.count_masked(file["photo"][:]) == gaps, words
+            assert np.ma.count_masked(file["photo"][:]) == gaps, words
     # The number that one band states for missing pixels may be a value of the next.
     gdal.Translate(f"{FOLDER}/holes.tif", write("photo.tif", photo[:6].reshape(12, 24)), noData=5)
     done = run("CompositeBand", 'Rasters=["holes.tif", "photo.tif"]', "-o", "same.nc")

@@ -146,6 +146,7 @@ _, kept = render("Clip", "quarter.tif", f"Raster={path}", "--size", "128", "128"
 assert (kept == valid[::4, ::4]).all()
 
 # A folder that has the output's name is not replaced.
-os.makedirs(f"{FOLDER}/folder.tif/precious")
-done = subprocess.run([sys.argv[1], "Identity", f"Raster={path}", "-o", f"{FOLDER}/folder.tif"], capture_output=True, text=True)
-assert "This is a folder" in done.stderr and os.path.exists(f"{FOLDER}/folder.tif/precious"), done.stderr
+for name in ("folder.tif", "folder.nc"):
+    os.makedirs(f"{FOLDER}/{name}/precious")
+    done = subprocess.run([sys.argv[1], "Identity", f"Raster={path}", "-o", f"{FOLDER}/{name}"], capture_output=True, text=True)
+    assert "This is a folder" in done.stderr and os.path.exists(f"{FOLDER}/{name}/precious"), done.stderr

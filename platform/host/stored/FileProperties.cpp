@@ -178,7 +178,6 @@ Variant KnownBandProperty(GDALDataset& dataset, std::int32_t index, TextView nam
 
 constexpr const char* putDomain = "KEY_PROPERTIES";
 
-constexpr const char* layerTypeItem = "LAYER_TYPE";  // "thematic" or "athematic"
 // In caches of earlier builds.
 constexpr const char* oldNoMeansItem = "CacheHasNoMeans";
 

@@ -49,7 +49,8 @@ std::optional<NumberKind> NotedKind(GDALDataset& dataset, std::int32_t band);
 bool SaysWhatWasMeasured(GDALDataset& dataset, const ProductFacts& product);
 // Notes in a file what the numbers of its bands are, unless a reader would take them for that anyway.
 void NoteKinds(std::span<const NumberKind> kinds, rstPixelType type, GDALDataset& dataset);
-// Notes that a file's only band holds classes.
+// Notes that a file's only band holds classes. Beside the band, an item says "thematic".
+inline constexpr const char* layerTypeItem = "LAYER_TYPE";
 void NoteClasses(GDALDataset& dataset);
 
 }  // namespace tovi

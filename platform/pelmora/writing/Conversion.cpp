@@ -89,8 +89,7 @@ void AskForGeoPackage(WrittenPixels& pixels, bool hasColormap, Translation& out)
 
 Translation::Translation(const FileFormat& format, const CPLStringList& storage)
     : m_isChecked(
-          GetGDALDriverManager()->GetDriverByName(format.Driver().c_str())->GetMetadataItem(GDAL_DCAP_VIRTUALIO) &&
-          !format.Is("netCDF")) {
+          GetGDALDriverManager()->GetDriverByName(format.Driver().c_str())->GetMetadataItem(GDAL_DCAP_VIRTUALIO)) {
   Add({"-of", format.Driver().c_str()});
   for (int i = 0; i < storage.size(); ++i) Add({"-co", storage[i]});
 }
@@ -140,10 +139,6 @@ bool ConvertPixels(WrittenPixels& pixels, const RasterDescription& description, 
     description.WriteClasses(written, pixels.Counts());
     pixels.Counts().WriteHistograms(written);
   };
-  translation.Run(plain, file, complete);
-  if (KeepsPixels(format, plain.Path(), file)) return true;
-  if (!pixels.ChooseNumber()) return false;
-  translation.Add({"-a_nodata", CPLSPrintf("%.17g", *pixels.Gaps().Number())});
   translation.Run(plain, file, complete);
   return KeepsPixels(format, plain.Path(), file);
 }

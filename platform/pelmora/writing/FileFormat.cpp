@@ -81,7 +81,6 @@ StorageOptions::StorageOptions(const Raster& raster, rstPixelType type, const Fi
   if (type < rstU8) plain.SetNameValue("NBITS", type == rstU1 ? "1" : type == rstU2 ? "2" : "4");
   const bool compresses = options.compression != Compression::None;
   if (compresses && format.Is("HFA")) converted.SetNameValue("COMPRESSED", "YES");
-  if (format.Is("netCDF")) converted.SetNameValue("WRITE_GDAL_HISTORY", "NO");  // of files that are gone
   if (compresses && format.Is("Zarr")) converted.SetNameValue("COMPRESS", "ZLIB");
   // The format's usual compression takes only numbers of 8 and 16 bits.
   if (format.Is("MRF") && (compresses || PixelSize(type) > 2)) converted.SetNameValue("COMPRESS", "DEFLATE");

@@ -1,49 +1,37 @@
 #include "platform/pelmora/writing/FreeNumbers.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "platform/host/pixels/NoDataRange.h"
 
 namespace tovi {
 
-std::optional<double> FindFreeEnd(rstPixelType type, std::span<const Tally> tallies) {
-  const PixelRange all = QueryMinMax(type);
-  PixelRange used = Tally().Range();
-  for (const Tally& tally : tallies)
-    used = {std::min(used.low, tally.Range().low), std::max(used.high, tally.Range().high)};
-  if (IsFloating(type)) {
-    for (const double number : {usualInTexts, all.low, all.high})
-      if (const PixelRange taken = NoDataRange(number, type); used.low > taken.high || used.high < taken.low)
-        return number;
-    return std::nullopt;
-  }
-  if (!IsInteger(type)) return std::nullopt;
-  const bool isSigned = all.low < 0;
-  if (isSigned && used.low > all.low) return all.low;
-  if (used.high < all.high) return all.high;
-  if (used.low > all.low) return all.low;
-  return std::nullopt;
-}
-
 FreeNumbers::FreeNumbers(rstPixelType type) {
   constexpr std::int64_t most = 1 << 16;
+  if (!IsReal(type)) return;
   const PixelRange all = QueryMinMax(type);
-  const std::int64_t end = IsInteger(type) ? static_cast<std::int64_t>(all.high) + 1 : 0;
-  m_lowest = IsInteger(type) ? std::max(static_cast<std::int64_t>(all.low), end - most) : 0;
-  m_isUsed.resize(static_cast<std::size_t>(end - m_lowest));
+  const auto highest = static_cast<std::int64_t>(IsInteger(type) ? all.high : usualInTexts);
+  m_lowest = highest + 1 - most;
+  if (IsInteger(type)) m_lowest = std::max(static_cast<std::int64_t>(all.low), m_lowest);
+  m_isUsed.resize(static_cast<std::size_t>(highest + 1 - m_lowest));
 }
 
 void FreeNumbers::TakeValid(const PixelBlock& block, std::int32_t band) {
   if (m_isUsed.empty()) return;
   const BitMask mask = block.Mask(band);
   const bool allValid = mask.AllValid();
-  const std::int64_t lowest = m_lowest;
+  const std::int64_t lowest = m_lowest, highest = lowest + std::ssize(m_isUsed) - 1;
   std::uint8_t* const isUsed = m_isUsed.data();
   VisitPixelType(block.Type(), [&](auto tag) {
-    const auto* const pixels = block.Pixels<decltype(tag)>(band);
-    for (std::int64_t i = 0; i < block.Count(); ++i)
-      if (const auto number = static_cast<std::int64_t>(pixels[i]); number >= lowest && (allValid || mask.IsValid(i)))
-        isUsed[number - lowest] = 1;
+    using Pixel = decltype(tag);
+    const auto* const pixels = block.Pixels<Pixel>(band);
+    for (std::int64_t i = 0; i < block.Count(); ++i) {
+      std::int64_t number = lowest - 1;
+      if constexpr (std::is_integral_v<Pixel>) number = pixels[i];
+      else if (pixels[i] >= static_cast<Pixel>(lowest) && pixels[i] <= 0) number = std::llround(pixels[i]);
+      if (number >= lowest && number <= highest && (allValid || mask.IsValid(i))) isUsed[number - lowest] = 1;
+    }
   });
 }
 

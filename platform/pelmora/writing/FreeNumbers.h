@@ -2,7 +2,6 @@
 #pragma once
 
 #include <optional>
-#include <span>
 #include <vector>
 
 #include "platform/host/rasters/Tally.h"
@@ -12,10 +11,7 @@ namespace tovi {
 // What text and other files without NaN have for missing pixels.
 inline constexpr double usualInTexts = -9999;
 
-// A number below or above those of all valid pixels.
-std::optional<double> FindFreeEnd(rstPixelType type, std::span<const Tally> tallies);
-
-// Those of an integer type between the ends: of 32 bits only the highest, as that soon finds one.
+// The highest numbers of an integer type, and of a floating one whole numbers from that of texts downwards.
 class FreeNumbers {
  public:
   explicit FreeNumbers(rstPixelType type);
@@ -23,7 +19,7 @@ class FreeNumbers {
   std::optional<double> Highest() const;
 
  private:
-  std::int64_t m_lowest;
+  std::int64_t m_lowest = 0;
   std::vector<std::uint8_t> m_isUsed;
 };
 

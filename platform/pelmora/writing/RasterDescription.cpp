@@ -143,11 +143,7 @@ void RasterDescription::DescribeBand(std::int32_t index, GDALDataset& file) cons
         out, [&](auto names, auto values) { return band.dataset->GetAllBandProperties(band.index, names, values); });
   DescribeValues(m_raster, index, out);
   const String name = band.dataset->BandName(band.index);
-  const bool isNamed = name != FormatString(u"Band_%ld", index + 1);
-  if (isNamed) out.SetDescription(ToUtf8(name).c_str());
-  // GDAL gives netCDF files a band's items, but neither its unit nor its name.
-  if (m_format.Is("netCDF") && *out.GetUnitType()) out.SetMetadataItem("units", out.GetUnitType());
-  if (m_format.Is("netCDF") && isNamed) out.SetMetadataItem("long_name", out.GetDescription());
+  if (name != FormatString(u"Band_%ld", index + 1)) out.SetDescription(ToUtf8(name).c_str());
   // GDAL gives a band that states no unit that of the heights in its reference.
   if (!*out.GetUnitType() && HasHeights(file) && !IsEmpty(m_raster.BandProperty(c_name_HasLostUnit, index)))
     out.SetUnitType("unknown");

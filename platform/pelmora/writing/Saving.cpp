@@ -57,9 +57,9 @@ HRESULT SaveRaster(const Raster& raster, TextView path, const SaveOptions& optio
     try {
       const std::string target = ToNative(path);
       const FileFormat format(options.format, target);
-      // GDAL makes a variable of each band, of which readers see one.
-      if (format.Is("netCDF") && raster.BandCount() > 1 && !raster.Slices()) return SaveCube(raster, path, options);
       rstPixelType type = raster.view.pixelType;
+      CheckTarget(target, format, type);
+      if (format.Is("netCDF")) return SaveCube(raster, path, options);
       if (type == rstS8 && !format.TakesSignedBytes()) type = TypeWithRoom(type);
       if (IsComplex(type) && format.IsPicture()) type = rstF32;
       HRESULT result = WriteRaster(raster, type, target, options);

@@ -31,14 +31,12 @@ class WrittenPixels {
   // Parts come in order, row by row of blocks; each one begins at a tile's corner.
   void Write(std::int32_t column, std::int32_t row, Part part);
   // Whether Settle is bound to fail, whatever parts are still to come.
-  bool IsHopeless() const { return m_validity.IsHopeless(m_file, m_counts.Tallies()); }
+  bool IsHopeless() const { return m_validity.IsHopeless(m_file); }
 
   // Makes codes red, green and blue. What has no colour becomes invalid.
   void ShowColours(const ColourTable& table);
   // False when the file cannot tell what is invalid.
   bool Settle(bool takesNumbers);
-  // For a format that takes some number for missing although no pixel is: one that is free. False when there is none.
-  bool ChooseNumber() { return m_validity.ChooseNumber(m_file, m_counts.Tallies()); }
 
   PlainPixels& File() { return m_file; }
   const Validity& Gaps() const { return m_validity; }
