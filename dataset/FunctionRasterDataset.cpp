@@ -285,6 +285,7 @@ HRESULT FunctionRasterDataset::TakeDescription() {
   about.isComputed = true;
   const auto function = m_chain.function.Query<BasicFunction>();
   const Promise promise = PromiseOf(m_chain.function);
+  about.isRemote = promise.isRemote;
   about.tileSize = promise.tiles.size;
   about.hasPackedTiles = promise.tiles.arePacked;
   about.overviews = promise.overviews;

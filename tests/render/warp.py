@@ -162,7 +162,8 @@ def check_aggregates():
 
 
 def check_larger_cells():
-    """They get means of what a function makes, and not what it makes of means; on a map, a globe has no seam."""
+    """They get means of what a function makes, and not what it makes of means, from all cells, whatever overviews there
+    are. A mosaic has no seam, and on a map neither has a globe."""
     cells = np.random.default_rng(2).random((300, 300)).astype("f4")
     source = write("cells.tif", cells)
     power = {"rasterFunction": "RasterCalculator",
@@ -172,6 +173,16 @@ def check_larger_cells():
             "Raster": power, "ResamplingType": "Bilinear", "OutputCellsize": {"x": 100, "y": 100}}}, file)
     values, _ = render(f"{FOLDER}/power.json", "out.tif")
     assert np.allclose(values, (cells.astype("f8") ** 3).reshape(30, 10, 30, 10).mean((1, 3)), atol=1e-5)
+
+    data = gdal.Open(source, gdal.GA_Update)
+    data.BuildOverviews("NEAREST", [2, 4])
+    data = None
+    beside = write("beside.tif", cells + 100, placement=(502950, 10, 0, 5200000, 0, -10))
+    mosaic = json.dumps({"rasterFunction": "MosaicRasters", "rasterFunctionArguments": {"Rasters": [source, beside]}})
+    joined = np.hstack([cells, cells[:, 5:] + 100])[:, :590]
+    for raster, stored in (source, cells), (mosaic, joined):
+        values, _ = render("Resample", "out.tif", f"Raster={raster}", "ResamplingType=Bilinear", "OutputCellsize=100")
+        assert np.allclose(values[:, :stored.shape[1] // 10], stored.reshape(30, 10, -1, 10).mean((1, 3)), atol=1e-4)
 
     globe = np.random.default_rng(3).random((100, 720)).astype("f4")
     maps = []

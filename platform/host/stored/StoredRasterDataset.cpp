@@ -335,6 +335,7 @@ void StoredRasterDataset::Describe(const String& path, GDALDataset& dataset) {
   const int columns = dataset.GetRasterXSize(), rows = dataset.GetRasterYSize();
   OpenedFileLog::Note(dataset);
   m_about.path = path;
+  m_about.isRemote = IsCloudStorage(path);
   m_about.format = FormatName(dataset);
   if (const char* text = dataset.GetMetadataItem("COMPRESSION", "IMAGE_STRUCTURE"))
     m_about.compression = FromUtf8(text);

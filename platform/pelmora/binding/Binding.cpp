@@ -395,6 +395,8 @@ Promise Binding::Conclude(PointPair tileSize) {
   promise.takesType =
       !AreOfInput(promise.numbers) || !m_isLikeInput || hasWindows || IsComplex(own) || ShowsChainThatTakesType();
   promise.untrueOfVariable = FindUntrueAttributes();
+  const BandOf source = m_keyProperties.SourceBand(0);
+  promise.isRemote = source.dataset && source.dataset->About().isRemote;
   promise.overviews = InputOverviews(CellsOfFunction());  // coarse views may show some of the classes
   if (promise.judges > Judges::Joins && promise.overviews.empty()) promise.overviews = OverviewsOfMosaic();
   const ComPtr<Raster>& input = m_keyProperties.described;

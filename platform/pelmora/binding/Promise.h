@@ -41,6 +41,7 @@ struct Promise {
   Fractions fractions = Fractions::None;
   FunctionTiles tiles;
   std::span<const FactsTogether> untrueOfVariable;  // see the dataset's description
+  bool isRemote = false;                            // the same
   Overviews overviews;                              // of the input on whose cells the function computes as well
 };
 
