@@ -72,10 +72,9 @@ class MaskFunction final : public RasterFunction {
     m_inverts = invert.vt == VT_BOOL && invert.boolVal;
 
     const PixelPrecision precision(*m_input.raster);
-    const std::vector<double> ends = Args::IncludedRanges(arguments);
+    const std::vector<double> ends = precision(RangesFor(binding, Args::IncludedRanges, m_input));
     if (ends.size() % 2 != 0) return binding.Refuse(Args::IncludedRanges, E_INVALIDARG, u"A range is two numbers.");
-    WarnOfEmptyRanges(binding, Args::IncludedRanges, ends);
-    const auto ranges = RangesOf(precision(AsStored(ends, *m_input.raster)));
+    const auto ranges = RangesOf(ends);
     const std::vector<String> texts = NoDataTextsOf(Args::NoDataValues.Value(arguments));
     if (!ranges.empty() || !texts.empty()) m_tests.resize(static_cast<std::size_t>(m_input.BandCount()));
     for (std::size_t band = 0; band < m_tests.size(); ++band) {

@@ -5,15 +5,18 @@
 
 namespace tovi {
 
-GeometricMedian::GeometricMedian(const std::vector<bool>& counts, int steps, double epsilon)
-    : m_dimensions(counts.size()), m_steps(steps), m_epsilon(epsilon), m_pull(counts.size()) {
-  for (std::size_t k = 0; k < counts.size(); ++k)
-    if (counts[k]) m_counting.push_back(k);
+GeometricMedian::GeometricMedian(std::vector<double> units, int steps, double epsilon)
+    : m_dimensions(units.size()), m_units(std::move(units)), m_steps(steps), m_epsilon(epsilon), m_pull(m_dimensions) {
+  for (std::size_t k = 0; k < m_dimensions; ++k)
+    if (m_units[k] != 0) m_counting.push_back(k);
 }
 
 double GeometricMedian::SquareOfLength(const auto& component) const {
   double square = 0;
-  for (const std::size_t k : m_counting) square += component(k) * component(k);
+  for (const std::size_t k : m_counting) {
+    const double own = m_units[k] * component(k);
+    square += own * own;
+  }
   return square;
 }
 

@@ -9,8 +9,8 @@ namespace tovi {
 class GeometricMedian {
  public:
   // Ends after so many steps, or when one moves the estimate by less than epsilon (root mean square of the components).
-  // Distances are measured in those dimensions that count, and the others follow.
-  GeometricMedian(const std::vector<bool>& counts, int steps, double epsilon);
+  // Distances and epsilon count in units of which a component has so many. Those of 0 only follow the others.
+  GeometricMedian(std::vector<double> units, int steps, double epsilon);
 
   void Start() { m_points.clear(); }
   void Add(const double* point) { m_points.insert(m_points.end(), point, point + m_dimensions); }
@@ -23,6 +23,7 @@ class GeometricMedian {
   std::size_t Count() const { return m_points.size() / m_dimensions; }
 
   std::size_t m_dimensions;
+  std::vector<double> m_units;
   std::vector<std::size_t> m_counting;  // of these dimensions
   int m_steps;
   double m_epsilon;

@@ -56,7 +56,7 @@ class GeometricMedianFunction final : public RasterFunction {
   std::vector<Input> m_inputs;
   std::unique_ptr<CatalogItems> m_items;  // in place of inputs: those that lie in the block are read
   std::int32_t m_bands = 0, m_steps = 0;
-  std::vector<bool> m_counts;  // for each band, whether it is good in all rasters, so that distances count it
+  std::vector<double> m_units;  // what a step of each band's numbers measures; 0 for one that is bad in some raster
   double m_epsilon = 0;
   const bool m_isHosted = IsHosted();
 };
@@ -159,19 +159,21 @@ HRESULT GeometricMedianFunction::Describe(Binding& binding, Input& like) {
   m_bands = like.BandCount();
   RasterLogMessage("GeometricMedianFunction::bind: before ipFunctionHelper");
   binding.DefineKeyProperty(u"Reducer", Variant(binding.FunctionName()));
-  m_counts.assign(static_cast<std::size_t>(m_bands), true);
+  m_units.clear();
+  for (std::int32_t band = 0; band < m_bands; ++band)
+    m_units.push_back(PackingToUndo(*like.raster, band).value_or(Packing()).scale);
   std::size_t first = 0;  // of an input, among the bands that all vectors are made of
   for (const Input& input : m_inputs) {
     for (const std::int32_t band : BadBandsOf(*input.raster))
-      m_counts[(first + static_cast<std::size_t>(band)) % m_counts.size()] = false;
+      m_units[(first + static_cast<std::size_t>(band)) % m_units.size()] = 0;
     first += static_cast<std::size_t>(input.BandCount());
   }
-  if (std::ranges::count(m_counts, true) == 0) return binding.Refuse(Args::Rasters, E_INVALIDARG, allBandsAreBad);
+  if (std::ranges::count(m_units, 0) == m_bands) return binding.Refuse(Args::Rasters, E_INVALIDARG, allBandsAreBad);
   // A median of red is red.
   for (std::int32_t band = 0; band < m_bands; ++band) {
     if (const Variant name = like.raster->BandProperty(c_name_BandName, band); !IsEmpty(name))
       binding.DefineBandProperty(band, c_name_BandName, name);
-    if (!m_counts[static_cast<std::size_t>(band)]) binding.DefineBandProperty(band, c_name_IsBadBand, 1);
+    if (m_units[static_cast<std::size_t>(band)] == 0) binding.DefineBandProperty(band, c_name_IsBadBand, 1);
   }
   return binding.Describe(like, {.slices = ComPtr<MultidimensionalInfo>()});
 }
@@ -224,8 +226,8 @@ HRESULT GeometricMedianFunction::Compute(const std::vector<Input>& inputs, const
   const auto length = static_cast<std::size_t>(m_bands);
   const auto isKnown = [](double value) { return std::isfinite(value); };
   return MapSpectra(all, request, out, Store::RoundSaturate,
-                    [=, median = GeometricMedian(m_counts, m_steps, m_epsilon)](std::span<const double> values,
-                                                                                std::span<double> results) mutable {
+                    [=, median = GeometricMedian(m_units, m_steps, m_epsilon)](std::span<const double> values,
+                                                                               std::span<double> results) mutable {
                       median.Start();
                       for (; !values.empty(); values = values.subspan(length))
                         if (std::ranges::all_of(values.first(length), isKnown)) median.Add(values.data());

@@ -1,6 +1,7 @@
 // Marks with 1 where any band of a raster has a value in its range. All other pixels are NoData.
 #include "functions/geometry/FootprintFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/binding/PixelPrecision.h"
 #include "platform/pelmora/loops/Maps.h"
 
@@ -15,7 +16,7 @@ class FootprintFunction final : public RasterFunction {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
     if (!Args::IncludedRanges.IsGiven(binding.arguments)) return binding.Refuse(Args::IncludedRanges, E_INVALIDARG);
     m_precision = PixelPrecision(*m_input.raster);
-    const std::vector<double> ends = m_precision(Args::IncludedRanges(binding.arguments));
+    const std::vector<double> ends = m_precision(RangesFor(binding, Args::IncludedRanges, m_input));
     for (std::size_t i = 0; i + 1 < ends.size(); i += 2) m_ranges.push_back({ends[i], ends[i + 1]});
     binding.PassKeyProperties(Input());
     RETURN_IF_FAILED(binding.Describe(

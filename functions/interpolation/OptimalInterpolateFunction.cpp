@@ -278,6 +278,7 @@ constexpr FunctionClass about{
     .make = MakeFunction<OptimalInterpolateFunction>,
     .arguments = IOptimalInterpolateFunctionArguments::iid,
     .documentVersion = 7,
+    .reads = Reads::WhatIsMeasured,  // as are the observations
 };
 
 // It is no ILeafRasterFunction: its input's raw blocks lack the corrections.

@@ -226,7 +226,7 @@ HRESULT MosaicItems::OpenAnew(Row& row, const Variant& found, const MosaicSettin
       WholeNumber(row, fields.category, toviItemPrimary) == toviItemPrimary)
     Balance(static_cast<std::int32_t>(row.identifier), settings, raster);
   if (settings.Operator() == rstMosaicSum)
-    if (const std::vector<BandPacking> packings = CountedNumbers().PackingsOfNext(*raster); !packings.empty()) {
+    if (const std::vector<Packing> packings = CountedNumbers().PackingsOfNext(*raster); !packings.empty()) {
       raster = raster->Copy();
       RETURN_IF_FAILED(ShowInPackings(packings, *raster));
     }

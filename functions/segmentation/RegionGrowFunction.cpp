@@ -270,6 +270,7 @@ constexpr FunctionClass about{
     .arguments = IRegionGrowFunctionArguments::iid,
     .documentVersion = 370,
     .streamVersions = {{6, 1}},
+    .reads = Reads::WhatIsMeasured,  // as are the thresholds
     .isOffered = false,
 };
 

@@ -117,7 +117,6 @@ const std::vector<ExampleFamily>& ExampleFamilies() {
         {"OptimalInterpolate",
          {"Raster=heights.tif", "PointFeatureClass=points.csv", "ValueField=value", "BackgroundVariance=1",
           "ObservationVariance=1", "BackgroundCorrelationLength=20", "SearchRadius=30"},
-         Exception{Rule::Scale, "the observations are given in the numbers that the raster stores"},
          Exception{Rule::Slices, "a slice has the observations of its own time, and a raster without a time has all"}},
         {"QuadraticInterpolate", {"PointFeatureClass=points.csv", "ValueField=value", "RasterInfo=seasons.nc"}}}},
       {"local",

@@ -13,7 +13,7 @@ namespace {
 // Empty where nothing is said. Packed numbers count in no unit, as theirs is that of the values which they stand for,
 // and neither do those that were made of numbers in one.
 std::optional<String> UnitOfNumbers(const Raster& raster, std::int32_t band) {
-  const bool isPacked = PackingOf(raster, band).value_or(BandPacking()) != BandPacking();
+  const bool isPacked = PackingOf(raster, band).value_or(Packing()).IsReal();
   if (isPacked || !IsEmpty(raster.BandProperty(c_name_HasLostUnit, band))) return std::nullopt;
   return UnitOfBand(raster, band);
 }
