@@ -365,6 +365,35 @@ def check_offsets():
     assert messages("Statistics", f"Raster={packed}") == ""
 
 
+def check_chosen():
+    """Pixels that are only dropped or chosen stay as they are stored, with their scale, whatever the limits are."""
+    stored = random.integers(-9000, 9000, (2, ROWS, COLUMNS)).astype("i2")
+    measured = stored * 0.01 + 200
+    paths = [write(f"{name}.tif", layer) for name, layer in zip("AB", stored)]
+    for path in paths:
+        band = gdal.Open(path, gdal.GA_Update).GetRasterBand(1)
+        band.SetScale(0.01)
+        band.SetOffset(200)
+    (a, b), both = measured, f"Rasters={json.dumps(paths)}"
+    calculate = "RasterCalculator", both, "InputNames=A,B"
+    for words, expected in (
+            (("Mask", f"Raster={paths[0]}", "IncludedRanges=180 220"), np.where((a >= 180) & (a <= 220), a, np.nan)),
+            (("Remap", f"Raster={paths[0]}", "NoDataRanges=0 180"), np.where(a < 180, np.nan, a)),
+            (("LocalOperation", both, "Operation=Largest"), np.maximum(a, b)),
+            ((*calculate, "Expression=setnull(A < 180, B)"), np.where(a < 180, np.nan, b)),
+            ((*calculate, "Expression=con(A - B > 1, A, B)"), np.where(a - b > 1, a, b))):
+        found, valid = render(words[0], "chosen.tif", *words[1:])
+        band = gdal.Open(f"{FOLDER}/chosen.tif").GetRasterBand(1)
+        assert (found.dtype, band.GetScale(), band.GetOffset()) == (np.int16, 0.01, 200), words
+        assert (valid == ~np.isnan(expected)).all(), words
+        near((found * 0.01 + 200)[valid], expected[valid], 1e-3, words)
+    # Among numbers and other packings, only what was measured can be compared.
+    gdal.Open(paths[1], gdal.GA_Update).GetRasterBand(1).SetOffset(201)
+    for words, expected in ((("LocalOperation", both, "Operation=Largest"), np.maximum(a, b + 1)),
+                            ((*calculate, "Expression=con(A > 200, A, 5)"), np.where(a > 200, a, 5))):
+        near(render(words[0], "chosen.tif", *words[1:])[0], expected, 1e-3, words)
+
+
 def check_suns():
     """A sensor's constants lead to reflectance with the height of the sun, which is stated only where all have one."""
     def low(sun, value):
@@ -412,5 +441,6 @@ check_differences()
 check_outputs()
 check_measured()
 check_offsets()
+check_chosen()
 check_suns()
 check_unstated()

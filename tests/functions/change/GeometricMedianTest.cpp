@@ -41,6 +41,14 @@ TEST(GeometricMedianTest, StepsFromTheMeanToTheMedian) {
   EXPECT_NEAR(MedianOf({0, 0, 0, 5, 20}, {{u"MaxIteration", 200}, {u"Epsilon", 1e-12}}), 0, 1e-9);
 }
 
+// Epsilon and the distances count in what was measured: here, 0, 0 and 10.
+TEST(GeometricMedianTest, MeasuresWhatPackedNumbersStandFor) {
+  std::vector<ComPtr<Raster>> rasters;
+  for (const double stored : {0, 0, 1000})
+    rasters.push_back(Described(Pixels({{stored}}), {{c_name_ValueScale, {0.01}}}));
+  EXPECT_NEAR(*Read(Median(rasters)).front(), 0.488, 1e-3);
+}
+
 // An index of the median finds its bands by them.
 TEST(GeometricMedianTest, BandsKeepTheirNames) {
   const auto image = Described(Pixels({{4}, {5}}), {{c_name_BandName, {c_band_Red, c_band_NearInfrared}}});
