@@ -88,7 +88,7 @@ HRESULT MosaicByBandIndicesFunction::Bind(Binding& binding) {
                          position));
   inputs.insert(inputs.begin(), position);
   RETURN_IF_FAILED(binding.OpenResult(Args::Rasters,
-                                      {u"LocalOperationFunction",
+                                      {u"StoredPixelsOperation",
                                        {{u"Rasters", inputs},
                                         {u"Operation", std::int32_t{toviLocalPick}},
                                         {u"ExtentType", std::int32_t{toviExtentUnion}}}},

@@ -12,7 +12,7 @@ Variant ArrayOf(const std::vector<Variant>& values) {
 }
 
 TEST(VariableMapsTest, AreArraysOfArrays) {
-  const RescaleMap map{{u"sst", {0.01, 0, -9999}}, {u"chl", {}}};
+  const RescaleMap map{{u"sst", {{0.01, 0}, -9999}}, {u"chl", {}}};
   Variant value;
   ASSERT_EQ(RescaleMapToVariant(map, value), S_OK);
   const std::vector<Variant> all = ElementsOf(ObjectOf<IVariantArray>(value).Get());

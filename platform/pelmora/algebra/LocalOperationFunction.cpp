@@ -338,5 +338,18 @@ const LayerClass entry(about.clsid, about.name, FunctionRow<about>.create);
 const Class described = ArgumentsOf<about, Args>({.clsid = "3B4A5E5B-4ACE-4219-BAA9-289B5C431E74"_guid});
 const LayerClass argumentsEntry(described.clsid, described.name, described.create);
 
+// The same for functions that hand on the pixels that it picks, in the packing which these share.
+constexpr FunctionClass ofStored{
+    .clsid = GuidOfName(u"StoredPixelsOperation"),
+    .name = u"StoredPixelsOperation",
+    .title = about.title,
+    .description = about.description,
+    .make = about.make,
+    .rows = rowsOf<Args>,
+    .reads = Reads::WhatIsStored,
+    .isOffered = false,
+};
+const LayerClass entryOfStored(ofStored.clsid, ofStored.name, FunctionRow<ofStored>.create);
+
 }  // namespace
 }  // namespace tovi
