@@ -371,9 +371,10 @@ def check_chosen():
     measured = stored * 0.01 + 200
     paths = [write(f"{name}.tif", layer) for name, layer in zip("AB", stored)]
     for path in paths:
-        band = gdal.Open(path, gdal.GA_Update).GetRasterBand(1)
-        band.SetScale(0.01)
-        band.SetOffset(200)
+        data = gdal.Open(path, gdal.GA_Update)
+        data.GetRasterBand(1).SetScale(0.01)
+        data.GetRasterBand(1).SetOffset(200)
+        data = None
     (a, b), both = measured, f"Rasters={json.dumps(paths)}"
     calculate = "RasterCalculator", both, "InputNames=A,B"
     for words, expected in (
@@ -383,12 +384,15 @@ def check_chosen():
             ((*calculate, "Expression=setnull(A < 180, B)"), np.where(a < 180, np.nan, b)),
             ((*calculate, "Expression=con(A - B > 1, A, B)"), np.where(a - b > 1, a, b))):
         found, valid = render(words[0], "chosen.tif", *words[1:])
-        band = gdal.Open(f"{FOLDER}/chosen.tif").GetRasterBand(1)
+        data = gdal.Open(f"{FOLDER}/chosen.tif")
+        band = data.GetRasterBand(1)
         assert (found.dtype, band.GetScale(), band.GetOffset()) == (np.int16, 0.01, 200), words
         assert (valid == ~np.isnan(expected)).all(), words
         near((found * 0.01 + 200)[valid], expected[valid], 1e-3, words)
     # Among numbers and other packings, only what was measured can be compared.
-    gdal.Open(paths[1], gdal.GA_Update).GetRasterBand(1).SetOffset(201)
+    data = gdal.Open(paths[1], gdal.GA_Update)
+    data.GetRasterBand(1).SetOffset(201)
+    data = None
     for words, expected in ((("LocalOperation", both, "Operation=Largest"), np.maximum(a, b + 1)),
                             ((*calculate, "Expression=con(A > 200, A, 5)"), np.where(a > 200, a, 5))):
         near(render(words[0], "chosen.tif", *words[1:])[0], expected, 1e-3, words)
