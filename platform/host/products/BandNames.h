@@ -27,7 +27,8 @@ inline bool TellsLight(TextView name) { return ReadLight(name).kind || !ReadBand
 bool NamesFlags(TextView name);
 
 // As variables, GDAL calls bands without a name "Band1", "Band2" and so on, and describes them in these words.
-inline bool OnlyCountsBands(TextView description) { return description.starts_with(u"GDAL Band Number "); }
+inline constexpr TextView countsBands = u"GDAL Band Number ";
+inline bool OnlyCountsBands(TextView description) { return description.starts_with(countsBands); }
 
 // For people: "near infrared".
 String DescribeLight(TextView kind);
