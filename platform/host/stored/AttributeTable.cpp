@@ -156,11 +156,40 @@ char** ClassNamesOf(GDALRasterBand& band) {
   return CSLCount(names) > 0 ? names : nullptr;
 }
 
+ComPtr<ITable> TableOfFlags(TextView values, TextView names, TextView colours) {
+  const std::vector<String> codes = Split(values, u"{,}"), words = Split(names, u" "), shades = Split(colours, u" ");
+  if (codes.empty() || codes.size() != words.size()) return nullptr;
+  const auto fields = MakeFields(
+      {{.name = u"OID", .type = toviFieldOID}, {.name = u"Value", .type = toviFieldInteger}, {.name = u"ClassName"}});
+  const bool haveColours = shades.size() == codes.size();
+  if (haveColours)
+    for (const char16_t* part : {u"Red", u"Green", u"Blue"}) fields->Add({.name = part, .type = toviFieldInteger});
+  RowMap rows;
+  for (std::size_t i = 0; i < codes.size(); ++i) {
+    double code = 0;
+    if (!ParseNumber(codes[i], code)) return nullptr;
+    String name = words[i];
+    std::ranges::replace(name, u'_', u' ');
+    const auto row = static_cast<std::int32_t>(i + 1);
+    RowValues cells{row, static_cast<std::int32_t>(code), name};
+    const std::string shade = haveColours ? ToUtf8(shades[i]) : "";
+    const auto colour = static_cast<std::int32_t>(std::strtol(shade.c_str() + shade.starts_with('#'), nullptr, 16));
+    if (haveColours)
+      for (const std::int32_t shift : {16, 8, 0}) cells.emplace_back((colour >> shift) & 0xFF);
+    rows.emplace(row, std::make_shared<const RowValues>(std::move(cells)));
+  }
+  return MakeMemoryTable(fields, u"Attributes", std::move(rows));
+}
+
 ComPtr<ITable> ReadAttributeTable(GDALRasterBand& band) {
   const GDALRasterAttributeTable* source = TableOf(band);
   char** const names = source ? nullptr : ClassNamesOf(band);
   if (names) return TableOfNames(names);
-  if (!source) return nullptr;
+  const auto textOf = [&](const char* item) {
+    const char* const text = band.GetMetadataItem(item);
+    return FromUtf8(text ? text : "");
+  };
+  if (!source) return TableOfFlags(textOf("flag_values"), textOf("flag_meanings"), textOf("flag_colors"));
   const auto fields = MakeFields({{.name = u"OID", .type = toviFieldOID}});
   for (int column = 0; column < source->GetColumnCount(); ++column)
     fields->Add({.name = FromUtf8(source->GetNameOfCol(column)),

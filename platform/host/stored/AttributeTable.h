@@ -20,6 +20,10 @@ char** ClassNamesOf(GDALRasterBand& band);
 // a histogram.
 ComPtr<ITable> ReadAttributeTable(GDALRasterBand& band);
 
+// The classes that a variable names, by the texts of its flag_values, flag_meanings and flag_colors. Null without
+// names.
+ComPtr<ITable> TableOfFlags(TextView values, TextView names, TextView colours);
+
 using ValueCounts = std::unordered_map<double, std::int64_t>;  // how many pixels have each value
 
 // Whether a column tells how many pixels have each value.

@@ -12,6 +12,7 @@
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/SeriesBlocks.h"
 #include "platform/host/rasters/VariableRasters.h"
+#include "platform/host/stored/AttributeTable.h"
 #include "platform/host/stored/CubeDescription.h"
 #include "platform/host/stored/GdalTypes.h"
 #include "platform/host/stored/MultidimensionalSources.h"
@@ -249,6 +250,13 @@ class CubeDataset final : public Extended<BasicRasterDataset, IVariableRasters> 
       RETURN_IF_FAILED(VariantCopy(out, value));
       return IsEmpty(*out) ? S_FALSE : S_OK;
     });
+  }
+  // Of a single map; in a series or beside others, flags mostly tell of quality.
+  ComPtr<IUnknown> AttributeTable() const override {
+    const CubeInfo& info = m_file->Info();
+    if (info.variables.size() != 1 || info.SliceCount() > 0 || m_about.bandCount > 1) return nullptr;
+    const auto textOf = [&](const char16_t* name) { return info.variables[0].properties.Text(name); };
+    return TableOfFlags(textOf(u"flag_values"), textOf(u"flag_meanings"), textOf(u"flag_colors")).Query<IUnknown>();
   }
   ComPtr<IRasterStatistics> Statistics(std::int32_t) const override {
     return m_file->Info().variables.size() == 1 ? StatisticsOf(u"") : nullptr;

@@ -44,10 +44,14 @@ namespace fs = std::filesystem;
 using Array = std::shared_ptr<GDALMDArray>;
 using Dimension = std::shared_ptr<GDALDimension>;
 
-// Names of the file have no "/", which would be a group, and begin with a letter, a digit or "_".
+// Names of the file have no "/", which would be a group, no control characters and no more than 256 bytes, and begin
+// with a letter, a digit or "_". Those of bands may be any text.
 std::string FileNameOf(TextView name) {
-  std::string plain = ToUtf8(name);
-  std::ranges::replace(plain, '/', '_');
+  constexpr std::size_t most = 200;  // leaves room for what may be added
+  std::string plain = ToUtf8(Trim(name));
+  std::ranges::replace_if(
+      plain, [](unsigned char c) { return c == '/' || std::iscntrl(c); }, '_');
+  if (plain.size() > most) plain = ToUtf8(FromUtf8(plain).substr(0, most / 3));
   const auto first = static_cast<unsigned char>(plain.empty() ? '*' : plain[0]);
   return std::isalnum(first) || first == '_' || first >= 0x80 ? plain : "variable" + (plain == "*" ? "" : "_" + plain);
 }
@@ -118,7 +122,8 @@ Layer LayerOf(const Raster& raster, const CubeVariable& variable, const PixelWin
   if (!raster.view.slicesAreFixed) layer.source->view.slices = {.entries = {{.variable = variable.name}}};
   const RasterView& shown = layer.source->view;
   layer.grid = WindowOf(shown.grid, window);
-  layer.type = gaps.needWiderType ? TypeWithRoom(shown.pixelType) : shown.pixelType;
+  // The format's signed bytes are no type of GDAL's.
+  layer.type = gaps.needWiderType || shown.pixelType == rstS8 ? TypeWithRoom(shown.pixelType) : shown.pixelType;
   layer.free = FreeNumbers(layer.type);
   const auto [low, high] = QueryMinMax(layer.type);
   double noData = 0;
@@ -286,7 +291,7 @@ class CubeWriter {
       const auto slices = static_cast<std::uint64_t>(std::max<std::int64_t>(m_cube.variables[i].SliceCount(), 1) *
                                                      layer.source->BandCount());
       const auto pixels = static_cast<std::uint64_t>(layer.grid.columns) * static_cast<std::uint64_t>(layer.grid.rows);
-      bytes += forDescriptions + slices * pixels * PixelSize(layer.type == rstS8 ? rstS16 : layer.type);
+      bytes += forDescriptions + slices * pixels * PixelSize(layer.type);
     }
     if (const HRESULT result = CheckDiskRoom(m_file, bytes); Failed(result)) throw ResultError(result);
     TakeDiskRoom(m_file, bytes);
@@ -316,7 +321,7 @@ class CubeWriter {
       names += (row > 0 ? " " : "") + (name.empty() ? classes.GetValueAsString(row, valueColumn) : name);
       shades += CPLSPrintf("%s#%02x%02x%02x", row > 0 ? " " : "", RedOf(colour), GreenOf(colour), BlueOf(colour));
     }
-    PutNumbers(array, "flag_values", values, StoredType(layer.type));
+    PutNumbers(array, "flag_values", values, GdalType(layer.type));
     PutText(array, "flag_meanings", names);
     if (colours) PutText(array, "flag_colors", shades);
     return true;
@@ -415,10 +420,15 @@ class CubeWriter {
       Fail();
   }
 
-  // A dimension of this name, or with a number behind it where that is taken.
-  Dimension CreateDimension(std::string name, const char* type, std::size_t size) {
-    const std::string plain = name;
+  // This one, or with a number behind it where that is taken.
+  std::string FreeName(const std::string& plain) {
+    std::string name = plain;
     for (int next = 2; !m_names.insert(name).second; ++next) name = plain + "_" + std::to_string(next);
+    return name;
+  }
+
+  Dimension CreateDimension(const std::string& wanted, const char* type, std::size_t size) {
+    const std::string name = FreeName(wanted);
     Dimension dimension = m_root->CreateDimension(name, type, "", size);
     if (!dimension) Fail();
     return dimension;
@@ -560,7 +570,7 @@ class CubeWriter {
     const Map& map = MapOf(layer.grid);
     dimensions.push_back(map.y);
     dimensions.push_back(map.x);
-    const Array array = CreateArray(FileNameOf(variable.name), dimensions, StoredType(layer.type));
+    const Array array = CreateArray(FreeName(FileNameOf(variable.name)), dimensions, GdalType(layer.type));
     if (const OGRSpatialReference* const system = OgrReference(layer.grid.reference)) array->SetSpatialRef(system);
     if (m_layers.size() == 1) PutPlacement(*array, layer.grid);
     array->SetNoDataValue(layer.gap);
@@ -575,7 +585,7 @@ class CubeWriter {
       const bool isKind = EqualNoCase(name, c_name_HasMeans);  // the raster knows its own
       if (!isKind && (m_layers.size() > 1 || !IsPixelFactOfBand(name))) attributes->SetProperty(name.c_str(), value);
     }
-    PutAttributes(attributes, *array, StoredType(layer.type));
+    PutAttributes(attributes, *array, GdalType(layer.type));
     if (m_isPlain && IsInteger(layer.type) && layer.source->view.bands.front().dataset->About().isThematic)
       PutText(*array, layerTypeItem, "thematic");
     const std::vector<NumberKind> kinds = layer.source->view.Kinds();
@@ -589,9 +599,6 @@ class CubeWriter {
       PutText(*array, ToUtf8(precisionNote).c_str(), std::to_string(bitsOfSingles));
     return array;
   }
-
-  // The format's signed bytes are no type of GDAL's.
-  static GDALDataType StoredType(rstPixelType type) { return type == rstS8 ? GDT_Int16 : GdalType(type); }
 
   static Tally Count(const PixelBlock& block) {
     Tally tally;
@@ -620,7 +627,6 @@ class CubeWriter {
     const bool allValid = mask.AllValid();
     const bool mayBeAmbiguous = IsInteger(layer.type);
     if (mayBeAmbiguous) layer.free.TakeValid(block, band);
-    std::vector<std::int16_t> wide;
     VisitPixelType(layer.type, [&](auto tag) {
       using Pixel = decltype(tag);
       Pixel* const pixels = block.Pixels<Pixel>(band);
@@ -629,7 +635,6 @@ class CubeWriter {
         if (!mask.IsValid(i)) pixels[i] = gap;
         else if (mayBeAmbiguous && pixels[i] == gap) layer.isAmbiguous = true;
       }
-      if constexpr (std::is_same_v<Pixel, std::int8_t>) wide.assign(pixels, pixels + block.Count());
     });
     std::vector<GUInt64> start(slice.values.begin(), slice.values.end());
     if (layer.source->BandCount() > 1) start.push_back(static_cast<GUInt64>(band));
@@ -638,10 +643,9 @@ class CubeWriter {
     std::vector<std::size_t> count(start.size(), 1);
     count[count.size() - 2] = static_cast<std::size_t>(block.Height());
     count[count.size() - 1] = static_cast<std::size_t>(block.Width());
-    const void* const pixels = wide.empty() ? static_cast<const void*>(block.Pixels(band)) : wide.data();
     errno = 0;
     if (!layer.array->Write(start.data(), count.data(), nullptr, nullptr,
-                            GDALExtendedDataType::Create(StoredType(layer.type)), pixels))
+                            GDALExtendedDataType::Create(GdalType(layer.type)), block.Pixels(band)))
       Fail(errno);
   }
 
@@ -657,7 +661,7 @@ class CubeWriter {
   const bool m_isPlain;  // one band, without slices
   GDALDatasetUniquePtr m_dataset;
   std::shared_ptr<GDALGroup> m_root;
-  std::set<std::string> m_names;  // of all dimensions
+  std::set<std::string> m_names;  // of all dimensions and variables
   std::vector<Known> m_dimensions;
   std::map<std::pair<std::vector<std::string>, std::vector<double>>, Dimension> m_bands;  // by names and wavelengths
   std::deque<Map> m_maps;
