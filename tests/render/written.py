@@ -139,16 +139,18 @@ def bands_have_any_names():
 
 def rasters_of_variables_are_as_before():
     """Codes that nobody describes stay such, and a single row or column keeps its cells."""
-    path = write("plain.tif", random.choice([10, 20, 90], (30, 40)).astype("u1"))
+    codes = random.choice([10, 20, 90], (30, 40)).astype("u1")
+    path = write("plain.tif", codes, placement=(500000, 10, 0, 5200000, 0, -20))
     render("Identity", "plain.nc", f"Raster={path}")
     small, _ = render("Identity", "small.tif", "Raster=plain.nc", "--size", "29", "17")
     assert set(np.unique(small)) == {10, 20, 90}
-    for size in ("1", "9"), ("9", "1"), ("1", "1"):
+    for size, name in itertools.product((("1", "9"), ("9", "1"), ("1", "1")), ("", "cover")):
+        gdal.Open(path, gdal.GA_Update).GetRasterBand(1).SetDescription(name)
         for ending in "tif", "nc":
             render("Identity", f"line.{ending}", f"Raster={path}", "--window", "3", "4", *size)
         render("Identity", "again.tif", "Raster=line.nc")
-        places = [gdal.Open(f"{name}.tif").GetGeoTransform() for name in ("line", "again")]
-        assert np.allclose(*places, rtol=1e-12), (size, places)
+        places = [gdal.Open(f"{done}.tif").GetGeoTransform() for done in ("line", "again")]
+        assert np.allclose(*places, rtol=1e-12), (size, name, places)
 
 
 def gaps_are_numbers_where_nan_is_none():

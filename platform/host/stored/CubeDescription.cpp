@@ -195,13 +195,27 @@ Spacing SpacingOf(const Array& coordinates) {
   return {numbers.front(), step, step != 0};
 }
 
+// The variable that describes the map of another; null for none.
+Array MappingOf(const GDALMDArray& source, const GDALGroup& root) {
+  const std::string path = source.GetFullName(), folder = path.substr(0, path.rfind('/') + 1);
+  return root.ResolveMDArray(TextOf(source, "grid_mapping"), folder);
+}
+
+// The cells of a single row or column, which its coordinate does not tell: GDAL states them beside the reference.
+void TakeCells(const Array& mapping, double xFactor, double yFactor, Spacing& across, Spacing& down) {
+  const std::vector<String> placement = Split(FromUtf8(mapping ? TextOf(*mapping, "GeoTransform") : ""), u" ");
+  double width = 0, height = 0;
+  if (placement.size() != 6 || !ParseNumber(placement[1], width) || !ParseNumber(placement[5], height)) return;
+  if (across.step == 0) across.step = width / xFactor;
+  if (down.step == 0) down.step = height / yFactor;
+}
+
 // GDAL knows few of the projections that files describe by their parameters. Of the others it takes only the ellipsoid,
 // as if metres were degrees. Null for one that is not known here either.
 std::shared_ptr<OGRSpatialReference> SystemOf(const GDALMDArray& source, const GDALGroup& root) {
   const std::shared_ptr<OGRSpatialReference> known = source.GetSpatialRef();
   if (!known || !known->IsGeographic()) return known;
-  const std::string path = source.GetFullName(), folder = path.substr(0, path.rfind('/') + 1);
-  const Array mapping = root.ResolveMDArray(TextOf(source, "grid_mapping"), folder);
+  const Array mapping = MappingOf(source, root);
   const std::string name = mapping ? TextOf(*mapping, "grid_mapping_name") : "";
   if (name.empty() || name == "latitude_longitude" || name == "rotated_latitude_longitude") return known;
   const auto number = [&](std::initializer_list<const char*> names) {
@@ -821,9 +835,10 @@ class Describer {
     else if (system) grid.reference = MakeSpatialReference(system.get());
     else if (isInDegrees) grid.reference = MakeSpatialReference("EPSG:4326");
 
-    if (across.step == 0) across.step = down.step != 0 ? std::fabs(down.step) : 1;  // a single column or row
-    if (down.step == 0) down.step = -std::fabs(across.step);
     const double xFactor = UnitFactor(*columns, system.get()), yFactor = UnitFactor(*rows, system.get());
+    if (across.step == 0 || down.step == 0) TakeCells(MappingOf(source, *m_file.root), xFactor, yFactor, across, down);
+    if (across.step == 0) across.step = down.step != 0 ? std::fabs(down.step) : 1;
+    if (down.step == 0) down.step = -std::fabs(across.step);
     array.isMirrored = across.step < 0;
     array.isUpsideDown = down.step > 0;
     const double width = std::fabs(across.step), height = std::fabs(down.step);
