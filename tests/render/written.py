@@ -124,13 +124,19 @@ def variables_name_their_classes():
     data = gdal.Open("again.tif")
     palette, table = data.GetRasterBand(1).GetColorTable(), data.GetRasterBand(1).GetDefaultRAT()
     assert [palette.GetColorEntry(code)[:3] for code in (1, 2, 5)] == [row[2:] for row in rows]
-    assert [table.GetValueAsString(row, table.GetColOfUsage(gdal.GFU_Name)) for row in range(3)] == [row[1] for row in rows]
+    names = table.GetColOfUsage(gdal.GFU_Name)
+    assert [table.GetValueAsString(row, names) for row in range(3)] == [row[1] for row in rows]
+
+
+def name_band(path, name):
+    data = gdal.Open(path, gdal.GA_Update)  # has to outlive its band
+    data.GetRasterBand(1).SetDescription(name)
 
 
 def bands_have_any_names():
     path = write("named.tif", random.random((5, 6)).astype("f4"))
     for name in "x", "height (m) ", "two\nlines", "a/b", "ö" * 300, "transverse_mercator":
-        gdal.Open(path, gdal.GA_Update).GetRasterBand(1).SetDescription(name)
+        name_band(path, name)
         expected, _ = render("Identity", "same.tif", f"Raster={path}")
         render("Identity", "named.nc", f"Raster={path}")
         found, _ = render("Identity", "again.tif", "Raster=named.nc")
@@ -145,7 +151,7 @@ def rasters_of_variables_are_as_before():
     small, _ = render("Identity", "small.tif", "Raster=plain.nc", "--size", "29", "17")
     assert set(np.unique(small)) == {10, 20, 90}
     for size, name in itertools.product((("1", "9"), ("9", "1"), ("1", "1")), ("", "cover")):
-        gdal.Open(path, gdal.GA_Update).GetRasterBand(1).SetDescription(name)
+        name_band(path, name)
         for ending in "tif", "nc":
             render("Identity", f"line.{ending}", f"Raster={path}", "--window", "3", "4", *size)
         render("Identity", "again.tif", "Raster=line.nc")

@@ -185,11 +185,7 @@ ComPtr<ITable> ReadAttributeTable(GDALRasterBand& band) {
   const GDALRasterAttributeTable* source = TableOf(band);
   char** const names = source ? nullptr : ClassNamesOf(band);
   if (names) return TableOfNames(names);
-  const auto textOf = [&](const char* item) {
-    const char* const text = band.GetMetadataItem(item);
-    return FromUtf8(text ? text : "");
-  };
-  if (!source) return TableOfFlags(textOf("flag_values"), textOf("flag_meanings"), textOf("flag_colors"));
+  if (!source) return nullptr;
   const auto fields = MakeFields({{.name = u"OID", .type = toviFieldOID}});
   for (int column = 0; column < source->GetColumnCount(); ++column)
     fields->Add({.name = FromUtf8(source->GetNameOfCol(column)),
