@@ -53,7 +53,7 @@ def scenes():
 
 @data("scenes.gpkg")
 def dated_images(path):
-    """An index of images with their dates, as the README makes it."""
+    """An index of images with their dates, as docs/cubes.md makes it."""
     folder = path.with_suffix("")
     folder.mkdir()
     reference = osr.SpatialReference()

@@ -39,7 +39,9 @@ struct IStretchFunctionArguments : ArgumentsInterface {
                u"Brightens the middle tones above 1 and darkens them below, with UseGamma; a number for each band, of "
                u"which the last serves further bands.")
   ARGUMENT(IArray*, Statistics, .kind = ArgumentKind::Statistics, .onlyWith = ofAnyStretch,
-           .help = u"The statistics of each band, in place of those of the raster.")
+           .help =
+               u"The statistics of each band, in place of those of the raster. Where a file has none, they are learnt "
+               u"from about a million pixels, which may miss the ends.")
   ARGUMENT(IArray*, Histograms, .kind = ArgumentKind::Statistics, .objectClass = u"RasterHistogram", .resolves = false,
            .onlyWith = ofAnyStretch, .help = u"The histograms of each band, in place of those of the raster.")
   ARGUMENT_PUT_FIRST(double, NumberOfStandardDeviations, .name = u"NumberOfStandardDeviation", .fallback = 2.5,

@@ -37,9 +37,10 @@ struct IInterpolateIrregularDataFunctionArguments : ArgumentsInterface {
   ARGUMENT(double, Radius, .resolves = false,
            .onlyWith = {u"InterpolationMethod", {toviInterpolateNearest, toviInterpolateInverseDistance}},
            .help = u"How far points are looked for, in units of the map; 0 chooses it by how dense the points lie.")
-  ARGUMENT_ROW(ITable*, MaskFC, .alias = u"Table2", .resolves = false,
-               .onlyWith = {u"InterpolationMethod", {toviInterpolateLinear, toviInterpolateNaturalNeighbor}},
-               .help = u"The areas to which the output is limited; without them it has no border.")
+  ARGUMENT_ROW(
+      ITable*, MaskFC, .alias = u"Table2", .resolves = false,
+      .onlyWith = {u"InterpolationMethod", {toviInterpolateLinear, toviInterpolateNaturalNeighbor}},
+      .help = u"The areas to which the output is limited; without them it fills the hull of the points, also its bays.")
   ARGUMENT_GET(IUnknown*, get_MaskFC, MaskFC)
   ARGUMENT_PUT(IUnknown*, put_MaskFC, MaskFC)
 };

@@ -17,7 +17,8 @@ struct IAnomalyDetectionFunctionArguments : ArgumentsInterface {
   ARGUMENT(toviAnomalyMethod, DetectionMethod, .choices = anomalyMethods, .resolves = false, .whenAbsent = S_OK,
            .help =
                u"RXD scores pixels by their distance from their surroundings, UTD as targets that are bright in all "
-               u"bands. Scores are divided by the number of pixels around, less one.")
+               u"bands. Scores are divided by the number of pixels around, less one. Those above 1 count as 1, or are "
+               u"missing where they reach ten times the mean of the first band around the pixel.")
   ARGUMENT(bool, ComputeGlobalMean, .resolves = false, .putsShort = true,
            .help = u"Whether pixels are measured from the means in MeanVec, instead of the mean around them.")
   ARGUMENT(std::int32_t, KernelSize, .fallback = 1, .low = 1, .putsAny = true, .resolves = false,

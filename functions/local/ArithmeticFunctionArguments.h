@@ -57,7 +57,9 @@ struct IFractionDifferenceArguments : ArgumentsInterface {
   static constexpr GUID iid = "67D1A487-52C9-47F9-9F42-DB49CECE3DAD"_guid;
   ARGUMENT(toviToleranceType, ToleranceType, .choices = toleranceTypes, .resolves = false, .whenAbsent = S_OK,
            .onlyWith = {u"Operation", {toviArithmeticFractionDifference}},
-           .help = u"Whether ToleranceSize is a share of the second raster or in units of the pixels.")
+           .help =
+               u"Whether ToleranceSize is a share of the second raster or in units of the pixels. With Relative the "
+               u"result is 0 where the second value is negative.")
   ARGUMENT(double, ToleranceSize, .resolves = false, .whenAbsent = S_OK,
            .onlyWith = {u"Operation", {toviArithmeticFractionDifference}},
            .help = u"Differences below this count as 0 with FractionDifference.")

@@ -8,7 +8,10 @@ namespace tovi {
 
 struct IRJPEGFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "7F4031BA-CA75-41C5-9337-273D90FD9474"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"The photograph of a thermal camera: the JPEG file as the camera wrote it.")
+  ARGUMENT(IUnknown*, Raster,
+           .help =
+               u"The photograph of a thermal camera: the JPEG file as the camera wrote it. Some need the library of "
+               u"the camera's maker, libdirp.so, beside the program.")
   ARGUMENT(TemperatureUnit, OutputUnit, .fallback = toviFahrenheit, .choices = temperatureUnits, .acceptsNames = true,
            .resolves = false, .whenAbsent = S_OK, .help = u"Unit of the temperatures in the output.")
 };

@@ -24,7 +24,9 @@ struct ISegmentMeanShiftFunctionArguments : ArgumentsInterface {
   ARGUMENT(std::int32_t, MinNumPixelsPerSegment, .fallback = 20, .low = 0,
            .help = u"Segments with fewer pixels than this join a neighbour; pixels count in the raster's own size.")
   ARGUMENT(std::int32_t, AddedFrameWidth, .fallback = 128, .low = 0,
-           .help = u"Pixels around each block that are segmented with it, so that segments go on in the next block.")
+           .help =
+               u"Pixels around each block that are segmented with it, so that segments go on in the next block. Blocks "
+               u"have 2048 x 2048 pixels in rasters of more than 16 million, where seams can show.")
   ARGUMENT(bool, BoundariesOnly, .help = u"Shows only the boundaries between segments, as 1.")
   ARGUMENT(std::int32_t, NumThreadsToUse, .fallback = -1, .isUnset = true,
            .help = u"How many threads segment one block; below 1: as many as a read usually has.")
