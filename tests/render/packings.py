@@ -389,6 +389,11 @@ def check_chosen():
         assert (found.dtype, band.GetScale(), band.GetOffset()) == (np.int16, 0.01, 200), words
         assert (valid == ~np.isnan(expected)).all(), words
         near((found * 0.01 + 200)[valid], expected[valid], 1e-3, words)
+    # A range that users state counts in what was measured.
+    stated = {"rasterFunction": "StatisticsHistogram", "rasterFunctionArguments": {
+        "Raster": paths[0], "Statistics": [{"min": 150, "max": 250}]}}
+    found = render("Stretch", "shown.tif", f"Raster={json.dumps(stated)}", "StretchType=MinimumMaximum")[0]
+    near(found, np.clip((a - 150) * 2.55, 0, 255), 0.1, "stated range")
     # Among numbers and other packings, only what was measured can be compared.
     data = gdal.Open(paths[1], gdal.GA_Update)
     data.GetRasterBand(1).SetOffset(201)

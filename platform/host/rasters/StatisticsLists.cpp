@@ -1,6 +1,10 @@
 #include "platform/host/rasters/StatisticsLists.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "platform/host/documents/Persist.h"
+#include "platform/host/rasters/StatedSummaries.h"
 
 namespace tovi {
 namespace {
@@ -26,6 +30,12 @@ class BandStatisticsHolder final : public Persisted<IBandStatisticsResult> {
   ComPtr<IRasterHistogram> m_histogram;
 };
 
+template <class Summary>
+Summary MarkAsStated(Summary made) {
+  made.template Query<IStatedSummary>()->MarkAsStated();
+  return made;
+}
+
 }  // namespace
 
 ComPtr<IBandStatisticsResult> MakeBandStatisticsHolder(IRasterStatistics* statistics, IRasterHistogram* histogram) {
@@ -40,6 +50,28 @@ BandStatistics RecordOf(IRasterStatistics* statistics) {
 BandHistogram RecordOf(IRasterHistogram* histogram) {
   BandHistogram record;
   return histogram && Succeeded(histogram->get_Values(&record)) ? record : BandHistogram();
+}
+
+ComPtr<IRasterStatistics> StateUnpacked(IRasterStatistics* statistics, const Packing& packing) {
+  BandStatistics record = RecordOf(statistics);
+  for (double* number : {&record.minimum, &record.maximum, &record.mean, &record.median})
+    *number = packing.Unpack(*number);
+  for (double& ignored : record.ignoredValues) ignored = packing.Unpack(ignored);
+  if (packing.scale < 0) std::swap(record.minimum, record.maximum);
+  record.standardDeviation *= std::fabs(packing.scale);
+  if (packing.IsReal()) record.covariances.clear();  // other bands may be packed in another way
+  return MarkAsStated(MakeStatistics(record));
+}
+
+ComPtr<IRasterHistogram> StateUnpacked(IRasterHistogram* histogram, const Packing& packing) {
+  BandHistogram record = RecordOf(histogram);
+  record.low = packing.Unpack(record.low);
+  record.high = packing.Unpack(record.high);
+  if (packing.scale < 0) {
+    std::swap(record.low, record.high);
+    std::ranges::reverse(record.counts);
+  }
+  return MarkAsStated(MakeHistogram(record));
 }
 
 const LayerClass BandStatisticsHolderClass{aboutHolder.clsid, aboutHolder.name, CreateObject<BandStatisticsHolder>};

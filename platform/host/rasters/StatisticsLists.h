@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/host/documents/TypedList.h"
+#include "platform/host/pixels/Packing.h"
 #include "platform/host/rasters/Statistics.h"
 
 namespace tovi {
@@ -29,5 +30,9 @@ ComPtr<IBandStatisticsResult> MakeBandStatisticsHolder(IRasterStatistics* statis
 // The record in an object; for null statistics that are not valid, and a histogram without bins.
 BandStatistics RecordOf(IRasterStatistics* statistics);
 BandHistogram RecordOf(IRasterHistogram* histogram);
+
+// What somebody states of a band, as it is true of the band's numbers once they are unpacked.
+ComPtr<IRasterStatistics> StateUnpacked(IRasterStatistics* statistics, const Packing& packing);
+ComPtr<IRasterHistogram> StateUnpacked(IRasterHistogram* histogram, const Packing& packing);
 
 }  // namespace tovi
