@@ -239,6 +239,7 @@ HRESULT ArgStatisticsFunction::ChooseSlices(Binding& binding, ComPtr<Multidimens
   m_givesDimensionValues = wantsValues && !m_dimension.empty();
   if (m_dimension.empty()) {
     if (wantsValues) binding.Warn(havingOnlyPositions);
+    if (const String joined = WhatIsJoined(cube); !joined.empty()) binding.Warn(joined);
     for (CubeVariable& variable : cube.variables) variable.dimensions.clear();
     if (cube.variables.size() > 1) output = Make<MultidimensionalInfo>(std::move(cube));
     return S_OK;

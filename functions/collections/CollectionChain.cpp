@@ -81,9 +81,9 @@ ComPtr<Raster> SliceChain::Show() const {
 HRESULT SliceChain::ResolveReference(std::int32_t slice, Variant& text) const {
   const std::optional<std::int32_t> offset = ParseSliceReference(View(text.bstrVal));
   if (!offset) return S_FALSE;
-  const ComPtr<MultidimensionalInfo> info = m_plan.collection->Slices();
-  const std::vector<Slice> slices = info ? MatchSlices(info->cube, {}).Slices() : std::vector<Slice>();
+  const std::vector<Slice>& slices = m_plan.sources;
   if (slice < 0 || slices.empty()) return E_UNEXPECTED;
+  const ComPtr<MultidimensionalInfo> info = m_plan.collection->Slices();
   m_reach = std::max(m_reach.value_or(0), std::abs(std::int64_t{*offset}));
   const Slice& current = slices[std::min(static_cast<std::size_t>(slice), slices.size() - 1)];
   const std::int64_t distance = DistanceTo(info->cube.variables[current.variable], current, *offset);

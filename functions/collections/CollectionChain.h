@@ -17,6 +17,7 @@ struct CollectionTemplates {
 struct CollectionPlan {
   CollectionTemplates templates;
   ComPtr<Raster> collection;               // with its slices
+  std::vector<Slice> sources;              // those of the collection, from which a template names others
   std::shared_ptr<const CubeInfo> output;  // null for an output without slices
   std::vector<Slice> slices;               // of the output
   rstPixelType pixelType = rstUnknown;     // that a host has asked for

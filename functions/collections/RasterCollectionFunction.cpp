@@ -177,6 +177,7 @@ HRESULT RasterCollectionFunction::Bind(Binding& binding) {
   RasterLogMessage("RasterCollectionFunction::Bind - created full raster");
   RasterLogMessage(m_plan.collection->Slices() ? "RCF::Bind - Have slices" : "RCF::Bind - No slices");
   if (m_source.isClipped) RETURN_IF_FAILED(ClipToQuery(binding));
+  if (const auto own = m_plan.collection->Slices()) m_plan.sources = MatchSlices(own->cube, {}).Slices();
   if (m_source.isMultidimensional) RETURN_IF_FAILED(FindSlices(binding, grouping));
   if (m_source.catalog && !m_plan.output) binding.WarnIfGiven(Args::Variable, u"the output has no slices.");
   if (m_source.catalog && m_plan.groups.empty())

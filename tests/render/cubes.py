@@ -756,6 +756,16 @@ def check_series_of_files():
     out, _ = render("ArgStatistics", "best.tif", f"Rasters={FOLDER}/model?.nc", "KeepSlices=true", "--slice",
                     "StdTime=2001-01-02")
     np.testing.assert_array_equal(out, north_up[1::3].argmax(0))
+    # The last hour of a day's file may be the first of the next.
+    for first in 0, 4:
+        cube(f"shared{first}.nc", places | {"time": (np.arange(first, first + 5), DAYS)},
+             {"rain": (("time", "lat", "lon"), rain[first:first + 5], {})})
+    for files in "shared?.nc", "shared[04].nc":
+        out, _ = render("MosaicRasters", "sum.tif", f"Rasters={FOLDER}/{files}", "MosaicType=Sum")
+        np.testing.assert_allclose(out, north_up.sum(0), rtol=1e-6, err_msg=files)
+        done = run("RasterCalculator", f"Rasters={files}", "InputNames=O", "Expression=O * 2", "-o", "twice.nc")
+        assert done.returncode == 0, done.stderr
+        np.testing.assert_allclose(stored(f"{FOLDER}/twice.nc", "rain"), 2 * north_up, rtol=1e-6, err_msg=files)
     for day in range(4):
         cube(f"single{day}.nc", places | {"time": ([day], DAYS)}, {"rain": (("time", "lat", "lon"), rain[day:day + 1], {})})
     for lists, count in (["single0.nc", "single1.nc"], 2), (["single0.nc;single1.nc", "single2.nc"], 3), \
@@ -763,6 +773,17 @@ def check_series_of_files():
         listed = [";".join(f"{FOLDER}/{file}" for file in one.split(";")) for one in lists]
         out, _ = render("MosaicRasters", "sum.tif", f"Rasters={json.dumps(listed)}", "MosaicType=Sum")
         np.testing.assert_allclose(out, north_up[:count].sum(0), rtol=1e-6, err_msg=str(lists))
+
+
+def check_joined_dimensions():
+    """Who joins depths as well as times is told, once and with a way out."""
+    surface = ["Identity", f"Raster={OCEAN}\\temp", "--slice", "depth=0", "-o", "surface.nc"]
+    assert run(*surface).returncode == 0
+    for function in "MosaicRasters", "ArgStatistics", "GeometricMedian":
+        for file, lines in (f"{OCEAN}\\temp", 1), ("surface.nc", 0):
+            done = run(function, f"Rasters={file}", "-o", "joined.tif")
+            assert done.returncode == 0 and done.stderr.count("\n") == lines, (function, done.stderr)
+            assert ("StdTime and depth are joined. Identity with --slice depth=0 " in done.stderr) == lines, function
 
 
 def check_calendars():

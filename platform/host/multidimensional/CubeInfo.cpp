@@ -520,12 +520,18 @@ SliceSelection MatchSlices(const CubeInfo& cube, const SliceDefinition& definiti
 CubeInfo Subset(const CubeInfo& cube, const SliceSelection& selection) {
   CubeInfo cut{.properties = cube.properties};
   for (const auto& [index, values, lengths, isAsked] : selection.variables) {
-    CubeVariable variable = cube.variables[index];
+    const CubeVariable& whole = cube.variables[index];
+    CubeVariable variable{whole.name, {}, whole.properties, whole.slicesInBlock, whole.quantities};
     for (std::size_t i = 0; i < values.size(); ++i) {
-      if (values[i].size() == lengths[i]) continue;
+      const CubeDimension& dimension = whole.dimensions[i];
+      if (values[i].size() == lengths[i]) {
+        variable.dimensions.push_back(dimension);
+        continue;
+      }
       std::vector<DimensionValue> kept;
-      for (const std::size_t position : values[i]) kept.push_back(variable.dimensions[i].values[position]);
-      variable.dimensions[i].PutValues(std::move(kept));
+      for (const std::size_t position : values[i]) kept.push_back(dimension.values[position]);
+      variable.dimensions.push_back({dimension.name, {}, dimension.properties});
+      variable.dimensions.back().PutValues(std::move(kept));
     }
     cut.variables.push_back(std::move(variable));
   }

@@ -45,4 +45,20 @@ String NoSuchSlices(const CubeInfo& cube, const SliceDefinition& definition) {
   return {};
 }
 
+String WhatIsJoined(const CubeInfo& cube) {
+  for (const CubeVariable& variable : cube.variables) {
+    std::vector<String> names;
+    String choice;
+    for (const CubeDimension& dimension : variable.dimensions) {
+      if (dimension.values.size() < 2) continue;
+      names.push_back(dimension.name);
+      choice = dimension.name + u'=' + NumberToText(PositionOf(dimension.values.front()));
+    }
+    if (names.size() > 1)
+      return FormatString(u"Slices along %s are joined. Identity with --slice %s chooses some before.", Listed(names),
+                          choice);
+  }
+  return {};
+}
+
 }  // namespace tovi

@@ -120,7 +120,7 @@ const Provider rastersAt(openRasterAt, [](const String& path, ComPtr<IUnknown>& 
 
 std::vector<String> FilesOfList(const String& text) {
   const bool isAddress = text.find(u"://") != String::npos || text.starts_with(u"/vsi") || text.starts_with(u"<");
-  if (text.find_first_of(u";*?") == String::npos || isAddress) return {};
+  if (text.find_first_of(u";*?[") == String::npos || isAddress) return {};
   const TextView first = ContainerOf(text);
   if (FileExists(first) && text.find(u';', first.size()) == String::npos) return {};
   std::vector<String> files;
