@@ -1,8 +1,9 @@
 // Named objects that are listed without being held.
 #pragma once
 
+#include <list>
 #include <mutex>
-#include <vector>
+#include <unordered_map>
 
 #include "platform/runtime/Text.h"
 #include "platform/runtime/Unknown.h"
@@ -16,12 +17,14 @@ class LiveList {
  public:
   void Add(TextView name, T* object) {
     const std::lock_guard lock(m_mutex);
-    m_entries.push_back({String(name), object});
+    m_places.emplace(object, m_entries.insert(m_entries.end(), {String(name), object}));
   }
   // True when it was there. An object does this first of all when it dies.
   bool Remove(const T* object) {
     const std::lock_guard lock(m_mutex);
-    return std::erase_if(m_entries, [&](const Entry& entry) { return entry.object == object; }) > 0;
+    const auto [first, end] = m_places.equal_range(object);
+    for (auto place = first; place != end; ++place) m_entries.erase(place->second);
+    return m_places.erase(object) > 0;
   }
   // The newest of that name that still lives.
   ComPtr<T> Find(TextView name) {
@@ -39,7 +42,9 @@ class LiveList {
     T* object;
   };
   std::mutex m_mutex;
-  std::vector<Entry> m_entries;
+  std::list<Entry> m_entries;
+  // Chains of a long series have many thousands of datasets, and none should search the list when it dies.
+  std::unordered_multimap<const T*, typename std::list<Entry>::iterator> m_places;
 };
 
 }  // namespace tovi
