@@ -278,15 +278,15 @@ ComPtr<IJSONArray> ExpandPatterns(std::span<const Variant> elements) {
 
 // Whether a pattern stands for one raster with the slices of all its files. Files that cannot follow each other, like
 // models of the same days, stay rasters of their own, and so do those with other variables or cells, as the function
-// brings these together. Lists whose rasters become bands take images of one date each as they are.
+// brings these together. Images of one date each do so, too, in lists that are not also called "Raster".
 bool IsOneSeries(const ArgumentRow& row, TextView path) {
-  const bool becomeBands = row.alias && TextView(row.alias) == u"Raster[]";
+  const bool takesOne = row.alias && TextView(row.alias) == u"Raster";
   const std::vector<String> files = FilesOfList(String(path));
   ComPtr<Raster> joined;
   const auto isPart = [&](const String& file) {
     ComPtr<Raster> part;
     if (Failed(OpenRaster(Variant(file), part)) || !part->Slices()) return false;
-    if (becomeBands && part->SliceCount() < 2) return false;
+    if (!takesOne && part->SliceCount() < 2) return false;
     const Grid &own = part->view.grid, &all = joined->view.grid;
     return own.columns == all.columns && own.rows == all.rows && HaveCommonCells(own, all) &&
            std::fabs(own.extent.xmin - all.extent.xmin) < all.CellWidth() / 2 &&
