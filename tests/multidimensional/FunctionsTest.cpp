@@ -78,8 +78,8 @@ TEST(FunctionSlicesTest, SeveralCubesMeetInTheirCommonSlices) {
   // Paired by position, the second raster's variables have other names.
   const auto other = MakeCube({Series(u"x", {1, 2}), Series(u"y", {3})});
   const auto both = add(pair, other, {{u"MatchVariable", false}});
-  EXPECT_EQ(TimesOf(both), "c1 c2 d3 ");
-  ExpectValues(ReadAt(both, {{{u"d"}}}), {2006, 2006});
+  EXPECT_EQ(TimesOf(both), "c1 c2 d2 d3 ");  // a single date meets all
+  ExpectValues(ReadAt(both, {{{u"d"}}}), {2005, 2005});
   // Unless that is said, variables pair by name.
   const auto weather = MakeCube({Series(u"rain", {1, 2}), Series(u"heat", {1, 2})});
   EXPECT_EQ(TimesOf(add(weather, MakeCube({Series(u"heat", {1, 2})}))), "heat1 heat2 ");
@@ -87,7 +87,8 @@ TEST(FunctionSlicesTest, SeveralCubesMeetInTheirCommonSlices) {
   EXPECT_EQ(Bind("ArithmeticFunction",
                  {{u"Raster", ValueOf(a)}, {u"Raster2", ValueOf(MakeCube({Series(u"a", {8, 9})}))}}, none),
             E_EMPTY_SELECTION);
-  EXPECT_NE(ErrorText().find(u"one has 1899-12-31 to 1900-01-02, another 1900-01-07 to 1900-01-08"), String::npos);
+  EXPECT_NE(ErrorText().find(u"one has 1899-12-31, 1900-01-01 … 1900-01-02, another 1900-01-07, 1900-01-08"),
+            String::npos);
 }
 
 // A raster with a single time takes part in every slice of the others, whatever its date. The values are the days.

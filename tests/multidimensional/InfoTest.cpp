@@ -200,10 +200,10 @@ TEST(MergingTest, RastersMeetInCommonSlices) {
       {{Series(u"a", {1, 2, 3}), Series(u"b", {2, 3, 4})}, {}, "a StdTime 2 3"},  // names of single ones don't matter
       {{Series(u"a", {1, 2, 3}), Series(u"b", {2, 3, 4})}, {.unionDimension = true}, "a StdTime 1 2 3 4"},
       {{Series(u"a", {1, 2}), Series(u"b", {3, 4})}, {}, ""},
-      // One with a single time takes part in every slice of the others, if they have none in common.
+      // One with a single date takes part in every slice of the others.
       {{Series(u"a", {1}), Series(u"b", {2})}, {}, "a StdTime 1"},
       {{Series(u"a", {1}), Series(u"b", {2, 3})}, {}, "a StdTime 2 3"},
-      {{Series(u"a", {1, 2}), Series(u"b", {2})}, {}, "a StdTime 2"},
+      {{Series(u"a", {1, 2}), Series(u"b", {2})}, {}, "a StdTime 1 2"},
       {{Series(u"a", {1}), Series(u"b", {2, 3})}, {.unionDimension = true}, "a StdTime 1 2 3"},
       {{Series(u"a", {1, 2}), Series(u"b", {5}), Series(u"c", {2, 3})}, {}, "a StdTime 2"},
       {{Series(u"a", {1, 2}), Series(u"b", {5}), Series(u"c", {3, 4})}, {}, ""},
@@ -222,15 +222,15 @@ TEST(MergingTest, RastersMeetInCommonSlices) {
       {{Series(u"a", {2, 33, 61}), Series(u"b", {47, 75, 106})}, {}, "a StdTime 33 61"},
       {{Series(u"a", {2, 33}), Series(u"b", {47, 75})}, {.unionDimension = true}, "a StdTime 2 33 75"},
       {{Series(u"a", {2, 33, 61}), Series(u"b", {47, 75, 106}), months}, {}, "a StdTime 33"},
-      {{Series(u"a", {2, 33, 61}), Series(u"b", {47})}, {}, "a StdTime 33"},
+      {{Series(u"a", {2, 33, 61}), Series(u"b", {47})}, {}, "a StdTime 2 33 61"},
       {{Series(u"a", {2, 367, 732}), Series(u"b", {548, 913})}, {}, "a StdTime 367 732"},
       // Several in a month meet by day, and several on a day at the same time only.
       {{Series(u"a", {2, 3, 4}), Series(u"b", {3.5, 4.5, 5.5})}, {}, "a StdTime 3 4"},
       {{Series(u"a", {2, 2.5, 3}), Series(u"b", {2.25, 2.5, 3.25})}, {}, "a StdTime 2.5"},
       {{Series(u"a", {32, 33}), Series(u"b", {31, 33})}, {}, "a StdTime 33"},  // days at the end of a month
-      {{two, Series(u"b", {1, 2})}, {}, "b StdTime 1"},
+      {{two, Series(u"b", {1, 2})}, {}, "b StdTime 1 2"},
       {{two, Series(u"c", {1, 2})}, {}, ""},
-      {{two, Series(u"c", {2})}, {.matchVariable = false}, "a StdTime 2"},
+      {{two, Series(u"c", {2})}, {.matchVariable = false}, "a StdTime 1 2"},
       {{Series(u"b", {1, 2}), deep}, {}, "b StdTime 1 Depth 5"},
       {{deep}, {}, "b StdTime 1 3 Depth 5"},
       {{dated, counted}, {}, ""},

@@ -194,14 +194,14 @@ def check_correlation():
 
 
 def check_years():
-    """Pictures of each July and of each January meet by year, which is told. Means of years have any usual day."""
+    """Pictures of each July meet others of July, but none of January. Means of years have any usual day."""
     years, files = np.array([0, 366, 731, 1096, 1461]), {}  # of their first days
     for name, day in dict(january=14, july=195, late=200, first=0, middle=182).items():
         files[name] = write_cube(f"{name}.nc", np.random.default_rng(day).random((5, ROWS, COLUMNS)), days=years + day)
-    for one, other, isTold in (("july", "january", True), ("july", "late", False), ("first", "middle", False)):
+    for one, other, meets in (("july", "january", False), ("july", "late", True), ("first", "middle", True)):
         done = subprocess.run([sys.argv[1], "RasterCorrelation", f"Raster1={files[one]}", f"Raster2={files[other]}", "-o",
                                f"{FOLDER}/years.tif"], capture_output=True, text=True)
-        assert done.returncode == 0 and ("2020-01-15 meets 2020-07-14" in done.stderr) == isTold, done.stderr
+        assert (done.returncode == 0) == meets and ("2020-07-14, 2021-07-14 …" in done.stderr) != meets, done.stderr
 
 
 check_years()

@@ -67,8 +67,8 @@ std::vector<std::size_t> PositionsWhere(const std::vector<DimensionValue>& value
 }
 
 // A range ends where the next one begins.
+constexpr double millisecond = 1.0 / (24 * 60 * 60 * 1000);
 double LastMomentOf(const DimensionValue& range) {
-  constexpr double millisecond = 1.0 / (24 * 60 * 60 * 1000);
   return range.end > range.start ? range.end - millisecond : range.start;
 }
 
@@ -346,16 +346,25 @@ std::vector<std::size_t> CubeDimension::SeasonsWith(const DimensionValue& time) 
   return found;
 }
 
-std::vector<std::size_t> CubeDimension::PeriodWith(const DimensionValue& time) const {
-  if (!IsTime() || IsRecurring() || IsClimatology() || RECURRING(time.start)) return {};
-  // The mean of several times lasts to the last of them.
+// Ranges of a day or more describe whole days. Those of several single dates last to the last of them.
+std::vector<DimensionValue> CubeDimension::Periods() const {
   const bool isWithoutGaps = std::ranges::adjacent_find(values, [](const DimensionValue& a, const DimensionValue& b) {
                                return a.end == b.start;
                              }) != values.end();
-  const double last = LastMomentOf(time);
-  const auto positions = PositionsWhere(values, [&](const DimensionValue& period) {
-    return period.start < period.end && period.start <= time.start &&
-           last <= (isWithoutGaps ? LastMomentOf(period) : period.end);
+  std::vector<DimensionValue> periods;
+  for (const DimensionValue& range : values) {
+    const double last = isWithoutGaps ? LastMomentOf(range) : range.end;
+    const bool isShort = range.end - range.start < 1;
+    periods.push_back(isShort ? DimensionValue{range.start, last}
+                              : DimensionValue{std::floor(range.start), std::floor(last) + 1 - millisecond});
+  }
+  return periods;
+}
+
+std::vector<std::size_t> CubeDimension::PeriodWith(const DimensionValue& time) const {
+  if (!IsTime() || IsRecurring() || IsClimatology() || RECURRING(time.start)) return {};
+  const auto positions = PositionsWhere(Periods(), [&](const DimensionValue& period) {
+    return period.start < period.end && period.start <= time.start && LastMomentOf(time) <= period.end;
   });
   return positions.size() == 1 ? positions : std::vector<std::size_t>();
 }

@@ -46,6 +46,7 @@ struct CubeDimension {
   bool IsRecurring() const;                                   // whether it has seasons of every year
   bool IsClimatology() const;                                 // whether its ranges mean a season in each of their years
   bool HasRanges() const;                                     // whether any value is more than a point
+  std::vector<DimensionValue> Periods() const;                // what ranges describe, from the first to the last moment
   void PutValues(std::vector<DimensionValue> newValues);      // sets the property "HasRanges" too
   bool Holds(DimensionValue value) const;                     // exactly this one
   void Insert(DimensionValue value);                          // before the first larger one; an equal one stays single

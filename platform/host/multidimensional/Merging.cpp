@@ -17,57 +17,114 @@ using Dimensions = std::span<const CubeDimension* const>;  // of one name, each 
 
 bool HasSeasons(const CubeDimension& dimension) { return dimension.IsRecurring() || dimension.IsClimatology(); }
 
-// Whether the values follow each other in steps of whole years, or are means or sums of years.
-bool IsYearly(const CubeDimension& dimension) {
-  constexpr double meanYear = 365.25, tolerance = 3;  // middles and last days of years are not equally far apart
-  constexpr double month = 31;
-  const auto& values = dimension.values;
-  const auto isYears = [&](double days) {
-    return days > tolerance && std::abs(days - std::round(days / meanYear) * meanYear) <= tolerance;
-  };
-  const auto isOfYear = [&](const DimensionValue& value) {
-    const double days = value.end - value.start;  // from the first to the last date, which may be those of months
-    return days >= meanYear - month - 2 * tolerance && days <= meanYear + 2 * tolerance;  // a year may have 360
-  };
-  if (std::ranges::all_of(values, isOfYear)) return true;
-  return values.size() > 1 && !dimension.HasRanges() &&
-         std::ranges::adjacent_find(values, [&](const DimensionValue& a, const DimensionValue& b) {
-           return !isYears(b.start - a.start);
-         }) == values.end();
+bool IsSeries(const CubeDimension& dimension) {
+  return dimension.IsTime() && !HasSeasons(dimension) && dimension.values.size() > 1;
 }
 
-// Notes of each value the day, month or year in which it lies. False when two lie in one, or so near each other at its
-// border that the series is denser, and where dates of months follow no habit: they are those of single images.
-bool PutPeriods(CubeDimension& dimension, toviTimeUnits unit) {
-  // Months and years are the same in all calendars, but days of some fill longer months.
-  const SourceTime ours, calendar = unit == toviTimeDays ? SourceTime::Of(dimension).value_or(ours) : ours;
-  double lastStart = -std::numeric_limits<double>::infinity(), lastPosition = lastStart;
-  double least = 1, most = 0;  // of the period, where the dates lie in it
-  for (DimensionValue& value : dimension.values) {
-    double &start = value.periodStart, &end = value.periodEnd;
-    const auto putPeriodOf = [&](double time) {
-      String date = calendar.ToText(time);
-      date.resize(std::min(date.find(u'T'), date.size()));
-      for (toviTimeUnits part = toviTimeDays; part < unit; part = part == toviTimeDays ? toviTimeMonths : toviTimeYears)
-        date.resize(std::min(date.rfind(u'-'), date.size()));
-      return Succeeded(calendar.FromText(date, start, end));
-    };
-    const double position = PositionOf(value);
-    // The middle of 28 February may lie on a day that the calendar lacks.
-    if (!putPeriodOf(position) && !putPeriodOf(value.start)) return false;
-    if (!(start > lastStart) || position - lastPosition < DaysIn(unit) / 4) return false;
-    lastStart = start;
-    lastPosition = position;
-    least = std::min(least, (position - start) / (end - start));
-    most = std::max(most, (position - start) / (end - start));
-    if (!DescribesPeriodOf(value, value)) start = end = std::nan("");  // it lasts longer
+// The shortest time from one value to the next, in days.
+double StepOf(const CubeDimension& dimension) {
+  double step = std::numeric_limits<double>::infinity();
+  for (std::size_t i = 1; i < dimension.values.size(); ++i)
+    step = std::min(step, PositionOf(dimension.values[i]) - PositionOf(dimension.values[i - 1]));
+  return step;
+}
+
+// The days, months or years around the dates of a series that has at most one in each; else none.
+struct CalendarParts {
+  std::vector<DimensionValue> around = {};
+  bool areAlike = false;  // whether all dates lie in the same place there
+  bool areUsual = false;  // whether this is the first day, the middle or the last day, as for means and sums
+};
+CalendarParts PartsAround(const CubeDimension& dimension, toviTimeUnits unit) {
+  constexpr double habit = 0.15, fewDays = 2;  // the 15th, the middle and the last day lie elsewhere in short months
+  constexpr double millisecond = 1.0 / (24 * 60 * 60 * 1000);
+  if (StepOf(dimension) < DaysIn(unit) / 4) return {};
+  const SourceTime calendar = SourceTime::CalendarOf(dimension);
+  std::vector<DimensionValue> around;
+  double least = 1, most = 0;
+  for (const DimensionValue& value : dimension.values) {
+    const SourceTime steps = calendar.StepsFromBeginning(value.start, unit);
+    const DimensionValue part{steps.ToStdTime(0), steps.ToStdTime(1) - millisecond};
+    if (!around.empty() && !(around.back().start < part.start)) return {};
+    around.push_back(part);
+    least = std::min(least, (value.start - part.start) / (part.end - part.start));
+    most = std::max(most, (value.start - part.start) / (part.end - part.start));
   }
-  constexpr double habit = 0.15;  // the 15th, the middle and the last day lie elsewhere in short months
-  return unit != toviTimeMonths || dimension.HasRanges() || most - least <= habit;
+  const double usual = std::round(least + most) / 2, distance = std::max(usual - least, most - usual) * DaysIn(unit);
+  return {std::move(around), most - least <= habit, distance <= fewDays};
 }
 
-// Monthly series are dated on the first, the 15th, in the middle or at the end of each month, and therefore meet by
-// month. Others with at most one slice a day meet by day, and yearly ones by year.
+// Whether one series has a mean or sum of each month or year, say, and another one several slices in each.
+bool LastDifferently(Dimensions dimensions) {
+  constexpr double muchShorter = 0.6, halfYear = 185;
+  double longest = 0, shortest = std::numeric_limits<double>::infinity();
+  for (const CubeDimension* dimension : dimensions) {
+    if (!IsSeries(*dimension)) continue;
+    const double step = StepOf(*dimension);
+    shortest = std::min(shortest, step);
+    if (dimension->HasRanges()) continue;
+    const bool areMany = dimension->values.size() > 2;  // two images may lie a month apart by chance
+    if (PartsAround(*dimension, toviTimeYears).areUsual) longest = std::max(longest, DaysIn(toviTimeYears));
+    else if (areMany && step < halfYear && PartsAround(*dimension, toviTimeMonths).areUsual)
+      longest = std::max(longest, step);
+  }
+  return shortest < longest * muchShorter;
+}
+
+// Whether so few slices have met that it was by chance: less than half of those that the shorter series has in the time
+// which all cover.
+bool AreLeftOver(std::ptrdiff_t met, Dimensions dimensions) {
+  std::vector<const CubeDimension*> series;
+  std::ranges::copy_if(dimensions, std::back_inserter(series), [](const auto* each) { return IsSeries(*each); });
+  double first = -std::numeric_limits<double>::infinity(), last = -first;
+  for (const CubeDimension* own : series) {
+    first = std::max(first, PositionOf(own->values.front()));
+    last = std::min(last, PositionOf(own->values.back()));
+  }
+  const auto isCovered = [&](const DimensionValue& value) {
+    return first <= PositionOf(value) && PositionOf(value) <= last;
+  };
+  return series.size() > 1 && std::ranges::all_of(series, [&](const CubeDimension* own) {
+           return std::ranges::count_if(own->values, isCovered) > 2 * met;
+         });
+}
+
+// Notes the days that each value describes. Ranges tell them, and the single dates of a series stand for the years,
+// months or days in which they lie. False where those are others.
+bool PutPeriods(CubeDimension& dimension, toviTimeUnits unit) {
+  CalendarParts parts;
+  if (dimension.HasRanges()) parts.around = dimension.Periods();
+  else parts = PartsAround(dimension, unit);
+  if (parts.around.empty()) return false;
+  if (!dimension.HasRanges() && unit > toviTimeDays && !(unit == toviTimeYears ? parts.areUsual : parts.areAlike))
+    return false;  // single images
+  for (std::size_t i = 0; i < parts.around.size(); ++i) {
+    dimension.values[i].periodStart = parts.around[i].start;
+    dimension.values[i].periodEnd = parts.around[i].end;
+  }
+  return true;
+}
+
+double LengthOfPeriod(const DimensionValue& value) { return value.periodEnd - value.periodStart; }
+
+// Gives the values the periods of another series in which their middles lie. False where several share one, or last
+// for a small part of it.
+bool TakePeriods(const CubeDimension& from, CubeDimension& dimension) {
+  const DimensionValue* last = nullptr;
+  for (DimensionValue& value : dimension.values) {
+    const double position = dimension.HasRanges() ? PositionOf(value) : value.start;
+    const auto next = std::ranges::upper_bound(from.values, position, {}, &DimensionValue::periodStart);
+    if (next == from.values.begin() || std::prev(next)->periodEnd < position) continue;
+    const DimensionValue& period = *std::prev(next);
+    if (&period == last || (dimension.HasRanges() && 2 * LengthOfPeriod(value) < LengthOfPeriod(period))) return false;
+    last = &period;
+    value.periodStart = period.periodStart;
+    value.periodEnd = period.periodEnd;
+  }
+  return true;
+}
+
+// Slices of several series meet when they describe the same days, whatever day and hour each is dated by.
 std::vector<CubeDimension> WithPeriods(Dimensions dimensions) {
   std::vector<CubeDimension> plain;  // without what was noted in rasters that are results themselves
   for (const CubeDimension* dimension : dimensions)
@@ -75,20 +132,23 @@ std::vector<CubeDimension> WithPeriods(Dimensions dimensions) {
       value = {value.start, value.end, value.twin, value.centre};
   const auto isFirst = [&](const CubeDimension& dimension) { return dimension.values == plain.front().values; };
   if (std::ranges::all_of(plain, isFirst)) return plain;
+  double step = std::numeric_limits<double>::infinity();
+  for (const CubeDimension& dimension : plain)
+    if (IsSeries(dimension)) step = std::min(step, StepOf(dimension));
   for (const toviTimeUnits unit : {toviTimeYears, toviTimeMonths, toviTimeDays}) {
     std::vector<CubeDimension> dated = plain;
-    std::size_t meeting = 0;
-    const auto isLonger = [&](const DimensionValue& value) {
-      return value.end - value.start > DaysIn(unit) * longestPeriod;
-    };
-    const bool isOneInEach = std::ranges::all_of(dated, [&](CubeDimension& dimension) {
-      const auto& values = dimension.values;
-      if (!dimension.IsTime() || HasSeasons(dimension) || std::ranges::all_of(values, isLonger)) return true;
-      if (unit == toviTimeYears && !IsYearly(dimension)) return values.size() == 1;
-      ++meeting;
-      return PutPeriods(dimension, unit);
-    });
-    if (isOneInEach && meeting > 1) return dated;
+    std::vector<CubeDimension*> series;
+    for (CubeDimension& dimension : dated) {
+      const bool isLonger = dimension.HasRanges() && dimension.values[0].end - dimension.values[0].start > 1.5 * step;
+      if (dimension.IsTime() && !HasSeasons(dimension) && !isLonger) series.push_back(&dimension);
+    }
+    if (series.size() < 2) return plain;
+    if (!std::ranges::all_of(series, [&](CubeDimension* each) { return PutPeriods(*each, unit); })) continue;
+    const CubeDimension& longest = **std::ranges::max_element(
+        series, {}, [](const CubeDimension* each) { return LengthOfPeriod(each->values.front()); });
+    if (std::ranges::all_of(series,
+                            [&](CubeDimension* each) { return each == &longest || TakePeriods(longest, *each); }))
+      return dated;
   }
   return plain;
 }
@@ -171,24 +231,36 @@ CubeDimension MeetElsewhere(Dimensions dimensions) {
   return met;
 }
 
+// A single date says nothing of the time that its slice describes, which may be a mean of many years.
+bool IsSingleDate(const CubeDimension& dimension) {
+  return dimension.IsTime() && !HasSeasons(dimension) && dimension.values.size() == 1 && !dimension.HasRanges();
+}
+
 CubeDimension MergeDimensions(Dimensions given, bool isUnion) {
   std::vector<CubeDimension> comparable;
   const bool hasTimes = std::ranges::any_of(given, &CubeDimension::IsTime);
   for (const CubeDimension* dimension : given) comparable.push_back(hasTimes ? AsSeasons(*dimension) : *dimension);
-  std::vector<const CubeDimension*> dimensions;
-  for (const CubeDimension& dimension : comparable) dimensions.push_back(&dimension);
-  CubeDimension merged = comparable.front();
+  const bool hasSeries = std::ranges::any_of(comparable, IsSeries);
+  std::vector<const CubeDimension*> dimensions, singles;
+  for (const CubeDimension& dimension : comparable)
+    (hasSeries && !isUnion && IsSingleDate(dimension) ? singles : dimensions).push_back(&dimension);
+  CubeDimension merged = *dimensions.front();
   const std::vector<CubeDimension> dated = WithPeriods(dimensions);
   std::vector<const CubeDimension*> meeting;
   for (const CubeDimension& dimension : dated) meeting.push_back(&dimension);
   std::vector<DimensionValue> values = MergeValues(meeting, isUnion);
-  if (values.empty() && !isUnion) {
-    const CubeDimension& first = comparable.front();
-    merged = MeetElsewhere(meeting);
-    if (merged.IsTime() == first.IsTime()) merged.name = first.name;
-    values = std::move(merged.values);
-    for (DimensionValue& value : values) value.isMeeting = true;
+  if (!isUnion) {
+    if (AreLeftOver(std::ssize(values), dimensions)) values.clear();
+    if (values.empty()) {
+      merged = MeetElsewhere(meeting);
+      values = std::move(merged.values);
+      for (DimensionValue& value : values) value.isMeeting = true;
+    }
+    if (LastDifferently(dimensions) || AreLeftOver(std::ssize(values), dimensions)) values.clear();
+    for (DimensionValue& value : values)
+      value.isMeeting |= std::ranges::any_of(singles, [&](const auto* single) { return !single->Holds(value); });
   }
+  if (merged.IsTime() == comparable.front().IsTime()) merged.name = comparable.front().name;
   merged.PutValues(std::move(values));
   return merged;
 }
@@ -265,16 +337,32 @@ String WhatIsCrossed(std::span<const CubeInfo* const> described, const MergeRule
   return {};
 }
 
-// "2014-01-01 to 2014-12-01"
-String RangeOf(const CubeDimension& dimension) {
+// "2014-01-01, 2014-02-01 … 2014-12-01"
+String DatingOf(const CubeDimension& dimension) {
   const auto text = [&](const DimensionValue& value) {
     if (RECURRING(value.start) || !dimension.IsTime()) return NumberToText(PositionOf(PlacesOf(dimension)(value)));
     const String time = TimeToText(dimension, value.start);
     constexpr TextView midnight = u"T00:00:00";
     return time.ends_with(midnight) ? time.substr(0, time.size() - midnight.size()) : time;
   };
-  const String first = text(dimension.values.front()), last = text(dimension.values.back());
-  return first == last ? first : first + u" to " + last;
+  const std::vector<DimensionValue>& values = dimension.values;
+  return text(values[0]) + (values.size() > 1 ? u", " + text(values[1]) : String()) +
+         (values.size() > 2 ? u" … " + text(values.back()) : String());
+}
+
+// What brings two series together that nothing else does.
+String HowToMeet(const CubeDimension& one, const CubeDimension& other) {
+  const auto monthsOf = [](const CubeDimension& series) { return std::round(StepOf(series) / DaysIn(toviTimeMonths)); };
+  const double shorter = std::min(monthsOf(one), monthsOf(other)), longer = std::max(monthsOf(one), monthsOf(other));
+  const bool isCovered = PositionOf(one.values.front()) <= PositionOf(other.values.back()) &&
+                         PositionOf(other.values.front()) <= PositionOf(one.values.back());
+  if (IsSeries(one) && IsSeries(other) && isCovered && (shorter < longer || longer == 0))
+    return FormatString(
+        u"RasterCollection makes means or sums that meet, with AggregationDefinition='{\"dimension\": "
+        u"\"StdTime\", \"intervalUnits\": \"%s\", \"intervalValue\": %g}'.",
+        String(longer < 12 ? u"months" : u"years"), longer < 12 ? std::max(longer, 1.0) : 1.0);
+  return u"MultidimensionalFilter picks a single time, which meets all of the others. RasterCollection makes months of "
+         u"any year, which meet their months, with \"maximum\": 0 in its AggregationDefinition.";
 }
 
 // ---- definitions
@@ -419,6 +507,27 @@ String WhatIsLeftOut(std::span<const CubeInfo* const> cubes, const MergeRules& r
   return {};
 }
 
+String WhatMeetsOtherSums(std::span<const CubeInfo* const> cubes, const MergeRules& rules) {
+  const auto textOf = [](double days) {
+    return FormatString(days < 1 ? u"%g-hour" : u"%g-day", std::round(days * (days < 1 ? 2400 : 100)) / 100);
+  };
+  for (const auto& paired : PairVariables(WithSlices(cubes), rules)) {
+    std::vector<double> lengths;
+    for (const CubeVariable* own : paired) {
+      const CubeDimension* const time = own->Find(c_name_StdTime);
+      const String methods = own->properties.Text(u"cell_methods");
+      if (time && time->HasRanges() && !HasSeasons(*time) && methods.find(u"time: sum") != String::npos)
+        lengths.push_back(time->values[0].end - time->values[0].start);
+    }
+    if (lengths.empty()) continue;
+    const auto [shortest, longest] = std::ranges::minmax(lengths);
+    if (longest > shortest * longestPeriod)
+      return textOf(longest) + u" sums meet " + textOf(shortest) +
+             u" sums. To compare them, first sum the shorter ones with RasterCollection.";
+  }
+  return {};
+}
+
 LackedVariables FindLackedVariables(std::span<const CubeInfo* const> cubes, const MergeRules& rules) {
   LackedVariables lacked;
   if (PairsByPosition(cubes, rules)) return lacked;
@@ -446,17 +555,13 @@ String WhyNothingMeets(std::span<const CubeInfo* const> cubes, const MergeRules&
       for (const CubeDimension* other : shared) {
         const CubeDimension* const both[] = {one, other};
         if (one->values.empty() || other->values.empty() || !MergeDimensions(both, false).values.empty()) continue;
-        const String ranges = u"The rasters share no " + dimension.name + u": one has " + RangeOf(*one) +
-                              u", another " + RangeOf(*other) + u". ";
+        const String ranges = u"The rasters share no " + dimension.name + u": one has " + DatingOf(*one) +
+                              u", another " + DatingOf(*other) + u". ";
         if (one->IsTime() != other->IsTime())
           return ranges +
                  u"Only one has dates. Numbers from 1 to 12 are months of any year when their unit is \"months\".";
-        return ranges +
-               (dimension.IsTime()
-                    ? u"MultidimensionalFilter picks a single time, which meets all of the others. "
-                      u"RasterCollection makes months of any year, which meet their months, with \"maximum\": 0 "
-                      u"in its AggregationDefinition."
-                    : u"MultidimensionalFilter picks a single one, which meets all of the others.");
+        return ranges + (dimension.IsTime() ? HowToMeet(*one, *other)
+                                            : u"MultidimensionalFilter picks a single one, which meets all others.");
       }
   }
   return {};

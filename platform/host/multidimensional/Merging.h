@@ -15,15 +15,18 @@ struct MergeRules {
 // The slices that a function over these rasters has; null for rasters that take part in every slice. No variable is
 // left when they have nothing in common.
 //
-// Times are common that describe the same day, month or year, wherever in it a raster dates them; those of the first
-// raster stand. Rasters without a common time still meet, unless the dimensions have the values of any: one with a
-// single time takes part in every slice of the others, a season of every year wherever it recurs, and a month or year
-// of a series with all that lies in it. A single one does so on other dimensions, too.
+// Times are common that describe the same days, whatever day and hour a raster dates them by; those of the first raster
+// stand. A single date takes part in every slice of the others. Rasters without a common time still meet, unless the
+// dimensions have the values of any: a single range takes part in every slice, too, a season of every year wherever it
+// recurs, and a month or year of a series with all that lies in it. A single one does so on other dimensions, too. Few
+// times that are common by chance don't count.
 CubeInfo MergeCubes(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
 // Whether the merged slices may have other times in some of the rasters.
 bool MeetsElsewhere(const CubeInfo& merged);
 // What people are told of slices that find no partner in the other rasters; empty when there are none.
 String WhatIsLeftOut(std::span<const CubeInfo* const> cubes, const MergeRules& rules, const CubeInfo& merged);
+// What people are told where sums over a month, say, meet those of its days. A mean may stand for each day, but no sum.
+String WhatMeetsOtherSums(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
 // Variables that are not merged, as some raster has none of the name.
 struct LackedVariables {
   std::vector<String> names;

@@ -5,7 +5,7 @@
 
 #include "platform/host/geometry/CommonCells.h"
 #include "platform/host/geometry/Projecting.h"
-#include "platform/host/multidimensional/MeetingMonths.h"
+#include "platform/host/multidimensional/Merging.h"
 #include "platform/host/multidimensional/SliceNames.h"
 #include "platform/pelmora/arguments/IdleArguments.h"
 #include "platform/pelmora/arguments/OpenedInputs.h"
@@ -139,8 +139,8 @@ HRESULT BoundInputs::ShareSlices(const InputList<Input>& inputs) {
   const MergeRules rules = RulesOfSlices();
   m_slices = Make<MultidimensionalInfo>(MergeCubes(cubes, rules));
   if (m_slices->cube.variables.empty()) return Refuse(nullptr, E_EMPTY_SELECTION, WhyNothingMeets(cubes, rules));
-  for (const auto tell : {WhatIsLeftOut, WhatMeetsOtherMonths, WhatMeetsOtherSums})
-    if (const String sentence = tell(cubes, rules, m_slices->cube); !sentence.empty()) Warn(sentence);
+  for (const String& sentence : {WhatIsLeftOut(cubes, rules, m_slices->cube), WhatMeetsOtherSums(cubes, rules)})
+    if (!sentence.empty()) Warn(sentence);
   if (const auto [names, raster] = FindLackedVariables(cubes, rules); !names.empty())
     Warn(u"Variables that not all rasters have are left out: " + Listed(names) + u'.' +
          (files[raster].empty() ? String() : u' ' + files[raster] + u" has no " + names[0] + u'.'));
