@@ -1,6 +1,6 @@
 #!/usr/bin/python3
-"""Series of two products meet by the months, days and years that they describe, however each dates them. The expected
-numbers are numpy's, made of the slices that belong together."""
+"""Series of two products meet by the days that their slices describe, however each dates them. The expected numbers are
+numpy's, made of the slices that belong together."""
 import itertools
 import json
 import os
@@ -167,7 +167,7 @@ def check_sums():
         done = subprocess.run([sys.argv[1], "Arithmetic", f"Raster={paths[0]}", f"Raster2={paths[1]}",
                                "Operation=Difference", "-o", f"{FOLDER}/sums.nc"], capture_output=True, text=True)
         assert done.returncode == 0, done.stderr
-        assert ("sums over" in done.stderr) == bool(told) and (told or "") in done.stderr, (method, told, done.stderr)
+        assert ("sums meet" in done.stderr) == bool(told) and (told or "") in done.stderr, (method, told, done.stderr)
 
 
 def check_levels():
@@ -218,6 +218,64 @@ def check_yearly_sums():
             assert np.allclose(file["rain"][:, 0, 0], np.arange(48).reshape(4, 12).sum(1) / [2, 3, 5, 7]), (habit, other)
 
 
+def dates(first, length, every, count):
+    """The first moments of so many intervals, all counted in months from 2001 on, and their last."""
+    moment = lambda month: cftime.date2num(cftime.datetime(2001 + month // 12, month % 12 + 1, 1), UNIT, "standard")
+    return np.array([(moment(k), moment(k + length)) for k in range(first, first + every * count, every)], "f8")
+
+
+def check_intervals():
+    """All slices of two series meet, whatever day and hour dates them, or the command is refused: two series that tell
+    no bounds, and are dated by different days. Those of months and years meet all the same."""
+    start, tenths = dates(0, 1, 1, 1)[0, 0], np.sort((dates(0, 1, 1, 7)[:, :1] + [0, 10, 20]).ravel())
+    intervals = {"days": start + np.c_[0:20, 1:21], "weeks": start + 7.0 * np.c_[0:14, 1:15],
+                 "ten days": np.c_[tenths[:-1], tenths[1:]], "months": dates(0, 1, 1, 24),
+                 "seasons": dates(2, 3, 3, 20), "winters": dates(11, 3, 12, 5), "half years": dates(3, 6, 6, 10),
+                 "water years": dates(9, 12, 12, 5), "years": dates(0, 12, 12, 5), "one mean": dates(-120, 360, 1, 1)}
+    kinds = list(itertools.product(("first", "middle", "last"), (0, 0.5), ("none", "bounds", "first to last date")))
+    for interval, bounds in intervals.items():
+        numbers, paths = RANDOM.normal(0, 1, (2, len(bounds))), {}
+        for (side, values), (i, (habit, hour, kind)) in itertools.product(enumerate(numbers), enumerate(kinds)):
+            of_dates = np.c_[bounds[:, 0], bounds[:, 1] - 1] + hour
+            path = series("v", uniform(values), np.floor(HABITS[habit](*bounds.T)) + hour,
+                          bounds={"none": None, "bounds": bounds}.get(kind, of_dates))
+            paths[side, i] = os.rename(path, own := f"{FOLDER}/interval{side}_{i}.nc") or own
+        for i, k in itertools.product(range(len(kinds)), repeat=2):
+            if (i + 5 * k) % 23:  # all kinds on both sides
+                continue
+            mayRefuse = (kinds[i][2] == kinds[k][2] == "none" and kinds[i][0] != kinds[k][0] and
+                         interval not in ("days", "months", "years", "one mean"))
+            done = subprocess.run([sys.argv[1], "Arithmetic", f"Raster={paths[0, i]}", f"Raster2={paths[1, k]}",
+                                   "Operation=Difference", "-o", f"{FOLDER}/met.nc"], capture_output=True, text=True)
+            if mayRefuse and done.returncode:
+                assert "share no StdTime" in done.stderr and "RasterCollection" in done.stderr, done.stderr
+                continue
+            assert done.returncode == 0 and not done.stderr, (interval, kinds[i], kinds[k], done.stderr)
+            with netCDF4.Dataset(f"{FOLDER}/met.nc") as file:
+                np.testing.assert_allclose(np.atleast_3d(file["v"][:].T).T[:, 0, 0], numbers[0] - numbers[1],
+                                           err_msg=str((interval, kinds[i], kinds[k])))
+
+
+def check_lengths():
+    """A single date meets all months, and a month that tells its bounds its own one. The value of a year that is dated
+    1 January is none of that month."""
+    months, numbers = dates(0, 1, 1, 24), np.arange(24.0)
+    path = series("monthly", uniform(numbers), months[:, 0])
+    for name, times, bounds, want in (("mean", [start := months[12, 0]], None, numbers - 1),
+                                      ("normal", [start], [[months[0, 0] - 7000, start]], numbers - 1),
+                                      ("march", [months[2, 0]], months[2:3], [1.0])):
+        np.testing.assert_array_equal(anomalies(path, series(name, uniform([1.0]), times, bounds=bounds)), want)
+    yearly = series("yearly", uniform([1.0, 2.0]), months[::12, 0])
+    done = subprocess.run([sys.argv[1], "Arithmetic", f"Raster={path}", f"Raster2={yearly}", "Operation=Difference",
+                           "-o", f"{FOLDER}/strays.nc"], capture_output=True, text=True)
+    assert done.returncode and "2001-02-01 …" in done.stderr and '"intervalUnits": "years"' in done.stderr, done.stderr
+    np.testing.assert_array_equal(means(path, "years"), [5.5, 17.5])  # as it says
+    os.replace(f"{FOLDER}/slices.nc", f"{FOLDER}/means.nc")
+    np.testing.assert_array_equal(anomalies(f"{FOLDER}/means.nc", yearly), [4.5, 15.5])
+
+
+check_intervals()
+check_lengths()
 check_months()
 check_climatologies()
 check_own_means()

@@ -201,7 +201,7 @@ def check_years():
     for one, other, meets in (("july", "january", False), ("july", "late", True), ("first", "middle", True)):
         done = subprocess.run([sys.argv[1], "RasterCorrelation", f"Raster1={files[one]}", f"Raster2={files[other]}", "-o",
                                f"{FOLDER}/years.tif"], capture_output=True, text=True)
-        assert (done.returncode == 0) == meets and ("2020-07-14, 2021-07-14 …" in done.stderr) != meets, done.stderr
+        assert (done.returncode == 0) == meets and ("2020-07-14, 2021-07-15 …" in done.stderr) != meets, done.stderr
 
 
 check_years()

@@ -1,6 +1,7 @@
 #include "platform/host/multidimensional/Merging.h"
 
 #include <algorithm>
+#include <array>
 #include <set>
 
 #include "platform/host/multidimensional/Aggregation.h"
@@ -21,13 +22,15 @@ bool IsSeries(const CubeDimension& dimension) {
   return dimension.IsTime() && !HasSeasons(dimension) && dimension.values.size() > 1;
 }
 
-// The shortest time from one value to the next, in days.
-double StepOf(const CubeDimension& dimension) {
+// The shortest time from one slice to the next in any series, in days.
+double ShortestStep(Dimensions dimensions) {
   double step = std::numeric_limits<double>::infinity();
-  for (std::size_t i = 1; i < dimension.values.size(); ++i)
-    step = std::min(step, PositionOf(dimension.values[i]) - PositionOf(dimension.values[i - 1]));
+  for (const CubeDimension* dimension : dimensions)
+    for (std::size_t i = 1; IsSeries(*dimension) && i < dimension->values.size(); ++i)
+      step = std::min(step, PositionOf(dimension->values[i]) - PositionOf(dimension->values[i - 1]));
   return step;
 }
+double StepOf(const CubeDimension& dimension) { return ShortestStep(std::array{&dimension}); }
 
 // The days, months or years around the dates of a series that has at most one in each; else none.
 struct CalendarParts {
@@ -40,35 +43,33 @@ CalendarParts PartsAround(const CubeDimension& dimension, toviTimeUnits unit) {
   constexpr double millisecond = 1.0 / (24 * 60 * 60 * 1000);
   if (StepOf(dimension) < DaysIn(unit) / 4) return {};
   const SourceTime calendar = SourceTime::CalendarOf(dimension);
-  std::vector<DimensionValue> around;
+  CalendarParts parts;
   double least = 1, most = 0;
   for (const DimensionValue& value : dimension.values) {
     const SourceTime steps = calendar.StepsFromBeginning(value.start, unit);
-    const DimensionValue part{steps.ToStdTime(0), steps.ToStdTime(1) - millisecond};
-    if (!around.empty() && !(around.back().start < part.start)) return {};
-    around.push_back(part);
-    least = std::min(least, (value.start - part.start) / (part.end - part.start));
-    most = std::max(most, (value.start - part.start) / (part.end - part.start));
+    const double start = steps.ToStdTime(0), end = steps.ToStdTime(1);
+    if (!parts.around.empty() && !(parts.around.back().start < start)) return {};
+    parts.around.push_back({start, end - millisecond});
+    least = std::min(least, (value.start - start) / (end - start));
+    most = std::max(most, (value.start - start) / (end - start));
   }
-  const double usual = std::round(least + most) / 2, distance = std::max(usual - least, most - usual) * DaysIn(unit);
-  return {std::move(around), most - least <= habit, distance <= fewDays};
+  const double usual = std::round(least + most) / 2;
+  parts.areAlike = most - least <= habit;
+  parts.areUsual = std::max(usual - least, most - usual) * DaysIn(unit) <= fewDays;
+  return parts;
 }
 
-// Whether one series has a mean or sum of each month or year, say, and another one several slices in each.
+// Whether a series of single dates has a mean or sum of each month, season or year, and another one several slices in
+// each of them.
 bool LastDifferently(Dimensions dimensions) {
   constexpr double muchShorter = 0.6, halfYear = 185;
-  double longest = 0, shortest = std::numeric_limits<double>::infinity();
-  for (const CubeDimension* dimension : dimensions) {
-    if (!IsSeries(*dimension)) continue;
-    const double step = StepOf(*dimension);
-    shortest = std::min(shortest, step);
-    if (dimension->HasRanges()) continue;
-    const bool areMany = dimension->values.size() > 2;  // two images may lie a month apart by chance
-    if (PartsAround(*dimension, toviTimeYears).areUsual) longest = std::max(longest, DaysIn(toviTimeYears));
-    else if (areMany && step < halfYear && PartsAround(*dimension, toviTimeMonths).areUsual)
-      longest = std::max(longest, step);
-  }
-  return shortest < longest * muchShorter;
+  const double shortest = ShortestStep(dimensions);
+  return std::ranges::any_of(dimensions, [&](const CubeDimension* each) {
+    if (!IsSeries(*each) || each->HasRanges() || StepOf(*each) * muchShorter <= shortest) return false;
+    const bool areMany = each->values.size() > 2;  // two images may lie a month apart by chance
+    return PartsAround(*each, toviTimeYears).areUsual ||
+           (areMany && StepOf(*each) < halfYear && PartsAround(*each, toviTimeMonths).areUsual);
+  });
 }
 
 // Whether so few slices have met that it was by chance: less than half of those that the shorter series has in the time
@@ -92,12 +93,10 @@ bool AreLeftOver(std::ptrdiff_t met, Dimensions dimensions) {
 // Notes the days that each value describes. Ranges tell them, and the single dates of a series stand for the years,
 // months or days in which they lie. False where those are others.
 bool PutPeriods(CubeDimension& dimension, toviTimeUnits unit) {
-  CalendarParts parts;
-  if (dimension.HasRanges()) parts.around = dimension.Periods();
-  else parts = PartsAround(dimension, unit);
-  if (parts.around.empty()) return false;
-  if (!dimension.HasRanges() && unit > toviTimeDays && !(unit == toviTimeYears ? parts.areUsual : parts.areAlike))
-    return false;  // single images
+  const bool isSure = dimension.HasRanges();
+  const CalendarParts parts = isSure ? CalendarParts{dimension.Periods()} : PartsAround(dimension, unit);
+  const bool areImages = unit == toviTimeYears ? !parts.areUsual : unit == toviTimeMonths && !parts.areAlike;
+  if (parts.around.empty() || (!isSure && areImages)) return false;
   for (std::size_t i = 0; i < parts.around.size(); ++i) {
     dimension.values[i].periodStart = parts.around[i].start;
     dimension.values[i].periodEnd = parts.around[i].end;
@@ -112,10 +111,10 @@ double LengthOfPeriod(const DimensionValue& value) { return value.periodEnd - va
 bool TakePeriods(const CubeDimension& from, CubeDimension& dimension) {
   const DimensionValue* last = nullptr;
   for (DimensionValue& value : dimension.values) {
-    const double position = dimension.HasRanges() ? PositionOf(value) : value.start;
-    const auto next = std::ranges::upper_bound(from.values, position, {}, &DimensionValue::periodStart);
-    if (next == from.values.begin() || std::prev(next)->periodEnd < position) continue;
+    const auto next = std::ranges::upper_bound(from.values, PositionOf(value), {}, &DimensionValue::periodStart);
+    if (next == from.values.begin() || std::prev(next)->periodEnd < PositionOf(value)) continue;
     const DimensionValue& period = *std::prev(next);
+    if (&period == last && PositionOf(value) >= period.end) continue;  // it may begin where the range ends
     if (&period == last || (dimension.HasRanges() && 2 * LengthOfPeriod(value) < LengthOfPeriod(period))) return false;
     last = &period;
     value.periodStart = period.periodStart;
@@ -132,22 +131,19 @@ std::vector<CubeDimension> WithPeriods(Dimensions dimensions) {
       value = {value.start, value.end, value.twin, value.centre};
   const auto isFirst = [&](const CubeDimension& dimension) { return dimension.values == plain.front().values; };
   if (std::ranges::all_of(plain, isFirst)) return plain;
-  double step = std::numeric_limits<double>::infinity();
-  for (const CubeDimension& dimension : plain)
-    if (IsSeries(dimension)) step = std::min(step, StepOf(dimension));
+  const double longest = 1.5 * ShortestStep(dimensions);  // others may hold several slices of the series
   for (const toviTimeUnits unit : {toviTimeYears, toviTimeMonths, toviTimeDays}) {
     std::vector<CubeDimension> dated = plain;
     std::vector<CubeDimension*> series;
-    for (CubeDimension& dimension : dated) {
-      const bool isLonger = dimension.HasRanges() && dimension.values[0].end - dimension.values[0].start > 1.5 * step;
-      if (dimension.IsTime() && !HasSeasons(dimension) && !isLonger) series.push_back(&dimension);
-    }
+    for (CubeDimension& dimension : dated)
+      if (dimension.IsTime() && !HasSeasons(dimension) && !dimension.values.empty() &&
+          dimension.values[0].end - dimension.values[0].start <= longest)
+        series.push_back(&dimension);
     if (series.size() < 2) return plain;
     if (!std::ranges::all_of(series, [&](CubeDimension* each) { return PutPeriods(*each, unit); })) continue;
-    const CubeDimension& longest = **std::ranges::max_element(
+    const CubeDimension* const last = *std::ranges::max_element(
         series, {}, [](const CubeDimension* each) { return LengthOfPeriod(each->values.front()); });
-    if (std::ranges::all_of(series,
-                            [&](CubeDimension* each) { return each == &longest || TakePeriods(longest, *each); }))
+    if (std::ranges::all_of(series, [&](CubeDimension* each) { return each == last || TakePeriods(*last, *each); }))
       return dated;
   }
   return plain;
@@ -350,19 +346,24 @@ String DatingOf(const CubeDimension& dimension) {
          (values.size() > 2 ? u" … " + text(values.back()) : String());
 }
 
-// What brings two series together that nothing else does.
+// What brings two series together that have no slice in common.
 String HowToMeet(const CubeDimension& one, const CubeDimension& other) {
+  const auto textOf = [](TextView unit, double interval, TextView more) {
+    return FormatString(
+        u"AggregationDefinition='{\"dimension\": \"StdTime\", \"intervalUnits\": \"%s\", "
+        u"\"intervalValue\": %g%s}'.",
+        String(unit), interval, String(more));
+  };
   const auto monthsOf = [](const CubeDimension& series) { return std::round(StepOf(series) / DaysIn(toviTimeMonths)); };
   const double shorter = std::min(monthsOf(one), monthsOf(other)), longer = std::max(monthsOf(one), monthsOf(other));
-  const bool isCovered = PositionOf(one.values.front()) <= PositionOf(other.values.back()) &&
+  const bool areAtOnce = PositionOf(one.values.front()) <= PositionOf(other.values.back()) &&
                          PositionOf(other.values.front()) <= PositionOf(one.values.back());
-  if (IsSeries(one) && IsSeries(other) && isCovered && (shorter < longer || longer == 0))
-    return FormatString(
-        u"RasterCollection makes means or sums that meet, with AggregationDefinition='{\"dimension\": "
-        u"\"StdTime\", \"intervalUnits\": \"%s\", \"intervalValue\": %g}'.",
-        String(longer < 12 ? u"months" : u"years"), longer < 12 ? std::max(longer, 1.0) : 1.0);
+  if (IsSeries(one) && IsSeries(other) && areAtOnce && (shorter < longer || longer == 0))
+    return u"RasterCollection makes means or sums that meet, with " +
+           (longer < 12 ? textOf(u"months", std::max(longer, 1.0), {}) : textOf(u"years", 1, {}));
   return u"MultidimensionalFilter picks a single time, which meets all of the others. RasterCollection makes months of "
-         u"any year, which meet their months, with \"maximum\": 0 in its AggregationDefinition.";
+         u"any year, which meet their months, with " +
+         textOf(u"months", 1, u", \"maximum\": 0");
 }
 
 // ---- definitions

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
+#include "platform/host/multidimensional/SourceTime.h"
 #include "platform/runtime/Class.h"
 
 namespace tovi {
@@ -232,15 +233,20 @@ class MultidimensionalDefinition final
 
 // ---- text
 
-// A number, a text, or nothing else.
-bool ReadNumber(const Variant& value, const SliceDefinition::Entry& entry, const CubeInfo* cube, double& out) {
+// A number, a text, or nothing else. What ends with a year lasts to its last moment.
+bool ReadNumber(const Variant& value, const SliceDefinition::Entry& entry, const CubeInfo* cube, double& out,
+                bool isEnd = false) {
   if (value.vt != VT_BSTR) return JSONTo(value, out);
   const TextView text = View(value.bstrVal);
+  const auto read = [&](const CubeDimension& dimension) {
+    double start = 0;
+    return Succeeded(ParseDimensionValue(dimension, text, out)) &&
+           (!isEnd || !dimension.IsTime() || Succeeded(TimeFromText(dimension, text, start, out)));
+  };
   if (cube)
     for (const CubeVariable& variable : cube->variables)
-      if (const CubeDimension* dimension = variable.Find(entry.dimension))
-        return Succeeded(ParseDimensionValue(*dimension, text, out));
-  return Succeeded(ParseDimensionValue({.name = entry.dimension}, text, out));
+      if (const CubeDimension* dimension = variable.Find(entry.dimension)) return read(*dimension);
+  return read({.name = entry.dimension});
 }
 
 bool ReadEntry(IJSONObject* json, const CubeInfo* cube, SliceDefinition::Entry& out) {
@@ -265,7 +271,7 @@ bool ReadEntry(IJSONObject* json, const CubeInfo* cube, SliceDefinition::Entry& 
       if (const auto pair = ObjectOf<IJSONArray>(element)) {
         const std::vector<Variant> ends = ElementsOf(pair.Get());
         if (ends.size() != 2 || !ReadNumber(ends[0], out, cube, value.start) ||
-            !ReadNumber(ends[1], out, cube, value.end))
+            !ReadNumber(ends[1], out, cube, value.end, true))
           return false;
       } else if (ReadNumber(element, out, cube, value.start)) {
         value.end = value.start;
