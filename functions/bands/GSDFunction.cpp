@@ -1,4 +1,7 @@
 // The ground sample distance: how much ground a pixel of an image covers, along its row (dx) and its column (dy).
+#include <algorithm>
+#include <array>
+
 #include "functions/bands/GSDFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Geodesic.h"
@@ -22,6 +25,37 @@ class Args final : public FunctionArguments<IGSDFunctionArguments> {
 };
 
 using Points = std::vector<WKSPoint>;
+
+// Some pixels of a block.
+struct Part {
+  std::int32_t column, row, width, height;
+};
+
+// A polynomial through values at these places between 0 and 1, which lie as Chebyshev's extremes do.
+constexpr double nodePlaces[] = {0, 0.0955, 0.3455, 0.6545, 0.9045, 1};
+constexpr std::size_t nodes = std::size(nodePlaces);
+using Weights = std::array<double, nodes>;
+
+Weights WeightsAt(double place) {
+  Weights weights;
+  weights.fill(1);
+  for (std::size_t node = 0; node < nodes; ++node)
+    for (std::size_t other = 0; other < nodes; ++other)
+      if (other != node) weights[node] *= (place - nodePlaces[other]) / (nodePlaces[node] - nodePlaces[other]);
+  return weights;
+}
+double Sum(const Weights& weights, const Weights& values) {
+  double sum = 0;
+  for (std::size_t node = 0; node < nodes; ++node) sum += weights[node] * values[node];
+  return sum;
+}
+// The values of the row at `y`, of values at the nodes of a square.
+Weights RowAt(double y, std::span<const double> square) {
+  const Weights weights = WeightsAt(y);
+  Weights row{};
+  for (std::size_t i = 0; i < nodes * nodes; ++i) row[i % nodes] += weights[i / nodes] * square[i];
+  return row;
+}
 
 // What is not given stays as the sensor model has it, but for the elevation raster and the geoid.
 HRESULT PutTerrain(const Binding& binding, const Grid& image, IElevationSettings& terrain) {
@@ -59,6 +93,7 @@ class GSDFunction final : public RasterFunction {
       RETURN_IF_FAILED(PlaceOnTerrain(binding, native, view));
     m_transform = view.transform;
     m_reference = MapReferenceOf(m_transform);
+    m_isSmooth = !IsRealTransform(m_transform);
     m_geodesic.emplace(m_reference);
     m_isGeodetic = Args::Geodetic(binding.arguments);
 
@@ -74,11 +109,7 @@ class GSDFunction final : public RasterFunction {
     if (!IsReal(out.Type()) || out.SeriesLength() != 1) return E_NOTIMPL;
     out.SetAllValid();
     return ParallelRows(out, [&](std::int32_t first, std::int32_t end) {
-      for (std::int32_t row = first; row < end; ++row) {
-        if (IsCancelled()) return E_CANCELLED;
-        ReadRow(request, row, out);
-      }
-      return S_OK;
+      return ReadPart(request, {0, first, out.Width(), end - first}, out);
     });
   }
 
@@ -130,20 +161,76 @@ class GSDFunction final : public RasterFunction {
     return m_transform->TransformPoints(direction, static_cast<std::int32_t>(points.size()), points.data());
   }
 
+  // On a map, lengths change smoothly: few are measured, and the others lie between them. Where they do not, as at the
+  // edge of a map, halves are tried.
+  HRESULT ReadPart(const Request& request, const Part& part, PixelBlock& out) const {
+    constexpr std::int32_t fewest =
+        4 * std::int32_t{nodes * nodes};  // pixels, below which it is as fast to measure each
+    if (IsCancelled()) return E_CANCELLED;
+    const auto [column, row, width, height] = part;
+    const bool isLarge = m_isSmooth && width * height > fewest;
+    if (isLarge && Interpolate(request, part, out)) return S_OK;
+    if (!isLarge) {
+      for (std::int32_t i = 0; i < height; ++i) MeasureRow(request, {column, row + i, width, 1}, out);
+      return S_OK;
+    }
+    const bool isWide = width > height;
+    const std::int32_t half = (isWide ? width : height) / 2;
+    RETURN_IF_FAILED(ReadPart(request, {column, row, isWide ? half : width, isWide ? height : half}, out));
+    return ReadPart(
+        request,
+        isWide ? Part{column + half, row, width - half, height} : Part{column, row + half, width, height - half}, out);
+  }
+
+  // False, with nothing written, where a polynomial misses a length that is measured.
+  bool Interpolate(const Request& request, const Part& part, PixelBlock& out) const {
+    constexpr double mostError = 1e-8;  // of a length; single precision rounds by more
+    constexpr PointPair tested[] = {{0.5, 0.5}, {0.04, 0.2}, {0.8, 0.04}, {0.96, 0.8}, {0.2, 0.96}};
+    Points points;
+    const auto add = [&](double x, double y) {
+      points.push_back(
+          {request.X(part.column + 0.5 + x * (part.width - 1)), request.Y(part.row + 0.5 + y * (part.height - 1))});
+    };
+    for (const double y : nodePlaces)
+      for (const double x : nodePlaces) add(x, y);
+    for (const auto& [x, y] : tested) add(x, y);
+    std::vector<double> lengths[] = {std::vector<double>(points.size()), std::vector<double>(points.size())};
+    if (Failed(ComputeGSD(std::move(points), request.grid.reference, m_isGeodetic, lengths[0], lengths[1])))
+      return false;
+    for (const std::vector<double>& values : lengths)
+      for (std::size_t i = 0; i < std::size(tested); ++i) {
+        const double exact = values[nodes * nodes + i];
+        const double found = Sum(WeightsAt(tested[i].x), RowAt(tested[i].y, values));
+        if (!(std::fabs(found - exact) <= mostError * exact)) return false;
+      }
+
+    std::vector<Weights> columns;
+    for (std::int32_t i = 0; i < part.width; ++i) columns.push_back(WeightsAt(i / std::max(part.width - 1.0, 1.0)));
+    std::vector<double> pixels(columns.size());
+    for (std::int32_t i = 0; i < part.height; ++i)
+      for (const std::int32_t band : {0, 1}) {
+        const Weights row = RowAt(i / std::max(part.height - 1.0, 1.0), lengths[band]);
+        std::ranges::transform(columns, pixels.begin(), [&](const Weights& weights) { return Sum(weights, row); });
+        StorePixels(pixels.data(), out, band, std::int64_t{part.row + i} * out.Width() + part.column, part.width,
+                    Store::RoundClamp);
+      }
+    return true;
+  }
+
   // A pixel that cannot be measured is NoData.
-  void ReadRow(const Request& request, std::int32_t row, PixelBlock& out) const {
+  void MeasureRow(const Request& request, const Part& part, PixelBlock& out) const {
     Points centres;
-    for (std::int32_t column = 0; column < out.Width(); ++column)
-      centres.push_back({request.X(column + 0.5), request.Y(row + 0.5)});
+    for (std::int32_t i = 0; i < part.width; ++i)
+      centres.push_back({request.X(part.column + i + 0.5), request.Y(part.row + 0.5)});
     std::vector<double> dx(centres.size()), dy(centres.size());
     const bool isMeasured = Succeeded(ComputeGSD(std::move(centres), request.grid.reference, m_isGeodetic, dx, dy));
-    const std::int64_t first = std::int64_t{row} * out.Width();
+    const std::int64_t first = std::int64_t{part.row} * out.Width() + part.column;
     for (std::size_t i = 0; i < dx.size(); ++i) {
       if (isMeasured && !std::isnan(dx[i]) && !std::isnan(dy[i])) continue;
       for (const std::int32_t band : {0, 1}) out.Mask(band).SetInvalid(first + static_cast<std::int64_t>(i));
     }
-    StorePixels(dx.data(), out, 0, first, out.Width(), Store::RoundClamp);
-    StorePixels(dy.data(), out, 1, first, out.Width(), Store::RoundClamp);
+    StorePixels(dx.data(), out, 0, first, part.width, Store::RoundClamp);
+    StorePixels(dy.data(), out, 1, first, part.width, Store::RoundClamp);
   }
 
   ComPtr<IGeodataXform> m_transform;
@@ -151,6 +238,7 @@ class GSDFunction final : public RasterFunction {
   std::optional<GeodesicDistance> m_geodesic;
   PointPair m_halfCell;  // in native space
   bool m_isGeodetic = true;
+  bool m_isSmooth = !IsRealTransform(m_transform);
   bool m_resemblesImage = false;  // in the number and the type of its bands
 };
 

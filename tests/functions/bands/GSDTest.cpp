@@ -30,6 +30,24 @@ TEST(GSDTest, MeasuresOnTheEllipsoidOrOnTheMap) {
   ExpectValues(SpectrumOf(Apply(gsd, With(NumberedBands(1)))), {hole, hole});  // no place on the earth
 }
 
+// Each pixel of a large raster is as long as it is alone, also beside the edge of the earth.
+TEST(GSDTest, MeasuresManyPixelsAsOne) {
+  const struct {
+    const char* reference;
+    double left, top, cell;
+  } cases[] = {{"EPSG:32633", 300000, 5000000, 1000}, {"EPSG:4326", 150, 91, 0.5}, {"ESRI:54009", 1.2e7, 8e6, 1e5}};
+  for (const auto& [reference, left, top, cell] : cases) {
+    const auto output = Apply(gsd, With(MakeRaster({64, 64, rstU8, {Values(4096, 1)}, left, top, cell, reference})));
+    for (const int place : {0, 3, 21, 40, 63}) {
+      const auto alone = MakeRaster({1, 1, rstU8, {{1}}, left + place * cell, top - place * cell, cell, reference});
+      const Values expected = SpectrumOf(Apply(gsd, With(alone)));
+      for (const int band : {0, 1})
+        ExpectValues({Read(output, band)[static_cast<std::size_t>(65 * place)]},
+                     {expected[static_cast<std::size_t>(band)]}, 2e-3);
+    }
+  }
+}
+
 // The ground rises by 50 m in 0.001° towards the east, and 100 m move it by one column: a column is 0.001° / 1.5.
 TEST(GSDTest, TerrainShortensThePixelsThatFaceTheCamera) {
   Values heights;
