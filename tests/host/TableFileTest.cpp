@@ -33,6 +33,12 @@ Variant ValueAt(ITable* table, std::int64_t identifier, const char16_t* field) {
   return value;
 }
 
+std::int64_t CountOf(ITable* table, QueryFilter::Terms terms) {
+  std::int64_t rows = -1;
+  EXPECT_EQ(table->RowCount(MakeQueryFilter(std::move(terms)), &rows), S_OK);
+  return rows;
+}
+
 TEST_F(TableFileTest, LeavesNothingBesideWhatItReads) {
   std::ofstream(folder / "a.gml") << R"(<a xmlns:gml="http://www.opengis.net/gml"><gml:featureMember><b><c>1</c></b>
     </gml:featureMember></a>)";
@@ -139,24 +145,56 @@ TEST_F(TableFileTest, FindsPointsInTexts) {
   }
 }
 
-// A quote of an inch, or one that nobody closed, takes no rows into its value.
+// Without names, as soundings come: columns of numbers with blanks between them, or with commas.
+TEST_F(TableFileTest, ReadsSoundingsAsPointsWithHeights) {
+  for (const char* const text : {"  500000.5  52.25   -1.5\n 500001.0  52.25  -12.25\n",
+                                 "500000.5,52.25,-1.5,9\n1,2,3,4\n", "x y z\n500000.5 52.25 -1.5\n1 2 3\n"}) {
+    std::ofstream(folder / "a.xyz") << text;
+    ComPtr<BasicTable> table;
+    ComPtr<IFeatureRow> feature;
+    ComPtr<IGeometry> shape;
+    std::int64_t rows = 0;
+    ASSERT_EQ(OpenTableFile(Path("a.xyz"), table), S_OK);
+    EXPECT_EQ(table->RowCount(nullptr, &rows), S_OK);
+    EXPECT_EQ(rows, 2) << text;
+    EXPECT_TRUE(IsEqual(ValueAt(table, 1, u"z"), Variant(-1.5))) << text;
+    ASSERT_EQ(table->GetFeature(1, &feature), S_OK);
+    ASSERT_EQ(feature->get_ShapeCopy(&shape), S_OK);
+    const auto point = shape.Query<IMapPoint>();
+    ASSERT_TRUE(point) << text;
+    double x = 0, y = 0, z = 0;
+    point->get_X(&x);
+    point->get_Y(&y);
+    point->get_Z(&z);
+    EXPECT_EQ(x, 500000.5);
+    EXPECT_EQ(y, 52.25);
+    EXPECT_EQ(z, -1.5);
+  }
+}
+
+// Only a quote at the beginning of a value stands around it. One without a partner would take rows into the value.
 TEST_F(TableFileTest, KeepsRowsWithStrayQuotes) {
   const struct {
     const char* text;
     std::vector<const char16_t*> values;  // of the column t
+    const char* refusal = "";
   } cases[] = {
       {"t,v\n12\",1\n10\",2\n8\",3\n", {u"12\"", u"10\"", u"8\""}},
-      {"id,t,v\n1,\"5 km N,7\n2,\"a, b\",8\n3,c,9\n", {u"\"5 km N", u"a, b", u"c"}},
-      {"id\tt\tv\n1\t\"5 km N\t7\n2\tb\t8\n3\t12\"\t9\n", {u"\"5 km N", u"b", u"12\""}},
-      {"t,v\n\"an \"old\" oak, dry\",1\n12\",2\n", {u"an \"old\" oak, dry", u"12\""}},
-      // Quotes in their places, with what belongs between them.
       {"\xEF\xBB\xBF\"t\",v\r\n\"a \"\"b\"\", c\",1\r\n \"d, e\" ,2\r\n8\",3\r\n", {u"a \"b\", c", u" d, e ", u"8\""}},
       {"t,v\n\"12 Main St\nSpringfield, IL\",1\n8\",2\n", {u"12 Main St\nSpringfield, IL", u"8\""}},
+      {"id,t,v\n1,a,7\n\n2,\"5 km N,7\n3,\"a, b\",8\n4,c,9\n", {}, "Line 4 "},
+      {"t,v\n\"an \"old\" oak, dry\",1\n", {}, "Line 2 "},
+      {"t,v\n1,2\n3,\"5 km N\n", {}, "Line 3 "},
   };
-  for (const auto& [text, values] : cases) {
+  for (const auto& [text, values, refusal] : cases) {
     std::ofstream(folder / "quotes.csv") << text;
     ComPtr<BasicTable> table;
     std::int64_t rows = 0;
+    if (*refusal) {
+      EXPECT_EQ(OpenTableFile(Path("quotes.csv"), table), E_FAIL) << text;
+      EXPECT_NE(ToUtf8(ErrorText()).find(refusal), std::string::npos) << ToUtf8(ErrorText());
+      continue;
+    }
     ASSERT_EQ(OpenTableFile(Path("quotes.csv"), table), S_OK);
     EXPECT_EQ(table->RowCount(nullptr, &rows), S_OK);
     ASSERT_EQ(rows, std::ssize(values)) << text;
@@ -206,11 +244,12 @@ TEST_F(TableFileTest, ReadsTextsOfOffices) {
 
 // As people write them whose numbers have commas.
 TEST_F(TableFileTest, ReadsDecimalCommasBetweenSemicolons) {
-  std::ofstream(folder / "a.csv") << "lon;lat;v\n7,5;50,25;1,234\n";
+  std::ofstream(folder / "a.csv") << "lon;lat;v;w\n7,5;50,25;1,234;4.573\n";
   std::ofstream(folder / "b.csv") << "v,w\n\"1,234\",5\n";
   ComPtr<BasicTable> table;
   ASSERT_EQ(OpenTableFile(Path("a.csv"), table), S_OK);
   EXPECT_TRUE(IsEqual(ValueAt(table, 1, u"v"), Variant(1.234)));
+  EXPECT_TRUE(IsEqual(ValueAt(table, 1, u"w"), Variant(4.573)));
   ASSERT_EQ(OpenTableFile(Path("b.csv"), table), S_OK);
   EXPECT_TRUE(IsEqual(ValueAt(table, 1, u"v"), Variant(u"1,234")));
   // One word makes a column of texts, whose numbers others still read. Lists stay.
@@ -221,30 +260,32 @@ TEST_F(TableFileTest, ReadsDecimalCommasBetweenSemicolons) {
   EXPECT_TRUE(IsEqual(ValueAt(table, 1, u"list"), Variant(u"1,2")));
 }
 
-// Where nothing else has a decimal comma, or one point cannot stand between thousands, points are decimal ones.
-TEST_F(TableFileTest, ReadsThousandsBesideDecimalCommas) {
-  const struct {
-    std::vector<const char*> rows;
-    std::vector<Variant> values;
-  } cases[] = {
-      {{"850;0,5", "1.250;2", "-12.000.000;3"}, {850, 1250, -12000000}},
-      {{"850,5;1", "1.250,25;2", "1.250;3"}, {850.5, 1250.25, 1250.0}},
-      {{"850;0,5", "1.250;2", "1.5;3"}, {850.0, 1.25, 1.5}},
-      {{"0.250;0,5", "1.250;2"}, {0.25, 1.25}},
-      {{"850;5", "1.250;2"}, {850.0, 1.25}},
-      {{"850;5", "1.250;2", "1.234.567;3"}, {850, 1250, 1234567}},
-      {{"850;0,5", "1.250;2", "k.A.;3"}, {u"850", u"1250", u"k.A."}},
-  };
-  for (const auto& [rows, values] : cases) {
-    std::ofstream file(folder / "thousands.csv");
-    file << "v;w\n";
-    for (const char* const row : rows) file << row << "\n";
-    file.close();
-    ComPtr<BasicTable> table;
-    ASSERT_EQ(OpenTableFile(Path("thousands.csv"), table), S_OK);
-    for (std::size_t i = 0; i < values.size(); ++i)
-      EXPECT_TRUE(IsEqual(ValueAt(table, static_cast<std::int64_t>(i) + 1, u"v"), values[i])) << rows[i];
+// A large table gives its rows as it would all at once, and can be changed.
+TEST_F(TableFileTest, ReadsFewOfManyRows) {
+  std::ofstream file(folder / "many.csv");
+  file << "x,y,name,v\n";
+  for (int i = 1; i <= 3000; ++i)
+    file << i << ",0.5,\"p, " << i << "\"," << (i == 7 ? "NA" : std::to_string(i)) << '\n';
+  file.close();
+  ComPtr<BasicTable> table;
+  WKSEnvelope extent;
+  std::int64_t rows = 0;
+  ASSERT_EQ(OpenTableFile(Path("many.csv"), table), S_OK);
+  EXPECT_TRUE(IsEqual(ValueAt(table, 2999, u"name"), Variant(u"p, 2999")));
+  EXPECT_TRUE(IsEmpty(ValueAt(table, 7, u"v")));
+  EXPECT_EQ(table->QueryExtent(extent), S_OK);
+  EXPECT_EQ(extent.xmax, 3000);
+  for (int time = 0; time < 10; ++time) {  // from the text, and later from memory
+    EXPECT_EQ(CountOf(table, {.whereClause = u"v > 2990 AND name LIKE '%5'"}), 1);
+    EXPECT_EQ(CountOf(table, {.geometry = MakePoint(12, 0.5)}), 1);
   }
+  ComPtr<IRow> row;
+  ASSERT_EQ(table->GetRow(3000, &row), S_OK);
+  EXPECT_EQ(row->put_Value(3, Variant(-1)), S_OK);
+  EXPECT_EQ(row->Store(), S_OK);
+  EXPECT_EQ(CountOf(table, {.whereClause = u"v < 0"}), 1);
+  EXPECT_EQ(table->RowCount(nullptr, &rows), S_OK);
+  EXPECT_EQ(rows, 3000);
 }
 
 TEST_F(TableFileTest, KeepsSeveralTablesInOneFile) {

@@ -43,18 +43,13 @@ for path in classes:
     code, told = messages("Remap", *words[:3], "InputField=seen", "OutputField=rate")
     assert code == 1 and "No row has a number in the field seen" in told, told
 
-# Marks of numbers between semicolons may be decimal ones, or stand between thousands.
-for rows, told_of in (("1;4.573;0\n2;850;0\n", "decimal point"), ("1;4.573;0\n2;8.5;0\n", ""),
-                      ("1;4.573;0\n2;1.234.567;0\n", ""), ("1;1.250;0,5\n2;850;0,5\n", ""),
-                      ("1;12,400;7\n2;850;7\n", "decimal comma"), ("1;12,400;7\n2;8,5;7\n", ""),
-                      ("1;12,400;0.5\n", "decimal comma"), ("1;12,400;0,5\n2;850;0,5\n", ""),
-                      ("1;12,400;1,234.5\n", "decimal comma"), ("1;12,400;1.250\n", "decimal comma"),
-                      ("1;1.250;12,400\n", "point between thousands")):
+# Points are decimal ones, also beside decimal commas.
+for rows, told_of in (("1;4.573;0\n2;850,5;0\n", ""), ("1;1.250,5;0\n2;850;0\n", '"1.250,5" is no number')):
     with open(f"{FOLDER}/people.csv", "w", encoding="utf-8") as file:
         file.write("code;people;rate\n" + rows)
     code, told = messages("Remap", f"Raster={codes}", "UseTable=true", f"Table={FOLDER}/people.csv", "InputField=code",
                           "OutputField=people", "--type", "F32")
-    assert code == 0 and (told_of in told if told_of else "thousands" not in told), (rows, told)
+    assert code == 0 and (told_of in told if told_of else "people" not in told), (rows, told)
 
 # A gap is no reading, whatever the station's altitude is, and neither is a limit.
 stations = tables("stations", "Easting,Northing,rain,radius,threshold,fill\n500005,5199995,0.5,\"25\",\"1.5\",7\n"

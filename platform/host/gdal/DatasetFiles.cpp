@@ -9,7 +9,7 @@
 #include <unordered_set>
 
 #include "platform/host/gdal/GdalSetup.h"
-#include "platform/host/gdal/TextPoints.h"
+#include "platform/host/gdal/PointColumns.h"
 #include "platform/runtime/FileEntries.h"
 #include "platform/runtime/FileNames.h"
 
@@ -23,7 +23,8 @@ using Paths = std::vector<fs::path>;
 GDALDatasetUniquePtr Open(const fs::path& path) {
   if (ReasonToSpare(path)) return nullptr;  // a pipe would not answer
   SetUpGdal();
-  GDALDatasetUniquePtr dataset = OpenWithPoints(path, GDAL_OF_RASTER | GDAL_OF_VECTOR);
+  constexpr const char* options[] = {writesNothingBeside, nullptr};
+  GDALDatasetUniquePtr dataset(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_VECTOR, nullptr, options));
   ForgetGdalError();
   return dataset;
 }
@@ -81,7 +82,8 @@ Paths ListedFiles(const fs::path& path) {
   // Points in text have their reference from a file that GDAL does not list.
   if (dataset && EQUAL(dataset->GetDriverName(), "CSV"))
     for (OGRLayer* const layer : dataset->GetLayers())
-      if (layer->GetLayerDefn()->GetGeomFieldCount() > 0) files.Add(fs::path(path).replace_extension(".prj"));
+      if (layer->GetLayerDefn()->GetGeomFieldCount() > 0 || FindPointColumns(*layer->GetLayerDefn()))
+        files.Add(fs::path(path).replace_extension(".prj"));
   return files.Take();
 }
 

@@ -16,10 +16,15 @@ thread_local OpenedFileLog* innermost = nullptr;
 OpenedFileLog::OpenedFileLog() : m_outer(std::exchange(innermost, this)) {}
 OpenedFileLog::~OpenedFileLog() { innermost = m_outer; }
 
+void OpenedFileLog::Note(const std::string& file) {
+  if (!innermost) return;
+  innermost->m_datasets.push_back(FromFileName(file));
+  innermost->m_files.push_back(innermost->m_datasets.back());
+}
+
 void OpenedFileLog::Note(GDALDataset& dataset) {
   if (!innermost) return;
-  innermost->m_datasets.push_back(FromFileName(dataset.GetDescription()));
-  innermost->m_files.push_back(innermost->m_datasets.back());
+  Note(dataset.GetDescription());
   const CPLStringList files(dataset.GetFileList(), TRUE);
   for (int i = 0; i < files.size(); ++i) innermost->m_files.push_back(FromFileName(files[i]));
 }

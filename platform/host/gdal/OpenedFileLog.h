@@ -19,6 +19,7 @@ class OpenedFileLog {
   OpenedFileLog& operator=(const OpenedFileLog&) = delete;
 
   static void Note(GDALDataset& dataset);  // with its side files
+  static void Note(const std::string& file);
   const std::vector<String>& Datasets() const { return m_datasets; }
   const std::vector<String>& Files() const { return m_files; }
 

@@ -1,6 +1,7 @@
 #include "platform/host/tables/FieldNames.h"
 
 #include "platform/runtime/Similar.h"
+#include "platform/vorlish/Names.h"
 
 namespace tovi {
 
@@ -27,5 +28,7 @@ std::optional<PointColumns> PointColumnsOf(IFields& fields) {
   for (std::int32_t i = 0; fields.get_Field(i, &field) == S_OK; ++i) names.push_back(ToUtf8(field.name));
   return FindPointColumns(names);
 }
+
+bool IsFieldOfTimes(TextView name) { return EqualNoCase(name, c_name_StdTime) || EqualNoCase(name, u"StdTime_Max"); }
 
 }  // namespace tovi

@@ -10,6 +10,7 @@ namespace tovi {
 String NoSuchField(IClass& table, TextView name);
 
 std::optional<PointColumns> PointColumnsOf(IFields& fields);
+bool IsFieldOfTimes(TextView name);
 
 // For people whose text has no such columns.
 inline constexpr const char16_t* columnsOfPoints =

@@ -59,7 +59,7 @@ Variant TimeAt(const OGRFeature& feature, int column) {
   return date ? Variant::Date(*date) : Variant();
 }
 
-// As TextColumns::HasTimesInDigits, for a file that states a type.
+// Whether a column of times, whose numbers else are days, has years or dates in all rows.
 bool HasTimesInDigits(OGRLayer& layer, int column) {
   bool hasAny = false;
   layer.ResetReading();
@@ -73,14 +73,12 @@ bool HasTimesInDigits(OGRLayer& layer, int column) {
 
 }  // namespace
 
-LayerReader::LayerReader(OGRLayer& layer, TextColumns texts) : m_texts(std::move(texts)), m_fields(Make<Fields>()) {
+LayerReader::LayerReader(OGRLayer& layer) : m_fields(Make<Fields>()) {
   OGRFeatureDefn& definition = *layer.GetLayerDefn();
   m_columns = definition.GetFieldCount();
   for (int i = 0; i < m_columns; ++i) {
     Field field = DescribeColumn(*definition.GetFieldDefn(i));
-    if (m_texts.Has(i) && field.type == toviFieldText) field.type = m_texts.TypeOf(i);
-    if (IsFieldOfTimes(field.name) && field.type != toviFieldDate &&
-        (m_texts.Has(i) ? m_texts.HasTimesInDigits(i) : HasTimesInDigits(layer, i))) {
+    if (IsFieldOfTimes(field.name) && field.type != toviFieldDate && HasTimesInDigits(layer, i)) {
       field.type = toviFieldDate;
       m_timesInDigits.push_back(i);
     }
@@ -91,7 +89,6 @@ LayerReader::LayerReader(OGRLayer& layer, TextColumns texts) : m_texts(std::move
     m_fields->Add({.name = key.empty() ? u"OBJECTID" : key, .type = toviFieldOID});
   m_hasShapes = definition.GetGeomFieldCount() > 0;
   if (!m_hasShapes) return;
-  if (m_texts.Has(0) && layer.GetGeomType() == wkbPoint) m_pointColumns = PointColumnsOf(*m_fields);
   m_reference = MakeSpatialReference(layer.GetSpatialRef());
   const String name = FromUtf8(layer.GetGeometryColumn());
   m_fields->Add({.name = name.empty() ? u"SHAPE" : name, .type = toviFieldGeometry, .reference = m_reference});
@@ -109,24 +106,15 @@ LayerReader::LayerReader(OGRLayer& layer, TextColumns texts) : m_texts(std::move
 Variant LayerReader::ValueOf(const OGRFeature& feature, int column) const {
   if (!feature.IsFieldSetAndNotNull(column)) return {};
   if (std::ranges::count(m_timesInDigits, column) > 0) return TimeAt(feature, column);
-  const bool isText = m_texts.Has(column) && feature.GetFieldDefnRef(column)->GetType() == OFTString;
-  return isText ? m_texts.ValueOf(column, feature.GetFieldAsString(column))
-                : StatedValue(feature, column, (*m_fields)[column].type);
+  return StatedValue(feature, column, (*m_fields)[column].type);
 }
 
 std::shared_ptr<const RowValues> LayerReader::Read(const OGRFeature& feature) const {
   RowValues values(static_cast<std::size_t>(m_fields->Count()));
   for (int column = 0; column < m_columns; ++column)
     values[static_cast<std::size_t>(column)] = ValueOf(feature, column);
-  OGRPoint point;
-  const OGRGeometry* shape = feature.GetGeometryRef();
-  if (m_pointColumns) {
-    const std::optional<double> x = NumberIn(values[static_cast<std::size_t>(m_pointColumns->x)]);
-    const std::optional<double> y = NumberIn(values[static_cast<std::size_t>(m_pointColumns->y)]);
-    if (x && y) point = OGRPoint(*x, *y);
-    shape = x && y ? &point : nullptr;
-  }
-  if (shape && m_hasShapes) values.back() = MakeGeometry(shape, m_reference);
+  if (const OGRGeometry* const shape = feature.GetGeometryRef(); shape && m_hasShapes)
+    values.back() = MakeGeometry(shape, m_reference);
   return std::make_shared<const RowValues>(std::move(values));
 }
 

@@ -3,9 +3,7 @@
 
 #include <ogrsf_frmts.h>
 
-#include "platform/host/gdal/PointColumns.h"
 #include "platform/host/tables/MemoryTable.h"
-#include "platform/host/tables/TextColumns.h"
 
 namespace tovi {
 
@@ -29,11 +27,9 @@ inline constexpr ColumnType columnTypes[] = {
 
 class LayerReader {
  public:
-  // Of a file that states the types of its columns; else what its texts say of them.
-  explicit LayerReader(OGRLayer& layer, TextColumns texts = {});
+  explicit LayerReader(OGRLayer& layer);
 
   const ComPtr<Fields>& TableFields() const { return m_fields; }
-  const TextColumns& Texts() const { return m_texts; }
   std::shared_ptr<const RowValues> Read(const OGRFeature& feature) const;
   // What the layer gives, with the filters that it has.
   HRESULT ReadAll(OGRLayer& layer, RowMap& out) const;
@@ -41,13 +37,10 @@ class LayerReader {
  private:
   Variant ValueOf(const OGRFeature& feature, int column) const;
 
-  const TextColumns m_texts;
   ComPtr<Fields> m_fields;
   int m_columns = 0;
   std::vector<int> m_timesInDigits;  // columns
   bool m_hasShapes = false;
-  // Of a text whose rows are points.
-  std::optional<PointColumns> m_pointColumns;
   ComPtr<ISpatialReference> m_reference;
 };
 

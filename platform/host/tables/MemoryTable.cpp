@@ -6,7 +6,6 @@
 #include <mutex>
 
 #include "platform/host/tables/Attachments.h"
-#include "platform/host/tables/ColumnDoubts.h"
 #include "platform/host/tables/RowFilter.h"
 
 namespace tovi {
@@ -71,7 +70,7 @@ class PlaceIndex {
   std::unique_ptr<CPLQuadTree, Destroy> m_tree;
 };
 
-class MemoryTable final : public Extended<BasicTable, IAttachmentTable, IColumnDoubts> {
+class MemoryTable final : public Extended<BasicTable, IAttachmentTable> {
  public:
   using Save = std::function<HRESULT(const Fields&, const RowMap&)>;
   MemoryTable(ComPtr<Fields> fields, TextView name, RowMap rows, Save save)
@@ -114,10 +113,6 @@ class MemoryTable final : public Extended<BasicTable, IAttachmentTable, IColumnD
     return Answer(ToVariantBool(all->Next(&first) == S_OK), out);
   }
   HRESULT get_AttachmentManager(IAttachmentManager** out) override { return HandOut(m_attachments, out); }
-  void PutDoubts(std::vector<String> sentences) override { m_doubts = std::move(sentences); }
-  String DoubtAbout(std::int32_t column) const override {
-    return column >= 0 && column < std::ssize(m_doubts) ? m_doubts[static_cast<std::size_t>(column)] : String();
-  }
 
  private:
   HRESULT Open(IQueryFilter* filter, VARIANT_BOOL recycling, bool edits, ICursor** out);
@@ -133,7 +128,6 @@ class MemoryTable final : public Extended<BasicTable, IAttachmentTable, IColumnD
   mutable std::unique_ptr<PlaceIndex> m_places;  // made by the first search by place after a change
   std::int64_t m_nextIdentifier;
   Save m_save;
-  std::vector<String> m_doubts;
 };
 
 class SearchCursor final : public BasicCursor {

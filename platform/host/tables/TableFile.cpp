@@ -8,15 +8,12 @@
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/OpenedFileLog.h"
 #include "platform/host/gdal/StagingFolder.h"
-#include "platform/host/gdal/StrayQuotes.h"
-#include "platform/host/gdal/TextPoints.h"
 #include "platform/host/gdal/WritingFormats.h"
 #include "platform/host/geometry/LayerShapes.h"
 #include "platform/host/geometry/Shape.h"
-#include "platform/host/tables/ColumnDoubts.h"
-#include "platform/host/tables/LargeTable.h"
-#include "platform/host/tables/LayerReader.h"
+#include "platform/host/tables/LayerRows.h"
 #include "platform/host/tables/TableText.h"
+#include "platform/host/tables/TextTable.h"
 #include "platform/parallel/Threads.h"
 #include "platform/runtime/FileEntries.h"
 #include "platform/runtime/FileNames.h"
@@ -190,25 +187,16 @@ HRESULT WriteFeatures(ICursor& rows, GDALDriver& driver, const fs::path& path, T
 
 namespace {
 
+std::string SignedName(TextView path) { return ToFileName(WithSignature(GrantCloudAccess(path))); }
+
 GDALDatasetUniquePtr OpenTables(TextView path) {
-  const std::string name = ToFileName(WithSignature(GrantCloudAccess(path)));
+  const std::string name = SignedName(path);
   if (!StagingFolder::SettleDelivery(name)) return nullptr;
   const NamedDataset named(name);
-  const TextWithoutStrayQuotes text(name);
-  GDALDatasetUniquePtr file = OpenWithPoints(text.Name(), GDAL_OF_VECTOR | GDAL_OF_READONLY);
-  if (!file) return file;
-  if (text.Name() != name) file->SetDescription(name.c_str());
-  ForgetFalseDegrees(*file, path);
+  constexpr const char* options[] = {writesNothingBeside, nullptr};
+  GDALDatasetUniquePtr file(GDALDataset::Open(name.c_str(), GDAL_OF_VECTOR | GDAL_OF_READONLY, nullptr, options));
+  if (file) ForgetFalseDegrees(*file, path);
   return file;
-}
-
-// People who write commas in their numbers put semicolons between them.
-bool HasDecimalCommas(const GDALDataset& text) {
-  VSILFILE* const file = VSIFOpenL(text.GetDescription(), "rb");
-  const char* const line = file ? CPLReadLineL(file) : nullptr;
-  const std::string_view header = line ? line : "";
-  if (file) VSIFCloseL(file);
-  return header.find(';') != header.npos && header.find(',') == header.npos;
 }
 
 // The first table of a file, or the one that "file/table" names.
@@ -222,40 +210,64 @@ struct OpenedTable {
     file = OpenTables(container);
     if (file) layer = file->GetLayerByName(ToUtf8(FileOf(path)).c_str());
   }
-  bool IsText() const { return EQUAL(file->GetDriverName(), "CSV"); }
-  LayerReader Reader() const {
-    return IsText() ? LayerReader(*layer, TextColumns(*layer, HasDecimalCommas(*file))) : LayerReader(*layer);
-  }
   String container;
   GDALDatasetUniquePtr file;
   OGRLayer* layer = nullptr;  // null when there is none
 };
+
+HRESULT OpenText(TextView path, const std::string& file, ComPtr<BasicTable>& out) {
+  if (!StagingFolder::SettleDelivery(file)) return ChainGdalError(path);
+  std::unique_ptr<RowSource> source;
+  ComPtr<Fields> fields;
+  RETURN_IF_FAILED(OpenTextTable(file, path, source, fields));
+  OpenedFileLog::Note(file);
+  const String name = FromFileName(fs::path(file).stem().string());
+  const auto save = [](const Fields&, const RowMap&) { return E_NOTIMPL; };
+  std::int64_t count = 0;
+  RETURN_IF_FAILED(source->Count(count));
+  if (count > mostRowsReadAtOnce) {
+    out = MakeLargeTable(fields, std::move(source), name, save);
+    return S_OK;
+  }
+  RowMap rows;
+  RETURN_IF_FAILED(source->ReadAll(rows));
+  out = MakeMemoryTable(fields, name, std::move(rows), save);
+  return S_OK;
+}
 
 }  // namespace
 
 bool IsTableFile(TextView path) {
   SetUpGdal();
   const auto isKnown = [](TextView file) {
-    return !IsPipe(ToFileName(file)) &&
-           GDALIdentifyDriverEx(ToFileName(file).c_str(), GDAL_OF_VECTOR, nullptr, nullptr) != nullptr;
+    const std::string name = ToFileName(file);
+    return !IsPipe(name) && (IsTextTable(name) || GDALIdentifyDriverEx(name.c_str(), GDAL_OF_VECTOR, nullptr, nullptr));
   };
   return isKnown(path) || (!FileExists(path) && isKnown(FolderOf(path)));
 }
 
 bool HasTable(TextView path) {
   SetUpGdal();
-  return OpenedTable(path).layer != nullptr;
+  return IsTextTable(SignedName(path)) || OpenedTable(path).layer;
 }
 
 std::vector<String> ReadColumn(TextView path, const std::function<std::int32_t(const Fields&)>& choose,
                                std::span<const String> parts) {
   std::vector<String> texts;
+  if (const std::string text = SignedName(path); IsTextTable(text)) {
+    ComPtr<BasicTable> table;
+    ComPtr<ICursor> rows;
+    if (Failed(OpenText(path, text, table)) || Failed(table->Search(nullptr, VARIANT_TRUE, &rows))) return texts;
+    const std::int32_t column = choose(*table->TableFields());
+    for (ComPtr<IRow> row; column >= 0 && rows->Next(&row) == S_OK;)
+      if (Variant value; Succeeded(row->get_Value(column, &value)) && value.vt == VT_BSTR)
+        texts.emplace_back(View(value.bstrVal));
+    return texts;
+  }
   OpenedTable opened(path);
   if (!opened.layer) return texts;
-  // What the columns of a text hold, only all of its rows tell; their names are known before.
-  if (opened.IsText() && choose(*LayerReader(*opened.layer).TableFields()) < 0) return texts;
   OGRFeatureDefn& definition = *opened.layer->GetLayerDefn();
-  const std::int32_t column = choose(*opened.Reader().TableFields());
+  const std::int32_t column = choose(*LayerReader(*opened.layer).TableFields());
   if (column < 0 || column >= definition.GetFieldCount()) return texts;
   const std::string name = definition.GetFieldDefn(column)->GetNameRef();
   CPLStringList ignored;
@@ -282,6 +294,11 @@ HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out) {
   out = nullptr;
   return Guard([&]() -> HRESULT {
     RETURN_IF_FAILED(RefusePipe(path));
+    if (const std::string text = SignedName(path); IsTextTable(text)) {
+      RETURN_IF_FAILED(OpenText(path, text, out));
+      out->PutPath(path);
+      return S_OK;
+    }
     OpenedTable opened(path);
     OGRLayer* const layer = opened.layer;
     constexpr TextView otherWay = u"|layername=";  // in which some programs name a table
@@ -300,15 +317,15 @@ HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out) {
     const auto save = [=](const Fields& fields, const RowMap& rows) {
       return isWritable ? WriteTableFile(container, name, fields, rows) : E_NOTIMPL;
     };
-    const LayerReader reader = opened.Reader();
-    if (IsLargeTable(*layer)) {
-      out = MakeLargeTable(
-          reader, std::move(opened.file), [=] { return OpenTables(container); }, name, save);
+    const LayerReader reader(*layer);
+    if (HasManyRows(*layer)) {
+      auto source =
+          MakeLayerRows(reader, layer->GetName(), std::move(opened.file), [=] { return OpenTables(container); });
+      out = MakeLargeTable(reader.TableFields(), std::move(source), name, save);
     } else {
       RowMap rows;
       RETURN_IF_FAILED(reader.ReadAll(*layer, rows));
       out = MakeMemoryTable(reader.TableFields(), name, std::move(rows), save);
-      if (const auto doubts = out.Query<IColumnDoubts>()) doubts->PutDoubts(reader.Texts().Doubts());
     }
     out->PutPath(path);
     return S_OK;

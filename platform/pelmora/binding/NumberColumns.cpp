@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "platform/host/tables/ColumnDoubts.h"
 #include "platform/host/tables/FieldNames.h"
 #include "platform/host/tables/Numbers.h"
 #include "platform/host/tables/QueryFilter.h"
@@ -81,9 +80,6 @@ HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberC
         FormatString(u"The field %s holds %s, which counts as a measurement. If it marks missing ones, leave "
                      u"them out with %s='\"%s\" > %s'.",
                      field.name, NumberToText(*mark), column.filter, field.name, NumberToText(*mark)));
-  if (const auto doubts = Query<IColumnDoubts>(&table))
-    if (const String doubt = doubts->DoubtAbout(column.field); !doubt.empty())
-      binding.Warn(FormatString(u"In the field %s, %s", field.name, doubt));
   if (type) *type = !holdsTexts ? field.type : areWhole ? toviFieldInteger : toviFieldDouble;
   return S_OK;
 }

@@ -1,0 +1,15 @@
+// The rows of a large layer in a file that has an index.
+#pragma once
+
+#include "platform/host/tables/LargeTable.h"
+#include "platform/host/tables/LayerReader.h"
+
+namespace tovi {
+
+bool HasManyRows(OGRLayer& layer);  // and finds some of them without reading all
+
+// `file` is open, `reopen` opens it again.
+std::unique_ptr<RowSource> MakeLayerRows(const LayerReader& reader, std::string layer, GDALDatasetUniquePtr file,
+                                         std::function<GDALDatasetUniquePtr()> reopen);
+
+}  // namespace tovi

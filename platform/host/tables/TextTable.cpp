@@ -1,0 +1,319 @@
+#include "platform/host/tables/TextTable.h"
+
+#include <cpl_string.h>
+#include <ogrsf_frmts.h>
+
+#include <algorithm>
+
+#include "platform/host/geometry/Shape.h"
+#include "platform/host/tables/Dates.h"
+#include "platform/host/tables/FieldNames.h"
+#include "platform/host/tables/Numbers.h"
+#include "platform/host/tables/TableText.h"
+#include "platform/host/tables/TextRows.h"
+
+namespace tovi {
+namespace {
+
+bool IsDigit(char c) { return c >= '0' && c <= '9'; }
+
+// Reads numbers like -12.5, as most are: whole ones of 15 digits, and powers of ten up to the 22nd, are exact, so that
+// one division rounds as it should. Codes like 007 are none.
+bool ReadPlainNumber(std::string_view text, double& out, bool& isWhole) {
+  constexpr double powers[] = {1, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15};
+  const bool isNegative = text.starts_with('-');
+  text.remove_prefix(isNegative);
+  const std::size_t point = std::min(text.find('.'), text.size());
+  if (text.size() > std::size(powers) || point == 0 || (point > 1 && text[0] == '0')) return false;
+  std::int64_t digits = 0;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    if (i == point) continue;
+    if (!IsDigit(text[i])) return false;
+    digits = 10 * digits + (text[i] - '0');
+  }
+  isWhole = point == text.size();
+  if (text.size() - isWhole > 15 || point + 1 == text.size()) return false;
+  const double number = static_cast<double>(digits) / powers[isWhole ? 0 : text.size() - point - 1];
+  out = isNegative ? -number : number;
+  return true;
+}
+
+// With a decimal comma, if the column has any.
+bool ReadNumber(String& text, bool mayHaveComma, double& out) {
+  const std::size_t comma = mayHaveComma ? text.find(u',') : String::npos;
+  if (comma == String::npos) return ParseNumber(text, out);
+  text[comma] = u'.';
+  if (ParseNumber(text, out)) return true;
+  text[comma] = u',';
+  return false;
+}
+
+// What a column holds: numbers or dates where all texts are such, apart from marks for missing values. Numbers with
+// leading zeros are codes, whose zeros count, and so is 1E5.
+class Column {
+ public:
+  Column(bool mayHaveCommas, bool mayHaveTimes) : m_mayHaveCommas(mayHaveCommas), m_haveTimes(mayHaveTimes) {}
+
+  void Look(std::string_view text);
+  void Settle();
+  toviFieldType Type() const { return m_type; }
+  Variant ValueOf(std::string_view text) const;
+
+ private:
+  bool m_mayHaveCommas;  // in numbers, as decimal marks
+  bool m_haveTimes;      // years or dates in digits, in a column of times, whose numbers else are days
+  bool m_areNumbers = true, m_areShortNumbers = true, m_areDates = true, m_haveLists = false;  // lists like "1,2,3"
+  std::int64_t m_texts = 0, m_numbers = 0;
+  toviFieldType m_type = toviFieldText;
+};
+
+void Column::Look(std::string_view text) {
+  if (!m_areNumbers && !m_areDates && !m_mayHaveCommas && !m_haveTimes) return;  // words
+  double number = 0, date = 0;
+  bool isWhole = false;
+  const auto fits = [&] { return std::fabs(number) <= INT32_MAX; };
+  if (!m_haveTimes && ReadPlainNumber(text, number, isWhole)) {
+    ++m_texts;
+    ++m_numbers;
+    m_areDates = false;
+    m_areShortNumbers = m_areShortNumbers && isWhole && fits();
+    return;
+  }
+  String words(Trim(FromTableText(text)));
+  if (IsGap(words)) return;
+  m_haveTimes = m_haveTimes && TimeInDigits(words);
+  const bool isNumber = ReadNumber(words, m_mayHaveCommas, number);
+  const TextView digits = TextView(words).substr(words.starts_with(u'-') || words.starts_with(u'+'));
+  const auto hasOnly = [&](TextView any) { return digits.find_first_not_of(any) == digits.npos; };
+  const bool hasZeros = digits.size() > 1 && digits[0] == u'0' && digits[1] >= u'0' && digits[1] <= u'9';
+  // "1E5" is a part of area 1. Programs write such a number as 1E+05 or 1e5.
+  const bool hasLetter = digits.find(u'E') != digits.npos && hasOnly(u"0123456789E");
+  constexpr double mostExact = 1ll << 53;  // longer ones are identifiers, which lose their last digits as numbers
+  isWhole = hasOnly(u"0123456789");
+  ++m_texts;
+  m_numbers += isNumber;
+  m_haveLists = m_haveLists || (!isNumber && digits.find(u',') != digits.npos && hasOnly(u"0123456789+-., "));
+  m_areNumbers = m_areNumbers && isNumber && !hasZeros && !hasLetter && !(isWhole && std::fabs(number) > mostExact);
+  m_areShortNumbers = m_areShortNumbers && isWhole && fits();
+  m_areDates = m_areDates && ParseDate(words, date);
+}
+
+void Column::Settle() {
+  const bool hasAny = m_texts > 0;
+  m_haveTimes = m_haveTimes && hasAny;
+  m_mayHaveCommas = m_mayHaveCommas && 2 * m_numbers > m_texts && !m_haveLists;  // also beside a few words
+  if (hasAny && m_areNumbers) m_type = m_areShortNumbers ? toviFieldInteger : toviFieldDouble;
+  else if (hasAny && m_areDates) m_type = toviFieldDate;
+  if (m_haveTimes) m_type = toviFieldDate;
+}
+
+// Empty for a missing number or date. Where words stand among numbers, the texts of these have decimal points.
+Variant Column::ValueOf(std::string_view text) const {
+  const auto asNumber = [&](double number) {
+    return m_type == toviFieldInteger ? Variant(static_cast<std::int32_t>(number)) : Variant(number);
+  };
+  double number = 0;
+  bool isWhole = false;
+  const bool areNumbers = m_type == toviFieldInteger || m_type == toviFieldDouble;
+  if (areNumbers && ReadPlainNumber(text, number, isWhole)) return asNumber(number);
+  String words = FromTableText(text);
+  if (m_haveTimes) {
+    const std::optional<double> time = TimeInDigits(words);
+    return time ? Variant::Date(*time) : Variant();
+  }
+  const bool isNumber = (areNumbers || m_mayHaveCommas) && ReadNumber(words, m_mayHaveCommas, number);
+  if (areNumbers) return isNumber ? asNumber(number) : Variant();
+  if (m_type == toviFieldDate) return ParseDate(words, number) ? Variant::Date(number) : Variant();
+  return words;
+}
+
+// That of the file .prj beside the text. Longitudes have one without it.
+ComPtr<ISpatialReference> ReferenceBeside(const std::string& file, bool areDegrees) {
+  OGRSpatialReference reference;
+  reference.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
+  const std::string beside = CPLResetExtension(file.c_str(), "prj");
+  VSIStatBufL state;
+  CPLStringList lines(VSIStatL(beside.c_str(), &state) == 0 ? CSLLoad(beside.c_str()) : nullptr, TRUE);
+  if (lines.size() > 0 && reference.importFromESRI(lines.List()) == OGRERR_NONE)
+    return MakeSpatialReference(&reference);
+  if (!areDegrees) return nullptr;
+  reference.SetWellKnownGeogCS("WGS84");
+  return MakeSpatialReference(&reference);
+}
+
+class TextTable final : public RowSource {
+ public:
+  HRESULT Open(const std::string& file, TextView shownPath);
+  const ComPtr<Fields>& TableFields() const { return m_fields; }
+
+  HRESULT Count(std::int64_t& out) override {
+    out = static_cast<std::int64_t>(m_rows.Count());
+    return S_OK;
+  }
+  HRESULT FindExtent(WKSEnvelope& out) override;
+  HRESULT ReadAll(RowMap& out) override {
+    Values values;
+    for (std::size_t row = 0; row < m_rows.Count(); ++row)
+      out.emplace_hint(out.end(), static_cast<std::int64_t>(row) + 1, Read(row, values));
+    return S_OK;
+  }
+  HRESULT Search(const RowFilter& filter, std::unique_ptr<RowWalk>& out) override;
+
+  using Values = std::vector<std::string_view>;
+  std::shared_ptr<const RowValues> Read(std::size_t row, Values& values) const;  // `values` saves memory anew
+
+ private:
+  void FindShapes(const std::string& file);
+  ComPtr<IGeometry> ShapeOf(const Values& values) const;
+  std::optional<double> NumberAt(const Values& values, int column) const {
+    const std::size_t place = static_cast<std::size_t>(column);
+    return NumberIn(m_columns[place].ValueOf(values[place]));
+  }
+
+  TextRows m_rows;
+  std::vector<Column> m_columns;
+  const ComPtr<Fields> m_fields = Make<Fields>();
+  std::optional<PointColumns> m_points;
+  int m_heights = -1;  // the column of the points' Z
+  int m_shapes = -1;   // that of shapes as texts
+  ComPtr<ISpatialReference> m_reference;
+};
+
+HRESULT TextTable::Open(const std::string& file, TextView shownPath) {
+  RETURN_IF_FAILED(m_rows.Read(file, shownPath));
+  const std::vector<std::string>& names = m_rows.Names();
+  const bool areSoundings = EQUAL(CPLGetExtension(file.c_str()), "xyz");
+  std::vector<Field> fields;
+  for (std::size_t i = 0; i < names.size(); ++i) {
+    String name(Trim(FromTableText(names[i])));
+    if (name.empty()) name = areSoundings && i < 3 ? String(1, u"xyz"[i]) : FormatString(u"field_%d", int(i + 1));
+    fields.push_back({.name = name});
+  }
+  m_points = PointColumnsOf(*MakeFields(fields));
+  if (areSoundings && m_points && m_points->x == 0 && m_points->y == 1 && fields.size() > 2) m_heights = 2;
+  for (int i = 0; i < std::ssize(fields); ++i) {
+    // Who writes commas in numbers puts semicolons between them. Degrees come from other programs than what is beside.
+    const bool areDegrees = m_points && m_points->areDegrees && (i == m_points->x || i == m_points->y);
+    m_columns.emplace_back(m_rows.HasSemicolons() || areDegrees,
+                           IsFieldOfTimes(fields[static_cast<std::size_t>(i)].name));
+  }
+  Values values;
+  for (std::size_t row = 0; row < m_rows.Count(); ++row) {
+    m_rows.Split(row, values);
+    for (std::size_t i = 0; i < values.size(); ++i) m_columns[i].Look(values[i]);
+  }
+  for (std::size_t i = 0; i < fields.size(); ++i) {
+    m_columns[i].Settle();
+    fields[i].type = m_columns[i].Type();
+    m_fields->Add(fields[i]);
+  }
+  if (m_fields->IndexOf(u"OBJECTID") < 0) m_fields->Add({.name = u"OBJECTID", .type = toviFieldOID});
+  FindShapes(file);
+  return S_OK;
+}
+
+void TextTable::FindShapes(const std::string& file) {
+  m_shapes = m_fields->IndexOf(u"WKT");
+  if (m_shapes < 0 && !m_points) return;
+  m_reference = ReferenceBeside(file, m_shapes < 0 && m_points->areDegrees);
+  toviGeometryType type = m_shapes < 0 ? toviGeometryPoint : toviGeometryPolygon;
+  bool hasZ = m_heights >= 0;
+  Values values;
+  for (std::size_t row = 0; m_shapes >= 0 && row < m_rows.Count(); ++row) {
+    m_rows.Split(row, values);
+    const ComPtr<IGeometry> shape = ShapeOf(values);
+    if (!shape) continue;
+    shape->get_GeometryType(&type);
+    hasZ = OgrGeometry(shape)->Is3D();
+    break;
+  }
+  m_fields->Add({.name = u"SHAPE", .type = toviFieldGeometry, .reference = m_reference});
+  m_fields->DefineShape(type, m_reference, hasZ);
+}
+
+ComPtr<IGeometry> TextTable::ShapeOf(const Values& values) const {
+  if (m_shapes >= 0) {
+    OGRGeometry* shape = nullptr;
+    OGRGeometryFactory::createFromWkt(std::string(values[static_cast<std::size_t>(m_shapes)]).c_str(), nullptr, &shape);
+    return MakeGeometry(std::unique_ptr<OGRGeometry>(shape).get(), m_reference);
+  }
+  const std::optional<double> x = NumberAt(values, m_points->x), y = NumberAt(values, m_points->y);
+  if (!x || !y) return nullptr;
+  const ComPtr<IMapPoint> point = MakePoint(*x, *y, m_reference);
+  if (m_heights >= 0) point->put_Z(NumberAt(values, m_heights).value_or(noCoordinate));
+  return point;
+}
+
+std::shared_ptr<const RowValues> TextTable::Read(std::size_t row, Values& values) const {
+  m_rows.Split(row, values);
+  auto out = std::make_shared<RowValues>(static_cast<std::size_t>(m_fields->Count()));
+  for (std::size_t i = 0; i < values.size(); ++i) (*out)[i] = m_columns[i].ValueOf(values[i]);
+  if (m_shapes >= 0 || m_points)
+    if (const ComPtr<IGeometry> shape = ShapeOf(values)) out->back() = shape;
+  return out;
+}
+
+HRESULT TextTable::FindExtent(WKSEnvelope& out) {
+  out = {};
+  Values values;
+  for (std::size_t row = 0; (m_shapes >= 0 || m_points) && row < m_rows.Count(); ++row) {
+    m_rows.Split(row, values);
+    ComPtr<IEnvelope> box;
+    if (const ComPtr<IGeometry> shape = ShapeOf(values); shape && Succeeded(shape->get_Envelope(&box)))
+      out = Union(out, CoordsOf(box));
+  }
+  return S_OK;
+}
+
+class TextWalk final : public RowWalk {
+ public:
+  TextWalk(const TextTable& table, std::vector<std::int64_t> rows, std::int64_t count)
+      : m_table(table), m_rows(std::move(rows)), m_count(count) {}
+
+  HRESULT Next(std::int64_t& identifier, std::shared_ptr<const RowValues>& values) override {
+    if (m_next == m_count) return S_FALSE;
+    const std::int64_t place = m_next++;
+    identifier = m_rows.empty() ? place + 1 : m_rows[static_cast<std::size_t>(place)];
+    values = m_table.Read(static_cast<std::size_t>(identifier - 1), m_values);
+    return S_OK;
+  }
+
+ private:
+  const TextTable& m_table;
+  const std::vector<std::int64_t> m_rows;  // none: all
+  const std::int64_t m_count;
+  std::int64_t m_next = 0;
+  TextTable::Values m_values;
+};
+
+HRESULT TextTable::Search(const RowFilter& filter, std::unique_ptr<RowWalk>& out) {
+  std::vector<std::int64_t> rows;
+  auto count = static_cast<std::int64_t>(m_rows.Count());
+  if (const IdentifierSet* identifiers = filter.Identifiers()) {
+    std::ranges::copy_if(identifiers->values, std::back_inserter(rows),
+                         [&](std::int64_t row) { return row > 0 && row <= count; });
+    count = std::ssize(rows);
+  }
+  out = std::make_unique<TextWalk>(*this, std::move(rows), count);
+  return S_OK;
+}
+
+}  // namespace
+
+bool IsTextTable(const std::string& file) {
+  const std::string extension = CPLGetExtension(file.c_str());
+  VSIStatBufL state;
+  return (EQUAL(extension.c_str(), "csv") || EQUAL(extension.c_str(), "tsv") || EQUAL(extension.c_str(), "xyz")) &&
+         VSIStatL(file.c_str(), &state) == 0 && VSI_ISREG(state.st_mode);
+}
+
+HRESULT OpenTextTable(const std::string& file, TextView shownPath, std::unique_ptr<RowSource>& out,
+                      ComPtr<Fields>& fields) {
+  auto table = std::make_unique<TextTable>();
+  RETURN_IF_FAILED(table->Open(file, shownPath));
+  fields = table->TableFields();
+  out = std::move(table);
+  return S_OK;
+}
+
+}  // namespace tovi
