@@ -21,10 +21,7 @@ class LayerRows final : public RowSource {
   HRESULT FindExtent(WKSEnvelope& out) override {
     return WithLayer([&](OGRLayer& layer) { return tovi::FindExtent(layer, out); });
   }
-  HRESULT ReadAll(RowMap& out) override {
-    return WithLayer([&](OGRLayer& layer) { return reader.ReadAll(layer, out); });
-  }
-  HRESULT Search(const RowFilter& filter, std::unique_ptr<RowWalk>& out) override;
+  HRESULT Search(const RowFilter& filter, Walk& out) override;
 
   GDALDatasetUniquePtr Borrow() {
     const std::lock_guard lock(m_mutex);
@@ -57,10 +54,10 @@ class LayerRows final : public RowSource {
 
 // Rows of a place come from the index in any order, and so are read first; a walk through the whole table reads on as
 // long as somebody wants more.
-class LayerWalk final : public RowWalk {
+class LayerWalk {
  public:
   explicit LayerWalk(LayerRows& rows) : m_rows(rows), m_file(rows.Borrow()), m_layer(rows.LayerOf(m_file.get())) {}
-  ~LayerWalk() override {
+  ~LayerWalk() {
     if (m_layer) m_layer->SetSpatialFilter(nullptr);
     m_rows.Return(std::move(m_file));
   }
@@ -84,7 +81,7 @@ class LayerWalk final : public RowWalk {
     return S_OK;
   }
 
-  HRESULT Next(std::int64_t& identifier, std::shared_ptr<const RowValues>& values) override {
+  HRESULT Next(std::int64_t& identifier, std::shared_ptr<const RowValues>& values) {
     if (m_readsOn) {
       CPLErrorReset();
       const OGRFeatureUniquePtr feature{m_layer->GetNextFeature()};
@@ -108,10 +105,10 @@ class LayerWalk final : public RowWalk {
   bool m_readsOn = false;
 };
 
-HRESULT LayerRows::Search(const RowFilter& filter, std::unique_ptr<RowWalk>& out) {
-  auto walk = std::make_unique<LayerWalk>(*this);
+HRESULT LayerRows::Search(const RowFilter& filter, Walk& out) {
+  const auto walk = std::make_shared<LayerWalk>(*this);
   RETURN_IF_FAILED(walk->Prepare(filter));
-  out = std::move(walk);
+  out = [walk](std::int64_t& identifier, auto& values) { return walk->Next(identifier, values); };
   return S_OK;
 }
 

@@ -1,8 +1,8 @@
 // The rows of a large layer in a file that has an index.
 #pragma once
 
-#include "platform/host/tables/LargeTable.h"
 #include "platform/host/tables/LayerReader.h"
+#include "platform/host/tables/MemoryTable.h"
 
 namespace tovi {
 

@@ -3,10 +3,10 @@
 #include <cpl_conv.h>
 #include <cpl_quad_tree.h>
 
+#include <atomic>
 #include <mutex>
 
 #include "platform/host/tables/Attachments.h"
-#include "platform/host/tables/RowFilter.h"
 
 namespace tovi {
 namespace {
@@ -72,18 +72,23 @@ class PlaceIndex {
 
 class MemoryTable final : public Extended<BasicTable, IAttachmentTable> {
  public:
-  using Save = std::function<HRESULT(const Fields&, const RowMap&)>;
-  MemoryTable(ComPtr<Fields> fields, TextView name, RowMap rows, Save save)
-      : Extended(std::move(fields), name),
-        m_rows(std::make_shared<RowMap>(std::move(rows))),
-        m_nextIdentifier(m_rows->empty() ? 1 : m_rows->rbegin()->first + 1),
-        m_save(std::move(save)) {}
+  MemoryTable(ComPtr<Fields> fields, TextView name, RowMap rows, SaveRows save)
+      : Extended(std::move(fields), name), m_save(std::move(save)) {
+    TakeRows(std::move(rows));
+  }
+  MemoryTable(ComPtr<Fields> fields, TextView name, std::unique_ptr<RowSource> source, SaveRows save)
+      : Extended(std::move(fields), name), m_save(std::move(save)), m_source(std::move(source)) {}
 
   HRESULT StoreRow(Row& row) override;
   HRESULT Remove(std::int64_t identifier);
-  HRESULT Flush() const { return m_save ? m_save(*m_fields, *Rows()) : S_OK; }
-  // The rows that a test can accept, as they stand now.
-  std::shared_ptr<const RowMap> Candidates(const RowFilter& test) const;
+  HRESULT Flush() {
+    RETURN_IF_FAILED(Load());
+    return m_save ? m_save(*m_fields, *Rows()) : S_OK;
+  }
+  // Takes all rows from the source, if that has not been done.
+  HRESULT Load();
+  // Through the rows that a test can accept, as they stand now.
+  HRESULT Walk(const RowFilter& test, RowSource::Walk& out) const;
 
   HRESULT CreateRow(IRow** out) override {
     return Guard([&] { return HandOut(Make<Row>(m_fields, this), out); });
@@ -96,7 +101,11 @@ class MemoryTable final : public Extended<BasicTable, IAttachmentTable> {
     return result == S_FALSE ? E_FAIL : result;
   }
   HRESULT RowCount(IQueryFilter* filter, std::int64_t* out) override {
-    return filter ? BasicTable::RowCount(filter, out) : Answer(std::ssize(*Rows()), out);
+    if (filter || !out) return BasicTable::RowCount(filter, out);
+    return m_isLoaded ? Answer(std::ssize(*Rows()), out) : m_source->Count(*out);
+  }
+  HRESULT QueryExtent(WKSEnvelope& out) override {
+    return m_isLoaded ? BasicTable::QueryExtent(out) : m_source->FindExtent(out);
   }
   HRESULT Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** out) override {
     return Open(filter, recycling, false, out);
@@ -121,13 +130,22 @@ class MemoryTable final : public Extended<BasicTable, IAttachmentTable> {
     return m_rows;
   }
   RowMap& Edit();
+  void TakeRows(RowMap rows) {
+    m_nextIdentifier = rows.empty() ? 1 : rows.rbegin()->first + 1;
+    m_rows = std::make_shared<RowMap>(std::move(rows));
+    m_isLoaded = true;
+  }
+  std::shared_ptr<const RowMap> Candidates(const RowFilter& test) const;
 
   const ComPtr<IAttachmentManager> m_attachments = MakeAttachmentManager();
   mutable std::mutex m_mutex;
   std::shared_ptr<RowMap> m_rows;                // copied before a change while a cursor walks it
   mutable std::unique_ptr<PlaceIndex> m_places;  // made by the first search by place after a change
-  std::int64_t m_nextIdentifier;
-  Save m_save;
+  std::int64_t m_nextIdentifier = 1;
+  const SaveRows m_save;
+  const std::unique_ptr<RowSource> m_source;
+  std::atomic<bool> m_isLoaded{false};
+  std::atomic<int> m_searches{0};  // of the source
 };
 
 class SearchCursor final : public BasicCursor {
@@ -137,23 +155,19 @@ class SearchCursor final : public BasicCursor {
 
   HRESULT Prepare(IQueryFilter* filter) {
     RETURN_IF_FAILED(m_rowFilter.Prepare(*m_owner, filter));
-    m_rows = m_owner->Candidates(m_rowFilter);
-    m_next = m_rows->begin();
-    return S_OK;
+    return m_owner->Walk(m_rowFilter, m_walk);
   }
 
   HRESULT Next(IRow** out) override {
     *out = nullptr;
     return Guard([&]() -> HRESULT {
-      while (m_next != m_rows->end()) {
-        const auto& [identifier, values] = *m_next++;
-        if (!m_rowFilter.Accepts(identifier, *values)) continue;
-        const ComPtr<Row> row = NewRow();
-        row->Show(identifier, values);
-        m_last = identifier;
-        return HandOut(row, out);
-      }
-      return S_FALSE;
+      std::shared_ptr<const RowValues> values;
+      do
+        if (const HRESULT result = m_walk(m_last, values); result != S_OK) return result;
+      while (!m_rowFilter.Accepts(m_last, *values));
+      const ComPtr<Row> row = NewRow();
+      row->Show(m_last, values);
+      return HandOut(row, out);
     });
   }
   using BasicCursor::Next;
@@ -169,8 +183,7 @@ class SearchCursor final : public BasicCursor {
   ComPtr<MemoryTable> m_owner;
   bool m_edits;
   RowFilter m_rowFilter;
-  std::shared_ptr<const RowMap> m_rows;
-  RowMap::const_iterator m_next;
+  RowSource::Walk m_walk;
   std::int64_t m_last = -1;
 };
 
@@ -210,8 +223,25 @@ RowMap& MemoryTable::Edit() {
   return *m_rows;
 }
 
+HRESULT MemoryTable::Load() {
+  return Guard([&]() -> HRESULT {
+    const std::lock_guard lock(m_mutex);
+    if (m_isLoaded) return S_OK;
+    RowMap rows;
+    RowSource::Walk next;
+    RETURN_IF_FAILED(m_source->Search({}, next));
+    std::int64_t identifier = 0;
+    std::shared_ptr<const RowValues> values;
+    HRESULT result = S_OK;
+    while ((result = next(identifier, values)) == S_OK) rows.emplace_hint(rows.end(), identifier, std::move(values));
+    if (Succeeded(result)) TakeRows(std::move(rows));
+    return Failed(result) ? result : S_OK;
+  });
+}
+
 HRESULT MemoryTable::StoreRow(Row& row) {
   return Guard([&]() -> HRESULT {
+    RETURN_IF_FAILED(Load());
     const std::lock_guard lock(m_mutex);
     if (row.identifier < 0) {
       Edit().emplace(m_nextIdentifier, row.ShareValues());
@@ -247,8 +277,22 @@ std::shared_ptr<const RowMap> MemoryTable::Candidates(const RowFilter& test) con
   return found;
 }
 
+HRESULT MemoryTable::Walk(const RowFilter& test, RowSource::Walk& out) const {
+  if (!m_isLoaded) return m_source->Search(test, out);
+  const std::shared_ptr<const RowMap> rows = Candidates(test);
+  out = [rows, next = rows->begin()](std::int64_t& identifier, std::shared_ptr<const RowValues>& values) mutable {
+    if (next == rows->end()) return S_FALSE;
+    std::tie(identifier, values) = *next++;
+    return S_OK;
+  };
+  return S_OK;
+}
+
 HRESULT MemoryTable::Open(IQueryFilter* filter, VARIANT_BOOL recycling, bool edits, ICursor** out) {
+  constexpr int mostSearchesOfSource = 8;
+  if (!out) return E_POINTER;
   *out = nullptr;
+  if (!m_isLoaded && (edits || ++m_searches > mostSearchesOfSource)) RETURN_IF_FAILED(Load());
   return Guard([&]() -> HRESULT {
     const auto cursor = Make<SearchCursor>(this, filter, recycling != VARIANT_FALSE, edits);
     RETURN_IF_FAILED(cursor->Prepare(filter));
@@ -262,8 +306,18 @@ HRESULT MemoryTable::Insert(VARIANT_BOOL, ICursor** out) {
 
 }  // namespace
 
-ComPtr<BasicTable> MakeMemoryTable(ComPtr<Fields> fields, TextView name, RowMap rows, MemoryTable::Save save) {
+ComPtr<BasicTable> MakeMemoryTable(ComPtr<Fields> fields, TextView name, RowMap rows, SaveRows save) {
   return Make<MemoryTable>(std::move(fields), name, std::move(rows), std::move(save));
+}
+
+HRESULT MakeTable(ComPtr<Fields> fields, TextView name, std::unique_ptr<RowSource> source, SaveRows save,
+                  ComPtr<BasicTable>& out) {
+  std::int64_t count = 0;
+  RETURN_IF_FAILED(source->Count(count));
+  const auto table = Make<MemoryTable>(std::move(fields), name, std::move(source), std::move(save));
+  if (count <= mostRowsReadAtOnce) RETURN_IF_FAILED(table->Load());
+  out = table;
+  return S_OK;
 }
 
 HRESULT CopyRows(ITable* source, IQueryFilter* filter, std::int64_t limit, ITable* target) {

@@ -223,16 +223,7 @@ HRESULT OpenText(TextView path, const std::string& file, ComPtr<BasicTable>& out
   OpenedFileLog::Note(file);
   const String name = FromFileName(fs::path(file).stem().string());
   const auto save = [](const Fields&, const RowMap&) { return E_NOTIMPL; };
-  std::int64_t count = 0;
-  RETURN_IF_FAILED(source->Count(count));
-  if (count > mostRowsReadAtOnce) {
-    out = MakeLargeTable(fields, std::move(source), name, save);
-    return S_OK;
-  }
-  RowMap rows;
-  RETURN_IF_FAILED(source->ReadAll(rows));
-  out = MakeMemoryTable(fields, name, std::move(rows), save);
-  return S_OK;
+  return MakeTable(fields, name, std::move(source), save, out);
 }
 
 }  // namespace
@@ -321,7 +312,7 @@ HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out) {
     if (HasManyRows(*layer)) {
       auto source =
           MakeLayerRows(reader, layer->GetName(), std::move(opened.file), [=] { return OpenTables(container); });
-      out = MakeLargeTable(reader.TableFields(), std::move(source), name, save);
+      RETURN_IF_FAILED(MakeTable(reader.TableFields(), name, std::move(source), save, out));
     } else {
       RowMap rows;
       RETURN_IF_FAILED(reader.ReadAll(*layer, rows));

@@ -4,6 +4,7 @@
 #include <ogrsf_frmts.h>
 
 #include <algorithm>
+#include <charconv>
 
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/tables/Dates.h"
@@ -15,27 +16,17 @@
 namespace tovi {
 namespace {
 
-bool IsDigit(char c) { return c >= '0' && c <= '9'; }
-
-// Reads numbers like -12.5, as most are: whole ones of 15 digits, and powers of ten up to the 22nd, are exact, so that
-// one division rounds as it should. Codes like 007 are none.
+// Reads numbers like -12.5, as most are, without a text for each. Codes like 007 are none, and neither are those that
+// lose digits as numbers.
 bool ReadPlainNumber(std::string_view text, double& out, bool& isWhole) {
-  constexpr double powers[] = {1, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15};
-  const bool isNegative = text.starts_with('-');
-  text.remove_prefix(isNegative);
-  const std::size_t point = std::min(text.find('.'), text.size());
-  if (text.size() > std::size(powers) || point == 0 || (point > 1 && text[0] == '0')) return false;
-  std::int64_t digits = 0;
-  for (std::size_t i = 0; i < text.size(); ++i) {
-    if (i == point) continue;
-    if (!IsDigit(text[i])) return false;
-    digits = 10 * digits + (text[i] - '0');
-  }
-  isWhole = point == text.size();
-  if (text.size() - isWhole > 15 || point + 1 == text.size()) return false;
-  const double number = static_cast<double>(digits) / powers[isWhole ? 0 : text.size() - point - 1];
-  out = isNegative ? -number : number;
-  return true;
+  constexpr std::size_t mostDigits = 15;
+  const std::string_view digits = text.substr(text.starts_with('-'));
+  const std::size_t whole = std::min(digits.find_first_not_of("0123456789"), digits.size());
+  isWhole = whole == digits.size();
+  if (whole == 0 || whole > mostDigits || (whole > 1 && digits[0] == '0') || (!isWhole && digits[whole] != '.'))
+    return false;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), out, std::chars_format::fixed);
+  return error == std::errc() && end == text.data() + text.size();
 }
 
 // With a decimal comma, if the column has any.
@@ -151,13 +142,7 @@ class TextTable final : public RowSource {
     return S_OK;
   }
   HRESULT FindExtent(WKSEnvelope& out) override;
-  HRESULT ReadAll(RowMap& out) override {
-    Values values;
-    for (std::size_t row = 0; row < m_rows.Count(); ++row)
-      out.emplace_hint(out.end(), static_cast<std::int64_t>(row) + 1, Read(row, values));
-    return S_OK;
-  }
-  HRESULT Search(const RowFilter& filter, std::unique_ptr<RowWalk>& out) override;
+  HRESULT Search(const RowFilter& filter, Walk& out) override;
 
   using Values = std::vector<std::string_view>;
   std::shared_ptr<const RowValues> Read(std::size_t row, Values& values) const;  // `values` saves memory anew
@@ -265,36 +250,21 @@ HRESULT TextTable::FindExtent(WKSEnvelope& out) {
   return S_OK;
 }
 
-class TextWalk final : public RowWalk {
- public:
-  TextWalk(const TextTable& table, std::vector<std::int64_t> rows, std::int64_t count)
-      : m_table(table), m_rows(std::move(rows)), m_count(count) {}
-
-  HRESULT Next(std::int64_t& identifier, std::shared_ptr<const RowValues>& values) override {
-    if (m_next == m_count) return S_FALSE;
-    const std::int64_t place = m_next++;
-    identifier = m_rows.empty() ? place + 1 : m_rows[static_cast<std::size_t>(place)];
-    values = m_table.Read(static_cast<std::size_t>(identifier - 1), m_values);
-    return S_OK;
-  }
-
- private:
-  const TextTable& m_table;
-  const std::vector<std::int64_t> m_rows;  // none: all
-  const std::int64_t m_count;
-  std::int64_t m_next = 0;
-  TextTable::Values m_values;
-};
-
-HRESULT TextTable::Search(const RowFilter& filter, std::unique_ptr<RowWalk>& out) {
+HRESULT TextTable::Search(const RowFilter& filter, Walk& out) {
+  const auto count = static_cast<std::int64_t>(m_rows.Count());
+  const IdentifierSet* const listed = filter.Identifiers();
   std::vector<std::int64_t> rows;
-  auto count = static_cast<std::int64_t>(m_rows.Count());
-  if (const IdentifierSet* identifiers = filter.Identifiers()) {
-    std::ranges::copy_if(identifiers->values, std::back_inserter(rows),
+  if (listed)
+    std::ranges::copy_if(listed->values, std::back_inserter(rows),
                          [&](std::int64_t row) { return row > 0 && row <= count; });
-    count = std::ssize(rows);
-  }
-  out = std::make_unique<TextWalk>(*this, std::move(rows), count);
+  out = [this, rows, end = listed ? std::ssize(rows) : count, next = std::int64_t{0}, texts = Values()](
+            std::int64_t& identifier, std::shared_ptr<const RowValues>& values) mutable {
+    if (next == end) return S_FALSE;
+    identifier = rows.empty() ? next + 1 : rows[static_cast<std::size_t>(next)];
+    values = Read(static_cast<std::size_t>(identifier - 1), texts);
+    ++next;
+    return S_OK;
+  };
   return S_OK;
 }
 

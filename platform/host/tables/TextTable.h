@@ -1,7 +1,7 @@
 // Tables in text files. These state no types, and who wrote them may have put numbers in quotes.
 #pragma once
 
-#include "platform/host/tables/LargeTable.h"
+#include "platform/host/tables/MemoryTable.h"
 
 namespace tovi {
 
