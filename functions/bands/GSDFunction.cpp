@@ -26,35 +26,29 @@ class Args final : public FunctionArguments<IGSDFunctionArguments> {
 
 using Points = std::vector<WKSPoint>;
 
-// Some pixels of a block.
-struct Part {
-  std::int32_t column, row, width, height;
-};
+// Where lengths are measured between the first pixel of a row, 0, and the last. A polynomial runs through those at the
+// nodes, which lie as Chebyshev's extremes do; the others test it.
+constexpr double measured[] = {0, 0.0955, 0.3455, 0.6545, 0.9045, 1, 0.5, 0.04};
+constexpr std::size_t nodes = 6;
 
-// A polynomial through values at these places between 0 and 1, which lie as Chebyshev's extremes do.
-constexpr double nodePlaces[] = {0, 0.0955, 0.3455, 0.6545, 0.9045, 1};
-constexpr std::size_t nodes = std::size(nodePlaces);
-using Weights = std::array<double, nodes>;
-
-Weights WeightsAt(double place) {
-  Weights weights;
-  weights.fill(1);
-  for (std::size_t node = 0; node < nodes; ++node)
-    for (std::size_t other = 0; other < nodes; ++other)
-      if (other != node) weights[node] *= (place - nodePlaces[other]) / (nodePlaces[node] - nodePlaces[other]);
-  return weights;
-}
-double Sum(const Weights& weights, const Weights& values) {
-  double sum = 0;
-  for (std::size_t node = 0; node < nodes; ++node) sum += weights[node] * values[node];
-  return sum;
-}
-// The values of the row at `y`, of values at the nodes of a square.
-Weights RowAt(double y, std::span<const double> square) {
-  const Weights weights = WeightsAt(y);
-  Weights row{};
-  for (std::size_t i = 0; i < nodes * nodes; ++i) row[i % nodes] += weights[i / nodes] * square[i];
-  return row;
+// Puts the lengths of all pixels in place of the measured ones, by Newton's divided differences. False when the
+// polynomial misses one, as at the edge of a map.
+bool Interpolate(std::vector<double>& lengths, std::int32_t pixels) {
+  constexpr double mostError = 1e-8;  // of a length; single precision rounds by more
+  std::array<double, nodes> c;
+  std::copy_n(lengths.begin(), nodes, c.begin());
+  for (std::size_t order = 1; order < nodes; ++order)
+    for (std::size_t i = nodes - 1; i >= order; --i) c[i] = (c[i] - c[i - 1]) / (measured[i] - measured[i - order]);
+  const auto lengthAt = [&c](double place) {
+    double length = c.back();
+    for (std::size_t i = nodes - 1; i-- > 0;) length = length * (place - measured[i]) + c[i];
+    return length;
+  };
+  for (std::size_t i = nodes; i < std::size(measured); ++i)
+    if (!(std::fabs(lengthAt(measured[i]) - lengths[i]) <= mostError * lengths[i])) return false;
+  lengths.resize(static_cast<std::size_t>(pixels));
+  for (std::int32_t i = 0; i < pixels; ++i) lengths[static_cast<std::size_t>(i)] = lengthAt(i / (pixels - 1.0));
+  return true;
 }
 
 // What is not given stays as the sensor model has it, but for the elevation raster and the geoid.
@@ -109,7 +103,11 @@ class GSDFunction final : public RasterFunction {
     if (!IsReal(out.Type()) || out.SeriesLength() != 1) return E_NOTIMPL;
     out.SetAllValid();
     return ParallelRows(out, [&](std::int32_t first, std::int32_t end) {
-      return ReadPart(request, {0, first, out.Width(), end - first}, out);
+      for (std::int32_t row = first; row < end; ++row) {
+        if (IsCancelled()) return E_CANCELLED;
+        ReadRow(request, row, 0, out.Width(), out);
+      }
+      return S_OK;
     });
   }
 
@@ -161,76 +159,30 @@ class GSDFunction final : public RasterFunction {
     return m_transform->TransformPoints(direction, static_cast<std::int32_t>(points.size()), points.data());
   }
 
-  // On a map, lengths change smoothly: few are measured, and the others lie between them. Where they do not, as at the
-  // edge of a map, halves are tried.
-  HRESULT ReadPart(const Request& request, const Part& part, PixelBlock& out) const {
-    constexpr std::int32_t fewest =
-        4 * std::int32_t{nodes * nodes};  // pixels, below which it is as fast to measure each
-    if (IsCancelled()) return E_CANCELLED;
-    const auto [column, row, width, height] = part;
-    const bool isLarge = m_isSmooth && width * height > fewest;
-    if (isLarge && Interpolate(request, part, out)) return S_OK;
-    if (!isLarge) {
-      for (std::int32_t i = 0; i < height; ++i) MeasureRow(request, {column, row + i, width, 1}, out);
-      return S_OK;
-    }
-    const bool isWide = width > height;
-    const std::int32_t half = (isWide ? width : height) / 2;
-    RETURN_IF_FAILED(ReadPart(request, {column, row, isWide ? half : width, isWide ? height : half}, out));
-    return ReadPart(
-        request,
-        isWide ? Part{column + half, row, width - half, height} : Part{column, row + half, width, height - half}, out);
-  }
-
-  // False, with nothing written, where a polynomial misses a length that is measured.
-  bool Interpolate(const Request& request, const Part& part, PixelBlock& out) const {
-    constexpr double mostError = 1e-8;  // of a length; single precision rounds by more
-    constexpr PointPair tested[] = {{0.5, 0.5}, {0.04, 0.2}, {0.8, 0.04}, {0.96, 0.8}, {0.2, 0.96}};
-    Points points;
-    const auto add = [&](double x, double y) {
-      points.push_back(
-          {request.X(part.column + 0.5 + x * (part.width - 1)), request.Y(part.row + 0.5 + y * (part.height - 1))});
-    };
-    for (const double y : nodePlaces)
-      for (const double x : nodePlaces) add(x, y);
-    for (const auto& [x, y] : tested) add(x, y);
-    std::vector<double> lengths[] = {std::vector<double>(points.size()), std::vector<double>(points.size())};
-    if (Failed(ComputeGSD(std::move(points), request.grid.reference, m_isGeodetic, lengths[0], lengths[1])))
-      return false;
-    for (const std::vector<double>& values : lengths)
-      for (std::size_t i = 0; i < std::size(tested); ++i) {
-        const double exact = values[nodes * nodes + i];
-        const double found = Sum(WeightsAt(tested[i].x), RowAt(tested[i].y, values));
-        if (!(std::fabs(found - exact) <= mostError * exact)) return false;
-      }
-
-    std::vector<Weights> columns;
-    for (std::int32_t i = 0; i < part.width; ++i) columns.push_back(WeightsAt(i / std::max(part.width - 1.0, 1.0)));
-    std::vector<double> pixels(columns.size());
-    for (std::int32_t i = 0; i < part.height; ++i)
-      for (const std::int32_t band : {0, 1}) {
-        const Weights row = RowAt(i / std::max(part.height - 1.0, 1.0), lengths[band]);
-        std::ranges::transform(columns, pixels.begin(), [&](const Weights& weights) { return Sum(weights, row); });
-        StorePixels(pixels.data(), out, band, std::int64_t{part.row + i} * out.Width() + part.column, part.width,
-                    Store::RoundClamp);
-      }
-    return true;
-  }
-
-  // A pixel that cannot be measured is NoData.
-  void MeasureRow(const Request& request, const Part& part, PixelBlock& out) const {
+  // Some pixels of a row. One that cannot be measured is NoData. On a map, lengths change smoothly, and few are
+  // measured.
+  void ReadRow(const Request& request, std::int32_t row, std::int32_t column, std::int32_t width,
+               PixelBlock& out) const {
+    constexpr std::int32_t fewest = 4 * std::int32_t{std::size(measured)};
+    const bool measuresAll = !m_isSmooth || width < fewest;
     Points centres;
-    for (std::int32_t i = 0; i < part.width; ++i)
-      centres.push_back({request.X(part.column + i + 0.5), request.Y(part.row + 0.5)});
+    const auto add = [&](double place) { centres.push_back({request.X(column + place + 0.5), request.Y(row + 0.5)}); };
+    for (std::int32_t i = 0; measuresAll && i < width; ++i) add(i);
+    for (const double place : measured)
+      if (!measuresAll) add(place * (width - 1));
     std::vector<double> dx(centres.size()), dy(centres.size());
     const bool isMeasured = Succeeded(ComputeGSD(std::move(centres), request.grid.reference, m_isGeodetic, dx, dy));
-    const std::int64_t first = std::int64_t{part.row} * out.Width() + part.column;
+    if (!measuresAll && !(isMeasured && Interpolate(dx, width) && Interpolate(dy, width))) {
+      ReadRow(request, row, column, width / 2, out);
+      return ReadRow(request, row, column + width / 2, width - width / 2, out);
+    }
+    const std::int64_t first = std::int64_t{row} * out.Width() + column;
     for (std::size_t i = 0; i < dx.size(); ++i) {
       if (isMeasured && !std::isnan(dx[i]) && !std::isnan(dy[i])) continue;
       for (const std::int32_t band : {0, 1}) out.Mask(band).SetInvalid(first + static_cast<std::int64_t>(i));
     }
-    StorePixels(dx.data(), out, 0, first, part.width, Store::RoundClamp);
-    StorePixels(dy.data(), out, 1, first, part.width, Store::RoundClamp);
+    StorePixels(dx.data(), out, 0, first, width, Store::RoundClamp);
+    StorePixels(dy.data(), out, 1, first, width, Store::RoundClamp);
   }
 
   ComPtr<IGeodataXform> m_transform;
@@ -238,7 +190,7 @@ class GSDFunction final : public RasterFunction {
   std::optional<GeodesicDistance> m_geodesic;
   PointPair m_halfCell;  // in native space
   bool m_isGeodetic = true;
-  bool m_isSmooth = !IsRealTransform(m_transform);
+  bool m_isSmooth = false;        // the map alone tells where pixels lie
   bool m_resemblesImage = false;  // in the number and the type of its bands
 };
 
