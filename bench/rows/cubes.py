@@ -52,8 +52,6 @@ cube = netCDF4.Dataset(sys.argv[1])
 cube.set_auto_mask(False)
 cube["time"][:][numpy.argmax(cube["rain"][:], axis=0)].tofile(sys.argv[2])"""
 
-FIND_DAY = "render ArgStatistics Rasters=$DATA/even.nc Dimension=StdTime ArgStatisticsType=ArgMax -o $OUT"
-
 rows = [
     Row(
         "One slice of a cube of 1 GB | gdal_translate",
@@ -72,14 +70,7 @@ rows = [
     Row(
         "Slice of the maximum of 1200, on a Gaussian grid | on an even grid",
         "render ArgStatistics Rasters=$DATA/gaussian.nc Dimension=StdTime ArgStatisticsType=ArgMax -o $OUT",
-        FIND_DAY,
+        "render ArgStatistics Rasters=$DATA/even.nc Dimension=StdTime ArgStatisticsType=ArgMax -o $OUT",
         target=1.5,
-    ),
-    Row(
-        "Four commands at once | one after the other",
-        f"for i in 1 2 3 4; do {FIND_DAY}.$i.tif & done; wait",
-        f"for i in 1 2 3 4; do {FIND_DAY}; done",
-        target=1.1,
-        patience=3,
     ),
 ]

@@ -38,6 +38,13 @@ rows = [
         patience=10,
     ),
     Row(
+        "Identity of a small file, four at once | gdal_translate, four at once",
+        "for i in 1 2 3 4; do render Identity Raster=$DATA/small.tif -o $OUT.$i.tif & done; wait",
+        f"for i in 1 2 3 4; do {TRANSLATE} $DATA/small.tif $OUT.$i.tif & done; wait",
+        target=1.1,
+        patience=3,
+    ),
+    Row(
         "An index of two bands in wide strips | gdal_translate",
         "render BandArithmetic Raster=$DATA/wide.tif Method=NDVI BandIndexes='4 3' -o $OUT",
         f"{TRANSLATE} -b 4 -b 3 $DATA/wide.tif $OUT",

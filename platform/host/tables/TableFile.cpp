@@ -223,7 +223,9 @@ HRESULT OpenText(TextView path, const std::string& file, ComPtr<BasicTable>& out
   OpenedFileLog::Note(file);
   const String name = FromFileName(fs::path(file).stem().string());
   const auto save = [](const Fields&, const RowMap&) { return E_NOTIMPL; };
-  return MakeTable(fields, name, std::move(source), save, out);
+  RETURN_IF_FAILED(MakeTable(fields, name, std::move(source), save, out));
+  out->PutPath(path);
+  return S_OK;
 }
 
 }  // namespace
@@ -285,11 +287,7 @@ HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out) {
   out = nullptr;
   return Guard([&]() -> HRESULT {
     RETURN_IF_FAILED(RefusePipe(path));
-    if (const std::string text = SignedName(path); IsTextTable(text)) {
-      RETURN_IF_FAILED(OpenText(path, text, out));
-      out->PutPath(path);
-      return S_OK;
-    }
+    if (const std::string text = SignedName(path); IsTextTable(text)) return OpenText(path, text, out);
     OpenedTable opened(path);
     OGRLayer* const layer = opened.layer;
     constexpr TextView otherWay = u"|layername=";  // in which some programs name a table
