@@ -157,6 +157,8 @@ HRESULT ReadPoints(IFeatureClass* features, const PointQuery& query, TablePoints
 
   ComPtr<IFeatureCursor> cursor;
   RETURN_IF_FAILED(features->Search(FilterOf(query, shapes.reference), VARIANT_TRUE, &cursor));
+  std::int64_t most = 0;
+  if (Succeeded(features->FeatureCount(nullptr, &most))) out.points.reserve(static_cast<std::size_t>(most));
   std::vector<double> further(query.furtherFields.size());
   for (std::int64_t count = 0;; ++count) {
     ComPtr<IFeatureRow> feature;
