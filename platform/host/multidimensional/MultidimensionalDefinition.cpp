@@ -233,15 +233,16 @@ class MultidimensionalDefinition final
 
 // ---- text
 
-// A number, a text, or nothing else. What ends with a year lasts to its last moment.
+// A number, a text, or nothing else. What ends with a year or month lasts to its last moment.
 bool ReadNumber(const Variant& value, const SliceDefinition::Entry& entry, const CubeInfo* cube, double& out,
                 bool isEnd = false) {
   if (value.vt != VT_BSTR) return JSONTo(value, out);
   const TextView text = View(value.bstrVal);
+  const bool isDay = text.size() >= TextView(u"2020-1-1").size();
   const auto read = [&](const CubeDimension& dimension) {
     double start = 0;
     return Succeeded(ParseDimensionValue(dimension, text, out)) &&
-           (!isEnd || !dimension.IsTime() || Succeeded(TimeFromText(dimension, text, start, out)));
+           (!isEnd || isDay || !dimension.IsTime() || Succeeded(TimeFromText(dimension, text, start, out)));
   };
   if (cube)
     for (const CubeVariable& variable : cube->variables)
