@@ -139,11 +139,7 @@ HRESULT CachedRasterFunction::Bind(Binding& binding) {
   record.name = m_name;
   record.key = m_isCached ? To<String>(m_input.raster->Property(keyNote)) : String();
   record.isLoaded = false;
-  if (!m_isCached) {
-    binding.Warn(
-        u"There is no cache yet, so that the raster itself is read. Programs make the cache with RefreshCache.");
-    return binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true});
-  }
+  if (!m_isCached) return binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true});
   const auto note = To<String>(m_input.raster->Property(c_name_HasMeans));  // all that a row tells
   const std::vector<NumberKind> kinds = note.empty() ? m_input.raster->view.Kinds() : KindsByNote(note);
   if (NeedsClip(*m_input.raster)) ApplyClip(*m_input.raster);

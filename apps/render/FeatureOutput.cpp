@@ -45,7 +45,7 @@ bool AsksForFeatures(const Settings& settings, BasicRasterDataset& dataset) {
 
 void WarnOfMissingShapes(const Settings& settings, BasicRasterDataset& dataset) {
   if (ChainOf(dataset).function.Query<IDrawsLines>() && EqualNoCase(ExtensionOf(FromFileName(settings.out)), u"gpkg"))
-    Warn(settings.out + " holds pixels, no shapes. gdal_contour makes lines of heights.");
+    Warn(settings.out + " holds pixels, not shapes. gdal_contour makes lines of heights.");
 }
 
 void WriteFeatures(const Settings& settings, BasicRasterDataset& dataset, const ComPtr<Raster>& shown,

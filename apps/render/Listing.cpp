@@ -99,7 +99,8 @@ void ListFunctions() {
 void ListArguments(const std::string& function) {
   if (std::filesystem::is_regular_file(function)) return ListVariables(*LoadTemplate(function));
   const NamedFunction found = RequireFunction(function);
-  const std::vector<const ArgumentRow*> rows = found.Rows();
+  std::vector<const ArgumentRow*> rows = found.Rows();
+  std::erase_if(rows, [](const ArgumentRow* row) { return row->isIdle; });
   std::string example = "render " + found.name;
   for (const ArgumentRow* row : rows)
     if (IsNeeded(*row)) example += " " + ToUtf8(row->name) + "=" + SampleOf(*row);

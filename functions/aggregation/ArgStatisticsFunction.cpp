@@ -81,7 +81,6 @@ class ArgStatisticsFunction final : public RasterFunction {
   void DescribeValues(Binding& binding) const;
   bool GivesUndefinedClass() const;
   void WarnOfHiddenTies(const Binding& binding) const;
-  void WarnOfSharedPositions(const Binding& binding) const;
   std::int64_t StackLength() const;
   rstPixelType OutputType() const;
   SeriesAxis AxisIn(const Input& input, const Request& request) const;
@@ -110,7 +109,6 @@ HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Describe(m_inputs.front(), output));
   DescribeValues(binding);
   WarnOfHiddenTies(binding);
-  WarnOfSharedPositions(binding);
   return S_OK;
 }
 
@@ -128,27 +126,6 @@ void ArgStatisticsFunction::GiveValuesOf(const CubeDimension& dimension) {
   });
 }
 
-// Slices of several cubes share positions, which tell nothing where the cubes follow each other in time.
-void ArgStatisticsFunction::WarnOfSharedPositions(const Binding& binding) const {
-  const toviArgStatisticsType type = m_statistic.type;
-  const bool givesPositions = type <= toviArgMedian || type == toviOccurrence;
-  if (m_keepsSlices || !givesPositions) return;
-  std::vector<const CubeDimension*> times;
-  for (const Input& input : m_inputs) {
-    const ComPtr<MultidimensionalInfo> slices = input.raster->Slices();
-    const CubeDimension* const own =
-        slices && !slices->cube.variables.empty() ? slices->cube.variables.front().Find(c_name_StdTime) : nullptr;
-    if (own && own->values.size() > 1) times.push_back(own);
-  }
-  const auto areApart = [](const CubeDimension* a, const CubeDimension* b) {
-    return a->values.back().end < b->values.front().start || b->values.back().end < a->values.front().start;
-  };
-  if (std::ranges::adjacent_find(times, areApart) != times.end())
-    binding.Warn(
-        u"Positions count anew in each raster, although these follow each other in time. Rasters='a.nc;b.nc' makes one "
-        u"series of files, and ArgMaxValue and its like tell dates.");
-}
-
 // Whether pixels may get its number, which then stands among the results.
 bool ArgStatisticsFunction::GivesUndefinedClass() const {
   constexpr toviArgStatisticsType withTies[] = {toviArgMax,      toviArgMin,      toviOccurrence,
@@ -161,10 +138,8 @@ void ArgStatisticsFunction::WarnOfHiddenTies(const Binding& binding) const {
   if (!GivesUndefinedClass()) return;
   const std::int32_t code = m_statistic.undefinedClass;
   if (m_givesDimensionValues ? m_hidesTies : code < StackLength())
-    binding.Warn(
-        FormatString(u"Pixels where several values tie get %d, which may be the answer for others, too. "
-                     u"UndefinedClass=-1 makes them NoData.",
-                     code));
+    binding.Warn(FormatString(
+        u"Ties get %d, which may be the answer for others, too. UndefinedClass=-1 makes them NoData.", code));
 }
 
 void ArgStatisticsFunction::DescribeValues(Binding& binding) const {
@@ -210,9 +185,6 @@ HRESULT ArgStatisticsFunction::ChooseInputType(const Binding& binding) {
   return S_OK;
 }
 
-constexpr const char16_t* havingOnlyPositions =
-    u"No raster has a time or a depth, so that positions stand in place of them.";
-
 // The output keeps the other dimensions, as the first raster that has slices knows them.
 HRESULT ArgStatisticsFunction::ChooseSlices(Binding& binding, ComPtr<MultidimensionalInfo>& output) {
   const toviArgStatisticsType type = m_statistic.type;
@@ -224,8 +196,6 @@ HRESULT ArgStatisticsFunction::ChooseSlices(Binding& binding, ComPtr<Multidimens
     if (place.dimension) {
       m_dimension = place.dimension->name;
       GiveValuesOf(*place.dimension);
-    } else {
-      binding.Warn(havingOnlyPositions);
     }
     return S_OK;
   }
@@ -238,8 +208,7 @@ HRESULT ArgStatisticsFunction::ChooseSlices(Binding& binding, ComPtr<Multidimens
       m_dimension = variable.dimensions.front().name;
   m_givesDimensionValues = wantsValues && !m_dimension.empty();
   if (m_dimension.empty()) {
-    if (wantsValues) binding.Warn(havingOnlyPositions);
-    if (const String joined = WhatIsJoined(cube); !joined.empty()) binding.Warn(joined);
+    binding.Warn(WhatIsJoined(cube));
     for (CubeVariable& variable : cube.variables) variable.dimensions.clear();
     if (cube.variables.size() > 1) output = Make<MultidimensionalInfo>(std::move(cube));
     return S_OK;

@@ -17,19 +17,20 @@ struct IArgStatisticsFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "01319911-4C27-4043-B374-47402BAFE762"_guid;
   ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters, .alias = u"Raster",
            .help = u"The rasters whose bands are compared, or a multidimensional one whose slices are.")
-  ARGUMENT(
-      toviArgStatisticsType, ArgStatisticsType, .choices = argStatisticsTypes, .putsAny = true, .acceptsNames = true,
-      .whenAbsent = S_OK,
-      .help = u"What is told of the values of a pixel. Positions count from 0, in the order of the rasters or slices.")
+  ARGUMENT(toviArgStatisticsType, ArgStatisticsType, .choices = argStatisticsTypes, .putsAny = true,
+           .acceptsNames = true, .whenAbsent = S_OK,
+           .help =
+               u"What is told of the values of a pixel. Positions count from 0, in the order of the rasters, or of the "
+               u"slices of each, and stand for times where there are none.")
   ARGUMENT(
       std::int32_t, UndefinedClass, .fallback = 100, .whenAbsent = S_OK,
       .help = u"The number for pixels where several positions tie or none has a value; below 0 they become NoData.")
   ARGUMENT(double, MinValue, .fallback = noNumber, .whenAbsent = S_OK,
            .onlyWith = {u"ArgStatisticsType", {toviDuration, toviRangeCount}},
-           .help = u"The lowest value that Duration and RangeCount count; without it there is no limit.")
+           .help = u"The lowest value that counts; without it there is no limit.")
   ARGUMENT(double, MaxValue, .fallback = noNumber, .whenAbsent = S_OK,
            .onlyWith = {u"ArgStatisticsType", {toviDuration, toviRangeCount}},
-           .help = u"The highest value that Duration and RangeCount count; without it there is no limit.")
+           .help = u"The highest value that counts; without it there is no limit.")
   ARGUMENT_ROW(bool, IgnoreNoData,
                .help = u"Whether missing values are passed over; otherwise one of them makes the whole pixel NoData.")
   ARGUMENT(toviExtentType, ExtentType, .choices = extentTypes, .whenAbsent = S_OK)
@@ -41,7 +42,7 @@ struct IArgStatisticsFunctionArguments : ArgumentsInterface {
   ARGUMENT_GET(double, get_Value, WantedValue)
   ARGUMENT_PUT(double, put_Value, WantedValue)
   ARGUMENT(bool, UseLastOccurrence, .onlyWith = {u"AllowTies", {false}},
-           .help = u"Whether the last of several equal values counts instead of the first; only without AllowTies.")
+           .help = u"Whether the last of several equal values counts instead of the first.")
   ARGUMENT(toviOccurrenceComparison, ComparisonType, .choices = occurrenceComparisons, .putsAny = true,
            .whenAbsent = S_OK, .onlyWith = {u"ArgStatisticsType", {toviOccurrence, toviOccurrenceValue}},
            .help = u"How Occurrence compares pixels with Value.")

@@ -35,8 +35,7 @@ class DodgingFunction final : public RasterFunction {
     m_engine->put_Option(VARIANT_TRUE);
     const HRESULT result = m_engine->Initialize(table, m_input.PixelType(), m_input.BandCount());
     if (Failed(result)) return binding.Refuse(Args::Table, result);
-    const String missing = MissingTargets(Args::Table.name, *table, m_input.BandCount());
-    if (!missing.empty()) binding.Warn(missing);
+    binding.Warn(MissingTargets(Args::Table.name, *table, m_input.BandCount()));
     return S_OK;
   }
 

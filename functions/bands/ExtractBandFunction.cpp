@@ -114,7 +114,7 @@ HRESULT ExtractBandFunction::ReorderRasterBands(const Binding& binding, const st
     const bool isOfName = band == noBand && IsActive();  // of which ChooseBands has told
     if (!isOfName)
       binding.Warn(
-          FormatString(u"BandIDs count from 0 to %d. There is no band %d, so %d is taken.", count - 1, band, taken));
+          FormatString(u"There is no band %d, so %d is taken. BandIDs count from 0 to %d.", band, taken, count - 1));
     band = taken;
   }
   m_input.raster = m_input.raster->WithBands(bands);

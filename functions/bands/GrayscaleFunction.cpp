@@ -39,11 +39,7 @@ HRESULT WeightsOf(const Binding& binding, const Input& image, std::vector<double
     return S_OK;
   }
 
-  if (given.size() != weights.size())
-    binding.Warn(FormatString(
-        u"ConversionParameters has %d weights for %d bands. Bands without one keep their usual weight, and "
-        u"surplus ones do not count.",
-        given.size(), weights.size()));
+  binding.WarnOfCount(Args::ConversionParameters, given.size(), weights.size());
   std::copy_n(given.begin(), std::min(given.size(), weights.size()), weights.begin());
   const double sum = std::accumulate(weights.begin(), weights.end(), 0.0);
   if (sum == 0 || !std::isfinite(sum))

@@ -103,7 +103,8 @@ HRESULT SelectBands(const Binding& binding, const Input& image, BandPair& out) {
   if (lacksOne && Args::MissingBandAction(binding.arguments) == toviMissingBandFail)
     return binding.Refuse(out.visible == noBand ? Args::VisibleBandID : Args::InfraredBandID, E_BAND_MISSING);
   if (const std::vector<std::int32_t> known = FindBands(raster, {c_band_Red, c_band_NearInfrared}); !known.empty()) {
-    if (!lacksOne) binding.Warn(u"VisibleBandID and InfraredBandID are no two bands of the image, whose own count.");
+    if (!lacksOne)
+      binding.Warn(u"VisibleBandID and InfraredBandID are no two bands of the image. Its own red and infrared count.");
     if (!lacksOne || out.visible == noBand) out.visible = known[0];
     if (!lacksOne || out.infrared == noBand) out.infrared = known[1];
   } else if (lacksOne) {

@@ -24,17 +24,14 @@ struct INDVIFunctionArguments2 : Interface<INDVIFunctionArguments> {
            .help = u"What happens when a band is not there: the function takes the nearest one, or refuses to work.")
   ARGUMENT(double, WavelengthMatchTolerance, .fallback = usualWavelengthTolerance,
            .help = u"How far a band's wavelength may lie from a wanted one, in nanometres.")
-  ARGUMENT(
-      String, VisibleBandName, .onlyWith = {u"InfraredBandName"},
-      .help = u"The name of the band of red light; it counts only with InfraredBandName, and then before the numbers.")
+  ARGUMENT(String, VisibleBandName, .onlyWith = {u"InfraredBandName"},
+           .help = u"The name of the band of red light; it counts before the numbers.")
   ARGUMENT(String, InfraredBandName, .onlyWith = {u"VisibleBandName"},
-           .help = u"The name of the band of near infrared light; it counts only with VisibleBandName.")
+           .help = u"The name of the band of near infrared light.")
   ARGUMENT(double, VisibleBandWavelength, .fallback = -1, .isUnset = true, .onlyWith = {u"InfraredBandWavelength"},
-           .help =
-               u"The wavelength of red light, in nanometres; it counts only with InfraredBandWavelength, and then "
-               u"before the numbers.")
+           .help = u"The wavelength of red light, in nanometres; it counts before the numbers.")
   ARGUMENT(double, InfraredBandWavelength, .fallback = -1, .isUnset = true, .onlyWith = {u"VisibleBandWavelength"},
-           .help = u"The wavelength of near infrared light, in nanometres; it counts only with VisibleBandWavelength.")
+           .help = u"The wavelength of near infrared light, in nanometres.")
 };
 
 struct INDVIFunctionArguments3 : Interface<INDVIFunctionArguments2> {

@@ -115,15 +115,13 @@ HRESULT Pansharpener::TakeWeights(const Binding& binding) {
     return binding.Refuse(name, E_INVALIDARG,
                           FormatString(u"It has %d numbers, and the image has %d bands. One number counts for all.",
                                        m_weights.size(), colours));
-  if (m_weights.size() > weighted)
-    binding.Warn(FormatString(u"Weights has %d numbers, of which the first %d count, as the images have %d bands.",
-                              m_weights.size(), weighted, weighted));
+  binding.WarnOfCount(name, m_weights.size(), weighted);
   m_weights.resize(weighted);
   if (std::ranges::min(m_weights) >= 0 && Normalise(m_weights)) return S_OK;
   m_weights.clear();
   constexpr const char16_t* reason = u"None may be negative, and their sum must be positive.";
   if (m_type == toviPansharpeningGramSchmidt) return binding.Refuse(name, E_INVALIDARG, reason);
-  binding.Warn(u"Weights are estimated, as those that are given cannot be used. " + String(reason));
+  binding.Warn(u"Weights are estimated, as those given cannot be used. " + String(reason));
   return S_OK;
 }
 

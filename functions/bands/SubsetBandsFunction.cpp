@@ -44,6 +44,11 @@ class Selection {
 
  private:
   HRESULT Refuse(HRESULT code) const { return m_binding.Refuse(Args::Bands, code); }
+  HRESULT LeaveOut(const String& item, HRESULT code) const {
+    if (m_mustMatch) return Refuse(code);
+    m_binding.Warn(FormatString(u"There is no band %s. There are %d, counted from 0.", item, m_raster.BandCount()));
+    return S_OK;
+  }
   void AddNearest(std::int32_t band, double wanted) {
     bands.insert(band);
     m_nearest.push_back(band);
@@ -72,9 +77,7 @@ HRESULT Selection::AddByIndex(const std::vector<String>& items) {
     BandItem item;
     RETURN_IF_FAILED(ParseBandItem(m_binding, Args::Bands, text, item));
     if (item.High() >= m_raster.BandCount()) {
-      if (m_mustMatch) return Refuse(E_BANDS_INDEX);
-      m_binding.Warn(
-          FormatString(u"Bands count from 0 to %d, and those beyond are left out.", m_raster.BandCount() - 1));
+      RETURN_IF_FAILED(LeaveOut(text, E_BANDS_INDEX));
     }
     AddIndices(item.Low(), item.High());
   }
@@ -161,8 +164,7 @@ HRESULT Selection::AddByName(const std::vector<String>& items) {
   BandQuery kept;
   for (std::size_t i = 0; i < items.size(); ++i) {
     if (found[i] != noBand) kept.names.push_back(items[i]);
-    else if (m_mustMatch) return Refuse(E_BANDS_NAME);
-    else m_binding.Warn(FormatString(u"There is no band %s.", items[i]));
+    else RETURN_IF_FAILED(LeaveOut(items[i], E_BANDS_NAME));
   }
   std::erase(found, noBand);
   bands.insert(found.begin(), found.end());

@@ -195,25 +195,6 @@ HRESULT ComputeChangeFunction::ReadClasses(const Binding& binding, const Input& 
   return out.classes.empty() ? binding.Refuse(input.argument, E_INVALIDARG, u"No class is selected.") : S_OK;
 }
 
-// Classes are the same where their numbers are, which two makers of maps may have given to different ones.
-void WarnOfDifferingNames(const Binding& binding, const ClassTable& from, const ClassTable& to) {
-  std::int32_t count = 0;
-  String example;
-  for (const ClassRecord& before : from.classes) {
-    const auto after = std::ranges::lower_bound(to.classes, before.value, {}, &ClassRecord::value);
-    if (after == to.classes.end() || after->value != before.value) continue;
-    const String number = NumberToText(std::int64_t{before.value});  // is the name of a class that has none
-    const TextView first = Trim(before.name), second = Trim(after->name);
-    if (EqualNoCase(first, second) || first.empty() || second.empty() || first == number || second == number) continue;
-    if (count++ == 0) example = FormatString(u"%s is \"%s\" in Raster and \"%s\" in Raster2", number, first, second);
-  }
-  if (count > 0)
-    binding.Warn(
-        FormatString(u"Classes are compared by their numbers, and %d of these %s different names: %s. Unless "
-                     u"they mean the same, give one raster the numbers of the other with Remap first.",
-                     count, count == 1 ? u"has" : u"have", example));
-}
-
 HRESULT ComputeChangeFunction::BuildTransitions(Binding& binding) {
   const BasicFunctionArguments& values = binding.arguments;
   ClassTable from, to;
@@ -221,7 +202,6 @@ HRESULT ComputeChangeFunction::BuildTransitions(Binding& binding) {
                                Args::FromClassValues, from));
   RETURN_IF_FAILED(
       ReadClasses(binding, m_after, Args::ToClassValues(values), Args::ToClassNameFieldName, Args::ToClassValues, to));
-  WarnOfDifferingNames(binding, from, to);
   const HRESULT result =
       m_transitions.Build(std::move(from), std::move(to), Args::KeepMethod(values), Args::UseColorMethod(values));
   if (result == E_NOTIMPL) return binding.Refuse(Args::UseColorMethod, result);

@@ -68,21 +68,6 @@ HRESULT ReadSegmentFilters(const Binding& binding, ChangeSearch& search) {
   return ReadFilter(binding, Args::FilterByEndValue, Args::MinimumEndValue, Args::MaximumEndValue, search.endValues);
 }
 
-// A segment lasts from one slice to the next at least, and has to begin and end in the years. So those dated by one end
-// in the outermost year are left out, if there are slices beyond it.
-void WarnOfYears(const Binding& binding, const ChangeSearch& search, const CubeDimension& time) {
-  if (!search.times) return;
-  const bool isByEnd = search.date == toviSegmentEnd;
-  const std::int32_t first = Args::MinimumYear(binding.arguments), last = Args::MaximumYear(binding.arguments);
-  if (isByEnd ? PositionOf(time.values.front()) >= search.times->low
-              : PositionOf(time.values.back()) <= search.times->high)
-    return;
-  binding.Warn(FormatString(
-      u"Only changes count that both begin and end from %d to %d. One that lasted a year and %s in %d needs %s=%d.",
-      first, last, isByEnd ? u"ended" : u"began", isByEnd ? first : last, isByEnd ? u"MinimumYear" : u"MaximumYear",
-      isByEnd ? first - 1 : last + 1));
-}
-
 class DetectChangeFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override;
@@ -140,7 +125,6 @@ HRESULT DetectChangeFunction::DescribeChanges(Binding& binding) {
   const std::vector<CubeDimension>& dimensions = slices->cube.variables.front().dimensions;
   if (dimensions.empty() || !EqualNoCase(dimensions.front().name, timeDimension) || dimensions.front().values.empty())
     return binding.Refuse(Args::Raster, E_INVALIDARG);
-  if (m_analysis == ChangeAnalysis::LandTrendr) WarnOfYears(binding, m_search, dimensions.front());
   CubeInfo output;
   if (const HRESULT result = Aggregate(slices->cube, {.dimension = dimensions.front().name}, output); Failed(result))
     return binding.Refuse(Args::Raster, result);

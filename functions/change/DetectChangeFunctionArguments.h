@@ -54,23 +54,21 @@ struct IDetectChangeFunctionArguments : ArgumentsInterface {
            .help = u"How many changes are told for each pixel, in a band each.")
   ARGUMENT(toviSegmentDate, SegmentDate, .choices = segmentDates, .putsAny = true, .resolves = false,
            .whenAbsent = S_OK, .onlyFor = &outputOfLandTrendr,
-           .help = u"Whether a lasting change is dated by its start or its end (only for the output of LandTrendr).")
+           .help = u"Whether a lasting change is dated by its start or its end.")
   ARGUMENT(toviChangeDirection, ChangeDirection, .choices = changeDirections, .putsAny = true, .resolves = false,
            .whenAbsent = S_OK, .onlyFor = &outputOfLandTrendr,
-           .help = u"Whether only rising or only falling values count as changes (only for the output of LandTrendr).")
+           .help = u"Whether only rising or only falling values count as changes.")
   ARGUMENT(
       bool, FilterByYear, .resolves = false, .putsShort = true,
       .help =
           u"Whether only changes from MinimumYear to MaximumYear count; lasting ones have to begin and end in these "
           u"years.")
   ARGUMENT(std::int32_t, MinimumYear, .fallback = 1, .resolves = false, .isUnset = true,
-           .onlyWith = {u"FilterByYear", {true}}, .help = u"The first year that counts, with FilterByYear.")
+           .onlyWith = {u"FilterByYear", {true}}, .help = u"The first year that counts.")
   ARGUMENT(std::int32_t, MaximumYear, .fallback = 1, .resolves = false, .isUnset = true,
-           .onlyWith = {u"FilterByYear", {true}}, .help = u"The last year that counts, with FilterByYear.")
-  ARGUMENT(
-      bool, FilterByDuration, .resolves = false, .putsShort = true, .onlyFor = &outputOfLandTrendr,
-      .help =
-          u"Whether only changes from MinimumDuration to MaximumDuration count (only for the output of LandTrendr).")
+           .onlyWith = {u"FilterByYear", {true}}, .help = u"The last year that counts.")
+  ARGUMENT(bool, FilterByDuration, .resolves = false, .putsShort = true, .onlyFor = &outputOfLandTrendr,
+           .help = u"Whether only changes from MinimumDuration to MaximumDuration count.")
   ARGUMENT(double, MinimumDuration, .low = 0, .resolves = false, .onlyWith = {u"FilterByDuration", {true}},
            .help = u"The shortest duration that counts, in years.")
   ARGUMENT(double, MaximumDuration, .fallback = highestNumber, .low = 0, .resolves = false,
@@ -88,9 +86,7 @@ struct IDetectChangeFunctionArguments : ArgumentsInterface {
       .help =
           u"The largest change that counts, in units of the pixels and without its sign; without it there is no limit.")
   ARGUMENT(bool, FilterByStartValue, .resolves = false, .putsShort = true, .onlyFor = &outputOfLandTrendr,
-           .help =
-               u"Whether only changes that begin between MinimumStartValue and MaximumStartValue count (only for the "
-               u"output of LandTrendr).")
+           .help = u"Whether only changes that begin between MinimumStartValue and MaximumStartValue count.")
   ARGUMENT(double, MinimumStartValue, .fallback = lowestNumber, .resolves = false,
            .onlyWith = {u"FilterByStartValue", {true}},
            .help = u"The lowest value before a change that counts; without it there is no limit.")
@@ -98,9 +94,7 @@ struct IDetectChangeFunctionArguments : ArgumentsInterface {
            .onlyWith = {u"FilterByStartValue", {true}},
            .help = u"The highest value before a change that counts; without it there is no limit.")
   ARGUMENT(bool, FilterByEndValue, .resolves = false, .putsShort = true, .onlyFor = &outputOfLandTrendr,
-           .help =
-               u"Whether only changes that end between MinimumEndValue and MaximumEndValue count (only for the output "
-               u"of LandTrendr).")
+           .help = u"Whether only changes that end between MinimumEndValue and MaximumEndValue count.")
   ARGUMENT(double, MinimumEndValue, .fallback = lowestNumber, .resolves = false,
            .onlyWith = {u"FilterByEndValue", {true}},
            .help = u"The lowest value after a change that counts; without it there is no limit.")

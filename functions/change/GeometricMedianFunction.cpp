@@ -76,9 +76,7 @@ HRESULT GeometricMedianFunction::Bind(Binding& binding) {
            std::ranges::any_of(slices->cube.variables, [](const auto& variable) { return variable.SliceCount() > 1; });
   };
   if (m_inputs.size() > 1 && std::ranges::any_of(m_inputs, hasMore))
-    binding.Warn(
-        u"Of a list's rasters only the first slices count. Rasters='a.nc;b.nc' makes one series of files, all of whose "
-        u"slices count.");
+    binding.Warn(u"Only the first slice of each raster counts. Rasters='a.nc;b.nc' makes one series of all.");
   RETURN_IF_FAILED(m_inputs.size() > 1 ? BindList(binding) : BindOne(binding, m_inputs.front()));
   if (!m_items) RasterLogMessage("GeometricMedianFunction::Read - numRasters = " + std::to_string(m_inputs.size()));
   return S_OK;

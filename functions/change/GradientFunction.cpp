@@ -6,7 +6,6 @@
 #include "platform/host/multidimensional/SliceNames.h"
 #include "platform/host/multidimensional/StdTime.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/binding/Unplaced.h"
 #include "platform/pelmora/loops/Neighbourhood.h"
 #include "platform/runtime/ErrorInfo.h"
 
@@ -142,10 +141,6 @@ HRESULT GradientFunction::MeasureCells(const Binding& binding) {
   binding.info->get_CellSize(&cellSize);
   const PointPair cell = cellSize ? CoordsOf(cellSize) : PointPair{};
   if (!(cell.x > 0 && cell.y > 0)) return binding.Refuse(Args::Raster, E_CELL_SIZE);
-  if (!IsValidSpatialReference(reference) && !(cell.x == 1 && cell.y == 1))
-    binding.Warn(WithoutReference(
-        *m_input.raster,
-        FormatString(u"so nobody knows the unit of its cells, which measure %g × %g", cell.x, cell.y)));
   const double unit = IsGeographic(reference) ? metersPerDegree * SizeOfBody(reference) : 1;
   m_cellWidth = cell.x * unit;
   m_cellHeight = cell.y * unit;

@@ -1,6 +1,7 @@
 #include "functions/change/ImageSeries.h"
 
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
+#include "platform/pelmora/binding/MainVariable.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/vorlish/Names.h"
 
@@ -16,9 +17,7 @@ HRESULT ImageSeries::Open(const Binding& binding, const char16_t* argument) {
   variable = slices->cube.variables.front();
   if (variable.SliceCount() != std::ssize(Time().values))
     return binding.Refuse(argument, E_INVALIDARG, u"Its slices lie along more dimensions than time.");
-  if (slices->cube.variables.size() > 1)
-    binding.Warn(FormatString(u"Of %d variables only %s counts. CompositeBand makes them bands of one.",
-                              static_cast<std::int32_t>(slices->cube.variables.size()), variable.name));
+  WarnOfOtherVariables(binding, slices->cube, variable.name);
   input.raster->view.slices = Resolve(slices->cube, {.entries = {{.variable = variable.name}}});
   double stated = 0;
   if (!NoDataOfBand(input.raster->view.noData, 0, stated)) To(GetNoDataValue(input.PixelType()), noData);

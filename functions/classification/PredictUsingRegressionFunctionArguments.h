@@ -7,8 +7,7 @@ namespace tovi {
 
 struct IPredictUsingRegressionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "0FF19632-8A94-4315-89F9-E1CB463FE9F1"_guid;
-  ARGUMENT(IUnknown*, Raster, .need = Need::Never, .isIdle = true,
-           .help = u"Has no effect; the values come from Rasters.")
+  ARGUMENT(IUnknown*, Raster, .need = Need::Never, .isIdle = true)
   ARGUMENT(String, RegressionDefinitionFile, .kind = ArgumentKind::File, .need = Need::Depends,
            .help = u"The trained regression, a file in JSON; RegressionDefinition may stand in its place.")
   ARGUMENT(IJSONObject*, RegressionDefinition, .resolves = false, .need = Need::Depends,

@@ -25,37 +25,6 @@ WKSEnvelope StartAtCell(const WKSEnvelope& items, const WKSEnvelope& cutOut, Poi
   return {items.xmin + left * cell.x, cutOut.ymin, cutOut.xmax, items.ymax - top * cell.y};
 }
 
-// Months differ too little in length to be told of.
-bool JoinsUnevenLayers(const CubeInfo& cube, const CubeInfo& joined, const String& name) {
-  const auto isUneven = [&](const CubeVariable& variable) {
-    const CubeDimension *const layers = variable.Find(name), *const after = joined.Find(variable.name)->Find(name);
-    if (!layers || layers->IsTime() || !layers->HasRanges() || after->values.size() == layers->values.size())
-      return false;
-    const auto thickness = [](const DimensionValue& layer) { return layer.end - layer.start; };
-    const auto [thinnest, thickest] = std::ranges::minmax_element(layers->values, {}, thickness);
-    return thickness(*thickest) > 1.1 * thickness(*thinnest);
-  };
-  return std::ranges::any_of(cube.variables, isUneven);
-}
-
-// The first time after which a slice seems to be missing. Months and years are not equally long.
-std::optional<double> FindGap(const CubeInfo& cube) {
-  constexpr double longest = 1.5;  // times the usual step
-  for (const CubeVariable& variable : cube.variables)
-    for (const CubeDimension& dimension : variable.dimensions) {
-      if (!dimension.IsTime() || dimension.IsRecurring() || dimension.values.size() < 3) continue;
-      std::vector<double> steps;
-      for (std::size_t i = 1; i < dimension.values.size(); ++i)
-        steps.push_back(PositionOf(dimension.values[i]) - PositionOf(dimension.values[i - 1]));
-      std::vector<double> sorted = steps;
-      std::ranges::sort(sorted);
-      const double usual = sorted[(sorted.size() - 1) / 2];
-      const auto gap = std::ranges::find_if(steps, [&](double step) { return step > longest * usual; });
-      if (gap != steps.end()) return PositionOf(dimension.values[static_cast<std::size_t>(gap - steps.begin())]);
-    }
-  return std::nullopt;
-}
-
 // What a slice is of those that it joins, in the words of the CF conventions; empty when only its chain knows.
 TextView StatisticOf(const ComPtr<IRasterFunction>& chain) {
   FunctionParts parts;
@@ -315,10 +284,6 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
   const auto isAlone = [](const CubeVariable& variable) { return variable.SliceCount() < 2; };
   if (reach.value_or(0) > 0 && own && std::ranges::all_of(own->cube.variables, isAlone))
     binding.Warn(u"No variable has several slices, so that \"@-1\" or \"@1\" is the slice itself.");
-  const std::optional<double> gap = reach.value_or(0) > 0 && own ? FindGap(own->cube) : std::nullopt;
-  if (gap)
-    binding.Warn(u"\"@-1\" and \"@1\" are the nearest slices, however far away, and after " + TimeToString(*gap) +
-                 u" the next one comes later than usual.");
   if (info && own && grouping.field.empty() && m_plan.items && !m_plan.items->About().slices)
     RETURN_IF_FAILED(m_plan.stacks.Find(*m_source.catalog, m_source.filter, own->cube));
   if (!grouping.field.empty() && m_source.catalog) {
@@ -342,18 +307,12 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
           Args::AggregationDefinition, E_INVALIDARG,
           u"The maximum lies before the minimum. \"maximum\": 0 stands for times that come back every "
           u"year or day, and excludes a minimum.");
-    if (JoinsUnevenLayers(info->cube, aggregated, how.dimension))
-      binding.Warn(u"The layers along " + how.dimension +
-                   u" are not equally thick, but each counts the same where several are joined.");
     m_plan.output = std::make_shared<const CubeInfo>(std::move(aggregated));
   } else {
     m_plan.output = std::make_shared<const CubeInfo>(info->cube);
     if (const std::int64_t hidden = m_plan.stacks.CountHidden(); hidden > 0)
-      binding.Warn(
-          FormatString(u"Each slice shows only the first of the images that lie on each other. Not shown: %lld. "
-                       u"AggregationFunction joins them, those of each day with the intervalUnits \"days\" of "
-                       u"AggregationDefinition.",
-                       hidden));
+      binding.Warn(FormatString(
+          u"%lld images lie under others of their slice and do not show. AggregationFunction joins them.", hidden));
   }
   m_plan.slices = MatchSlices(*m_plan.output, {}).Slices();
   return m_plan.slices.empty() ? binding.Refuse(Args::RasterCollection, E_INVALIDARG, u"The collection has no slices.")

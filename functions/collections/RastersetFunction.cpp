@@ -72,10 +72,6 @@ class RastersetFunction final : public RasterFunction {
     RETURN_IF_FAILED(Process(binding, *walk, first));
     RETURN_IF_FAILED(binding.Open(Args::Rasterset, Variant(first->Identity()), m_first));
     RETURN_IF_FAILED(binding.Describe(m_first, {.numbers = Numbers::All}));
-    std::int64_t count = 0;
-    if (Succeeded(CountRasters(walk->Source(), count)) && count > 1)
-      binding.Warn(FormatString(
-          u"Its pixels are those of the first of %lld rasters. MergeRasters and Mosaic join them.", count));
     auto& memory = binding.Owner<RastersetMemory>();
     memory.walk = std::move(walk);
     memory.vectorFields = nullptr;

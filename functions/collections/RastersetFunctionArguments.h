@@ -9,10 +9,10 @@ namespace tovi {
 
 struct IRastersetFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "16658900-61BC-4EBE-A75D-B9F73DF982DA"_guid;
-  ARGUMENT(
-      Variant, Rasterset, .kind = ArgumentKind::Raster,
-      .help =
-          u"The rasters that a host gets one after the other: a mosaic, a table, a list of paths or a single raster.")
+  ARGUMENT(Variant, Rasterset, .kind = ArgumentKind::Raster,
+           .help =
+               u"The rasters that a host gets one after the other: a mosaic, a table, a list of paths or a single "
+               u"raster. The output shows the first; MergeRasters and Mosaic join them.")
   ARGUMENT_ROW(IRasterFunction*, ProcessingFunction, .resolves = false,
                .help = u"Function template that is applied to every raster of the set.")
   ARGUMENT_GET(IRasterFunction*, get_ProcessingFunction, ProcessingFunction)

@@ -91,9 +91,7 @@ class ColorspaceConversionFunction final : public RasterFunction {
     if (m_conversion != toviRGBToHSV && m_conversion != toviHSVToRGB)
       return binding.Refuse(Args::ConversionType, E_INVALIDARG);
     if (m_conversion == toviRGBToHSV && !Are12Bits(m_input))
-      binding.Warn(
-          u"Pixels that are no bytes count as 12 bits, from 0 to 4095; the raster's are not known to lie in "
-          u"this range. Stretch it to bytes before.");
+      binding.Warn(u"Pixels that are no bytes count as 12 bits, up to 4095. Stretch makes them bytes before.");
     // A host that sets "Resampling" wants an image that a transform places resampled before it is converted.
     const bool resamplesFirst =
         binding.arguments.Get<std::int32_t>(u"Resampling") != 0 && IsRealTransform(m_input.raster->view.transform);

@@ -152,15 +152,9 @@ HRESULT ConstantFunction::TakeValues(const Binding& binding) {
 void ConstantFunction::MakeRoom(const Binding& binding, IRasterInfo3& info) const {
   rstPixelType type = rstUnknown;
   info.get_PixelType(&type);
-  if (m_even.Fit(type) && m_odd.Fit(type)) return;
-  if (!DescribesInfo(Args::RasterInfo.Value(binding.arguments))) {
-    info.put_PixelType(CommonPixelType(m_even.Type(), m_odd.Type()));
-    info.put_NoData(Variant());
-    return;
-  }
-  binding.Warn(
-      FormatString(u"Pixels are other numbers, as the type %s that RasterInfo states has no room for all values.",
-                   PixelTypeName(type)));
+  if ((m_even.Fit(type) && m_odd.Fit(type)) || DescribesInfo(Args::RasterInfo.Value(binding.arguments))) return;
+  info.put_PixelType(CommonPixelType(m_even.Type(), m_odd.Type()));
+  info.put_NoData(Variant());
 }
 
 // Readers mask the number that stands for NoData, so a default serves only when no pixel has it. A dataset that

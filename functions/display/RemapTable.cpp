@@ -56,9 +56,8 @@ HRESULT RemapTable::Open(const Binding& binding, const Input& input) {
   }
   std::vector<RemapRow> rows;
   if (Failed(ReadAll(rows))) return S_OK;  // as each read will tell
-  WarnOfOpenStart(binding, rows);
+  WarnOfOpenRanges(binding, rows);
   DropRowsWithoutInput(rows);
-  WarnOfOpenEnd(binding, rows);
   WarnOfRepeatedKeys(binding, rows);
   if (m_type == toviRemapReadOnce) m_rows = std::move(rows);
   return S_OK;
@@ -66,37 +65,24 @@ HRESULT RemapTable::Open(const Binding& binding, const Input& input) {
 
 // Many tables have shapes only because they come from a map, and were meant to tell the value of each key.
 void RemapTable::WarnOfShapes(const Binding& binding) const {
-  toviGeometryType shapes = toviGeometryNull;
-  m_table.Query<IFeatureClass>()->get_ShapeType(&shapes);
-  if (shapes == toviGeometryPoint || shapes == toviGeometryMultipoint)
-    binding.Warn(
-        u"Each row of the table counts only inside its shape, but these are points, so no value changes. "
-        u"RemapTableType=Dynamic applies the rows everywhere.");
-  else if (Args::RemapTableType(binding.arguments) != toviRemapFeatures)
-    binding.Warn(
-        u"Each row of the table counts only inside its shape; elsewhere values stay. RemapTableType=Dynamic applies "
-        u"the rows everywhere, and Features says that the shapes are meant.");
+  if (Args::RemapTableType(binding.arguments) != toviRemapFeatures)
+    binding.Warn(u"Rows of the table count only inside their shapes. RemapTableType=Dynamic applies them everywhere.");
 }
 
 // Many leave the outer bound of the first or the last range empty, and mean all that lies beyond the other one.
-void RemapTable::WarnOfOpenStart(const Binding& binding, std::span<const RemapRow> rows) const {
-  const auto isOpen = [](const RemapRow& row) { return std::isnan(row.lower) && !std::isnan(row.upper); };
-  if (const auto open = std::ranges::find_if(rows, isOpen); open != rows.end())
+void RemapTable::WarnOfOpenRanges(const Binding& binding, std::vector<RemapRow> rows) const {
+  const auto lacksStart = [](const RemapRow& row) { return std::isnan(row.lower) && !std::isnan(row.upper); };
+  bool isOpen = std::ranges::any_of(rows, lacksStart);
+  DropRowsWithoutInput(rows);
+  if (std::ranges::any_of(rows, [](const RemapRow& row) { return row.upper > row.lower; })) {
+    const auto ends = [](const RemapRow& row) { return std::pair(row.upper, row.lower); };
+    const RemapRow& last = *std::ranges::max_element(rows, {}, ends);
+    isOpen = isOpen || last.upper == last.lower;
+  }
+  if (isOpen)
     binding.Warn(
-        FormatString(u"A row of the table has no %s, only the upper bound %s, and does nothing. A very low "
-                     u"number there makes it hold all below.",
-                     Args::InputField(binding.arguments), NumberToText(open->upper)));
-}
-
-void RemapTable::WarnOfOpenEnd(const Binding& binding, std::span<const RemapRow> rows) const {
-  if (std::ranges::none_of(rows, [](const RemapRow& row) { return row.upper > row.lower; })) return;
-  const RemapRow& last =
-      *std::ranges::max_element(rows, {}, [](const RemapRow& row) { return std::pair(row.upper, row.lower); });
-  if (last.upper == last.lower)
-    binding.Warn(
-        FormatString(u"The last range of the table has no %s and holds only the value %s itself. A very high "
-                     u"number there makes it hold all from there on.",
-                     Args::InputMaxField(binding.arguments), NumberToText(last.lower)));
+        FormatString(u"A range without %s or %s holds one number at most. Write a very low or a very high one there.",
+                     Args::InputField(binding.arguments), Args::InputMaxField(binding.arguments)));
 }
 
 // A map unit of soils, for instance, has a row for each of its components.
@@ -108,10 +94,8 @@ void RemapTable::WarnOfRepeatedKeys(const Binding& binding, std::vector<RemapRow
   });
   if (found == rows.end()) return;
   const auto text = [](double output) { return std::isnan(output) ? String(u"nothing") : NumberToText(output); };
-  binding.Warn(
-      FormatString(u"Several rows of the table give different outputs for the same input, like %s and %s for %s. "
-                   u"Only one of them counts; DefinitionExpression can select it.",
-                   text(found->output), text(std::next(found)->output), NumberToText(found->lower)));
+  binding.Warn(FormatString(u"Rows give both %s and %s for %s, and only one counts. DefinitionExpression selects it.",
+                            text(found->output), text(std::next(found)->output), NumberToText(found->lower)));
 }
 
 HRESULT RemapTable::FindFields(const Binding& binding) {

@@ -25,8 +25,7 @@ class RemapTable {
  private:
   HRESULT FindFields(const Binding& binding);
   void WarnOfShapes(const Binding& binding) const;
-  void WarnOfOpenStart(const Binding& binding, std::span<const RemapRow> rows) const;
-  void WarnOfOpenEnd(const Binding& binding, std::span<const RemapRow> rows) const;
+  void WarnOfOpenRanges(const Binding& binding, std::vector<RemapRow> rows) const;
   void WarnOfRepeatedKeys(const Binding& binding, std::vector<RemapRow> rows) const;
   HRESULT ReadAll(std::vector<RemapRow>& out) const;
   // `lower` is NaN without a number in the input field.

@@ -141,7 +141,7 @@ HRESULT StretchFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = numbers, .picksBands = true}));
   if (m_type != toviStretchNone || m_usesGamma) RETURN_IF_FAILED(GatherSummaries(binding));
   if (!ChangesPixels()) {
-    binding.Warn(u"The pixels stay as they are, as StretchType is None and no Gamma other than 1 is used.");
+    binding.Warn(u"The pixels stay as they are. StretchType=PercentClip or another one changes them.");
     return S_OK;
   }
   for (std::int32_t band = 0; band < m_input.BandCount(); ++band)

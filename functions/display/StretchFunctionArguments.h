@@ -36,8 +36,8 @@ struct IStretchFunctionArguments : ArgumentsInterface {
            .help = u"Which range of each band is spread over the range from Min to Max.")
   ARGUMENT(IDoubleArray*, Gamma, .fallback = 1, .onlyWith = {u"UseGamma", {true}},
            .help =
-               u"Brightens the middle tones above 1 and darkens them below, with UseGamma; a number for each band, of "
-               u"which the last serves further bands.")
+               u"Brightens the middle tones above 1 and darkens them below; a number for each band, of which the last "
+               u"serves further bands.")
   ARGUMENT(IArray*, Statistics, .kind = ArgumentKind::Statistics, .onlyWith = ofAnyStretch,
            .help =
                u"The statistics of each band, in place of those of the raster. Where a file has none, they are learnt "
@@ -47,7 +47,7 @@ struct IStretchFunctionArguments : ArgumentsInterface {
   ARGUMENT_PUT_FIRST(double, NumberOfStandardDeviations, .name = u"NumberOfStandardDeviation", .fallback = 2.5,
                      .alias = u"NumberOfStandardDeviations",
                      .onlyWith = {u"StretchType", {toviStretchStandardDeviation}},
-                     .help = u"How far the range reaches from the mean to either side with StandardDeviation.")
+                     .help = u"How far the range reaches from the mean to either side.")
   ARGUMENT(bool, UseGamma, .help = u"Whether Gamma counts.")
   ARGUMENT(double, Min, .onlyWith = ofAnyStretch, .help = u"The lowest value of the output.")
   ARGUMENT(double, Max, .fallback = 255, .onlyWith = ofAnyStretch, .help = u"The highest value of the output.")
@@ -69,7 +69,7 @@ struct IStretchFunctionArguments2 : Interface<IStretchFunctionArguments> {
   ARGUMENT(bool, ComputeGamma, .onlyWith = {u"UseGamma", {true}},
            .help = u"Whether Gamma is computed from the statistics of each band.")
   ARGUMENT_ROW(std::int32_t, SigmoidStrengthLevel, .onlyWith = {u"StretchType", {toviStretchSigmoid}},
-               .help = u"How steep the curve of Sigmoid is.")
+               .help = u"How steep the curve is.")
 };
 
 class StretchFunctionArguments final : public FunctionArguments<IStretchFunctionArguments2> {

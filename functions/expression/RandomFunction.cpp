@@ -119,9 +119,6 @@ HRESULT RandomFunction::TakeDistribution(const Binding& binding, rstPixelType& t
     if (!(value >= parameter.low && value <= parameter.high)) return binding.Refuse(parameter.name, E_INVALIDARG);
   }
   if (law.isBetween && values[0] > values[1]) return binding.Refuse(law.second.name, E_INVALIDARG);
-  if (law.isBetween && values[0] == values[1])
-    binding.Warn(
-        FormatString(u"All pixels are %g, as %s and %s are the same.", values[0], law.first.name, law.second.name));
   m_values = ValuesOfLaw(distribution, values[0], values[1]);
 
   if (type == rstUnknown) type = law.pixelType;

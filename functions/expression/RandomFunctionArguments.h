@@ -40,32 +40,31 @@ struct IRandomFunctionArguments : ArgumentsInterface {
   virtual HRESULT GetDistributionParameter(std::int32_t index, const char16_t* name, double* out) = 0;
 
   ARGUMENT_ROW(double, MinimumUniform, .resolves = false, .onlyWith = {u"Distribution", {toviRandomUniform}},
-               .help = u"The lowest value of Uniform.")
+               .help = u"The lowest value.")
   ARGUMENT_ROW(double, MaximumUniform, .resolves = false, .onlyWith = {u"Distribution", {toviRandomUniform}},
-               .help = u"The highest value of Uniform.")
+               .help = u"The highest value.")
   ARGUMENT_ROW(double, MinimumInteger, .resolves = false, .onlyWith = {u"Distribution", {toviRandomUniformInteger}},
-               .help = u"The lowest value of UniformInteger.")
+               .help = u"The lowest value.")
   ARGUMENT_ROW(double, MaximumInteger, .resolves = false, .onlyWith = {u"Distribution", {toviRandomUniformInteger}},
-               .help = u"The highest value of UniformInteger.")
+               .help = u"The highest value.")
   ARGUMENT_ROW(double, NormalMean, .resolves = false, .onlyWith = {u"Distribution", {toviRandomNormal}},
-               .help = u"The mean of Normal.")
+               .help = u"The mean.")
   ARGUMENT_ROW(double, StandardDeviation, .resolves = false, .onlyWith = {u"Distribution", {toviRandomNormal}},
-               .help = u"The standard deviation of Normal.")
+               .help = u"The standard deviation.")
   ARGUMENT_ROW(double, ExponentialMean, .resolves = false,
-               .onlyWith = {u"Distribution", {toviRandomExponential, toviRandomPoisson}},
-               .help = u"The mean of Exponential and of Poisson.")
+               .onlyWith = {u"Distribution", {toviRandomExponential, toviRandomPoisson}}, .help = u"The mean.")
   ARGUMENT_ROW(double, Alpha, .resolves = false, .isUnset = true, .need = Need::Depends,
-               .onlyWith = {u"Distribution", {toviRandomGamma}}, .help = u"The shape of Gamma, above 0.")
+               .onlyWith = {u"Distribution", {toviRandomGamma}}, .help = u"The shape, above 0.")
   ARGUMENT_ROW(double, Beta, .resolves = false, .isUnset = true, .need = Need::Depends,
-               .onlyWith = {u"Distribution", {toviRandomGamma}}, .help = u"The scale of Gamma, above 0.")
+               .onlyWith = {u"Distribution", {toviRandomGamma}}, .help = u"The scale, above 0.")
   ARGUMENT_ROW(double, N, .resolves = false, .onlyWith = {u"Distribution", {toviRandomBinomial}},
-               .help = u"The number of trials of Binomial.")
+               .help = u"The number of trials.")
   ARGUMENT_ROW(double, r, .resolves = false, .isUnset = true, .need = Need::Depends,
                .onlyWith = {u"Distribution", {toviRandomNegativeBinomial}},
-               .help = u"The number of successes at which NegativeBinomial ends, above 0.")
+               .help = u"The number of successes that end a series of trials, above 0.")
   ARGUMENT_ROW(double, Probability, .resolves = false, .isUnset = true, .need = Need::Depends,
                .onlyWith = {u"Distribution", {toviRandomBinomial, toviRandomGeometric, toviRandomNegativeBinomial}},
-               .help = u"The chance of success in each trial of Binomial, Geometric and NegativeBinomial, from 0 to 1.")
+               .help = u"The chance of success in each trial, from 0 to 1.")
 };
 
 struct IRandomFunctionArguments2 : Interface<IRandomFunctionArguments> {

@@ -220,9 +220,7 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
   const bool chooses = AreOfInput(PromiseOf(function).numbers) && (packed.empty() || HaveOnePacking(packed));
   if (!chooses) binding.ReadMeasured();
   if (m_result.raster->view.Dataset()->About().fractions == Fractions::Lost)
-    binding.Warn(
-        u"A quotient or mean of whole numbers is rounded to a whole number: float(A) / B and "
-        u"focal_mean(float(A), 3, 3) keep fractions.");
+    binding.Warn(u"Quotients and means are rounded to whole numbers. float(A) / B keeps their fractions.");
   // The chain names its variables after the raster that comes first in the expression, the output after the first of
   // the list.
   if (m_rasters.size() > 1) {

@@ -35,10 +35,9 @@ bool HasHeights(const BasicFunctionArguments& arguments) {
   return !IsEmpty(ChooseDem(arguments)) || Args::ConstantZ.IfGiven(arguments);
 }
 
-// Whoever turns the DEM off knows that.
-void WarnOfNoHeights(const Binding& binding) {
-  if (HasHeights(binding.arguments) || Args::UseDEM.IsGiven(binding.arguments)) return;
-  binding.Warn(warningOfNoHeights);
+// Whoever turns the DEM off knows what that does.
+void CheckHeights(const Binding& binding) {
+  if (!HasHeights(binding.arguments) && !Args::UseDEM.IsGiven(binding.arguments)) WarnOfNoHeights(binding);
 }
 
 // Control points of a radar image know nothing of the mountains between them, but its orbit places each height. Null
@@ -131,7 +130,7 @@ HRESULT GeometricFunction::ChooseTransform(const Binding& binding) {
   if (!given) {
     if (const ComPtr<IGeodataXform> exact = OrbitModelOf(Dataset(), own)) {
       if (HasHeights(binding.arguments)) m_transform = exact;
-      else WarnOfNoHeights(binding);
+      else CheckHeights(binding);
     }
     return S_OK;
   }
@@ -150,13 +149,11 @@ HRESULT GeometricFunction::ChooseTransform(const Binding& binding) {
 HRESULT GeometricFunction::SetUpSensor(const Binding& binding) const {
   const auto settings = ElevationSettingsOf(m_transform).Query<IElevationSettings2>();
   if (!settings) {
-    if (Args::DEM.IsGiven(binding.arguments) && !IsEmpty(ChooseDem(binding.arguments)))
-      binding.Warn(
-          u"The DEM moves no pixel, as the raster has no sensor model. Steps that put an image on a map, like "
-          u"arithmetic, take that away: they come after this one.");
+    if (!IsEmpty(ChooseDem(binding.arguments)))
+      binding.WarnIfGiven(Args::DEM, u"the raster has no sensor model. Geometric comes before other functions.");
     return S_OK;
   }
-  WarnOfNoHeights(binding);
+  CheckHeights(binding);
   if (!HasHeights(binding.arguments)) {
     binding.WarnIfGiven(Args::ZFactor, whyNoHeightsChange);
     binding.WarnIfGiven(Args::ZOffset, whyNoHeightsChange);

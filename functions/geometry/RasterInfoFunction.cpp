@@ -132,7 +132,7 @@ class RasterInfoFunction final : public RasterFunction {
  private:
   HRESULT BindInput(Binding& binding, const ComPtr<Raster>& raster);
   HRESULT BindPlaceholder(Binding& binding, IRasterInfo3* given);
-  void WarnOfLostNumbers(const Binding& binding, const RasterView& view) const;
+  void WarnOfExample(const Binding& binding, const RasterView& view) const;
   void OfferConverter() const;
   void OverrideDescription(IRasterInfo3& info) const;
   HRESULT OpenLate(Input& out) const;
@@ -153,7 +153,7 @@ HRESULT RasterInfoFunction::BindInput(Binding& binding, const ComPtr<Raster>& ra
   if (!m_stated) return binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true});
 
   RasterView& view = m_input.raster->view;
-  WarnOfLostNumbers(binding, view);
+  WarnOfExample(binding, view);
   if (const HRESULT result = m_stated->ApplyTo(view, m_overwrites); Failed(result))
     return binding.Refuse(Args::RasterInfo, result);
   owner.put_InvalidDatasetProperties(owner.IsNewTransform(m_stated->transform) ? InvalidTransform : 0);
@@ -202,21 +202,18 @@ HRESULT RasterInfoFunction::BindPlaceholder(Binding& binding, IRasterInfo3* give
   return S_OK;
 }
 
-// Before anything that is stated is put on the view.
-void RasterInfoFunction::WarnOfLostNumbers(const Binding& binding, const RasterView& view) const {
+// Another raster may stand there for its cells only, but gives its pixel type and its number for missing pixels, too.
+void RasterInfoFunction::WarnOfExample(const Binding& binding, const RasterView& view) const {
+  if (DescribesInfo(Args::RasterInfo.Value(binding.arguments))) return;
   const rstPixelType stated = m_stated->pixelType;
-  if (IsInteger(stated) && IsReal(view.pixelType) && !Holds(stated, view.pixelType)) {
-    const PixelRange range = QueryMinMax(stated);
-    binding.Warn(
-        FormatString(u"Pixels become whole numbers from %.0f to %.0f, as RasterInfo has the pixel type %s: "
-                     u"others are rounded and cut off.",
-                     range.low, range.high, PixelTypeName(stated)));
-  }
   double missing = 0, own = 0;
-  const bool isExample = !DescribesInfo(Args::RasterInfo.Value(binding.arguments));
-  if (!isExample || !NoDataOfBand(m_stated->noData, 0, missing)) return;
-  if (std::isnan(missing) || (NoDataOfBand(view.noData, 0, own) && own == missing)) return;
-  binding.Warn(FormatString(u"Pixels that are %g become invalid, like those of RasterInfo.", missing));
+  const bool isCut = IsInteger(stated) && IsReal(view.pixelType) && !Holds(stated, view.pixelType);
+  const bool losesNumber = NoDataOfBand(m_stated->noData, 0, missing) && !std::isnan(missing) &&
+                           !(NoDataOfBand(view.noData, 0, own) && own == missing);
+  if (isCut || losesNumber)
+    binding.Warn(
+        u"The raster in RasterInfo gives its pixel type and NoData, too, which drop numbers. JSON can state cells "
+        u"alone.");
 }
 
 void RasterInfoFunction::OfferConverter() const {

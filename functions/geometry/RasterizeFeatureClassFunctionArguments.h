@@ -20,7 +20,7 @@ struct IRasterizeFeatureClassFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster, .need = Need::Depends,
            .help = u"The output gets the cells of this raster; its values do not matter.")
   ARGUMENT_ROW(IRasterInfo*, RasterInfo, .resolves = false, .need = Need::Depends, .onlyWithout = u"Raster",
-               .help = u"Describes the cells of the output when there is no Raster.")
+               .help = u"Describes the cells of the output.")
   ARGUMENT(ITable*, FeatureClass, .alias = u"Table", .resolves = false, .need = Need::Always,
            .help = u"The points, lines or polygons that are drawn.")
   ARGUMENT(String, ClassIndexField, .alias = u"ValueField",

@@ -32,7 +32,7 @@ class ReprojectFunction final : public RasterFunction {
   HRESULT CheckHeights(const Binding& binding) const;
   HRESULT RequireHeights(const Binding& binding) const;
   void KeepHeights(const Binding& binding);
-  void TakeMeaningOfHeights(const Binding& binding);
+  void TakeMeaningOfHeights();
   void StateUnitOfHeights(Binding& binding) const;
   HRESULT TakeForPlaced(const Binding& binding) const;
   HRESULT ChooseGrid(const Binding& binding, Grid& out) const;
@@ -66,18 +66,13 @@ HRESULT ReprojectFunction::CheckHeights(const Binding& binding) const {
 }
 
 // Heights that state another unit than their vertical system count in it, and the output's do, too.
-void ReprojectFunction::TakeMeaningOfHeights(const Binding& binding) {
+void ReprojectFunction::TakeMeaningOfHeights() {
   if (const auto scale = To<double>(m_input.raster->BandProperty(c_name_ValueScale, 0)); std::isnormal(scale))
     m_scale = scale;
   m_offset = To<double>(m_input.raster->BandProperty(c_name_ValueOffset, 0));
   const String stated = UnitOfBand(*m_input.raster, 0);
   const std::int32_t unit = StringToToviUnits(stated), ofSystem = LengthOfSize(SizeOfHeightUnit(m_source));
   if (IsLength(unit) && LengthOfSize(SizeOfUnit(unit)) != ofSystem) m_unit = SizeOfUnit(unit);
-  if (!IsLength(unit) && IsLength(ofSystem) && ofSystem != toviMeters)
-    binding.Warn(FormatString(
-        u"The heights state no unit of length, so they count as %s, like their vertical system. If they are in "
-        u"another, convert them before, by UnitConversion with FromUnit.",
-        ToviUnitsToString(ofSystem)));
 }
 
 // What nobody stated of the heights, their new vertical system does.
@@ -98,7 +93,7 @@ HRESULT ReprojectFunction::TakeForPlaced(const Binding& binding) const {
   if (IsGeographic(m_target) && !mayBeDegrees)
     return binding.Refuse(Args::Raster, E_INVALIDARG,
                           WithoutReference(*m_input.raster, u"and its coordinates are no degrees"));
-  binding.Warn(WithoutReference(*m_input.raster, u"and is taken to lie in that of the output"));
+  WarnOfNoReference(binding, *m_input.raster, u"and counts in that of the output");
   return S_OK;
 }
 
@@ -167,9 +162,8 @@ void ReprojectFunction::KeepHeights(const Binding& binding) {
   const HeightOrigin own = HeightOriginOf(m_source), asked = HeightOriginOf(m_target);
   if (IsVCSSame(m_source, m_target) || (own == HeightOrigin::Ellipsoid && asked == own)) return;
   m_target = WithHeightsOf(m_target, m_source);
-  binding.Warn(
-      u"Heights stay as they are, and so does what the output says that they are measured from. VCS=true converts "
-      u"them into the vertical system of SpatialReference.");
+  if (asked != HeightOrigin::Unstated)
+    binding.Warn(u"Heights stay as they are. VCS=true converts them into the system of SpatialReference.");
 }
 
 HRESULT ReprojectFunction::Bind(Binding& binding) {
@@ -185,7 +179,7 @@ HRESULT ReprojectFunction::Bind(Binding& binding) {
   else KeepHeights(binding);
   if (m_convertsHeights) {
     RETURN_IF_FAILED(CheckHeights(binding));
-    TakeMeaningOfHeights(binding);
+    TakeMeaningOfHeights();
   }
 
   Grid grid;

@@ -19,14 +19,10 @@ struct IReprojectFunctionArguments : ArgumentsInterface {
            .help =
                u"Height of the output's cells in units of its coordinate system; 0 stands for their width, and where "
                u"both are 0 they follow from the raster's cells.")
-  ARGUMENT(
-      double, XOrigin, .onlyWith = {u"YOrigin"},
-      .help =
-          u"X coordinate of a point at which corners of the output's cells lie; it counts only together with YOrigin.")
-  ARGUMENT(
-      double, YOrigin, .onlyWith = {u"XOrigin"},
-      .help =
-          u"Y coordinate of a point at which corners of the output's cells lie; it counts only together with XOrigin.")
+  ARGUMENT(double, XOrigin, .onlyWith = {u"YOrigin"},
+           .help = u"X coordinate of a point at which corners of the output's cells lie.")
+  ARGUMENT(double, YOrigin, .onlyWith = {u"XOrigin"},
+           .help = u"Y coordinate of a point at which corners of the output's cells lie.")
   ARGUMENT_ROW(
       bool, VCS, .resolves = false,
       .help = u"Treats the values as heights, and converts them into the vertical coordinate system of the output too.")

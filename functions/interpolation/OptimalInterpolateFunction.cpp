@@ -107,12 +107,8 @@ void OptimalInterpolateFunction::WarnOfUnusedPoints(const Binding& binding, cons
   const auto isUsed = [place = BlockPlace{grid, 0, 0}, &grid](const ScatteredPoint& point) {
     return place.CellOf(point).IsIn(grid.columns, grid.rows);
   };
-  const std::ptrdiff_t used = std::ranges::count_if(found.points, isUsed);
-  const std::ptrdiff_t count = std::ssize(found.points) / (GoesAround(grid.extent, grid.reference) ? 2 : 1);
-  if (used == 0) binding.Warn(u"No observation of PointFeatureClass lies on the raster, which stays as it is.");
-  else if (used < count)
-    binding.Warn(
-        FormatString(u"%d of %d observations lie beside the raster and correct nothing.", count - used, count));
+  if (std::ranges::none_of(found.points, isUsed))
+    binding.Warn(u"No observation of PointFeatureClass lies on the raster, which stays as it is.");
 }
 
 HRESULT OptimalInterpolateFunction::Bind(Binding& binding) {

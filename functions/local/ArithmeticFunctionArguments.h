@@ -62,7 +62,7 @@ struct IFractionDifferenceArguments : ArgumentsInterface {
                u"result is 0 where the second value is negative.")
   ARGUMENT(double, ToleranceSize, .resolves = false, .whenAbsent = S_OK,
            .onlyWith = {u"Operation", {toviArithmeticFractionDifference}},
-           .help = u"Differences below this count as 0 with FractionDifference.")
+           .help = u"Differences below this count as 0.")
 };
 
 class ArithmeticFunctionArguments final

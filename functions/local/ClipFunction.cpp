@@ -126,7 +126,7 @@ HRESULT ClipFunction::Bind(Binding& binding) {
       WarnOfUnplacedShapes(binding, Args::ClippingGeometry, box, m_input.raster->view.grid);
     const RasterView& view = m_input.raster->view;
     if (IsValidSpatialReference(ReferenceOf(area)) && !IsValidSpatialReference(view.grid.reference))
-      binding.Warn(WithoutReference(*m_input.raster, u"so ClippingGeometry cuts nothing from it"));
+      WarnOfNoReference(binding, *m_input.raster, u"so ClippingGeometry cuts nothing");
   }
 
   RETURN_IF_FAILED(

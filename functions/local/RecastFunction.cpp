@@ -163,8 +163,7 @@ HRESULT RecastFunction::Bind(Binding& binding) {
     m_input.raster = dataset->FullRaster();
   }
   for (const String& name : recasting.Unused())
-    binding.Warn(
-        FormatString(u"%s changes nothing: the chain has no variable of that name, like \"$%s\".", name, name));
+    binding.Warn(FormatString(u"%s changes nothing: the chain has no variable \"$%s\".", name, name));
   return binding.Describe(m_input, {.picksBands = true});
 }
 

@@ -100,18 +100,11 @@ HRESULT TransposeBitsFunction::BindMoves(const Binding& binding) {
   return S_OK;
 }
 
-// Who asks for a type of whole numbers knows how many bits it has.
 void TransposeBitsFunction::WarnOfLostBits(const Binding& binding) const {
-  if (IsInteger(binding.AskedType())) return;
   const bool hasConstant = !m_fill.raster && static_cast<std::int32_t>(m_constant) > 0;  // -1 is all bits of any type
   std::uint32_t bits = hasConstant ? m_constant : 0;
   for (const Move& move : m_moves) bits |= 1u << move.to;
-  const rstPixelType type = binding.PixelType();
-  const auto held = static_cast<std::int32_t>(8 * PixelSize(type));
-  const auto needed = static_cast<std::int32_t>(std::bit_width(bits));
-  if (needed > held)
-    binding.Warn(FormatString(u"Bits from %d on are lost, where the pixel type %s ends. ", held, PixelTypeName(type)) +
-                 WiderType(needed <= 16 ? u"U16" : u"U32"));
+  WarnOfCutResults(binding, {0, static_cast<double>(bits)});
 }
 
 HRESULT TransposeBitsFunction::Read(const Request& request, PixelBlock& out) const {

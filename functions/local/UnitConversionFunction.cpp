@@ -233,22 +233,15 @@ HRESULT UnitConversionFunction::FindUnits(const Binding& binding) {
   const bool areOfOther = isAsked && !areConverted && others.size() == 1;  // nothing else can be meant
   if (areOfOther && ReadUnit(*others.begin()).code > 0) contradicted = *others.begin();
   if (!contradicted.empty())
-    binding.Warn(
-        FormatString(u"The raster states '%s', but FromUnit counts its values as %s. Without FromUnit, the "
-                     u"stated unit counts.",
-                     contradicted, ToviUnitsToString(asked)));
-  if (areConverted) {
-    if (isAnyUnstated && !isAsked) binding.Warn(u"What states no unit stays as it is. FromUnit gives it one.");
-    return S_OK;
-  }
+    binding.Warn(FormatString(u"The raster states '%s', not %s. Without FromUnit, the stated unit counts.",
+                              contradicted, ToviUnitsToString(asked)));
+  if (areConverted) return S_OK;
   if (!isAsked && !ToviUnitsToString(to)) return binding.Refuse(Args::ToUnit, ProblemOf(toviMeters, to).code);
   if (!areOfOther && !others.empty()) return RefuseUnits(binding, to, others, isAnyUnstated);
   if (asked <= 0) return binding.Refuse(nullptr, E_PENDING, u"The raster does not know its unit.");
   if (!isAsked) {
     if (const auto [argument, code] = ProblemOf(asked, to); argument)
       return binding.Refuse(argument, code, u"The raster states no unit. FromUnit names it.");
-    binding.Warn(FormatString(u"The raster states no unit. Its values count as %s, and FromUnit names others.",
-                              ToviUnitsToString(asked)));
   }
   for (Conversions& bands : m_variables) std::ranges::fill(bands, Conversion{asked, to});
   return S_OK;

@@ -8,6 +8,7 @@
 #include "platform/host/multidimensional/CatalogClauses.h"
 #include "platform/pelmora/arguments/IdleArguments.h"
 #include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/binding/AssumedBands.h"
 #include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/binding/WholeNumbers.h"
 #include "platform/pelmora/log/RasterLog.h"
@@ -139,7 +140,6 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
     m_source.corner = {extent.xmin, extent.ymax};
   if (layout.sample) m_source.bulge = BulgeOf(layout.sample->view.grid, CatalogReference());
   ReportCatalog(*m_source.items->Catalog(), *settings);
-  if (const String missing = m_source.items->MissingTones(); !missing.empty()) binding.Warn(missing);
 
   Input sample;
   sample.raster = layout.sample;
@@ -163,8 +163,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
                         .picksBands = m_source.items->Opacity().band == noBand}));
   if (layout.sample && joinsSeveral && settings->Operator() == rstMosaicMean) binding.WarnOfDirections(*layout.sample);
   if (layout.bandCount == 1 && AreOfInput(NumbersOf(settings->Operator()))) {
-    layout.classes.PutInto(*binding.info);
-    for (const String& lost : layout.classes.WhatIsLost()) binding.Warn(lost);
+    binding.TakeClasses(layout.classes);
     m_source.items->PutClasses(layout.classes);
   }
   if (joinsSeveral) binding.TakeFactsOf(layout.joined);
@@ -173,19 +172,18 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
     WarnOfLostScale(binding, layout.samples);
   }
   if (const PointPair& finer = layout.finerCell; finer.x > 0 && !layout.slices) {
-    const bool showsFirst = settings->method == toviMosaicNone && settings->Operator() == rstMosaicFirst;
-    binding.Warn(FormatString(u"It has the cells of the first raster, %g by %g. Others have finer ones: "
-                              u"RasterInfo='{\"dx\": %g, \"dy\": %g}' keeps them.",
-                              layout.grid.CellWidth(), layout.grid.CellHeight(), finer.x, finer.y) +
-                 (showsFirst ? u" Ascending reverses which of the rasters lie on top." : u""));
+    binding.Warn(
+        FormatString(u"The first raster gives the cells, and others have finer ones. "
+                     u"RasterInfo='{\"dx\": %g, \"dy\": %g}' keeps them.",
+                     finer.x, finer.y));
   }
   for (const String& warning : m_source.items->TakeWarnings()) binding.Warn(warning);
   const MosaicItems& items = *m_source.items;
-  if (const std::int32_t most = items.BandsOfLargerItem(); most > 0 && !layout.isBandCountStated)
-    binding.Warn(FormatString(u"The first raster has %d bands, another %d: the last are left out. ",
-                              items.BandsWithoutOpacity(), most) +
-                 (items.Opacity().band == noBand ? FormatString(u"RasterInfo='{\"BandCount\": %d}' keeps them.", most)
-                                                 : u"Opacity does not count."));
+  if (const std::int32_t most = items.BandsOfLargerItem(); !layout.isBandCountStated)
+    WarnOfFewerBands(binding, most, items.BandsWithoutOpacity(),
+                     items.Opacity().band == noBand
+                         ? FormatString(u"RasterInfo='{\"BandCount\": %d}' keeps them.", most)
+                         : String(u"Opacity does not count."));
   return IsEmpty(layout.noData) ? S_OK : binding.info->put_NoData(layout.noData);
 }
 

@@ -27,8 +27,8 @@ struct IMosaicFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Seamline, .kind = ArgumentKind::Table, .columns = columnsOfSeamlines, .resolves = false,
            .onlyWith = {u"MosaicMethod", {toviMosaicSeamline}},
            .help =
-               u"Polygons that the mosaic method Seamline cuts the rasters to; RasterID is the number of the raster's "
-               u"row in the catalog, which needs a column SOrder for their order.")
+               u"Polygons that the rasters are cut to; RasterID is the number of the raster's row in the catalog, "
+               u"which needs a column SOrder for their order.")
   ARGUMENT(IUnknown*, Boundary, .kind = ArgumentKind::Geometry, .resolves = false,
            .help = u"The mosaic shows nothing outside this area.")
   ARGUMENT(IUnknown*, DodgingTable, .kind = ArgumentKind::Table, .columns = columnsOfTones, .resolves = false,
@@ -64,18 +64,16 @@ struct IMosaicFunctionArguments2 : Interface<IMosaicFunctionArgumentsTwin> {
   ARGUMENT_ROW(String, WhereClause,
                .help = u"Condition that selects rows of the catalog, like \"CloudCover < 0.1\"; missing: all of them.")
   ARGUMENT_ROW(String, OrderField, .onlyWith = {u"MosaicMethod", {toviMosaicAttribute}},
-               .help = u"Field by which the mosaic method Attribute orders the rasters.")
+               .help = u"Field by which the rasters are ordered.")
   ARGUMENT_ROW(Variant, OrderBaseValue, .kind = ArgumentKind::Text,
                .onlyWith = {u"MosaicMethod", {toviMosaicAttribute}},
                .help =
-                   u"Number, year or date for the mosaic method Attribute; rasters whose OrderField is closest to it "
-                   u"come first. Missing: the least number, or the oldest date.")
+                   u"Number, year or date; rasters whose OrderField is closest to it come first. Missing: the least "
+                   u"number, or the oldest date.")
   ARGUMENT_ROW(String, LockRasterIDs, .onlyWith = {u"MosaicMethod", {toviMosaicLockRaster}}, .separator = u",",
-               .help =
-                   u"Identifiers of the only rasters that the mosaic method LockRaster shows, in their order, with "
-                   u"commas between.")
+               .help = u"Identifiers of the only rasters that show, in their order, with commas between.")
   ARGUMENT_ROW(IMapPoint*, Viewpoint, .onlyWith = {u"MosaicMethod", {toviMosaicViewpoint}},
-               .help = u"Point on the map for the mosaic method Viewpoint; the rasters closest to it come first.")
+               .help = u"Point on the map; the rasters closest to it come first.")
   ARGUMENT_ROW(bool, Ascending, .fallback = 1, .help = u"False reverses the order in which rasters cover each other.")
   ARGUMENT_ROW(double, BlendWidth, .fallback = 10, .low = 0, .onlyWith = {u"MosaicOperator", {rstMosaicBlend}},
                .help = u"Width in pixels of the transition between rasters that are blended.")

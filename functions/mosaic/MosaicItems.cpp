@@ -72,10 +72,6 @@ MosaicItems::MosaicItems(ComPtr<BasicTable> catalog, const ComPtr<BasicFunctionA
 HRESULT MosaicItems::OpenSeamlines() { return OpenTableArgument(m_seamlineSource, m_seamlines); }
 HRESULT MosaicItems::OpenDodgingTable() { return OpenTableArgument(m_dodgingSource, m_dodgingTable); }
 
-String MosaicItems::MissingTones() const {
-  return m_dodgingTable ? MissingTargets(u"DodgingTable", *m_dodgingTable, BandsWithoutOpacity()) : String();
-}
-
 void MosaicItems::Forget() const {
   const std::lock_guard lock(m_mutex);
   m_entries.Clear();
@@ -144,15 +140,15 @@ void MosaicItems::TellFirst(TextView subject, const String& sentence) const {
 }
 
 std::vector<String> MosaicItems::TakeWarnings() {
+  if (m_dodgingTable) TellFirst(u"tones", MissingTargets(u"DodgingTable", *m_dodgingTable, BandsWithoutOpacity()));
   m_isBound = true;
   return std::exchange(m_warnings, {});
 }
 
 void MosaicItems::ReportLostNumbers(const Row& row, rstPixelType type) const {
   if (m_pixelType != rstUnknown && !Holds(m_pixelType, type))
-    TellOnce(
-        u"Raster %lld has pixels of the type %s, which the mosaic cuts to its own, %s. RasterInfo can state another.",
-        row.identifier, PixelTypeName(type), PixelTypeName(m_pixelType));
+    TellOnce(u"Raster %lld has %s pixels, which the mosaic cuts to its %s. RasterInfo can state another type.",
+             row.identifier, PixelTypeName(type), PixelTypeName(m_pixelType));
 }
 
 void MosaicItems::ReportOtherClasses(const Row& row, const Raster& item) const {
@@ -187,8 +183,9 @@ HRESULT MosaicItems::OpenLikeModel(Variant& source, ComPtr<Raster>& out) const {
   if (!m_model || out->BandCount() == 0) return S_OK;
   if (const auto gap = UnstatedGap(*out, *m_model); gap && m_isBound)
     TellOnce(
-        u"Some rasters state the number %g for missing pixels, and the first ones none. It counts as missing in all "
-        u"with RasterInfo='{\"NoData\": %g}'.",
+        u"Some rasters mark missing pixels with %g, and the first ones do not. RasterInfo='{\"NoData\": %g}' does so "
+        u"in "
+        u"all.",
         *gap, *gap);
   const ComPtr<Raster> packed = out->Copy();
   RETURN_IF_FAILED(m_packing.PutOn(*packed, *m_model, [this](const String& sentence) { Tell(sentence); }));
@@ -215,10 +212,7 @@ HRESULT MosaicItems::OpenAnew(Row& row, const Variant& found, const MosaicSettin
     if (ColormapOf(*raster->view.bands.front().dataset) &&
         Succeeded(ApplyFunction({u"ColormapToRGBFunction", {{u"Raster", raster}}}, colours))) {
       raster = colours;
-      if (m_bandCount == 0)
-        TellOnce(
-            u"Classes with a colour table become red, green and blue. RasterInfo='{\"BandCount\": 1}' keeps their "
-            u"numbers.");
+      if (m_bandCount == 0) TellOnce(classesBecomePicture);
     }
   }
   raster = MatchBands(raster);

@@ -46,7 +46,6 @@ class MosaicItems {
   // The tables that two of the arguments name. Each failure is that of opening one.
   HRESULT OpenSeamlines();
   HRESULT OpenDodgingTable();
-  String MissingTones() const;  // for users: where the table of colour corrections does not say towards what
   // S_FALSE for an item that is smaller than a pixel. A raster that cannot be opened is reported, and E_ITEM_OPEN.
   HRESULT Prepare(Row& row, const MosaicSettings& settings, const ItemRequest& request, PreparedItem& out) const;
   // The raster as the item function, the colours and the balancing make it.

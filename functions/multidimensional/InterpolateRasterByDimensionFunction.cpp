@@ -48,21 +48,6 @@ Neighbours FindNeighbours(const CubeDimension& dimension, double wanted) {
   return {};
 }
 
-// Whether a value lies before the first slice of its dimension, or after the last. Values ascend.
-bool ReachesBeyond(const CubeInfo& wanted, const CubeInfo& slices) {
-  for (const CubeVariable& variable : wanted.variables)
-    for (const CubeDimension& dimension : variable.dimensions) {
-      const CubeVariable* const source = slices.Find(variable.name);
-      const CubeDimension* const own = source ? source->Find(dimension.name) : nullptr;
-      if (!own || dimension.values.empty()) continue;
-      for (const DimensionValue& value : {dimension.values.front(), dimension.values.back()}) {
-        const Neighbours around = FindNeighbours(*own, PositionOf(PlacesOf(dimension)(value)));
-        if (around.lower == Neighbours::none || around.upper == Neighbours::none) return true;
-      }
-    }
-  return false;
-}
-
 void MarkInvalid(PixelBlock& block) {
   for (std::int32_t band = 0; band < block.Bands(); ++band) block.Mask(band).SetAllInvalid();
 }
@@ -116,7 +101,6 @@ HRESULT InterpolateRasterByDimensionFunction::Bind(Binding& binding) {
         Widen(variable, entry);
   if (!definition.entries.empty()) m_output = Subset(m_output, definition);
   if (m_output.variables.empty()) return binding.Refuse(Args::DimensionDefinition, E_EMPTY_SELECTION);
-  if (ReachesBeyond(m_output, m_slices)) binding.Warn(u"Values beyond the input's slices have no pixels.");
   return binding.info->put_MdInfo(Make<MultidimensionalInfo>(m_output)->Identity());
 }
 

@@ -15,7 +15,9 @@ struct IInterpolateRasterByDimensionFunctionArguments : ArgumentsInterface {
   // A definition, its text or its JSON.
   ARGUMENT_ROW(Variant, DimensionDefinition, .kind = ArgumentKind::Text, .resolves = false,
                .form = uR"([{"dimension": "StdTime", "values": ["2000-01-01"]}])",
-               .help = u"The slices of the output; values that the raster does not have are interpolated.")
+               .help =
+                   u"The slices of the output; values that the raster does not have are interpolated, and those beyond "
+                   u"its slices have no pixels.")
   virtual HRESULT get_DimensionDefinition(IMultidimensionalDefinition** out) = 0;  // S_FALSE and null for a text
   ARGUMENT_PUT(IUnknown*, put_DimensionDefinition, DimensionDefinition)
   ARGUMENT(toviSliceInterpolation, InterpolationMethod, .choices = sliceInterpolations, .putsAny = true,

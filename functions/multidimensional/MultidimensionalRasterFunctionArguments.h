@@ -12,7 +12,7 @@ struct IMultidimensionalRasterFunctionArguments : ArgumentsInterface {
            .help = u"File with variables and dimensions, such as netCDF, GRIB, HDF or Zarr.")
   ARGUMENT(IStringArray*, Variables, .help = u"Names of the variables that are shown; missing: all of them.")
   ARGUMENT_ROW(bool, UseFirstVariable, .onlyWithout = u"Variables",
-               .help = u"When Variables names none, shows only the first one in the order of the alphabet.")
+               .help = u"Shows only the first one in the order of the alphabet.")
   ARGUMENT_ROW(toviSwathMethod, InterpolationMethod, .choices = swathMethods,
                .help = u"How variables on uneven grids, like a satellite's swath, are brought to an even one.")
   ARGUMENT_ROW(

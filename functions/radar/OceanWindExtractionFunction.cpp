@@ -60,9 +60,6 @@ HRESULT OceanWindExtractionFunction::Bind(Binding& binding) {
   if (Succeeded(result)) result = m_operator.Create(std::move(settings));
   if (Failed(result)) return binding.Refuse(Args::Raster, result);
 
-  binding.Warn(
-      u"The streaks on the sea leave open which way the wind blows along them: its eastward direction is given, and "
-      u"the opposite one may be true.");
   binding.NameBands({Operator::ChannelName(Operator::U), Operator::ChannelName(Operator::V)});
   binding.DefineKeyProperty(c_name_DataType, c_value_Vector_UV);
   binding.DefineKeyProperty(c_name_Unit, u"U-V (m/s)");

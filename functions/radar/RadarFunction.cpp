@@ -140,8 +140,7 @@ HRESULT RefuseCalibrated(const Binding& binding, const Input& image) {
 }
 
 void WarnOfNoCalibration(const Binding& binding, TextView result) {
-  binding.Warn(
-      FormatString(u"The pixels %s: CalibrationType tells what to calibrate them to, like SigmaNought.", result));
+  binding.Warn(FormatString(u"The pixels %s. CalibrationType=SigmaNought calibrates them.", result));
 }
 
 void RecordCalibration(Binding& binding, const Input& image, std::int32_t type) {

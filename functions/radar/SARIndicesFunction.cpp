@@ -64,10 +64,6 @@ class SARIndicesFunction final : public RadarFunction {
                                 ? u"The index needs bands with the descriptions HH and VV."
                                 : u"The index needs bands with the descriptions HH and HV, or VV and VH.");
     m_holdsAmplitudes = StatesUnit(*used, u"Amplitude");
-    if (m_holdsAmplitudes)
-      binding.Warn(
-          u"The indices are of powers: the amplitudes of the raster are squared. RadarCalibration before this "
-          u"step gives exact powers.");
     m_image.raster = used;
 
     RETURN_IF_FAILED(DescribeRadar(binding, m_image, {.numbers = Numbers::Measured, .pixelType = rstF32, .bands = 1}));

@@ -29,23 +29,6 @@ HRESULT PlaceInDegrees(Binding& binding, const Grid& image, ComPtr<ISpatialRefer
   return PlaceOnMap(binding, *own, image);
 }
 
-// Whether a part of the heights is exactly 0, as the sea has them above itself, but nowhere above the ellipsoid.
-bool HoldsSeaLevel(const Raster& elevation) {
-  constexpr std::int32_t mostCells = 256;
-  constexpr double leastPart = 0.01;
-  const ComPtr<Raster> sample = elevation.Copy();
-  Grid& grid = sample->view.grid;
-  grid.columns = std::min(grid.columns, mostCells);
-  grid.rows = std::min(grid.rows, mostCells);
-  sample->view.resampling = rstNearest;
-  const auto heights = PixelBlock::Create(grid.columns, grid.rows, 1, rstF64);
-  if (Failed(sample->Read(0, 0, *heights))) return false;
-  std::int64_t zeros = 0;
-  for (std::int64_t i = 0; i < heights->Count(); ++i)
-    zeros += heights->Pixels<double>(0)[i] == 0 && heights->Mask(0).IsValid(i);
-  return static_cast<double>(zeros) > leastPart * static_cast<double>(heights->Count());
-}
-
 class SARMaskingFunction final : public RadarFunction {
  public:
   HRESULT Bind(Binding& binding) override;
@@ -93,13 +76,9 @@ HRESULT SARMaskingFunction::Bind(Binding& binding) {
   m_isSicd = EqualNoCase(type, u"SICD");
   m_sources.isGeocoded =
       EqualNoCase(type, u"GEO") || EqualNoCase(type, u"GCOV") || StepTaken(m_image, u"GeometricTerrainCorrection");
-  if (m_sources.features && !elevation.raster && !m_sources.isGeocoded) binding.Warn(warningOfNoHeights);
+  if (m_sources.features && !elevation.raster && !m_sources.isGeocoded) WarnOfNoHeights(binding);
   m_sources.image = m_image.raster;
   m_sources.elevation = elevation.raster;
-  if (elevation.raster && !m_sources.features && !m_sources.correctsGeoid && HoldsSeaLevel(*elevation.raster))
-    binding.Warn(
-        u"No sea will be found and masked, as the heights are taken for those above the ellipsoid. Those of the "
-        u"DEM look like heights above the sea: CorrectGeoid=true.");
   if (Failed(m_sources.bursts.Initialize(keys))) m_sources.bursts = {};
   if (const HRESULT result = PlaceInDegrees(binding, m_image.raster->view.grid, m_sources.ground); Failed(result))
     return binding.Refuse(Args::Raster, result);

@@ -49,18 +49,16 @@ struct ISpeckleFunctionArguments : ArgumentsInterface {
                      .help = u"Method by which speckle is smoothed; RefinedLee needs the FilterSize 7x7.")
   ARGUMENT_PUT_FIRST(toviSpeckleFilterKernel, FilterSize, .choices = speckleFilterKernels, .whenAbsent = S_OK,
                      .help = u"Window around each pixel; a larger one smooths more, and blurs more detail.")
-  ARGUMENT_PUT_FIRST(
-      toviSpeckleNoiseModel, NoiseModel, .choices = speckleNoiseModels, .whenAbsent = S_OK,
-      .onlyWith = {u"FilterType", {toviSpeckleLee}},
-      .help = u"Whether noise multiplies the signal, is added to it, or both; only the filter Lee uses it.")
-  ARGUMENT_PUT_FIRST(double, NoiseVar, .fallback = 0.25, .whenAbsent = S_OK,
+  ARGUMENT_PUT_FIRST(toviSpeckleNoiseModel, NoiseModel, .choices = speckleNoiseModels, .whenAbsent = S_OK,
                      .onlyWith = {u"FilterType", {toviSpeckleLee}},
-                     .help = u"Variance of the noise; only the filter Lee uses it.")
+                     .help = u"Whether noise multiplies the signal, is added to it, or both.")
+  ARGUMENT_PUT_FIRST(double, NoiseVar, .fallback = 0.25, .whenAbsent = S_OK,
+                     .onlyWith = {u"FilterType", {toviSpeckleLee}}, .help = u"Variance of the noise.")
   ARGUMENT_PUT_FIRST(double, AdditiveNoiseMean, .whenAbsent = S_OK, .onlyWith = {u"FilterType", {toviSpeckleLee}},
-                     .help = u"Mean of the noise that is added to the signal; only the filter Lee uses it.")
+                     .help = u"Mean of the noise that is added to the signal.")
   ARGUMENT_PUT_FIRST(double, MultiplicativeNoiseMean, .fallback = 1, .whenAbsent = S_OK,
                      .onlyWith = {u"FilterType", {toviSpeckleLee}},
-                     .help = u"Mean of the noise that multiplies the signal; only the filter Lee uses it.")
+                     .help = u"Mean of the noise that multiplies the signal.")
   ARGUMENT_PUT_FIRST(std::int32_t, NLooks, .fallback = 1, .whenAbsent = S_OK,
                      .onlyWith = {u"FilterType",
                                   {toviSpeckleEnhancedLee, toviSpeckleGammaMAP, toviSpeckleKuan,
@@ -68,11 +66,9 @@ struct ISpeckleFunctionArguments : ArgumentsInterface {
                      .help =
                          u"Number of looks of the image: the fewer, the stronger its speckle; the filters Lee and "
                          u"Frost do not use it.")
-  ARGUMENT_PUT_FIRST(
-      double, DampFactor, .fallback = 1, .whenAbsent = S_OK,
-      .onlyWith = {u"FilterType", {toviSpeckleFrost, toviSpeckleEnhancedLee}},
-      .help =
-          u"The larger, the more detail stays and the less is smoothed; only the filters Frost and EnhancedLee use it.")
+  ARGUMENT_PUT_FIRST(double, DampFactor, .fallback = 1, .whenAbsent = S_OK,
+                     .onlyWith = {u"FilterType", {toviSpeckleFrost, toviSpeckleEnhancedLee}},
+                     .help = u"The larger, the more detail stays and the less is smoothed.")
 };
 
 }  // namespace tovi

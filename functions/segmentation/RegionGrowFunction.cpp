@@ -120,9 +120,8 @@ HRESULT RegionGrowFunction::OpenSeeds(const Binding& binding) {
 }
 
 HRESULT RegionGrowFunction::WarnOfCutFillValues(const Binding& binding) const {
-  const rstPixelType type = m_input.PixelType();
-  if (m_fillField < 0 || !IsInteger(type)) return S_OK;
-  const PixelRange held = QueryMinMax(type);
+  if (m_fillField < 0) return S_OK;
+  PixelRange fills{0, 0};
   ComPtr<ICursor> rows;
   RETURN_IF_FAILED(m_seeds.Query<ITable>()->Search(nullptr, VARIANT_TRUE, &rows));
   HRESULT result = S_OK;
@@ -130,12 +129,9 @@ HRESULT RegionGrowFunction::WarnOfCutFillValues(const Binding& binding) const {
     Variant value;
     RETURN_IF_FAILED(row->get_Value(m_fillField, &value));
     const double fill = NumberIn(value).value_or(noFillValue);
-    if (fill == noFillValue || (fill >= held.low && fill <= held.high)) continue;
-    binding.Warn(FormatString(u"The pixel type %s does not hold %s, which the regions of a point are to get. ",
-                              PixelTypeName(type), NumberToText(fill)) +
-                 WiderType(u"S32"));
-    return S_OK;
+    if (fill != noFillValue) fills = {std::min(fills.low, fill), std::max(fills.high, fill)};
   }
+  WarnOfCutResults(binding, fills);
   return Failed(result) ? result : S_OK;
 }
 

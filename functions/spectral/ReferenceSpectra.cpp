@@ -88,9 +88,9 @@ double RangeOf(const Binding& binding, const Raster& raster) {
     range = std::max(range, values.maximum);
   }
   if (range == -1) range = 1;
-  binding.Warn(
-      FormatString(u"Nothing tells which of the raster's numbers stands for full reflectance, so that %s does.",
-                   To<String>(Variant(range))));
+  binding.Warn(FormatString(
+      u"The raster states no scale, so %s counts as full reflectance. The function Reflectance comes first.",
+      To<String>(Variant(range))));
   return range;
 }
 

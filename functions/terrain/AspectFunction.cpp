@@ -19,9 +19,8 @@ struct Args : ArgumentsInterface {
           u"maps is not quite that to the pole. Where a single neighbour at a corner is missing, directions are up to "
           u"10 degrees off.")
   ARGUMENT_ROW(toviTargetDevice, AnalysisTargetDevice, .fallback = toviTargetAny, .choices = targetDevices,
-               .isIdle = true, .help = u"Has no effect: the processor computes in any case.")
-  ARGUMENT_ROW(std::int32_t, DeviceId, .fallback = -1, .isUnset = true, .isIdle = true,
-               .help = u"Has no effect: the processor computes in any case.")
+               .isIdle = true)
+  ARGUMENT_ROW(std::int32_t, DeviceId, .fallback = -1, .isUnset = true, .isIdle = true)
 };
 
 class AspectFunction final : public RasterFunction {

@@ -26,7 +26,6 @@ class ContourFunction final : public RasterFunction {
  private:
   HRESULT Smooth(const Input& input, const Request& request, PixelBlock& surface, std::int32_t border) const;
   HRESULT FindRange(const Input& slice, PixelRange& out) const;
-  void WarnOfRepeatedZones(const Binding& binding) const;
 
   Input m_input;
   toviContourType m_type = toviContourLines;
@@ -62,7 +61,6 @@ HRESULT ContourFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Describe(
       m_input, {.numbers = Numbers::Measured, .cells = Cells::OfReaderOnAnyMap, .pixelType = Forced(type)}));
   if (m_type == toviContourSmoothSurface && m_zFactor == 1) KeepUnit(binding, UnitOf::Choices, {&m_input});
-  if (m_type == toviContourFill) WarnOfRepeatedZones(binding);
   // As on a map, lines are dark on whatever is below them.
   if (m_type == toviContourLines) binding.DefineShades({m_levels.nthInBold > 0 ? 2.0 : 1.0, 0});
   return S_OK;
@@ -111,23 +109,6 @@ HRESULT ContourFunction::FindRange(const Input& slice, PixelRange& out) const {
   const auto [low, high] = std::minmax({heights.minimum * m_zFactor, heights.maximum * m_zFactor});
   out = {low, high};
   return S_OK;
-}
-
-void ContourFunction::WarnOfRepeatedZones(const Binding& binding) const {
-  const Input slice = m_input.SliceOf({0, 0, nullptr, m_input.raster->view.grid});
-  std::shared_ptr<const PixelRange> whole;  // which reads will need, too
-  if (Failed(m_ranges.Get({slice.raster}, whole, [&](PixelRange& fresh) { return FindRange(slice, fresh); }))) return;
-  const PixelRange range = *whole;
-  if (!(range.low < range.high)) return;
-  ContourLevels levels = m_levels;
-  if (m_count > 0) levels.interval = ContourLevels::ChooseInterval(range, m_count);
-  if (!levels.CanDivide(range)) return;
-  const double count = levels.ZoneOf(range.high) - levels.FirstFrom(range.low) + 1;
-  if (count > numberedZones)
-    binding.Warn(FormatString(
-        u"The heights reach %d levels, and the numbers of their zones begin anew after %d. %s makes fewer.",
-        static_cast<std::int32_t>(count), numberedZones,
-        m_count > 0 ? u"A smaller NumberOfContours" : u"A larger ContourInterval"));
 }
 
 // A small slice that a block shows whole is smoothed once: the block's surface tells its range.

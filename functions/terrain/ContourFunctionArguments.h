@@ -17,7 +17,8 @@ struct IContourFunctionArguments : ArgumentsInterface {
       .help = u"How much the surface is smoothed first: the standard deviation of a Gaussian in pixels, 0 for none.")
   ARGUMENT(toviContourType, ContourType, .choices = contourTypes, .whenAbsent = S_OK,
            .help =
-               u"Draws lines as 1 and bold ones as 2, fills the zones between them with numbers up to 256, or shows "
+               u"Draws lines as 1 and bold ones as 2, fills the zones between them with numbers up to 256, which then "
+               u"begin anew, or shows "
                u"only the smoothed surface. Cells beside a line belong to the lower zone.")
   ARGUMENT(double, ZBase, .onlyWith = {u"ContourType", {toviContourLines, toviContourFill}},
            .help = u"Height from which the levels of all contours are counted.")
@@ -26,9 +27,7 @@ struct IContourFunctionArguments : ArgumentsInterface {
            .help = u"About how many levels the whole raster gets, at round distances; 0: ContourInterval counts.")
   ARGUMENT(double, ContourInterval, .fallback = 100, .onlyWith = {u"ContourType", {toviContourLines, toviContourFill}},
            .onlyWithout = u"NumberOfContours",
-           .help =
-               u"Height from one contour to the next, in the raster's own unit and after ZFactor; it counts when "
-               u"NumberOfContours is 0.")
+           .help = u"Height from one contour to the next, in the raster's own unit and after ZFactor.")
   ARGUMENT(std::int32_t, NthContourLineInBold, .fallback = 5, .low = 0, .raises = true,
            .onlyWith = {u"ContourType", {toviContourLines}},
            .help = u"One contour in so many, counted from ZBase, is bold; 0: none.")

@@ -23,9 +23,6 @@ class CurvatureFunction final : public RasterFunction {
     LeaveOutMissingHeights(m_input);
     RETURN_IF_FAILED(TakeUnitOfMap(binding, m_input));
     m_input.raster->view.overviewStep = 0.5;
-    binding.Warn(
-        u"The outermost pixels of the raster, and those beside gaps, come out wrong: the cells that they lack count as "
-        u"level with them. Leave these pixels out.");
     return binding.Describe(
         m_input,
         {.numbers = Numbers::Measured, .cells = CellsOfSlopes(binding, m_input), .pixelType = Remembered(rstF32)});

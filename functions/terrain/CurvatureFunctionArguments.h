@@ -15,7 +15,10 @@ inline constexpr Choice curvatureTypes[] = {
 
 struct ICurvatureFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "67D656E6-D7B1-4819-AF72-BBB6C1AEEAD4"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"Heights of the surface, in a single band.")
+  ARGUMENT(IUnknown*, Raster,
+           .help =
+               u"Heights of the surface, in a single band. Its outermost pixels, and those beside gaps, come out "
+               u"wrong: the cells that they lack count as level with them.")
   ARGUMENT(toviCurvatureType, Type, .alias = u"CurvatureType", .choices = curvatureTypes, .jsonName = u"CurvatureType",
            .whenAbsent = S_OK,
            .help =

@@ -28,9 +28,7 @@ HRESULT OpenElevation(Binding& binding, const Variant& value, const char16_t* ar
 
 void WarnOfDegrees(const Binding& binding, const Input& input) {
   if (IsGeographic(input.raster->view.grid.reference))
-    binding.Warn(
-        u"The cells are in degrees, which are shorter towards the poles than from south to north, so slopes come out "
-        u"wrong. Reproject the heights before, with --type F32: to UTM, for one.");
+    binding.Warn(u"Slopes are wrong, as the cells are in degrees. Reproject the heights before, with --type F32.");
 }
 
 Cells CellsOfSlopes(const Binding& binding, const Input& input) {

@@ -13,10 +13,8 @@ enum toviHillshadeType : std::int32_t {
 inline constexpr Choice hillshadeTypes[] = {{u"Traditional", toviHillshadeTraditional},
                                             {u"Multidirectional", toviHillshadeMultidirectional}};
 
-inline constexpr const char16_t* helpOfAzimuth =
-    u"Where the light comes from, in degrees clockwise from north; Multidirectional has lights of its own.";
-inline constexpr const char16_t* helpOfAltitude =
-    u"How high the light stands above the horizon, in degrees; Multidirectional has lights of its own.";
+inline constexpr const char16_t* helpOfAzimuth = u"Where the light comes from, in degrees clockwise from north.";
+inline constexpr const char16_t* helpOfAltitude = u"How high the light stands above the horizon, in degrees.";
 
 struct IHillshadeFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "14A88F3B-6BEE-4F29-940B-F0D30D241D0D"_guid;

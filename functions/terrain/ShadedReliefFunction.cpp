@@ -49,13 +49,10 @@ constexpr std::int32_t heightSteps = 256;
 
 // A colormap of heights in metres, for one, lists next to nothing from 0 to 255.
 void WarnOfMissingColours(const Binding& binding, const ColourTable& table) {
-  std::int32_t missing = 0;
-  for (std::int32_t step = 0; step < heightSteps; ++step) missing += table.At(step) == noColour;
-  if (missing == 0) return;
-  binding.Warn(
-      FormatString(u"%d of the %d steps from the lowest height to the highest have no colour, so pixels there "
-                   u"show nothing. A ramp, like ColorRamp=Elevation, has a colour for each.",
-                   missing, heightSteps));
+  bool isMissing = false;
+  for (std::int32_t step = 0; step < heightSteps; ++step) isMissing = isMissing || table.At(step) == noColour;
+  if (isMissing)
+    binding.Warn(u"Heights without a colour show nothing. A ramp, like ColorRamp=Elevation, has a colour for each.");
 }
 
 // The colormap spans the heights from the lowest to the highest.

@@ -30,7 +30,7 @@ struct IShadedReliefFunctionArguments : ArgumentsInterface {
   ARGUMENT_ROW(String, ColormapFile, .resolves = false,
                .help = u"File with the colours, for when the rows of a catalog name one.")
   ARGUMENT_ROW(String, ColorRampName, .texts = colorRampNames, .resolves = false, .need = Need::Depends,
-               .onlyWithout = u"ColorRamp", .help = u"Name of a built-in colour ramp, for when there is no ColorRamp.")
+               .onlyWithout = u"ColorRamp", .help = u"Name of a built-in colour ramp.")
 };
 
 class ShadedReliefFunctionArguments final

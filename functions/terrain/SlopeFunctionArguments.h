@@ -15,10 +15,8 @@ struct ISlopeFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, DEM, .alias = u"Raster", .help = helpOfSlopingHeights)
   ARGUMENT(double, ZFactor, .fallback = 1, .low = 0, .help = helpOfZFactor)
   ARGUMENT(toviTargetDevice, AnalysisTargetDevice, .fallback = toviTargetAny, .choices = targetDevices,
-           .resolves = false, .whenAbsent = S_OK, .isIdle = true,
-           .help = u"Has no effect: the processor computes in any case.")
-  ARGUMENT(std::int32_t, DeviceId, .fallback = -1, .resolves = false, .isUnset = true, .isIdle = true,
-           .help = u"Has no effect: the processor computes in any case.")
+           .resolves = false, .whenAbsent = S_OK, .isIdle = true)
+  ARGUMENT(std::int32_t, DeviceId, .fallback = -1, .resolves = false, .isUnset = true, .isIdle = true)
 };
 
 }  // namespace tovi

@@ -27,10 +27,9 @@ inline constexpr const char16_t* helpOfZFactor =
 struct ISlopeScalingArguments : ArgumentsInterface {
   static constexpr GUID iid = "B2A1643A-41CD-4B9D-A568-6CA85B7E7031"_guid;
   ARGUMENT(double, PSPower, .fallback = 0.664, .low = 0, .onlyWith = {u"SlopeType", {toviSlopeScaled}},
-           .help = u"Only for the slope type Scaled: the exponent of the cell size, see PSZFactor.")
-  ARGUMENT(
-      double, PSZFactor, .fallback = 0.024, .low = 0, .onlyWith = {u"SlopeType", {toviSlopeScaled}},
-      .help = u"Only for the slope type Scaled: heights are multiplied by ZFactor + PSZFactor × cell size ^ PSPower.")
+           .help = u"The exponent of the cell size, see PSZFactor.")
+  ARGUMENT(double, PSZFactor, .fallback = 0.024, .low = 0, .onlyWith = {u"SlopeType", {toviSlopeScaled}},
+           .help = u"Heights are multiplied by ZFactor + PSZFactor × cell size ^ PSPower.")
   ARGUMENT(toviSlopeType, SlopeType, .fallback = toviSlopeDegrees, .choices = slopeTypes, .whenAbsent = S_OK,
            .help =
                u"Unit of slopes; Scaled gives degrees, and exaggerates heights the more, the larger the cells are, so "

@@ -1,6 +1,7 @@
 // Correlates the series that each pixel has in two multidimensional rasters, at one lag or at several.
 #include "functions/trend/RasterCorrelationFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/binding/MainVariable.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/inputs/Series.h"
 
@@ -50,9 +51,7 @@ HRESULT RasterCorrelationFunction::PairSeries(Binding& binding) {
   String variable;
   m_series = SharedSeriesOf({&m_first, &m_second}, rules, variable);
   if (m_series.empty()) return binding.Refuse(nullptr, E_EMPTY_SELECTION);
-  const ComPtr<MultidimensionalInfo> slices = m_first.raster->Slices();
-  if (slices->cube.variables.size() > 1)
-    binding.Warn(u"Of several variables " + variable + u" is correlated. 'file.nc\\name' is another one.");
+  WarnOfOtherVariables(binding, m_first.raster->Slices()->cube, variable);
   return S_OK;
 }
 

@@ -153,10 +153,8 @@ HRESULT TrendAnalysisFunction::CheckModel(const Binding& binding, const CubeInfo
   for (const CubeVariable& variable : cube.variables) {
     const std::vector<double> positions = PositionsOf(*variable.Find(m_parameters.dimension));
     const TrendModel model(m_parameters, positions);
-    if (!model.TellsWaves() && model.IsSolvable())
-      binding.Warn(u"The slices hardly tell such waves from a line: small errors of values make large ones.");
-    if (!model.HoldsValues() && model.IsSolvable())
-      binding.Warn(u"Such high powers of these places are too large to give exact values: a lower Order does.");
+    if (!(model.TellsWaves() && model.HoldsValues()) && model.IsSolvable())
+      binding.Warn(u"The slices hardly determine this trend. A lower Order or another CycleLength gives exact values.");
     if (model.IsSolvable()) continue;
     return binding.Refuse(m_parameters.regressionType == toviTrendHarmonic ? Args::CycleLength.name : Args::Order.name,
                           E_INVALIDARG, u"The slices lie where the terms of the trend cannot be told apart.");

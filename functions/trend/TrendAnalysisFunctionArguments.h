@@ -56,9 +56,7 @@ struct ITrendAnalysisFunctionArguments2 : Interface<ITrendAnalysisFunctionArgume
   ARGUMENT(String, CycleUnit, .resolves = false, .onlyWith = {u"RegressionType", {toviTrendHarmonic}},
            .help = u"Unit of CycleLength, like \"years\" or \"weeks\", or an empty text for the dimension's own unit.")
   ARGUMENT(String, SeasonalPeriod, .resolves = false, .onlyWith = {u"RegressionType", {toviTrendSeasonalMannKendall}},
-           .help =
-               u"SeasonalMannKendall compares values only with those of the same season: \"days\" or \"months\" of the "
-               u"year.")
+           .help = u"Values are compared only with those of the same season: \"days\" or \"months\" of the year.")
 };
 
 class TrendAnalysisFunctionArguments final : public FunctionArguments<ITrendAnalysisFunctionArguments2> {

@@ -32,6 +32,7 @@ enum class Rule {
   Sizes,       // a smaller view of even ground has the numbers of the full size
   Steps,       // a chain gives what the same steps give through files
   Neighbours,  // a variable of a file is what it is alone, whatever else the file holds
+  Silence,     // ordinary work brings no warning
 };
 
 // Why a function's method cannot keep a rule.

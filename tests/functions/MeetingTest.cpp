@@ -675,7 +675,9 @@ std::string MeetingTest::Check() {
     case Rule::FileCodes: return keepsClasses() || knowsCodes() ? CheckFileCodes(output, name) : "";
     case Rule::Sizes: return CheckSizes(output);
     case Rule::Neighbours:
-    case Rule::Steps: break;  // they need several outputs
+    case Rule::Steps:    // they need several outputs
+    case Rule::Silence:  // of inputs that nobody made difficult
+      break;
   }
   return {};
 }

@@ -249,7 +249,8 @@ TEST_P(ArgumentsOf, HaveASentenceForPeople) {
   const String help = FromUtf8(found->Help());
   EXPECT_TRUE(help.ends_with(u'.') && help.size() <= longest) << found->Help() << ": .help = u\"…\"";
   for (const ArgumentRow* row : found->Rows())
-    EXPECT_TRUE(View(HelpOf(*row)).ends_with(u'.')) << ToUtf8(row->name) << " needs a sentence: .help = u\"…\"";
+    EXPECT_TRUE(row->isIdle || View(HelpOf(*row)).ends_with(u'.'))
+        << ToUtf8(row->name) << " needs a sentence: .help = u\"…\"";
 }
 
 TEST_P(ArgumentsOf, AreNeededWhereThatIsSaid) {

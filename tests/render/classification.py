@@ -109,7 +109,7 @@ def check_training():
     for raster, isTold in ((plain, False), (image, True)):
         done = subprocess.run([sys.argv[1], "Classify", f"Raster={raster}", f"ClassifierDefinitionFile={path}", "-o",
                                f"{FOLDER}/classes.tif"], capture_output=True, text=True, check=True)
-        assert ("what it learnt from" in done.stderr) == isTold, (raster, done.stderr)
+        assert ("learnt from other numbers" in done.stderr) == isTold, (raster, done.stderr)
 
 
 def check_regression():

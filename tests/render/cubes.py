@@ -99,7 +99,7 @@ def check_features():
 
 def check_messages():
     done = run("Identity", f"Raster={OCEAN}", "-o", "first.tif")
-    assert done.returncode == 0 and "one of 15 slices: Variable=temp, StdTime=1999-01-01T12:00:00, depth=0" in done.stderr
+    assert done.returncode == 0 and "This is temp, StdTime=1999-01-01T12:00:00, depth=0, one of 15 slices" in done.stderr
     for choice, reason in (("Variable=salt", "There is no salt, but temp, ice."), ("height=3", "StdTime, depth"),
                            ("depth=20", "No slice is at 20. There are 0, 10, 50, 500."),
                            ("StdTime=soon", "soon is no time")):
@@ -173,7 +173,7 @@ def check_kilometres():
         system.ImportFromEPSG(32633)
         file.createVariable("crs", "i4").setncatts({"crs_wkt": system.ExportToWkt(), "spatial_ref": system.ExportToWkt()})
     done = run("Identity", f"Raster={path}", "--slice", "time=20", "-o", "rain.tif")
-    assert done.returncode == 0 and "times along time cannot be understood" in done.stderr, done.stderr
+    assert done.returncode == 0 and "times along time are no dates" in done.stderr, done.stderr
     file = gdal.Open(f"{FOLDER}/rain.tif")
     np.testing.assert_array_equal(file.ReadAsArray(), values[1])
     assert file.GetGeoTransform() == (4500, 1000, 0, 30500, 0, -1000)
@@ -242,7 +242,7 @@ def check_meeting():
 
     definition = '[{"dimension": "StdTime", "values": ["2001-01-02T12:00", "2009-01-01"]}]'
     done = run("InterpolateRasterByDimension", f"Raster={paths[0]}", f"DimensionDefinition={definition}", "-o", "met.nc")
-    assert done.returncode == 0 and "beyond the input's slices" in done.stderr, done.stderr
+    assert done.returncode == 0, done.stderr
 
 
 def check_gaps():
@@ -387,7 +387,7 @@ def check_each_variable_as_it_is():
         assert (stored(f"{FOLDER}/sum.nc", name) == value).all(), name
     np.testing.assert_array_equal(stored(f"{FOLDER}/sum.nc", "far"), stored(path, "far"))
     done = run("Statistics", f"Raster={path}", "-o", "mean.nc")  # of whole numbers, beside some with fractions
-    assert done.returncode == 0 and done.stderr.count("fractions, which are lost") == 1, done.stderr
+    assert done.returncode == 0 and done.stderr.count("rounded to whole numbers") == 1, done.stderr
     np.testing.assert_array_equal(shown(f"Raster={path}\\far", "--slice", "StdTime=2001-01-02"), stored(path, "far")[1])
     done = run("MultidimensionalFilter", f"Raster={path}", 'Filter=[{"variable": "far"}]', "-o", "far.nc")
     assert done.returncode == 0 and done.stderr == "", done.stderr
@@ -751,8 +751,6 @@ def check_series_of_files():
         for function, want in ("ArgStatistics", north_up.argmax(0)), ("GeometricMedian", median):
             out, _ = render(function, "whole.tif", f"Rasters={files}")
             np.testing.assert_array_equal(out, want, err_msg=f"{function} {files}")
-    done = run("ArgStatistics", 'Rasters=["part0.nc", "part3.nc"]', "-o", "whole.tif")
-    assert done.returncode == 0 and "Positions count anew" in done.stderr, done.stderr
     out, _ = render("ArgStatistics", "best.tif", f"Rasters={FOLDER}/model?.nc", "KeepSlices=true", "--slice",
                     "StdTime=2001-01-02")
     np.testing.assert_array_equal(out, north_up[1::3].argmax(0))
@@ -816,7 +814,7 @@ def check_written_dates():
     for unit, isKnown in ("day as %Y%m%d.%f", True), ("YYYYMMDD", False):
         path = cube("dates.nc", {"time": ([19991231.25, 20000131.5, 20000301], {"units": unit, "standard_name": "time"}),
                                  "lat": LATITUDES, "lon": LONGITUDES}, {"rain": (("time", "lat", "lon"), numbers, {})})
-        assert ("times along time cannot be understood" in copy_of(path)) != isKnown
+        assert ("times along time are no dates" in copy_of(path)) != isKnown
         if isKnown:
             with netCDF4.Dataset(f"{FOLDER}/same.nc") as copy:
                 assert dates_of(copy, "time") == ["1999-12-31 06:00:00", "2000-01-31 12:00:00", "2000-03-01 00:00:00"]

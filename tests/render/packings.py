@@ -241,7 +241,7 @@ def check_units():
         data = gdal.Open(files[-1], gdal.GA_Update)
         data.GetRasterBand(1).SetUnitType(unit)
         data = None
-    # The parts of an expression say it once, in the name of the whole.
+    # The parts of an expression say it once.
     for units in ("ft", "m"), ("mm/day", "mm/h"), ("%", "m3 m-3"):
         placed = [write(f"one{i}.tif", np.full((6, 8), 100, "f4")) for i in range(2)]
         for path, unit in zip(placed, units):
@@ -251,8 +251,7 @@ def check_units():
         done = subprocess.run([sys.argv[1], "RasterCalculator", f"Rasters={json.dumps(placed)}", "InputNames=A,B",
                                "Expression=con(A > 5, A - B, B + A) - A", "-o", f"{FOLDER}/units.tif"],
                               capture_output=True, text=True)
-        told = done.stderr.count(" and ".join(units)), done.stderr.count("Calculator Function: The rasters")
-        assert told == (1, 1), done.stderr
+        assert done.stderr.count(" and ".join(units)) == 1, done.stderr
     for function in "MergeRasters", "MosaicRasters":
         for names, isTold in (files, True), (files[::2], False):
             done = subprocess.run([sys.argv[1], function, f"Rasters={json.dumps(names)}", "-o", f"{FOLDER}/units.tif"],

@@ -224,19 +224,17 @@ def check_warnings():
     window = "--window", "5", "5", "9", "9"
     alike, lists = f'Rasters=["{FOLDER}/classes.tif"]', f'Rasters=["{FOLDER}/classes.tif", "{FOLDER}/others.tif"]'
     for expected, *arguments in (("no valid pixel", "Identity", f"Raster={empty}"),
-                                 ("have no colour", "ShadedRelief", f"Raster={heights}", f"Colormap={listed.name}"),
+                                 ("without a colour", "ShadedRelief", f"Raster={heights}", f"Colormap={listed.name}"),
                                  ('RasterInfo=\'{"BandCount": 1}\'', "MosaicRasters", lists),
                                  ("so the output has none", "MosaicRasters", lists, 'RasterInfo={"BandCount": 1}'),
                                  ("", "MosaicRasters", alike, 'RasterInfo={"BandCount": 1}'),
                                  ("", "MosaicRasters", alike),
-                                 ("MosaicRasters keeps", "MergeRasters", lists),
+                                 ("RasterInfo='{\"BandCount\": 1}' keeps", "MergeRasters", lists),
                                  ("", "MergeRasters", alike),
                                  ("lists no colour", "Colormap", f"Raster={heights}", f"Colormap={listed.name}"),
                                  ("lists no colour", "Colormap", f"Raster={heights}", f"Colormap={most.name}"),
                                  ("lists no colour", "Colormap", f"Raster={bytes_}", f"Colormap={most.name}"),
-                                 ("Stretch with Statistics", "Identity", f"Raster={heights}", *window),
-                                 ("", "Stretch", f"Raster={heights}", "StretchType=MinimumMaximum", *window),
-                                 ("", "Identity", f"Raster={bytes_}", *window),
+                                 ("", "Identity", f"Raster={heights}", *window),
                                  ("", "Colormap", f"Raster={heights}", "ColorRamp=Elevation")):
         done = subprocess.run([sys.argv[1], *arguments, "-o", f"{FOLDER}/none.png"], capture_output=True, text=True)
         assert done.returncode == 0 and expected in done.stderr and bool(expected) == bool(done.stderr), done.stderr

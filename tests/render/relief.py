@@ -65,22 +65,6 @@ def check_heights_in_other_units():
         assert np.allclose(slopes[1:-1, 1:-1], 10, rtol=1e-5), (name, slopes[9, 9])
 
 
-def check_silent_heights():
-    """Heights in feet meet others that state no unit: users hear of it where the map of these counts in metres."""
-    reference = osr.SpatialReference()
-    reference.SetFromUserInput("EPSG:26918+6360")
-    feet, silent = write("feet.tif", hills / 0.3048), write("silent.tif", hills.astype("f4"))
-    gdal.Open(feet, gdal.GA_Update).SetSpatialRef(reference)
-    metres = write("metres.tif", hills)
-    data = gdal.Open(metres, gdal.GA_Update)
-    data.GetRasterBand(1).SetUnitType("m")
-    data = None
-    for raster, isTold in ((feet, True), (metres, False), (silent, False), ("100", False)):
-        done = subprocess.run([sys.argv[1], "Arithmetic", f"Raster={silent}", f"Raster2={raster}", "Operation=Difference",
-                               "-o", f"{FOLDER}/changes.tif"], capture_output=True, text=True, check=True)
-        assert ("no unit" in done.stderr) == isTold, (raster, done.stderr)
-
-
 def near(marks):
     """The marked pixels and those around them."""
     return np.any([slide(marks, dy, dx, False) for dy in (-1, 0, 1) for dx in (-1, 0, 1)], axis=0)
@@ -182,5 +166,4 @@ check_overviews()
 check_convolution()
 check_split()
 check_heights_in_other_units()
-check_silent_heights()
 check_colours_of_heights_in_a_vertical_system()

@@ -61,26 +61,19 @@ for path in stations:
     got, valid = render("InterpolateIrregularData", "rain.tif", *words, "ValueField=rain")
     assert valid.tolist() == [[True, False, False]] * 2 and got[valid].tolist() == [0.5, 3], path
     code, told = messages("InterpolateIrregularData", *words, "ValueField=rain")
-    assert code == 0 and '"<1.5" is no number' in told, told
+    assert code == 0 and 'texts like "<1.5"' in told, told
     code, told = messages("InterpolateIrregularData", *words, "ValueField=rian")
     assert code == 1 and "Did you mean rain?" in told, told
     words = [f"Raster={codes}", f"PointFeatureClass={path}", "MaxGrowthRadiusField=radius", "FillValueField=fill"]
     got, _ = render("RegionGrow", "grown.tif", *words, "SimilarityThresholdField=threshold")
     assert got.tolist() == [[7, 7, 3], [4, 5, 6]], path
 
-# What a table does not say is told: which of several rows is meant, what -999 is, where the points lie, whose names
+# What a table does not say is told: which of several rows is meant, what -999 is, where the points lie.
 # count. Whoever has said it is not told again.
 def text(name, rows):
     with open(f"{FOLDER}/{name}", "w", encoding="utf-8") as file:
         file.write(rows)
     return f"{FOLDER}/{name}"
-
-
-def named(name, *names):
-    """A raster whose classes have these names."""
-    rows = text(f"{name}.csv", "Value,Name\n" + "".join(f"{i + 1},{one}\n" for i, one in enumerate(names)))
-    render("Table", f"{name}.tif", f"Raster={codes}", f"AttributeTable={rows}")
-    return f"{FOLDER}/{name}.tif"
 
 
 gauges = text("gauges.csv", "Easting,Northing,rain\n500005,5199995,6\n500015,5199995,-999\n500025,5199985,6\n")
@@ -95,20 +88,16 @@ remapped = ["Remap", f"Raster={codes}", "UseTable=true", f"Table={units}", "Inpu
 ranged = ["Remap", f"Raster={codes}", "UseTable=true", f"Table={limits}", "InputField=from", "InputMaxField=upto",
           "OutputField=gives"]
 recoded = ["Remap", f"Raster={codes}", "InputRanges=1 3 3 6", "OutputValues=7 8"]
-soils = ["ComputeChange", "Method=ClassTransition", f"Raster={named('soils', 'Cambisol', 'Luvisol')}"]
 for words, said, told in ((between, "Where=rain > -999", "Where='\"rain\" > -999'"),
-                          (between, "MinimumZ=0", "holds -999, which counts as a measurement"),
+                          (between, "MinimumZ=0", "holds -999, which counts as measured"),
                           (burnt, "QueryFilter=rain > -999", "QueryFilter='\"rain\" > -999'"),
                           (corrected, "SelectionFilter=rain > -999", "SelectionFilter='\"rain\" > -999'"),
-                          (remapped, "DefinitionExpression=part = 1", "like 6.4 and 7.7 for 1"),
+                          (remapped, "DefinitionExpression=part = 1", "both 6.4 and 7.7 for 1"),
                           (remapped, "AllowUnmatched=true", "Values like 3 are in no row of the table"),
                           (recoded, "AllowUnmatched=false", "Values like 6 are in no range"),
                           (recoded, "OutputValues=8 8", "Values like 6"),  # which correct what is there
-                          (ranged, f"Table={closed}", "holds only the value 5 itself"),
-                          (ranged, f"Table={closed}", "only the upper bound 2, and does nothing"),
-                          (ranged, f"Table={closed}", "Values like 1 are in no row"),
-                          (soils + [f"Raster2={named('others', 'Luvisol', 'Cambisol')}"],
-                           f"Raster2={named('same', 'cambisol', 'Luvisol')}", '"Cambisol" in Raster and "Luvisol" in')):
+                          (ranged, f"Table={closed}", "A range without from or upto"),
+                          (ranged, f"Table={closed}", "Values like 1 are in no row")):
     code, all_told = messages(*words)
     assert code == 0 and told in all_told, (words, all_told)
     code, all_told = messages(*(word for word in words if word.split("=")[0] != said.split("=")[0]), said)

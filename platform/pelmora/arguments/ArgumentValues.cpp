@@ -627,7 +627,6 @@ const char16_t* HelpOf(const ArgumentRow& row) {
       {u"SelectionFilter", u"Which rows of the table count; without it all do."},
   };
   if (row.help) return row.help;
-  if (row.isIdle) return u"Has no effect; programs may keep it here.";
   for (const auto& known : shared)
     if (known.name == View(row.name)) return known.help;
   return u"";

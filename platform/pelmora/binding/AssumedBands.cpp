@@ -28,8 +28,8 @@ HRESULT AssumeBands(const Binding& binding, const Input& image, std::span<const 
   std::vector<String> numbers, kinds;
   for (const std::int32_t band : bands) numbers.push_back(FormatString(u"%d", band + 1));
   for (const String& kind : light) kinds.push_back(DescribeLight(kind));
-  binding.Warn(FormatString(u"The image does not tell which of its bands see %s light. Bands %s count as these. %s",
-                            JoinWithAnd(kinds), JoinWithAnd(numbers), remedy));
+  binding.Warn(FormatString(u"Bands %s count as those of %s light, as the image does not tell. %s",
+                            JoinWithAnd(numbers), JoinWithAnd(kinds), remedy));
   return S_OK;
 }
 
@@ -77,10 +77,13 @@ void WarnOfOtherBands(const Binding& binding, const InputList<const Input>& rast
       std::ranges::find_if(rasters, [&](const Input* raster) { return HaveOtherOrder(first, *raster->raster); });
   if (other != rasters.end()) binding.Warn(BandsOfOtherLight(first, *(*other)->raster));
   const auto [fewest, most] = std::ranges::minmax(rasters, {}, [](const Input* raster) { return raster->BandCount(); });
-  if (fewest->BandCount() == most->BandCount()) return;
-  binding.Warn(FormatString(
-      u"One raster has %d bands, another %d: the output has %d. The function ExtractBand can repeat a band.",
-      most->BandCount(), fewest->BandCount(), fewest->BandCount()));
+  WarnOfFewerBands(binding, most->BandCount(), fewest->BandCount(), u"ExtractBand can repeat a band.");
+}
+
+void WarnOfFewerBands(const Binding& binding, std::int32_t most, std::int32_t shown, TextView remedy) {
+  if (shown < most)
+    binding.Warn(FormatString(u"One raster has %d bands, another %d: the output has %d. %s", most, shown, shown,
+                              String(remedy)));
 }
 
 }  // namespace tovi

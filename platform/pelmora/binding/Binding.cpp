@@ -35,16 +35,15 @@ HRESULT Binding::CheckPlaces(HRESULT bound) const {
     ClearErrors();
     return Refuse(nullptr, lacksGrid ? bound : E_NO_COMMON_EXTENT, problem);
   }
-  for (const String& assumption : assumptions) Warn(assumption);
-  if (const String heights = places.DifferingHeights(); !heights.empty()) Warn(heights);
+  places.Tell(*this);
   return bound;
 }
 
 void Binding::WarnOfWholeChain(bool hasMergedSlices) const {
   for (const String& file : FilesWithFalseDegrees())
     Warn(
-        FormatString(u"%s names no spatial reference, and its coordinates are no degrees, so they are taken for those "
-                     u"of the output. ogr2ogr -a_srs EPSG:CODE placed.gpkg %s states their own.",
+        FormatString(u"%s names no spatial reference, and counts in the output's. ogr2ogr -a_srs EPSG:CODE placed.gpkg "
+                     u"%s states its own.",
                      file, file));
   for (const ArgumentRow& rule : hasMergedSlices ? std::span<const ArgumentRow>() : sliceRules)
     WarnIfGiven(rule, u"no slices of several rasters meet here.");
@@ -286,9 +285,7 @@ Fractions Binding::FollowFractions() const {
     const auto packing = band.dataset ? PackingToUndo(*band.dataset->FullRaster(), band.index) : std::nullopt;
     return packing && std::fabs(packing->scale) < 1 && !AreOther(m_output.numbers);
   };
-  if (losesThem && !isStep && !arePacked())
-    Warn(u"The results have fractions, which are lost, as they are kept as whole numbers like those of the input. " +
-         WiderType(u"F32"));
+  if (losesThem && !isStep && !arePacked()) WarnOfLostFractions(*this);
   if (isStep && (losesThem || areLost)) return Fractions::Lost;
   return hasFractions && isWhole && isStep ? Fractions::Hidden : Fractions::None;
 }

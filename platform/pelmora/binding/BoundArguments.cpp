@@ -50,12 +50,13 @@ HRESULT BoundArguments::Refuse(const char16_t* name, HRESULT code, TextView mess
 }
 
 void BoundArguments::Warn(TextView sentence) const {
-  // People wrote an expression, and not the functions that it becomes, which often say the same.
-  const String speaker = Part() == ExpressionPart::None ? FunctionName() : String(u"Raster Calculator Function");
-  String warning = speaker + u": " + String(sentence);
-  if (std::ranges::find(m_warnings, warning) != m_warnings.end()) return;
-  RasterLogMessage(ToUtf8(warning));
-  m_warnings.push_back(std::move(warning));
+  if (sentence.empty() || std::ranges::find(m_warnings, sentence) != m_warnings.end()) return;
+  RasterLogMessage(ToUtf8(sentence));
+  m_warnings.emplace_back(sentence);
+}
+
+void BoundArguments::WarnOfCount(const char16_t* name, std::size_t given, std::size_t needed) const {
+  if (given != needed) Warn(FormatString(u"%s has %d values, and needs %d.", name, given, needed));
 }
 
 void BoundArguments::WarnIfGiven(const ArgumentRow& idle, TextView reason) const {

@@ -45,7 +45,9 @@ class BoundArguments {
   HRESULT Refuse(const char16_t* name, HRESULT code, TextView message = {}) const;
 
   // What the function has assumed where nobody told it better, as a whole sentence. Hosts show it; the Bind goes on.
-  void Warn(TextView sentence) const;
+  void Warn(TextView sentence) const;  // an empty one says nothing
+  // Where an argument has too few or too many values for what they belong to, one each.
+  void WarnOfCount(const char16_t* name, std::size_t given, std::size_t needed) const;
   // For an argument whose row cannot say on what it depends: "Radius does nothing: " and the reason.
   void WarnIfGiven(const ArgumentRow& idle, TextView reason) const;
   // The arguments together with settings that a host has made on the function itself: these tell which arguments count.

@@ -39,7 +39,7 @@ HRESULT BoundInputs::Adopt(const char16_t* name, const Raster& raster, const Ope
     m_hasMask = true;
     view.resampling = rstNearest;  // a pixel belongs to the cell that its centre lies in
     out.UseOwnSettings({.options = ReadGrid});
-    if (const String sentence = WhatClassIsOutside(name, raster); !sentence.empty()) Warn(sentence);
+    Warn(WhatClassIsOutside(name, raster));
   }
   if (options.resampling) view.ChooseMethod(*options.resampling);
   out.m_hasOwnMethod = options.resampling.has_value();
@@ -140,7 +140,7 @@ HRESULT BoundInputs::ShareSlices(const InputList<Input>& inputs) {
   m_slices = Make<MultidimensionalInfo>(MergeCubes(cubes, rules));
   if (m_slices->cube.variables.empty()) return Refuse(nullptr, E_EMPTY_SELECTION, WhyNothingMeets(cubes, rules));
   for (const String& sentence : {WhatIsLeftOut(cubes, rules, m_slices->cube), WhatMeetsOtherSums(cubes, rules)})
-    if (!sentence.empty()) Warn(sentence);
+    Warn(sentence);
   if (const auto [names, raster] = FindLackedVariables(cubes, rules); !names.empty())
     Warn(u"Variables that not all rasters have are left out: " + Listed(names) + u'.' +
          (files[raster].empty() ? String() : u' ' + files[raster] + u" has no " + names[0] + u'.'));

@@ -178,8 +178,15 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
 void DescribedOutput::WarnOfDirections(const Raster& averaged) const {
   if (const std::optional<String> variable = FindDirections(averaged))
     Warn((variable->empty() ? u"The raster" : *variable) +
-         u" holds directions, whose means are wrong: 359 and 1 give 180. VectorField OutputDataType=Vector_UV makes "
-         u"parts that have means.");
+         u" holds directions, whose means are wrong. VectorField with OutputDataType=Vector_UV makes parts that have "
+         u"means.");
+}
+
+void DescribedOutput::WarnOfTurn(double degrees) const {
+  constexpr double visible = 1;
+  if (degrees >= visible)
+    Warn(FormatString(
+        u"North turns by up to %.0f degrees, so directions come out wrong. Leave vectors on their own map.", degrees));
 }
 
 rstPixelType DescribedOutput::PixelType() const {

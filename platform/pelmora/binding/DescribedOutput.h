@@ -63,6 +63,7 @@ class DescribedOutput : public BoundInputs, public OutputFacts {
   rstPixelType PixelType() const;
   // For a function that makes means and describes its output by no input.
   void WarnOfDirections(const Raster& averaged) const;
+  void WarnOfTurn(double degrees) const;  // of north, on the map of the output
 
  protected:
   DescribedOutput(const BasicFunctionArguments& values, BasicFunction& function, KeyProperties ofClass,

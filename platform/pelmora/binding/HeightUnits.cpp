@@ -48,17 +48,12 @@ HRESULT Convert(const Binding& binding, const char16_t* argument, double metresP
   const double chosen = IsEmpty(given) ? 1 : To<double>(given);
   const bool isChosen = std::fabs(chosen - 1) >= 0.0001;
   if (hasSeveral ? std::ranges::none_of(slices->cube.variables, isVariableOther) : !isOther(UnitOfBand(*heights, 0))) {
-    const bool isAssumed = !hasSeveral && UnitOfBand(*heights, 0).empty() && wanted != toviMeters;
-    if (isAssumed && !isChosen && binding.arguments.FindRow(u"ZFactor"))
-      binding.Warn(
-          FormatString(u"The heights state no unit, so they count as %s, like the coordinates of the map. "
-                       u"ZFactor=%.6g is for heights in metres.",
-                       ToviUnitsToString(wanted), 1 / metresPerUnit));
-    if (!unknown.empty() && !isChosen)
-      binding.Warn(FormatString(
-          u"The heights state the unit '%s', which is no known length, so they count as %s. If they are in another, "
-          u"convert them before, by UnitConversion with FromUnit, or by Arithmetic with Operation=Product.",
-          unknown, ToviUnitsToString(wanted)));
+    const bool isAssumed =
+        !hasSeveral && UnitOfBand(*heights, 0).empty() && wanted != toviMeters && binding.arguments.FindRow(u"ZFactor");
+    if (!isChosen && (isAssumed || !unknown.empty()))
+      binding.Warn(FormatString(u"The heights state %s, so they count as %s, like the map. ZFactor=%.6g is for metres.",
+                                unknown.empty() ? String(u"no unit") : u"the unit '" + unknown + u"'",
+                                ToviUnitsToString(wanted), 1 / metresPerUnit));
     return S_OK;
   }
   const std::int32_t own = StringToToviUnits(stated);
@@ -66,9 +61,8 @@ HRESULT Convert(const Binding& binding, const char16_t* argument, double metresP
   if (isChosen) {
     if (std::fabs(chosen / fitting - 1) > 0.01)
       binding.Warn(FormatString(
-          u"The heights are in '%s' and wanted in %s. Without a ZFactor they are converted by themselves, as "
-          u"by ZFactor=%.6g, but ZFactor=%.6g takes the place of that.",
-          stated, SymbolOfUnit(wanted), fitting, chosen));
+          u"ZFactor=%.6g takes the place of %.6g, which converts the heights from '%s' to %s. Leave it out.", chosen,
+          fitting, stated, SymbolOfUnit(wanted)));
     return S_OK;
   }
   if (const HRESULT result = ApplyFunction(

@@ -20,36 +20,6 @@ ComPtr<Raster> WithoutOpacity(const Raster& raster) {
   return raster.WithBands(bands);
 }
 
-namespace {
-
-// The shades of a picture end at white, and measurements of the same ground beside them are much larger, or parts of 1.
-// Fewer than three bands may be heights or classes, which are the same in any type.
-String DifferingShades(const Raster& first, const Raster& other) {
-  constexpr std::int32_t bandsOfPicture = 3;
-  const Variant white = first.BandProperty(c_name_WhiteValue, 0), otherWhite = other.BandProperty(c_name_WhiteValue, 0);
-  if (std::min(first.BandCount(), other.BandCount()) < bandsOfPicture || IsEmpty(white) == IsEmpty(otherWhite))
-    return {};
-  const Raster &picture = IsEmpty(white) ? other : first, &image = IsEmpty(white) ? first : other;
-  const auto holdsCodes = [](const Raster& raster) {
-    return std::ranges::min(raster.view.Kinds()) == NumberKind::Codes;
-  };
-  const ComPtr<PixelBlock> sample = holdsCodes(picture) || holdsCodes(image) ? nullptr : SampleBehind(image);
-  if (!sample) return {};
-  double highest = 0;
-  for (std::int64_t pixel = 0; pixel < sample->Count(); ++pixel)
-    if (sample->Mask(0).IsValid(pixel)) highest = std::max(highest, sample->Pixels<double>(0)[pixel]);
-  const double most = To<double>(IsEmpty(white) ? otherWhite : white);
-  const bool areParts = IsFloating(image.view.pixelType) && highest > 0 && highest <= 1;
-  if (highest <= most && !areParts) return {};
-  const String one = FileBehind(picture), another = FileBehind(image);
-  return FormatString(
-      u"%s has shades from 0 to %g, and %s numbers like %g. They are joined as they are: Stretch brings both to one "
-      u"range.",
-      one.empty() ? u"One raster" : one, most, another.empty() ? u"another" : another, highest);
-}
-
-}  // namespace
-
 void JoinedRasters::Add(const Raster& raster) {
   for (const ComPtr<Raster>& teller : m_tellers) {
     for (const char16_t* name : DifferencesInMeaning(*teller, raster)) m_differences.insert(name);
@@ -82,11 +52,9 @@ std::vector<JoinedRasters::Fact> JoinedRasters::FactsBesideFirst() const {
 
 std::vector<Difference> JoinedRasters::DifferencesToTell(const Raster& raster) const {
   std::vector<Difference> differences;
-  // The last ones first, as what two state comes before what is doubtful where one is silent.
-  for (auto teller = m_tellers.rbegin(); teller != m_tellers.rend(); ++teller)
-    for (Difference& difference : std::array{Difference{u"units", DifferingUnits(**teller, raster)},
-                                             Difference{lightOfBands, BandsOfOtherLight(**teller, raster)},
-                                             Difference{u"shades", DifferingShades(**teller, raster)}})
+  for (const ComPtr<Raster>& teller : m_tellers)
+    for (Difference& difference : std::array{Difference{u"units", DifferingUnits(*teller, raster)},
+                                             Difference{lightOfBands, BandsOfOtherLight(*teller, raster)}})
       if (!difference.sentence.empty()) differences.push_back(std::move(difference));
   return differences;
 }

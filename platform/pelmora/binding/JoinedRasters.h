@@ -48,6 +48,10 @@ class JoinedRasters {
   std::set<String> m_differences;
 };
 
+inline constexpr const char16_t* classesBecomePicture =
+    u"The colours differ, so classes become a picture. MosaicRasters with RasterInfo='{\"BandCount\": 1}' keeps their "
+    u"numbers.";
+
 // What to say where bands of the same number see other light; else empty.
 String BandsOfOtherLight(const Raster& first, const Raster& other);
 

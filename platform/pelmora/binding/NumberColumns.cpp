@@ -70,16 +70,12 @@ HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberC
                               ? String(column.refusal)
                               : FormatString(u"No row has a number in the field %s%s.", field.name,
                                              words > 0 ? FormatString(u", but texts like \"%s\"", word) : String()));
-  if (words == 1)
-    binding.Warn(FormatString(u"In the field %s, \"%s\" is no number and counts as missing.", field.name, word));
-  if (words > 1)
-    binding.Warn(FormatString(u"In the field %s, %lld texts like \"%s\" are no numbers and count as missing.",
-                              field.name, words, word));
-  if (const std::optional<double> mark = marks.Found(); mark && !column.filter.empty())
+  if (words > 0)
     binding.Warn(
-        FormatString(u"The field %s holds %s, which counts as a measurement. If it marks missing ones, leave "
-                     u"them out with %s='\"%s\" > %s'.",
-                     field.name, NumberToText(*mark), column.filter, field.name, NumberToText(*mark)));
+        FormatString(u"The field %s has texts like \"%s\", which count as missing: %lld.", field.name, word, words));
+  if (const std::optional<double> mark = marks.Found(); mark && !column.filter.empty())
+    binding.Warn(FormatString(u"%s holds %s, which counts as measured. If it marks gaps, add %s='\"%s\" > %s'.",
+                              field.name, NumberToText(*mark), column.filter, field.name, NumberToText(*mark)));
   if (type) *type = !holdsTexts ? field.type : areWhole ? toviFieldInteger : toviFieldDouble;
   return S_OK;
 }

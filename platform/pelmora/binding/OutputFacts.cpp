@@ -177,11 +177,13 @@ bool OutputFacts::KeepCommonMeaning(const InputList<const Input>& inputs) {
         }
   }
   TakeFactsOf(joined);
-  if (!m_shown.empty() && !m_hasOtherNumbers) {
-    classes.PutInto(*info);
-    m_lostClasses = classes.WhatIsLost();
-  }
+  if (!m_shown.empty() && !m_hasOtherNumbers) TakeClasses(classes);
   return areAlike && joined.AreLikeFirst();
+}
+
+void OutputFacts::TakeClasses(const SharedClasses& classes) {
+  classes.PutInto(*info);
+  m_lostClasses = classes.WhatIsLost();
 }
 
 void OutputFacts::TakeFactsOf(const JoinedRasters& joined) {

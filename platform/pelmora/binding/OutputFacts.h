@@ -10,6 +10,7 @@
 namespace tovi {
 
 class JoinedRasters;
+class SharedClasses;
 
 class OutputFacts {
  public:
@@ -45,8 +46,9 @@ class OutputFacts {
   // After Describe: the output has pixels of each of these inputs, so it states of its numbers what all of them state,
   // and holds codes where one of them does. False when they differ in something.
   bool KeepCommonMeaning(const InputList<const Input>& inputs);
-  // The same for facts about bands, of rasters that are none of the inputs.
+  // The same for facts about bands, and for colours and names, of rasters that are none of the inputs.
   void TakeFactsOf(const JoinedRasters& joined);
+  void TakeClasses(const SharedClasses& classes);
   // Another input than the described one passes its properties on; with an Input that has no raster, none does.
   void PassKeyProperties(const Input& input) { m_keyProperties.source = input.raster; }
   // The output's next bands have the properties of these bands of the input (-1: of none), or of all its bands. A

@@ -46,16 +46,12 @@ void WarnOfUnknownNumbers(const Binding& binding, Formula formula, const Raster&
   if (!IsInteger(raster.view.pixelType)) return;
   if (FindNoCase(To<String>(raster.Property(c_name_SensorName)), u"landsat") >= 0)
     binding.Warn(
-        u"The image's numbers are no reflectances, and nothing leads from them to any, so that the result is not "
-        u"exact. "
-        u"The scene's MTL document has to lie beside its files, and the function Reflectance comes before those that "
-        u"change numbers, like Pansharpening.");
+        u"The image leads to no reflectances. Its MTL document has to lie beside it, and the function Reflectance "
+        u"comes first.");
   else if (formula == Formula::OfReflectances)
     binding.Warn(
-        u"The formula is one of reflectances from 0 to 1, and nothing tells what the image's whole numbers stand for, "
-        u"so "
-        u"that they count as they are. Of reflectances times 10000 the function Reflectance makes the right ones, with "
-        u"BOA_Add_OffsetValues=0.");
+        u"The index needs reflectances from 0 to 1. Reflectance with BOA_Add_OffsetValues=0 makes them of numbers "
+        u"times 10000.");
 }
 
 void StateNoPacking(Binding& binding, std::int32_t bands) {
@@ -105,8 +101,7 @@ void WarnOfStoredNumbers(const Binding& binding, const Raster& raster) {
                             !IsEmpty(raster.BandProperty(c_name_SolarIrradiance, 0));
   if (!isOfSunlight || !AreCalibrated(raster)) return WarnOfUnknownOffset(binding, raster);
   binding.Warn(
-      u"The expression counts with the sensor's own numbers. The function Reflectance, with Albedo=true, makes "
-      u"reflectances of them.");
+      u"The expression counts with the sensor's own numbers. Reflectance with Albedo=true makes reflectances of them.");
 }
 
 std::vector<double> RangesFor(const Binding& binding, const Argument<IDoubleArray*>& argument, const Input& input) {
@@ -183,8 +178,8 @@ void WarnOfLostScale(const Binding& binding, std::span<const ComPtr<Raster>> ras
 void WarnOfUnknownOffset(const Binding& binding, const Raster& raster) {
   if (HasNumbersOfSentinel2(raster))
     binding.Warn(
-        u"Images of Sentinel-2 that were processed since 2022 have numbers that are 1000 too high, and this one does "
-        u"not tell whether it is such a one. The function Reflectance subtracts that with BOA_Add_OffsetValues=-1000.");
+        u"Sentinel-2's numbers are 1000 too high since 2022. gdal_edit.py -scale 0.0001 -offset -0.1 FILE corrects "
+        u"that, -offset 0 confirms others.");
 }
 
 }  // namespace tovi

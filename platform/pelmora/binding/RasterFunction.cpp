@@ -61,7 +61,7 @@ void WarnOfTurn(const Binding& binding, IRasterInfo3& output, std::span<const Co
   output.get_SpatialReference(&map);
   double most = 0;
   for (const ComPtr<Raster>& input : inputs) most = std::max(most, TurnOn(map, *input));
-  if (const String sentence = AboutTurn(most); !sentence.empty()) binding.Warn(sentence);
+  binding.WarnOfTurn(most);
 }
 
 }  // namespace

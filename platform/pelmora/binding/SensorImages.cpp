@@ -13,11 +13,9 @@ void WarnOfMissingGround(const Binding& binding, const Raster& elevation, const 
   WKSEnvelope extent = heights.extent;
   if (Failed(Project(extent, heights.reference, image.reference))) return;
   const WKSEnvelope known = PartOf(image.extent, image.reference, extent);
-  if (known.IsEmpty()) binding.Warn(u"The DEM is of another place: it has no heights where the image lies.");
-  else if (known.Width() < almost * image.extent.Width() || known.Height() < almost * image.extent.Height())
-    binding.Warn(
-        u"The DEM leaves out part of the ground that the image shows. There its height is only assumed, and pixels in "
-        u"mountains lie beside their places.");
+  if (known.IsEmpty() || known.Width() < almost * image.extent.Width() ||
+      known.Height() < almost * image.extent.Height())
+    binding.Warn(u"The DEM does not cover the image. Pixels in mountains beyond it lie beside their places.");
 }
 
 // An image's own coordinates are x = column and y = -row. A file may state a place on the map, but not on which map.
@@ -28,24 +26,20 @@ bool LiesOnMap(const Grid& native) {
 
 }  // namespace
 
+void WarnOfNoHeights(const Binding& binding) {
+  binding.Warn(
+      u"Without a DEM, pixels in mountains lie beside their places, those of a radar image by more than a kilometre.");
+}
+
 bool AreHeightsAboveSea(const Binding& binding, const Argument<bool>& correctsGeoid, const Raster* elevation,
                         const Grid& image) {
   if (!elevation) return correctsGeoid(binding.arguments);
   WarnOfMissingGround(binding, *elevation, image);
+  if (correctsGeoid.IsGiven(binding.arguments)) return correctsGeoid(binding.arguments);
   const HeightOrigin origin = HeightOriginOf(elevation->view.grid.reference);
-  if (correctsGeoid.IsGiven(binding.arguments)) {
-    const bool isAboveSea = correctsGeoid(binding.arguments);
-    if (origin != HeightOrigin::Unstated && isAboveSea != (origin == HeightOrigin::Sea))
-      binding.Warn(isAboveSea ? u"The DEM's file says that its heights are above the ellipsoid, but CorrectGeoid=true "
-                                u"takes them for heights above the sea. Without CorrectGeoid, the file is believed."
-                              : u"The DEM's file says that its heights are above the sea, but CorrectGeoid=false takes "
-                                u"them for heights above the ellipsoid. Without CorrectGeoid, the file is believed.");
-    return isAboveSea;
-  }
   if (origin == HeightOrigin::Unstated)
     binding.Warn(
-        u"The DEM does not say whether its heights are above the sea or above the ellipsoid, and they are taken for "
-        u"the latter. Most are above the sea: CorrectGeoid=true. CorrectGeoid=false confirms that these are not.");
+        u"The DEM does not say where 0 lies. CorrectGeoid=true: at sea level, as in most; false: on the ellipsoid.");
   return origin == HeightOrigin::Sea;
 }
 

@@ -11,16 +11,14 @@ inline constexpr const char16_t* helpOfCorrectGeoid =
     u"its "
     u"heights, and if it says nothing, above the ellipsoid.";
 
-inline constexpr const char16_t* warningOfNoHeights =
-    u"Without heights of the ground, which DEM gives, pixels in mountains lie beside their places; those of a radar "
-    u"image by more than a kilometre.";
-
 inline constexpr const char16_t* whyNoHeightsChange =
     u"neither DEM nor ConstantZ gives a height, and the one that the image's sensor model assumes is true already.";
 
+void WarnOfNoHeights(const Binding& binding);
+
 // Whether the heights of the ground are above the sea, instead of above the ellipsoid: as the argument says or, where
-// it is missing, as the elevation raster does. Tells the user when neither does, when they contradict each other, and
-// when the raster has no heights for the image or a part of it. The raster may be null; `image` is the place on the map
+// it is missing, as the elevation raster does. Tells the user when neither does, and when the raster has no
+// heights for the image or a part of it. The raster may be null; `image` is the place on the map
 // that the image is wanted for.
 bool AreHeightsAboveSea(const Binding& binding, const Argument<bool>& correctsGeoid, const Raster* elevation,
                         const Grid& image);

@@ -4,6 +4,7 @@
 #include "platform/host/geometry/Units.h"
 #include "platform/host/geometry/VerticalSystem.h"
 #include "platform/host/rasters/SensorTransform.h"
+#include "platform/pelmora/binding/BoundArguments.h"
 #include "platform/pelmora/kernels/BandUnits.h"
 #include "platform/runtime/Path.h"
 #include "platform/vorlish/BandMeaning.h"
@@ -25,9 +26,12 @@ bool MayBeHeights(const Raster& raster) {
 String WithoutReference(const Raster& raster, TextView consequence) {
   const BasicRasterDataset* const dataset = raster.view.Dataset();
   const String file(dataset ? FileOf(dataset->About().path) : TextView());
-  return FormatString(
-      u"%s has no spatial reference, %s. gdal_edit.py -a_srs EPSG:CODE %s gives it one, and -a_ullr its corners.",
-      file.empty() ? u"One of the rasters" : file, consequence, file.empty() ? u"FILE" : file);
+  return FormatString(u"%s has no spatial reference, %s. gdal_edit.py -a_srs EPSG:CODE %s gives it one.",
+                      file.empty() ? u"One of the rasters" : file, consequence, file.empty() ? u"FILE" : file);
+}
+
+void WarnOfNoReference(const BoundArguments& binding, const Raster& raster, TextView consequence) {
+  binding.Warn(WithoutReference(raster, consequence));
 }
 
 PlacesTogether::Heights PlacesTogether::HeightsOf(const Raster& raster, ISpatialReference* reference) {
@@ -77,22 +81,25 @@ std::vector<String> PlacesTogether::Assumptions() const {
   constexpr double muchHigher = 100;  // metres, which move a pixel by dozens
   std::vector<String> texts;
   if (!m_isGroundGiven && m_highest - m_lowest > muchHigher)
-    texts.push_back(FormatString(
-        u"The models of the images' sensors were made for ground at heights from %.0f m to %.0f m, and all images are "
-        u"placed as if it lay at that of the first. DEM or ConstantZ in Geometric puts each on its own ground.",
-        m_lowest, m_highest));
+    texts.push_back(
+        FormatString(u"The images' models assume ground from %.0f m to %.0f m. DEM in Geometric puts each on its own.",
+                     m_lowest, m_highest));
   for (const Unplaced& other : m_unplaced)
-    if (m_reference)
-      texts.push_back(WithoutReference(*other.raster, u"and is taken to lie in that of the other rasters"));
+    if (m_reference) texts.push_back(WithoutReference(*other.raster, u"and counts in that of the others"));
   return texts;
 }
 
 String PlacesTogether::DifferingHeights() const {
   if (m_otherHeights.system.empty()) return {};
   return FormatString(
-      u"The rasters state the vertical systems '%s' and '%s'. Their numbers count as they are. Reproject with VCS=true "
-      u"converts heights.",
+      u"The rasters state the vertical systems '%s' and '%s'. Reproject with VCS=true converts heights.",
       m_heights.system, m_otherHeights.system);
+}
+
+void PlacesTogether::Tell(const BoundArguments& binding) const {
+  std::vector<String> sentences = Assumptions();
+  sentences.push_back(DifferingHeights());
+  for (const String& sentence : sentences) binding.Warn(sentence);
 }
 
 String PlacesTogether::Problem() const {

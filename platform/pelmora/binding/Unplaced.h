@@ -6,8 +6,11 @@
 
 namespace tovi {
 
+class BoundArguments;
+
 // "a.tif has no spatial reference, <what follows from that>. …", and how to give it one.
 String WithoutReference(const Raster& raster, TextView consequence);
+void WarnOfNoReference(const BoundArguments& binding, const Raster& raster, TextView consequence);
 
 // Looks at the rasters that a function puts together.
 class PlacesTogether {
@@ -19,6 +22,7 @@ class PlacesTogether {
   std::vector<String> Assumptions() const;
   // What to say of heights that are joined as they are. Empty when all count alike from one level.
   String DifferingHeights() const;
+  void Tell(const BoundArguments& binding) const;  // of both
   // What to say where the coordinates of one cannot be those of the others: the way between them is many times as large
   // as what they cover. Empty when all may lie on one map.
   String Problem() const;

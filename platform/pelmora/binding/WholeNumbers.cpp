@@ -6,11 +6,13 @@
 
 namespace tovi {
 
-String WiderType(const char16_t* type) {
-  return FormatString(
-      u"--type %s avoids that in the last function, and \"outputPixelType\": \"%s\" beside \"rasterFunction\" in JSON "
-      u"in any.",
-      type, type);
+// How to ask for another type.
+static String WiderType(const char16_t* type) {
+  return FormatString(u"--type %s keeps them, or in JSON \"outputPixelType\": \"%s\".", type, type);
+}
+
+void WarnOfLostFractions(const Binding& binding) {
+  binding.Warn(u"Results are rounded to whole numbers. " + WiderType(u"F32"));
 }
 
 // Who asks for a type of whole numbers knows where it ends.
@@ -26,11 +28,9 @@ void WarnOfCutResults(const Binding& binding, PixelRange results) {
   const String limits = results.low >= held.low     ? FormatString(u"above %.0f", held.high)
                         : results.high <= held.high ? FormatString(u"below %.0f", held.low)
                                                     : FormatString(u"below %.0f and above %.0f", held.low, held.high);
-  binding.Warn(
-      FormatString(u"Results %s are cut off there, where the pixel type %s ends. ", limits, PixelTypeName(type)) +
-      WiderType(has(rstS16)   ? u"S16"
-                : has(rstS32) ? u"S32"
-                              : u"F64"));
+  binding.Warn(FormatString(u"Results %s are cut off. ", limits) + WiderType(has(rstS16)   ? u"S16"
+                                                                             : has(rstS32) ? u"S32"
+                                                                                           : u"F64"));
 }
 
 PixelRange RangeOfSums(std::span<const double> weights, rstPixelType pixels) {
@@ -46,11 +46,7 @@ PixelRange RangeOfSums(std::span<const double> weights, rstPixelType pixels) {
 
 void WarnOfLimitedSums(const Binding& binding, rstPixelType ofInputs) {
   constexpr double many = 1000;
-  const rstPixelType type = binding.PixelType();
-  if (!IsInteger(type) || QueryMinMax(type).high >= many * QueryMinMax(ofInputs).high) return;
-  binding.Warn(FormatString(u"Sums are cut off at %.0f, the largest number of the pixel type %s. ",
-                            QueryMinMax(type).high, PixelTypeName(type)) +
-               WiderType(type <= rstS16 ? u"S32" : u"F64"));
+  WarnOfCutResults(binding, {0, many * QueryMinMax(ofInputs).high});
 }
 
 std::vector<Input> InputsWithFractions(const Binding& binding, const InputList<const Input>& inputs) {

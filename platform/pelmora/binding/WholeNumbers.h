@@ -7,8 +7,7 @@ namespace tovi {
 
 class Binding;
 
-// How to ask for another type, as a sentence.
-String WiderType(const char16_t* type);
+void WarnOfLostFractions(const Binding& binding);
 
 // After Describe. Of whole numbers, results lie between these, and the output may be of a type that ends before.
 void WarnOfCutResults(const Binding& binding, PixelRange results);

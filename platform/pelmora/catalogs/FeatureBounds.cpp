@@ -56,8 +56,7 @@ void WarnOfUnplacedShapes(const Binding& binding, const char16_t* argument, IEnv
       !PartOf(raster.extent, raster.reference, box).IsEmpty())
     return;
   binding.Warn(FormatString(
-      u"The shapes of %s have no spatial reference, and their coordinates lie outside the raster. A shapefile states "
-      u"its reference in a file .prj; ogr2ogr -a_srs adds one.",
+      u"The shapes of %s have no spatial reference, and lie beside the raster. ogr2ogr -a_srs EPSG:CODE adds one.",
       argument));
 }
 

@@ -127,14 +127,4 @@ double TurnOn(ISpatialReference* map, const Raster& raster) {
   return TurnOfNorth(dataset->About().extent, dataset->About().reference, map);
 }
 
-String AboutTurn(double degrees) {
-  constexpr double visible = 1;
-  if (degrees < visible) return {};
-  return FormatString(
-      u"Directions and parts of vectors keep their numbers on the new map, where the north of their own is turned by "
-      u"up to %.0f degrees, so they point wrong there. Leave vectors on their own map, and bring other rasters to it. "
-      u"For the directions of slopes, reproject the heights, and then take their Aspect.",
-      degrees);
-}
-
 }  // namespace tovi

@@ -25,7 +25,5 @@ std::optional<String> FindDirections(const Raster& raster);
 // How far, in degrees, numbers of the raster that count from the way up its map point wrong on another one, at most; 0
 // where there are none.
 double TurnOn(ISpatialReference* map, const Raster& raster);
-// What to say of it. Empty where it is too little to be seen.
-String AboutTurn(double degrees);
 
 }  // namespace tovi

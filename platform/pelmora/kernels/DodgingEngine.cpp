@@ -176,11 +176,10 @@ String MissingTargets(TextView argument, ITable& table, std::int32_t bands) {
     missing += (count++ == 0 ? u"" : u", ") + NumberToText(std::int64_t{band});
   }
   if (count == 0) return {};
-  const String where = count < bands ? FormatString(u" for the bands %s (counted from 0)", missing) : String();
-  return FormatString(
-      u"%s corrects %s: it has no row with the RasterOID -1%s, which tells the mean and the deviation that all rasters "
-      u"are to have.",
-      argument, where.empty() ? u"nothing" : u"not all bands", where);
+  if (count == bands)
+    return FormatString(u"%s corrects nothing: no row has the RasterOID -1, whose tones all get.", argument);
+  return FormatString(u"%s does not correct the bands %s (counted from 0), which have no row with the RasterOID -1.",
+                      argument, missing);
 }
 
 }  // namespace tovi

@@ -156,13 +156,8 @@ void WarnOfUnknownTimes(const String& path, BasicRasterDataset& input) {
       if (AsSeasons(dimension).IsTime() || !isTime || (isKnown && variable.Find(c_name_StdTime)) ||
           !told.insert(dimension.name).second)
         continue;
-      if (isKnown) {
-        Warn(ToUtf8(path + u": Some times along " + dimension.name + u" are missing, so its slices are counted."));
-        continue;
-      }
-      Warn(ToUtf8(path + u": The times along " + dimension.name +
-                  u" cannot be understood and stay numbers. Their unit is \"" + unit +
-                  (calendar.empty() ? u"\"." : u"\", their calendar \"" + calendar + u"\".")));
+      Warn(ToUtf8(path + u": The times along " + dimension.name + u" are no dates, and stay numbers. Their unit is \"" +
+                  unit + u"\"."));
     }
 }
 
@@ -182,9 +177,8 @@ void WarnOfOtherGrids(BasicRasterDataset& input, BasicRasterDataset& output) {
   }
   if (others.empty() || files.empty()) return;
   const std::string path = ToUtf8(files[0]);
-  Warn(path + ": Cells of " + Listed(others) + " are brought to those of " + ToUtf8(variables[0].name) +
-       ". Each variable keeps its own when it is opened by itself, as in '" + path + "\\" + others.back() +
-       (files.size() > 1 ? ";…" : "") + "'.");
+  Warn(Listed(others) + " got the cells of " + ToUtf8(variables[0].name) + ". '" + path + "\\" + others.back() +
+       (files.size() > 1 ? ";…" : "") + "' keeps its own.");
 }
 
 }  // namespace tovi::texts

@@ -15,8 +15,6 @@ class Picture {
   // False when the format cannot tell what is invalid.
   bool Settle(WrittenPixels& pixels);
   void Write(WrittenPixels& pixels, const std::filesystem::path& file) const;
-  // Whether others of the same raster may show its numbers in other shades.
-  bool HasOwnShades() const { return !m_colormap && !m_shades && !m_keepsCodes; }
 
  private:
   // What a band, counted from 1, shows as black and as white: what the raster tells, or else the range of its pixels

@@ -166,7 +166,6 @@ HRESULT WriteRaster(const Raster& raster, rstPixelType type, const fs::path& pat
   staging.Deliver();
   if (options.tell) Tell(pixels, isPicture, losesColours, options.tell);
   if (lacksScale) options.tell(Finding::LostScale);
-  if (options.tell && picture && picture->HasOwnShades() && options.window.width > 0) options.tell(Finding::OwnShades);
   return S_OK;
 }
 

@@ -17,7 +17,6 @@ enum class Finding {
   NoColours,    // the colormap has none for many of the valid ones, which a picture leaves out
   LostColours,  // the file has no place for the colormap
   SharedMask,   // pixels that were invalid in some bands only have become invalid in all of the file
-  OwnShades,    // the picture is a window whose own pixels say what is black and white
   LostScale,    // the file does not tell what its packed numbers stand for
   MovedPixels,  // valid pixels had the number that stands for invalid ones, and got the next one
   OnlyMask,     // valid pixels have all numbers of the type, so that only a mask tells which others are invalid

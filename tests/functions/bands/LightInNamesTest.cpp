@@ -152,27 +152,6 @@ TEST(BandsThatMeet, AreToldOfWhereTheySeeOtherLight) {
   }
 }
 
-TEST(PicturesThatMeetMeasurements, AreToldOf) {
-  const auto bytes = [](const std::vector<Values>& bands) {
-    return Described(RowOfBands(rstU8, bands), {{c_name_WhiteValue, std::vector<Variant>(bands.size(), 255.0)}});
-  };
-  const auto picture = bytes({{200}, {100}, {50}});
-  const struct {
-    ComPtr<Raster> first, second;
-    const char* expected;
-  } cases[] = {{picture, RowOfBands(rstU16, {{2000}, {1000}, {500}}), "from 0 to 255, and another numbers like 2000."},
-               {RowOfBands(rstF32, {{0.25}, {0.5}, {0.5}}), picture, "and another numbers like 0.25."},
-               {picture, RowOfBands(rstU16, {{200}, {100}, {50}}), ""},
-               {picture, picture, ""},
-               {bytes({{200}}), RowOfBands(rstU16, {{2000}}), ""}};  // heights or classes
-  for (const auto& [first, second, expected] : cases) {
-    const Variant list = lines::Objects({ValueOf(first), ValueOf(second)});
-    const std::string warnings = lines::WarningsOf("MergeRastersFunction", {{u"Rasters", list}});
-    if (*expected) EXPECT_NE(warnings.find(expected), std::string::npos) << warnings;
-    else EXPECT_EQ(warnings, "");
-  }
-}
-
 // ---- What functions say where nothing tells
 
 TEST(AssumedBands, AreNamed) {

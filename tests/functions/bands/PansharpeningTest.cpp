@@ -125,8 +125,8 @@ TEST(PansharpeningTest, TellsOfWeightsWithoutABand) {
     const auto warnings = [&](const std::vector<double>& weights) {
       return lines::WarningsOf(function, images + Named{{u"Weights", Doubles(weights)}});
     };
-    EXPECT_NE(warnings({1, 1, 1, 5}).find("4 numbers, of which the first 3 count"), std::string::npos) << function;
-    EXPECT_EQ(warnings({1, 1, 1}).find("numbers"), std::string::npos) << function;
+    EXPECT_NE(warnings({1, 1, 1, 5}).find("4 values, and needs 3"), std::string::npos) << function;
+    EXPECT_EQ(warnings({1, 1, 1}).find("values"), std::string::npos) << function;
   }
 }
 

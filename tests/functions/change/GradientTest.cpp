@@ -58,13 +58,12 @@ TEST(GradientTest, DividesByTheSizeOfCellsOnTheGround) {
     double top, cellSize;
     const char* reference;
     double width, height;
-    std::size_t warnings = 0;
   } cases[] = {
       {60.25, 0.5, "EPSG:4326", 27750, 55500},
       {0.25, 0.5, "EPSG:4326", 55500, 55500},
       {0.25, 0.5, "+proj=longlat +R=3189068.5", 27750, 27750},  // a body of half the Earth's size
       {6378137 * std::acosh(2) + 50, 100, "EPSG:3857", 50, 50},
-      {1000, 50, nullptr, 50, 50, 1},
+      {1000, 50, nullptr, 50, 50},
       {0, 1, nullptr, 1, 1},
   };
   for (const auto& c : cases) {
@@ -80,9 +79,6 @@ TEST(GradientTest, DividesByTheSizeOfCellsOnTheGround) {
     const auto gradient = Apply("GradientFunction", values);
     EXPECT_NEAR(*Read(gradient, 0)[0] * c.width, 1e5, 0.1);
     EXPECT_NEAR(*Read(gradient, 1)[0] * c.height, 1e5, 0.1);
-    const auto function = CreateFunction("GradientFunction").Query<BasicFunction>();
-    ASSERT_EQ(function->Bind(CreateArguments("GradientFunction", values)), S_OK);
-    EXPECT_EQ(function->Warnings().size(), c.warnings);
   }
 }
 

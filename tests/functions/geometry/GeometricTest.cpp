@@ -194,18 +194,18 @@ TEST(GeometricTest, TellsWhatHeightsItLacks) {
   };
   const Variant elsewhere = ValueOf(MakeRaster({1, 1, rstF32, {{300}}, 11.5, 49.5, 1, "EPSG:4326"}));
   const std::pair<Named, const char16_t*> cases[] = {
-      {plain + level, u"moves no pixel"},
+      {plain + level, u"DEM does nothing"},
       {plain + level + Named{{u"UseDEM", false}}, nullptr},
-      {photograph, u"Without heights"},
+      {photograph, u"Without a DEM"},
       {photograph + Named{{u"ConstantZ", 300.0}}, nullptr},
-      {photograph + level, u"above the sea or above the ellipsoid"},
+      {photograph + level, u"does not say where 0 lies"},
       {photograph + level + aboveEllipsoid, nullptr},
       {photograph + stated("EPSG:4326+5773"), nullptr},
       {photograph + stated("EPSG:4326+5773") + aboveSea, nullptr},
-      {photograph + stated("EPSG:4326+5773") + aboveEllipsoid, u"says that its heights are above the sea"},
-      {photograph + stated("EPSG:4979") + aboveSea, u"says that its heights are above the ellipsoid"},
-      {photograph + Named{{u"DEM", elsewhere}} + aboveEllipsoid, u"no heights where the image lies"},
-      {photograph + reachingTo(2.002) + aboveEllipsoid, u"leaves out part of the ground"},
+      {photograph + stated("EPSG:4326+5773") + aboveEllipsoid, nullptr},
+      {photograph + stated("EPSG:4979") + aboveSea, nullptr},
+      {photograph + Named{{u"DEM", elsewhere}} + aboveEllipsoid, u"does not cover the image"},
+      {photograph + reachingTo(2.002) + aboveEllipsoid, u"does not cover the image"},
       {photograph + reachingTo(2.005) + aboveEllipsoid, nullptr},  // all of the window, but not of the image
   };
   for (const auto& [values, warning] : cases) {

@@ -123,19 +123,17 @@ TEST_F(RasterInfoFunctionTest, TellsWhichNumbersAreLost) {
   bytes->view.noData = 0;
   const struct {
     Variant info;
-    std::vector<const char16_t*> told;
-  } cases[] = {{ValueOf(bytes), {u"from 0 to 255", u"that are 0 become invalid"}},
-               {Variant(ParseJSONObject(uR"({"pixelType": "U8", "noData": 0})")), {u"from 0 to 255"}},
-               {Variant(ParseJSONObject(uR"({"pixelType": "F64"})")), {}},
-               {ValueOf(heights), {}}};
+    bool isTold;
+  } cases[] = {{ValueOf(bytes), true},
+               {Variant(ParseJSONObject(uR"({"pixelType": "U8", "noData": 0})")), false},
+               {Variant(ParseJSONObject(uR"({"pixelType": "F64"})")), false},
+               {ValueOf(heights), false}};
   for (const auto& c : cases) {
     const auto function = CreateFunction("RasterInfoFunction");
     ASSERT_EQ(
         function->Bind(CreateArguments("RasterInfoFunction", {{u"Raster", ValueOf(heights)}, {u"RasterInfo", c.info}})),
         S_OK);
-    const std::vector<String> warnings = function.Query<BasicFunction>()->Warnings();
-    ASSERT_EQ(warnings.size(), c.told.size());
-    for (std::size_t i = 0; i < warnings.size(); ++i) EXPECT_NE(warnings[i].find(c.told[i]), String::npos);
+    EXPECT_EQ(function.Query<BasicFunction>()->Warnings().size(), c.isTold ? 1 : 0);
   }
 }
 

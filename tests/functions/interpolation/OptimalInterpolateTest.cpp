@@ -66,14 +66,14 @@ TEST(OptimalInterpolateTest, TellsOfObservationsBesideTheRaster) {
   const auto inZone32 = MakeRaster({4, 4, rstF64, {Values(16, 1)}, 500000, 5000000, 1000, "EPSG:32632"});
   const auto onGlobe = MakeRaster({4, 4, rstF64, {Values(16, 1)}, 178, 2, 1, "EPSG:4326"});
   const auto world = MakeRaster({4, 1, rstF64, {Values(4, 1)}, -180, 45, 90, "EPSG:4326"});
-  const std::string none = "No observation", one = "1 of 2 observations";
+  const std::string none = "No observation";
   const struct {
     ComPtr<Raster> raster;
     std::vector<Observation> points;
     std::string expected;
   } cases[] = {
       {inZone32, {{501000, 4999000, 1.0}}, ""},
-      {inZone32, {{501000, 4999000, 1.0}, {600000, 4999000, 1.0}}, one},
+      {inZone32, {{501000, 4999000, 1.0}, {600000, 4999000, 1.0}}, ""},
       {inZone32, {{400000, 4999000, 1.0}, {600000, 4999000, 1.0}}, none},
       {inZone32, {{9.01, 45.13, 1.0}}, none},  // degrees that pass for metres
       {inZone32, {}, none},
@@ -81,12 +81,11 @@ TEST(OptimalInterpolateTest, TellsOfObservationsBesideTheRaster) {
       {onGlobe, {{-179, 0, 1.0}}, ""},  // the raster goes on there
       {onGlobe, {{100, 0, 1.0}}, none},
       {world, {{-100, 0, 1.0}, {100, 0, 1.0}}, ""},
-      {world, {{-100, 0, 1.0}, {100, 80, 1.0}}, one},
+      {world, {{-100, 0, 1.0}, {100, 80, 1.0}}, ""},
   };
   for (const auto& [raster, points, expected] : cases) {
     const std::string told = lines::WarningsOf(function, Arguments(raster, Observations(points)));
-    for (const std::string& warning : {none, one})
-      EXPECT_EQ(told.find(warning) != std::string::npos, warning == expected) << told;
+    EXPECT_EQ(told.find(none) != std::string::npos, none == expected) << told;
   }
 }
 

@@ -136,7 +136,7 @@ TEST(ArithmeticTest, TellsWhichPowersHaveNoRoom) {
     rstPixelType type;
     double exponent;
     const char* told;  // none: it has
-  } cases[] = {{rstU8, 3, nullptr}, {rstU8, 4, "above 2147483647"}, {rstU8, -1, "fractions"}, {rstF32, -1, nullptr}};
+  } cases[] = {{rstU8, 3, nullptr}, {rstU8, 4, "above 2147483647"}, {rstU8, -1, "rounded"}, {rstF32, -1, nullptr}};
   for (const auto& [type, exponent, told] : cases) {
     const std::string warnings = lines::WarningsOf(
         "ArithmeticFunction", {{u"Raster", ValueOf(Row(type, {2}))}, {u"Raster2", exponent}, {u"Operation", 5}});

@@ -91,7 +91,7 @@ TEST(MergeRasters, CutsEachRasterToItsFootprint) {
   EXPECT_EQ(function->Bind(CreateArguments("MergeRastersFunction", arguments)), S_OK);
   const std::vector<String> warnings = function.Query<BasicFunction>()->Warnings();
   ASSERT_EQ(warnings.size(), 1u);
-  EXPECT_NE(warnings[0].find(u"1 for 2 rasters"), String::npos) << ToUtf8(warnings[0]);
+  EXPECT_NE(warnings[0].find(u"1 values, and needs 2"), String::npos) << ToUtf8(warnings[0]);
 }
 
 TEST(MergeRasters, ANumberForNoDataHoldsForItsOwnRasterOnly) {

@@ -142,7 +142,7 @@ TEST(RasterCollectionTest, CountsEachImageOfADay) {
     ASSERT_EQ(series->Bind(CreateArguments("RasterCollectionFunction", arguments)), S_OK) << ToUtf8(ErrorText());
     const std::vector<String> warnings = series.Query<BasicFunction>()->Warnings();
     ASSERT_EQ(warnings.size(), count);
-    if (count > 0) EXPECT_NE(warnings[0].find(u"Not shown: 1."), String::npos) << ToUtf8(warnings[0]);
+    if (count > 0) EXPECT_NE(warnings[0].find(u"1 images lie under others"), String::npos) << ToUtf8(warnings[0]);
   }
 }
 
@@ -234,23 +234,6 @@ TEST(RasterCollectionTest, VariablesSayWhatTheirNumbersAre) {
   }
 }
 
-// Months are not equally long, but one that is missing makes sums of others.
-TEST(RasterCollectionTest, TellsOfMissingSlicesBeforeOthers) {
-  const auto warnings = [](const std::vector<double>& days) {
-    std::vector<ComPtr<Raster>> slices;
-    std::vector<DimensionValue> times;
-    for (const double day : days) {
-      slices.push_back(MakeRaster({.columns = 1, .rows = 1, .type = rstF32, .bands = {{day}}}));
-      times.push_back({day, day});
-    }
-    const Variant series = ValueOf(MakeCube(slices, {.variables = {{u"rain", {{u"StdTime", times}}}}}));
-    return lines::WarningsOf("RasterCollectionFunction",
-                             {{u"RasterCollection", series}, {u"ItemFunction", sinceBefore}});
-  };
-  EXPECT_EQ(warnings({1, 32, 60, 91}), "");
-  EXPECT_NE(warnings({1, 32, 91, 121}).find("after 1900-01-31T00:00:00 the next one"), std::string::npos);
-}
-
 // However a file orders its dimensions, the slice before is the one before in time.
 TEST(RasterCollectionTest, SlicesBeforeAreOfTheSameVariableAndMember) {
   CubeDimension step{u"step", {{3, 3}, {6, 6}}}, days{u"StdTime", {{1, 1}, {2, 2}}};
@@ -300,31 +283,6 @@ TEST(RasterCollectionTest, RefusesWhatMeansNothingTogether) {
                   uR"({"dimension": "StdTime", "intervalUnits": "months", "intervalValue": 3,
                                                  "minimum": "1999-12-01", "maximum": 0})"}},
                 E_INVALIDARG, u"AggregationDefinition: The maximum lies before the minimum.");
-}
-
-// A mean of the soil down to a depth would need them as weights.
-TEST(RasterCollectionTest, TellsOfLayersOfDifferentThickness) {
-  const auto layer = MakeRaster({.columns = 1, .rows = 1, .bands = {{1}}});
-  const struct {
-    std::vector<DimensionValue> depths;
-    double interval;
-    std::size_t warnings;
-  } cases[] = {
-      {{{0, 5}, {5, 15}, {15, 30}}, 30, 1},
-      {{{0, 5}, {5, 15}, {15, 30}}, 5, 0},  // each stays alone
-      {{{0, 10}, {10, 20}, {20, 30}}, 30, 0},
-      {{{0, 0}, {5, 5}, {15, 15}}, 30, 0},
-  };
-  for (const auto& [depths, interval, warnings] : cases) {
-    const CubeInfo soil{.variables = {{u"sand", {{u"depth", depths}}}}};
-    const auto function = CreateFunction("RasterCollectionFunction");
-    const Named arguments{
-        {u"RasterCollection", ValueOf(MakeCube({layer, layer, layer}, soil))},
-        {u"AggregationFunction", largest},
-        {u"AggregationDefinition", FormatString(uR"({"dimension": "depth", "intervalValue": %g})", interval)}};
-    ASSERT_EQ(function->Bind(CreateArguments("RasterCollectionFunction", arguments)), S_OK) << ToUtf8(ErrorText());
-    EXPECT_EQ(function.Query<BasicFunction>()->Warnings().size(), warnings) << depths[1].end << " " << interval;
-  }
 }
 
 TEST(RasterCollectionTest, RefusesIntervalsOfNoKnownUnit) {

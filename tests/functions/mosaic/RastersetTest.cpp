@@ -43,9 +43,6 @@ TEST(RastersetTest, WalksTheRowsOfACatalog) {
   std::int32_t count = 0;
   EXPECT_EQ(set->get_Count(&count), S_OK);
   EXPECT_EQ(count, 2);
-  const std::vector<String> warnings = set.Query<BasicFunction>()->Warnings();
-  ASSERT_EQ(warnings.size(), 1u);
-  EXPECT_NE(warnings[0].find(u"the first of 2 rasters"), String::npos);
   EXPECT_EQ(Walk(set), "2 https://host/images/2 second south\n");  // binding has used up the first
   EXPECT_EQ(set->Reset(), S_OK);
   EXPECT_EQ(Walk(set), "1 https://host/images/1 first north\n2 https://host/images/2 second south\n");

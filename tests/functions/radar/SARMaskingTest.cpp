@@ -62,23 +62,6 @@ TEST(SARMaskingTest, GeocodedImagesAreMaskedByCellsOfTheElevation) {
   EXPECT_EQ(To<std::int32_t>(geoid), -1);
 }
 
-TEST(SARMaskingTest, WarnsOfHeightsThatLookAsIfAboveTheSea) {
-  const auto warns = [](double lowest, bool correctsGeoid) {
-    Values heights(32, 9);
-    heights[3] = lowest;
-    const auto elevation = MakeRaster({8, 4, rstF32, {heights}, 3, 1, 0.005, world});
-    const auto function = CreateFunction(masking).Query<BasicFunction>();
-    EXPECT_EQ(function->Bind(CreateArguments(masking, {{u"Raster", ValueOf(GeocodedImage())},
-                                                       {u"DEM", ValueOf(elevation)},
-                                                       {u"CorrectGeoid", correctsGeoid}})),
-              S_OK);
-    return !function->Warnings().empty();
-  };
-  EXPECT_TRUE(warns(0, false));
-  EXPECT_FALSE(warns(0, true));
-  EXPECT_FALSE(warns(1, false));
-}
-
 // Cells of two pixels do not fit into 5 × 3 pixels.
 TEST(SARMaskingTest, AnElevationOfTheImagesOwnCellsReachesItsEdges) {
   const auto draw = [](const Values& heights) {

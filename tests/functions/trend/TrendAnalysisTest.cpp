@@ -189,7 +189,7 @@ TEST(TrendAnalysisTest, WarnsOfWavesThatSlicesHardlyTell) {
     return WarningsOf(function,
                       On(series, {{u"RegressionType", 1}, {u"CycleLength", cycleLength}, {u"CycleUnit", u"months"}}));
   };
-  EXPECT_NE(warnings(1).find("hardly tell"), std::string::npos);
+  EXPECT_NE(warnings(1).find("hardly determine"), std::string::npos);
   EXPECT_EQ(warnings(6), "");
 }
 
