@@ -78,8 +78,8 @@ void ShowLogged(TextView line) {
     const std::lock_guard lock(mutex);
     if (!shown.emplace(line).second) return;
   }
-  static const std::regex form(R"(\d+ (.*?) \d+ ([^]*))");
-  ShowWarning(std::regex_replace(ToUtf8(line), form, "$1: $2"));
+  static const std::regex form(R"(\d+ .*? \d+ ([^]*))");
+  ShowWarning(std::regex_replace(ToUtf8(line), form, "$1"));
 }
 
 void Render(Settings settings) {

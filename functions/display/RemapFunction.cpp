@@ -179,10 +179,10 @@ void RemapFunction::TellOfKept(const ValueMapping& mapping, const Run<double>& r
   constexpr std::int32_t logCode = 80020;
   ServerLogger::LogMessage(
       ServerLogger::levelError, u"Remap Function", logCode,
-      FormatString(u"Values like %s are in no %s, and stay as they are among the new ones. AllowUnmatched=false makes "
-                   u"them NoData, and AllowUnmatched=true says that they are meant to stay.",
-                   m_precision.IsExact() ? NumberToText(*kept) : NumberToText(static_cast<float>(*kept)),
-                   m_table ? u"row of the table" : u"range"));
+      FormatString(
+          u"Values like %s are in no %s, and stay. AllowUnmatched=false drops them, AllowUnmatched=true keeps them.",
+          m_precision.IsExact() ? NumberToText(*kept) : NumberToText(static_cast<float>(*kept)),
+          m_table ? u"row of the table" : u"range"));
 }
 
 HRESULT RemapFunction::RemapInAreas(const ValueMapping& mapping, const Request& request, PixelBlock& out) const {

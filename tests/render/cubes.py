@@ -173,7 +173,7 @@ def check_kilometres():
         system.ImportFromEPSG(32633)
         file.createVariable("crs", "i4").setncatts({"crs_wkt": system.ExportToWkt(), "spatial_ref": system.ExportToWkt()})
     done = run("Identity", f"Raster={path}", "--slice", "time=20", "-o", "rain.tif")
-    assert done.returncode == 0 and "times along time are no dates" in done.stderr, done.stderr
+    assert done.returncode == 0 and "Times along time are missing or no dates" in done.stderr, done.stderr
     file = gdal.Open(f"{FOLDER}/rain.tif")
     np.testing.assert_array_equal(file.ReadAsArray(), values[1])
     assert file.GetGeoTransform() == (4500, 1000, 0, 30500, 0, -1000)
@@ -485,7 +485,7 @@ def check_slices_at_the_same_place():
     lost = cube("lost.nc", {"time": ([0, 0, 0, 0], DAYS), **places}, {"rain": (("time", "lat", "lon"), numbers, {})})
     with netCDF4.Dataset(lost, "a") as file:
         file["time"][:] = netCDF4.default_fillvals["i8"]
-    assert "Some times along time are missing" in copy_of(lost)
+    assert "Times along time are missing" in copy_of(lost)
     np.testing.assert_array_equal(stored(f"{FOLDER}/same.nc", "rain"), stored(lost, "rain"))
 
 
@@ -814,7 +814,7 @@ def check_written_dates():
     for unit, isKnown in ("day as %Y%m%d.%f", True), ("YYYYMMDD", False):
         path = cube("dates.nc", {"time": ([19991231.25, 20000131.5, 20000301], {"units": unit, "standard_name": "time"}),
                                  "lat": LATITUDES, "lon": LONGITUDES}, {"rain": (("time", "lat", "lon"), numbers, {})})
-        assert ("times along time are no dates" in copy_of(path)) != isKnown
+        assert ("Times along time are missing or no dates" in copy_of(path)) != isKnown
         if isKnown:
             with netCDF4.Dataset(f"{FOLDER}/same.nc") as copy:
                 assert dates_of(copy, "time") == ["1999-12-31 06:00:00", "2000-01-31 12:00:00", "2000-03-01 00:00:00"]
@@ -938,7 +938,7 @@ def check_joined_numbers():
             yield stored(f"{FOLDER}/joined.nc", "rain")[0], done.stderr
 
     for values, message in joined("Sum"):
-        assert values.max() == 32767 and "cut off at 32767" in message and "--type S32" in message, message
+        assert values.max() == 32767 and "above 32767" in message and "--type S32" in message, message
     for values, message in joined("Mean"):
         assert (values == values.round()).all() and "--type F32" in message, message
     for kind, exact in (("Sum", first_year.sum(0)), ("Mean", first_year.mean(0))):

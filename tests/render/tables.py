@@ -39,7 +39,7 @@ for path in classes:
     got, _ = render("Remap", "rates.tif", *words, "DefinitionExpression=seen < '2020-02' AND code LIKE '1%'")
     assert got.tolist() == [[0.5, 2, 3], [4, 5, 6]], path
     code, told = messages("Remap", *words)
-    assert code == 0 and '"Total" is no number' in told, told
+    assert code == 0 and 'texts like "Total"' in told, told
     code, told = messages("Remap", *words[:3], "InputField=seen", "OutputField=rate")
     assert code == 1 and "No row has a number in the field seen" in told, told
 

@@ -28,9 +28,9 @@ void WarnOfCutResults(const Binding& binding, PixelRange results) {
   const String limits = results.low >= held.low     ? FormatString(u"above %.0f", held.high)
                         : results.high <= held.high ? FormatString(u"below %.0f", held.low)
                                                     : FormatString(u"below %.0f and above %.0f", held.low, held.high);
-  binding.Warn(FormatString(u"Results %s are cut off. ", limits) + WiderType(has(rstS16)   ? u"S16"
-                                                                             : has(rstS32) ? u"S32"
-                                                                                           : u"F64"));
+  binding.Warn(FormatString(u"Results %s do not fit the pixel type. ", limits) + WiderType(has(rstS16)   ? u"S16"
+                                                                                           : has(rstS32) ? u"S32"
+                                                                                                         : u"F64"));
 }
 
 PixelRange RangeOfSums(std::span<const double> weights, rstPixelType pixels) {

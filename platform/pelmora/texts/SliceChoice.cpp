@@ -156,8 +156,8 @@ void WarnOfUnknownTimes(const String& path, BasicRasterDataset& input) {
       if (AsSeasons(dimension).IsTime() || !isTime || (isKnown && variable.Find(c_name_StdTime)) ||
           !told.insert(dimension.name).second)
         continue;
-      Warn(ToUtf8(path + u": The times along " + dimension.name + u" are no dates, and stay numbers. Their unit is \"" +
-                  unit + u"\"."));
+      Warn(ToUtf8(path + u": Times along " + dimension.name +
+                  u" are missing or no dates, and stay numbers. Their unit is \"" + unit + u"\"."));
     }
 }
 

@@ -153,7 +153,7 @@ TEST(GrayscaleTest, WeighsBands) {
     ExpectValues(SpectrumOf(output), {c.expected}, 1e-12);
   }
   EXPECT_NE(lines::WarningsOf(grayscale, With(NumberedBands(4), {{u"ConversionParameters", Doubles({1})}}))
-                .find("1 weights for 4 bands"),
+                .find("1 values, and needs 4"),
             std::string::npos);
   ExpectSound(Apply(grayscale, With(MakeSpeckledRaster(4, rstS16))));
   ExpectRefusal(grayscale, With(NumberedBands(2), {{u"ConversionParameters", Doubles({1, -1})}}), E_INVALIDARG,

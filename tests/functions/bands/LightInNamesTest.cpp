@@ -160,12 +160,14 @@ TEST(AssumedBands, AreNamed) {
     Named values;
     const char* expected;
   } cases[] = {
-      {"NDVIFunction", {}, "red and near infrared light. Bands 4 and 5 count as these. VisibleBandID"},
+      {"NDVIFunction",
+       {},
+       "Bands 4 and 5 count as those of red and near infrared light, as the image does not tell. VisibleBandID"},
       {"BandArithmeticFunction",
        {{u"Method", 18}},
-       "near infrared and green light. Bands 1 and 2 count as these. BandIndexes"},
-      {"GrayscaleFunction", {}, "red, green and blue light. Bands 1, 2 and 3 count as these."},
-      {"RemoveHazeFunction", {}, "red, green and blue light. Bands 3, 2 and 1 count as these."},
+       "Bands 1 and 2 count as those of near infrared and green light, as the image does not tell. BandIndexes"},
+      {"GrayscaleFunction", {}, "Bands 1, 2 and 3 count as those of red, green and blue light"},
+      {"RemoveHazeFunction", {}, "Bands 3, 2 and 1 count as those of red, green and blue light"},
   };
   for (const auto& [function, values, expected] : cases) {
     EXPECT_NE(lines::WarningsOf(function, With(NumberedBands(7), values)).find(expected), std::string::npos)
@@ -235,7 +237,7 @@ TEST(BandsByWavelength, AreTakenForOneKindOfLightOnly) {
 // Of 3 and 5, and 1000 more.
 TEST(NumbersOfSentinel2, MayHaveAnOffset) {
   const auto image = Described(RowOfBands(rstU16, {{1300}, {1500}}), {{c_name_BandName, {u"B04", u"B08"}}});
-  EXPECT_NE(lines::WarningsOf("NDVIFunction", With(image)).find("BOA_Add_OffsetValues"), std::string::npos);
+  EXPECT_NE(lines::WarningsOf("NDVIFunction", With(image)).find("1000 too high"), std::string::npos);
   const auto reflectance =
       Apply("ReflectanceFunction", With(image, {{u"BOA_Add_OffsetValues", Longs({-1000, -1000})}}));
   ExpectValues(SpectrumOf(reflectance), {0.03, 0.05}, 1e-7);

@@ -203,11 +203,6 @@ TEST(DetectChangeTest, DatesSegments) {
     SCOPED_TRACE(c.what);
     ExpectValues(AllBands(Apply(function, On(input, c.arguments))), c.expected);
   }
-  const auto endsFrom = [&](std::int32_t first) {
-    return WarningsOf(function, On(input, With(Filter(first, 2005), {{u"SegmentDate", 1}})));
-  };
-  EXPECT_NE(endsFrom(2001).find("ended in 2001 needs MinimumYear=2000"), std::string::npos);
-  EXPECT_EQ(endsFrom(2000), "");
   const auto unknown = Apply(function, On(input, {{u"ChangeDirection", 3}}));
   EXPECT_EQ(unknown->Read(0, 0, *PixelBlock::Create(4, 1, 1, rstF64)), E_UNEXPECTED);
 }

@@ -185,8 +185,8 @@ TEST(Remap, TellsWhereShapesLimitIt) {
   const auto areas = Table(toviFieldInteger, {{0.0, 9.0, 1, Span(0, 1)}});
   const Named features{{u"RemapTableType", 4}}, everywhere{{u"RemapTableType", 3}};
   const std::pair<Named, const char*> cases[] = {
-      {ByTable(areas), "only inside its shape"},
-      {ByTable(areas, {{u"RemapTableType", 1}}), "only inside its shape"},
+      {ByTable(areas), "only inside their shapes"},
+      {ByTable(areas, {{u"RemapTableType", 1}}), "only inside their shapes"},
       {ByTable(areas, features), ""},
       {ByTable(areas, With(strict, features)), "AllowUnmatched does nothing"},
       {ByTable(areas, With({{u"ReplacementValue", 7}}, features)), "ReplacementValue does nothing"},

@@ -109,7 +109,7 @@ TEST(ReprojectTest, TellsOfDirectionsThatPointElsewhereOnTheNewMap) {
   // Beside another raster they come onto its map.
   const auto degrees = MakeRaster({5, 5, rstF32, {Values(25, 1)}, -0.05, 70.2, 0.02, "EPSG:4326"});
   EXPECT_NE(lines::WarningsOf("ArithmeticFunction", {{u"Raster", ValueOf(degrees)}, {u"Raster2", ValueOf(aspects)}})
-                .find("point wrong"),
+                .find("come out wrong"),
             std::string::npos);
 }
 

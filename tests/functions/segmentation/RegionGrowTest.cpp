@@ -105,7 +105,7 @@ TEST(RegionGrowTest, FitsFillValuesIntoThePixelType) {
   const std::vector<Seed> seeds{{0, 0, 1, 0, 300}, {1, 0, 1, 0, 2.9}};
   ExpectValues(Read(Grow(bytes, seeds)), {44, 2});
   const Named arguments = With(bytes, Seeds(seeds));
-  EXPECT_NE(lines::WarningsOf(name, arguments).find("U8 does not hold 300"), std::string::npos);
+  EXPECT_NE(lines::WarningsOf(name, arguments).find("above 255 do not fit"), std::string::npos);
   EXPECT_EQ(lines::WarningsOf(name, arguments, rstS16), "");
   const auto asked = CreateFunction(name);
   asked->put_PixelType(rstS16);

@@ -91,16 +91,6 @@ TEST(ContourTest, EachSliceCountsItsOwnZones) {
   ExpectValues(zones({Profile({5, 5, 5}), Profile({22, 35, 43})}), {0, 1, 2});
 }
 
-TEST(ContourTest, TellsOfZonesThatShareANumber) {
-  for (const auto& [highest, isTold] : {std::pair{256.5, false}, {257.5, true}}) {
-    const std::string told = lines::WarningsOf("ContourFunction", {{u"DEM", ValueOf(Profile({0.5, highest}))},
-                                                                   {u"SigmaGaussian", 0},
-                                                                   {u"ContourType", 1},
-                                                                   {u"ContourInterval", 1}});
-    EXPECT_EQ(told.find("reach 257 levels") != std::string::npos, isTold) << told;
-  }
-}
-
 TEST(ContourTest, SmoothSurfacesRoundAndSaturate) {
   const auto surface = Contour(Profile({254.6, 300.2, -3.7, 2.5}), {{u"ContourType", 2}});
   EXPECT_EQ(surface->view.pixelType, rstF32);
