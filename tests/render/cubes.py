@@ -946,7 +946,7 @@ def check_joined_numbers():
                      joined(kind, "--type", "F32", source=f"NETCDF:{path}:rain")):
             for values, message in ways:
                 np.testing.assert_allclose(values, exact, rtol=1e-6)
-                assert "whole number" not in message and "cut off" not in message, message
+                assert "whole number" not in message and "do not fit" not in message, message
 
 
 def check_cell_methods():
