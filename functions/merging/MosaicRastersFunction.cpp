@@ -15,6 +15,7 @@
 #include "platform/pelmora/binding/DimensionUnits.h"
 #include "platform/pelmora/binding/JoinedRasters.h"
 #include "platform/pelmora/binding/KeptUnits.h"
+#include "platform/pelmora/binding/MainVariable.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/catalogs/ListedChains.h"
 #include "platform/pelmora/catalogs/MosaicFunction.h"
@@ -256,7 +257,7 @@ HRESULT ListSlices(const Binding& binding, std::vector<Variant>& rasters, ComPtr
     if (!described.emplace_back(cubes.back()->Slices())) return S_OK;
   }
   if (cubes.size() > 1 && !AreOneSeries(binding, described)) return S_OK;
-  if (const String joined = WhatIsJoined(described.front()->cube); !joined.empty()) binding.Warn(joined);
+  WarnOfJoinedDimensions(binding, described.front()->cube);
   rasters.clear();
   CubeInfo joined;
   for (std::size_t i = 0; i < cubes.size(); ++i) {

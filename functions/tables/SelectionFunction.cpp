@@ -124,7 +124,6 @@ HRESULT SelectionFunction::SelectByTable(const Binding& binding) {
     whole = whole && (IsInteger(value) || (value.vt == VT_BSTR && *number == std::trunc(*number)));
     values.push_back(*number);
   }
-  if (Succeeded(result) && values.empty()) binding.Warn(u"QueryFilter selects no value, so no pixel is left.");
   m_selection = {m_precision(std::move(values)), whole};
   m_marksAsOne = false;
   return Failed(result) ? binding.Refuse(Args::QueryFilter, result) : S_OK;

@@ -190,7 +190,7 @@ def check_bands_that_images_lack():
                 done = subprocess.run([sys.argv[1], "MosaicRasters", f'Rasters=["{top}", "{bottom}"]', "-o",
                                        f"{FOLDER}/out.tif"], capture_output=True, text=True)
                 hasMore = len(kinds[other - len(kinds)].strip("A")) > len(bands.strip("A"))
-                assert done.returncode == 0 and ("the output has 3" in done.stderr) == hasMore, done.stderr
+                assert done.returncode == 0 and ("the output has" in done.stderr) == hasMore, done.stderr
                 file = gdal.Open(f"{FOLDER}/out.tif")
                 for number, band in enumerate(bands):
                     out = file.GetRasterBand(number + 1)

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "platform/host/multidimensional/CubeInfo.h"
+#include "platform/host/multidimensional/SliceNames.h"
 #include "platform/pelmora/binding/Binding.h"
 
 namespace tovi {
@@ -20,5 +20,8 @@ inline void WarnOfOtherVariables(const Binding& binding, const CubeInfo& cube, c
   if (std::ranges::any_of(cube.variables, isOther))
     binding.Warn(FormatString(u"Only the variable %s counts. 'FILE\\NAME' takes another.", used));
 }
+
+// A function has made one series of several dimensions.
+inline void WarnOfJoinedDimensions(const Binding& binding, const CubeInfo& cube) { binding.Warn(WhatIsJoined(cube)); }
 
 }  // namespace tovi
