@@ -44,7 +44,7 @@ for path in classes:
     assert code == 1 and "No row has a number in the field seen" in told, told
 
 # Points are decimal ones, also beside decimal commas.
-for rows, told_of in (("1;4.573;0\n2;850,5;0\n", ""), ("1;1.250,5;0\n2;850;0\n", '"1.250,5" is no number')):
+for rows, told_of in (("1;4.573;0\n2;850,5;0\n", ""), ("1;1.250,5;0\n2;850;0\n", 'texts like "1.250,5"')):
     with open(f"{FOLDER}/people.csv", "w", encoding="utf-8") as file:
         file.write("code;people;rate\n" + rows)
     code, told = messages("Remap", f"Raster={codes}", "UseTable=true", f"Table={FOLDER}/people.csv", "InputField=code",
