@@ -194,10 +194,11 @@ void ReadOption(const std::string& option, Words& words, Settings& settings) {
 }
 
 // A word that is neither an option nor NAME=VALUE. The shell has parted what belongs together, or a name is missing.
-void ReadLooseWord(const std::string& word, const std::string& previous, Settings& settings) {
+void ReadLooseWord(const std::string& word, Words& words, Settings& settings) {
+  const std::string previous = words.Previous();
   const std::optional<Assignment> before = ReadPair(previous);
   if (word.starts_with('=') || (before && before->text.empty()))
-    Complain("There are no blanks beside =: " + previous + word);
+    Complain("Write " + previous + word + (word == "=" && !words.AtEnd() ? words.Next() : "") + ", without blanks.");
   if (const std::size_t colon = word.find(':'); colon != std::string::npos && !std::filesystem::exists(word))
     Complain(word + " stands alone. Arguments are written with =: " + word.substr(0, colon) + "=" +
              word.substr(colon + 1));
@@ -212,9 +213,9 @@ void ReadLooseWord(const std::string& word, const std::string& previous, Setting
   settings.assignments.push_back({.name = {}, .text = word});  // the function tells the name
 }
 
-void ReadArgument(const std::string& word, const std::string& previous, Settings& settings) {
+void ReadArgument(const std::string& word, Words& words, Settings& settings) {
   const std::optional<Assignment> assignment = ReadPair(word);
-  if (!assignment) return ReadLooseWord(word, previous, settings);
+  if (!assignment) return ReadLooseWord(word, words, settings);
   if (std::ranges::count(settings.assignments, assignment->name, &Assignment::name) > 0)
     Complain(assignment->name +
              " is given twice. Where it takes several values, they go into one list, like '[\"a.tif\", "
@@ -241,7 +242,7 @@ Settings ParseCommandLine(std::vector<std::string> all) {
     const std::string word = words.Next();
     if (word.starts_with('-')) ReadOption(words.OptionIn(word), words, settings);
     else if (settings.function.empty()) settings.function = word;
-    else ReadArgument(word, words.Previous(), settings);
+    else ReadArgument(word, words, settings);
   }
   if (settings.task == Settings::Task::Help) {
     if (settings.function.empty() && !words.AtEnd()) settings.function = words.Next();

@@ -78,7 +78,9 @@ void RefuseLooseWords(const Settings& settings) {
   const auto loose = std::ranges::find(settings.assignments, std::string(), &Assignment::name);
   if (loose == settings.assignments.end()) return;
   if (!FindFunction(settings.function) && FindFunction(loose->text))
-    Complain("The function comes first, as in render " + loose->text + " NAME=" + settings.function + " -o OUT.");
+    Complain("The function comes first: render " + loose->text +
+             (settings.function.find('=') == std::string::npos ? " NAME=" : " ") + settings.function + " -o " +
+             settings.out + ".");
   std::string name = "NAME";
   if (!std::filesystem::is_regular_file(settings.function)) {
     const NamedFunction function = RequireFunction(settings.function);
