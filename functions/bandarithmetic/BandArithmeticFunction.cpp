@@ -166,7 +166,8 @@ HRESULT BandArithmeticFunction::TakeList(const Binding& binding, const std::vect
   const auto numbers = items.end() - (formula.bands == 3 && items.size() == 4 ? 1 : formula.parameters);
   for (auto item = items.begin(); item != numbers; ++item) {
     const double band = std::trunc(*item);
-    if (!(band >= 1 && band <= m_input.BandCount())) return binding.Refuse(Args::BandIndexes, E_BAND_NUMBER);
+    if (!(band >= 1 && band <= m_input.BandCount()))
+      return binding.Refuse(Args::BandIndexes, E_BAND_NUMBER, NoSuchBand(band, m_input.BandCount(), 1));
     if (std::ssize(bands) < formula.bands) bands.push_back(static_cast<std::int32_t>(band) - 1);
   }
   std::copy(numbers, items.end(), m_constants.p);

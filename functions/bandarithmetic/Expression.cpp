@@ -119,6 +119,8 @@ class Expression::Parser {
     } else if (number >= 1 && number <= m_finder.Input().BandCount() && number == std::trunc(number)) {
       band = static_cast<std::int32_t>(number) - 1;
     }
+    if (band < 0 && letter == u'b')
+      Fail(start, FormatString(u"There is no band %g, only 1 to %d", number, m_finder.Input().BandCount()));
     if (band < 0) Fail(start, u"The raster has no such band");
     std::vector<std::int32_t>& bands = m_out.m_bands;
     const auto known = std::find(bands.begin(), bands.end(), band);

@@ -104,11 +104,8 @@ HRESULT ExtractBandFunction::ReorderRasterBands(const Binding& binding, const st
       continue;
     }
     if (action != toviMissingBandBestMatch)
-      return binding.Refuse(
-          Args::Raster, E_BAND_INDEX,
-          FormatString(u"A band index is out of range. BandIDs count from 0 to %d; as a text in a template, "
-                       u"from 1 to %d.",
-                       count - 1, count));
+      return binding.Refuse(Args::Raster, E_BAND_INDEX,
+                            NoSuchBand(band, count, 0) + u" BandIDs as a text in a template count from 1.");
     Log("missing band, add source index = " + std::to_string(std::min(band, count - 1)));
     const std::int32_t taken = std::clamp(band, 0, count - 1);
     const bool isOfName = band == noBand && IsActive();  // of which ChooseBands has told

@@ -6,6 +6,7 @@
 #include "functions/bands/LabelBadBandsFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/kernels/Wavelengths.h"
 #include "platform/vorlish/Names.h"
 
@@ -20,7 +21,7 @@ HRESULT FindByIndex(const Binding& binding, const std::vector<String>& items, st
     if (text.starts_with(u'-')) continue;
     BandItem item;
     RETURN_IF_FAILED(ParseBandItem(binding, Args::Bands, text, item));
-    if (item.High() >= count) return binding.Refuse(Args::Bands, E_BANDS_INDEX);
+    if (item.High() >= count) return binding.Refuse(Args::Bands, E_BANDS_INDEX, NoSuchBand(item.High(), count, 0));
     for (auto band = static_cast<std::int32_t>(item.Low()); band <= item.High(); ++band) out.insert(band);
   }
   return S_OK;

@@ -113,8 +113,9 @@ HRESULT SelectBands(const Binding& binding, const Input& image, BandPair& out) {
   if (lacksOne && out.visible == out.infrared)
     return binding.Refuse(given.visible == noBand ? Args::VisibleBandID : Args::InfraredBandID, E_BAND_MISSING,
                           u"The other band that is given is the only one that may be it.");
-  if (!exists(out.visible)) return binding.Refuse(Args::VisibleBandID, E_BAND_INDEX);
-  return exists(out.infrared) ? S_OK : binding.Refuse(Args::InfraredBandID, E_BAND_INDEX);
+  if (!exists(out.visible)) return binding.Refuse(Args::VisibleBandID, E_BAND_INDEX, NoSuchBand(out.visible, count, 0));
+  return exists(out.infrared) ? S_OK
+                              : binding.Refuse(Args::InfraredBandID, E_BAND_INDEX, NoSuchBand(out.infrared, count, 0));
 }
 
 class NDVIFunction final : public RasterFunction {

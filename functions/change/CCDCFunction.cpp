@@ -5,6 +5,7 @@
 #include "functions/change/ImageSeries.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
+#include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -40,15 +41,20 @@ HRESULT CCDCFunction::Bind(Binding& binding) {
 }
 
 HRESULT CCDCFunction::ReadSettings(const Binding& binding) {
-  const auto isMissing = [&](std::int32_t band) { return band < 0 || band >= m_series.input.BandCount(); };
+  const std::int32_t count = m_series.input.BandCount();
+  const auto check = [&](const char16_t* argument, HRESULT code, const std::vector<std::int32_t>& bands) {
+    for (const std::int32_t band : bands)
+      if (band < 0 || band >= count) return binding.Refuse(argument, code, NoSuchBand(band, count, 0));
+    return S_OK;
+  };
   m_bands = ElementsOf(BandIndicesOf(Args::BandIDs.Value(binding.arguments)).Get());
-  if (std::ranges::any_of(m_bands, isMissing)) return binding.Refuse(Args::BandIDs, E_CCDC_BAND);
+  RETURN_IF_FAILED(check(Args::BandIDs, E_CCDC_BAND, m_bands));
   if (m_bands.empty()) {
     m_bands.resize(static_cast<std::size_t>(m_series.input.BandCount()));
     std::iota(m_bands.begin(), m_bands.end(), 0);
   }
   m_tmaskBands = ElementsOf(BandIndicesOf(Args::TmaskBandIDs.Value(binding.arguments)).Get());
-  if (std::ranges::any_of(m_tmaskBands, isMissing)) return binding.Refuse(Args::TmaskBandIDs, E_CCDC_TMASK_BAND);
+  RETURN_IF_FAILED(check(Args::TmaskBandIDs, E_CCDC_TMASK_BAND, m_tmaskBands));
 
   const double years = Args::UpdatingFrequency(binding.arguments);
   if (!(years >= 0)) return binding.Refuse(Args::UpdatingFrequency, E_INVALIDARG);

@@ -206,6 +206,11 @@ bool HaveOtherOrder(const Raster& a, const Raster& b) {
   return isOther;
 }
 
+String NoSuchBand(double band, std::int32_t bands, std::int32_t first) {
+  const String upTo = bands > 1 ? FormatString(u" to %d", first + bands - 1) : String();
+  return FormatString(u"There is no band %g, only %d%s.", band, first, upTo);
+}
+
 std::vector<String> OwnBandNames(const Raster& raster) {
   std::vector<String> names;
   for (const BandOf& band : raster.view.bands) names.push_back(band.dataset->BandName(band.index));

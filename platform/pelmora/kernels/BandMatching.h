@@ -45,6 +45,9 @@ inline bool SeeOtherLight(const Raster& a, const Raster& b) { return FindOtherLi
 // Whether both see the same light, but not in the same order.
 bool HaveOtherOrder(const Raster& a, const Raster& b);
 
+// "There is no band 4, only 1 to 3.", where somebody counts from 1.
+String NoSuchBand(double band, std::int32_t bands, std::int32_t first);
+
 // What the datasets call the bands: "Band_1" and so on where they know no better.
 std::vector<String> OwnBandNames(const Raster& raster);
 // The key property "BandName" of each band, empty where it is missing; no list when no band has one.
