@@ -116,10 +116,14 @@ HRESULT ReprojectFunction::ChooseGrid(const Binding& binding, Grid& out) const {
   if (WKSPoint corner[] = {{extent.xmin, extent.ymin}}; Failed(Project(corner, m_target, m_source)))
     return binding.Refuse(Args::SpatialReference, E_FAIL, u"No way leads back from this spatial reference.");
   constexpr double rounding = 0.8;  // a fifth of a cell makes another column or row
-  if (const HRESULT result = CutIntoCells(extent, cell, m_target, rounding, out); Failed(result))
-    return derivesCell ? binding.Refuse(Args::SpatialReference, result,
-                                        u"The raster has no bounds in this spatial reference. Clip it first.")
-                       : binding.Refuse(Args::XCellsize, result, tooManyCells);
+  if (const HRESULT result = CutIntoCells(extent, cell, m_target, rounding, out); Failed(result)) {
+    PointPair usual{own.CellWidth(), own.CellHeight()};
+    const bool areCellsTooSmall = !derivesCell && Succeeded(FitCells(own, m_target, usual)) &&
+                                  Succeeded(CutIntoCells(extent, usual, m_target, rounding, out));
+    return areCellsTooSmall ? binding.Refuse(Args::XCellsize, result, tooManyCells)
+                            : binding.Refuse(Args::SpatialReference, result,
+                                             u"The raster has no bounds in this spatial reference. Clip it first.");
+  }
 
   // The lower left corner moves to the nearest corner of the origin's cells.
   const bool hasOrigin = Args::XOrigin.IsGiven(arguments) && Args::YOrigin.IsGiven(arguments);
