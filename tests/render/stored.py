@@ -237,6 +237,10 @@ def side_files_neither_go_nor_stay_wrongly():
 def formats_do_not_round():
     refuses("never.rst", "Identity", "Raster=" + write("odd.tif", np.full((2, 2), 2**24 + 1, "i4")), "-o", "never.rst")
     assert (render("Identity", "out.asc", "Raster=odd.tif")[0] == 2**24 + 1).all()
+    thirds = np.arange(1, 49).reshape(6, 8) / 3
+    for ending in "asc", "grd", "xyz":  # texts keep them, and readers may take them in single precision
+        out, _ = render("Identity", f"thirds.{ending}", "Raster=" + write("thirds.tif", thirds))
+        assert np.allclose(out, thirds, rtol=2e-7), ending
 
 
 def grey_bands_do_not_become_colours():

@@ -56,7 +56,9 @@ bool ConvertToChunks(WrittenPixels& pixels, const RasterDescription& description
 bool KeepsPixels(const FileFormat& format, const fs::path& plain, const fs::path& file) {
   if (format.Is("GTiff") || format.Is("HFA")) return true;
   const auto compare = [&] {
-    const HRESULT result = HaveSamePixels(FromFileName(plain.string()), FromFileName(file.string()));
+    // Texts have enough digits, but many readers take their numbers in single precision.
+    const double rounding = format.IsText() ? std::numeric_limits<float>::epsilon() : 0;
+    const HRESULT result = HaveSamePixels(FromFileName(plain.string()), FromFileName(file.string()), rounding);
     if (Failed(result)) throw ResultError(result);
     return result == S_OK;
   };

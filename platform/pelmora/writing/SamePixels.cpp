@@ -1,5 +1,6 @@
 #include "platform/pelmora/writing/SamePixels.h"
 
+#include <cmath>
 #include <numeric>
 
 #include "platform/host/pixels/PixelRows.h"
@@ -20,17 +21,21 @@ HRESULT OpenNative(const String& path, ComPtr<Raster>& out) {
   return S_OK;
 }
 
-bool AreSame(const PixelBlock& a, const PixelBlock& b) {
+bool AreSame(const PixelBlock& a, const PixelBlock& b, double rounding) {
   bool areSame = true;
   const std::int64_t parts = IsComplex(a.Type()) ? 2 : 1;
   VisitPixelType(RealPixelType(a.Type()), [&](auto tag) {
     using Number = decltype(tag);
+    const auto isSame = [&](Number one, Number other) {
+      return one == other || (std::is_floating_point_v<Number> && std::fabs(one - other) <= rounding * std::fabs(one));
+    };
     for (std::int32_t band = 0; band < a.Bands(); ++band) {
       const BitMask validA = a.Mask(band), validB = b.Mask(band);
       const Number *one = a.Pixels<Number>(band), *other = b.Pixels<Number>(band);
       for (std::int64_t i = 0; i < a.Count() && areSame; ++i, one += parts, other += parts) {
         areSame = validA.IsValid(i) == validB.IsValid(i);
-        if (validA.IsValid(i)) areSame = areSame && one[0] == other[0] && one[parts - 1] == other[parts - 1];
+        if (validA.IsValid(i))
+          areSame = areSame && isSame(one[0], other[0]) && isSame(one[parts - 1], other[parts - 1]);
       }
     }
   });
@@ -39,7 +44,7 @@ bool AreSame(const PixelBlock& a, const PixelBlock& b) {
 
 }  // namespace
 
-HRESULT HaveSamePixels(const String& original, const String& copy) {
+HRESULT HaveSamePixels(const String& original, const String& copy, double rounding) {
   ComPtr<Raster> first, second;
   RETURN_IF_FAILED(OpenNative(original, first));
   RETURN_IF_FAILED(OpenNative(copy, second));
@@ -55,7 +60,7 @@ HRESULT HaveSamePixels(const String& original, const String& copy) {
     const auto same = PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), type);
     // The reason is known on this thread only, so a failure is none of the results that another one may take.
     if (const HRESULT result = second->Read(column, row, *same); Failed(result)) throw ResultError(result);
-    const HRESULT result = AreSame(block, *same) ? S_OK : E_ABORT;
+    const HRESULT result = AreSame(block, *same, rounding) ? S_OK : E_ABORT;
     return [result] { return result; };
   };
   const HRESULT result = PrepareTiles(*first, {}, type, BlocksOf(*second, {1024, 256}), compare);
