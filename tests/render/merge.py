@@ -53,7 +53,7 @@ def check_operators(layers):
         for function, argument, rasters in (("MergeRasters", "MosaicOperator", json.dumps([tiles])),
                                             ("MergeRasters", "MosaicOperator", several),
                                             ("MergeRasters", "MosaicOperator", f"{FOLDER}/chain*.zfr"),
-                                            ("MosaicRasters", "MosaicType", tiles)):
+                                            ("MosaicRasters", "MosaicType", f"{FOLDER[:-1]}?/tile*.tif")):
             values, valid = render(function, "merged.tif", f"Rasters={rasters}", f"{argument}={name}")
             assert (valid == covered).all(), (function, name)
             # A running mean of integers is rounded.

@@ -50,9 +50,11 @@ void ArrangeRadarImages(std::vector<Subdataset>& images) {
   else std::stable_partition(images.begin(), images.end(), std::not_fn(isCalibrated));
 }
 
-// Sentinel-1 products are delivered as archives, in which GDAL finds those of other satellites itself. Any other file
-// stays as it is.
-String ProductInArchive(const String& file) {
+// Of products, GDAL opens the folders of Sentinel-1 and the archives of other satellites itself. Any other file stays
+// as it is.
+String FileOfProduct(const String& file) {
+  if (EqualNoCase(ExtensionOf(file), u"SAFE") && IsFolder(file))
+    if (String document = FindProductFile(file); !document.empty()) return document;
   if (!EqualNoCase(ExtensionOf(file), u"zip") || !FileExists(file)) return file;
   const std::string archive = "/vsizip/" + ToFileName(file) + "/";
   const CPLStringList entries(VSIReadDir(archive.c_str()));
@@ -79,7 +81,7 @@ std::vector<Subdataset> QuerySubdatasets(TextView given) {
   SetUpGdal();
   // GDAL loads a bare address into memory, where the names of its items lead nowhere later.
   const bool isInStorage = given.starts_with(u"http") && WithSignature(given) != given;
-  const String file = isInStorage ? u"/vsicurl/" + String(given) : ProductInArchive(String(given));
+  const String file = isInStorage ? u"/vsicurl/" + String(given) : FileOfProduct(String(given));
   std::vector<Subdataset> found;
   const GDALDatasetUniquePtr dataset(GDALDataset::Open(ToFileName(WithSignature(file)).c_str(), GDAL_OF_RASTER));
   char** const list = dataset ? dataset->GetMetadata("SUBDATASETS") : nullptr;
@@ -112,7 +114,11 @@ String ResolveItem(const String& path) {
   if (file.size() == path.size()) {
     const String list = JoinPath(path, FromUtf8(bandListName));
     if (FileExists(JoinPath(path, u".zgroup")) && FileExists(list)) return list;
-    return FileExists(path) ? ProductInArchive(FromFileName(ToNative(path))) : path;  // tables keep paths with "\\"
+    if (!FileExists(path)) return path;
+    const String product = FileOfProduct(FromFileName(ToNative(path)));  // tables keep paths with "\\"
+    const std::vector<Subdataset> images =
+        IsFolder(path) && product != path ? QuerySubdatasets(product) : std::vector<Subdataset>();
+    return images.empty() ? product : images.front().path;  // the finest
   }
   const std::optional<Subdataset> found = FindSubdataset(file, TextView(path).substr(file.size() + 1));
   return found ? found->path : String();

@@ -46,6 +46,19 @@ bool IsImage(TextView path) {
   return driver && !GDALGetMetadataItem(driver, GDAL_DCAP_VECTOR, nullptr);
 }
 
+// In no order. A folder that is called like a pattern is that one.
+std::vector<std::filesystem::path> PathsLike(const std::filesystem::path& pattern) {
+  std::error_code none;
+  if (pattern.empty() || std::filesystem::exists(pattern, none)) return {pattern};
+  std::vector<std::filesystem::path> found;
+  for (const std::filesystem::path& folder : PathsLike(pattern.parent_path()))
+    for (const auto& entry : std::filesystem::directory_iterator(folder.empty() ? "." : folder, none))
+      if (const std::filesystem::path name = entry.path().filename();
+          fnmatch(pattern.filename().c_str(), name.c_str(), FNM_NOESCAPE | FNM_PERIOD) == 0)
+        found.push_back(folder / name);
+  return found;
+}
+
 }  // namespace
 
 std::int32_t FindRasterField(const Fields& fields, TextView name) {
@@ -102,23 +115,15 @@ std::vector<String> FindRasters(TextView path) {
   if (isAddress) return {String(path)};
   if (FileExists(path))
     if (std::vector<String> items = PathsOfItems(path); !items.empty()) return items;
-  if (FileExists(path) || FileOf(path).find_first_of(u"*?[") == TextView::npos) return {String(path)};
+  if (FileExists(path) || path.find_first_of(u"*?[") == TextView::npos) return {String(path)};
   SetUpGdal();
-  const std::string wanted = ToFileName(FileOf(path));
-  const String folder(FolderOf(path));
-  std::error_code none;
-  std::set<std::filesystem::path> found;
-  for (const std::filesystem::directory_entry& entry :
-       std::filesystem::directory_iterator(folder.empty() ? "." : ToNative(folder), none))
-    if (const std::string name = entry.path().filename().string();
-        fnmatch(wanted.c_str(), name.c_str(), FNM_NOESCAPE | FNM_PERIOD) == 0 && !IsPipe(entry.path()) &&
-        (IsFunctionDatasetFile(FromFileName(name)) ||
-         GDALIdentifyDriverEx(entry.path().c_str(), GDAL_OF_RASTER, nullptr, nullptr)))
-      found.insert(entry.path().filename());
-  if (found.empty()) return {String(path)};
-  std::vector<String> paths;
-  for (const std::filesystem::path& name : found) paths.push_back(JoinPath(folder, FromFileName(name.string())));
-  return paths;
+  std::set<String> found;
+  for (const std::filesystem::path& file : PathsLike(ToNative(path)))
+    if (const String name = FromFileName(file.string());
+        !IsPipe(file) &&
+        (IsFunctionDatasetFile(name) || GDALIdentifyDriverEx(file.c_str(), GDAL_OF_RASTER, nullptr, nullptr)))
+      found.insert(name);
+  return found.empty() ? std::vector{String(path)} : std::vector(found.begin(), found.end());
 }
 
 }  // namespace tovi
