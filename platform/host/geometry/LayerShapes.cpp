@@ -54,10 +54,14 @@ HRESULT OpenLayer(const String& path, OpenedLayer& out) {
   };
   const std::filesystem::path whole = ToFileName(WithSignature(GrantCloudAccess(path)));
   file = open(whole);
+  if (file) RETURN_IF_FAILED(RefuseChoice(*file, path));
   layer = file ? file->GetLayer(0) : nullptr;
   if (!file && (file = open(whole.parent_path()))) layer = file->GetLayerByName(whole.filename().c_str());
   if (!layer || layer->GetGeomType() == wkbNone) {
     if (layer) return ChainError(E_FAIL, path, {}, noShapes);
+    if (GDALIdentifyDriverEx(whole.c_str(), GDAL_OF_RASTER, nullptr, nullptr))
+      return ChainError(E_FAIL, path, {},
+                        u"It is a raster: Clip takes it as ClippingRaster, and P2V makes shapes of it.");
     std::error_code ignored;
     return ChainGdalError(path, std::filesystem::exists(whole, ignored) ? E_FAIL : E_FILE_NOT_FOUND);
   }
@@ -191,6 +195,22 @@ void ForgetFalseDegrees(GDALDataset& file, TextView path) {
     layer->GetLayerDefn()->GetGeomFieldDefn(0)->SetSpatialRef(nullptr);
     FilesWithFalseDegrees().emplace_back(path);
   }
+}
+
+HRESULT RefuseChoice(GDALDataset& file, TextView path) {
+  constexpr int mostNamed = 12;  // of the hundred in a chart
+  int count = 0;
+  String names, first;
+  for (OGRLayer* const layer : file.GetLayers()) {
+    if (file.GetLayerCount() < 2 || layer->GetGeomType() == wkbNone || layer->GetFeatureCount() == 0) continue;
+    const String name = FromUtf8(layer->GetName());
+    if (++count == 1) names = first = name;
+    else if (count <= mostNamed) names += u", " + name;
+  }
+  if (count < 2) return S_OK;
+  return ChainError(E_FAIL, path, {},
+                    FormatString(u"Choose one of its layers, as in %s/%s: %s%s", path, first, names,
+                                 count > mostNamed ? u", …" : u"."));
 }
 
 HRESULT FindExtent(OGRLayer& layer, WKSEnvelope& out) {

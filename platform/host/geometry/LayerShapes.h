@@ -16,8 +16,11 @@ void ForgetFalseDegrees(GDALDataset& file, TextView path);
 // Those that were noted on this thread, for whoever can tell the user.
 std::vector<String>& FilesWithFalseDegrees();
 
+// E_FAIL when several layers of a file hold shapes, of which the path names none. The error lists them.
+HRESULT RefuseChoice(GDALDataset& file, TextView path);
+
 // Adds the shapes of a layer in its reference, null for a row without one. The path is that of a table file or
-// "file/layer"; without a layer the first one counts. E_FAIL for a layer that cannot hold any.
+// "file/layer"; without a layer only one may hold shapes. E_FAIL for a layer that cannot hold any.
 HRESULT ReadShapes(const String& path, std::vector<ComPtr<IGeometry>>& shapes);
 // All of them as one geometry, null when there are none. Those of a large layer are read where somebody needs them.
 HRESULT OpenShapes(const String& path, ComPtr<IGeometry>& out);

@@ -296,8 +296,9 @@ HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out) {
                         FormatString(u"The table of a file is named as in \"%s/%s\".", FileOf(path.substr(0, end)),
                                      path.substr(end + otherWay.size())));
     if (!layer && FileExists(path) && !HasGdalError())
-      return ChainError(E_FILE_NOT_FOUND, path, {}, u"GDAL reads no table from it.");
+      return ChainError(E_FILE_NOT_FOUND, path, {}, u"GDAL reads no table from it. P2V makes shapes of a raster.");
     if (!layer) return ChainGdalError(path, E_FILE_NOT_FOUND);
+    if (opened.container == path) RETURN_IF_FAILED(RefuseChoice(*opened.file, path));
     OpenedFileLog::Note(*opened.file);
     const String name = FromUtf8(layer->GetName());
     // A flush writes databases of our own kind back; what another format would lose cannot be told.
