@@ -19,6 +19,8 @@ namespace {
 
 using Args = ClipFunctionArguments;
 
+constexpr const char16_t* orderOfExtent = u"The order is XMIN YMIN XMAX YMAX.";
+
 // The extent of the cells that a box touches, counted on beyond the raster; empty when it touches none. A side less
 // than a tenth of a cell beyond a border of cells lies on that border.
 WKSEnvelope SnapToCells(const WKSEnvelope& box, const Grid& grid) {
@@ -39,6 +41,15 @@ bool IsExtentAlone(const BasicFunctionArguments& arguments) {
   const auto extent = Args::Extent(arguments).Query<IClone>();
   VARIANT_BOOL areSame = VARIANT_FALSE;
   return area && extent && area->IsEqual(extent, &areSame) == S_OK && areSame;
+}
+
+// Whether the numbers of an extent were written as XMIN XMAX YMIN YMAX. Only a raster whose x are no y can tell.
+bool IsInOtherOrder(IEnvelope* given, const Grid& raster) {
+  if (!given) return false;
+  const WKSEnvelope box = CoordsOf(given), meant{box.xmin, box.xmax, box.ymin, box.ymax};
+  WKSEnvelope all = raster.extent;
+  return meant.Width() > 0 && meant.Height() > 0 && Succeeded(Project(all, raster.reference, ReferenceOf(given))) &&
+         all.Contains(meant) && all.xmax < all.ymin;
 }
 
 void ClearInvalidPixels(PixelBlock& block, std::int32_t band) {
@@ -120,6 +131,8 @@ HRESULT ClipFunction::Bind(Binding& binding) {
   } else {
     if (const HRESULT result = typed->get_ClippingGeometry(&given); Failed(result))
       return binding.Refuse(Args::ClippingGeometry, result);
+    if (IsInOtherOrder(given.Query<IEnvelope>(), m_input.raster->view.grid))
+      return binding.Refuse(Args::ClippingGeometry, E_INVALIDARG, orderOfExtent);
     area = CollectAreas(given);
     ComPtr<IEnvelope> box;
     if (area && Succeeded(area->get_Envelope(&box)))
@@ -138,6 +151,8 @@ HRESULT ClipFunction::Bind(Binding& binding) {
   ComPtr<IEnvelope> asked;
   typed->get_Extent(&asked);
   if (asked) {
+    if (IsInOtherOrder(asked, m_input.raster->view.grid))
+      return binding.Refuse(Args::Extent, E_INVALIDARG, orderOfExtent);
     WKSEnvelope cells;
     if (const HRESULT result = CropOutput(binding, asked, cells); Failed(result))
       return binding.Refuse(Args::Extent, result);
@@ -147,10 +162,8 @@ HRESULT ClipFunction::Bind(Binding& binding) {
   m_type = Args::ClippingType(binding.arguments);
   if (m_clipping.raster) return S_OK;
   if (!area)
-    return binding.Refuse(Args::ClippingGeometry, E_INVALIDARG,
-                          given   ? noAreas
-                          : asked ? u"It is missing, and Extent lies outside the raster."
-                                  : u"");
+    return asked && !given ? binding.Refuse(Args::Extent, E_INVALIDARG, u"It does not overlap the raster.")
+                           : binding.Refuse(Args::ClippingGeometry, E_INVALIDARG, given ? noAreas : u"");
   if (m_type == toviClippingOutside) binding.DefineKeyProperty(c_name_Footprint, Variant(area));
   const HRESULT result = MakeFilter(area);
   return Failed(result) ? binding.Refuse(Args::ClippingGeometry, result) : S_OK;
