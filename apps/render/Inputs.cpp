@@ -7,13 +7,18 @@
 #include "functions/geometry/GeometricFunction.h"
 #include "platform/host/gdal/DatasetFiles.h"
 #include "platform/host/gdal/RasterFiles.h"
+#include "platform/host/geometry/LayerShapes.h"
+#include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Transforms.h"
 #include "platform/host/rasters/VariableRasters.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
+#include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/arguments/Placeholder.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/texts/Complaints.h"
+#include "platform/pelmora/texts/NamedFunctions.h"
 #include "platform/pelmora/texts/SliceChoice.h"
+#include "platform/pelmora/texts/ValuesOfTexts.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
@@ -74,6 +79,34 @@ bool IsAsRadarSaw(BasicRasterDataset& output) {
     part = image ? image->view.Dataset() : nullptr;
   }
   return true;
+}
+
+void RefuseApart(const Settings& settings) {
+  const std::optional<NamedFunction> function = FindFunction(settings.function);
+  std::vector<std::pair<std::string, ComPtr<IEnvelope>>> places;
+  for (const Assignment& given : settings.assignments) {
+    const ArgumentRow* const row = function ? function->Row(FromUtf8(given.name)) : nullptr;
+    const String path = FromFileName(given.text);
+    const bool isFile = FileExists(FilePathIn(path));
+    ComPtr<Raster> raster;
+    ComPtr<IGeometry> shapes;
+    ComPtr<IEnvelope> box;
+    if (isFile && Succeeded(OpenRaster(Variant(path), raster)))
+      box = MakeEnvelope(raster->view.grid.extent, raster->view.grid.reference);
+    else if (isFile) OpenShapes(path, shapes);
+    else if (row && row->kind == ArgumentKind::Geometry)
+      shapes = ObjectOf<IGeometry>(ValueFor(*row, given.name, given.text));
+    if (shapes) shapes->get_Envelope(&box);
+    ClearErrors();
+    if (!box) continue;
+    for (const auto& [name, other] : places)
+      if (WKSEnvelope extent = CoordsOf(box); Succeeded(Project(extent, ReferenceOf(box), ReferenceOf(other))) &&
+                                              PartOf(CoordsOf(other), ReferenceOf(other), extent).IsEmpty())
+        throw ResultError(
+            ChainError(E_NO_COMMON_EXTENT, {}, {},
+                       FromUtf8(name + " and " + (isFile ? given.text : given.name) + " do not overlap.")));
+    places.emplace_back(isFile ? given.text : given.name, box);
+  }
 }
 
 std::vector<String> CheckInputs(const Settings& settings, BasicRasterDataset& output) {

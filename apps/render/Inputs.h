@@ -11,6 +11,9 @@ namespace tovi::render {
 // Returns the files that the inputs consist of.
 std::vector<String> CheckInputs(const Settings& settings, BasicRasterDataset& output);
 
+// Refuses an output without pixels where two of the typed rasters and shapes lie in different places.
+void RefuseApart(const Settings& settings);
+
 // Whether the output is a radar image in the pixels that the satellite delivered, which no function has put on the map.
 bool IsAsRadarSaw(BasicRasterDataset& output);
 

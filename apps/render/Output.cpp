@@ -124,7 +124,11 @@ void SaveView(const Settings& settings, BasicRasterDataset& dataset) {
   SaveOptions options{.window = settings.window,
                       .spared = inputFiles,
                       .threads = settings.threads,
-                      .tell = Report,
+                      .tell =
+                          [&](Finding finding) {
+                            if (finding == Finding::NoPixels) RefuseApart(settings);
+                            Report(finding);
+                          },
                       .showSource = ShowWarnings};
   if (isatty(STDERR_FILENO)) options.showProgress = ShowProgress;
   const HRESULT result = SaveRaster(*raster, out, options);

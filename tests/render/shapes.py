@@ -29,7 +29,7 @@ def write_polygons(name, rings_of_polygons, epsg=32633):
 
 
 def check_shapes_without_reference():
-    """They count in the raster's. Where degrees miss one in metres, the user hears why."""
+    """They count in the raster's. Where degrees miss one in metres, the user hears why, and gets no file."""
     degrees = write_polygons("placed.geojson", [[[[14, 46], [16, 46], [16, 48], [14, 48], [14, 46]]]], 4326)
     gdal.VectorTranslate(f"{FOLDER}/lost.shp", degrees)
     os.remove(f"{FOLDER}/lost.prj")
@@ -38,7 +38,7 @@ def check_shapes_without_reference():
         for shapes, isLost in ((degrees, False), (f"{FOLDER}/lost.shp", True)):
             done = subprocess.run([sys.argv[1], words[0], words[1] + shapes, f"Raster={cells}", "-o",
                                    f"{FOLDER}/cut.tif"], capture_output=True, text=True)
-            assert done.returncode == 0 and ("no spatial reference" in done.stderr) == isLost, done.stderr
+            assert done.returncode == isLost and ("no spatial reference" in done.stderr) == isLost, done.stderr
 
 
 def check_rows_without_point():

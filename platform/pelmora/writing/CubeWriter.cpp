@@ -760,8 +760,8 @@ HRESULT SaveAs(const Raster& raster, const CubeInfo& cube, std::span<Gaps> gaps,
   }
   if (!writer.Settle(gaps)) return S_FALSE;
   writer.Finish();
-  staging.Deliver();
   if (options.tell && !writer.HasPixels()) options.tell(Finding::NoPixels);
+  staging.Deliver();
   return S_OK;
 }
 

@@ -163,9 +163,9 @@ HRESULT WriteRaster(const Raster& raster, rstPixelType type, const fs::path& pat
     plain.Remove();
   }
   const bool lacksScale = options.tell && !isWhole && description.LacksScale(staging.File());
-  staging.Deliver();
   if (options.tell) Tell(pixels, isPicture, losesColours, options.tell);
   if (lacksScale) options.tell(Finding::LostScale);
+  staging.Deliver();
   return S_OK;
 }
 

@@ -42,7 +42,7 @@ struct SaveOptions {
   std::vector<String> spared = {};
   std::int32_t threads = GetProcessorCount();
   std::function<void(double done)> showProgress = {};  // from 0 to 1
-  std::function<void(Finding)> tell = {};
+  std::function<void(Finding)> tell = {};              // an exception keeps the file from taking its place
   // Gets what a file of several variables takes the pixels of each from, as functions are bound anew for it.
   std::function<void(BasicRasterDataset& variable)> showSource = {};
 };
