@@ -54,6 +54,7 @@ void PrintArgument(const ArgumentRow& row, const std::string& name, const String
     if (ToUtf8(other) != name) text += "; also called " + ToUtf8(other);
   PrintWrapped(indent, indentOfMore, text);
   String help = HelpOf(row);
+  if (row.kind == ArgumentKind::RasterInfo) help += u" The description may have " + MembersOfRasterInfo() + u".";
   if (row.forEachBand == 1) help += u" One number counts for all bands.";
   if (row.forEachBand > 1) help += u" Those for one band count for all.";
   PrintWrapped(indentOfHelp, indentOfHelp, ToUtf8(help + (dependence.empty() ? u"" : u" " + dependence)));

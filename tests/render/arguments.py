@@ -157,6 +157,12 @@ def check_newcomers():
     slope = "Slope", f"DEM={RAMP}"
     point = {"type": "Feature", "properties": {"code": 1}, "geometry": {"type": "Point", "coordinates": [15, 47]}}
     places = template("places.geojson", {"type": "FeatureCollection", "features": [point]})
+    chart, order = f"{FOLDER}/chart.gpkg", "The order is XMIN YMIN XMAX YMAX."
+    for layer, mode in ("land", None), ("sea", "update"):
+        gdal.VectorTranslate(chart, places, layerName=layer, accessMode=mode)
+    far, world = f"{FOLDER}/far.tif", f"{FOLDER}/world.tif"
+    gdal.Translate(far, RAMP, outputBounds=[600000, 5200000, 600100, 5199920])
+    gdal.Translate(world, RAMP, outputSRS="EPSG:4326", outputBounds=[-180, 90, 180, -90])
     for words, reason in (
             ([], "render --list names them all"),
             (["-h", "Slop"], "Did you mean Slope?"),
@@ -174,7 +180,9 @@ def check_newcomers():
             ([*slope, "--slice", "2014"], "--slice StdTime=2020-01-31"),
             (["Slope", RAMP, "-o", "a.tif"], f"DEM={RAMP}"),
             ([RAMP, "Slope", "-o", "a.tif"], "render Slope"),
-            (["Slope", "DEM=", RAMP, "-o", "a.tif"], f"no blanks beside =: DEM={RAMP}"),
+            (["Slope", "DEM=", RAMP, "-o", "a.tif"], f"Write DEM={RAMP}, without blanks."),
+            (["DEM", "=", RAMP, "Slope", "-o", "a.tif"], f"Write DEM={RAMP}, without blanks."),
+            ([f"DEM={RAMP}", "Slope", "-o", "a.tif"], f"render Slope DEM={RAMP} -o a.tif"),
             (["BandArithmetic", f"Raster={IMAGE}", "BandIndexes=2", "1", "-o", "a.tif"], 'BandIndexes="2 1"'),
             (["MosaicRasters", f"Rasters={RAMP}", CODES, "-o", "a.tif"], f"""Rasters='["{RAMP}", "{CODES}"]'"""),
             (["MosaicRasters", "Rasters=ramp.tif,codes.tif", "-o", "a.tif"], """'["a.tif", "b.tif"]'"""),
@@ -195,6 +203,23 @@ def check_newcomers():
             ([*slope, "SlopeType=Percent", "-o", "a.tif"], "Did you mean PercentRise?"),
             ([*slope, "ZFactor=1,5", "-o", "a.tif"], "Did you mean 1.5?"),
             (["Reproject", f"Raster={RAMP}", "SpatialReference=epsg3857", "-o", "a.tif"], "Did you mean EPSG:3857?"),
+            (["Reproject", f"Raster={RAMP}", "SpatialReference=EPSG:99999", "-o", "a.tif"], "There is no EPSG:99999."),
+            (["Reproject", f"Raster={world}", "SpatialReference=EPSG:3995", "XCellsize=1000", "-o", "a.tif"],
+             "Clip it first."),
+            (["Clip", f"Raster={RAMP}", "Extent=500020 500060 5199960 5199990", "-o", "a.tif"], order),
+            (["Clip", f"Raster={RAMP}", "ClippingGeometry=500020 500060 5199960 5199990", "-o", "a.tif"], order),
+            (["Clip", f"Raster={RAMP}", f"ClippingGeometry={CODES}", "-o", "a.tif"], "It is a raster: Clip takes it as"),
+            (["Clip", f"Raster={RAMP}", f"ClippingGeometry={chart}", "-o", "a.tif"], f"{chart}/land: land, sea."),
+            (["Clip", f"Raster={RAMP}", f"ClippingRaster={far}", "-o", "a.tif"], f"{RAMP} and {far} do not overlap."),
+            (["Clip", f"Raster={RAMP}", "ClippingGeometry=20 47 21 48 EPSG:4326", "-o", "a.tif"],
+             f"{RAMP} and ClippingGeometry do not overlap."),
+            (["Arithmetic", f"Raster={RAMP}", f"Raster2={far}", "-o", "a.nc"], f"{RAMP} and {far} do not overlap."),
+            (["NDVI", f"Raster={IMAGE}", "VisibleBandID=0", "InfraredBandID=4", "-o", "a.tif"],
+             "There is no band 4, only 0 to 1."),
+            (["BandArithmetic", f"Raster={IMAGE}", "Method=NDVI", "BandIndexes=4 1", "-o", "a.tif"],
+             "There is no band 4, only 1 to 2."),
+            (["Colormap", f"Raster={CODES}", "Colormap=[[-5, 255, 0, 0]]", "-o", "a.tif"], "Remap makes classes first"),
+            (["Constant", "Constant=1", 'RasterInfo={"noDataValue": 0}', "-o", "a.tif"], "There is no noDataValue, only "),
             (["Clip", "Raster=" + json.dumps(function("Clip", Raster=RAMP)), "Extent=500020 5199960 500060 5199990",
               "-o", "a.tif"], "render: Clip Function: Raster: Clip Function: "),
             (["Slope", "DEM=" + json.dumps(function("Resample", Raster="none.tif")), "-o", "a.tif"],
@@ -213,6 +238,7 @@ def check_listings():
         assert part in text, (part, text)
     assert all(len(line) <= 80 for line in shown.splitlines()), shown
     assert run("Hillshade", "--help").stdout == run("--help", "Hillshade").stdout == shown
+    assert "bandCount, " in run("Constant", "--help").stdout
     unit = {"type": "RasterFunctionVariable", "name": "Unit", "value": 2, "isDataset": False}
     variables = run(template("named.json", function("Slope", DEM="$Height", SlopeType=unit)), "--help").stdout
     assert "Height: a raster" in variables and "default PercentRise" in " ".join(variables.split()), variables

@@ -1,6 +1,7 @@
 #include "platform/host/documents/Json.h"
 
 #include <cmath>
+#include <map>
 #include <nlohmann/json.hpp>
 #include <unordered_map>
 
@@ -482,6 +483,15 @@ std::vector<String> WatchedMembers::Unread() const {
   for (const String& name : node ? node->names : std::vector<String>())
     if (name != u"type" && !m_asked->contains(name)) unread.push_back(name);
   return unread;
+}
+
+std::vector<String> WatchedMembers::Known() const {
+  std::map<String, String> names;  // the last is the one with a small letter, as documents have it
+  for (const String& name : *m_asked)
+    if (name != u"type" && !name.starts_with(u'_')) names[MakeLower(name)] = name;
+  std::vector<String> known;
+  for (auto& [lower, name] : names) known.push_back(std::move(name));
+  return known;
 }
 
 std::vector<Variant> ElementsOf(IJSONArray* array) {

@@ -79,6 +79,7 @@ class WatchedMembers {
   explicit WatchedMembers(IJSONObject* json);
   IJSONObjectEx* Shown() const { return m_shown.Get(); }
   std::vector<String> Unread() const;  // besides "type"
+  std::vector<String> Known() const;   // what the reader asked for, each in one spelling
 
  private:
   std::shared_ptr<std::set<String>> m_asked = std::make_shared<std::set<String>>();

@@ -2,6 +2,7 @@
 
 #include <gdal_priv.h>
 
+#include <cmath>
 #include <filesystem>
 
 #include "platform/host/documents/Persist.h"
@@ -33,6 +34,19 @@ bool ReadEntry(const std::vector<Variant>& numbers, std::vector<std::uint32_t>& 
   return true;
 }
 
+// Says why these numbers are no entry.
+HRESULT RefuseEntry(const std::vector<Variant>& numbers, TextView path, const String& place) {
+  double value = 0;
+  const bool isEntryOfOthers =
+      !numbers.empty() && JSONTo(numbers[0], value) && (value < 0 || value != std::trunc(value));
+  return ChainError(
+      E_INVALIDARG, path, {},
+      FormatString(u"%s is not a value from 0 to %d with red, green and blue from 0 to 255.%s", place, mostValues - 1,
+                   isEntryOfOthers ? uR"( Remap makes classes first: render Remap Raster=FILE )"
+                                     uR"(InputRanges="-100 0 0 100" OutputValues="1 2" -o classes.tif)"
+                                   : u""));
+}
+
 // The path may come from a table's field and lead anywhere. So the size is limited, and errors quote nothing of the
 // file.
 HRESULT ReadColormapFile(TextView path, std::vector<std::uint32_t>& colours) {
@@ -51,9 +65,7 @@ HRESULT ReadColormapFile(TextView path, std::vector<std::uint32_t>& colours) {
     std::vector<Variant> numbers;
     for (const String& word : Split(line.substr(0, line.find(u'#')), u" ,\t\r")) numbers.emplace_back(word);
     if (!numbers.empty() && !ReadEntry(numbers, colours))
-      return ChainError(E_INVALIDARG, path, {},
-                        FormatString(u"Line %d is not a value from 0 to %d with red, green and blue from 0 to 255.",
-                                     number, mostValues - 1));
+      return RefuseEntry(numbers, path, FormatString(u"Line %d", number));
   }
   return colours.empty() ? ChainError(E_INVALIDARG, path, {}, u"The file holds no colour.") : S_OK;
 }
@@ -93,7 +105,8 @@ class RasterColormap final : public Persisted<IRasterColormap, IColormapRange, I
   HRESULT Read(const std::vector<Variant>& entries) {
     std::vector<std::uint32_t> colours;
     for (const Variant& entry : entries)
-      if (!ReadEntry(ElementsOf(ObjectOf<IJSONArray>(entry).Get()), colours)) return E_INVALIDARG;
+      if (const auto numbers = ElementsOf(ObjectOf<IJSONArray>(entry).Get()); !ReadEntry(numbers, colours))
+        return RefuseEntry(numbers, {}, u"An entry");
     m_colours = std::move(colours);
     return S_OK;
   }

@@ -52,6 +52,12 @@ Variant PathIn(const VARIANT& value) {
   return text.empty() || (LooksLikeJson(Trim(text)) && !FileExists(text)) ? Variant() : Variant(FindData(text));
 }
 
+String Listed(const std::vector<String>& items) {
+  String list;
+  for (const String& item : items) list += (list.empty() ? u"" : u", ") + item;
+  return list;
+}
+
 // ---- numbers and texts
 
 Variant ReadNumber(const ArgumentRow& row, const VARIANT& written) {
@@ -336,7 +342,7 @@ HRESULT ReadMembers(IJSONObject* json, const char16_t* type, Variant& out) {
   ComPtr<IUnknown> read;
   if (Failed(ObjectFromJSON(members.Shown(), TryGet(json, u"type", own) ? nullptr : type, read))) return S_FALSE;
   for (const String& unread : members.Unread())
-    return ChainError(E_INVALIDARG, type, unread, u"There is no such member.");
+    return ChainError(E_INVALIDARG, {}, {}, u"There is no " + unread + u", only " + Listed(members.Known()) + u".");
   out = read;
   return S_OK;
 }
@@ -360,7 +366,7 @@ HRESULT ReadColours(const ArgumentRow& row, const VARIANT& written, Variant& out
   const String path = FindData(TextIn(written));
   const Variant json = ParsedJson(written);
   if (FileExists(path)) RETURN_IF_FAILED(LoadColormap(path, colormap));
-  else ToRasterColormap(ObjectOf<IJSONArray>(json), colormap);
+  else if (const auto list = ObjectOf<IJSONArray>(json)) RETURN_IF_FAILED(ToRasterColormap(list, colormap));
   if (colormap) out = colormap;
   else if (ObjectOf<IJSONObject>(json)) out = ValueFromJSON(json);
   return S_OK;
@@ -500,12 +506,6 @@ HRESULT Read(const ArgumentRow& row, const VARIANT& written, IRasterFunctionTemp
 
 // ---- for people
 
-String Listed(const std::vector<String>& items) {
-  String list;
-  for (const String& item : items) list += (list.empty() ? u"" : u", ") + item;
-  return list;
-}
-
 String ExpectedText(const ArgumentRow& row) {
   return row.texts.empty() ? u"a text" : u"one of " + Listed({row.texts.begin(), row.texts.end()});
 }
@@ -632,6 +632,13 @@ const char16_t* HelpOf(const ArgumentRow& row) {
   return u"";
 }
 
+String MembersOfRasterInfo() {
+  const WatchedMembers members(MakeJSONObject());
+  ComPtr<IUnknown> read;
+  ObjectFromJSON(members.Shown(), u"RasterInfo", read);
+  return Listed(members.Known());
+}
+
 bool IsNeeded(const ArgumentRow& row) {
   return row.need == Need::Always || (row.need == Need::OfKind && TakesRasters(row));
 }
@@ -696,6 +703,9 @@ String Refusal(const ArgumentRow& row, const VARIANT& written) {
   String text;
   if (written.vt != VT_UNKNOWN || Failed(TextOf(written.punkVal, text))) To(written, text);
   if (text.size() > longest) text = text.substr(0, longest) + u"…";
+  // It may stand behind coordinates, too.
+  if (const String code = text.substr(text.rfind(u' ') + 1); code.starts_with(u"EPSG:") && !ReferenceFromText(code))
+    return u"There is no " + code + u".";
   const String meant = MeantBy(row, text);
   const bool isFunction = row.kind == ArgumentKind::Raster && text.starts_with(u'{');
   return (text.empty() ? u"An empty text" : text) + u" is not allowed. " +

@@ -19,6 +19,8 @@ String Expected(const ArgumentRow& row);
 const char16_t* FormOf(const ArgumentRow& row);
 // What the argument does, in a sentence for people: the row's own, or that of its name. Empty when there is none.
 const char16_t* HelpOf(const ArgumentRow& row);
+// What the description of a raster in JSON may hold.
+String MembersOfRasterInfo();
 // Whether a function refuses to work without the argument, whatever the others are.
 bool IsNeeded(const ArgumentRow& row);
 // What counts when the argument is absent, as one would write it; empty when nothing does.
