@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cstring>
 
 #include "platform/host/pixels/PixelRows.h"
@@ -25,19 +26,6 @@ std::vector<std::vector<std::uint8_t>> GapsOf(const RasterView& view, const Pixe
   for (std::int32_t band = 0; band < block.Bands(); ++band)
     gaps.push_back(PixelOf(GapValue(view, block.Type(), band), block.Type()));
   return gaps;
-}
-
-// The selected slices in order, of the dataset that has any.
-std::vector<SliceDefinition> SelectedSlices(const RasterView& view) {
-  std::vector<SliceDefinition> definitions;
-  for (const BandOf& band : view.bands) {
-    const ComPtr<MultidimensionalInfo>& info = band.dataset->About().slices;
-    if (!info) continue;
-    for (const Slice& slice : MatchSlices(info->cube, view.slices).Slices())
-      definitions.push_back(info->cube.DefinitionOf(slice));
-    break;
-  }
-  return definitions;
 }
 
 // Calls `use` with the size of a pixel as a constant.
@@ -75,7 +63,70 @@ void PutSlices(std::span<const ComPtr<PixelBlock>> slices, std::int32_t first,
     });
 }
 
+// False when a valid pixel has a number that the narrower type lacks.
+template <class Real, class Narrow>
+bool CopyExactly(const PixelBlock& from, std::int32_t band, Narrow* out) {
+  using Bits = std::conditional_t<sizeof(Real) == 4, std::uint32_t, std::uint64_t>;
+  constexpr Real low = std::numeric_limits<Narrow>::min(), high = std::numeric_limits<Narrow>::max();
+  const Real* const numbers = from.Pixels<Real>(band);
+  const BitMask mask = from.Mask(band);
+  const auto copy = [&](std::int64_t i) {
+    const Real number = numbers[i];
+    out[i] = static_cast<Narrow>(number > low ? number < high ? number : high : low);
+    return std::bit_cast<Bits>(static_cast<Real>(out[i])) ^ std::bit_cast<Bits>(number);
+  };
+  for (std::int64_t first = 0; first < from.Count(); first += runLength) {
+    const std::int64_t end = std::min(first + runLength, from.Count());
+    Bits differing = 0;
+    for (std::int64_t i = first; i < end; ++i) differing |= copy(i);
+    for (std::int64_t i = first; differing != 0 && i < end; ++i)
+      if (mask.IsValid(i) && copy(i) != 0) return false;
+  }
+  return true;
+}
+
+template <class Real>
+bool CopyExactly(const PixelBlock& from, std::int32_t band, PixelBlock& to, std::int32_t target) {
+  bool isExact = false;
+  VisitPixelType(to.Type(), [&]<class Narrow>(Narrow) {
+    if constexpr (std::is_integral_v<Narrow> && sizeof(Narrow) < sizeof(Real))
+      isExact = CopyExactly<Real>(from, band, to.Pixels<Narrow>(target));
+  });
+  return isExact;
+}
+
+template <class Real>
+void TurnSlices(const PixelBlock& slices, std::int32_t bands, std::int32_t band, std::int64_t first,
+                PixelBlock& series) {
+  constexpr std::int64_t most = 1024;  // pixels, of which some slices have room in the processor's cache
+  std::vector<Real> numbers(static_cast<std::size_t>(slicesAtOnce * most));
+  std::array<const Real*, slicesAtOnce> rows;
+  for (std::size_t k = 0; k < rows.size(); ++k) rows[k] = numbers.data() + k * most;
+  for (std::int64_t done = 0; done < series.Count(); done += most) {
+    const std::int64_t count = std::min(most, series.Count() - done);
+    Real* const out = series.Pixels<Real>(band) + done * series.SeriesLength();
+    for (std::int32_t slice = 0; slice < series.SeriesLength(); slice += slicesAtOnce) {
+      const std::int32_t together = std::min(slicesAtOnce, series.SeriesLength() - slice);
+      for (std::int32_t k = 0; k < together; ++k)
+        LoadPixelsOrNaN(slices, (slice + k) * bands + band, first + done, count, numbers.data() + k * most);
+      Turn(rows.data(), together, count, out + slice, series.SeriesLength());
+    }
+  }
+}
+
 }  // namespace
+
+std::vector<SliceDefinition> SelectedSlices(const RasterView& view) {
+  std::vector<SliceDefinition> definitions;
+  for (const BandOf& band : view.bands) {
+    const ComPtr<MultidimensionalInfo>& info = band.dataset->About().slices;
+    if (!info) continue;
+    for (const Slice& slice : MatchSlices(info->cube, view.slices).Slices())
+      definitions.push_back(info->cube.DefinitionOf(slice));
+    break;
+  }
+  return definitions;
+}
 
 double GapValue(const RasterView& view, rstPixelType type, std::int32_t band) {
   double value = 0;
@@ -102,6 +153,37 @@ HRESULT ReadSliceBySlice(const Raster& raster, std::int64_t column, std::int64_t
     PutSlices(these, static_cast<std::int32_t>(first), gaps, block);
   }
   return S_OK;
+}
+
+void SliceStack::Put(std::int32_t index, const PixelBlock& slice) {
+  for (std::int32_t band = 0; band < m_bands; ++band) {
+    const std::int32_t own = index * m_bands + band;
+    const bool isKept = slice.Type() == rstF32 ? CopyExactly<float>(slice, band, *m_pixels, own)
+                                               : CopyExactly<double>(slice, band, *m_pixels, own);
+    if (!isKept && m_pixels->Type() != slice.Type()) {
+      const auto wide = PixelBlock::ForReading(slice.Width(), slice.Height(), m_pixels->Bands(), slice.Type());
+      Convert(*m_pixels, *wide);
+      m_pixels = wide;
+    }
+    if (!isKept) CopyBandWindow({slice, band}, 0, 0, *m_pixels, own, 0, 0, slice.Width(), slice.Height());
+    else m_pixels->Mask(own).Copy(slice.Mask(band), 0, 0, 0, 0, slice.Width(), slice.Height());
+  }
+}
+
+void SliceStack::GetSeries(std::int32_t firstRow, PixelBlock& series) const {
+  const std::int64_t first = std::int64_t{firstRow} * series.Width();
+  for (std::int32_t band = 0; band < series.Bands(); ++band) {
+    if (series.Type() == rstF32) TurnSlices<float>(*m_pixels, m_bands, band, first, series);
+    else TurnSlices<double>(*m_pixels, m_bands, band, first, series);
+    BitMask mask = series.Mask(band);
+    mask.SetAllInvalid();
+    std::vector<std::uint8_t> bits(MaskBytes(mask.Count()));
+    BitMask ofSlice(bits.data(), mask.GetWidth(), mask.GetHeight());
+    for (std::int32_t slice = 0; slice < series.SeriesLength() && !mask.AllValid(); ++slice) {
+      ofSlice.Copy(m_pixels->Mask(slice * m_bands + band), 0, 0, 0, firstRow, mask.GetWidth(), mask.GetHeight());
+      mask.Union(ofSlice);
+    }
+  }
 }
 
 PackedSeries::PackedSeries(const PixelBlock& series)

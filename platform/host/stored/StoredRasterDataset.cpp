@@ -24,6 +24,7 @@
 #include "platform/host/stored/FileProperties.h"
 #include "platform/host/stored/GdalTypes.h"
 #include "platform/host/stored/HandlePool.h"
+#include "platform/host/stored/PassingRead.h"
 #include "platform/host/stored/SideFile.h"
 #include "platform/host/stored/StoredReference.h"
 #include "platform/host/stored/StoredStatistics.h"
@@ -608,6 +609,8 @@ HRESULT StoredRasterDataset::ReadNative(const NativeWindow& window, std::span<co
   // A handle that failed is not used again. GDAL gives no reason when plain pixels end too early.
   if (result != CE_None && !HasGdalError()) return ChainError(E_FAIL, m_about.path, {}, u"The file is cut short.");
   if (result != CE_None) return ChainGdalError(m_about.path);
+  if (PassingRead::IsUnderWay())
+    for (GDALRasterBand* const band : handle->GetBands()) band->FlushCache(false);
   m_handles.Return(std::move(handle));
   return m_opacity < 0 ? S_OK : MaskTransparent(window, bands, block);
 }

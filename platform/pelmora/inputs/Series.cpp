@@ -8,7 +8,9 @@
 
 #include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/rasters/SeriesBlocks.h"
+#include "platform/host/rasters/Tiles.h"
 #include "platform/host/stored/CubeDataset.h"
+#include "platform/host/stored/PassingRead.h"
 #include "platform/parallel/Budget.h"
 #include "platform/parallel/Threads.h"
 #include "platform/runtime/UsableMemory.h"
@@ -20,6 +22,7 @@ namespace {
 // would have to unpack the same block for several parts. With its masks such a part is one of the blocks whose memory
 // is used again, which end at 16 MB.
 constexpr std::int64_t usualBytes = std::int64_t{63} << 18;
+constexpr std::int64_t cacheBytes = 4 << 20;
 // Files are read slice by slice, and hold a part once more while its series are put together.
 std::int64_t SeriesMemory() { return UsableMemory() / 8; }
 std::int64_t MostBytes() { return std::min(std::int64_t{256} << 20, SeriesMemory()); }
@@ -271,20 +274,49 @@ const int renewsBudgetAfterFork = pthread_atfork(nullptr, nullptr, [] { budget =
 
 using SeriesBlocks = std::span<const ComPtr<PixelBlock>>;  // one for each input
 
+struct SeriesSource {
+  Input input;                          // as SeriesOf gives it
+  rstPixelType ownType;                 // of the input before
+  std::vector<SliceDefinition> slices;  // that are read one by one; none when the input gives whole series
+};
+
+HRESULT ReadStack(const SeriesSource& source, const Request& request, const PixelWindow& window, SliceStack& out) {
+  Input slice = source.input;
+  slice.raster = slice.raster->Copy();
+  const auto block = PixelBlock::ForReading(window.width, window.height, slice.BandCount(), slice.PixelType());
+  const Request part{request.column + window.column, request.row + window.row, request.output, request.grid};
+  const PassingRead passing;
+  for (std::size_t i = 0; i < source.slices.size(); ++i) {
+    if (IsCancelled()) return E_CANCELLED;
+    slice.raster->view.slices = source.slices[i];
+    block->SetAllValid();
+    RETURN_IF_FAILED(slice.Read(part, *block));
+    out.Put(static_cast<std::int32_t>(i), *block);
+  }
+  return S_OK;
+}
+
 // Reads the series that belong to a block, part by part. `take` gets each part with its place in the block.
 HRESULT ReadParts(std::span<const SeriesInput> inputs, std::int32_t bands, const Request& request,
                   const PixelBlock& out, std::int64_t wantedBytes,
                   FunctionRef<HRESULT(SeriesBlocks series, std::int32_t left, std::int32_t top)> take) {
-  std::vector<Input> sources;
-  std::int64_t pixelBytes = 0;
-  SourceBlocks blocks;   // of the first file that has any
-  bool areFiles = true;  // whose readers wait for nobody who may want a share of the budget
+  std::vector<SeriesSource> sources;
+  std::int64_t pixelBytes = 0, seriesBytes = 0;
+  SourceBlocks blocks;                       // of the first file that has any
+  bool areFiles = true, areOfSlices = true;  // whose readers wait for nobody who may want a share of the budget
   for (const auto& [input, axis] : inputs) {
-    const Input& source = sources.emplace_back(SeriesOf(input, axis, bands));
-    pixelBytes += std::ssize(axis.values) * bands * static_cast<std::int64_t>(PixelSize(source.PixelType()));
-    const SourceBlocks own = BlocksOf(*source.raster, request);
+    const Input series = SeriesOf(input, axis, bands);
+    const SourceBlocks own = BlocksOf(*series.raster, request);
+    const std::int64_t numbers = std::ssize(axis.values) * bands;
+    SeriesSource& source = sources.emplace_back(series, input.PixelType());
+    if (own.areOfSlices) source.slices = SelectedSlices(series.raster->view);
+    if (own.areOfSlices && source.slices.size() != axis.Length()) return E_INVALIDARG;
+    seriesBytes += numbers * static_cast<std::int64_t>(PixelSize(series.PixelType()));
+    pixelBytes +=
+        numbers * static_cast<std::int64_t>(PixelSize(own.areOfSlices ? input.PixelType() : series.PixelType()));
     if (blocks.width == 0) blocks = own;
     areFiles = areFiles && own.width > 0 && !own.areOfSlices;
+    areOfSlices = areOfSlices && own.areOfSlices;
   }
   const std::int64_t mostFreeBytes = MostFreeBytes();
   if (blocks.areOfSlices) wantedBytes = mostFreeBytes;  // each part goes through all slices, and often as many files
@@ -293,24 +325,41 @@ HRESULT ReadParts(std::span<const SeriesInput> inputs, std::int32_t bands, const
   if (const std::int64_t bytes = std::int64_t{size.width} * size.height * pixelBytes; areFiles && bytes > mostFreeBytes)
     RETURN_IF_FAILED(budget->Take(bytes, share));
   std::vector<ComPtr<PixelBlock>> series;
+  const auto takeRows = [&](const PixelWindow& window, std::span<const std::optional<SliceStack>> stacks,
+                            std::int32_t firstRow) -> HRESULT {
+    // Fresh memory for a large part costs as much as reading it.
+    if (series.empty() || series[0]->Width() != window.width || series[0]->Height() != window.height) {
+      series.clear();
+      for (std::size_t k = 0; k < inputs.size(); ++k)
+        series.push_back(PixelBlock::ForReading(window.width, window.height, bands, sources[k].input.PixelType(),
+                                                static_cast<std::int32_t>(inputs[k].axis.Length())));
+    }
+    const Request part{request.column + window.column, request.row + window.row, request.output, request.grid};
+    for (std::size_t k = 0; k < inputs.size(); ++k) {
+      series[k]->SetAllValid();
+      if (stacks[k]) stacks[k]->GetSeries(firstRow, *series[k]);
+      else RETURN_IF_FAILED(sources[k].input.Read(part, *series[k]));
+    }
+    return take(series, window.column, window.row);
+  };
   std::int32_t rows = 0, columns = 0;
   for (std::int32_t top = 0; top < out.Height(); top += rows) {
     rows = PartLength(top, size.height, out.Height(), blocks.height, blocks.row);
     for (std::int32_t left = 0; left < out.Width(); left += columns) {
       columns = PartLength(left, size.width, out.Width(), blocks.width, blocks.column);
-      // Fresh memory for a large part costs as much as reading it.
-      if (series.empty() || series[0]->Width() != columns || series[0]->Height() != rows) {
-        series.clear();
-        for (std::size_t k = 0; k < inputs.size(); ++k)
-          series.push_back(PixelBlock::ForReading(columns, rows, bands, sources[k].PixelType(),
-                                                  static_cast<std::int32_t>(inputs[k].axis.Length())));
+      std::vector<std::optional<SliceStack>> stacks(sources.size());
+      for (std::size_t k = 0; k < sources.size(); ++k) {
+        if (sources[k].slices.empty()) continue;
+        stacks[k].emplace(columns, rows, bands, static_cast<std::int32_t>(sources[k].slices.size()),
+                          sources[k].ownType);
+        RETURN_IF_FAILED(ReadStack(sources[k], request, {left, top, columns, rows}, *stacks[k]));
       }
-      for (std::size_t k = 0; k < inputs.size(); ++k) {
-        series[k]->SetAllValid();
-        RETURN_IF_FAILED(
-            sources[k].Read({request.column + left, request.row + top, request.output, request.grid}, *series[k]));
-      }
-      RETURN_IF_FAILED(take(series, left, top));
+      const auto rowsAtOnce =
+          areOfSlices
+              ? static_cast<std::int32_t>(std::clamp<std::int64_t>(cacheBytes / (seriesBytes * columns), 1, rows))
+              : rows;
+      for (std::int32_t row = 0; row < rows; row += rowsAtOnce)
+        RETURN_IF_FAILED(takeRows({left, top + row, columns, std::min(rowsAtOnce, rows - row)}, stacks, row));
     }
   }
   return S_OK;
