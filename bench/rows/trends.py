@@ -51,30 +51,52 @@ def scenes():
     return (random.integers(1, 10000, (SIDE, SIDE), "i2") for _ in range(SCENES))
 
 
-@data("scenes.gpkg")
-def dated_images(path):
-    """An index of images with their dates, as docs/cubes.md makes it."""
-    folder = path.with_suffix("")
+def write_images(folder, options):
+    """A file for each scene, which has its date for a name."""
     folder.mkdir()
     reference = osr.SpatialReference()
     reference.ImportFromEPSG(32633)
     first = np.datetime64("2000-01-01")
     for number, values in enumerate(scenes()):
         name = str(folder / f"{first + 16 * number}.tif")
-        file = gdal.GetDriverByName("GTiff").Create(name, SIDE, SIDE, 1, gdal.GDT_Int16, ["TILED=YES"])
+        file = gdal.GetDriverByName("GTiff").Create(name, SIDE, SIDE, 1, gdal.GDT_Int16, options)
         file.SetGeoTransform([500000, 10, 0, 5000000, 0, -10])
         file.SetSpatialRef(reference)
         file.WriteArray(values)
         file = None
+
+
+def write_index(path, folder):
+    """An index of images with their dates, as docs/cubes.md makes it."""
     names = sorted(f"{folder.name}/{file.name}" for file in folder.iterdir())
-    subprocess.run(["gdaltindex", "-f", "GPKG", "files.gpkg", *names], cwd=path.parent, check=True, capture_output=True)
+    files = path.with_name("files.gpkg")
+    subprocess.run(["gdaltindex", "-f", "GPKG", files, *names], cwd=folder.parent, check=True, capture_output=True)
     query = f"SELECT *, CAST(SUBSTR(location, {len(folder.name) + 2}, 10) AS date) AS StdTime FROM files"
-    subprocess.run(["ogr2ogr", path.name, "files.gpkg", "-dialect", "OGRSQL", "-sql", query], cwd=path.parent, check=True)
-    (path.parent / "files.gpkg").unlink()
+    subprocess.run(["ogr2ogr", path, files, "-dialect", "OGRSQL", "-sql", query], check=True)
+    files.unlink()
 
 
-@data("scenes.nc")
-def same_images_in_one_file(path):
+@data("scenes")
+def images_of_one_date(path):
+    write_images(path, ["TILED=YES"])
+
+
+@data("scenes.gpkg")
+def their_dates(path):
+    write_index(path, need("scenes"))
+
+
+@data("packed")
+def compressed_images(path):
+    write_images(path, ["TILED=YES", "COMPRESS=DEFLATE"])
+
+
+@data("packed.gpkg")
+def dates_of_compressed_images(path):
+    write_index(path, need("packed"))
+
+
+def write_cube(path, **options):
     import netCDF4
 
     with netCDF4.Dataset(path, "w") as file:
@@ -85,9 +107,19 @@ def same_images_in_one_file(path):
             coordinates = file.createVariable(name, "f8", (name,))
             coordinates.units = unit
             coordinates[:] = values
-        cube = file.createVariable("scenes", "i2", ("time", "y", "x"))
+        cube = file.createVariable("scenes", "i2", ("time", "y", "x"), **options)
         for number, values in enumerate(scenes()):
             cube[number] = values
+
+
+@data("scenes.nc")
+def same_images_in_one_file(path):
+    write_cube(path)
+
+
+@data("packed.nc")
+def compressed_images_in_one_file(path):
+    write_cube(path, zlib=True, chunksizes=(1, 256, 256))
 
 
 LSTSQ = """import netCDF4, numpy, sys
@@ -135,5 +167,20 @@ rows = [
         "render TrendAnalysis Raster=$DATA/scenes.nc -o $OUT",
         wall_target=1.5,
         memory_target=4,
+    ),
+    Row(
+        "Linear trend of 400 compressed dated images | of one netCDF file with the same",
+        "render RasterCollection RasterCollection=$DATA/packed.gpkg Dimensions=StdTime -o $OUT.zfr && "
+        "render TrendAnalysis Raster=$OUT.zfr -o $OUT",
+        "render TrendAnalysis Raster=$DATA/packed.nc -o $OUT",
+        target=1.5,
+        memory_target=1.5,
+    ),
+    Row(
+        "Which of 400 compressed images is highest | which slice of one netCDF file with the same",
+        'render ArgStatistics "Rasters=$DATA/packed/*.tif" ArgStatisticsType=ArgMax -o $OUT',
+        "render ArgStatistics Rasters=$DATA/packed.nc ArgStatisticsType=ArgMax -o $OUT",
+        target=1.5,
+        memory_target=1.5,
     ),
 ]

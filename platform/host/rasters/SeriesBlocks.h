@@ -23,6 +23,7 @@ class SliceStack {
   SliceStack(std::int32_t width, std::int32_t height, std::int32_t bands, std::int32_t length, rstPixelType type)
       : m_bands(bands), m_pixels(PixelBlock::ForReading(width, height, bands * length, type)) {}
 
+  std::int64_t Bytes() const { return static_cast<std::int64_t>(m_pixels->Bytes()); }
   // Takes slice `index`, of floats or doubles. When the type of the stack has no room for its numbers, the stack takes
   // on that of the slice.
   void Put(std::int32_t index, const PixelBlock& slice);

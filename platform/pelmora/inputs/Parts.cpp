@@ -1,6 +1,7 @@
 #include "platform/pelmora/inputs/Parts.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 #include "platform/host/pixels/PixelRows.h"
@@ -9,11 +10,11 @@
 namespace tovi {
 
 TileSize PartWithin(std::int64_t mostBytes, std::int64_t bytesOfPixel) {
-  constexpr double least = 64, most = 1 << 15;
+  constexpr std::uint32_t least = 64, most = 1 << 15;
   const double pixels =
       static_cast<double>(MemoryUpTo(mostBytes)) / static_cast<double>(std::max<std::int64_t>(bytesOfPixel, 1));
-  const auto side = static_cast<std::int32_t>(std::clamp(std::sqrt(pixels), least, most));
-  return {side, side};
+  const auto side = std::bit_floor(static_cast<std::uint32_t>(std::clamp<double>(std::sqrt(pixels), least, most)));
+  return {static_cast<std::int32_t>(side), static_cast<std::int32_t>(side)};
 }
 
 HRESULT ReadInParts(const Request& request, PixelBlock& out, TileSize size,

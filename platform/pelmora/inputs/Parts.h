@@ -7,7 +7,8 @@
 
 namespace tovi {
 
-// Square parts for which a function holds at most so many bytes, unless that leaves them tiny.
+// Square parts for which a function holds at most so many bytes, unless that leaves them tiny. Their sides are powers
+// of two, like those of the tiles in files, so that few tiles are unpacked for several parts.
 TileSize PartWithin(std::int64_t mostBytes, std::int64_t bytesOfPixel);
 
 // From the top, row by row of parts, each from the left. A block that is no larger than a part is computed in place.

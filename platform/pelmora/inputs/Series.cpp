@@ -19,11 +19,10 @@ namespace tovi {
 namespace {
 
 // Of series at a time, for each reading thread: little enough for the processor's caches, and more only where a file
-// would have to unpack the same block for several parts. With its masks such a part is one of the blocks whose memory
-// is used again, which end at 16 MB.
+// would have to unpack the same block for several parts.
 constexpr std::int64_t usualBytes = std::int64_t{63} << 18;
-constexpr std::int64_t cacheBytes = 4 << 20;
-// Files are read slice by slice, and hold a part once more while its series are put together.
+// Of the series that are put together at a time, where a part is kept slice by slice.
+constexpr std::int64_t mostTurnedBytes = 4 << 20;
 std::int64_t SeriesMemory() { return UsableMemory() / 8; }
 std::int64_t MostBytes() { return std::min(std::int64_t{256} << 20, SeriesMemory()); }
 // Parts that are larger than these share a budget, which is enough for four threads with the largest ones, or for one
@@ -274,18 +273,20 @@ const int renewsBudgetAfterFork = pthread_atfork(nullptr, nullptr, [] { budget =
 
 using SeriesBlocks = std::span<const ComPtr<PixelBlock>>;  // one for each input
 
+// An input, and how its series are read.
 struct SeriesSource {
   Input input;                          // as SeriesOf gives it
   rstPixelType ownType;                 // of the input before
   std::vector<SliceDefinition> slices;  // that are read one by one; none when the input gives whole series
 };
 
+// All slices in one window of the block that is computed.
 HRESULT ReadStack(const SeriesSource& source, const Request& request, const PixelWindow& window, SliceStack& out) {
   Input slice = source.input;
   slice.raster = slice.raster->Copy();
   const auto block = PixelBlock::ForReading(window.width, window.height, slice.BandCount(), slice.PixelType());
   const Request part{request.column + window.column, request.row + window.row, request.output, request.grid};
-  const PassingRead passing;
+  const PassingRead passing(out.Bytes());
   for (std::size_t i = 0; i < source.slices.size(); ++i) {
     if (IsCancelled()) return E_CANCELLED;
     slice.raster->view.slices = source.slices[i];
@@ -308,7 +309,7 @@ HRESULT ReadParts(std::span<const SeriesInput> inputs, std::int32_t bands, const
     const Input series = SeriesOf(input, axis, bands);
     const SourceBlocks own = BlocksOf(*series.raster, request);
     const std::int64_t numbers = std::ssize(axis.values) * bands;
-    SeriesSource& source = sources.emplace_back(series, input.PixelType());
+    SeriesSource& source = sources.emplace_back(SeriesSource{series, input.PixelType(), {}});
     if (own.areOfSlices) source.slices = SelectedSlices(series.raster->view);
     if (own.areOfSlices && source.slices.size() != axis.Length()) return E_INVALIDARG;
     seriesBytes += numbers * static_cast<std::int64_t>(PixelSize(series.PixelType()));
@@ -356,7 +357,7 @@ HRESULT ReadParts(std::span<const SeriesInput> inputs, std::int32_t bands, const
       }
       const auto rowsAtOnce =
           areOfSlices
-              ? static_cast<std::int32_t>(std::clamp<std::int64_t>(cacheBytes / (seriesBytes * columns), 1, rows))
+              ? static_cast<std::int32_t>(std::clamp<std::int64_t>(mostTurnedBytes / (seriesBytes * columns), 1, rows))
               : rows;
       for (std::int32_t row = 0; row < rows; row += rowsAtOnce)
         RETURN_IF_FAILED(takeRows({left, top + row, columns, std::min(rowsAtOnce, rows - row)}, stacks, row));
