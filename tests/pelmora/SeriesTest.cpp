@@ -1,5 +1,6 @@
 #include "platform/pelmora/inputs/Series.h"
 
+#include "platform/host/rasters/SeriesBlocks.h"
 #include "tests/Support.h"
 
 namespace tovi::test {
@@ -124,6 +125,24 @@ TEST(SeriesTest, SlicesOfARasterAreOrdinaryRasters) {
   EXPECT_EQ(first, (std::vector<double>{110, 120, 140, 210, 220, 240}));
   EXPECT_TRUE(raster.Query<IMultidimensionalRaster>());
   EXPECT_FALSE(MakeRaster({.columns = 1, .rows = 1, .bands = {{0}}}).Query<IMultidimensionalRaster>());
+}
+
+// The stack begins with bytes, for which the second slice has a fraction.
+TEST(SeriesTest, StackKeepsAllNumbersAndGaps) {
+  const float slices[3][2] = {{7, 255}, {0.5F, 3}, {9, -1}};
+  SliceStack stack(1, 2, 1, 3, rstU8);
+  for (std::int32_t k = 0; k < 3; ++k) {
+    const auto slice = PixelBlock::Create(1, 2, 1, rstF32);
+    std::ranges::copy(slices[k], slice->Pixels<float>(0));
+    if (k == 2) slice->Mask(0).SetInvalid(1);
+    stack.Put(k, *slice);
+  }
+  const auto series = PixelBlock::Create(1, 2, 1, rstF32, 3);
+  stack.GetSeries(0, *series);
+  const float* const values = series->Pixels<float>(0);
+  EXPECT_EQ(std::vector<float>(values, values + 5), (std::vector<float>{7, 0.5F, 9, 255, 3}));
+  EXPECT_TRUE(std::isnan(values[5]));
+  EXPECT_TRUE(series->Mask(0).AllValid());
 }
 
 }  // namespace
