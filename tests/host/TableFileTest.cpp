@@ -145,6 +145,20 @@ TEST_F(TableFileTest, FindsPointsInTexts) {
   }
 }
 
+// Shapes as texts stand in the column WKT, or in one that the file .csvt tells.
+TEST_F(TableFileTest, FindsShapesInTexts) {
+  std::ofstream(folder / "a.csv") << "v,WKT\n7,\"LINESTRING (0 0,5 11)\"\n";
+  std::ofstream(folder / "b.csv") << "v,geom\n7,\"LINESTRING (0 0,5 11)\"\n";
+  std::ofstream(folder / "b.csvt") << "Integer,WKT\n";
+  for (const char* const name : {"a.csv", "b.csv"}) {
+    ComPtr<BasicTable> table;
+    WKSEnvelope extent;
+    ASSERT_EQ(OpenTableFile(Path(name), table), S_OK);
+    EXPECT_EQ(table->QueryExtent(extent), S_OK);
+    EXPECT_EQ(extent.ymax, 11) << name;
+  }
+}
+
 // Without names, as soundings come: columns of numbers with blanks between them, or with commas.
 TEST_F(TableFileTest, ReadsSoundingsAsPointsWithHeights) {
   for (const char* const text : {"  500000.5  52.25   -1.5\n 500001.0  52.25  -12.25\n",

@@ -118,13 +118,23 @@ Variant Column::ValueOf(std::string_view text) const {
   return words;
 }
 
+CPLStringList LinesBeside(const std::string& file, const char* extension) {
+  const std::string beside = CPLResetExtension(file.c_str(), extension);
+  VSIStatBufL state;
+  return CPLStringList(VSIStatL(beside.c_str(), &state) == 0 ? CSLLoad(beside.c_str()) : nullptr, TRUE);
+}
+
+// The column of shapes that the file .csvt beside the text tells, as of ogr2ogr, which then keeps its name; else -1.
+int ShapesBeside(const std::string& file) {
+  const CPLStringList lines = LinesBeside(file, "csvt");
+  return lines.empty() ? -1 : CPLStringList(CSLTokenizeString2(lines[0], ",", CSLT_HONOURSTRINGS)).FindString("WKT");
+}
+
 // That of the file .prj beside the text. Longitudes have one without it.
 ComPtr<ISpatialReference> ReferenceBeside(const std::string& file, bool areDegrees) {
   OGRSpatialReference reference;
   reference.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
-  const std::string beside = CPLResetExtension(file.c_str(), "prj");
-  VSIStatBufL state;
-  CPLStringList lines(VSIStatL(beside.c_str(), &state) == 0 ? CSLLoad(beside.c_str()) : nullptr, TRUE);
+  CPLStringList lines = LinesBeside(file, "prj");
   if (lines.size() > 0 && reference.importFromESRI(lines.List()) == OGRERR_NONE)
     return MakeSpatialReference(&reference);
   if (!areDegrees) return nullptr;
@@ -199,6 +209,7 @@ HRESULT TextTable::Open(const std::string& file, TextView shownPath) {
 
 void TextTable::FindShapes(const std::string& file) {
   m_shapes = m_fields->IndexOf(u"WKT");
+  if (m_shapes < 0) m_shapes = std::min(ShapesBeside(file), static_cast<int>(m_columns.size()) - 1);
   if (m_shapes < 0 && !m_points) return;
   m_reference = ReferenceBeside(file, m_shapes < 0 && m_points->areDegrees);
   toviGeometryType type = m_shapes < 0 ? toviGeometryPoint : toviGeometryPolygon;
