@@ -498,11 +498,11 @@ String WhatIsLeftOut(std::span<const CubeInfo* const> cubes, const MergeRules& r
       }
       if (counts.empty()) continue;
       const String kind = dimension.IsTime() ? u"times" : u"values of " + dimension.name;
-      String sentence = u"The rasters have " + NumberToText(std::ssize(dimension.values)) + u" " + kind +
-                        u" in common. Left out are " + Listed(counts) + u'.';
       if (hasSingle)
-        sentence += u" MultidimensionalFilter with Dimensionless=true makes a raster that goes with all " + kind + u'.';
-      return sentence;
+        return u"Left out are " + Listed(counts) + u" " + kind +
+               u". MultidimensionalFilter with Dimensionless=true makes a raster that goes with all.";
+      return u"The rasters have " + NumberToText(std::ssize(dimension.values)) + u" " + kind +
+             u" in common. Left out are " + Listed(counts) + u'.';
     }
   }
   return {};
