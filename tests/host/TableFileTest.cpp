@@ -161,8 +161,9 @@ TEST_F(TableFileTest, FindsShapesInTexts) {
 
 // Without names, as soundings come: columns of numbers with blanks between them, or with commas.
 TEST_F(TableFileTest, ReadsSoundingsAsPointsWithHeights) {
-  for (const char* const text : {"  500000.5  52.25   -1.5\n 500001.0  52.25  -12.25\n",
-                                 "500000.5,52.25,-1.5,9\n1,2,3,4\n", "x y z\n500000.5 52.25 -1.5\n1 2 3\n"}) {
+  for (const char* const text :
+       {"  500000.5  52.25   -1.5\n 500001.0  52.25  -12.25\n", "500000.5,52.25,-1.5,9\n1,2,3,4\n",
+        "x y z\n500000.5 52.25 -1.5\n1 2 3\n", "# x y z\n500000.5 52.25 -1.5\n1 2 3\n"}) {
     std::ofstream(folder / "a.xyz") << text;
     ComPtr<BasicTable> table;
     ComPtr<IFeatureRow> feature;

@@ -64,6 +64,7 @@ const char* TextRows::Parse(char* text, const char* end) {
   at = std::find_if_not(at, end, EndsLine);
   const char* const lineEnd = std::find_if(at, end, EndsLine);
   m_separator = CSVDetectSeperator(std::string(at, lineEnd).c_str());
+  if (m_separator == ' ' && at < end && *at == '#') ++at;  // "# x y z" names three columns
   const bool hasNames = HasNames(at, lineEnd);
   char* out = text;
   std::size_t columns = 0;
