@@ -186,7 +186,7 @@ constexpr FunctionClass about{
     .name = u"MultidimensionalFilterFunction",
     .title = u"Multidimensional Filter Function",
     .description = u"Applies a filter on a multidimensional raster dataset.",
-    .help = u"Picks years (1991 to 2020), depths or variables of a cube, and renames them.",
+    .help = u"Picks years like 1991 to 2020, depths or variables, and renames them.",
     .make = MakeFunction<MultidimensionalFilterFunction>,
     .arguments = IMultidimensionalFilterFunctionArguments::iid,
     .documentVersion = 8,

@@ -12,8 +12,8 @@ struct IMultidimensionalFilterFunctionArguments : ArgumentsInterface {
   ARGUMENT(IUnknown*, Raster, .help = u"A raster with slices, like a netCDF file with variables, times or depths.")
   // A definition of slices, or its text.
   ARGUMENT_ROW(Variant, Filter, .kind = ArgumentKind::Text,
-               .form = uR"([{"dimension": "StdTime", "values": [["1991", "2020"]]}])",
-               .help = u"Slices that stay, here those of 30 years; missing: all of them.")
+               .form = uR"([{"dimension": "StdTime", "values": [["2000", "2001"]]}])",
+               .help = u"Slices that stay, here those of two years; missing: all of them.")
   ARGUMENT_GET(IMultidimensionalDefinition*, get_Filter, Filter)
   ARGUMENT_PUT(IUnknown*, put_Filter, Filter)
   ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo",

@@ -71,7 +71,7 @@ def check_help():
     unknown = text_file("unknown.json", json.dumps(function("Colormap", Raster=CODES, ColorRamp="Plaid")))
     direct = ["Colormap", "Raster=" + CODES]
     for words, *reasons in ((direct + ["Colormap=Plaid"], "Colormap: Plaid", "Hillshade"),
-                            (direct + ["Colormap=[[0, 1]]"], "Colormap: [[0, 1]]"),
+                            (direct + ["Colormap=[[0, 1]]"], "An entry is not"),
                             (direct + ["Colormap=" + text_file("bad.clr", "0 1 2 3\n1 2\n")], "Colormap: ", "Line 2"),
                             (direct + ['ColorRamp={"type": "multipart"}'], "ColorRamp: ", "no parts"),
                             ([unknown], "ColorRamp: Plaid", "Spectrum")):

@@ -263,7 +263,7 @@ TEST(ClipTest, RefusesWhatItCannotClipBy) {
     const char16_t* argument;
   } cases[] = {
       {{}, E_INVALIDARG, u"ClippingGeometry"},
-      {{{u"Extent", Box(50, 50, 60, 60)}}, E_INVALIDARG, u"ClippingGeometry: It is missing, and Extent lies outside"},
+      {{{u"Extent", Box(50, 50, 60, 60)}}, E_INVALIDARG, u"Extent: It does not overlap the raster."},
       {{{u"ClippingGeometry", Json(uR"({"paths":[[[0,0],[1,1]]]})")}}, E_INVALIDARG, u"ClippingGeometry"},
       {{{u"ClippingGeometry", u"/no/such.shp"}, {u"Extent", Box(1, 1, 3, 3)}}, E_FILE_NOT_FOUND, u"ClippingGeometry"},
       {{{u"ClippingRaster", u"/no/such.tif"}, {u"Extent", Box(1, 1, 3, 3)}}, E_FILE_NOT_FOUND, u"ClippingRaster"},

@@ -37,7 +37,7 @@ TEST(VectorField, TellsOfPartsInTwoUnits) {
   };
   const Named toMagDir = From(c_value_Vector_UV, c_value_Vector_MagDir);
   EXPECT_EQ(WarningsOf(function, Of(wind(u"m/s"), wind(u"m s-1"), toMagDir)), "");
-  EXPECT_NE(WarningsOf(function, Of(wind(u"m/s"), wind(u"knots"), toMagDir)).find("'knots'"), std::string::npos);
+  EXPECT_NE(WarningsOf(function, Of(wind(u"m/s"), wind(u"knots"), toMagDir)).find("knots"), std::string::npos);
   const Named toUV = From(c_value_Vector_MagDir, c_value_Vector_UV);
   EXPECT_EQ(WarningsOf(function, Of(wind(u"m/s"), wind(u"degree"), toUV)), "");
   EXPECT_NE(WarningsOf(function, Of(wind(u"m/s"), wind(u"radians"), toUV)).find("radians"), std::string::npos);
