@@ -151,7 +151,7 @@ std::vector<CubeDimension> WithPeriods(Dimensions dimensions) {
 
 bool HasPeriod(const DimensionValue& value) { return !std::isnan(value.periodStart); }
 
-// Whether the dimension has the value, or one of the same day, month or year.
+// Whether the dimension has the value, or one that describes the same days.
 bool Has(const CubeDimension& dimension, const DimensionValue& value) {
   return dimension.PartnerOf(value).has_value() || dimension.Holds(value);
 }
