@@ -9,7 +9,7 @@
 namespace tovi::test {
 
 void WriteBoard(const String& path, const char* format, int side, int epsg) {
-  SetUpGdal();
+  const GdalUse gdal;
   GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName(format);
   const std::string name = ToNative(path);
   const GDALDatasetUniquePtr file(driver->Create(name.c_str(), 0, 0, 0, GDT_Unknown, nullptr));

@@ -4,7 +4,6 @@
 #include <filesystem>
 #include <set>
 
-#include "functions/geometry/GeometricFunction.h"
 #include "platform/host/gdal/DatasetFiles.h"
 #include "platform/host/gdal/RasterFiles.h"
 #include "platform/host/geometry/LayerShapes.h"
@@ -23,8 +22,6 @@
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
 #include "platform/runtime/Path.h"
-#include "platform/sondrel/RadarUtil.h"
-#include "platform/vorlish/BandMeaning.h"
 
 namespace tovi::render {
 namespace {
@@ -64,22 +61,6 @@ void RefuseToReplace(const Settings& settings, const std::vector<String>& files)
 }
 
 }  // namespace
-
-bool IsAsRadarSaw(BasicRasterDataset& output) {
-  const ComPtr<IGeodataXform> placed = Unwrapped(output.About().transform);
-  if (!placed.Query<IControlPointXform>() || !RadarUtil::HasRadarProperties(output)) return false;
-  Variant type;
-  output.GetProperty(c_name_DataType, &type);
-  if (To<String>(type) == c_value_Vector_UV) return false;  // the wind over the sea is no image any more
-  for (BasicRasterDataset* part = &output; part;) {
-    const ComPtr<BasicFunction> function = FunctionOf(*part);
-    if (function.Query<IGeodataXformFunction>()) return false;
-    const ComPtr<Raster> image =
-        function && !function->Inputs().empty() ? function->Inputs().front() : ComPtr<Raster>();
-    part = image ? image->view.Dataset() : nullptr;
-  }
-  return true;
-}
 
 void RefuseApart(const Settings& settings) {
   const std::optional<NamedFunction> function = FindFunction(settings.function);

@@ -14,7 +14,4 @@ std::vector<String> CheckInputs(const Settings& settings, BasicRasterDataset& ou
 // Refuses an output without pixels where two of the typed rasters and shapes lie in different places.
 void RefuseApart(const Settings& settings);
 
-// Whether the output is a radar image in the pixels that the satellite delivered, which no function has put on the map.
-bool IsAsRadarSaw(BasicRasterDataset& output);
-
 }  // namespace tovi::render

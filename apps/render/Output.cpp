@@ -3,22 +3,20 @@
 #include <unistd.h>
 
 #include <cstdio>
-#include <filesystem>
 #include <map>
 #include <set>
 
 #include "apps/render/FeatureOutput.h"
 #include "apps/render/Inputs.h"
 #include "apps/render/PixelTypes.h"
-#include "platform/host/rasters/Workspace.h"
 #include "platform/pelmora/binding/MainVariable.h"
 #include "platform/pelmora/texts/Complaints.h"
 #include "platform/pelmora/texts/SliceChoice.h"
+#include "platform/pelmora/texts/TemplatesWithTexts.h"
 #include "platform/pelmora/writing/CubeWriter.h"
 #include "platform/pelmora/writing/Saving.h"
 #include "platform/runtime/FileNames.h"
 #include "platform/runtime/Files.h"
-#include "platform/sondrel/RadarUtil.h"
 
 namespace tovi::render {
 namespace {
@@ -28,24 +26,16 @@ void SaveChain(const Settings& settings, const ComPtr<BasicRasterDataset>& datas
       !settings.slices.empty())
     Complain("A chain keeps no pixels: --size, --window, --type, --resampling and --slice belong to its rendering.");
   ShowWarnings(*dataset);
-  const String name = FromFileName(std::filesystem::path(settings.out).filename().string());
-  ComPtr<IWorkspace> folder;
-  ComPtr<IDataset> saved;
-  Require(OpenFolderWorkspace(FolderOf(FullPath(FromFileName(settings.out))), folder));
-  Require(dataset.Query<ITemporaryDataset>()->MakePermanentAs(name.c_str(), folder, nullptr, &saved));
+  Require(SaveRaster(*dataset->FullRaster(), FromFileName(settings.out)));
 }
 
 ComPtr<Raster> ChooseView(const Settings& settings, BasicRasterDataset& dataset) {
-  const ComPtr<Raster> raster = dataset.FullRaster();
+  const ComPtr<Raster> raster = CarefulView(dataset);
   Grid& grid = raster->view.grid;
-  // The next step of a radar chain needs these pixels, and not what resampling would make of them.
-  if (KeepsSensorPixels(FromFileName(settings.out)) && IsAsRadarSaw(dataset))
-    RadarUtil::RemoveGeodataXform(raster->view);
+  ShowSensorPixels(FromFileName(settings.out), raster->view);
   if (settings.type != rstUnknown) raster->view.pixelType = settings.type;
-  // Who names a method means it, and with the nearest cell that nothing is to be averaged.
-  raster->view.sparesCodes = !settings.resampling || *settings.resampling == rstNearest;
+  if (settings.resampling) raster->put_ResampleMethod(*settings.resampling);
   raster->view.averaged = std::make_shared<AveragedNumbers>();
-  if (settings.resampling) raster->view.ChooseMethod(*settings.resampling);
   ChooseSlices(settings.slices, settings.openedFiles, *raster);
   if (settings.width > 0) {
     grid.columns = settings.width;

@@ -57,22 +57,6 @@ ComPtr<BasicRasterDataset> BindFunction(const Settings& settings) {
   return Bind(found.function, values, values, settings.type);
 }
 
-ComPtr<BasicRasterDataset> OpenChain(const Settings& settings) {
-  std::vector<std::string> names;
-  for (const Assignment& assignment : settings.assignments) names.push_back(assignment.name);
-  if (!names.empty())
-    Complain(settings.function + " keeps the values that it was saved with and takes no others: " + Listed(names) +
-             ". Render the function or the template again to change them.");
-  ComPtr<BasicRasterDataset> dataset;
-  Require(OpenRasterDataset(FromFileName(settings.function), dataset));
-  ComPtr<IRasterFunction> function;
-  dataset.Query<IFunctionRasterDataset>()->get_Function(&function);
-  if (settings.type != rstUnknown && function &&
-      (Failed(function->put_PixelType(settings.type)) || Failed(dataset.Query<IRasterDatasetPrivate>()->Init())))
-    Complain(LibraryError());
-  return dataset;
-}
-
 // "DEM=elevation.tif" for a word that stands there without the name of its argument.
 void RefuseLooseWords(const Settings& settings) {
   const auto loose = std::ranges::find(settings.assignments, std::string(), &Assignment::name);
@@ -98,7 +82,6 @@ void RefuseLooseWords(const Settings& settings) {
 
 ComPtr<BasicRasterDataset> OpenSource(const Settings& settings) {
   RefuseLooseWords(settings);
-  if (IsFunctionDatasetFile(FromFileName(settings.function))) return OpenChain(settings);
   return std::filesystem::is_regular_file(settings.function)
              ? BindTemplate(settings.function, settings.assignments, settings.type)
              : BindFunction(settings);

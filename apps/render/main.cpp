@@ -3,8 +3,10 @@
 #include <malloc.h>
 #include <sys/mman.h>
 
+#include <algorithm>
 #include <cstdint>
 #include <cstdio>
+#include <cstdlib>
 #include <memory>
 #include <mutex>
 #include <new>
@@ -17,7 +19,6 @@
 #include "apps/render/Output.h"
 #include "apps/render/Source.h"
 #include "platform/host/gdal/OpenedFileLog.h"
-#include "platform/host/rasters/SharedClasses.h"
 #include "platform/parallel/ThreadPool.h"
 #include "platform/pelmora/texts/Complaints.h"
 #include "platform/pelmora/texts/SliceChoice.h"
@@ -56,6 +57,12 @@ void UseLargePages(std::size_t bytes) {
   thread_local const auto unused = take(largePage);
 }
 
+// GDAL takes 5 % of the memory by default; a chain reads each pixel about once.
+void LimitFileCache() {
+  const std::int64_t megabytes = MemoryUpTo(std::int64_t{1} << 30) / 4 >> 20;
+  setenv("GDAL_CACHEMAX", std::to_string(std::max<std::int64_t>(megabytes, 1)).c_str(), /*overwrite=*/false);  // NOLINT
+}
+
 // Blocks and strips are freed and allocated again all the time. By default their memory goes back to the system in
 // between, and fetching it anew takes twice as long as decoding a file in wide strips.
 void KeepFreedMemory() {
@@ -89,7 +96,6 @@ void ShowLogged(TextView line) {
 void Render(Settings settings) {
   RasterOpenOptions options;
   OpenChosenVariables(settings.slices, options);
-  KeepClassesInMosaics(true);
   ComPtr<BasicRasterDataset> dataset;
   {  // not while pixels are read: a mosaic opens files for each block, and what belongs to them takes long to find
     const OpenedFileLog log;
@@ -114,6 +120,7 @@ void Run(const Settings& settings) {
     StopOnSignals(settings.threads);
     LeaveWithoutHdf5();
     KeepFreedMemory();
+    LimitFileCache();
     const ThreadLimit limit(settings.threads);  // also for what a Bind computes
     Render(settings);
   } else if (settings.function.empty()) {

@@ -1,7 +1,7 @@
 // What hosts ask of the geometric function.
 #pragma once
 
-#include "platform/host/geometry/GeodataXform.h"
+#include "platform/pelmora/arguments/GeodataXformFunction.h"
 
 namespace tovi {
 
@@ -10,14 +10,6 @@ struct IGeometricFunction : Interface<> {
   // As in IRasterFunctionImpl. True: the function rectifies the pixels; otherwise it leaves that to its readers.
   virtual HRESULT get_Resampling(std::int16_t* out) = 0;
   virtual HRESULT put_Resampling(std::int16_t value) = 0;
-};
-
-// How a function's input lies on the map. Before a Bind there is no transform and no extent, and the cell size is 0.
-struct IGeodataXformFunction : Interface<> {
-  static constexpr GUID iid = "81B2F5C1-9958-4A8C-BA91-57DE9635FC7F"_guid;
-  virtual HRESULT get_GeodataXform(IGeodataXform** out) = 0;
-  virtual HRESULT get_NativeExtent(IEnvelope** out) = 0;
-  virtual HRESULT get_NativeCellSize(IPnt** out) = 0;
 };
 
 }  // namespace tovi

@@ -166,7 +166,7 @@ String AdviceOnBands(std::int32_t ofFirst, std::int32_t ofOther, std::size_t num
 
 // Whether a host that keeps classes gets them: those of the rasters must have the same colours.
 bool MergeRastersFunction::SharesClasses() const {
-  if (!AreClassesKeptInMosaics() || !AreOfInput(NumbersOf(m_operator))) return false;
+  if (!ClassesInMosaics::AreKept() || !AreOfInput(NumbersOf(m_operator))) return false;
   SharedClasses classes;
   for (const Part& part : m_parts) {
     ComPtr<Raster> raster;

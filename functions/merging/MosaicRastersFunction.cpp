@@ -190,7 +190,7 @@ void MosaicRastersFunction::KeepClasses(Binding& binding, const RasterListCatalo
   ComPtr<IUnknown> colours;
   info.get_BandCount(&bands);
   catalog.info->get_Colormap(&colours);
-  if (!AreClassesKeptInMosaics() || bands > 0 || !HoldsClasses()) return;
+  if (!ClassesInMosaics::AreKept() || bands > 0 || !HoldsClasses()) return;
   if (catalog.differences.contains(differentColours)) {
     info.put_BandCount(3);
     rstPixelType type = rstUnknown;

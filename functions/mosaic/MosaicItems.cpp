@@ -198,6 +198,7 @@ HRESULT MosaicItems::OpenLikeModel(Variant& source, ComPtr<Raster>& out) const {
 HRESULT MosaicItems::OpenAnew(Row& row, const Variant& found, const MosaicSettings& settings, bool appliesFunction,
                               ComPtr<Raster>& out) const {
   const ItemFields fields(*m_catalog->TableFields(), settings);
+  const ClassesInMosaics classes(m_ownerKeepsClasses);  // a mosaic may be an item of this one
   if (IsEmpty(found)) return E_ITEM_OPEN;
   ComPtr<Raster> raster;
   Variant source = found;

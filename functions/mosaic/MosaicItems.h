@@ -146,6 +146,7 @@ class MosaicItems {
   mutable PackingOfAll m_packing;
   mutable std::atomic<std::int32_t> m_bandsOfLargerItem{0};
   bool m_keepsClasses = false;
+  const bool m_ownerKeepsClasses = ClassesInMosaics::AreKept();
   bool m_isBound = false;
   mutable std::vector<String> m_warnings;           // until then
   mutable std::set<String, StringLess> m_toldOnce;  // subjects

@@ -115,7 +115,7 @@ HRESULT OpenSamples(MosaicItems& items, const ItemFields& fields, const MosaicSe
 // A host that keeps classes gets them where nobody has said how many bands there are, and these few have the same.
 HRESULT OpenSamplesAsClasses(MosaicItems& items, const ItemFields& fields, const MosaicSettings& settings,
                              MosaicLayout& out) {
-  if (out.bandCount > 0 || !AreClassesKeptInMosaics() || !AreOfInput(NumbersOf(settings.Operator())))
+  if (out.bandCount > 0 || !ClassesInMosaics::AreKept() || !AreOfInput(NumbersOf(settings.Operator())))
     return OpenSamples(items, fields, settings, out);
   const MosaicLayout stated = out;
   items.KeepClasses(true);

@@ -73,6 +73,7 @@ class ThreadPool {
       for (; m_idle < wanted && m_threads < std::max(usual, wanted); ++m_threads, ++m_idle)
         std::thread([this] {
           threadStart();
+          readyThread();
           Serve();
         }).detach();
     } catch (const std::system_error&) {  // the system has no more: those that there are do the work
@@ -124,6 +125,7 @@ const int renewsPoolAfterFork = pthread_atfork(nullptr, nullptr, [] { pool = new
 }  // namespace
 
 void SetThreadStart(void (*start)()) { threadStart = start; }
+decltype(readyThread) readyThread;
 
 void ShareOut(std::int64_t parts, std::int32_t threads, FunctionRef<void(std::int64_t part)> take) {
   SharedWork work{parts, take, threads - 1};

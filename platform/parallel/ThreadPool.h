@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "platform/parallel/FunctionRef.h"
+#include "platform/runtime/Provided.h"
 
 namespace tovi {
 
@@ -12,7 +13,12 @@ namespace tovi {
 // inside each other. `take` must not throw.
 void ShareOut(std::int64_t parts, std::int32_t threads, FunctionRef<void(std::int64_t part)> take);
 
+// All work answers E_CANCELLED from now on, as the process ends.
+void CancelAll() noexcept;
+
 // What each of the threads does first. To be set before any work is shared out.
 void SetThreadStart(void (*start)());
+// The same, of what the library itself needs on them.
+extern Provided<void()> readyThread;  // for GDAL
 
 }  // namespace tovi

@@ -25,6 +25,7 @@ struct Terms {
   std::int32_t threadLimit = std::numeric_limits<std::int32_t>::max();
 };
 thread_local Terms terms;
+std::atomic<bool> isAllCancelled{false};
 
 // A host's threads also write what they read, and may then leave a single reader for a moment. Threads that help it
 // would only take the processors from the others.
@@ -107,7 +108,8 @@ void SetCancelCallback(CancelCallback callback, void* context) noexcept {
   terms.isCancelled = callback;
   terms.context = context;
 }
-bool IsCancelled() noexcept { return terms.isCancelled && terms.isCancelled(terms.context); }
+bool IsCancelled() noexcept { return isAllCancelled || (terms.isCancelled && terms.isCancelled(terms.context)); }
+void CancelAll() noexcept { isAllCancelled = true; }
 
 ThreadLimit::ThreadLimit(std::int32_t threads) noexcept : m_before(terms.threadLimit) {
   terms.threadLimit = std::clamp(threads, 1, m_before);

@@ -22,6 +22,7 @@ enum class Rule {
   Inputs,      // which the chain names, so that nobody writes over them
   Place,       // no pixel lies outside the footprint that is stated
   File,        // so has a file, with those that were valid and no others
+  Host,        // a program that opens the function as a template and saves it gets the file of `render`
   Statistics,  // what that file states about its pixels is true
   Colours,     // colours of an input's classes are not given to other numbers
   NoData,      // which number stands for the inputs' holes makes no difference

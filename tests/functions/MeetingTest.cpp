@@ -1,10 +1,12 @@
 // What every function keeps to wherever it meets others: kinds of inputs, readers, files.
 #include <algorithm>
+#include <fstream>
 #include <functional>
 #include <map>
 #include <numeric>
 #include <regex>
 
+#include "apps/render/Output.h"
 #include "platform/host/documents/Array.h"
 #include "platform/host/gdal/RasterOpenOptions.h"
 #include "platform/host/geometry/Shape.h"
@@ -13,6 +15,7 @@
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/texts/NamedFunctions.h"
+#include "platform/pelmora/texts/OpenTemplate.h"
 #include "platform/pelmora/writing/CubeWriter.h"
 #include "platform/pelmora/writing/Saving.h"
 #include "tests/Cubes.h"
@@ -51,7 +54,7 @@ const Kind kinds[] = {
     {Inputs::Plain,
      "Plain",
      {Rule::Window, Rule::Type, Rule::Arithmetic, Rule::Calculator, Rule::Asked, Rule::Edge, Rule::Memory, Rule::Chain,
-      Rule::Travel, Rule::Inputs, Rule::File, Rule::Statistics, Rule::Codes, Rule::FileCodes}},
+      Rule::Travel, Rule::Inputs, Rule::File, Rule::Host, Rule::Statistics, Rule::Codes, Rule::FileCodes}},
     // Two variables with units of their own, the first with several slices.
     {Inputs::Cubes, "Cubes", {Rule::Slices, Rule::Window, Rule::Arithmetic, Rule::File}},
     // One of several rasters is such a cube, and the others are ordinary.
@@ -98,6 +101,7 @@ constexpr std::pair<Rule, const char*> ruleNames[] = {{Rule::Slices, "Slices"},
                                                       {Rule::Place, "Place"},
                                                       {Rule::NoData, "NoData"},
                                                       {Rule::File, "File"},
+                                                      {Rule::Host, "Host"},
                                                       {Rule::Statistics, "Statistics"},
                                                       {Rule::Colours, "Colours"},
                                                       {Rule::Scale, "Scale"},
@@ -234,6 +238,7 @@ class MeetingTest : public ExampleTest, public ::testing::WithParamInterface<Mee
   static std::string CheckNeighbours();
   static std::string CheckTravel();
   static std::string CheckInputs(const Raster& output);
+  static std::string CheckHost(const ComPtr<BasicRasterDataset>& output);
   static std::string Check();
 
   // Other threads only cost time with such small inputs.
@@ -610,6 +615,29 @@ std::string MeetingTest::CheckInputs(const Raster& output) {
   return missing.empty() ? "" : "does not name" + missing;
 }
 
+std::string BytesOf(const std::string& path) {
+  std::ifstream file(path, std::ios::binary);
+  return {std::istreambuf_iterator(file), {}};
+}
+
+// The function as a template whose variables are its arguments.
+std::string MeetingTest::CheckHost(const ComPtr<BasicRasterDataset>& output) {
+  const Example& example = *GetParam().example;
+  TemplateCall call{.values = AssignmentsOf(example)};
+  for (const auto& [name, text] : call.values)
+    call.text += (call.text.empty() ? "\"" : ", \"") + name + "\": \"$" + name + '"';
+  call.text = "{\"rasterFunction\": \"" + std::string(example.function) + "\", \"rasterFunctionArguments\": {" +
+              call.text + "}}";
+  const std::string ending = output->About().slices ? ".nc" : ".tif",
+                    byRender = example.function + ("_render" + ending), byHost = example.function + ("_host" + ending);
+  render::WriteOutput({.function = example.function, .out = byRender, .threads = 1}, output);
+  ComPtr<Raster> raster;
+  std::vector<String> warnings;
+  if (Failed(OpenTemplate(call, raster, warnings)) || Failed(SaveRaster(*raster, FromUtf8(byHost), {.threads = 1})))
+    return "is refused to a host: " + ToUtf8(ErrorText());
+  return BytesOf(byRender) == BytesOf(byHost) ? "" : "A host gets another file than `render`.";
+}
+
 std::string MeetingTest::Check() {
   const Meeting& meeting = GetParam();
   const Example& example = *meeting.example;
@@ -657,6 +685,7 @@ std::string MeetingTest::Check() {
     case Rule::Inputs: return CheckInputs(*output);
     case Rule::Place: return CheckPlace(*output);
     case Rule::File: return CheckFile(output, name);
+    case Rule::Host: return CheckHost(dataset);
     case Rule::Statistics: return CheckStatistics(output, name);
     case Rule::Colours: return CheckColours(output, name);
     case Rule::NoData:

@@ -14,7 +14,7 @@ class ReferencesOfFiles : public FolderTest {
  protected:
   static constexpr bool isPlaced = true;
 
-  ReferencesOfFiles() { SetUpGdal(); }
+  const GdalUse gdal;
 
   void Create(TextView name, int code, bool hasPlacement, std::initializer_list<const char*> options = {}) const {
     std::vector<const char*> list(options);

@@ -109,7 +109,7 @@ TEST_F(Writing, NoValidPixelBecomesInvalid) {
 
 TEST_F(Writing, PlainPixelsAreThoseThatWereWrittenLast) {
   const std::filesystem::path path = ToNative(PathOf(u"plain.tif"));
-  SetUpGdal();
+  const GdalUse gdal;
   PlainPixels file(path, path, 8, 4, 1, rstU8, PlainPixels::UsualOptions());
   const auto block = PixelBlock::Create(8, 4, 1, rstU8);
   for (const std::uint8_t value : {1, 2}) {

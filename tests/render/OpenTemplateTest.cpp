@@ -1,7 +1,15 @@
 // A template's text and its values, as texts, become a raster or an explanation.
 #include "platform/pelmora/texts/OpenTemplate.h"
 
+#include <cpl_conv.h>
+#include <gdal.h>
+
+#include <filesystem>
+#include <set>
+
+#include "platform/host/geometry/SpatialReference.h"
 #include "platform/host/multidimensional/SourceTime.h"
+#include "platform/pelmora/texts/Complaints.h"
 #include "platform/pelmora/writing/CubeWriter.h"
 #include "tests/Cubes.h"
 #include "tests/Folders.h"
@@ -11,6 +19,8 @@ namespace {
 
 constexpr const char* sum = R"({"rasterFunction": "Arithmetic", "rasterFunctionArguments":
     {"Raster": "$Image", "Raster2": "$Number", "Operation": "$Operation", "Colour": 1}})";
+
+constexpr const char* same = R"({"rasterFunction": "Identity", "rasterFunctionArguments": {"Raster": "$Raster"}})";
 
 struct OpenTemplateTest : FolderTest {
   // The first pixel as a text, or the error.
@@ -55,13 +65,64 @@ TEST_F(OpenTemplateTest, ATimeThatTheCubeLacksIsAnError) {
   const String file = PathOf(u"days.nc");
   const ComPtr<Raster> cube = MakeCube({day(3), day(4)});
   ASSERT_EQ(SaveCube(*cube, file), S_OK) << ToUtf8(ErrorText());
-  constexpr const char* same = R"({"rasterFunction": "Identity", "rasterFunctionArguments": {"Raster": "$Raster"}})";
   const CubeDimension& time = cube->Slices()->cube.variables[0].dimensions[0];
   const std::string second = ToUtf8(TimeToText(time, time.values[1].start));
   std::vector<String> warnings;
   EXPECT_EQ(Open({same, {{"Raster", ToUtf8(file)}}, {{"StdTime", second}}}, warnings), "4");
   const std::string answer = Open({same, {{"Raster", ToUtf8(file)}}, {{"StdTime", "1850-01-01"}}}, warnings);
   EXPECT_NE(answer.find("StdTime: No slice is at 1850-01-01."), std::string::npos) << answer;
+}
+
+// Four classes in a board of single cells, on a map that is turned a little against its own.
+TEST_F(OpenTemplateTest, CodesStayCodesUnlessSomebodyWantsAQuickLook) {
+  constexpr int side = 64;
+  Values board;
+  for (int i = 0; i < side * side; ++i) board.emplace_back(50 * (i % side % 2 + i / side % 2 * 2));
+  const std::string classes = ToUtf8(Store(u"classes.tif", {.columns = side,
+                                                            .rows = side,
+                                                            .type = rstU8,
+                                                            .bands = {board},
+                                                            .left = 500000,
+                                                            .top = 5000000,
+                                                            .cellSize = 100,
+                                                            .reference = "EPSG:32633"}));
+  for (const bool isQuick : {false, true}) {
+    ComPtr<Raster> raster;
+    std::vector<String> warnings;
+    const TemplateCall call{.text = same, .values = {{"Raster", classes}}, .isQuick = isQuick};
+    ASSERT_EQ(OpenTemplate(call, raster, warnings), S_OK) << ToUtf8(ErrorText());
+    ASSERT_EQ(raster->putref_SpatialReference(MakeSpatialReference("EPSG:3857")), S_OK);
+    std::set<double> values;
+    for (const auto& pixel : Read(raster))
+      if (pixel) values.insert(*pixel);
+    EXPECT_EQ(values == std::set<double>({0, 50, 100, 150}), !isQuick) << values.size();
+  }
+}
+
+TEST_F(OpenTemplateTest, GdalBelongsToTheHost) {
+  static int heard = 0;
+  const auto listen = [](CPLErr, CPLErrorNum, const char*) { ++heard; };
+  const CPLErrorHandler before = CPLSetErrorHandler(listen);
+  const GIntBig cache = GDALGetCacheMax64();
+  GDALSetCacheMax64(900 << 20);
+  const String photo = PathOf(u"photo.jpg");
+  Values shades;
+  for (int i = 0; i < 256 * 256; ++i) shades.emplace_back(i * i % 251);
+  EXPECT_EQ(SaveRaster(*MakeRaster({.columns = 256, .rows = 256, .type = rstU8, .bands = {shades}}), photo), S_OK);
+  std::filesystem::resize_file(ToNative(photo), std::filesystem::file_size(ToNative(photo)) / 2);
+  ComPtr<Raster> raster;
+  std::vector<String> warnings;
+  ASSERT_EQ(OpenTemplate({same, {{"Raster", ToUtf8(photo)}}}, raster, warnings), S_OK) << ToUtf8(ErrorText());
+  EXPECT_TRUE(Failed(raster->Read(0, 0, *PixelBlock::Create(256, 256, 1, rstU8))));
+  const std::string error = texts::LibraryError();
+  EXPECT_NE(error.substr(0, error.find('\n')).find("Premature end"), std::string::npos) << error;
+  EXPECT_EQ(heard, 0);
+  EXPECT_EQ(GDALOpen("/none.tif", GA_ReadOnly), nullptr);
+  EXPECT_EQ(heard, 1);
+  EXPECT_EQ(GDALGetCacheMax64(), 900 << 20);
+  EXPECT_EQ(CPLGetConfigOption("GDAL_DISABLE_READDIR_ON_OPEN", nullptr), nullptr);
+  GDALSetCacheMax64(cache);
+  CPLSetErrorHandler(before);
 }
 
 }  // namespace

@@ -15,6 +15,7 @@
 
 #include "platform/host/gdal/ClassicNetcdf.h"
 #include "platform/host/gdal/FileBytes.h"
+#include "platform/host/gdal/GdalSetup.h"
 
 namespace tovi {
 namespace {
@@ -176,6 +177,7 @@ std::array<GDALDataset* (*)(GDALOpenInfo*), guarded.size()> openPlainly{};  // G
 
 template <std::size_t driver>
 GDALDataset* OpenWhole(GDALOpenInfo* info) {
+  if (!GdalUse::IsOnThisThread()) return openPlainly[driver](info);  // for the host
   std::unique_ptr<GDALDataset> dataset;
   const bool isCut = IsCutShort(FileWithSize(*info));
   if (!isCut) dataset.reset(openPlainly[driver](info));

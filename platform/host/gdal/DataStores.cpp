@@ -65,7 +65,7 @@ class RasterStoreCopier final : public Object<IRasterStoreCopier> {
   HRESULT Copy(IStringArray* files, const char16_t* folder, std::int32_t, std::int32_t) override {
     if (!files || View(folder).empty()) return E_INVALIDARG;
     return Guard([&]() -> HRESULT {
-      SetUpGdal();
+      const GdalUse gdal;
       RETURN_IF_FAILED(MakeFolder(View(folder)));
       for (const String& file : ElementsOf(files)) {
         if (!IsPlainName(FileOf(file))) return E_INVALIDARG;
@@ -111,7 +111,7 @@ void SetDataStore(TextView store, TextView folder) {
 
 HRESULT GetStoreTimeStamp(TextView path, double& date) {
   if (!IsCloudStorage(path)) return GetTimeStamp(path, date);
-  SetUpGdal();
+  const GdalUse gdal;
   VSIStatBufL about;
   ForgetGdalError();
   if (VSIStatL(ToFileName(WithSignature(path)).c_str(), &about) != 0)

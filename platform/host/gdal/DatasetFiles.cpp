@@ -22,7 +22,7 @@ using Paths = std::vector<fs::path>;
 
 GDALDatasetUniquePtr Open(const fs::path& path) {
   if (ReasonToSpare(path)) return nullptr;  // a pipe would not answer
-  SetUpGdal();
+  const GdalUse gdal;
   constexpr const char* options[] = {writesNothingBeside, nullptr};
   GDALDatasetUniquePtr dataset(GDALDataset::Open(path.c_str(), GDAL_OF_RASTER | GDAL_OF_VECTOR, nullptr, options));
   ForgetGdalError();

@@ -4,16 +4,23 @@
 #include <cpl_error.h>
 #include <dlfcn.h>
 #include <gdal_priv.h>
+#include <pthread.h>
 
+#include <atomic>
+#include <bit>
+#include <chrono>
 #include <cstdint>
+#include <cstdlib>
 #include <cstring>
 #include <mutex>
 #include <new>
+#include <optional>
+#include <thread>
 #include <utility>
 
 #include "platform/host/gdal/CutFiles.h"
 #include "platform/host/gdal/WritingFormats.h"
-#include "platform/runtime/UsableMemory.h"
+#include "platform/parallel/ThreadPool.h"
 
 namespace tovi {
 namespace {
@@ -61,6 +68,8 @@ void OpenMapsOneByOne() {
   });
 }
 
+bool IsFolderOfOurs(const GDALOpenInfo& info) { return info.bIsDirectory && GdalUse::IsOnThisThread(); }
+
 // To find out whether a folder is one of timetables, the driver for these opens whatever lies there first, and would
 // wait for ever at a pipe. A single one of its files is known as before.
 void OpenTimetablesAlone() {
@@ -69,9 +78,9 @@ void OpenTimetablesAlone() {
   GDALDriver* const driver = GetGDALDriverManager()->GetDriverByName("VDV");
   if (!driver || !driver->pfnIdentify) return;
   identify = std::exchange(driver->pfnIdentify,
-                           [](GDALOpenInfo* info) -> int { return info->bIsDirectory ? FALSE : identify(info); });
+                           [](GDALOpenInfo* info) -> int { return IsFolderOfOurs(*info) ? FALSE : identify(info); });
   open = std::exchange(driver->pfnOpen,
-                       [](GDALOpenInfo* info) -> GDALDataset* { return info->bIsDirectory ? nullptr : open(info); });
+                       [](GDALOpenInfo* info) -> GDALDataset* { return IsFolderOfOurs(*info) ? nullptr : open(info); });
 }
 
 // What GDAL's drivers and the libraries below them say of frequent failures, and what it means. The first part that a
@@ -97,33 +106,87 @@ String Translated(String message) {
   return message;
 }
 
+// What holds on a thread while it works with GDAL.
+struct Settings {
+  const CPLErrorHandlerPusher errors{Remember};
+  // Opening one file would list its whole folder, several times. GDAL then asks for each side file by its name.
+  const CPLConfigOptionSetter listsNoFolders{"GDAL_DISABLE_READDIR_ON_OPEN", "YES", /*bSetOnlyIfUndefined=*/true};
+  // GDAL would turn kelvins of GRIB files into degrees Celsius, call others so that it leaves as they are, and take
+  // some logarithms back. It asks whenever pixels are read.
+  const CPLConfigOptionSetter keepsUnits{"GRIB_NORMALIZE_UNITS", "NO", /*bSetOnlyIfUndefined=*/false};
+};
+thread_local std::optional<Settings> settings;
+thread_local int depth = 0;
+
+// ---- the end of the process
+
+std::atomic<int> threadsAtWork{0};
+std::atomic<bool> isEnding{false};
+thread_local bool endsProcess = false;
+
+// While the process ends, GDAL closes all files, and static objects are destroyed. No thread may be reading then.
+void WaitForThreads() {
+  constexpr std::chrono::milliseconds longest{5000}, step{1};
+  if (isEnding.exchange(true)) return;
+  endsProcess = true;
+  CancelAll();
+  const int own = depth > 0;
+  for (auto waited = step; threadsAtWork > own && waited < longest; waited += step) std::this_thread::sleep_for(step);
+}
+
+void BeginWork() {
+  ++threadsAtWork;
+  if (isEnding && !endsProcess) {
+    --threadsAtWork;
+    while (true) std::this_thread::sleep_for(std::chrono::hours(1));  // nothing comes after the end
+  }
+  // What a read creates for good is destroyed before all that was there earlier. So this is registered again after the
+  // second one, the fourth, the eighth …
+  static std::atomic<std::uint32_t> works{0};
+  if (std::has_single_bit(++works)) std::atexit(WaitForThreads);
+}
+
+const int isAloneAfterFork = pthread_atfork(nullptr, nullptr, [] { threadsAtWork = depth > 0; });
+
+// These work for nobody else, and only while another thread does.
+const Provider forPool(readyThread, [] {
+  thread_local const GdalUse always;
+  --threadsAtWork;
+});
+
 }  // namespace
 
-void SetUpGdal() {
-  static const bool done = [] {
-    CPLSetErrorHandler(Remember);
+GdalUse::GdalUse() {
+  if (depth > 0) {
+    ++depth;
+    return;
+  }
+  BeginWork();
+  ++depth;
+  static const bool isReady = [] {
     GDALAllRegister();
     GuardWritingFormats();
     GuardAgainstCutFiles();
     OpenMapsOneByOne();
     OpenTimetablesAlone();
-    // GDAL takes 5 % of the memory by default; a chain reads each pixel about once.
-    if (!CPLGetConfigOption("GDAL_CACHEMAX", nullptr)) GDALSetCacheMax64(MemoryUpTo(std::int64_t{1} << 30) / 4);
-    // Opening one file would list its whole folder, several times. GDAL then asks for each side file by its name.
-    if (!CPLGetConfigOption("GDAL_DISABLE_READDIR_ON_OPEN", nullptr))
-      CPLSetConfigOption("GDAL_DISABLE_READDIR_ON_OPEN", "YES");
     return true;
   }();
   thread_local const bool isThreadReady = [] {
     SilenceHdf5();
-    // GDAL would turn kelvins of GRIB files into degrees Celsius, call others so that it leaves as they are, and take
-    // some logarithms back. It asks whenever pixels are read.
-    CPLSetThreadLocalConfigOption("GRIB_NORMALIZE_UNITS", "NO");
     return true;
   }();
-  (void)done;
+  (void)isReady;
   (void)isThreadReady;
+  settings.emplace();
 }
+
+GdalUse::~GdalUse() {
+  if (--depth > 0) return;
+  settings.reset();
+  --threadsAtWork;
+}
+
+bool GdalUse::IsOnThisThread() noexcept { return depth > 0; }
 
 void NoteGdalError(const char* text, int number) noexcept {
   if (last.text[0]) return;  // the first failure tells the reason, the later ones what it led to

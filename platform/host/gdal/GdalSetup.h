@@ -1,4 +1,4 @@
-// GDAL as the layer uses it: set up once, its messages kept for the thread instead of printed.
+// GDAL as the layer uses it. It belongs to the host, whose handler of errors, settings and cache stay as they are.
 #pragma once
 
 #include "platform/runtime/ErrorInfo.h"
@@ -8,7 +8,18 @@ namespace tovi {
 // Opening option for features: GDAL would leave what it learnt about a GML file beside it.
 inline constexpr const char* writesNothingBeside = "@WRITE_GFS=NO";
 
-void SetUpGdal();  // on each thread that uses it
+// Lives while this thread works with GDAL. Its messages are kept for ChainGdalError instead of going to the host, and
+// its drivers do what the library needs.
+class GdalUse {
+ public:
+  GdalUse();
+  ~GdalUse();
+  GdalUse(const GdalUse&) = delete;
+  GdalUse& operator=(const GdalUse&) = delete;
+
+  static bool IsOnThisThread() noexcept;
+};
+
 // Chains what GDAL said last on this thread. `fallback` is the code when the message tells of nothing special.
 HRESULT ChainGdalError(TextView context, HRESULT fallback = E_FAIL);
 void NoteGdalError(const char* text, int number = 0) noexcept;  // unless there is one already

@@ -31,7 +31,7 @@ HRESULT FetchInto(TextView address, TextView header, Sink sink) {
   const auto isPlain = [](TextView text) { return std::ranges::all_of(text, [](char16_t c) { return c >= 0x20; }); };
   if (!IsWeb(address) || !isPlain(address) || !isPlain(header))
     return ChainError(E_INVALIDARG, {}, GetSecurePath(address), u"This is no address of the web.");
-  SetUpGdal();
+  const GdalUse gdal;
   const std::string headers = "HEADERS=" + ToUtf8(header);
   // Large files take their time, but a server that falls silent must not hold the caller for ever.
   const char* const options[] = {"CONNECTTIMEOUT=30", "LOW_SPEED_TIME=60", "LOW_SPEED_LIMIT=1",

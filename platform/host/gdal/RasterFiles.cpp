@@ -100,7 +100,7 @@ HRESULT DropRaster(GDALDataset& database, TextView path) {
 }  // namespace
 
 std::vector<String> AllFilesOf(TextView path, std::span<const String> wanted) {
-  SetUpGdal();
+  const GdalUse gdal;
   FileCollector collector(wanted);
   collector.Add(ToNative(path));
   return std::move(collector.files);
@@ -115,7 +115,7 @@ bool HaveSameBytes(TextView path, TextView other) {
 }
 
 std::vector<String> QueryFileList(TextView path) {
-  SetUpGdal();
+  const GdalUse gdal;
   std::vector<String> files;
   const GDALDatasetUniquePtr dataset(GDALDataset::Open(ToFileName(path).c_str(), GDAL_OF_RASTER));
   if (!dataset && FileExists(path)) files.push_back(String(path));  // a chain of functions
@@ -127,7 +127,7 @@ std::vector<String> QueryFileList(TextView path) {
 }
 
 HRESULT CopyRasterFiles(TextView path, TextView target) {
-  SetUpGdal();
+  const GdalUse gdal;
   ForgetGdalError();
   return Guard([&]() -> HRESULT {
     const fs::path from = fs::absolute(ToNative(path)).lexically_normal(), to = ToNative(target);
@@ -154,7 +154,7 @@ HRESULT CopyRasterFiles(TextView path, TextView target) {
 }
 
 HRESULT DeleteRasterFiles(TextView path) {
-  SetUpGdal();
+  const GdalUse gdal;
   ForgetGdalError();
   return Guard([&]() -> HRESULT {
     const fs::path file = ToNative(ContainerOf(path));

@@ -78,7 +78,7 @@ bool IsText(const std::filesystem::path& file) {
 }  // namespace
 
 std::vector<Subdataset> QuerySubdatasets(TextView given) {
-  SetUpGdal();
+  const GdalUse gdal;
   // GDAL loads a bare address into memory, where the names of its items lead nowhere later.
   const bool isInStorage = given.starts_with(u"http") && WithSignature(given) != given;
   const String file = isInStorage ? u"/vsicurl/" + String(given) : FileOfProduct(String(given));
@@ -125,7 +125,7 @@ String ResolveItem(const String& path) {
 }
 
 String FindProductFile(TextView folder) {
-  SetUpGdal();
+  const GdalUse gdal;
   std::vector<std::filesystem::path> files;
   std::error_code error;
   for (const auto& entry : std::filesystem::directory_iterator(ToNative(folder), error))

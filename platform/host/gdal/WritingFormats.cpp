@@ -8,6 +8,8 @@
 #include <cstring>
 #include <utility>
 
+#include "platform/host/gdal/GdalSetup.h"
+
 namespace tovi {
 namespace {
 
@@ -51,6 +53,7 @@ bool MayWrite(const WritingFormat& format, GDALOpenInfo& info) {
 template <std::size_t index>
 GDALDataset* OpenGuarded(GDALOpenInfo* info) {
   const WritingFormat& format = formats[index];
+  if (!GdalUse::IsOnThisThread()) return format.open(info);  // for the host
   if (namedDataset && IsNamedForWhatItIs(format, namedDataset->c_str())) return format.open(info);
   if (format.identify && !format.identify(info)) return nullptr;
   if (!MayWrite(format, *info)) return format.open(info);

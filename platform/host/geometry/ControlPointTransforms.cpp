@@ -84,7 +84,7 @@ class PolynomialTransform final : public ModelTransform<PolynomialTransform, Fit
     constexpr std::size_t fewestPoints[] = {2, 3, 6, 10};
     if (state.order < 0 || state.order >= std::ssize(fewestPoints)) return false;
     if (!state.pairs.AreUsable(fewestPoints[state.order])) return false;
-    SetUpGdal();
+    const GdalUse gdal;
     const std::vector<GDAL_GCP> points = state.pairs.ForGdal();
     state.transformer =
         GdalTransformer(GDALCreateGCPTransformer(static_cast<int>(points.size()), points.data(), state.order, FALSE));
@@ -134,7 +134,7 @@ class SplineTransform final : public ModelTransform<SplineTransform, Fit> {
   bool Solve() {
     constexpr std::size_t fewestPoints = 3;
     if (!state.pairs.AreUsable(fewestPoints)) return false;
-    SetUpGdal();
+    const GdalUse gdal;
     const std::vector<GDAL_GCP> points = state.pairs.ForGdal();
     state.transformer =
         GdalTransformer(GDALCreateTPSTransformer(static_cast<int>(points.size()), points.data(), FALSE));

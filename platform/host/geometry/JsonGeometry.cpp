@@ -98,7 +98,7 @@ bool IsGeoJson(IJSONObject* json) {
 ComPtr<IGeometry> ReadGeoJson(IJSONObject* json) {
   String text;
   if (Failed(TextOf(json, text))) return nullptr;
-  SetUpGdal();
+  const GdalUse gdal;
   constexpr const char* drivers[] = {"GeoJSON", nullptr};
   const GDALDatasetUniquePtr document(
       GDALDataset::Open(ToUtf8(text).c_str(), GDAL_OF_VECTOR, static_cast<const char* const*>(drivers)));

@@ -43,7 +43,7 @@ struct OpenedLayer {
 HRESULT OpenLayer(const String& path, OpenedLayer& out) {
   auto& [file, layer] = out;
   RETURN_IF_FAILED(RefusePipe(path));
-  SetUpGdal();
+  const GdalUse gdal;
   ForgetGdalError();
   const auto open = [](const std::filesystem::path& place) -> GDALDatasetUniquePtr {
     if (!StagingFolder::SettleDelivery(place)) return nullptr;

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/geometry/GeometryObject.h"
 #include "platform/host/geometry/MapReach.h"
 #include "platform/host/geometry/Projecting.h"
@@ -51,6 +52,7 @@ void ForEachPolygon(const OGRGeometry& geometry, Use&& use) {
 
 // Each polygon apart: as parts of one shape, overlapping ones would cancel out.
 std::unique_ptr<OGRMultiPolygon> ValidPolygons(const OGRGeometry& geometry) {
+  const GdalUse gdal;
   auto polygons = std::make_unique<OGRMultiPolygon>();
   ForEachPolygon(geometry, [&](const OGRPolygon& member) {
     const std::unique_ptr<OGRGeometry> closed = Made(member.clone());
@@ -305,6 +307,7 @@ ComPtr<IGeometry> CollectAreas(IGeometry* geometry) {
 }
 
 ComPtr<IGeometry> UniteAreas(IGeometry* geometry) {
+  const GdalUse gdal;
   const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(geometry);
   toviGeometryType type = toviGeometryNull;
   if (geometry) geometry->get_GeometryType(&type);
@@ -317,6 +320,7 @@ ComPtr<IGeometry> UniteAreas(IGeometry* geometry) {
 }
 
 ComPtr<IGeometry> Unite(IGeometry* a, IGeometry* b) {
+  const GdalUse gdal;
   const auto first = OgrGeometry(a), second = OgrGeometry(b);
   if (!first || !second) return nullptr;
   return MakeGeometry(std::unique_ptr<OGRGeometry>(first->Union(second.get())).get(), ReferenceOf(a));
@@ -334,11 +338,13 @@ ComPtr<IGeometry> AreasOf(const OGRGeometry* result, IGeometry* like) {
 }  // namespace
 
 ComPtr<IGeometry> IntersectAreas(IGeometry* a, IGeometry* b) {
+  const GdalUse gdal;
   const auto first = OgrGeometry(a), second = OgrGeometry(b);
   if (!first || !second) return nullptr;
   return AreasOf(std::unique_ptr<OGRGeometry>(first->Intersection(second.get())).get(), a);
 }
 ComPtr<IGeometry> SubtractAreas(IGeometry* from, IGeometry* what) {
+  const GdalUse gdal;
   const auto first = OgrGeometry(from), second = OgrGeometry(what);
   if (!first || !second) return from;
   const std::unique_ptr<OGRGeometry> rest(first->Difference(second.get()));
@@ -346,6 +352,7 @@ ComPtr<IGeometry> SubtractAreas(IGeometry* from, IGeometry* what) {
   return AreasOf(rest.get(), from);
 }
 ComPtr<IGeometry> GrowArea(IGeometry* area, double distance) {
+  const GdalUse gdal;
   constexpr int segmentsOfQuarter = 8;
   const auto shape = OgrGeometry(area);
   if (!shape) return nullptr;
@@ -488,6 +495,7 @@ HRESULT PutOnMap(IGeometry* source, const MapReach& map, ISpatialReference* targ
 }  // namespace
 
 HRESULT ProjectShape(IGeometry* source, ISpatialReference* target, ComPtr<IGeometry>& out) {
+  const GdalUse gdal;
   out = nullptr;
   const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(source);
   if (!shape) return E_INVALIDARG;
@@ -591,6 +599,7 @@ void AddPieces(const OGRGeometry& part, const OGRGeometry& area, bool isBox, ISp
 }  // namespace
 
 ComPtr<IGeometry> CutShape(IGeometry* source, IGeometry* area) {
+  const GdalUse gdal;
   const std::shared_ptr<const OGRGeometry> shape = OgrGeometry(source), frame = OgrGeometry(area);
   const bool isBox = Query<IEnvelope>(area) != nullptr;
   OGREnvelope edges, bounds;

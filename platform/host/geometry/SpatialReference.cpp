@@ -99,7 +99,7 @@ struct Known {
   std::unordered_map<std::string, ComPtr<SpatialReference>> byText;
 };
 Known& KnownReferences() {
-  static Known known;
+  static Known& known = *new Known;  // never destroyed: other threads may still read while the process ends
   return known;
 }
 
@@ -120,7 +120,7 @@ using Pair = std::pair<const SpatialReference*, const SpatialReference*>;
 // Every block of a reprojected raster asks, and a comparison is slow and not safe for several threads.
 bool AreEquivalent(const SpatialReference* a, const SpatialReference* b) {
   if (a == b) return true;
-  static std::map<Pair, bool> answers;
+  static auto& answers = *new std::map<Pair, bool>;
   const std::lock_guard lock(KnownReferences().mutex);
   const char* const options[] = {"IGNORE_DATA_AXIS_TO_SRS_AXIS_MAPPING=YES",
                                  "CRITERION=EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS", nullptr};
@@ -151,7 +151,7 @@ OGRCoordinateTransformation* WayBetween(const SpatialReference* a, const Spatial
   thread_local std::map<Pair, std::unique_ptr<OGRCoordinateTransformation, Destroy>> known;
   const auto [entry, isNew] = known.try_emplace({a, b});
   if (isNew) {
-    SetUpGdal();
+    const GdalUse gdal;
     // Without the grid of a geoid, PROJ's rough way would leave heights as they are and call that a success.
     OGRCoordinateTransformationOptions options;
     options.SetBallparkAllowed(!a->facts.hasHeights || !b->facts.hasHeights);
@@ -206,7 +206,7 @@ ComPtr<ISpatialReference> MakeSpatialReference(const OGRSpatialReference* source
 }
 
 ComPtr<ISpatialReference> MakeSpatialReference(const std::string& definition) {
-  SetUpGdal();  // which keeps PROJ's messages off the screen
+  const GdalUse gdal;  // which keeps PROJ's messages off the screen
   OGRSpatialReference system;
   if (system.SetFromUserInput(definition.c_str(), OGRSpatialReference::SET_FROM_USER_INPUT_LIMITATIONS_get()) !=
       OGRERR_NONE)
@@ -358,6 +358,7 @@ HRESULT TransformHeights(ISpatialReference* from, ISpatialReference* to, std::sp
     x.push_back(point.x);
     y.push_back(point.y);
   }
+  const GdalUse gdal;
   std::vector<int> done(points.size());
   transformation->Transform(static_cast<int>(points.size()), x.data(), y.data(), heights.data(), done.data());
   for (std::size_t i = 0; i < points.size(); ++i)
@@ -416,6 +417,7 @@ bool LieFarInside(ISpatialReference* map, std::span<const double> x, std::span<c
 }  // namespace
 
 bool TransformPoints(ISpatialReference* from, ISpatialReference* to, std::span<double> x, std::span<double> y) {
+  const GdalUse gdal;
   OGRCoordinateTransformation* transformation = ThreadTransformation(from, to);
   if (!transformation) return false;
   // Maps that go around the globe show each place again and again.

@@ -5,6 +5,7 @@
 #include <numeric>
 #include <utility>
 
+#include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/geometry/CommonCells.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/pixels/CleanRead.h"
@@ -495,6 +496,7 @@ bool Raster::ReadsSeriesAtOnce(rstPixelType type) const {
 }
 
 HRESULT Raster::Read(std::int64_t column, std::int64_t row, PixelBlock& block, bool beyond) const {
+  const GdalUse gdal;
   CleanRead read(block);
   if (view.bands.empty() || view.grid.columns < 1 || view.grid.rows < 1) return E_FAIL;
   if (!FitsSeriesOf(block)) return E_INVALIDARG;
@@ -524,7 +526,7 @@ HRESULT Raster::Read(IPnt* topLeft, IPixelBlock* block) {
 HRESULT Raster::put_ResampleMethod(rstResamplingTypes method) {
   if (method < rstNearest || method > rstCubicSpline) return E_INVALIDARG;
   view.ChooseMethod(method);
-  view.sparesCodes = false;
+  if (method != rstNearest) view.sparesCodes = false;  // who names it means it, and by that nothing is averaged
   return S_OK;
 }
 

@@ -41,7 +41,7 @@ String PlacedPath(TextView table, TextView path) {
 
 // GDAL knows an image at once, but only after a look at its whole folder that no table is in it.
 bool IsImage(TextView path) {
-  SetUpGdal();
+  const GdalUse gdal;
   const GDALDriverH driver = GDALIdentifyDriver(ToFileName(path).c_str(), nullptr);
   return driver && !GDALGetMetadataItem(driver, GDAL_DCAP_VECTOR, nullptr);
 }
@@ -116,7 +116,7 @@ std::vector<String> FindRasters(TextView path) {
   if (FileExists(path))
     if (std::vector<String> items = PathsOfItems(path); !items.empty()) return items;
   if (FileExists(path) || path.find_first_of(u"*?[") == TextView::npos) return {String(path)};
-  SetUpGdal();
+  const GdalUse gdal;
   std::set<String> found;
   for (const std::filesystem::path& file : PathsLike(ToNative(path)))
     if (const String name = FromFileName(file.string());

@@ -34,7 +34,7 @@ class RationalTransform final : public SensorTransform<RationalTransform, Camera
 };
 
 bool RationalTransform::Take(const std::vector<String>& items) {
-  SetUpGdal();
+  const GdalUse gdal;
   CPLStringList list, options;
   for (const String& item : items) list.AddString(ToUtf8(item).c_str());
   GDALRPCInfoV2 model;

@@ -4,8 +4,8 @@
 
 #include <algorithm>
 #include <array>
-#include <atomic>
 #include <cmath>
+#include <utility>
 
 #include "platform/host/rasters/Tiles.h"
 #include "platform/host/tables/MemoryTable.h"
@@ -16,7 +16,7 @@ namespace {
 
 constexpr ColourEntry black = 0xFF000000;
 
-std::atomic<bool> areKept{false};
+thread_local bool areClassesKept = false;
 
 bool SayTheSame(const Variant& a, const Variant& b) {
   return IsNumeric(a) && IsNumeric(b) ? To<double>(a) == To<double>(b) : IsEqual(a, b);
@@ -178,7 +178,8 @@ void SharedClasses::PutInto(IRasterInfo3& info) const {
   info.put_AttributeTable(MakeMemoryTable(fields, u"Attributes", std::move(rows)).Query<IUnknown>());
 }
 
-void KeepClassesInMosaics(bool keeps) { areKept = keeps; }
-bool AreClassesKeptInMosaics() { return areKept; }
+ClassesInMosaics::ClassesInMosaics(bool areKept) noexcept : m_before(std::exchange(areClassesKept, areKept)) {}
+ClassesInMosaics::~ClassesInMosaics() { areClassesKept = m_before; }
+bool ClassesInMosaics::AreKept() noexcept { return areClassesKept; }
 
 }  // namespace tovi

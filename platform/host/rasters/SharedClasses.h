@@ -41,9 +41,19 @@ class SharedClasses {
   std::vector<Column> m_columns;
 };
 
-// A host that shows classes by their colours itself says so before it binds functions. Mosaics of rasters with the same
-// classes then hold these, where other hosts get red, green and blue.
-void KeepClassesInMosaics(bool keeps);
-bool AreClassesKeptInMosaics();
+// For hosts that show classes by their colours themselves: functions that this thread binds while it lives, and
+// whenever they are bound again, make mosaics of the classes that rasters share. Other hosts get red, green and blue.
+class ClassesInMosaics {
+ public:
+  explicit ClassesInMosaics(bool areKept = true) noexcept;
+  ~ClassesInMosaics();
+  ClassesInMosaics(const ClassesInMosaics&) = delete;
+  ClassesInMosaics& operator=(const ClassesInMosaics&) = delete;
+
+  static bool AreKept() noexcept;
+
+ private:
+  const bool m_before;
+};
 
 }  // namespace tovi

@@ -69,7 +69,7 @@ HRESULT CameraUtil::QueryRadiometricProps(const BasicRasterDataset& dataset, Com
   out = nullptr;
   const String path = dataset.About().path;
   if (!FileExists(path) || IsFolder(path)) return S_FALSE;
-  SetUpGdal();
+  const GdalUse gdal;
   const Handle image(GDALDataset::Open(ToNative(path).c_str(), GDAL_OF_RASTER));
   if (!image) return S_FALSE;
   const TiffTags tags(ToNative(path));

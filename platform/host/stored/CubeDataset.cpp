@@ -306,7 +306,7 @@ class CubeDataset final : public Extended<BasicRasterDataset, IVariableRasters> 
 };
 
 const char* DriverOf(TextView path) {
-  SetUpGdal();
+  const GdalUse gdal;
   const std::string name = ToFileName(path);
   GDALDriverH driver = IsPipe(name) ? nullptr : GDALIdentifyDriverEx(NameWithFormat(name).c_str(), 0, nullptr, nullptr);
   return driver ? GDALGetDriverShortName(driver) : "";

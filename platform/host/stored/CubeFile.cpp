@@ -190,7 +190,7 @@ static String VariableOf(const CubeDescription& file, TextView item) {
 }
 
 HRESULT CubeFile::Open(const String& signedPath, const CubeOptions& given, std::shared_ptr<const CubeFile>& out) {
-  SetUpGdal();
+  const GdalUse gdal;
   ForgetGdalError();
   out = nullptr;
   CubeOptions options = given;
@@ -462,6 +462,7 @@ HRESULT CubeFile::Read(std::span<const Slice> slices, std::int32_t band, const C
   const auto width = static_cast<std::size_t>(window.columns), height = static_cast<std::size_t>(window.rows);
   std::vector<std::uint8_t> anyValid(width * height);
   if (band < array.bandCount) {
+    const GdalUse gdal;
     ForgetGdalError();
     const LibraryLock lock = m_handles->Enter();
     const std::shared_ptr<OpenCube> cube = m_handles->Borrow();
@@ -541,6 +542,7 @@ HRESULT CubeFile::Read(std::span<const Slice> slices, std::int32_t band, const C
 }
 
 std::optional<CubeFile::StoredStatistics> CubeFile::Statistics(std::size_t variable) const {
+  const GdalUse gdal;
   const LibraryLock lock = m_handles->Enter();
   const std::shared_ptr<OpenCube> cube = m_handles->Borrow();
   const CubeArray& array = m_arrays[variable];

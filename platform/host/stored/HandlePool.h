@@ -33,7 +33,6 @@ class Pool {
   Pool& operator=(const Pool&) = delete;
 
   T Borrow() const {
-    SetUpGdal();
     {
       const std::lock_guard lock(All().mutex);
       if (!m_free.empty()) {
@@ -58,6 +57,7 @@ class Pool {
   }
   // What is read from now on comes from the files as they are now.
   void Forget() const {
+    const GdalUse gdal;
     std::list<Waiting> closed;
     const std::lock_guard lock(All().mutex);
     for (const auto own : m_free) closed.splice(closed.begin(), All().waiting, own);

@@ -43,7 +43,7 @@ std::vector<int> Factors(const GDALDataset& dataset, std::int32_t levels) {
 }  // namespace
 
 HRESULT BuildPyramids(const String& path, std::int32_t levels, rstResamplingTypes method) {
-  SetUpGdal();
+  const GdalUse gdal;
   ForgetGdalError();
   return Guard([&]() -> HRESULT {
     // GDAL writes beside the file that it opened. It gets links in a folder of its own, so that nobody sees unfinished

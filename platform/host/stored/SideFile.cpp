@@ -71,6 +71,7 @@ HRESULT ChangeSideFile(const HandlePool& handles, const std::function<HRESULT(GD
   ForgetGdalError();
   handles.Forget();  // an older handle would write back the side file as it was then
   const HRESULT result = Guard([&]() -> HRESULT {
+    const GdalUse gdal;
     Handle raster = handles.Borrow();
     if (!raster) return ChainGdalError({});
     const std::string name = raster->GetDescription(), file = FileInName(*raster), format = raster->GetDriverName();

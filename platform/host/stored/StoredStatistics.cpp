@@ -134,6 +134,7 @@ void WriteHistogram(IRasterHistogram& histogram, GDALRasterBand& band) {
 
 std::vector<StoredSummary> StoredSummaries::ReadAll() const {
   std::vector<StoredSummary> all;
+  const GdalUse gdal;
   Handle handle = m_handles.Borrow();
   if (!handle) return all;
   for (GDALRasterBand* band : handle->GetBands()) all.push_back(ReadSummary(*band));
@@ -149,6 +150,7 @@ StoredSummary StoredSummaries::Of(std::int32_t band) const {
 
 // A side file cannot take away what the file itself states, all of it or a mean beside another range.
 void StoredSummaries::WriteIntoFile(const std::map<std::int32_t, StoredSummary>& bands) const {
+  const GdalUse gdal;
   Handle handle = m_handles.Borrow();
   const std::string path = handle ? handle->GetDescription() : "";
   handle.reset();

@@ -124,7 +124,7 @@ HRESULT WriteLayer(GDALDataset& dataset, const std::string& name, const Fields& 
 namespace fs = std::filesystem;
 
 GDALDriver* FeatureDriverFor(TextView path) {
-  SetUpGdal();
+  const GdalUse gdal;
   const std::string extension = fs::path(ToNative(path)).extension().string();
   GDALDriverManager* const drivers = GetGDALDriverManager();
   // Of two drivers for KML the first takes a hundred times as long.
@@ -231,7 +231,7 @@ HRESULT OpenText(TextView path, const std::string& file, ComPtr<BasicTable>& out
 }  // namespace
 
 bool IsTableFile(TextView path) {
-  SetUpGdal();
+  const GdalUse gdal;
   const auto isKnown = [](TextView file) {
     const std::string name = ToFileName(file);
     return !IsPipe(name) && (IsTextTable(name) || GDALIdentifyDriverEx(name.c_str(), GDAL_OF_VECTOR, nullptr, nullptr));
@@ -240,7 +240,7 @@ bool IsTableFile(TextView path) {
 }
 
 bool HasTable(TextView path) {
-  SetUpGdal();
+  const GdalUse gdal;
   return IsTextTable(SignedName(path)) || OpenedTable(path).layer;
 }
 
@@ -282,7 +282,7 @@ std::vector<String> ReadColumn(TextView path, const std::function<std::int32_t(c
 }
 
 HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out) {
-  SetUpGdal();
+  const GdalUse gdal;
   ForgetGdalError();
   out = nullptr;
   return Guard([&]() -> HRESULT {
@@ -323,7 +323,7 @@ HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out) {
 }
 
 HRESULT WriteTableFile(TextView path, TextView name, const Fields& fields, const RowMap& rows) {
-  SetUpGdal();
+  const GdalUse gdal;
   ForgetGdalError();
   return Guard([&]() -> HRESULT {
     const std::string file = ToFileName(path);

@@ -6,8 +6,10 @@
 
 #include "platform/host/documents/Array.h"
 #include "platform/host/documents/JsonTexts.h"
+#include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/geometry/LayerShapes.h"
 #include "platform/host/pixels/CleanRead.h"
+#include "platform/host/rasters/SharedClasses.h"
 #include "platform/parallel/Edits.h"
 #include "platform/pelmora/arguments/IdleArguments.h"
 #include "platform/pelmora/arguments/OpenedInputs.h"
@@ -94,6 +96,7 @@ HRESULT BasicFunction::Copy(ComPtr<BasicFunction>& out) {
   out->m_resampling = m_resampling.load();  // streams do not keep it, nor whom the function computes for
   out->m_part = m_part;
   out->m_servesAnother = m_servesAnother;
+  out->m_keepsClasses = m_keepsClasses.load();
   return S_OK;
 }
 
@@ -118,7 +121,10 @@ HRESULT CopyFunction(IRasterFunction* function, ComPtr<IRasterFunction>& out) {
 }
 
 HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isPrepared, Made& out) {
+  const GdalUse gdal;
   const OpeningScope opening;
+  if (ClassesInMosaics::AreKept()) m_keepsClasses = true;
+  const ClassesInMosaics classes(m_keepsClasses);
   if (OpeningScope::IsOutermost()) FilesWithFalseDegrees().clear();
   return Guard([&]() -> HRESULT {
     if (OpeningScope::IsTooDeep()) return ChainError(E_FAIL, m_name, {}, u"Too many functions lie inside each other.");

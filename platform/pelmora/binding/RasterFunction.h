@@ -211,6 +211,7 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   rstPixelType m_pixelType, m_askedType;  // Bind chooses a type when nobody has asked for one
   ExpressionPart m_part = ExpressionPart::None;
   bool m_servesAnother = false;
+  std::atomic<bool> m_keepsClasses{false};  // in mosaics, as whoever has bound it wants
   std::atomic<std::int16_t> m_resampling{resamplingUndecided};
   std::atomic<std::int32_t> m_invalidProperties{0};
   ComPtr<IUnknown> m_arguments;

@@ -2,6 +2,7 @@
 
 #include <stdexcept>
 
+#include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/OpenedFileLog.h"
 #include "platform/pelmora/chains/DatasetPaths.h"
 #include "platform/pelmora/texts/ChainWarnings.h"
@@ -16,6 +17,7 @@ HRESULT OpenTemplate(const TemplateCall& call, ComPtr<Raster>& out, std::vector<
   out = nullptr;
   warnings.clear();
   ClearErrors();
+  const GdalUse gdal;
   const texts::WarningListener listener([&](const std::string& message) { warnings.push_back(FromUtf8(message)); });
   return Guard([&]() -> HRESULT {
     try {
@@ -27,7 +29,7 @@ HRESULT OpenTemplate(const TemplateCall& call, ComPtr<Raster>& out, std::vector<
       QueryDatasetPaths(dataset->Identity(), inputs);
       AddPathsOfChains(inputs);
       texts::CheckChain(*dataset, inputs);
-      const ComPtr<Raster> raster = dataset->FullRaster();
+      const ComPtr<Raster> raster = call.isQuick ? dataset->FullRaster() : texts::CarefulView(*dataset);
       texts::ChooseSlices(call.slices, log.Files(), *raster);
       out = raster;
       return S_OK;

@@ -6,6 +6,7 @@
 
 #include "platform/host/datasets/Names.h"
 #include "platform/host/documents/JsonConverter.h"
+#include "platform/host/rasters/SharedClasses.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/texts/Complaints.h"
@@ -238,16 +239,46 @@ ComPtr<IRasterFunctionArguments> ValuesOfVariables(IRasterFunctionTemplate& chai
 ComPtr<BasicRasterDataset> Bind(IRasterFunction* function, IUnknown* values, IUnknown* chain, rstPixelType type) {
   if (type != rstUnknown) function->put_PixelType(type);  // 7 / 2 has a fraction then
   LoadColormapFiles(chain);
+  const ClassesInMosaics classes;
   ClearErrors();  // trying what a text might be leaves some behind
   ComPtr<BasicRasterDataset> dataset;
   Require(MakeFunctionDataset(function, values, dataset));
   return dataset;
 }
 
+namespace {
+
+ComPtr<BasicRasterDataset> OpenChain(const std::string& path, const std::vector<Assignment>& values,
+                                     rstPixelType type) {
+  std::vector<std::string> names;
+  for (const Assignment& value : values) names.push_back(value.name);
+  if (!names.empty())
+    Complain(path + " keeps the values that it was saved with and takes no others: " + Listed(names) +
+             ". Render the function or the template again to change them.");
+  const ClassesInMosaics classes;
+  ComPtr<BasicRasterDataset> dataset;
+  Require(OpenRasterDataset(FromFileName(path), dataset));
+  ComPtr<IRasterFunction> function;
+  dataset.Query<IFunctionRasterDataset>()->get_Function(&function);
+  if (type != rstUnknown && function &&
+      (Failed(function->put_PixelType(type)) || Failed(dataset.Query<IRasterDatasetPrivate>()->Init())))
+    Complain(LibraryError());
+  return dataset;
+}
+
+}  // namespace
+
 ComPtr<BasicRasterDataset> BindTemplate(const std::string& textOrPath, const std::vector<Assignment>& values,
                                         rstPixelType type) {
+  if (IsFunctionDatasetFile(FromFileName(textOrPath))) return OpenChain(textOrPath, values, type);
   const ComPtr<IRasterFunctionTemplate> chain = LoadTemplate(textOrPath);
   return Bind(chain.Query<IRasterFunction>(), ValuesOfVariables(*chain, values), chain, type);
+}
+
+ComPtr<Raster> CarefulView(BasicRasterDataset& dataset) {
+  const ComPtr<Raster> raster = dataset.FullRaster();
+  raster->view.sparesCodes = raster->view.showsAllItems = true;
+  return raster;
 }
 
 }  // namespace tovi::texts

@@ -30,7 +30,11 @@ ComPtr<IRasterFunctionArguments> ValuesOfVariables(IRasterFunctionTemplate& chai
 // that a document names so. `chain` is where the arguments of all functions are found: the template, or the arguments
 // of a single function.
 ComPtr<BasicRasterDataset> Bind(IRasterFunction* function, IUnknown* values, IUnknown* chain, rstPixelType type);
+// Also for a file that keeps a chain with its values, and takes no others.
 ComPtr<BasicRasterDataset> BindTemplate(const std::string& textOrPath, const std::vector<Assignment>& values,
                                         rstPixelType type);
+
+// For whoever takes the numbers at their word: what may be codes is not averaged, and mosaics show all of their items.
+ComPtr<Raster> CarefulView(BasicRasterDataset& dataset);
 
 }  // namespace tovi::texts

@@ -775,7 +775,7 @@ HRESULT SaveCube(const Raster& raster, TextView path, const SaveOptions& options
     const CubeInfo cube = slices ? slices->cube : CubeInfo{{VariableOf(raster)}};
     if (!IsReal(raster.view.pixelType))
       return ChainError(E_PIXEL_TYPE, path, {}, u"The format holds real numbers only.");
-    SetUpGdal();
+    const GdalUse gdal;
     ForgetGdalError();
     const fs::path target = fs::absolute(ToNative(path));
     try {

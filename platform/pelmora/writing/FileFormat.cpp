@@ -41,7 +41,7 @@ std::string DriverForExtension(std::string extension) {
 }  // namespace
 
 FileFormat::FileFormat(TextView name, const std::filesystem::path& target) {
-  SetUpGdal();
+  const GdalUse gdal;
   m_driver = name.empty() ? DriverForExtension(target.extension().string()) : DriverNamed(name);
 }
 

@@ -1,8 +1,10 @@
 #include "platform/pelmora/writing/Saving.h"
 
 #include "platform/host/datasets/StorageDef.h"
+#include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/DatasetInterfaces.h"
+#include "platform/host/rasters/Workspace.h"
 #include "platform/host/stored/Pyramids.h"
 #include "platform/pelmora/writing/CubeWriter.h"
 #include "platform/pelmora/writing/FileFormat.h"
@@ -14,6 +16,7 @@ namespace tovi {
 
 decltype(filesBehindRaster) filesBehindRaster;
 decltype(holdsSingles) holdsSingles;
+decltype(showRadarPixels) showRadarPixels;
 std::vector<String> FilesToSpare(const Raster& raster, TextView target, const SaveOptions& options) {
   return options.spared.empty() ? filesBehindRaster(raster, target) : options.spared;
 }
@@ -52,9 +55,30 @@ SaveOptions OptionsOf(IRasterStorageDef* storage) {
   return options;
 }
 
-HRESULT SaveRaster(const Raster& raster, TextView path, const SaveOptions& options) {
+namespace {
+
+HRESULT SaveChain(const Raster& raster, TextView path) {
+  const auto chain = Query<ITemporaryDataset>(raster.view.Dataset());
+  if (!chain || !raster.ShowsWholeDataset())
+    return ChainError(E_INVALIDARG, path, {}, u"A chain keeps neither pixels nor a choice of bands, cells or slices.");
+  ComPtr<IWorkspace> folder;
+  ComPtr<IDataset> saved;
+  RETURN_IF_FAILED(OpenFolderWorkspace(FolderOf(FullPath(path)), folder));
+  return chain->MakePermanentAs(String(FileOf(path)).c_str(), folder, nullptr, &saved);
+}
+
+}  // namespace
+
+HRESULT SaveRaster(const Raster& given, TextView path, const SaveOptions& options) {
+  const GdalUse gdal;
   return Guard([&]() -> HRESULT {
     try {
+      if (IsFunctionDatasetFile(path)) return SaveChain(given, path);
+      const ComPtr<Raster> copy = given.Copy();
+      const Raster& raster = *copy;
+      // Who looks at a map, or at a part of it, wants to keep what he sees.
+      if (given.view.sparesCodes && options.window.width == 0 && given.ShowsWholeDataset())
+        ShowSensorPixels(path, copy->view);
       const std::string target = ToNative(path);
       const FileFormat format(options.format, target);
       rstPixelType type = raster.view.pixelType;
@@ -96,7 +120,9 @@ HRESULT OpenStandIn(const String& path, ComPtr<Raster>& out) {
   return S_OK;
 }
 
-bool KeepsSensorPixels(TextView path) { return FileFormat({}, ToNative(path)).Is("GTiff"); }
+void ShowSensorPixels(TextView path, RasterView& view) {
+  if (FileFormat({}, ToNative(path)).Is("GTiff")) showRadarPixels(view);
+}
 
 bool CanSaveAs(TextView format) { return !FileFormat(format, {}).Driver().empty(); }
 

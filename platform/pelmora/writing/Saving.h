@@ -60,17 +60,18 @@ SaveOptions OptionsOf(IRasterStorageDef* storage);  // the defaults for null
 // The raster's grid in its own type, with the statistics of what is written, and a note where numbers are codes.
 // Invalid pixels get a number that no valid one has, or a mask. Pictures hold bytes, so other data are scaled for them:
 // from the values that are stated as black and white, or else from their range. The file appears when it is whole, and
-// until then an earlier one stays.
+// until then an earlier one stays. A file like "steep.zfr" keeps the chain of functions instead of pixels.
 HRESULT SaveRaster(const Raster& raster, TextView path, const SaveOptions& options = {});
 std::vector<String> FilesToSpare(const Raster& raster, TextView target, const SaveOptions& options);
 extern Provided<std::vector<String>(const Raster& raster, TextView target)> filesBehindRaster;  // FilesBehind
 extern Provided<bool(const Raster& raster)> holdsSingles;                                       // AreSingles
+extern Provided<void(RasterView& view)> showRadarPixels;                                        // SensorPixels.cpp
 HRESULT OpenStandIn(const String& path, ComPtr<Raster>& out);
 Grid WindowOf(const Grid& grid, const PixelWindow& window);  // the window's cells; without a width all
 rstPixelType TypeWithRoom(rstPixelType type);                // holds all values of an integer type, and more
-// Whether a file of this name keeps an image as its sensor saw it: a view without the transform of its dataset. Control
-// points then tell where the pixels lie.
-bool KeepsSensorPixels(TextView path);
+// A file of this name keeps a radar image as its sensor saw it, and control points tell where the pixels lie. The next
+// step of a radar chain needs these pixels, and not what resampling would make of them.
+void ShowSensorPixels(TextView path, RasterView& view);
 // Whether GDAL writes the format.
 bool CanSaveAs(TextView format);
 

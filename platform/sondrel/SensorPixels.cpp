@@ -1,0 +1,33 @@
+#include "platform/host/geometry/Transforms.h"
+#include "platform/pelmora/arguments/GeodataXformFunction.h"
+#include "platform/pelmora/texts/ChainWarnings.h"
+#include "platform/pelmora/writing/Saving.h"
+#include "platform/sondrel/RadarUtil.h"
+
+namespace tovi {
+namespace {
+
+// Whether it is a radar image in the pixels that the satellite delivered, which no function has put on the map.
+bool IsAsRadarSaw(BasicRasterDataset& image) {
+  const ComPtr<IGeodataXform> placed = Unwrapped(image.About().transform);
+  if (!placed.Query<IControlPointXform>() || !RadarUtil::HasRadarProperties(image)) return false;
+  Variant type;
+  image.GetProperty(c_name_DataType, &type);
+  if (To<String>(type) == c_value_Vector_UV) return false;  // the wind over the sea is no image any more
+  for (BasicRasterDataset* part = &image; part;) {
+    const ComPtr<BasicFunction> function = texts::FunctionOf(*part);
+    if (function.Query<IGeodataXformFunction>()) return false;
+    const ComPtr<Raster> input =
+        function && !function->Inputs().empty() ? function->Inputs().front() : ComPtr<Raster>();
+    part = input ? input->view.Dataset() : nullptr;
+  }
+  return true;
+}
+
+const Provider sensorPixels(showRadarPixels, [](RasterView& view) {
+  if (BasicRasterDataset* const image = view.Dataset(); image && IsAsRadarSaw(*image))
+    RadarUtil::RemoveGeodataXform(view);
+});
+
+}  // namespace
+}  // namespace tovi
