@@ -26,7 +26,7 @@ HRESULT TakeNewValues(const Binding& binding, ComPtr<IPropertySet>& out) {
   }
   out = MakePropertySet();
   for (const auto& [name, value] : ValuesOf(binding.Typed<IPropertySet>()))
-    if (!EqualNoCase(name, Args::Raster)) out->SetProperty(name.c_str(), value);
+    if (!EqualNoCase(name, Args::Raster) && !EqualNoCase(name, Args::Arguments)) out->SetProperty(name.c_str(), value);
   return S_OK;
 }
 

@@ -19,7 +19,7 @@ HRESULT RecastFunctionArguments::get_Arguments(IUnknown** out) {
   return GuardOut(out, [&] {
     const Variant value = Arguments.Value(*this);
     auto json = ObjectOf<IJSONObject>(value);
-    if (value.vt == VT_UNKNOWN && !json) return HandOut(value.punkVal, out);
+    if (value.vt == VT_UNKNOWN && value.punkVal && !json) return HandOut(value.punkVal, out);
     if (value.vt == VT_BSTR) json = ParseJSONObject(View(value.bstrVal));
     HandOut(SetOf(json), out);
     return *out ? S_OK : S_FALSE;

@@ -50,7 +50,7 @@ TEST(RecastTest, MakesRoomForNewValues) {
 
 TEST(RecastTest, TakesItsOtherArgumentsWithoutASet) {
   // Its own raster is not a new value, though there is a variable of that name.
-  for (const Variant& nothing : {Variant(), Variant(u"{}"), Variant(7)})
+  for (const Variant& nothing : {Variant(), Variant(ComPtr<IUnknown>()), Variant(u"{}"), Variant(7)})
     EXPECT_EQ(Recast(ValueOf(MakeSum()), {{u"Amount", 5}, {u"Arguments", nothing}}), 15);
 }
 

@@ -617,6 +617,8 @@ TEST(MosaicFunctionTest, AppliesAFunctionToEachItem) {
   const ComPtr<Raster> mosaic = MosaicWith(ThreeItems(), itemFunction);
   ExpectSound(mosaic);
   ExpectValues(Read(mosaic), {30, 60, 90, 5, 60, 70});
+  itemFunction->put_FunctionType(0);  // no type: items open without it
+  ExpectValues(Read(MosaicWith(ThreeItems(), itemFunction)), {10, 20, 30, 5, 60, 70});
 }
 
 // Without an area of its own, Clip keeps the whole item.
