@@ -6,11 +6,7 @@
 //   ./host elevation.tif
 #include <cstdio>
 
-#include "platform/pelmora/texts/OpenTemplate.h"
-#include "platform/runtime/ErrorInfo.h"
-#include "platform/runtime/FileNames.h"
-#include "platform/runtime/Files.h"
-#include "platform/runtime/Path.h"
+#include "quarnel.h"
 
 using namespace tovi;
 
@@ -45,6 +41,6 @@ HRESULT Print(const Raster& raster) {
 int main(int count, char** words) {
   ComPtr<Raster> steep;
   if (count == 2 && Succeeded(FindSteepGround(words[1], steep)) && Succeeded(Print(*steep))) return 0;
-  std::fprintf(stderr, "host: %s\n", count == 2 ? ToUtf8(ErrorText()).c_str() : "name a file of heights");
+  std::fprintf(stderr, "host: %s\n", count == 2 ? texts::LibraryError().c_str() : "name a file of heights");
   return 1;
 }

@@ -33,7 +33,7 @@ bool HandsOn(const ErrorStep& step, const ErrorStep& deeper) {
   return step.message.empty() && (step.code == deeper.code || std::ranges::find(vague, step.code) != std::end(vague));
 }
 
-// The failure itself, with the nearest place above it, and what the steps on the way up add to it. A file that is
+// The failure itself, with the nearest place above it, and below that what the steps on the way up add. A file that is
 // missing speaks for itself.
 String ForPeople(const std::vector<ErrorStep>& steps) {
   const ErrorStep& failure = steps.back();
@@ -43,7 +43,7 @@ String ForPeople(const std::vector<ErrorStep>& steps) {
   for (std::size_t i = steps.size() - 1; i-- > 0;) {
     ErrorStep step = steps[i];
     if (!HandsOn(step, steps[i + 1])) {
-      if (step.Text() != steps[i + 1].Text()) shown = step.Text() + u"\n" + shown;
+      if (step.Text() != steps[i + 1].Text()) shown += u"\n" + step.Text();
       continue;
     }
     if (step.file == steps[i + 1].context || step.file == steps[i + 1].file) step.file.clear();

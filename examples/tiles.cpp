@@ -1,0 +1,178 @@
+// A small tile server. It shows what a template makes of its data on the grid of web maps, to this machine only:
+//
+//   ./tiles 8080 shades.json Height=elevation.tif
+//
+// http://127.0.0.1:8080/11/1078/736 is a tile: zoom, column, row. /reload opens the template and its files anew, and
+// reads in progress end with what they began. GDAL_CACHEMAX says how many megabytes of files are kept. It is built like
+// host.cpp.
+#include <arpa/inet.h>
+#include <netinet/in.h>
+#include <pthread.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cmath>
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <mutex>
+#include <thread>
+
+#include "quarnel.h"
+
+using namespace tovi;
+
+constexpr int side = 256, servers = 4;
+
+// ---- the raster
+
+class Map {
+ public:
+  explicit Map(TemplateCall call) : m_call(std::move(call)) {}
+
+  HRESULT Reload() {
+    ComPtr<Raster> raster;
+    std::vector<String> warnings;
+    const HRESULT result = OpenTemplate(m_call, raster, warnings);
+    for (const String& warning : warnings) std::fprintf(stderr, "tiles: %s\n", ToUtf8(warning).c_str());
+    if (Failed(result)) return result;  // and what there was goes on
+    const std::lock_guard lock(m_mutex);
+    m_raster = raster;
+    return S_OK;
+  }
+
+  ComPtr<Raster> Now() const {
+    const std::lock_guard lock(m_mutex);
+    return m_raster;
+  }
+
+ private:
+  const TemplateCall m_call;
+  mutable std::mutex m_mutex;
+  ComPtr<Raster> m_raster;
+};
+
+// At zoom 0 one tile shows the world, and each further zoom halves its sides.
+Grid GridOf(int zoom, int column, int row) {
+  static const ComPtr<ISpatialReference> mercator = MakeSpatialReference("EPSG:3857");
+  constexpr double edge = 20037508.342789244;
+  const double width = std::ldexp(2 * edge, -zoom), left = column * width - edge, top = edge - row * width;
+  return {{left, top - width, left + width, top}, side, side, mercator};
+}
+
+HRESULT ReadTile(const Raster& map, const Grid& grid, ComPtr<PixelBlock>& out) {
+  const ComPtr<Raster> tile = map.Copy();  // of the view: no pixel is copied
+  tile->view.grid = grid;
+  out = PixelBlock::Create(side, side, map.BandCount(), rstU8);
+  return tile->Read(0, 0, *out);
+}
+
+// ---- answers
+
+void Append(std::string& out, std::uint32_t number, int bytes) {
+  for (; bytes-- > 0; number >>= 8) out += static_cast<char>(number & 0xFF);
+}
+
+// A picture that browsers show and that needs no library: rows from below, blue first. Invalid pixels are white.
+std::string BitmapOf(const PixelBlock& block) {
+  constexpr std::uint32_t header = 54;
+  std::string out = "BM";
+  for (const std::uint32_t number :
+       {header + 3 * side * side, 0u, header, 40u, std::uint32_t{side}, std::uint32_t{side}})
+    Append(out, number, 4);
+  Append(out, 1, 2);   // plane
+  Append(out, 24, 2);  // bits of a pixel
+  out.resize(header);
+  for (int row = side; row-- > 0;)
+    for (int column = 0; column < side; ++column)
+      for (int colour = 3; colour-- > 0;) {
+        const int band = block.Bands() < 3 ? 0 : colour, pixel = row * side + column;
+        out += static_cast<char>(block.Mask(band).IsValid(pixel) ? block.Pixels(band)[pixel] : 255);
+      }
+  return out;
+}
+
+void Send(int client, const char* status, const char* type, const std::string& body) {
+  const std::string answer = std::string("HTTP/1.1 ") + status + "\r\nContent-Type: " + type +
+                             "\r\nContent-Length: " + std::to_string(body.size()) + "\r\nConnection: close\r\n\r\n" +
+                             body;
+  for (std::size_t sent = 0; sent < answer.size();) {
+    const ssize_t count = send(client, answer.data() + sent, answer.size() - sent, MSG_NOSIGNAL);
+    if (count <= 0) return;
+    sent += static_cast<std::size_t>(count);
+  }
+}
+
+// Nobody needs a tile whose browser has moved on.
+bool HasLeft(void* client) {
+  char next = 0;
+  return recv(*static_cast<int*>(client), &next, 1, MSG_PEEK | MSG_DONTWAIT) == 0;
+}
+
+void Answer(Map& map, int client) {
+  constexpr const char* text = "text/plain; charset=utf-8";
+  char request[2000] = "";
+  if (recv(client, request, sizeof request - 1, 0) <= 0) return;
+  int zoom = 0, column = 0, row = 0;
+  if (std::string_view(request).starts_with("GET /reload ")) {
+    if (Failed(map.Reload())) return Send(client, "500 Error", text, texts::LibraryError() + "\n");
+    return Send(client, "200 OK", text, "The next tiles are new.\n");
+  }
+  if (std::sscanf(request, "GET /%d/%d/%d ", &zoom, &column, &row) != 3 || zoom < 0 || zoom > 30)
+    return Send(client, "404 Not Found", text, "A tile is /ZOOM/COLUMN/ROW.\n");
+  SetCancelCallback(HasLeft, &client);
+  ComPtr<PixelBlock> tile;
+  const HRESULT result = ReadTile(*map.Now(), GridOf(zoom, column, row), tile);
+  SetCancelCallback(nullptr, nullptr);
+  if (Failed(result)) return Send(client, "500 Error", text, texts::LibraryError(result) + "\n");
+  Send(client, "200 OK", "image/bmp", BitmapOf(*tile));
+}
+
+void Serve(Map& map, int door) {
+  const ThreadLimit alone(1);  // as the others are busy with tiles of their own
+  while (true) {
+    const int client = accept(door, nullptr, nullptr);
+    if (client < 0) continue;
+    const timeval patience{.tv_sec = 5, .tv_usec = 0};
+    setsockopt(client, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+    setsockopt(client, SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience);
+    Answer(map, client);
+    close(client);
+  }
+}
+
+int OpenDoor(int port) {
+  const int door = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0), yes = 1;
+  setsockopt(door, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_port = htons(static_cast<std::uint16_t>(port));
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);  // nobody else is let in
+  const bool isOpen = bind(door, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0 && listen(door, 64) == 0;
+  return isOpen ? door : -1;
+}
+
+int main(int count, char** words) {
+  if (count < 3) return std::fprintf(stderr, "tiles PORT TEMPLATE [NAME=VALUE …]\n"), 1;
+  setenv("GDAL_CACHEMAX", "256", /*overwrite=*/false);
+  sigset_t signals;  // this thread waits for them, and all others leave them to it
+  sigemptyset(&signals);
+  for (const int signal : {SIGINT, SIGTERM}) sigaddset(&signals, signal);
+  pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+
+  TemplateCall call{.text = words[2]};
+  for (const std::string word : std::vector<std::string>(words + 3, words + count)) {
+    const std::size_t end = std::min(word.find('='), word.size());
+    call.values.push_back({word.substr(0, end), word.substr(std::min(end + 1, word.size()))});
+  }
+  Map& map = *new Map(call);  // for threads that read until the process has ended
+  if (Failed(LoadClassLibrary(ToFileName(JoinPath(InstallFolder(), u"libquarnel.so")))) || Failed(map.Reload()))
+    return std::fprintf(stderr, "tiles: %s\n", texts::LibraryError().c_str()), 1;
+  const int door = OpenDoor(std::atoi(words[1]));
+  if (door < 0) return std::perror("tiles"), 1;
+  for (int i = 0; i < servers; ++i) std::thread(Serve, std::ref(map), door).detach();
+  int signal = 0;
+  sigwait(&signals, &signal);
+  return 0;  // reads in progress are stopped
+}
