@@ -124,8 +124,8 @@ std::atomic<int> threadsAtWork{0};
 std::atomic<bool> isEnding{false};
 thread_local bool endsProcess = false;
 
-// While the process ends, GDAL closes all files, and static objects are destroyed. No thread may be reading then.
-void WaitForThreads() {
+// While the process ends, GDAL closes all files and destroys its objects. No thread may be reading then.
+void WaitForThreads(int, void*) {
   constexpr std::chrono::milliseconds longest{5000}, step{1};
   if (isEnding.exchange(true)) return;
   endsProcess = true;
@@ -140,10 +140,10 @@ void BeginWork() {
     --threadsAtWork;
     while (true) std::this_thread::sleep_for(std::chrono::hours(1));  // nothing comes after the end
   }
-  // What a read creates for good is destroyed before all that was there earlier. So this is registered again after the
-  // second one, the fourth, the eighth …
+  // What GDAL creates for good is destroyed before all that was there earlier. So this is registered again with the
+  // second work, the fourth, the eighth …
   static std::atomic<std::uint32_t> works{0};
-  if (std::has_single_bit(++works)) std::atexit(WaitForThreads);
+  if (std::has_single_bit(++works)) on_exit(WaitForThreads, nullptr);
 }
 
 const int isAloneAfterFork = pthread_atfork(nullptr, nullptr, [] { threadsAtWork = depth > 0; });

@@ -99,7 +99,7 @@ struct Known {
   std::unordered_map<std::string, ComPtr<SpatialReference>> byText;
 };
 Known& KnownReferences() {
-  static Known& known = *new Known;  // never destroyed: other threads may still read while the process ends
+  static Known known;
   return known;
 }
 
@@ -120,7 +120,7 @@ using Pair = std::pair<const SpatialReference*, const SpatialReference*>;
 // Every block of a reprojected raster asks, and a comparison is slow and not safe for several threads.
 bool AreEquivalent(const SpatialReference* a, const SpatialReference* b) {
   if (a == b) return true;
-  static auto& answers = *new std::map<Pair, bool>;
+  static std::map<Pair, bool> answers;
   const std::lock_guard lock(KnownReferences().mutex);
   const char* const options[] = {"IGNORE_DATA_AXIS_TO_SRS_AXIS_MAPPING=YES",
                                  "CRITERION=EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS", nullptr};

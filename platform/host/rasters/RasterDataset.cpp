@@ -2,6 +2,7 @@
 #include <numeric>
 
 #include "platform/host/documents/MetadataFile.h"
+#include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/RasterFiles.h"
 #include "platform/host/geometry/CommonCells.h"
 #include "platform/host/pixels/CleanRead.h"
@@ -319,6 +320,7 @@ bool IsFunctionDatasetFile(TextView path) {
 
 HRESULT OpenRasterDataset(const String& path, ComPtr<BasicRasterDataset>& out) {
   out = nullptr;
+  const GdalUse gdal;  // once for the many questions that a file is asked
   ComPtr<IUnknown> opened;
   RETURN_IF_FAILED(openRasterAt(path, opened));
   out = opened.Query<BasicRasterDataset>();

@@ -210,6 +210,7 @@ struct OpenedTable {
     file = OpenTables(container);
     if (file) layer = file->GetLayerByName(ToUtf8(FileOf(path)).c_str());
   }
+  const GdalUse gdal;
   String container;
   GDALDatasetUniquePtr file;
   OGRLayer* layer = nullptr;  // null when there is none

@@ -4,6 +4,7 @@
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/DatasetInterfaces.h"
+#include "platform/host/rasters/SharedClasses.h"
 #include "platform/host/rasters/Workspace.h"
 #include "platform/host/stored/Pyramids.h"
 #include "platform/pelmora/writing/CubeWriter.h"
@@ -61,6 +62,7 @@ HRESULT SaveChain(const Raster& raster, TextView path) {
   const auto chain = Query<ITemporaryDataset>(raster.view.Dataset());
   if (!chain || !raster.ShowsWholeDataset())
     return ChainError(E_INVALIDARG, path, {}, u"A chain keeps neither pixels nor a choice of bands, cells or slices.");
+  const ClassesInMosaics classes;  // what is saved is opened again, and may be fit for nothing else
   ComPtr<IWorkspace> folder;
   ComPtr<IDataset> saved;
   RETURN_IF_FAILED(OpenFolderWorkspace(FolderOf(FullPath(path)), folder));

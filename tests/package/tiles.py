@@ -1,0 +1,105 @@
+"""Runs the example of a tile server beside `render`: tiles.py TILES RENDER
+
+Cells of the data are cells of the tiles, so each tile is a window of what `render` writes.
+"""
+import concurrent.futures
+import json
+import os
+import socket
+import subprocess
+import sys
+import tempfile
+import time
+import urllib.error
+import urllib.request
+
+import numpy as np
+from osgeo import gdal, osr
+
+gdal.UseExceptions()
+SIDE, ZOOM, COLUMN, ROW, COUNT = 256, 12, 2150, 1440, 3
+CHAINS = [
+    {"rasterFunction": "Identity", "rasterFunctionArguments": {"Raster": "$Data"}},
+    {"rasterFunction": "Arithmetic", "rasterFunctionArguments": {"Raster": 255, "Raster2": "$Data", "Operation": 2}},
+    {"rasterFunction": "Convolution", "rasterFunctionArguments": {"Raster": "$Data", "Type": "Mean3x3"}},
+    {"rasterFunction": "Remap", "rasterFunctionArguments": {
+        "Raster": "$Data", "InputRanges": [0, 100, 100, 256], "OutputValues": [7, 9]}},
+    {"rasterFunction": "Hillshade", "rasterFunctionArguments": {"DEM": "$Data"}},
+]
+
+
+def write(path, numbers):
+    rows, columns = numbers.shape
+    file = gdal.GetDriverByName("GTiff").Create(path, columns, rows, 1, gdal.GDT_Byte)
+    reference = osr.SpatialReference()
+    reference.ImportFromEPSG(3857)
+    edge = 20037508.342789244
+    tile = 2 * edge / 2**ZOOM
+    file.SetSpatialRef(reference)
+    file.SetGeoTransform([COLUMN * tile - edge, tile / SIDE, 0, edge - ROW * tile, 0, -tile / SIDE])
+    file.GetRasterBand(1).WriteArray(numbers)
+
+
+def fetch(port, place):
+    try:
+        with urllib.request.urlopen(f"http://127.0.0.1:{port}/{place}") as answer:
+            return answer.read()
+    except urllib.error.HTTPError as error:
+        return error.read()
+
+
+def tile_of(port, column, row):
+    body = fetch(port, f"{ZOOM}/{COLUMN + column}/{ROW + row}")
+    assert body[:2] == b"BM", body
+    return np.frombuffer(body[54:], "u1").reshape(SIDE, SIDE, 3)[::-1, :, 0]
+
+
+def start(server, template):
+    with socket.socket() as free:
+        free.bind(("127.0.0.1", 0))
+        port = free.getsockname()[1]
+    process = subprocess.Popen([server, str(port), template, "Data=data.tif"])
+    for _ in range(600):
+        try:
+            socket.create_connection(("127.0.0.1", port)).close()
+            return process, port
+        except ConnectionRefusedError:
+            assert process.poll() is None
+            time.sleep(0.1)
+    raise TimeoutError
+
+
+def main(server, render):
+    wave = np.add.outer(np.arange(COUNT * SIDE) // 7, np.arange(COUNT * SIDE) // 5) % 200
+    for number, chain in enumerate(CHAINS):
+        write("data.tif", wave)
+        with open("chain.json", "w") as file:
+            json.dump(chain, file)
+        subprocess.run([render, "chain.json", "Data=data.tif", "--type", "U8", "-o", f"{number}.tif"], check=True)
+        expected = gdal.Open(f"{number}.tif").ReadAsArray()
+        process, port = start(server, "chain.json")
+        places = [(column, row) for column in range(COUNT) for row in range(COUNT)] * 4
+        with concurrent.futures.ThreadPoolExecutor(4) as threads:
+            tiles = threads.map(lambda place: tile_of(port, *place), places)
+            for (column, row), tile in zip(places, tiles):
+                window = expected[row * SIDE:(row + 1) * SIDE, column * SIDE:(column + 1) * SIDE]
+                assert np.array_equal(tile, window), (chain, column, row, np.abs(tile.astype(int) - window).max())
+            if number == 0:
+                write("new.tif", wave + 1)
+                os.replace("new.tif", "data.tif")
+                fetch(port, "reload")
+                assert np.array_equal(tile_of(port, 0, 0), expected[:SIDE, :SIDE] + 1)
+                os.remove("data.tif")
+                assert b"data.tif" in fetch(port, "reload").splitlines()[0]
+            busy = [threads.submit(fetch, port, f"{ZOOM}/{COLUMN}/{ROW}") for _ in range(8)]
+            begin = time.monotonic()
+            process.terminate()
+            status = process.wait(10)
+            assert status == 0 and time.monotonic() - begin < 5, (status, time.monotonic() - begin)
+            concurrent.futures.wait(busy)
+
+
+with tempfile.TemporaryDirectory() as folder:
+    programs = [os.path.abspath(path) for path in sys.argv[1:]]
+    os.chdir(folder)
+    main(*programs)
