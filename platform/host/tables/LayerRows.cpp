@@ -24,6 +24,7 @@ class LayerRows final : public RowSource {
   HRESULT Search(const RowFilter& filter, Walk& out) override;
 
   GDALDatasetUniquePtr Borrow() {
+    const GdalUse gdal;
     const std::lock_guard lock(m_mutex);
     return m_waiting ? std::move(m_waiting) : m_reopen();
   }
@@ -39,6 +40,7 @@ class LayerRows final : public RowSource {
  private:
   template <class Use>
   HRESULT WithLayer(Use&& use) {
+    const GdalUse gdal;
     GDALDatasetUniquePtr file = Borrow();
     OGRLayer* const layer = LayerOf(file.get());
     const HRESULT result = layer ? use(*layer) : Fail(E_FILE_NOT_FOUND);
@@ -63,6 +65,7 @@ class LayerWalk {
   }
 
   HRESULT Prepare(const RowFilter& filter) {
+    const GdalUse gdal;
     if (!m_layer) return m_rows.Fail(E_FILE_NOT_FOUND);
     m_layer->ResetReading();
     if (const IdentifierSet* identifiers = filter.Identifiers()) {
@@ -83,6 +86,7 @@ class LayerWalk {
 
   HRESULT Next(std::int64_t& identifier, std::shared_ptr<const RowValues>& values) {
     if (m_readsOn) {
+      const GdalUse gdal;
       CPLErrorReset();
       const OGRFeatureUniquePtr feature{m_layer->GetNextFeature()};
       if (!feature) return CPLGetLastErrorType() >= CE_Failure ? m_rows.Fail() : S_FALSE;
