@@ -63,10 +63,6 @@ class CatalogBuilder {
   HRESULT DateItems();
   // Refuses files of which nothing would show, and tells of slices that others hide.
   HRESULT FindHidden();
-  // Tells of files that have the same days, months or years, but date them differently.
-  void FindTwins();
-  // Tells of files without a variable that others have at other times.
-  void FindGaps();
   void Finish(SliceCatalog& out);
 
  private:
@@ -109,7 +105,6 @@ class CatalogBuilder {
   const CatalogSources& m_sources;
   std::map<String, Place> m_swaths;  // by their file and their longitudes
   CubeInfo m_cube;
-  std::vector<std::pair<String, CubeInfo>> m_files;  // what each shows
   std::vector<Item> m_items;
   std::map<String, std::vector<VariablePacking>> m_packings;  // of each file that has the variable
   std::map<String, Cells> m_cells;                            // by their variables
@@ -220,7 +215,6 @@ HRESULT CatalogBuilder::AddFile(const String& path) {
   }
   ClearErrors();
   m_cube.Add(shown);
-  m_files.emplace_back(file->Path(), std::move(shown));
   return S_OK;
 }
 
@@ -302,95 +296,10 @@ HRESULT CatalogBuilder::FindHidden() {
   return S_OK;
 }
 
-void CatalogBuilder::FindTwins() {
-  struct Part {
-    double start;
-    const String* file;
-    CubeInfo cube;  // with the variable alone
-    WKSEnvelope extent;
-  };
-  std::map<std::pair<TextView, TextView>, const Item*> firstItems;  // by file and variable
-  for (const Item& item : m_items) firstItems.try_emplace({item.path.file, item.variable}, &item);
-  for (const CubeVariable& variable : m_cube.variables) {
-    std::vector<Part> parts;
-    for (const auto& file : m_files) {
-      const CubeVariable* const own = file.second.Find(variable.name);
-      const CubeDimension* const times = own ? own->Find(c_name_StdTime) : nullptr;
-      if (!times || times->values.size() < 2) continue;  // a single one tells nothing of the others' steps
-      if (const auto item = firstItems.find({file.first, variable.name}); item != firstItems.end())
-        parts.push_back({times->values.front().start, &file.first, {.variables = {*own}}, item->second->extent});
-    }
-    std::ranges::stable_sort(parts, {}, &Part::start);
-    for (std::size_t i = 1; i < parts.size(); ++i) {
-      const Part &first = parts[i - 1], &second = parts[i];
-      if (!ShowSamePlace(first.extent, second.extent)) continue;
-      const CubeInfo* const both[] = {&first.cube, &second.cube};
-      const CubeInfo merged = MergeCubes(both, {});
-      const CubeDimension* const met =
-          merged.variables.empty() ? nullptr : merged.variables.front().Find(c_name_StdTime);
-      if (!met) continue;
-      const std::vector<DimensionValue>& others = second.cube.variables.front().Find(c_name_StdTime)->values;
-      const auto isTwin = [&](const DimensionValue& value) {
-        return !value.isMeeting && !std::isnan(value.periodStart) &&
-               std::ranges::none_of(others, [&](const DimensionValue& other) {
-                 return other.start == value.start && other.end == value.end;
-               });
-      };
-      const auto count = static_cast<std::int32_t>(std::ranges::count_if(met->values, isTwin));
-      if (count > 0)
-        m_warnings.push_back(
-            FormatString(u"%s and %s show %s at the same place, and for the same days, months or years, which they "
-                         u"date differently. Those that count twice: %d.",
-                         *first.file, *second.file, variable.name, count));
-    }
-  }
-}
-
 // "a.nc and 2 other files"
 static String FirstOf(const std::vector<String>& files) {
   const auto more = static_cast<std::int32_t>(files.size()) - 1;
   return files[0] + FormatString(more == 0 ? u"" : more == 1 ? u" and %d other file" : u" and %d other files", more);
-}
-
-void CatalogBuilder::FindGaps() {
-  struct OfFile {
-    std::set<String> variables;
-    std::set<double> times;
-  };
-  std::map<String, OfFile> files;
-  std::map<String, std::set<double>> times;  // by variable
-  for (const Item& item : m_items)
-    for (const auto& [name, value] : item.dimensions) {
-      if (name != c_name_StdTime) continue;
-      OfFile& file = files[item.path.file];
-      file.variables.insert(item.variable);
-      file.times.insert(value.start);
-      times[item.variable].insert(value.start);
-    }
-  // Files of other variables may have times of their own. Those of a series have a variable together.
-  std::map<String, std::set<String>> companions;  // variables that share a file with each
-  std::set<std::set<String>> met;
-  for (const auto& [path, file] : files)
-    if (met.insert(file.variables).second)
-      for (const String& variable : file.variables)
-        companions[variable].insert(file.variables.begin(), file.variables.end());
-  const auto hasGapIn = [&](const OfFile& file, const String& variable) {
-    return !file.variables.contains(variable) &&
-           std::ranges::any_of(file.variables, [&](const String& own) { return companions[variable].contains(own); }) &&
-           !std::ranges::includes(times[variable], file.times);
-  };
-  std::map<std::vector<String>, std::vector<String>> gaps;  // variables by the files that lack them
-  for (const CubeVariable& variable : m_cube.variables) {
-    std::vector<String> lacking;
-    for (const auto& [path, file] : files)
-      if (hasGapIn(file, variable.name)) lacking.push_back(path);
-    if (!lacking.empty()) gaps[lacking].push_back(variable.name);
-  }
-  for (const auto& [lacking, variables] : gaps)
-    m_warnings.push_back(FirstOf(lacking) + u": " + Listed(variables) +
-                         (variables.size() == 1 ? u" is missing there, and its series has a gap."
-                                                : u" are missing there, and their series have a gap."));
-  if (!m_unused.empty()) m_warnings.push_back(FirstOf(m_unused) + u": None of the chosen variables is there.");
 }
 
 ComPtr<Fields> CatalogBuilder::MakeCatalogFields() const {
@@ -448,6 +357,7 @@ void CatalogBuilder::Finish(SliceCatalog& out) {
   }
   out.m_fields = MakeCatalogFields();
   out.m_warnings = std::move(m_warnings);
+  if (!m_unused.empty()) out.m_warnings.push_back(FirstOf(m_unused) + u": None of the chosen variables is there.");
   for (const Item& item : m_items) {
     out.m_rows.emplace(std::ssize(out.m_rows) + 1, std::make_shared<const RowValues>(ValuesOf(item, *out.m_fields)));
     out.m_places.push_back(item.place);
@@ -476,8 +386,6 @@ HRESULT SliceCatalog::Build(const CatalogSources& sources, std::shared_ptr<const
   for (const String& file : sources.files) RETURN_IF_FAILED(builder.AddFile(file));
   RETURN_IF_FAILED(builder.DateItems());
   RETURN_IF_FAILED(builder.FindHidden());
-  builder.FindTwins();
-  builder.FindGaps();
   builder.Finish(*catalog);
   catalog->m_sources = sources;
   out = catalog;

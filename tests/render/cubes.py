@@ -438,22 +438,14 @@ def check_joined_files():
     for name, first, variables in (("a", 0, ["rain", "wind"]), ("b", 2, ["rain"]), ("c", 4, ["rain", "wind"])):
         cube(f"some_{name}.nc", {"time": ([first, first + 1], DAYS), "lat": LATITUDES, "lon": LONGITUDES},
              {variable: (("time", "lat", "lon"), RANDOM.random((2, 6, 8)), {}) for variable in variables})
-    told = copy_of("some_?.nc")
-    assert "some_b.nc: wind is missing there" in told and "rain is" not in told, told
+    assert copy_of("some_?.nc") == ""
+    assert stored(f"{FOLDER}/same.nc", "wind").shape[0] == 4 and stored(f"{FOLDER}/same.nc", "rain").shape[0] == 6
     told = run("MultidimensionalRaster", "Raster=some_?.nc", "Variables=wind", "-o", "same.nc").stderr
     assert "some_b.nc: None of the chosen variables is there" in told, told
     done = run("MosaicRasters", "Rasters=some_a.nc;some_b.nc", "MosaicType=Mean", "-o", "same.nc")
     assert done.returncode == 0, done.stderr
     done = run("Arithmetic", "Raster=some_a.nc", "Raster2=some_a.nc\\rain", "Operation=Sum", "-o", "same.nc")
     assert done.returncode == 0 and "left out: wind" in done.stderr, done.stderr
-
-    # Days that two files have, at noon and at midnight.
-    for name, first, isTold in (("noon.nc", 1.5, True), ("next_noon.nc", 2.5, False)):
-        cube(name, {"time": ([first, first + 1], DAYS), "lat": ([3.5, 2.5, 1.5, 0.5], {"units": "degrees_north"}),
-                    "lon": (np.arange(6) + 0.5, {"units": "degrees_east"})},
-             {"heat": (("time", "lat", "lon"), np.ones((2, 4, 6), "u2"), {})})
-        told = copy_of(f"heat1.nc;{name}")
-        assert ("count twice: 1" in told) == isTold and (isTold or not told), (name, told)
 
     part("late.nc", 1, 1, "heat", "u2")
     told = copy_of("heat1.nc;late.nc")

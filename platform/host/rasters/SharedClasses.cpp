@@ -4,12 +4,9 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <utility>
 
-#include "platform/host/rasters/Tiles.h"
 #include "platform/host/tables/MemoryTable.h"
-#include "platform/parallel/Lazy.h"
 
 namespace tovi {
 namespace {
@@ -30,46 +27,7 @@ bool IsColour(const Field& column) {
 // How many pixels a class has is true for one raster only.
 bool CountsPixels(const Field& column) { return column.use == GFU_PixelCount || EqualNoCase(column.name, u"Count"); }
 
-// By code, whether pixels of a raster with a colormap have it and are black. Of large rasters, a sample is looked at.
-HRESULT FindBlackPixels(const Raster& raster, std::vector<bool>& out) {
-  constexpr double mostPixels = 1 << 24;
-  const ColourTable colours(*ColormapOf(*raster.view.Dataset()));
-  out.resize(static_cast<std::size_t>(std::max(colours.last, 0)) + 1);
-  const ComPtr<Raster> sample = raster.Copy();
-  Grid& grid = sample->view.grid;
-  if (const double part = std::sqrt(mostPixels / grid.columns / grid.rows); part < 1) {
-    grid.columns = std::max(static_cast<std::int32_t>(grid.columns * part), 1);
-    grid.rows = std::max(static_cast<std::int32_t>(grid.rows * part), 1);
-    sample->view.resampling = rstNearest;
-  }
-  const auto take = [&](std::int32_t, std::int32_t, const PixelBlock& tile) {
-    const std::int32_t* const codes = tile.Pixels<std::int32_t>(0);
-    for (std::int64_t i = 0; i < tile.Count(); ++i)
-      if (codes[i] >= 0 && colours.At(codes[i]) == black && tile.Mask(0).IsValid(i))
-        out[static_cast<std::size_t>(codes[i])] = true;
-    return S_OK;
-  };
-  for (const ComPtr<Raster>& slice : sample->EachSlice())
-    RETURN_IF_FAILED(ReadTiles(*slice, {}, rstS32, BlocksOf(*slice, {1024, 512}), take));
-  return S_OK;
-}
-
 }  // namespace
-
-// Files also state black for codes that nobody has given a colour. Only pixels tell these from black classes, and are
-// read when another raster has another colour for such a code.
-struct SharedClasses::BlackCodes {
-  explicit BlackCodes(ComPtr<Raster> of) : raster(std::move(of)) {}
-
-  const ComPtr<Raster> raster;
-  const Lazy<std::vector<bool>> havePixels = {};
-
-  bool Contain(std::size_t code) const {
-    const std::vector<bool>* found = nullptr;
-    if (Failed(havePixels.Get(found, [&](auto& out) { return FindBlackPixels(*raster, out); }))) return true;
-    return code < found->size() && (*found)[code];
-  }
-};
 
 void SharedClasses::Add(const Raster& raster) {
   if (m_havePicture) return;
@@ -81,28 +39,22 @@ void SharedClasses::Add(const Raster& raster) {
     return;
   }
   const BasicRasterDataset& dataset = *raster.view.bands.front().dataset;
-  if (const auto colormap = ColormapOf(dataset); colormap && !m_differInColours) AddColours(raster, *colormap);
+  if (const auto colormap = ColormapOf(dataset); colormap && !m_differInColours) AddColours(*colormap);
   if (const auto table = dataset.AttributeTable().Query<ITable>()) AddTable(*table);
 }
 
-void SharedClasses::AddColours(const Raster& raster, IRasterColormap& colormap) {
+// Files also state black for codes that nobody has given a colour, so it gives way to any other.
+void SharedClasses::AddColours(IRasterColormap& colormap) {
   const ColourTable table(colormap);
   m_colours.resize(std::max(m_colours.size(), static_cast<std::size_t>(std::max(table.last + 1, 0))), noColour);
-  if (std::ranges::find(table.colours, black) != table.colours.end())
-    m_black.push_back(std::make_shared<BlackCodes>(raster.Copy()));
   for (std::size_t code = 0; code < m_colours.size() && !m_differInColours; ++code) {
     ColourEntry& known = m_colours[code];
     const ColourEntry other = table.At(static_cast<std::int64_t>(code));
-    if (known == other || other == noColour) continue;
-    const bool mayBeUnset = known == black || other == black;
-    m_differInColours =
-        known != noColour &&
-        (!mayBeUnset || std::ranges::any_of(m_black, [&](const auto& codes) { return codes->Contain(code); }));
-    if (known == noColour || known == black) known = other;
+    if (known == other || other == noColour || (other == black && known != noColour)) continue;
+    m_differInColours = known != noColour && known != black;
+    known = other;
   }
-  if (!m_differInColours) return;
-  m_colours.clear();
-  m_black.clear();
+  if (m_differInColours) m_colours.clear();
 }
 
 void SharedClasses::AddTable(ITable& table) {

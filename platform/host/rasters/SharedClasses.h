@@ -29,15 +29,13 @@ class SharedClasses {
     std::map<double, Variant> values = {};  // by codes, which have a column, too
     bool differs = false;
   };
-  struct BlackCodes;
-  void AddColours(const Raster& raster, IRasterColormap& colormap);
+  void AddColours(IRasterColormap& colormap);
   void AddTable(ITable& table);
   std::vector<const Column*> CommonColumns() const;
 
   bool m_havePicture = false;  // of several bands, which has no classes
   bool m_differInColours = false;
   std::vector<ColourEntry> m_colours;  // from code 0 on
-  std::vector<std::shared_ptr<const BlackCodes>> m_black;
   std::vector<Column> m_columns;
 };
 

@@ -42,14 +42,14 @@ struct Neighbours {
   }
 };
 
-// Nothing when the band cannot be read. With `onlyFew`, the first of many numbers end it: a mosaic has many files.
-Neighbours SampleRows(GDALRasterBand& band, bool onlyFew) {
+// Nothing when the band cannot be read. The first of many numbers end it: a mosaic has many files.
+Neighbours SampleRows(GDALRasterBand& band) {
   constexpr int places = 8, longestRow = 1024;
   const int width = std::min(band.GetXSize(), longestRow), left = (band.GetXSize() - width) / 2;
   std::vector<double> row(static_cast<std::size_t>(width));
   std::vector<GByte> valid(row.size());
   Neighbours neighbours;
-  for (int i = 0; i < places && (neighbours.AreFew() || neighbours.AreKeys() || !onlyFew); ++i) {
+  for (int i = 0; i < places && (neighbours.AreFew() || neighbours.AreKeys()); ++i) {
     const auto top = static_cast<int>(std::int64_t{band.GetYSize()} * (2 * i + 1) / (2 * places));
     const auto read = [&](GDALRasterBand& from, void* to, GDALDataType type) {
       return from.RasterIO(GF_Read, left, top, width, 1, to, width, 1, type, 0, 0, nullptr) == CE_None;
@@ -65,13 +65,8 @@ Neighbours SampleRows(GDALRasterBand& band, bool onlyFew) {
 }  // namespace
 
 bool LooksLikeClasses(GDALRasterBand& band) {
-  const Neighbours sample = SampleRows(band, true);
+  const Neighbours sample = SampleRows(band);
   return (sample.AreFew() || sample.AreKeys()) && sample.AreWhole() && sample.ArePatches();
-}
-
-bool LooksMeasured(GDALRasterBand& band) {
-  const Neighbours sample = SampleRows(band, false);
-  return !sample.AreFew() && !sample.ArePatches();
 }
 
 }  // namespace tovi

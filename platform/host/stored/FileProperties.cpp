@@ -129,10 +129,7 @@ bool HasLostUnit(GDALRasterBand& band) { return EQUAL(band.GetUnitType(), "unkno
 
 Variant UnitOf(GDALRasterBand& band) {
   if (MayHaveUnit(band) && *band.GetUnitType()) {
-    if (HasLostUnit(band)) return {};
-    // Bytes are hardly heights, and a sample takes time.
-    const auto areHeights = [&] { return band.GetRasterDataType() != GDT_Byte && LooksMeasured(band); };
-    const bool isOther = MayBeCodes(band) && HasUnitOfReference(band) && !areHeights();
+    const bool isOther = HasLostUnit(band) || (MayBeCodes(band) && HasUnitOfReference(band));
     return isOther ? Variant() : Variant(FromUtf8(band.GetUnitType()));
   }
   const char* const weather = band.GetMetadataItem("GRIB_UNIT");  // "[K]"; "[-]" and the like for pure numbers
@@ -377,7 +374,6 @@ bool SaysWhatWasMeasured(GDALDataset& dataset, const ProductFacts& product) {
   const bool isKnownUnit = ReadUnit(unit).code != toviUnknownUnits;
   const auto isStated = [&](const char16_t* name) {
     if (EqualNoCase(name, c_name_WhiteValue) || EqualNoCase(name, c_name_BlackValue)) return false;  // all can be shown
-    // What may be codes has the reference's unit only if it looks measured.
     if (EqualNoCase(name, c_name_ValueUnit)) return isKnownUnit && (MayBeCodes(band) || !HasUnitOfReference(band));
     return !IsEmpty(ofBand(name));
   };

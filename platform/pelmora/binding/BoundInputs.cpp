@@ -13,7 +13,6 @@
 #include "platform/pelmora/arguments/TypedArguments.h"
 #include "platform/pelmora/binding/AskedTypes.h"
 #include "platform/pelmora/binding/DimensionUnits.h"
-#include "platform/pelmora/binding/MaskClasses.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/kernels/CommonGrid.h"
 #include "platform/runtime/Path.h"
@@ -39,7 +38,6 @@ HRESULT BoundInputs::Adopt(const char16_t* name, const Raster& raster, const Ope
     m_hasMask = true;
     view.resampling = rstNearest;  // a pixel belongs to the cell that its centre lies in
     out.UseOwnSettings({.options = ReadGrid});
-    Warn(WhatClassIsOutside(name, raster));
   }
   if (options.resampling) view.ChooseMethod(*options.resampling);
   out.m_hasOwnMethod = options.resampling.has_value();
