@@ -158,15 +158,15 @@ HRESULT GradientFunction::ReadNeighbours(const Request& request, PixelBlock& out
   const Grid &own = m_input.raster->view.grid, &asked = request.grid;
   const double width = (isPerCell ? m_cellWidth : 1) * (asked.CellWidth() / own.CellWidth()),
                height = (isPerCell ? m_cellHeight : 1) * (asked.CellHeight() / own.CellHeight());
-  // Away from the equator a cell covers less ground: degrees of longitude shrink, and Mercator's maps stretch.
+  // Away from the equator a cell covers less ground: degrees of longitude shrink, and maps of the globe stretch.
   std::vector<PointPair> shrinks(static_cast<std::size_t>(out.Height()), {1, 1});
   if (isPerCell) {
-    const MercatorStretch stretch(own.reference);
+    const MapStretch stretch(own.reference);
     const bool isInDegrees = IsGeographic(own.reference);
     for (std::size_t row = 0; row < shrinks.size(); ++row) {
       const double y = request.Y(static_cast<double>(row) + 0.5);
       if (isInDegrees) shrinks[row].x = std::cos(y * std::numbers::pi / 180);
-      else if (stretch) shrinks[row] = {1 / stretch.At(y), 1 / stretch.At(y)};
+      else shrinks[row] = {1 / stretch.At(y).x, 1 / stretch.At(y).y};
     }
   }
   const Direction direction = m_direction;

@@ -96,7 +96,7 @@ class MergeRastersFunction final : public RasterFunction {
   WKSEnvelope m_extent;  // of all, in this reference
   ComPtr<ISpatialReference> m_reference;
   rstMosaicOperatorType m_operator = rstMosaicFirst;
-  bool m_renewsSources = false;
+  bool m_takesFirstSlices = false, m_renewsSources = false;
   OpacityBand m_opacity;
   ComPtr<Raster> m_first;        // in whose packing, and with whose gaps, all are read
   bool m_keepsClasses = false;   // in place of their colours
@@ -123,6 +123,7 @@ class MergeRastersObject final : public RememberingObject<MergeRastersFunction, 
 // S_FALSE for a raster without a colour table, which stays as it is.
 HRESULT MergeRastersFunction::OpenWithColours(const VARIANT& source, ComPtr<Raster>& out) const {
   RETURN_IF_FAILED(OpenRaster(source, out));
+  if (m_takesFirstSlices) out = out->EachSlice().front();
   if (m_keepsClasses || out->BandCount() != 1 || !ColormapOf(*out->view.bands.front().dataset)) return S_FALSE;
   return ApplyFunction({u"ColormapToRGBFunction", {{u"Raster", ComPtr<Raster>(out)}}}, out);
 }
@@ -195,7 +196,7 @@ HRESULT MergeRastersFunction::OpenParts(Binding& binding, std::vector<Input>& in
   for (const Input& input : inputs) rasters.push_back(input.raster);
   if (const HRESULT result = ShareGround(rasters); Failed(result)) return binding.Refuse(Args::Rasters, result);
   if (haveClasses) binding.Warn(classesBecomePicture);
-  return Args::WithoutDimensions(binding.arguments) ? S_OK : binding.ShareSlices(inputs);
+  return binding.ShareSlices(inputs);
 }
 
 std::vector<BandSummary> StoredStatistics(const Raster& raster) {
@@ -286,6 +287,7 @@ HRESULT MergeRastersFunction::Bind(Binding& binding) {
   if (m_parts.empty()) return binding.Refuse(Args::Rasters, E_INVALIDARG);
   RETURN_IF_FAILED(TakeOperator(binding));
   RETURN_IF_FAILED(TakeFootprints(binding));
+  m_takesFirstSlices = Args::WithoutDimensions(binding.arguments);
   const Variant renews = Args::RenewsSources.Value(binding.arguments);
   m_renewsSources = renews.vt == VT_BOOL && renews.boolVal;
 

@@ -15,7 +15,7 @@ struct IMergeRastersFunctionArguments : ArgumentsInterface {
   ARGUMENT_ROW(rstMosaicOperatorType, MosaicOperator, .fallback = rstMosaicFirst, .choices = mosaicOperators,
                .acceptsNames = true, .resolves = false, .help = helpOfMosaicOperators)
   ARGUMENT_ROW(bool, WithoutDimensions, .name = u"_NonMDim", .resolves = false,
-               .help = u"Merges multidimensional rasters without matching their slices.")
+               .help = u"Merges the first slices of multidimensional rasters, whatever these are.")
   ARGUMENT_ROW(bool, RenewsSources, .name = u"_ReinitSourcesOnRead", .resolves = false,
                .help = u"Looks at the files anew before they are read, in case they have changed.")
   ARGUMENT_ROW(

@@ -14,13 +14,10 @@ struct ISegmentMeanShiftFunctionArguments : ArgumentsInterface {
   ARGUMENT(std::int32_t, SpatialRadius, .fallback = 7, .low = 1, .onlyWithout = u"SpatialDetail",
            .help = u"How far pixels may lie apart and still influence each other, in pixels.")
   ARGUMENT(double, SpectralDetail, .low = above0,
-           .help =
-               u"How finely colours are told apart, from 1 to 20 for the finest, in place of SpectralRadius; 0: "
-               u"SpectralRadius counts.")
-  ARGUMENT(std::int32_t, SpatialDetail, .low = 1,
-           .help =
-               u"How small the details are that stay apart, from 1 to 20 for the smallest, in place of SpatialRadius; "
-               u"0: SpatialRadius counts.")
+           .help = u"How finely colours are told apart, from 1 to 20 for the finest, in place of SpectralRadius.")
+  ARGUMENT(
+      std::int32_t, SpatialDetail, .low = 1,
+      .help = u"How small the details are that stay apart, from 1 to 20 for the smallest, in place of SpatialRadius.")
   ARGUMENT(std::int32_t, MinNumPixelsPerSegment, .fallback = 20, .low = 0,
            .help = u"Segments with fewer pixels than this join a neighbour; pixels count in the raster's own size.")
   ARGUMENT(std::int32_t, AddedFrameWidth, .fallback = 128, .low = 0,

@@ -36,6 +36,7 @@ class AspectFunction final : public RasterFunction {
     const Variant device = Args::AnalysisTargetDevice.Value(arguments);
     if (device.vt == VT_I4 && (device.lVal < toviTargetAny || device.lVal > toviTargetComputeDevice))
       return binding.Refuse(Args::AnalysisTargetDevice, E_FAIL);
+    m_isRounded = IsInteger(binding.AskedType());
     binding.DefineKeyProperty(c_name_DataType, c_value_Generic);
     RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Codes,  // between 1 and 359 degrees is no south
                                                 .cells = CellsOfSlopes(binding, m_input),
@@ -47,9 +48,9 @@ class AspectFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     const Grid& grid = request.grid;
     const double xFactor = 1 / grid.CellWidth(), yFactor = 1 / grid.CellHeight();
-    const rstPixelType type = out.Type();
+    const rstPixelType type = m_isRounded ? rstS16 : out.Type();
     const double flat = IsFloating(type) ? -1 : 0;
-    return MapNeighbourhoods<Rise>(m_input, request, out, Store::RoundWrap, [=](const Rise& rise, std::int32_t) {
+    return MapNeighbourhoods<Rise>(m_input, request, out, Store::RoundWrap, [=](const Rise& rise) {
       const double dx = rise.x * xFactor, dy = rise.y * yFactor;
       if (dx == 0 && dy == 0) return flat;
       double aspect = 90 - Arctangent(dy, -dx) * degreesPerRadian;
@@ -64,6 +65,7 @@ class AspectFunction final : public RasterFunction {
 
  private:
   Input m_input;
+  bool m_isRounded = false;  // to whole numbers, whatever type the function computes in
 };
 
 constexpr FunctionClass about{

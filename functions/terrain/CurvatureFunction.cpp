@@ -32,19 +32,16 @@ class CurvatureFunction final : public RasterFunction {
     const double width = request.grid.CellWidth(), height = request.grid.CellHeight();
     const double k = (m_zFactor + m_zFactor) * 100;
     const auto map = [&](auto&& formula) {
-      return MapNeighbourhoods<LevelWindow>(m_input, request, out, Store::RoundWrap,
-                                            [=](const Window& z, std::int32_t) {
-                                              const double d = ((z[W] + z[E]) * 0.5 - z[Centre]) / (width * width);
-                                              const double e = ((z[N] + z[S]) * 0.5 - z[Centre]) / (height * height);
-                                              return formula(z, d, e);
-                                            });
+      return MapNeighbourhoods<Bend>(m_input, request, out, Store::RoundWrap, [=](const Bend& bend) {
+        return formula(bend, bend.x / (width * width), bend.y / (height * height));
+      });
     };
-    if (m_type == toviCurvatureStandard) return map([=](const Window&, double d, double e) { return -k * (d + e); });
+    if (m_type == toviCurvatureStandard) return map([=](const Bend&, double d, double e) { return -k * (d + e); });
 
     const bool profile = m_type == toviCurvatureProfile;
-    return map([=](const Window& z, double d, double e) {
-      const double f = (z[NE] - z[NW] + z[SW] - z[SE]) / (4 * (width * height));
-      const double g = (z[E] - z[W]) / (2 * width), h = (z[N] - z[S]) / (2 * height), steepness = g * g + h * h;
+    return map([=](const Bend& z, double d, double e) {
+      const double f = z.across / (4 * (width * height));
+      const double g = z.east / (2 * width), h = z.north / (2 * height), steepness = g * g + h * h;
       const double bend =
           profile ? k * (d * (g * g) + e * (h * h) + f * g * h) : -k * (d * (h * h) + e * (g * g) - f * g * h);
       return steepness == 0 ? 0 : bend / steepness;

@@ -35,14 +35,10 @@ class SlopeFunction final : public RasterFunction {
   HRESULT Read(const Request& request, PixelBlock& out) const override {
     const Grid& grid = request.grid;
     const double xFactor = Factor(grid.CellWidth(), grid), yFactor = Factor(grid.CellHeight(), grid);
-    std::vector<double> scales(static_cast<std::size_t>(out.Height()), 1.0);
-    if (const MercatorStretch stretch(grid.reference); stretch)  // such a map flattens slopes
-      for (std::size_t row = 0; row < scales.size(); ++row)
-        scales[row] = stretch.At(request.Y(static_cast<double>(row)));
-    const auto map = [&, rows = scales.data()](auto&& measure) {
-      return MapNeighbourhoods<Rise>(m_input, request, out, Store::RoundWrap, [=](const Rise& rise, std::int32_t row) {
+    const auto map = [&](auto&& measure) {
+      return MapNeighbourhoods<Rise>(m_input, request, out, Store::RoundWrap, [=](const Rise& rise) {
         const double p = rise.x * xFactor, q = rise.y * yFactor;
-        return measure(std::sqrt(p * p + q * q) * rows[row]);
+        return measure(std::sqrt(p * p + q * q));
       });
     };
     return m_scaling->type == toviSlopePercentRise

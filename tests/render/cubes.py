@@ -442,6 +442,9 @@ def check_joined_files():
     assert stored(f"{FOLDER}/same.nc", "wind").shape[0] == 4 and stored(f"{FOLDER}/same.nc", "rain").shape[0] == 6
     told = run("MultidimensionalRaster", "Raster=some_?.nc", "Variables=wind", "-o", "same.nc").stderr
     assert "some_b.nc: None of the chosen variables is there" in told, told
+    done = run("MergeRasters", 'Rasters=["some_b.nc", "some_a.nc"]', "_NonMDim=true", "-o", "same.nc")
+    assert done.returncode == 0, done.stderr
+    np.testing.assert_array_equal(stored(f"{FOLDER}/same.nc", "Band1"), stored(f"{FOLDER}/some_b.nc", "rain")[0])
     done = run("MosaicRasters", "Rasters=some_a.nc;some_b.nc", "MosaicType=Mean", "-o", "same.nc")
     assert done.returncode == 0, done.stderr
     done = run("Arithmetic", "Raster=some_a.nc", "Raster2=some_a.nc\\rain", "Operation=Sum", "-o", "same.nc")

@@ -83,6 +83,8 @@ ours, valid = render("Aspect", whole, "--type", "F32")
 theirs, _ = gdaldem("aspect", whole)
 steep = valid & (gdaldem("slope", whole)[0] > 1)
 assert turn(ours, theirs)[steep].max() < 0.01, turn(ours, theirs)[steep].max()
+north = write("north.tif", y)  # a hair off in fractions
+assert [render("Aspect", north, "--type", kind)[0][1:-1, 1:-1].max() for kind in ("S16", "U32")] == [0, 0]
 for azimuth, altitude, z in ((315, 45, 1), (20, 30, 3)):
     shade, valid = render("Hillshade", whole, f"Azimuth={azimuth}", f"Altitude={altitude}", f"ZFactor={z}", "--type", "F64")
     theirs = gdaldem("hillshade", whole, "-az", str(azimuth), "-alt", str(altitude), "-z", str(z))

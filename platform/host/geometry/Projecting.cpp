@@ -19,12 +19,17 @@ WKSEnvelope BoundsOf(std::span<const WKSPoint> points) {
   return bounds;
 }
 
-bool IsMercator(ISpatialReference* reference) {
+bool HasMethod(ISpatialReference* map, std::initializer_list<TextView> names) {
   BString definition;
-  if (!IsProjected(reference)) return false;
-  reference->get_WellKnownText(&definition);
-  const auto says = [&](TextView words) { return TextView(definition.Text()).find(words) != TextView::npos; };
-  return says(u"METHOD[\"Mercator") || says(u"METHOD[\"Popular Visualisation Pseudo Mercator");
+  if (!IsProjected(map)) return false;
+  map->get_WellKnownText(&definition);
+  return std::ranges::any_of(names, [&](TextView name) {
+    return TextView(definition.Text()).find(u"METHOD[\"" + String(name)) != TextView::npos;
+  });
+}
+
+bool IsMercator(ISpatialReference* map) {
+  return HasMethod(map, {u"Mercator", u"Popular Visualisation Pseudo Mercator"});
 }
 
 // Two neighbouring points, and their images.
@@ -85,24 +90,31 @@ bool GetHorizon(ISpatialReference* reference, WKSEnvelope& out) {
   return true;
 }
 
-MercatorStretch::MercatorStretch(ISpatialReference* map) {
+MapStretch::MapStretch(ISpatialReference* map) : m_isMercator(IsMercator(map)) {
   constexpr double degree = std::numbers::pi / 180, farEast = 1e5;
   const double radius = 6378137 * SizeOfBody(map);
   double metersPerUnit = 0;
-  if (!IsMercator(map) || map->get_MetersPerUnit(&metersPerUnit) != S_OK || !(metersPerUnit > 0)) return;
+  if ((!m_isMercator && !HasMethod(map, {u"Equidistant Cylindrical"})) ||
+      map->get_MetersPerUnit(&metersPerUnit) != S_OK || !(metersPerUnit > 0))
+    return;
   const ComPtr<ISpatialReference> degrees = DegreesOf(map);
   // What the equator measures on the map tells its scale there, which some maps reduce.
   WKSPoint equator{0, 0};
   if (Failed(Project({&equator, 1}, degrees, map)) || equator.IsEmpty()) return;
   WKSPoint ends[] = {equator, {equator.x + farEast, equator.y}};
   if (Failed(Project(ends, map, degrees)) || ends[0].IsEmpty() || ends[1].IsEmpty()) return;
+  const double atEquator = farEast / (std::fabs(std::remainder(ends[1].x - ends[0].x, 360)) * degree);
   m_equator = equator.y;
-  m_radius = farEast / (std::fabs(std::remainder(ends[1].x - ends[0].x, 360)) * degree);
-  m_atEquator = m_radius * metersPerUnit / radius;
+  m_atEquator = atEquator * metersPerUnit / radius;
+  m_radius = m_isMercator ? atEquator : radius / metersPerUnit;
 }
 
-double MercatorStretch::At(double y) const {
-  return std::isfinite(y) ? m_atEquator * std::cosh((y - m_equator) / m_radius) : 1;
+PointPair MapStretch::At(double y) const {
+  const double up = (y - m_equator) / m_radius;
+  if (m_radius == 0 || !std::isfinite(up)) return {1, 1};
+  if (m_isMercator) return {m_atEquator * std::cosh(up), m_atEquator * std::cosh(up)};
+  constexpr double atPole = 1e-6;  // of the way around the equator
+  return {m_atEquator / std::max(std::cos(up), atPole), 1};
 }
 
 double WayAround(ISpatialReference* reference) {

@@ -37,16 +37,16 @@ HRESULT CompareCells(const Grid& grid, const Grid& other, double& out);
 // The valid area of a map that ends somewhere: the square world of Mercator's projection. False for others.
 bool GetHorizon(ISpatialReference* reference, WKSEnvelope& out);
 
-// How many times as long as on the ground distances are on a map in Mercator's projection; on a sphere, which is within
-// a third of a percent.
-class MercatorStretch {
+// How many times as long as on the ground distances are to the right and up a map of the whole globe: in Mercator's
+// projection, and where longitudes and latitudes are even. On a sphere, which is within a third of a percent.
+class MapStretch {
  public:
-  explicit MercatorStretch(ISpatialReference* map);
+  explicit MapStretch(ISpatialReference* map);
 
-  explicit operator bool() const { return m_radius > 0; }  // false for other maps
-  double At(double y) const;
+  PointPair At(double y) const;  // 1 on other maps
 
  private:
+  bool m_isMercator = false;
   double m_equator = 0, m_radius = 0;  // of the globe, in units of the map at its equator
   double m_atEquator = 1;
 };

@@ -2,6 +2,7 @@
 
 #include <bit>
 
+#include "platform/host/geometry/Projecting.h"
 #include "platform/parallel/Threads.h"
 
 namespace tovi {
@@ -62,6 +63,7 @@ HRESULT detail::MapSurfaceRows(const Input& input, const Request& request, Pixel
   mask.SetAllValid();
   const bool allValid = around.AllValid();
   const std::int32_t width = out.Width(), stride = width + 2;
+  const MapStretch stretch(request.grid.reference);
   return ParallelRows(out, [&](std::int32_t first, std::int32_t end) {
     // Each row of the input is loaded once and stays for the three rows that see it.
     std::vector<double> ring(3 * static_cast<std::size_t>(stride)), results(static_cast<std::size_t>(width));
@@ -73,7 +75,8 @@ HRESULT detail::MapSurfaceRows(const Input& input, const Request& request, Pixel
     for (std::int32_t row = first; row < end; ++row) {
       load(row + 2);
       if (!allValid) FindGaps(around, row, mask, gaps);
-      compute({line(row), line(row + 1), line(row + 2), row, width, gaps, results.data(), mask});
+      compute({line(row), line(row + 1), line(row + 2), row, width, stretch.At(request.Y(row)), gaps, results.data(),
+               mask});
       StorePixels(results.data(), out, 0, std::int64_t{row} * width, width, rule);
     }
     return S_OK;

@@ -29,17 +29,29 @@ struct Rise {
     const double south = z[S] + z[SW] + z[S] + z[SE], north = z[N] + z[NW] + z[N] + z[NE];
     return {east - west, south - north};
   }
+  // Where the map shows the cells larger than they are on the ground.
+  Rise On(const PointPair& stretch) const { return {x * stretch.x, y * stretch.y}; }
   // With one cell missing, its sides are made of the cells that they have. More say too little.
   static std::optional<Rise> Around(const Window& z, const Gap& gap);
 };
 
-// A window whose missing cells are level with the pixel itself.
-struct LevelWindow {
-  static const Window& Of(const Window& z) { return z; }
-  static std::optional<Window> Around(Window z, const Gap& gap) {
+// How a surface bends across a pixel, by differences between the cells. Missing ones are level with the pixel itself.
+struct Bend {
+  double x, y, across;  // half of the second differences
+  double east, north;   // over two cells
+
+  static Bend Of(const Window& z) {
+    return {(z[W] + z[E]) * 0.5 - z[Centre], (z[N] + z[S]) * 0.5 - z[Centre], z[NE] - z[NW] + z[SW] - z[SE],
+            z[E] - z[W], z[N] - z[S]};
+  }
+  static std::optional<Bend> Around(Window z, const Gap& gap) {
     for (std::size_t cell = NW; cell <= SE; ++cell)
       if (!gap.Has(static_cast<Cell>(cell))) z[cell] = z[Centre];
-    return z;
+    return Of(z);
+  }
+  Bend On(const PointPair& stretch) const {
+    return {x * stretch.x * stretch.x, y * stretch.y * stretch.y, across * stretch.x * stretch.y, east * stretch.x,
+            north * stretch.y};
   }
 };
 
@@ -58,6 +70,7 @@ namespace detail {
 struct SurfaceRow {
   const double *above, *here, *below;
   std::int32_t row, width;
+  PointPair stretch;
   std::span<const Gap> gaps;
   double* results;
   BitMask mask;  // of the block
@@ -72,7 +85,8 @@ HRESULT MapSurfaceRows(const Input& input, const Request& request, PixelBlock& o
 
 template <class Surface, class Formula>
 FOR_WIDE_VECTORS void MapFullWindows(const SurfaceRow& line, const Formula& formula, double* __restrict results) {
-  for (std::int32_t i = 0; i < line.width; ++i) results[i] = formula(Surface::Of(line.At(i)), line.row);
+  const PointPair stretch = line.stretch;
+  for (std::int32_t i = 0; i < line.width; ++i) results[i] = formula(Surface::Of(line.At(i)).On(stretch));
 }
 
 // Computes the results of the row that begins at `at` and answers their flags of validity, or null when all are valid.
@@ -92,9 +106,9 @@ template <class Shape, class T, class Formula>
 
 }  // namespace detail
 
-// Fills a block of one band with `formula(surface, row of the block)`. Surface::Of takes what the formula needs out of
-// a full window; Surface::Around does it beside a gap, or gives nothing, and the pixel is invalid. S_FALSE when there
-// is nothing to compute: no elevation is valid, or the block has several bands and stays as it is.
+// Fills a block of one band with `formula(surface)`, which divides by the size of the map's cells. Surface::Of takes
+// what it needs out of a full window; Surface::Around does it beside a gap, or gives nothing, and the pixel is invalid.
+// S_FALSE when there is nothing to compute: no elevation is valid, or the block has several bands and stays as it is.
 template <class Surface, class Formula>
 HRESULT MapNeighbourhoods(const Input& input, const Request& request, PixelBlock& out, const Store& rule,
                           const Formula& formula) {
@@ -103,7 +117,7 @@ HRESULT MapNeighbourhoods(const Input& input, const Request& request, PixelBlock
     BitMask mask = line.mask;
     for (const Gap& gap : line.gaps) {
       if (const auto surface = Surface::Around(line.At(gap.column), gap))
-        line.results[gap.column] = formula(*surface, line.row);
+        line.results[gap.column] = formula(surface->On(line.stretch));
       else mask.SetInvalid(std::int64_t{line.row} * line.width + gap.column);
     }
   });

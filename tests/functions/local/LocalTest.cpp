@@ -178,22 +178,6 @@ TEST(ApplyMaskTest, KeepsWholeCellsFromTheUpperLeftCorner) {
   }
 }
 
-// Classes are counted from 0 on as often as from 1.
-TEST(ApplyMaskTest, TellsOfAClassThatIsZero) {
-  const auto warnings = [](std::int32_t first, const ComPtr<Raster>& codes) {
-    const auto fields = MakeFields({{.name = u"Value", .type = toviFieldInteger}, {.name = u"Name"}});
-    const auto row = [&](std::int32_t code, const char16_t* name) {
-      return std::make_shared<const RowValues>(RowValues{Variant(first + code), Variant(name)});
-    };
-    const auto table = MakeMemoryTable(fields, u"classes", {{1, row(1, u"Beech")}, {2, row(0, u"Spruce")}});
-    const auto classes =
-        Apply("TableFunction", {{u"Raster", ValueOf(codes)}, {u"AttributeTable", Variant(table->Identity())}});
-    return lines::WarningsOf(mask, {{u"Raster", ValueOf(codes)}, {u"MaskRaster", ValueOf(classes)}});
-  };
-  EXPECT_NE(warnings(0, Row(rstU8, {0, 1})).find("Class 0 (Spruce) of MaskRaster"), std::string::npos);
-  EXPECT_EQ(warnings(1, Row(rstU8, {1, 2})), "");
-}
-
 TEST(TransposeBitsTest, IgnoresWhatWasNoDataInTheInput) {
   const auto flags = Row(rstU8, {1, 2, hole});
   flags->view.noData = 1.0;

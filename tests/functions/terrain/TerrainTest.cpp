@@ -1,3 +1,5 @@
+#include <numbers>
+
 #include "functions/terrain/Arctangent.h"
 #include "functions/terrain/HillshadeFunctionArguments.h"
 #include "functions/terrain/SlopeFunctionArguments.h"
@@ -76,6 +78,8 @@ INSTANTIATE_TEST_SUITE_P(
              6378137 / 2. * std::acosh(2) + 1, "+proj=merc +lat_ts=60 +R=6378137"},
         Case{"mercator on Mars", "SlopeFunction", east, rstF64, 200, percent, 1, 3396190 * std::acosh(2) + 1,
              "+proj=merc +R=3396190"},
+        Case{"even longitudes and latitudes", "SlopeFunction", east, rstF64, 200, percent, 1,
+             6378137 * std::numbers::pi / 3 + 1, "+proj=eqc +R=6378137"},
         Case{"degrees of Mars", "SlopeFunction", east, rstF64, 100 / 111000.0 * (6378137.0 / 3396190), percent, 1, 0,
              "+proj=longlat +R=3396190"},
         Case{"a number that means unknown", "SlopeFunction", {0, 1, 2, 0, 1, unknown, 0, 1, 2}, rstF64, 100, percent},
@@ -97,6 +101,16 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"north, rounded", "AspectFunction", south, rstF32, 0},
         Case{"north in degrees", "AspectFunction", south, rstS16, 0},
         Case{"northeast", "AspectFunction", {2, 1, 0, 3, 2, 1, 4, 3, 2}, rstF64, 44.99999961757575},
+        // To the south the map is true, and to the east twice as wide as the ground.
+        Case{"a stretched map",
+             "AspectFunction",
+             {2, 1, 0, 3, 2, 1, 4, 3, 2},
+             rstF64,
+             90 - std::atan(0.5) * 57.29578,
+             {},
+             1,
+             6378137 * std::numbers::pi / 3 + 1,
+             "+proj=eqc +R=6378137"},
         Case{"level", "AspectFunction", flat, rstF32, -1},
         Case{"level as a number", "AspectFunction", flat, rstS16, 0}),
     [](const auto& test) { return std::to_string(test.index); });
