@@ -7,6 +7,7 @@
 // host.cpp.
 #include <arpa/inet.h>
 #include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <pthread.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -24,6 +25,7 @@
 using namespace tovi;
 
 constexpr int side = 256, servers = 4;
+constexpr int patience = 5;  // seconds
 
 // ---- the raster
 
@@ -110,17 +112,37 @@ bool HasLeft(void* client) {
   return recv(*static_cast<int*>(client), &next, 1, MSG_PEEK | MSG_DONTWAIT) == 0;
 }
 
+// The whole of it, as a part may name another tile.
+std::string Receive(int client) {
+  constexpr std::size_t longest = 1 << 16;
+  std::string request;
+  while (request.size() < longest && request.find("\r\n\r\n") == std::string::npos) {
+    char part[4096];
+    const ssize_t count = recv(client, part, sizeof part, 0);
+    if (count <= 0) return {};
+    request.append(part, static_cast<std::size_t>(count));
+  }
+  return request;
+}
+
+// A path with other words, a number that is too large, or a place beyond the map is no tile.
+bool IsTile(const std::string& request, int& zoom, int& column, int& row) {
+  std::sscanf(request.c_str(), "GET /%d/%d/%d ", &zoom, &column, &row);
+  const std::string path = std::to_string(zoom) + "/" + std::to_string(column) + "/" + std::to_string(row);
+  return request.starts_with("GET /" + path + " ") && zoom >= 0 && zoom <= 30 && column >> zoom == 0 &&
+         row >> zoom == 0;
+}
+
 void Answer(Map& map, int client) {
   constexpr const char* text = "text/plain; charset=utf-8";
-  char request[2000] = "";
-  if (recv(client, request, sizeof request - 1, 0) <= 0) return;
+  const std::string request = Receive(client);
+  if (request.empty()) return;
   int zoom = 0, column = 0, row = 0;
-  if (std::string_view(request).starts_with("GET /reload ")) {
+  if (request.starts_with("GET /reload ")) {
     if (Failed(map.Reload())) return Send(client, "500 Error", text, texts::LibraryError() + "\n");
     return Send(client, "200 OK", text, "The next tiles are new.\n");
   }
-  if (std::sscanf(request, "GET /%d/%d/%d ", &zoom, &column, &row) != 3 || zoom < 0 || zoom > 30)
-    return Send(client, "404 Not Found", text, "A tile is /ZOOM/COLUMN/ROW.\n");
+  if (!IsTile(request, zoom, column, row)) return Send(client, "404 Not Found", text, "A tile is /ZOOM/COLUMN/ROW.\n");
   SetCancelCallback(HasLeft, &client);
   ComPtr<PixelBlock> tile;
   const HRESULT result = ReadTile(*map.Now(), GridOf(zoom, column, row), tile);
@@ -134,9 +156,9 @@ void Serve(Map& map, int door) {
   while (true) {
     const int client = accept(door, nullptr, nullptr);
     if (client < 0) continue;
-    const timeval patience{.tv_sec = 5, .tv_usec = 0};
-    setsockopt(client, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
-    setsockopt(client, SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience);
+    const timeval longest{.tv_sec = patience, .tv_usec = 0};
+    setsockopt(client, SOL_SOCKET, SO_RCVTIMEO, &longest, sizeof longest);
+    setsockopt(client, SOL_SOCKET, SO_SNDTIMEO, &longest, sizeof longest);
     Answer(map, client);
     close(client);
   }
@@ -145,6 +167,8 @@ void Serve(Map& map, int door) {
 int OpenDoor(int port) {
   const int door = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0), yes = 1;
   setsockopt(door, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
+  // Browsers open connections in advance. Nobody waits at one before its request is there.
+  setsockopt(door, IPPROTO_TCP, TCP_DEFER_ACCEPT, &patience, sizeof patience);
   sockaddr_in address{};
   address.sin_family = AF_INET;
   address.sin_port = htons(static_cast<std::uint16_t>(port));

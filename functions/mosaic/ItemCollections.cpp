@@ -116,8 +116,7 @@ HRESULT ItemCollections::MakeRaster(Collection& collection, const std::vector<co
 }
 
 HRESULT ItemCollections::MakeRasters(ICursor& rows, std::int32_t most, std::vector<ComPtr<Raster>>& out) {
-  const HRESULT hasTemplate = GetGroupTemplate(m_settings.itemFunction, m_template);
-  if (hasTemplate != S_OK) return hasTemplate;
+  if (GetGroupTemplate(m_settings.itemFunction, m_template) != S_OK) return S_FALSE;
   FindFields();
   const std::int32_t category = ItemFields(*m_items.Catalog()->TableFields(), m_settings).category;
   std::int32_t accepted = 0;

@@ -74,7 +74,7 @@ HRESULT GetGroupTemplate(IUnknown* itemFunction, ComPtr<IRasterFunctionTemplate>
   out = nullptr;
   const auto itemTemplate = Query<IRasterFunctionTemplate>(itemFunction);
   const std::int32_t type = FunctionTypeOf(itemFunction);
-  if (!itemTemplate || type <= toviFunctionItem) return S_FALSE;  // without a type it is for nothing
+  if (!itemTemplate || type == toviFunctionItem) return S_FALSE;
   if (type == toviFunctionGroup) {
     out = itemTemplate;
     return S_OK;

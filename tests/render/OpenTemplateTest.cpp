@@ -4,8 +4,12 @@
 #include <cpl_conv.h>
 #include <gdal.h>
 
+#include <atomic>
+#include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <set>
+#include <thread>
 
 #include "platform/host/geometry/SpatialReference.h"
 #include "platform/host/multidimensional/SourceTime.h"
@@ -105,24 +109,57 @@ TEST_F(OpenTemplateTest, GdalBelongsToTheHost) {
   const CPLErrorHandler before = CPLSetErrorHandler(listen);
   const GIntBig cache = GDALGetCacheMax64();
   GDALSetCacheMax64(900 << 20);
-  const String photo = PathOf(u"photo.jpg");
+  CPLSetConfigOption("GDAL_NUM_THREADS", "4");  // whose messages are no business of the host either
   Values shades;
   for (int i = 0; i < 256 * 256; ++i) shades.emplace_back(i * i % 251);
-  EXPECT_EQ(SaveRaster(*MakeRaster({.columns = 256, .rows = 256, .type = rstU8, .bands = {shades}}), photo), S_OK);
-  std::filesystem::resize_file(ToNative(photo), std::filesystem::file_size(ToNative(photo)) / 2);
-  ComPtr<Raster> raster;
-  std::vector<String> warnings;
-  ASSERT_EQ(OpenTemplate({same, {{"Raster", ToUtf8(photo)}}}, raster, warnings), S_OK) << ToUtf8(ErrorText());
-  EXPECT_TRUE(Failed(raster->Read(0, 0, *PixelBlock::Create(256, 256, 1, rstU8))));
-  const std::string error = texts::LibraryError();
-  EXPECT_NE(error.substr(0, error.find('\n')).find("Premature end"), std::string::npos) << error;
+  const ComPtr<Raster> source = MakeRaster({.columns = 256, .rows = 256, .type = rstU8, .bands = {shades}});
+  for (const TextView name : {u"photo.jpg", u"tiles.tif"}) {
+    const String photo = PathOf(name);
+    EXPECT_EQ(SaveRaster(*source, photo, {.compression = Compression::Jpeg, .tiles = TileSize{64, 64}}), S_OK);
+    std::fstream file(ToNative(photo), std::ios::in | std::ios::out | std::ios::binary);
+    file.seekp(static_cast<std::streamoff>(std::filesystem::file_size(ToNative(photo)) / 2));
+    file.write("\xFF\xD9", 2);  // the end of an image
+    file.close();
+    ComPtr<Raster> raster;
+    std::vector<String> warnings;
+    ASSERT_EQ(OpenTemplate({same, {{"Raster", ToUtf8(photo)}}}, raster, warnings), S_OK) << ToUtf8(ErrorText());
+    EXPECT_TRUE(Failed(raster->Read(0, 0, *PixelBlock::Create(256, 256, 1, rstU8))));
+    const std::string error = texts::LibraryError();
+    EXPECT_NE(error.substr(0, error.find('\n')).find("remature end"), std::string::npos) << error;
+  }
   EXPECT_EQ(heard, 0);
   EXPECT_EQ(GDALOpen("/none.tif", GA_ReadOnly), nullptr);
   EXPECT_EQ(heard, 1);
   EXPECT_EQ(GDALGetCacheMax64(), 900 << 20);
   EXPECT_EQ(CPLGetConfigOption("GDAL_DISABLE_READDIR_ON_OPEN", nullptr), nullptr);
+  EXPECT_STREQ(CPLGetConfigOption("GDAL_NUM_THREADS", nullptr), "4");
+  CPLSetConfigOption("GDAL_NUM_THREADS", nullptr);
   GDALSetCacheMax64(cache);
   CPLSetErrorHandler(before);
+}
+
+TEST_F(OpenTemplateTest, TheEndOfAProcessMayWaitForThreadsThatRead) {
+  const std::string file = ToUtf8(Store(u"one.tif", {.columns = 1, .rows = 1, .type = rstU8, .bands = {{7}}}));
+  const auto end = [&] {
+    static ComPtr<Raster> raster;
+    static std::atomic<int> reads{0};
+    static std::atomic<bool> isOver{false};
+    std::vector<String> warnings;
+    if (Failed(OpenTemplate({same, {{"Raster", file}}}, raster, warnings))) return;
+    static struct Reader {
+      ~Reader() {
+        isOver = true;
+        thread.join();
+      }
+      std::thread thread{[] {
+        for (const auto block = PixelBlock::Create(1, 1, 1, rstU8); !isOver; ++reads) (void)raster->Read(0, 0, *block);
+      }};
+    } reader;
+    while (reads < 1000) std::this_thread::yield();
+    std::exit(0);  // NOLINT(concurrency-mt-unsafe)
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(end(), ::testing::ExitedWithCode(0), "");
 }
 
 }  // namespace

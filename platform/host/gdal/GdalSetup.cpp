@@ -108,7 +108,10 @@ String Translated(String message) {
 
 // What holds on a thread while it works with GDAL.
 struct Settings {
+  const CPLErrorStateBackuper lastErrorOfHost{};
   const CPLErrorHandlerPusher errors{Remember};
+  // What GDAL's own threads have to say would go to the host, and tiles that are cut short would count as whole.
+  const CPLConfigOptionSetter startsNoThreads{"GDAL_NUM_THREADS", "1", /*bSetOnlyIfUndefined=*/false};
   // Opening one file would list its whole folder, several times. GDAL then asks for each side file by its name.
   const CPLConfigOptionSetter listsNoFolders{"GDAL_DISABLE_READDIR_ON_OPEN", "YES", /*bSetOnlyIfUndefined=*/true};
   // GDAL would turn kelvins of GRIB files into degrees Celsius, call others so that it leaves as they are, and take
@@ -134,16 +137,17 @@ void WaitForThreads(int, void*) {
   for (auto waited = step; threadsAtWork > own && waited < longest; waited += step) std::this_thread::sleep_for(step);
 }
 
-void BeginWork() {
+bool BeginWork() {
   ++threadsAtWork;
   if (isEnding && !endsProcess) {
     --threadsAtWork;
-    while (true) std::this_thread::sleep_for(std::chrono::hours(1));  // nothing comes after the end
+    return false;
   }
   // What GDAL creates for good is destroyed before all that was there earlier. So this is registered again with the
   // second work, the fourth, the eighth …
   static std::atomic<std::uint32_t> works{0};
   if (std::has_single_bit(++works)) on_exit(WaitForThreads, nullptr);
+  return true;
 }
 
 const int isAloneAfterFork = pthread_atfork(nullptr, nullptr, [] { threadsAtWork = depth > 0; });
@@ -154,14 +158,13 @@ const Provider forPool(readyThread, [] {
   --threadsAtWork;
 });
 
-}  // namespace
-
-GdalUse::GdalUse() {
+// Whether GDAL is there.
+bool Begin() {
   if (depth > 0) {
     ++depth;
-    return;
+    return true;
   }
-  BeginWork();
+  if (!BeginWork()) return false;
   ++depth;
   static const bool isReady = [] {
     GDALAllRegister();
@@ -178,10 +181,21 @@ GdalUse::GdalUse() {
   (void)isReady;
   (void)isThreadReady;
   settings.emplace();
+  return true;
+}
+
+}  // namespace
+
+GdalUse::GdalUse() : m_isThere(Begin()) {
+  while (!m_isThere) std::this_thread::sleep_for(std::chrono::hours(1));
+}
+GdalUse::GdalUse(IfThere) : m_isThere(Begin()) {
+  constexpr std::chrono::milliseconds moment{300};  // by then, a process that waits for nobody is gone
+  if (!m_isThere) std::this_thread::sleep_for(moment);
 }
 
 GdalUse::~GdalUse() {
-  if (--depth > 0) return;
+  if (!m_isThere || --depth > 0) return;
   settings.reset();
   --threadsAtWork;
 }

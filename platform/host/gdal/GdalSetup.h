@@ -12,12 +12,21 @@ inline constexpr const char* writesNothingBeside = "@WRITE_GFS=NO";
 // its drivers do what the library needs.
 class GdalUse {
  public:
+  // While the process ends, GDAL goes, and threads that would begin now wait for the end.
   GdalUse();
+  // The end may wait for them in turn, as a host joins its threads. So what these call most asks whether GDAL is there,
+  // and fails after a moment.
+  struct IfThere {};
+  explicit GdalUse(IfThere);
+  explicit operator bool() const noexcept { return m_isThere; }
   ~GdalUse();
   GdalUse(const GdalUse&) = delete;
   GdalUse& operator=(const GdalUse&) = delete;
 
   static bool IsOnThisThread() noexcept;
+
+ private:
+  const bool m_isThere;
 };
 
 // Chains what GDAL said last on this thread. `fallback` is the code when the message tells of nothing special.

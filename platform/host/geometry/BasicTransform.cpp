@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/geometry/Projecting.h"
 
 namespace tovi {
@@ -43,6 +44,7 @@ HRESULT GdalTransformer::Carry(toviTransformDirection direction, std::span<WKSPo
     places.push_back(&points[i]);
   }
   if (places.empty()) return S_OK;
+  const GdalUse gdal;
   std::vector<int> done(places.size());
   GDALUseTransformer(m_transformer.get(), direction == toviMapToNative, static_cast<int>(places.size()), x.data(),
                      y.data(), z.data(), done.data());

@@ -80,6 +80,7 @@ std::unique_ptr<OGRGeometry> ReadRings(const std::vector<Variant>& rings) {
     polygons.push_back(std::move(polygon));
   }
   if (polygons.empty()) return std::make_unique<OGRPolygon>();
+  const GdalUse gdal;
   std::vector<OGRGeometry*> owned;
   for (auto& polygon : polygons) owned.push_back(polygon.release());
   return std::unique_ptr<OGRGeometry>(

@@ -43,7 +43,6 @@ struct OpenedLayer {
 HRESULT OpenLayer(const String& path, OpenedLayer& out) {
   auto& [file, layer] = out;
   RETURN_IF_FAILED(RefusePipe(path));
-  const GdalUse gdal;
   ForgetGdalError();
   const auto open = [](const std::filesystem::path& place) -> GDALDatasetUniquePtr {
     if (!StagingFolder::SettleDelivery(place)) return nullptr;
@@ -139,6 +138,7 @@ HRESULT LargeLayer::Init(OpenedLayer opened) {
 HRESULT LargeLayer::Read(const WKSEnvelope& box, Use use) const {
   constexpr int mostInBag = 10000;
   constexpr std::size_t mostBytes = 1 << 16;  // of a shape that does not come alone
+  const GdalUse gdal;
   OpenedLayer opened;
   {
     const std::lock_guard lock(m_mutex);
@@ -242,6 +242,7 @@ HRESULT FindExtent(OGRLayer& layer, WKSEnvelope& out) {
 }
 
 HRESULT ReadShapes(const String& path, std::vector<ComPtr<IGeometry>>& shapes) {
+  const GdalUse gdal;
   OpenedLayer opened;
   RETURN_IF_FAILED(OpenLayer(path, opened));
   AddShapes(*opened.layer, shapes);
@@ -250,6 +251,7 @@ HRESULT ReadShapes(const String& path, std::vector<ComPtr<IGeometry>>& shapes) {
 
 HRESULT OpenShapes(const String& path, ComPtr<IGeometry>& out) {
   out = nullptr;
+  const GdalUse gdal;
   OpenedLayer opened;
   RETURN_IF_FAILED(OpenLayer(path, opened));
   if (IsLarge(*opened.layer)) {
@@ -267,6 +269,7 @@ HRESULT OpenShapes(const String& path, ComPtr<IGeometry>& out) {
 }
 
 bool HasShapes(const String& path, bool areAreas) {
+  const GdalUse gdal;
   OpenedLayer opened;
   if (Failed(OpenLayer(path, opened))) return false;
   bool hasOthers = false;

@@ -139,6 +139,7 @@ class Shape final : public GeometryObject<Shape, Vertices, IGeometry> {
   const std::shared_ptr<const SourcedVertices>& Sourced() const { return m_coords.sourced; }
 
   HRESULT Transform(ISpatialReference* target) {
+    const GdalUse gdal;
     // GDAL cuts areas around a pole only for the longitudes that their own map is made of.
     if (IsProjected(m_reference) && IsGeographic(target))
       if (const ComPtr<ISpatialReference> degrees = DegreesOf(m_reference); degrees != target) {

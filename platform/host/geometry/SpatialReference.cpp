@@ -206,7 +206,8 @@ ComPtr<ISpatialReference> MakeSpatialReference(const OGRSpatialReference* source
 }
 
 ComPtr<ISpatialReference> MakeSpatialReference(const std::string& definition) {
-  const GdalUse gdal;  // which keeps PROJ's messages off the screen
+  const GdalUse gdal{GdalUse::IfThere()};
+  if (!gdal) return nullptr;
   OGRSpatialReference system;
   if (system.SetFromUserInput(definition.c_str(), OGRSpatialReference::SET_FROM_USER_INPUT_LIMITATIONS_get()) !=
       OGRERR_NONE)
@@ -417,7 +418,8 @@ bool LieFarInside(ISpatialReference* map, std::span<const double> x, std::span<c
 }  // namespace
 
 bool TransformPoints(ISpatialReference* from, ISpatialReference* to, std::span<double> x, std::span<double> y) {
-  const GdalUse gdal;
+  const GdalUse gdal{GdalUse::IfThere()};
+  if (!gdal) return false;
   OGRCoordinateTransformation* transformation = ThreadTransformation(from, to);
   if (!transformation) return false;
   // Maps that go around the globe show each place again and again.

@@ -496,7 +496,8 @@ bool Raster::ReadsSeriesAtOnce(rstPixelType type) const {
 }
 
 HRESULT Raster::Read(std::int64_t column, std::int64_t row, PixelBlock& block, bool beyond) const {
-  const GdalUse gdal;
+  const GdalUse gdal{GdalUse::IfThere()};
+  if (!gdal) return E_CANCELLED;
   CleanRead read(block);
   if (view.bands.empty() || view.grid.columns < 1 || view.grid.rows < 1) return E_FAIL;
   if (!FitsSeriesOf(block)) return E_INVALIDARG;

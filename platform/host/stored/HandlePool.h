@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <functional>
 #include <list>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -57,11 +58,12 @@ class Pool {
   }
   // What is read from now on comes from the files as they are now.
   void Forget() const {
-    const GdalUse gdal;
-    std::list<Waiting> closed;
+    const GdalUse gdal{GdalUse::IfThere()};
+    auto closed = std::make_unique<std::list<Waiting>>();
     const std::lock_guard lock(All().mutex);
-    for (const auto own : m_free) closed.splice(closed.begin(), All().waiting, own);
+    for (const auto own : m_free) closed->splice(closed->begin(), All().waiting, own);
     m_free.clear();
+    if (!gdal) (void)closed.release();  // the end of the process closes them
   }
 
  private:

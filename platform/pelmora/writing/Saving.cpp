@@ -72,7 +72,8 @@ HRESULT SaveChain(const Raster& raster, TextView path) {
 }  // namespace
 
 HRESULT SaveRaster(const Raster& given, TextView path, const SaveOptions& options) {
-  const GdalUse gdal;
+  const GdalUse gdal{GdalUse::IfThere()};
+  if (!gdal) return E_CANCELLED;
   return Guard([&]() -> HRESULT {
     try {
       if (IsFunctionDatasetFile(path)) return SaveChain(given, path);

@@ -617,8 +617,10 @@ TEST(MosaicFunctionTest, AppliesAFunctionToEachItem) {
   const ComPtr<Raster> mosaic = MosaicWith(ThreeItems(), itemFunction);
   ExpectSound(mosaic);
   ExpectValues(Read(mosaic), {30, 60, 90, 5, 60, 70});
-  itemFunction->put_FunctionType(0);  // no type: items open without it
-  ExpectValues(Read(MosaicWith(ThreeItems(), itemFunction)), {10, 20, 30, 5, 60, 70});
+  for (const std::int32_t none : {0, 7}) {  // items open without it
+    itemFunction->put_FunctionType(none);
+    ExpectValues(Read(MosaicWith(ThreeItems(), itemFunction)), {10, 20, 30, 5, 60, 70});
+  }
 }
 
 // Without an area of its own, Clip keeps the whole item.
