@@ -85,6 +85,12 @@ def main(server, render):
                 window = expected[row * SIDE:(row + 1) * SIDE, column * SIDE:(column + 1) * SIDE]
                 assert np.array_equal(tile, window), (chain, column, row, np.abs(tile.astype(int) - window).max())
             if number == 0:
+                assert b"/ZOOM" in fetch(port, f"{ZOOM + 2**32}/{COLUMN}/{ROW}")
+                with socket.create_connection(("127.0.0.1", port)) as client:
+                    for part in f"GET /{ZOOM}/{COLUMN}/{ROW}", f"{ROW} HTTP/1.1\r\n\r\n":  # no tile has this row
+                        client.sendall(part.encode())
+                        time.sleep(0.1)
+                    assert b" 404 " in client.recv(100)
                 write("new.tif", wave + 1)
                 os.replace("new.tif", "data.tif")
                 fetch(port, "reload")
