@@ -186,7 +186,7 @@ int main(int count, char** words) {
   pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 
   TemplateCall call{.text = words[2]};
-  for (const std::string word : std::vector<std::string>(words + 3, words + count)) {
+  for (const std::string& word : std::vector<std::string>(words + 3, words + count)) {
     const std::size_t end = std::min(word.find('='), word.size());
     call.values.push_back({word.substr(0, end), word.substr(std::min(end + 1, word.size()))});
   }

@@ -3,6 +3,8 @@
 
 #include <cpl_conv.h>
 #include <gdal.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <cstdlib>
@@ -160,6 +162,31 @@ TEST_F(OpenTemplateTest, TheEndOfAProcessMayWaitForThreadsThatRead) {
   };
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   EXPECT_EXIT(end(), ::testing::ExitedWithCode(0), "");
+}
+
+TEST_F(OpenTemplateTest, ForkedProcessesReadFilesOfTheirOwn) {
+  constexpr int columns = 4096, rows = 64;
+  Values numbers;
+  for (int i = 0; i < columns * rows; ++i) numbers.emplace_back(i / columns);
+  const String file = Store(u"rows.tif", {.columns = columns, .rows = rows, .type = rstU8, .bands = {numbers}});
+  ComPtr<Raster> raster;
+  std::vector<String> warnings;
+  ASSERT_EQ(OpenTemplate({same, {{"Raster", ToUtf8(file)}}}, raster, warnings), S_OK) << ToUtf8(ErrorText());
+  const auto countWrong = [&] {
+    int wrong = 0;
+    for (int i = 0; i < 20 * rows; ++i) {
+      const auto block = PixelBlock::Create(columns, 1, 1, rstU8);
+      wrong += Failed(raster->Read(0, i % rows, *block)) || block->Pixels(0)[columns / 2] != i % rows;
+    }
+    return wrong;
+  };
+  EXPECT_EQ(countWrong(), 0);
+  const pid_t child = fork();
+  if (child == 0) _exit(countWrong() > 0);
+  EXPECT_EQ(countWrong(), 0);
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
 }
 
 }  // namespace

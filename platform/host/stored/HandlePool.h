@@ -3,6 +3,7 @@
 #pragma once
 
 #include <gdal_priv.h>
+#include <pthread.h>
 
 #include <atomic>
 #include <cstdint>
@@ -78,8 +79,19 @@ class Pool {
   // Never destroyed: datasets may outlive everything else in the process.
   static Shared& All() {
     static Shared& all = *new Shared;
+    // A forked process would read on where this one has left off in a file, and the other way round.
+    static const int sharesNothing = pthread_atfork(CloseAll, Unlock, Unlock);
+    (void)sharesNothing;
     return all;
   }
+
+  static void CloseAll() {
+    const GdalUse gdal;
+    All().mutex.lock();
+    for (const Waiting& each : All().waiting) each.pool->m_free.clear();
+    All().waiting.clear();
+  }
+  static void Unlock() { All().mutex.unlock(); }
 
   const std::function<T()> m_open;
   mutable std::vector<typename std::list<Waiting>::iterator> m_free;
