@@ -210,7 +210,6 @@ struct OpenedTable {
     file = OpenTables(container);
     if (file) layer = file->GetLayerByName(ToUtf8(FileOf(path)).c_str());
   }
-  const GdalUse gdal;
   String container;
   GDALDatasetUniquePtr file;
   OGRLayer* layer = nullptr;  // null when there is none
@@ -247,6 +246,7 @@ bool HasTable(TextView path) {
 
 std::vector<String> ReadColumn(TextView path, const std::function<std::int32_t(const Fields&)>& choose,
                                std::span<const String> parts) {
+  const GdalUse gdal;
   std::vector<String> texts;
   if (const std::string text = SignedName(path); IsTextTable(text)) {
     ComPtr<BasicTable> table;
