@@ -54,7 +54,6 @@ void PrintArgument(const ArgumentRow& row, const std::string& name, const String
     if (ToUtf8(other) != name) text += "; also called " + ToUtf8(other);
   PrintWrapped(indent, indentOfMore, text);
   String help = HelpOf(row);
-  if (row.kind == ArgumentKind::RasterInfo) help += u" The description may have " + MembersOfRasterInfo() + u".";
   if (row.forEachBand == 1) help += u" One number counts for all bands.";
   if (row.forEachBand > 1) help += u" Those for one band count for all.";
   PrintWrapped(indentOfHelp, indentOfHelp, ToUtf8(help + (dependence.empty() ? u"" : u" " + dependence)));
@@ -108,13 +107,18 @@ void ListArguments(const std::string& function) {
   PrintWrapped(0, 0, found.Help());
   std::printf("\n    %s -o out.tif\n", example.c_str());
   if (found.function.Query<IVectorizationFunction>()) std::printf("    %s -o out.gpkg  # features\n", example.c_str());
+  const auto more = [&](const ArgumentRow& row) {
+    const String dependence = DependenceOf(row, found.Row(View(row.onlyWith.name)));
+    if (row.kind != ArgumentKind::RasterInfo) return dependence;
+    return (found.name == "RasterInfo" ? u"The description may have " + MembersOfRasterInfo() + u"."
+                                       : String(u"render RasterInfo --help lists what a description may have.")) +
+           (dependence.empty() ? u"" : u" " + dependence);
+  };
   const auto print = [&](const char* heading, auto&& belongs) {
     if (std::ranges::none_of(rows, belongs)) return;
     std::printf("\n%s:\n", heading);
     for (const ArgumentRow* row : rows)
-      if (belongs(row))
-        PrintArgument(*row, ToUtf8(row->name), DefaultOf(*row), NamesOf(*row),
-                      DependenceOf(*row, found.Row(View(row->onlyWith.name))));
+      if (belongs(row)) PrintArgument(*row, ToUtf8(row->name), DefaultOf(*row), NamesOf(*row), more(*row));
   };
   const auto mayBeNeeded = [](const ArgumentRow* row) {
     return row->need == Need::Depends || row->need == Need::OnceUsed;

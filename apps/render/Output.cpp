@@ -60,13 +60,18 @@ void TakeOneSlice(Raster& raster) {
   const CubeVariable& variable = cube.variables[first[0].variable];
   const auto isBesideIt = [&](const CubeVariable& other) { return &other != &variable && !TellsOfQuality(other); };
   if (variable.SliceCount() < 2 && std::ranges::none_of(cube.variables, isBesideIt)) return;
-  std::string shown = ToUtf8(variable.name);
-  for (std::size_t i = 0; i < variable.dimensions.size(); ++i) {
+  std::string shown = ToUtf8(variable.name), other = "Variable=" + ToUtf8(cube.variables.back().name);
+  for (std::size_t i = variable.dimensions.size(); i-- > 0;) {
     const CubeDimension& dimension = variable.dimensions[i];
-    shown += ", " + ToUtf8(dimension.name) + "=" + ShownValue(dimension, dimension.values[first[0].values[i]]);
+    const std::string name = ToUtf8(dimension.name) + "=";
+    shown.insert(ToUtf8(variable.name).size(),
+                 ", " + name + ShownValue(dimension, dimension.values[first[0].values[i]]));
+    if (dimension.values.size() < 2) continue;
+    const double next = dimension.values[1].start;
+    other = name + ShownValue(dimension, {next, next});
   }
-  Warn("This is " + shown + ", one of " + std::to_string(all.RasterCount()) +
-       " slices. --slice NAME=VALUE chooses another; a file .nc holds all.");
+  Warn("This is " + shown + ", one of " + std::to_string(all.RasterCount()) + " slices. --slice " + other +
+       " chooses another; a file .nc holds all.");
 }
 
 void ShowProgress(double done) {
@@ -84,7 +89,6 @@ void Report(Finding finding) {
       {Finding::LostColours, "Files keep a colormap only for U8 or U16. ColormapToRGB makes a picture in its colours."},
       {Finding::LostScale,
        "The file does not keep the scale of its packed numbers. Reflectance with Albedo=true unpacks them first."},
-      {Finding::OnlyMask, "No number is left for missing pixels, so some programs see data there. --type S16 has one."},
       {Finding::MovedPixels,
        "Valid pixels with the number of missing ones became the next number. --type F32 keeps them."},
       {Finding::SharedMask, "Pixels invalid in some bands became invalid in all. --type F32 keeps them apart."},

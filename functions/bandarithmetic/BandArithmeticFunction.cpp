@@ -48,7 +48,7 @@ HRESULT ReadItems(TextView list, BandFinder& finder, std::vector<double>& out, S
   const String text = MakeLower(list);
   // Wherever a letter stands, the bands must know their wavelengths.
   if (text.find_first_of(letters) != String::npos && !finder.HasWavelengths()) {
-    wrong = u"The raster does not know the wavelengths of its bands.";
+    wrong = u"The raster does not know the wavelengths of its bands. Write their numbers, like \"4 3\".";
     return E_BAND_LIST;
   }
   for (const String& item : Split(text, u" ")) {
@@ -85,7 +85,7 @@ HRESULT BandArithmeticFunction::BindExpression(Binding& binding, TextView text) 
     return binding.Refuse(Args::BandIndexes, result, u"Unable to parse expression.");
   }
   RETURN_IF_FAILED(finder.CheckFound(binding, Args::BandIndexes));
-  WarnOfStoredNumbers(binding, *m_input.raster);
+  WarnOfStoredNumbers(binding, {&m_input});
   for (const double factor : m_expression->Factors()) WarnOfSecondScale(binding, *m_input.raster, factor);
   WarnOfDifferingUnits(binding, m_expression->DifferingUnits(*m_input.raster));
   return Describe(binding, m_expression->Bands(), 1, rstF32);

@@ -66,18 +66,6 @@ bool AllHaveHues(const PixelBlock& hsv) {
 
 bool IsSupported(rstPixelType type) { return IsReal(type) && type >= rstU8 && type != rstS8; }
 
-// Whether the pixels lie where 12 bits do, as far as statistics tell. Those below 256 would be black.
-bool Are12Bits(const Input& input) {
-  if (input.PixelType() == rstU8) return true;
-  double highest = 0;
-  for (std::int32_t band = 0; band < input.BandCount(); ++band) {
-    BandStatistics statistics;
-    if (!GetStoredStatistics(*input.raster, band, statistics)) return false;
-    highest = std::max(highest, statistics.maximum);
-  }
-  return highest >= 256 && highest <= 4095;
-}
-
 class ColorspaceConversionFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
@@ -90,8 +78,6 @@ class ColorspaceConversionFunction final : public RasterFunction {
     m_conversion = Args::ConversionType(binding.arguments);
     if (m_conversion != toviRGBToHSV && m_conversion != toviHSVToRGB)
       return binding.Refuse(Args::ConversionType, E_INVALIDARG);
-    if (m_conversion == toviRGBToHSV && !Are12Bits(m_input))
-      binding.Warn(u"Pixels that are no bytes count as 12 bits, up to 4095. Stretch makes them bytes before.");
     // A host that sets "Resampling" wants an image that a transform places resampled before it is converted.
     const bool resamplesFirst =
         binding.arguments.Get<std::int32_t>(u"Resampling") != 0 && IsRealTransform(m_input.raster->view.transform);

@@ -16,7 +16,10 @@ struct IColorspaceConversionFunctionArguments : ArgumentsInterface {
                u"around the circle, saturation and value to 255. Red, green and blue that are no bytes count as 12 "
                u"bits, from 0 to 4095.")
   ARGUMENT(toviConversionType, ConversionType, .choices = conversionTypes, .whenAbsent = S_OK,
-           .help = u"From which model of colours to which the bands are converted.")
+           .help =
+               u"From which model of colours to which the bands are converted. Colours that are no bytes count as 12 "
+               u"bits, up to "
+               u"4095; Stretch makes bytes of others before.")
 };
 
 }  // namespace tovi

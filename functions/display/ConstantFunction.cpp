@@ -152,9 +152,7 @@ HRESULT ConstantFunction::TakeValues(const Binding& binding) {
 void ConstantFunction::MakeRoom(const Binding& binding, IRasterInfo3& info) const {
   rstPixelType type = rstUnknown;
   info.get_PixelType(&type);
-  if (m_even.Fit(type) && m_odd.Fit(type)) return;
-  if (DescribesInfo(Args::RasterInfo.Value(binding.arguments)))
-    return binding.Warn(u"The pixel type of RasterInfo has no room for all values. Leave it out there.");
+  if ((m_even.Fit(type) && m_odd.Fit(type)) || DescribesInfo(Args::RasterInfo.Value(binding.arguments))) return;
   info.put_PixelType(CommonPixelType(m_even.Type(), m_odd.Type()));
   info.put_NoData(Variant());
 }

@@ -67,7 +67,8 @@ HRESULT RasterCalculatorFunction::OpenInputs(Binding& binding) {
   const std::vector<Variant> values = ListedRasters(binding.arguments.Value(Args::Rasters));
   const std::vector<String> names = Args::InputNames(binding.arguments);
   if (names.size() < values.size())
-    return binding.Refuse(Args::InputNames, E_INVALIDARG, u"There are fewer names than rasters.");
+    return binding.Refuse(Args::InputNames, E_INVALIDARG,
+                          u"There are fewer names than rasters. Commas part them: \"a,b\".");
   if (values.empty() || names.size() > values.size())
     return binding.Refuse(Args::Rasters, E_INVALIDARG,
                           uR"(Each of the InputNames needs a raster. A list is written '["a.tif", "b.tif"]'.)");
@@ -86,7 +87,7 @@ HRESULT RasterCalculatorFunction::OpenInputs(Binding& binding) {
     m_values.push_back({names[i], isNumber ? Variant(AsObject(Dereference(values[i]))) : Variant()});
     if (!isNumber && Failed(binding.Open(Args::Rasters, values[i], m_rasters.emplace_back()))) return E_INVALIDARG;
   }
-  for (const Input& raster : m_rasters) WarnOfStoredNumbers(binding, *raster.raster);
+  WarnOfStoredNumbers(binding, m_rasters);
   return S_OK;
 }
 

@@ -234,7 +234,7 @@ HRESULT ReflectanceFunction::ReadPackings(const Binding& binding) {
   std::vector<std::int32_t> offsets = Args::BOA_Add_OffsetValues(binding.arguments);
   std::vector<double> quantifications = Args::BOA_QuantificationValues(binding.arguments);
   const bool hasOffsets = !offsets.empty(), hasQuantifications = !quantifications.empty();
-  if (!hasOffsets && !PackingOf(*m_input.raster, 0)) WarnOfUnknownOffset(binding, *m_input.raster);
+  if (!hasOffsets && !PackingOf(*m_input.raster, 0)) WarnOfUnknownOffset(binding, {&m_input});
   if (!hasQuantifications) quantifications.assign(Bands(), 10000);
   RETURN_IF_FAILED(SpreadOverBands(binding, Args::BOA_Add_OffsetValues, m_input.BandCount(), offsets));
   RETURN_IF_FAILED(SpreadOverBands(binding, Args::BOA_QuantificationValues, m_input.BandCount(), quantifications));

@@ -1,5 +1,7 @@
 #include "functions/terrain/Elevation.h"
 
+#include <algorithm>
+#include <cmath>
 #include <limits>
 
 #include "platform/host/pixels/PixelRows.h"
@@ -27,8 +29,14 @@ HRESULT OpenElevation(Binding& binding, const Variant& value, const char16_t* ar
 }
 
 void WarnOfDegrees(const Binding& binding, const Input& input) {
-  if (IsGeographic(input.raster->view.grid.reference))
-    binding.Warn(u"Slopes are wrong, as the cells are in degrees. Reproject the heights before, with --type F32.");
+  const Grid& grid = input.raster->view.grid;
+  if (!IsGeographic(grid.reference)) return;
+  const double x = (grid.extent.xmin + grid.extent.xmax) / 2, y = (grid.extent.ymin + grid.extent.ymax) / 2;
+  const double zone = std::floor(std::remainder(x, 360) / 6) + 31;  // of UTM
+  binding.Warn(
+      FormatString(u"Slopes are wrong, as the cells are in degrees. Reproject the heights before, with "
+                   u"SpatialReference=EPSG:%.0f --type F32.",
+                   (y < 0 ? 32700 : 32600) + std::min(zone, 60.0)));
 }
 
 Cells CellsOfSlopes(const Binding& binding, const Input& input) {

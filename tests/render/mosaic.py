@@ -398,7 +398,7 @@ def check_classes():
 
 
 def check_gaps_that_one_file_does_not_declare():
-    """Beside others that do. A small number may be a value there, and files without such gaps are no news."""
+    """Beside others that do. A small number may be a value there."""
     for kind, missing, held, are_gaps in ("f4", -9999, -9999, True), ("i2", -9999, -9999, True), \
                                          ("f4", -9999, 7, False), ("f4", 0, 0, False):
         tiles = []
@@ -415,8 +415,7 @@ def check_gaps_that_one_file_does_not_declare():
             subprocess.run([sys.argv[1], *words, "-o", f"{FOLDER}/gaps.zfr"], check=True, capture_output=True)
             for step in words, ("Identity", f"Raster={FOLDER}/gaps.zfr"):
                 done = subprocess.run([sys.argv[1], *step, "-o", f"{FOLDER}/gaps.tif"], capture_output=True, text=True)
-                is_told = "gap0.tif states no number" in done.stderr
-                assert done.returncode == 0 and (step != words or is_told == are_gaps), done.stderr
+                assert done.returncode == 0 and not done.stderr, done.stderr
                 file = gdal.Open(f"{FOLDER}/gaps.tif")
                 band = file.GetRasterBand(1)
                 valid = band.GetMaskBand().ReadAsArray()[0] > 0

@@ -634,8 +634,10 @@ HRESULT OpenStoredRasterDataset(const String& signedPath, ComPtr<BasicRasterData
   if (!handle) {
     std::error_code ignored;
     const bool missing = !std::filesystem::exists(name, ignored) && name.find(':') == std::string::npos;
-    if (!missing && !HasGdalError() && IsTableFile(path))
-      return ChainError(E_FAIL, path, {}, u"It holds no raster. RasterizeFeatureClass makes one of shapes.");
+    if (!missing && IsTableFile(path))
+      return ChainError(E_FAIL, path, {},
+                        u"It holds no raster. InterpolateIrregularData makes one of points, and RasterizeFeatureClass "
+                        u"makes one of shapes.");
     if (!missing && !HasGdalError()) return ChainError(E_FAIL, path, {}, u"GDAL reads no raster from it.");
     return ChainGdalError(path, missing ? E_FILE_NOT_FOUND : E_FAIL);
   }

@@ -248,7 +248,6 @@ HRESULT TakePackingOf(const Raster& first, Raster& other) {
 }
 
 HRESULT PackingOfAll::PutOn(Raster& other, const Raster& first, const Tell& tell) {
-  if (const std::optional<double> gap = UnstatedGap(first, other)) TellOfGap(other, *gap, tell);
   const HRESULT result = TakePackingOf(first, other);
   if (result == S_FALSE && !m_hasToldOfPacking.exchange(true)) {
     const std::optional<Packing> wanted = PackingOf(first, 0), own = PackingOf(other, 0);
@@ -257,26 +256,11 @@ HRESULT PackingOfAll::PutOn(Raster& other, const Raster& first, const Tell& tell
   return result;
 }
 
-HRESULT PackingOfAll::PutGapOn(Raster& other, double gap, const Tell& tell) {
-  TellOfGap(other, gap, tell);
+static HRESULT PutGapOn(Raster& other, double gap) {
   if (StateGapBelow(gap, other)) return S_OK;
   const ComPtr<Raster> model = other.Copy();
   model->view.noData = Variant(gap);
   return Repack(*model, other);
-}
-
-// Most files without the number have no gaps, so that a sample of a few is searched for some.
-void PackingOfAll::TellOfGap(const Raster& stored, double gap, const Tell& tell) {
-  constexpr int mostSamples = 10;
-  if (m_samples >= mostSamples || m_samples++ >= mostSamples) return;
-  const ComPtr<PixelBlock> pixels = SampleBehind(stored);
-  if (!pixels) return;
-  const std::span values(pixels->Pixels<double>(0), static_cast<std::size_t>(pixels->Count()));
-  if (std::ranges::find(values, gap) == values.end()) return;
-  m_samples = mostSamples;
-  const String& path = StoredBehind(stored.view.bands.front())->About().path;
-  tell(FormatString(u"%s states no number for missing pixels. %g counts as missing in it, as in the other rasters.",
-                    path.empty() ? u"One of the rasters" : path, gap));
 }
 
 BasicRasterDataset* PackedFileBehind(const Raster& raster) {
@@ -302,11 +286,11 @@ String FileBehind(const Raster& raster) {
   return file;
 }
 
-ComPtr<PixelBlock> SampleBehind(const Raster& raster) {
+ComPtr<PixelBlock> SampleBehind(const Raster& raster, std::int32_t band) {
   constexpr std::int32_t samplesOfSide = 256;
   BasicRasterDataset* const stored = StoredBehind(raster.view.bands.front());
-  if (!stored) return nullptr;
-  const ComPtr<Raster> sample = stored->FullRaster();
+  if (!stored || band >= stored->FullRaster()->BandCount()) return nullptr;
+  const ComPtr<Raster> sample = stored->FullRaster()->WithBands({&band, 1});
   sample->view.ChooseMethod(rstNearest);
   Grid& grid = sample->view.grid;
   grid.columns = std::min(grid.columns, samplesOfSide);
@@ -347,7 +331,6 @@ HRESULT SharePacking(const Binding& binding, const InputList<const Input>& input
 
 HRESULT ShareGaps(const Binding& binding, const InputList<const Input>& inputs) {
   constexpr double highestBelow = -9999, lowestAbove = 1e9;  // numbers between may be depths, counts or full bytes
-  PackingOfAll gaps;
   std::vector<std::pair<const Input*, double>> unstated;
   for (const Input* input : inputs)
     for (const Input* other : inputs) {
@@ -357,9 +340,7 @@ HRESULT ShareGaps(const Binding& binding, const InputList<const Input>& inputs) 
       break;
     }
   for (const auto& [input, gap] : unstated)
-    if (const HRESULT result =
-            gaps.PutGapOn(*input->raster, gap, [&](const String& sentence) { binding.Warn(sentence); });
-        Failed(result))
+    if (const HRESULT result = PutGapOn(*input->raster, gap); Failed(result))
       return binding.Refuse(input->argument, result);
   return S_OK;
 }

@@ -52,14 +52,9 @@ class PackingOfAll {
  public:
   using Tell = std::function<void(const String& sentence)>;
   HRESULT PutOn(Raster& other, const Raster& first, const Tell& tell);
-  // Only the number for missing pixels.
-  HRESULT PutGapOn(Raster& other, double gap, const Tell& tell);
 
  private:
-  void TellOfGap(const Raster& stored, double gap, const Tell& tell);
-
   std::atomic<bool> m_hasToldOfPacking{false};
-  std::atomic<int> m_samples{0};  // that were searched for gaps
 };
 
 // The stored file whose pixels the raster shows, or has made its own of, where these are packed, and the raster or
@@ -70,8 +65,8 @@ String HowToStateScale(const Raster& silent, const Packing& ofOthers);
 
 // The path of that file, packed or not; empty when there are several.
 String FileBehind(const Raster& raster);
-// Pixels from all over the first band of that file, or of the first of several; null when there is none.
-ComPtr<PixelBlock> SampleBehind(const Raster& raster);
+// Pixels from all over a band of that file, or of the first of several; null when there is none.
+ComPtr<PixelBlock> SampleBehind(const Raster& raster, std::int32_t band = 0);
 
 // What all others are read like: the first raster, with the number for missing pixels of the first that states one.
 ComPtr<Raster> ModelForAll(std::span<const ComPtr<Raster>> rasters);

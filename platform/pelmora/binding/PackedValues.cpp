@@ -42,6 +42,20 @@ HRESULT OpenReflectance(const Binding& binding, Formula formula, Input& input) {
 // Those of Sentinel-2 are reflectances times 10000 in each of its products.
 bool HasNumbersOfSentinel2(const Raster& raster) { return raster.view.pixelType == rstU16 && IsOfSentinel2(raster); }
 
+// Whether some pixels are darker than 0 would be with an offset of 1000, even where too much haze was taken out.
+bool HasDarkPixels(const Raster& raster) {
+  constexpr double darkest = 900;
+  constexpr std::int64_t few = 100;  // one in so many
+  ComPtr<PixelBlock> sample;
+  for (std::int32_t band = 0; (sample = SampleBehind(raster, band)); ++band) {
+    const std::span numbers(sample->Pixels<double>(0), static_cast<std::size_t>(sample->Count()));
+    const auto seen = std::ranges::count_if(numbers, [](double number) { return number > 0; });
+    const auto dark = std::ranges::count_if(numbers, [](double number) { return number > 0 && number < darkest; });
+    if (dark * few > seen) return true;
+  }
+  return false;
+}
+
 void WarnOfUnknownNumbers(const Binding& binding, Formula formula, const Raster& raster) {
   if (!IsInteger(raster.view.pixelType)) return;
   if (FindNoCase(To<String>(raster.Property(c_name_SensorName)), u"landsat") >= 0)
@@ -82,7 +96,7 @@ HRESULT Unpack(Binding& binding, Formula formula, std::int32_t outputBands, Inpu
     binding.Warn(u"The image's numbers count as they are, since they lead to no reflectance. " + ErrorText());
     ClearErrors();
   } else if (isOfSentinel2) {
-    WarnOfUnknownOffset(binding, *input.raster);
+    WarnOfUnknownOffset(binding, {&input});
   } else {
     WarnOfUnknownNumbers(binding, formula, *input.raster);
   }
@@ -95,13 +109,20 @@ HRESULT OpenValues(ComPtr<Raster>& raster) {
   return ApplyFunction({u"ReflectanceFunction", {{u"Raster", raster}, {u"Albedo", true}}}, raster);
 }
 
-void WarnOfStoredNumbers(const Binding& binding, const Raster& raster) {
-  if (!PackingsOf(raster).empty()) return;  // hosts see these in the file
-  const bool isOfSunlight = !IsEmpty(raster.BandProperty(c_name_ReflectanceGain, 0)) ||
-                            !IsEmpty(raster.BandProperty(c_name_SolarIrradiance, 0));
-  if (!isOfSunlight || !AreCalibrated(raster)) return WarnOfUnknownOffset(binding, raster);
-  binding.Warn(
-      u"The expression counts with the sensor's own numbers. Reflectance with Albedo=true makes reflectances of them.");
+void WarnOfStoredNumbers(const Binding& binding, const InputList<const Input>& inputs) {
+  std::vector<const Input*> silent;
+  for (const Input* input : inputs) {
+    const Raster& raster = *input->raster;
+    if (!PackingsOf(raster).empty()) continue;  // hosts see these in the file
+    const bool isOfSunlight = !IsEmpty(raster.BandProperty(c_name_ReflectanceGain, 0)) ||
+                              !IsEmpty(raster.BandProperty(c_name_SolarIrradiance, 0));
+    if (isOfSunlight && AreCalibrated(raster))
+      binding.Warn(
+          u"The expression counts with the sensor's own numbers. Reflectance with Albedo=true makes reflectances of "
+          u"them.");
+    else silent.push_back(input);
+  }
+  WarnOfUnknownOffset(binding, silent);
 }
 
 std::vector<double> RangesFor(const Binding& binding, const Argument<IDoubleArray*>& argument, const Input& input) {
@@ -175,11 +196,16 @@ void WarnOfLostScale(const Binding& binding, std::span<const ComPtr<Raster>> ras
   }
 }
 
-void WarnOfUnknownOffset(const Binding& binding, const Raster& raster) {
-  if (HasNumbersOfSentinel2(raster))
-    binding.Warn(
-        u"Sentinel-2's numbers are 1000 too high since 2022. gdal_edit.py -scale 0.0001 -offset -0.1 FILE corrects "
-        u"that, -offset 0 confirms others.");
+void WarnOfUnknownOffset(const Binding& binding, const InputList<const Input>& inputs) {
+  const auto isOfSentinel2 = [](const Input* input) { return HasNumbersOfSentinel2(*input->raster); };
+  const auto found = std::ranges::find_if(inputs, isOfSentinel2);
+  const auto isDark = [](const Input* input) { return HasDarkPixels(*input->raster); };
+  if (found == inputs.end() || std::ranges::any_of(inputs, isDark)) return;
+  const String file = FileBehind(*(*found)->raster);
+  binding.Warn(
+      FormatString(u"Sentinel-2's numbers look 1000 too high, as since 2022. gdal_edit.py -scale 0.0001 -offset -0.1 "
+                   u"%s corrects that, -offset 0 confirms them.",
+                   file.empty() ? u"FILE" : file));
 }
 
 }  // namespace tovi

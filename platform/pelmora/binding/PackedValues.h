@@ -19,7 +19,7 @@ HRESULT Unpack(Binding& binding, Formula formula, std::int32_t outputBands, Inpu
 HRESULT OpenValues(ComPtr<Raster>& raster);
 
 // For users' own formulas, which get a sensor's numbers as they are.
-void WarnOfStoredNumbers(const Binding& binding, const Raster& raster);
+void WarnOfStoredNumbers(const Binding& binding, const InputList<const Input>& inputs);
 // The pairs of limits that an argument lists, as the input holds such numbers: stored ones, where it shows these. Users
 // are told of pairs in which no pixel can lie.
 std::vector<double> RangesFor(const Binding& binding, const Argument<IDoubleArray*>& argument, const Input& input);
@@ -29,7 +29,7 @@ void WarnOfSecondScale(const Binding& binding, const Raster& raster, double fact
 void WarnOfStoredLimits(const Binding& binding, const Raster& raster, std::span<const double> limits);
 // Of a raster that has lost the scale which another one of its kind states: what meets are measured and stored numbers.
 void WarnOfLostScale(const Binding& binding, std::span<const ComPtr<Raster>> rasters);
-// For images that have left behind what their product says about their numbers.
-void WarnOfUnknownOffset(const Binding& binding, const Raster& raster);
+// For images of one scene that have left behind what their product says about their numbers.
+void WarnOfUnknownOffset(const Binding& binding, const InputList<const Input>& inputs);
 
 }  // namespace tovi

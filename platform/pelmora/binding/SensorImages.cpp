@@ -15,7 +15,8 @@ void WarnOfMissingGround(const Binding& binding, const Raster& elevation, const 
   const WKSEnvelope known = PartOf(image.extent, image.reference, extent);
   if (known.IsEmpty() || known.Width() < almost * image.extent.Width() ||
       known.Height() < almost * image.extent.Height())
-    binding.Warn(u"The DEM does not cover the image. Pixels in mountains beyond it lie beside their places.");
+    binding.Warn(
+        u"The DEM does not cover the image, whose mountains beyond it are displaced. MergeRasters joins several DEMs.");
 }
 
 // An image's own coordinates are x = column and y = -row. A file may state a place on the map, but not on which map.
@@ -28,7 +29,8 @@ bool LiesOnMap(const Grid& native) {
 
 void WarnOfNoHeights(const Binding& binding) {
   binding.Warn(
-      u"Without a DEM, pixels in mountains lie beside their places, those of a radar image by more than a kilometre.");
+      u"Without a DEM, mountains are displaced, in radar images by kilometres. DEM=FILE corrects that, UseDEM=false "
+      u"confirms it.");
 }
 
 bool AreHeightsAboveSea(const Binding& binding, const Argument<bool>& correctsGeoid, const Raster* elevation,

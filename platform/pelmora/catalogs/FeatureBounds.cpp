@@ -55,9 +55,11 @@ void WarnOfUnplacedShapes(const Binding& binding, const char16_t* argument, IEnv
   if (box.IsEmpty() || IsValidSpatialReference(ReferenceOf(shapes)) || !IsValidSpatialReference(raster.reference) ||
       !PartOf(raster.extent, raster.reference, box).IsEmpty())
     return;
-  binding.Warn(FormatString(
-      u"The shapes of %s have no spatial reference, and lie beside the raster. ogr2ogr -a_srs EPSG:CODE adds one.",
-      argument));
+  binding.Warn(
+      FormatString(u"%s lies beside the raster, and has no spatial reference. EPSG:4326 behind an extent adds one, or "
+                   u"ogr2ogr -a_srs "
+                   u"EPSG:4326.",
+                   argument));
 }
 
 }  // namespace tovi

@@ -6,6 +6,7 @@
 
 #include "platform/host/rasters/RasterCatalog.h"
 #include "platform/parallel/Threads.h"
+#include "platform/pelmora/texts/NamedFunctions.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi::texts {
@@ -27,6 +28,16 @@ String ExplainMissing(const ErrorStep& step) {
   return step.Text() + (isList ? uR"( A list is written '["a.tif", "b.tif"]'.)" : u"");
 }
 
+// A function as people type it, and not by its title.
+String TypedName(const String& title) {
+  const std::vector<NamedFunction> functions = title.empty() ? std::vector<NamedFunction>() : AllFunctions();
+  const auto found = std::ranges::find_if(functions, [&](const NamedFunction& each) {
+    BString name;
+    return Succeeded(each.function->get_Name(&name)) && name.Text() == title;
+  });
+  return found == functions.end() ? title : FromUtf8(found->name);
+}
+
 // Whether the step only hands on what a deeper one has found.
 bool HandsOn(const ErrorStep& step, const ErrorStep& deeper) {
   constexpr HRESULT vague[] = {E_FAIL, E_PENDING, E_INVALIDARG, E_NOINTERFACE, E_FILE_NOT_FOUND};
@@ -35,7 +46,8 @@ bool HandsOn(const ErrorStep& step, const ErrorStep& deeper) {
 
 // The failure itself, with the nearest place above it, and below that what the steps on the way up add. A file that is
 // missing speaks for itself.
-String ForPeople(const std::vector<ErrorStep>& steps) {
+String ForPeople(std::vector<ErrorStep> steps) {
+  for (ErrorStep& step : steps) step.context = TypedName(step.context);
   const ErrorStep& failure = steps.back();
   if (steps.size() > 1 && failure.code == E_FILE_NOT_FOUND && failure.message.empty()) return ExplainMissing(failure);
   String shown = failure.Text();

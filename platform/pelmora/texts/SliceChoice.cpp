@@ -20,16 +20,14 @@ std::vector<String> ValueNames(const CubeDimension& dimension) {
   return ElementsOf(ObjectOf<IStringArray>(dimension.properties.Get(u"Labels")).Get());
 }
 
-std::string FirstValuesOf(const CubeDimension& dimension) {
-  constexpr std::size_t most = 10;
+// Of many the first ones and the last one.
+std::string ValuesOf(const CubeDimension& dimension) {
+  constexpr std::size_t most = 10, first = 3;
+  const std::size_t count = dimension.values.size();
   std::vector<std::string> values;
-  for (const DimensionValue& value : dimension.values) {
-    if (values.size() == most) {
-      values.push_back("… (" + std::to_string(dimension.values.size()) + " in all)");
-      break;
-    }
-    values.push_back(ShownValue(dimension, value));
-  }
+  for (std::size_t i = 0; i < count; ++i)
+    if (count <= most || i < first || i + 1 == count) values.push_back(ShownValue(dimension, dimension.values[i]));
+    else if (i == first) values.push_back("…");
   return Listed(values);
 }
 
@@ -47,7 +45,7 @@ DimensionValue ValueOf(const CubeDimension& dimension, const Assignment& chosen,
              (middle != std::string::npos && dimension.IsTime()
                   ? "This takes all from one time to another: render MultidimensionalFilter Raster=" + file +
                         " Filter=" + range + " -o chosen.nc"
-                  : "There are " + FirstValuesOf(dimension) + "."));
+                  : "There are " + ValuesOf(dimension) + "."));
   }
   DimensionValue span{value, value};
   const bool isSpan = dimension.IsTime() && Succeeded(TimeFromText(dimension, text, span.start, span.end));
@@ -92,7 +90,9 @@ std::string ShownValue(const CubeDimension& dimension, const DimensionValue& val
   const auto place = std::ranges::find(dimension.values, value) - dimension.values.begin();
   if (place < std::ssize(names)) return ToUtf8(names[static_cast<std::size_t>(place)]);
   const auto text = [&](double number) {
-    return ToUtf8(dimension.IsTime() && !RECURRING(value.start) ? TimeToText(dimension, number) : NumberToText(number));
+    if (!dimension.IsTime() || RECURRING(value.start)) return ToUtf8(NumberToText(number));
+    const std::string time = ToUtf8(TimeToText(dimension, number));
+    return time.substr(0, time.find("T00:00:00"));
   };
   return value.start == value.end ? text(value.start) : text(value.start) + " to " + text(value.end);
 }
@@ -137,7 +137,7 @@ void ChooseSlices(const std::vector<Assignment>& choices, const std::vector<Stri
     std::erase_if(definition.entries, [&](const auto& entry) { return !info->cube.Find(entry.variable)->Find(name); });
     const CubeInfo left = Subset(info->cube, definition, Matching::Strict);
     if (definition.entries.empty() || left.variables.empty())
-      Complain(choice.name + ": No slice is at " + choice.text + ". There are " + FirstValuesOf(*known) + ".");
+      Complain(choice.name + ": No slice is at " + choice.text + ". There are " + ValuesOf(*known) + ".");
     std::erase_if(definition.entries, [&](const auto& entry) { return !left.Find(entry.variable); });
   }
   raster.view.slices = Resolve(info->cube, definition);

@@ -83,7 +83,6 @@ void Tell(const WrittenPixels& pixels, bool isPicture, bool losesColours, const 
   else if (losesColours) tell(Finding::LostColours);
   if (gaps.LosesPixels() && !isPicture) tell(Finding::SharedMask);  // which does not matter in a picture
   if (gaps.MovesPixels()) tell(Finding::MovedPixels);
-  if (gaps.LacksNumber()) tell(Finding::OnlyMask);
 }
 
 }  // namespace

@@ -19,7 +19,6 @@ enum class Finding {
   SharedMask,   // pixels that were invalid in some bands only have become invalid in all of the file
   LostScale,    // the file does not tell what its packed numbers stand for
   MovedPixels,  // valid pixels had the number that stands for invalid ones, and got the next one
-  OnlyMask,     // valid pixels have all numbers of the type, so that only a mask tells which others are invalid
 };
 
 struct SaveOptions {
