@@ -80,9 +80,8 @@ void RemapTable::WarnOfOpenRanges(const Binding& binding, std::vector<RemapRow> 
     isOpen = isOpen || last.upper == last.lower;
   }
   if (isOpen)
-    binding.Warn(
-        FormatString(u"A range without %s or %s holds one number at most. Write a very low or a very high one there.",
-                     Args::InputField(binding.arguments), Args::InputMaxField(binding.arguments)));
+    binding.Warn(FormatString(u"A range without %s or %s holds one number at most. Write a very low or high one there.",
+                              Args::InputField(binding.arguments), Args::InputMaxField(binding.arguments)));
 }
 
 // A map unit of soils, for instance, has a row for each of its components.

@@ -21,7 +21,7 @@ class TableFunction final : public RasterFunction {
       return binding.Refuse(Args::AttributeTable, result);
     std::int32_t valueField = 0;
     if (table && (Failed(table->FindField(u"Value", &valueField)) || valueField < 0))
-      binding.Warn(u"The table has no column Value: its rows count as 0, 1, 2 and so on. Give its codes that name.");
+      binding.Warn(u"The table has no column Value, so its rows count as 0, 1, 2 … Give its codes that name.");
     RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::All}));
     return table ? binding.info->put_AttributeTable(table.Query<IUnknown>()) : S_OK;
   }

@@ -194,7 +194,7 @@ def check_newcomers():
             (["RasterizeFeatureClass", f"Raster={RAMP}", f"FeatureClass={places}", "ClassIndexField=kode", "-o", "a.tif"],
              "ClassIndexField: There is no field kode. Did you mean code? There are "),
             (["PythonAdapter", f"PythonModule={RAMP}", "-o", "a.tif"],
-             f"render: Python Raster Function: PAFArguments: PythonModule: {RAMP}: The name of a Python file ends in .py."),
+             f"render: PythonAdapter: PAFArguments: PythonModule: {RAMP}: The name of a Python file ends in .py."),
             (["reprojection", "-o", "a.tif"], "Did you mean Reproject?"),
             (["Crop", "-o", "a.tif"], "Did you mean Clip?"),
             ([*slope, "SlopeType", "-o", "a.tif"], "SlopeType needs a value"),
@@ -221,7 +221,7 @@ def check_newcomers():
             (["Colormap", f"Raster={CODES}", "Colormap=[[-5, 255, 0, 0]]", "-o", "a.tif"], "Remap makes classes first"),
             (["Constant", "Constant=1", 'RasterInfo={"noDataValue": 0}', "-o", "a.tif"], "There is no noDataValue, only "),
             (["Clip", "Raster=" + json.dumps(function("Clip", Raster=RAMP)), "Extent=500020 5199960 500060 5199990",
-              "-o", "a.tif"], "render: Clip Function: Raster: Clip Function: "),
+              "-o", "a.tif"], "render: Clip: Raster: Clip: "),
             (["Slope", "DEM=" + json.dumps(function("Resample", Raster="none.tif")), "-o", "a.tif"],
              "render: none.tif: There is no such file.")):
         done = run(*words)
@@ -238,7 +238,7 @@ def check_listings():
         assert part in text, (part, text)
     assert all(len(line) <= 80 for line in shown.splitlines()), shown
     assert run("Hillshade", "--help").stdout == run("--help", "Hillshade").stdout == shown
-    assert "bandCount, " in run("Constant", "--help").stdout
+    assert "bandCount, " in run("RasterInfo", "--help").stdout
     unit = {"type": "RasterFunctionVariable", "name": "Unit", "value": 2, "isDataset": False}
     variables = run(template("named.json", function("Slope", DEM="$Height", SlopeType=unit)), "--help").stdout
     assert "Height: a raster" in variables and "default PercentRise" in " ".join(variables.split()), variables

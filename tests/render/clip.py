@@ -120,7 +120,7 @@ def check_without_reference():
 
 
 def check_metres_in_geojson():
-    """A file that names no reference has degrees, but not where its coordinates are too large for these."""
+    """A file that names no reference has degrees, or the raster's coordinates where they are too large for these."""
     ring = [[505000, 5185000], [515000, 5195000], [525000, 5185000], [505000, 5185000]]
     area = write_areas("stated.gpkg", 32633, [[ring]])
     with open(f"{FOLDER}/silent.geojson", "w") as file:
@@ -130,7 +130,7 @@ def check_metres_in_geojson():
     assert (clip(*words)[0] == clip(f"ClippingGeometry={area}", "ComputeExtent=true")[0]).all()
     done = subprocess.run([sys.argv[1], "Clip", f"Raster={RASTER}", *words, "-o", f"{FOLDER}/out.tif"],
                           capture_output=True, text=True)
-    assert "names no spatial reference" in done.stderr, done.stderr
+    assert done.returncode == 0 and not done.stderr, done.stderr
 
 
 def check_poles():

@@ -65,7 +65,7 @@ HRESULT OpenLayer(const String& path, OpenedLayer& out) {
     return ChainGdalError(path, std::filesystem::exists(whole, ignored) ? E_FAIL : E_FILE_NOT_FOUND);
   }
 
-  ForgetFalseDegrees(*file, path);
+  ForgetFalseDegrees(*file);
   OpenedFileLog::Note(*file);
   return S_OK;
 }
@@ -183,18 +183,10 @@ HRESULT LargeLayer::Read(const WKSEnvelope& box, Use use) const {
 
 }  // namespace
 
-std::vector<String>& FilesWithFalseDegrees() {
-  static thread_local std::vector<String> files;
-  return files;
-}
-
-void ForgetFalseDegrees(GDALDataset& file, TextView path) {
+void ForgetFalseDegrees(GDALDataset& file) {
   if (!std::string_view(file.GetDriverName()).starts_with("GeoJSON")) return;
-  for (OGRLayer* const layer : file.GetLayers()) {
-    if (!HasFalseDegrees(*layer)) continue;
-    layer->GetLayerDefn()->GetGeomFieldDefn(0)->SetSpatialRef(nullptr);
-    FilesWithFalseDegrees().emplace_back(path);
-  }
+  for (OGRLayer* const layer : file.GetLayers())
+    if (HasFalseDegrees(*layer)) layer->GetLayerDefn()->GetGeomFieldDefn(0)->SetSpatialRef(nullptr);
 }
 
 HRESULT RefuseChoice(GDALDataset& file, TextView path) {

@@ -10,11 +10,9 @@ class OGRLayer;
 
 namespace tovi {
 
-// GeoJSON that names no reference means degrees. Where the first coordinates cannot be any, their reference is unknown:
-// the file's layers lose it, and the file is noted.
-void ForgetFalseDegrees(GDALDataset& file, TextView path);
-// Those that were noted on this thread, for whoever can tell the user.
-std::vector<String>& FilesWithFalseDegrees();
+// GeoJSON that names no reference means degrees. Where the first coordinates cannot be any, their reference is unknown,
+// and the file's layers lose it.
+void ForgetFalseDegrees(GDALDataset& file);
 
 // E_FAIL when several layers of a file hold shapes, of which the path names none. The error lists them.
 HRESULT RefuseChoice(GDALDataset& file, TextView path);

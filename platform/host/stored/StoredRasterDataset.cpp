@@ -634,7 +634,8 @@ HRESULT OpenStoredRasterDataset(const String& signedPath, ComPtr<BasicRasterData
   if (!handle) {
     std::error_code ignored;
     const bool missing = !std::filesystem::exists(name, ignored) && name.find(':') == std::string::npos;
-    if (!missing && IsTableFile(path))
+    // GDAL takes some lists of points for broken rasters.
+    if (!missing && (!HasGdalError() || HasExtension(path, u"csv")) && IsTableFile(path))
       return ChainError(E_FAIL, path, {},
                         u"It holds no raster. InterpolateIrregularData makes one of points, and RasterizeFeatureClass "
                         u"makes one of shapes.");

@@ -195,7 +195,7 @@ GDALDatasetUniquePtr OpenTables(TextView path) {
   const NamedDataset named(name);
   constexpr const char* options[] = {writesNothingBeside, nullptr};
   GDALDatasetUniquePtr file(GDALDataset::Open(name.c_str(), GDAL_OF_VECTOR | GDAL_OF_READONLY, nullptr, options));
-  if (file) ForgetFalseDegrees(*file, path);
+  if (file) ForgetFalseDegrees(*file);
   return file;
 }
 

@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "platform/host/geometry/CommonCells.h"
-#include "platform/host/geometry/LayerShapes.h"
 #include "platform/host/products/ProductFacts.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
@@ -40,11 +39,6 @@ HRESULT Binding::CheckPlaces(HRESULT bound) const {
 }
 
 void Binding::WarnOfWholeChain(bool hasMergedSlices) const {
-  for (const String& file : FilesWithFalseDegrees())
-    Warn(
-        FormatString(u"%s names no spatial reference, and counts in the output's. ogr2ogr -a_srs EPSG:CODE placed.gpkg "
-                     u"%s states its own.",
-                     file, file));
   for (const ArgumentRow& rule : hasMergedSlices ? std::span<const ArgumentRow>() : sliceRules)
     WarnIfGiven(rule, u"no slices of several rasters meet here.");
 }
@@ -285,7 +279,10 @@ Fractions Binding::FollowFractions() const {
     const auto packing = band.dataset ? PackingToUndo(*band.dataset->FullRaster(), band.index) : std::nullopt;
     return packing && std::fabs(packing->scale) < 1 && !AreOther(m_output.numbers);
   };
-  if (losesThem && !isStep && !arePacked()) WarnOfLostFractions(*this);
+  std::int32_t bands = 0;
+  info->get_BandCount(&bands);
+  const bool isBlurredImage = m_output.numbers == Numbers::Mixed && bands > 2;  // nobody sees its fractions
+  if (losesThem && !isStep && !isBlurredImage && !arePacked()) WarnOfLostFractions(*this);
   if (isStep && (losesThem || areLost)) return Fractions::Lost;
   return hasFractions && isWhole && isStep ? Fractions::Hidden : Fractions::None;
 }

@@ -203,8 +203,8 @@ void WarnOfUnknownOffset(const Binding& binding, const InputList<const Input>& i
   if (found == inputs.end() || std::ranges::any_of(inputs, isDark)) return;
   const String file = FileBehind(*(*found)->raster);
   binding.Warn(
-      FormatString(u"Sentinel-2's numbers look 1000 too high, as since 2022. gdal_edit.py -scale 0.0001 -offset -0.1 "
-                   u"%s corrects that, -offset 0 confirms them.",
+      FormatString(u"Sentinel-2's numbers look 1000 too high. gdal_edit.py -scale 0.0001 -offset -0.1 %s "
+                   u"corrects that, -offset 0 confirms them.",
                    file.empty() ? u"FILE" : file));
 }
 

@@ -7,7 +7,6 @@
 #include "platform/host/documents/Array.h"
 #include "platform/host/documents/JsonTexts.h"
 #include "platform/host/gdal/GdalSetup.h"
-#include "platform/host/geometry/LayerShapes.h"
 #include "platform/host/pixels/CleanRead.h"
 #include "platform/host/rasters/SharedClasses.h"
 #include "platform/parallel/Edits.h"
@@ -125,7 +124,6 @@ HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isPrepared, Made& out)
   const OpeningScope opening;
   if (ClassesInMosaics::AreKept()) m_keepsClasses = true;
   const ClassesInMosaics classes(m_keepsClasses);
-  if (OpeningScope::IsOutermost()) FilesWithFalseDegrees().clear();
   return Guard([&]() -> HRESULT {
     if (OpeningScope::IsTooDeep()) return ChainError(E_FAIL, m_name, {}, u"Too many functions lie inside each other.");
     ComPtr<BasicFunctionArguments> values = Query<BasicFunctionArguments>(arguments);

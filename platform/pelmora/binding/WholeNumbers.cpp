@@ -7,12 +7,12 @@
 namespace tovi {
 
 // How to ask for another type.
-static String WiderType(const char16_t* type) {
-  return FormatString(u"--type %s keeps them, or in JSON \"outputPixelType\": \"%s\".", type, type);
+static String WiderType(const char16_t* type, const char16_t* kept) {
+  return FormatString(u"--type %s keeps %s, or in JSON \"outputPixelType\": \"%s\".", type, kept, type);
 }
 
 void WarnOfLostFractions(const Binding& binding) {
-  binding.Warn(u"Results are rounded to whole numbers. " + WiderType(u"F32"));
+  binding.Warn(u"Results are rounded to whole numbers. " + WiderType(u"F32", u"their fractions"));
 }
 
 // Who asks for a type of whole numbers knows where it ends.
@@ -28,9 +28,8 @@ void WarnOfCutResults(const Binding& binding, PixelRange results) {
   const String limits = results.low >= held.low     ? FormatString(u"above %.0f", held.high)
                         : results.high <= held.high ? FormatString(u"below %.0f", held.low)
                                                     : FormatString(u"below %.0f and above %.0f", held.low, held.high);
-  binding.Warn(FormatString(u"Results %s do not fit the pixel type. ", limits) + WiderType(has(rstS16)   ? u"S16"
-                                                                                           : has(rstS32) ? u"S32"
-                                                                                                         : u"F64"));
+  const char16_t* const wider = has(rstS16) ? u"S16" : has(rstS32) ? u"S32" : u"F64";
+  binding.Warn(FormatString(u"Results %s do not fit the pixel type. ", limits) + WiderType(wider, u"them"));
 }
 
 PixelRange RangeOfSums(std::span<const double> weights, rstPixelType pixels) {
