@@ -199,7 +199,7 @@ void WarnOfLostScale(const Binding& binding, std::span<const ComPtr<Raster>> ras
 void WarnOfUnknownOffset(const Binding& binding, const InputList<const Input>& inputs) {
   const auto isOfSentinel2 = [](const Input* input) { return HasNumbersOfSentinel2(*input->raster); };
   const auto found = std::ranges::find_if(inputs, isOfSentinel2);
-  const auto isDark = [](const Input* input) { return HasDarkPixels(*input->raster); };
+  const auto isDark = [&](const Input* input) { return isOfSentinel2(input) && HasDarkPixels(*input->raster); };
   if (found == inputs.end() || std::ranges::any_of(inputs, isDark)) return;
   const String file = FileBehind(*(*found)->raster);
   binding.Warn(

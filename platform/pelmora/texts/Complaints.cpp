@@ -28,14 +28,14 @@ String ExplainMissing(const ErrorStep& step) {
   return step.Text() + (isList ? uR"( A list is written '["a.tif", "b.tif"]'.)" : u"");
 }
 
-// A function as people type it, and not by its title.
-String TypedName(const String& title) {
-  const std::vector<NamedFunction> functions = title.empty() ? std::vector<NamedFunction>() : AllFunctions();
-  const auto found = std::ranges::find_if(functions, [&](const NamedFunction& each) {
-    BString name;
-    return Succeeded(each.function->get_Name(&name)) && name.Text() == title;
-  });
-  return found == functions.end() ? title : FromUtf8(found->name);
+// Functions as people type them, and not by their titles.
+void NameAsTyped(std::vector<ErrorStep>& steps) {
+  for (const NamedFunction& each : AllFunctions()) {
+    BString title;
+    if (Failed(each.function->get_Name(&title)) || title.IsEmpty()) continue;
+    for (ErrorStep& step : steps)
+      if (step.context == title.Text()) step.context = FromUtf8(each.name);
+  }
 }
 
 // Whether the step only hands on what a deeper one has found.
@@ -47,7 +47,7 @@ bool HandsOn(const ErrorStep& step, const ErrorStep& deeper) {
 // The failure itself, with the nearest place above it, and below that what the steps on the way up add. A file that is
 // missing speaks for itself.
 String ForPeople(std::vector<ErrorStep> steps) {
-  for (ErrorStep& step : steps) step.context = TypedName(step.context);
+  NameAsTyped(steps);
   const ErrorStep& failure = steps.back();
   if (steps.size() > 1 && failure.code == E_FILE_NOT_FOUND && failure.message.empty()) return ExplainMissing(failure);
   String shown = failure.Text();

@@ -238,6 +238,8 @@ TEST(BandsByWavelength, AreTakenForOneKindOfLightOnly) {
 TEST(NumbersOfSentinel2, MayHaveAnOffset) {
   const auto image = Described(RowOfBands(rstU16, {{1300}, {1500}}), {{c_name_BandName, {u"B04", u"B08"}}});
   EXPECT_NE(lines::WarningsOf("NDVIFunction", With(image)).find("1000 too high"), std::string::npos);
+  const auto dark = Described(RowOfBands(rstU16, {{300}, {1500}}), {{c_name_BandName, {u"B04", u"B08"}}});
+  EXPECT_EQ(lines::WarningsOf("NDVIFunction", With(dark)), "");  // with an offset they would see less than nothing
   const auto reflectance =
       Apply("ReflectanceFunction", With(image, {{u"BOA_Add_OffsetValues", Longs({-1000, -1000})}}));
   ExpectValues(SpectrumOf(reflectance), {0.03, 0.05}, 1e-7);
