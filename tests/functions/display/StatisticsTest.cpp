@@ -73,6 +73,11 @@ TEST(FocalStatistics, NoMeanIsTakenForNoData) {
   EXPECT_EQ(To<double>(Apply(focal, On(input, Window(3, 3)))->view.noData), -32768);
 }
 
+TEST(FocalStatistics, TellOfRoundedMeansWhereSomebodyMaySeeIt) {
+  EXPECT_NE(WarningsOf(focal, On(Line(rstU16, {{1, 2}}))).find("rounded"), std::string::npos);
+  EXPECT_EQ(WarningsOf(focal, On(Line(rstU16, {{1, 2}, {3, 4}, {5, 6}}))), "");  // an image
+}
+
 TEST(FocalStatistics, DoNotClaimThoseOfTheInput) {
   const auto input = Apply(attach, On(Line(rstU8, {{4}}), {{u"Statistics", Range(1, 9)}}));
   EXPECT_TRUE(StatisticsOf(input).isValid);
