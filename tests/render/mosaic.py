@@ -357,7 +357,7 @@ def check_classes():
     known = {1: "Water", 2: "Forest"}
     for tiles, want in ((west, east), (1, colours, names)), (plain, (1, None, names)), \
                        ((west, renamed), (1, colours, {})), ((west, repainted), (3, None, {})), \
-                       ((blackened, east), (3, None, {})), ((east, blackened), (3, None, {})), \
+                       ((blackened, east), (1, colours, names)), ((east, blackened), (1, colours, names)), \
                        ((west, plain[1]), (1, of_west, names)), ((plain[0], east), (1, of_east, names)), \
                        ((west, silent), (1, of_west, known)), ((silent, west), (1, of_west, known)):
         listed = json.dumps([f"{FOLDER}/{name}" for name in tiles])
