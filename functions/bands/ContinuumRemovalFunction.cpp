@@ -1,6 +1,5 @@
 // Divides the spectrum of each pixel by its continuum. Bands that are invalid at a pixel are left out of its spectrum,
 // and those that are marked as bad out of all: they keep their places, without pixels.
-#include "functions/bands/ContinuumRemovalFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/kernels/Continuum.h"
 #include "platform/pelmora/kernels/Wavelengths.h"
@@ -8,6 +7,11 @@
 
 namespace tovi {
 namespace {
+
+struct IContinuumRemovalFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "FB0D9F2B-064C-40EA-96D3-A1FEC88832CA"_guid;
+  ARGUMENT(IUnknown*, Raster, .help = u"An image whose bands all have wavelengths.")
+};
 
 using Args = FunctionArguments<IContinuumRemovalFunctionArguments>;
 

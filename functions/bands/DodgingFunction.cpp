@@ -1,14 +1,22 @@
 // Balances the colours of one raster of a collection, with an engine that all of them share.
-#include "functions/bands/DodgingFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/tables/Table.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/binding/RasterFunction.h"
+#include "platform/pelmora/kernels/DodgingEngine.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
+
+struct IDodgingFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "2B7F56F0-EFEE-4E30-8470-379D909BD622"_guid;
+  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(std::int32_t, RasterOID, .help = u"The number under which the table lists the raster.")
+  // For hosts that put no engine: a table for one of the function's own, as IDodgingEngine::Initialize takes it.
+  ARGUMENT_ROW(ITable*, Table, .columns = columnsOfTones, .need = Need::Always, .help = helpOfTones)
+};
 
 using Args = FunctionArguments<IDodgingFunctionArguments>;
 

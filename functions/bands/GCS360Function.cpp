@@ -1,5 +1,4 @@
 // Continues a raster of the whole world for half a turn beyond its eastern and its western edge.
-#include "functions/bands/GCS360FunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/pixels/PixelRows.h"
@@ -7,6 +6,13 @@
 
 namespace tovi {
 namespace {
+
+struct IGCS360FunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "794FCA51-4EF8-4955-9F6C-2AE6FF618155"_guid;
+  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(bool, WGS84, .resolves = false,
+           .help = u"Whether the output is in degrees of WGS 84, instead of the raster's own coordinates.")
+};
 
 using Args = FunctionArguments<IGCS360FunctionArguments>;
 

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <numeric>
 
-#include "functions/bands/GrayscaleFunctionArguments.h"
 #include "functions/bands/WeightedSum.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/AssumedBands.h"
@@ -12,6 +11,13 @@
 
 namespace tovi {
 namespace {
+
+struct IGrayscaleFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "8CE85547-6AD1-4748-BC50-446FE423AEA3"_guid;
+  ARGUMENT(IUnknown*, Raster, .help = u"An image of several bands.")
+  ARGUMENT(IDoubleArray*, ConversionParameters,
+           .help = u"The weight of each band, in any scale; without it red, green and blue count as the eye sees them.")
+};
 
 using Args = FunctionArguments<IGrayscaleFunctionArguments>;
 

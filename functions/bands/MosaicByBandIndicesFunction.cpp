@@ -1,8 +1,8 @@
 // Mosaics overlapping rasters pixel by pixel: each shows the raster whose bands give the largest vegetation index, for
 // example. Other functions compute all of it, slice by slice.
-#include "functions/bands/MosaicByBandIndicesFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/algebra/LocalOperationFunctionArguments.h"
+#include "platform/pelmora/arguments/AggregationFunction.h"
 #include "platform/pelmora/arguments/CommonChoices.h"
 #include "platform/pelmora/binding/CommonPacking.h"
 #include "platform/pelmora/catalogs/ImageCatalog.h"
@@ -10,6 +10,33 @@
 
 namespace tovi {
 namespace {
+
+// The other statistics give no place among the rasters.
+constexpr Choice mosaicCriteria[] = {
+    {u"ArgMax", toviArgMax, u"the raster with the largest index"},
+    {u"ArgMin", toviArgMin, u"the raster with the smallest index"},
+    {u"ArgMedian", toviArgMedian, u"the raster with the middle index"},
+};
+
+struct IMosaicByBandIndicesFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "C1DE39CD-4152-40C8-86A7-00C52E463163"_guid;
+  ARGUMENT(IUnknown*, Rasters, .kind = ArgumentKind::Rasters)
+  ARGUMENT(toviArgStatisticsType, MosaicCriteria, .choices = mosaicCriteria, .acceptsNames = true, .whenAbsent = S_OK,
+           .help = u"Which raster shows at a pixel.")
+  ARGUMENT(String, BandIndices, .need = Need::Always,
+           .help = u"The index by which rasters compete, like \"(B4 - B3) / (B4 + B3)\"; B1 is the first band.")
+};
+
+class MosaicByBandIndicesFunctionArguments final : public FunctionArguments<IMosaicByBandIndicesFunctionArguments> {
+ public:
+  using FunctionArguments::FunctionArguments;
+
+  // The criterion may be given by its name; an unknown one is -1, which the statistics refuse.
+  HRESULT get_MosaicCriteria(toviArgStatisticsType* out) override {
+    const Variant value = MosaicCriteria.Value(*this);
+    return Answer(value.vt == VT_BSTR ? static_cast<toviArgStatisticsType>(-1) : MosaicCriteria(*this), out);
+  }
+};
 
 using Args = MosaicByBandIndicesFunctionArguments;
 

@@ -1,6 +1,5 @@
 // Looks each value up in its raster's colormap, and makes three bands of the colour. Without a colormap all three are
 // the value.
-#include "functions/display/ColormapToRGBFunctionArguments.h"
 #include "functions/display/ColourPixels.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/loops/Maps.h"
@@ -8,6 +7,14 @@
 
 namespace tovi {
 namespace {
+
+struct IColormapToRGBFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "EF37B122-FF7B-4729-8375-D1F00E6CE3B3"_guid;
+  ARGUMENT(IUnknown*, Raster, .help = u"A raster of one band with a colormap.")
+  ARGUMENT(
+      bool, UnmappedAsRandomColor, .putsShort = true,
+      .help = u"Whether values beyond the colormap get its colours again from the start; otherwise they become NoData.")
+};
 
 using Args = FunctionArguments<IColormapToRGBFunctionArguments>;
 

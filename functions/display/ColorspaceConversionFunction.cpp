@@ -2,7 +2,6 @@
 // The circle of hues has 240 units: red at 0 and 240, green at 80, blue at 160. Saturation runs from 0 to 255.
 #include <algorithm>
 
-#include "functions/display/ColorspaceConversionFunctionArguments.h"
 #include "functions/display/ColourPixels.h"
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/Colormap.h"
@@ -12,6 +11,20 @@
 
 namespace tovi {
 namespace {
+
+enum toviConversionType : std::int32_t { toviRGBToHSV = 0, toviHSVToRGB = 1 };
+constexpr Choice conversionTypes[] = {{u"RGBToHSV", toviRGBToHSV}, {u"HSVToRGB", toviHSVToRGB}};
+
+struct IColorspaceConversionFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "30A52A27-CC15-4185-BFF7-58C7B3C99195"_guid;
+  ARGUMENT(IUnknown*, Raster,
+           .help =
+               u"An image of three bands: red, green and blue, or hue, saturation and value. Hues run from 0 to 240 "
+               u"around the circle, saturation and value to 255. Red, green and blue that are no bytes count as 12 "
+               u"bits, from 0 to 4095.")
+  ARGUMENT(toviConversionType, ConversionType, .choices = conversionTypes, .whenAbsent = S_OK,
+           .help = u"From which model of colours to which the bands are converted.")
+};
 
 using Args = FunctionArguments<IColorspaceConversionFunctionArguments>;
 using Triple = std::array<double, 3>;

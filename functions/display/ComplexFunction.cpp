@@ -1,6 +1,5 @@
 // The amplitude, intensity or phase of complex pixels, which may come as two rasters of their parts; or these two
 // joined.
-#include "functions/display/ComplexFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/CommonPacking.h"
 #include "platform/pelmora/loops/Maps.h"
@@ -10,6 +9,20 @@
 
 namespace tovi {
 namespace {
+
+constexpr const char16_t* complexValueTypes[] = {u"Amplitude", u"Intensity", u"Phase", u"Complex"};
+
+constexpr KindOfInput rastersOfRealParts{u"rasters of real parts",
+                                         [](const Raster& input) { return IsReal(input.view.pixelType); }};
+
+struct IComplexFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "0B69EAB6-2F4A-47C0-903C-C2E9A1915C26"_guid;
+  ARGUMENT(IUnknown*, Raster, .help = u"A raster of complex pixels, or of their real parts.")
+  ARGUMENT(IUnknown*, ImaginaryRaster, .alias = u"Raster2", .need = Need::Depends, .onlyFor = &rastersOfRealParts,
+           .help = u"The imaginary parts, when Raster holds real parts.")
+  ARGUMENT(String, ValueType, .text = u"Amplitude", .texts = complexValueTypes,
+           .help = u"What the output shows of each complex number.")
+};
 
 using Args = FunctionArguments<IComplexFunctionArguments>;
 

@@ -1,7 +1,6 @@
 // Changes the contrast and the brightness of 8-bit pixels; all others are handed on.
 #include <array>
 
-#include "functions/display/ContrastBrightnessFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/pixels/Store.h"
@@ -10,6 +9,17 @@
 
 namespace tovi {
 namespace {
+
+struct IContrastBrightnessFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "C00501C8-3CDA-4D36-80C0-0D66634221CE"_guid;
+  ARGUMENT(IUnknown*, Raster, .help = u"An image of 8 bits; other pixels stay as they are.")
+  ARGUMENT_PUT_FIRST(double, ContrastOffset,
+                     .help =
+                         u"More or less contrast, in percent: from 100 on only black and white are left, from -100 "
+                         u"down only a middle grey.")
+  ARGUMENT(double, BrightnessOffset,
+           .help = u"More or less brightness, in percent of white; it is added before the contrast changes.")
+};
 
 using Args = FunctionArguments<IContrastBrightnessFunctionArguments>;
 

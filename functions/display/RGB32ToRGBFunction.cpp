@@ -1,6 +1,5 @@
 // Unpacks the colours of U32 pixels into bands of bytes. A pixel whose alpha is 0 is NoData.
 #include "functions/display/ColourPixels.h"
-#include "functions/display/RGB32ToRGBFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/PackedColours.h"
 #include "platform/pelmora/loops/Maps.h"
@@ -8,6 +7,12 @@
 
 namespace tovi {
 namespace {
+
+struct IRGB32ToRGBFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "AE92B353-B8F9-4866-A06E-0B0F5A3D23EB"_guid;
+  ARGUMENT(IUnknown*, Raster, .help = u"A raster of one band whose numbers pack a colour into 32 bits each.")
+  ARGUMENT(bool, UseAlpha, .help = u"Whether opacity becomes a fourth band.")
+};
 
 using Args = FunctionArguments<IRGB32ToRGBFunctionArguments>;
 

@@ -1,5 +1,4 @@
 // Marks with 1 where any band of a raster has a value in its range. All other pixels are NoData.
-#include "functions/geometry/FootprintFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/binding/PixelPrecision.h"
@@ -7,6 +6,17 @@
 
 namespace tovi {
 namespace {
+
+struct IFootprintFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "8CECE0C4-30F2-479B-97F0-3C0AFB10FBE5"_guid;
+  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(IDoubleArray*, IncludedRanges, .need = Need::Always,
+           .help =
+               u"The lowest and the highest value of each band that count as covered, in pairs; the last pair also "
+               u"serves the bands after it.")
+};
+
+using FootprintFunctionArguments = FunctionArguments<IFootprintFunctionArguments>;
 
 using Args = FootprintFunctionArguments;
 

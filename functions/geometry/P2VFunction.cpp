@@ -1,5 +1,4 @@
 // Passes a raster on, and gives a feature for each of its valid pixels: the centre or the outline, with the value.
-#include "functions/geometry/P2VFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/pelmora/binding/PackedValues.h"
@@ -8,6 +7,20 @@
 
 namespace tovi {
 namespace {
+
+constexpr Choice shapesOfPixels[] = {{u"Point", toviGeometryPoint}, {u"Polygon", toviGeometryPolygon}};
+
+struct IP2VFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "4EB1D1C9-2A37-4B2C-89A7-30E392E64C98"_guid;
+  ARGUMENT(IUnknown*, Raster,
+           .help =
+               u"Each of its valid pixels becomes a feature with the pixel's value. A file like out.gpkg or "
+               u"out.geojson holds them.")
+  ARGUMENT(toviGeometryType, GeometryType, .fallback = toviGeometryPoint, .choices = shapesOfPixels, .whenAbsent = S_OK,
+           .help = u"Whether the feature of a pixel is the point at its centre or the polygon of its outline.")
+};
+
+using P2VFunctionArguments = FunctionArguments<IP2VFunctionArguments>;
 
 using Args = P2VFunctionArguments;
 

@@ -1,7 +1,7 @@
 // How steady the phase between two complex images of one place is: around each pixel, the sum of the first image's
 // samples times the conjugate ones of the second, as a part of what their powers allow. 1 is ground that has not
 // changed.
-#include "functions/radar/CoherenceFunctionArguments.h"
+#include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
@@ -10,6 +10,14 @@
 
 namespace tovi {
 namespace {
+
+struct ICoherenceFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "3C8C4017-DCB5-439D-ACDF-3BAAD2C4622A"_guid;
+  ARGUMENT(IUnknown*, Raster, .help = u"The first of two complex images of one place.")
+  ARGUMENT(IUnknown*, SecondaryRaster, .help = u"The second complex image, on the pixels of the first.")
+  ARGUMENT(Variant, WindowSize, .kind = ArgumentKind::DoubleArray,
+           .help = u"Columns and rows of the window around each pixel, or one number for both; missing: 10 and 2.")
+};
 
 using Args = FunctionArguments<ICoherenceFunctionArguments>;
 

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <memory>
 
-#include "functions/radar/ComplexMultilookFunctionArguments.h"
+#include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
@@ -13,6 +13,15 @@
 
 namespace tovi {
 namespace {
+
+struct IComplexMultilookFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "B31A94DB-4A4D-4B76-AD77-5440287C3103"_guid;
+  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(std::int32_t, AzimuthFactor, .fallback = 1, .low = 1,
+           .help = u"How many rows of the image make one row of the output.")
+  ARGUMENT(std::int32_t, RangeFactor, .fallback = 1, .low = 1,
+           .help = u"How many columns of the image make one column of the output.")
+};
 
 using Args = FunctionArguments<IComplexMultilookFunctionArguments>;
 

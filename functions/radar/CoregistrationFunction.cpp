@@ -2,7 +2,7 @@
 #include <cmath>
 
 #include "functions/radar/CoregisteredKeys.h"
-#include "functions/radar/CoregistrationFunctionArguments.h"
+#include "functions/radar/RadarFunction.h"
 #include "functions/radar/SampleInterpolation.h"
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
@@ -11,6 +11,14 @@
 
 namespace tovi {
 namespace {
+
+struct ICoregistrationFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "4DF7FB09-562A-4C91-A365-50B3AB9CE570"_guid;
+  ARGUMENT(IUnknown*, Raster, .help = u"The image that is moved.")
+  ARGUMENT(IUnknown*, ReferenceRaster, .help = u"The image on whose pixels the other one comes to lie.")
+  ARGUMENT(IUnknown*, DEM, .need = Need::Never, .help = helpOfOptionalDEM)
+  ARGUMENT(bool, CorrectGeoid, .isUnset = true, .help = helpOfCorrectGeoid)
+};
 
 using Args = FunctionArguments<ICoregistrationFunctionArguments>;
 

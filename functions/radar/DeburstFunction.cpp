@@ -1,7 +1,7 @@
 // Joins the bursts of an image that stacks them: one line for each moment, from the burst that saw it best.
 #include <cmath>
 
-#include "functions/radar/DeburstFunctionArguments.h"
+#include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
 #include "platform/host/documents/Json.h"
 #include "platform/host/geometry/Transforms.h"
@@ -11,6 +11,11 @@
 
 namespace tovi {
 namespace {
+
+struct IDeburstFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "C167FAFA-9088-4112-B3EC-FC2D5B6FA89B"_guid;
+  ARGUMENT(IUnknown*, Raster, .help = u"Image that stacks its bursts one below the other, as Sentinel-1 products do.")
+};
 
 using Args = FunctionArguments<IDeburstFunctionArguments>;
 

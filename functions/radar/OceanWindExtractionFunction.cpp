@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "functions/radar/OceanWindExtractionFunctionArguments.h"
+#include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Transforms.h"
 #include "platform/pelmora/kernels/BandMatching.h"
@@ -12,6 +12,14 @@
 
 namespace tovi {
 namespace {
+
+struct IOceanWindExtractionFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "2BBFA486-ABB4-4330-B35A-5F9394892515"_guid;
+  ARGUMENT(IUnknown*, Raster,
+           .help =
+               u"Image of the sea in the polarisation VV or HH, not in decibels. It leaves open whether the wind blows "
+               u"eastwards, as is given, or the opposite way.")
+};
 
 using Args = FunctionArguments<IOceanWindExtractionFunctionArguments>;
 using Operator = OceanWindExtractionOperator;

@@ -1,6 +1,5 @@
 // Remove from interferograms the phase that comes from the orbits and from the terrain.
-#include "functions/radar/RemoveTopographicPhaseFunctionArguments.h"
-#include "functions/radar/SubtractFlatEarthPhaseFunctionArguments.h"
+#include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/HeightUnits.h"
 #include "platform/sondrel/InterferogramPhase.h"
@@ -8,6 +7,20 @@
 
 namespace tovi {
 namespace {
+
+struct IRemoveTopographicPhaseFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "ED43F7A3-33BD-4C10-800C-618B54EE75D6"_guid;
+  ARGUMENT(IUnknown*, Raster, .help = u"Interferogram with complex pixels.")
+  ARGUMENT(IUnknown*, ReferenceRaster, .help = u"The first image of the interferogram, on whose pixels it lies.")
+  ARGUMENT(IUnknown*, DEM, .help = u"Heights of the ground in metres.")
+  ARGUMENT(bool, CorrectGeoid, .resolves = false, .isUnset = true, .help = helpOfCorrectGeoid)
+};
+
+struct ISubtractFlatEarthPhaseFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "CC15B89F-274F-4945-848E-6DAA9817FE40"_guid;
+  ARGUMENT(IUnknown*, Raster, .help = u"Interferogram with complex pixels.")
+  ARGUMENT(IUnknown*, ReferenceRaster, .help = u"The first image of the interferogram, on whose pixels it lies.")
+};
 
 // Both have these two arguments.
 class PhaseRemoval : public RadarFunction {

@@ -4,7 +4,7 @@
 #include <numbers>
 
 #include "functions/radar/IncidenceAngles.h"
-#include "functions/radar/RadarCalibrationFunctionArguments.h"
+#include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
 #include "platform/host/products/SARTexts.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -13,6 +13,13 @@
 
 namespace tovi {
 namespace {
+
+struct IRadarCalibrationFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "7C3D23E7-0F17-4EAF-A44B-9E7A97352FBD"_guid;
+  ARGUMENT(IUnknown*, Raster, .help = u"A radar image as its product delivers it.")
+  ARGUMENT_PUT_FIRST(toviRadarCalibration, CalibrationType, .fallback = toviNoCalibration, .choices = radarCalibrations,
+                     .whenAbsent = S_OK, .help = helpOfCalibrationType)
+};
 
 using Args = FunctionArguments<IRadarCalibrationFunctionArguments>;
 

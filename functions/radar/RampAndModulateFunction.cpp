@@ -1,5 +1,5 @@
 // Turns back the phase that the turning antenna gives to bursts, and restores it after the samples were moved.
-#include "functions/radar/RampAndModulateFunctionArguments.h"
+#include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Threads.h"
@@ -9,6 +9,21 @@
 
 namespace tovi {
 namespace {
+
+constexpr const char16_t* rampOperations[] = {u"DERAMPING", u"RERAMPING/REMODULATION"};
+
+struct IRampAndModulateFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "A6BA4B14-4EA9-4FD7-B67A-FC7285DCEFA8"_guid;
+  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(IUnknown*, SecondaryRaster, .need = Need::OnceUsed, .onlyWith = {u"Operation", u"RERAMPING/REMODULATION"},
+           .help = u"The image in whose bursts the samples were before they were moved.")
+  ARGUMENT(IUnknown*, MappingRaster, .need = Need::OnceUsed, .onlyWith = {u"Operation", u"RERAMPING/REMODULATION"},
+           .help = u"Where in SecondaryRaster each sample was, as the coregistration mapping tells.")
+  ARGUMENT(String, Operation, .texts = rampOperations, .need = Need::Always,
+           .help =
+               u"DERAMPING takes out the phase that the turning antenna gives to bursts, RERAMPING/REMODULATION "
+               u"restores it.")
+};
 
 using Args = FunctionArguments<IRampAndModulateFunctionArguments>;
 

@@ -1,11 +1,19 @@
 // Calibrates Sentinel-1 images to beta, sigma or gamma nought.
-#include "functions/radar/S1RadiometricCalibrationFunctionArguments.h"
+#include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
 #include "platform/sondrel/RadarCalibrator.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
+
+struct IS1RadiometricCalibrationFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "617DA161-8002-4F93-B59A-17257C94324C"_guid;
+  ARGUMENT(IUnknown*, Raster, .resolves = false,
+           .help = u"A Sentinel-1 image: the folder of its product, or a TIFF file that an earlier step made of it.")
+  ARGUMENT(toviRadarCalibration, CalibrationType, .fallback = toviNoCalibration, .choices = radarCalibrations,
+           .whenAbsent = S_OK, .help = helpOfCalibrationType)
+};
 
 using Args = FunctionArguments<IS1RadiometricCalibrationFunctionArguments>;
 

@@ -1,8 +1,10 @@
 // Masks the sea in a radar image, or what lies outside or inside the areas of a feature class.
+#include "functions/radar/RadarFunction.h"
 #include "functions/radar/SARMask.h"
-#include "functions/radar/SARMaskingFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Transforms.h"
+#include "platform/host/rasters/GeometryClipFilter.h"
+#include "platform/host/tables/Table.h"
 #include "platform/parallel/Lazy.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/binding/HeightUnits.h"
@@ -10,6 +12,21 @@
 
 namespace tovi {
 namespace {
+
+constexpr Choice maskedSides[] = {{u"Outside", toviClippingOutside}, {u"Inside", toviClippingInside}};
+
+struct ISARMaskingFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "86E43BE4-6176-4B08-A806-EA06EE1600E5"_guid;
+  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(IUnknown*, DEM, .need = Need::Depends,
+           .help = u"Heights of the ground in metres, which tell land from sea and where the image lies.")
+  ARGUMENT(bool, CorrectGeoid, .isUnset = true, .help = helpOfCorrectGeoid)
+  ARGUMENT(ITable*, PolygonFeatureClass, .alias = u"Table", .resolves = false,
+           .help = u"Polygons that take the place of the land.")
+  ARGUMENT(toviClippingType, ClippingType, .fallback = toviClippingOutside, .choices = maskedSides, .putsAny = true,
+           .whenAbsent = S_OK, .onlyWith = {u"PolygonFeatureClass"},
+           .help = u"Whether pixels outside or inside the areas of PolygonFeatureClass are masked.")
+};
 
 using Args = FunctionArguments<ISARMaskingFunctionArguments>;
 

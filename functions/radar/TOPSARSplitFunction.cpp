@@ -1,13 +1,22 @@
 // Cuts some bursts out of an image that stacks them.
 #include <cmath>
 
-#include "functions/radar/TOPSARSplitFunctionArguments.h"
+#include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Transforms.h"
 #include "platform/sondrel/S1Bursts.h"
 
 namespace tovi {
 namespace {
+
+struct ITOPSARSplitFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "9FE125B7-D99E-419B-914D-2EF7602593F1"_guid;
+  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(std::int32_t, FirstBurstIndex, .fallback = 1, .low = 1, .resolves = false,
+           .help = u"First burst that is kept; bursts count from 1.")
+  ARGUMENT(std::int32_t, LastBurstIndex, .fallback = 1, .low = 1, .high = 9999, .resolves = false,
+           .help = u"Last burst that is kept; bursts count from 1.")
+};
 
 using Args = FunctionArguments<ITOPSARSplitFunctionArguments>;
 

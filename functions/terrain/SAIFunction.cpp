@@ -2,7 +2,7 @@
 // AA around the compass.
 #include "functions/terrain/Arctangent.h"
 #include "functions/terrain/Elevation.h"
-#include "functions/terrain/SAIFunctionArguments.h"
+#include "functions/terrain/SlopeScaling.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/pelmora/binding/HeightUnits.h"
@@ -10,6 +10,12 @@
 
 namespace tovi {
 namespace {
+
+struct ISAIFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "B1B58723-1FE1-4158-8AFE-A77EC8EC8785"_guid;
+  ARGUMENT(IUnknown*, DEM, .alias = u"Raster", .help = helpOfSlopingHeights)
+  ARGUMENT(double, ZFactor, .fallback = 1, .low = 0, .help = helpOfZFactor)
+};
 
 using Args = FunctionArguments<ISAIFunctionArguments>;
 
