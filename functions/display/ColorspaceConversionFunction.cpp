@@ -6,7 +6,6 @@
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/Colormap.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
-#include "platform/pelmora/inputs/InputSample.h"
 #include "platform/pelmora/loops/Maps.h"
 
 namespace tovi {
@@ -21,7 +20,7 @@ struct IColorspaceConversionFunctionArguments : ArgumentsInterface {
            .help =
                u"An image of three bands: red, green and blue, or hue, saturation and value. Hues run from 0 to 240 "
                u"around the circle, saturation and value to 255. Red, green and blue that are no bytes count as 12 "
-               u"bits, from 0 to 4095.")
+               u"bits, from 0 to 4095; Stretch makes them bytes before.")
   ARGUMENT(toviConversionType, ConversionType, .choices = conversionTypes, .whenAbsent = S_OK,
            .help = u"From which model of colours to which the bands are converted.")
 };

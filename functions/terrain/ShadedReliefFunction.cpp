@@ -47,19 +47,10 @@ HRESULT ChooseColormap(const Binding& binding, ComPtr<IRasterColormap>& out) {
 
 constexpr std::int32_t heightSteps = 256;
 
-// A colormap of heights in metres, for one, lists next to nothing from 0 to 255.
-void WarnOfMissingColours(const Binding& binding, const ColourTable& table) {
-  bool isMissing = false;
-  for (std::int32_t step = 0; step < heightSteps; ++step) isMissing = isMissing || table.At(step) == noColour;
-  if (isMissing)
-    binding.Warn(u"Heights without a colour show nothing. A ramp, like ColorRamp=Elevation, has a colour for each.");
-}
-
 // The colormap spans the heights from the lowest to the highest.
 HRESULT OpenColoursOfHeights(const Binding& binding, const Input& elevation, Input& out) {
   ComPtr<IRasterColormap> colormap;
   RETURN_IF_FAILED(ChooseColormap(binding, colormap));
-  WarnOfMissingColours(binding, ColourTable(*colormap));
   RETURN_IF_FAILED(SpreadOverColours(binding, elevation, heightSteps, out));
   RETURN_IF_FAILED(
       binding.OpenResult(Args::Colormap, {u"ColormapFunction", {{u"Raster", out}, {u"Colormap", colormap}}}, out));
