@@ -139,7 +139,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
   if (Succeeded(Project(extent, layout.grid.reference, CatalogReference())))
     m_source.corner = {extent.xmin, extent.ymax};
   if (layout.sample) m_source.bulge = BulgeOf(layout.sample->view.grid, CatalogReference());
-  ReportCatalog(*m_source.items->Catalog(), *settings);
+  ReportOrder(*m_source.items->Catalog(), *settings);
 
   Input sample;
   sample.raster = layout.sample;

@@ -64,7 +64,7 @@ struct IMosaicFunctionArguments2 : Interface<IMosaicFunctionArgumentsTwin> {
   ARGUMENT_ROW(String, WhereClause,
                .help = u"Condition that selects rows of the catalog, like \"CloudCover < 0.1\"; missing: all of them.")
   ARGUMENT_ROW(String, OrderField, .onlyWith = {u"MosaicMethod", {toviMosaicAttribute}},
-               .help = u"Field by which the rasters are ordered.")
+               .help = u"Field of numbers or dates by which the rasters are ordered.")
   ARGUMENT_ROW(Variant, OrderBaseValue, .kind = ArgumentKind::Text,
                .onlyWith = {u"MosaicMethod", {toviMosaicAttribute}},
                .help =

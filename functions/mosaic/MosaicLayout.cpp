@@ -7,6 +7,7 @@
 #include "platform/host/rasters/RasterCatalog.h"
 #include "platform/host/rasters/RasterInfo.h"
 #include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/catalogs/ImageCatalog.h"
 #include "platform/pelmora/catalogs/MosaicOperators.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
@@ -25,16 +26,7 @@ String PrimaryItems(const ItemFields& fields, const MosaicSettings& settings) {
 
 HRESULT UniteFootprints(BasicTable& catalog, const MosaicSettings& settings, WKSEnvelope& out) {
   if (settings.whereClause.empty()) return catalog.QueryExtent(out);
-  ComPtr<ICursor> rows;
-  RETURN_IF_FAILED(catalog.Search(MakeQueryFilter({.whereClause = settings.whereClause}), VARIANT_TRUE, &rows));
-  HRESULT result = S_OK;
-  for (ComPtr<IRow> row; (result = rows->Next(&row)) == S_OK;) {
-    ComPtr<IGeometry> shape;
-    ComPtr<IEnvelope> box;
-    if (Succeeded(row.Query<Row>()->get_Shape(&shape)) && shape && Succeeded(shape->get_Envelope(&box)))
-      out = Union(out, CoordsOf(box));
-  }
-  return Failed(result) ? result : S_OK;
+  return GetItemExtent(catalog, MakeQueryFilter({.whereClause = settings.whereClause}), out);
 }
 
 // The finest cells that an item has, as the catalog states them.

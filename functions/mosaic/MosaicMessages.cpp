@@ -1,6 +1,5 @@
 #include "functions/mosaic/MosaicMessages.h"
 
-#include "functions/mosaic/MosaicSort.h"
 #include "platform/host/tables/BasicTable.h"
 #include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ServerLogger.h"
@@ -112,33 +111,10 @@ TextView WhyUnordered(const ItemFields& fields, const MosaicSettings& settings) 
 
 }  // namespace
 
-void ReportCatalog(BasicTable& catalog, const MosaicSettings& settings) {
-  constexpr std::int64_t most = 10000;  // of which a catalog may have millions
-  const ItemFields fields(*catalog.TableFields(), settings);
-  TextView missing = WhyUnordered(fields, settings);
-  std::int64_t shown = 0, hidden = 0, unplaced = 0, ordered = 0;
-  ComPtr<ICursor> rows;
-  if (Failed(catalog.Search(MakeQueryFilter({.whereClause = settings.whereClause}), VARIANT_TRUE, &rows))) return;
-  for (ComPtr<IRow> next; shown + hidden + unplaced < most && rows->Next(&next) == S_OK;) {
-    ComPtr<IGeometry> shape;
-    Variant order;
-    if (fields.order >= 0 && next->get_Value(fields.order, &order) == S_OK &&
-        !(std::isnan(NumberOf(order)) && std::isnan(DateOf(order))))
-      ++ordered;
-    if (!IsDrawn(WholeNumber(*next, fields.category, toviItemPrimary))) ++hidden;
-    else if (fields.shape >= 0 && (Failed(next.Query<Row>()->get_Shape(&shape)) || !shape)) ++unplaced;
-    else ++shown;
-  }
-  if (settings.method == toviMosaicAttribute && shown > 0 && ordered == 0)
-    missing = u"OrderField holds neither numbers nor dates";
-  String text =
-      FormatString(u"The mosaic shows %s%lld rasters", shown + hidden + unplaced == most ? u"more than " : u"", shown);
-  if (hidden > 0) text += FormatString(u", leaves out %lld by their Category", hidden);
-  if (unplaced > 0) text += FormatString(u", leaves out %lld without a footprint", unplaced);
-  if (!missing.empty()) text += u", and cannot order them by its method: " + String(missing);
-  const bool isWhole = missing.empty() && unplaced == 0;
-  ServerLogger::LogMessage(isWhole ? ServerLogger::levelDetail : ServerLogger::levelError, source, logCode,
-                           text + u".");
+void ReportOrder(BasicTable& catalog, const MosaicSettings& settings) {
+  const TextView missing = WhyUnordered(ItemFields(*catalog.TableFields(), settings), settings);
+  if (!missing.empty())
+    LogMosaicError(FormatString(u"The mosaic cannot order its rasters by its method: %s.", String(missing)));
 }
 
 void LogFailedSearch(HRESULT result) {

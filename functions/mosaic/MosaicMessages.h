@@ -23,9 +23,8 @@ RasterProfile BeginJoining(const ItemWindow& place);
 RasterProfile BeginCutting();
 
 void LogMosaicError(TextView message);  // for those who run the host
-// One line about the rows that a mosaic is made of, those that it leaves out, and fields that its order lacks. It goes
-// to those who log details, and to all when something is missing.
-void ReportCatalog(BasicTable& catalog, const MosaicSettings& settings);
+// Tells which fields or settings the order of a mosaic lacks.
+void ReportOrder(BasicTable& catalog, const MosaicSettings& settings);
 void LogFailedSearch(HRESULT result);
 void LogTooManyRasters(std::int32_t limit);
 // The item, its cell size, and the clause that it was found by, for hosts that log every detail.

@@ -587,8 +587,7 @@ TEST(MosaicFunctionTest, TellsWhatItsOrderLacks) {
     Read(Apply("MosaicFunction", {{u"Catalog", ValueOf(ThreeItems())}, {u"MosaicMethod", Variant(method)}}));
   ServerLogger::SetSink(nullptr);
   ASSERT_EQ(logged.size(), 2u);
-  for (const String& line : logged)
-    EXPECT_NE(line.find(u"shows 3 rasters, and cannot order them"), String::npos) << ToUtf8(line);
+  for (const String& line : logged) EXPECT_NE(line.find(u"cannot order its rasters"), String::npos) << ToUtf8(line);
   EXPECT_NE(logged[0].find(u"CenterX"), String::npos) << ToUtf8(logged[0]);
   EXPECT_NE(logged[1].find(u"LockRasterIDs"), String::npos) << ToUtf8(logged[1]);
 }
