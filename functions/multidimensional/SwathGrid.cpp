@@ -437,6 +437,14 @@ HRESULT FindBetweenCells(std::span<const SwathCells> cells, const SwathMeasures&
   return S_OK;
 }
 
+void StoreRows(const std::vector<double>& values, std::int32_t top, PixelBlock& block) {
+  BitMask mask = block.Mask(0);
+  const std::int64_t first = std::int64_t{top} * block.Width();
+  for (std::size_t i = 0; i < values.size(); ++i)
+    if (!std::isnan(values[i])) mask.SetValid(first + static_cast<std::int64_t>(i));
+  StorePixels(values.data(), block, 0, first, static_cast<std::int64_t>(values.size()), Store::RoundClamp);
+}
+
 HRESULT GridSwathCells(std::span<const SwathCells> cells, const SwathMeasures& measures, const BlockPlace& place,
                        PixelBlock& block) {
   block.Clear();
@@ -450,11 +458,7 @@ HRESULT GridSwathCells(std::span<const SwathCells> cells, const SwathMeasures& m
           const std::int64_t pixel = std::int64_t{at.row - top} * width + at.column;
           if (!std::isnan(value)) found[static_cast<std::size_t>(pixel)] = value;
         }));
-    BitMask mask = block.Mask(0);
-    const std::int64_t first = std::int64_t{top} * width;
-    for (std::size_t i = 0; i < count; ++i)
-      if (!std::isnan(found[i])) mask.SetValid(first + static_cast<std::int64_t>(i));
-    StorePixels(found.data(), block, 0, first, static_cast<std::int64_t>(count), Store::RoundClamp);
+    StoreRows(found, top, block);
     return S_OK;
   });
 }

@@ -116,6 +116,9 @@ HRESULT FindBetweenCells(std::span<const SwathCells> cells, const SwathMeasures&
                          std::int32_t width, std::int32_t top, std::int32_t bottom,
                          FunctionRef<void(const PlaceBetweenCells&, const std::array<double, 4>& values)> take);
 
+// Puts values into some rows of a block, with NaN for pixels without one.
+void StoreRows(const std::vector<double>& values, std::int32_t top, PixelBlock& block);
+
 // Each pixel takes its value from the four neighbouring cells that it lies between, by where it does. Where a swath
 // covers a place twice, the later cells decide. Without a value of all four there is none.
 HRESULT GridSwathCells(std::span<const SwathCells> cells, const SwathMeasures& measures, const BlockPlace& place,

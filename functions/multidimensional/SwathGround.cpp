@@ -20,15 +20,6 @@ double SquareOf(double degrees) {
   return line * line;
 }
 
-// Some rows of a block, with NaN for pixels without a value.
-void StoreRows(const std::vector<double>& values, std::int32_t top, PixelBlock& block) {
-  BitMask mask = block.Mask(0);
-  const std::int64_t first = std::int64_t{top} * block.Width();
-  for (std::size_t i = 0; i < values.size(); ++i)
-    if (!std::isnan(values[i])) mask.SetValid(first + static_cast<std::int64_t>(i));
-  StorePixels(values.data(), block, 0, first, static_cast<std::int64_t>(values.size()), Store::RoundClamp);
-}
-
 }  // namespace
 
 WKSEnvelope GrownOnGround(const WKSEnvelope& box, double degrees) {
