@@ -1,12 +1,12 @@
 // Predicts a value for each pixel with a trained forest of regression trees.
 #include "functions/classification/LearntNumbers.h"
-#include "functions/classification/RegressionDefinition.h"
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/opencv/OpenCv.h"
 #include "platform/parallel/Lazy.h"
 #include "platform/pelmora/arguments/Definitions.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
+#include "platform/pelmora/kernels/ModelBytes.h"
 #include "platform/pelmora/loops/Maps.h"
 
 namespace tovi {
@@ -55,6 +55,62 @@ class PredictUsingRegressionFunctionArguments final
 };
 
 using Args = PredictUsingRegressionFunctionArguments;
+
+// The document of a trained regression: the model, and the inputs that it was trained on.
+struct RegressionDefinition {
+  String source;           // where it comes from, for messages
+  std::int32_t bands = 0;  // values that the model takes for each pixel, from all inputs together
+  std::vector<std::uint8_t> model;
+  LearntPacking packing;
+  String dimension;  // along which multidimensional inputs are matched
+  // For each input the names of its variables that feed the model, in order.
+  std::vector<std::vector<String>> variables;
+  String structure;  // the inputs in words, each line begun by a line break
+};
+
+HRESULT ReadTexts(IJSONArray* json, std::vector<String>& out) {
+  for (const Variant& element : ElementsOf(json)) {
+    if (element.vt != VT_BSTR) return E_INVALIDARG;
+    out.emplace_back(View(element.bstrVal));
+  }
+  return S_OK;
+}
+
+HRESULT ReadVariables(const std::vector<DocumentPart>& inputs, std::vector<std::vector<String>>& out) {
+  for (const DocumentPart& input : inputs) {
+    ComPtr<IJSONArray> names;
+    RETURN_IF_FAILED(input.Get(u"Variables", names));
+    if (Failed(ReadTexts(names.Get(), out.emplace_back()))) return input.Refuse(u"Variables", u"has other than texts");
+  }
+  return S_OK;
+}
+
+HRESULT ReadRegressionTrees(const DocumentPart& entry, RegressionDefinition& out) {
+  RETURN_IF_FAILED(entry.Get(u"NumberBands", out.bands));
+  RETURN_IF_FAILED(ReadLearntPacking(entry, out.bands, out.packing));
+  TryGet(entry.Json(), u"DimensionNameUsed", out.dimension);
+  ComPtr<IJSONArray> lines;
+  if (TryGet(entry.Json(), u"VariableSignature", lines)) {
+    std::vector<DocumentPart> inputs;
+    RETURN_IF_FAILED(entry.GetParts(u"VariableSignature", inputs));
+    RETURN_IF_FAILED(ReadVariables(inputs, out.variables));
+  }
+  if (constexpr const char16_t* structure = u"InRasterArrayStructureInfo"; TryGet(entry.Json(), structure, lines)) {
+    std::vector<String> texts;
+    if (Failed(ReadTexts(lines.Get(), texts))) return entry.Refuse(structure, u"has other than texts");
+    for (const String& text : texts) out.structure += u"\n" + text;
+  }
+  return ReadByteArrayAsStrings(entry, out.model);
+}
+
+// E_INVALIDARG when the document is of another kind, or incomplete; then `fault` says what is wrong.
+HRESULT ParseRegressionDefinition(IJSONObject* json, RegressionDefinition& out, String& fault) {
+  out = {};
+  std::optional<DocumentPart> entry;
+  RETURN_IF_FAILED(FindModelEntry(
+      {json, fault}, [](TextView name) { return name == u"RandomTrees"; }, entry));
+  return ReadRegressionTrees(*entry, out);
+}
 
 constexpr const char16_t* outputVariable = u"Prediction";
 constexpr double noData = -9999;

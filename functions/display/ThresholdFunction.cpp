@@ -1,7 +1,11 @@
 // 1 where a pixel reaches its band's threshold, else 0. Thresholds are given, or part the band's histogram in two.
-#include "functions/display/OtsuThreshold.h"
+#include <limits>
+#include <numeric>
+
+#include "functions/display/StretchedStatistics.h"
 #include "functions/display/ThresholdFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/host/rasters/BandSummaries.h"
 #include "platform/pelmora/binding/OutputRange.h"
 #include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/binding/PixelPrecision.h"
@@ -15,6 +19,32 @@ namespace {
 
 using Args = ThresholdFunctionArguments;
 using Thresholds = std::vector<double>;
+
+constexpr double noThreshold = std::numeric_limits<double>::max();  // no pixel reaches it
+
+// The centre of the last bin of the lower class, where the variance between the two classes is largest: Otsu, "A
+// threshold selection method from gray-level histograms" (1979).
+double OtsuThreshold(const BandHistogram& histogram) {
+  const std::vector<double>& counts = histogram.counts;
+  const std::vector<double> centres = BinCentres(histogram);
+  const double count = std::accumulate(counts.begin(), counts.end(), 0.0);
+  const double sum = std::inner_product(counts.begin(), counts.end(), centres.begin(), 0.0);
+  double threshold = noThreshold, best = 0, lowerCount = 0, lowerSum = 0;
+  for (std::size_t bin = 0; bin < counts.size(); ++bin) {
+    lowerCount += counts[bin];
+    if (lowerCount <= 0) continue;
+    const double upperCount = count - lowerCount;
+    if (upperCount <= 0) break;
+    lowerSum += centres[bin] * counts[bin];
+    const double distance = lowerSum / lowerCount - (sum - lowerSum) / upperCount;
+    const double variance = lowerCount * upperCount * (distance * distance);
+    if (variance > best) {
+      best = variance;
+      threshold = centres[bin];
+    }
+  }
+  return threshold;
+}
 
 class ThresholdFunction final : public RasterFunction {
  public:

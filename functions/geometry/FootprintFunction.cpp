@@ -16,9 +16,7 @@ struct IFootprintFunctionArguments : ArgumentsInterface {
                u"serves the bands after it.")
 };
 
-using FootprintFunctionArguments = FunctionArguments<IFootprintFunctionArguments>;
-
-using Args = FootprintFunctionArguments;
+using Args = FunctionArguments<IFootprintFunctionArguments>;
 
 class FootprintFunction final : public RasterFunction {
  public:

@@ -20,9 +20,7 @@ struct IP2VFunctionArguments : ArgumentsInterface {
            .help = u"Whether the feature of a pixel is the point at its centre or the polygon of its outline.")
 };
 
-using P2VFunctionArguments = FunctionArguments<IP2VFunctionArguments>;
-
-using Args = P2VFunctionArguments;
+using Args = FunctionArguments<IP2VFunctionArguments>;
 
 constexpr std::int32_t largestInteger = std::numeric_limits<std::int32_t>::max();
 

@@ -2,8 +2,8 @@
 #include <map>
 #include <set>
 
-#include "functions/local/RecastFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/host/documents/JsonConverter.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/arguments/OpenedInputs.h"
@@ -13,6 +13,41 @@
 
 namespace tovi {
 namespace {
+
+ComPtr<IPropertySet> SetOf(IJSONObject* json) {
+  const std::vector<JSONMember> members = MembersOf(json);
+  if (members.empty()) return nullptr;
+  ComPtr<IPropertySet> set = MakePropertySet();
+  for (const auto& [name, value] : members) set->SetProperty(name.c_str(), ValueFromJSON(value));
+  return set;
+}
+
+struct IRecastFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "8D988129-4711-47BB-AC48-D70EF1F38AD4"_guid;
+  ARGUMENT(IUnknown*, Raster, .resolves = false,
+           .help =
+               u"The output of another function, or a chain of them, in which variables like \"$ZFactor\" stand for "
+               u"values.")
+  ARGUMENT(IUnknown*, Arguments, .kind = ArgumentKind::Object, .resolves = false, .form = uR"({"ZFactor": 2})",
+           .help = u"The new values of these variables, by their names. What is no variable there stays as it is.")
+};
+
+class RecastFunctionArguments final : public FunctionArguments<IRecastFunctionArguments> {
+ public:
+  using FunctionArguments::FunctionArguments;
+
+  // The new values as a set of properties; S_FALSE and null when none are given.
+  HRESULT get_Arguments(IUnknown** out) override {
+    return GuardOut(out, [&] {
+      const Variant value = Arguments.Value(*this);
+      auto json = ObjectOf<IJSONObject>(value);
+      if (value.vt == VT_UNKNOWN && value.punkVal && !json) return HandOut(value.punkVal, out);
+      if (value.vt == VT_BSTR) json = ParseJSONObject(View(value.bstrVal));
+      HandOut(SetOf(json), out);
+      return *out ? S_OK : S_FALSE;
+    });
+  }
+};
 
 using Args = RecastFunctionArguments;
 

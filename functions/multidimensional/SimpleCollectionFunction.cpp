@@ -1,12 +1,42 @@
 // Shows a collection of rasters as one multidimensional raster.
 #include "platform/pelmora/catalogs/SimpleCollectionFunction.h"
-#include "functions/multidimensional/SimpleCollectionFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/host/documents/JsonConverter.h"
+#include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/pelmora/arguments/Template.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
+
+struct ISimpleCollectionFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "5929501D-EF75-4999-84AB-0804511A53C3"_guid;
+  ARGUMENT(IUnknown*, Raster)
+  // An object or its JSON.
+  ARGUMENT_ROW(Variant, MultidimensionalInfo, .objectClass = u"MultidimensionalInfo", .resolves = false,
+               .help = u"Variables and dimensions of the output; missing: as the collection describes itself.")
+  virtual HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** out) = 0;  // S_FALSE and null when there is none
+  ARGUMENT_PUT(Variant, put_MultidimensionalInfo, MultidimensionalInfo)
+};
+
+class SimpleCollectionFunctionArguments final : public FunctionArguments<ISimpleCollectionFunctionArguments> {
+ public:
+  using FunctionArguments::FunctionArguments;
+
+  HRESULT get_MultidimensionalInfo(IMultidimensionalInfo** out) override {
+    return GuardOut(out, [&]() -> HRESULT {
+      const Variant value = MultidimensionalInfo(*this);
+      auto json = ObjectOf<IJSONObjectEx>(value);
+      if (value.vt == VT_UNKNOWN && !json) return HandOut(ObjectOf<IMultidimensionalInfo>(value), out);
+      if (value.vt == VT_BSTR) json = ParseJSONObject(View(value.bstrVal));
+      else if (!json) return S_FALSE;
+      if (!json) return E_INVALIDARG;
+      const auto info = Make<tovi::MultidimensionalInfo>();
+      RETURN_IF_FAILED(info->DeserializeJSONObject(nullptr, json));
+      return HandOut(info, out);
+    });
+  }
+};
 
 using Args = SimpleCollectionFunctionArguments;
 

@@ -2,14 +2,16 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <optional>
 
-#include "functions/radar/IncidenceAngles.h"
 #include "functions/radar/RadarFunction.h"
 #include "module/ObjectMap.h"
 #include "platform/host/products/SARTexts.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/sondrel/RadarCalibrator.h"
 #include "platform/sondrel/SARPolynomials.h"
+#include "platform/sondrel/SARProperties.h"
+#include "platform/sondrel/TiePointGrid.h"
 
 namespace tovi {
 namespace {
@@ -22,6 +24,71 @@ struct IRadarCalibrationFunctionArguments : ArgumentsInterface {
 };
 
 using Args = FunctionArguments<IRadarCalibrationFunctionArguments>;
+
+// Incidence angles along the columns, in degrees, as a polynomial of the distance from the first one.
+class RangeAngles {
+ public:
+  HRESULT Read(const SARProperties& keys) {
+    const std::optional<std::int32_t> order = keys.Integer(u"SAR_Product_IncidenceAnglePolyOrder");
+    const std::optional<double> spacing = keys.Number(u"SAR_Product_RangePixelSpacing");
+    ComPtr<IJSONArray> coefficients;
+    if (!order || *order < 0 || !spacing ||
+        !TryGet(keys.Object(u"SAR_Product_IncidenceAngleCoefficients"), u"coefficients", coefficients))
+      return E_FAIL;
+    m_spacing = *spacing;
+    for (const Variant& element : ElementsOf(coefficients))
+      if (std::ssize(m_coefficients) <= *order &&
+          !TryGet(ObjectOf<IJSONObject>(element), u"value", m_coefficients.emplace_back()))
+        return E_FAIL;
+    return std::ssize(m_coefficients) > *order ? S_OK : E_FAIL;
+  }
+  double At(std::int64_t column) const {
+    const double distance = static_cast<double>(column) * m_spacing;
+    double angle = 0;
+    for (std::size_t i = 0; i < m_coefficients.size(); ++i)
+      angle += m_coefficients[i] * std::pow(distance, static_cast<double>(i));
+    return angle;
+  }
+
+ private:
+  double m_spacing = 0;
+  std::vector<double> m_coefficients;
+};
+
+// The same as a grid over the whole image. Its points stand in the order of time and of slant range, unlike the image's
+// pixels.
+class AngleGrid {
+ public:
+  // False for a product without a whole grid.
+  bool Read(const SARProperties& keys) {
+    const std::optional<std::int32_t> width = keys.Integer(u"SAR_Product_GridWidth"),
+                                      height = keys.Integer(u"SAR_Product_GridHeight"),
+                                      rows = keys.Integer(u"SAR_Product_Rows"),
+                                      columns = keys.Integer(u"SAR_Product_Cols");
+    const ComPtr<IJSONArray> points = keys.List(u"SAR_Product_GeolocationGridPoints");
+    if (!points || !width || *width < 2 || !height || *height < 2 || !rows || *rows < 1 || !columns || *columns < 1)
+      return false;
+    std::vector<double> angles;
+    for (const Variant& point : ElementsOf(points))
+      if (!TryGet(ObjectOf<IJSONObject>(point), u"incidenceAngle", angles.emplace_back())) return false;
+    constexpr double offset = 0.5;
+    m_grid = TiePointGrid::NewTiePointGrid(
+        offset, offset, static_cast<double>(*columns) / (*width - 1), static_cast<double>(*rows) / (*height - 1),
+        static_cast<std::uint64_t>(*height), static_cast<std::uint64_t>(*width), static_cast<std::uint64_t>(*rows),
+        static_cast<std::uint64_t>(*columns), SARUtilString::ToString(SARSysCnst::STR_INCIDENCE_ANGLE),
+        SARUtilString::ToString(SARSysCnst::STR_DEGREES), std::move(angles));
+    m_isDescending = EqualNoCase(keys.Text(u"SAR_Product_PassDirection").value_or(String()), u"DESCENDING");
+    return m_grid.has_value();
+  }
+  double At(std::int64_t column, std::int64_t row) const {
+    return m_isDescending ? m_grid->GetPixelValueAt(row, m_grid->GetRasterWidth() - column - 1)
+                          : m_grid->GetPixelValueAt(m_grid->GetRasterHeight() - row - 1, column);
+  }
+
+ private:
+  std::optional<TiePointGrid> m_grid;
+  bool m_isDescending = false;
+};
 
 bool BeginsWith(TextView name, TextView beginning) { return FindNoCase(name, beginning) == 0; }
 
