@@ -3,10 +3,11 @@
 #include <algorithm>
 
 #include "functions/expression/PythonAdapterFunctionArguments.h"
-#include "functions/expression/PythonAdapterFunctionMemoizer.h"
+#include "module/ObjectMap.h"
 #include "platform/host/documents/JsonConverter.h"
 #include "platform/host/documents/KeyedStore.h"
 #include "platform/python/PythonModules.h"
+#include "platform/runtime/Class.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 
@@ -16,6 +17,24 @@ namespace {
 using Args = IPythonAdapterFunctionArguments;
 
 constexpr const char16_t* moduleContext = u"PAFArguments";
+
+constexpr GUID CLSID_PythonAdapterFunctionMemoizer = "2C15AD58-9702-4AD3-9C1A-9822B53BFB61"_guid;
+
+// Loaded Python objects that functions of one thread share.
+class PythonAdapterFunctionMemoizer final : public KeyedStoreOwner {
+ public:
+  PythonAdapterFunctionMemoizer() : KeyedStoreOwner(1000) {}
+  HRESULT GetClassID(GUID* out) override { return Answer(CLSID_PythonAdapterFunctionMemoizer, out); }
+  const char16_t* ErrorSource() const noexcept override {
+    return u"\"toviDataSourcesRaster.PythonAdapterFunctionMemoizer\"";
+  }
+  const char16_t* ErrorHelpFile() const noexcept override { return u"\"raster.hlp\""; }
+};
+
+const ObjectMapEntry memoizer({.clsid = CLSID_PythonAdapterFunctionMemoizer,
+                               .name = u"PythonAdapterFunctionMemoizer",
+                               .create = CreateObject<PythonAdapterFunctionMemoizer>,
+                               .perThread = true});
 
 // The 64-bit hash of Fowler, Noll and Vo (FNV-1a), over the text's bytes.
 std::uint64_t HashOf(TextView text) {
