@@ -8,6 +8,7 @@
 #include "platform/pelmora/arguments/CommonChoices.h"
 #include "platform/pelmora/texts/Complaints.h"
 #include "platform/pelmora/texts/ValuesOfTexts.h"
+#include "platform/runtime/Similar.h"
 
 namespace tovi::render {
 
@@ -74,9 +75,44 @@ const char* ExampleOf(const std::string& option) {
   return nullptr;
 }
 
+// What those who know GDAL's programs look for.
+constexpr struct {
+  const char *option, *advice;
+} gdalHabits[] = {
+    {"--output", "The file to write is named with -o, as in -o out.tif."},
+    {"--out", "The file to write is named with -o, as in -o out.tif."},
+    {"-i", "Inputs are arguments of the function, like DEM=FILE."},
+    {"-of", "The extension of OUT chooses the format, as in -o out.png."},
+    {"-ot", "The pixel type is chosen with --type, as in --type F32."},
+    {"-r", "The method is chosen with --resampling, as in --resampling Nearest."},
+    {"-co", "The options of a format cannot be chosen."},
+    {"-overwrite", "An OUT that exists is replaced."},
+    {"-t_srs", "The function Reproject takes SpatialReference=EPSG:CODE."},
+    {"-tr", "The function Resample takes OutputCellsize, and Reproject XCellsize and YCellsize."},
+    {"-ts", "The size is chosen with --size, as in --size 800 600."},
+    {"-outsize", "The size is chosen with --size, as in --size 800 600."},
+    {"-srcwin", "The part is chosen with --window, as in --window 0 0 800 600."},
+    {"-te", "The function Clip takes Extent=\"XMIN YMIN XMAX YMAX\"."},
+    {"-projwin", "The function Clip takes Extent=\"XMIN YMIN XMAX YMAX\"."},
+    {"-cutline", "The function Clip takes ClippingGeometry=FILE."},
+    {"-b", "The function ExtractBand takes BandIDs, which count from 0."},
+    {"-a_nodata", "The function Mask takes NoDataValues."},
+    {"-srcnodata", "The function Mask takes NoDataValues."},
+    {"-scale", "The function Stretch spreads values for display."},
+};
+
 [[noreturn]] void ComplainOfOption(const std::string& option, const Settings& settings) {
-  Complain("There is no option " + option + ". render --help lists the options, and render " +
-           (settings.function.empty() ? "FUNCTION" : settings.function) + " --help the arguments, which have no dash.");
+  const std::string unknown = "There is no option " + option + ". ";
+  for (const auto& habit : gdalHabits)
+    if (habit.option == option) Complain(unknown + habit.advice);
+  std::vector<String> known;
+  for (const auto& each : knownOptions) known.push_back(FromUtf8(each.name));
+  if (const String meant = MostSimilar(FromUtf8(option), known); !meant.empty() && option.starts_with("--"))
+    Complain(unknown + "Did you mean " + ToUtf8(meant) + "?");
+  const std::string name = option.substr(std::min(option.find_first_not_of('-'), option.size()));
+  Complain(unknown +
+           "Arguments of functions have no dash: " + (name.find('=') == std::string::npos ? name + "=VALUE" : name) +
+           ". render " + (settings.function.empty() ? "FUNCTION" : settings.function) + " --help lists them.");
 }
 
 // The words that are still to be read.

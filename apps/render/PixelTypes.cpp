@@ -7,6 +7,7 @@
 #include "platform/pelmora/arguments/FunctionDataset.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/texts/Complaints.h"
+#include "platform/runtime/Similar.h"
 
 namespace tovi::render {
 
@@ -37,6 +38,8 @@ constexpr OutputType outputTypes[] = {
     {rstComplexF64, u"CFloat64", u"complex128"},
 };
 
+std::string NameOf(rstPixelType type) { return ToUtf8(PixelTypeName(type)); }
+
 // What the function behind the raster makes of its inputs when it is asked for a type.
 HRESULT AskForType(const Raster& raster, rstPixelType type, ComPtr<BasicRasterDataset>& out) {
   FunctionParts chain;
@@ -47,17 +50,40 @@ HRESULT AskForType(const Raster& raster, rstPixelType type, ComPtr<BasicRasterDa
   return MakeFunctionDataset(asked, chain.arguments, out);
 }
 
+// Functions do not state the types that they compute, so one pixel is asked for.
+bool Computes(const Raster& raster, rstPixelType type) {
+  return Succeeded(Guard([&]() -> HRESULT {
+    ComPtr<BasicRasterDataset> dataset;
+    RETURN_IF_FAILED(AskForType(raster, type, dataset));
+    return dataset->FullRaster()->Read(0, 0, *PixelBlock::Create(1, 1, dataset->About().bandCount, type));
+  }));
+}
+
 }  // namespace
 
 rstPixelType OutputTypeNamed(const std::string& name) {
   const String wanted = FromUtf8(name);
   std::vector<std::string> known;
+  std::vector<String> names;
   for (const auto& [type, gdalName, numpyName] : outputTypes) {
     for (const char16_t* own : {PixelTypeName(type), gdalName, numpyName})
       if (own && EqualNoCase(wanted, own)) return type;
-    known.push_back(ToUtf8(PixelTypeName(type)) + (gdalName ? " (" + ToUtf8(gdalName) + ")" : ""));
+    names.emplace_back(gdalName ? gdalName : PixelTypeName(type));
+    known.push_back(NameOf(type) + (gdalName ? " (" + ToUtf8(gdalName) + ")" : ""));
   }
-  Complain("--type: There is no pixel type " + name + ", only " + Listed(known) + ".");
+  const String meant = MostSimilar(wanted, names);
+  Complain("--type: There is no pixel type " + name + ". " +
+           (meant.empty() ? "" : "Did you mean " + ToUtf8(meant) + "? ") + "There are " + Listed(known) + ".");
+}
+
+std::string ExplainRefusedType(const Raster& raster) {
+  if (Computes(raster, raster.view.pixelType)) return {};
+  std::vector<std::string> computed;
+  for (const OutputType& other : outputTypes)
+    if (Computes(raster, other.type)) computed.push_back(NameOf(other.type));
+  if (computed.empty()) return {};
+  return "The function computes no pixels of type " + NameOf(raster.view.pixelType) +
+         " from this input. --type can be " + Listed(computed) + ".";
 }
 
 bool LosesFractions(const Raster& raster) {

@@ -10,6 +10,9 @@ namespace tovi::render {
 // By the library's name or GDAL's, in any letter case. Complains of other names.
 rstPixelType OutputTypeNamed(const std::string& name);
 
+// After a failed rendering: a sentence on the types that would do, if the raster's type is at fault; else empty.
+std::string ExplainRefusedType(const Raster& raster);
+
 // Whether the raster's type makes 0 of nearly all pixels, as they are fractions. Looks at some in the middle.
 bool LosesFractions(const Raster& raster);
 
