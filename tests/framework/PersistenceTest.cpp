@@ -3,7 +3,6 @@
 #include <set>
 #include <sstream>
 
-#include "functions/expression/PythonAdapterFunctionMemoizer.h"
 #include "platform/host/colour/Colour.h"
 #include "platform/host/datasets/Names.h"
 #include "platform/host/documents/GPMessage.h"
@@ -811,7 +810,7 @@ TEST(ArgumentsTest, NameTheSourceOfErrorsButForSomeClasses) {
   }
   for (const char16_t* name : {u"AggregationDefinition", u"ArgumentArray", u"MosaicFunction"})
     EXPECT_TRUE(namesSource(name)) << ToUtf8(name);
-  EXPECT_TRUE(Create<ISupportErrorInfo>(CLSID_PythonAdapterFunctionMemoizer));
+  EXPECT_TRUE(Create<ISupportErrorInfo>("2C15AD58-9702-4AD3-9C1A-9822B53BFB61"_guid));
   EXPECT_FALSE(namesSource(u"SlopeFunction"));
 }
 
