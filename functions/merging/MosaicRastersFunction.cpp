@@ -1,11 +1,15 @@
 // Mosaics a list of rasters: the mosaic function over a catalog that is made of the list. Of cubes, each slice that
 // they have in common is a mosaic; one cube alone stands for the list of its slices.
 #include "functions/merging/MosaicRastersFunction.h"
+
+#include <set>
+
 #include "functions/merging/MosaicRastersFunctionArguments.h"
 #include "functions/merging/RasterListCatalog.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
-#include "platform/host/multidimensional/SliceNames.h"
+#include "platform/host/multidimensional/MultidimensionalDefinition.h"
+#include "platform/host/multidimensional/OneSeries.h"
 #include "platform/host/rasters/SharedClasses.h"
 #include "platform/parallel/Lazy.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
@@ -206,41 +210,6 @@ void MosaicRastersFunction::KeepClasses(Binding& binding, const RasterListCatalo
   }
 }
 
-// Whether a cube has a single time, which is none of the merged ones. Other functions let it go with each of these, but
-// a mosaic of files must not depend on how many of them there are.
-bool IsAtOtherTime(const CubeInfo& cube, const CubeInfo& merged) {
-  for (const CubeVariable& variable : merged.variables) {
-    const CubeVariable* const own = cube.Find(variable.name);
-    for (const CubeDimension& dimension : variable.dimensions) {
-      const CubeDimension* const time = own ? own->Find(dimension.name) : nullptr;
-      if (time && time->IsTime() && time->values.size() == 1 &&
-          std::ranges::none_of(dimension.values, [&](const DimensionValue& value) {
-            return !value.isMeeting || !time->SeasonsWith(value).empty() || !time->PeriodWith(value).empty();
-          }))
-        return true;
-    }
-  }
-  return false;
-}
-
-// Whether cubes follow each other in time: none has several slices that belong to one of each other cube.
-bool AreOneSeries(const Binding& binding, std::span<const ComPtr<MultidimensionalInfo>> cubes) {
-  std::vector<const CubeInfo*> described;
-  bool areSingle = true;
-  for (const ComPtr<MultidimensionalInfo>& cube : cubes) {
-    described.push_back(&cube->cube);
-    for (const CubeVariable& variable : cube->cube.variables) areSingle = areSingle && variable.SliceCount() == 1;
-  }
-  const CubeInfo merged = MergeCubes(described, binding.RulesOfSlices());
-  if (merged.variables.empty() || (areSingle && MeetsElsewhere(merged))) return true;
-  // Another variable is no part of a series, and goes with each of its slices.
-  const auto isOfAll = [&](const CubeVariable& variable) {
-    return std::ranges::all_of(described, [&](const CubeInfo* cube) { return cube->Find(variable.name); });
-  };
-  return std::ranges::all_of(merged.variables, isOfAll) &&
-         std::ranges::any_of(described, [&](const CubeInfo* cube) { return IsAtOtherTime(*cube, merged); });
-}
-
 // The slices in place of a cube that is listed alone, or of several that are a series together. Its variables are
 // different things: each has a mosaic of its own.
 HRESULT ListSlices(const Binding& binding, std::vector<Variant>& rasters, ComPtr<MultidimensionalInfo>& variables,
@@ -256,13 +225,20 @@ HRESULT ListSlices(const Binding& binding, std::vector<Variant>& rasters, ComPtr
     if (shared == S_OK) rasters[i] = Variant(static_cast<IRaster*>(cubes.back()));
     if (!described.emplace_back(cubes.back()->Slices())) return S_OK;
   }
-  if (cubes.size() > 1 && !AreOneSeries(binding, described)) return S_OK;
+  std::vector<const CubeInfo*> infos;
+  for (const ComPtr<MultidimensionalInfo>& info : described) infos.push_back(&info->cube);
+  const bool isSeries = AreOneSeries(infos, binding.RulesOfSlices());
+  if (!isSeries && !MergeCubes(infos, binding.RulesOfSlices()).variables.empty()) return S_OK;
   WarnOfJoinedDimensions(binding, described.front()->cube);
   rasters.clear();
   CubeInfo joined;
+  std::set<std::tuple<String, double, double>> known;  // a file's last hour may be the first one of the next
   for (std::size_t i = 0; i < cubes.size(); ++i) {
     whole.emplace_back().raster = cubes[i];
-    for (const ComPtr<Raster>& slice : cubes[i]->EachSlice()) rasters.emplace_back(static_cast<IRaster*>(slice));
+    const WKSEnvelope& extent = cubes[i]->view.grid.extent;
+    for (const ComPtr<Raster>& slice : cubes[i]->EachSlice())
+      if (known.emplace(ToText(slice->view.slices), extent.xmin, extent.ymax).second || !isSeries)
+        rasters.emplace_back(static_cast<IRaster*>(slice));
     for (const CubeVariable& variable : described[i]->cube.variables)
       if (!joined.Find(variable.name)) joined.variables.push_back({.name = variable.name});
   }

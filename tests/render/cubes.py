@@ -753,9 +753,11 @@ def check_series_of_files():
     for first in 0, 4:
         cube(f"shared{first}.nc", places | {"time": (np.arange(first, first + 5), DAYS)},
              {"rain": (("time", "lat", "lon"), rain[first:first + 5], {})})
-    for files in "shared?.nc", "shared[04].nc":
-        out, _ = render("MosaicRasters", "sum.tif", f"Rasters={FOLDER}/{files}", "MosaicType=Sum")
+    listed = json.dumps([f"{FOLDER}/shared{first}.nc" for first in (4, 0)])
+    for files in f"{FOLDER}/shared?.nc", listed:
+        out, _ = render("MosaicRasters", "sum.tif", f"Rasters={files}", "MosaicType=Sum")
         np.testing.assert_allclose(out, north_up.sum(0), rtol=1e-6, err_msg=files)
+    for files in "shared?.nc", "shared[04].nc":
         done = run("RasterCalculator", f"Rasters={files}", "InputNames=O", "Expression=O * 2", "-o", "twice.nc")
         assert done.returncode == 0, done.stderr
         np.testing.assert_allclose(stored(f"{FOLDER}/twice.nc", "rain"), 2 * north_up, rtol=1e-6, err_msg=files)

@@ -233,15 +233,19 @@ def check_intervals():
                  "seasons": dates(2, 3, 3, 20), "winters": dates(11, 3, 12, 5), "half years": dates(3, 6, 6, 10),
                  "water years": dates(9, 12, 12, 5), "years": dates(0, 12, 12, 5), "one mean": dates(-120, 360, 1, 1)}
     kinds = list(itertools.product(("first", "middle", "last"), (0, 0.5), ("none", "bounds", "first to last date")))
+    # Only bounds tell the last moment of an interval from the first one of the next.
+    moments = [("end", 0, "none"), ("end", 0, "bounds"), ("first", 0, "bounds")]
+    kinds = moments[:2] + kinds
     for interval, bounds in intervals.items():
         numbers, paths = RANDOM.normal(0, 1, (2, len(bounds))), {}
         for (side, values), (i, (habit, hour, kind)) in itertools.product(enumerate(numbers), enumerate(kinds)):
             of_dates = np.c_[bounds[:, 0], bounds[:, 1] - 1] + hour
-            path = series("v", uniform(values), np.floor(HABITS[habit](*bounds.T)) + hour,
+            date = bounds[:, 1] if habit == "end" else HABITS[habit](*bounds.T)
+            path = series("v", uniform(values), np.floor(date) + hour,
                           bounds={"none": None, "bounds": bounds}.get(kind, of_dates))
             paths[side, i] = os.rename(path, own := f"{FOLDER}/interval{side}_{i}.nc") or own
         for i, k in itertools.product(range(len(kinds)), repeat=2):
-            if (i + 5 * k) % 23:  # all kinds on both sides
+            if (i + 5 * k) % 23 and not {kinds[i], kinds[k]} <= {*moments}:  # all kinds on both sides
                 continue
             mayRefuse = (kinds[i][2] == kinds[k][2] == "none" and kinds[i][0] != kinds[k][0] and
                          interval not in ("days", "months", "years", "one mean"))
@@ -265,13 +269,18 @@ def check_lengths():
                                       ("normal", [start], [[months[0, 0] - 7000, start]], numbers - 1),
                                       ("march", [months[2, 0]], months[2:3], [1.0])):
         np.testing.assert_array_equal(anomalies(path, series(name, uniform([1.0]), times, bounds=bounds)), want)
-    yearly = series("yearly", uniform([1.0, 2.0]), months[::12, 0])
-    done = subprocess.run([sys.argv[1], "Arithmetic", f"Raster={path}", f"Raster2={yearly}", "Operation=Difference",
-                           "-o", f"{FOLDER}/strays.nc"], capture_output=True, text=True)
-    assert done.returncode and "2001-02-01 …" in done.stderr and '"intervalUnits": "years"' in done.stderr, done.stderr
-    np.testing.assert_array_equal(means(path, "years"), [5.5, 17.5])  # as it says
-    os.replace(f"{FOLDER}/slices.nc", f"{FOLDER}/means.nc")
-    np.testing.assert_array_equal(anomalies(f"{FOLDER}/means.nc", yearly), [4.5, 15.5])
+    hourly = series("hourly", uniform(np.arange(72.0)), months[0, 0] + np.arange(72) / 24)
+    for path, times, unit, second, want in ((path, months[::12, 0], "years", "2001-02-01", [5.5, 17.5]),
+                                            (hourly, months[0, 0] + np.arange(3), "days", "2001-01-01T01:00:00",
+                                             [11.5, 35.5, 59.5])):
+        longer = series("longer", uniform(np.ones(len(times))), times)
+        done = subprocess.run([sys.argv[1], "Arithmetic", f"Raster={path}", f"Raster2={longer}", "Operation=Difference",
+                               "-o", f"{FOLDER}/strays.nc"], capture_output=True, text=True)
+        assert done.returncode and f"{second} …" in done.stderr, done.stderr
+        assert f'"intervalUnits": "{unit}"' in done.stderr, done.stderr
+        np.testing.assert_array_equal(means(path, unit), want)  # as it says
+        os.replace(f"{FOLDER}/slices.nc", f"{FOLDER}/means.nc")
+        np.testing.assert_array_equal(anomalies(f"{FOLDER}/means.nc", longer), np.subtract(want, 1))
 
 
 check_intervals()

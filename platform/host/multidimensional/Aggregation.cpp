@@ -72,7 +72,6 @@ std::vector<DimensionValue> SteppedValues(const Aggregation& how, const CubeDime
     if (!(how.duration > 0)) return next;
     return isTime ? calendar.StepsFrom(start, how.units).ToStdTime(how.duration) : start + how.duration;
   };
-  constexpr double millisecond = 1.0 / (24 * 60 * 60 * 1000);
   if (isTime && how.interval * DaysIn(how.units) < millisecond) return {};
   std::vector<DimensionValue> gathered;
   for (double k = 0; !(startOf(k) > how.maximum); ++k) {

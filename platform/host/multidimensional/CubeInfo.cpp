@@ -67,7 +67,6 @@ std::vector<std::size_t> PositionsWhere(const std::vector<DimensionValue>& value
 }
 
 // A range ends where the next one begins.
-constexpr double millisecond = 1.0 / (24 * 60 * 60 * 1000);
 double LastMomentOf(const DimensionValue& range) {
   return range.end > range.start ? range.end - millisecond : range.start;
 }

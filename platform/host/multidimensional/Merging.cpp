@@ -32,16 +32,14 @@ double ShortestStep(Dimensions dimensions) {
 }
 double StepOf(const CubeDimension& dimension) { return ShortestStep(std::array{&dimension}); }
 
-// The days, months or years around the dates of a series that has at most one in each; else none.
+// The days, months or years for which single dates may stand: none has several, and all dates lie at one place there.
 struct CalendarParts {
   std::vector<DimensionValue> around = {};
-  bool areAlike = false;  // whether all dates lie in the same place there
   bool areUsual = false;  // whether this is the first day, the middle or the last day, as for means and sums
 };
 CalendarParts PartsAround(const CubeDimension& dimension, toviTimeUnits unit) {
   constexpr double habit = 0.15, fewDays = 2;  // the 15th, the middle and the last day lie elsewhere in short months
-  constexpr double millisecond = 1.0 / (24 * 60 * 60 * 1000);
-  if (StepOf(dimension) < DaysIn(unit) / 4) return {};
+  if (dimension.HasRanges() || StepOf(dimension) < DaysIn(unit) / 4) return {};
   const SourceTime calendar = SourceTime::CalendarOf(dimension);
   CalendarParts parts;
   double least = 1, most = 0;
@@ -54,27 +52,17 @@ CalendarParts PartsAround(const CubeDimension& dimension, toviTimeUnits unit) {
     most = std::max(most, (value.start - start) / (end - start));
   }
   const double usual = std::round(least + most) / 2;
-  parts.areAlike = most - least <= habit;
   parts.areUsual = std::max(usual - least, most - usual) * DaysIn(unit) <= fewDays;
-  return parts;
-}
-
-// Whether a series of single dates has a mean or sum of each month, season or year, and another one several slices in
-// each of them.
-bool LastDifferently(Dimensions dimensions) {
-  constexpr double muchShorter = 0.6, halfYear = 185;
-  const double shortest = ShortestStep(dimensions);
-  return std::ranges::any_of(dimensions, [&](const CubeDimension* each) {
-    if (!IsSeries(*each) || each->HasRanges() || StepOf(*each) * muchShorter <= shortest) return false;
-    const bool areMany = each->values.size() > 2;  // two images may lie a month apart by chance
-    return PartsAround(*each, toviTimeYears).areUsual ||
-           (areMany && StepOf(*each) < halfYear && PartsAround(*each, toviTimeMonths).areUsual);
-  });
+  // Images are those of their days, and those of each July of no year.
+  const bool areImages = unit == toviTimeYears ? !parts.areUsual : unit == toviTimeMonths && most - least > habit;
+  return areImages ? CalendarParts() : parts;
 }
 
 // Whether so few slices have met that it was by chance: less than half of those that the shorter series has in the time
-// which all cover.
-bool AreLeftOver(std::ptrdiff_t met, Dimensions dimensions) {
+// which all cover, or the means or sums of days, months or years that others divide.
+bool HaveMetByChance(std::ptrdiff_t met, Dimensions dimensions) {
+  constexpr double muchShorter = 0.6, halfDay = 0.5, halfYear = 185;
+  const double shortest = ShortestStep(dimensions);
   std::vector<const CubeDimension*> series;
   std::ranges::copy_if(dimensions, std::back_inserter(series), [](const auto* each) { return IsSeries(*each); });
   double first = -std::numeric_limits<double>::infinity(), last = -first;
@@ -82,40 +70,46 @@ bool AreLeftOver(std::ptrdiff_t met, Dimensions dimensions) {
     first = std::max(first, PositionOf(own->values.front()));
     last = std::min(last, PositionOf(own->values.back()));
   }
-  const auto isCovered = [&](const DimensionValue& value) {
-    return first <= PositionOf(value) && PositionOf(value) <= last;
+  const auto lastsLonger = [&](const CubeDimension* own) {
+    const double step = StepOf(*own);
+    const bool areMonths = step < halfYear && own->values.size() > 2;  // two images may lie a month apart by chance
+    return step * muchShorter > shortest &&
+           (PartsAround(*own, toviTimeYears).areUsual || (areMonths && PartsAround(*own, toviTimeMonths).areUsual) ||
+            (shortest < halfDay && PartsAround(*own, toviTimeDays).areUsual));
   };
-  return series.size() > 1 && std::ranges::all_of(series, [&](const CubeDimension* own) {
-           return std::ranges::count_if(own->values, isCovered) > 2 * met;
-         });
+  const auto hasMore = [&](const CubeDimension* own) {
+    return std::ranges::count_if(own->values, [&](const DimensionValue& value) {
+             return first <= PositionOf(value) && PositionOf(value) <= last;
+           }) > 2 * met;
+  };
+  return series.size() > 1 && (std::ranges::any_of(series, lastsLonger) || std::ranges::all_of(series, hasMore));
 }
 
-// Notes the days that each value describes. Ranges tell them, and the single dates of a series stand for the years,
-// months or days in which they lie. False where those are others.
-bool PutPeriods(CubeDimension& dimension, toviTimeUnits unit) {
-  const bool isSure = dimension.HasRanges();
-  const CalendarParts parts = isSure ? CalendarParts{dimension.Periods()} : PartsAround(dimension, unit);
-  const bool areImages = unit == toviTimeYears ? !parts.areUsual : unit == toviTimeMonths && !parts.areAlike;
-  if (parts.around.empty() || (!isSure && areImages)) return false;
-  for (std::size_t i = 0; i < parts.around.size(); ++i) {
-    dimension.values[i].periodStart = parts.around[i].start;
-    dimension.values[i].periodEnd = parts.around[i].end;
-  }
-  return true;
+// Whether single dates close the periods of the other series instead of opening them. Its own do so, too, unless only
+// then both series begin at once.
+bool AreEnds(const CubeDimension& dates, const CubeDimension& periods) {
+  const DimensionValue& first = periods.values.front();
+  const auto isAt = [](double a, double b) { return std::abs(a - b) < 2 * millisecond; };
+  const double date = dates.values.front().start;
+  const bool areAsMany = dates.values.size() == periods.values.size() && !dates.HasRanges();
+  if (areAsMany && (isAt(date, first.periodStart) || isAt(date, first.periodEnd))) return isAt(date, first.periodEnd);
+  return isAt(first.centre, first.periodEnd);
 }
-
-double LengthOfPeriod(const DimensionValue& value) { return value.periodEnd - value.periodStart; }
 
 // Gives the values the periods of another series in which their middles lie. False where several share one, or last
-// for a small part of it.
+// for another time.
 bool TakePeriods(const CubeDimension& from, CubeDimension& dimension) {
   const DimensionValue* last = nullptr;
   for (DimensionValue& value : dimension.values) {
-    const auto next = std::ranges::upper_bound(from.values, PositionOf(value), {}, &DimensionValue::periodStart);
-    if (next == from.values.begin() || std::prev(next)->periodEnd < PositionOf(value)) continue;
+    value.periodStart = value.periodEnd = std::nan("");
+    const double position = PositionOf(value), length = value.end - value.start;
+    const auto next = std::ranges::upper_bound(from.values, position, {}, &DimensionValue::periodStart);
+    if (next == from.values.begin() || from.values.back().periodEnd < position) continue;
     const DimensionValue& period = *std::prev(next);
-    if (&period == last && PositionOf(value) >= period.end) continue;  // it may begin where the range ends
-    if (&period == last || (dimension.HasRanges() && 2 * LengthOfPeriod(value) < LengthOfPeriod(period))) return false;
+    if (&period == last && position >= period.end) continue;  // it may begin where the range ends
+    const double whole = period.periodEnd - period.periodStart;
+    const bool isOther = dimension.HasRanges() && (2 * length < whole || length > whole * longestPeriod);
+    if (&period == last || period.periodEnd < position || isOther) return false;
     last = &period;
     value.periodStart = period.periodStart;
     value.periodEnd = period.periodEnd;
@@ -123,7 +117,24 @@ bool TakePeriods(const CubeDimension& from, CubeDimension& dimension) {
   return true;
 }
 
-// Slices of several series meet when they describe the same days, whatever day and hour each is dated by.
+// Notes what one series describes, and that the others describe the same.
+bool SharePeriods(std::span<CubeDimension* const> series, CubeDimension& first,
+                  std::span<const DimensionValue> periods) {
+  for (std::size_t i = 0; i < periods.size(); ++i) {
+    first.values[i].periodStart = periods[i].start;
+    first.values[i].periodEnd = periods[i].end;
+  }
+  const auto areEnds = [&](const CubeDimension* each) { return each != &first && AreEnds(*each, first); };
+  if (first.HasRanges() && std::ranges::any_of(series, areEnds))
+    for (DimensionValue& value : first.values) {
+      value.periodStart += millisecond;
+      value.periodEnd += millisecond;
+    }
+  return std::ranges::all_of(series, [&](CubeDimension* each) { return each == &first || TakePeriods(first, *each); });
+}
+
+// Slices of several series meet when they describe the same days, whatever day and hour each is dated by. Ranges tell
+// these. Single dates lie in the ranges of another series, or stand for their years, months or days.
 std::vector<CubeDimension> WithPeriods(Dimensions dimensions) {
   std::vector<CubeDimension> plain;  // without what was noted in rasters that are results themselves
   for (const CubeDimension* dimension : dimensions)
@@ -132,20 +143,23 @@ std::vector<CubeDimension> WithPeriods(Dimensions dimensions) {
   const auto isFirst = [&](const CubeDimension& dimension) { return dimension.values == plain.front().values; };
   if (std::ranges::all_of(plain, isFirst)) return plain;
   const double longest = 1.5 * ShortestStep(dimensions);  // others may hold several slices of the series
-  for (const toviTimeUnits unit : {toviTimeYears, toviTimeMonths, toviTimeDays}) {
-    std::vector<CubeDimension> dated = plain;
-    std::vector<CubeDimension*> series;
-    for (CubeDimension& dimension : dated)
-      if (dimension.IsTime() && !HasSeasons(dimension) && !dimension.values.empty() &&
-          dimension.values[0].end - dimension.values[0].start <= longest)
-        series.push_back(&dimension);
-    if (series.size() < 2) return plain;
-    if (!std::ranges::all_of(series, [&](CubeDimension* each) { return PutPeriods(*each, unit); })) continue;
-    const CubeDimension* const last = *std::ranges::max_element(
-        series, {}, [](const CubeDimension* each) { return LengthOfPeriod(each->values.front()); });
-    if (std::ranges::all_of(series, [&](CubeDimension* each) { return each == last || TakePeriods(*last, *each); }))
+  const auto lengthOf = [](const CubeDimension* each) { return each->values[0].end - each->values[0].start; };
+  std::vector<CubeDimension> dated = plain;
+  std::vector<CubeDimension*> series;
+  for (CubeDimension& dimension : dated)
+    if (dimension.IsTime() && !HasSeasons(dimension) && !dimension.values.empty() && lengthOf(&dimension) <= longest)
+      series.push_back(&dimension);
+  if (series.size() < 2) return plain;
+  std::ranges::stable_sort(series, {}, lengthOf);
+  CubeDimension &dates = *series.front(), &ranges = *series.back();
+  if (ranges.HasRanges() && SharePeriods(series, ranges, ranges.Periods())) return dated;
+  for (const toviTimeUnits unit : {toviTimeYears, toviTimeMonths, toviTimeDays})
+    if (std::ranges::all_of(series,
+                            [&](const CubeDimension* each) {
+                              return each->HasRanges() ? each != &dates : !PartsAround(*each, unit).around.empty();
+                            }) &&
+        SharePeriods(series, dates, PartsAround(dates, unit).around))
       return dated;
-  }
   return plain;
 }
 
@@ -246,13 +260,13 @@ CubeDimension MergeDimensions(Dimensions given, bool isUnion) {
   for (const CubeDimension& dimension : dated) meeting.push_back(&dimension);
   std::vector<DimensionValue> values = MergeValues(meeting, isUnion);
   if (!isUnion) {
-    if (AreLeftOver(std::ssize(values), dimensions)) values.clear();
+    if (HaveMetByChance(std::ssize(values), dimensions)) values.clear();
     if (values.empty()) {
       merged = MeetElsewhere(meeting);
       values = std::move(merged.values);
       for (DimensionValue& value : values) value.isMeeting = true;
     }
-    if (LastDifferently(dimensions) || AreLeftOver(std::ssize(values), dimensions)) values.clear();
+    if (HaveMetByChance(std::ssize(values), dimensions)) values.clear();
     for (DimensionValue& value : values)
       value.isMeeting |= std::ranges::any_of(singles, [&](const auto* single) { return !single->Holds(value); });
   }
@@ -354,13 +368,16 @@ String HowToMeet(const CubeDimension& one, const CubeDimension& other) {
         u"\"intervalValue\": %g%s}'.",
         String(unit), interval, String(more));
   };
-  const auto monthsOf = [](const CubeDimension& series) { return std::round(StepOf(series) / DaysIn(toviTimeMonths)); };
-  const double shorter = std::min(monthsOf(one), monthsOf(other)), longer = std::max(monthsOf(one), monthsOf(other));
+  const double steps[] = {StepOf(one), StepOf(other)};
+  const auto [shorter, longer] = std::ranges::minmax(steps);
+  const double months = std::round(longer / DaysIn(toviTimeMonths));
   const bool areAtOnce = PositionOf(one.values.front()) <= PositionOf(other.values.back()) &&
                          PositionOf(other.values.front()) <= PositionOf(one.values.back());
-  if (IsSeries(one) && IsSeries(other) && areAtOnce && (shorter < longer || longer == 0))
+  if (IsSeries(one) && IsSeries(other) && areAtOnce && (months == 0 || shorter < 0.9 * longer))
     return u"RasterCollection makes means or sums that meet, with " +
-           (longer < 12 ? textOf(u"months", std::max(longer, 1.0), {}) : textOf(u"years", 1, {}));
+           (months >= 12                 ? textOf(u"years", 1, {})
+            : months == 0 && shorter < 1 ? textOf(u"days", 1, {})
+                                         : textOf(u"months", std::max(months, 1.0), {}));
   return u"MultidimensionalFilter picks a single time, which meets all of the others. RasterCollection makes months of "
          u"any year, which meet their months, with " +
          textOf(u"months", 1, u", \"maximum\": 0");

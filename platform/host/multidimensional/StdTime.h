@@ -9,6 +9,7 @@
 namespace tovi {
 
 inline constexpr TextView unitOfStdTime = u"days since 1899-12-30 00:00:00";  // as files state it
+inline constexpr double millisecond = 1.0 / (24 * 60 * 60 * 1000);
 
 // "2020-01-31", "2020/1/31 12:30", "2020-01-31T12:30:15.250+01:00", "2020-01", "2020". E_INVALIDARG for anything else,
 // and `out` stays.

@@ -10,6 +10,8 @@
 #include "platform/host/geometry/CommonCells.h"
 #include "platform/host/geometry/GeodataXform.h"
 #include "platform/host/geometry/JsonGeometry.h"
+#include "platform/host/multidimensional/MultidimensionalInfo.h"
+#include "platform/host/multidimensional/OneSeries.h"
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/rasters/RasterCatalog.h"
 #include "platform/host/rasters/RasterInfo.h"
@@ -288,10 +290,13 @@ ComPtr<IJSONArray> ExpandPatterns(std::span<const Variant> elements) {
 bool IsOneSeries(const ArgumentRow& row, TextView path) {
   const bool takesOne = row.alias && TextView(row.alias) == u"Raster";
   const std::vector<String> files = FilesOfList(String(path));
+  std::vector<ComPtr<MultidimensionalInfo>> infos;
+  std::vector<const CubeInfo*> cubes;
   ComPtr<Raster> joined;
   const auto isPart = [&](const String& file) {
     ComPtr<Raster> part;
-    if (Failed(OpenRaster(Variant(file), part)) || !part->Slices()) return false;
+    if (Failed(OpenRaster(Variant(file), part)) || !infos.emplace_back(part->Slices())) return false;
+    cubes.push_back(&infos.back()->cube);
     if (!takesOne && part->SliceCount() < 2) return false;
     const Grid &own = part->view.grid, &all = joined->view.grid;
     return own.columns == all.columns && own.rows == all.rows && HaveCommonCells(own, all) &&
@@ -300,7 +305,8 @@ bool IsOneSeries(const ArgumentRow& row, TextView path) {
            part->Slices()->cube.variables.front().name == joined->Slices()->cube.variables.front().name;
   };
   const bool isSeries = files.size() > 1 && Succeeded(OpenRaster(Variant(path), joined)) && joined->Slices() &&
-                        joined->Slices()->cube.variables.size() == 1 && std::ranges::all_of(files, isPart);
+                        joined->Slices()->cube.variables.size() == 1 && std::ranges::all_of(files, isPart) &&
+                        AreOneSeries(cubes);
   if (!isSeries) ClearErrors();
   return isSeries;
 }
