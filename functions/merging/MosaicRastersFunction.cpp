@@ -9,7 +9,6 @@
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/multidimensional/MultidimensionalDefinition.h"
-#include "platform/host/multidimensional/OneSeries.h"
 #include "platform/host/rasters/SharedClasses.h"
 #include "platform/parallel/Lazy.h"
 #include "platform/pelmora/arguments/FunctionDataset.h"
@@ -227,8 +226,9 @@ HRESULT ListSlices(const Binding& binding, std::vector<Variant>& rasters, ComPtr
   }
   std::vector<const CubeInfo*> infos;
   for (const ComPtr<MultidimensionalInfo>& info : described) infos.push_back(&info->cube);
-  const bool isSeries = AreOneSeries(infos, binding.RulesOfSlices());
-  if (!isSeries && !MergeCubes(infos, binding.RulesOfSlices()).variables.empty()) return S_OK;
+  const MergeRules rules = binding.RulesOfSlices();
+  const bool isSeries = cubes.size() == 1 || (!rules.unionDimension && AreOneSeries(infos));
+  if (!isSeries && !MergeCubes(infos, rules).variables.empty()) return S_OK;
   WarnOfJoinedDimensions(binding, described.front()->cube);
   rasters.clear();
   CubeInfo joined;

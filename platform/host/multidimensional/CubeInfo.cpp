@@ -191,12 +191,6 @@ double PositionOf(const DimensionValue& value) {
   return RECURRING(value.start) ? value.end : (value.start + value.end) * 0.5;
 }
 
-bool DescribesPeriodOf(const DimensionValue& value, const DimensionValue& other) {
-  const double position = PositionOf(value);
-  return !RECURRING(value.start) && other.periodStart <= position && position <= other.periodEnd &&
-         value.end - value.start <= (other.periodEnd - other.periodStart) * longestPeriod;
-}
-
 bool CubeDimension::IsTime() const { return EqualNoCase(name, c_name_StdTime) || CountsDays(*this); }
 
 bool CubeDimension::AnswersTo(TextView dimension) const {
@@ -301,7 +295,9 @@ std::vector<std::size_t> CubeDimension::Match(DimensionValue pair) const {
 std::optional<std::size_t> CubeDimension::PartnerOf(const DimensionValue& time) const {
   if (std::isnan(time.periodStart) || IsClimatology()) return std::nullopt;
   const auto first = std::ranges::lower_bound(values, time.periodStart, {}, tovi::PositionOf);
-  if (first == values.end() || !DescribesPeriodOf(*first, time)) return std::nullopt;
+  if (first == values.end() || RECURRING(first->start) || tovi::PositionOf(*first) > time.periodEnd ||
+      first->end - first->start > (time.periodEnd - time.periodStart) * longestPeriod)
+    return std::nullopt;
   return static_cast<std::size_t>(first - values.begin());
 }
 

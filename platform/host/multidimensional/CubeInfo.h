@@ -110,9 +110,7 @@ void NumberTwins(std::vector<DimensionValue>& values);
 
 // Where a value lies when one number stands for it: in the middle, or at the number of a recurring season.
 double PositionOf(const DimensionValue& value);
-// Whether a value lies in the period of another, and does not last longer. A mean of 31 days may stand for February.
-constexpr double longestPeriod = 1.15;
-bool DescribesPeriodOf(const DimensionValue& value, const DimensionValue& other);
+constexpr double longestPeriod = 1.15;  // of another one: a mean of 31 days may stand for February
 
 // The selected values of each selected variable. All their combinations are selected.
 struct SliceSelection {

@@ -58,109 +58,97 @@ CalendarParts PartsAround(const CubeDimension& dimension, toviTimeUnits unit) {
   return areImages ? CalendarParts() : parts;
 }
 
+// How many slices of a series lie in the time that all cover.
+std::ptrdiff_t CountTogether(const CubeDimension& series, Dimensions all) {
+  return std::ranges::count_if(series.values, [&](const DimensionValue& value) {
+    return std::ranges::all_of(all, [position = PositionOf(value)](const CubeDimension* each) {
+      return PositionOf(each->values.front()) <= position && position <= PositionOf(each->values.back());
+    });
+  });
+}
+
 // Whether so few slices have met that it was by chance: less than half of those that the shorter series has in the time
-// which all cover, or the means or sums of days, months or years that others divide.
+// which all cover, or means or sums of the years, months or days that others divide.
 bool HaveMetByChance(std::ptrdiff_t met, Dimensions dimensions) {
   constexpr double muchShorter = 0.6, halfDay = 0.5, halfYear = 185;
   const double shortest = ShortestStep(dimensions);
   std::vector<const CubeDimension*> series;
   std::ranges::copy_if(dimensions, std::back_inserter(series), [](const auto* each) { return IsSeries(*each); });
-  double first = -std::numeric_limits<double>::infinity(), last = -first;
-  for (const CubeDimension* own : series) {
-    first = std::max(first, PositionOf(own->values.front()));
-    last = std::min(last, PositionOf(own->values.back()));
-  }
   const auto lastsLonger = [&](const CubeDimension* own) {
-    const double step = StepOf(*own);
-    const bool areMonths = step < halfYear && own->values.size() > 2;  // two images may lie a month apart by chance
-    return step * muchShorter > shortest &&
-           (PartsAround(*own, toviTimeYears).areUsual || (areMonths && PartsAround(*own, toviTimeMonths).areUsual) ||
-            (shortest < halfDay && PartsAround(*own, toviTimeDays).areUsual));
+    const auto isUsual = [&](toviTimeUnits unit) { return PartsAround(*own, unit).areUsual; };
+    const bool areMany = own->values.size() > 2;  // two images may lie a month apart by chance
+    return StepOf(*own) * muchShorter > shortest &&
+           (isUsual(toviTimeYears) || (areMany && StepOf(*own) < halfYear && isUsual(toviTimeMonths)) ||
+            (shortest < halfDay && isUsual(toviTimeDays)));
   };
-  const auto hasMore = [&](const CubeDimension* own) {
-    return std::ranges::count_if(own->values, [&](const DimensionValue& value) {
-             return first <= PositionOf(value) && PositionOf(value) <= last;
-           }) > 2 * met;
-  };
+  const auto hasMore = [&](const CubeDimension* own) { return CountTogether(*own, series) > 2 * met; };
   return series.size() > 1 && (std::ranges::any_of(series, lastsLonger) || std::ranges::all_of(series, hasMore));
 }
 
 // Whether single dates close the periods of the other series instead of opening them. Its own do so, too, unless only
 // then both series begin at once.
-bool AreEnds(const CubeDimension& dates, const CubeDimension& periods) {
-  const DimensionValue& first = periods.values.front();
-  const auto isAt = [](double a, double b) { return std::abs(a - b) < 2 * millisecond; };
-  const double date = dates.values.front().start;
-  const bool areAsMany = dates.values.size() == periods.values.size() && !dates.HasRanges();
-  if (areAsMany && (isAt(date, first.periodStart) || isAt(date, first.periodEnd))) return isAt(date, first.periodEnd);
-  return isAt(first.centre, first.periodEnd);
+bool AreEnds(const CubeDimension& dates, const CubeDimension& ranges, const DimensionValue& firstPeriod) {
+  const auto isEnd = [&](double time) { return std::abs(time - firstPeriod.end) < 2 * millisecond; };
+  const double first = dates.values[0].start;
+  const bool areAsMany = dates.values.size() == ranges.values.size();
+  return !dates.HasRanges() && first != firstPeriod.start &&
+         (isEnd(ranges.values[0].centre) || (areAsMany && isEnd(first)));
 }
 
-// Gives the values the periods of another series in which their middles lie. False where several share one, or last
-// for another time.
-bool TakePeriods(const CubeDimension& from, CubeDimension& dimension) {
-  const DimensionValue* last = nullptr;
+// Gives the values the periods in which their middles lie. False where several share one, or last for another time.
+bool TakePeriods(std::span<const DimensionValue> periods, CubeDimension& dimension) {
+  auto last = periods.end();
   for (DimensionValue& value : dimension.values) {
     value.periodStart = value.periodEnd = std::nan("");
     const double position = PositionOf(value), length = value.end - value.start;
-    const auto next = std::ranges::upper_bound(from.values, position, {}, &DimensionValue::periodStart);
-    if (next == from.values.begin() || from.values.back().periodEnd < position) continue;
-    const DimensionValue& period = *std::prev(next);
-    if (&period == last && position >= period.end) continue;  // it may begin where the range ends
-    const double whole = period.periodEnd - period.periodStart;
+    const auto next = std::ranges::upper_bound(periods, position, {}, &DimensionValue::start);
+    if (next == periods.begin() || periods.back().end < position) continue;
+    const auto period = std::prev(next);
+    const double whole = period->end - period->start;
     const bool isOther = dimension.HasRanges() && (2 * length < whole || length > whole * longestPeriod);
-    if (&period == last || period.periodEnd < position || isOther) return false;
-    last = &period;
-    value.periodStart = period.periodStart;
-    value.periodEnd = period.periodEnd;
+    if (period == last || period->end < position || isOther) return false;
+    last = period;
+    value.periodStart = period->start;
+    value.periodEnd = period->end;
   }
   return true;
-}
-
-// Notes what one series describes, and that the others describe the same.
-bool SharePeriods(std::span<CubeDimension* const> series, CubeDimension& first,
-                  std::span<const DimensionValue> periods) {
-  for (std::size_t i = 0; i < periods.size(); ++i) {
-    first.values[i].periodStart = periods[i].start;
-    first.values[i].periodEnd = periods[i].end;
-  }
-  const auto areEnds = [&](const CubeDimension* each) { return each != &first && AreEnds(*each, first); };
-  if (first.HasRanges() && std::ranges::any_of(series, areEnds))
-    for (DimensionValue& value : first.values) {
-      value.periodStart += millisecond;
-      value.periodEnd += millisecond;
-    }
-  return std::ranges::all_of(series, [&](CubeDimension* each) { return each == &first || TakePeriods(first, *each); });
 }
 
 // Slices of several series meet when they describe the same days, whatever day and hour each is dated by. Ranges tell
 // these. Single dates lie in the ranges of another series, or stand for their years, months or days.
 std::vector<CubeDimension> WithPeriods(Dimensions dimensions) {
-  std::vector<CubeDimension> plain;  // without what was noted in rasters that are results themselves
-  for (const CubeDimension* dimension : dimensions)
-    for (DimensionValue& value : plain.emplace_back(*dimension).values)
-      value = {value.start, value.end, value.twin, value.centre};
-  const auto isFirst = [&](const CubeDimension& dimension) { return dimension.values == plain.front().values; };
-  if (std::ranges::all_of(plain, isFirst)) return plain;
   const double longest = 1.5 * ShortestStep(dimensions);  // others may hold several slices of the series
   const auto lengthOf = [](const CubeDimension* each) { return each->values[0].end - each->values[0].start; };
-  std::vector<CubeDimension> dated = plain;
+  std::vector<CubeDimension> dated;
+  for (const CubeDimension* dimension : dimensions) dated.push_back(*dimension);
   std::vector<CubeDimension*> series;
-  for (CubeDimension& dimension : dated)
+  for (CubeDimension& dimension : dated) {
+    TakePeriods({}, dimension);  // without what was noted in rasters that are results themselves
+    for (DimensionValue& value : dimension.values) value.isMeeting = false;
     if (dimension.IsTime() && !HasSeasons(dimension) && !dimension.values.empty() && lengthOf(&dimension) <= longest)
       series.push_back(&dimension);
-  if (series.size() < 2) return plain;
+  }
+  const auto isFirst = [&](const CubeDimension& dimension) { return dimension.values == dated[0].values; };
+  if (series.size() < 2 || std::ranges::all_of(dated, isFirst)) return dated;
   std::ranges::stable_sort(series, {}, lengthOf);
-  CubeDimension &dates = *series.front(), &ranges = *series.back();
-  if (ranges.HasRanges() && SharePeriods(series, ranges, ranges.Periods())) return dated;
-  for (const toviTimeUnits unit : {toviTimeYears, toviTimeMonths, toviTimeDays})
-    if (std::ranges::all_of(series,
-                            [&](const CubeDimension* each) {
-                              return each->HasRanges() ? each != &dates : !PartsAround(*each, unit).around.empty();
-                            }) &&
-        SharePeriods(series, dates, PartsAround(dates, unit).around))
-      return dated;
-  return plain;
+  const auto share = [&](std::span<const DimensionValue> periods) {
+    return std::ranges::all_of(series, [&](CubeDimension* each) { return TakePeriods(periods, *each); });
+  };
+  const CubeDimension &dates = *series.front(), &ranges = *series.back();
+  if (ranges.HasRanges()) {
+    std::vector<DimensionValue> periods = ranges.Periods();
+    if (std::ranges::any_of(series, [&](const auto* each) { return AreEnds(*each, ranges, periods[0]); }))
+      for (DimensionValue& period : periods) period = {period.start + millisecond, period.end + millisecond};
+    if (share(periods)) return dated;
+  }
+  for (const toviTimeUnits unit : {toviTimeYears, toviTimeMonths, toviTimeDays}) {
+    const auto isOfParts = [&](const CubeDimension* each) {
+      return each->HasRanges() || !PartsAround(*each, unit).around.empty();
+    };
+    if (std::ranges::all_of(series, isOfParts) && share(PartsAround(dates, unit).around)) return dated;
+  }
+  share({});
+  return dated;
 }
 
 bool HasPeriod(const DimensionValue& value) { return !std::isnan(value.periodStart); }
@@ -482,6 +470,22 @@ CubeInfo MergeCubes(std::span<const CubeInfo* const> cubes, const MergeRules& ru
     if (variable.dimensions.empty() || variable.SliceCount() > 0) merged.variables.push_back(std::move(variable));
   }
   return merged;
+}
+
+bool AreOneSeries(std::span<const CubeInfo* const> cubes) {
+  std::vector<const CubeDimension*> times;
+  for (const CubeInfo* cube : cubes) {
+    const CubeVariable* const variable = cube->Find(cubes[0]->variables[0].name);  // others go with each of its slices
+    times.push_back(variable ? variable->Find(c_name_StdTime) : nullptr);
+    if (!times.back() || HasSeasons(*times.back()) || times.back()->values.empty()) return false;
+  }
+  std::ranges::sort(times, {}, [](const CubeDimension* time) { return PositionOf(time->values.front()); });
+  const auto areTogether = [](const CubeDimension* one, const CubeDimension* next) {
+    const CubeDimension* const both[] = {one, next};
+    return 2 * std::min(CountTogether(*one, both), CountTogether(*next, both)) >=
+           std::min(std::ssize(one->values), std::ssize(next->values));
+  };
+  return std::ranges::adjacent_find(times, areTogether) == times.end();
 }
 
 bool MeetsElsewhere(const CubeInfo& merged) {

@@ -21,6 +21,8 @@ struct MergeRules {
 // recurs, and a month or year of a series with all that lies in it. A single one does so on other dimensions, too. Few
 // times that are common by chance don't count.
 CubeInfo MergeCubes(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
+// Whether rasters follow each other in time, like the files of single days, which may share their last and first hour.
+bool AreOneSeries(std::span<const CubeInfo* const> cubes);
 // Whether the merged slices may have other times in some of the rasters.
 bool MeetsElsewhere(const CubeInfo& merged);
 // What people are told of slices that find no partner in the other rasters; empty when there are none.

@@ -10,8 +10,8 @@
 #include "platform/host/geometry/CommonCells.h"
 #include "platform/host/geometry/GeodataXform.h"
 #include "platform/host/geometry/JsonGeometry.h"
+#include "platform/host/multidimensional/Merging.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
-#include "platform/host/multidimensional/OneSeries.h"
 #include "platform/host/rasters/Colormap.h"
 #include "platform/host/rasters/RasterCatalog.h"
 #include "platform/host/rasters/RasterInfo.h"
@@ -301,8 +301,7 @@ bool IsOneSeries(const ArgumentRow& row, TextView path) {
     const Grid &own = part->view.grid, &all = joined->view.grid;
     return own.columns == all.columns && own.rows == all.rows && HaveCommonCells(own, all) &&
            std::fabs(own.extent.xmin - all.extent.xmin) < all.CellWidth() / 2 &&
-           std::fabs(own.extent.ymax - all.extent.ymax) < all.CellHeight() / 2 &&
-           part->Slices()->cube.variables.front().name == joined->Slices()->cube.variables.front().name;
+           std::fabs(own.extent.ymax - all.extent.ymax) < all.CellHeight() / 2;
   };
   const bool isSeries = files.size() > 1 && Succeeded(OpenRaster(Variant(path), joined)) && joined->Slices() &&
                         joined->Slices()->cube.variables.size() == 1 && std::ranges::all_of(files, isPart) &&
