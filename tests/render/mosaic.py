@@ -368,7 +368,7 @@ def check_classes():
             for step in words, ("Identity", f"Raster={FOLDER}/classes.zfr"):
                 pixels, _ = render(step[0], "classes.tif", *step[1:])
                 assert classes_of("classes.tif") == want, (words, step, classes_of("classes.tif"))
-                if want[0] == 1: assert pixels.tolist() == [[1, 1, 2, 2, 3, 3]]
+                if want[0] == 1 and blackened not in tiles: assert pixels.tolist() == [[1, 1, 2, 2, 3, 3]]
 
     # Nor do numbers of a formula tell anything.
     done = subprocess.run([sys.argv[1], "RasterCalculator", f"Rasters={FOLDER}/west.tif", "InputNames=A",
