@@ -1,8 +1,12 @@
 #include "module/ErrorInformation.h"
 
-#include "module/Messages.h"
-
 namespace tovi {
+namespace {
+
+// The library's messages by number; null when there is none. Titles and descriptions of functions stand with them.
+const char16_t* LoadMessage(std::uint32_t identifier) { return identifier == 2706 ? u"Missing raster: [%s]" : nullptr; }
+
+}  // namespace
 
 HRESULT RaiseErrorInfo(const Unknown& object, std::uint32_t message, const char16_t* description) {
   ComPtr<ICreateErrorInfo> error;

@@ -1,6 +1,5 @@
 #include "functions/expression/PythonAdapterFunction.h"
 
-#include "module/Messages.h"
 #include "module/ObjectMap.h"
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
 #include "platform/host/pixels/PixelRows.h"
