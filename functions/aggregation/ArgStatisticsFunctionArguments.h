@@ -63,13 +63,25 @@ class ArgStatisticsFunctionArguments final : public FunctionArguments<IArgStatis
  public:
   using FunctionArguments::FunctionArguments;
 
-  HRESULT get_ArgStatisticsType(toviArgStatisticsType* out) override;  // also of its name
+  // Also of its name.
+  HRESULT get_ArgStatisticsType(toviArgStatisticsType* out) override {
+    const Variant value = ArgStatisticsType.Value(*this);
+    if (value.vt == VT_BSTR) return Answer(StringToArgStatisticsType(View(value.bstrVal)), out);
+    return Answer(ArgStatisticsType(*this), out);
+  }
   // Hosts see 1 where nothing is given, whatever the function then takes.
   HRESULT get_UndefinedClass(std::int32_t* out) override { return GivenOr1(UndefinedClass, out); }
   HRESULT get_MinValue(double* out) override { return GivenOr1(MinValue, out); }
   HRESULT get_MaxValue(double* out) override { return GivenOr1(MaxValue, out); }
   HRESULT get_Value(double* out) override { return GivenOr1(WantedValue, out); }
-  HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
+  HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override {
+    RETURN_IF_FAILED(FunctionArguments::FromJSON(json, mapper));
+    for (const char16_t* const name : {IgnoreNoData.name, UseLastOccurrence.name}) {
+      bool isSet = false;  // hosts read these two as 16-bit numbers
+      if (TryGet(json, name, isSet)) RETURN_IF_FAILED(PutValue(name, Variant(ToVariantBool(isSet))));
+    }
+    return S_OK;
+  }
 
  private:
   template <class T>

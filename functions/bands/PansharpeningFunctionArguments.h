@@ -53,8 +53,23 @@ class PansharpeningFunctionArguments final : public PansharpeningArguments<IPans
     PutUsualType();
   }
 
-  HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
-  HRESULT Save(IStream* stream, bool clearDirty) override;
+  HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override {
+    RETURN_IF_FAILED(PansharpeningArguments::FromJSON(json, mapper));
+    if (UseFourthBandOfMSAsIR(*this)) Remove(InfraredImage);
+    return S_OK;
+  }
+  // The oldest documents know no Gram-Schmidt; they get the default type.
+  HRESULT Save(IStream* stream, bool clearDirty) override {
+    constexpr std::int32_t oldestDocument = 4;
+    if (!stream || GetDocumentVersion(stream) != oldestDocument ||
+        PansharpeningType(*this) != toviPansharpeningGramSchmidt)
+      return PansharpeningArguments::Save(stream, clearDirty);
+    return Guard([&] {
+      const ComPtr<BasicFunctionArguments> older = Copy();
+      static_cast<PansharpeningFunctionArguments&>(*older).PutUsualType();
+      return older->Save(stream, clearDirty);
+    });
+  }
 
  private:
   void PutUsualType() { PutValue(PansharpeningType, Variant(std::int32_t{toviPansharpeningWeightedAdditive})); }

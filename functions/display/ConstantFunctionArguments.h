@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/host/rasters/RasterInfo.h"
+#include "platform/pelmora/arguments/RasterInfoValues.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 
 namespace tovi {
@@ -38,10 +39,31 @@ class ConstantFunctionArguments final : public FunctionArguments<IConstantFuncti
  public:
   using FunctionArguments::FunctionArguments;
 
-  HRESULT get_RasterInfo(IRasterInfo** out) override;  // null and S_OK when there is none
-  HRESULT get_Constant(VARIANT* out) override;         // when there is none, the value of "Raster"
-  HRESULT InitializeFromRaster(IRaster* raster, const VARIANT& constant) override;
-  HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
+  // Null and S_OK when there is none.
+  HRESULT get_RasterInfo(IRasterInfo** out) override {
+    if (!out) return E_POINTER;
+    const auto object = ObjectOf<IUnknown>(RasterInfo.Value(*this));
+    RETURN_IF_FAILED(HandOut(object.Query<IRasterInfo>(), out));
+    return object && !*out ? E_NOINTERFACE : S_OK;
+  }
+  // When there is none, the value of "Raster".
+  HRESULT get_Constant(VARIANT* out) override {
+    return Constant.IsGiven(*this) ? FunctionArguments::get_Constant(out) : GetValue(u"Raster", out);
+  }
+  HRESULT InitializeFromRaster(IRaster* raster, const VARIANT& constant) override {
+    return Guard([&]() -> HRESULT {
+      ComPtr<IRasterInfo> info;
+      RETURN_IF_FAILED(DescribeCells(raster, info));
+      RETURN_IF_FAILED(put_RasterInfo(info));
+      return put_Constant(constant);
+    });
+  }
+  // A constant's kind gives the output its type, which should not depend on whether a document says 5 or 5.0.
+  HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override {
+    RETURN_IF_FAILED(FunctionArguments::FromJSON(json, mapper));
+    double number = 0;
+    return TryGet(json, Constant, number) ? put_Constant(Variant(number)) : S_OK;
+  }
 };
 
 }  // namespace tovi

@@ -1,6 +1,8 @@
 // Arguments of the stretch function.
 #pragma once
 
+#include "platform/host/rasters/StatisticsLists.h"
+#include "platform/pelmora/arguments/ObjectLists.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 
 namespace tovi {
@@ -77,10 +79,17 @@ class StretchFunctionArguments final : public FunctionArguments<IStretchFunction
   using FunctionArguments::FunctionArguments;
 
   // Whatever lists them, or a single one, comes out as an array.
-  HRESULT get_Statistics(IArray** out) override;
-  HRESULT get_Histograms(IArray** out) override;
+  HRESULT get_Statistics(IArray** out) override {
+    return HandOutAsArray<IRasterStatisticsArray>(Statistics.Value(*this), out);
+  }
+  HRESULT get_Histograms(IArray** out) override {
+    return HandOutAsArray<IRasterHistogramArray>(Histograms.Value(*this), out);
+  }
   // A value under the name in the plural wins, though the put writes the singular.
-  HRESULT get_NumberOfStandardDeviations(double* out) override;
+  HRESULT get_NumberOfStandardDeviations(double* out) override {
+    if (out && Get(NumberOfStandardDeviations.alias, out) == S_OK) return S_OK;
+    return FunctionArguments::get_NumberOfStandardDeviations(out);
+  }
 };
 
 }  // namespace tovi

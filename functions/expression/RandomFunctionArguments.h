@@ -3,6 +3,7 @@
 
 #include "functions/expression/RandomDistributions.h"
 #include "platform/host/rasters/RasterInfo.h"
+#include "platform/pelmora/arguments/RasterInfoValues.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 
 namespace tovi {
@@ -75,9 +76,28 @@ class RandomFunctionArguments final : public FunctionArguments<IRandomFunctionAr
  public:
   using FunctionArguments::FunctionArguments;
 
-  HRESULT get_RasterInfo(IRasterInfo** out) override;  // null and S_OK when there is none
-  HRESULT SetRasterInfoFromRaster(IRaster* raster) override;
-  HRESULT GetDistributionParameter(std::int32_t index, const char16_t* name, double* out) override;
+  // Null and S_OK when there is none.
+  HRESULT get_RasterInfo(IRasterInfo** out) override {
+    return HandOut(ObjectOf<IRasterInfo>(RasterInfo.Value(*this)), out);
+  }
+  HRESULT SetRasterInfoFromRaster(IRaster* raster) override {
+    return Guard([&]() -> HRESULT {
+      ComPtr<IRasterInfo> info;
+      RETURN_IF_FAILED(DescribeCells(raster, info));
+      return put_RasterInfo(info);
+    });
+  }
+  HRESULT GetDistributionParameter(std::int32_t index, const char16_t* name, double* out) override {
+    if (!out) return E_POINTER;
+    return Guard([&]() -> HRESULT {
+      const std::vector<double> listed = DistributionArgs(*this);
+      if (index >= 0 && static_cast<std::size_t>(index) < listed.size())
+        return Answer(listed[static_cast<std::size_t>(index)], out);
+      const Variant value = Value(View(name));
+      if (IsEmpty(value)) return Answer(0.0, out);
+      return To(value, *out) ? S_OK : DISP_E_TYPEMISMATCH;
+    });
+  }
 };
 
 }  // namespace tovi

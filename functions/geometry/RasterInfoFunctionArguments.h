@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/host/rasters/RasterInfo.h"
+#include "platform/pelmora/arguments/RasterInfoValues.h"
 #include "platform/pelmora/arguments/TypedArguments.h"
 
 namespace tovi {
@@ -28,13 +29,27 @@ class RasterInfoFunctionArguments final : public FunctionArguments<IRasterInfoFu
   using FunctionArguments::FunctionArguments;
 
   // Without a raster info the raster's own is put. S_FALSE when there is no raster.
-  HRESULT Resolve(IRow* row, IPropertySet* properties) override;
+  HRESULT Resolve(IRow* row, IPropertySet* properties) override {
+    RETURN_IF_FAILED(FunctionArguments::Resolve(row, properties));
+    return Guard([&]() -> HRESULT {
+      const Variant raster = Raster.Value(*this), given = RasterInfo.Value(*this);
+      if (IsEmpty(raster)) return S_FALSE;
+      if (ObjectOf<IRasterInfo>(given)) return S_OK;
+      ComPtr<IRasterInfo3> info;
+      RETURN_IF_FAILED(CopyOfRasterInfo(IsEmpty(given) ? raster : given, info));
+      return put_RasterInfo(info);
+    });
+  }
   HRESULT SerializeJSONObject(IPropertySet* options, IJSONObjectEx* json) override {
     return json ? FunctionArguments::SerializeJSONObject(options, json) : E_INVALIDARG;
   }
 
  protected:
-  HRESULT ConvertValues(bool inDocument, NamedValues& out) const override;
+  HRESULT ConvertValues(bool inDocument, NamedValues& out) const override {
+    RETURN_IF_FAILED(FunctionArguments::ConvertValues(inDocument, out));
+    out.Remove(allowQuickOpen);
+    return S_OK;
+  }
 };
 
 }  // namespace tovi

@@ -1,7 +1,6 @@
 // Passes the pixels of a raster through and cuts off what lies outside an area, or inside it.
 #include <cstring>
 
-#include "functions/local/ClipFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/geometry/LayerShapes.h"
 #include "platform/host/geometry/Projecting.h"
@@ -16,6 +15,110 @@
 
 namespace tovi {
 namespace {
+
+constexpr Choice clippingTypes[] = {{u"Outside", toviClippingOutside}, {u"Inside", toviClippingInside}};
+
+struct IClipFunctionArguments : ArgumentsInterface {
+  static constexpr GUID iid = "79B3DEB7-E147-4233-B3C2-5C69AA3555CD"_guid;
+  ARGUMENT(IUnknown*, Raster)
+  ARGUMENT(IGeometry*, ClippingGeometry, .need = Need::Depends, .onlyWithout = u"ClippingRaster",
+           .help =
+               u"The area to cut along; without it Extent. The output keeps the raster's extent, unless "
+               u"ComputeExtent=true shrinks it to the area.")
+  ARGUMENT(toviClippingType, ClippingType, .fallback = toviClippingOutside, .choices = clippingTypes,
+           .whenAbsent = S_OK, .help = u"Whether what lies outside the area is cut off, or what lies inside.")
+  ARGUMENT(IEnvelope*, Extent, .need = Need::Depends,
+           .help =
+               u"The extent of the output, which ends where the raster does; without it that of the raster. RasterInfo "
+               u"with extent, dx and dy gives the whole of an extent that the raster covers in part.")
+};
+struct IClipFunctionArguments2 : Interface<IClipFunctionArguments> {
+  static constexpr GUID iid = "6C38E640-980E-4076-9751-ABDBDB87D4B3"_guid;
+  ARGUMENT(IUnknown*, ClippingRaster, .resolves = false, .need = Need::Never,
+           .help = u"A raster whose pixels other than 0 are the area, in place of ClippingGeometry.")
+  ARGUMENT_ROW(bool, UseInputFeatureGeometry, .resolves = false,
+               .help = u"Whether the output shrinks to the extent of ClippingGeometry, as with ComputeExtent.")
+  ARGUMENT_ROW(bool, ComputeExtent, .resolves = false,
+               .help = u"Whether the output shrinks to the extent of ClippingGeometry when Extent is missing.")
+  ARGUMENT_ROW(bool, KeepStatistics, .resolves = false,
+               .help = u"Whether the output keeps the statistics of the whole raster.")
+};
+
+class ClipFunctionArguments final : public FunctionArguments<IClipFunctionArguments2> {
+ public:
+  using FunctionArguments::FunctionArguments;
+
+  // The area, whatever form it was given in: a geometry, JSON, or a file whose shapes come out as a bag. S_FALSE when
+  // there is none.
+  HRESULT get_ClippingGeometry(IGeometry** out) override;
+  HRESULT get_Extent(IEnvelope** out) override;  // of the output; S_FALSE: that of the input
+  HRESULT Resolve(IRow* row, IPropertySet* properties) override;
+  HRESULT FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) override;
+};
+
+// What had to be read first replaces the value, so that it is read once. The name of a large layer stays: most of its
+// shapes are never needed, and would go along wherever the arguments are saved.
+HRESULT ClipFunctionArguments::get_ClippingGeometry(IGeometry** out) {
+  return GuardOut(out, [&]() -> HRESULT {
+    const Variant value = ClippingGeometry.Value(*this);
+    ComPtr<IGeometry> geometry;
+    RETURN_IF_FAILED(ReadGeometryOf(value, geometry));
+    if (!geometry) return S_FALSE;
+    if (!ObjectOf<IGeometry>(value) && !IsReadInParts(geometry)) RETURN_IF_FAILED(put_ClippingGeometry(geometry));
+    return HandOut(geometry, out);
+  });
+}
+
+HRESULT ClipFunctionArguments::get_Extent(IEnvelope** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  if (const auto extent = Extent(*this)) return HandOut(extent, out);
+  ComPtr<IGeometry> geometry;
+  if (ComputeExtent(*this) || UseInputFeatureGeometry(*this)) get_ClippingGeometry(&geometry);
+  return geometry ? geometry->get_Envelope(out) : S_FALSE;
+}
+
+// What the row left open comes from the raster: its extent, and the reference of a geometry that has none.
+HRESULT ClipFunctionArguments::Resolve(IRow* row, IPropertySet* properties) {
+  RETURN_IF_FAILED(FunctionArguments::Resolve(row, properties));
+  return Guard([&]() -> HRESULT {
+    const Variant value = Raster.Value(*this);
+    if (IsEmpty(value)) return S_FALSE;
+    const auto isPlaced = [](IGeometry* geometry) { return IsValidSpatialReference(ReferenceOf(geometry)); };
+    ComPtr<IEnvelope> extent;
+    ComPtr<IGeometry> area;
+    RETURN_IF_FAILED(get_ClippingGeometry(&area));
+    RETURN_IF_FAILED(get_Extent(&extent));
+    if (ClippingRaster.IsGiven(*this) || (isPlaced(extent) && isPlaced(area))) return S_OK;
+
+    ComPtr<tovi::Raster> raster;
+    RETURN_IF_FAILED(OpenRaster(value, raster));
+    const Grid& grid = raster->view.grid;
+    if (!extent) extent = MakeEnvelope(grid.extent, grid.reference);
+    if (!area) area = extent;
+    const auto place = [&]<class T>(ComPtr<T>& geometry) {
+      const ComPtr<T> given = geometry;
+      if (isPlaced(given)) return S_OK;
+      RETURN_IF_FAILED(CloneAs<T>(given.Get(), &geometry));
+      return geometry->putref_SpatialReference(grid.reference);
+    };
+    RETURN_IF_FAILED(place(extent));
+    RETURN_IF_FAILED(place(area));
+    RETURN_IF_FAILED(put_Extent(extent));
+    return put_ClippingGeometry(area);
+  });
+}
+
+// An extent without an area is the area too.
+HRESULT ClipFunctionArguments::FromJSON(IJSONObject* json, IRasterFunctionTemplateMapper* mapper) {
+  RETURN_IF_FAILED(FunctionArguments::FromJSON(json, mapper));
+  for (const char16_t* name : {UseInputFeatureGeometry.name, ComputeExtent.name}) {
+    bool isSet = false;  // hosts read these two as 16-bit numbers
+    if (TryGet(json, name, isSet)) RETURN_IF_FAILED(PutValue(name, Variant(ToVariantBool(isSet))));
+  }
+  const auto extent = Extent(*this);
+  return extent && !ClippingGeometry.IsGiven(*this) ? put_ClippingGeometry(extent) : S_OK;
+}
 
 using Args = ClipFunctionArguments;
 

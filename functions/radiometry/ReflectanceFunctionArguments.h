@@ -60,9 +60,21 @@ class ReflectanceFunctionArguments final
  public:
   using FunctionArguments::FunctionArguments;
 
-  void Complete(const ArgumentRow& argument, const Variant& value);
+  void Complete(const ArgumentRow& argument, const Variant& value) {
+    Variant given;
+    GetValue(argument.name, &given);
+    if (Succeeded(PutValue(argument.name, value))) m_completions.push_back({argument.name, std::move(given), value});
+  }
   // The next image has metadata of its own: what was given stands again, but for arguments that were changed since.
-  void TakeBackCompletions();
+  void TakeBackCompletions() {
+    for (const auto& [name, given, completed] : std::exchange(m_completions, {})) {
+      Variant value;
+      GetValue(name, &value);
+      if (!tovi::IsEqual(value, completed)) continue;
+      if (IsEmpty(given)) Remove(name);
+      else PutValue(name, given);
+    }
+  }
 
  private:
   struct Completion {
