@@ -219,8 +219,7 @@ HRESULT DatasetTools::SaveAsRasterDatasetEx(const char16_t* name, IWorkspace* wo
 // ---- paths
 
 HRESULT DatasetTools::GetPaths(IStringArray** out) {
-  if (!out) return E_POINTER;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     std::vector<String> paths;
     RETURN_IF_FAILED(QueryDatasetPaths(m_dataset.Identity(), paths));
     return HandOut(MakeStringArray(paths), out);

@@ -74,7 +74,6 @@ HRESULT DatasetCatalog::EditFilter(Edit&& edit) {
     edit(terms);
     m_hasOwnFilter = true;
     m_filter = MakeQueryFilter(std::move(terms));
-    return S_OK;
   });
 }
 

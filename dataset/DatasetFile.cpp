@@ -469,10 +469,7 @@ HRESULT DatasetFile::Init() { return m_dataset.Rebind(); }
 HRESULT DatasetFile::Inner(IUnknown** out) { return HandOut(m_dataset.Identity(), out); }
 HRESULT DatasetFile::put_Workspace(IWorkspace* workspace) { return m_dataset.Place().MoveTo(workspace); }
 HRESULT DatasetFile::put_Shared(VARIANT_BOOL value) {
-  return Guard([&] {
-    m_dataset.Place().Share(value != VARIANT_FALSE);
-    return S_OK;
-  });
+  return Guard([&] { m_dataset.Place().Share(value != VARIANT_FALSE); });
 }
 
 }  // namespace tovi

@@ -63,10 +63,7 @@ class ItemWalk final : public Object<IEnumDataset> {
     RETURN_IF_FAILED(m_container->OpenItem(m_next++, &item));
     return HandOut(item.Query<IDataset>(), out);
   }
-  HRESULT Reset() override {
-    m_next = 0;
-    return S_OK;
-  }
+  HRESULT Reset() override { return Keep(m_next, 0); }
 
  private:
   ComPtr<IRasterDatasetContainer> m_container;

@@ -58,8 +58,7 @@ HRESULT FunctionRasterDatasetName::put_Path(const char16_t* path) {
 }
 
 HRESULT FunctionRasterDatasetName::get_Path(BSTR* out) {
-  if (!out) return E_POINTER;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     if (m_name.empty()) put_Path(GenerateFileName(TempFolder(), u"", u"zfr").c_str());
     return HandOut(CompleteName(), out);
   });
@@ -68,10 +67,7 @@ HRESULT FunctionRasterDatasetName::get_Path(BSTR* out) {
 // ---- the item of a table
 
 HRESULT FunctionRasterDatasetName::put_FullPath(const char16_t* path) {
-  return Guard([&] {
-    PutCompleteName(View(path));
-    return S_OK;
-  });
+  return Guard([&] { PutCompleteName(View(path)); });
 }
 
 HRESULT FunctionRasterDatasetName::get_Table(IClass** out) {

@@ -38,10 +38,7 @@ class FunctionRasterDatasetName final
     m_hasOtherArguments = true;
     return S_OK;
   }
-  HRESULT putref_Properties(IPropertySet* properties) override {
-    chain.properties = properties;
-    return S_OK;
-  }
+  HRESULT putref_Properties(IPropertySet* properties) override { return Keep(chain.properties, properties); }
   HRESULT get_Properties(IPropertySet** out) override { return HandOut(chain.properties, out); }
   HRESULT put_BrowseName(const char16_t* text) override { return Keep(m_browseName, View(text)); }
   HRESULT get_BrowseName(BSTR* out) override { return HandOut(m_browseName, out); }

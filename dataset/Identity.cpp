@@ -77,7 +77,6 @@ HRESULT FunctionRasterDataset::put_BrowseName(const char16_t* text) {
   return Guard([&] {
     m_browseName = View(text);
     if (const auto name = m_place.MadeName()) name->put_BrowseName(text);
-    return S_OK;
   });
 }
 

@@ -57,14 +57,10 @@ class RelativePathManager final : public Object<IRelativePathManager> {
         m_folders[from] = to;
         if (!GoUp(from) || !GoUp(to)) break;
       }
-      return S_OK;
     });
   }
   HRESULT RemovePathMapping(const char16_t* folder) override {
-    return Guard([&] {
-      m_folders.erase(MakeLower(View(folder)));
-      return S_OK;
-    });
+    return Guard([&] { m_folders.erase(MakeLower(View(folder))); });
   }
   HRESULT Clear() override {
     m_folders.clear();
@@ -99,7 +95,6 @@ class CopyToPathManager final : public Object<ICopyToPathManager> {
         m_folders[from] = top;
         if (!GoUp(from) || !GoUp(to) || EqualNoCase(to, top)) break;
       }
-      return S_OK;
     });
   }
   HRESULT Clear() override {

@@ -54,10 +54,7 @@ class TiledFeatures final : public Object<IVectorizationFunction2> {
       return Failed(result) ? result : HandOut(all, out);
     });
   }
-  HRESULT EndQuery() override {
-    m_rows = nullptr;
-    return S_OK;
-  }
+  HRESULT EndQuery() override { return Keep(m_rows, nullptr); }
   HRESULT GetClassID(GUID* out) override { return Answer(GUID(), out); }
 
  private:

@@ -93,7 +93,6 @@ HRESULT RasterFunctionTable::ReleaseFunction(IRasterFunction* function) {
     const std::lock_guard lock(m_mutex);
     // A cursor from before the last Init gives back a function that no longer fits.
     if (m_lent.erase(function)) m_idle.push_back(function);
-    return S_OK;
   });
 }
 

@@ -65,8 +65,7 @@ HRESULT RasterFunctionTemplate::put_Properties(IPropertySet* properties) {
 }
 
 HRESULT RasterFunctionTemplate::get_Variables(IArray** out) {
-  if (!out) return E_POINTER;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     const ComPtr<IArray> variables = MakeObjectArray();
     RETURN_IF_FAILED(QueryVariables(m_arguments, variables));
     return HandOut(variables, out);
@@ -286,10 +285,7 @@ HRESULT RasterFunctionTemplate::CopyTemplate(IUnknown* source, Copier* copier) {
 }
 
 HRESULT RasterFunctionTemplate::Copy(ComPtr<BasicFunction>& out) {
-  return Guard([&] {
-    out = Copier().CloneArgument(Identity()).Query<BasicFunction>();
-    return S_OK;
-  });
+  return Guard([&] { out = Copier().CloneArgument(Identity()).Query<BasicFunction>(); });
 }
 
 HRESULT RasterFunctionTemplate::Assign(IClone* source) {
@@ -297,13 +293,7 @@ HRESULT RasterFunctionTemplate::Assign(IClone* source) {
   return CopyTemplate(source, &copier);
 }
 
-HRESULT RasterFunctionTemplate::Clone(IClone** out) {
-  return GuardOut(out, [&]() -> HRESULT {
-    const auto copy = Make<RasterFunctionTemplate>();
-    RETURN_IF_FAILED(copy->Assign(this));
-    return HandOut(copy, out);
-  });
-}
+HRESULT RasterFunctionTemplate::Clone(IClone** out) { return CloneByAssign(*this, out); }
 
 const ObjectMapEntry entry({CLSID_RasterFunctionTemplate, about.name, CreateObject<RasterFunctionTemplate>});
 

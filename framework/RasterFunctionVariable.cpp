@@ -42,7 +42,6 @@ class RasterFunctionVariable final : public Persisted<IRasterFunctionVariable2, 
     return Guard([&] {
       m_value = Normalised(value);
       m_holdsSource = false;
-      return S_OK;
     });
   }
   HRESULT UpdateValue(IUnknown* source) override;
@@ -65,13 +64,7 @@ class RasterFunctionVariable final : public Persisted<IRasterFunctionVariable2, 
     return m_isPublic == notSet ? S_FALSE : S_OK;
   }
 
-  HRESULT Clone(IClone** out) override {
-    return Guard([&]() -> HRESULT {
-      const auto copy = Make<RasterFunctionVariable>();
-      RETURN_IF_FAILED(copy->Assign(this));
-      return HandOut(copy, out);
-    });
-  }
+  HRESULT Clone(IClone** out) override { return CloneByAssign(*this, out); }
   HRESULT Assign(IClone* source) override;
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsIdentical(other, out); }
 
@@ -156,7 +149,6 @@ HRESULT RasterFunctionVariable::Assign(IClone* source) {
     m_isFixed = other->m_isFixed;
     m_isPublic = other->m_isPublic;
     m_holdsSource = other->m_holdsSource;
-    return S_OK;
   });
 }
 

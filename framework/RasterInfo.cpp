@@ -26,7 +26,6 @@ HRESULT PutElement(std::vector<ComPtr<T>>& list, std::int32_t band, T* element, 
   return Guard([&] {
     while (list.size() <= static_cast<std::size_t>(band)) list.push_back(makeEmpty());
     list[static_cast<std::size_t>(band)] = element;
-    return S_OK;
   });
 }
 
@@ -108,10 +107,7 @@ HRESULT RasterInfo::put_PixelType(rstPixelType value) {
 }
 HRESULT RasterInfo::get_NoData(VARIANT* out) { return out ? VariantCopy(out, m_noData) : E_POINTER; }
 HRESULT RasterInfo::put_NoData(const VARIANT& value) {
-  return Guard([&] {
-    m_noData = Variant(value);
-    return S_OK;
-  });
+  return Guard([&] { m_noData = Variant(value); });
 }
 
 HRESULT RasterInfo::put_Format(const char16_t* text) {
@@ -230,8 +226,7 @@ HRESULT RasterInfo::get_ValuePair(IPnt** out) {
   return m_valuePair ? HandOut(Make<Pnt>(m_valuePair->x, m_valuePair->y), out) : S_FALSE;
 }
 HRESULT RasterInfo::put_ValuePair(IPnt* pair) {
-  m_valuePair = pair ? std::optional(CoordsOf(pair)) : std::nullopt;
-  return S_OK;
+  return Keep(m_valuePair, pair ? std::optional(CoordsOf(pair)) : std::nullopt);
 }
 HRESULT RasterInfo::put_PacketSize(std::int32_t value) {
   if (value < 1) return E_INVALIDARG;
@@ -268,14 +263,7 @@ HRESULT RasterInfo::HandOn(HRESULT (IPersistProperties::*operation)(IPropertySet
 
 // ---- copies
 
-HRESULT RasterInfo::Clone(IClone** out) {
-  if (!out) return E_POINTER;
-  return Guard([&]() -> HRESULT {
-    auto copy = Make<RasterInfo>();
-    RETURN_IF_FAILED(copy->Assign(this));
-    return HandOut(copy, out);
-  });
-}
+HRESULT RasterInfo::Clone(IClone** out) { return CloneByAssign(*this, out); }
 
 HRESULT RasterInfo::Assign(IClone* source) {
   const auto other = Query<IRasterInfo3>(source);

@@ -52,7 +52,6 @@ class RasterInfos final : public Object<IRasterInfos, IXMLSerialize, IJSONArrayS
     return Guard([&] {
       m_elements.emplace(m_elements.begin() + (index < 0 ? count : index), info);
       m_isDirty = true;
-      return S_OK;
     });
   }
 

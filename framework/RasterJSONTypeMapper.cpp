@@ -22,10 +22,7 @@ class RasterJSONTypeMapper final : public Object<IRasterJSONTypeMapper, IRasterF
     });
   }
   HRESULT Register(const char16_t* typeName, IUnknown* prototype) override {
-    return Guard([&] {
-      m_prototypes[String(View(typeName))] = prototype;
-      return S_OK;
-    });
+    return Guard([&] { m_prototypes[String(View(typeName))] = prototype; });
   }
   HRESULT Unregister(const char16_t* typeNames) override {
     return Guard([&] {

@@ -157,8 +157,7 @@ HRESULT RasterFunctionTemplate::LoadFromFile(const char16_t* path) {
 }
 
 HRESULT RasterFunctionTemplate::SaveToString(BSTR* out) {
-  if (!out) return E_POINTER;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     String text;
     RETURN_IF_FAILED(SaveAsXmlString(Identity(), rootElement, text));
     return HandOut(text, out);

@@ -18,10 +18,7 @@ class AggregationDefinition final : public Persisted<IAggregationDefinition2, ID
 
   HRESULT get_Dimension(BSTR* out) override { return HandOut(m_dimension, out); }
   HRESULT put_Dimension(const char16_t* text) override {
-    return Guard([&] {
-      m_dimension = View(text);
-      return S_OK;
-    });
+    return Guard([&] { m_dimension = View(text); });
   }
   HRESULT get_IntervalUnits(toviTimeUnits* out) override { return Answer(m_units, out); }
   HRESULT put_IntervalUnits(toviTimeUnits units) override {

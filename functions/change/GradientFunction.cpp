@@ -122,10 +122,8 @@ HRESULT GradientFunction::CheckUnit(const Binding& binding) const {
     units = isSeasonal ? gradientUnits::ofSeasons : std::span<const char16_t* const>(gradientUnits::ofTime);
   }
   if (IsAmong(units, m_unit)) return S_OK;
-  String allowed;
-  for (const char16_t* unit : units) allowed += (allowed.empty() ? u"" : u", ") + String(unit);
   return binding.Refuse(Args::DenominatorUnit, E_GRADIENT_UNIT,
-                        u"A gradient along " + m_dimension + u" takes " + allowed + u".");
+                        u"A gradient along " + m_dimension + u" takes " + Join(units, u", ") + u".");
 }
 
 // A raster without slices of its own may get them from its host.

@@ -188,11 +188,11 @@ HRESULT RasterCollectionFunction::SelectVariable(const Binding& binding) {
     binding.WarnIfGiven(*argument, u"it is for catalogs, and this collection is none.");
   const String name = Args::Variable(binding.arguments);
   if (name.empty() || !m_source.dataset->About().slices) return S_OK;
-  String known;
-  for (const CubeVariable& variable : m_source.dataset->About().slices->cube.variables)
-    known += (known.empty() ? u"" : u", ") + variable.name;
-  if (!m_source.dataset->About().slices->cube.Find(name))
-    return binding.Refuse(Args::Variable, E_INVALIDARG, FormatString(u"There is no variable %s, but %s.", name, known));
+  const CubeInfo& cube = m_source.dataset->About().slices->cube;
+  if (!cube.Find(name))
+    return binding.Refuse(
+        Args::Variable, E_INVALIDARG,
+        FormatString(u"There is no variable %s, but %s.", name, Join(cube.variables, u", ", &CubeVariable::name)));
   const String filter = FormatString(uR"([{"variable": "%s"}])", name);
   ComPtr<Raster> shown;
   const HRESULT result = ApplyFunction(

@@ -29,8 +29,7 @@ HRESULT ReadQueryGeometry(IJSONObject* json, ComPtr<IGeometry>& out) {
 }  // namespace
 
 HRESULT RasterCollectionFunctionArguments::get_AggregationDefinition(IAggregationDefinition** out) {
-  if (!out) return E_POINTER;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     const auto object = ObjectOf<IUnknown>(AggregationDefinition.Value(*this));
     if (!object) return S_FALSE;
     RasterLogMessage("RasterCollectionFunctionArgments::get_AggregationDefinition - has value");
@@ -53,8 +52,7 @@ HRESULT RasterCollectionFunctionArguments::get_AggregationDefinition(IAggregatio
 }
 
 HRESULT RasterCollectionFunctionArguments::get_QueryGeometry(IGeometry** out) {
-  if (!out) return E_POINTER;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     const Variant value = QueryGeometry.Value(*this);
     if (IsEmpty(value)) return S_FALSE;
     *out = nullptr;
@@ -72,8 +70,7 @@ HRESULT RasterCollectionFunctionArguments::get_ItemFunction(IRasterFunction** ou
 }
 
 HRESULT RasterCollectionFunctionArguments::GetFunction(const char16_t* name, IRasterFunction** out) const {
-  if (!out) return E_POINTER;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     const Variant value = Value(name);
     if (value.vt != VT_BSTR && value.vt != VT_UNKNOWN) return S_FALSE;
     *out = nullptr;

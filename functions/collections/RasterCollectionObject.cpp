@@ -23,46 +23,30 @@ class RasterCollectionObject final : public FunctionObject<RasterCollectionFunct
       copy->m_name = m_name;
       copy->m_description = m_description;
       out = copy;
-      return S_OK;
     });
   }
 
   HRESULT get_ItemFunction(IRasterFunction** out) override { return GetTemplate(&CollectionTemplates::item, out); }
-  HRESULT put_ItemFunction(IRasterFunction* function) override {
-    templates.item = function;
-    return S_OK;
-  }
+  HRESULT put_ItemFunction(IRasterFunction* function) override { return Keep(templates.item, function); }
   HRESULT get_AggregationFunction(IRasterFunction** out) override {
     return GetTemplate(&CollectionTemplates::aggregation, out);
   }
-  HRESULT put_AggregationFunction(IRasterFunction* function) override {
-    templates.aggregation = function;
-    return S_OK;
-  }
+  HRESULT put_AggregationFunction(IRasterFunction* function) override { return Keep(templates.aggregation, function); }
   HRESULT get_ProcessingFunction(IRasterFunction** out) override {
     const HRESULT result = GetTemplate(&CollectionTemplates::processing, out);
     return result == S_FALSE ? S_OK : result;
   }
-  HRESULT put_ProcessingFunction(IRasterFunction* function) override {
-    templates.processing = function;
-    return S_OK;
-  }
+  HRESULT put_ProcessingFunction(IRasterFunction* function) override { return Keep(templates.processing, function); }
   HRESULT get_MosaicOperation(VARIANT* out) override { return VariantCopy(out, mosaicOperation); }
   HRESULT put_MosaicOperation(const VARIANT& value) override {
-    return Guard([&] {
-      mosaicOperation = Variant(value);
-      return S_OK;
-    });
+    return Guard([&] { mosaicOperation = Variant(value); });
   }
   HRESULT get_Definition(BSTR* out) override {
     const HRESULT result = HandOut(definition, out);
     return Succeeded(result) && definition.empty() ? S_FALSE : result;
   }
   HRESULT put_Definition(const char16_t* clause) override {
-    return Guard([&] {
-      definition = View(clause);
-      return S_OK;
-    });
+    return Guard([&] { definition = View(clause); });
   }
   HRESULT get_AggregationDefinition(IAggregationDefinition** out) override {
     const auto typed = Bound() ? Arguments().Query<IRasterCollectionFunctionArguments>() : nullptr;

@@ -108,7 +108,6 @@ HRESULT ColormapFunctionArguments::Resolve(IRow* row, IPropertySet* properties) 
   return Guard([&] {
     const String path = ColormapFileOfRow(*this, row);
     if (!path.empty() && Failed(put_ColormapFile(path.c_str()))) PutValue(ColormapFile, Variant(path));
-    return S_OK;
   });
 }
 

@@ -183,8 +183,7 @@ HRESULT ToPostfix(String& expression, std::span<const String> inputNames, std::v
   out.clear();
   std::vector<Piece> pieces = SplitPieces(expression);
   MarkUnaryMinus(pieces);
-  const String written = std::exchange(expression, {});
-  for (const Piece& piece : pieces) expression += (expression.empty() ? u"" : u" ") + piece.text;
+  const String written = std::exchange(expression, Join(pieces, u" ", &Piece::text));
   Ordering ordering(written, inputNames, out, wrong);
   for (const Piece& piece : pieces) RETURN_IF_FAILED(ordering.Add(piece));
   return ordering.Finish();

@@ -39,13 +39,8 @@ void WrapInCacheNode(IRasterFunctionTemplate& node) {
   node.put_Properties(MakePropertySet());
 }
 
-String Listed(std::span<const String> names) {
-  String list;
-  for (const String& name : names) list.append(list.empty() ? u"" : u",").append(name);
-  return list;
-}
 String MakeNodeKey(TextView operation, std::span<const String> operands) {
-  return u"{" + String(operation) + u"(" + Listed(operands) + u")}";
+  return u"{" + String(operation) + u"(" + Join(operands, u",") + u")}";
 }
 
 // A number that is written with a point is a fraction, whatever stands behind the point: it is held in single precision
@@ -271,7 +266,7 @@ HRESULT ExpressionAsTemplate(TextView expression, const std::vector<NamedInput>&
   repeated = evaluation.RepeatedInputs();
   const auto function = result.Query<IRasterFunction>();
   function->put_Name(u"<CalculatorRFx>.Output");
-  function->put_Description((u"XPRSN:= " + normalised + u" RCRVN:= " + Listed(repeated)).c_str());
+  function->put_Description((u"XPRSN:= " + normalised + u" RCRVN:= " + Join(repeated, u",")).c_str());
   out = whole;
   return S_OK;
 }

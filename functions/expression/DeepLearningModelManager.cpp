@@ -148,8 +148,7 @@ class DeepLearningModelManager final : public Object<IDeepLearningModelManager> 
   }
 
   HRESULT get_ModelCacheFolder(BSTR* out) override {
-    if (!out) return E_POINTER;
-    return Guard([&]() -> HRESULT {
+    return GuardOut(out, [&]() -> HRESULT {
       RETURN_IF_FAILED(EnsureCacheRoot());
       return HandOut(m_root, out);
     });

@@ -61,7 +61,6 @@ class InferenceFunctionHelper final : public Object<IInferenceFunctionHelper> {
       m_model = View(reference);
       m_arguments = nullptr;
       m_definition = nullptr;
-      return S_OK;
     });
   }
 

@@ -18,10 +18,7 @@ HRESULT PythonAdapterObject::Bind(IUnknown* arguments) {
   ComPtr<IRasterInfo3> info;
   RETURN_IF_FAILED(FunctionObject::get_RasterInfo(&info));
   RETURN_IF_FAILED(CloneAs<IRasterInfo3>(info.Get(), &m_storedInfo));
-  return Guard([&] {
-    KeepKeyProperties(arguments);
-    return S_OK;
-  });
+  return Guard([&] { KeepKeyProperties(arguments); });
 }
 
 // The arguments persist, and with them what the input and the function say now.

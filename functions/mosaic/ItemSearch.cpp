@@ -34,13 +34,6 @@ bool HasShortLists(BasicTable& catalog) {
   return database && Succeeded(database->get_Kind(&kind)) && kind == toviDatabaseWithShortLists;
 }
 
-String Joined(std::initializer_list<TextView> names) {
-  String list;
-  for (const TextView name : names)
-    if (!name.empty()) list.append(list.empty() ? u"" : u",").append(name);
-  return list;
-}
-
 void LogFailure(const char* what, HRESULT code, const String* sortFields, const String& clause, const String& own) {
   std::string line = std::string("MosaicFunction: ") + what + " failed, error = " + std::to_string(code);
   if (sortFields) line += ", sort column = " + WideToNarrow(sortFields->c_str());
@@ -139,9 +132,9 @@ String ItemSearch::SortFields(const WKSEnvelope& area) const {
   if (m_settings.method == toviMosaicNone) return {};
   if (m_settings.method == toviMosaicLockRaster) return String(name(m_fields.lock));
   if (m_settings.method == toviMosaicSeamline)
-    return Joined({name(m_fields.zOrder), name(m_fields.sLevelPS), u"SOrder"});
+    return Join({name(m_fields.zOrder), name(m_fields.sLevelPS), u"SOrder"}, u",");
   if (area.IsEmpty()) return {};
-  String list = Joined({name(m_fields.zOrder), name(m_fields.lowPS)});
+  String list = Join({name(m_fields.zOrder), name(m_fields.lowPS)}, u",");
   const bool hasCenter = m_fields.centerX >= 0;
   TextView places;
   switch (m_settings.method) {
@@ -152,14 +145,14 @@ String ItemSearch::SortFields(const WKSEnvelope& area) const {
       if (m_fields.nadirX >= 0) places = u"NadirX,NadirY";
       else if (hasCenter && m_fields.centerZ < 0) places = u"CenterX,CenterY";
       else if (hasCenter) {
-        if (m_settings.viewerPoint) list = Joined({list, name(m_fields.raster)});
+        if (m_settings.viewerPoint) list = Join({list, name(m_fields.raster)}, u",");
         places = u"CenterX,CenterY,CenterZ";
       }
       break;
     case toviMosaicAttribute: places = name(m_fields.order); break;
     default: break;
   }
-  return Joined({list, places});
+  return Join({list, places}, u",");
 }
 
 // A text is a date, a year, or the number that it begins with. Without a value all are compared with 0.

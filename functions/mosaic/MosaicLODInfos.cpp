@@ -24,10 +24,7 @@ class MosaicLODInfos final : public Persisted<IMosaicLODInfos> {
 
   HRESULT get_Count(std::int32_t* out) override { return Answer(static_cast<std::int32_t>(m_levels.size()), out); }
   HRESULT Add(double cellSize, double value) override {
-    return Guard([&] {
-      m_levels.push_back({cellSize, value});
-      return S_OK;
-    });
+    return Guard([&] { m_levels.push_back({cellSize, value}); });
   }
   HRESULT QueryLevel(std::int32_t index, double* cellSize, double* value) override {
     if (index < 0 || index >= std::ssize(m_levels)) return E_INVALIDARG;

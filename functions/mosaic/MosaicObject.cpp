@@ -25,7 +25,6 @@ HRESULT MosaicObject::Copy(ComPtr<BasicFunction>& out) {
     copy->m_name = m_name;
     copy->m_description = m_description;
     out = copy;
-    return S_OK;
   });
 }
 
@@ -292,8 +291,7 @@ HRESULT MosaicObject::RasterizeFootprints(IPnt* origin, IUnknown* symbol, IPixel
 // ---- the settings as a text
 
 HRESULT MosaicObject::GetSettingsDigest(BSTR* out) {
-  if (!out) return E_POINTER;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     const MosaicSettings own = *settings->Now();
     const bool dependsOnPlace = own.method == toviMosaicCenter || own.method == toviMosaicNadir ||
                                 own.method == toviMosaicViewpoint || own.method == toviMosaicLockRaster;

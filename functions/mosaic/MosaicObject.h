@@ -182,7 +182,6 @@ class MosaicObject final
     return Guard([&] {
       settings->Change(edit);
       UpdateArguments();
-      return S_OK;
     });
   }
   void UpdateArguments() const;

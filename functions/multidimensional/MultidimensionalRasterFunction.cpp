@@ -145,8 +145,7 @@ class MultidimensionalRasterFunction final : public RasterFunction {
   HRESULT OpenFromCatalog(const String& variable, IRaster** out) const {
     if (!out) return E_POINTER;
     *out = nullptr;
-    String files;
-    for (const String& file : m_catalog->FilesOf(variable)) files += (files.empty() ? u"" : u";") + file;
+    const String files = Join(m_catalog->FilesOf(variable), u";");
     if (files.empty() || m_catalog->Info().variables.size() < 2 || IsMosaicEdited()) return S_FALSE;
     const CatalogSources& sources = m_catalog->Sources();
     ComPtr<Raster> own;

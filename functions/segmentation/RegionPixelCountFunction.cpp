@@ -132,7 +132,6 @@ HRESULT RegionPixelCountFunction::Read(const Request& request, PixelBlock& out) 
     const HRESULT created = Guard([&] {
       pixels = PixelBlock::Create(static_cast<std::int32_t>(width), static_cast<std::int32_t>(height), 1,
                                   m_input.PixelType());
-      return S_OK;
     });
     if (Failed(created)) return ChainError(E_OUTOFMEMORY, {}, Args::MaxRegionSize, u"Create pixel block failed");
     const Request window{request.column - borders.left, request.row - borders.top, request.output, request.grid};

@@ -81,10 +81,7 @@ class ConnectionPoints::Point::Walk final : public Object<IEnumConnections> {
       if (!Find()) return S_FALSE;
     return S_OK;
   }
-  HRESULT Reset() override {
-    m_at = 0;
-    return S_OK;
-  }
+  HRESULT Reset() override { return Keep(m_at, 0); }
   HRESULT Clone(IEnumConnections** out) override {
     return GuardOut(out, [&] { return HandOut(Make<Walk>(m_point, m_at), out); });
   }
@@ -111,7 +108,6 @@ HRESULT ConnectionPoints::Point::Advise(IUnknown* sink, std::uint32_t* cookie) {
     const std::lock_guard lock(m_mutex);
     m_sinks.push_back({held, m_nextCookie});
     *cookie = m_nextCookie++;
-    return S_OK;
   });
 }
 
@@ -154,10 +150,7 @@ class PointWalk final : public Object<IEnumConnectionPoints> {
     m_at += std::min<std::size_t>(count, left);
     return count <= left ? S_OK : S_FALSE;
   }
-  HRESULT Reset() override {
-    m_at = 0;
-    return S_OK;
-  }
+  HRESULT Reset() override { return Keep(m_at, 0); }
   HRESULT Clone(IEnumConnectionPoints** out) override {
     return GuardOut(out, [&] { return HandOut(Make<PointWalk>(m_container, m_points, m_at), out); });
   }

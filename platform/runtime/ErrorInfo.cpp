@@ -12,13 +12,6 @@ struct IErrorSteps : Interface<> {
   virtual const std::vector<ErrorStep>& Steps() const noexcept = 0;
 };
 
-String JoinParts(std::initializer_list<TextView> parts) {
-  String text;
-  for (const TextView part : parts)
-    if (!part.empty()) text += (text.empty() ? u"" : u": ") + String(part);
-  return text;
-}
-
 class ErrorObject final : public Object<ICreateErrorInfo, IErrorInfo, IErrorSteps> {
  public:
   GUID guid;
@@ -28,34 +21,18 @@ class ErrorObject final : public Object<ICreateErrorInfo, IErrorInfo, IErrorStep
 
   const std::vector<ErrorStep>& Steps() const noexcept override { return steps; }
 
-  HRESULT SetGUID(const GUID& value) override {
-    guid = value;
-    return S_OK;
-  }
-  HRESULT SetSource(const char16_t* text) override {
-    source = View(text);
-    return S_OK;
-  }
+  HRESULT SetGUID(const GUID& value) override { return Keep(guid, value); }
+  HRESULT SetSource(const char16_t* text) override { return Keep(source, View(text)); }
   HRESULT SetDescription(const char16_t* text) override {
     steps = {ErrorStep{.message = String(View(text))}};
     return S_OK;
   }
-  HRESULT SetHelpFile(const char16_t* text) override {
-    helpFile = View(text);
-    return S_OK;
-  }
-  HRESULT SetHelpContext(std::uint32_t context) override {
-    helpContext = context;
-    return S_OK;
-  }
+  HRESULT SetHelpFile(const char16_t* text) override { return Keep(helpFile, View(text)); }
+  HRESULT SetHelpContext(std::uint32_t context) override { return Keep(helpContext, context); }
   HRESULT GetGUID(GUID* out) override { return Answer(guid, out); }
   HRESULT GetSource(BSTR* out) override { return HandOut(source, out); }
   HRESULT GetDescription(BSTR* out) override {
-    return Guard([&] {
-      String description;
-      for (const ErrorStep& step : steps) description += (description.empty() ? u"" : u"\n") + step.Text();
-      return HandOut(description, out);
-    });
+    return Guard([&] { return HandOut(Join(steps, u"\n", &ErrorStep::Text), out); });
   }
   HRESULT GetHelpFile(BSTR* out) override { return HandOut(helpFile, out); }
   HRESULT GetHelpContext(std::uint32_t* out) override { return Answer(helpContext, out); }
@@ -79,13 +56,13 @@ HRESULT GetErrorInfo(IErrorInfo** out) {
   return *out ? S_OK : S_FALSE;
 }
 
-String ErrorStep::Place() const { return JoinParts({context, argument, file}); }
+String ErrorStep::Place() const { return Join({context, argument, file}, u": "); }
 
 String ErrorStep::Text() const {
   TextView meaning = message.empty() ? View(RasterErrorMessage(code)) : TextView(message);
   // Some meanings end with places for names that nobody has filled in.
   if (message.empty()) meaning = meaning.substr(0, meaning.find(u": [%"));
-  return JoinParts({Place(), meaning});
+  return Join({Place(), meaning}, u": ");
 }
 
 HRESULT ChainError(const ErrorStep& step) {

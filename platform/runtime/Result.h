@@ -5,6 +5,7 @@
 #include <exception>
 #include <new>
 #include <system_error>
+#include <type_traits>
 
 namespace tovi {
 
@@ -68,11 +69,14 @@ class ResultError : public std::exception {
   HRESULT m_code;
 };
 
-// Exceptions stop at an interface: runs `body` and turns what it throws into a result code.
+// Exceptions stop at an interface: runs `body` and turns what it throws into a result code. One that returns nothing
+// succeeds.
 template <class Body>
 HRESULT Guard(Body&& body) noexcept {
   try {
-    return body();
+    if constexpr (!std::is_void_v<std::invoke_result_t<Body&>>) return body();
+    else body();
+    return S_OK;
   } catch (const std::bad_alloc&) {
     return E_OUTOFMEMORY;
   } catch (const ResultError& error) {

@@ -24,7 +24,6 @@ void LogMessage(std::int32_t level, TextView source, std::int32_t code, TextView
     const String line = FormatString(u"%ld %s %ld %s", level, source, code, text);
     if (const Sink sink = hostSink) sink(line);
     else std::fprintf(stderr, "%s\n", ToUtf8(line).c_str());
-    return S_OK;
   });
 }
 

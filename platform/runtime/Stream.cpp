@@ -26,7 +26,6 @@ class MemoryStream : public Object<IStream> {
       std::memcpy(m_bytes.data() + m_position, data, bytes);
       m_position += bytes;
       if (written) *written = bytes;
-      return S_OK;
     });
   }
   HRESULT Seek(std::int64_t move, std::uint32_t origin, std::uint64_t* position) override {
@@ -41,7 +40,6 @@ class MemoryStream : public Object<IStream> {
     return Guard([&] {
       m_bytes.resize(size);
       m_position = std::min(m_position, m_bytes.size());
-      return S_OK;
     });
   }
   HRESULT CopyTo(IStream* target, std::uint64_t bytes, std::uint64_t* read, std::uint64_t* written) override {

@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -90,6 +91,24 @@ bool ParseNumber(TextView text, double& out) noexcept;  // true only when the wh
 bool ParseReal(TextView text, double& out) noexcept;
 double ToDouble(TextView text) noexcept;      // the longest number that the text begins with; NaN without one
 std::int32_t ToLong(TextView text) noexcept;  // leading sign and digits, clamped; 0 without digits
+
+// Texts, numbers, or what `textOf` makes of the items, with the separator between. Empty texts are left out.
+template <class Items, class TextOf = std::identity>
+String Join(const Items& items, TextView separator, const TextOf& textOf = {}) {
+  String joined;
+  for (const auto& item : items) {
+    const auto& value = std::invoke(textOf, item);
+    String text;
+    if constexpr (std::is_arithmetic_v<std::remove_cvref_t<decltype(value)>>) text = NumberToText(value);
+    else text = value;
+    if (!joined.empty() && !text.empty()) joined += separator;
+    joined += text;
+  }
+  return joined;
+}
+inline String Join(std::initializer_list<TextView> texts, TextView separator) {
+  return Join<std::initializer_list<TextView>>(texts, separator);
+}
 
 namespace detail {
 struct FormatArgument {

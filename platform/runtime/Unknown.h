@@ -115,7 +115,7 @@ HRESULT Answer(std::type_identity_t<T> value, T* out, HRESULT result = S_OK) noe
 }
 
 // What a plain put_ does: the member takes the value.
-template <class T, class Value>
+template <class T, class Value = T>
 HRESULT Keep(T& member, const Value& value) {
   member = value;
   return S_OK;
@@ -257,6 +257,16 @@ struct IClone : Interface<> {
     return same ? S_OK : S_FALSE;
   }
 };
+
+// What a Clone does by Assign. The arguments make the new object.
+template <class T, class... Arguments>
+HRESULT CloneByAssign(T& source, IClone** out, const Arguments&... arguments) {
+  return GuardOut(out, [&]() -> HRESULT {
+    const auto copy = Make<T>(arguments...);
+    RETURN_IF_FAILED(copy->Assign(&source));
+    return HandOut(copy, out);
+  });
+}
 
 // A copy of `source` as interface T: null for null, E_NOINTERFACE when it cannot be cloned.
 template <class T, class S>

@@ -23,8 +23,7 @@ class RadarAdapter final : public Object<IRadarAdapter, IRadarAdapter2> {
   }
 
   HRESULT GetNames(IStringArray** out) override {
-    if (!out) return E_POINTER;
-    return Guard([&] {
+    return GuardOut(out, [&] {
       std::vector<String> found = NamesOf(m_keys);
       std::erase_if(found, [](const String& name) { return !IsSARKey(name); });
       return HandOut(MakeStringArray(found), out);

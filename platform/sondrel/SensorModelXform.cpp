@@ -68,10 +68,7 @@ class SensorModelXform final : public RadarTransform<SensorModelXform, ISensorMo
 
   HRESULT put_SensorModelName(const char16_t* name) override {
     if (View(name) != SARSysCnst::SAR_SENSOR_MODEL_RGZERO) return E_INVALIDARG;
-    return Guard([&] {
-      state.name = name;
-      return S_OK;
-    });
+    return Guard([&] { state.name = name; });
   }
   HRESULT putref_SourceDataset(IRasterDataset* dataset) override { return ReadModel(dataset, SARRows::OfImage); }
   HRESULT Initialize(IRasterDataset* dataset) override {
@@ -90,8 +87,7 @@ class RangeDopplerXform final : public RadarTransform<RangeDopplerXform, IRangeD
     return result == E_FAIL ? S_FALSE : result;
   }
   HRESULT putref_PairedXform(IGeodataXform* transform) override {
-    state.terrain.lentRaster = ElevationRasterOf(transform).Query<Raster>();
-    return S_OK;
+    return Keep(state.terrain.lentRaster, ElevationRasterOf(transform).Query<Raster>());
   }
   HRESULT put_RasterDataset(IRasterDataset* dataset) override {
     RETURN_IF_FAILED(ReadModel(dataset, SARRows::Continuous));

@@ -42,10 +42,7 @@ class NameWalk final : public Object<IEnumDatasetName> {
     if (m_next == m_paths.size()) return Answer(nullptr, out, S_FALSE);
     return Guard([&] { return HandOut(MakeRasterDatasetName(m_paths[m_next++]).Query<IDatasetName>(), out); });
   }
-  HRESULT Reset() override {
-    m_next = 0;
-    return S_OK;
-  }
+  HRESULT Reset() override { return Keep(m_next, 0); }
 
  private:
   const std::vector<String> m_paths;
@@ -192,8 +189,7 @@ class WorkspaceName final : public Object<IWorkspaceName, IName, IPersistStream,
   }
   // One that the path gives anyhow follows the path.
   HRESULT put_BrowseName(const char16_t* text) override {
-    m_browseName = View(text) == FileOf(m_path) ? TextView() : View(text);
-    return S_OK;
+    return Keep(m_browseName, View(text) == FileOf(m_path) ? TextView() : View(text));
   }
   HRESULT get_ConnectionProperties(IPropertySet** out) override { return HandOut(m_connection, out); }
   HRESULT put_ConnectionProperties(IPropertySet* properties) override { return Keep(m_connection, properties); }
@@ -213,13 +209,7 @@ class WorkspaceName final : public Object<IWorkspaceName, IName, IPersistStream,
   HRESULT Save(IStream* stream, bool) override { return WriteFields(stream); }
   HRESULT Serialize(IXMLSerializeData* data) override { return WriteFields(data, u"WorkspaceName"); }
   HRESULT Deserialize(IXMLSerializeData* data) override { return ReadFields(data); }
-  HRESULT Clone(IClone** out) override {
-    return Guard([&]() -> HRESULT {
-      const auto copy = Make<WorkspaceName>();
-      RETURN_IF_FAILED(copy->Assign(this));
-      return HandOut(copy, out);
-    });
-  }
+  HRESULT Clone(IClone** out) override { return CloneByAssign(*this, out); }
   HRESULT Assign(IClone* source) override {
     RETURN_IF_FAILED(AssignByStream(*this, source));
     const auto other = Query<IWorkspaceName>(source);

@@ -111,17 +111,11 @@ class ListObject : public Object<typename Element::List, IPersistStream, IXMLSer
     return IsInside(index) ? Element::Out(elements[static_cast<std::size_t>(index)], out) : E_INVALIDARG;
   }
   HRESULT Add(In value) override {
-    return Guard([&] {
-      elements.emplace_back(AsKept(value));
-      return S_OK;
-    });
+    return Guard([&] { elements.emplace_back(AsKept(value)); });
   }
   HRESULT Insert(std::int32_t index, In value) override {
     if (index < 0 || static_cast<std::size_t>(index) > elements.size()) return E_INVALIDARG;
-    return Guard([&] {
-      elements.emplace(elements.begin() + index, AsKept(value));
-      return S_OK;
-    });
+    return Guard([&] { elements.emplace(elements.begin() + index, AsKept(value)); });
   }
   HRESULT Remove(std::int32_t index) override {
     if (!IsInside(index)) return E_INVALIDARG;
@@ -134,10 +128,7 @@ class ListObject : public Object<typename Element::List, IPersistStream, IXMLSer
   }
   HRESULT put_Element(std::int32_t index, In value) override {
     if (!IsInside(index)) return E_INVALIDARG;
-    return Guard([&] {
-      elements[static_cast<std::size_t>(index)] = AsKept(value);
-      return S_OK;
-    });
+    return Guard([&] { elements[static_cast<std::size_t>(index)] = AsKept(value); });
   }
 
   HRESULT GetClassID(GUID* out) override { return Answer(Element::clsid, out); }

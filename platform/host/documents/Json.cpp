@@ -90,8 +90,7 @@ class NodeObject : public Object<I, IPersistStream>, public Node {
   HRESULT Parse(const char16_t* text) override;
   HRESULT get_Count(std::int32_t* out) override { return Answer(static_cast<std::int32_t>(values.size()), out); }
   HRESULT ToText(std::int32_t, BSTR* out) override {
-    if (!out) return E_POINTER;
-    return Guard([&]() -> HRESULT {
+    return GuardOut(out, [&]() -> HRESULT {
       String text;
       RETURN_IF_FAILED(Write(1, text));
       return HandOut(text, out);
@@ -362,10 +361,7 @@ class WatchedObject final : public Object<IJSONObjectEx> {
 
  private:
   HRESULT Note(TextView name) {
-    return Guard([&] {
-      m_asked->emplace(name);
-      return S_OK;
-    });
+    return Guard([&] { m_asked->emplace(name); });
   }
 
   ComPtr<IJSONObject> m_json;

@@ -107,7 +107,6 @@ HRESULT NamedValues::HandOut(VARIANT* names, VARIANT* values) const {
     }
     *names = nameArray.Detach();
     *values = valueArray.Detach();
-    return S_OK;
   });
 }
 
@@ -162,10 +161,7 @@ class PropertySet final : public Object<IPropertySet2, IPropertySetOwner, IPersi
   HRESULT GetAllProperties(VARIANT* names, VARIANT* values) override { return m_values.Now().HandOut(names, values); }
   HRESULT SetProperty(const char16_t* name, const VARIANT& value) override {
     if (View(name).empty()) return E_INVALIDARG;
-    return Guard([&] {
-      m_values.Put(name, Variant(value));
-      return S_OK;
-    });
+    return Guard([&] { m_values.Put(name, Variant(value)); });
   }
   HRESULT SetProperties(const VARIANT& names, const VARIANT& values) override { return SetEach(*this, names, values); }
   HRESULT RemoveProperty(const char16_t* name) override { return m_values.Remove(View(name)) ? S_OK : S_FALSE; }
@@ -215,10 +211,7 @@ class PropertySet final : public Object<IPropertySet2, IPropertySetOwner, IPersi
   HRESULT Assign(IClone* source) override {
     const ComPtr<IPropertySet> other = Query<IPropertySet>(source);
     if (!other) return source ? E_FAIL : E_INVALIDARG;
-    return Guard([&] {
-      m_values.Replace(ValuesOf(other));
-      return S_OK;
-    });
+    return Guard([&] { m_values.Replace(ValuesOf(other)); });
   }
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* out) override { return IsEqual(Query<IPropertySet>(other).Get(), out); }
 

@@ -98,21 +98,13 @@ class Element final : public Object<IXMLSerializeData> {
     SetType(m_element, "t:" + ToUtf8(View(name)));
     return S_OK;
   }
-  HRESULT AddString(const char16_t* name, const char16_t* value) override {
-    AddText(name, View(value));
-    return S_OK;
-  }
+  HRESULT AddString(const char16_t* name, const char16_t* value) override { return AddText(name, View(value)); }
   HRESULT AddInteger(const char16_t* name, std::int32_t value) override {
-    AddText(name, NumberToText(std::int64_t{value}));
-    return S_OK;
+    return AddText(name, NumberToText(std::int64_t{value}));
   }
-  HRESULT AddDouble(const char16_t* name, double value) override {
-    AddText(name, RealToText(value));
-    return S_OK;
-  }
+  HRESULT AddDouble(const char16_t* name, double value) override { return AddText(name, RealToText(value)); }
   HRESULT AddBoolean(const char16_t* name, VARIANT_BOOL value) override {
-    AddText(name, value ? u"true" : u"false");
-    return S_OK;
+    return AddText(name, value ? u"true" : u"false");
   }
   HRESULT AddVariant(const char16_t* name, const VARIANT& value) override;
   HRESULT AddObject(const char16_t* name, IUnknown* object) override;
@@ -163,10 +155,12 @@ class Element final : public Object<IXMLSerializeData> {
   HRESULT WriteItself(IUnknown* object);
   void ReferTo(pugi::xml_node written);
   pugi::xml_node Append(const char16_t* name) { return m_element.append_child(ToUtf8(View(name)).c_str()); }
-  pugi::xml_node AddText(const char16_t* name, TextView text) {
-    pugi::xml_node child = Append(name);
-    child.text().set(ToUtf8(text).c_str());
-    return child;
+  HRESULT AddText(const char16_t* name, TextView text, const std::string& type = {}) {
+    return Guard([&] {
+      pugi::xml_node child = Append(name);
+      child.text().set(ToUtf8(text).c_str());
+      if (!type.empty()) SetType(child, type);
+    });
   }
   const std::vector<pugi::xml_node>& Children() {
     if (!m_children.empty()) return m_children;
@@ -215,10 +209,7 @@ HRESULT Element::AddVariant(const char16_t* name, const VARIANT& value) {
       else text[blank] = u'T';
     }
     for (const Kind& kind : kinds)
-      if (kind.kind == stored.vt) {
-        SetType(AddText(name, text), std::string("xs:") + kind.name);
-        return S_OK;
-      }
+      if (kind.kind == stored.vt) return AddText(name, text, std::string("xs:") + kind.name);
     return DISP_E_TYPEMISMATCH;
   });
 }

@@ -24,13 +24,7 @@ class BasicTransform : public Persisted<IGeodataXform, IClone, Interfaces...> {
     });
   }
 
-  HRESULT Clone(IClone** out) override {
-    return Guard([&]() -> HRESULT {
-      const auto copy = Make<Self>();
-      RETURN_IF_FAILED(copy->Assign(this));
-      return HandOut(copy, out);
-    });
-  }
+  HRESULT Clone(IClone** out) override { return CloneByAssign(static_cast<Self&>(*this), out); }
   HRESULT Assign(IClone* source) override {
     const auto* other = dynamic_cast<const Self*>(source);
     if (!other) return E_INVALIDARG;

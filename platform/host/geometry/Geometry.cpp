@@ -124,14 +124,8 @@ class Envelope final : public GeometryObject<Envelope, WKSEnvelope, IEnvelope> {
   HRESULT get_UpperLeft(IMapPoint** out) override {
     return HandOut(MakePoint(m_coords.xmin, m_coords.ymax, m_reference), out);
   }
-  HRESULT Intersect(IEnvelope* other) override {
-    m_coords = Intersection(m_coords, CoordsOf(other));
-    return S_OK;
-  }
-  HRESULT Union(IEnvelope* other) override {
-    m_coords = tovi::Union(m_coords, CoordsOf(other));
-    return S_OK;
-  }
+  HRESULT Intersect(IEnvelope* other) override { return Keep(m_coords, Intersection(m_coords, CoordsOf(other))); }
+  HRESULT Union(IEnvelope* other) override { return Keep(m_coords, tovi::Union(m_coords, CoordsOf(other))); }
   HRESULT Expand(double dx, double dy, VARIANT_BOOL asRatio) override {
     if (asRatio) {  // to dx times the width, dy times the height, about the centre
       dx = (dx - 1) * m_coords.Width() / 2;

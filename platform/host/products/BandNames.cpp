@@ -140,10 +140,6 @@ String ReadBandNumber(TextView name) {
   return number;
 }
 
-String DescribeLight(TextView kind) {
-  String text;
-  for (const String& word : WordsOf(kind)) text += (text.empty() ? u"" : u" ") + word;
-  return text;
-}
+String DescribeLight(TextView kind) { return Join(WordsOf(kind), u" "); }
 
 }  // namespace tovi

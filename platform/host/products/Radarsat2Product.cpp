@@ -37,12 +37,6 @@ Variant TimeIn(const pugi::xml_node& element) {
   return ParseTime(Trim(FromUtf8(element.child_value())), microseconds) ? Variant(TimeToText(microseconds)) : Variant();
 }
 
-Variant TextOfNumbers(const std::vector<double>& numbers) {
-  String text;
-  for (const double number : numbers) text += (text.empty() ? u"" : u" ") + NumberToText(number);
-  return Variant(text);
-}
-
 std::vector<double> NumbersIn(const pugi::xml_node& element) {
   std::vector<std::string_view> tokens;
   std::vector<double> numbers;
@@ -90,10 +84,10 @@ class VectorMaker {
     if (m_count == 0) {
       std::vector<double> columns;
       for (std::size_t i = 0; i < values.size(); ++i) columns.push_back(firstColumn + static_cast<double>(i) * step);
-      m_vector->AddValue(u"pixel", TextOfNumbers(columns));
+      m_vector->AddValue(u"pixel", Variant(Join(columns, u" ")));
       m_count = values.size();
     }
-    m_vector->AddValue(name.c_str(), TextOfNumbers(values));
+    m_vector->AddValue(name.c_str(), Variant(Join(values, u" ")));
   }
   Variant List() const {
     if (m_count == 0) return {};

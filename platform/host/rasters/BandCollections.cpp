@@ -15,10 +15,7 @@ class BandWalk final : public Object<IEnumRasterBand> {
   HRESULT Next(IRasterBand** out) override {
     return m_next < m_raster->BandCount() ? m_raster->Item(m_next++, out) : Answer(nullptr, out, S_FALSE);
   }
-  HRESULT Reset() override {
-    m_next = 0;
-    return S_OK;
-  }
+  HRESULT Reset() override { return Keep(m_next, 0); }
 
  private:
   const ComPtr<Raster> m_raster;
@@ -96,14 +93,10 @@ HRESULT Raster::Remove(std::int32_t index) {
     std::iota(kept.begin(), kept.end(), 0);
     kept.erase(kept.begin() + index);
     view = WithBands(kept)->view;
-    return S_OK;
   });
 }
 
-HRESULT Raster::Clear() {
-  view = {};
-  return S_OK;
-}
+HRESULT Raster::Clear() { return Keep(view, {}); }
 
 HRESULT Raster::SaveAs(const char16_t* name, IWorkspace* workspace, const char16_t* format, IDataset** out) {
   return GuardOut(out, [&]() -> HRESULT {

@@ -60,31 +60,31 @@ class SensorTransform
     });
   }
   HRESULT put_ConstantZ(double z) override {
-    return std::isfinite(z) && z != UndefinedElevation ? Put(Ground().constantZ, z) : S_OK;
+    return std::isfinite(z) && z != UndefinedElevation ? Keep(Ground().constantZ, z) : S_OK;
   }
   HRESULT get_ZFactor(double* out) override { return Answer(Ground().zFactor, out); }
-  HRESULT put_ZFactor(double factor) override { return Put(Ground().zFactor, factor); }
+  HRESULT put_ZFactor(double factor) override { return Keep(Ground().zFactor, factor); }
   HRESULT get_ZOffset(double* out) override { return Answer(Ground().zOffset, out); }
-  HRESULT put_ZOffset(double offset) override { return Put(Ground().zOffset, offset); }
+  HRESULT put_ZOffset(double offset) override { return Keep(Ground().zOffset, offset); }
   HRESULT get_ElevationRaster(IRaster** out) override { return HandOut(Ground().raster, out); }
   HRESULT put_ElevationRaster(IRaster* raster) override {
     const ComPtr<Raster> own = Query<Raster>(raster);
     if (raster && !own) return E_INVALIDARG;
-    return Guard([&] { return Put(Ground().raster, own ? own->Copy() : nullptr); });
+    return Guard([&] { return Keep(Ground().raster, own ? own->Copy() : nullptr); });
   }
   HRESULT get_UseElevationRaster(VARIANT_BOOL* out) override { return Answer(ToVariantBool(Ground().usesRaster), out); }
-  HRESULT put_UseElevationRaster(VARIANT_BOOL value) override { return Put(Ground().usesRaster, value != 0); }
+  HRESULT put_UseElevationRaster(VARIANT_BOOL value) override { return Keep(Ground().usesRaster, value != 0); }
   HRESULT get_CorrectGeoid(VARIANT_BOOL* out) override { return Answer(ToVariantBool(Ground().correctsGeoid), out); }
   HRESULT put_CorrectGeoid(VARIANT_BOOL value) override {
     Terrain tried;
     tried.correctsGeoid = value != 0;
     RETURN_IF_FAILED(Guard([&] { return tried.ToEllipsoid({}, {}); }));
-    return Put(Ground().correctsGeoid, value != 0);
+    return Keep(Ground().correctsGeoid, value != 0);
   }
   HRESULT get_MinimumZ(double* out) override { return Answer(Ground().minimumZ, out); }
-  HRESULT put_MinimumZ(double z) override { return Put(Ground().minimumZ, z); }
+  HRESULT put_MinimumZ(double z) override { return Keep(Ground().minimumZ, z); }
   HRESULT get_MaximumZ(double* out) override { return Answer(Ground().maximumZ, out); }
-  HRESULT put_MaximumZ(double z) override { return Put(Ground().maximumZ, z); }
+  HRESULT put_MaximumZ(double z) override { return Keep(Ground().maximumZ, z); }
   Terrain& Ground() override { return this->state.terrain; }
 
  protected:
@@ -94,13 +94,6 @@ class SensorTransform
     std::vector<double> heights(points.size(), noCoordinate);
     const auto find = direction == toviNativeToMap ? FindGround : FindPixels;
     return find(*this, this->state.terrain, points, heights);
-  }
-
- private:
-  template <class T>
-  static HRESULT Put(T& setting, const T& value) {
-    setting = value;
-    return S_OK;
   }
 };
 

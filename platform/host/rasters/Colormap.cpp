@@ -86,7 +86,6 @@ class RasterColormap final : public Persisted<IRasterColormap, IColormapRange, I
     return Guard([&] {
       const auto elements = ArrayElements<std::uint32_t>(colours, VT_I4);
       m_colours.assign(elements.begin(), elements.end());
-      return S_OK;
     });
   }
   HRESULT GetRange(std::int32_t* first, std::int32_t* last) override {

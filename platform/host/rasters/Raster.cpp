@@ -552,10 +552,7 @@ HRESULT Raster::put_PixelType(rstPixelType type) {
   return S_OK;
 }
 HRESULT Raster::put_NoDataValue(const VARIANT& value) {
-  return Guard([&] {
-    view.noData = Variant(value);
-    return S_OK;
-  });
+  return Guard([&] { view.noData = Variant(value); });
 }
 HRESULT Raster::get_MeanCellSize(IPnt** out) {
   return Guard([&] { return HandOut(Make<Pnt>(view.grid.CellWidth(), view.grid.CellHeight()), out); });

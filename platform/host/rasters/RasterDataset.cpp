@@ -110,7 +110,6 @@ HRESULT BasicRasterDataset::putref_MultidimensionalInfo(IMultidimensionalInfo* i
   return Guard([&] {
     m_about.slices = InformationOf(info);
     m_about.serial = NewSerial();
-    return S_OK;
   });
 }
 HRESULT BasicRasterDataset::get_MultidimensionalInfo(IMultidimensionalInfo** out) {

@@ -20,10 +20,7 @@ class SliceRasters final : public Object<IRasterEnumeration> {
     if (m_next == m_slices.size()) return S_FALSE;
     return Guard([&] { return HandOut(At(m_next++), out); });
   }
-  HRESULT Reset() override {
-    m_next = 0;
-    return S_OK;
-  }
+  HRESULT Reset() override { return Keep(m_next, 0); }
   HRESULT get_Count(std::int32_t* out) override { return Answer(static_cast<std::int32_t>(m_slices.size()), out); }
   HRESULT GetAll(IArray** out) override {
     return Guard([&] {
@@ -85,10 +82,7 @@ HRESULT Raster::get_Definition(IMultidimensionalDefinition** out) {
 }
 HRESULT Raster::put_Definition(IMultidimensionalDefinition* definition) {
   if (view.slicesAreFixed) return S_FALSE;
-  return Guard([&] {
-    view.slices = ValueOf(definition);
-    return S_OK;
-  });
+  return Guard([&] { view.slices = ValueOf(definition); });
 }
 HRESULT Raster::get_MultidimensionalInfo(IMultidimensionalInfo** out) {
   return GuardOut(out, [&]() -> HRESULT {

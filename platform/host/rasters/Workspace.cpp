@@ -49,10 +49,7 @@ class FolderWorkspace final
   }
   HRESULT Register(const char16_t* path, BasicRasterDataset* dataset) override {
     if (!dataset) return E_INVALIDARG;
-    return Guard([&] {
-      m_open.Add(View(path), dataset);
-      return S_OK;
-    });
+    return Guard([&] { m_open.Add(View(path), dataset); });
   }
   HRESULT Forget(const BasicRasterDataset* dataset) override { return m_open.Remove(dataset) ? S_OK : S_FALSE; }
   HRESULT OnDatasetClosed(IDataset* dataset) override {

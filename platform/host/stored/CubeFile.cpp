@@ -222,8 +222,7 @@ HRESULT CubeFile::Open(const String& signedPath, const CubeOptions& given, std::
   CubeDescription description = cube->Describe(options);
   file->m_handles->Return(cube);
   if (description.info.variables.empty()) {
-    String wanted;
-    for (const String& variable : options.variables) wanted += (wanted.empty() ? u"" : u", ") + variable;
+    const String wanted = Join(options.variables, u", ");
     return ChainError(E_FAIL, path, {},
                       wanted.empty() ? String(u"None of its arrays is a variable on a map.")
                                      : u"The file has no variable " + wanted + u".");

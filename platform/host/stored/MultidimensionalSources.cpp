@@ -22,7 +22,6 @@ class VariableNames final : public Object<IVariableNames> {
       for (std::size_t i = 0; i < m_names.size(); ++i) texts[i] = BString(m_names[i]).Detach();
       VariantClear(names);
       *names = list.Detach();
-      return S_OK;
     });
   }
 
@@ -127,10 +126,7 @@ class VariableKeyEnumerator final : public Object<IVariableKeys, IVariableKeyNam
     return Guard([&] { return HandOut(MakeStringArray(m_variables), out); });
   }
   HRESULT put_Variables(IStringArray* names) override {
-    return Guard([&] {
-      m_variables = ElementsOf(names);
-      return S_OK;
-    });
+    return Guard([&] { m_variables = ElementsOf(names); });
   }
   HRESULT put_Path(const char16_t* path) override { return Keep(m_path, View(path)); }
   HRESULT GetKeys(std::int32_t, IVariableKeyEnumeration** out) override {
@@ -152,10 +148,7 @@ class OpenOptions final : public Object<IRasterOpenOptions> {
  public:
   HRESULT SetOption(const char16_t* name, const char16_t* text) override {
     if (View(name).empty()) return E_INVALIDARG;
-    return Guard([&] {
-      m_options.SetOption(View(name), View(text));
-      return S_OK;
-    });
+    return Guard([&] { m_options.SetOption(View(name), View(text)); });
   }
 
  private:

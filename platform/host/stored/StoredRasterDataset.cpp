@@ -139,10 +139,8 @@ void MaskBeyond(PixelRange valid, PixelBlock& block, std::int32_t band) {
 String WhyNoBands(const String& path) {
   const std::vector<Subdataset> rasters = QuerySubdatasets(path);
   if (rasters.empty()) return u"The dataset has no bands.";
-  String items;
-  for (const Subdataset& raster : rasters) items += (items.empty() ? u"" : u", ") + raster.item;
-  return u"The file holds several rasters: " + items + u". Name one of them: '" + path + u'\\' + rasters.front().item +
-         u"'.";
+  return u"The file holds several rasters: " + Join(rasters, u", ", &Subdataset::item) + u". Name one of them: '" +
+         path + u'\\' + rasters.front().item + u"'.";
 }
 
 // What was asked of single bands. Whoever compares a raster with thousands of others asks the same each time, and the

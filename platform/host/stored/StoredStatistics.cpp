@@ -37,9 +37,7 @@ std::vector<double> ReadCovariances(GDALRasterBand& band) {
 }
 
 void WriteCovariances(const std::vector<double>& row, GDALRasterBand& band) {
-  String text;
-  for (const double covariance : row) text += (text.empty() ? u"" : u",") + NumberToText(covariance);
-  if (!row.empty()) band.SetMetadataItem(covariancesItem, ToUtf8(text).c_str());
+  if (!row.empty()) band.SetMetadataItem(covariancesItem, ToUtf8(Join(row, u",")).c_str());
 }
 
 // GDAL puts an integer into the middle of its bin; here it is the lower edge.

@@ -9,17 +9,15 @@ String NoSuchField(IClass& table, TextView name) {
   ComPtr<IFields> fields;
   if (name.empty() || Failed(table.get_Fields(&fields)) || !fields) return {};
   std::vector<String> names;
-  String list;
   Field field;
   for (std::int32_t i = 0; fields->get_Field(i, &field) == S_OK; ++i) {
     if (field.type == toviFieldGeometry) continue;
     names.push_back(field.name);
-    list += (list.empty() ? u"" : u", ") + field.name;
   }
   const String meant = MostSimilar(name, names);
   return FormatString(u"There is no field %s. ", name) +
          (meant.empty() ? String() : FormatString(u"Did you mean %s? ", meant)) + u"There are " +
-         (list.empty() ? u"none" : list) + u".";
+         (names.empty() ? u"none" : Join(names, u", ")) + u".";
 }
 
 std::optional<PointColumns> PointColumnsOf(IFields& fields) {

@@ -33,8 +33,7 @@ HRESULT IdentifierSet::Next(std::int64_t* out) {
 
 // As a text: documents have no numbers of 64 bits.
 void IdentifierSet::Persist(Archive& archive) {
-  String list;
-  for (const std::int64_t identifier : values) list += (list.empty() ? u"" : u" ") + NumberToText(identifier);
+  String list = Join(values, u" ");
   archive(u"Identifiers", list);
   if (!archive.reads) return;
   values.clear();

@@ -32,10 +32,9 @@ HRESULT ReadField(const VARIANT& json, Field& field) {
   for (std::int32_t i = 0; i < std::ssize(typeNames); ++i)
     if (type.vt == VT_BSTR && EqualNoCase(View(type.bstrVal), typeNames[i])) code = i;
   if (code < toviFieldSmallInteger || code > toviFieldRaster) {
-    String known;
-    for (const TextView name : typeNames) known += (known.empty() ? u"" : u", ") + String(name);
-    return ChainError(E_INVALIDARG, {}, field.name,
-                      u"Fields have no type " + To<String>(type) + u", but one of these: " + known + u".");
+    return ChainError(
+        E_INVALIDARG, {}, field.name,
+        u"Fields have no type " + To<String>(type) + u", but one of these: " + Join(typeNames, u", ") + u".");
   }
   field.type = static_cast<toviFieldType>(code);
   return S_OK;

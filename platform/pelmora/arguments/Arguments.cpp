@@ -216,10 +216,7 @@ HRESULT BasicFunctionArguments::GetValue(const char16_t* name, VARIANT* out) {
 
 HRESULT BasicFunctionArguments::PutValue(const char16_t* name, const VARIANT& value) {
   if (View(name).empty()) return E_INVALIDARG;
-  return Guard([&] {
-    m_values.Put(name, Variant(value));
-    return S_OK;
-  });
+  return Guard([&] { m_values.Put(name, Variant(value)); });
 }
 
 HRESULT BasicFunctionArguments::PutInRange(const char16_t* name, Variant value) {

@@ -45,10 +45,7 @@ class RasterFieldValue final : public Persisted<IRasterFieldValue> {
     const auto raster = source.Query<Raster>();
     return raster ? ComPtr<BasicRasterDataset>(raster->view.Dataset()) : source.Query<BasicRasterDataset>();
   }
-  HRESULT Put(IUnknown* source) {
-    m_source = source ? Variant(source) : Variant();
-    return S_OK;
-  }
+  HRESULT Put(IUnknown* source) { return Keep(m_source, source ? Variant(source) : Variant()); }
 
   Variant m_source;  // a name, a dataset or a raster
 };

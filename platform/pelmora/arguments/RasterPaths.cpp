@@ -77,10 +77,9 @@ HRESULT OpenAsVariables(const String& path, ComPtr<BasicRasterDataset>& out) {
 
 // All slices of files that follow each other in time, say.
 HRESULT OpenTogether(const std::vector<String>& files, ComPtr<BasicRasterDataset>& out) {
-  String list;
-  for (const String& file : files) list += (list.empty() ? u"" : u";") + file;
   ComPtr<Raster> raster;
-  RETURN_IF_FAILED(ApplyFunction({u"MultidimensionalRasterFunction", {{u"Raster", Variant(list)}}}, raster));
+  RETURN_IF_FAILED(
+      ApplyFunction({u"MultidimensionalRasterFunction", {{u"Raster", Variant(Join(files, u";"))}}}, raster));
   out = raster->view.Dataset();
   return S_OK;
 }

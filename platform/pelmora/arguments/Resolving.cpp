@@ -192,7 +192,6 @@ HRESULT BasicFunctionArguments::Resolve(IRow* row, IPropertySet* properties) {
   return Guard([&] {
     for (const ArgumentRow& argument : m_about.rows)
       if (argument.resolves) ResolveArgument(*this, argument, row, properties);
-    return S_OK;
   });
 }
 

@@ -20,10 +20,7 @@ class RememberingObject : public FunctionObject<Function, IRememberingFunction, 
 
   Kept memory;
 
-  HRESULT Forget() override {
-    memory = {};
-    return S_OK;
-  }
+  HRESULT Forget() override { return Keep(memory, {}); }
   HRESULT Update() override {
     std::optional<PreparedBind> prepared;
     if (!IsHolding()) prepared.emplace(this, this->Arguments().Get(), PreparedBind::Before::Forgets);

@@ -188,7 +188,6 @@ class MeanMosaicOperator final : public BlockOperator<> {
       m_width = width;
       m_height = height;
       m_bands.assign(static_cast<std::size_t>(bands), {});
-      return S_OK;
     });
   }
 
@@ -244,10 +243,7 @@ class BlendMosaicOperator final : public BlockOperator<IMosaicBlend> {
     return S_OK;
   }
   HRESULT put_Type(std::int32_t) override { return S_OK; }  // the area has been grown accordingly
-  HRESULT put_Outline(IEnvelope* outline) override {
-    m_outline = CoordsOf(outline);
-    return S_OK;
-  }
+  HRESULT put_Outline(IEnvelope* outline) override { return Keep(m_outline, CoordsOf(outline)); }
   HRESULT SetItem(std::int32_t width, std::int32_t height, IEnvelope* place, IGeometry* area) override {
     return Guard([&]() -> HRESULT {
       m_weights.clear();

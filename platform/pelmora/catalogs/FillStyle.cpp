@@ -12,8 +12,7 @@ class FillStyle final : public Persisted<IFillStyle> {
   FillStyle() : Persisted(about) {}
   HRESULT get_Color(std::uint32_t* out) override { return Answer(static_cast<std::uint32_t>(m_colour), out); }
   HRESULT put_Color(std::uint32_t colour) override {
-    m_colour = static_cast<std::int32_t>(colour & 0xFFFFFF);
-    return S_OK;
+    return Keep(m_colour, static_cast<std::int32_t>(colour & 0xFFFFFF));
   }
   void Persist(Archive& archive) override { archive(u"Color", m_colour); }
 

@@ -12,15 +12,9 @@ namespace {
 
 class ProductArguments final : public Object<IProductArguments> {
  public:
-  HRESULT put_Source(const char16_t* path) override {
-    m_source = View(path);
-    return S_OK;
-  }
+  HRESULT put_Source(const char16_t* path) override { return Keep(m_source, View(path)); }
   HRESULT get_Source(BSTR* out) override { return HandOut(m_source, out); }
-  HRESULT put_Item(const char16_t* name) override {
-    m_item = View(name);
-    return S_OK;
-  }
+  HRESULT put_Item(const char16_t* name) override { return Keep(m_item, View(name)); }
   HRESULT get_Item(BSTR* out) override { return HandOut(m_item, out); }
   HRESULT GetClassID(GUID* out) override { return Answer(CLSID_ProductArguments, out); }
 

@@ -156,10 +156,7 @@ class StoredTileCache final : public TileCache {
 
   // ---- for hosts
 
-  HRESULT put_ReadsThrough(VARIANT_BOOL value) override {
-    m_readsThrough = value != VARIANT_FALSE;
-    return S_OK;
-  }
+  HRESULT put_ReadsThrough(VARIANT_BOOL value) override { return Keep(m_readsThrough, value != VARIANT_FALSE); }
   HRESULT GetLevel(double cellSize, std::int32_t* out) override {
     return Answer(cellSize > 0 ? LevelOf(cellSize) : -1, out);
   }

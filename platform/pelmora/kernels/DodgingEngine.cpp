@@ -70,13 +70,9 @@ class DodgingEngine final : public Object<IDodgingEngine> {
       return S_OK;
     });
   }
-  HRESULT put_SigmoidLevel(std::int32_t level) override {
-    m_sigmoidLevel = level;
-    return S_OK;
-  }
+  HRESULT put_SigmoidLevel(std::int32_t level) override { return Keep(m_sigmoidLevel, level); }
   HRESULT put_Option(VARIANT_BOOL measuresItems) override {
-    m_measuresItems = measuresItems != VARIANT_FALSE;
-    return S_OK;
+    return Keep(m_measuresItems, measuresItems != VARIANT_FALSE);
   }
 
   HRESULT PrepareItem(IUnknown*, IRaster* raster, std::int32_t item) override {

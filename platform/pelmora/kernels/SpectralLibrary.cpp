@@ -150,8 +150,7 @@ HRESULT SpectralLibrary::RemoveContinuum() {
 }
 
 HRESULT SpectralLibrary::get_Spectra(IArray** out) {
-  if (!out) return E_POINTER;
-  return Guard([&]() -> HRESULT {
+  return GuardOut(out, [&]() -> HRESULT {
     const auto list = Create<IArray>(CLSID_Array);
     if (!list) return REGDB_E_CLASSNOTREG;
     for (const Spectrum& spectrum : m_spectra) RETURN_IF_FAILED(list->Add(Make<LibrarySpectrum>(spectrum)->Identity()));

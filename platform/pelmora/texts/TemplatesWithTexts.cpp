@@ -187,10 +187,7 @@ namespace {
 String WrittenValue(const Variant& value, const ArgumentRow& row) {
   constexpr std::size_t longest = 60;
   String text;
-  if (row.kind == ArgumentKind::DoubleArray || row.kind == ArgumentKind::LongArray) {
-    for (const double number : NumbersOf(value)) text += (text.empty() ? u"" : u" ") + NumberToText(number);
-    return text;
-  }
+  if (row.kind == ArgumentKind::DoubleArray || row.kind == ArgumentKind::LongArray) return Join(NumbersOf(value), u" ");
   if (const auto object = ObjectOf<IUnknown>(value)) {
     Variant json;
     if (Failed(ValueToJSON(value, json)) || Failed(TextOf(ObjectOf<IUnknown>(json), text))) return {};
