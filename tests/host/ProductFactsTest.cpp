@@ -95,30 +95,6 @@ TEST_F(ProductFacts, ComeFromLandsatsDocument) {
   ExpectFacts(StoreBand(u"other_B4.TIF"), -1, {{c_name_SensorName, {}}});
 }
 
-// The gain and bias of band 1 are what later documents state for the same limits: 0.77874 and -6.97874.
-TEST_F(ProductFacts, ComeFromLandsat7BeforeTheCollections) {
-  Write(u"scene_MTL.txt", R"(GROUP = PRODUCT_METADATA
-    SPACECRAFT_ID = "Landsat7"
-    SENSOR_ID = "ETM+"
-    ACQUISITION_DATE = 2002-07-04
-    BAND1_FILE_NAME = "scene_B10.TIF"
-    BAND61_FILE_NAME = "scene_B61.TIF"
-    LMAX_BAND1 = 191.600
-    LMIN_BAND1 = -6.200
-    QCALMAX_BAND1 = 255.0
-    QCALMIN_BAND1 = 1.0
-    SUN_ELEVATION = 61.4
-END)");
-  const auto blue = StoreBand(u"scene_B10.TIF");
-  ExpectFacts(blue, -1, {{c_name_SensorName, u"Landsat-7-ETM+"}, {c_name_AcquisitionDate, Date(u"2002-07-04")}});
-  ExpectFacts(blue, 0,
-              {{c_name_BandName, c_band_Blue},
-               {c_name_RadianceGain, 197.8 / 254},
-               {c_name_RadianceBias, -6.2 - 197.8 / 254},
-               {c_name_SolarIrradiance, 1997.0}});
-  ExpectFacts(StoreBand(u"scene_B61.TIF"), 0, {{c_name_BandName, c_band_Thermal}});
-}
-
 TEST_F(ProductFacts, LieInTheNamesOfLandsatsFilesToo) {
   ExpectFacts(StoreBand(u"LC09_L2SP_010065_20220129_20220131_02_T1_SR_B5.TIF"), 0,
               {{c_name_BandName, c_band_NearInfrared}, {c_name_ValueScale, 2.75e-5}, {c_name_ValueOffset, -0.2}});
@@ -309,29 +285,6 @@ TEST_F(ProductFacts, AreThoseOfTheFirstCollectionWhereTheNumbersAre) {
       Store(name, {.columns = 10, .rows = 10, .type = type, .bands = {numbers}});
       ExpectFacts(Open(name), 0, {{c_name_ValueScale, scale}, {c_name_ValueOffset, offset}});
     }
-}
-
-// Snow is bright in what people see, and dark beyond: its files are packed alike, as those of other scenes beside them.
-TEST_F(ProductFacts, AreAlikeInTheFilesOfOneScene) {
-  const auto store = [&](const String& name, double first, double step) {
-    Values numbers;
-    for (int i = 0; i < 100; ++i) numbers.push_back(first + i * step);
-    Store(name, {.columns = 10, .rows = 10, .type = rstU16, .bands = {numbers}});
-  };
-  const struct {
-    const char16_t* scene;
-    double bright, dark, step;
-    double scale, offset;
-  } cases[] = {{u"LC08_L2SP_092091_20180506_20200913_02_T1_", 9000, 500, 15, 1e-4, 0},
-               {u"LC08_L2SP_092091_20190506_20200913_02_T1_", 40000, 9000, 50, 2.75e-5, -0.2},
-               {u"snow_", 9000, 500, 15, 1e-4, 0}};
-  for (const auto& [scene, bright, dark, step, scale, offset] : cases) {
-    store(String(scene) + u"SR_B3.TIF", bright, step);
-    store(String(scene) + u"SR_B6.TIF", dark, step);
-  }
-  for (const auto& [scene, bright, dark, step, scale, offset] : cases)
-    for (const char16_t* const band : {u"SR_B3.TIF", u"SR_B6.TIF"})
-      ExpectFacts(Open(String(scene) + band), 0, {{c_name_ValueScale, scale}, {c_name_ValueOffset, offset}});
 }
 
 TEST_F(ProductFacts, AreTheNamesOfFilesThatTellTheLight) {

@@ -41,29 +41,6 @@ struct Item {
   bool operator==(const Item&) const = default;
 };
 
-// Landsat 7's documents before 2012 had other keys: "LMAX_BAND61" is now "RADIANCE_MAXIMUM_BAND_6_VCID_1".
-std::string PresentKey(std::string key) {
-  constexpr std::pair<std::string_view, std::string_view> renamed[] = {{"ACQUISITION_DATE", "DATE_ACQUIRED"},
-                                                                       {"SCENE_CENTER_SCAN_TIME", "SCENE_CENTER_TIME"}};
-  for (const auto& [former, present] : renamed)
-    if (key == former) return std::string(present);
-  constexpr std::pair<std::string_view, std::string_view> renamedOfBands[] = {
-      {"LMAX_BAND", "RADIANCE_MAXIMUM_BAND_"},
-      {"LMIN_BAND", "RADIANCE_MINIMUM_BAND_"},
-      {"QCALMAX_BAND", "QUANTIZE_CAL_MAX_BAND_"},
-      {"QCALMIN_BAND", "QUANTIZE_CAL_MIN_BAND_"},
-  };
-  const auto presentBand = [](std::string band) {
-    return band.size() == 2 && band[0] == '6' ? "6_VCID_" + band.substr(1) : band;
-  };
-  for (const auto& [former, present] : renamedOfBands)
-    if (key.starts_with(former)) return std::string(present) + presentBand(key.substr(former.size()));
-  constexpr std::string_view band = "BAND", fileName = "_FILE_NAME";
-  if (key.starts_with(band) && key.ends_with(fileName))
-    return "FILE_NAME_BAND_" + presentBand(key.substr(band.size(), key.size() - band.size() - fileName.size()));
-  return key;
-}
-
 std::vector<Item> ReadText(const std::string& path) {
   constexpr GIntBig mostBytes = 1 << 20;
   GByte* bytes = nullptr;
@@ -84,7 +61,7 @@ std::vector<Item> ReadText(const std::string& path) {
     };
     const std::string key = plain(TextView(line).substr(0, equal)), value = plain(TextView(line).substr(equal + 1));
     if (key == "GROUP") group = value;
-    else if (key != "END_GROUP") items.push_back({group, PresentKey(key), value});
+    else if (key != "END_GROUP") items.push_back({group, key, value});
   }
   return items;
 }
@@ -190,10 +167,6 @@ class Scene {
       if (item.key == key && item.group.find(group) != std::string::npos) return item.value;
     return {};
   }
-  std::optional<double> NumberOf(const std::string& key, std::string_view group = {}) const {
-    double number = 0;
-    return ParseNumber(FromUtf8(Find(key, group)), number) ? std::optional(number) : std::nullopt;
-  }
   bool IsSurface() const { return Find("PROCESSING_LEVEL").starts_with("L2"); }
   std::span<const SensorBand> Bands() const;
   BandFile BandOfFile(const std::string& fileName) const;
@@ -251,7 +224,7 @@ std::vector<BandFile> Scene::BandsOfStack(GDALDataset& dataset) const {
   return count == reflective.size() ? reflective : std::vector<BandFile>(count);
 }
 
-// From numbers to radiance. Documents before 2012 only have the limits of both.
+// From numbers to radiance.
 void Scene::PutCalibration(const std::string& number, NamedValues& values) const {
   const char* const group = "RADIOMETRIC_RESCALING";
   PutNumber(values, c_name_RadianceGain, Find("RADIANCE_MULT_BAND_" + number, group));
@@ -260,15 +233,6 @@ void Scene::PutCalibration(const std::string& number, NamedValues& values) const
   PutNumber(values, c_name_ReflectanceBias, Find("REFLECTANCE_ADD_BAND_" + number, group));
   PutNumber(values, c_name_ThermalConstant_K1, Find("K1_CONSTANT_BAND_" + number));
   PutNumber(values, c_name_ThermalConstant_K2, Find("K2_CONSTANT_BAND_" + number));
-  if (values.Find(c_name_RadianceGain)) return;
-  const auto darkest = NumberOf("RADIANCE_MINIMUM_BAND_" + number),
-             lightest = NumberOf("RADIANCE_MAXIMUM_BAND_" + number);
-  const auto lowest = NumberOf("QUANTIZE_CAL_MIN_BAND_" + number),
-             highest = NumberOf("QUANTIZE_CAL_MAX_BAND_" + number);
-  if (!darkest || !lightest || !lowest || !highest || !(*highest > *lowest)) return;
-  const double gain = (*lightest - *darkest) / (*highest - *lowest);
-  values.Put(c_name_RadianceGain, Variant(gain));
-  values.Put(c_name_RadianceBias, Variant(*darkest - gain * *lowest));
 }
 
 NamedValues Scene::FactsOf(const BandFile& file, bool hasOwnNumbers) const {
@@ -301,13 +265,9 @@ NamedValues Scene::FactsOf(const BandFile& file, bool hasOwnNumbers) const {
     if (key.starts_with('T') && !find("MULT").empty()) values.Put(c_name_ValueUnit, Variant(u"K"));
   }
   if (values.Find(c_name_ValueScale)) return values;
-  // Each collection packs all reflectances and all temperatures alike. Documents of the first one do not say so.
-  const std::string collection = Find("COLLECTION_NUMBER");
+  const std::string collection = Find("COLLECTION_NUMBER");  // documents of the first one do not state the packing
   if (collection == unknown && !file.isNamedBySecond) return values;
-  const bool isThermal = band->minimum > reflectiveEnd, isSecond = collection == "02" || collection == unknown;
-  values.Put(c_name_ValueScale, Variant(isSecond ? (isThermal ? 0.00341802 : 2.75e-5) : (isThermal ? 0.1 : 1e-4)));
-  values.Put(c_name_ValueOffset, Variant(isSecond ? (isThermal ? 149.0 : -0.2) : 0.0));
-  if (isThermal) values.Put(c_name_ValueUnit, Variant(u"K"));
+  PutPackingOfLandsat(values, band->minimum > reflectiveEnd, collection == "02" || collection == unknown);
   return values;
 }
 
@@ -329,6 +289,15 @@ std::vector<NamedValues> Scene::FactsOfBands(GDALDataset& dataset, const std::st
 }
 
 }  // namespace
+
+void PutPackingOfLandsat(NamedValues& values, bool areTemperatures, bool isSecondCollection) {
+  const double ofTemperatures = isSecondCollection ? 0.00341802 : 0.1,
+               ofReflectances = isSecondCollection ? 2.75e-5 : 1e-4;
+  const double zero = areTemperatures ? 149 : -0.2;  // of the second collection
+  values.Put(c_name_ValueScale, Variant(areTemperatures ? ofTemperatures : ofReflectances));
+  values.Put(c_name_ValueOffset, Variant(isSecondCollection ? zero : 0.0));
+  if (areTemperatures) values.Put(c_name_ValueUnit, Variant(u"K"));
+}
 
 ProductFacts ReadLandsat(GDALDataset& dataset, const std::string& image) {
   const Scene scene(FindItems(dataset, image));

@@ -9,6 +9,9 @@ namespace tovi {
 ProductFacts ReadLandsat(GDALDataset& dataset, const std::string& image);
 ProductFacts ReadSentinel2(GDALDataset& dataset, const std::string& image);
 
+// How each of Landsat's collections packs the surface's reflectances and temperatures.
+void PutPackingOfLandsat(NamedValues& values, bool areTemperatures, bool isSecondCollection);
+
 // Adds a number that the text holds.
 void PutNumber(NamedValues& values, const char16_t* name, std::string_view text);
 // "2019-12-01" and "15:13:51.8610990Z", or both in one text with a T between. Dates are kept to the second.

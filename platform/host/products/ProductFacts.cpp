@@ -5,7 +5,6 @@
 
 #include <cmath>
 #include <cstring>
-#include <filesystem>
 #include <map>
 #include <set>
 
@@ -104,8 +103,8 @@ void NameByFile(GDALDataset& dataset, const std::string& image, ProductFacts& fa
   facts.bands[0].Put(c_name_BandName, Variant(name));
 }
 
-// Landsat's second collection packs all reflectances of the surface alike, and its temperatures, too. It alone calls
-// bands "SR_B4" and "ST_B10", and stacks of them keep the names where nothing else is left of the product.
+// Landsat's second collection alone calls bands "SR_B4" and "ST_B10", and stacks of them keep the names where nothing
+// else is left of the product.
 void ReadSurfaceBands(GDALDataset& dataset, const std::string& image, ProductFacts& facts) {
   const auto numberBehind = [](const String& name, TextView start) {
     const std::ptrdiff_t place = FindNoCase(name, start);
@@ -123,9 +122,7 @@ void ReadSurfaceBands(GDALDataset& dataset, const std::string& image, ProductFac
     if (facts.bands.size() <= index) facts.bands.resize(index + 1);
     NamedValues& values = facts.bands[index];
     values.Put(c_name_ProductBand, Variant(u"B" + temperature + reflectance));
-    values.Put(c_name_ValueScale, Variant(temperature.empty() ? 2.75e-5 : 0.00341802));
-    values.Put(c_name_ValueOffset, Variant(temperature.empty() ? -0.2 : 149.0));
-    if (!temperature.empty()) values.Put(c_name_ValueUnit, Variant(u"K"));
+    PutPackingOfLandsat(values, !temperature.empty(), true);
   }
 }
 
@@ -177,64 +174,24 @@ bool HoldsLargeNumbers(GDALRasterBand& band) {
   return std::ranges::any_of(SampleNumbers(band), [](double v) { return v >= least && v <= most; });
 }
 
-// What Landsat's first collection counts from 0 by whole tenths or ten thousandths, the second one packs from another
-// offset. Cloud platforms keep the first way under the second one's names. The numbers tell: in the second way, they
-// would be reflectances far below 0, or colder than any ground. Shadows and gaps lead there, too, but in few places.
-struct TwoCollections {
-  double offset;  // of the second one
-  double scale;   // of the first one
-  double least, most;
-};
-constexpr TwoCollections packingsOfLandsat[] = {{-0.2, 1e-4, 2, 4000}, {149, 0.1, 1000, 5000}};
-
-// Files of the other reflectances of a scene, which lie beside "cut_SR_B4.tif" as "cut_SR_B5.tif".
-std::vector<std::string> OtherBandsOf(const std::string& image) {
-  constexpr TextView mark = u"SR_B";
-  const std::size_t folder = image.rfind('/') + 1;
-  const std::ptrdiff_t place = FindNoCase(FromUtf8(image.substr(folder)), mark);
-  if (place < 0 || IsCloudStorage(FromFileName(image))) return {};  // which takes long to look into many files
-  const std::size_t number = folder + static_cast<std::size_t>(place) + mark.size();
-  const std::size_t end = std::min(image.find_first_not_of("0123456789", number), image.size());
-  std::vector<std::string> others;
-  for (const char band : std::string_view("1234567"))
-    if (const std::string other = image.substr(0, number) + band + image.substr(end);
-        other != image && IsDocument(other))
-      others.push_back(other);
-  return others;
-}
-
-// Snow and clouds are so bright that their numbers may be of either collection. Other bands of the scene then tell.
-void RecognizeFirstCollection(GDALDataset& dataset, const std::string& image, std::vector<NamedValues>& bands) {
+// Cloud platforms keep the numbers of Landsat's first collection under the second one's names. In its way, they would
+// be reflectances far below 0, or colder than any ground. Shadows and gaps lead there, too, but in few places.
+void RecognizeFirstCollection(GDALDataset& dataset, std::vector<NamedValues>& bands) {
   constexpr std::size_t fewest = 10;  // fewer different numbers are no image
-  for (const TwoCollections& packing : packingsOfLandsat) {
-    const auto isOfFirst = [&](GDALRasterBand& band) {
-      // The second way needs all of 16 bits.
-      if (band.GetRasterDataType() == GDT_Int16) return true;
-      const std::vector<double> numbers = SampleNumbers(band);
-      std::vector<double> small;
-      std::ranges::copy_if(numbers, std::back_inserter(small),
-                           [&](double number) { return number >= packing.least && number < packing.most; });
-      return 4 * small.size() >= numbers.size() && std::set(small.begin(), small.end()).size() >= fewest;
-    };
-    std::vector<int> packed;
-    for (int band = 1; band <= std::min(dataset.GetRasterCount(), static_cast<int>(bands.size())); ++band) {
-      const NamedValues& facts = bands[static_cast<std::size_t>(band) - 1];
-      const Variant* const offset = facts.Find(c_name_ValueOffset);
-      if (offset && facts.Find(c_name_ProductBand) && To<double>(*offset) == packing.offset) packed.push_back(band);
-    }
-    const auto isOtherOfFirst = [&](const std::string& file) {
-      const GDALDatasetUniquePtr other(GDALDataset::Open(file.c_str(), GDAL_OF_RASTER));
-      GDALRasterBand* const band = other ? other->GetRasterBand(1) : nullptr;
-      return band && band->GetRasterDataType() == dataset.GetRasterBand(1)->GetRasterDataType() && isOfFirst(*band);
-    };
-    if (packed.empty() ||
-        (std::ranges::none_of(packed, [&](int band) { return isOfFirst(*dataset.GetRasterBand(band)); }) &&
-         (dataset.GetRasterCount() > 1 || std::ranges::none_of(OtherBandsOf(image), isOtherOfFirst))))
-      continue;
-    for (const int band : packed) {
-      bands[static_cast<std::size_t>(band) - 1].Put(c_name_ValueScale, Variant(packing.scale));
-      bands[static_cast<std::size_t>(band) - 1].Put(c_name_ValueOffset, Variant(0.0));
-    }
+  for (int i = 0; i < std::min(dataset.GetRasterCount(), static_cast<int>(bands.size())); ++i) {
+    NamedValues& facts = bands[static_cast<std::size_t>(i)];
+    const Variant* const offset = facts.Find(c_name_ValueOffset);
+    const bool areTemperatures = offset && To<double>(*offset) == 149;
+    if (!facts.Find(c_name_ProductBand) || !offset || (!areTemperatures && To<double>(*offset) != -0.2)) continue;
+    GDALRasterBand& band = *dataset.GetRasterBand(i + 1);
+    const std::vector<double> numbers = SampleNumbers(band);
+    std::vector<double> small;
+    std::ranges::copy_if(numbers, std::back_inserter(small), [&](double number) {
+      return areTemperatures ? number >= 1000 && number < 5000 : number >= 2 && number < 4000;
+    });
+    const bool areSmall = 4 * small.size() >= numbers.size() && std::set(small.begin(), small.end()).size() >= fewest;
+    if (areSmall || band.GetRasterDataType() == GDT_Int16)  // the second way needs all of 16 bits
+      PutPackingOfLandsat(facts, areTemperatures, false);
   }
 }
 
@@ -260,7 +217,7 @@ ProductFacts ReadImage(GDALDataset& dataset, const std::string& image) {
   if (!GDALDataTypeIsInteger(first.GetRasterDataType()) && std::ranges::any_of(facts.bands, TellOfNumbers) &&
       !HoldsLargeNumbers(first))
     std::ranges::for_each(facts.bands, ForgetNumbers);
-  RecognizeFirstCollection(dataset, image, facts.bands);
+  RecognizeFirstCollection(dataset, facts.bands);
   return facts;
 }
 
