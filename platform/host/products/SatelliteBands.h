@@ -113,21 +113,6 @@ inline constexpr SensorBand modisRadiometer[] = {
     {"7", c_band_ShortWaveInfrared_2, 2105, 2155},
 };
 
-// ---- Earth Observing-1
-
-inline constexpr SensorBand advancedLandImager[] = {
-    {"1", c_band_Panchromatic, 480, 690},
-    {"2", u"CoastalAerosol", 433, 453},
-    {"3", c_band_Blue, 450, 515},
-    {"4", c_band_Green, 525, 605},
-    {"5", c_band_Red, 630, 690},
-    {"6", u"NearInfrared_1", 775, 805},
-    {"7", c_band_NearInfrared, 845, 890},
-    {"8", u"NearInfrared_2", 1200, 1300},
-    {"9", c_band_ShortWaveInfrared_1, 1550, 1750},
-    {"10", c_band_ShortWaveInfrared_2, 2080, 2350},
-};
-
 inline constexpr double reflectiveEnd = 3000;  // nanometres; beyond it the ground glows
 
 // By the number of a Landsat satellite.

@@ -24,7 +24,7 @@ constexpr NumberedProduct otherProducts[] = {
     {u"mod09", modisRadiometer},
     {u"myd09", modisRadiometer},
     {u"mcd43", modisRadiometer},
-    {u"eo1a", advancedLandImager},
+    {u"eo1a", {}},
     {u"eo1h", {}},
     {u"cbers", {}},
     {u"hs_h08", {}},

@@ -48,7 +48,7 @@ TEST(LightInNames, IsFoundInManySpellings) {
       {{u"B01", u"B02", u"B3N"}, {1, 2}, u"ASTER"},
       {{u"MOD09A1.x.sur_refl_b01", u"MOD09A1.x.sur_refl_b02", u"MOD09A1.x.sur_refl_b03"}, {0, 1}},
       {{u"sur_refl_b04", u"sur_refl_b02", u"sur_refl_b01"}, {2, 1}},
-      {{u"EO1A_B04", u"EO1A_B05", u"EO1A_B07", u"EO1A_B08"}, {1, 2}},
+      {{u"EO1A_B04", u"EO1A_B05", u"EO1A_B07", u"EO1A_B08"}, {}},
       {{u"CBERS_4_MUX_BAND4", u"CBERS_4_MUX_BAND8"}, {}},
       {{u"HS_H08_20200101_0300_B04_FLDK", u"HS_H08_20200101_0300_B08_FLDK"}, {}},
       {{u"MOD09A1_b04", u"AST_07XT_B04", u"B08"}, {}},
