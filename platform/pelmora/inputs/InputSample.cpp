@@ -1,17 +1,231 @@
 #include "platform/pelmora/inputs/InputSample.h"
 
 #include <algorithm>
+#include <cmath>
+#include <mutex>
+#include <numeric>
+#include <set>
 
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/host/rasters/DatasetInterfaces.h"
 #include "platform/host/rasters/StatedSummaries.h"
+#include "platform/host/rasters/Tally.h"
 #include "platform/host/rasters/Tiles.h"
-#include "platform/pelmora/inputs/SpreadSample.h"
+#include "platform/parallel/Threads.h"
 #include "platform/pelmora/kernels/StretchCurves.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
 namespace {
+
+std::int64_t Area(TileSize size) { return std::int64_t{size.width} * size.height; }
+
+// The tiles of one size into which a rectangle is cut, from its upper left corner. The last ones may reach beyond it.
+struct Tiling {
+  TileSize tile, count;
+
+  Tiling(TileSize whole, TileSize each)
+      : tile(each),
+        count{(whole.width + each.width - 1) / each.width, (whole.height + each.height - 1) / each.height} {}
+
+  PixelWindow Window(std::int64_t index) const {
+    return {static_cast<std::int32_t>(index % count.width) * tile.width,
+            static_cast<std::int32_t>(index / count.width) * tile.height, tile.width, tile.height};
+  }
+};
+
+// About so many of the tiles, at equal distances.
+std::vector<std::int64_t> EvenlySpread(const Tiling& tiling, double wanted) {
+  const auto fit = [](double number, std::int32_t most) {
+    return static_cast<std::int32_t>(std::clamp<double>(std::round(number), 1, most));
+  };
+  const auto [columns, rows] = tiling.count;
+  std::int32_t across = fit(std::sqrt(wanted * columns / rows), columns);
+  const std::int32_t down = fit(wanted / across, rows);
+  across = fit(wanted / down, columns);
+  const auto place = [](std::int32_t index, std::int32_t of, std::int32_t count) {
+    return static_cast<std::int64_t>((index + 0.5) * count / of);
+  };
+  std::vector<std::int64_t> chosen;
+  for (std::int32_t y = 0; y < down; ++y)
+    for (std::int32_t x = 0; x < across; ++x)
+      chosen.push_back(place(y, down, rows) * columns + place(x, across, columns));
+  return chosen;
+}
+
+// The mean of each tile, over all bands, as an overview tells it; 0 for those without any.
+HRESULT BrightnessOf(const Raster& raster, const Tiling& tiling, std::vector<double>& out) {
+  constexpr double mostPixels = 1 << 20, finest = 4;
+  const double ofTile =
+      std::clamp(std::floor(std::sqrt(mostPixels / static_cast<double>(Area(tiling.count)))), 1.0, finest);
+  const auto side = static_cast<std::int32_t>(ofTile);
+  const ComPtr<Raster> coarse = raster.Copy();
+  coarse->view.resampling = rstNearest;  // means would need finer overviews, or all cells
+  Grid& grid = coarse->view.grid;
+  grid.extent.xmax = grid.extent.xmin + tiling.count.width * tiling.tile.width * grid.CellWidth();
+  grid.extent.ymin = grid.extent.ymax - tiling.count.height * tiling.tile.height * grid.CellHeight();
+  grid.columns = tiling.count.width * side;
+  grid.rows = tiling.count.height * side;
+  const auto pixels = PixelBlock::Create(grid.columns, grid.rows, raster.BandCount(), rstF32);
+  RETURN_IF_FAILED(coarse->Read(0, 0, *pixels));
+  out.assign(static_cast<std::size_t>(Area(tiling.count)), 0);
+  std::vector<double> counts(out.size());
+  for (std::int32_t band = 0; band < pixels->Bands(); ++band)
+    for (std::int64_t i = 0; i < pixels->Count(); ++i) {
+      const double value = pixels->Pixels<float>(band)[i];
+      if (!pixels->Mask(band).IsValid(i) || !std::isfinite(value)) continue;
+      const std::int64_t column = i % grid.columns / side, row = i / grid.columns / side;
+      const auto tile = static_cast<std::size_t>(row * tiling.count.width + column);
+      out[tile] += (value - out[tile]) / ++counts[tile];
+    }
+  return S_OK;
+}
+
+// About so many, at equal distances from the darkest to the brightest. So few tiles have the values of all, in the
+// right shares.
+HRESULT SpreadByBrightness(const Raster& raster, const Tiling& tiling, double wanted, std::vector<std::int64_t>& out) {
+  std::vector<double> brightness;
+  RETURN_IF_FAILED(BrightnessOf(raster, tiling, brightness));
+  std::vector<std::int64_t> order(brightness.size());
+  std::iota(order.begin(), order.end(), 0);
+  std::ranges::stable_sort(order, {}, [&](std::int64_t tile) { return brightness[static_cast<std::size_t>(tile)]; });
+  const auto count = static_cast<std::size_t>(wanted);
+  for (std::size_t i = 0; i < count; ++i) out.push_back(order[(2 * i + 1) * order.size() / (2 * count)]);
+  std::ranges::sort(out);  // as they lie in the file
+  return S_OK;
+}
+
+// A cell of a stored block costs as much as all of it, and so does one of a tile that a function computes as a whole.
+// So these are read whole. Of all other functions small squares are computed.
+TileSize PartSize(const Raster& raster) {
+  constexpr double squareSide = 64, mostAtOnce = 1 << 20;
+  const BasicRasterDataset::Description& about = raster.view.bands.front().dataset->About();
+  const auto fit = [&](double width, double height) {
+    return TileSize{static_cast<std::int32_t>(std::clamp<double>(width, 1, raster.view.grid.columns)),
+                    static_cast<std::int32_t>(std::clamp<double>(height, 1, raster.view.grid.rows))};
+  };
+  if (about.tileSize.x > 0 && about.tileSize.y > 0) return fit(about.tileSize.x, about.tileSize.y);
+  if (about.isComputed) return fit(squareSide, squareSide);
+  const TileSize block = fit(about.blockWidth, about.blockHeight);
+  return fit(block.width, std::min<double>(block.height, mostAtOnce / block.width));
+}
+
+// The parts that are read, of each of the slices. Many are needed where nothing tells which ones.
+HRESULT ChooseParts(const Raster& raster, const Tiling& tiling, std::size_t slices, std::vector<std::int64_t>& out) {
+  const BasicRasterDataset::Description& about = raster.view.bands.front().dataset->About();
+  const bool knowsBrightness = slices == 1 && !about.overviews.empty();
+  const double mostStored = knowsBrightness ? 1 << 23 : 1 << 26, mostComputed = knowsBrightness ? 1 << 21 : 1 << 22;
+  constexpr double fewest = 32;
+  const double pixels = (about.isComputed ? mostComputed : mostStored) / static_cast<double>(slices);
+  const double wanted = std::max(pixels / static_cast<double>(Area(tiling.tile)), fewest / static_cast<double>(slices));
+  if (knowsBrightness && wanted < static_cast<double>(Area(tiling.count)))
+    return SpreadByBrightness(raster, tiling, wanted, out);
+  out = EvenlySpread(tiling, wanted);
+  return S_OK;
+}
+
+// Many threads call `visit` with the pixels of a part of a slice, and its place among all of them.
+HRESULT ForeachPart(std::span<const ComPtr<Raster>> slices, const Tiling& tiling, std::span<const std::int64_t> parts,
+                    FunctionRef<void(std::int64_t, const PixelBlock&)> visit) {
+  const Raster& first = *slices[0];
+  const std::int64_t count = std::ssize(parts) * std::ssize(slices);
+  // Each thread opens a stored raster anew, which is worth it for many parts.
+  constexpr std::int64_t storedAtOnce = 1 << 21;
+  const bool isComputed = first.view.bands.front().dataset->About().isComputed;
+  const std::int64_t bundle = isComputed ? 1 : std::max<std::int64_t>(storedAtOnce / Area(tiling.tile), 1);
+  return ParallelWork((count + bundle - 1) / bundle, [&](std::int64_t begin, std::int64_t end) -> HRESULT {
+    const auto part = PixelBlock::Create(tiling.tile.width, tiling.tile.height, first.BandCount(),
+                                         RealPixelType(first.view.pixelType));
+    for (std::int64_t i = begin * bundle; i < std::min(end * bundle, count); ++i) {
+      if (IsCancelled()) return E_CANCELLED;
+      const PixelWindow window = tiling.Window(parts[static_cast<std::size_t>(i % std::ssize(parts))]);
+      RETURN_IF_FAILED(slices[static_cast<std::size_t>(i / std::ssize(parts))]->Read(window.column, window.row, *part));
+      visit(i, *part);
+    }
+    return S_OK;
+  });
+}
+
+HRESULT SampleParts(std::span<const ComPtr<Raster>> slices, const Tiling& tiling, std::span<const std::int64_t> parts,
+                    std::int64_t pixels, ComPtr<PixelBlock>& out, std::vector<Tally>& read) {
+  const Raster& first = *slices[0];
+  const std::int64_t count = std::ssize(parts) * std::ssize(slices);
+  // Pixels of one part are alike, so those that count lie as far apart in it as they can. Small groups are quick to
+  // copy.
+  const Tiling groups(tiling.tile, {std::min(tiling.tile.width, 4), std::min(tiling.tile.height, 4)});
+  const std::vector<std::int64_t> counted =
+      EvenlySpread(groups, static_cast<double>(pixels) / static_cast<double>(count * Area(groups.tile)));
+  const auto width = static_cast<std::int32_t>(std::ssize(counted)) * groups.tile.width;
+  out = PixelBlock::Create(width, static_cast<std::int32_t>(count) * groups.tile.height, first.BandCount(),
+                           RealPixelType(first.view.pixelType));
+  out->Clear();  // the last groups of a part may reach beyond it
+  read.assign(static_cast<std::size_t>(first.BandCount()), {});
+  std::mutex mutex;  // rows of the block share bytes of its mask
+  return ForeachPart(slices, tiling, parts, [&](std::int64_t index, const PixelBlock& part) {
+    std::vector<Tally> ofPart(read.size());
+    for (std::int32_t band = 0; band < part.Bands(); ++band)
+      ofPart[static_cast<std::size_t>(band)].Add(part, band, part.Mask(band));
+    const std::lock_guard lock(mutex);
+    for (std::size_t band = 0; band < read.size(); ++band) read[band].Add(ofPart[band]);
+    std::int32_t column = 0;
+    for (const std::int64_t group : counted) {
+      const PixelWindow from = groups.Window(group);
+      CopyWindow(part, from.column, from.row, *out, column, static_cast<std::int32_t>(index) * from.height, from.width,
+                 from.height);
+      column += from.width;
+    }
+  });
+}
+
+std::int64_t CountValid(const PixelBlock& block) {
+  std::int64_t most = 0;
+  for (std::int32_t band = 0; band < block.Bands(); ++band) most = std::max(most, block.Mask(band).CountValidBits());
+  return most;
+}
+
+// Whether all parts can be read in a few seconds.
+bool CanSearch(std::span<const ComPtr<Raster>> slices, const Tiling& tiling) {
+  constexpr double mostStored = 1 << 30, mostComputed = 1 << 28;
+  const double pixels = static_cast<double>(Area(tiling.count)) * static_cast<double>(Area(tiling.tile));
+  const bool isComputed = slices[0]->view.bands.front().dataset->About().isComputed;
+  return pixels * static_cast<double>(slices.size()) <= (isComputed ? mostComputed : mostStored);
+}
+
+// At most so many of the parts that have valid pixels, at equal distances.
+HRESULT FindFilledParts(std::span<const ComPtr<Raster>> slices, const Tiling& tiling, std::size_t most,
+                        std::vector<std::int64_t>& out) {
+  std::vector<std::int64_t> all(static_cast<std::size_t>(Area(tiling.count)));
+  std::iota(all.begin(), all.end(), 0);
+  std::set<std::int64_t> filled;
+  std::mutex mutex;
+  RETURN_IF_FAILED(ForeachPart(slices, tiling, all, [&](std::int64_t index, const PixelBlock& part) {
+    if (CountValid(part) == 0) return;
+    const std::lock_guard lock(mutex);
+    filled.insert(index % std::ssize(all));
+  }));
+  const std::vector<std::int64_t> found(filled.begin(), filled.end());
+  const std::size_t count = std::min(most, found.size());
+  out.clear();
+  for (std::size_t i = 0; i < count; ++i) out.push_back(found[(2 * i + 1) * found.size() / (2 * count)]);
+  return S_OK;
+}
+
+// About so many pixels of rasters of one size, like the slices of a cube, in the real type of these. They stand in the
+// block in no order that means anything. `read` counts all pixels of each band that were read for it, which are more.
+HRESULT ReadSpreadSample(std::span<const ComPtr<Raster>> slices, std::int64_t pixels, ComPtr<PixelBlock>& out,
+                         std::vector<Tally>& read) {
+  const Raster& first = *slices[0];
+  const Tiling tiling({first.view.grid.columns, first.view.grid.rows}, PartSize(first));
+  std::vector<std::int64_t> parts;
+  RETURN_IF_FAILED(ChooseParts(first, tiling, slices.size(), parts));
+  RETURN_IF_FAILED(SampleParts(slices, tiling, parts, pixels, out, read));
+
+  // What lies in a small part of an empty raster is looked for.
+  constexpr std::int64_t fewestValid = 1 << 13;
+  if (CountValid(*out) >= fewestValid || !CanSearch(slices, tiling)) return S_OK;
+  RETURN_IF_FAILED(FindFilledParts(slices, tiling, parts.size(), parts));
+  return parts.empty() ? S_OK : SampleParts(slices, tiling, parts, pixels, out, read);
+}
 
 // The band of a dataset whose values a band of the view shows unchanged.
 const BandOf* UnchangedBand(const Raster& raster, std::int32_t band) {
