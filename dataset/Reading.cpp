@@ -10,7 +10,6 @@
 #include "platform/host/pixels/PixelRows.h"
 #include "platform/parallel/Edits.h"
 #include "platform/parallel/Threads.h"
-#include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/binding/AskedTypes.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -47,9 +46,7 @@ bool AreStoredOn(const Grid& cells, std::span<const ComPtr<Raster>> rasters,
       BasicRasterDataset& dataset = *band.dataset;
       if (!HaveCommonCells(dataset.About().native, cells)) return false;
       if (!known.insert(&dataset).second || !dataset.About().isComputed) return true;
-      FunctionParts parts;
-      GetFunctionParts(dataset.Identity(), parts);
-      const auto function = parts.function.Query<BasicFunction>();
+      const ComPtr<BasicFunction> function = FunctionBehind(dataset);
       return function && !dataset.HasCatalog() && AreStoredOn(cells, function->Inputs(), known);
     });
   });

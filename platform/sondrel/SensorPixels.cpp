@@ -15,7 +15,7 @@ bool IsAsRadarSaw(BasicRasterDataset& image) {
   image.GetProperty(c_name_DataType, &type);
   if (To<String>(type) == c_value_Vector_UV) return false;  // the wind over the sea is no image any more
   for (BasicRasterDataset* part = &image; part;) {
-    const ComPtr<BasicFunction> function = texts::FunctionOf(*part);
+    const ComPtr<BasicFunction> function = FunctionBehind(*part);
     if (function.Query<IGeodataXformFunction>()) return false;
     const ComPtr<Raster> input =
         function && !function->Inputs().empty() ? function->Inputs().front() : ComPtr<Raster>();

@@ -13,9 +13,7 @@ namespace tovi {
 namespace {
 
 bool TakesType(BasicRasterDataset& dataset) {
-  FunctionParts parts;
-  if (!dataset.About().isComputed || !GetFunctionParts(dataset.Identity(), parts)) return false;
-  const auto function = parts.function.Query<BasicFunction>();
+  const ComPtr<BasicFunction> function = dataset.About().isComputed ? FunctionBehind(dataset) : nullptr;
   return function && function->AskedType() == rstUnknown && function->Promised().takesType;
 }
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/writing/Saving.h"
 
@@ -20,9 +19,7 @@ bool AreSingles(const BandOf& band, std::set<const BasicRasterDataset*>& known) 
   if (dataset.About().isEndless || !known.insert(&dataset).second) return false;
   if (dataset.About().pixelType != rstF64) return dataset.About().pixelType == rstF32;
   if (!dataset.About().isComputed) return AreNotedAsSingles(dataset, band.index);
-  FunctionParts parts;
-  GetFunctionParts(dataset.Identity(), parts);
-  const auto function = parts.function.Query<BasicFunction>();
+  const ComPtr<BasicFunction> function = FunctionBehind(dataset);
   if (!function) return false;
   const Promise& promise = function->Promised();
   const bool areOther = AreOther(promise.numbers) && promise.numbers != Numbers::Derived;

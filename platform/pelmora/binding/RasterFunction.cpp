@@ -10,6 +10,7 @@
 #include "platform/host/pixels/CleanRead.h"
 #include "platform/host/rasters/SharedClasses.h"
 #include "platform/parallel/Edits.h"
+#include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/IdleArguments.h"
 #include "platform/pelmora/arguments/OpenedInputs.h"
 #include "platform/pelmora/arguments/Opening.h"
@@ -106,6 +107,12 @@ bool BasicFunction::WriteIdentity(IStream* out) {
          Succeeded(Write(out, static_cast<std::int32_t>(m_part)));
 }
 
+ComPtr<BasicFunction> FunctionBehind(BasicRasterDataset& dataset) {
+  FunctionParts parts;
+  GetFunctionParts(dataset.Identity(), parts);
+  return parts.function.Query<BasicFunction>();
+}
+
 HRESULT CopyFunction(IRasterFunction* function, ComPtr<IRasterFunction>& out) {
   if (const auto own = Query<BasicFunction>(function)) {
     ComPtr<BasicFunction> copy;
@@ -169,7 +176,7 @@ HRESULT BasicFunction::BindAnew(IUnknown* arguments, bool isPrepared, Made& out)
       binding.WarnOfIdleArguments(rows, binding.m_opened.empty() ? nullptr : binding.m_opened.front().Get());
       WarnOfTurn(binding, *binding.info, binding.m_opened);
     }
-    if (OpeningScope::IsOutermost()) binding.WarnOfWholeChain(MergesOfSlices() > merges);
+    if (OpeningScope::IsOutermost() && MergesOfSlices() == merges) binding.WarnOfIdleSliceRules();
     out.info = binding.info;
     if (binding.m_hasOwnGrid) out.ownShape = BlankRaster(out.info, binding.PixelType());
     out.pixelType = binding.m_pixelType;

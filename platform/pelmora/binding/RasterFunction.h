@@ -116,17 +116,11 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
     return out ? Answer(ToVariantBool(!bound || bound->IsActive()), out) : E_INVALIDARG;
   }
   HRESULT get_InvalidDatasetProperties(std::int32_t* out) override { return Answer(m_invalidProperties.load(), out); }
-  HRESULT put_InvalidDatasetProperties(std::int32_t flags) override {
-    m_invalidProperties = flags;
-    return S_OK;
-  }
+  HRESULT put_InvalidDatasetProperties(std::int32_t flags) override { return Keep(m_invalidProperties, flags); }
   HRESULT ComputeFootprintAndCenter(std::int32_t pointsOfSide, IGeometry** footprint, IMapPoint** center) override;
 
   HRESULT get_Resampling(std::int16_t* out) override { return Answer(m_resampling.load(), out); }
-  HRESULT put_Resampling(std::int16_t value) override {
-    m_resampling = value;
-    return S_OK;
-  }
+  HRESULT put_Resampling(std::int16_t value) override { return Keep(m_resampling, value); }
   HRESULT ComputeStatsHistogram(VARIANT_BOOL anew) override;
   HRESULT get_WorkingBlockSize(IPnt** out) override;
   HRESULT QueryDatasetsForPrecomputingStats(IArray** out) override;
@@ -249,6 +243,9 @@ class FunctionObject : public Extended<BasicFunction, Interfaces...> {
     return bound ? Guard([&]() -> HRESULT { return ask(*bound); }) : E_PENDING;
   }
 };
+
+// The function that computes the dataset's pixels; null for a stored one, and for a foreign function.
+ComPtr<BasicFunction> FunctionBehind(BasicRasterDataset& dataset);
 
 // Another object that computes the same. Rasters in its arguments are shared where the function can tell them.
 HRESULT CopyFunction(IRasterFunction* function, ComPtr<IRasterFunction>& out);

@@ -14,12 +14,6 @@
 
 namespace tovi::texts {
 
-ComPtr<BasicFunction> FunctionOf(BasicRasterDataset& dataset) {
-  ComPtr<IRasterFunction> function;
-  if (const auto chain = Query<IFunctionRasterDataset>(dataset.Identity())) chain->get_Function(&function);
-  return function.Query<BasicFunction>();
-}
-
 namespace {
 
 // A function of the chain as it is bound: what it gives, and what it reads.
@@ -38,7 +32,7 @@ class Steps {
 
  private:
   void Collect(BasicRasterDataset& output) {
-    const ComPtr<BasicFunction> function = FunctionOf(output);
+    const ComPtr<BasicFunction> function = FunctionBehind(output);
     if (!function || !m_seen.insert(&output).second) return;
     Step step{*function, output, {}};
     for (const ComPtr<Raster>& input : function->Inputs())
@@ -73,7 +67,7 @@ void WarnOfMovedVariables(const Steps& steps, BasicRasterDataset& output) {
   for (const Step& step : steps) {
     if (handsOn(step.function)) continue;
     for (BasicRasterDataset* const input : step.inputs) {
-      const auto function = FunctionOf(*input);
+      const auto function = FunctionBehind(*input);
       if ((!function || handsOn(*function)) && seen.insert(input).second) WarnOfOtherGrids(*input, output);
     }
   }

@@ -6,9 +6,6 @@
 
 namespace tovi::texts {
 
-// Null for a stored raster.
-ComPtr<BasicFunction> FunctionOf(BasicRasterDataset& dataset);
-
 // What the functions that make it have to say.
 void ShowWarnings(BasicRasterDataset& output);
 // The same, and warnings of cubes among the inputs' paths whose times or grids are not what they seem. Complains of
