@@ -54,12 +54,6 @@ Variant PathIn(const VARIANT& value) {
   return text.empty() || (LooksLikeJson(Trim(text)) && !FileExists(text)) ? Variant() : Variant(FindData(text));
 }
 
-String Listed(const std::vector<String>& items) {
-  String list;
-  for (const String& item : items) list += (list.empty() ? u"" : u", ") + item;
-  return list;
-}
-
 // ---- numbers and texts
 
 Variant ReadNumber(const ArgumentRow& row, const VARIANT& written) {
@@ -347,7 +341,8 @@ HRESULT ReadMembers(IJSONObject* json, const char16_t* type, Variant& out) {
   ComPtr<IUnknown> read;
   if (Failed(ObjectFromJSON(members.Shown(), TryGet(json, u"type", own) ? nullptr : type, read))) return S_FALSE;
   for (const String& unread : members.Unread())
-    return ChainError(E_INVALIDARG, {}, {}, u"There is no " + unread + u", only " + Listed(members.Known()) + u".");
+    return ChainError(E_INVALIDARG, {}, {},
+                      u"There is no " + unread + u", only " + Join(members.Known(), u", ") + u".");
   out = read;
   return S_OK;
 }
@@ -512,7 +507,7 @@ HRESULT Read(const ArgumentRow& row, const VARIANT& written, IRasterFunctionTemp
 // ---- for people
 
 String ExpectedText(const ArgumentRow& row) {
-  return row.texts.empty() ? u"a text" : u"one of " + Listed({row.texts.begin(), row.texts.end()});
+  return row.texts.empty() ? u"a text" : u"one of " + Join(row.texts, u", ");
 }
 
 // What follows the other forms of an object.
@@ -544,9 +539,8 @@ String RangeOf(const ArgumentRow& row) {
 
 String ExpectedNumber(const ArgumentRow& row) {
   if (!row.choices.empty()) {
-    std::vector<String> choices;
-    for (const Choice& choice : row.choices) choices.push_back(FormatString(u"%s (%d)", choice.name, choice.value));
-    return u"one of " + Listed(choices);
+    const auto shown = [](const Choice& choice) { return FormatString(u"%s (%d)", choice.name, choice.value); };
+    return u"one of " + Join(row.choices, u", ", shown);
   }
   return (row.kind == ArgumentKind::Double ? u"a number" : u"a whole number") +
          (row.takesOthers ? String() : RangeOf(row));
@@ -556,28 +550,7 @@ String ExpectedNumber(const ArgumentRow& row) {
 String MeantBy(const ArgumentRow& row, const String& written) {
   std::vector<String> names(row.texts.begin(), row.texts.end());
   for (const Choice& choice : row.choices) names.emplace_back(choice.name);
-  if (!names.empty()) return MostSimilar(written, names);
-  if (row.kind == ArgumentKind::Double) {
-    String number = written;
-    std::ranges::replace(number, u',', u'.');
-    double value = 0;
-    return ParseNumber(number, value) && Allows(row, value) ? number : String();
-  }
-  if (row.kind == ArgumentKind::SpatialReference && MakeLower(written).starts_with(u"epsg")) {
-    const String code = u"EPSG:" + written.substr(std::min(written.find_first_of(u"0123456789"), written.size()));
-    return ReferenceFromText(code) ? code : String();
-  }
-  if (row.kind == ArgumentKind::Envelope) {
-    auto read = CoordinatesIn(written, 4);
-    if (!read || read->reference) return {};
-    std::vector<double>& sides = read->numbers;
-    if (sides[0] > sides[2]) std::swap(sides[0], sides[2]);
-    if (sides[1] > sides[3]) std::swap(sides[1], sides[3]);
-    String box;
-    for (const double side : sides) box += (box.empty() ? u"" : u" ") + NumberToText(side);
-    return box;
-  }
-  return {};
+  return MostSimilar(written, names);
 }
 
 }  // namespace
@@ -641,7 +614,7 @@ String MembersOfRasterInfo() {
   const WatchedMembers members(MakeJSONObject());
   ComPtr<IUnknown> read;
   ObjectFromJSON(members.Shown(), u"RasterInfo", read);
-  return Listed(members.Known());
+  return Join(members.Known(), u", ");
 }
 
 bool IsNeeded(const ArgumentRow& row) {
@@ -687,8 +660,7 @@ String Expected(const ArgumentRow& row) {
     case ArgumentKind::SpatialReference: return u"a spatial reference: EPSG:CODE, WKT or a PROJ text";
     case ArgumentKind::Table: {
       const bool isAny = row.columns.empty();
-      return u"a table" +
-             (isAny ? String() : u" with the columns " + Listed({row.columns.begin(), row.columns.end()})) +
+      return u"a table" + (isAny ? String() : u" with the columns " + Join(row.columns, u", ")) +
              u": FILE or FILE/TABLE";
     }
     case ArgumentKind::Colormap:
