@@ -238,13 +238,13 @@ TEST(ProjectingTest, ExtentsReachTheEdgesOfTheMap) {
   }
 }
 
-TEST(ProjectingTest, TellsWhatCoordinatesAnotherBodyNeeds) {
+TEST(ProjectingTest, TellsOfCoordinatesOfAnotherBody) {
   const auto earth = MakeSpatialReference("EPSG:4326"), mars = MakeSpatialReference("+proj=merc +R=3396190");
   for (const auto& [from, to] : {std::pair(earth, mars), {mars, earth}}) {
     ClearErrors();
     WKSPoint point{1, 1};
     EXPECT_EQ(Project({&point, 1}, from, to), E_FAIL);
-    EXPECT_NE(ErrorText().find(u"+proj=longlat +R=3396190"), String::npos);
+    EXPECT_NE(ErrorText().find(u"different bodies"), String::npos);
   }
   ClearErrors();
 }

@@ -321,30 +321,11 @@ void ProjectCellSize(ISpatialReference* from, ISpatialReference* to, double& wid
   height *= factor;
 }
 
-namespace {
-
-// Outlines and tables often have the Earth's degrees for want of others.
-void TellOfOtherBody(ISpatialReference* from, ISpatialReference* to) {
-  if (SizeOfBody(from) == SizeOfBody(to)) return;
-  const OGRSpatialReference* const needed = OgrReference(DegreesOf(SizeOfBody(to) == 1 ? from : to));
-  char* text = nullptr;
-  if (needed && needed->exportToProj4(&text) == OGRERR_NONE) {
-    const String message = FormatString(
-        u"The coordinates are of different bodies, like the Earth and Mars. All have to be of one: 'ogr2ogr -a_srs "
-        u"\"%s\" OUT FILE' says of shapes or points that their degrees are those of the other.",
-        FromUtf8(text));
-    const std::vector<ErrorStep> steps = ErrorSteps();
-    if (steps.empty() || steps.front().message != message) ChainError(E_FAIL, {}, {}, message);
-  }
-  CPLFree(text);
-}
-
-}  // namespace
-
 OGRCoordinateTransformation* ThreadTransformation(ISpatialReference* from, ISpatialReference* to) {
   const ComPtr<SpatialReference> a = Concrete(from), b = Concrete(to);
   OGRCoordinateTransformation* const way = a && b ? WayBetween(a->horizontal, b->horizontal) : nullptr;
-  if (!way) TellOfOtherBody(from, to);
+  if (!way && SizeOfBody(from) != SizeOfBody(to) && ErrorText().empty())
+    ChainError(E_FAIL, {}, {}, u"The coordinates are of different bodies, like the Earth and Mars.");
   return way;
 }
 
