@@ -120,23 +120,22 @@ TEST(Codes, AreKnownByWhatTheFileHolds) {
   const std::string covers = table(column("Value", 0, 5) + column("Cover", 2, 0), "<F>9</F><F>Wald</F>");
   const struct {
     const char* type;
-    std::string ofFile, ofBand;
+    std::string ofBand;
     bool isThematic, hasMeans;
   } cases[] = {
-      {"UInt16", "", "", false, true},
-      {"UInt16", "", histogram, false, true},
-      {"UInt16", "", covers, true, false},
-      {"Float32", "", covers, false, true},
-      {"UInt16", "", "<CategoryNames><Category/><Category>Wald</Category></CategoryNames>", true, false},
-      {"UInt16", "", "<Metadata><MDI key='LAYER_TYPE'>thematic</MDI></Metadata>", true, false},
-      {"UInt16", "", "<Metadata><MDI key='LAYER_TYPE'>athematic</MDI></Metadata>", false, true},
-      {"Float32", "", "<Metadata><MDI key='HasMeans'>NO</MDI></Metadata>", false, false},
-      {"Float32", "<Metadata><MDI key='CacheHasNoMeans'>YES</MDI></Metadata>", "", false, false},  // of earlier builds
+      {"UInt16", "", false, true},
+      {"UInt16", histogram, false, true},
+      {"UInt16", covers, true, false},
+      {"Float32", covers, false, true},
+      {"UInt16", "<CategoryNames><Category/><Category>Wald</Category></CategoryNames>", true, false},
+      {"UInt16", "<Metadata><MDI key='LAYER_TYPE'>thematic</MDI></Metadata>", true, false},
+      {"UInt16", "<Metadata><MDI key='LAYER_TYPE'>athematic</MDI></Metadata>", false, true},
+      {"Float32", "<Metadata><MDI key='HasMeans'>NO</MDI></Metadata>", false, false},
   };
-  for (const auto& [type, ofFile, ofBand, isThematic, hasMeans] : cases) {
-    SCOPED_TRACE(ofFile + ofBand);
-    const std::string file = "<VRTDataset rasterXSize='1' rasterYSize='1'>" + ofFile + "<VRTRasterBand dataType='" +
-                             type + "'>" + ofBand + "</VRTRasterBand></VRTDataset>";
+  for (const auto& [type, ofBand, isThematic, hasMeans] : cases) {
+    SCOPED_TRACE(ofBand);
+    const std::string file = "<VRTDataset rasterXSize='1' rasterYSize='1'><VRTRasterBand dataType='" +
+                             std::string(type) + "'>" + ofBand + "</VRTRasterBand></VRTDataset>";
     ComPtr<BasicRasterDataset> dataset;
     ASSERT_EQ(OpenRasterDataset(FromUtf8(file), dataset), S_OK) << ToUtf8(ErrorText());
     EXPECT_EQ(dataset->About().isThematic, isThematic);

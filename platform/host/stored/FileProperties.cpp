@@ -175,9 +175,6 @@ Variant KnownBandProperty(GDALDataset& dataset, std::int32_t index, TextView nam
 
 constexpr const char* putDomain = "KEY_PROPERTIES";
 
-// In caches of earlier builds.
-constexpr const char* oldNoMeansItem = "CacheHasNoMeans";
-
 // The names under which an object has items of its own, those that somebody put first, then those of its product.
 std::vector<String> ItemNames(GDALMajorObject& object, const NamedValues* product) {
   std::vector<String> names;
@@ -216,8 +213,8 @@ NamedValues ListNames(std::vector<String> names, std::initializer_list<const cha
 }  // namespace
 
 bool IsAboutPixels(std::string_view name) {
-  return name.starts_with("STATISTICS_") || name == ToUtf8(c_name_HasMeans) || name == oldNoMeansItem ||
-         name == layerTypeItem || name == pixelFactsItem || name == ToUtf8(c_name_ABPP);
+  return name.starts_with("STATISTICS_") || name == ToUtf8(c_name_HasMeans) || name == layerTypeItem ||
+         name == pixelFactsItem || name == ToUtf8(c_name_ABPP);
 }
 
 String NameOfBand(GDALDataset& dataset, std::int32_t band) {
@@ -345,7 +342,7 @@ bool IsThematic(GDALDataset& dataset) {
 
 std::optional<NumberKind> NotedKind(GDALDataset& dataset, std::int32_t band) {
   GDALRasterBand& own = *dataset.GetRasterBand(band + 1);
-  if (HoldsClasses(own) || dataset.GetMetadataItem(oldNoMeansItem)) return NumberKind::Codes;
+  if (HoldsClasses(own)) return NumberKind::Codes;
   const std::string name = ToUtf8(c_name_HasMeans);
   const char* text = own.GetMetadataItem(name.c_str());
   const std::size_t place = text ? 0 : static_cast<std::size_t>(band);
