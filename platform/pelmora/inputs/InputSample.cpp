@@ -97,7 +97,7 @@ HRESULT SpreadByBrightness(const Raster& raster, const Tiling& tiling, double wa
 
 // A cell of a stored block costs as much as all of it, and so does one of a tile that a function computes as a whole.
 // So these are read whole. Of all other functions small squares are computed.
-TileSize PartSize(const Raster& raster) {
+TileSize SizeOfPart(const Raster& raster) {
   constexpr double squareSide = 64, mostAtOnce = 1 << 20;
   const BasicRasterDataset::Description& about = raster.view.bands.front().dataset->About();
   const auto fit = [&](double width, double height) {
@@ -215,7 +215,7 @@ HRESULT FindFilledParts(std::span<const ComPtr<Raster>> slices, const Tiling& ti
 HRESULT ReadSpreadSample(std::span<const ComPtr<Raster>> slices, std::int64_t pixels, ComPtr<PixelBlock>& out,
                          std::vector<Tally>& read) {
   const Raster& first = *slices[0];
-  const Tiling tiling({first.view.grid.columns, first.view.grid.rows}, PartSize(first));
+  const Tiling tiling({first.view.grid.columns, first.view.grid.rows}, SizeOfPart(first));
   std::vector<std::int64_t> parts;
   RETURN_IF_FAILED(ChooseParts(first, tiling, slices.size(), parts));
   RETURN_IF_FAILED(SampleParts(slices, tiling, parts, pixels, out, read));
