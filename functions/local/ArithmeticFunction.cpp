@@ -176,7 +176,7 @@ class ArithmeticFunction final : public RasterFunction {
 HRESULT ArithmeticFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.OpenOperands({{Args::Raster, m_first}, {Args::Raster2, m_second}}));
   RETURN_IF_FAILED(binding.ShareGrid({&m_first, &m_second}));
-  WarnOfFewerBands(binding, {&m_first, &m_second});
+  WarnOfOtherBands(binding, {&m_first, &m_second});
   // The raster with more bands is reduced to those of the other.
   if (m_first.BandCount() > m_second.BandCount()) m_first.raster = MatchBands(m_first.raster, m_second.raster);
   else if (m_first.BandCount() < m_second.BandCount()) m_second.raster = MatchBands(m_second.raster, m_first.raster);

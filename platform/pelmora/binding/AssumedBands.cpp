@@ -2,11 +2,22 @@
 
 #include <algorithm>
 
-#include "platform/host/multidimensional/SliceNames.h"
+#include "platform/pelmora/binding/JoinedRasters.h"
 #include "platform/pelmora/kernels/NamedLight.h"
 #include "platform/pelmora/kernels/Wavelengths.h"
 
 namespace tovi {
+namespace {
+
+String JoinWithAnd(const std::vector<String>& items) {
+  String text;
+  for (std::size_t i = 0; i < items.size(); ++i)
+    text += (i == 0 ? u"" : i + 1 < items.size() ? u", " : u" and ") + items[i];
+  return text;
+}
+
+}  // namespace
+
 HRESULT AssumeBands(const Binding& binding, const Input& image, std::span<const std::int32_t> bands,
                     const std::vector<String>& light, TextView remedy) {
   for (std::size_t i = 0; i < bands.size(); ++i)
@@ -17,8 +28,8 @@ HRESULT AssumeBands(const Binding& binding, const Input& image, std::span<const 
   std::vector<String> numbers, kinds;
   for (const std::int32_t band : bands) numbers.push_back(FormatString(u"%d", band + 1));
   for (const String& kind : light) kinds.push_back(DescribeLight(kind));
-  binding.Warn(FormatString(u"Bands %s count as those of %s light, as the image does not tell. %s", Listed(numbers),
-                            Listed(kinds), remedy));
+  binding.Warn(FormatString(u"Bands %s count as those of %s light, as the image does not tell. %s",
+                            JoinWithAnd(numbers), JoinWithAnd(kinds), remedy));
   return S_OK;
 }
 
@@ -38,7 +49,7 @@ void WarnOfNearestBands(const Binding& binding, const Raster& raster, BandQuery 
   }
   binding.Warn(FormatString(missing.size() == 1 ? u"There is no band %s. Band %s is taken in its place."
                                                 : u"There are no bands %s. Bands %s are taken in their place.",
-                            Listed(missing), Listed(taken)));
+                            JoinWithAnd(missing), JoinWithAnd(taken)));
 }
 
 HRESULT CheckFoundBands(const Binding& binding, const char16_t* argument, const Raster& raster, const BandQuery& query,
@@ -60,7 +71,11 @@ HRESULT CheckFoundBands(const Binding& binding, const char16_t* argument, const 
   return S_OK;
 }
 
-void WarnOfFewerBands(const Binding& binding, const InputList<const Input>& rasters) {
+void WarnOfOtherBands(const Binding& binding, const InputList<const Input>& rasters) {
+  const Raster& first = *(*rasters.begin())->raster;
+  const auto other =
+      std::ranges::find_if(rasters, [&](const Input* raster) { return HaveOtherOrder(first, *raster->raster); });
+  if (other != rasters.end()) binding.Warn(BandsOfOtherLight(first, *(*other)->raster));
   const auto [fewest, most] = std::ranges::minmax(rasters, {}, [](const Input* raster) { return raster->BandCount(); });
   WarnOfFewerBands(binding, most->BandCount(), fewest->BandCount(), u"ExtractBand can repeat a band.");
 }

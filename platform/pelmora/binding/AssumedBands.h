@@ -19,8 +19,9 @@ void WarnOfNearestBands(const Binding& binding, const Raster& raster, BandQuery 
 HRESULT CheckFoundBands(const Binding& binding, const char16_t* argument, const Raster& raster, const BandQuery& query,
                         std::span<const std::int32_t> found);
 
-// For formulas that combine rasters band by band, before they leave out bands that only some of them have.
-void WarnOfFewerBands(const Binding& binding, const InputList<const Input>& rasters);
+// For formulas that combine rasters band by band, before they leave out bands that only some of them have. Bands of
+// other light may well meet, but not those of two images that have the same in another order.
+void WarnOfOtherBands(const Binding& binding, const InputList<const Input>& rasters);
 void WarnOfFewerBands(const Binding& binding, std::int32_t most, std::int32_t shown, TextView remedy);
 
 }  // namespace tovi

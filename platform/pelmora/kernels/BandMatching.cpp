@@ -193,6 +193,19 @@ std::optional<OtherLight> FindOtherLight(const Raster& a, const Raster& b) {
   return std::nullopt;
 }
 
+bool HaveOtherOrder(const Raster& a, const Raster& b) {
+  const auto [fewer, all] = a.BandCount() <= b.BandCount() ? LightOfTwo(a, b) : LightOfTwo(b, a);
+  bool isOther = false;
+  for (std::size_t band = 0; band < fewer.size(); ++band) {
+    const SeenLight& light = fewer[band];
+    if (light.IsSame(all[band]).value_or(true)) continue;
+    if (std::ranges::none_of(all, [&](const SeenLight& other) { return light.IsSame(other).value_or(false); }))
+      return false;
+    isOther = true;
+  }
+  return isOther;
+}
+
 String NoSuchBand(double band, std::int32_t bands, std::int32_t first) {
   const String upTo = bands > 1 ? FormatString(u" to %d", first + bands - 1) : String();
   return FormatString(u"There is no band %g, only %d%s.", band, first, upTo);

@@ -42,6 +42,8 @@ struct OtherLight {
 };
 std::optional<OtherLight> FindOtherLight(const Raster& a, const Raster& b);
 inline bool SeeOtherLight(const Raster& a, const Raster& b) { return FindOtherLight(a, b).has_value(); }
+// Whether both see the same light, but not in the same order.
+bool HaveOtherOrder(const Raster& a, const Raster& b);
 
 // "There is no band 4, only 1 to 3.", where somebody counts from 1.
 String NoSuchBand(double band, std::int32_t bands, std::int32_t first);
