@@ -550,7 +550,26 @@ String ExpectedNumber(const ArgumentRow& row) {
 String MeantBy(const ArgumentRow& row, const String& written) {
   std::vector<String> names(row.texts.begin(), row.texts.end());
   for (const Choice& choice : row.choices) names.emplace_back(choice.name);
-  return MostSimilar(written, names);
+  if (!names.empty()) return MostSimilar(written, names);
+  if (row.kind == ArgumentKind::Double) {
+    String number = written;
+    std::ranges::replace(number, u',', u'.');
+    double value = 0;
+    return ParseNumber(number, value) && Allows(row, value) ? number : String();
+  }
+  if (row.kind == ArgumentKind::SpatialReference && MakeLower(written).starts_with(u"epsg")) {
+    const String code = u"EPSG:" + written.substr(std::min(written.find_first_of(u"0123456789"), written.size()));
+    return ReferenceFromText(code) ? code : String();
+  }
+  if (row.kind == ArgumentKind::Envelope) {
+    auto read = CoordinatesIn(written, 4);
+    if (!read || read->reference) return {};
+    std::vector<double>& sides = read->numbers;
+    if (sides[0] > sides[2]) std::swap(sides[0], sides[2]);
+    if (sides[1] > sides[3]) std::swap(sides[1], sides[3]);
+    return Join(sides, u" ", [](double side) { return NumberToText(side); });
+  }
+  return {};
 }
 
 }  // namespace

@@ -33,12 +33,20 @@ std::string ValuesOf(const CubeDimension& dimension) {
 
 // The value that a text means on a dimension. A year, a month or a day without a time stands for all of it, or for the
 // slice that it is a part of.
-DimensionValue ValueOf(const CubeDimension& dimension, const Assignment& chosen) {
+DimensionValue ValueOf(const CubeDimension& dimension, const Assignment& chosen, const std::string& file) {
   const String text = FromUtf8(chosen.text);
   double value = 0;
   const char* const kind = dimension.IsTime() ? "time" : ValueNames(dimension).empty() ? "number" : "group";
-  if (Failed(ParseDimensionValue(dimension, text, value)))
-    Complain(chosen.name + ": " + chosen.text + " is no " + kind + ". There are " + ValuesOf(dimension) + ".");
+  if (Failed(ParseDimensionValue(dimension, text, value))) {
+    const std::size_t middle = chosen.text.find('/');  // "1991/2020"
+    const std::string range = "'[{\"dimension\": \"" + chosen.name + "\", \"values\": [[\"" +
+                              chosen.text.substr(0, middle) + "\", \"" + chosen.text.substr(middle + 1) + "\"]]}]'";
+    Complain(chosen.name + ": " + chosen.text + " is no " + kind + ". " +
+             (middle != std::string::npos && dimension.IsTime()
+                  ? "This takes all from one time to another: render MultidimensionalFilter Raster=" + file +
+                        " Filter=" + range + " -o chosen.nc"
+                  : "There are " + ValuesOf(dimension) + "."));
+  }
   DimensionValue span{value, value};
   const bool isSpan = dimension.IsTime() && Succeeded(TimeFromText(dimension, text, span.start, span.end));
   return isSpan && !dimension.Match(span).empty() ? span : DimensionValue{value, value};
@@ -114,7 +122,7 @@ void ChooseSlices(const std::vector<Assignment>& choices, const std::vector<Stri
       const CubeDimension* const dimension = variable->Find(name);
       if (!dimension) continue;
       known = dimension;
-      const DimensionValue value = ValueOf(*dimension, choice);
+      const DimensionValue value = ValueOf(*dimension, choice, openedFiles.empty() ? "in.nc" : ToUtf8(openedFiles[0]));
       // Several values of one dimension are alternatives.
       const auto isSame = [&](const SliceDefinition::Entry& entry) {
         return entry.variable == variable->name && entry.dimension == dimension->name;
