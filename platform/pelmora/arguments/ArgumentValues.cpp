@@ -567,7 +567,7 @@ String MeantBy(const ArgumentRow& row, const String& written) {
     std::vector<double>& sides = read->numbers;
     if (sides[0] > sides[2]) std::swap(sides[0], sides[2]);
     if (sides[1] > sides[3]) std::swap(sides[1], sides[3]);
-    return Join(sides, u" ", [](double side) { return NumberToText(side); });
+    return Join(sides, u" ");
   }
   return {};
 }
