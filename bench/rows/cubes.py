@@ -1,4 +1,6 @@
 """Slices of multidimensional files."""
+import json
+
 import numpy as np
 from common import TRANSLATE, Row, data
 
@@ -21,36 +23,64 @@ def months(path):
             cube[month] = random.random((1000, 1000), dtype="f4")
 
 
-def days(path, latitudes):
-    """1200 days of 94 x 192 cells: 87 MB."""
+def series(path, times, latitudes, width):
+    """Steps of time of a map of the world."""
     import netCDF4
 
     with netCDF4.Dataset(path, "w") as file:
-        for name, values, unit in (("time", np.arange(1200), "days since 2003-01-01"),
-                                   ("lat", latitudes, "degrees_north"),
-                                   ("lon", np.arange(192) * 1.875, "degrees_east")):
+        for name, values, unit in (("time", *times), ("lat", latitudes, "degrees_north"),
+                                   ("lon", np.arange(width) * 360 / width, "degrees_east")):
             file.createDimension(name, len(values))
             coordinates = file.createVariable(name, "f8", (name,))
             coordinates.units = unit
             coordinates[:] = values
         heat = file.createVariable("heat", "f4", ("time", "lat", "lon"))
-        heat[:] = np.random.default_rng(1).random((1200, 94, 192), dtype="f4")
+        heat[:] = np.random.default_rng(1).random(heat.shape, dtype="f4")
+
+
+DAYS = np.arange(1200), "days since 2003-01-01"
 
 
 @data("gaussian.nc")
 def gaussian(path):
-    days(path, np.degrees(np.arcsin(np.polynomial.legendre.leggauss(94)[0]))[::-1])
+    series(path, DAYS, np.degrees(np.arcsin(np.polynomial.legendre.leggauss(94)[0]))[::-1], 192)
 
 
 @data("even.nc")
 def even(path):
-    days(path, np.linspace(89, -89, 94))
+    series(path, DAYS, np.linspace(89, -89, 94), 192)
+
+
+@data("year.nc")
+def hours_of_a_year(path):
+    series(path, (np.arange(8760), "hours since 2003-01-01"), np.linspace(87.75, -87.75, 40), 60)
+
+
+@data("quarter.nc")
+def hours_of_a_quarter(path):
+    series(path, (np.arange(2190), "hours since 2003-01-01"), np.linspace(87.75, -87.75, 40), 60)
 
 
 ARGMAX = """import netCDF4, numpy, sys
 cube = netCDF4.Dataset(sys.argv[1])
 cube.set_auto_mask(False)
 cube["time"][:][numpy.argmax(cube["rain"][:], axis=0)].tofile(sys.argv[2])"""
+
+LAST_8 = """import netCDF4, numpy, sys
+with netCDF4.Dataset(sys.argv[1]) as cube, netCDF4.Dataset(sys.argv[2], "w") as means:
+    for name, axis in cube.dimensions.items():
+        means.createDimension(name, len(axis))
+    hours = cube["heat"][:]
+    places = numpy.arange(len(hours))
+    total = sum(hours[numpy.maximum(places - i, 0)].astype("f8") for i in range(8))
+    means.createVariable("heat", "f4", cube["heat"].dimensions)[:] = total / 8"""
+
+
+def means_of_8_hours(name):
+    mean = {"Rasters": [f"@{-i}" for i in range(8)], "MosaicType": "Mean"}
+    function = json.dumps({"rasterFunction": "MosaicRasters", "rasterFunctionArguments": mean})
+    return f"render RasterCollection RasterCollection=$DATA/{name} 'ItemFunction={function}' -o $OUT.nc"
+
 
 rows = [
     Row(
@@ -72,5 +102,17 @@ rows = [
         "render ArgStatistics Rasters=$DATA/gaussian.nc Dimension=StdTime ArgStatisticsType=ArgMax -o $OUT",
         "render ArgStatistics Rasters=$DATA/even.nc Dimension=StdTime ArgStatisticsType=ArgMax -o $OUT",
         target=1.5,
+    ),
+    Row(
+        "Running means of 8760 hours | netCDF4 and numpy",
+        means_of_8_hours("year.nc"),
+        f"/usr/bin/python3 -c '{LAST_8}' $DATA/year.nc $OUT",
+        target=2.5,
+    ),
+    Row(
+        "Running means of 8760 hours | of 2190 hours",
+        means_of_8_hours("year.nc"),
+        means_of_8_hours("quarter.nc"),
+        target=4.5,
     ),
 ]

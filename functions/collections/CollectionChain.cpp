@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "functions/collections/AppliedTemplate.h"
-#include "platform/host/multidimensional/SourceTime.h"
 #include "platform/pelmora/arguments/FunctionCall.h"
+#include "platform/pelmora/binding/SteppedSeries.h"
 #include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"
 
@@ -16,33 +16,11 @@ using Args = RasterCollectionFunctionArguments;
 Variant ValueOf(const ComPtr<Raster>& raster) { return Variant(static_cast<IRaster*>(raster)); }
 
 // The raster that stands for one slice, whichever its reader asks for.
-ComPtr<Raster> FixSlice(const Raster& raster, const CubeInfo& cube, const Slice& slice) {
+ComPtr<Raster> FixSlice(const Raster& raster, SliceDefinition slice) {
   const ComPtr<Raster> fixed = raster.Copy();
-  fixed->view.slices = {.entries = cube.DefinitionOf(slice).entries};
+  fixed->view.slices = std::move(slice);
   fixed->view.slicesAreFixed = true;
   return fixed;
-}
-
-// Times, and the steps of a forecast.
-bool CountsTime(const CubeDimension& dimension) {
-  return dimension.IsTime() ||
-         SourceTimeUnit(dimension.properties.Text(c_name_MdInfo_Dimension_Unit)) != toviTimeUnknown;
-}
-
-// How far a slice is in the list of all from the one so many steps away, along time or else the dimension that runs
-// fastest. The ends stand for what lies beyond them: a series does not go on in the next variable, member or depth.
-std::int64_t DistanceTo(const CubeVariable& variable, const Slice& slice, std::int64_t steps) {
-  std::int64_t stride = 1, distance = 0;
-  for (std::size_t i = variable.dimensions.size(); i-- > 0;) {
-    const CubeDimension& dimension = variable.dimensions[i];
-    const std::int64_t count = std::ssize(dimension.values), place = static_cast<std::int64_t>(slice.values[i]);
-    const bool isTime = count > 1 && CountsTime(dimension);
-    if (isTime || (count > 1 && stride == 1))
-      distance = (std::clamp<std::int64_t>(place + steps, 0, count - 1) - place) * stride;
-    if (isTime) break;
-    stride *= count;
-  }
-  return distance;
 }
 
 class SliceChain {
@@ -51,7 +29,8 @@ class SliceChain {
       : m_plan(plan), m_slice(slice), m_arguments(arguments) {}
 
   HRESULT Make(ComPtr<Raster>& out, std::int32_t& rasterCount) const;
-  // With a slice, the template may refer to others by their distance from it.
+  // With a slice, the template may refer to others by their distance from it; without one of its own, the chain refers
+  // to them for all slices at once.
   HRESULT Apply(IRasterFunction* function, const char16_t* argument, const Variant& value, std::int32_t slice,
                 ComPtr<Raster>& out) const;
   const std::optional<std::int64_t>& Reach() const { return m_reach; }
@@ -61,7 +40,7 @@ class SliceChain {
   HRESULT ShowItems(const StackedImages::Identifiers& items, ComPtr<Raster>& out) const;
   HRESULT ShowImages(const StackedImages::Identifiers& images, const SliceDefinition& slice, ComPtr<Raster>& out) const;
   HRESULT ListRasters(const Raster& shown, ComPtr<IArray>& out) const;
-  HRESULT ResolveReference(std::int32_t slice, Variant& text) const;
+  HRESULT ResolveReference(Variant& text) const;
 
   const CollectionPlan& m_plan;
   const std::int32_t m_slice;
@@ -70,7 +49,7 @@ class SliceChain {
 };
 
 ComPtr<Raster> SliceChain::Show() const {
-  const ComPtr<Raster> shown = m_plan.collection->Copy();
+  const ComPtr<Raster> shown = (m_plan.mapped ? m_plan.mapped : m_plan.collection)->Copy();
   if (m_slice != noSlice && m_plan.groups.empty())
     shown->view.slices = {.entries =
                               m_plan.output->DefinitionOf(m_plan.slices[static_cast<std::size_t>(m_slice)]).entries};
@@ -78,16 +57,19 @@ ComPtr<Raster> SliceChain::Show() const {
 }
 
 // "@-1" is the slice before the current one.
-HRESULT SliceChain::ResolveReference(std::int32_t slice, Variant& text) const {
+HRESULT SliceChain::ResolveReference(Variant& text) const {
   const std::optional<std::int32_t> offset = ParseSliceReference(View(text.bstrVal));
   if (!offset) return S_FALSE;
-  const std::vector<Slice>& slices = m_plan.sources;
-  if (slice < 0 || slices.empty()) return E_UNEXPECTED;
-  const ComPtr<MultidimensionalInfo> info = m_plan.collection->Slices();
+  if (!m_plan.sources) return E_UNEXPECTED;
   m_reach = std::max(m_reach.value_or(0), std::abs(std::int64_t{*offset}));
-  const Slice& current = slices[std::min(static_cast<std::size_t>(slice), slices.size() - 1)];
-  const std::int64_t distance = DistanceTo(info->cube.variables[current.variable], current, *offset);
-  text = ValueOf(FixSlice(*m_plan.collection, info->cube, *(&current + distance)));
+  ComPtr<Raster> named;
+  if (m_slice == noSlice) {
+    RETURN_IF_FAILED(StepAlongSeries(m_plan.collection, *offset, named));
+  } else {
+    const Slice& current = m_plan.slices[static_cast<std::size_t>(m_slice)];
+    named = FixSlice(*m_plan.collection, StepFrom(m_plan.sources->cube, current, *offset));
+  }
+  text = ValueOf(named);
   return S_OK;
 }
 
@@ -96,7 +78,7 @@ HRESULT SliceChain::Apply(IRasterFunction* function, const char16_t* argument, c
   RasterLogMessage("RCF::ApplyFunction - num of slices: " + std::to_string(slice));
   ComPtr<BasicRasterDataset> dataset;
   SliceReferences references;
-  if (slice >= 0) references = [this, slice](Variant& text) { return ResolveReference(slice, text); };
+  if (slice >= 0) references = [this](Variant& text) { return ResolveReference(text); };
   RETURN_IF_FAILED(ApplyTemplate({.function = function,
                                   .argument = argument,
                                   .value = value,
@@ -126,7 +108,7 @@ HRESULT SliceChain::ShowItems(const StackedImages::Identifiers& items, ComPtr<Ra
 // Some images of a slice as the item function makes them, at the slice's place on all dimensions.
 HRESULT SliceChain::ShowImages(const StackedImages::Identifiers& images, const SliceDefinition& slice,
                                ComPtr<Raster>& out) const {
-  const auto place = tovi::Make<MultidimensionalInfo>(Subset(m_plan.collection->Slices()->cube, slice));
+  const auto place = tovi::Make<MultidimensionalInfo>(Subset(m_plan.sources->cube, slice));
   ComPtr<Raster> shown;
   RETURN_IF_FAILED(ShowItems(images, shown));
   RETURN_IF_FAILED(ApplyFunction(
@@ -148,7 +130,7 @@ HRESULT SliceChain::ListRasters(const Raster& shown, ComPtr<IArray>& out) const 
     const ComPtr<MultidimensionalInfo> info = shown.Slices();
     if (!info) return E_INVALIDARG;
     for (const Slice& each : MatchSlices(info->cube, {}).Slices()) {
-      const ComPtr<Raster> whole = FixSlice(shown, info->cube, each);
+      const ComPtr<Raster> whole = FixSlice(shown, {.entries = info->cube.DefinitionOf(each).entries});
       const std::vector<StackedImages::Identifiers> sets = m_plan.stacks.Of(info->cube, each);
       if (sets.empty()) RETURN_IF_FAILED(out->Add(whole->Identity()));
       for (const StackedImages::Identifiers& images : sets) {
@@ -179,7 +161,7 @@ HRESULT SliceChain::Make(ComPtr<Raster>& out, std::int32_t& rasterCount) const {
   };
   rasterCount = 0;
   out = Show();
-  if (m_plan.templates.item && m_plan.groups.empty()) {
+  if (m_plan.templates.item && !m_plan.mapped && m_plan.groups.empty()) {
     if (!m_arguments) RasterLogMessage("RCF::Read - apply item function...");
     RETURN_IF_FAILED(
         chain(Apply(m_plan.templates.item, u"Raster", ValueOf(out), std::max(m_slice, 0), out), Args::ItemFunction));

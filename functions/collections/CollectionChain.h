@@ -16,8 +16,9 @@ struct CollectionTemplates {
 // What the chains of all slices are made from.
 struct CollectionPlan {
   CollectionTemplates templates;
-  ComPtr<Raster> collection;               // with its slices
-  std::vector<Slice> sources;              // those of the collection, from which a template names others
+  ComPtr<Raster> collection;
+  ComPtr<MultidimensionalInfo> sources;    // the collection's own slices; null when it has none
+  ComPtr<Raster> mapped;                   // as the template for its items makes all of it; null: slice by slice
   std::shared_ptr<const CubeInfo> output;  // null for an output without slices
   std::vector<Slice> slices;               // of the output
   rstPixelType pixelType = rstUnknown;     // that a host has asked for

@@ -146,12 +146,12 @@ HRESULT RasterCollectionFunction::Bind(Binding& binding) {
   RasterLogMessage("RasterCollectionFunction::Bind - created full raster");
   RasterLogMessage(m_plan.collection->Slices() ? "RCF::Bind - Have slices" : "RCF::Bind - No slices");
   if (m_source.isClipped) RETURN_IF_FAILED(ClipToQuery(binding));
-  if (const auto own = m_plan.collection->Slices()) m_plan.sources = MatchSlices(own->cube, {}).Slices();
+  m_plan.sources = m_plan.collection->Slices();
   if (m_source.isMultidimensional) RETURN_IF_FAILED(FindSlices(binding, grouping));
   if (m_source.catalog && !m_plan.output) binding.WarnIfGiven(Args::Variable, u"the output has no slices.");
   if (m_source.catalog && m_plan.groups.empty())
     binding.WarnIfGiven(Args::FilterOptions, u"it orders the items of a catalog that are joined into groups.");
-  if (m_plan.templates.aggregation && m_plan.groups.empty() && !m_plan.collection->Slices())
+  if (m_plan.templates.aggregation && m_plan.groups.empty() && !m_plan.sources)
     return binding.Refuse(Args::AggregationFunction, E_INVALIDARG,
                           m_source.catalog
                               ? u"The collection has no slices to aggregate. Dimensions names a column that tells "
@@ -228,8 +228,8 @@ HRESULT RasterCollectionFunction::DescribeFirstSlice(Binding& binding) {
   RETURN_IF_FAILED(
       binding.Describe(shown, {.numbers = Numbers::Some, .cells = Cells::OfReaderOnAnyMap, .picksBands = true}));
   const auto slices = m_plan.output ? Make<MultidimensionalInfo>(*m_plan.output) : nullptr;
-  if (const auto own = m_plan.collection->Slices(); slices && own && m_plan.templates.aggregation)
-    StateCellMethods(own->cube, StatisticOf(m_plan.templates.Last()), slices->cube.variables);
+  if (slices && m_plan.sources && m_plan.templates.aggregation)
+    StateCellMethods(m_plan.sources->cube, StatisticOf(m_plan.templates.Last()), slices->cube.variables);
   RETURN_IF_FAILED(binding.info->put_MdInfo(slices ? slices->Identity() : nullptr));
   binding.TakeMeaningOf(shown);
   if (!Args::CopyAttributeTable(binding.arguments)) RETURN_IF_FAILED(binding.info->put_AttributeTable(nullptr));
@@ -274,13 +274,16 @@ HRESULT RasterCollectionFunction::FindSlices(const Binding& binding, const Colle
     RasterLogMessage("RCF::Bind - done (apply item function...), output dataset band count: " +
                      std::to_string(mapped->BandCount()));
   }
-  if (reach && m_plan.templates.aggregation)
+  const ComPtr<MultidimensionalInfo>& own = m_plan.sources;
+  ComPtr<MultidimensionalInfo> info = mapped->Slices();
+  // What joins all that it is given, like a search for the highest, gets the slices that it names one by one.
+  const bool isJoined = reach && own && (!info || info->cube.SliceCount() != own->cube.SliceCount());
+  if (isJoined) info = own;
+  else m_plan.mapped = mapped;
+  if (isJoined && m_plan.templates.aggregation)
     return binding.Refuse(Args::ItemFunction, E_INVALIDARG,
                           u"It names slices by their distance, of which AggregationFunction joins several. Let a "
                           u"RasterCollection of its own apply it, as the RasterCollection of this one.");
-  const ComPtr<MultidimensionalInfo> own = m_plan.collection->Slices();
-  ComPtr<MultidimensionalInfo> info = mapped->Slices();
-  if (!info && reach) info = own;  // each of them is computed from those it names
   const auto isAlone = [](const CubeVariable& variable) { return variable.SliceCount() < 2; };
   if (reach.value_or(0) > 0 && own && std::ranges::all_of(own->cube.variables, isAlone))
     binding.Warn(u"No variable has several slices, so that \"@-1\" or \"@1\" is the slice itself.");

@@ -171,14 +171,20 @@ TEST_F(FilesOfACollection, AreOpenedOnce) {
 
 TEST(RasterCollectionTest, JoinsSlicesOfACubeByIntervals) {
   const auto day = [](double value) { return MakeRaster({.columns = 2, .rows = 1, .bands = {{value, 10 * value}}}); };
-  const ComPtr<Raster> raster =
-      Apply("RasterCollectionFunction",
-            {{u"RasterCollection", ValueOf(MakeCube({day(1), day(2), day(4), day(3)}))},
-             {u"AggregationDefinition", uR"({"dimension": "StdTime", "intervalUnits": "days", "intervalValue": 2})"},
-             {u"AggregationFunction", largest}});
+  Named arguments{
+      {u"RasterCollection", ValueOf(MakeCube({day(1), day(2), day(4), day(9)}))},
+      {u"AggregationDefinition", uR"({"dimension": "StdTime", "intervalUnits": "days", "intervalValue": 2})"},
+      {u"AggregationFunction", largest}};
+  ComPtr<Raster> raster = Apply("RasterCollectionFunction", arguments);
   EXPECT_EQ(raster->SliceCount(), 2);
   ExpectValues(Read(SliceOf(raster, u"StdTime", 1)), {2, 20});
-  ExpectValues(Read(SliceOf(raster, u"StdTime", 3)), {4, 40});
+  ExpectValues(Read(SliceOf(raster, u"StdTime", 3)), {9, 90});
+
+  // The day before the first of an interval lies in another one.
+  arguments.emplace_back(u"ItemFunction", sinceBefore);
+  raster = Apply("RasterCollectionFunction", arguments);
+  ExpectValues(Read(SliceOf(raster, u"StdTime", 1)), {1, 10});
+  ExpectValues(Read(SliceOf(raster, u"StdTime", 3)), {5, 50});
 }
 
 // What a file says of its temperatures is true for their means, and for nothing else that is made of them.
@@ -275,7 +281,10 @@ TEST(RasterCollectionTest, RefusesWhatMeansNothingTogether) {
   const Variant series = ValueOf(MakeSpeckledCube(3));
   ExpectRefusal({{u"RasterCollection", series}, {u"AggregationDefinition", uR"({"dimension": "StdTime"})"}},
                 E_INVALIDARG, u"AggregationFunction: It is missing.");
-  ExpectRefusal({{u"RasterCollection", series}, {u"AggregationFunction", largest}, {u"ItemFunction", sinceBefore}},
+  const char16_t* const higher =
+      uR"({"rasterFunction": "ArgStatistics", "rasterFunctionArguments":
+                                      {"Rasters": ["@0", "@-1"]}})";
+  ExpectRefusal({{u"RasterCollection", series}, {u"AggregationFunction", largest}, {u"ItemFunction", higher}},
                 E_INVALIDARG, u"ItemFunction: It names slices by their distance");
   ExpectRefusal({{u"RasterCollection", series},
                  {u"AggregationFunction", largest},
