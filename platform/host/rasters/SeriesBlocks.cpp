@@ -63,24 +63,30 @@ void PutSlices(std::span<const ComPtr<PixelBlock>> slices, std::int32_t first,
     });
 }
 
-// False when a valid pixel has a number that the narrower type lacks.
+// Copies numbers into a narrower type. False when it lacks any of them.
 template <class Real, class Narrow>
-bool CopyExactly(const PixelBlock& from, std::int32_t band, Narrow* out) {
+FOR_WIDE_VECTORS bool CopyExactly(const Real* __restrict numbers, std::int64_t count, Narrow* __restrict out) {
   using Bits = std::conditional_t<sizeof(Real) == 4, std::uint32_t, std::uint64_t>;
   constexpr Real low = std::numeric_limits<Narrow>::min(), high = std::numeric_limits<Narrow>::max();
+  Bits differing = 0;
+  for (std::int64_t i = 0; i < count; ++i) {
+    const Real raised = numbers[i] > low ? numbers[i] : low;
+    out[i] = static_cast<Narrow>(raised < high ? raised : high);
+    differing |= std::bit_cast<Bits>(static_cast<Real>(out[i])) ^ std::bit_cast<Bits>(numbers[i]);
+  }
+  return differing == 0;
+}
+
+// Of valid pixels only.
+template <class Real, class Narrow>
+bool CopyExactly(const PixelBlock& from, std::int32_t band, Narrow* out) {
   const Real* const numbers = from.Pixels<Real>(band);
   const BitMask mask = from.Mask(band);
-  const auto copy = [&](std::int64_t i) {
-    const Real number = numbers[i];
-    out[i] = static_cast<Narrow>(number > low ? number < high ? number : high : low);
-    return std::bit_cast<Bits>(static_cast<Real>(out[i])) ^ std::bit_cast<Bits>(number);
-  };
   for (std::int64_t first = 0; first < from.Count(); first += runLength) {
     const std::int64_t end = std::min(first + runLength, from.Count());
-    Bits differing = 0;
-    for (std::int64_t i = first; i < end; ++i) differing |= copy(i);
-    for (std::int64_t i = first; differing != 0 && i < end; ++i)
-      if (mask.IsValid(i) && copy(i) != 0) return false;
+    if (CopyExactly(numbers + first, end - first, out + first)) continue;
+    for (std::int64_t i = first; i < end; ++i)
+      if (mask.IsValid(i) && !CopyExactly(numbers + i, 1, out + i)) return false;
   }
   return true;
 }
