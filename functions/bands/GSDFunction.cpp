@@ -4,6 +4,7 @@
 
 #include "functions/bands/GSDFunctionArguments.h"
 #include "module/ObjectMap.h"
+#include "platform/host/geometry/CommonCells.h"
 #include "platform/host/geometry/Geodesic.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/pixels/PixelRows.h"
@@ -26,14 +27,14 @@ class Args final : public FunctionArguments<IGSDFunctionArguments> {
 
 using Points = std::vector<WKSPoint>;
 
-// Where lengths are measured between the first pixel of a row, 0, and the last. A polynomial runs through those at the
-// nodes, which lie as Chebyshev's extremes do; the others test it.
+// Where lengths are measured between the first pixel of a part of a row, 0, and the last. A polynomial runs through
+// those at the nodes, which lie as Chebyshev's extremes do; the others test it.
 constexpr double measured[] = {0, 0.0955, 0.3455, 0.6545, 0.9045, 1, 0.5, 0.04};
 constexpr std::size_t nodes = 6;
 
-// Puts the lengths of all pixels in place of the measured ones, by Newton's divided differences. False when the
-// polynomial misses one, as at the edge of a map.
-bool Interpolate(std::vector<double>& lengths, std::int32_t pixels) {
+// Puts the lengths of some pixels of the part in place of the measured ones, by Newton's divided differences. False
+// when the polynomial misses one, as at the edge of a map.
+bool Interpolate(std::vector<double>& lengths, std::int64_t width, std::int64_t first, std::int64_t end) {
   constexpr double mostError = 1e-8;  // of a length; single precision rounds by more
   std::array<double, nodes> c;
   std::copy_n(lengths.begin(), nodes, c.begin());
@@ -46,8 +47,8 @@ bool Interpolate(std::vector<double>& lengths, std::int32_t pixels) {
   };
   for (std::size_t i = nodes; i < std::size(measured); ++i)
     if (!(std::fabs(lengthAt(measured[i]) - lengths[i]) <= mostError * lengths[i])) return false;
-  lengths.resize(static_cast<std::size_t>(pixels));
-  for (std::int32_t i = 0; i < pixels; ++i) lengths[static_cast<std::size_t>(i)] = lengthAt(i / (pixels - 1.0));
+  lengths.clear();
+  for (; first < end; ++first) lengths.push_back(lengthAt(static_cast<double>(first) / static_cast<double>(width - 1)));
   return true;
 }
 
@@ -88,6 +89,7 @@ class GSDFunction final : public RasterFunction {
     m_transform = view.transform;
     m_reference = MapReferenceOf(m_transform);
     m_isSmooth = !IsRealTransform(m_transform);
+    m_grid = view.grid;
     m_geodesic.emplace(m_reference);
     m_isGeodetic = Args::Geodetic(binding.arguments);
 
@@ -102,10 +104,13 @@ class GSDFunction final : public RasterFunction {
     if (out.Bands() != 2) return E_INVALIDARG;
     if (!IsReal(out.Type()) || out.SeriesLength() != 1) return E_NOTIMPL;
     out.SetAllValid();
+    const Request own = OnOwnGrid(request);
+    constexpr std::int64_t part = 4096;  // pixels of a row, counted from the grid's first
+    const std::int64_t start = static_cast<std::int64_t>(std::floor(static_cast<double>(own.column) / part)) * part;
     return ParallelRows(out, [&](std::int32_t first, std::int32_t end) {
       for (std::int32_t row = first; row < end; ++row) {
         if (IsCancelled()) return E_CANCELLED;
-        ReadRow(request, row, 0, out.Width(), out);
+        for (std::int64_t at = start; at < own.column + out.Width(); at += part) ReadRow(own, row, at, part, out);
       }
       return S_OK;
     });
@@ -159,32 +164,46 @@ class GSDFunction final : public RasterFunction {
     return m_transform->TransformPoints(direction, static_cast<std::int32_t>(points.size()), points.data());
   }
 
-  // Some pixels of a row. One that cannot be measured is NoData. On a map, lengths change smoothly, and few are
-  // measured.
-  void ReadRow(const Request& request, std::int32_t row, std::int32_t column, std::int32_t width,
-               PixelBlock& out) const {
-    constexpr std::int32_t fewest = 4 * std::int32_t{std::size(measured)};
+  // Those of a row that lie in a part of the grid's row. One that cannot be measured is NoData. On a map, lengths
+  // change smoothly, and few are measured, at places that are the same for every block.
+  void ReadRow(const Request& request, std::int32_t row, std::int64_t part, std::int64_t width, PixelBlock& out) const {
+    const std::int64_t start = std::max<std::int64_t>(request.column - part, 0),
+                       end = std::min(request.column + out.Width() - part, width);
+    if (start >= end) return;
+    constexpr std::int64_t fewest = 4 * std::int64_t{std::size(measured)};
     const bool measuresAll = !m_isSmooth || width < fewest;
+    const Request wholeRow{0, request.row, request.output, request.grid};
     Points centres;
-    const auto add = [&](double place) { centres.push_back({request.X(column + place + 0.5), request.Y(row + 0.5)}); };
-    for (std::int32_t i = 0; measuresAll && i < width; ++i) add(i);
+    const auto add = [&](double place) {
+      centres.push_back({wholeRow.X(static_cast<double>(part) + place + 0.5), wholeRow.Y(row + 0.5)});
+    };
+    for (std::int64_t i = start; measuresAll && i < end; ++i) add(static_cast<double>(i));
     for (const double place : measured)
-      if (!measuresAll) add(place * (width - 1));
+      if (!measuresAll) add(place * static_cast<double>(width - 1));
     std::vector<double> dx(centres.size()), dy(centres.size());
     const bool isMeasured = Succeeded(ComputeGSD(std::move(centres), request.grid.reference, m_isGeodetic, dx, dy));
-    if (!measuresAll && !(isMeasured && Interpolate(dx, width) && Interpolate(dy, width))) {
-      ReadRow(request, row, column, width / 2, out);
-      return ReadRow(request, row, column + width / 2, width - width / 2, out);
+    if (!measuresAll && !(isMeasured && Interpolate(dx, width, start, end) && Interpolate(dy, width, start, end))) {
+      ReadRow(request, row, part, width / 2, out);
+      return ReadRow(request, row, part + width / 2, width - width / 2, out);
     }
-    const std::int64_t first = std::int64_t{row} * out.Width() + column;
+    const std::int64_t first = std::int64_t{row} * out.Width() + part + start - request.column;
     for (std::size_t i = 0; i < dx.size(); ++i) {
       if (isMeasured && !std::isnan(dx[i]) && !std::isnan(dy[i])) continue;
       for (const std::int32_t band : {0, 1}) out.Mask(band).SetInvalid(first + static_cast<std::int64_t>(i));
     }
-    StorePixels(dx.data(), out, 0, first, width, Store::RoundClamp);
-    StorePixels(dy.data(), out, 1, first, width, Store::RoundClamp);
+    StorePixels(dx.data(), out, 0, first, std::ssize(dx), Store::RoundClamp);
+    StorePixels(dy.data(), out, 1, first, std::ssize(dy), Store::RoundClamp);
   }
 
+  // A reader of a window has the same cells on a grid of his own, whose numbers are rounded differently.
+  Request OnOwnGrid(const Request& request) const {
+    if (!HaveCommonCells(request.grid, m_grid)) return request;
+    const WKSEnvelope &window = request.grid.extent, &whole = m_grid.extent;
+    return {request.column + std::llround((window.xmin - whole.xmin) / m_grid.CellWidth()),
+            request.row + std::llround((whole.ymax - window.ymax) / m_grid.CellHeight()), request.output, m_grid};
+  }
+
+  Grid m_grid;
   ComPtr<IGeodataXform> m_transform;
   ComPtr<ISpatialReference> m_reference;  // of the transform's map
   std::optional<GeodesicDistance> m_geodesic;

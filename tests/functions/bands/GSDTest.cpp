@@ -45,6 +45,13 @@ TEST(GSDTest, MeasuresManyPixelsAsOne) {
         ExpectValues({Read(output, band)[static_cast<std::size_t>(65 * place)]},
                      {expected[static_cast<std::size_t>(band)]}, 2e-3);
     }
+    // Whoever reads a window gets the same numbers to the last digit.
+    const auto window = output->Copy();
+    const WKSPoint corner{left + 21 * cell, top - 5 * cell};
+    window->view.grid = {
+        {corner.x, corner.y - cell, corner.x + 40 * cell, corner.y}, 40, 1, output->view.grid.reference};
+    const Values whole = Read(output), part = Read(window);
+    EXPECT_TRUE(std::equal(part.begin(), part.end(), whole.begin() + 5 * 64 + 21)) << reference;
   }
 }
 
