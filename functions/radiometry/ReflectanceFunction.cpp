@@ -372,9 +372,8 @@ void ReflectanceFunction::Calibrate(std::int32_t band, const double* values, dou
 }
 
 HRESULT ReflectanceFunction::Read(const Request& request, PixelBlock& out) const {
-  return MapRuns(m_input, request, out, Store::RoundSaturate, [&](const Run<double>& run) {
-    Calibrate(request.Band(run.band), run.In(0), run.Out(), run.count);
-  });
+  return MapRuns(m_input, request, out, Store::RoundSaturate,
+                 [&](const Run<double>& run) { Calibrate(request.Band(run.band), run.In(0), run.Out(), run.count); });
 }
 
 // The input's histograms, with their bins where the calibration moves them. Without any, the range that is possible.
