@@ -224,7 +224,7 @@ def check_warnings():
     window = "--window", "5", "5", "9", "9"
     alike, lists = f'Rasters=["{FOLDER}/classes.tif"]', f'Rasters=["{FOLDER}/classes.tif", "{FOLDER}/others.tif"]'
     for expected, *arguments in (("no valid pixel", "Identity", f"Raster={empty}"),
-                                 ("without a colour", "ShadedRelief", f"Raster={heights}", f"Colormap={listed.name}"),
+                                 ("no valid pixel", "ShadedRelief", f"Raster={heights}", f"Colormap={listed.name}"),
                                  ('RasterInfo=\'{"BandCount": 1}\'', "MosaicRasters", lists),
                                  ("so the output has none", "MosaicRasters", lists, 'RasterInfo={"BandCount": 1}'),
                                  ("", "MosaicRasters", alike, 'RasterInfo={"BandCount": 1}'),

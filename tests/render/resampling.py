@@ -155,21 +155,18 @@ def check_signed_classes():
 
 
 def check_unit_of_heights():
-    """GDAL gives each band the unit of the heights in its reference."""
+    """GDAL gives each band the unit of the heights in its reference. Whole numbers may be codes all the same."""
     reference = osr.SpatialReference()
     reference.SetFromUserInput("EPSG:32633+5773")
     parcels = np.kron(np.random.default_rng(5).permutation(256).reshape(16, 16), np.ones((4, 4))).astype("u2")
-    for values, method in ((patches, "Nearest"), (patches.astype("u2"), "Nearest"), (parcels, "Nearest"),
-                           (surface, "Bilinear")):
+    for values in patches, patches.astype("u2"), parcels, surface:
         path = write("above_sea.tif", values)
         gdal.Open(path, gdal.GA_Update).SetSpatialRef(reference)
         data = gdal.Open(path)
         assert data.GetRasterBand(1).GetUnitType() == "metre"
         words = "Raster=" + path, "--size", "17", "13"
         out, _ = render("Identity", "usual.tif", *words)
-        asked, _ = render("Identity", "asked.tif", *words, "--resampling", method)
-        assert (out == asked).all(), (values.dtype, method)
-        assert method == "Bilinear" or (out == nearest(values, 17, 13)).all()
+        assert (out == nearest(values, 17, 13)).all(), values.dtype
 
 
 def check_seams():

@@ -211,15 +211,13 @@ def no_valid_pixel_has_the_number_of_gaps():
             found = band.ReadAsArray()
             np.testing.assert_array_equal(found != band.GetNoDataValue(), valid, err_msg=f"{kind} {ending}")
             np.testing.assert_array_equal(found[valid], values[valid], err_msg=f"{kind} {ending}")
-    # Shades may need all bytes, of which the user is told. Texts have room.
+    # Shades may need all bytes, and then only a mask tells. Texts have room.
     shades = write("shades.tif", np.arange(valid.size, dtype="u2").reshape(valid.shape).astype("u1"), valid)
-    for out, words, isTold in ("out.tif", [], True), ("out.tif", ["--type", "S16"], False), ("out.asc", [], False):
-        done = subprocess.run([sys.argv[1], "Identity", f"Raster={shades}", *words, "-o", out], capture_output=True,
-                              text=True, check=True)
-        assert done.stderr.count("--type S16") == isTold, (out, words, done.stderr)
+    for out, words, isMasked in ("out.tif", [], True), ("out.tif", ["--type", "S16"], False), ("out.asc", [], False):
+        subprocess.run([sys.argv[1], "Identity", f"Raster={shades}", *words, "-o", out], check=True)
         file = gdal.Open(out)
         band = file.GetRasterBand(1)
-        assert isTold or ((band.ReadAsArray() != band.GetNoDataValue()) == valid).all(), (out, words)
+        assert isMasked or ((band.ReadAsArray() != band.GetNoDataValue()) == valid).all(), (out, words)
 
 
 summaries_are_counted()

@@ -25,9 +25,11 @@ bool IsSeries(const CubeDimension& dimension) {
 // The shortest time from one slice to the next in any series, in days.
 double ShortestStep(Dimensions dimensions) {
   double step = std::numeric_limits<double>::infinity();
-  for (const CubeDimension* dimension : dimensions)
-    for (std::size_t i = 1; IsSeries(*dimension) && i < dimension->values.size(); ++i)
+  for (const CubeDimension* dimension : dimensions) {
+    const std::size_t count = IsSeries(*dimension) ? dimension->values.size() : 0;
+    for (std::size_t i = 1; i < count; ++i)
       step = std::min(step, PositionOf(dimension->values[i]) - PositionOf(dimension->values[i - 1]));
+  }
   return step;
 }
 double StepOf(const CubeDimension& dimension) { return ShortestStep(std::array{&dimension}); }
@@ -163,6 +165,8 @@ std::vector<DimensionValue> MergeValues(Dimensions dimensions, bool isUnion) {
   const CubeDimension& first = *dimensions.front();
   std::vector<DimensionValue> merged;
   if (!isUnion) {
+    const auto isFirst = [&](const CubeDimension* dimension) { return dimension->values == first.values; };
+    if (std::ranges::all_of(dimensions, isFirst)) return first.values;
     std::ranges::copy_if(first.values, std::back_inserter(merged), [&](const DimensionValue& value) {
       return std::ranges::all_of(dimensions, [&](const CubeDimension* dimension) { return Has(*dimension, value); });
     });
