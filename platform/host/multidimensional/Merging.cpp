@@ -69,8 +69,28 @@ std::ptrdiff_t CountTogether(const CubeDimension& series, Dimensions all) {
   });
 }
 
+// Whether there is a date at the end of each range of another series.
+bool AreAtEnds(const CubeDimension& dates, const CubeDimension& ranges) {
+  const auto isEnd = [](const DimensionValue& date, const DimensionValue& period) {
+    return std::abs(date.start - period.end) < 2 * millisecond;
+  };
+  return IsSeries(dates) && !dates.HasRanges() && ranges.HasRanges() && dates.values.size() == ranges.values.size() &&
+         std::ranges::equal(dates.values, ranges.Periods(), isEnd);
+}
+// Whether such dates close the ranges: these have the same ones themselves, or none begins there.
+bool AreEnds(const CubeDimension& dates, const CubeDimension& ranges) {
+  return AreAtEnds(dates, ranges) &&
+         (dates.values[0].start < ranges.values[1].start ||
+          std::ranges::equal(dates.values, ranges.values, {}, &DimensionValue::start, &DimensionValue::centre));
+}
+// Whether nothing tells if dates close the ranges or open the next ones.
+bool MayBeLater(const CubeDimension& dates, const CubeDimension& ranges) {
+  return AreAtEnds(dates, ranges) && !AreEnds(dates, ranges);
+}
+
 // Whether so few slices have met that it was by chance: less than half of those that the shorter series has in the time
-// which all cover, or means or sums of the years, months or days that others divide.
+// which all cover, or means or sums of the years, months or days that others divide, or some that may be of other
+// times.
 bool HaveMetByChance(std::ptrdiff_t met, Dimensions dimensions) {
   constexpr double muchShorter = 0.6, halfDay = 0.5, halfYear = 185;
   const double shortest = ShortestStep(dimensions);
@@ -84,17 +104,11 @@ bool HaveMetByChance(std::ptrdiff_t met, Dimensions dimensions) {
             (shortest < halfDay && isUsual(toviTimeDays)));
   };
   const auto hasMore = [&](const CubeDimension* own) { return CountTogether(*own, series) > 2 * met; };
-  return series.size() > 1 && (std::ranges::any_of(series, lastsLonger) || std::ranges::all_of(series, hasMore));
-}
-
-// Whether single dates close the periods of the other series instead of opening them. Its own do so, too, unless only
-// then both series begin at once.
-bool AreEnds(const CubeDimension& dates, const CubeDimension& ranges, const DimensionValue& firstPeriod) {
-  const auto isEnd = [&](double time) { return std::abs(time - firstPeriod.end) < 2 * millisecond; };
-  const double first = dates.values[0].start;
-  const bool areAsMany = dates.values.size() == ranges.values.size();
-  return !dates.HasRanges() && first != firstPeriod.start &&
-         (isEnd(ranges.values[0].centre) || (areAsMany && isEnd(first)));
+  const auto mayBeLater = [&](const CubeDimension* own) {
+    return std::ranges::any_of(series, [&](const CubeDimension* other) { return MayBeLater(*own, *other); });
+  };
+  return series.size() > 1 && (std::ranges::any_of(series, lastsLonger) || std::ranges::all_of(series, hasMore) ||
+                               std::ranges::any_of(series, mayBeLater));
 }
 
 // Gives the values the periods in which their middles lie. False where several share one, or last for another time.
@@ -139,7 +153,7 @@ std::vector<CubeDimension> WithPeriods(Dimensions dimensions) {
   const CubeDimension &dates = *series.front(), &ranges = *series.back();
   if (ranges.HasRanges()) {
     std::vector<DimensionValue> periods = ranges.Periods();
-    if (std::ranges::any_of(series, [&](const auto* each) { return AreEnds(*each, ranges, periods[0]); }))
+    if (std::ranges::any_of(series, [&](const auto* each) { return AreEnds(*each, ranges); }))
       for (DimensionValue& period : periods) period = {period.start + millisecond, period.end + millisecond};
     if (share(periods)) return dated;
   }
@@ -360,6 +374,13 @@ String HowToMeet(const CubeDimension& one, const CubeDimension& other) {
         u"\"intervalValue\": %g%s}'.",
         String(unit), interval, String(more));
   };
+  if (MayBeLater(other, one)) return HowToMeet(other, one);
+  if (MayBeLater(one, other))
+    return u"Dates without bounds may begin or end what they describe. If they begin it, MultidimensionalFilter picks "
+           u"the "
+           u"other raster's slices that meet them, with Filter='[{\"dimension\": \"StdTime\", \"values\": [[\"" +
+           TimeToText(one, one.values.front().start) + u"\", \"" + TimeToText(one, one.values.back().start) +
+           u"\"]]}]'.";
   const double steps[] = {StepOf(one), StepOf(other)};
   const auto [shorter, longer] = std::ranges::minmax(steps);
   const double months = std::round(longer / DaysIn(toviTimeMonths));
@@ -486,8 +507,8 @@ bool AreOneSeries(std::span<const CubeInfo* const> cubes) {
   std::ranges::sort(times, {}, [](const CubeDimension* time) { return PositionOf(time->values.front()); });
   const auto areTogether = [](const CubeDimension* one, const CubeDimension* next) {
     const CubeDimension* const both[] = {one, next};
-    return 2 * std::min(CountTogether(*one, both), CountTogether(*next, both)) >=
-           std::min(std::ssize(one->values), std::ssize(next->values));
+    const std::ptrdiff_t shared = std::min(CountTogether(*one, both), CountTogether(*next, both));
+    return shared > 1 || 2 * shared >= std::min(std::ssize(one->values), std::ssize(next->values));
   };
   return std::ranges::adjacent_find(times, areTogether) == times.end();
 }
