@@ -237,7 +237,7 @@ HRESULT ListSlices(const Binding& binding, std::vector<Variant>& rasters, ComPtr
     whole.emplace_back().raster = cubes[i];
     const WKSEnvelope& extent = cubes[i]->view.grid.extent;
     for (const ComPtr<Raster>& slice : cubes[i]->EachSlice())
-      if (known.emplace(ToText(slice->view.slices), extent.xmin, extent.ymax).second || !isSeries)
+      if (known.emplace(ToText(slice->view.slices), extent.xmin, extent.ymax).second)
         rasters.emplace_back(static_cast<IRaster*>(slice));
     for (const CubeVariable& variable : described[i]->cube.variables)
       if (!joined.Find(variable.name)) joined.variables.push_back({.name = variable.name});

@@ -761,6 +761,14 @@ def check_series_of_files():
         done = run("RasterCalculator", f"Rasters={files}", "InputNames=O", "Expression=O * 2", "-o", "twice.nc")
         assert done.returncode == 0, done.stderr
         np.testing.assert_allclose(stored(f"{FOLDER}/twice.nc", "rain"), 2 * north_up, rtol=1e-6, err_msg=files)
+    # Listed rasters that have more in common are models.
+    for first, end in (0, 6), (4, 9), (2, 5):
+        cube(f"listed{first}.nc", places | {"time": (np.arange(first, end), DAYS)},
+             {"rain": (("time", "lat", "lon"), rain[first:end], {})})
+    for firsts, want in ((0, 4), 2 * north_up[4]), ((0, 4, 2), 3 * north_up[4]):
+        listed = json.dumps([f"{FOLDER}/listed{first}.nc" for first in firsts])
+        out, _ = render("MosaicRasters", "sum.tif", f"Rasters={listed}", "MosaicType=Sum", "--slice", "StdTime=2001-01-05")
+        np.testing.assert_allclose(out, want, rtol=1e-6, err_msg=str(firsts))
     for day in range(4):
         cube(f"single{day}.nc", places | {"time": ([day], DAYS)}, {"rain": (("time", "lat", "lon"), rain[day:day + 1], {})})
     for lists, count in (["single0.nc", "single1.nc"], 2), (["single0.nc;single1.nc", "single2.nc"], 3), \

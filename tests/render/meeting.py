@@ -4,6 +4,7 @@ numpy's, made of the slices that belong together."""
 import itertools
 import json
 import os
+import re
 import subprocess
 import sys
 
@@ -226,7 +227,8 @@ def dates(first, length, every, count):
 
 def check_intervals():
     """All slices of two series meet, whatever day and hour dates them, or the command is refused: two series that tell
-    no bounds, and are dated by different days. Those of months and years meet all the same."""
+    no bounds, and are dated by different days. Those of months and years meet all the same. Dates that may end the
+    ranges of the other file or begin the next ones are refused, too."""
     start, tenths = dates(0, 1, 1, 1)[0, 0], np.sort((dates(0, 1, 1, 7)[:, :1] + [0, 10, 20]).ravel())
     intervals = {"days": start + np.c_[0:20, 1:21], "weeks": start + 7.0 * np.c_[0:14, 1:15],
                  "ten days": np.c_[tenths[:-1], tenths[1:]], "months": dates(0, 1, 1, 24),
@@ -251,6 +253,14 @@ def check_intervals():
                          interval not in ("days", "months", "years", "one mean"))
             done = subprocess.run([sys.argv[1], "Arithmetic", f"Raster={paths[0, i]}", f"Raster2={paths[1, k]}",
                                    "Operation=Difference", "-o", f"{FOLDER}/met.nc"], capture_output=True, text=True)
+            if {kinds[i], kinds[k]} == {moments[0], moments[2]} and interval not in ("winters", "one mean"):
+                chosen = re.search("Filter='(.*)'", done.stderr)[1]  # as it says, if they begin the next ones
+                subprocess.run([sys.argv[1], "MultidimensionalFilter", f"Raster={paths[1, k] if i == 0 else paths[0, i]}",
+                                f"Filter={chosen}", "-o", f"{FOLDER}/chosen.nc"], check=True)
+                pair = (paths[0, i], f"{FOLDER}/chosen.nc") if i == 0 else (f"{FOLDER}/chosen.nc", paths[1, k])
+                want = numbers[0][:-1] - numbers[1][1:] if i == 0 else numbers[0][1:] - numbers[1][:-1]
+                np.testing.assert_allclose(anomalies(*pair), want, err_msg=interval)
+                continue
             if mayRefuse and done.returncode:
                 assert "share no StdTime" in done.stderr and "RasterCollection" in done.stderr, done.stderr
                 continue

@@ -497,7 +497,7 @@ CubeInfo MergeCubes(std::span<const CubeInfo* const> cubes, const MergeRules& ru
   return merged;
 }
 
-bool AreOneSeries(std::span<const CubeInfo* const> cubes) {
+bool AreOneSeries(std::span<const CubeInfo* const> cubes, std::ptrdiff_t mostShared) {
   std::vector<const CubeDimension*> times;
   for (const CubeInfo* cube : cubes) {
     const CubeVariable* const variable = cube->Find(cubes[0]->variables[0].name);  // others go with each of its slices
@@ -505,10 +505,10 @@ bool AreOneSeries(std::span<const CubeInfo* const> cubes) {
     if (!times.back() || HasSeasons(*times.back()) || times.back()->values.empty()) return false;
   }
   std::ranges::sort(times, {}, [](const CubeDimension* time) { return PositionOf(time->values.front()); });
-  const auto areTogether = [](const CubeDimension* one, const CubeDimension* next) {
+  const auto areTogether = [&](const CubeDimension* one, const CubeDimension* next) {
     const CubeDimension* const both[] = {one, next};
     const std::ptrdiff_t shared = std::min(CountTogether(*one, both), CountTogether(*next, both));
-    return shared > 1 || 2 * shared >= std::min(std::ssize(one->values), std::ssize(next->values));
+    return shared > mostShared || 2 * shared >= std::min(std::ssize(one->values), std::ssize(next->values));
   };
   return std::ranges::adjacent_find(times, areTogether) == times.end();
 }

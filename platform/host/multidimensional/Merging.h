@@ -22,7 +22,8 @@ struct MergeRules {
 // times that are common by chance don't count.
 CubeInfo MergeCubes(std::span<const CubeInfo* const> cubes, const MergeRules& rules);
 // Whether rasters follow each other in time, like the files of single days, which may share their last and first hour.
-bool AreOneSeries(std::span<const CubeInfo* const> cubes);
+// Files of one name may share more, but less than half of their slices, where models stay apart.
+bool AreOneSeries(std::span<const CubeInfo* const> cubes, std::ptrdiff_t mostShared = 1);
 // Whether the merged slices may have other times in some of the rasters.
 bool MeetsElsewhere(const CubeInfo& merged);
 // What people are told of slices that find no partner in the other rasters; empty when there are none.

@@ -299,7 +299,7 @@ bool IsOneSeries(const ArgumentRow& row, TextView path) {
   };
   const bool isSeries = files.size() > 1 && Succeeded(OpenRaster(Variant(path), joined)) && joined->Slices() &&
                         joined->Slices()->cube.variables.size() == 1 && std::ranges::all_of(files, isPart) &&
-                        AreOneSeries(cubes);
+                        AreOneSeries(cubes, PTRDIFF_MAX);
   if (!isSeries) ClearErrors();
   return isSeries;
 }
