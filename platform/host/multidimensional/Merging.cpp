@@ -377,8 +377,7 @@ String HowToMeet(const CubeDimension& one, const CubeDimension& other) {
   if (MayBeLater(other, one)) return HowToMeet(other, one);
   if (MayBeLater(one, other))
     return u"Dates without bounds may begin or end what they describe. If they begin it, MultidimensionalFilter picks "
-           u"the "
-           u"other raster's slices that meet them, with Filter='[{\"dimension\": \"StdTime\", \"values\": [[\"" +
+           u"the other raster's slices that meet them, with Filter='[{\"dimension\": \"StdTime\", \"values\": [[\"" +
            TimeToText(one, one.values.front().start) + u"\", \"" + TimeToText(one, one.values.back().start) +
            u"\"]]}]'.";
   const double steps[] = {StepOf(one), StepOf(other)};
