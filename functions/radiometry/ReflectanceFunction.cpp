@@ -14,7 +14,7 @@
 #include "platform/pelmora/inputs/InputSample.h"
 #include "platform/pelmora/kernels/BandUnits.h"
 #include "platform/pelmora/kernels/NamedLight.h"
-#include "platform/pelmora/loops/Maps.h"
+#include "platform/pelmora/loops/TabulatedMap.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/vorlish/Names.h"
 
@@ -372,8 +372,10 @@ void ReflectanceFunction::Calibrate(std::int32_t band, const double* values, dou
 }
 
 HRESULT ReflectanceFunction::Read(const Request& request, PixelBlock& out) const {
-  return MapRuns(m_input, request, out, Store::RoundSaturate,
-                 [&](const Run<double>& run) { Calibrate(request.Band(run.band), run.In(0), run.Out(), run.count); });
+  return MapTabulated(m_input, request, out, Store::RoundSaturate,
+                      [&](std::int32_t band, const double* values, double* results, std::int64_t count) {
+                        Calibrate(request.Band(band), values, results, count);
+                      });
 }
 
 // The input's histograms, with their bins where the calibration moves them. Without any, the range that is possible.

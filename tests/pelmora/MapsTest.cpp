@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "platform/pelmora/loops/Neighbourhood.h"
+#include "platform/pelmora/loops/TabulatedMap.h"
 #include "tests/Support.h"
 
 namespace tovi::test {
@@ -117,20 +118,25 @@ TEST(Maps, LargeBlocksKnowThePlaceOfEachPixel) {
   EXPECT_TRUE(PixelsOf(*out, 1) == expected);
 }
 
-// A view in a wider type gives stored numbers as they are.
+// A view in a wider type gives stored numbers as they are, to formulas as to tables of their results.
 TEST(Maps, ViewsOfWiderTypesHaveTheSameNumbers) {
   constexpr std::int32_t side = 600;
   Values numbers(side * side), expected;
   for (std::size_t i = 0; i < numbers.size(); ++i) numbers[i] = i % 7 ? std::optional(i % 251) : hole;
   for (const auto& number : numbers) expected.push_back(number ? std::optional(*number * 100 + 1) : hole);
   Input input = InputOf({.columns = side, .rows = side, .type = rstU8, .bands = {numbers}});
+  const auto formula = [](std::int32_t, const double* in, double* out, std::int64_t count) {
+    std::transform(in, in + count, out, [](double v) { return v * 100 + 1; });
+  };
   for (const rstPixelType ofView : {rstU8, rstU16, rstF64})
     for (const rstPixelType type : {rstU16, rstF64}) {
       input.raster->view.pixelType = ofView;
-      const auto out = Soiled(side, side, 1, type);
+      const auto out = Soiled(side, side, 1, type), tabulated = Soiled(side, side, 1, type);
       const auto byValue = [](double v) { return v * 100 + 1; };
       ASSERT_EQ(MapValues(input, WholeOf(input), *out, Store::RoundClamp, byValue), S_OK);
       EXPECT_TRUE(PixelsOf(*out) == expected);
+      ASSERT_EQ(MapTabulated(input, WholeOf(input), *tabulated, Store::RoundClamp, formula), S_OK);
+      EXPECT_TRUE(PixelsOf(*tabulated) == expected);
     }
 }
 
