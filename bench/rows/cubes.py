@@ -107,7 +107,6 @@ rows = [
         "Running means of 8760 hours | netCDF4 and numpy",
         means_of_8_hours("year.nc"),
         f"/usr/bin/python3 -c '{LAST_8}' $DATA/year.nc $OUT",
-        target=2.5,
     ),
     Row(
         "Running means of 8760 hours | of 2190 hours",

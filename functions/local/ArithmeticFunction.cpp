@@ -110,7 +110,6 @@ class ArithmeticFunctionArguments final
       ResolveArgument(*this, Operation, row, properties);
       ResolveArgument(*this, ExtentType, row, properties);
       ResolveArgument(*this, CellsizeType, row, properties);
-      return S_OK;
     });
   }
 };

@@ -102,10 +102,7 @@ class MultidimensionalDefinition final
   }
   HRESULT Add(IDefinitionEntry* entry) override {
     if (!entry) return E_INVALIDARG;
-    return Guard([&] {
-      m_entries.emplace_back(entry);
-      return S_OK;
-    });
+    return Guard([&] { m_entries.emplace_back(entry); });
   }
 
   HRESULT get_Index(std::int32_t* out) override { return Answer(m_index, out); }

@@ -69,7 +69,6 @@ HRESULT MultidimensionalInfo::AddVariable(const char16_t* name, IPropertySet* pr
     CubeVariable variable{.name = name};
     if (properties) variable.properties.Adopt(properties);
     cube.variables.push_back(std::move(variable));
-    return S_OK;
   });
 }
 
@@ -107,7 +106,6 @@ HRESULT MultidimensionalInfo::RenameVariable(const char16_t* oldName, const char
   return Guard([&] {
     variable->name = newName;
     if (properties) variable->properties.Adopt(properties);
-    return S_OK;
   });
 }
 
@@ -126,7 +124,6 @@ HRESULT MultidimensionalInfo::AddDimension(const char16_t* dimension, const char
       if (owners.size() == 1) own->properties.Adopt(properties);
       else own->properties = OwnProperties(properties);
     }
-    return S_OK;
   });
 }
 
@@ -261,10 +258,7 @@ HRESULT MultidimensionalInfo::Aggregate(IAggregationDefinition* definition, IMul
 HRESULT MultidimensionalInfo::Merge(IMultidimensionalInfo* other) {
   const auto source = Query<MultidimensionalInfo>(other);
   if (!source) return E_INVALIDARG;
-  return Guard([&] {
-    cube.Add(source->cube);
-    return S_OK;
-  });
+  return Guard([&] { cube.Add(source->cube); });
 }
 
 HRESULT MultidimensionalInfo::Update(IMultidimensionalInfo* other) {
@@ -280,7 +274,6 @@ HRESULT MultidimensionalInfo::Update(IMultidimensionalInfo* other) {
           own->values = update.values;
           own->properties = update.properties;
         }
-    return S_OK;
   });
 }
 
@@ -330,7 +323,6 @@ HRESULT MultidimensionalInfo::Assign(IClone* source) {
   return Guard([&] {
     cube = CubeInfo(other->cube);
     layout = LayoutSlices;
-    return S_OK;
   });
 }
 

@@ -19,10 +19,7 @@ class TimeValue final : public Object<ITimeValue> {
     });
   }
   HRESULT get_Date(double* out) override { return Answer(TimeToDate(m_time), out); }
-  HRESULT put_Date(double date) override {
-    m_time = DateToTime(date);
-    return S_OK;
-  }
+  HRESULT put_Date(double date) override { return Keep(m_time, DateToTime(date)); }
   HRESULT get_Year(std::int32_t* out) override { return Answer<std::int32_t>(static_cast<int>(Day().year()), out); }
   HRESULT get_Month(std::int32_t* out) override {
     return Answer(static_cast<std::int32_t>(static_cast<unsigned>(Day().month())), out);

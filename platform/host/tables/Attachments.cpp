@@ -65,10 +65,7 @@ class EnumAttachment final : public Object<IEnumAttachment> {
     if (m_next == m_values.size()) return Answer(nullptr, out, S_FALSE);
     return Guard([&] { return HandOut(Make<Attachment>(m_values[m_next++]), out); });
   }
-  HRESULT Reset() override {
-    m_next = 0;
-    return S_OK;
-  }
+  HRESULT Reset() override { return Keep(m_next, 0); }
 
  private:
   std::vector<AttachmentValue> m_values;
@@ -101,7 +98,6 @@ class AttachmentManager final : public Object<IAttachmentManager> {
       m_values.push_back({next, row, String(View(name)), String(View(contentType)),
                           std::make_shared<const StoredBytes>(content, ExtensionOf(View(name)))});
       if (identifier) *identifier = next;
-      return S_OK;
     });
   }
 

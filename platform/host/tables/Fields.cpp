@@ -52,16 +52,10 @@ void Fields::DefineShape(toviGeometryType type, ComPtr<ISpatialReference> refere
 
 HRESULT Fields::get_Field(std::int32_t index, Field* out) {
   if (!Has(index)) return E_INVALIDARG;
-  return Guard([&] {
-    *out = (*this)[index];
-    return S_OK;
-  });
+  return Guard([&] { *out = (*this)[index]; });
 }
 HRESULT Fields::AddField(const Field& field) {
-  return Guard([&] {
-    Add(field);
-    return S_OK;
-  });
+  return Guard([&] { Add(field); });
 }
 
 HRESULT Fields::Save(IStream* stream, bool clearDirty) {
@@ -116,10 +110,7 @@ HRESULT Fields::Clone(IClone** out) {
 HRESULT Fields::Assign(IClone* source) {
   const ComPtr<Fields> other = Query<Fields>(source);
   if (!other) return source ? E_FAIL : E_INVALIDARG;
-  return Guard([&] {
-    m_fields = other->m_fields;
-    return S_OK;
-  });
+  return Guard([&] { m_fields = other->m_fields; });
 }
 
 ComPtr<Fields> MakeFields(std::span<const Field> fields) {

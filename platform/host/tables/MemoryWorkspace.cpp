@@ -27,10 +27,7 @@ class MemoryWorkspace final : public Object<IWorkspace, ITableRegistry> {
   HRESULT RegisterTable(const char16_t* name, ITable* table) override {
     const ComPtr<BasicTable> known = Query<BasicTable>(table);
     if (!known) return E_INVALIDARG;
-    return Guard([&] {
-      m_tables.Add(View(name), known);
-      return S_OK;
-    });
+    return Guard([&] { m_tables.Add(View(name), known); });
   }
   HRESULT UnregisterTable(ITable* table) override {
     return m_tables.Remove(static_cast<BasicTable*>(table)) ? S_OK : S_FALSE;

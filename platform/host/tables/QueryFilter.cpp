@@ -17,10 +17,7 @@ constexpr PersistedClass aboutSpatial{"FDFEBD96-ED75-11D0-9A95-080009EC734B"_gui
 IdentifierSet::IdentifierSet() : Persisted(aboutIdentifiers) {}
 
 HRESULT IdentifierSet::Add(std::int64_t identifier) {
-  return Guard([&] {
-    values.insert(identifier);
-    return S_OK;
-  });
+  return Guard([&] { values.insert(identifier); });
 }
 
 HRESULT IdentifierSet::Next(std::int64_t* out) {
@@ -51,10 +48,7 @@ HRESULT IdentifierSet::Clone(IClone** out) {
 HRESULT IdentifierSet::Assign(IClone* source) {
   const ComPtr<IdentifierSet> other = Query<IdentifierSet>(source);
   if (!other) return source ? E_FAIL : E_INVALIDARG;
-  return Guard([&] {
-    values = other->values;
-    return S_OK;
-  });
+  return Guard([&] { values = other->values; });
 }
 HRESULT IdentifierSet::IsEqual(IClone* source, VARIANT_BOOL* out) {
   const ComPtr<IdentifierSet> other = Query<IdentifierSet>(source);
@@ -69,7 +63,6 @@ HRESULT MakeIdentifierSet(const VARIANT& identifiers, ComPtr<IdentifierSet>& out
       out->values.insert(identifier);
     for (const std::int64_t identifier : ArrayElements<std::int64_t>(identifiers, VT_I8))
       out->values.insert(identifier);
-    return S_OK;
   });
 }
 
@@ -81,7 +74,6 @@ HRESULT QueryFilter::AddField(const char16_t* name) {
   return Guard([&] {
     if (!terms.subFields.empty()) terms.subFields += u',';
     terms.subFields += View(name);
-    return S_OK;
   });
 }
 
@@ -104,10 +96,7 @@ HRESULT QueryFilter::Clone(IClone** out) {
 HRESULT QueryFilter::Assign(IClone* source) {
   const ComPtr<QueryFilter> other = Query<QueryFilter>(source);
   if (!other) return source ? E_FAIL : E_INVALIDARG;
-  return Guard([&] {
-    terms = other->terms;
-    return S_OK;
-  });
+  return Guard([&] { terms = other->terms; });
 }
 
 void* QueryFilter::Find(const GUID& wanted) noexcept {

@@ -28,10 +28,7 @@ class IdentifierSet final : public Persisted<IIdentifierSet, IClone> {
 
   HRESULT Add(std::int64_t identifier) override;
   HRESULT Next(std::int64_t* out) override;
-  HRESULT Reset() override {
-    m_next = INT64_MIN;
-    return S_OK;
-  }
+  HRESULT Reset() override { return Keep(m_next, INT64_MIN); }
 
   void Persist(Archive& archive) override;
   HRESULT Clone(IClone** out) override;

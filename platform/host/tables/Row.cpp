@@ -106,10 +106,7 @@ HRESULT Row::get_ShapeCopy(IGeometry** out) {
 
 HRESULT Row::putref_Shape(IGeometry* shape) {
   if (m_shapeField < 0) return E_INVALIDARG;
-  return Guard([&] {
-    Put(m_shapeField, shape ? Variant(shape) : Variant());
-    return S_OK;
-  });
+  return Guard([&] { Put(m_shapeField, shape ? Variant(shape) : Variant()); });
 }
 
 ComPtr<IRasterFieldValue> Row::RasterValue() const {
