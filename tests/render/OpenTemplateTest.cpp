@@ -113,7 +113,7 @@ TEST_F(OpenTemplateTest, GdalBelongsToTheHost) {
   GDALSetCacheMax64(900 << 20);
   CPLSetConfigOption("GDAL_NUM_THREADS", "4");  // whose messages are no business of the host either
   Values shades;
-  for (int i = 0; i < 256 * 256; ++i) shades.emplace_back(i * i % 251);
+  for (std::int64_t i = 0; i < 256 * 256; ++i) shades.emplace_back(static_cast<double>(i * i % 251));
   const ComPtr<Raster> source = MakeRaster({.columns = 256, .rows = 256, .type = rstU8, .bands = {shades}});
   for (const TextView name : {u"photo.jpg", u"tiles.tif"}) {
     const String photo = PathOf(name);
