@@ -243,6 +243,7 @@ HRESULT BasicFunction::Read(IPnt* topLeft, IRaster* output, IPixelBlock* block) 
   if (reader ? !reader->FitsSeriesOf(*pixels) : pixels->SeriesLength() != 1)
     return ChainError(E_INVALIDARG, m_name, {}, u"Invalid pixel block");
   const PointPair at = CoordsOf(topLeft);
+  const ClassesInMosaics classes(m_keepsClasses);  // for inputs that are opened now
   return Guard([&] {
     const ComPtr<Raster> placed = reader ? reader : m_made.keyProperties.described;
     const Grid grid = placed ? placed->view.grid : Grid();
