@@ -370,6 +370,13 @@ def check_classes():
                 assert classes_of("classes.tif") == want, (words, step, classes_of("classes.tif"))
                 if want[0] == 1 and blackened not in tiles: assert pixels.tolist() == [[1, 1, 2, 2, 3, 3]]
 
+    # A mosaic inside another one keeps them, too, when it is opened only to be read.
+    inner = {"rasterFunction": "MergeRasters", "rasterFunctionArguments": {"Rasters": [f"{FOLDER}/{west}", f"{FOLDER}/{east}"]}}
+    nested = "MergeRasters", f"Rasters={json.dumps([inner, f'{FOLDER}/{west}'])}"
+    subprocess.run([sys.argv[1], *nested, "-o", f"{FOLDER}/classes.zfr"], check=True)
+    for step in nested, ("Identity", f"Raster={FOLDER}/classes.zfr"):
+        assert render(step[0], "classes.tif", *step[1:])[0].tolist() == [[1, 1, 2, 2, 3, 3]], step
+
     # Nor do numbers of a formula tell anything.
     done = subprocess.run([sys.argv[1], "RasterCalculator", f"Rasters={FOLDER}/west.tif", "InputNames=A",
                            "Expression=con(A == 2, A, 0)", "-o", f"{FOLDER}/classes.tif"], capture_output=True, text=True)
