@@ -9,7 +9,6 @@
 #include "platform/pelmora/arguments/IdleArguments.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/binding/AssumedBands.h"
-#include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/binding/WholeNumbers.h"
 #include "platform/pelmora/log/RasterLog.h"
 #include "platform/vorlish/BandMeaning.h"
@@ -167,10 +166,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
     m_source.items->PutClasses(layout.classes);
   }
   if (joinsSeveral) binding.TakeFactsOf(layout.joined);
-  if (joinsSeveral && settings->Operator() == rstMosaicSum) {
-    WarnOfLimitedSums(binding, layout.pixelType);
-    WarnOfLostScale(binding, layout.samples);
-  }
+  if (joinsSeveral && settings->Operator() == rstMosaicSum) WarnOfLimitedSums(binding, layout.pixelType);
   if (const PointPair& finer = layout.finerCell; finer.x > 0 && !layout.slices) {
     binding.Warn(
         FormatString(u"The first raster gives the cells, and others have finer ones. "

@@ -40,6 +40,7 @@ inline constexpr const char16_t* c_name_Unit = u"Unit";
 inline constexpr const char16_t* c_name_BandName = u"BandName";
 inline constexpr const char16_t* c_name_BOA_Add_Offset = u"BOA_Add_Offset";
 inline constexpr const char16_t* c_name_IsBadBand = u"IsBadBand";
+inline constexpr const char16_t* c_name_ProductBand = u"ProductBand";
 inline constexpr const char16_t* c_name_RadianceGain = u"RadianceGain";
 inline constexpr const char16_t* c_name_RadianceBias = u"RadianceBias";
 inline constexpr const char16_t* c_name_ReflectanceGain = u"ReflectanceGain";

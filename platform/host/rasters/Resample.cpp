@@ -414,9 +414,6 @@ class Resampler {
            place.y - size.y / 2 < m_levelRows;
   }
   bool NeedsFewRows() const;
-  bool AveragesDoubtfulNumbers() const {
-    return SparesDoubtfulNumbers(m_view) && m_method != rstNearest && !ChoosesCell(m_method);
-  }
   bool GoesAround() const;
   // Columns between two places, the shorter way around the globe.
   double Across(double from, double to) const {
@@ -509,7 +506,6 @@ void Resampler::ChooseLevel(PointPair cell) {
 // each reads the overview that suits it, its places fit into the processor's cache, and a long slanting block reads
 // little that it does not need. Squares belong to the raster's grid, so that a pixel is the same in every block.
 HRESULT Resampler::Run(std::int64_t column, std::int64_t row) {
-  if (m_view.averaged && AveragesDoubtfulNumbers()) m_view.averaged->Note(m_dataset);
   const Placement placement(m_view, m_dataset.About().native);
   m_block.Clear();
   if (placement.IsUpright()) {
@@ -758,7 +754,6 @@ HRESULT Resampler::Compute(std::int64_t column, std::int64_t row, PixelBlock& ou
   RasterView native = m_view;
   native.resampling = native.methodBelow.value_or(native.resampling);
   native.methodBelow.reset();
-  native.averagesResults = native.averagesResults || AveragesDoubtfulNumbers();
   native.grid = m_dataset.LevelGrid(m_level);
   if (native.request && !PlaceOnCells(*native.request)) native.request.reset();
   native.transform = nullptr;

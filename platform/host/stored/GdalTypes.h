@@ -3,8 +3,6 @@
 
 #include <gdal_priv.h>
 
-#include <cmath>
-
 #include "platform/host/pixels/PixelType.h"
 
 namespace tovi {
@@ -27,14 +25,6 @@ inline rstPixelType PixelTypeOf(GDALDataType type) {
     case GDT_CFloat64: return rstComplexF64;
     default: return rstUnknown;
   }
-}
-
-// What is to be added to scale · stored. HDF4 has a rule of its own for calibrated numbers, value = scale · (stored -
-// offset), which files after the conventions of netCDF do not follow. An offset below one step of the stored numbers
-// would be pointless there: products that have such ones, like emissivities from 0.49 on, mean it for the values.
-inline double OffsetOfValues(const char* driver, std::string_view conventions, double scale, double offset) {
-  const bool isOfStored = std::string_view(driver).starts_with("HDF4") && !conventions.starts_with("CF");
-  return isOfStored && std::fabs(offset) >= 1 ? -scale * offset : offset;
 }
 
 inline GDALDataType GdalType(rstPixelType type) {

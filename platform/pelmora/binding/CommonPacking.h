@@ -65,8 +65,6 @@ String HowToStateScale(const Raster& silent, const Packing& ofOthers);
 
 // The path of that file, packed or not; empty when there are several.
 String FileBehind(const Raster& raster);
-// Pixels from all over a band of that file, or of the first of several; null when there is none.
-ComPtr<PixelBlock> SampleBehind(const Raster& raster, std::int32_t band = 0);
 
 // What all others are read like: the first raster, with the number for missing pixels of the first that states one.
 ComPtr<Raster> ModelForAll(std::span<const ComPtr<Raster>> rasters);

@@ -35,7 +35,6 @@ HRESULT ReadAligned(const Raster& source, const Raster* output, std::int64_t col
   const bool measures =
       doubtful == DoubtfulNumbers::AsReader ? reader.takesMeasurements : doubtful == DoubtfulNumbers::Measurements;
   view.takesMeasurements = view.sparesCodes && measures;  // else it makes no difference
-  view.averagesResults = view.averagesResults && !measures && options & ReadChoice;
   if (options & ReadGrid) {
     view.grid = reader.grid;
     // A function on the pixels of an image reads these of all its inputs; its readers place the result.
