@@ -143,7 +143,7 @@ HRESULT CachedRasterFunction::Bind(Binding& binding) {
   const auto note = To<String>(m_input.raster->Property(c_name_HasMeans));  // all that a row tells
   const std::vector<NumberKind> kinds = note.empty() ? m_input.raster->view.Kinds() : KindsByNote(note);
   if (NeedsClip(*m_input.raster)) ApplyClip(*m_input.raster);
-  binding.Withhold(notes);
+  for (const char16_t* const name : notes) binding.ForgetKeyProperty(name);
   return binding.Describe(m_input, {.numbers = Numbers::All, .kinds = kinds, .picksBands = true});
 }
 

@@ -99,7 +99,7 @@ class CreateColorCompositeFunction final : public RasterFunction {
     RETURN_IF_FAILED(
         binding.OpenResult(Args::Raster, {u"CompositeBandFunction", {{u"Rasters", channels}}}, m_composite));
     RETURN_IF_FAILED(binding.Describe(m_composite, {.numbers = Numbers::All, .pixelType = rstF32, .picksBands = true}));
-    if (!arePlain) binding.Withhold(c_name_Unit);  // one for all bands
+    if (!arePlain) binding.ForgetKeyProperty(c_name_Unit);  // one for all bands
     if (FindNoCase(To<String>(input.raster->Property(c_name_SensorName)), u"SENTINEL-1") >= 0)
       RadarUtil::SetRadarNoDataValue(binding.info);
     return S_OK;

@@ -59,7 +59,7 @@ class GrayscaleFunction final : public RasterFunction {
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
     RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured, .bands = 1}));
-    binding.Withhold(c_name_DataType);
+    binding.ForgetKeyProperty(c_name_DataType);
 
     std::vector<double> weights;
     RETURN_IF_FAILED(WeightsOf(binding, m_input, weights));

@@ -86,7 +86,7 @@ class LabelBadBandsFunction final : public RasterFunction {
       default: return binding.Refuse(Args::Method, E_BANDS_METHOD);
     }
     if (bad.empty()) return binding.Refuse(Args::Bands, E_NO_BANDS_SELECTED);
-    for (const std::int32_t band : bad) binding.DefineBandProperty(band, c_name_IsBadBand, 1);
+    for (const std::int32_t band : bad) binding.State(band, &BandFacts::isBad, true);
     return binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true});
   }
 

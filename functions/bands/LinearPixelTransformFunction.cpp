@@ -50,7 +50,6 @@ class LinearPixelTransformFunction final : public RasterFunction {
     m_inputOffsets.resize(static_cast<std::size_t>(width));
     m_outputOffsets.resize(static_cast<std::size_t>(height));
 
-    binding.Withhold(c_name_Wavelength);
     RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured, .pixelType = rstF32, .bands = height}));
     return binding.info->put_NoData(Variant(noData));
   }

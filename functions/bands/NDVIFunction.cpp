@@ -127,7 +127,7 @@ class NDVIFunction final : public RasterFunction {
     m_input.raster = m_input.raster->WithBands(std::array{bands.visible, bands.infrared});
     RETURN_IF_FAILED(Unpack(binding, Formula::OfQuotients, 1, m_input));
     m_isScientific = Args::ScientificOutput(binding.arguments);
-    binding.Withhold(std::array{c_name_DataType, c_name_ParentRasterType});
+    for (const char16_t* const name : {c_name_DataType, c_name_ParentRasterType}) binding.ForgetKeyProperty(name);
     return binding.Describe(m_input,
                             {.numbers = Numbers::Measured, .pixelType = m_isScientific ? rstF32 : rstU8, .bands = 1});
   }

@@ -94,7 +94,7 @@ HRESULT CompositeBandFunction::Bind(Binding& binding) {
   }
   binding.PassKeyProperties(m_inputs.front());
   for (const Input& input : m_inputs)  // bands have constants of their own, but the output has one sun
-    if (!HaveOneSun(*m_inputs.front().raster, *input.raster)) binding.Withhold(c_name_SunElevation);
+    if (!HaveOneSun(*m_inputs.front().raster, *input.raster)) binding.ForgetKeyProperty(c_name_SunElevation);
   const bool haveOneGrid = std::ranges::all_of(ownGrids, [&](const Grid& own) { return own.HasCellsOf(grid); });
   Input stacked = Stacked();
   RETURN_IF_FAILED(
@@ -110,7 +110,7 @@ void CompositeBandFunction::StateUnits(Binding& binding) const {
     const ComPtr<MultidimensionalInfo> slices = raster.Slices();
     const String unit =
         slices && slices->cube.variables.size() > 1 ? String() : UnitOfBand(raster, m_sources[place].band);
-    if (!unit.empty()) binding.DefineBandProperty(static_cast<std::int32_t>(place), c_name_ValueUnit, Variant(unit));
+    if (!unit.empty()) binding.State(static_cast<std::int32_t>(place), &BandFacts::unit, unit);
   }
 }
 

@@ -118,7 +118,7 @@ void ReprojectFunction::StateUnitOfHeights(Binding& binding) const {
   const std::int32_t unit = StringToToviUnits(UnitOfBand(*m_input.raster, 0));
   const std::int32_t ofSystem = LengthOfSize(SizeOfHeightUnit(m_target));
   if (m_unit > 0 || (IsLength(unit) && LengthOfSize(SizeOfUnit(unit)) == ofSystem)) return;
-  binding.Withhold(c_name_Unit);
+  binding.ForgetKeyProperty(c_name_Unit);
   binding.StateUnit(IsLength(ofSystem) ? SymbolOfUnit(ofSystem) : u"");
 }
 

@@ -1,17 +1,13 @@
 // A list of rasters as a catalog: one row each, with the raster, its outline and what a mosaic sorts by.
 #pragma once
 
-#include <set>
-
 #include "platform/host/rasters/Raster.h"
 #include "platform/host/rasters/RasterInfo.h"
 #include "platform/host/tables/BasicTable.h"
+#include "platform/pelmora/binding/JoinedRasters.h"
 #include "platform/pelmora/binding/Unplaced.h"
 
 namespace tovi {
-
-// Among the differences: a number has several colours.
-inline constexpr const char16_t* differentColours = u"Colormap";
 
 struct RasterListCatalog {
   ComPtr<BasicTable> table;  // null: there is none
@@ -20,8 +16,8 @@ struct RasterListCatalog {
   ComPtr<IRasterInfo3> info;
   std::vector<ComPtr<Raster>> cubes = {};  // those of the list that have slices
   std::vector<ComPtr<BasicRasterDataset>> chains = {};
-  std::set<String> differences = {};     // facts about their numbers that the rasters state differently
-  std::set<std::int32_t> badBands = {};  // in any of them
+  JoinedFacts facts = {};
+  bool differInColours = false;  // one number has several
   PlacesTogether places = {};
   double turn = 0;  // of directions on the map of the first raster, in degrees
 };

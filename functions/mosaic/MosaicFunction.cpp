@@ -165,7 +165,7 @@ HRESULT MosaicFunction::Bind(Binding& binding) {
     binding.TakeClasses(layout.classes);
     m_source.items->PutClasses(layout.classes);
   }
-  if (joinsSeveral) binding.TakeFactsOf(layout.joined);
+  if (joinsSeveral) binding.TakeFactsOf(layout.joined.Facts());
   if (joinsSeveral && settings->Operator() == rstMosaicSum) WarnOfLimitedSums(binding, layout.pixelType);
   if (const PointPair& finer = layout.finerCell; finer.x > 0 && !layout.slices) {
     binding.Warn(

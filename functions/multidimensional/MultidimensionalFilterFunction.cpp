@@ -79,7 +79,7 @@ class MultidimensionalFilterFunction final : public RasterFunction {
     RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Some}));
     if (const Variant own = m_input.raster->Property(c_name_DataType); !IsEmpty(own))
       binding.DefineKeyProperty(c_name_DataType, own);
-    binding.Withhold(c_name_MdInfo_RenameVariableMap);
+    binding.ForgetKeyProperty(c_name_MdInfo_RenameVariableMap);
     m_isOrdinary = Args::Dimensionless(arguments) && shown->cube.SliceCount() < 2;
     if (m_isOrdinary) return binding.info->put_MdInfo(nullptr);
     RETURN_IF_FAILED(Rename(binding, *shown));

@@ -154,9 +154,9 @@ HRESULT VectorFieldFunction::Bind(Binding& binding) {
 // Whoever converts speeds must not take directions for such.
 void VectorFieldFunction::StateUnits(Binding& binding, bool isUV, const String& speed) const {
   if (isUV && m_conversion == Conversion::None) return;  // each part keeps its own
-  if (!isUV) binding.Withhold(c_name_Unit);              // one for all bands
-  if (!speed.empty()) binding.DefineBandProperty(0, c_name_ValueUnit, Variant(speed));
-  if (!isUV || !speed.empty()) binding.DefineBandProperty(1, c_name_ValueUnit, Variant(isUV ? speed : u"degree"));
+  if (!isUV) binding.ForgetKeyProperty(c_name_Unit);     // one for all bands
+  if (!speed.empty()) binding.State(0, &BandFacts::unit, speed);
+  if (!isUV || !speed.empty()) binding.State(1, &BandFacts::unit, isUV ? speed : u"degree");
 }
 
 // One file may hold both parts, and be given for each: as two bands, like a vector field itself, or as two variables.

@@ -306,14 +306,14 @@ HRESULT DefineCoregisteredKeys(Binding& binding, const Input& image, const Input
     HRESULT result = S_OK;
     if (key == acquisitionKey) continue;
     if (key.starts_with(noiseTablesKey)) {  // they are not those that the vectors below come from
-      binding.Withhold(key.c_str());
+      binding.ForgetKeyProperty(key);
       continue;
     }
     if (list != std::end(timedLists)) result = MoveList(like.List(key.c_str()), *list, days, value);
     else if (std::ranges::any_of(tables, isTable)) value = Variant(mover->Move(key.c_str(), days));
     else value = (DescribesAcquisition(key) ? own : like).Value(key.c_str());
     if (Failed(result)) return refuse(reference, key);
-    if (IsEmpty(value)) binding.Withhold(key.c_str());
+    if (IsEmpty(value)) binding.ForgetKeyProperty(key);
     else binding.DefineKeyProperty(key, value);
   }
   binding.DefineKeyProperty(acquisitionKey, AcquisitionOf(*image.raster->view.Dataset()));

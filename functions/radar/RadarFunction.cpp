@@ -54,7 +54,7 @@ HRESULT RecordInterferogram(Binding& binding, const Input& image, const Input& r
   // Nobody calibrates it, so files need not keep these long tables.
   for (const char16_t* const table : {u"SAR_Calibration_CalibrationVectors", noiseVectorsKey, noiseTablesKey})
     for (const char16_t* const polarisation : {u"", u"_HH", u"_HV", u"_VH", u"_VV"})
-      binding.Withhold((String(table) + polarisation).c_str());
+      binding.ForgetKeyProperty(String(table) + polarisation);
   binding.DefineProcessingHistory(image, name.c_str(), settings);
   return S_OK;
 }

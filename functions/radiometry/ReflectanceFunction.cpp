@@ -182,10 +182,8 @@ HRESULT ReflectanceFunction::Bind(Binding& binding) {
     for (const ArgumentRow* idle :
          {static_cast<const ArgumentRow*>(&Args::ScaleFactor), static_cast<const ArgumentRow*>(&Args::Offset)})
       binding.WarnIfGiven(*idle, u"the output has reflectances as they are.");
-  for (std::int32_t band = 0; band < m_input.BandCount(); ++band) {
-    binding.DefineBandProperty(band, c_name_ValueScale, isStoredWhole ? 1 / m_scale : 1.0);
-    binding.DefineBandProperty(band, c_name_ValueOffset, isStoredWhole ? -m_offset / m_scale : 0.0);
-  }
+  for (std::int32_t band = 0; band < m_input.BandCount(); ++band)
+    binding.State(band, &BandFacts::packing, isStoredWhole ? Packing{1 / m_scale, -m_offset / m_scale} : Packing());
   return SummarizeOutput(binding);
 }
 
@@ -224,7 +222,7 @@ bool ReflectanceFunction::ReadFinishedValues(Binding& binding) {
     const String unit = UnitOfBand(*m_input.raster, band);
     if (unit.empty()) continue;
     m_isAlbedo = m_hasUnits = true;
-    binding.DefineBandProperty(band, c_name_ValueUnit, Variant(unit));
+    binding.State(band, &BandFacts::unit, unit);
   }
   return true;
 }

@@ -44,9 +44,9 @@ class SpectralConversionFunction final : public RasterFunction {
       binding.PassBandProperties(m_input, std::vector<std::int32_t>(bands, -1));
       for (std::size_t i = 0; i < bands; ++i) {
         const auto band = static_cast<std::int32_t>(i);
-        binding.DefineBandProperty(band, c_name_BandName, Variant(pseudoBands[i].name));
-        binding.DefineBandProperty(band, c_name_WavelengthMin, Variant(pseudoBands[i].shortest));
-        binding.DefineBandProperty(band, c_name_WavelengthMax, Variant(pseudoBands[i].longest));
+        binding.State(band, &BandFacts::name, pseudoBands[i].name);
+        binding.State(band, &BandFacts::wavelengthMin, pseudoBands[i].shortest);
+        binding.State(band, &BandFacts::wavelengthMax, pseudoBands[i].longest);
       }
     }
     RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured}));

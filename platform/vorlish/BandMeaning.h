@@ -19,27 +19,6 @@ inline constexpr const char16_t* c_name_BlackValue = u"BlackValue";
 inline constexpr const char16_t* c_name_WhiteValue = u"WhiteValue";
 inline constexpr const char16_t* c_name_ColorInterpretation = u"ColorInterpretation";
 
-// Names of facts that say something only together.
-struct FactsTogether {
-  std::array<const char16_t*, 8> names;  // the rest is null
-
-  constexpr const char16_t* const* begin() const { return names.data(); }
-  constexpr const char16_t* const* end() const { return std::find(begin(), begin() + names.size(), nullptr); }
-};
-
-// Facts that are true for a band's own numbers only. The constants lead from them to radiance, reflectance and
-// temperature.
-inline constexpr FactsTogether meaningOfValues[] = {{c_name_ValueScale, c_name_ValueOffset, c_name_ValueUnit},
-                                                    {c_name_IsReadAsStored},
-                                                    {c_name_IsScaleOfNames},
-                                                    {c_name_BlackValue, c_name_WhiteValue},
-                                                    {c_name_RadianceGain, c_name_RadianceBias},
-                                                    {c_name_ReflectanceGain, c_name_ReflectanceBias},
-                                                    {c_name_SolarIrradiance},
-                                                    {c_name_ThermalConstant_K1, c_name_ThermalConstant_K2},
-                                                    {c_name_BOA_Add_Offset, c_name_BOA_Quantification_Value},
-                                                    {c_name_ColorInterpretation}};
-
 // True for a band whose file has no place on the map, so that its coordinates are only columns and rows. It is
 // answered, but not listed.
 inline constexpr const char16_t* c_name_IsUnplaced = u"IsUnplaced";
@@ -52,7 +31,14 @@ inline constexpr const char16_t* c_name_HasLostUnit = u"HasLostUnit";
 // what is computed from them.
 inline constexpr const char16_t* c_name_HasMeans = u"HasMeans";
 
-// Attributes of a variable in a scientific file that are not true for other values than its own.
+// Attributes of a variable in a scientific file that say something only together.
+struct FactsTogether {
+  std::array<const char16_t*, 8> names;  // the rest is null
+
+  constexpr const char16_t* const* begin() const { return names.data(); }
+  constexpr const char16_t* const* end() const { return std::find(begin(), begin() + names.size(), nullptr); }
+};
+// Those that are not true for other values than its own.
 inline constexpr FactsTogether unitOfVariable[] = {{u"units", u"Unit"}};
 inline constexpr FactsTogether meaningOfVariable[] = {unitOfVariable[0],
                                                       {u"_FillValue", u"missing_value", u"scale_factor", u"add_offset",

@@ -242,7 +242,7 @@ TEST_F(BindingTest, KeyPropertiesComeFromWhereBindSays) {
   ASSERT_EQ(S_OK, BindScript(values, [](Binding& binding, Inputs& inputs) {
               RETURN_IF_FAILED(binding.OpenOperands({{u"A", inputs[0]}, {u"B", inputs[1]}}));
               binding.PassKeyProperties(inputs[1]);
-              binding.Withhold(u"CLOUD");
+              binding.ForgetKeyProperty(u"CLOUD");
               binding.PassBandProperties(inputs[0], std::vector{1, -1});
               binding.PassBandProperties(inputs[1]);
               binding.NameBands({u"W", u"X", u"Y", u"Z"});

@@ -141,7 +141,7 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
   m_isDescribed = true;
   const ComPtr<MultidimensionalInfo> slices = output.slices.value_or(m_slices);
   if (slices || output.slices) info->put_MdInfo(slices ? slices->Identity() : nullptr);
-  ForgetInVariables(m_untrueOfVariables);  // what was withheld before
+  ForgetInVariables(m_untrueOfVariables);  // what was untrue before
   if (const auto& grid = output.grid) {
     const PointPair cell{grid->CellWidth(), grid->CellHeight()};
     if (!(cell.x > 0 && cell.y > 0)) return Refuse(nullptr, E_CELL_SIZE);
@@ -160,7 +160,7 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
   if (output.numbers != Numbers::All) info->RemoveStatisticsAndHistograms();
   if (AreOther(output.numbers)) {
     info->put_NoData(Variant());
-    WithholdMeaning();
+    ForgetMeaning();
     ForgetClasses();
   } else if (const ComPtr<Raster>& input = m_keyProperties.described; output.numbers == Numbers::Mixed && input) {
     if (!input->view.HasMeans()) ForgetClasses();

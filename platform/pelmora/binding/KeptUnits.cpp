@@ -69,7 +69,7 @@ void KeepUnit(Binding& binding, UnitOf results, const InputList<const Input>& in
     if (own && std::ranges::none_of(inputs, hasOwnUnit)) continue;
     const auto unitOf = [&](const Input& input) { return UnitOfNumbers(*input.raster, band); };
     const String unit = CommonUnit(results, inputs, unitOf, differing);
-    if (!unit.empty()) binding.DefineBandProperty(band, c_name_ValueUnit, Variant(unit));
+    if (!unit.empty()) binding.State(band, &BandFacts::unit, unit);
   }
   WarnOfDifferingUnits(binding, differing);
 }

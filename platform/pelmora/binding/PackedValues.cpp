@@ -54,10 +54,7 @@ void WarnOfUnknownNumbers(const Binding& binding, Formula formula, const Raster&
 }
 
 void StateNoPacking(Binding& binding, std::int32_t bands) {
-  for (std::int32_t band = 0; band < bands; ++band) {
-    binding.DefineBandProperty(band, c_name_ValueScale, 1.0);
-    binding.DefineBandProperty(band, c_name_ValueOffset, 0.0);
-  }
+  for (std::int32_t band = 0; band < bands; ++band) binding.State(band, &BandFacts::packing, Packing());
 }
 
 }  // namespace
