@@ -103,6 +103,6 @@ rows = [
         "A list of 10 000 tiles | gdalbuildvrt with gdal_translate",
         "render MergeRasters Rasters=\"$DATA/list/*.tif\" -o $OUT",
         f"gdalbuildvrt -q $OUT.vrt $DATA/list/*.tif && {TRANSLATE} $OUT.vrt $OUT",
-        wall_target=1,
+        wall_target=0.5,
     ),
 ]
