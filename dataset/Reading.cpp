@@ -316,20 +316,28 @@ ComPtr<BasicFunctionArguments> FunctionRasterDataset::OpenedArguments(const Basi
 }
 
 // The function on one variable of its inputs, as if their files held nothing else. S_FALSE where they don't all have
-// it.
+// it. What it spares among others stays as the input has it.
 HRESULT FunctionRasterDataset::ApplyToVariable(const String& name, IRaster** out) {
   const auto function = m_function.Query<BasicFunction>();
   const auto arguments = m_chain.arguments.Query<BasicFunctionArguments>();
   const CubeVariable* const variable = m_about.slices ? m_about.slices->cube.Find(name) : nullptr;
   if (!variable || m_about.slices->cube.variables.size() < 2 || !function || !arguments || StatedInfo()) return S_FALSE;
-  bool isFound = false, isMissing = false;
+  bool isMissing = false;
+  ComPtr<Raster> first;
+  std::optional<std::size_t> place;  // of the variable in all inputs, where it is no matter of names
   const ComPtr<BasicFunctionArguments> own = WithRasters(*OpenedArguments(*arguments), [&](const Raster& raster) {
-    const ComPtr<Raster> shown = raster.Slices() ? OpenOwnRaster(raster, name) : nullptr;
-    isFound = isFound || shown;
-    isMissing = isMissing || (!shown && raster.Slices());
+    const ComPtr<MultidimensionalInfo> slices = raster.Slices();
+    if (!slices) return raster.Copy();
+    const std::vector<CubeVariable>& all = slices->cube.variables;
+    if (!first && !SliceRules::MatchVariable(*arguments))
+      place = std::ranges::find(all, name, &CubeVariable::name) - all.begin();
+    const ComPtr<Raster> shown = OpenOwnRaster(raster, place && *place < all.size() ? all[*place].name : name);
+    if (!first) first = shown;
+    isMissing = isMissing || !shown;
     return shown ? shown : raster.Copy();
   });
-  if (!isFound || isMissing) return S_FALSE;
+  if (!first || isMissing) return S_FALSE;
+  if (function->KeepsVariable(name)) return m_askedType == rstUnknown ? HandOut(first, out) : S_FALSE;
   ComPtr<BasicFunction> copy;
   ComPtr<BasicRasterDataset> result;
   RETURN_IF_FAILED(function->Copy(copy));

@@ -138,6 +138,12 @@ class UnitConversionFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override;
   HRESULT Read(const Request& request, PixelBlock& out) const override;
+  bool KeepsVariable(const String& variable) const override {
+    const auto place =
+        std::ranges::find(m_slices.variables, variable, &CubeVariable::name) - m_slices.variables.begin();
+    return place < std::ssize(m_variables) &&
+           std::ranges::none_of(m_variables[static_cast<std::size_t>(place)], &Conversion::ChangesValues);
+  }
 
  private:
   String StatedUnit(std::size_t variable, std::int32_t band) const;

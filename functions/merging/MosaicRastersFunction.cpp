@@ -2,7 +2,7 @@
 // they have in common is a mosaic; one cube alone stands for the list of its slices.
 #include "functions/merging/MosaicRastersFunction.h"
 
-#include <set>
+#include <map>
 
 #include "functions/merging/MosaicRastersFunctionArguments.h"
 #include "functions/merging/RasterListCatalog.h"
@@ -229,15 +229,18 @@ HRESULT ListSlices(const Binding& binding, std::vector<Variant>& rasters, ComPtr
   const MergeRules rules = binding.RulesOfSlices();
   const bool isSeries = cubes.size() == 1 || (!rules.unionDimension && AreOneSeries(infos));
   if (!isSeries && !MergeCubes(infos, rules).variables.empty()) return S_OK;
+  if (!isSeries) return binding.Refuse(Args::Rasters, E_EMPTY_SELECTION, WhyNothingMeets(infos, rules));
   WarnOfJoinedDimensions(binding, described.front()->cube);
   rasters.clear();
   CubeInfo joined;
-  std::set<std::tuple<String, double, double>> known;  // a file's last hour may be the first one of the next
+  // By the first cube that has it: a file's last hour may be the first one of the next. One file may have several
+  // scenes of a day.
+  std::map<std::tuple<String, double, double>, std::size_t> known;
   for (std::size_t i = 0; i < cubes.size(); ++i) {
     whole.emplace_back().raster = cubes[i];
     const WKSEnvelope& extent = cubes[i]->view.grid.extent;
     for (const ComPtr<Raster>& slice : cubes[i]->EachSlice())
-      if (known.emplace(ToText(slice->view.slices), extent.xmin, extent.ymax).second)
+      if (known.try_emplace({ToText(slice->view.slices), extent.xmin, extent.ymax}, i).first->second == i)
         rasters.emplace_back(static_cast<IRaster*>(slice));
     for (const CubeVariable& variable : described[i]->cube.variables)
       if (!joined.Find(variable.name)) joined.variables.push_back({.name = variable.name});

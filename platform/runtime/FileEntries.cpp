@@ -93,9 +93,11 @@ HRESULT TryReading(const std::string& path) {
   return fails ? ResultFromErrno(EIO) : S_OK;
 }
 
-std::uint64_t FileNumber(const std::string& path) {
+FileState StateOfFile(const std::string& path) {
   struct stat status {};
-  return stat(path.c_str(), &status) == 0 ? status.st_ino : 0;
+  if (stat(path.c_str(), &status) != 0) return {};
+  if (S_ISDIR(status.st_mode)) return {.number = status.st_ino};
+  return {status.st_ino, status.st_size, status.st_mtim.tv_sec, status.st_mtim.tv_nsec};
 }
 
 }  // namespace tovi

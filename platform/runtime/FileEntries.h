@@ -26,7 +26,11 @@ HRESULT RefusePipe(TextView path);
 // Fails with the system's reason for not letting the file be read.
 HRESULT TryReading(const std::string& path);
 
-// Another one once the file has been replaced, and the same after a change in place. 0 for none.
-std::uint64_t FileNumber(const std::string& path);
+struct FileState {
+  std::uint64_t number = 0;                             // another one once the file has been replaced; 0 for none
+  std::int64_t size = 0, seconds = 0, nanoseconds = 0;  // and when it was written last; nothing of folders
+  bool operator==(const FileState&) const = default;
+};
+FileState StateOfFile(const std::string& path);
 
 }  // namespace tovi

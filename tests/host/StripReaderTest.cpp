@@ -1,4 +1,6 @@
 // Files that are compressed in wide strips, which all readers of a dataset share.
+#include <fstream>
+
 #include "tests/Folders.h"
 
 namespace tovi::test {
@@ -15,6 +17,26 @@ TEST_F(StripReaderTest, ARefreshedDatasetShowsTheFileAsItIsNow) {
   store(2);
   ASSERT_EQ(dataset->RefreshFromFunction(), S_OK);
   ExpectValues(Read(dataset->FullRaster()), Values(columns, 2));
+}
+
+// Pixels from before and after a change would make one image.
+TEST_F(StripReaderTest, WhatIsReadOfAFileThatHasChangedSinceIsRefused) {
+  for (const std::int32_t columns : {40, 1100})
+    for (const bool isRefreshed : {true, false}) {
+      Store(u"once.tif", {columns, 1, rstU8, {Values(columns, 1)}});
+      const auto dataset = Open(u"once.tif");
+      ExpectValues(Read(dataset->FullRaster()), Values(columns, 1));
+      Store(u"twice.tif", {columns, 1, rstU8, {Values(columns, 2)}});
+      std::ofstream(ToNative(PathOf(u"once.tif"))) << BytesOf(u"twice.tif");  // in place
+      if (isRefreshed) {
+        ASSERT_EQ(dataset->RefreshFromFunction(), S_OK);
+        ExpectValues(Read(dataset->FullRaster()), Values(columns, 2));
+        continue;
+      }
+      const auto block = PixelBlock::Create(columns, 1, 1, rstU8);
+      EXPECT_EQ(dataset->FullRaster()->Read(0, 0, *block), E_FAIL);
+      EXPECT_NE(ErrorText().find(u"changed while it was read"), String::npos) << ToUtf8(ErrorText());
+    }
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #!/usr/bin/python3
 """Weather forecasts in GRIB files: times, members and longitudes, compared with what was planted."""
+import json
 import os
 import subprocess
 import sys
@@ -134,6 +135,17 @@ def check_longitudes():
     np.testing.assert_array_equal(pixels[0], [280, 320, 0, 40])
 
 
+def check_files_of_one_hour():
+    """They say when, although none has a dimension of time."""
+    winds = np.random.default_rng(4).permuted(np.arange(4 * 5 * COLUMNS, dtype="f4")).reshape(4, 5, COLUMNS)
+    files = [grib(f"hour{step}.grb2", [message(wind, EAST, step)]) for step, wind in enumerate(winds)]
+    first = (START - datetime(1899, 12, 30)) / timedelta(days=1)
+    for rasters in f"{FOLDER}/hour?.grb2", ";".join(files), json.dumps(files):
+        times, _ = render("ArgStatistics", "when.tif", f"Rasters={rasters}", "ArgStatisticsType=ArgMaxValue",
+                          "Dimension=StdTime")
+        np.testing.assert_allclose(times, first + winds.argmax(0) / 24, rtol=0, atol=1e-6, err_msg=rasters)
+
+
 def check_units():
     """Numbers are those of the file, in the unit that it states."""
     for name, one, value, unit in (
@@ -154,6 +166,7 @@ def check_units():
 
 
 check_orders()
+check_files_of_one_hour()
 check_units()
 check_runs_and_members()
 check_longitudes()

@@ -1,13 +1,14 @@
 #!/usr/bin/python3
 """Random rasters: each law against scipy's, and each cell against the place that it has in the sequence of values."""
 import os
+import subprocess
 import sys
 
 import numpy as np
 from scipy import stats
 
 sys.path.append(os.path.dirname(__file__) + "/..")
-from rasters import render, write
+from rasters import FOLDER, render, write
 
 BANDS = 2
 U64 = np.uint64
@@ -89,3 +90,9 @@ check("Geometric", ["Probability=0.2"], "u4", lambda n, s: np.floor(np.log(unifo
       stats.geom(0.2, loc=-1))
 check("NegativeBinomial", ["r=4", "Probability=0.4"], "u4", lambda n, s: stats.nbinom.ppf(uniform(n, s), 4, 0.4),
       stats.nbinom(4, 0.4))
+
+# Without a limit all of them are 0, which is told with one that makes others.
+DONE = subprocess.run([sys.argv[1], "Random", f"RasterInfo={FOLDER}/like.tif", "-o", f"{FOLDER}/zeros.tif"],
+                      capture_output=True, text=True)
+assert DONE.returncode == 0 and "All pixels are 0. MaximumUniform=100 gives others." in DONE.stderr, DONE.stderr
+assert render("Random", "some.tif", f"RasterInfo={FOLDER}/like.tif", "MaximumUniform=100")[0].max() > 90

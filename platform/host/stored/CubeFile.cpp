@@ -152,7 +152,8 @@ class CubeFile::Handles : public Pool<std::shared_ptr<OpenCube>> {
   }
 
  private:
-  Handles(const std::string& name, bool isHdf4) : Pool(HandleOpener(name, isHdf4)), m_name(name), m_isHdf4(isHdf4) {}
+  Handles(const std::string& name, bool isHdf4)
+      : Pool(name, HandleOpener(name, isHdf4)), m_name(name), m_isHdf4(isHdf4) {}
 
   const std::string m_name;
   const bool m_isHdf4;
@@ -528,6 +529,7 @@ HRESULT CubeFile::Read(std::span<const Slice> slices, std::int32_t band, const C
         return ChainError(E_PIXEL_TYPE, m_path, m_info.variables[slices[0].variable].name,
                           u"The variable holds 64-bit integers too large to be kept exactly.");
     }
+    if (!m_handles->IsUnchanged()) return ChainGdalError(m_path);
     m_handles->Return(cube);
   }
   const std::uint8_t* next = anyValid.data();

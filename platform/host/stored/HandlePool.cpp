@@ -55,9 +55,10 @@ Handle OpenHandle(const std::string& path) {
   constexpr int mostTries = 5;
   for (int i = 1;; ++i) {
     if (!StagingFolder::SettleDelivery(path)) return nullptr;
-    const std::uint64_t number = FileNumber(path);
+    const std::uint64_t number = StateOfFile(path).number;
     Handle handle = Open(path);
-    const bool isWhole = i == mostTries || (FileNumber(path) == number && !StagingFolder::IsBeingDelivered(path));
+    const bool isWhole =
+        i == mostTries || (StateOfFile(path).number == number && !StagingFolder::IsBeingDelivered(path));
     if (handle || !isWhole) ForgetGdalError();  // what GDAL could do without is no reason for a later failure
     if (isWhole) return handle;
   }
@@ -72,16 +73,26 @@ std::size_t MostWaitingHandles() {
   return most;
 }
 
-HandlePool::HandlePool(const std::string& path)
-    : Pool([this, path] { return Open(path); }), m_number(FileNumber(path)) {}
-
-Handle HandlePool::Open(const std::string& path) const {
-  Handle handle = OpenHandle(path);
-  const std::uint64_t number = FileNumber(path);
-  std::uint64_t known = 0;
-  if (!handle || m_number.compare_exchange_strong(known, number) || known == number) return handle;
+bool WatchedFile::TakesHandle() const {
+  const FileState now = StateOfFile(m_path);
+  const std::lock_guard lock(m_mutex);
+  if (m_state.number == 0) m_state = now;
+  if (m_state.number == now.number) return true;
   CPLError(CE_Failure, CPLE_FileIO, "It was replaced while it was read.");
-  return nullptr;
+  return false;
+}
+
+bool WatchedFile::IsUnchanged() const {
+  const FileState now = StateOfFile(m_path);
+  const std::lock_guard lock(m_mutex);
+  if (m_state.number != now.number || m_state == now) return true;  // who reads a replaced file has all of it
+  CPLError(CE_Failure, CPLE_FileIO, "It was changed while it was read.");
+  return false;
+}
+
+void WatchedFile::Forget() const {
+  const std::lock_guard lock(m_mutex);
+  m_state = {};
 }
 
 Handle HandlePool::Borrow() const {
@@ -94,11 +105,6 @@ Handle HandlePool::Borrow() const {
 void HandlePool::Return(Handle handle) const {
   if (realNumber > 0) ThreadNumber() = realNumber;
   Pool::Return(std::move(handle));
-}
-
-void HandlePool::Forget() const {
-  Pool::Forget();
-  m_number = 0;
 }
 
 }  // namespace tovi

@@ -5,8 +5,6 @@
 #include <gdal_priv.h>
 #include <pthread.h>
 
-#include <atomic>
-#include <cstdint>
 #include <functional>
 #include <list>
 #include <memory>
@@ -15,6 +13,7 @@
 #include <vector>
 
 #include "platform/host/gdal/GdalSetup.h"
+#include "platform/runtime/FileEntries.h"
 
 namespace tovi {
 
@@ -26,10 +25,25 @@ Handle OpenHandle(const std::string& path);
 // As many as a series of images has, while the process has room for as many open files of other kinds.
 std::size_t MostWaitingHandles();
 
+// The file behind several handles. Pixels of two files, or from before and after a change, would not fit together.
+class WatchedFile {
+ public:
+  explicit WatchedFile(const std::string& path) : m_path(path), m_state(StateOfFile(path)) {}
+  // False, with an error of GDAL's: for a handle that was opened now, and for what an older one has read.
+  bool TakesHandle() const;
+  bool IsUnchanged() const;
+  void Forget() const;  // what it was like
+
+ private:
+  const std::string m_path;
+  mutable std::mutex m_mutex;
+  mutable FileState m_state;
+};
+
 template <class T>
 class Pool {
  public:
-  explicit Pool(std::function<T()> open) : m_open(std::move(open)) {}
+  Pool(const std::string& path, std::function<T()> open) : m_open(std::move(open)), m_file(path) {}
   ~Pool() { Forget(); }
   Pool(const Pool&) = delete;
   Pool& operator=(const Pool&) = delete;
@@ -45,8 +59,11 @@ class Pool {
         return handle;
       }
     }
-    return m_open();
+    T handle = m_open();
+    return !handle || m_file.TakesHandle() ? std::move(handle) : T();
   }
+  // After reading: whether all pixels are from one state of the file. Otherwise there is an error of GDAL's.
+  bool IsUnchanged() const { return m_file.IsUnchanged(); }
   void Return(T handle) const {
     std::list<Waiting> closed;  // without the lock: closing a file takes time
     const std::lock_guard lock(All().mutex);
@@ -61,6 +78,7 @@ class Pool {
   void Forget() const {
     const GdalUse gdal{GdalUse::IfThere()};
     auto closed = std::make_unique<std::list<Waiting>>();
+    m_file.Forget();
     const std::lock_guard lock(All().mutex);
     for (const auto own : m_free) closed->splice(closed->begin(), All().waiting, own);
     m_free.clear();
@@ -94,24 +112,17 @@ class Pool {
   static void Unlock() { All().mutex.unlock(); }
 
   const std::function<T()> m_open;
+  const WatchedFile m_file;
   mutable std::vector<typename std::list<Waiting>::iterator> m_free;
 };
 
 class HandlePool : public Pool<Handle> {
  public:
-  explicit HandlePool(const std::string& path);
+  explicit HandlePool(const std::string& path) : Pool(path, [path] { return OpenHandle(path); }) {}
   // Virtual rasters and some satellites' products read their files through handles that GDAL shares among all that one
   // thread opens, while ours go from thread to thread. So each borrower counts as a thread that never was before.
   Handle Borrow() const;
   void Return(Handle handle) const;
-  void Forget() const;
-
- private:
-  Handle Open(const std::string& path) const;
-
-  // Of the file that the handles read. They are opened one after the other, and pixels of two files would not fit
-  // together.
-  mutable std::atomic<std::uint64_t> m_number;
 };
 
 }  // namespace tovi

@@ -576,7 +576,8 @@ HRESULT StoredRasterDataset::ReadNative(const NativeWindow& window, std::span<co
     MaskValue(block, index, stored.noData, stored.hasNoData, true);
     if (stored.valid) MaskBeyond(*stored.valid, block, index);
   }
-  if (HasGdalError()) result = CE_Failure;
+  // Readers of a database see no half of a change.
+  if (HasGdalError() || (m_about.format != u"GPKG" && !m_handles.IsUnchanged())) result = CE_Failure;
   // A handle that failed is not used again. GDAL gives no reason when plain pixels end too early.
   if (result != CE_None && !HasGdalError()) return ChainError(E_FAIL, m_about.path, {}, u"The file is cut short.");
   if (result != CE_None) return ChainGdalError(m_about.path);

@@ -278,11 +278,14 @@ ComPtr<IJSONArray> ExpandPatterns(std::span<const Variant> elements) {
   return list;
 }
 
+// Whether a list may as well be one raster with all of the slices.
+bool TakesOne(const ArgumentRow& row) { return row.alias && TextView(row.alias) == u"Raster"; }
+
 // Whether a pattern stands for one raster with the slices of all its files. Files that cannot follow each other, like
 // models of the same days, stay rasters of their own, and so do those with other variables or cells, as the function
 // brings these together. Images of one date each do so, too, in lists that are not also called "Raster".
 bool IsOneSeries(const ArgumentRow& row, TextView path) {
-  const bool takesOne = row.alias && TextView(row.alias) == u"Raster";
+  const bool takesOne = TakesOne(row);
   const std::vector<String> files = FilesOfList(String(path));
   std::vector<ComPtr<MultidimensionalInfo>> infos;
   std::vector<const CubeInfo*> cubes;
@@ -297,9 +300,15 @@ bool IsOneSeries(const ArgumentRow& row, TextView path) {
            std::fabs(own.extent.xmin - all.extent.xmin) < all.CellWidth() / 2 &&
            std::fabs(own.extent.ymax - all.extent.ymax) < all.CellHeight() / 2;
   };
+  // Files of one moment each may have no dimension of time until they are joined.
+  const auto areMoments = [&] {
+    const CubeDimension* const times = joined->Slices()->cube.variables[0].Find(c_name_StdTime);
+    return times && times->values.size() == files.size() &&
+           std::ranges::none_of(cubes, [](const CubeInfo* cube) { return cube->variables[0].Find(c_name_StdTime); });
+  };
   const bool isSeries = files.size() > 1 && Succeeded(OpenRaster(Variant(path), joined)) && joined->Slices() &&
                         joined->Slices()->cube.variables.size() == 1 && std::ranges::all_of(files, isPart) &&
-                        AreOneSeries(cubes, PTRDIFF_MAX);
+                        (AreOneSeries(cubes, PTRDIFF_MAX) || areMoments());
   if (!isSeries) ClearErrors();
   return isSeries;
 }
@@ -310,7 +319,13 @@ HRESULT ReadRasters(const ArgumentRow& row, const VARIANT& written, IRasterFunct
   Variant value = ParsedJson(written);
   // So is a pattern, which means the same in a list of its own.
   const std::vector<Variant> elements = ElementsOf(ObjectOf<IJSONArray>(value));
-  if (elements.size() == 1 && elements.front().vt == VT_BSTR) value = elements.front();
+  const bool areTexts = std::ranges::all_of(elements, [](const Variant& each) { return each.vt == VT_BSTR; });
+  if (elements.size() == 1 && areTexts) value = elements.front();
+  // Files that follow each other are one series in a list of either form, where their slices are compared.
+  if (elements.size() > 1 && areTexts && TakesOne(row))
+    if (const String files = Join(elements, u";", [](const Variant& file) { return To<String>(PathIn(file)); });
+        IsOneSeries(row, files))
+      value = Variant(files);
   Variant listed = value;
   if (value.vt == VT_BSTR) {
     const Variant path = PathIn(value);

@@ -176,10 +176,12 @@ HRESULT DescribedOutput::DescribeDifferences(const Output& output) {
 }
 
 void DescribedOutput::WarnOfDirections(const Raster& averaged) const {
-  if (const std::optional<String> variable = FindDirections(averaged))
-    Warn((variable->empty() ? u"The raster" : *variable) +
-         u" holds directions, whose means are wrong. VectorField with OutputDataType=Vector_UV makes parts that have "
-         u"means.");
+  const std::optional<String> variable = FindDirections(averaged);
+  if (!variable) return;
+  m_averagedDirections = averaged.Copy();
+  Warn((variable->empty() ? u"The raster" : *variable) +
+       u" holds directions, whose means are wrong. VectorField with OutputDataType=Vector_UV makes parts that have "
+       u"means.");
 }
 
 void DescribedOutput::WarnOfTurn(double degrees) const {

@@ -75,6 +75,8 @@ class DescribedOutput : public BoundInputs, public OutputFacts {
   bool m_isDescribed = false;
   bool m_isLikeInput = false;  // it was described by an input, not by an info
   bool m_hasOwnGrid = false;   // the output's cells are not those of the described input
+  // Of which the output has means; null without any.
+  mutable ComPtr<Raster> m_averagedDirections;
 
  private:
   HRESULT TakeSlicesOfOthers(const Input& described);

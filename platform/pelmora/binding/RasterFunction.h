@@ -21,6 +21,8 @@ class RasterFunction {
   // Decides every pixel of the block: computed, or marked invalid. The block may hold earlier pixels.
   virtual HRESULT Read(const Request& request, PixelBlock& out) const = 0;
   virtual bool IsActive() const { return true; }
+  // Whether the pixels of one variable of its input pass as they are.
+  virtual bool KeepsVariable(const String& /*variable*/) const { return false; }
   // Of the blocks that it must compute whole, as its class says or what it was bound to; 0 when any will do.
   virtual PointPair OwnTiles() const { return {}; }
   // The inputs whose statistics must exist before pixels are read, so that a host can have them computed in advance.
@@ -89,6 +91,10 @@ class BasicFunction : public DocumentObject<IRasterFunction, IRasterFunction2, I
   // its type would have none.
   virtual void TakePart(ExpressionPart part) { m_part = part; }
   void ServeAnotherFunction() override { m_servesAnother = true; }
+  bool KeepsVariable(const String& variable) const {
+    const auto bound = BoundFunction();
+    return bound && bound->KeepsVariable(variable);
+  }
   // The rasters that the bound function has opened.
   virtual std::span<const ComPtr<Raster>> Inputs() const { return m_made.inputs; }
   // What the last Bind has assumed where nobody told it better, each with the function's name.

@@ -9,6 +9,8 @@
 #include "platform/host/rasters/RasterCatalog.h"
 #include "platform/host/rasters/RasterDataset.h"
 #include "platform/pelmora/arguments/Definitions.h"
+#include "platform/pelmora/arguments/OpenedInputs.h"
+#include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/arguments/PathManagers.h"
 #include "platform/runtime/Digest.h"
 #include "platform/runtime/FileNames.h"
@@ -95,13 +97,14 @@ HRESULT QueryDatasetPaths(IUnknown* object, std::vector<String>& out) {
 }
 
 HRESULT AddPathsOfChains(std::vector<String>& paths) {
+  const OpeningScope opening;  // each chain opens those below it
   return Guard([&]() -> HRESULT {
     for (std::size_t i = 0; i < paths.size(); ++i) {
       if (!IsFunctionDatasetFile(paths[i]) || !FileExists(paths[i])) continue;
-      ComPtr<BasicRasterDataset> chain;
+      ComPtr<Raster> chain;
       std::vector<String> below;
-      RETURN_IF_FAILED(OpenRasterDataset(paths[i], chain));
-      RETURN_IF_FAILED(QueryDatasetPaths(chain->Identity(), below));
+      RETURN_IF_FAILED(OpenRaster(Variant(paths[i]), chain));
+      RETURN_IF_FAILED(QueryDatasetPaths(chain->view.Dataset()->Identity(), below));
       std::erase_if(below, [&](const String& path) { return Contains(paths, path); });
       paths.insert(paths.begin() + static_cast<std::ptrdiff_t>(i) + 1, below.begin(), below.end());
     }

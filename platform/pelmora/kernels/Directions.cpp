@@ -101,14 +101,17 @@ String DataTypeOf(const Raster& raster) {
   return slices && !slices->cube.variables.empty() ? slices->cube.variables.front().name : stated;
 }
 
+bool ShowsDirections(const Raster& raster, std::int32_t band) {
+  return raster.view.KindOf(raster.view.bands[static_cast<std::size_t>(band)]) == NumberKind::Codes &&
+         IsCompassUnit(UnitOfBand(raster, band));
+}
+
 std::optional<String> FindDirections(const Raster& raster) {
   if (!raster.view.HoldsSomeCodes()) return std::nullopt;
   const ComPtr<Raster> shown = raster.Copy();
   const auto showsSome = [&] {
-    const std::vector<NumberKind> kinds = shown->view.Kinds();
     for (std::int32_t band = 0; band < shown->BandCount(); ++band)
-      if (kinds[static_cast<std::size_t>(band)] == NumberKind::Codes && IsCompassUnit(UnitOfBand(*shown, band)))
-        return true;
+      if (ShowsDirections(*shown, band)) return true;
     return false;
   };
   const ComPtr<MultidimensionalInfo> slices = raster.Slices();

@@ -19,6 +19,8 @@ VectorPart PartBeside(const CubeVariable& variable, const CubeVariable& other);
 // such names.
 String DataTypeOf(const Raster& raster);
 
+// Whether the band holds directions in degrees, in the slice that the raster shows first.
+bool ShowsDirections(const Raster& raster, std::int32_t band);
 // The first variable of which a band holds directions in degrees, among those that the raster may show. Its name is
 // empty for an ordinary raster.
 std::optional<String> FindDirections(const Raster& raster);
