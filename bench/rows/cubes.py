@@ -23,6 +23,25 @@ def months(path):
             cube[month] = random.random((1000, 1000), dtype="f4")
 
 
+@data("days.nc")
+def days_in_large_chunks(path):
+    """A year of 800 x 800 cells in 16 compressed chunks, each with all days of a part of the map."""
+    import netCDF4
+
+    random = np.random.default_rng(2)
+    with netCDF4.Dataset(path, "w") as file:
+        for name, values, unit in (("time", np.arange(365), "days since 2001-01-01"),
+                                   ("lat", 50 - np.arange(800) / 100, "degrees_north"),
+                                   ("lon", 10 + np.arange(800) / 100, "degrees_east")):
+            file.createDimension(name, len(values))
+            coordinates = file.createVariable(name, "f8", (name,))
+            coordinates.units = unit
+            coordinates[:] = values
+        heat = file.createVariable("heat", "f4", ("time", "lat", "lon"), zlib=True, complevel=1, chunksizes=(365, 200, 200))
+        for row in range(0, 800, 200):
+            heat[:, row:row + 200] = np.round(random.normal(280, 5, (365, 200, 800)), 1)
+
+
 def series(path, times, latitudes, width):
     """Steps of time of a map of the world."""
     import netCDF4
@@ -66,6 +85,11 @@ cube = netCDF4.Dataset(sys.argv[1])
 cube.set_auto_mask(False)
 cube["time"][:][numpy.argmax(cube["rain"][:], axis=0)].tofile(sys.argv[2])"""
 
+MEAN = """import netCDF4, numpy, sys
+cube = netCDF4.Dataset(sys.argv[1])
+cube.set_auto_mask(False)
+cube["heat"][:].mean(0, dtype="f8").tofile(sys.argv[2])"""
+
 LAST_8 = """import netCDF4, numpy, sys
 with netCDF4.Dataset(sys.argv[1]) as cube, netCDF4.Dataset(sys.argv[2], "w") as means:
     for name, axis in cube.dimensions.items():
@@ -101,6 +125,12 @@ rows = [
         "Slice of the maximum of 1200, on a Gaussian grid | on an even grid",
         "render ArgStatistics Rasters=$DATA/gaussian.nc Dimension=StdTime ArgStatisticsType=ArgMax -o $OUT",
         "render ArgStatistics Rasters=$DATA/even.nc Dimension=StdTime ArgStatisticsType=ArgMax -o $OUT",
+        target=1.5,
+    ),
+    Row(
+        "Mean of a year in chunks of all days | netCDF4 and numpy",
+        "render MosaicRasters Rasters=$DATA/days.nc MosaicType=Mean -o $OUT",
+        f"/usr/bin/python3 -c '{MEAN}' $DATA/days.nc $OUT",
         target=1.5,
     ),
     Row(

@@ -86,15 +86,19 @@ HRESULT ReadRows(ITable& table, const Columns& columns, std::vector<TableRow>& o
   return Failed(result) ? result : S_OK;
 }
 
-// Classes without colours in their table get some by chance, the same ones in every Bind.
-HRESULT MakeRecord(const TableRow& row, const Columns& columns, std::mt19937& random, ClassRecord& out) {
+// Classes without colours in their table have those that the raster shows them in, or else get some by chance, the same
+// ones in every Bind.
+HRESULT MakeRecord(const TableRow& row, const Columns& columns, const ColourTable* shown, std::mt19937& random,
+                   ClassRecord& out) {
   out.value = row.classValue;
   if (columns.name < 0) out.name = To<String>(Variant(row.classValue));
   else if (row.name.vt == VT_BSTR || IsNumeric(row.name)) out.name = To<String>(row.name);  // like a year
   else return E_FAIL;
   out.fromName = out.toName = out.name;
+  const ColourEntry colour = shown ? shown->At(row.pixelValue) : noColour;
   for (std::size_t i = 0; i < 3; ++i) {
-    std::int32_t part = static_cast<std::int32_t>(random() % 256);
+    const auto byChance = static_cast<std::int32_t>(random() % 256);
+    std::int32_t part = colour == noColour ? byChance : static_cast<std::int32_t>(colour >> 8 * i & 255);
     if (columns.HasColours() && (!NumberIn(row.colour[i]) || !To(row.colour[i], part))) return E_FAIL;
     out.colour[i] = static_cast<std::int16_t>(part);
   }
@@ -113,8 +117,8 @@ void ClassLookup::Add(std::int32_t pixel, std::int32_t place) {
   if (m_small[index] < 0) m_small[index] = place;
 }
 
-HRESULT ReadClassTable(ITable& table, std::span<const std::int32_t> selected, const String& nameField,
-                       ClassTable& out) {
+HRESULT ReadClassTable(ITable& table, const ColourTable* shown, std::span<const std::int32_t> selected,
+                       const String& nameField, ClassTable& out) {
   Columns columns;
   std::vector<TableRow> rows;
   RETURN_IF_FAILED(FindColumns(table, nameField, columns));
@@ -138,7 +142,7 @@ HRESULT ReadClassTable(ITable& table, std::span<const std::int32_t> selected, co
   std::map<std::int32_t, std::int32_t> places;
   for (const auto& [value, row] : chosen) {
     places.emplace(value, static_cast<std::int32_t>(out.classes.size()));
-    RETURN_IF_FAILED(MakeRecord(*row, columns, random, out.classes.emplace_back()));
+    RETURN_IF_FAILED(MakeRecord(*row, columns, shown, random, out.classes.emplace_back()));
   }
   for (const TableRow& row : rows)
     if (const auto found = places.find(row.classValue); found != places.end() && row.hasPixels && row.pixelValue >= 0)

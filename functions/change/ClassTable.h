@@ -5,6 +5,7 @@
 #include <span>
 #include <unordered_map>
 
+#include "platform/host/rasters/Colormap.h"
 #include "platform/host/tables/Table.h"
 
 namespace tovi {
@@ -46,8 +47,9 @@ struct ClassTable {
 };
 
 // Reads the selected classes, or all when none are listed. Rows that count no pixel make no class. E_CLASS_VALUE when a
-// listed class should have a row and has none.
-HRESULT ReadClassTable(ITable& table, std::span<const std::int32_t> selected, const String& nameField, ClassTable& out);
+// listed class should have a row and has none. The colours in which the raster shows its numbers may be null.
+HRESULT ReadClassTable(ITable& table, const ColourTable* shown, std::span<const std::int32_t> selected,
+                       const String& nameField, ClassTable& out);
 
 // A table like those that ReadClassTable reads, in which pixels have the places of the classes as their values.
 ComPtr<ITable> MakeClassTable(std::span<const ClassRecord> classes);

@@ -190,7 +190,9 @@ HRESULT ComputeChangeFunction::ReadClasses(const Binding& binding, const Input& 
   std::int32_t field = -1;
   if (!name.empty() && (Failed(table->FindField(name.c_str(), &field)) || field < 0))
     return binding.Refuse(nameField, E_INVALIDARG, NoSuchField(*table, name));
-  const HRESULT result = ReadClassTable(*table, selected, name, out);
+  const ComPtr<IRasterColormap> colormap = ColormapOf(*dataset);
+  const auto shown = colormap ? std::optional<ColourTable>(*colormap) : std::nullopt;
+  const HRESULT result = ReadClassTable(*table, shown ? &*shown : nullptr, selected, name, out);
   if (Failed(result)) return binding.Refuse(result == E_CLASS_VALUE ? selection : input.argument, result);
   return out.classes.empty() ? binding.Refuse(input.argument, E_INVALIDARG, u"No class is selected.") : S_OK;
 }

@@ -8,7 +8,7 @@
 namespace tovi {
 
 struct KeptParts::Pool {
-  const std::size_t mostBytes = MemoryUpTo(std::size_t{256} << 20);
+  std::size_t mostBytes = MemoryUpTo(std::size_t{256} << 20);
   using Key = std::pair<const KeptParts*, std::size_t>;
   struct Entry {
     Key key;
@@ -59,7 +59,10 @@ bool KeptParts::Take(std::size_t number) const {
 }
 
 void KeptParts::Count(Part& part, std::size_t bytes) const {
+  constexpr std::size_t partsAtOnce = 16;  // who reads across large ones needs as many, or unpacks each of them again
+  const std::size_t needed = MemoryUpTo(partsAtOnce * bytes);
   const std::lock_guard lock(m_pool->mutex);
+  m_pool->mostBytes = std::max(m_pool->mostBytes, needed);
   part.bytes = bytes;
   m_pool->bytes += bytes;
   for (auto entry = m_pool->entries.end(); m_pool->bytes > m_pool->mostBytes && entry != m_pool->entries.begin();) {

@@ -1,8 +1,10 @@
 #!/usr/bin/python3
 """From two radar images to the ground's sinking, by the template of the examples. The images are simulated."""
+import glob
 import importlib
 import json
 import os
+import re
 import shutil
 import subprocess
 import sys
@@ -135,6 +137,25 @@ def check_ways_into_a_product():
     for path in archive, f"{archive}\\IW1_VV", f"{FOLDER}/before.SAFE\\VV":
         samples, _ = render("Identity", "b.tif", f"Raster={path}", *window)
         assert (samples == expected).all(), path
+    # The folder of a product with two polarisations has both.
+    both = f"{FOLDER}/both.SAFE"
+    shutil.copytree(f"{FOLDER}/before.SAFE", both)
+    for path in glob.glob(f"{both}/**/*-vv.*", recursive=True):
+        shutil.copy(path, path.replace("-vv.", "-vh."))
+    parts = (r'<xfdu:contentUnit unit.*?</xfdu:contentUnit>|<metadataObject ID="annotated">.*?(?=<metadataObject ID="pl)|'
+             r'<dataObject ID="annotation".*?(?=\n</dataObjectSection>)')
+    names = r'(annotated|calibrated|annotation|calibration|pixels)(?=[" ])'
+    twice = lambda found: found[0] + re.sub(names, r"\1-2", found[0]).replace("-vv.", "-vh.")
+    with open(f"{both}/manifest.safe", "r+") as file:
+        text = re.sub(parts, twice, file.read(), flags=re.S)
+        file.seek(0)
+        file.write(text)
+    with open(f"{both}/annotation/s1a-iw1-slc-vh.xml", "r+") as file:
+        text = file.read().replace(">VV<", ">VH<")
+        file.seek(0)
+        file.write(text)
+    samples, _ = render("Identity", "b.tif", f"Raster={both}", *window)
+    assert samples.shape == (2, *expected.shape) and (samples == expected).all()
     command = [sys.argv[1], "Identity", f"Raster={FOLDER}/before.SAFE\\BETA0:IW1_VV", "-o", f"{FOLDER}/c.tif"]
     assert "no such raster" in subprocess.run(command, capture_output=True, text=True).stderr
 

@@ -67,6 +67,13 @@ String FileOfProduct(const String& file) {
   return file;
 }
 
+// A product of Sentinel-1 has its polarisations as bands, and one of Sentinel-2 only a list of images.
+bool HasBands(const String& product) {
+  const GdalUse gdal;
+  const GDALDatasetUniquePtr dataset(GDALDataset::Open(ToFileName(product).c_str(), GDAL_OF_RASTER));
+  return dataset && dataset->GetRasterCount() > 0;
+}
+
 bool IsText(const std::filesystem::path& file) {
   std::vector<char> bytes(512);
   std::ifstream stream(file, std::ios::binary);
@@ -116,8 +123,8 @@ String ResolveItem(const String& path) {
     if (FileExists(JoinPath(path, u".zgroup")) && FileExists(list)) return list;
     if (!FileExists(path)) return path;
     const String product = FileOfProduct(FromFileName(ToNative(path)));  // tables keep paths with "\\"
-    const std::vector<Subdataset> images =
-        IsFolder(path) && product != path ? QuerySubdatasets(product) : std::vector<Subdataset>();
+    if (product == path || !IsFolder(path) || HasBands(product)) return product;
+    const std::vector<Subdataset> images = QuerySubdatasets(product);
     return images.empty() ? product : images.front().path;  // the finest
   }
   const std::optional<Subdataset> found = FindSubdataset(file, TextView(path).substr(file.size() + 1));

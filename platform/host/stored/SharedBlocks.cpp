@@ -7,6 +7,7 @@
 #include "platform/host/gdal/PackedChunks.h"
 #include "platform/parallel/KeptParts.h"
 #include "platform/parallel/Threads.h"
+#include "platform/runtime/UsableMemory.h"
 
 namespace tovi {
 namespace {
@@ -92,7 +93,7 @@ bool SharedBlocks::IsReadAgain(const Place& start, const std::vector<std::size_t
 
 HRESULT SharedBlocks::Read(const GDALMDArray& array, const std::vector<GUInt64>& start,
                            const std::vector<std::size_t>& count, std::uint8_t* out) const {
-  constexpr std::size_t mostBytes = std::size_t{32} << 20;  // of a block that is kept
+  static const std::size_t mostBytes = MemoryUpTo(std::size_t{256} << 20);  // of a block that is kept
   const Box wanted{start, count};
   const GDALExtendedDataType& type = array.GetDataType();
   const auto& dimensions = array.GetDimensions();

@@ -34,7 +34,8 @@ HRESULT Convert(const Binding& binding, const char16_t* argument, double metresP
   const auto isOther = [&](const String& own) {
     const String& unit = ofSystem.empty() ? own : ofSystem;
     const std::int32_t code = StringToToviUnits(unit);
-    if (!IsLength(code) && unknown.empty()) unknown = unit;
+    // Whoever shades a magnetic field looks at shapes, but an unknown word may be a length.
+    if (!IsLength(code) && unknown.empty() && NamesUnit(unit) && !IsMeasure(unit)) unknown = unit;
     if (!IsLength(code) || LengthOfSize(SizeOfUnit(code)) == wanted) return false;
     stated = unit;
     return true;
@@ -48,12 +49,14 @@ HRESULT Convert(const Binding& binding, const char16_t* argument, double metresP
   const double chosen = IsEmpty(given) ? 1 : To<double>(given);
   const bool isChosen = std::fabs(chosen - 1) >= 0.0001;
   if (hasSeveral ? std::ranges::none_of(slices->cube.variables, isVariableOther) : !isOther(UnitOfBand(*heights, 0))) {
+    const bool isMetric = wanted == toviMeters;
     const bool isAssumed =
-        !hasSeveral && UnitOfBand(*heights, 0).empty() && wanted != toviMeters && binding.arguments.FindRow(u"ZFactor");
+        !hasSeveral && !NamesUnit(UnitOfBand(*heights, 0)) && !isMetric && binding.arguments.FindRow(u"ZFactor");
     if (!isChosen && (isAssumed || !unknown.empty()))
-      binding.Warn(FormatString(u"The heights state %s, so they count as %s, like the map. ZFactor=%.6g is for metres.",
+      binding.Warn(FormatString(u"The heights state %s, so they count as %s, like the map. ZFactor=%.6g is for %s.",
                                 unknown.empty() ? String(u"no unit") : u"the unit '" + unknown + u"'",
-                                ToviUnitsToString(wanted), 1 / metresPerUnit));
+                                ToviUnitsToString(wanted), isMetric ? SizeOfUnit(toviFeet) : 1 / metresPerUnit,
+                                isMetric ? u"feet" : u"metres"));
     return S_OK;
   }
   const std::int32_t own = StringToToviUnits(stated);

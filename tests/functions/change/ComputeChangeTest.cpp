@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "platform/host/products/ProductFacts.h"
+#include "platform/host/rasters/Colormap.h"
 #include "platform/host/tables/MemoryTable.h"
 #include "platform/vorlish/Names.h"
 #include "tests/AttributeTables.h"
@@ -111,7 +112,7 @@ struct Column {
   std::vector<Variant> values;
 };
 
-ComPtr<Raster> Classes(Values pixels, const std::vector<Column>& columns, rstPixelType type = rstS32) {
+ComPtr<Raster> WithTable(const ComPtr<Raster>& pixels, const std::vector<Column>& columns) {
   const auto fields = MakeFields({{.name = u"OID", .type = toviFieldOID}});
   RowMap rows;
   for (const Column& column : columns) fields->Add({.name = column.name, .type = column.type});
@@ -121,8 +122,10 @@ ComPtr<Raster> Classes(Values pixels, const std::vector<Column>& columns, rstPix
     rows.emplace(i + 1, std::make_shared<const RowValues>(std::move(values)));
   }
   const auto table = MakeMemoryTable(fields, u"Classes", std::move(rows));
-  return Apply("TableFunction", {{u"Raster", ValueOf(Pixels({std::move(pixels)}, type))},
-                                 {u"AttributeTable", Variant(table.Query<IUnknown>())}});
+  return Apply("TableFunction", {{u"Raster", ValueOf(pixels)}, {u"AttributeTable", Variant(table.Query<IUnknown>())}});
+}
+ComPtr<Raster> Classes(Values pixels, const std::vector<Column>& columns) {
+  return WithTable(Pixels({std::move(pixels)}, rstS32), columns);
 }
 
 Column Numbers(const char16_t* name, const std::vector<std::int32_t>& values) {
@@ -201,6 +204,15 @@ TEST(ComputeChangeTest, ReadsTablesOfManyKinds) {
   change = compare(Classes({7, 2000000000, 1, 2, 3}, {Numbers(u"Value", {2000000000, 7, -4})}));
   ExpectValues(Read(change), {0, 2, hole, hole, hole});
   EXPECT_EQ(TableOf(change)[0].substr(0, 30), "0|2000000001|7->Forest|7|Fores");
+
+  // Without colours in the table, classes have those of the raster.
+  const auto coloured = Apply(
+      "ColormapFunction", {{u"Raster", ValueOf(Pixels({{3, 2, 2, 3, 2}}, rstU8))},
+                           {u"Colormap", MakeColormap({noColour, noColour, MakeEntry(9, 8, 7), MakeEntry(0, 0, 0)})}});
+  change = compare(WithTable(coloured, {Numbers(u"Value", {2, 3})}), {{u"UseColorMethod", 1}});
+  ExpectValues(Read(change), {2, 0, 0, 2, 0});
+  EXPECT_EQ(TableOf(change)[0], "0|4|2->Forest|2|Forest|9|8|7|255");
+  EXPECT_EQ(TableOf(change)[2], "2|5|3->Forest|3|Forest|0|0|0|255");
 
   // A named field goes before the usual ones. Classes that were not selected are others.
   const auto three = Classes({1, 2, 3, 4, hole}, {Numbers(u"Value", {1, 2, 3}), Texts(u"Classname", {u"a", u"b", u"c"}),

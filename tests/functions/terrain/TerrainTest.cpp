@@ -287,9 +287,9 @@ TEST(TerrainTest, BringsHeightsIntoTheUnitOfTheMap) {
 }
 
 TEST(TerrainTest, TellsOfHeightsInAnUnknownUnit) {
-  const auto warnings = [](const char16_t* unit, double zFactor) {
+  const auto warnings = [](const char16_t* unit, double zFactor, const char* reference = "EPSG:2222") {
     const auto dem =
-        MakeRaster({.columns = 3, .rows = 3, .type = rstF32, .bands = {Values(9, 1)}, .reference = "EPSG:2222"});
+        MakeRaster({.columns = 3, .rows = 3, .type = rstF32, .bands = {Values(9, 1)}, .reference = reference});
     const auto input = Apply("IdentityFunction", {{u"Raster", ValueOf(dem)}});
     EXPECT_EQ(input->view.Dataset()->SetBandProperty(c_name_ValueUnit, 0, Variant(unit)), S_OK);
     return lines::WarningsOf("SlopeFunction", {{u"DEM", ValueOf(input)}, {u"ZFactor", zFactor}});
@@ -299,6 +299,8 @@ TEST(TerrainTest, TellsOfHeightsInAnUnknownUnit) {
   EXPECT_NE(told.find("count as Feet"), std::string::npos);
   EXPECT_EQ(warnings(u"fathom", 6), "");
   EXPECT_EQ(warnings(u"ft.", 1), "");
+  EXPECT_EQ(warnings(u"nT", 1), "");  // no heights, but who shades them sees their shapes
+  EXPECT_NE(warnings(u"fathom", 1, "EPSG:32633").find("ZFactor=0.3048 is for feet"), std::string::npos);
 }
 
 // Between heights in whole metres the ground rises evenly, too.
