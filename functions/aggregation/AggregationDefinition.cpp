@@ -66,8 +66,9 @@ class AggregationDefinition final : public Persisted<IAggregationDefinition2, ID
     archive(u"MaxValues", m_ends, c_xml_type_ArrayOfDouble);
   }
   void ReadJSON(Archive& archive);
-  bool ReadPlace(const Variant& written, double& out);
-  ComPtr<IDoubleArray> ReadPlaces(IJSONObject* json, const char16_t* name);
+  enum class Side { First, Last };
+  bool ReadPlace(const Variant& written, Side side, double& out);
+  ComPtr<IDoubleArray> ReadPlaces(IJSONObject* json, const char16_t* name, Side side);
 
   String m_dimension, m_fault;
   toviTimeUnits m_units = toviTimeUnknown;
@@ -97,21 +98,29 @@ void AggregationDefinition::Persist(Archive& archive) {
   if (archive.reads || m_starts) PersistLists(archive);
 }
 
-// People write dates as texts.
-bool AggregationDefinition::ReadPlace(const Variant& written, double& out) {
-  if (written.vt != VT_BSTR) return JSONTo(written, out);
-  const TextView text = View(written.bstrVal);
-  if (Succeeded(StringToTime(SpacedDate(text), out))) return true;
+// People write dates as texts, or as whole numbers like 2020 and 20200131. The last one counts to its end.
+bool AggregationDefinition::ReadPlace(const Variant& written, Side side, double& out) {
+  String text = written.vt == VT_BSTR ? String(View(written.bstrVal)) : String();
+  if (written.vt != VT_BSTR) {
+    if (!JSONTo(written, out)) return false;
+    if (written.vt != VT_R8 && EqualNoCase(m_dimension, c_name_StdTime)) text = DateInDigits(out);
+    if (text.empty()) return true;
+  }
+  double start = 0, end = 0;
+  if (Succeeded(SourceTime().FromText(text, start, end))) {
+    out = side == Side::First ? start : end;
+    return true;
+  }
   m_fault = FormatString(u"%s is no date. Write it like 1990-12-01, and other places as numbers.", text);
   return false;
 }
 
-ComPtr<IDoubleArray> AggregationDefinition::ReadPlaces(IJSONObject* json, const char16_t* name) {
+ComPtr<IDoubleArray> AggregationDefinition::ReadPlaces(IJSONObject* json, const char16_t* name, Side side) {
   ComPtr<IJSONArray> list;
   if (!TryGet(json, name, list)) return nullptr;
   std::vector<double> places;
   for (const Variant& element : ElementsOf(list.Get()))
-    if (!ReadPlace(element, places.emplace_back())) return nullptr;
+    if (!ReadPlace(element, side, places.emplace_back())) return nullptr;
   return MakeDoubleArray(places);
 }
 
@@ -126,17 +135,16 @@ void AggregationDefinition::ReadJSON(Archive& archive) {
   const auto unknown = m_units == toviTimeUnknown ? To<String>(units) : String();
   m_fault = unknown.empty() ? String() : NoSuchTimeUnits(unknown);
   archive(u"IntervalValue", m_interval);
-  const auto bound = [&](const char16_t* name, double& member) {
+  const auto bound = [&](const char16_t* name, Side side, double& member) {
     Variant written;
     archive(name, written);
-    if (written.vt == VT_BSTR) ReadPlace(written, member);
-    else archive(name, member);
+    if (!IsEmpty(written)) ReadPlace(written, side, member);
   };
-  bound(u"Minimum", m_minimum);
-  bound(u"Maximum", m_maximum);
+  bound(u"Minimum", Side::First, m_minimum);
+  bound(u"Maximum", Side::Last, m_maximum);
   archive(u"Duration", m_duration);
-  m_starts = ReadPlaces(archive.json, u"minValues");
-  m_ends = ReadPlaces(archive.json, u"maxValues");
+  m_starts = ReadPlaces(archive.json, u"minValues", Side::First);
+  m_ends = ReadPlaces(archive.json, u"maxValues", Side::Last);
 }
 
 const ObjectMapEntry entry({CLSID_AggregationDefinition, u"AggregationDefinition",

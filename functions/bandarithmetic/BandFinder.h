@@ -1,19 +1,20 @@
-// Finds bands by their light.
+// Finds the bands that a formula or a list asks for.
 #pragma once
 
 #include <optional>
 
+#include "platform/pelmora/binding/BandWords.h"
 #include "platform/pelmora/kernels/Wavelengths.h"
 
 namespace tovi {
 
-class Binding;
-
 // The wavelengths are read when the first band is looked for: most users give numbers.
 class BandFinder {
  public:
-  explicit BandFinder(const Raster& raster) : m_raster(raster) {}
-  const Raster& Input() const { return m_raster; }
+  BandFinder(const Binding& binding, const Raster& raster, TextView text)
+      : words(binding, raster, std::array{String(text)}), m_raster(raster) {}
+
+  const BandWords words;
 
   // Whether the raster knows the light of some bands that are not bad.
   bool HasWavelengths() { return !Bands().empty(); }

@@ -24,6 +24,7 @@ class Expression::Parser {
   Parser(TextView text, BandFinder& finder, Expression& out) : m_text(text), m_finder(finder), m_out(out) {}
 
   void Parse() {
+    if (const std::int32_t only = m_finder.words.Only(m_text); only != noBand) return AddBand(only);
     bool wantsOperand = true;
     for (SkipBlanks(); m_at < m_text.size(); SkipBlanks()) {
       const char16_t c = m_text[m_at];
@@ -102,26 +103,28 @@ class Expression::Parser {
 
   void ReadOperand() {
     const std::size_t start = m_at;
+    const BandWords::Found called = m_finder.words.At(m_text, m_at);
+    if (called.band != noBand) {
+      m_at += called.length;
+      return AddBand(called.band);
+    }
     const char16_t letter = LowerCase(m_text[m_at]);
-    if (letter != u'b' && letter != u'n' && letter != u'u') {
-      double number = 0;
-      if (!ReadNumber(true, number)) Fail(start, u"A band or a number is missing");
-      return Add({.kind = Step::Number, .number = static_cast<float>(number)});
+    double number = 0;
+    if (letter != u'n' && letter != u'u') {
+      if (ReadNumber(true, number)) return Add({.kind = Step::Number, .number = static_cast<float>(number)});
+      if (called.length > 1) Fail(start, m_finder.words.NoSuch(m_text.substr(start, called.length)));
+      Fail(start, letter == u'b' ? u"A band needs a number" : u"A band or a number is missing");
     }
     ++m_at;
-    double number = 0;
-    if (letter != u'b') SkipBlanks();
-    if (!ReadNumber(false, number)) Fail(start, letter == u'b' ? u"A band needs a number" : u"A wavelength is missing");
-    std::int32_t band = -1;
-    if (letter != u'b') {
-      if (!m_finder.HasWavelengths()) Fail(start, u"The raster does not know the wavelengths of its bands");
-      band = m_finder.Find(letter == u'n' ? number : number * 1000);
-    } else if (number >= 1 && number <= m_finder.Input().BandCount() && number == std::trunc(number)) {
-      band = static_cast<std::int32_t>(number) - 1;
-    }
-    if (band < 0 && letter == u'b')
-      Fail(start, FormatString(u"There is no band %g, only 1 to %d", number, m_finder.Input().BandCount()));
+    SkipBlanks();
+    if (!ReadNumber(false, number)) Fail(start, u"A wavelength is missing");
+    if (!m_finder.HasWavelengths()) Fail(start, u"The raster does not know the wavelengths of its bands");
+    const std::int32_t band = m_finder.Find(letter == u'n' ? number : number * 1000);
     if (band < 0) Fail(start, u"The raster has no such band");
+    AddBand(band);
+  }
+
+  void AddBand(std::int32_t band) {
     std::vector<std::int32_t>& bands = m_out.m_bands;
     const auto known = std::find(bands.begin(), bands.end(), band);
     Add({.kind = Step::Band, .band = static_cast<std::int32_t>(known - bands.begin())});

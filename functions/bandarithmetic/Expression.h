@@ -8,8 +8,8 @@ namespace tovi {
 
 class Expression {
  public:
-  // Bands are B and a number from 1, or a wavelength: N650 in nanometres, U0.65 in micrometres. ^ binds closer than
-  // unary minus, and that closer than * and /. On failure `wrong` tells what is wrong where.
+  // Bands are called as BandWords has them, or by a wavelength: N650 in nanometres, U0.65 in micrometres. ^ binds
+  // closer than unary minus, and that closer than * and /. On failure `wrong` tells what is wrong where.
   static HRESULT Parse(TextView text, BandFinder& finder, Expression& out, String& wrong);
 
   // The bands that the expression reads, as indices of the raster, each once.

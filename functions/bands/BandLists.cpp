@@ -1,11 +1,35 @@
 #include "functions/bands/BandLists.h"
 
 namespace tovi {
+namespace {
+
+// "1 - 3", "1:3" and "1–3" as "1-3". With a blank only before it, the sign belongs to the number.
+String WithPlainRanges(TextView text) {
+  const auto isDigit = [](TextView all, std::size_t at) {
+    return at != TextView::npos && all[at] >= u'0' && all[at] <= u'9';
+  };
+  String plain;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    const std::size_t before = plain.find_last_not_of(u' '), behind = text.find_first_not_of(u' ', i + 1);
+    const bool isSign = text[i] == u'-' && plain.ends_with(u' ') && behind == i + 1;
+    if (!isSign && TextView(u"-:–").find(text[i]) != TextView::npos && isDigit(plain, before) &&
+        isDigit(text, behind)) {
+      plain.resize(before + 1);
+      plain += u'-';
+      i = behind - 1;
+    } else {
+      plain += text[i];
+    }
+  }
+  return plain;
+}
+
+}  // namespace
 
 HRESULT SplitBandList(const Binding& binding, const Argument<String>& list, std::vector<String>& items) {
   const String text = list(binding.arguments);
   if (text.find(u',') != String::npos) return binding.Refuse(list, E_BANDS_COMMA);
-  items = Split(text, bandDelimiters);
+  items = Split(WithPlainRanges(text), bandDelimiters);
   return S_OK;
 }
 

@@ -31,6 +31,18 @@ std::optional<Indices> ReadBandIDs(const Binding& binding) {
   return array ? std::optional(ElementsOf(array)) : std::nullopt;
 }
 
+// "B4 B3 B2" is one text, but three names, unless a band is called so.
+std::vector<String> NamesIn(const Raster& raster, const std::vector<String>& listed) {
+  std::vector<String> names;
+  for (const String& name : listed) {
+    const std::vector<String> parts = Split(name, bandDelimiters);
+    const bool areNames = FindBands(raster, {name}).empty() && !FindBands(raster, parts).empty();
+    if (areNames) names.insert(names.end(), parts.begin(), parts.end());
+    else names.push_back(name);
+  }
+  return names;
+}
+
 class ExtractBandFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
@@ -74,7 +86,7 @@ HRESULT ExtractBandFunction::ChooseBands(const Binding& binding, std::optional<I
   if (!wanted && (byName || byWavelength)) {
     BandQuery query{.tolerance = Args::WavelengthMatchTolerance(arguments),
                     .action = Args::MissingBandAction(arguments)};
-    if (byName) query.names = Args::BandNames(arguments);
+    if (byName) query.names = NamesIn(*m_input.raster, Args::BandNames(arguments));
     if (byWavelength) query.wavelengths = Args::BandWavelengths(arguments);
     if (const HRESULT result = ComputeBandIndexes(*m_input.raster, query, wanted.emplace()); Failed(result))
       return binding.Refuse(byName ? Args::BandNames.name : Args::BandWavelengths.name, result);
@@ -104,8 +116,9 @@ HRESULT ExtractBandFunction::ReorderRasterBands(const Binding& binding, const st
       continue;
     }
     if (action != toviMissingBandBestMatch)
-      return binding.Refuse(Args::Raster, E_BAND_INDEX,
-                            NoSuchBand(band, count, 0) + u" BandIDs as a text in a template count from 1.");
+      return binding.Refuse(
+          Args::Raster, E_BAND_INDEX,
+          NoSuchBand(band, count, 0) + FormatString(u" BandIDs as a text in a template count from 1 to %d.", count));
     Log("missing band, add source index = " + std::to_string(std::min(band, count - 1)));
     const std::int32_t taken = std::clamp(band, 0, count - 1);
     const bool isOfName = band == noBand && IsActive();  // of which ChooseBands has told

@@ -27,8 +27,8 @@ struct IExtractBandFunctionArguments : ArgumentsInterface {
   ARGUMENT(ILongArray*, BandIDs, .acceptsNumbers = true, .resolvesAs = ArgumentKind::Raster,
            .onlyWith = {u"Method", {toviExtractAsGiven, toviExtractByID}}, .onlyWithout = u"BandNames",
            .help =
-               u"The bands to take, in their order, counted from 0; only a text in a template, like \"3 2 1\", counts "
-               u"from 1.")
+               u"The bands to take, in their order, counted from 0: \"3 2 1\" begins with the fourth. BandNames calls "
+               u"them by name, like \"B4 B3 B2\". Only a text in a template counts from 1.")
   // One of the three lists in place of all of them: "Red; Green", "650 860", "0.65 0.86", or "3 2 1" counted from 1.
   virtual HRESULT put_BandSelection(const char16_t* text) = 0;
 };

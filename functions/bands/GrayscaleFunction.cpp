@@ -26,20 +26,16 @@ constexpr double luma[] = {0.299, 0.587, 0.114};  // of red, green and blue (ITU
 // One for each band. Those that are not given are the luma of the first three bands, and 0 after them. Without any the
 // luma goes to the bands that see its colours.
 HRESULT WeightsOf(const Binding& binding, const Input& image, std::vector<double>& weights) {
-  const Raster& raster = *image.raster;
   weights.assign(std::begin(luma), std::end(luma));
-  weights.resize(static_cast<std::size_t>(raster.BandCount()));
+  weights.resize(static_cast<std::size_t>(image.BandCount()));
   const Variant value = Args::ConversionParameters.Value(binding.arguments);
   const std::vector<double> given = NumbersOf(value);
   if (given.empty() && !ObjectOf<IDoubleArray>(value)) {
-    const std::vector<String> light = {c_band_Red, c_band_Green, c_band_Blue};
-    const std::vector<std::int32_t> colours = FindBands(raster, light);
-    if (colours.empty()) {
-      if (raster.BandCount() > std::ssize(light))  // three bands are mostly those of a picture
-        return AssumeBands(binding, image, std::array{0, 1, 2}, light,
-                           u"ConversionParameters gives each band its weight.");
-      return S_OK;
-    }
+    UsualBands usual{
+        {c_band_Red, c_band_Green, c_band_Blue}, {0, 1, 2}, u"ConversionParameters gives each band its weight."};
+    usual.light.resize(std::min(usual.light.size(), weights.size()));
+    std::vector<std::int32_t> colours;
+    RETURN_IF_FAILED(FindLight(binding, image, usual, colours));
     std::ranges::fill(weights, 0.0);
     for (std::size_t i = 0; i < colours.size(); ++i) weights[static_cast<std::size_t>(colours[i])] += luma[i];
     return S_OK;

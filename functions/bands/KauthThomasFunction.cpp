@@ -16,7 +16,7 @@ namespace tovi {
 namespace {
 
 struct Args : ArgumentsInterface {
-  ARGUMENT_ROW(IUnknown*, Raster,
+  ARGUMENT_ROW(IUnknown*, Raster, .widest = rstU16,
                .help =
                    u"An image of Landsat, IKONOS, QuickBird, WorldView-2 or RapidEye that knows its sensor, as with "
                    u"its product's documents beside it (the key property SensorName).")

@@ -3,6 +3,7 @@
 
 #include "functions/bands/Validity.h"
 #include "module/ObjectMap.h"
+#include "platform/pelmora/binding/BandNumbers.h"
 #include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/binding/PixelPrecision.h"
 #include "platform/pelmora/binding/RasterFunction.h"
@@ -19,14 +20,17 @@ constexpr Choice noDataInterpretations[] = {{u"MatchAny", toviNoDataMatchAny}, {
 struct IMaskFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "0CEAECA7-5468-4124-B362-F65C7A49BCCB"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(IStringArray*, NoDataValues,
-           .help =
-               u"The values that become NoData: a text for each band, with blanks between its values; the last text "
-               u"serves all further bands.")
+  // Without a separator, as what people write without quotes is one text.
   ARGUMENT(
-      IDoubleArray*, IncludedRanges, .alias = u"IncludeRanges",
+      IStringArray*, NoDataValues, .separator = nullptr,
       .help =
-          u"The lowest and the highest value to keep, for each band in turn; the last pair serves all further bands.")
+          u"The values that become NoData. A list of texts in JSON has those of each band; its last text serves all "
+          u"further bands.")
+  ARGUMENT(IDoubleArray*, IncludedRanges, .alias = u"IncludeRanges",
+           .help =
+               u"The lowest and the highest value to keep, for each band in turn; the last pair serves all further "
+               u"bands, and "
+               u"all pairs serve a single band.")
 };
 
 struct IMaskFunctionArguments2 : Interface<IMaskFunctionArguments> {
@@ -41,18 +45,24 @@ using Args = FunctionArguments<IMaskFunctionArguments2>;
 
 // What one band says about a pixel.
 struct BandTest {
-  std::optional<PixelRange> range;  // to keep
-  std::vector<double> values;       // to drop
-  PixelPrecision precision;         // of the band
+  std::vector<PixelRange> ranges;  // to keep
+  std::vector<double> values;      // to drop
+  PixelPrecision precision;        // of the band
 
   // A band that is tested keeps no pixel for which it has no value.
   OwnMask Verdict(const PixelBlock& pixels, std::int32_t band) const {
     OwnMask kept(pixels.Mask(band));
-    if (!range && values.empty()) kept.Bits().SetAllValid();
-    if (range)  // NaN is outside no range
-      KeepWhere({pixels, band}, kept.Bits(), [as = precision, low = range->low, high = range->high](double value) {
+    if (ranges.empty() && values.empty()) kept.Bits().SetAllValid();
+    // NaN is outside no range.
+    if (ranges.size() == 1)
+      KeepWhere({pixels, band}, kept.Bits(), [as = precision, range = ranges[0]](double value) {
         const double own = as(value);
-        return !((low > own) | (own > high));
+        return !((range.low > own) | (own > range.high));
+      });
+    else if (!ranges.empty())
+      KeepWhere({pixels, band}, kept.Bits(), [this](double value) {
+        const double own = precision(value);
+        return std::ranges::any_of(ranges, [&](PixelRange range) { return !(range.low > own || own > range.high); });
       });
     for (const double dropped : values)
       KeepWhere({pixels, band}, kept.Bits(), [as = precision, dropped](double value) { return as(value) != dropped; });
@@ -60,13 +70,21 @@ struct BandTest {
   }
 };
 
-// None when no pair is in order.
-std::vector<std::optional<PixelRange>> RangesOf(const std::vector<double>& ends) {
-  std::vector<std::optional<PixelRange>> ranges(ends.size() / 2);
+// Those in the wrong order keep all. None when all are so.
+std::vector<std::vector<PixelRange>> RangesOf(const std::vector<double>& ends) {
+  std::vector<std::vector<PixelRange>> ranges(ends.size() / 2);
   for (std::size_t i = 0; i < ranges.size(); ++i)
-    if (const PixelRange range{ends[2 * i], ends[2 * i + 1]}; range.high >= range.low) ranges[i] = range;
-  if (std::ranges::none_of(ranges, [](const auto& range) { return range.has_value(); })) ranges.clear();
+    if (const PixelRange range{ends[2 * i], ends[2 * i + 1]}; range.high >= range.low) ranges[i] = {range};
+  if (std::ranges::all_of(ranges, &std::vector<PixelRange>::empty)) ranges.clear();
   return ranges;
+}
+
+// A single band has all that a list holds.
+template <class T>
+void JoinForOneBand(std::int32_t bands, std::vector<std::vector<T>>& list) {
+  if (bands > 1 || list.size() < 2) return;
+  for (std::size_t i = 1; i < list.size(); ++i) list[0].insert(list[0].end(), list[i].begin(), list[i].end());
+  list.resize(1);
 }
 
 // Plain numbers serve as texts, one for each band.
@@ -79,7 +97,7 @@ std::vector<String> NoDataTextsOf(const Variant& value) {
 
 // False for a word.
 bool ParseValues(TextView text, PixelPrecision precision, std::vector<double>& out) {
-  for (const String& item : Split(text, u" ")) {
+  for (const String& item : Split(text, u" ,;")) {
     if (EqualNoCase(item, u"NaN")) continue;  // it equals no pixel
     const double number = ToDouble(item);
     if (std::isnan(number)) return false;
@@ -100,15 +118,22 @@ class MaskFunction final : public RasterFunction {
     const PixelPrecision precision(*m_input.raster);
     const std::vector<double> ends = precision(RangesFor(binding, Args::IncludedRanges, m_input));
     if (ends.size() % 2 != 0) return binding.Refuse(Args::IncludedRanges, E_INVALIDARG, u"A range is two numbers.");
-    const auto ranges = RangesOf(ends);
-    const std::vector<String> texts = NoDataTextsOf(Args::NoDataValues.Value(arguments));
-    if (!ranges.empty() || !texts.empty()) m_tests.resize(static_cast<std::size_t>(m_input.BandCount()));
+    auto ranges = RangesOf(ends);
+    std::vector<std::vector<double>> values;
+    for (const String& text : NoDataTextsOf(Args::NoDataValues.Value(arguments)))
+      if (!ParseValues(text, precision, values.emplace_back()))
+        return binding.Refuse(Args::NoDataValues, E_INVALIDARG, u"A text must be numbers with blanks between.");
+    const std::int32_t bands = m_input.BandCount();
+    JoinForOneBand(bands, ranges);
+    JoinForOneBand(bands, values);
+    if (bands > 1) RETURN_IF_FAILED(RefuseSurplus(binding, Args::IncludedRanges, bands, ends, 2));
+    RETURN_IF_FAILED(RefuseSurplus(binding, Args::NoDataValues, bands, values));
+    if (!ranges.empty() || !values.empty()) m_tests.resize(static_cast<std::size_t>(bands));
     for (std::size_t band = 0; band < m_tests.size(); ++band) {
       BandTest& test = m_tests[band];
       test.precision = precision;
-      if (!ranges.empty()) test.range = ranges[std::min(band, ranges.size() - 1)];
-      if (!texts.empty() && !ParseValues(texts[std::min(band, texts.size() - 1)], precision, test.values))
-        return binding.Refuse(Args::NoDataValues, E_INVALIDARG, u"A text must be numbers with blanks between.");
+      if (!ranges.empty()) test.ranges = ranges[std::min(band, ranges.size() - 1)];
+      if (!values.empty()) test.values = values[std::min(band, values.size() - 1)];
     }
     return binding.Describe(m_input, {.numbers = m_tests.empty() ? Numbers::All : Numbers::Some,
                                       .judges = m_tests.empty() ? Judges::Nothing : Judges::Validity,

@@ -12,14 +12,14 @@ namespace {
 
 using Args = FunctionArguments<INDVIFunctionArguments3>;
 
-struct BandPair {
-  std::int32_t visible = noBand, infrared = noBand;
-};
+using BandPair = std::array<std::int32_t, 2>;  // red and near infrared
 
-// Where sensors with so many bands usually have red and near infrared.
-BandPair UsualBands(std::int32_t count) {
+bool LacksOne(const BandPair& bands) { return std::ranges::find(bands, noBand) != bands.end(); }
+
+// Where sensors with so many bands usually have them.
+std::vector<std::int32_t> UsualPlaces(std::int32_t count) {
   if (count == 4) return {2, 3};
-  return count >= 7 ? BandPair{3, 4} : BandPair{0, 1};
+  return count >= 7 ? std::vector{3, 4} : std::vector{0, 1};
 }
 
 // A raster that names its own bands overrules the arguments, which keep the indices for a saved chain.
@@ -47,38 +47,45 @@ BandQuery AskedBands(const BasicFunctionArguments& arguments) {
 HRESULT FindAskedBands(const Binding& binding, const Raster& raster, const BandQuery& query, BandPair& out) {
   std::vector<std::int32_t> found;
   const HRESULT result = ComputeBandIndexes(raster, query, found);
-  if (Succeeded(result)) {
-    out = {found[0], found[1]};
-    const bool areFound = out.visible != noBand && out.infrared != noBand;
-    return areFound ? CheckFoundBands(binding, Args::InfraredBandWavelength, raster, query, found) : S_OK;
-  }
-  const bool visibleIsFound = found[0] != noBand;
+  out = {found[0], found[1]};
+  if (Succeeded(result))
+    return LacksOne(out) ? S_OK : CheckFoundBands(binding, Args::InfraredBandWavelength, raster, query, found);
+  const bool lacksRed = out[0] == noBand;
   if (query.names.empty())
-    return binding.Refuse(visibleIsFound ? Args::InfraredBandWavelength : Args::VisibleBandWavelength, result);
-  return binding.Refuse(visibleIsFound ? Args::InfraredBandName : Args::VisibleBandName, result);
+    return binding.Refuse(lacksRed ? Args::VisibleBandWavelength : Args::InfraredBandWavelength, result);
+  return binding.Refuse(lacksRed ? Args::VisibleBandName : Args::InfraredBandName, result);
 }
 
-// Those that are not given: what is nearest to red and near infrared light, else where images with so many bands
-// usually have them.
-HRESULT AssumeUsualBands(const Binding& binding, const Input& image, BandPair& out) {
+// Finds those that are not given, and both where these are no two bands of the image: by their light, else the nearest
+// to it or, where nothing tells, the usual ones.
+HRESULT CompleteBands(const Binding& binding, const Input& image, BandPair& out) {
   const Raster& raster = *image.raster;
-  std::vector<std::int32_t> nearest;
+  const std::vector<String> light = {c_band_Red, c_band_NearInfrared};
+  std::vector<std::int32_t> found, nearest;
+  if (!LacksOne(out)) {
+    found = FindBands(raster, light);
+    if (found.empty()) return S_OK;
+    binding.Warn(u"VisibleBandID and InfraredBandID are no two bands of the image. Its own red and infrared count.");
+    out = {found[0], found[1]};
+    return S_OK;
+  }
   RETURN_IF_FAILED(
       ComputeBandIndexes(raster, {.wavelengths = {c_WavelengthMid_Red, c_WavelengthMid_Infrared}}, nearest));
-  if (nearest[0] != noBand && nearest[0] == nearest[1])
-    return binding.Refuse(Args::InfraredBandID, E_BAND_MISSING, u"No two bands see red and near infrared light.");
-  const BandPair assumed = nearest[0] == noBand ? UsualBands(raster.BandCount()) : BandPair{nearest[0], nearest[1]};
-  std::vector<std::int32_t> bands;
-  std::vector<String> light;
-  const auto assume = [&](std::int32_t band, const char16_t* kind, std::int32_t& missing) {
-    if (missing != noBand) return;
-    bands.push_back(missing = band);
-    light.emplace_back(kind);
-  };
-  assume(assumed.visible, c_band_Red, out.visible);
-  assume(assumed.infrared, c_band_NearInfrared, out.infrared);
-  return AssumeBands(binding, image, bands, light,
-                     u"VisibleBandID and InfraredBandID, which count from 0, choose others.");
+  const bool areTwo = nearest[0] != nearest[1];
+  if (nearest[0] == noBand) nearest = UsualPlaces(raster.BandCount());
+  UsualBands usual{{}, {}, u"VisibleBandID and InfraredBandID, which count from 0, choose others.", !areTwo};
+  for (const std::size_t i : {0, 1}) {
+    if (out[i] != noBand) continue;
+    usual.light.push_back(light[i]);
+    usual.bands.push_back(nearest[i]);
+  }
+  RETURN_IF_FAILED(FindLight(binding, image, usual, found));
+  const bool lacksRed = out[0] == noBand;
+  if (lacksRed) out[0] = found.front();
+  if (out[1] == noBand) out[1] = found.back();
+  return out[0] != out[1] ? S_OK
+                          : binding.Refuse(lacksRed ? Args::VisibleBandID : Args::InfraredBandID, E_BAND_MISSING,
+                                           u"The other band that is given is the only one that may be it.");
 }
 
 HRESULT SelectBands(const Binding& binding, const Input& image, BandPair& out) {
@@ -88,43 +95,33 @@ HRESULT SelectBands(const Binding& binding, const Input& image, BandPair& out) {
     return binding.Refuse(Args::InfraredBandID, E_BAND_INDEX,
                           u"The image has one band, but the index needs red and near infrared light. The function "
                           u"CompositeBand joins the bands of several files.");
-  BandPair given;
+  BandPair given{noBand, noBand};
   if (binding.Typed<INDVIFunctionArguments3>()) {  // a bare raster has no arguments
     given = GivenBands(binding, raster);
-    if (const BandQuery query = AskedBands(binding.arguments); !query.names.empty() || !query.wavelengths.empty())
+    if (const BandQuery query = AskedBands(binding.arguments); !query.names.empty() || !query.wavelengths.empty()) {
       RETURN_IF_FAILED(FindAskedBands(binding, raster, query, out));
+      if (!LacksOne(out)) return S_OK;
+    }
   }
-  if (out.visible != noBand && out.infrared != noBand) return S_OK;
-
   out = given;
   const auto exists = [&](std::int32_t band) { return band >= 0 && band < count; };
-  if (exists(out.visible) && exists(out.infrared) && out.visible != out.infrared) return S_OK;
-  const bool lacksOne = out.visible == noBand || out.infrared == noBand;
-  if (lacksOne && Args::MissingBandAction(binding.arguments) == toviMissingBandFail)
-    return binding.Refuse(out.visible == noBand ? Args::VisibleBandID : Args::InfraredBandID, E_BAND_MISSING);
-  if (const std::vector<std::int32_t> known = FindBands(raster, {c_band_Red, c_band_NearInfrared}); !known.empty()) {
-    if (!lacksOne)
-      binding.Warn(u"VisibleBandID and InfraredBandID are no two bands of the image. Its own red and infrared count.");
-    if (!lacksOne || out.visible == noBand) out.visible = known[0];
-    if (!lacksOne || out.infrared == noBand) out.infrared = known[1];
-  } else if (lacksOne) {
-    RETURN_IF_FAILED(AssumeUsualBands(binding, image, out));
+  const bool areTwo = exists(out[0]) && exists(out[1]) && out[0] != out[1];
+  if (!areTwo && Args::MissingBandAction(binding.arguments) != toviMissingBandFail)
+    RETURN_IF_FAILED(CompleteBands(binding, image, out));
+  for (const auto& [argument, band] : {std::pair(Args::VisibleBandID, out[0]), {Args::InfraredBandID, out[1]}}) {
+    if (band == noBand) return binding.Refuse(argument, E_BAND_MISSING);
+    if (!exists(band)) return binding.Refuse(argument, E_BAND_INDEX, NoSuchBand(band, count, 0));
   }
-  if (lacksOne && out.visible == out.infrared)
-    return binding.Refuse(given.visible == noBand ? Args::VisibleBandID : Args::InfraredBandID, E_BAND_MISSING,
-                          u"The other band that is given is the only one that may be it.");
-  if (!exists(out.visible)) return binding.Refuse(Args::VisibleBandID, E_BAND_INDEX, NoSuchBand(out.visible, count, 0));
-  return exists(out.infrared) ? S_OK
-                              : binding.Refuse(Args::InfraredBandID, E_BAND_INDEX, NoSuchBand(out.infrared, count, 0));
+  return S_OK;
 }
 
 class NDVIFunction final : public RasterFunction {
  public:
   HRESULT Bind(Binding& binding) override {
     RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
-    BandPair bands;
+    BandPair bands{};
     RETURN_IF_FAILED(SelectBands(binding, m_input, bands));
-    m_input.raster = m_input.raster->WithBands(std::array{bands.visible, bands.infrared});
+    m_input.raster = m_input.raster->WithBands(bands);
     RETURN_IF_FAILED(Unpack(binding, Formula::OfQuotients, 1, m_input));
     m_isScientific = Args::ScientificOutput(binding.arguments);
     for (const char16_t* const name : {c_name_DataType, c_name_ParentRasterType}) binding.ForgetKeyProperty(name);

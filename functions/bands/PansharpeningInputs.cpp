@@ -80,15 +80,14 @@ HRESULT PansharpeningInputs::Open(Binding& binding, HRESULT forTooFewBands) {
   constexpr std::int32_t fewestBands = 3;
   if (colour.BandCount() < fewestBands)
     return binding.Refuse(colour.argument, forTooFewBands, u"The image needs at least three bands.");
-  const std::vector<String> light = {c_band_Red, c_band_Green, c_band_Blue, c_band_NearInfrared};
-  const auto mostBands = static_cast<std::int32_t>(light.size());
+  constexpr std::int32_t mostBands = 4;
   if (colour.BandCount() > mostBands) {
-    std::vector<std::int32_t> bands = FindBands(*colour.raster, light);
-    if (bands.empty()) {
-      bands = {0, 1, 2, 3};
-      RETURN_IF_FAILED(
-          AssumeBands(binding, colour, bands, light, u"The function ExtractBand can choose these before."));
-    }
+    std::vector<std::int32_t> bands;
+    RETURN_IF_FAILED(FindLight(binding, colour,
+                               {{c_band_Red, c_band_Green, c_band_Blue, c_band_NearInfrared},
+                                {0, 1, 2, 3},
+                                u"The function ExtractBand can choose others before."},
+                               bands));
     colour.raster = colour.raster->WithBands(bands);
   }
   if (colour.BandCount() < mostBands)

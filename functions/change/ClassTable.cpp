@@ -5,6 +5,7 @@
 #include <random>
 #include <set>
 
+#include "platform/host/tables/ColourColumns.h"
 #include "platform/host/tables/MemoryTable.h"
 #include "platform/host/tables/Numbers.h"
 #include "platform/runtime/Result.h"
@@ -12,20 +13,15 @@
 namespace tovi {
 namespace {
 
-constexpr const char16_t* colourNames[] = {u"Red", u"Green", u"Blue"};
-
 struct Columns {
   std::int32_t count = -1, classValue = -1, pixelValue = -1, name = -1;
-  std::array<std::int32_t, 3> colour{-1, -1, -1};
-
-  bool HasColours() const { return std::ranges::min(colour) >= 0; }
 };
 
 struct TableRow {
   std::int32_t classValue = -1, pixelValue = -1;  // -1 for what cannot be a class's
   bool hasPixels = true;
   Variant name;
-  std::array<Variant, 3> colour;
+  std::optional<std::array<std::int32_t, 3>> colour;
 };
 
 std::int32_t FindFirst(ITable& table, std::initializer_list<const char16_t*> names) {
@@ -46,7 +42,6 @@ HRESULT FindColumns(ITable& table, const String& nameField, Columns& out) {
   out.classValue = FindFirst(table, {u"Classvalue", u"Value"});
   out.pixelValue = FindFirst(table, {u"Value"});
   if (out.pixelValue < 0) return E_FAIL;
-  for (std::size_t i = 0; i < 3; ++i) out.colour[i] = FindFirst(table, {colourNames[i]});
 
   out.name = FindFirst(table, {nameField.c_str(), u"Classname", u"Class_name", u"NLCD Land Cover Class"});
   for (std::int32_t i = 0; i < count && out.name < 0; ++i) {
@@ -65,24 +60,23 @@ HRESULT ReadValue(IRow& row, std::int32_t field, std::int32_t& out) {
   return S_OK;
 }
 
-HRESULT ReadRow(IRow& row, const Columns& columns, TableRow& out) {
+HRESULT ReadRow(IRow& row, const Columns& columns, const ColourColumns& colours, TableRow& out) {
   RETURN_IF_FAILED(ReadValue(row, columns.classValue, out.classValue));
   RETURN_IF_FAILED(ReadValue(row, columns.pixelValue, out.pixelValue));
   Variant count;
   if (columns.count >= 0 && Succeeded(row.get_Value(columns.count, &count)))
     out.hasPixels = !IsNumeric(count) || To<double>(count) != 0;
   if (columns.name >= 0) RETURN_IF_FAILED(row.get_Value(columns.name, &out.name));
-  if (columns.HasColours())
-    for (std::size_t i = 0; i < 3; ++i) RETURN_IF_FAILED(row.get_Value(columns.colour[i], &out.colour[i]));
+  if (colours.AreThere() && !colours.Read(row, out.colour.emplace())) out.colour.reset();
   return S_OK;
 }
 
-HRESULT ReadRows(ITable& table, const Columns& columns, std::vector<TableRow>& out) {
+HRESULT ReadRows(ITable& table, const Columns& columns, const ColourColumns& colours, std::vector<TableRow>& out) {
   ComPtr<ICursor> cursor;
   RETURN_IF_FAILED(table.Search(nullptr, VARIANT_TRUE, &cursor));
   HRESULT result = S_OK;
   for (ComPtr<IRow> row; (result = cursor->Next(&row)) == S_OK;)
-    RETURN_IF_FAILED(ReadRow(*row, columns, out.emplace_back()));
+    RETURN_IF_FAILED(ReadRow(*row, columns, colours, out.emplace_back()));
   return Failed(result) ? result : S_OK;
 }
 
@@ -98,9 +92,8 @@ HRESULT MakeRecord(const TableRow& row, const Columns& columns, const ColourTabl
   const ColourEntry colour = shown ? shown->At(row.pixelValue) : noColour;
   for (std::size_t i = 0; i < 3; ++i) {
     const auto byChance = static_cast<std::int32_t>(random() % 256);
-    std::int32_t part = colour == noColour ? byChance : static_cast<std::int32_t>(colour >> 8 * i & 255);
-    if (columns.HasColours() && (!NumberIn(row.colour[i]) || !To(row.colour[i], part))) return E_FAIL;
-    out.colour[i] = static_cast<std::int16_t>(part);
+    const std::int32_t seen = colour == noColour ? byChance : static_cast<std::int32_t>(colour >> 8 * i & 255);
+    out.colour[i] = static_cast<std::int16_t>(row.colour ? (*row.colour)[i] : seen);
   }
   return S_OK;
 }
@@ -122,7 +115,7 @@ HRESULT ReadClassTable(ITable& table, const ColourTable* shown, std::span<const 
   Columns columns;
   std::vector<TableRow> rows;
   RETURN_IF_FAILED(FindColumns(table, nameField, columns));
-  RETURN_IF_FAILED(ReadRows(table, columns, rows));
+  RETURN_IF_FAILED(ReadRows(table, columns, ColourColumns(table), rows));
 
   const std::set<std::int32_t> wanted(selected.begin(), selected.end());
   std::set<std::int32_t> present;

@@ -248,7 +248,8 @@ HRESULT GeometricMedianFunction::Describe(Binding& binding, Input& like) {
     if (const String name = like.raster->FactsOf(band).name; !name.empty()) binding.State(band, &BandFacts::name, name);
     if (m_units[static_cast<std::size_t>(band)] == 0) binding.State(band, &BandFacts::isBad, true);
   }
-  return binding.Describe(like, {.slices = ComPtr<MultidimensionalInfo>()});
+  return binding.Describe(like,
+                          {.givesFractions = true, .roundsSilently = true, .slices = ComPtr<MultidimensionalInfo>()});
 }
 
 HRESULT GeometricMedianFunction::Read(const Request& request, PixelBlock& out) const {

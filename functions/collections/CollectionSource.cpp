@@ -1,5 +1,6 @@
 #include "functions/collections/CollectionSource.h"
 
+#include "functions/collections/DatedImages.h"
 #include "platform/gavrinth/WhereClause.h"
 #include "platform/host/datasets/Names.h"
 #include "platform/host/geometry/Projecting.h"
@@ -13,6 +14,7 @@
 #include "platform/pelmora/log/RasterLog.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
+#include "platform/vorlish/Names.h"
 
 namespace tovi {
 namespace {
@@ -215,7 +217,14 @@ HRESULT OpenCollection(const Variant& value, CollectionSource& out) {
     }
   ComPtr<Raster> raster;
   HRESULT result = ObjectOf<ITable>(value) ? E_INVALIDARG : OpenRaster(value, raster);
-  if (Failed(result)) {
+  const bool isPattern = Failed(result) && !FileExists(path) && path.find_first_of(u"*?[") != String::npos;
+  if (const std::vector<String> images = isPattern ? FindRasters(path) : std::vector{path}; images[0] != path) {
+    ClearErrors();
+    ComPtr<BasicTable> table;
+    RETURN_IF_FAILED(MakeTableOfImages(images, table));
+    RETURN_IF_FAILED(OpenCatalog(table, raster, out.name));
+    out.dimensions = c_name_StdTime;
+  } else if (Failed(result)) {
     const String reasons = ErrorText();
     ClearErrors();
     if (ComPtr<ITable> table; Succeeded(OpenTable(value, table))) {

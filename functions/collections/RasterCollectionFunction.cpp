@@ -131,9 +131,10 @@ HRESULT RasterCollectionFunction::Bind(Binding& binding) {
   if (hasSlices) RasterLogMessage("RasterCollectionFunction::Bind - has multidimensional info");
   const Variant given = Args::IsMultidimensional.Value(arguments);
   m_source.isMultidimensional =
-      !IsEmpty(given) ? To<bool>(given)
-                      : hasSlices || (m_source.catalog && (m_plan.templates.aggregation || m_plan.templates.item ||
-                                                           Args::Dimensions.IsGiven(arguments)));
+      !IsEmpty(given)
+          ? To<bool>(given)
+          : hasSlices || (m_source.catalog && (m_plan.templates.aggregation || m_plan.templates.item ||
+                                               Args::Dimensions.IsGiven(arguments) || !m_source.dimensions.empty()));
   if (m_source.catalog) RETURN_IF_FAILED(SelectFromCatalog(binding));
   else RETURN_IF_FAILED(SelectVariable(binding));
   if (givenSlices && !m_source.dataset->About().slices && !m_source.filter)
@@ -165,7 +166,7 @@ HRESULT RasterCollectionFunction::Bind(Binding& binding) {
 HRESULT RasterCollectionFunction::SelectFromCatalog(const Binding& binding) {
   const CollectionMemory& memory = binding.Owner<CollectionMemory>();
   m_source.variable = Args::Variable(binding.arguments);
-  m_source.dimensions = Args::Dimensions(binding.arguments);
+  if (Args::Dimensions.IsGiven(binding.arguments)) m_source.dimensions = Args::Dimensions(binding.arguments);
   RETURN_IF_FAILED(QueryCollection(binding, memory.definition, m_source));
   if (const HRESULT result = SelectItems(memory.mosaicOperation, m_source); Failed(result))
     return binding.Refuse(Args::RasterCollection, result);

@@ -9,10 +9,11 @@ namespace tovi {
 
 struct IRasterCollectionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "FB413D02-ABDA-41CD-9F32-F19202181D1E"_guid;
-  ARGUMENT(Variant, RasterCollection, .kind = ArgumentKind::Raster,
-           .help =
-               u"A series of images in one file, like netCDF, or a catalog: a mosaic or a table of rasters, which a "
-               u"column location, URI, Path or ImagePath names.")
+  ARGUMENT(
+      Variant, RasterCollection, .kind = ArgumentKind::Raster,
+      .help =
+          u"A series of images in one file, like netCDF, dated images like \"ndvi-*.tif\", or a catalog: a mosaic or "
+          u"a table of rasters, which a column location, URI, Path or ImagePath names.")
   // The getters make the objects of the forms in which people write them: JSON, and for functions also a template's
   // name or file.
   ARGUMENT_ROW(Variant, AggregationDefinition, .objectClass = u"AggregationDefinition", .resolves = false,

@@ -34,6 +34,7 @@ class ColormapFunction final : public RasterFunction {
     RETURN_IF_FAILED(SpreadMeasurements(binding, ColourTable(*colormap)));
 
     const bool isSpread = m_input.raster->view.Dataset() != values;
+    if (!isSpread) RETURN_IF_FAILED(binding.TakeWholeNumbers(Args::Raster, *m_input.raster, rstS32));
     const bool hasFractions = m_input.PixelType() >= rstF32 || binding.PixelType() >= rstF32;
     RETURN_IF_FAILED(
         binding.Describe(m_input, {.numbers = hasFractions ? Numbers::Some : Numbers::All,

@@ -10,7 +10,7 @@ namespace {
 
 struct IColormapToRGBFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "EF37B122-FF7B-4729-8375-D1F00E6CE3B3"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"A raster of one band with a colormap.")
+  ARGUMENT(IUnknown*, Raster, .widest = rstS32, .help = u"A raster of one band with a colormap.")
   ARGUMENT(
       bool, UnmappedAsRandomColor, .putsShort = true,
       .help = u"Whether values beyond the colormap get its colours again from the start; otherwise they become NoData.")
@@ -30,6 +30,7 @@ class ColormapToRGBFunction final : public RasterFunction {
     m_table = ColoursOf(m_input);
     // Codes are whole numbers, also where a type for fractions holds them.
     if (m_table && IsFloating(m_input.PixelType())) m_input.raster->view.pixelType = rstS32;
+    binding.MakeColours();
     return binding.Describe(m_input, {.numbers = Numbers::Measured, .pixelType = rstU8, .bands = 3});
   }
 

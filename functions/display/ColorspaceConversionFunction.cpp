@@ -16,7 +16,7 @@ constexpr Choice conversionTypes[] = {{u"RGBToHSV", toviRGBToHSV}, {u"HSVToRGB",
 
 struct IColorspaceConversionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "30A52A27-CC15-4185-BFF7-58C7B3C99195"_guid;
-  ARGUMENT(IUnknown*, Raster,
+  ARGUMENT(IUnknown*, Raster, .widest = rstU8,
            .help =
                u"An image of three bands: red, green and blue, or hue, saturation and value. Hues run from 0 to 240 "
                u"around the circle, saturation and value to 255. Red, green and blue that are no bytes count as 12 "
@@ -95,6 +95,7 @@ class ColorspaceConversionFunction final : public RasterFunction {
         binding.arguments.Get<std::int32_t>(u"Resampling") != 0 && IsRealTransform(m_input.raster->view.transform);
     // Hues lie on a circle: the mean of the reds 1 and 239 would be cyan. The colours made of them have means again.
     const bool makesRGB = m_conversion == toviHSVToRGB;
+    if (makesRGB) binding.MakeColours();
     return binding.Describe(m_input, {.numbers = makesRGB ? Numbers::Measured : Numbers::Codes,
                                       .cells = resamplesFirst ? Cells::OfReaderOnAnyMap : Cells::OfReader,
                                       .pixelType = rstU8});

@@ -12,7 +12,7 @@ namespace {
 
 struct IContrastBrightnessFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "C00501C8-3CDA-4D36-80C0-0D66634221CE"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"An image of 8 bits; other pixels stay as they are.")
+  ARGUMENT(IUnknown*, Raster, .widest = rstU8, .help = u"An image of 8 bits; other pixels stay as they are.")
   ARGUMENT_PUT_FIRST(double, ContrastOffset,
                      .help =
                          u"More or less contrast, in percent: from 100 on only black and white are left, from -100 "

@@ -9,7 +9,7 @@ namespace tovi {
 namespace {
 
 struct Args : ArgumentsInterface {
-  ARGUMENT_ROW(IUnknown*, Raster,
+  ARGUMENT_ROW(IUnknown*, Raster, .widest = rstU8,
                .help = u"An image of one band, or of three or four bands of 8 bits each: red, green and blue.")
 };
 

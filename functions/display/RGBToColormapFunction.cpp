@@ -11,7 +11,8 @@ namespace tovi {
 namespace {
 
 struct Args : ArgumentsInterface {
-  ARGUMENT_ROW(IUnknown*, Raster, .help = u"An image of three bands of 8 bits each: red, green and blue.")
+  ARGUMENT_ROW(IUnknown*, Raster, .widest = rstU8,
+               .help = u"An image of three bands of 8 bits each: red, green and blue.")
 };
 
 constexpr std::uint8_t noDataIndex = 255;  // the values below it have colours

@@ -10,6 +10,7 @@
 #include "platform/pelmora/binding/OutputRange.h"
 #include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/binding/PixelPrecision.h"
+#include "platform/pelmora/catalogs/FeatureBounds.h"
 #include "platform/runtime/ServerLogger.h"
 #include "platform/vorlish/Names.h"
 
@@ -46,6 +47,7 @@ class RemapFunction final : public RasterFunction {
  private:
   HRESULT TakeRanges(const Binding& binding, std::span<const double> outputs);
   HRESULT TakeGeometries(const Binding& binding);
+  bool Corrects(std::span<const double> outputs) const;
   rstPixelType ChooseType(std::vector<double> outputs) const;
   RemapRow AsCompared(const RemapRow& row) const {
     return {m_precision(row.lower), m_precision(row.upper), row.output};
@@ -104,17 +106,23 @@ HRESULT RemapFunction::Bind(Binding& binding) {
                                               .pixelType = ChooseType(outputs),
                                               .judges = drops ? Judges::Validity : Judges::Results,
                                               .picksBands = true}));
-  // One number among others that stay corrects them, like 0 below the sea; several may be classes.
-  const bool corrects = !m_table && !m_unmatched && !outputs.empty() &&
-                        std::ranges::adjacent_find(outputs, std::not_equal_to<>()) == outputs.end();
-  if (corrects) KeepUnit(binding, UnitOf::Choices, {&m_input});
+  if (Corrects(outputs)) KeepUnit(binding, UnitOf::Choices, {&m_input});
   if (!allowsUnmatched && !outputs.empty() && !m_hasGeometries)
     PutMinimumMaximum(binding.info, std::ranges::min(outputs), std::ranges::max(outputs));
   return S_OK;
 }
 
+// One number among others that stay corrects them, like 0 below the sea; several may be classes.
+bool RemapFunction::Corrects(std::span<const double> outputs) const {
+  return !m_table && !m_unmatched && !outputs.empty() &&
+         std::ranges::adjacent_find(outputs, std::not_equal_to<>()) == outputs.end();
+}
+
 rstPixelType RemapFunction::ChooseType(std::vector<double> outputs) const {
-  const rstPixelType input = m_input.PixelType();
+  // Classes of a quotient of whole numbers are whole numbers, too.
+  const NarrowType narrow = m_input.raster->view.Narrow();
+  const bool mayBeClasses = m_unmatched || (m_looksForKept && !Corrects(outputs));
+  const rstPixelType input = mayBeClasses && narrow.type != rstUnknown ? narrow.type : m_input.PixelType();
   const bool keepsValues = !m_unmatched || m_hasGeometries || (m_table && m_table->HoldsFeatures());
   if (m_table && keepsValues && m_table->OutputType() != rstUnknown)
     return CommonPixelType(m_table->OutputType(), input);
@@ -137,10 +145,13 @@ HRESULT RemapFunction::TakeGeometries(const Binding& binding) {
   ComPtr<IGeometryArray> geometries;
   const HRESULT result = binding.Typed<IRemapFunctionArguments2>()->get_Geometries(&geometries);
   if (Failed(result)) return binding.Refuse(Args::Geometries, result);
+  ShapesOfAreas shapes;
   for (const ComPtr<IGeometry>& geometry : ElementsOf<IGeometry>(geometries.Get())) {
     m_hasGeometries = true;
+    shapes.Add(geometry);
     if (const auto area = CollectAreas(geometry)) m_areas.emplace_back(area, toviClippingOutside);
   }
+  shapes.Tell(binding, Args::Geometries);
   return S_OK;
 }
 

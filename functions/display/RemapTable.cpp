@@ -42,7 +42,9 @@ HRESULT RemapTable::Open(const Binding& binding, const Input& input) {
   if (!m_table && input.BandCount() == 1) m_table = input.raster->view.Dataset()->AttributeTable().Query<ITable>();
   if (!m_table) return binding.Refuse(Args::Table, E_INVALIDARG);
 
-  const bool hasShapes = m_table.Query<IFeatureClass>() != nullptr;
+  toviGeometryType shapes = toviGeometryPoint;  // which have no inside
+  if (const auto features = m_table.Query<IFeatureClass>()) RETURN_IF_FAILED(features->get_ShapeType(&shapes));
+  const bool hasShapes = shapes != toviGeometryPoint;
   m_type = Args::RemapTableType(binding.arguments);
   if (m_type == toviRemapAutomatic || m_type == toviRemapReadOnce)
     m_type = hasShapes ? toviRemapFeatures : toviRemapReadOnce;

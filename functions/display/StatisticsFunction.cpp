@@ -24,14 +24,18 @@ class StatisticsFunction final : public RasterFunction {
     if (m_filter.columns < 1 || m_filter.columns > largestFocalSide) return binding.Refuse(Args::Columns, E_INVALIDARG);
     if (m_filter.rows < 1 || m_filter.rows > largestFocalSide) return binding.Refuse(Args::Rows, E_INVALIDARG);
 
-    const bool givesFractions = statistic == toviFocalMean || statistic == toviFocalStandardDeviation;
-    const Numbers numbers = statistic == toviFocalStandardDeviation ? Numbers::Measured
-                            : givesFractions                        ? Numbers::Mixed
-                                                                    : Numbers::Some;  // one of the window
-    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = numbers,
-                                                .cells = Cells::OfDistantReader,
-                                                .givesFractions = givesFractions && !m_filter.fillsOnly,
-                                                .picksBands = true}));
+    const bool isMean = statistic == toviFocalMean, isDeviation = statistic == toviFocalStandardDeviation;
+    // Between the two in the middle of an even number lies their mean.
+    const bool isBetween = statistic == toviFocalMedian && m_filter.columns % 2 * (m_filter.rows % 2) == 0;
+    const Numbers numbers = isDeviation ? Numbers::Measured
+                            : isMean    ? Numbers::Mixed
+                                        : Numbers::Some;  // one of the window
+    RETURN_IF_FAILED(
+        binding.Describe(m_input, {.numbers = numbers,
+                                   .cells = Cells::OfDistantReader,
+                                   .givesFractions = (isMean || isDeviation || isBetween) && !m_filter.fillsOnly,
+                                   .roundsSilently = isBetween,
+                                   .picksBands = true}));
     const Grid& grid = m_input.raster->view.grid;
     if (m_filter.fillsOnly) m_edge.emplace(MakeEnvelope(grid.extent, grid.reference), toviClippingOutside);
     return S_OK;

@@ -138,7 +138,12 @@ HRESULT StretchFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
   TakeSettings(binding);
   const Numbers numbers = ChangesPixels() ? Numbers::Measured : Numbers::All;
-  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = numbers, .picksBands = true}));
+  constexpr double shades = 100;  // who wants fewer, like shares from 0 to 1, wants no picture
+  const bool isPicture = m_output.high - m_output.low >= shades;
+  RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = numbers,
+                                              .givesFractions = ChangesPixels() && !isPicture,
+                                              .roundsSilently = true,
+                                              .picksBands = true}));
   if (m_type != toviStretchNone || m_usesGamma) RETURN_IF_FAILED(GatherSummaries(binding));
   if (!ChangesPixels()) {
     binding.Warn(u"The pixels stay as they are. StretchType=PercentClip or another one changes them.");

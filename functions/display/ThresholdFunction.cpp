@@ -6,6 +6,7 @@
 #include "functions/display/ThresholdFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/host/rasters/BandSummaries.h"
+#include "platform/pelmora/binding/BandNumbers.h"
 #include "platform/pelmora/binding/OutputRange.h"
 #include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/binding/PixelPrecision.h"
@@ -106,7 +107,7 @@ HRESULT ThresholdFunction::Bind(Binding& binding) {
   m_precision = PixelPrecision(*m_input.raster);
   m_constants = m_precision(remembered);
   WarnOfStoredLimits(binding, *m_input.raster, m_constants);
-  if (!m_constants.empty()) return S_OK;
+  if (!m_constants.empty()) return RefuseSurplus(binding, Args::Thresholds, m_input.BandCount(), m_constants);
   if (m_type == toviThresholdConstant) return binding.Refuse(Args::Thresholds, E_INVALIDARG);
   if (m_type != toviThresholdOtsu) return binding.Refuse(Args::ThresholdType, E_INVALIDARG);
   return TakeHistograms(binding);

@@ -57,7 +57,37 @@ bool HasPointAndExponent(TextView number) {
   return number.find(u'.') != TextView::npos && number.find_first_of(u"eE") != TextView::npos;
 }
 
-String WhyUnreadable(const String& token) {
+// Words of other languages, and what they are here.
+constexpr std::pair<TextView, TextView> foreignWords[] = {
+    {u"and", u"&&"},
+    {u"or", u"||"},
+    {u"not", u"~"},
+    {u"xor", u"^"},
+    {u"=", u"=="},
+    {u"if", u"con(A > 1, B, C)"},
+    {u"iif", u"con(A > 1, B, C)"},
+    {u"ifelse", u"con(A > 1, B, C)"},
+    {u"where", u"con(A > 1, B, C)"},
+    {u"log", u"ln(A) or log10(A)"},
+    {u"power", u"A ** 2"},
+    {u"round", u"rounddown(A + 0.5)"},
+    {u"floor", u"rounddown(A)"},
+    {u"ceil", u"roundup(A)"},
+    {u"isnan", u"isnull(A)"},
+    {u"true", u"1"},
+    {u"false", u"0"},
+    {u"pi", u"3.14159265"},
+};
+
+String WhyUnreadable(const String& token, std::span<const String> names) {
+  const auto isMeant = [&](TextView word) { return EqualNoCase(word, token); };
+  if (const auto name = std::ranges::find_if(names, isMeant); name != names.end())
+    return FormatString(u"The input is called %s, not %s", *name, token);
+  if (const auto word = std::ranges::find_if(foreignWords, isMeant, &std::pair<TextView, TextView>::first);
+      word != std::end(foreignWords))
+    return FormatString(u"\"%s\" is written %s", token, word->second);
+  if (token.size() > 1 && token.front() == u'!')
+    return FormatString(u"\"%s\" is no name. Logical not has a blank behind it: ! %s", token, token.substr(1));
   const TextView begin = TextView(token).substr(0, token.size() - 1);
   const bool lostItsExponent = (token.back() == u'e' || token.back() == u'E') && IsNumber(begin);
   if (lostItsExponent || IsNumber(token)) return u"A number has an exponent only without a point and a sign, like 1e5";
@@ -146,7 +176,7 @@ class Ordering {
     const auto& [text, place] = piece;
     const bool isNumber = IsNumber(text) && !HasPointAndExponent(text);
     if (!isNumber && std::ranges::find(m_names, text) == m_names.end())
-      return Wrong(E_INVALIDARG, place, WhyUnreadable(text));
+      return Wrong(E_INVALIDARG, place, WhyUnreadable(text, m_names));
     const bool isNegative =
         isNumber && !m_stack.empty() && m_stack.back().operation && m_stack.back().operation->text == unaryMinus;
     if (isNegative) m_stack.pop_back();
@@ -181,7 +211,7 @@ bool IsNumber(TextView text, double* value) {
 
 HRESULT ToPostfix(String& expression, std::span<const String> inputNames, std::vector<Token>& out, String& wrong) {
   out.clear();
-  std::vector<Piece> pieces = SplitPieces(expression);
+  std::vector<Piece> pieces = SplitPieces(WithPlainSigns(expression));
   MarkUnaryMinus(pieces);
   const String written = std::exchange(expression, Join(pieces, u" ", &Piece::text));
   Ordering ordering(written, inputNames, out, wrong);

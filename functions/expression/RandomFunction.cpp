@@ -119,10 +119,7 @@ HRESULT RandomFunction::TakeDistribution(const Binding& binding, rstPixelType& t
     if (!(value >= parameter.low && value <= parameter.high)) return binding.Refuse(parameter.name, E_INVALIDARG);
   }
   if (law.isBetween && values[0] > values[1]) return binding.Refuse(law.second.name, E_INVALIDARG);
-  const auto isLimitGiven = [&] {
-    return !IsEmpty(binding.arguments.Value(law.second.name)) || Args::DistributionArgs(binding.arguments).size() > 1;
-  };
-  if (law.isBetween && values[0] == values[1] && !isLimitGiven())
+  if (law.isBetween && values[0] == values[1])
     binding.Warn(FormatString(u"All pixels are %g. %s=%g gives others.", values[0], law.second.name, values[0] + 100));
   m_values = ValuesOfLaw(distribution, values[0], values[1]);
 

@@ -1,6 +1,7 @@
 // Map algebra: computes an expression over named rasters and numbers. The expression becomes a chain of other
 // functions, which do the work.
 #include <algorithm>
+#include <map>
 
 #include "dataset/BufferedRasterFunctionArguments.h"
 #include "functions/expression/CalculatorTemplate.h"
@@ -44,15 +45,56 @@ rstPixelType CommonInputType(std::span<const Input> rasters) {
   return type > rstS16 ? rstF64 : type;
 }
 
-// "A ^ 2" was meant as a power: as an exclusive or it would need no number. That of "A > 2 ^ B > 2" belongs to a
-// comparison.
-bool SeemsToRaise(TextView expression) {
-  constexpr TextView digits = u"0123456789.";
-  for (std::size_t at = 0; (at = expression.find(u'^', at)) != TextView::npos; ++at) {
-    const TextView after = Trim(expression.substr(at + 1));
-    if (!after.empty() && digits.find(after.front()) != TextView::npos) return true;
+// A part of an expression, as far as it tells whether the whole is read as it was meant.
+struct Part {
+  std::optional<double> number = {};
+  bool isTruth = false;  // 0 or 1, from a comparison
+};
+
+constexpr std::int32_t mostOfLogic = 7, ofEquality = 8, ofOrder = 9;  // precedences
+
+// What an operator of two parts means in other languages and not here; empty where all agree.
+String WhyMisread(const OperatorToken& operation, const Part& left, const Part& right) {
+  const auto isOther = [](const Part& part) { return part.number && *part.number != 0 && *part.number != 1; };
+  const auto isChained = [&](const Part& truth, const Part& other) {
+    const bool isOutside = other.number && (*other.number < 0 || *other.number > 1);
+    return truth.isTruth && (isOutside || (operation.precedence == ofOrder && !other.number && !other.isTruth));
+  };
+  if (operation.precedence >= ofEquality)
+    return isChained(left, right) || isChained(right, left)
+               ? u"A comparison gives 0 or 1. A range is written (500 < A) & (A < 1000)."
+               : u"";
+  if (!isOther(left) && !isOther(right)) return {};
+  if (operation.text == u"^") return u"^ is an exclusive or, and no power. A ** 2 is the square of A.";
+  return FormatString(u"%s does not work on bits. TransposeBits takes them out, like InputBitPositions=\"0 1\".",
+                      operation.text);
+}
+
+// The same of a whole expression. Some of its inputs may be numbers.
+String WhyMisread(String expression, std::span<const String> names, const std::map<String, double>& numbers) {
+  std::vector<Token> postfix;
+  String wrong;
+  if (Failed(ToPostfix(expression, names, postfix, wrong))) return {};
+  std::vector<Part> parts;
+  for (const Token& token : postfix) {
+    if (!token.operation) {
+      const auto named = numbers.find(token.text);
+      double number = 0;
+      if (named != numbers.end()) parts.push_back({named->second});
+      else parts.push_back(IsNumber(token.text, &number) ? Part{number} : Part());
+      continue;
+    }
+    const OperatorToken& operation = *token.operation;
+    if (std::ssize(parts) < operation.arity) return {};
+    const Part left = parts[parts.size() - static_cast<std::size_t>(operation.arity)], right = parts.back();
+    parts.resize(parts.size() - static_cast<std::size_t>(operation.arity));
+    const bool givesTruth = operation.isOperator && operation.precedence <= ofOrder;
+    if (const String why = givesTruth ? WhyMisread(operation, left, right) : String(); !why.empty()) return why;
+    // Elsewhere & binds closer than ==, so that the numbers in A & 3 == 3 are no comparison.
+    const bool areNumbers = givesTruth && operation.precedence > mostOfLogic && left.number && right.number;
+    parts.push_back(areNumbers ? left : Part{.isTruth = givesTruth || operation.text == u"isnull"});
   }
-  return false;
+  return {};
 }
 
 // The arguments keep the template of their expression, for programs that look for it there. This is the argument that
@@ -190,14 +232,17 @@ HRESULT RasterCalculatorFunction::BuildTemplate(const Binding& binding, ComPtr<I
   const String expression = Args::Expression(binding.arguments);
   std::vector<NamedInput> inputs;
   std::vector<String> names;
+  std::map<String, double> numbers;
   for (const NamedValue& input : m_values) {
     names.push_back(input.name);
+    if (double number = 0; IsNumeric(input.value) && To(input.value, number)) numbers.emplace(input.name, number);
     inputs.push_back({input.name, MakeVariable(input.name.c_str()).Query<IUnknown>()});
   }
   inputs.push_back({defaultRasterInfoName, MakeVariable(defaultRasterInfoName).Query<IUnknown>()});
   String wrong;
   if (const HRESULT result = ExpressionAsTemplate(expression, inputs, out, repeated, wrong); Failed(result))
     return binding.Refuse(Args::Expression, result, wrong);
+  binding.Warn(WhyMisread(expression, names, numbers));
   if (Variant packed;
       Succeeded(PackTemplate(*out, expression, names, packed)) && packed != binding.arguments.Value(cachedTemplateName))
     binding.Typed<IRasterFunctionArguments>()->PutValue(cachedTemplateName, packed);
@@ -242,8 +287,6 @@ HRESULT RasterCalculatorFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(SpreadSlices(binding));
   if (Args::Expression(binding.arguments).empty()) return binding.Refuse(Args::Expression, E_INVALIDARG);
   if (m_rasters.empty()) return binding.Refuse(Args::Rasters, E_FAIL, u"One of the inputs must be a raster.");
-  if (SeemsToRaise(Args::Expression(binding.arguments)))
-    binding.Warn(u"^ is an exclusive or, and no power. A ** 2 is the square of A.");
   for (const Input& raster : m_rasters)
     if (!IsReal(raster.PixelType())) return binding.Refuse(Args::Rasters, E_COMPLEX_REFUSED);
   RETURN_IF_FAILED(binding.ShareGrid(m_rasters));

@@ -1,5 +1,6 @@
 // Marks with 1 where any band of a raster has a value in its range. All other pixels are NoData.
 #include "module/ObjectMap.h"
+#include "platform/pelmora/binding/BandNumbers.h"
 #include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/binding/PixelPrecision.h"
 #include "platform/pelmora/loops/Maps.h"
@@ -13,7 +14,7 @@ struct IFootprintFunctionArguments : ArgumentsInterface {
   ARGUMENT(IDoubleArray*, IncludedRanges, .need = Need::Always,
            .help =
                u"The lowest and the highest value of each band that count as covered, in pairs; the last pair also "
-               u"serves the bands after it.")
+               u"serves the bands after it, and all pairs serve a single band.")
 };
 
 using Args = FunctionArguments<IFootprintFunctionArguments>;
@@ -26,6 +27,8 @@ class FootprintFunction final : public RasterFunction {
     m_precision = PixelPrecision(*m_input.raster);
     const std::vector<double> ends = m_precision(RangesFor(binding, Args::IncludedRanges, m_input));
     for (std::size_t i = 0; i + 1 < ends.size(); i += 2) m_ranges.push_back({ends[i], ends[i + 1]});
+    if (m_input.BandCount() > 1)
+      RETURN_IF_FAILED(RefuseSurplus(binding, Args::IncludedRanges, m_input.BandCount(), ends, 2));
     binding.PassKeyProperties(Input());
     RETURN_IF_FAILED(binding.Describe(
         m_input, {.numbers = Numbers::Codes, .pixelType = Only(rstU8), .bands = 1, .readOptions = ReadGrid}));
@@ -52,9 +55,11 @@ class FootprintFunction final : public RasterFunction {
     const PixelPrecision precision = m_precision;
     double* const marks = run.Out();
     std::fill_n(marks, run.count, 0.0);
-    for (std::int32_t band = 0; band < run.inputs; ++band) {
-      const PixelRange range = m_ranges[std::min(static_cast<std::size_t>(band), m_ranges.size() - 1)];
-      const double* const values = run.In(band);
+    // All ranges are those of a single band.
+    const std::size_t tests = run.inputs == 1 ? m_ranges.size() : static_cast<std::size_t>(run.inputs);
+    for (std::size_t test = 0; test < tests; ++test) {
+      const PixelRange range = m_ranges[std::min(test, m_ranges.size() - 1)];
+      const double* const values = run.In(run.inputs == 1 ? 0 : static_cast<std::int32_t>(test));
       for (std::int64_t i = 0; i < run.count; ++i) {
         const double value = precision(values[i]);
         marks[i] = value >= range.low && value <= range.high ? 1 : marks[i];

@@ -122,7 +122,8 @@ HRESULT OptimalInterpolateFunction::Bind(Binding& binding) {
       binding, Args::PointFeatureClass, Args::ValueField(arguments),
       {.whereClause = TermsOf(Args::SelectionFilter(arguments)).whereClause, .filter = Args::SelectionFilter.name}));
   RETURN_IF_FAILED(FindVarianceField(binding));
-  RETURN_IF_FAILED(binding.Describe(m_background, {.cells = Cells::Own, .bands = 1}));
+  RETURN_IF_FAILED(binding.Describe(m_background,
+                                    {.cells = Cells::Own, .givesFractions = true, .roundsSilently = true, .bands = 1}));
 
   const Grid& grid = m_background.raster->view.grid;
   m_correlationLength = Args::BackgroundCorrelationLength(arguments);

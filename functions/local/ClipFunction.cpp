@@ -229,6 +229,7 @@ HRESULT ClipFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Open(Args::Raster, m_input));
   RETURN_IF_FAILED(OpenClippingRaster(binding));
   ComPtr<IGeometry> given, area;
+  const Variant written = Args::ClippingGeometry.Value(binding.arguments);
   if (m_clipping.raster) {
     RETURN_IF_FAILED(binding.ShareSlices({&m_input, &m_clipping}));
   } else {
@@ -237,6 +238,9 @@ HRESULT ClipFunction::Bind(Binding& binding) {
     if (IsInOtherOrder(given.Query<IEnvelope>(), m_input.raster->view.grid))
       return binding.Refuse(Args::ClippingGeometry, E_INVALIDARG, orderOfExtent);
     area = CollectAreas(given);
+    ShapesOfAreas shapes;
+    shapes.Add(given);
+    shapes.Tell(binding, Args::ClippingGeometry);
     ComPtr<IEnvelope> box;
     if (area && Succeeded(area->get_Envelope(&box)))
       WarnOfUnplacedShapes(binding, Args::ClippingGeometry, box, m_input.raster->view.grid);
@@ -253,20 +257,24 @@ HRESULT ClipFunction::Bind(Binding& binding) {
   const ComPtr<ISpatialReference> reference = m_input.raster->view.grid.reference;
   ComPtr<IEnvelope> asked;
   typed->get_Extent(&asked);
+  if (WKSEnvelope bounds;
+      asked && area && !Args::Extent.IsGiven(binding.arguments) && FindBounds(area, reference, bounds) == S_OK)
+    asked = MakeEnvelope(bounds, reference);
   if (asked) {
     if (IsInOtherOrder(asked, m_input.raster->view.grid))
       return binding.Refuse(Args::Extent, E_INVALIDARG, orderOfExtent);
     WKSEnvelope cells;
     if (const HRESULT result = CropOutput(binding, asked, cells); Failed(result))
       return binding.Refuse(Args::Extent, result);
-    if ((!area || IsExtentAlone(binding.arguments)) && !cells.IsEmpty()) area = MakePolygon(cells, reference);
+    if ((!given || IsExtentAlone(binding.arguments)) && !cells.IsEmpty()) area = MakePolygon(cells, reference);
   }
 
   m_type = Args::ClippingType(binding.arguments);
   if (m_clipping.raster) return S_OK;
   if (!area)
-    return asked && !given ? binding.Refuse(Args::Extent, E_INVALIDARG, u"It does not overlap the raster.")
-                           : binding.Refuse(Args::ClippingGeometry, E_INVALIDARG, given ? noAreas : u"");
+    return asked && !given
+               ? binding.Refuse(Args::Extent, E_INVALIDARG, u"It does not overlap the raster.")
+               : binding.Refuse(Args::ClippingGeometry, E_INVALIDARG, given ? WhyNoAreas(written) : String());
   if (m_type == toviClippingOutside) binding.DefineKeyProperty(c_name_Footprint, Variant(area));
   const HRESULT result = MakeFilter(area);
   return Failed(result) ? binding.Refuse(Args::ClippingGeometry, result) : S_OK;

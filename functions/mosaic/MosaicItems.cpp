@@ -232,7 +232,8 @@ HRESULT MosaicItems::OpenAnew(Row& row, const Variant& found, const MosaicSettin
 // Grey becomes red, green and blue. A band that the raster lacks has no pixels, and without opacity it is opaque.
 ComPtr<Raster> MosaicItems::MatchBands(const ComPtr<Raster>& raster) const {
   if (m_bandCount == 0) return raster;
-  const std::int32_t opacity = Opacity().band, own = m_opacity ? FindOpacity(*raster) : noBand;
+  const std::int32_t opacity = Opacity().band;
+  const std::int32_t own = !m_opacity ? noBand : IsEmptyImage(*raster) ? opacity : FindOpacity(*raster);
   const std::int32_t count = raster->BandCount() - (own == noBand ? 0 : 1);
   const bool isGrey = ShowsColours() && count == 1;
   if (count > BandsWithoutOpacity()) m_bandsOfLargerItem = count;

@@ -36,6 +36,9 @@ struct PreparedItem {
 
 struct IRasterFunctionTemplate;
 
+// Whether the image has no pixel that tells whether its last band is opacity. It is what the others say.
+inline bool IsEmptyImage(const Raster& raster) { return raster.view.bands.front().dataset->About().isEmpty; }
+
 // The raster with these of its bands; the last one in place of those that it lacks. None: all that it has.
 ComPtr<Raster> ChooseBands(const Raster& raster, std::span<const std::int32_t> bands);
 

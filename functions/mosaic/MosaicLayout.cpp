@@ -7,6 +7,7 @@
 #include "platform/host/rasters/RasterCatalog.h"
 #include "platform/host/rasters/RasterInfo.h"
 #include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/catalogs/FeatureBounds.h"
 #include "platform/pelmora/catalogs/ImageCatalog.h"
 #include "platform/pelmora/catalogs/MosaicOperators.h"
 #include "platform/runtime/ErrorInfo.h"
@@ -53,16 +54,12 @@ bool IsMuchFiner(const PointPair& cell, const PointPair& than) { return AreaOf(c
 rstPixelType RealTypeFor(rstPixelType type) { return IsComplex(type) ? RealPixelType(type) : type; }
 
 // Looks at a few items that open. The first is the sample; all of them have to fit the pixel type, unless that is
-// stated.
+// stated. Empty images do not tell whether the others have opacity, so they count only where there is nothing else.
 HRESULT LookAtSamples(MosaicItems& items, const ItemFields& fields, const MosaicSettings& settings, MosaicLayout& out) {
   ComPtr<ICursor> rows;
   RETURN_IF_FAILED(
       items.Catalog()->Search(MakeQueryFilter({.whereClause = PrimaryItems(fields, settings)}), VARIANT_FALSE, &rows));
-  HRESULT result = S_OK;
-  ComPtr<IRow> row;
-  for (int i = 0; i < mostSamples && (result = rows->Next(&row)) == S_OK; ++i) {
-    ComPtr<Raster> item;
-    if (Failed(items.Open(*row.Query<Row>(), settings, false, item))) continue;
+  const auto add = [&](const ComPtr<Raster>& item) {
     const rstPixelType type = RealTypeFor(item->view.pixelType);
     if (!out.isTypeStated) out.pixelType = out.sample ? CommonPixelType(out.pixelType, type) : type;
     out.kinds.resize(std::max(out.kinds.size(), item->view.bands.size()), NumberKind::Measurements);
@@ -78,13 +75,26 @@ HRESULT LookAtSamples(MosaicItems& items, const ItemFields& fields, const Mosaic
         (!out.sample || AreaOf(cell) < AreaOf(out.finerCell)))
       out.finerCell = cell;
     out.shareCells = !out.sample || (out.shareCells && HaveCommonCells(first, grid));
-    if (out.sample) continue;
+    if (out.sample) return;
     out.sample = item;
     items.PutOpacity(OpacityOf(*item));
     if (!items.HasModel()) items.PutModel(item);
     if (out.bandCount < 1) items.PutBandCount(item->BandCount());  // the others are shown with as many
+  };
+  HRESULT result = S_OK;
+  ComPtr<Raster> empty;
+  ComPtr<IRow> row;
+  for (int i = 0; i < mostSamples && (result = rows->Next(&row)) == S_OK;) {
+    ComPtr<Raster> item;
+    const bool isOpen = Succeeded(items.Open(*row.Query<Row>(), settings, false, item));
+    const bool isEmpty = isOpen && IsEmptyImage(*item);
+    if (!isEmpty) ++i;
+    if (isEmpty && !empty) empty = item;
+    if (isOpen && !isEmpty) add(item);
   }
-  items.ForgetFailures();  // one that is a chain over this catalog can only be opened when this Bind is done
+  if (empty && !out.sample) add(empty);
+  else if (empty) items.Forget();  // it was opened before there was a sample
+  items.ForgetFailures();          // one that is a chain over this catalog can only be opened when this Bind is done
   return Failed(result) ? result : S_OK;
 }
 
@@ -324,10 +334,7 @@ HRESULT PutBoundary(const VARIANT& geometryOrTable, const MosaicSettings& settin
 
   PointPair cell{grid.CellWidth(), grid.CellHeight()};
   const WKSEnvelope earlier = grid.extent;
-  ComPtr<IEnvelope> box;
-  RETURN_IF_FAILED(area->get_Envelope(&box));
-  grid.extent = CoordsOf(box);
-  RETURN_IF_FAILED(Project(grid.extent, ReferenceOf(area), grid.reference));
+  RETURN_IF_FAILED(FindBounds(area, grid.reference, grid.extent));
   RETURN_IF_FAILED(AlignExtent(grid.extent, cell, layout.sharesReference ? &earlier : nullptr, grid.reference));
   grid.columns = static_cast<std::int32_t>(std::llround(grid.extent.Width() / cell.x));
   grid.rows = static_cast<std::int32_t>(std::llround(grid.extent.Height() / cell.y));

@@ -148,7 +148,7 @@ HRESULT InterpolateRasterByDimensionFunction::ReadDefinition(const Binding& bind
   }
   String text;
   const HRESULT result = given.vt == VT_UNKNOWN ? TextOf(given.punkVal, text) : To(given, text) ? S_OK : E_INVALIDARG;
-  if (Failed(result) || Failed(ParseDefinition(text, &m_slices, definition)))
+  if (Failed(result) || Failed(ParseDefinition(text, &m_slices, definition, SlicesAre::Made)))
     return binding.Refuse(Args::DimensionDefinition, E_INVALIDARG);
   return S_OK;
 }

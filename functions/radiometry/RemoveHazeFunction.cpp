@@ -24,7 +24,8 @@ constexpr Choice hazeMethods[] = {
 
 struct IRemoveHazeFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "6D0A71FB-FDBB-4E20-83CC-11496DC5539E"_guid;
-  ARGUMENT_PUT_FIRST(IUnknown*, Raster, .help = u"An image whose first three bands are red, green and blue.")
+  ARGUMENT_PUT_FIRST(IUnknown*, Raster, .widest = rstS32,
+                     .help = u"An image whose first three bands are red, green and blue.")
   ARGUMENT(toviHazeMethod, Method, .choices = hazeMethods, .whenAbsent = S_OK,
            .help =
                u"Takes as haze the darkest colour of each tile or around each pixel, or assumes a veil that hides more "
@@ -38,47 +39,39 @@ struct IRemoveHazeFunctionArguments : ArgumentsInterface {
 
 using Args = FunctionArguments<IRemoveHazeFunctionArguments>;
 constexpr std::int32_t colourCount = 3;
-using ColourBands = std::array<std::int32_t, colourCount>;  // red, green, blue
 
 // Where nobody says how large windows are. Tiles need room for something dark; the paper on the dark channel looks at
 // 15 × 15 pixels.
 constexpr std::int32_t usualTile = 1000, usualWindow = 15;
 
 // Bands that are marked as colours, all three of them, or that see these, or else the order that images with so many
-// bands mostly have.
+// bands mostly have. Of three bands each is a colour, whatever their order.
 // Hosts look for the line that tells which order was assumed.
-HRESULT FindColours(const Binding& binding, const Input& image, ColourBands& colours) {
+HRESULT FindColours(const Binding& binding, const Input& image, std::vector<std::int32_t>& colours) {
   constexpr const char16_t* marks[] = {u"RedBandIndex", u"GreenBandIndex", u"BlueBandIndex"};
   const Raster& raster = *image.raster;
-  colours = {-1, -1, -1};
+  colours.assign(colourCount, noBand);
   for (std::int32_t band = 0; band < raster.BandCount(); ++band)
     for (std::size_t i = 0; i < colours.size(); ++i)
       if (!IsEmpty(raster.BandProperty(marks[i], band))) colours[i] = band;
-  if (std::ranges::find(colours, -1) == colours.end()) return S_OK;
+  if (std::ranges::find(colours, noBand) == colours.end()) return S_OK;
   const std::vector<String> light = {c_band_Red, c_band_Green, c_band_Blue};
-  if (const auto known = FindBands(raster, light); !known.empty()) {
-    colours = {known[0], known[1], known[2]};
-    return S_OK;
-  }
-  if (raster.BandCount() == 3) {
-    std::puts("GetRGBBandIndexes_RGB");
-    colours = {0, 1, 2};
-    return S_OK;
-  }
-  const bool hasEight = raster.BandCount() == 8;
-  std::puts(hasEight ? "GetRGBBandIndexes_WV2" : "GetRGBBandIndexes_BGR");
-  colours = hasEight ? ColourBands{4, 2, 1} : ColourBands{2, 1, 0};
-  return AssumeBands(binding, image, colours, light,
-                     u"The function ExtractBand can choose red, green and blue before.");
+  colours = FindBands(raster, light);
+  if (!colours.empty()) return S_OK;
+  const std::int32_t count = raster.BandCount();
+  std::puts(count == 3 ? "GetRGBBandIndexes_RGB" : count == 8 ? "GetRGBBandIndexes_WV2" : "GetRGBBandIndexes_BGR");
+  colours = {0, 1, 2};
+  if (count == 3) return S_OK;
+  const std::vector<std::int32_t> usual = count == 8 ? std::vector{4, 2, 1} : std::vector{2, 1, 0};
+  return FindLight(binding, image, {light, usual, u"The function ExtractBand can put others first."}, colours);
 }
 
 // Red, green and blue, and then the other bands.
 HRESULT PutColoursFirst(const Binding& binding, Input& image) {
-  ColourBands colours;
-  RETURN_IF_FAILED(FindColours(binding, image, colours));
-  std::vector<std::int32_t> bands(colours.begin(), colours.end());
+  std::vector<std::int32_t> bands;
+  RETURN_IF_FAILED(FindColours(binding, image, bands));
   for (std::int32_t band = 0; band < image.BandCount(); ++band)
-    if (std::ranges::find(colours, band) == colours.end()) bands.push_back(band);
+    if (std::ranges::find(bands, band) == bands.end()) bands.push_back(band);
   image.raster = image.raster->WithBands(bands);
   return S_OK;
 }

@@ -8,7 +8,8 @@ namespace tovi {
 // Each radius can also be given as a detail from 1 to 20, which then counts: more detail is a smaller radius.
 struct ISegmentMeanShiftFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "4E91D1ED-E61C-4BF9-AAD9-0352A8FEA4BD"_guid;
-  ARGUMENT(IUnknown*, Raster, .help = u"An image of 8 bits with one band or three; Stretch makes one of others.")
+  ARGUMENT(IUnknown*, Raster, .widest = rstU8,
+           .help = u"An image of 8 bits with one band or three; Stretch makes one of others.")
   ARGUMENT(double, SpectralRadius, .fallback = 6.5, .low = above0, .onlyWithout = u"SpectralDetail",
            .help = u"How far colours or grey values, from 0 to 255, may lie apart and still join one segment.")
   ARGUMENT(std::int32_t, SpatialRadius, .fallback = 7, .low = 1, .onlyWithout = u"SpatialDetail",

@@ -10,6 +10,7 @@
 #include "platform/host/tables/QueryFilter.h"
 #include "platform/host/tables/Table.h"
 #include "platform/pelmora/arguments/Opening.h"
+#include "platform/pelmora/binding/NumberColumns.h"
 #include "platform/pelmora/binding/PixelPrecision.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/vorlish/Names.h"
@@ -147,6 +148,7 @@ HRESULT SelectionFunction::SelectByTable(const Binding& binding) {
   ComPtr<ICursor> cursor;
   if (const HRESULT result = table->Search(filter, VARIANT_TRUE, &cursor); Failed(result))
     return binding.Refuse(Args::QueryFilter, result);
+  WarnOfDoubts(binding, *table, TermsOf(filter).whereClause);
   std::vector<double> values;
   bool whole = true;
   ComPtr<IRow> row;

@@ -231,10 +231,10 @@ HRESULT TrendFunction::ReadDimension(const Binding& binding, const CubeDimension
     case toviDimensionByValue: {
       std::vector<DimensionValue> values;
       for (const String& text : Split(Args::DimensionValues(arguments), u";")) {
-        double value = 0;
+        DimensionValue value{};
         if (const HRESULT result = ParseDimensionValue(known, text, value); Failed(result))
           return binding.Refuse(Args::DimensionValues, result);
-        values.push_back({value, value});
+        values.push_back({value.start, value.start});
       }
       SortValues(values);
       wanted.PutValues(std::move(values));
@@ -248,11 +248,13 @@ HRESULT TrendFunction::ReadDimension(const Binding& binding, const CubeDimension
 
 HRESULT TrendFunction::ReadInterval(const Binding& binding, const CubeDimension& known, CubeDimension& wanted) const {
   const BasicFunctionArguments& arguments = binding.arguments;
-  GeneratedValues how{.minimum = 0, .maximum = 0, .duration = -1, .interval = Args::DimensionInterval(arguments)};
-  if (const HRESULT result = ParseDimensionValue(known, Args::DimensionStart(arguments), how.minimum); Failed(result))
+  DimensionValue first{}, last{};
+  if (const HRESULT result = ParseDimensionValue(known, Args::DimensionStart(arguments), first); Failed(result))
     return binding.Refuse(Args::DimensionStart, result);
-  if (const HRESULT result = ParseDimensionValue(known, Args::DimensionEnd(arguments), how.maximum); Failed(result))
+  if (const HRESULT result = ParseDimensionValue(known, Args::DimensionEnd(arguments), last); Failed(result))
     return binding.Refuse(Args::DimensionEnd, result);
+  GeneratedValues how{
+      .minimum = first.start, .maximum = last.end, .duration = -1, .interval = Args::DimensionInterval(arguments)};
   if (const String unit = Args::DimensionUnit(arguments); !unit.empty()) {
     wanted.properties.Put(c_name_MdInfo_Dimension_IntervalUnit, Variant(unit));
     if (known.IsTime()) {

@@ -30,6 +30,30 @@ String FromFileName(std::string_view bytes) {
   return text;
 }
 
+bool ComesBefore(TextView name, TextView other) {
+  const auto isDigit = [](TextView text, std::size_t at) {
+    return at < text.size() && text[at] >= u'0' && text[at] <= u'9';
+  };
+  // The number that begins there, without zeros in front.
+  const auto numberAt = [&](TextView text, std::size_t& at) {
+    while (isDigit(text, at) && text[at] == u'0') ++at;
+    const std::size_t start = at;
+    while (isDigit(text, at)) ++at;
+    return text.substr(start, at - start);
+  };
+  std::size_t i = 0, k = 0;
+  while (i < name.size() && k < other.size()) {
+    if (isDigit(name, i) && isDigit(other, k)) {
+      const TextView one = numberAt(name, i), two = numberAt(other, k);
+      if (one != two) return one.size() == two.size() ? one < two : one.size() < two.size();
+    } else if (name[i++] != other[k++]) {
+      return name[i - 1] < other[k - 1];
+    }
+  }
+  const std::size_t rest = name.size() - i, otherRest = other.size() - k;
+  return rest == otherRest ? name < other : rest < otherRest;
+}
+
 std::string ToFileName(TextView text) {
   std::string bytes;
   std::size_t done = 0;

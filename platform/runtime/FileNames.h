@@ -7,6 +7,9 @@
 namespace tovi {
 
 String FromFileName(std::string_view bytes);
+// Whether a file comes before another one: digits count as numbers, so that "a2" comes before "a10".
+bool ComesBefore(TextView name, TextView other);
+
 std::string ToFileName(TextView text);  // unlike ToNative it leaves "\" alone, as addresses and GDAL's names need
 
 }  // namespace tovi

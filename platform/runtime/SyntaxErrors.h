@@ -1,4 +1,4 @@
-// Messages that show where a text is wrong that people write, like a formula.
+// Formulas that people write, and messages that show where one is wrong.
 #pragma once
 
 #include "platform/runtime/Text.h"
@@ -13,6 +13,17 @@ inline String PointAt(TextView text, std::size_t at, TextView what) {
   const TextView rest = text.substr(at);
   return FormatString(u"%s, at character %d: %s%s", what, at + 1, rest.substr(0, mostShown),
                       rest.size() > mostShown ? u"…" : u"");
+}
+
+// A formula with the signs of a keyboard in place of those that books and office programs print, each at its place.
+inline String WithPlainSigns(String formula) {
+  for (char16_t& c : formula) {
+    if (c == u'\u2212' || c == u'\u2013') c = u'-';
+    if (c == u'\u00D7' || c == u'\u00B7') c = u'*';
+    if (c == u'\u00F7') c = u'/';
+    if (c == u'\u00A0') c = u' ';
+  }
+  return formula;
 }
 
 }  // namespace tovi

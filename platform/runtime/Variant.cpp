@@ -445,7 +445,12 @@ bool ParseDate(TextView text, double& out) noexcept {
     return true;
   };
   int year, month, day;
-  if (!number(4, year) || !skip(u"-/") || !number(2, month) || !skip(u"-/") || !number(2, day)) return false;
+  if (!number(4, year)) return false;
+  const bool hasPoints = skip(u".");  // as in "31.12.2020"
+  if ((!hasPoints && !skip(u"-/")) || !number(2, month) || !skip(hasPoints ? u"." : u"-/")) return false;
+  if (!number(hasPoints ? 4 : 2, day)) return false;
+  if (hasPoints && day > 31) std::swap(day, year);
+  if (hasPoints && year < 1000) return false;  // "1.2.3" counts chapters
   const std::chrono::year_month_day civil{std::chrono::year(year), std::chrono::month(static_cast<unsigned>(month)),
                                           std::chrono::day(static_cast<unsigned>(day))};
   if (!civil.ok()) return false;

@@ -11,6 +11,7 @@
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/Opening.h"
 #include "platform/pelmora/arguments/Template.h"
+#include "platform/pelmora/binding/WholeNumbers.h"
 #include "platform/pelmora/texts/NamedFunctions.h"
 #include "tests/Images.h"
 #include "tests/functions/ExampleTest.h"
@@ -26,6 +27,54 @@ TEST(Examples, NoFunctionLacksOne) {
     EXPECT_TRUE(known.contains(function.name))
         << function.name << " has no example. Add a row that works to tests/functions/Examples.cpp.";
 }
+
+// As `render` binds functions, in a folder that has the inputs in such types.
+class WithRoom {
+ public:
+  explicit WithRoom(InputKind::Type type) : m_before(std::filesystem::current_path()) {
+    const auto folder = m_before / (type == InputKind::Type::Whole ? "whole" : "floating");
+    const bool isNew = std::filesystem::create_directory(folder);
+    std::filesystem::current_path(folder);
+    if (isNew) WriteExampleInputs({.type = type});
+    MakeRoomForResults();
+  }
+  ~WithRoom() {
+    MakeRoomForResults(false);
+    std::filesystem::current_path(m_before);
+  }
+  WithRoom(const WithRoom&) = delete;
+  WithRoom& operator=(const WithRoom&) = delete;
+
+ private:
+  const std::filesystem::path m_before;
+};
+
+// Results that whole numbers have and fractions have not. Without an argument: always.
+constexpr struct {
+  const char *function, *argument, *reason;
+} ofWholeNumbers[] = {
+    {"Blend", "", "between two rasters, values are rounded as between cells"},
+    {"CachedRaster", "RequestSizeType=AsCellSize", "values between cells are rounded"},
+    {"Colormap", "", "bytes have a colour each, and measurements share a ramp"},
+    {"ColormapToRGB", "", "the colours are those of Colormap"},
+    {"ColorspaceConversion", "", "bytes are colours from 0 to 255, and others from 0 to 4095"},
+    {"ContrastBrightness", "", "changes bytes only"},
+    {"Dodging", "", "makes a photo of a photo"},
+    {"GeometricMedian", "", "nobody sees the fractions of an image"},
+    {"Grayscale", "", "makes a photo of a photo"},
+    {"PanSharpenGramSchmidt", "", "makes a photo of a photo"},
+    {"Pansharpening", "", "makes a photo of a photo"},
+    {"Reflectance", "Albedo=false", "the range of a type holds its reflectances"},
+    {"RemoveHaze", "", "makes a photo of a photo"},
+    {"Reproject", "", "values between cells are rounded"},
+    {"Resample", "ResamplingType=Bilinear", "values between cells are rounded"},
+    {"Resample", "ResamplingType=Cubic", "values between cells are rounded"},
+    {"Resample", "ResamplingType=CubicSpline", "values between cells are rounded"},
+    {"SpectralConversion", "", "nobody sees the fractions of an image"},
+    {"Statistics", "FillNoDataOnly=true", "values between cells are rounded"},
+    {"Statistics", "Type=Median", "the middle of an even count, as at the edge, is rounded"},
+    {"Stretch", "", "makes bytes of bytes"},
+};
 
 class EveryFunction : public ExampleTest, public ::testing::WithParamInterface<Example> {
  protected:
@@ -121,6 +170,40 @@ TEST_P(EveryFunction, TellsThatItDropsPixels) {
   };
   for (std::size_t pixel = 0; pixel < output.bands[0].size(); ++pixel)
     if (isWellInside(pixel)) ASSERT_TRUE(output.bands[0][pixel]) << "pixel " << pixel;
+}
+
+// ---- whole numbers
+
+// A function that gives fractions says so, whatever is chosen, and gets a type with room for them.
+TEST_P(EveryFunction, GivesOfWholeNumbersWhatItGivesOfFractions) {
+  const std::string name = GetParam().function;
+  const auto isKnown = [&](const std::string& argument) {
+    return std::ranges::any_of(ofWholeNumbers, [&](const auto& known) {
+      return known.function == name && (!*known.argument || known.argument == argument);
+    });
+  };
+  std::vector<std::pair<std::string, std::vector<render::Assignment>>> calls{{"", AssignmentsOf(GetParam())}};
+  const auto found = render::FindFunction(name);
+  for (const ArgumentRow* row : found->Rows())
+    for (const std::string& value : ChoicesOf(*row)) {
+      auto& [argument, call] =
+          calls.emplace_back(ToUtf8(row->name) + "=" + value, AssignmentsWithout(GetParam(), *row));
+      call.push_back({ToUtf8(row->name), value});
+    }
+  for (const auto& [argument, call] : calls) {
+    if (isKnown(argument)) continue;
+    SCOPED_TRACE(argument);
+    std::vector<Image> images;
+    for (const InputKind::Type type : {InputKind::Type::Whole, InputKind::Type::Floating}) {
+      const WithRoom room(type);
+      try {
+        images.push_back(ReadImage(*OnCommandLine(name, call)->FullRaster()));
+      } catch (const std::runtime_error&) {
+        break;  // the choice needs another argument, or the function whole numbers
+      }
+    }
+    if (images.size() == 2) EXPECT_EQ(Difference(images[0], images[1], 1e-5), "");
+  }
 }
 
 // ---- stored forms
@@ -242,6 +325,36 @@ Variant InType(const Variant& value, rstPixelType type) {
     copy->view.pixelType = type;
     return copy;
   });
+}
+
+// Who needs whole numbers gets them, also where those of an earlier step have room for fractions.
+TEST_P(EveryFunction, TakesWholeNumbersBehindAQuotient) {
+  const WithRoom room(InputKind::Type::Whole);
+  const std::string name = GetParam().function;
+  const ComPtr<BasicRasterDataset> direct = BindExample();
+  const Call call(direct);
+  const auto arguments = call.arguments.Query<BasicFunctionArguments>();
+  const auto divide = [](const ComPtr<Raster>& raster) {
+    const BasicRasterDataset* const dataset = raster->view.Dataset();
+    const bool isPlain = dataset && HasExtension(dataset->About().path, u"tif") && IsReal(raster->view.pixelType);
+    if (!isPlain) return raster;
+    const ComPtr<Raster> quotient =
+        Apply("ArithmeticFunction", {{u"Raster", ValueOf(raster)}, {u"Raster2", 1.0}, {u"Operation", u"Quotient"}});
+    return Apply("MaskFunction", {{u"Raster", ValueOf(quotient)}, {u"NoDataValues", u"-1"}});
+  };
+  const auto found = render::FindFunction(name);
+  bool needsWholeNumbers = false;
+  for (const ArgumentRow* row : found->Rows()) {
+    needsWholeNumbers = needsWholeNumbers || row->widest != rstUnknown;
+    if (TakesRasters(*row))
+      if (Variant value; arguments->GetValue(row->name, &value) == S_OK)
+        arguments->PutValue(row->name, WithRasters(value, divide));
+  }
+  ComPtr<BasicRasterDataset> behind;
+  ASSERT_EQ(MakeFunctionDataset(found->function, arguments.Query<IUnknown>(), behind), S_OK) << ToUtf8(ErrorText());
+  if (!needsWholeNumbers) return;
+  EXPECT_EQ(behind->About().pixelType, direct->About().pixelType);
+  ExpectSamePixels(behind->FullRaster(), direct->FullRaster());
 }
 
 // An index is no band of the sensor. What says which light it sees is made of that band alone, so that other numbers in

@@ -50,10 +50,15 @@ Values Scattered(std::uint32_t seed, std::uint32_t end) {
   return values;
 }
 
+rstPixelType TypeFor(rstPixelType usual) {
+  if (s_kind.type == InputKind::Type::Usual) return usual;
+  return s_kind.type == InputKind::Type::Floating ? rstF64 : IsInteger(usual) ? usual : rstS16;
+}
+
 // Cells of 10 m in the south east of the point (500000, 5200000).
 Picture OnMap(rstPixelType type, std::int32_t bands, std::uint32_t end, std::uint32_t seed,
               const std::optional<Packing>& packing = s_kind.packing) {
-  Picture picture{columns, rows, type, {}, 500000, 5200000, 10, zone};
+  Picture picture{columns, rows, TypeFor(type), {}, 500000, 5200000, 10, zone};
   if (packing) end = std::min(end, 100u);
   for (std::int32_t band = 0; band < bands; ++band) picture.bands.push_back(Scattered(seed + 100 * band, end));
   if (packing)
@@ -149,7 +154,7 @@ void WriteCubes() {
   for (std::uint32_t season = 0; season < 36; ++season) {
     const double day = 36526 + 91.0 * season;
     seasons.dimensions[0].values.push_back({day, day + 90});
-    seasons.slices.push_back({4, 2, rstF32, {}, 500000, 5200000, 100, zone});
+    seasons.slices.push_back({4, 2, TypeFor(rstF32), {}, 500000, 5200000, 100, zone});
     Values values = Scattered(season, 20);
     values.resize(4 * 2);
     seasons.slices.back().bands.push_back(values);

@@ -34,6 +34,14 @@ inline std::vector<render::Assignment> AssignmentsWithout(const Example& example
   return Without(example.function, AssignmentsOf(example), row);
 }
 
+// What people can choose for it.
+inline std::vector<std::string> ChoicesOf(const ArgumentRow& row) {
+  std::vector<std::string> choices;
+  for (const Choice& choice : row.choices) choices.push_back(ToUtf8(choice.name));
+  for (const char16_t* text : row.texts) choices.push_back(ToUtf8(text));
+  return row.kind == ArgumentKind::Boolean ? std::vector<std::string>{"true", "false"} : choices;
+}
+
 inline ComPtr<BasicRasterDataset> OnCommandLine(const std::string& function,
                                                 const std::vector<render::Assignment>& assignments) {
   return render::OpenSource({.function = function, .assignments = assignments});

@@ -88,6 +88,8 @@ struct InputKind {
   std::optional<Packing> packing = {};
   std::optional<Packing> packingOfSecond = {};  // of other.tif and depths.tif, when it differs
   const char16_t* unit = nullptr;               // of the images on the map
+  // The same whole numbers, in types of their own or among fractions.
+  enum class Type { Usual, Whole, Floating } type = Type::Usual;
 };
 inline constexpr double classCodes[] = {3, 50, 117, 200};
 

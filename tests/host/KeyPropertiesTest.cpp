@@ -1,6 +1,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/vorlish/Names.h"
 #include "tests/Support.h"
 
@@ -77,6 +78,19 @@ TEST_F(KeyProperties, ComeFromTheFile) {
   ExpectSame(band(c_name_IsBadBand, 0), {}, c_name_IsBadBand);
   ExpectSame(band(c_name_ValueScale, 1), 0.005, c_name_ValueScale);
   ExpectSame(band(c_name_ValueOffset, 1), 0.0, c_name_ValueOffset);
+}
+
+// Its document lists the bands in no order; they stand by their light.
+TEST_F(KeyProperties, TellTheBandsOfWorldView) {
+  std::string items;
+  for (const char* const band : {"B", "C", "G", "N", "N2", "R", "RE", "Y"})
+    items += "<MDI key=\"BAND_" + std::string(band) + ".absCalFactor\">10</MDI>";
+  const auto image = [&](const std::string& kind) {
+    return Image(8, "", "<Metadata domain=\"IMD\"><MDI key=\"bandId\">\"" + kind + "\"</MDI>" + items + "</Metadata>");
+  };
+  const std::vector<String> light = {c_band_Blue, c_band_Red, c_band_NearInfrared};
+  EXPECT_EQ(FindBands(*image("Multi"), light), (std::vector<std::int32_t>{1, 4, 6}));
+  EXPECT_TRUE(FindBands(*image("RGB"), light).empty());
 }
 
 TEST_F(KeyProperties, FindBandsByWavelength) {

@@ -257,22 +257,70 @@ TEST_F(TableFileTest, ReadsTextsOfOffices) {
   EXPECT_TRUE(IsEqual(ValueAt(table, 2, u"Name"), Variant(u"Gr\u00FCn")));
 }
 
-// As people write them whose numbers have commas.
-TEST_F(TableFileTest, ReadsDecimalCommasBetweenSemicolons) {
-  std::ofstream(folder / "a.csv") << "lon;lat;v;w\n7,5;50,25;1,234;4.573\n";
-  std::ofstream(folder / "b.csv") << "v,w\n\"1,234\",5\n";
-  ComPtr<BasicTable> table;
-  ASSERT_EQ(OpenTableFile(Path("a.csv"), table), S_OK);
-  EXPECT_TRUE(IsEqual(ValueAt(table, 1, u"v"), Variant(1.234)));
-  EXPECT_TRUE(IsEqual(ValueAt(table, 1, u"w"), Variant(4.573)));
-  ASSERT_EQ(OpenTableFile(Path("b.csv"), table), S_OK);
-  EXPECT_TRUE(IsEqual(ValueAt(table, 1, u"v"), Variant(u"1,234")));
+// The decimal mark of one number tells that of all, but for degrees.
+TEST_F(TableFileTest, ReadsNumbersOfAllCountries) {
+  const struct {
+    const char* text;
+    std::vector<Variant> values;  // of the column v
+  } cases[] = {
+      {"v;w\n128.450;31,4\n850;2\n", {128450, 850}},
+      {"v;w\n12.000;0,5\n", {12000}},
+      {"v;w\n128.450;31.4\n", {128.45}},
+      {"v\tw\n1.250,5\t5\n980,2\t5\n1.250\t5\n", {1250.5, 980.2, 1250.0}},
+      {"v;w\n850;5\n1.250;5\n", {850, 1250}},
+      {"v;w\n4.573;5\n1.250;5\n", {4.573, 1.25}},
+      {"v,w\n\"1,234\",5\n1.5,5\n", {1234.0, 1.5}},
+      {"v,w\n\"1,234\",5\n\"1,5\",5\n", {1.234, 1.5}},
+      {"v,w\n1'250'000.5,5\n\"12,34,567\",5\n", {1250000.5, 1234567.0}},
+      {"v;w\n1 250,5;5\n−5 %;5\n1.250,50-;5\n", {1250.5, -5.0, -1250.5}},
+      {"lon;lat;v\n7,125;50.125;1,234\n", {1.234}},
+      {"lon;lat;v\n7.5;50.25;1.250\n8;50;850\n", {1250, 850}},
+      {"v;w\n1.2.3;5\n2;5\n", {u"1.2.3", u"2"}},
+  };
+  for (const auto& [text, values] : cases) {
+    std::ofstream(folder / "a.csv") << text;
+    ComPtr<BasicTable> table;
+    ASSERT_EQ(OpenTableFile(Path("a.csv"), table), S_OK);
+    for (std::size_t i = 0; i < values.size(); ++i)
+      EXPECT_TRUE(IsEqual(ValueAt(table, static_cast<std::int64_t>(i) + 1, u"v"), values[i])) << text << i;
+  }
   // One word makes a column of texts, whose numbers others still read. Lists stay.
+  ComPtr<BasicTable> table;
   std::ofstream(folder / "c.csv") << "t;list\n12,4;1,2\nk.A.;3\n13;1,2,3\n";
   ASSERT_EQ(OpenTableFile(Path("c.csv"), table), S_OK);
   EXPECT_TRUE(IsEqual(ValueAt(table, 1, u"t"), Variant(u"12.4")));
   EXPECT_TRUE(IsEqual(ValueAt(table, 2, u"t"), Variant(u"k.A.")));
   EXPECT_TRUE(IsEqual(ValueAt(table, 1, u"list"), Variant(u"1,2")));
+}
+
+// What people write around a table is no row of it.
+TEST_F(TableFileTest, FindsTheTableInAText) {
+  for (const char* const text :
+       {"code,2019\n1,5\n2,6\n", "code,2019\n,t/ha\n1,5\n,\n2,6\n\nSource: the office, 2020\n",
+        "Yields, by year\ncode,2019,\n1,5,\n2,6,\n", "Yields, by year\ncode,2019\n1,5\n2,6\n",
+        "Yields,\n,\ncode,2019\n1,5\n2,6\n\"Source: a, b\",\n", "# by hand\ncode,2019\n1,5\n2,6\n",
+        "#code,2019\n1,5\n2,6\n", "sep=;\r\ncode;2019\r\n1;5\r\n2;6\r\n", "code,2019\n1,5\ncode,2019\n2,6\n",
+        "code,2019\n1,5,\n2,6,\n", "code\t2019\n=\"1\"\t5\n=\"2\"\t6\n"}) {
+    std::ofstream(folder / "a.csv") << text;
+    ComPtr<BasicTable> table;
+    ASSERT_EQ(OpenTableFile(Path("a.csv"), table), S_OK) << text;
+    EXPECT_EQ(CountOf(table, {}), 2) << text;
+    EXPECT_TRUE(IsEqual(ValueAt(table, 2, u"code"), Variant(2))) << text;
+    EXPECT_TRUE(IsEqual(ValueAt(table, 2, u"2019"), Variant(6))) << text;
+  }
+}
+
+// Days, months and years of a column have one order, and conditions compare them with dates, whatever they are kept as.
+TEST_F(TableFileTest, ComparesDatesAsPeopleWriteThem) {
+  for (const char* const text : {"v,since\n1,12/31/2019\n2,1/15/2021\n", "v;since\n1;1/12/2019\n2;2/1/2021\n",
+                                 "v,since\n1,31-12-2019\n2,15-01-2021\n", "v,since\n1,20191231\n2,20210115\n",
+                                 "v,since\n1,2019\n2,2021\n", "v,since\n1,2019-12-31\n2,2021-01-15\n3,soon\n"}) {
+    std::ofstream(folder / "a.csv") << text;
+    ComPtr<BasicTable> table;
+    ASSERT_EQ(OpenTableFile(Path("a.csv"), table), S_OK);
+    EXPECT_EQ(CountOf(table, {.whereClause = u"since > date '2020-12-31'"}), 1) << text;
+    EXPECT_EQ(CountOf(table, {.whereClause = u"since > date '2020-12-31' AND v = 2"}), 1) << text;
+  }
 }
 
 // A large table gives its rows as it would all at once, and can be changed.

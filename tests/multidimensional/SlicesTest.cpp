@@ -123,9 +123,11 @@ TEST(DefinitionTest, ReadsItsTextForm) {
            {"dimension":"Depth","values":["10 m"]}, {"variable":"salt"}])";
   const CubeInfo sea = Sea();
   ASSERT_EQ(ParseDefinition(text, &sea, read), S_OK);
-  EXPECT_TRUE(read == (SliceDefinition{{{u"temp", u"StdTime", {{43831, 43831}, {43832, 43833}, {43833.5, 43833.5}}},
-                                        {u"", u"Depth", Points({10})},
-                                        {u"salt"}}}));
+  const auto endOf = [](double day) { return (86400000 * (day + 1) - 1) / 86400000; };
+  EXPECT_TRUE(read == (SliceDefinition{
+                          {{u"temp", u"StdTime", {{43831, endOf(43831)}, {43832, endOf(43833)}, {43833.5, 43833.5}}},
+                           {u"", u"Depth", Points({10})},
+                           {u"salt"}}}));
   SliceDefinition again;
   EXPECT_EQ(ParseDefinition(ToText(read), nullptr, again), S_OK);
   EXPECT_TRUE(again == read);

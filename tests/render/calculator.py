@@ -257,6 +257,8 @@ def check_wrong(paths):
     for expression, reason in (("A +", "+ lacks a value, at character 3"), ("A + x", '"x" is no number'), ("A + x", "character 5: x"), ("(A + 1", "not closed"),
                                ("min(A)", "min takes 2 operands, not 1"), ("A * (A - 1) (2)", "follow each other without an operator between them, at character 14: 2"),
                                ("A + 2.5e3", "exponent"), ("slope(A, A)", "must be numbers"), ("!A", '"!A" is no'),
+                               ("A AND A", "written &&"), ("if(A > 1, A, 0)", "con("), ("A = 1", "=="), ("log(A)", "ln(A)"),
+                               ("a + 1", "called A"),
                                ("A", "no operation"), ("abs(" * 10000 + "A" + ")" * 10000, "inside each other")):
         done = subprocess.run([sys.argv[1], "RasterCalculator", f"Rasters={json.dumps(paths[:1])}", 'InputNames=["A"]',
                                f"Expression={expression}", "-o", f"{FOLDER}/never.tif"], capture_output=True, text=True)
@@ -264,6 +266,15 @@ def check_wrong(paths):
     nested = "(" * 10000 + "A" + ")" * 10000 + " + 1"
     render("RasterCalculator", "nested.tif", f"Rasters={json.dumps(paths[:1])}", 'InputNames=["A"]',
            f"Expression={nested}")
+
+
+def check_misreadings(paths):
+    """What other languages read otherwise is computed, and told."""
+    for expression, reason in (("(A & 3) > 1", "bits"), ("A & 3 == 3", "bits"), ("5 < A < 9", "gives 0 or 1"), ("A ^ 2", "no power"),
+                               ("(A > 5) & (A < 9)", ""), ("(A > 5) == 1", ""), ("A & 1", ""), ("5 \u2212 A", "")):
+        done = subprocess.run([sys.argv[1], "RasterCalculator", f"Rasters={json.dumps(paths[:1])}", "InputNames=A",
+                               f"Expression={expression}", "-o", f"{FOLDER}/misread.tif"], capture_output=True, text=True)
+        assert done.returncode == 0 and reason in done.stderr and bool(reason) == bool(done.stderr), (expression, done.stderr)
 
 
 def check_cells():
@@ -285,4 +296,5 @@ with ThreadPoolExecutor(4) as pool:
     list(pool.map(lambda process: check_many(process, *SETS[process % len(SETS)]), range(PROCESSES)))
 for inputs in SETS: check_masks(*inputs)
 check_wrong(SETS[0][0])
+check_misreadings(SETS[0][0])
 check_cells()

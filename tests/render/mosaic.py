@@ -245,6 +245,64 @@ def check_translucent_pixels():
         np.testing.assert_array_equal(alone[shown], found[1][shown], err_msg=words[0])
 
 
+def check_near_infrared_in_place_of_opacity():
+    """GDAL marks the fourth band of bytes so, as in the tiles that its utilities make. Empty ones come first."""
+    rows, columns = np.indices((96, 120))
+    image = np.stack([80 + 60 * np.sin(columns / 9), 90 + rows, 60 + columns, 128 + 127 * np.sin((rows + columns) / 11)])
+    image = (image + random.integers(0, 9, image.shape) - 9).clip(0, 255).astype("u1")
+    image[:, rows + columns < 80] = 0  # a scene that is turned
+    opaque = np.concatenate([image[:3], 255 * (rows + columns >= 80)[None].astype("u1")])
+    for name, bands in ("light", image), ("opaque", opaque):
+        tiles = []
+        for place in np.ndindex(3, 4):
+            top, left = 24 * place[0], 24 * place[1]
+            path = f"{FOLDER}/{name}{place[0]}{place[1]}.tif"
+            file = gdal.GetDriverByName("GTiff").Create(path, 48, 48, 4, gdal.GDT_Byte)  # they overlap
+            file.SetGeoTransform((500000 + 10 * left, 10, 0, 5200000 - 10 * top, 0, -10))
+            file.WriteArray(bands[:, top:top + 48, left:left + 48])
+            assert file.GetRasterBand(4).GetColorInterpretation() == gdal.GCI_AlphaBand
+            tiles.append(path)
+            file = None
+        for words in ("MosaicRasters",), ("MosaicRasters", "MosaicType=Blend"), ("MergeRasters",):
+            command = [sys.argv[1], words[0], f"Rasters={json.dumps(tiles)}", *words[1:], "-o", f"{FOLDER}/out.tif"]
+            done = subprocess.run(command, capture_output=True, text=True)
+            assert (done.returncode, done.stderr) == (0, ""), (name, done.stderr)
+            file = gdal.Open(f"{FOLDER}/out.tif")
+            found = file.ReadAsArray()
+            np.testing.assert_array_equal(found[:, rows + columns >= 80], bands[:, rows + columns >= 80], str(words))
+            isOpacity = file.GetRasterBand(4).GetColorInterpretation() == gdal.GCI_AlphaBand
+            assert isOpacity == (name == "opaque"), (name, words)
+    part = image[:, 40:, 50:]
+    part[3, 20:30, 20:30] = 0  # which is no gap
+    index, valid = render("NDVI", "index.tif", f"Raster={write('part.tif', part)}", "ScientificOutput=true")
+    red, infrared = part[[0, 3]].astype("f8")
+    assert valid.all()
+    np.testing.assert_allclose(index, (infrared - red) / (infrared + red), atol=1e-6)
+
+def check_photos_beside_classes():
+    """They do not get the colours of the classes, as a tile does that has lost its own."""
+    table = gdal.ColorTable()
+    for code, colour in enumerate([(0, 100, 0), (255, 255, 76), (0, 0, 255)], 1):
+        table.SetColorEntry(code, colour)
+    codes = np.kron(random.integers(1, 4, (5, 5)), np.ones((8, 8))).astype("u1")
+    file = gdal.Open(write("codes.tif", codes), gdal.GA_Update)
+    file.GetRasterBand(1).SetColorTable(table)
+    file = None
+    east = (500400, 10, 0, 5200000, 0, -10)
+    photo = (np.indices((40, 40)).sum(0) * 2 + random.integers(50, 80, (40, 40))).astype("u1")
+    for name, other in ("photo", photo), ("tile", np.full_like(codes, 2)):
+        write(f"{name}.tif", other, placement=east)
+        files = [f"{FOLDER}/codes.tif", f"{FOLDER}/{name}.tif"]
+        for words in (["MosaicRasters", f"Rasters={json.dumps(files)}"],
+                      ["MosaicRasters", f"Rasters={json.dumps(files[::-1])}"],
+                      ["Mosaic", f"Catalog={index(f'{name}.gpkg', ['codes.tif', f'{name}.tif'])}"]):
+            found, _ = render(words[0], "out.tif", words[1])
+            file = gdal.Open(f"{FOLDER}/out.tif")
+            hasTable = file.GetRasterBand(1).GetColorTable() is not None
+            assert hasTable == (name == "tile"), words
+            np.testing.assert_array_equal(found[..., 40:], other if hasTable else [photo] * 3, str(words))
+
+
 def check_names_of_joined_bands():
     """The mean of red and near infrared is neither."""
     def band(name, light):

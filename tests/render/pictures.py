@@ -95,6 +95,17 @@ def check_photographs():
         assert out[0].min() == 0 and out[0].max() == 255
 
 
+def check_formulas_of_photographs():
+    """A photo times its shades is a photo, also where it is dark all over. An index of its bands is none."""
+    photo = write("photo.tif", np.stack([slope, slope // 2, slope // 3]))
+    light = write("light.tif", np.stack([np.full((20, 30), 180, "u1")] * 3))
+    words = f'Rasters=["{photo}", "{light}"]', "InputNames=photo,light"
+    out, _ = render("RasterCalculator", "lit.png", *words, "Expression=photo * light / 255")
+    assert np.abs(out[0] - slope * (180 / 255)).max() <= 0.51 and np.abs(out[2] - slope // 3 * (180 / 255)).max() <= 0.51
+    out, _ = render("RasterCalculator", "index.png", *words, "Expression=photo / (photo + light)")
+    assert out.min() == 0 and out.max() == 255
+
+
 def check_colours():
     """Those of a table that ends early. A value without a colour shows nothing."""
     codes = np.kron(np.array([[0, 1, 2, 7], [1, 0, 200, 2]]), np.ones((16, 16), int))

@@ -212,7 +212,10 @@ with open(f"{FOLDER}/{name}/{granule}/MTD_TL.xml", "w") as file:
                f'<Size resolution="10"><NROWS>{size}</NROWS><NCOLS>{size}</NCOLS></Size><Geoposition resolution="10">'
                "<ULX>400000</ULX><ULY>5200000</ULY><XDIM>10</XDIM><YDIM>-10</YDIM></Geoposition></Tile_Geocoding>"
                "</n1:Geometric_Info></n1:Level-2A_Tile_ID>")
-for path in (f"{name}/MTD_MSIL2A.xml\\10m:EPSG_32633", f"{name}\\10m", name) * 2:
+for path in (f"{name}/MTD_MSIL2A.xml\\10m:EPSG_32633", f"{name}\\10m", name, f"{name}/", f"{name}/\\10m") * 2:
     out, _ = render("ExtractBand", "out.tif", f"Raster={FOLDER}/{path}",
                     "BandNames=Blue,Green,Red,B8")
     assert np.array_equal(out, images), [(out[i] != images[i]).sum() for i in range(len(out))]
+for pattern in "*T33TVN*.SAFE", "*T33TVN*.SAFE/", "*T33TVN*.SAFE\\10m":
+    out, _ = render("CompositeBand", "out.tif", f"Rasters={FOLDER}/{pattern}")
+    assert out.shape == (4, size, size), (pattern, out.shape)

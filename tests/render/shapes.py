@@ -3,6 +3,7 @@
 import json
 import os
 import pathlib
+import shlex
 import subprocess
 import sys
 
@@ -42,10 +43,10 @@ def check_shapes_without_reference():
 
 
 def check_rows_without_point():
-    """Coordinates that are no plain numbers are told of. "637 400" lies nowhere near 637."""
+    """Coordinates that are no numbers are told of."""
     cells = write("cells.tif", np.ones((3, 4), "u1"))
     stations = f"{FOLDER}/stations.csv"
-    good, odd = f"{LEFT + 15},{TOP - 5},7\n", f'500 025,{TOP - 5},8\n"500,005",{TOP - 5},9\n-,-,6\n'
+    good, odd = f"500 015,{TOP - 5},7\n", f'500025 E,{TOP - 5},8\n"500,05,5",{TOP - 5},9\n-,-,6\n'
     for rows, words in ((good, ""), (good + odd, "2 rows without a point"), (odd, "No row has a point")):
         with open(stations, "w") as file:
             file.write("Easting,Northing,v\n" + rows)
@@ -72,6 +73,7 @@ def check_lines_in_place_of_areas():
         file.write("x,y,v\n" + "".join(f"{x},{y},1\n" for x, y in ring[:4]))
     for function, argument, *words in [
         ("Clip", "ClippingGeometry", f"Raster={cells}"),
+        ("Clip", "ClippingGeometry", f"Raster={cells}", "ComputeExtent=true"),
         ("MergeRasters", "Footprints", f'Rasters=["{cells}"]'),
         ("Remap", "Geometries", f"Raster={cells}", "InputRanges=0,9", "OutputValues=5"),
         ("Mosaic", "Boundary", f"Catalog={FOLDER}/index.gpkg"),
@@ -82,6 +84,15 @@ def check_lines_in_place_of_areas():
                                   capture_output=True, text=True)
             isRefused = done.returncode != 0 and "only lines or points" in done.stderr and argument in done.stderr
             assert isRefused if shapes == line else done.returncode == 0, (function, done.stderr)
+    # The refusal has the command that makes areas of them. Points beside areas are told of.
+    clip = [sys.argv[1], "Clip", f"Raster={cells}", "-o", f"{FOLDER}/cut.tif"]
+    told = subprocess.run([*clip, f"ClippingGeometry={line}"], capture_output=True, text=True).stderr
+    subprocess.run(shlex.split(told.split("around them: ")[1]), cwd=FOLDER, check=True)
+    subprocess.run([*clip, f"ClippingGeometry={FOLDER}/areas.gpkg"], check=True)
+    subprocess.run(["ogr2ogr", "-append", "-nln", "both", f"{FOLDER}/both.gpkg", area, "-nlt", "GEOMETRY"], check=True)
+    subprocess.run(["ogr2ogr", "-append", "-nln", "both", f"{FOLDER}/both.gpkg", line], check=True)
+    told = subprocess.run([*clip, f"ClippingGeometry={FOLDER}/both.gpkg"], capture_output=True, text=True, check=True).stderr
+    assert "1 of 2 shapes" in told, told
 
 
 def check_polygons():

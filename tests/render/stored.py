@@ -139,7 +139,7 @@ def packed_values_keep_their_meaning():
 def alpha_stays_alpha():
     for count, kind in ((4, "u1"), (2, "u1"), (4, "u2")):
         values = random.integers(1, 255, (count, 6, 8)).astype(kind)
-        values[-1, 0] = 0
+        values[-1, 0], values[-1, 2:] = 0, np.iinfo(kind).max
         colours = ["red", "green", "blue", "alpha"] if count == 4 else ["gray", "alpha"]
         gdal.Translate("alpha.tif", write("bands.tif", values), options=["-colorinterp", ",".join(colours)])
         for out in ("out.tif", "out.png") if kind == "u1" else ("out.tif",):
@@ -243,16 +243,28 @@ def formats_do_not_round():
         assert np.allclose(out, thirds, rtol=2e-7), ending
 
 
-def grey_bands_do_not_become_colours():
-    write("rgb.tif", np.ones((3, 6, 8), "u1"))
-    gdal.Translate("grey.tif", "rgb.tif", options="-co PHOTOMETRIC=MINISBLACK -colorinterp gray,undefined,undefined")
-    for name, first in (("grey.tif", gdal.GCI_GrayIndex), ("rgb.tif", gdal.GCI_RedBand)):
-        render("Identity", "out.tif", f"Raster={name}")
-        assert bands_of("out.tif", gdal.Band.GetColorInterpretation)[0] == first, name
-    write("four.tif", np.ones((4, 6, 8), "u1"))  # the first may be blue
-    gdal.Translate("light.tif", "four.tif", options="-co PHOTOMETRIC=MINISBLACK -colorinterp " + "undefined," * 3 + "undefined")
-    render("Identity", "out.tif", "Raster=light.tif")
-    assert gdal.GCI_RedBand not in bands_of("out.tif", gdal.Band.GetColorInterpretation)
+def only_known_colours_are_marked():
+    """GDAL takes any three bands of bytes for red, green and blue."""
+    values = np.add.outer(np.arange(4), np.arange(1, 49).reshape(6, 8)).astype("u1")
+    for name, marks, names in (("photo", "red,green,blue", ""), ("grey", "gray,undefined,undefined", ""),
+                               ("four", "undefined,undefined,undefined,undefined", ""),  # the first may be blue
+                               ("known", "undefined,undefined,undefined", "B04 B03 B02"),
+                               ("reversed", "undefined,undefined,undefined", "Blue Green Red"), ("month", "gray", "")):
+        bands = image(values[:marks.count(",") + 1])
+        for number, text in enumerate(names.split()):
+            bands.GetRasterBand(number + 1).SetDescription(text)
+        gdal.Translate(f"{name}.tif", bands, options="-co PHOTOMETRIC=MINISBLACK -colorinterp " + marks)
+    for words, marks in ((["Identity", "Raster=photo.tif"], "RGB"), (["Identity", "Raster=grey.tif"], "GUU"),
+                         (["Identity", "Raster=four.tif"], "GUUU"), (["Identity", "Raster=known.tif"], "RGB"),
+                         (["Identity", "Raster=reversed.tif"], "GUU"),
+                         (["CompositeBand", 'Rasters=["month.tif", "month.tif", "month.tif"]'], "GUU"),
+                         (["ExtractBand", "Raster=photo.tif", "BandIDs=2 1 0"], "BGR"),
+                         (["Convolution", "Raster=photo.tif", "Type=Sharpen"], "RGB"),
+                         (["ColorspaceConversion", "Raster=photo.tif"], "GUU"),
+                         (["ShadedRelief", "Raster=month.tif", "ColorRamp=Elevation"], "RGB")):
+        render(words[0], "out.tif", *words[1:])
+        found = bands_of("out.tif", lambda band: gdal.GetColorInterpretationName(band.GetColorInterpretation())[0])
+        assert "".join(found) == marks, (words, found)
 
 
 def heights_are_no_classes_in_any_format():
@@ -341,7 +353,7 @@ what_cannot_be_read_right_is_refused()
 inputs_are_not_replaced()
 side_files_neither_go_nor_stay_wrongly()
 formats_do_not_round()
-grey_bands_do_not_become_colours()
+only_known_colours_are_marked()
 heights_are_no_classes_in_any_format()
 names_need_not_be_utf8()
 blocks_give_the_pixels_that_gdal_reads()

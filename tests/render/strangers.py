@@ -42,7 +42,7 @@ def check_formats_that_write():
             ("copy.png", copying, "Identity", "Raster=copy.png"),
             ("nested.vrt", virtual % "copy.png", "Identity", "Raster=nested.vrt"),
             ("shapes.geojson", table, "Clip", f"Raster={RASTER}", "ClippingGeometry=shapes.geojson"),
-            ("table.txt", table, "InterpolateIrregularData", "PointFeatureClass=table.txt")):
+            ("table.dat", table, "InterpolateIrregularData", "PointFeatureClass=table.dat")):
         with open(name, "w", encoding="utf-8") as file:
             file.write(text)
         before = set(os.listdir("."))

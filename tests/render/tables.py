@@ -1,5 +1,6 @@
 #!/usr/bin/python3
 """The same table as text and as a database, with types and without: functions do the same with all of them."""
+import json
 import os
 import subprocess
 import sys
@@ -43,8 +44,9 @@ for path in classes:
     code, told = messages("Remap", *words[:3], "InputField=seen", "OutputField=rate")
     assert code == 1 and "No row has a number in the field seen" in told, told
 
-# Points are decimal ones, also beside decimal commas.
-for rows, told_of in (("1;4.573;0\n2;850,5;0\n", ""), ("1;1.250,5;0\n2;850;0\n", 'texts like "1.250,5"')):
+# What a file leaves open is told.
+for rows, told_of in (("1;4.573;0\n2;850,5;0\n", ""), ("1;1.250,5;0\n2;850;0\n", ""), ("1;4.573;0\n2;6.125;0\n", "counts as 4.573"),
+                      ("1;1.250;0\n2;850;0\n", "counts as 1250")):
     with open(f"{FOLDER}/people.csv", "w", encoding="utf-8") as file:
         file.write("code;people;rate\n" + rows)
     code, told = messages("Remap", f"Raster={codes}", "UseTable=true", f"Table={FOLDER}/people.csv", "InputField=code",
@@ -106,6 +108,20 @@ census = text("census.csv", "x_mp_100m;y_mp_100m;people\n500005;5199995;7\n")
 for words in (between, burnt):
     code, told = messages(*(word.replace(gauges, census).replace("rain", "people") for word in words))
     assert code == 1 and "two columns, like X and Y" in told, told
+
+# Colours may be shares, and the sum of a table has none.
+shares = text("shares.csv", "VALUE,RED,GREEN,BLUE\n1,1,0.5,0\n2,0,0,0.2\nSum,,,\n")
+table = json.dumps({"rasterFunction": "Table", "rasterFunctionArguments": {"Raster": codes, "AttributeTable": shares}})
+got, _ = render("ColormapToRGB", "got.tif", f"Raster={table}")
+assert got[:, 0, :2].tolist() == [[255, 0], [128, 0], [0, 51]], got
+
+# Sheets of offices are read as texts are.
+sheet = text("sheet.csv", 'Easting,Northing,2019\n500005,5199995,"1.250,5"\n500015,5199995,7.5\n,,\nSource: the office,,\n')
+for ending in ("xlsx", "ods"):
+    subprocess.run(["ogr2ogr", f"{FOLDER}/sheet.{ending}", sheet, "-oo", "HEADERS=YES"], check=True)
+    got, _ = render("InterpolateIrregularData", "rain.tif", f"PointFeatureClass={FOLDER}/sheet.{ending}", "ValueField=2019",
+                    f"RasterInfo={codes}", "InterpolationMethod=Nearest")
+    assert got[0, :2].tolist() == [1250.5, 7.5], (ending, got)
 
 # Cells of an attribute table that are empty stay so in files, whose tables know none.
 gaps = text("gaps.csv", "Value,Name,pH,use\n1,Water,,\n3,Soil,6.5,0\n")

@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
+#include "platform/runtime/FileNames.h"
 #include "platform/runtime/Path.h"
 
 namespace tovi {
@@ -35,6 +38,14 @@ TEST(Path, FindsTheWayBetweenPaths) {
   EXPECT_EQ(Way(u"data", u"/a"), "");
   EXPECT_EQ(Way(u"\\\\?\\C:\\a\\x", u"\\\\?\\C:\\a"), "x");
   EXPECT_EQ(Way(u"\\\\?\\C:\\a\\x", u"C:\\a"), "");  // only one is in the long form
+}
+
+TEST(FileNames, CountTheirDigitsAsNumbers) {
+  std::vector<String> names{u"b1", u"a10.tif", u"a2.tif", u"a1.tif",    u"a02b",
+                            u"a2", u"a1b.tif", u"a",      u"a20200131", u"a2019"};
+  std::ranges::sort(names, ComesBefore);
+  EXPECT_EQ(names, (std::vector<String>{u"a", u"a1.tif", u"a1b.tif", u"a2", u"a2.tif", u"a02b", u"a10.tif", u"a2019",
+                                        u"a20200131", u"b1"}));
 }
 
 TEST(Path, Normalizes) {

@@ -50,6 +50,10 @@ TEST(VariantTest, TellsDates) {
   EXPECT_TRUE(ParseDate(u"2024/1/1 23:30:00-01:00", date));
   EXPECT_NEAR(date, 45293 + 0.5 / 24, 1e-9);
   EXPECT_FALSE(ParseDate(u"2024-02-30", date));
+  EXPECT_TRUE(ParseDate(u"31.12.2020", date));
+  EXPECT_EQ(DateToText(date), u"2020-12-31");
+  EXPECT_FALSE(ParseDate(u"1.2.3", date));
+  EXPECT_FALSE(ParseDate(u"12.31.2020", date));
 }
 
 TEST(VariantTest, ReadsPropertiesOrLeavesTheDefault) {

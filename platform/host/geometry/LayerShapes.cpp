@@ -270,8 +270,22 @@ bool HasShapes(const String& path, bool areAreas) {
     if (shape && (!areAreas || shape->getDimension() > 1)) return true;
     hasOthers = hasOthers || shape;
   }
-  ChainError(E_FAIL, path, {}, hasOthers ? noAreas : noShapes);
+  ChainError(E_FAIL, path, {}, hasOthers ? WhyNoAreas(Variant(path)) : String(noShapes));
   return false;
+}
+
+String WhyNoAreas(const VARIANT& shapes) {
+  const GdalUse gdal;
+  const String reason = u"It holds only lines or points, and areas are needed, like buffers around them";
+  const String path(shapes.vt == VT_BSTR ? View(shapes.bstrVal) : TextView());
+  OpenedLayer opened;
+  if (path.empty() || Failed(OpenLayer(path, opened))) return reason + u".";
+  OGRLayer& layer = *opened.layer;
+  const String column = FromUtf8(layer.GetGeometryColumn());
+  const bool areDegrees = layer.GetSpatialRef() && layer.GetSpatialRef()->IsGeographic();
+  return reason + FormatString(u": ogr2ogr areas.gpkg %s -dialect sqlite -sql \"SELECT ST_Buffer(%s, %s) FROM '%s'\"",
+                               FromUtf8(opened.file->GetDescription()), column.empty() ? u"geometry" : column,
+                               areDegrees ? u"0.0005" : u"50", FromUtf8(layer.GetName()));
 }
 
 }  // namespace tovi

@@ -24,11 +24,8 @@ HRESULT ReadShapes(const String& path, std::vector<ComPtr<IGeometry>>& shapes);
 HRESULT OpenShapes(const String& path, ComPtr<IGeometry>& out);
 // Whether it reads any, or any area, told by the first one. Otherwise the error says why.
 bool HasShapes(const String& path, bool areAreas = false);
-// For people whose lines and points have no inside.
-inline constexpr const char16_t* noAreas =
-    u"It holds only lines or points, and areas are needed. \"ogr2ogr -nlt POLYGON areas.gpkg FILE\" makes them of "
-    u"closed "
-    u"lines.";
+// For people whose lines and points have no inside; names the command that makes areas of those in a file.
+String WhyNoAreas(const VARIANT& shapes);
 
 // The extent of all shapes. That which a file states may be older than they are, so the outermost ones are looked at.
 HRESULT FindExtent(OGRLayer& layer, WKSEnvelope& out);

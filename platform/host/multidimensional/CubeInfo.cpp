@@ -147,21 +147,20 @@ void OwnProperties::Merge(const OwnProperties& more) {
     if (IsEmpty(Get(name.c_str()))) Put(name.c_str(), value);
 }
 
-HRESULT ParseDimensionValue(const CubeDimension& dimension, TextView text, double& out) {
+HRESULT ParseDimensionValue(const CubeDimension& dimension, TextView text, DimensionValue& out) {
   // Groups are known by their names.
   const std::vector<String> labels = ElementsOf(ObjectOf<IStringArray>(dimension.properties.Get(u"Labels")).Get());
   for (std::size_t i = 0; i < std::min(labels.size(), dimension.values.size()); ++i)
     if (EqualNoCase(labels[i], text)) {
-      out = dimension.values[i].start;
+      out = {dimension.values[i].start, dimension.values[i].start};
       return S_OK;
     }
   bool isRecurring = !dimension.values.empty() && RECURRING(dimension.values.front().start);
   GetBoolProperty(dimension.properties.Set(), c_name_MdInfo_Dimension_Recurring, isRecurring);
-  double end = 0;
-  if (dimension.IsTime() && !isRecurring) return TimeFromText(dimension, text, out, end);
+  if (dimension.IsTime() && !isRecurring) return TimeFromText(dimension, text, out.start, out.end);
   const double number = ToDouble(text);
   if (std::isnan(number)) return E_INVALIDARG;
-  out = number;
+  out = {number, number};
   return S_OK;
 }
 
@@ -290,6 +289,10 @@ std::vector<std::size_t> CubeDimension::Match(DimensionValue pair) const {
     return positions;
   }
   return select(isInside);
+}
+
+DimensionValue CubeDimension::Within(const DimensionValue& period) const {
+  return Match(period).empty() ? DimensionValue{period.start, period.start} : period;
 }
 
 std::optional<std::size_t> CubeDimension::PartnerOf(const DimensionValue& time) const {

@@ -51,6 +51,8 @@ struct CubeDimension {
   bool Holds(DimensionValue value) const;                     // exactly this one
   void Insert(DimensionValue value);                          // before the first larger one; an equal one stays single
   std::vector<std::size_t> Match(DimensionValue pair) const;  // positions of the values that a pair selects, ascending
+  // What selects the slices in a period that somebody names, or else the one that it is a part of.
+  DimensionValue Within(const DimensionValue& period) const;
   std::optional<std::size_t> PartnerOf(const DimensionValue& time) const;  // position of the one in its period
   std::vector<std::size_t> SeasonsWith(const DimensionValue& time) const;  // positions of the seasons that it lies in
   std::vector<std::size_t> PeriodWith(const DimensionValue& time) const;   // position of the only period around it
@@ -101,8 +103,9 @@ struct CubeInfo {
   bool operator==(const CubeInfo&) const = default;
 };
 
-// A value of a dimension from its text: times as StringToTime reads them, all others numbers. E_INVALIDARG for others.
-HRESULT ParseDimensionValue(const CubeDimension& dimension, TextView text, double& out);
+// What a text means on a dimension: a time, all of a year, a month or a day, the name of a group, or a number.
+// E_INVALIDARG for others.
+HRESULT ParseDimensionValue(const CubeDimension& dimension, TextView text, DimensionValue& out);
 // Ascending, each once.
 void SortValues(std::vector<DimensionValue>& values);
 // Tells values at the same place apart, which follow each other.

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "platform/host/multidimensional/MultidimensionalInfo.h"
-#include "platform/host/multidimensional/SourceTime.h"
+#include "platform/host/tables/Dates.h"
 #include "platform/runtime/Class.h"
 
 namespace tovi {
@@ -230,56 +230,67 @@ class MultidimensionalDefinition final
 
 // ---- text
 
-// A number, a text, or nothing else. What ends with a year or month lasts to its last moment.
-bool ReadNumber(const Variant& value, const SliceDefinition::Entry& entry, const CubeInfo* cube, double& out,
-                bool isEnd = false) {
-  if (value.vt != VT_BSTR) return JSONTo(value, out);
-  const TextView text = View(value.bstrVal);
-  const bool isDay = text.size() >= TextView(u"2020-1-1").size();
-  const auto read = [&](const CubeDimension& dimension) {
-    double start = 0;
-    return Succeeded(ParseDimensionValue(dimension, text, out)) &&
-           (!isEnd || isDay || !dimension.IsTime() || Succeeded(TimeFromText(dimension, text, start, out)));
-  };
-  if (cube)
-    for (const CubeVariable& variable : cube->variables)
-      if (const CubeDimension* dimension = variable.Find(entry.dimension)) return read(*dimension);
-  return read({.name = entry.dimension});
+// A number, a text, or nothing else. Whole numbers like 2020 and 20200131 name times, too: those that count days were
+// written with a point.
+bool ReadValue(const Variant& written, const CubeDimension& dimension, DimensionValue& out) {
+  String text = written.vt == VT_BSTR ? String(View(written.bstrVal)) : String();
+  if (text.empty()) {
+    if (!JSONTo(written, out.start)) return false;
+    out.end = out.start;
+    if (dimension.IsTime() && written.vt != VT_R8) text = DateInDigits(out.start);
+  }
+  return text.empty() || Succeeded(ParseDimensionValue(dimension, text, out));
 }
 
-bool ReadEntry(IJSONObject* json, const CubeInfo* cube, SliceDefinition::Entry& out) {
+// What is named alone. A slice that is made lies where the only one of that day lies, if there is one.
+DimensionValue NamedSlices(const CubeDimension& dimension, const DimensionValue& named, SlicesAre are) {
+  if (named.start == named.end) return named;
+  if (are == SlicesAre::Chosen) return dimension.Within(named);
+  const std::vector<std::size_t> own = dimension.Match(named);
+  return own.size() == 1 ? dimension.values[own[0]] : DimensionValue{named.start, named.start};
+}
+
+const CubeDimension* FindDimension(const CubeInfo* cube, TextView name) {
+  for (const CubeVariable& variable : cube ? std::span(cube->variables) : std::span<const CubeVariable>())
+    if (const CubeDimension* const dimension = variable.Find(name)) return dimension;
+  return nullptr;
+}
+
+bool ReadEntry(IJSONObject* json, const CubeInfo* cube, SlicesAre slices, SliceDefinition::Entry& out) {
   std::int32_t count = 0;
   json->get_Count(&count);
-  std::int32_t known = 0;
+  std::int32_t members = 0;
   const auto text = [&](const char16_t* name, String& member) {
     Variant value;
     if (!TryGet(json, name, value)) return true;
-    ++known;
+    ++members;
     member = value.vt == VT_BSTR ? String(View(value.bstrVal)) : String();
     return value.vt == VT_BSTR;
   };
   if (!text(u"variable", out.variable) || !text(u"dimension", out.dimension)) return false;
   Variant values;
   if (TryGet(json, u"values", values)) {
-    ++known;
+    ++members;
     const auto list = ObjectOf<IJSONArray>(values);
     if (!list || out.dimension.empty()) return false;
+    const CubeDimension unknown{.name = out.dimension}, *const known = FindDimension(cube, out.dimension);
+    const CubeDimension& dimension = known ? *known : unknown;
     for (const Variant& element : ElementsOf(list.Get())) {
-      DimensionValue value{};
+      DimensionValue value{}, last{};
       if (const auto pair = ObjectOf<IJSONArray>(element)) {
         const std::vector<Variant> ends = ElementsOf(pair.Get());
-        if (ends.size() != 2 || !ReadNumber(ends[0], out, cube, value.start) ||
-            !ReadNumber(ends[1], out, cube, value.end, true))
+        if (ends.size() != 2 || !ReadValue(ends[0], dimension, value) || !ReadValue(ends[1], dimension, last))
           return false;
-      } else if (ReadNumber(element, out, cube, value.start)) {
-        value.end = value.start;
+        value.end = last.end;
+      } else if (ReadValue(element, dimension, value)) {
+        value = NamedSlices(dimension, value, slices);
       } else {
         return false;
       }
       out.values.push_back(value);
     }
   }
-  return known > 0 && known == count;
+  return members > 0 && members == count;
 }
 
 const LayerClass entryClass(CLSID_DefinitionEntry, u"DefinitionEntry", CreateObject<DefinitionEntry>);
@@ -305,7 +316,7 @@ ComPtr<IMultidimensionalDefinition> MakeDefinition(const SliceDefinition& defini
   return Make<MultidimensionalDefinition>(definition);
 }
 
-HRESULT ParseDefinition(TextView text, const CubeInfo* cube, SliceDefinition& out) {
+HRESULT ParseDefinition(TextView text, const CubeInfo* cube, SliceDefinition& out, SlicesAre slices) {
   std::vector<Variant> members;
   const ComPtr<IJSONArrayEx> list = MakeJSONArray();
   if (const ComPtr<IJSONObjectEx> json = ParseJSONObject(text)) {
@@ -320,7 +331,7 @@ HRESULT ParseDefinition(TextView text, const CubeInfo* cube, SliceDefinition& ou
   std::vector<SliceDefinition::Entry> read;
   for (const Variant& member : members) {
     const auto json = ObjectOf<IJSONObject>(member);
-    if (!json || !ReadEntry(json, cube, read.emplace_back())) return E_INVALIDARG;
+    if (!json || !ReadEntry(json, cube, slices, read.emplace_back())) return E_INVALIDARG;
   }
   out.entries = std::move(read);
   return S_OK;

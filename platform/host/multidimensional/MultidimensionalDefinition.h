@@ -49,8 +49,11 @@ SliceDefinition ValueOf(IMultidimensionalDefinition* definition);
 ComPtr<IMultidimensionalDefinition> MakeDefinition(const SliceDefinition& definition);
 
 // [{"variable":"sst","dimension":"StdTime","values":["2020-01-01",["2020-02-01","2020-03-01"],43951]}], or one entry.
-// With an information, texts are values of its dimensions. E_INVALIDARG for anything else.
-HRESULT ParseDefinition(TextView text, const CubeInfo* cube, SliceDefinition& out);
+// With an information, texts are values of its dimensions: a year, a month or a day stands for all its slices, or for
+// one place where slices are made. E_INVALIDARG for anything else.
+enum class SlicesAre { Chosen, Made };
+HRESULT ParseDefinition(TextView text, const CubeInfo* cube, SliceDefinition& out,
+                        SlicesAre slices = SlicesAre::Chosen);
 HRESULT ToMultidimensionalDefinition(const char16_t* text, IMultidimensionalInfo* info,
                                      IMultidimensionalDefinition** out);
 String ToText(const SliceDefinition& definition);  // numbers only, with all their digits

@@ -283,7 +283,10 @@ HRESULT MultidimensionalInfo::ConvertDimensionText(const char16_t* dimension, co
                                                    const char16_t* text, double* out) {
   if (!out) return E_POINTER;
   const std::vector<CubeDimension*> found = Addressed(cube, dimension, variable);
-  return found.empty() ? E_INVALIDARG : ParseDimensionValue(*found.front(), View(text), *out);
+  DimensionValue value{};
+  if (found.empty() || Failed(ParseDimensionValue(*found.front(), View(text), value))) return E_INVALIDARG;
+  *out = value.start;
+  return S_OK;
 }
 
 HRESULT MultidimensionalInfo::GenerateDimensionValues(const char16_t* dimension, double minimum, double maximum,

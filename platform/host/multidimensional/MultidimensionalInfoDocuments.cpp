@@ -91,9 +91,11 @@ HRESULT WriteValues(const CubeDimension& dimension, IJSONObject& json) {
 // People write dates for times.
 HRESULT ReadValues(IJSONObject* json, CubeDimension& out) {
   const auto read = [&](const Variant& value, double& number) {
-    const bool isDate =
-        out.IsTime() && value.vt == VT_BSTR && Succeeded(ParseDimensionValue(out, View(value.bstrVal), number));
-    return isDate || JSONTo(value, number);
+    DimensionValue date{};
+    if (!out.IsTime() || value.vt != VT_BSTR || Failed(ParseDimensionValue(out, View(value.bstrVal), date)))
+      return JSONTo(value, number);
+    number = date.start;
+    return true;
   };
   ComPtr<IJSONArray> values;
   TryGet(json, u"values", values);

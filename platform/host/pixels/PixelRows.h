@@ -51,6 +51,9 @@ ComPtr<PixelBlock> Amplitudes(const PixelBlock& complex);
 // one.
 HRESULT Convert(const PixelBlock& source, PixelBlock& target, std::span<const std::int32_t> bandMap = {});
 
+// Whether the type has each valid pixel as it is. The block has real ones.
+bool HoldsPixels(rstPixelType type, const PixelBlock& block);
+
 // Only what marks missing pixels is as far from 0 as this.
 inline constexpr double beyondMeasure = 1e30;
 

@@ -63,7 +63,8 @@ constexpr Spelling spellings[] = {
     {u"swir22", swir2},
     {u"shortwaveinfrared2", swir2},
 };
-constexpr Spelling letters[] = {{u"b", c_band_Blue}, {u"g", c_band_Green}, {u"r", c_band_Red}, {u"n", nir}};
+constexpr Spelling letters[] = {
+    {u"b", c_band_Blue}, {u"g", c_band_Green}, {u"r", c_band_Red}, {u"re", c_band_RedEdge}, {u"n", nir}};
 
 // They may stand beside the light, as numbers may.
 constexpr TextView besides[] = {u"band",        u"channel",  u"light",  u"sr",   u"toa",     u"boa",        u"surface",

@@ -7,7 +7,8 @@
 
 #include "platform/host/documents/Persist.h"
 #include "platform/host/rasters/RasterDataset.h"
-#include "platform/host/tables/Table.h"
+#include "platform/host/tables/ColourColumns.h"
+#include "platform/host/tables/Numbers.h"
 #include "platform/runtime/ErrorInfo.h"
 #include "platform/runtime/Files.h"
 
@@ -158,18 +159,19 @@ HRESULT LoadColormap(const String& path, ComPtr<IRasterColormap>& out) {
 namespace {
 
 ComPtr<IRasterColormap> ColormapOfClasses(ITable& table) {
-  std::int32_t columns[4] = {};
-  for (std::size_t i = 0; const char16_t* name : {u"Value", u"Red", u"Green", u"Blue"})
-    if (Failed(table.FindField(name, &columns[i])) || columns[i++] < 0) return nullptr;
+  const ColourColumns columns(table);
+  std::int32_t valueField = -1;
   ComPtr<ICursor> cursor;
+  if (!columns.AreThere() || Failed(table.FindField(u"Value", &valueField)) || valueField < 0) return nullptr;
   if (Failed(table.Search(nullptr, VARIANT_TRUE, &cursor))) return nullptr;
   std::vector<ColourEntry> colours;
   HRESULT result = S_OK;
   for (ComPtr<IRow> row; (result = cursor->Next(&row)) == S_OK;) {
-    std::vector<Variant> numbers;
-    for (const std::int32_t column : columns)
-      if (Failed(row->get_Value(column, &numbers.emplace_back()))) return nullptr;
-    if (!ReadEntry(numbers, colours)) return nullptr;
+    Variant value;
+    std::array<std::int32_t, 3> colour;
+    if (Failed(row->get_Value(valueField, &value))) return nullptr;
+    if (!NumberIn(value) || !columns.Read(*row, colour)) continue;  // as in the row of a sum
+    if (!ReadEntry({value, colour[0], colour[1], colour[2]}, colours)) return nullptr;
   }
   return Failed(result) || colours.empty() ? nullptr : MakeColormap(std::move(colours));
 }

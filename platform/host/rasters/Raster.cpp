@@ -91,6 +91,22 @@ rstResamplingTypes RasterView::Method() const {
   return needsNearest && !ChoosesCell(resampling) ? rstNearest : resampling;
 }
 
+NarrowType RasterView::Narrow() const {
+  NarrowType all;
+  rstPixelType withRoom = rstUnknown;
+  const auto join = [](rstPixelType& common, rstPixelType type) {
+    common = common == rstUnknown ? type : CommonPixelType(common, type);
+  };
+  for (const BandOf& band : bands) {
+    if (!band.dataset) return {};
+    const BasicRasterDataset::Description& about = band.dataset->About();
+    join(withRoom, about.pixelType);
+    join(all.type, about.narrow.type == rstUnknown ? about.pixelType : about.narrow.type);
+    all.lacks = std::max(all.lacks, about.narrow.lacks);
+  }
+  return all.lacks == Lacks::Nothing || withRoom != pixelType ? NarrowType() : all;
+}
+
 bool RasterView::HasOwnCells() const {
   const BasicRasterDataset* known = nullptr;
   for (const BandOf& band : bands) {

@@ -3,10 +3,11 @@
 #include <fnmatch.h>
 #include <gdal_priv.h>
 
+#include <algorithm>
 #include <filesystem>
-#include <set>
 
 #include "platform/host/gdal/GdalSetup.h"
+#include "platform/host/gdal/Subdatasets.h"
 #include "platform/host/rasters/RasterDataset.h"
 #include "platform/host/tables/TableFile.h"
 #include "platform/runtime/FileEntries.h"
@@ -50,12 +51,29 @@ bool IsImage(TextView path) {
 std::vector<std::filesystem::path> PathsLike(const std::filesystem::path& pattern) {
   std::error_code none;
   if (pattern.empty() || std::filesystem::exists(pattern, none)) return {pattern};
+  if (!pattern.has_filename()) return PathsLike(pattern.parent_path());  // it ends with "/"
   std::vector<std::filesystem::path> found;
   for (const std::filesystem::path& folder : PathsLike(pattern.parent_path()))
     for (const auto& entry : std::filesystem::directory_iterator(folder.empty() ? "." : folder, none))
       if (const std::filesystem::path name = entry.path().filename();
           fnmatch(pattern.filename().c_str(), name.c_str(), FNM_NOESCAPE | FNM_PERIOD) == 0)
         found.push_back(folder / name);
+  return found;
+}
+
+// A raster, a chain or the folder of a product.
+bool IsRaster(const std::filesystem::path& path) {
+  const String name = FromFileName(path.string());
+  if (IsPipe(path)) return false;
+  return IsFunctionDatasetFile(name) || GDALIdentifyDriverEx(path.c_str(), GDAL_OF_RASTER, nullptr, nullptr) ||
+         (HasExtension(name, u"SAFE") && IsFolder(name) && !FindProductFile(name).empty());
+}
+
+std::vector<String> RastersLike(TextView pattern) {
+  std::vector<String> found;
+  for (const std::filesystem::path& path : PathsLike(ToNative(pattern)))
+    if (IsRaster(path)) found.push_back(FromFileName(path.string()));
+  std::ranges::sort(found, ComesBefore);
   return found;
 }
 
@@ -117,13 +135,12 @@ std::vector<String> FindRasters(TextView path) {
     if (std::vector<String> items = PathsOfItems(path); !items.empty()) return items;
   if (FileExists(path) || path.find_first_of(u"*?[") == TextView::npos) return {String(path)};
   const GdalUse gdal;
-  std::set<String> found;
-  for (const std::filesystem::path& file : PathsLike(ToNative(path)))
-    if (const String name = FromFileName(file.string());
-        !IsPipe(file) &&
-        (IsFunctionDatasetFile(name) || GDALIdentifyDriverEx(file.c_str(), GDAL_OF_RASTER, nullptr, nullptr)))
-      found.insert(name);
-  return found.empty() ? std::vector{String(path)} : std::vector(found.begin(), found.end());
+  std::vector<String> found = RastersLike(path);
+  if (const std::size_t item = path.rfind(u'\\'); found.empty() && item != TextView::npos) {
+    found = RastersLike(path.substr(0, item));
+    for (String& file : found) file += path.substr(item);
+  }
+  return found.empty() ? std::vector{String(path)} : found;
 }
 
 }  // namespace tovi

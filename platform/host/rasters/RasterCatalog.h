@@ -24,9 +24,9 @@ Variant ItemSource(const BasicTable& table, Row& row, std::int32_t rasterField);
 // contain one of the texts.
 std::vector<String> PathsOfItems(TextView table, std::span<const String> containing = {});
 
-// The rasters that one path stands for in a list: the items of a catalog or, with "*" and "?" in its last element, the
-// files of that folder that are rasters or chains, in order. Any other path stands for itself, whether there is a file
-// or not, and so does a pattern that fits none.
+// The rasters that one path stands for in a list: the items of a catalog or, with "*" and "?", the files that are
+// rasters or chains, and the folders of products, in order; also an item of each, as in "*.SAFE\\10m". Any other path
+// stands for itself, whether there is a file or not, and so does a pattern that fits none.
 std::vector<String> FindRasters(TextView path);
 
 }  // namespace tovi

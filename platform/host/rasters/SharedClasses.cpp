@@ -4,9 +4,13 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
+#include <set>
 #include <utility>
 
+#include "platform/host/pixels/PixelRows.h"
 #include "platform/host/tables/MemoryTable.h"
+#include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
 namespace {
@@ -27,6 +31,29 @@ bool IsColour(const Field& column) {
 // How many pixels a class has is true for one raster only.
 bool CountsPixels(const Field& column) { return column.use == GFU_PixelCount || EqualNoCase(column.name, u"Count"); }
 
+// Whether a few windows show more numbers than classes do. A tile of classes may have lost its colours.
+bool HoldsImage(const Raster& raster) {
+  constexpr std::int32_t side = 32, places = 3;
+  constexpr std::size_t mostClasses = 32;
+  const Grid& grid = raster.view.grid;
+  const std::int32_t width = std::min(grid.columns, side), height = std::min(grid.rows, side);
+  std::set<double> numbers;
+  for (std::int32_t place = 0; place < places * places && numbers.size() <= mostClasses; ++place) {
+    const auto block = PixelBlock::ForReading(width, height, 1, rstF64);
+    const std::int32_t column = (grid.columns - width) / (places - 1) * (place % places);
+    const std::int32_t row = (grid.rows - height) / (places - 1) * (place / places);
+    std::vector<double> pixels(static_cast<std::size_t>(block->Count()));
+    if (Failed(raster.Read(column, row, *block))) {
+      ClearErrors();  // whoever wants these pixels will be told
+      break;
+    }
+    LoadPixelsOrNaN(*block, 0, 0, block->Count(), pixels.data());
+    std::ranges::copy_if(pixels, std::inserter(numbers, numbers.end()),
+                         [](double number) { return !std::isnan(number); });
+  }
+  return numbers.size() > mostClasses;
+}
+
 }  // namespace
 
 void SharedClasses::Add(const Raster& raster) {
@@ -39,7 +66,14 @@ void SharedClasses::Add(const Raster& raster) {
     return;
   }
   const BasicRasterDataset& dataset = *raster.view.bands.front().dataset;
+  constexpr std::size_t mostUncoloured = 16;  // others are like them
   if (const auto colormap = ColormapOf(dataset); colormap && !m_differInColours) AddColours(*colormap);
+  else if (!colormap && !dataset.About().isComputed && m_uncoloured.size() < mostUncoloured)
+    m_uncoloured.push_back(raster.Copy());
+  if (HaveColours())
+    for (const ComPtr<Raster>& other : std::exchange(m_uncoloured, {}))
+      m_differInColours = m_differInColours || HoldsImage(*other);
+  if (m_differInColours) m_colours.clear();
   if (const auto table = dataset.AttributeTable().Query<ITable>()) AddTable(*table);
 }
 
@@ -54,7 +88,6 @@ void SharedClasses::AddColours(IRasterColormap& colormap) {
     m_differInColours = known != noColour && known != black;
     known = other;
   }
-  if (m_differInColours) m_colours.clear();
 }
 
 void SharedClasses::AddTable(ITable& table) {

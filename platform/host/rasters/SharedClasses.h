@@ -12,8 +12,8 @@ namespace tovi {
 
 class SharedClasses {
  public:
-  // Who tells nothing contradicts nobody. Colours remain while no code has two, and columns of the tables while all
-  // that state something for a code state the same.
+  // Who tells nothing contradicts nobody, unless it is a photo in grey. Colours remain while no code has two, and
+  // columns of the tables while all that state something for a code state the same.
   void Add(const Raster& raster);
 
   bool HaveColours() const { return !m_colours.empty(); }
@@ -35,7 +35,8 @@ class SharedClasses {
 
   bool m_havePicture = false;  // of several bands, which has no classes
   bool m_differInColours = false;
-  std::vector<ColourEntry> m_colours;  // from code 0 on
+  std::vector<ColourEntry> m_colours;        // from code 0 on
+  std::vector<ComPtr<Raster>> m_uncoloured;  // files that came before these
   std::vector<Column> m_columns;
 };
 

@@ -9,18 +9,71 @@ namespace tovi {
 
 constexpr double leastDay = 1e7;  // in digits, with its year and its month
 
-String SpacedDate(TextView text) {
-  const std::size_t size = text.size();
-  const auto isDigit = [](char16_t c) { return c >= u'0' && c <= u'9'; };
-  if ((size != 6 && size != 8 && size != 12 && size != 14) || !std::ranges::all_of(text, isDigit)) return String(text);
+namespace {
+
+bool AreDigits(TextView text) {
+  return !text.empty() && std::ranges::all_of(text, [](char16_t c) { return c >= u'0' && c <= u'9'; });
+}
+bool IsYear(TextView text) { return text.size() == 4 && AreDigits(text); }
+bool IsShort(TextView text) { return text.size() <= 2 && AreDigits(text); }
+
+// Names of files have dates without signs.
+String DateWithoutSigns(TextView text) {
+  String digits(text.substr(0, text.find_last_not_of(u'Z') + 1));
+  if (digits.size() > 8 && (digits[8] == u'T' || digits[8] == u'_' || digits[8] == u' ')) digits.erase(8, 1);
+  const std::size_t size = digits.size();
+  if ((size != 6 && size != 8 && size != 12 && size != 14) || !AreDigits(digits)) return {};
   String spaced;
   for (std::size_t i = 0; i < size; ++i) {
     if (i == 4 || i == 6) spaced += u'-';
     if (i == 8) spaced += u'T';
     if (i == 10 || i == 12) spaced += u':';
-    spaced += text[i];
+    spaced += digits[i];
   }
   return spaced;
+}
+
+// The number of a month by its name or the beginning of it; 0 for all else.
+std::size_t MonthCalled(TextView name) {
+  constexpr TextView months[] = {u"January", u"February", u"March",     u"April",   u"May",      u"June",
+                                 u"July",    u"August",   u"September", u"October", u"November", u"December"};
+  const auto isCalled = [&](TextView month) {
+    return name.size() >= 3 && EqualNoCase(month.substr(0, name.size()), name);
+  };
+  const auto found = std::ranges::find_if(months, isCalled);
+  return found == std::end(months) ? 0 : static_cast<std::size_t>(found - months) + 1;
+}
+
+// A month that is called by its name, with its year, and perhaps a day.
+String DateInWords(TextView text) {
+  String year, month, day;
+  for (const String& word : Split(text, u" ,.-")) {
+    String& part = IsYear(word) ? year : IsShort(word) ? day : month;
+    if (!part.empty()) return {};
+    part = &part == &month ? NumberToText(static_cast<std::uint64_t>(MonthCalled(word))) : word;
+  }
+  if (year.empty() || month.empty() || month == u"0") return {};
+  return Join({year, month, day}, u"-");
+}
+
+// "31.1.2020" and "2020.1.31", also with a time.
+String DateWithPoints(TextView text) {
+  const std::size_t end = std::min(text.find_first_of(u" T"), text.size());
+  std::vector<String> parts = Split(text.substr(0, end), u".");
+  if (parts.size() != 3 || !IsShort(parts[1])) return {};
+  if (IsYear(parts[2])) std::swap(parts[0], parts[2]);
+  return IsYear(parts[0]) && IsShort(parts[2]) ? Join(parts, u"-") + String(text.substr(end)) : String();
+}
+
+}  // namespace
+
+String SpacedDate(TextView text) {
+  text = Trim(text);
+  if (text.size() > 4 && IsYear(text.substr(0, 4)) && (text[4] == u'-' || text[4] == u'/'))
+    return String(text);  // most
+  for (const auto read : {DateWithoutSigns, DateWithPoints, DateInWords})
+    if (String date = read(text); !date.empty()) return date;
+  return String(text);
 }
 
 String DateInDigits(double number) {

@@ -7,8 +7,9 @@
 
 namespace tovi {
 
-// "202001" as "2020-01", "20200131" as "2020-01-31", and "202001311230" with its time: file names have dates without
-// signs. Other texts stay as they are.
+// Dates that other programs and people write, as ReadNamedTime takes them: "2020-01-31" for "20200131", "31.1.2020",
+// "31 Jan 2020" and "Jan 31, 2020", "2020-01" for "202001" and "January 2020", and "2020-01-31T12:30" for
+// "202001311230" and "20200131T1230Z". Other texts stay as they are: nobody knows which month 1/2/2020 means.
 String SpacedDate(TextView text);
 // What a number beside dates names, as people write it: "2018", "2018-07" for 201807, "2018-07-15" for 20180715. Empty
 // for a number of days: as such, years would all lie in 1904 and 1905, and months after 2360.

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/host/gdal/GdalSetup.h"
+#include "platform/host/geometry/JsonGeometry.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/tables/Dates.h"
 #include "platform/host/tables/FieldNames.h"
@@ -71,6 +72,18 @@ bool HasTimesInDigits(OGRLayer& layer, int column) {
   return hasAny;
 }
 
+// Formats without types of shapes also hold mere tables.
+bool LacksShapes(OGRLayer& layer) {
+  if (layer.GetGeomType() != wkbUnknown) return false;
+  bool hasRows = false;
+  layer.ResetReading();
+  while (const OGRFeatureUniquePtr feature{layer.GetNextFeature()}) {
+    if (feature->GetGeometryRef()) return false;
+    hasRows = true;
+  }
+  return hasRows;
+}
+
 }  // namespace
 
 LayerReader::LayerReader(OGRLayer& layer) : m_fields(Make<Fields>()) {
@@ -87,8 +100,15 @@ LayerReader::LayerReader(OGRLayer& layer) : m_fields(Make<Fields>()) {
   const String key = FromUtf8(layer.GetFIDColumn());
   if (m_fields->IndexOf(toviFieldOID) < 0 && m_fields->IndexOf(key.empty() ? u"OBJECTID" : TextView(key)) < 0)
     m_fields->Add({.name = key.empty() ? u"OBJECTID" : key, .type = toviFieldOID});
-  m_hasShapes = definition.GetGeomFieldCount() > 0;
-  if (!m_hasShapes) return;
+  m_hasShapes = definition.GetGeomFieldCount() > 0 && !LacksShapes(layer);
+  if (!m_hasShapes) {
+    m_points = PointColumnsOf(*m_fields);
+    if (!m_points) return;
+    if (m_points->areDegrees) m_reference = SpatialReferenceOfCode(4326);
+    m_fields->Add({.name = u"SHAPE", .type = toviFieldGeometry, .reference = m_reference});
+    m_fields->DefineShape(toviGeometryPoint, m_reference);
+    return;
+  }
   m_reference = MakeSpatialReference(layer.GetSpatialRef());
   const String name = FromUtf8(layer.GetGeometryColumn());
   m_fields->Add({.name = name.empty() ? u"SHAPE" : name, .type = toviFieldGeometry, .reference = m_reference});
@@ -115,6 +135,11 @@ std::shared_ptr<const RowValues> LayerReader::Read(const OGRFeature& feature) co
     values[static_cast<std::size_t>(column)] = ValueOf(feature, column);
   if (const OGRGeometry* const shape = feature.GetGeometryRef(); shape && m_hasShapes)
     values.back() = MakeGeometry(shape, m_reference);
+  if (m_points) {
+    const std::optional<double> x = NumberIn(values[static_cast<std::size_t>(m_points->x)]);
+    const std::optional<double> y = NumberIn(values[static_cast<std::size_t>(m_points->y)]);
+    if (x && y) values.back() = MakePoint(*x, *y, m_reference);
+  }
   return std::make_shared<const RowValues>(std::move(values));
 }
 

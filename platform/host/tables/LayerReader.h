@@ -3,6 +3,7 @@
 
 #include <ogrsf_frmts.h>
 
+#include "platform/host/gdal/PointColumns.h"
 #include "platform/host/tables/MemoryTable.h"
 
 namespace tovi {
@@ -41,6 +42,7 @@ class LayerReader {
   int m_columns = 0;
   std::vector<int> m_timesInDigits;  // columns
   bool m_hasShapes = false;
+  std::optional<PointColumns> m_points;  // where there are no shapes
   ComPtr<ISpatialReference> m_reference;
 };
 

@@ -7,6 +7,8 @@
 
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
+#include "platform/host/tables/FieldNames.h"
+#include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
 namespace {
@@ -78,7 +80,7 @@ HRESULT RowFilter::Prepare(BasicTable& table, IQueryFilter* filter) {
   std::vector<toviFieldType> types;
   for (const String& column : m_query->Columns()) {
     const std::int32_t field = fields.IndexOf(column);
-    if (field < 0) return E_UNKNOWN_COLUMN;
+    if (field < 0) return ChainError(E_UNKNOWN_COLUMN, {}, {}, NoSuchField(static_cast<ITable&>(table), column));
     m_columns.push_back(field);
     types.push_back(fields[field].type);
   }

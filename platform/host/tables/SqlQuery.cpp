@@ -4,6 +4,7 @@
 #include <compare>
 
 #include "platform/host/tables/Dates.h"
+#include "platform/host/tables/Numbers.h"
 #include "platform/runtime/NamedTime.h"
 
 namespace tovi {
@@ -45,7 +46,11 @@ bool TypesFit(const SqlNode& test, std::span<const toviFieldType> columns) {
     if (type == Type::None || first == Type::None) return false;
     if (part.kind == Sql::Null || test.parts[0].kind == Sql::Null) return true;
     if (type == Type::Other) return false;
-    return type == first || type == Type::Number || first == Type::Number;
+    const auto isTextOfRow = [](const SqlNode& value, Type own) {
+      return value.kind == Sql::Column && own == Type::Text;
+    };
+    return type == first || type == Type::Number || first == Type::Number || isTextOfRow(part, type) ||
+           isTextOfRow(test.parts[0], first);
   });
 }
 
@@ -132,12 +137,28 @@ double Milliseconds(double date) {
   return day * 86400000 + std::round(std::fabs(date - day) * 86400000);
 }
 
+// Columns of texts and numbers hold dates, too: "31.12.2020" and 20201231.
+Value DateAmong(const Value& value) {
+  SqlNode date{Sql::Text, {}, value.type == Type::Number ? DateInDigits(value.number) : String(value.Text())};
+  return !date.text.empty() && ReadDate(date) ? Value{Type::Date, date.number, date.last} : value;
+}
+
 std::partial_ordering Compare(const Value& a, const Value& b) {
   if (a.type == Type::None || b.type == Type::None) return std::partial_ordering::unordered;
   if (a.type == Type::Text && b.type == Type::Text) return a.Text() <=> b.Text();
+  if (a.type == Type::Date && b.type != Type::Date)
+    if (const Value date = DateAmong(b); date.type == Type::Date) return Compare(a, date);
+  if (b.type == Type::Date && a.type != Type::Date)
+    if (const Value date = DateAmong(a); date.type == Type::Date) return Compare(date, b);
   double x = a.number, y = b.number;
-  if (a.type == Type::Text && !ParseNumber(a.Text(), x)) return std::partial_ordering::unordered;
-  if (b.type == Type::Text && !ParseNumber(b.Text(), y)) return std::partial_ordering::unordered;
+  for (const auto& [value, number] : {std::pair(&a, &x), {&b, &y}})
+    if (value->type == Type::Text) {
+      const std::optional<WrittenNumber> written = ReadWrittenNumber(value->Text());
+      const Value date = written ? Value() : DateAmong(*value);
+      if (date.type == Type::Date) return value == &a ? Compare(date, b) : Compare(a, date);
+      if (!written) return std::partial_ordering::unordered;
+      *number = written->value;
+    }
   if (a.type != Type::Date && b.type != Type::Date) return x <=> y;
   // A moment within a day, a month or a year equals it.
   const auto lastOf = [](const Value& value, double number) { return value.type == Type::Date ? value.last : number; };

@@ -11,6 +11,7 @@
 #include "platform/host/gdal/WritingFormats.h"
 #include "platform/host/geometry/LayerShapes.h"
 #include "platform/host/geometry/Shape.h"
+#include "platform/host/tables/ColumnDoubts.h"
 #include "platform/host/tables/LayerRows.h"
 #include "platform/host/tables/TableText.h"
 #include "platform/host/tables/TextTable.h"
@@ -215,15 +216,19 @@ struct OpenedTable {
   OGRLayer* layer = nullptr;  // null when there is none
 };
 
+HRESULT KeepWritten(WrittenTable table, const String& name, ComPtr<BasicTable>& out) {
+  const auto savesNothing = [](const Fields&, const RowMap&) { return E_NOTIMPL; };
+  RETURN_IF_FAILED(MakeTable(table.fields, name, std::move(table.rows), savesNothing, out));
+  out.Query<IColumnDoubts>()->PutDoubts(std::move(table.doubts));
+  return S_OK;
+}
+
 HRESULT OpenText(TextView path, const std::string& file, ComPtr<BasicTable>& out) {
   if (!StagingFolder::SettleDelivery(file)) return ChainGdalError(path);
-  std::unique_ptr<RowSource> source;
-  ComPtr<Fields> fields;
-  RETURN_IF_FAILED(OpenTextTable(file, path, source, fields));
+  WrittenTable table;
+  RETURN_IF_FAILED(OpenTextTable(file, path, table));
   OpenedFileLog::Note(file);
-  const String name = FromFileName(fs::path(file).stem().string());
-  const auto save = [](const Fields&, const RowMap&) { return E_NOTIMPL; };
-  RETURN_IF_FAILED(MakeTable(fields, name, std::move(source), save, out));
+  RETURN_IF_FAILED(KeepWritten(std::move(table), FromFileName(fs::path(file).stem().string()), out));
   out->PutPath(path);
   return S_OK;
 }
@@ -248,17 +253,18 @@ std::vector<String> ReadColumn(TextView path, const std::function<std::int32_t(c
                                std::span<const String> parts) {
   const GdalUse gdal;
   std::vector<String> texts;
-  if (const std::string text = SignedName(path); IsTextTable(text)) {
+  const bool isText = IsTextTable(SignedName(path));
+  OpenedTable opened(isText ? TextView() : path);
+  if (isText || (opened.file && IsSpreadsheet(*opened.file))) {
     ComPtr<BasicTable> table;
     ComPtr<ICursor> rows;
-    if (Failed(OpenText(path, text, table)) || Failed(table->Search(nullptr, VARIANT_TRUE, &rows))) return texts;
+    if (Failed(OpenTableFile(path, table)) || Failed(table->Search(nullptr, VARIANT_TRUE, &rows))) return texts;
     const std::int32_t column = choose(*table->TableFields());
     for (ComPtr<IRow> row; column >= 0 && rows->Next(&row) == S_OK;)
       if (Variant value; Succeeded(row->get_Value(column, &value)) && value.vt == VT_BSTR)
         texts.emplace_back(View(value.bstrVal));
     return texts;
   }
-  OpenedTable opened(path);
   if (!opened.layer) return texts;
   OGRFeatureDefn& definition = *opened.layer->GetLayerDefn();
   const std::int32_t column = choose(*LayerReader(*opened.layer).TableFields());
@@ -308,8 +314,11 @@ HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out) {
     const auto save = [=](const Fields& fields, const RowMap& rows) {
       return isWritable ? WriteTableFile(container, name, fields, rows) : E_NOTIMPL;
     };
-    const LayerReader reader(*layer);
-    if (HasManyRows(*layer)) {
+    if (IsSpreadsheet(*opened.file)) {
+      WrittenTable table;
+      RETURN_IF_FAILED(OpenSheet(ToFileName(container), *layer, table));
+      RETURN_IF_FAILED(KeepWritten(std::move(table), name, out));
+    } else if (const LayerReader reader(*layer); HasManyRows(*layer)) {
       auto source =
           MakeLayerRows(reader, layer->GetName(), std::move(opened.file), [=] { return OpenTables(container); });
       RETURN_IF_FAILED(MakeTable(reader.TableFields(), name, std::move(source), save, out));

@@ -1,23 +1,78 @@
 #include "platform/host/tables/TextRows.h"
 
-#include <cpl_csv.h>
-#include <cpl_vsi.h>
+#include <cpl_string.h>
+#include <ogrsf_frmts.h>
 
 #include <algorithm>
+#include <cstring>
+#include <map>
 
 #include "platform/host/gdal/FileBytes.h"
 #include "platform/host/gdal/GdalSetup.h"
+#include "platform/host/tables/Dates.h"
+#include "platform/host/tables/Numbers.h"
+#include "platform/host/tables/TableText.h"
 
 namespace tovi {
 namespace {
 
+constexpr std::size_t enoughRows = 100;  // to learn how a text is written
+
 bool EndsLine(char c) { return c == '\n' || c == '\r'; }
+bool IsBlank(std::string_view text) { return text.find_first_not_of(' ') == text.npos; }
+
+// Office programs write tables also in UTF-16, with a mark of their bytes' order.
+bool IsWide(std::string_view bytes) { return bytes.starts_with("\xFF\xFE") || bytes.starts_with("\xFE\xFF"); }
+std::string FromWide(std::string_view bytes) {
+  const std::size_t low = bytes[0] == '\xFF' ? 0 : 1;
+  const auto at = [&](std::size_t place) { return static_cast<unsigned char>(bytes[place]); };
+  String text;
+  for (std::size_t i = 2; i + 1 < bytes.size(); i += 2)
+    text += static_cast<char16_t>(at(i + low) | at(i + 1 - low) << 8);
+  return ToUtf8(text);
+}
+
+// The mark that stands equally often in most of the first lines, outside quotes. Blanks part columns in all lines
+// alike, but for comments.
+char FindSeparator(const char* at, const char* end) {
+  constexpr std::string_view marks = "\t;|, ";
+  std::map<std::size_t, std::size_t> lines[marks.size()];  // with so many of a mark
+  std::size_t counts[marks.size()] = {}, lineCount = 0;
+  bool isQuoted = false, isComment = false, hasText = false;
+  for (char before = '\n'; lineCount < enoughRows; before = *at++) {
+    const bool isEnd = at == end || EndsLine(*at);
+    if (!isQuoted && isEnd && !EndsLine(before)) {
+      lineCount += !isComment;
+      for (std::size_t i = 0; i < marks.size(); ++i) lines[i][std::exchange(counts[i], 0)] += !isComment;
+      hasText = false;
+    }
+    if (at == end) break;
+    if (EndsLine(before)) isComment = *at == '#';
+    const std::size_t mark = marks.find(*at);
+    if (*at == '"' && (isQuoted || before == '"' || EndsLine(before) || marks.find(before) != marks.npos))
+      isQuoted = !isQuoted;
+    else if (!isQuoted && mark != marks.npos && *at != ' ') ++counts[mark];
+    if (isQuoted || isEnd || *at == ' ') continue;
+    if (before == ' ' && hasText) ++counts[marks.size() - 1];
+    hasText = true;
+  }
+  char found = ',';
+  std::size_t most = 0;
+  for (std::size_t i = 0; i < marks.size(); ++i)
+    for (const auto& [count, times] : lines[i])
+      if (count > 0 && times > most && (marks[i] != ' ' || (most == 0 && times == lineCount))) {
+        most = times;
+        found = marks[i];
+      }
+  return found;
+}
 
 // Writes a value without the quotes around it, where it was or before, and goes on behind it. False when a quote has no
 // partner.
 bool MoveValue(const char*& at, const char* end, char separator, char*& out) {
   const auto isWithin = [&] { return at < end && *at != separator && !EndsLine(*at); };
   while (isWithin() && *at == ' ') *out++ = *at++;
+  if (at + 1 < end && *at == '=' && at[1] == '"') ++at;  // ="007" keeps office programs from taking it for a number
   if (at < end && *at == '"') {
     for (++at; at < end; ++at) {
       if (*at == '"' && *++at != '"') break;  // behind the text there is a zero
@@ -31,6 +86,50 @@ bool MoveValue(const char*& at, const char* end, char separator, char*& out) {
   return true;
 }
 
+// ---- what a row is
+
+enum class Kind { Gap, Word, Number, Year };  // years, and months and days in digits, may be names of columns
+
+Kind KindOf(std::string_view value) {
+  const String text(Trim(FromTableText(value)));
+  if (IsGap(text)) return Kind::Gap;
+  double date = 0;
+  const std::optional<WrittenNumber> number = ReadWrittenNumber(text);
+  if (!number) return ParseDate(SpacedDate(text), date) ? Kind::Number : Kind::Word;
+  return number->isWhole && !DateInDigits(number->value).empty() ? Kind::Year : Kind::Number;
+}
+
+// Behind the marks between values, as in a sentence.
+bool HasBlanks(std::span<const std::string_view> values) {
+  return std::ranges::any_of(values.subspan(1), [](std::string_view value) { return value.starts_with(' '); });
+}
+
+using Kinds = std::vector<Kind>;
+Kinds KindsOf(const std::vector<std::string_view>& values) {
+  Kinds kinds;
+  for (const std::string_view value : values) kinds.push_back(KindOf(value));
+  return kinds;
+}
+
+// Whether a row with numbers holds names all the same: years above other values, or numbers beside a word that stands
+// above numbers.
+bool AreNames(const Kinds& row, std::span<const Kinds> below) {
+  const auto areBelow = [&](std::size_t column, auto fits) {
+    std::ptrdiff_t most = 0;
+    for (const Kinds& one : below)
+      if (column < one.size() && one[column] != Kind::Gap) most += fits(one[column]) ? 1 : -1;
+    return most > 0;
+  };
+  bool areYears = true, isAboveOthers = false;
+  for (std::size_t i = 0; i < row.size(); ++i) {
+    if (row[i] == Kind::Word && areBelow(i, [](Kind kind) { return kind != Kind::Word; })) return true;
+    areYears = areYears && row[i] != Kind::Number;
+    isAboveOthers =
+        isAboveOthers || (row[i] == Kind::Year && areBelow(i, [](Kind kind) { return kind != Kind::Year; }));
+  }
+  return areYears && isAboveOthers;
+}
+
 }  // namespace
 
 HRESULT TextRows::Read(const std::string& file, TextView shownPath) {
@@ -38,22 +137,77 @@ HRESULT TextRows::Read(const std::string& file, TextView shownPath) {
   vsi_l_offset size = 0;
   if (!VSIIngestFile(nullptr, file.c_str(), &bytes, &size, -1)) return ChainGdalError(shownPath);
   m_text.reset(bytes);
-  char* const text = reinterpret_cast<char*>(bytes);
-  const char* const stray = Parse(text, text + size);
-  if (!stray) return m_names.empty() ? ChainError(E_FAIL, shownPath, {}, u"It is empty.") : S_OK;
-  const std::string before = FileBytes(file).At(0, static_cast<std::size_t>(stray - text));
+  if (const std::string_view wide(Text(), size); IsWide(wide)) {
+    const std::string narrow = FromWide(wide);
+    size = narrow.size();
+    m_text.reset(static_cast<unsigned char*>(VSIMalloc(size + 1)));
+    if (!m_text) return E_OUTOFMEMORY;
+    std::memcpy(Text(), narrow.c_str(), size + 1);
+  }
+  const char* const stray = Parse(Text(), Text() + size);
+  if (!stray) {
+    FindNames();
+    return m_names.empty() ? ChainError(E_FAIL, shownPath, {}, u"It is empty.") : S_OK;
+  }
+  const FileBytes again(file);  // whose beginning has been written over
+  std::string before = again.At(0, again.Size());
+  if (IsWide(before)) before = FromWide(before);
+  before.resize(static_cast<std::size_t>(stray - Text()));
   return ChainError(E_FAIL, shownPath, {},
                     FormatString(u"Line %lld has a quote at the beginning of a value and none at its end.",
                                  static_cast<long long>(std::ranges::count(before, '\n') + 1)));
 }
 
-// Names are words: a line with a number that has no quotes is the first row.
-bool TextRows::HasNames(const char* line, const char* end) const {
+// GDAL finds names only in the first row, and only above values of other types.
+void TextRows::Read(OGRLayer& sheet) {
+  const OGRFeatureDefn& columns = *sheet.GetLayerDefn();
+  const int count = columns.GetFieldCount();
+  std::string text;
+  const auto isNumbered = [&](int column) {
+    return EQUAL(columns.GetFieldDefn(column)->GetNameRef(), CPLSPrintf("Field%d", column + 1));
+  };
+  bool hasNames = false;
+  for (int i = 0; i < count; ++i) {
+    const OGRFieldType type = columns.GetFieldDefn(i)->GetType();
+    m_haveNumbers.push_back(type == OFTInteger || type == OFTInteger64 || type == OFTReal);
+    hasNames = hasNames || !isNumbered(i);
+  }
+  if (hasNames) {
+    for (int i = 0; i < count; ++i) text.append(columns.GetFieldDefn(i)->GetNameRef()) += '\0';
+    AddRow(0, true);
+  }
+  m_separator = '\0';
+  sheet.ResetReading();
+  while (const OGRFeatureUniquePtr row{sheet.GetNextFeature()}) {
+    const std::size_t start = text.size();
+    bool hasWords = true, isEmpty = true;
+    for (int i = 0; i < count; ++i) {
+      const OGRFieldType type = columns.GetFieldDefn(i)->GetType();
+      const std::string value = !row->IsFieldSetAndNotNull(i) ? std::string()
+                                : type == OFTReal             ? ToUtf8(NumberToText(row->GetFieldAsDouble(i)))
+                                                              : row->GetFieldAsString(i);
+      isEmpty = isEmpty && IsBlank(value);
+      hasWords = hasWords && (m_rows.size() >= enoughRows || KindOf(value) < Kind::Number);
+      text.append(value) += '\0';
+    }
+    if (isEmpty) text.resize(start);
+    else AddRow(start, hasWords);
+  }
+  m_rows.push_back(text.size());
+  m_text.reset(static_cast<unsigned char*>(VSIMalloc(text.size() + 1)));
+  if (!m_text) throw std::bad_alloc();
+  std::memcpy(Text(), text.c_str(), text.size() + 1);
+  FindNames();
+}
+
+// A line with a number that has no quotes mostly holds no names.
+bool TextRows::HasWords(const char* line, const char* end) const {
   const std::string_view whole(line, static_cast<std::size_t>(end - line));
   for (std::size_t at = 0; at <= whole.size();) {
     const std::size_t next = std::min(whole.find(m_separator, at), whole.size());
-    double number = 0;
-    if (ParseNumber(FromUtf8(whole.substr(at, next - at)), number)) return false;
+    const String value(Trim(FromTableText(whole.substr(at, next - at))));
+    const bool hasUnit = !value.empty() && (value.back() < u'0' || value.back() > u'9');  // "95%" may be a name
+    if (!hasUnit && ReadWrittenNumber(value)) return false;
     at = next + 1;
   }
   return true;
@@ -62,36 +216,126 @@ bool TextRows::HasNames(const char* line, const char* end) const {
 const char* TextRows::Parse(char* text, const char* end) {
   const char* at = std::string_view(text, end).starts_with("\xEF\xBB\xBF") ? text + 3 : text;
   at = std::find_if_not(at, end, EndsLine);
-  const char* const lineEnd = std::find_if(at, end, EndsLine);
-  m_separator = CSVDetectSeperator(std::string(at, lineEnd).c_str());
-  if (m_separator == ' ' && at < end && *at == '#') ++at;  // "# x y z" names three columns
-  const bool hasNames = HasNames(at, lineEnd);
+  // Office programs write and read "sep=;" above a table.
+  if (end - at > 5 && EQUALN(at, "sep=", 4) && EndsLine(at[5])) {
+    m_separator = at[4];
+    at = std::find_if_not(at + 5, end, EndsLine);
+  } else {
+    m_separator = FindSeparator(at, end);
+  }
   char* out = text;
-  std::size_t columns = 0;
   while (at < end) {
-    m_rows.push_back(static_cast<std::size_t>(out - text));
+    char* const start = out;
+    const bool hasWords = m_haveWords.size() < enoughRows && HasWords(at, std::find_if(at, end, EndsLine));
+    bool isEmpty = true;
     for (bool goesOn = true; goesOn; *out++ = '\0') {
       while (m_separator == ' ' && *at == ' ') ++at;  // columns of numbers are often aligned
-      if (const char* const start = at; !MoveValue(at, end, m_separator, out)) return start;
+      const char* const value = out;
+      if (const char* const from = at; !MoveValue(at, end, m_separator, out)) return from;
+      isEmpty = isEmpty && IsBlank({value, static_cast<std::size_t>(out - value)});
       goesOn = at < end && *at == m_separator;
-      if (m_rows.size() == 1) ++columns;
       if (at < end) ++at;
     }
+    if (isEmpty) out = start;
+    else AddRow(static_cast<std::size_t>(start - text), hasWords);
     at = std::find_if_not(at, end, EndsLine);
   }
   m_rows.push_back(static_cast<std::size_t>(out - text));
-  m_names.resize(columns);
-  if (!hasNames || columns == 0) return nullptr;
-  std::vector<std::string_view> names;
-  Split(0, names);
-  m_names.assign(names.begin(), names.end());
-  m_rows.erase(m_rows.begin());
   return nullptr;
 }
 
+void TextRows::AddRow(std::size_t start, bool hasWords) {
+  m_rows.push_back(start);
+  if (m_haveWords.size() < enoughRows) m_haveWords.push_back(hasWords);
+}
+
+// Titles and comments above the names have fewer values, and the names may stand behind a mark of comments.
+void TextRows::FindNames() {
+  if (Count() == 0) return;
+  std::vector<Values> rows;
+  for (std::size_t i = 0; i < std::min(Count(), enoughRows); ++i) rows.push_back(ValuesOf(i));
+  const auto filled = [](const Values& row) {
+    return row.size() - static_cast<std::size_t>(std::ranges::count_if(row, IsBlank));
+  };
+  const auto usual = [&](auto count) {
+    std::vector<std::size_t> counts;
+    for (const Values& row : rows) counts.push_back(std::invoke(count, row));
+    std::ranges::nth_element(counts, counts.begin() + std::ssize(counts) / 2);
+    return counts[counts.size() / 2];
+  };
+  const auto sizeOf = [](const Values& row) {
+    return row.size() -
+           static_cast<std::size_t>(std::ranges::find_if_not(row.rbegin(), row.rend(), IsBlank) - row.rbegin());
+  };
+  const std::size_t usualSize = usual(sizeOf), usualFilled = usual(filled);
+  const auto isAbove = [&](std::size_t i) {
+    const Values& row = rows[i];
+    return row[0].starts_with('#') || sizeOf(row) < usualSize ||
+           (usualFilled > 1 && filled(row) == 1 && !IsBlank(row[0])) ||
+           (i + 1 < rows.size() && HasBlanks(row) && !HasBlanks(rows[i + 1]));
+  };
+  std::size_t first = 0;
+  while (first < rows.size() && isAbove(first)) ++first;
+  std::vector<Kinds> below;
+  for (std::size_t i = first + 1; i < rows.size(); ++i) below.push_back(KindsOf(rows[i]));
+  std::size_t start = first;
+  Values names;
+  if (first < rows.size() && (m_haveWords[first] || AreNames(KindsOf(rows[first]), below))) {
+    names = rows[first];
+    ++start;
+  } else if (first > 0) {
+    names = rows[first - 1];
+    if (names[0].starts_with('#')) names[0].remove_prefix(1);
+    if (names.size() > 1 && IsBlank(names[0])) names.erase(names.begin());
+    if (names.size() < 2 && usualSize > 1) names.clear();
+  }
+  if (names.empty()) m_names.resize(first < rows.size() ? rows[first].size() : usualSize);
+  else m_names.assign(names.begin(), names.end());
+  m_rows.erase(m_rows.begin(), m_rows.begin() + static_cast<std::ptrdiff_t>(start));
+  DropRemarks();
+}
+
+// Sources and notes below a table, and units below its names, are words in columns of numbers. Such words may go on
+// behind a comma. Files that were joined repeat the names.
+void TextRows::DropRemarks() {
+  const std::size_t count = Count();
+  std::vector<std::size_t> words(m_names.size()), numbers(m_names.size());
+  for (std::size_t row = 0; row < std::min(count, enoughRows); ++row) {
+    const Kinds kinds = KindsOf(ValuesOf(row));
+    for (std::size_t i = 0; i < std::min(kinds.size(), m_names.size()); ++i)
+      if (kinds[i] != Kind::Gap) ++(kinds[i] == Kind::Word ? words : numbers)[i];
+  }
+  const bool haveBlanks = count > 0 && HasBlanks(ValuesOf(0));
+  const auto isRemark = [&](const Values& row) {
+    for (std::size_t i = 0; i < row.size(); ++i) {
+      const Kind kind = KindOf(row[i]);
+      const bool isWord = kind == Kind::Word && (i >= numbers.size() || numbers[i] > words[i]);
+      if (kind != Kind::Gap && !isWord && (i == 0 || haveBlanks || !row[i].starts_with(' '))) return false;
+    }
+    return m_names.size() > 1;
+  };
+  std::size_t kept = 0;
+  for (std::size_t row = 0; row < count; ++row) {
+    const bool isNearEnd = row < enoughRows || row + enoughRows >= count;
+    const bool mayRepeat = !m_names[0].empty() && Text()[m_rows[row]] == m_names[0][0];
+    const Values values = isNearEnd || mayRepeat ? ValuesOf(row) : Values();
+    if ((isNearEnd && isRemark(values)) || (mayRepeat && std::ranges::equal(values, m_names)))
+      std::fill(Text() + m_rows[row], Text() + m_rows[row + 1], '\0');  // belongs to the row before
+    else m_rows[kept++] = m_rows[row];
+  }
+  m_rows[kept] = m_rows[count];
+  m_rows.resize(kept + 1);
+}
+
+TextRows::Values TextRows::ValuesOf(std::size_t row) const {
+  Values values;
+  const char* const end = Text() + m_rows[row + 1];
+  for (const char* at = Text() + m_rows[row]; at < end; at += values.back().size() + 1) values.emplace_back(at);
+  return values;
+}
+
 void TextRows::Split(std::size_t row, std::vector<std::string_view>& values) const {
-  const char* const text = reinterpret_cast<const char*>(m_text.get());
-  const char *at = text + m_rows[row], *const end = text + m_rows[row + 1];
+  const char *at = Text() + m_rows[row], *const end = Text() + m_rows[row + 1];
   values.assign(m_names.size(), {});
   for (std::string_view& value : values) {
     if (at >= end) break;

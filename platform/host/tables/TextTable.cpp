@@ -18,104 +18,172 @@ namespace {
 
 // Reads numbers like -12.5, as most are, without a text for each. Codes like 007 are none, and neither are those that
 // lose digits as numbers.
-bool ReadPlainNumber(std::string_view text, double& out, bool& isWhole) {
+bool ReadPlainNumber(std::string_view text, WrittenNumber& out) {
   constexpr std::size_t mostDigits = 15;
   const std::string_view digits = text.substr(text.starts_with('-'));
   const std::size_t whole = std::min(digits.find_first_not_of("0123456789"), digits.size());
-  isWhole = whole == digits.size();
-  if (whole == 0 || whole > mostDigits || (whole > 1 && digits[0] == '0') || (!isWhole && digits[whole] != '.'))
+  out.isWhole = whole == digits.size();
+  if (whole == 0 || whole > mostDigits || (whole > 1 && digits[0] == '0') || (!out.isWhole && digits[whole] != '.'))
     return false;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), out, std::chars_format::fixed);
+  const bool isOpen = whole <= 3 && digits[0] != '0' && digits.size() == whole + 4;
+  if (!out.isWhole) (isOpen ? out.openMark : out.decimalMark) = u'.';
+  const auto [end, error] =
+      std::from_chars(text.data(), text.data() + text.size(), out.value, std::chars_format::fixed);
   return error == std::errc() && end == text.data() + text.size();
 }
 
-// With a decimal comma, if the column has any.
-bool ReadNumber(String& text, bool mayHaveComma, double& out) {
-  const std::size_t comma = mayHaveComma ? text.find(u',') : String::npos;
-  if (comma == String::npos) return ParseNumber(text, out);
-  text[comma] = u'.';
-  if (ParseNumber(text, out)) return true;
-  text[comma] = u',';
-  return false;
+// Which decimal marks the numbers of a column show, or those of a whole table.
+struct DecimalMarks {
+  bool hasPoint = false, hasComma = false;
+
+  void Add(const DecimalMarks& other) {
+    hasPoint = hasPoint || other.hasPoint;
+    hasComma = hasComma || other.hasComma;
+  }
+  char16_t Only() const { return hasPoint == hasComma ? 0 : hasPoint ? u'.' : u','; }
+};
+
+// "31/12/2020" and "12-31-2020", perhaps with a time, as ParseDate takes them; "" for all else.
+String DateWithYearBehind(TextView text, bool isMonthFirst) {
+  const std::size_t end = std::min(text.find(u' '), text.size());
+  std::vector<String> parts = Split(text.substr(0, end), u"/-");
+  if (parts.size() != 3 || parts[2].size() != 4) return {};
+  if (isMonthFirst) std::swap(parts[0], parts[1]);
+  return parts[2] + u'-' + parts[1] + u'-' + parts[0] + String(text.substr(end));
 }
 
 // What a column holds: numbers or dates where all texts are such, apart from marks for missing values. Numbers with
 // leading zeros are codes, whose zeros count, and so is 1E5.
 class Column {
  public:
-  Column(bool mayHaveCommas, bool mayHaveTimes) : m_mayHaveCommas(mayHaveCommas), m_haveTimes(mayHaveTimes) {}
+  explicit Column(bool mayHaveTimes) : m_haveTimes(mayHaveTimes) {}
 
   void Look(std::string_view text);
-  void Settle();
+  const DecimalMarks& Marks() const { return m_marks; }
+  char16_t OpenMark() const { return m_openMark; }
+  bool EndsInZero() const { return m_endsInZero; }  // a number with an open mark
+  // With the decimal mark of numbers like "1.250"; 0 where nothing tells it.
+  void Settle(char16_t decimalMark);
   toviFieldType Type() const { return m_type; }
+  String Doubt(TextView name) const;
   Variant ValueOf(std::string_view text) const;
 
  private:
-  bool m_mayHaveCommas;  // in numbers, as decimal marks
-  bool m_haveTimes;      // years or dates in digits, in a column of times, whose numbers else are days
-  bool m_areNumbers = true, m_areShortNumbers = true, m_areDates = true, m_haveLists = false;  // lists like "1,2,3"
+  void Take(const WrittenNumber& number, std::string_view text);
+  void TakeDate(const String& text);
+  bool MayBeDates() const { return m_areDates || m_areDaysFirst || m_areMonthsFirst; }
+  bool ReadDate(TextView text, double& date) const {
+    return ParseDate(m_areDates ? SpacedDate(text) : DateWithYearBehind(text, m_areMonthsFirst), date);
+  }
+
+  bool m_haveTimes;  // years or dates in digits, in a column of times, whose numbers else are days
+  bool m_areNumbers = true, m_areShortNumbers = true, m_haveLists = false;  // lists like "1,2,3"
+  bool m_areDates = true, m_areDaysFirst = true, m_areMonthsFirst = true;
+  String m_date;  // the first one
   std::int64_t m_texts = 0, m_numbers = 0;
+  DecimalMarks m_marks;
+  char16_t m_openMark = 0, m_decimalMark = u'.';
+  std::string m_open;  // the first number with an open mark
+  bool m_hasBareNumber = false, m_endsInZero = false, m_isUnclear = false;
   toviFieldType m_type = toviFieldText;
 };
 
+void Column::Take(const WrittenNumber& number, std::string_view text) {
+  ++m_texts;
+  ++m_numbers;
+  m_areShortNumbers = m_areShortNumbers && (number.isWhole || number.openMark) && std::fabs(number.value) <= INT32_MAX;
+  m_marks.Add({number.decimalMark == u'.', number.decimalMark == u','});
+  m_hasBareNumber = m_hasBareNumber || (number.isWhole && !number.openMark && number.value != 0);
+  if (!number.openMark) return;
+  m_endsInZero = m_endsInZero || text.ends_with('0');
+  if (m_openMark) return;
+  m_openMark = number.openMark;
+  m_open = text;
+}
+
+void Column::TakeDate(const String& text) {
+  double date = 0;
+  m_areDates = m_areDates && ParseDate(SpacedDate(text), date);
+  m_areDaysFirst = m_areDaysFirst && ParseDate(DateWithYearBehind(text, false), date);
+  m_areMonthsFirst = m_areMonthsFirst && ParseDate(DateWithYearBehind(text, true), date);
+  if (m_date.empty()) m_date = text;
+}
+
 void Column::Look(std::string_view text) {
-  if (!m_areNumbers && !m_areDates && !m_mayHaveCommas && !m_haveTimes) return;  // words
-  double number = 0, date = 0;
-  bool isWhole = false;
-  const auto fits = [&] { return std::fabs(number) <= INT32_MAX; };
-  if (!m_haveTimes && ReadPlainNumber(text, number, isWhole)) {
-    ++m_texts;
-    ++m_numbers;
-    m_areDates = false;
-    m_areShortNumbers = m_areShortNumbers && isWhole && fits();
+  constexpr std::int64_t enoughWords = 1000;
+  if (m_texts > enoughWords && m_numbers == 0 && !m_haveTimes && !MayBeDates()) return;
+  WrittenNumber plain;
+  if (!m_haveTimes && ReadPlainNumber(text, plain)) {
+    Take(plain, text);
+    m_areDates = m_areDaysFirst = m_areMonthsFirst = false;
     return;
   }
-  String words(Trim(FromTableText(text)));
+  const String words(Trim(FromTableText(text)));
   if (IsGap(words)) return;
   m_haveTimes = m_haveTimes && TimeInDigits(words);
-  const bool isNumber = ReadNumber(words, m_mayHaveCommas, number);
+  const std::optional<WrittenNumber> number = ReadWrittenNumber(words);
   const TextView digits = TextView(words).substr(words.starts_with(u'-') || words.starts_with(u'+'));
   const auto hasOnly = [&](TextView any) { return digits.find_first_not_of(any) == digits.npos; };
   const bool hasZeros = digits.size() > 1 && digits[0] == u'0' && digits[1] >= u'0' && digits[1] <= u'9';
   // "1E5" is a part of area 1. Programs write such a number as 1E+05 or 1e5.
   const bool hasLetter = digits.find(u'E') != digits.npos && hasOnly(u"0123456789E");
   constexpr double mostExact = 1ll << 53;  // longer ones are identifiers, which lose their last digits as numbers
-  isWhole = hasOnly(u"0123456789");
-  ++m_texts;
-  m_numbers += isNumber;
-  m_haveLists = m_haveLists || (!isNumber && digits.find(u',') != digits.npos && hasOnly(u"0123456789+-., "));
-  m_areNumbers = m_areNumbers && isNumber && !hasZeros && !hasLetter && !(isWhole && std::fabs(number) > mostExact);
-  m_areShortNumbers = m_areShortNumbers && isWhole && fits();
-  m_areDates = m_areDates && ParseDate(words, date);
+  if (number) Take(*number, text);
+  else ++m_texts;
+  m_haveLists = m_haveLists || (!number && digits.find(u',') != digits.npos && hasOnly(u"0123456789+-., "));
+  m_areNumbers = m_areNumbers && number && !hasZeros && !hasLetter &&
+                 !(hasOnly(u"0123456789") && std::fabs(number->value) > mostExact);
+  if (MayBeDates()) TakeDate(words);
 }
 
-void Column::Settle() {
-  const bool hasAny = m_texts > 0;
+void Column::Settle(char16_t decimalMark) {
+  m_isUnclear = m_openMark && !decimalMark;
+  // People who write "850" and "1.250" have points between thousands: a decimal one would give "1.25", or "850.000".
+  const bool haveThousands = m_hasBareNumber && m_endsInZero;
+  m_decimalMark = decimalMark ? decimalMark : haveThousands == (m_openMark == u'.') ? u',' : u'.';
+  // Months come first only in America, where dates have slashes and numbers points.
+  if (m_areDaysFirst && (m_decimalMark == u',' || m_date.find(u'/') == String::npos)) m_areMonthsFirst = false;
+  const bool hasAny = m_texts > 0, areShort = m_areShortNumbers && (!m_openMark || m_openMark != m_decimalMark);
   m_haveTimes = m_haveTimes && hasAny;
-  m_mayHaveCommas = m_mayHaveCommas && 2 * m_numbers > m_texts && !m_haveLists;  // also beside a few words
-  if (hasAny && m_areNumbers) m_type = m_areShortNumbers ? toviFieldInteger : toviFieldDouble;
-  else if (hasAny && m_areDates) m_type = toviFieldDate;
+  if (hasAny && m_areNumbers) m_type = areShort ? toviFieldInteger : toviFieldDouble;
+  else if (hasAny && MayBeDates()) m_type = toviFieldDate;
   if (m_haveTimes) m_type = toviFieldDate;
 }
 
-// Empty for a missing number or date. Where words stand among numbers, the texts of these have decimal points.
+String Column::Doubt(TextView name) const {
+  if (m_type == toviFieldDate && !m_areDates && m_areDaysFirst && m_areMonthsFirst)
+    return FormatString(u"%s in the field %s counts as %s. If it means %s, write the dates like that.", m_date, name,
+                        DateWithYearBehind(m_date, true), DateWithYearBehind(m_date, false));
+  if (!m_isUnclear) return {};
+  const String open = FromTableText(m_open);
+  const auto meaning = [&](char16_t mark) { return NumberToText(ReadWrittenNumber(open, mark)->value); };
+  return FormatString(u"%s in the field %s counts as %s. If it means %s, write %s.", open, name, meaning(m_decimalMark),
+                      meaning(m_decimalMark == u'.' ? u',' : u'.'),
+                      m_decimalMark == m_openMark
+                          ? FormatString(u"the field without such %s", m_openMark == u'.' ? u"points" : u"commas")
+                          : open + u'0');
+}
+
+// Empty for a missing number or date. Where words stand among numbers, the texts of these are plain ones.
 Variant Column::ValueOf(std::string_view text) const {
   const auto asNumber = [&](double number) {
     return m_type == toviFieldInteger ? Variant(static_cast<std::int32_t>(number)) : Variant(number);
   };
-  double number = 0;
-  bool isWhole = false;
+  WrittenNumber plain;
   const bool areNumbers = m_type == toviFieldInteger || m_type == toviFieldDouble;
-  if (areNumbers && ReadPlainNumber(text, number, isWhole)) return asNumber(number);
+  if (areNumbers && ReadPlainNumber(text, plain) && (!plain.openMark || m_decimalMark == u'.'))
+    return asNumber(plain.value);
   String words = FromTableText(text);
   if (m_haveTimes) {
     const std::optional<double> time = TimeInDigits(words);
     return time ? Variant::Date(*time) : Variant();
   }
-  const bool isNumber = (areNumbers || m_mayHaveCommas) && ReadNumber(words, m_mayHaveCommas, number);
-  if (areNumbers) return isNumber ? asNumber(number) : Variant();
-  if (m_type == toviFieldDate) return ParseDate(words, number) ? Variant::Date(number) : Variant();
-  return words;
+  if (double date = 0; m_type == toviFieldDate) return ReadDate(Trim(words), date) ? Variant::Date(date) : Variant();
+  const bool holdsNumbers = areNumbers || (2 * m_numbers > m_texts && !m_haveLists);
+  if (!areNumbers && (!holdsNumbers || words.find_first_not_of(u"0123456789E+-") == words.npos)) return words;
+  const std::optional<WrittenNumber> number = ReadWrittenNumber(words, m_decimalMark);
+  if (areNumbers) return number ? asNumber(number->value) : Variant();
+  return number ? Variant(NumberToText(number->value)) : Variant(words);
 }
 
 CPLStringList LinesBeside(const std::string& file, const char* extension) {
@@ -145,7 +213,9 @@ ComPtr<ISpatialReference> ReferenceBeside(const std::string& file, bool areDegre
 class TextTable final : public RowSource {
  public:
   HRESULT Open(const std::string& file, TextView shownPath);
+  HRESULT Open(const std::string& file, OGRLayer& sheet);
   const ComPtr<Fields>& TableFields() const { return m_fields; }
+  const std::vector<String>& Doubts() const { return m_doubts; }
 
   HRESULT Count(std::int64_t& out) override {
     out = static_cast<std::int64_t>(m_rows.Count());
@@ -158,6 +228,8 @@ class TextTable final : public RowSource {
   std::shared_ptr<const RowValues> Read(std::size_t row, Values& values) const;  // `values` saves memory anew
 
  private:
+  void FindColumns(bool areSoundings);
+  void SettleColumns();
   void FindShapes(const std::string& file);
   ComPtr<IGeometry> ShapeOf(const Values& values) const;
   std::optional<double> NumberAt(const Values& values, int column) const {
@@ -168,6 +240,7 @@ class TextTable final : public RowSource {
   TextRows m_rows;
   std::vector<Column> m_columns;
   const ComPtr<Fields> m_fields = Make<Fields>();
+  std::vector<String> m_doubts;
   std::optional<PointColumns> m_points;
   int m_heights = -1;  // the column of the points' Z
   int m_shapes = -1;   // that of shapes as texts
@@ -176,35 +249,66 @@ class TextTable final : public RowSource {
 
 HRESULT TextTable::Open(const std::string& file, TextView shownPath) {
   RETURN_IF_FAILED(m_rows.Read(file, shownPath));
-  const std::vector<std::string>& names = m_rows.Names();
-  const bool areSoundings = EQUAL(CPLGetExtension(file.c_str()), "xyz");
+  FindColumns(EQUAL(CPLGetExtension(file.c_str()), "xyz"));
+  FindShapes(file);
+  return S_OK;
+}
+
+HRESULT TextTable::Open(const std::string& file, OGRLayer& sheet) {
+  m_rows.Read(sheet);
+  FindColumns(false);
+  FindShapes(file);
+  return S_OK;
+}
+
+void TextTable::FindColumns(bool areSoundings) {
+  std::vector<std::string> names = m_rows.Names();
+  // A comment above soundings looks like names.
+  if (areSoundings && !FindPointColumns(names)) std::ranges::fill(names, std::string());
   std::vector<Field> fields;
   for (std::size_t i = 0; i < names.size(); ++i) {
     String name(Trim(FromTableText(names[i])));
     if (name.empty()) name = areSoundings && i < 3 ? String(1, u"xyz"[i]) : FormatString(u"field_%d", int(i + 1));
+    m_columns.emplace_back(IsFieldOfTimes(name));
     fields.push_back({.name = name});
   }
   m_points = PointColumnsOf(*MakeFields(fields));
   if (areSoundings && m_points && m_points->x == 0 && m_points->y == 1 && fields.size() > 2) m_heights = 2;
-  for (int i = 0; i < std::ssize(fields); ++i) {
-    // Who writes commas in numbers puts semicolons between them. Degrees come from other programs than what is beside.
-    const bool areDegrees = m_points && m_points->areDegrees && (i == m_points->x || i == m_points->y);
-    m_columns.emplace_back(m_rows.HasSemicolons() || areDegrees,
-                           IsFieldOfTimes(fields[static_cast<std::size_t>(i)].name));
-  }
   Values values;
   for (std::size_t row = 0; row < m_rows.Count(); ++row) {
     m_rows.Split(row, values);
     for (std::size_t i = 0; i < values.size(); ++i) m_columns[i].Look(values[i]);
   }
+  SettleColumns();
   for (std::size_t i = 0; i < fields.size(); ++i) {
-    m_columns[i].Settle();
     fields[i].type = m_columns[i].Type();
+    m_doubts.push_back(m_columns[i].Doubt(fields[i].name));
     m_fields->Add(fields[i]);
   }
   if (m_fields->IndexOf(u"OBJECTID") < 0) m_fields->Add({.name = u"OBJECTID", .type = toviFieldOID});
-  FindShapes(file);
-  return S_OK;
+}
+
+// Numbers of a table have one decimal mark. Coordinates come from other programs than what is beside them, and degrees
+// have no thousands.
+void TextTable::SettleColumns() {
+  const auto isPlace = [&](std::size_t column) {
+    return m_points && (static_cast<int>(column) == m_points->x || static_cast<int>(column) == m_points->y);
+  };
+  DecimalMarks ofPlaces, ofOthers;
+  for (std::size_t i = 0; i < m_columns.size(); ++i)
+    if (!m_rows.HasNumbers(i)) (isPlace(i) ? ofPlaces : ofOthers).Add(m_columns[i].Marks());
+  ofOthers.hasComma = ofOthers.hasComma || ofPlaces.hasComma;  // as only offices' programs write them
+  const char separator = m_rows.Separator();
+  for (std::size_t i = 0; i < m_columns.size(); ++i) {
+    Column& column = m_columns[i];
+    // Commas are rare in numbers between commas, and spreadsheets keep points in theirs.
+    const bool hasPoint = m_rows.HasNumbers(i) || (separator == 0 && !column.EndsInZero());
+    const bool mayHaveComma = ofOthers.hasComma || (separator != ',' && separator != ' ');
+    if (hasPoint) column.Settle(u'.');
+    else if (isPlace(i) && m_points->areDegrees) column.Settle(column.OpenMark());
+    else if (const char16_t shown = (isPlace(i) ? ofPlaces : column.Marks()).Only()) column.Settle(shown);
+    else column.Settle(ofOthers.Only() || mayHaveComma ? ofOthers.Only() : u'.');
+  }
 }
 
 void TextTable::FindShapes(const std::string& file) {
@@ -279,22 +383,37 @@ HRESULT TextTable::Search(const RowFilter& filter, Walk& out) {
   return S_OK;
 }
 
+template <class... Source>
+HRESULT OpenWritten(WrittenTable& out, Source&&... source) {
+  auto table = std::make_unique<TextTable>();
+  RETURN_IF_FAILED(table->Open(source...));
+  out.fields = table->TableFields();
+  out.doubts = table->Doubts();
+  out.rows = std::move(table);
+  return S_OK;
+}
+
 }  // namespace
 
 bool IsTextTable(const std::string& file) {
   const std::string extension = CPLGetExtension(file.c_str());
   VSIStatBufL state;
-  return (EQUAL(extension.c_str(), "csv") || EQUAL(extension.c_str(), "tsv") || EQUAL(extension.c_str(), "xyz")) &&
-         VSIStatL(file.c_str(), &state) == 0 && VSI_ISREG(state.st_mode);
+  const CPLStringList known(CSLTokenizeString("csv tsv xyz txt"));
+  if (known.FindString(extension.c_str()) < 0 || VSIStatL(file.c_str(), &state) != 0 || !VSI_ISREG(state.st_mode))
+    return false;
+  // Anything may be called a text.
+  return !EQUAL(extension.c_str(), "txt") || !GDALIdentifyDriverEx(file.c_str(), GDAL_OF_VECTOR, nullptr, nullptr);
 }
 
-HRESULT OpenTextTable(const std::string& file, TextView shownPath, std::unique_ptr<RowSource>& out,
-                      ComPtr<Fields>& fields) {
-  auto table = std::make_unique<TextTable>();
-  RETURN_IF_FAILED(table->Open(file, shownPath));
-  fields = table->TableFields();
-  out = std::move(table);
-  return S_OK;
+HRESULT OpenTextTable(const std::string& file, TextView shownPath, WrittenTable& out) {
+  return OpenWritten(out, file, shownPath);
 }
+
+bool IsSpreadsheet(GDALDataset& file) {
+  const std::string_view driver = file.GetDriver() ? file.GetDriver()->GetDescription() : "";
+  return driver == "XLSX" || driver == "ODS" || driver == "XLS";
+}
+
+HRESULT OpenSheet(const std::string& file, OGRLayer& sheet, WrittenTable& out) { return OpenWritten(out, file, sheet); }
 
 }  // namespace tovi

@@ -1,7 +1,10 @@
-// Tables in text files. These state no types, and who wrote them may have put numbers in quotes.
+// Tables in text files and spreadsheets. These state no types, and who wrote them may have put numbers in quotes.
 #pragma once
 
 #include "platform/host/tables/MemoryTable.h"
+
+class GDALDataset;
+class OGRLayer;
 
 namespace tovi {
 
@@ -9,8 +12,15 @@ namespace tovi {
 // for numbers that they are not.
 bool IsTextTable(const std::string& file);
 
-// The rows, of which two columns of coordinates, or one of shapes, make features; their fields are given as well.
-HRESULT OpenTextTable(const std::string& file, TextView shownPath, std::unique_ptr<RowSource>& out,
-                      ComPtr<Fields>& fields);
+// The rows, of which two columns of coordinates, or one of shapes, make features.
+struct WrittenTable {
+  std::unique_ptr<RowSource> rows;
+  ComPtr<Fields> fields;
+  std::vector<String> doubts;  // see ColumnDoubts.h
+};
+HRESULT OpenTextTable(const std::string& file, TextView shownPath, WrittenTable& out);
+
+bool IsSpreadsheet(GDALDataset& file);
+HRESULT OpenSheet(const std::string& file, OGRLayer& sheet, WrittenTable& out);
 
 }  // namespace tovi

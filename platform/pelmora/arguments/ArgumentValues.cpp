@@ -98,9 +98,9 @@ String JoinedItems(IJSONArray* list, TextView separator) {
 Variant ReadText(const ArgumentRow& row, const VARIANT& written) {
   if (!row.texts.empty()) return ReadListed(row, written);
   if (row.form && !TextIn(written).empty() && ParsedJson(written).vt == VT_BSTR) return {};
-  if (const auto list = ObjectOf<IJSONArray>(written); list && !row.form && row.separator)
-    if (const String items = JoinedItems(list, row.separator); !items.empty()) return items;
   const Variant value = ValueFromJSON(written);
+  if (const auto list = ObjectOf<IJSONArray>(ParsedJson(written)); list && !row.form && row.separator)
+    if (const String items = JoinedItems(list, row.separator); !items.empty()) return items;
   const auto object = ObjectOf<IUnknown>(value);
   String text;
   return object && (ObjectOf<IJSONArray>(written) || object.Query<IJSONObject>()) &&
@@ -113,19 +113,20 @@ Variant ReadText(const ArgumentRow& row, const VARIANT& written) {
 bool LacksElement(TextView text) {
   bool awaitsOne = false;
   for (const char16_t c : text) {
-    if (c == u',' && awaitsOne) return true;
-    if (c == u',') awaitsOne = true;
+    const bool isMark = c == u',' || c == u';';
+    if (isMark && awaitsOne) return true;
+    if (isMark) awaitsOne = true;
     else if (c != u' ') awaitsOne = false;
   }
   return false;
 }
 
-// "1 2 3", "1,2,3" or "[1, 2, 3]", where JSON has infinite numbers in quotes.
+// "1 2 3", "1,2,3", "1;2;3" or "[1, 2, 3]", where JSON has infinite numbers in quotes.
 Variant NumbersInText(ArgumentKind kind, String text) {
   if (LacksElement(text)) return {};
   std::erase(text, u'"');
   const std::vector<double> numbers = NumbersOf(Variant(text));
-  const bool isEmptyList = Split(text, u", []").empty();
+  const bool isEmptyList = Split(text, u",; []").empty();
   if (numbers.empty() && !isEmptyList) return {};
   const bool areWhole = std::ranges::all_of(numbers, IsWhole<std::int32_t>);
   // Whole numbers stay whole where any numbers may stand: to Selection 3 and 3.0 mean different things.
@@ -148,16 +149,28 @@ Variant ReadNumbers(ArgumentKind kind, const VARIANT& written) {
   return numbers.empty() || (kind == ArgumentKind::LongArray && !areWhole) ? Variant() : value;
 }
 
+// "0-3 3-10" as "0 3 3 10".
+String WithoutDashes(TextView ranges) {
+  String numbers;
+  for (const char16_t c : ranges) {
+    const bool isBehindNumber = !numbers.empty() && numbers.back() >= u'0' && numbers.back() <= u'9';
+    numbers += c == u'-' && isBehindNumber ? u' ' : c;
+  }
+  return numbers;
+}
+
 // The range of a list is that of each number.
 Variant ReadNumbersInRange(const ArgumentRow& row, const VARIANT& written) {
-  const Variant value = ReadNumbers(row.kind, written);
+  const bool areRanges = written.vt == VT_BSTR && TextView(row.name).ends_with(u"Ranges");
+  const Variant value = ReadNumbers(row.kind, areRanges ? Variant(WithoutDashes(TextIn(written))) : Variant(written));
   const auto isOutside = [&](double number) { return number < row.low || number > row.high; };
   return std::ranges::any_of(NumbersOf(value), isOutside) ? Variant() : value;
 }
 
 // An empty text keeps its place, unless there is nothing else. Some writers wrap the list: {"value": […]}.
-Variant ReadTexts(const VARIANT& written) {
+Variant ReadTexts(const ArgumentRow& row, const VARIANT& written) {
   const Variant value = ParsedJson(written);
+  if (value.vt == VT_BSTR && !row.separator) return MakeStringArray({{String(TextIn(value))}});
   auto array = ObjectOf<IJSONArray>(value);
   TryGet(ObjectOf<IJSONObject>(value).Get(), u"value", array);
   if (array) {
@@ -178,7 +191,7 @@ struct Coordinates {
 
 // So many numbers, and perhaps a reference of one word after them: "6 49.6 EPSG:4326".
 std::optional<Coordinates> CoordinatesIn(TextView text, std::size_t count) {
-  std::vector<String> words = Split(text, u", []");
+  std::vector<String> words = Split(text, u",; []");
   Coordinates read;
   if (words.size() == count + 1 && words.back().find(u':') != String::npos) {
     read.reference = ReferenceFromText(words.back());
@@ -498,7 +511,7 @@ HRESULT Read(const ArgumentRow& row, const VARIANT& written, IRasterFunctionTemp
     case ArgumentKind::Text: out = ReadText(row, written); break;
     case ArgumentKind::DoubleArray:
     case ArgumentKind::LongArray: out = ReadNumbersInRange(row, written); break;
-    case ArgumentKind::StringArray: out = ReadTexts(written); break;
+    case ArgumentKind::StringArray: out = ReadTexts(row, written); break;
     case ArgumentKind::Geometry: out = ReadShape(written); break;
     case ArgumentKind::Envelope: out = ReadExtent(written); break;
     case ArgumentKind::Point: out = ReadPoint(written); break;

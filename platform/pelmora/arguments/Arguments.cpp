@@ -146,7 +146,7 @@ bool ReadNumbers(const VARIANT& value, std::vector<double>& out) {
     for (std::size_t i = 0; i < count; ++i)
       if (!add(ArrayElement(value, i))) return false;
   } else if (value.vt == VT_BSTR) {
-    for (const String& text : Split(View(value.bstrVal), u", []"))
+    for (const String& text : Split(View(value.bstrVal), u",; []"))
       if (!ParseReal(text, out.emplace_back())) return false;
   } else {
     return IsNumeric(value) && add(value);
@@ -170,7 +170,10 @@ std::vector<std::int32_t> WholeNumbersOf(const VARIANT& value) {
 std::vector<String> TextsOf(const VARIANT& value) {
   if (const auto texts = ObjectOf<IStringArray>(value)) return ElementsOf(texts.Get());
   if (const auto json = ObjectOf<IJSONArray>(value)) return ElementsOf(ToStringArray(json).Get());
-  if (value.vt == VT_BSTR) return Split(View(value.bstrVal), u",");
+  if (value.vt == VT_BSTR) {
+    const TextView text = View(value.bstrVal);
+    return Split(text, text.find(u',') == TextView::npos ? u";" : u",");
+  }
   std::vector<String> found;
   if (const auto values = ObjectOf<IVariantArray>(value))
     for (const Variant& element : ElementsOf(values.Get())) found.push_back(To<String>(element));

@@ -104,6 +104,7 @@ struct ArgumentRow {
   bool takesOthers = false;                       // people may write numbers beside the choices, or out of range
   bool raises = false;                            // a number below `low` counts as `low`, instead of being refused
   bool acceptsNumbers = false;                    // a raster that may be a plain number
+  rstPixelType widest = rstUnknown;               // a raster has to hold whole numbers, of this type at most
   bool acceptsNames = false;                      // a number for which the class knows texts
   bool resolves = true;                           // against the row of a catalog
   const char16_t* jsonName = nullptr;             // what JSON calls it, when that is another name; both are read

@@ -92,7 +92,15 @@ HRESULT OpenChain(const String& path, ComPtr<BasicRasterDataset>& out) {
   return S_OK;
 }
 
-HRESULT Open(const String& path, ComPtr<BasicRasterDataset>& out) {
+// Shells write a "/" behind the name of a folder.
+String WithoutLastSlash(const String& path) {
+  const TextView container = ContainerOf(path), folder = container.substr(0, container.find_last_not_of(u"/\\") + 1);
+  if (folder.empty() || folder == container || !IsFolder(folder)) return path;
+  return String(folder) + path.substr(container.size());
+}
+
+HRESULT Open(const String& given, ComPtr<BasicRasterDataset>& out) {
+  const String path = WithoutLastSlash(given);
   RETURN_IF_FAILED(RefusePipe(path));
   if (ParseSlicePath(path)) return OpenSliceDataset(path, out);
   if (IsFunctionDatasetFile(path)) return OpenChain(path, out);
@@ -126,10 +134,12 @@ std::vector<String> FilesOfList(const String& text) {
   for (const String& part : Split(text, u";")) {
     const std::size_t item = std::min(part.find(u'\\'), part.size());
     glob_t found{};
+    std::vector<String> names;
     if (glob(ToFileName(part.substr(0, item)).c_str(), GLOB_NOCHECK, nullptr, &found) == 0)
-      for (std::size_t i = 0; i < found.gl_pathc; ++i)
-        files.push_back(FromFileName(found.gl_pathv[i]) + part.substr(item));
+      for (std::size_t i = 0; i < found.gl_pathc; ++i) names.push_back(FromFileName(found.gl_pathv[i]));
     globfree(&found);
+    std::ranges::sort(names, ComesBefore);
+    for (const String& name : names) files.push_back(name + part.substr(item));
   }
   return std::ranges::all_of(files, IsCommonNDPath) ? files : std::vector<String>();
 }

@@ -18,18 +18,29 @@ String JoinWithAnd(const std::vector<String>& items) {
 
 }  // namespace
 
-HRESULT AssumeBands(const Binding& binding, const Input& image, std::span<const std::int32_t> bands,
-                    const std::vector<String>& light, TextView remedy) {
-  for (std::size_t i = 0; i < bands.size(); ++i)
-    if (IsOpacity(*image.raster, bands[i]))
-      return binding.Refuse(image.argument, E_BAND_MISSING,
-                            FormatString(u"No band sees %s light. Band %d is the opacity of the picture.",
-                                         DescribeLight(light[i]), bands[i] + 1));
+HRESULT FindLight(const Binding& binding, const Input& image, const UsualBands& usual, std::vector<std::int32_t>& out) {
+  const Raster& raster = *image.raster;
+  out = FindBands(raster, usual.light);
+  if (!out.empty()) return S_OK;
+  const std::vector<String> seen = DescribeSeenLight(raster);
   std::vector<String> numbers, kinds;
-  for (const std::int32_t band : bands) numbers.push_back(FormatString(u"%d", band + 1));
-  for (const String& kind : light) kinds.push_back(DescribeLight(kind));
-  binding.Warn(FormatString(u"Bands %s count as those of %s light, as the image does not tell. %s",
-                            JoinWithAnd(numbers), JoinWithAnd(kinds), remedy));
+  for (std::size_t i = 0; i < usual.light.size(); ++i) {
+    std::vector<std::int32_t> known;
+    if (usual.mustSeeIt) known = FindBands(raster, {usual.light[i]});
+    const std::int32_t band = out.emplace_back(known.empty() ? usual.bands[i] : known[0]);
+    if (!known.empty()) continue;
+    numbers.push_back(FormatString(u"%d", band + 1));
+    kinds.push_back(DescribeLight(ReadLight(usual.light[i]).kind));
+    const String other = IsOpacity(raster, band) ? u"opacity"
+                         : usual.mustSeeIt       ? seen[static_cast<std::size_t>(band)]
+                                                 : String();
+    if (!other.empty())
+      return binding.Refuse(
+          image.argument, E_BAND_MISSING,
+          FormatString(u"No band shows %s. Band %d shows %s. %s", kinds.back(), band + 1, other, usual.remedy));
+  }
+  binding.Warn(FormatString(numbers.size() == 1 ? u"Band %s counts as %s. %s" : u"Bands %s count as %s. %s",
+                            JoinWithAnd(numbers), JoinWithAnd(kinds), usual.remedy));
   return S_OK;
 }
 

@@ -6,10 +6,17 @@
 
 namespace tovi {
 
-// Takes these bands of the image, counted from 0, for those of the light, by names like c_band_Red, and warns of it.
-// The remedy is a sentence that says how a user can choose others. Opacity is refused.
-HRESULT AssumeBands(const Binding& binding, const Input& image, std::span<const std::int32_t> bands,
-                    const std::vector<String>& light, TextView remedy);
+// Where a function looks for light that no band is known to see.
+struct UsualBands {
+  std::vector<String> light;        // in words, like "NIR" or c_band_Red
+  std::vector<std::int32_t> bands;  // that mostly see it, counted from 0
+  TextView remedy;                  // a sentence that says how a user chooses others
+  bool mustSeeIt = false;           // false colours, which show other light, will not do
+};
+
+// The bands of the image that see this light. Where it does not tell, the usual ones are taken, with a warning. They
+// are refused if they hold opacity, or are known to see other light and must not.
+HRESULT FindLight(const Binding& binding, const Input& image, const UsualBands& usual, std::vector<std::int32_t>& out);
 
 // Warns of names and wavelengths that no band has, and names the bands that were found in their place.
 void WarnOfNearestBands(const Binding& binding, const Raster& raster, BandQuery query,

@@ -18,4 +18,16 @@ HRESULT SpreadOverBands(const Binding& binding, const ArgumentRow& row, std::int
   return S_OK;
 }
 
+// For lists whose last numbers serve all further bands: refuses those of bands that the raster does not have, unless
+// they say nothing else.
+template <class T>
+HRESULT RefuseSurplus(const Binding& binding, const char16_t* name, std::int32_t bands, const std::vector<T>& list,
+                      std::size_t forEach = 1) {
+  for (std::size_t i = forEach * static_cast<std::size_t>(bands); i < list.size(); ++i)
+    if (list[i] != list[i - forEach])
+      return binding.Refuse(name, E_INVALIDARG,
+                            FormatString(u"It is for %d bands, and the raster has %d.", list.size() / forEach, bands));
+  return S_OK;
+}
+
 }  // namespace tovi

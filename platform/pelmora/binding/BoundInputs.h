@@ -72,6 +72,9 @@ class BoundInputs : public BoundArguments {
   // For a function that hands pixels on: packed ones stand among other numbers, or are compared with some, and are to
   // be opened as what was measured.
   void ReadMeasured() const { m_needsMeasured = true; }
+  // For a function that needs whole numbers, of the widest type at most: those of a quotient, for example, that has
+  // room for fractions. Where the argument's declaration tells that type, they come by themselves.
+  HRESULT TakeWholeNumbers(const char16_t* name, Raster& raster, rstPixelType widest) const;
   // A raster that is opened elsewhere, as the function's own inputs are: asked for the type that the host asked for.
   Variant InAskedType(const Variant& raster) const;
 

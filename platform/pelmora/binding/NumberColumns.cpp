@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/gavrinth/WhereClause.h"
+#include "platform/host/tables/ColumnDoubts.h"
 #include "platform/host/tables/FieldNames.h"
 #include "platform/host/tables/Numbers.h"
 #include "platform/host/tables/QueryFilter.h"
@@ -31,6 +33,15 @@ class MarksOfGaps {
 
 }  // namespace
 
+void WarnOfDoubts(const BoundArguments& binding, ITable& table, TextView whereClause, std::int32_t field) {
+  const auto doubts = Query<IColumnDoubts>(&table);
+  if (!doubts) return;
+  binding.Warn(doubts->DoubtAbout(field));
+  std::optional<SqlNode> clause = ParseWhereClause(whereClause);
+  for (const String& name : clause ? ColumnNames(*clause) : std::vector<String>())
+    if (Succeeded(table.FindField(name.c_str(), &field))) binding.Warn(doubts->DoubtAbout(field));
+}
+
 HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberColumn& column, toviFieldType* type) {
   ComPtr<IFields> fields;
   ComPtr<ICursor> rows;
@@ -40,6 +51,7 @@ HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberC
   if (Failed(table.Search(MakeQueryFilter({.whereClause = String(column.whereClause)}), VARIANT_TRUE, &rows)))
     return S_OK;
 
+  WarnOfDoubts(binding, table, column.whereClause, column.field);
   constexpr std::int64_t enoughForMarks = 100'000;  // rows, where no text has to be found
   std::int64_t count = 0, numbers = 0, words = 0;
   MarksOfGaps marks;

@@ -25,6 +25,9 @@ struct NumberColumn {
 HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberColumn& column,
                      toviFieldType* type = nullptr);
 
+// Tells which numbers of a column, and of those that a condition names, could as well be others. -1: of no column.
+void WarnOfDoubts(const BoundArguments& binding, ITable& table, TextView whereClause, std::int32_t field = -1);
+
 // The same for the two columns of a text that place its rows: those whose coordinates are no plain numbers have no
 // point.
 HRESULT CheckPoints(const BoundArguments& binding, const char16_t* argument, ITable& points, HRESULT failure);

@@ -104,6 +104,12 @@ void OutputFacts::KeepColours(const Input& input) {
       State(band, &BandFacts::colour, colour);
 }
 
+void OutputFacts::MakeColours() {
+  std::int32_t band = 0;
+  for (const char16_t* const colour : {c_band_Red, c_band_Green, c_band_Blue})
+    State(band++, &BandFacts::colour, colour);
+}
+
 void OutputFacts::StateUnit(TextView unit) {
   std::int32_t bands = 0;
   info->get_BandCount(&bands);

@@ -35,6 +35,7 @@ class OutputFacts {
   void NameBands(const std::vector<String>& names);
   // The output is the input's picture in other tones: each band stays red, opacity or whatever it is marked as.
   void KeepColours(const Input& input);
+  void MakeColours();  // the first bands are red, green and blue
   // After Describe: the unit of all of the output's numbers.
   void StateUnit(TextView unit);
   // After Describe: all bands of the output hold shades in this range. A picture shows those between 0 and 255 as they

@@ -31,6 +31,40 @@ HRESULT FindBounds(IFeatureClass& features, ISpatialReference* reference, ComPtr
   return Failed(result) ? result : S_OK;
 }
 
+HRESULT FindBounds(IGeometry* shape, ISpatialReference* reference, WKSEnvelope& out) {
+  ComPtr<IEnvelope> box;
+  ComPtr<IGeometry> placed;
+  RETURN_IF_FAILED(shape->get_Envelope(&box));
+  out = CoordsOf(box);
+  const ComPtr<ISpatialReference> own = ReferenceOf(shape);
+  RETURN_IF_FAILED(Project(out, own, reference));
+  if (IsReadInParts(shape) || !DifferInPlace(own, reference) || Failed(ProjectShape(shape, reference, placed)) ||
+      Failed(placed->get_Envelope(&box)))
+    return S_OK;
+  const WKSEnvelope narrower = CoordsOf(box);
+  if (!narrower.IsEmpty() && out.Contains(narrower)) out = narrower;
+  return S_OK;
+}
+
+void ShapesOfAreas::Add(IGeometry* shape) {
+  if (!shape || IsReadInParts(shape)) return;  // a large layer of polygons
+  const std::shared_ptr<const OGRGeometry> vertices = OgrGeometry(shape);
+  if (!vertices) return;
+  const auto count = [&](const OGRGeometry& one) {
+    ++m_all;
+    m_others += one.getDimension() < 2;
+  };
+  if (wkbFlatten(vertices->getGeometryType()) != wkbGeometryCollection) return count(*vertices);
+  for (const OGRGeometry* one : *vertices->toGeometryCollection()) count(*one);
+}
+
+void ShapesOfAreas::Tell(const Binding& binding, const char16_t* argument) const {
+  if (m_others > 0 && m_others < m_all)
+    binding.Warn(FormatString(
+        u"%s: %lld of %lld shapes are points or lines and cover nothing. ST_Buffer in ogr2ogr -sql makes areas.",
+        argument, m_others, m_all));
+}
+
 HRESULT UniteFeatures(IFeatureClass& features, ComPtr<IGeometry>& out) {
   OGRGeometryCollection shapes;
   ComPtr<ISpatialReference> reference;

@@ -23,13 +23,23 @@ struct BandQuery {
 
 // The indices of the bands, in the order asked. A name is the band's own, that of its product, like "B4", or one of
 // those that say what a band sees, like "Red" or "NIR": then a band's name in other words, its wavelengths, its number
-// on a known satellite or its colour may tell instead. A wavelength finds a band whose range holds it, else the nearest
-// one within the tolerance. For a band that is not found the action decides: E_BAND_MISSING, or the nearest band
-// however far, and noBand when nothing can be compared.
+// on a known satellite or its colour may tell instead. Where no band has a number, "B4" is the fourth. A wavelength
+// finds a band whose range holds it, else the nearest one within the tolerance. For a band that is not found the action
+// decides: E_BAND_MISSING, or the nearest band however far, and noBand when nothing can be compared.
 HRESULT ComputeBandIndexes(const Raster& raster, const BandQuery& query, std::vector<std::int32_t>& out);
+
+// Whether the bands are called by numbers, like "B4", by themselves or in their product.
+bool HaveNumbers(const Raster& raster);
+// "8" in "B8", "b08", "band8" and "8"; empty for other words.
+TextView DigitsIn(TextView word);
+// The band with this number, counted from 1 whatever it is called.
+std::int32_t FindPlace(const Raster& raster, TextView word);
 
 // The bands that see these kinds of light, by names like c_band_Red; none unless the raster tells for all of them.
 std::vector<std::int32_t> FindBands(const Raster& raster, const std::vector<String>& names);
+
+// What each band is known to see, for people: "red light", "light of 665 nm"; empty where nobody knows.
+std::vector<String> DescribeSeenLight(const Raster& raster);
 
 // Whether a band is marked as the opacity of the others, and so sees no light.
 bool IsOpacity(const Raster& raster, std::int32_t band);

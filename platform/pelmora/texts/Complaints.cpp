@@ -20,8 +20,8 @@ String ExplainMissing(const ErrorStep& step) {
   if (name.find_first_of(u"*?") != String::npos)
     return name + (FindRasters(name).front() == name
                        ? u": No file has such a name."
-                       : u": Only lists of rasters take such a pattern, like the Rasters of MergeRasters. Mosaic and "
-                         u"RasterCollection need an index of the files, which gdaltindex makes.");
+                       : u": Only lists of rasters take such a pattern, like the Rasters of MergeRasters. Mosaic needs "
+                         u"an index of the files, which gdaltindex makes.");
   const std::vector<String> words = Split(name, u", ");
   const auto isFile = [](const String& word) { return word.find(u'.') != String::npos; };
   const bool isList = words.size() > 1 && std::ranges::all_of(words, isFile);

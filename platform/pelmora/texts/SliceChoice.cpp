@@ -31,11 +31,10 @@ std::string ValuesOf(const CubeDimension& dimension) {
   return Listed(values);
 }
 
-// The value that a text means on a dimension. A year, a month or a day without a time stands for all of it, or for the
-// slice that it is a part of.
+// The value that a text means on a dimension.
 DimensionValue ValueOf(const CubeDimension& dimension, const Assignment& chosen, const std::string& file) {
   const String text = FromUtf8(chosen.text);
-  double value = 0;
+  DimensionValue value{};
   const char* const kind = dimension.IsTime() ? "time" : ValueNames(dimension).empty() ? "number" : "group";
   if (Failed(ParseDimensionValue(dimension, text, value))) {
     const std::size_t middle = chosen.text.find('/');  // "1991/2020"
@@ -47,9 +46,7 @@ DimensionValue ValueOf(const CubeDimension& dimension, const Assignment& chosen,
                         " Filter=" + range + " -o chosen.nc"
                   : "There are " + ValuesOf(dimension) + "."));
   }
-  DimensionValue span{value, value};
-  const bool isSpan = dimension.IsTime() && Succeeded(TimeFromText(dimension, text, span.start, span.end));
-  return isSpan && !dimension.Match(span).empty() ? span : DimensionValue{value, value};
+  return dimension.Within(value);
 }
 
 std::vector<std::string> VariablesOf(const CubeInfo& cube) {

@@ -85,6 +85,7 @@ bool IsOfStorage(TextView name) {
 struct Gaps {
   std::optional<double> other = {};  // a number that is free
   bool needWiderType = false;        // as none is
+  bool fitSums = false;              // see SaveOptions; until one turns out to be too large
 };
 
 // One variable, as it is read and as it is written.
@@ -92,7 +93,8 @@ struct Layer {
   ComPtr<Raster> source = {};
   PixelWindow window = {};
   Grid grid = {};  // of the window
-  rstPixelType type = rstUnknown;
+  rstPixelType type = rstUnknown, computed = rstUnknown;
+  bool outgrows = false;     // it is computed in another type, of which the written one does not hold all pixels
   double gap = 0;            // what invalid pixels are written as
   bool isAmbiguous = false;  // a valid pixel has that number
   FreeNumbers free{rstUnknown};
@@ -100,7 +102,7 @@ struct Layer {
   Tally tally = {};
   std::shared_ptr<GDALMDArray> array = {};
 
-  bool NeedsWiderType() const { return isAmbiguous && !free.Highest(); }
+  bool NeedsWiderType() const { return outgrows || (isAmbiguous && !free.Highest()); }
 };
 
 // A raster of several variables shows them all alike. Where it is a file's own, each is written as the file has it.
@@ -123,7 +125,11 @@ Layer LayerOf(const Raster& raster, const CubeVariable& variable, const PixelWin
   const RasterView& shown = layer.source->view;
   layer.grid = WindowOf(shown.grid, window);
   // The format's signed bytes are no type of GDAL's.
-  layer.type = gaps.needWiderType || shown.pixelType == rstS8 ? TypeWithRoom(shown.pixelType) : shown.pixelType;
+  const NarrowType narrow = shown.Narrow();
+  const bool fitsSums = gaps.fitSums && narrow.lacks == Lacks::Range;
+  const rstPixelType own = fitsSums ? narrow.type : shown.pixelType;
+  layer.type = gaps.needWiderType || own == rstS8 ? TypeWithRoom(own) : own;
+  layer.computed = fitsSums ? shown.pixelType : layer.type;
   layer.free = FreeNumbers(layer.type);
   const auto [low, high] = QueryMinMax(layer.type);
   double noData = 0;
@@ -190,17 +196,19 @@ class CubeWriter {
     const auto prepare = [&](std::size_t layer, std::int32_t column, std::int32_t row,
                              PixelBlock& block) -> FinishTile {
       const Slice& slice = slices[layer];
-      const Tally tally = Count(block);
-      return [&, column, row, tally]() -> HRESULT {
+      const ComPtr<PixelBlock> pixels = InType(own.type, block);
+      const Tally tally = Count(*pixels);
+      return [&, column, row, tally, pixels, fits = HoldsPixels(own.type, block)]() -> HRESULT {
         own.tally.Add(tally);
+        own.outgrows = own.outgrows || !fits;
         for (std::int32_t band = 0; band < block.Bands(); ++band)
-          WriteBand(slice, part.column + column, part.row + row, block, band);
+          WriteBand(slice, part.column + column, part.row + row, *pixels, band);
         tellPixels(block.Count());
-        return own.NeedsWiderType() ? E_ABORT : S_OK;
+        return own.outgrows || own.NeedsWiderType() ? E_ABORT : S_OK;
       };
     };
     const PixelWindow window{own.window.column + part.column, own.window.row + part.row, part.width, part.height};
-    return PrepareTiles(layers, window, own.type, BlocksOf(*own.source, {2048, 512}), prepare, options.threads);
+    return PrepareTiles(layers, window, own.computed, BlocksOf(*own.source, {2048, 512}), prepare, options.threads);
   }
 
   // All slices of a variable, for a source that computes them together and would do so again for each.
@@ -241,10 +249,11 @@ class CubeWriter {
     bool isSettled = true;
     for (std::size_t i = 0; i < gaps.size(); ++i) {
       Layer& layer = m_layers[i];
-      if (!layer.isAmbiguous) continue;
-      const std::optional<double> free = layer.free.Highest();
-      gaps[i] = free && !gaps[i].other ? Gaps{.other = free} : Gaps{.needWiderType = true};
-      isSettled = false;
+      if (layer.outgrows) gaps[i] = {};
+      if (layer.outgrows || layer.isAmbiguous) isSettled = false;
+      if (layer.outgrows || !layer.isAmbiguous) continue;
+      const std::optional<double> free = gaps[i].other ? std::nullopt : layer.free.Highest();
+      gaps[i] = {.other = free, .needWiderType = !free, .fitSums = gaps[i].fitSums};
     }
     return isSettled;
   }
@@ -607,6 +616,13 @@ class CubeWriter {
     return array;
   }
 
+  static ComPtr<PixelBlock> InType(rstPixelType type, PixelBlock& block) {
+    if (block.Type() == type) return &block;
+    const ComPtr<PixelBlock> converted = PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), type);
+    if (const HRESULT result = Convert(block, *converted); Failed(result)) throw ResultError(result);
+    return converted;
+  }
+
   static Tally Count(const PixelBlock& block) {
     Tally tally;
     for (std::int32_t band = 0; band < block.Bands(); ++band) tally.Add(block, band, block.Mask(band));
@@ -783,7 +799,7 @@ HRESULT SaveCube(const Raster& raster, TextView path, const SaveOptions& options
     const fs::path target = fs::absolute(ToNative(path));
     try {
       HRESULT result = S_FALSE;
-      std::vector<Gaps> gaps(cube.variables.size());
+      std::vector<Gaps> gaps(cube.variables.size(), {.fitSums = options.MayFitSums()});
       while (result == S_FALSE) result = SaveAs(raster, cube, gaps, target, options);
       return result;
     } catch (const fs::filesystem_error& error) {

@@ -107,9 +107,11 @@ std::uint64_t PlainBytes(const Raster& raster, rstPixelType type, const Grid& gr
 }
 
 // E_ABORT as soon as it is known that the file cannot tell which pixels are invalid.
-HRESULT Fill(WrittenPixels& pixels, const Raster& raster, const Grid& grid, const SaveOptions& options) {
+HRESULT Fill(WrittenPixels& pixels, const Raster& raster, rstPixelType computed, const Grid& grid,
+             const SaveOptions& options) {
   constexpr TileSize wholeTiles{4 * PlainPixels::tileSize, PlainPixels::tileSize};
   const ComPtr<Raster> source = raster.Copy();
+  source->view.pixelType = computed;
   source->view.ServeWriter(grid.extent);
   const double total = static_cast<double>(grid.columns) * grid.rows;
   double done = 0;
@@ -123,8 +125,7 @@ HRESULT Fill(WrittenPixels& pixels, const Raster& raster, const Grid& grid, cons
       return pixels.IsHopeless() ? E_ABORT : S_OK;
     };
   };
-  return PrepareTiles(*source, options.window, raster.view.pixelType, BlocksOf(raster, wholeTiles), prepare,
-                      options.threads);
+  return PrepareTiles(*source, options.window, computed, BlocksOf(raster, wholeTiles), prepare, options.threads);
 }
 
 void Tell(const WrittenPixels& pixels, bool isPicture, bool losesColours, const std::function<void(Finding)>& tell) {
@@ -157,9 +158,10 @@ void CheckTarget(const fs::path& path, const FileFormat& format, rstPixelType ty
     refuse(E_FILE_EXISTS, u"The file holds other tables or rasters, which would all be lost.");
 }
 
-// With pixels of this type. S_FALSE, and the target as it was, when the format does not keep all of them, or not which
-// are invalid. The file appears when it is whole.
-HRESULT WriteRaster(const Raster& raster, rstPixelType type, const fs::path& path, const SaveOptions& options) {
+// With pixels of this type, whatever they are computed in. S_FALSE, and the target as it was, when the type or the
+// format does not keep all of them, or not which are invalid. The file appears when it is whole.
+HRESULT WriteRaster(const Raster& raster, rstPixelType computed, rstPixelType type, const fs::path& path,
+                    const SaveOptions& options) {
   const Grid grid = WindowOf(raster.view.grid, options.window);
   if (options.compression == Compression::None) RETURN_IF_FAILED(CheckDiskRoom(path, PlainBytes(raster, type, grid)));
   ForgetGdalError();
@@ -190,7 +192,7 @@ HRESULT WriteRaster(const Raster& raster, rstPixelType type, const fs::path& pat
   std::optional<Picture> picture;
   if (isPicture) picture.emplace(raster, format, description.Colormap());
 
-  const HRESULT filled = Fill(pixels, raster, grid, options);
+  const HRESULT filled = Fill(pixels, raster, computed, grid, options);
   if (filled == E_ABORT) return S_FALSE;
   RETURN_IF_FAILED(filled);
   ForgetGdalError();
@@ -251,12 +253,19 @@ HRESULT SaveRaster(const Raster& given, TextView path, const SaveOptions& option
       if (format.Is("netCDF")) return SaveCube(raster, path, options);
       if (type == rstS8 && !format.TakesSignedBytes()) type = TypeWithRoom(type);
       if (IsComplex(type) && format.IsPicture()) type = rstF32;
-      HRESULT result = WriteRaster(raster, type, target, options);
+      HRESULT result = S_FALSE;
+      if (const NarrowType narrow = raster.view.Narrow();
+          options.MayFitSums() && narrow.lacks == Lacks::Range && (narrow.type != rstS8 || format.TakesSignedBytes())) {
+        const ComPtr<Raster> fitted = raster.Copy();
+        fitted->view.pixelType = narrow.type;
+        result = WriteRaster(*fitted, type, narrow.type, target, options);
+      }
+      if (result == S_FALSE) result = WriteRaster(raster, raster.view.pixelType, type, target, options);
       // Each has room for all values and more; formats have one, both or none.
       for (const rstPixelType wider : {TypeWithRoom(type), rstF32}) {
         const bool hasRoom = wider != rstF32 || PixelSize(type) <= 2;
         if (result != S_FALSE || !IsInteger(type) || !hasRoom) continue;
-        result = Guard([&] { return WriteRaster(raster, wider, target, options); });
+        result = Guard([&] { return WriteRaster(raster, raster.view.pixelType, wider, target, options); });
         if (result != E_FAIL) continue;  // that is what drivers say of types that they lack
         ClearErrors();
         result = S_FALSE;

@@ -36,6 +36,10 @@ struct SaveOptions {
   // file's mask cannot tell, integers that leave no number free are stored in a type with room for one. OpenStandIn
   // brings back their own.
   bool standsIn = false;
+  // Sums get the type that their function would have had without room for larger ones, where all of them fit it. Parts
+  // of a raster share the type with room.
+  bool fitsSums = true;
+  bool MayFitSums() const { return fitsSums && !standsIn && window.width == 0; }
   // Saving fails rather than replace one of these files, be it only with a header of the same name. None: those that
   // the raster is read from.
   std::vector<String> spared = {};

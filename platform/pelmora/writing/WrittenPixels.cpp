@@ -51,6 +51,7 @@ WrittenPixels::Part WrittenPixels::Prepare(PixelBlock& block) const {
   part.pixels = IsComplex(block.Type()) && IsReal(type) ? Amplitudes(block) : ComPtr<PixelBlock>(&block);
   if (part.pixels->Type() != type) {
     const ComPtr<PixelBlock> source = part.pixels;
+    part.fits = IsComplex(source->Type()) || HoldsPixels(type, *source);
     part.pixels = PixelBlock::ForReading(block.Width(), block.Height(), block.Bands(), type);
     if (const HRESULT result = Convert(*source, *part.pixels); Failed(result)) throw ResultError(result);
   }
@@ -74,6 +75,7 @@ void WrittenPixels::Write(std::int32_t column, std::int32_t row, Part part) {
   m_colours.valid += part.colours.valid;
   m_colours.coloured += part.colours.coloured;
   m_counts.Add(part.counts);
+  m_allFit = m_allFit && part.fits;
 }
 
 void WrittenPixels::ShowColours(const ColourTable& table) {

@@ -25,13 +25,14 @@ class WrittenPixels {
     PixelCounts counts;
     ColourCount colours;
     Validity::Found validity;
+    bool fits = true;
   };
   // Serves many threads.
   Part Prepare(PixelBlock& block) const;
   // Parts come in order, row by row of blocks; each one begins at a tile's corner.
   void Write(std::int32_t column, std::int32_t row, Part part);
   // Whether Settle is bound to fail, whatever parts are still to come.
-  bool IsHopeless() const { return m_validity.IsHopeless(m_file); }
+  bool IsHopeless() const { return !m_allFit || m_validity.IsHopeless(m_file); }
 
   // Makes codes red, green and blue. What has no colour becomes invalid.
   void ShowColours(const ColourTable& table);
@@ -50,6 +51,7 @@ class WrittenPixels {
   PixelCounts m_counts;
   std::optional<ColourTable> m_colourTable;
   ColourCount m_colours;
+  bool m_allFit = true;  // the file's type holds the pixels as they are
 };
 
 }  // namespace tovi

@@ -154,27 +154,65 @@ TEST(BandsThatMeet, AreToldOfWhereTheySeeOtherLight) {
 
 // ---- What functions say where nothing tells
 
-TEST(AssumedBands, AreNamed) {
-  const struct {
-    const char* function;
-    Named values;
-    const char* expected;
-  } cases[] = {
-      {"NDVIFunction",
-       {},
-       "Bands 4 and 5 count as those of red and near infrared light, as the image does not tell. VisibleBandID"},
-      {"BandArithmeticFunction",
-       {{u"Method", 18}},
-       "Bands 1 and 2 count as those of near infrared and green light, as the image does not tell. BandIndexes"},
-      {"GrayscaleFunction", {}, "Bands 1, 2 and 3 count as those of red, green and blue light"},
-      {"RemoveHazeFunction", {}, "Bands 3, 2 and 1 count as those of red, green and blue light"},
+// What a function says when it binds, or why it does not.
+std::string Said(const char* function, const Named& values) {
+  const ComPtr<BasicFunction> bound = CreateFunction(function).Query<BasicFunction>();
+  if (Failed(bound->Bind(CreateArguments(function, values)))) return ToUtf8(ErrorText());
+  std::string text;
+  for (const String& warning : bound->Warnings()) text += ToUtf8(warning);
+  return text;
+}
+
+// What the image tells counts before the usual places of its bands.
+TEST(UsualBands, AreNamed) {
+  const auto plain = [](std::int32_t count) { return NumberedBands(count); };
+  const auto named = [](const std::vector<String>& names) { return Called(names, nullptr, rstU8); };
+  const auto marked = [&](const std::vector<Variant>& colours) {
+    return Described(plain(static_cast<std::int32_t>(colours.size())), {{c_name_ColorInterpretation, colours}});
   };
-  for (const auto& [function, values, expected] : cases) {
-    EXPECT_NE(lines::WarningsOf(function, With(NumberedBands(7), values)).find(expected), std::string::npos)
-        << function << ": " << lines::WarningsOf(function, With(NumberedBands(7), values));
-    const auto known = Called({u"Blue", u"Green", u"Red", u"NIR", u"SWIR1", u"SWIR2", u"Thermal"}, nullptr, rstU8);
-    EXPECT_EQ(lines::WarningsOf(function, With(known, values)), "") << function;
-  }
+  const char* const infraredIsGreen = "No band shows near infrared. Band 2 shows green light. VisibleBandID";
+  const char* const infraredIsRed = "No band shows near infrared. Band 1 shows red light. BandIndexes";
+  const char* const firstThree = "Bands 1, 2 and 3 count as red, green and blue. ConversionParameters";
+  const char* const firstFour = "Bands 1, 2, 3 and 4 count as red, green, blue and near infrared. ";
+  const char* const infraredFirst = "Bands 1 and 2 count as near infrared and green. BandIndexes";
+  const char* const blueFirst = "Bands 3, 2 and 1 count as red, green and blue. ";
+  const struct {
+    const char* what;
+    ComPtr<Raster> image;
+    const char *ndvi, *greenNdvi, *grey, *haze, *sharpened;  // empty: no word
+  } cases[] = {
+      {"two", plain(2), "Bands 1 and 2 count as red and near infrared. VisibleBandID", "too few bands",
+       "Bands 1 and 2 count as red and green. ", "three bands", "three bands"},
+      {"three", plain(3), "Bands 1 and 2 count as red and near infrared. ", infraredFirst, firstThree, "", ""},
+      {"four", plain(4), "Bands 3 and 4 count as red and near infrared. ", infraredFirst, firstThree, blueFirst, ""},
+      {"eight", plain(8), "Bands 4 and 5 count as red and near infrared. ", infraredFirst, firstThree,
+       "Bands 5, 3 and 2 count as red, green and blue. ", firstFour},
+      {"ten", plain(10), "Bands 4 and 5 count as red and near infrared. ", infraredFirst, firstThree, blueFirst,
+       firstFour},
+      {"ten with names", named({u"B02", u"B03", u"B04", u"B05", u"B06", u"B07", u"B08", u"B8A", u"B11", u"B12"}), "",
+       "", "", "", ""},
+      {"a photo", marked({u"Red", u"Green", u"Blue"}), infraredIsGreen, infraredIsRed, "", "", ""},
+      {"a photo with infrared light", marked({u"Red", u"Green", u"Blue", {}}), "", "", "", "", ""},
+      {"a photo with opacity", marked({u"Red", u"Green", u"Blue", u"Alpha"}),
+       "No band shows near infrared. Band 4 shows opacity.", infraredIsRed, "", "", ""},
+      {"false colours", named({u"NIR", u"Red", u"Green"}), "", "", firstThree, "", ""},
+      {"one name", named({u"x", u"y", u"z", u"NIR"}), "Band 3 counts as red. ", "Band 2 counts as green. ", firstThree,
+       blueFirst, ""},
+      {"no red and no green", Described(plain(4), {{c_name_Wavelength, {705, 740, 783, 865}}}),
+       "Bands 1 and 4 count as red and near infrared. ", "No band shows green. Band 2 shows light of 740 nm. ",
+       firstThree, blueFirst, ""},
+  };
+  for (const auto& [what, image, ndvi, greenNdvi, grey, haze, sharpened] : cases)
+    for (const auto& [function, values, expected] :
+         {std::tuple("NDVIFunction", With(image), ndvi),
+          {"BandArithmeticFunction", With(image, {{u"Method", 10}}), greenNdvi},
+          {"GrayscaleFunction", With(image), grey},
+          {"RemoveHazeFunction", With(image), haze},
+          {"PansharpeningFunction", {{u"MSImage", ValueOf(image)}, {u"PanImage", ValueOf(plain(1))}}, sharpened}}) {
+      const std::string said = Said(function, values);
+      EXPECT_TRUE(*expected ? said.find(expected) != std::string::npos : said.empty())
+          << function << ", " << what << ": " << said;
+    }
 }
 
 TEST(NearestBands, AreNamed) {

@@ -52,10 +52,14 @@ TEST(MaskTest, CombinesTheVerdictsOfBands) {
       {"decimals of single precision", rstF32, {{0.1, 0.6, 0.7, 0.8}}, {Ranges({0.6, 0.7})}, {"-++-"}},
       {"single precision", rstF32, {{2, 2.9, -3.4028234663852886e38}}, {NoData({u"2.9 -3.4028235e38 NaN"})}, {"+--"}},
       {"no wrapping", rstU8, {{241, 0}}, {NoData({u"-9999 256"})}, {"++"}},
+      {"all texts of a single band", rstU8, {{1, 2, 5}}, {NoData({u"2", u"1,7"})}, {"--+"}},
+      {"all ranges of a single band", rstU8, {{1, 2, 5, 8, 9}}, {Ranges({1, 2, 8, 8})}, {"++-+-"}},
       {"plain numbers", rstU8, two, {{u"NoDataValues", Longs({7, 0})}}, {"-+-+-"}},
   };
   for (const Case& c : cases) ExpectKept(mask, RowOfBands(c.type, c.bands), c);
   ExpectRefusal(mask, With(NumberedBands(1), {NoData({u"none"})}), E_INVALIDARG, "NoDataValues");
+  ExpectRefusal(mask, With(NumberedBands(2), {NoData({u"1", u"2", u"3"})}), E_INVALIDARG, "NoDataValues");
+  ExpectRefusal(mask, With(NumberedBands(2), {Ranges({0, 1, 0, 2, 0, 3})}), E_INVALIDARG, "IncludedRanges");
   const Variant texts(MakeStringArray(std::vector<String>{u"low", u"high"}));
   for (const Argument& none : {Ranges({10, 20, 99}), Argument{u"IncludedRanges", texts}})
     ExpectRefusal(mask, With(NumberedBands(1), {none}), E_INVALIDARG, "IncludedRanges");

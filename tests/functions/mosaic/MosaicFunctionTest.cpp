@@ -312,7 +312,7 @@ TEST(MosaicFunctionTest, OrdersSurveysHoweverTheirDatesAreWritten) {
                                           {u"2015", u"2022", u"2019"},
                                           {2015, 2022, 2019}};
   const std::pair<const char16_t*, double> cases[] = {{u"2030", 2022},       {u"2030-01-01", 2022}, {u"2022-06", 2022},
-                                                      {u"2020-01-01", 2019}, {u"2018-12", 2019},    {u"1990", 2015}};
+                                                      {u"01.01.2020", 2019}, {u"2018-12", 2019},    {u"1990", 2015}};
   for (const std::vector<Variant>& column : columns) {
     std::vector<CatalogItem> items;
     for (const double year : {2015, 2022, 2019})
@@ -324,7 +324,7 @@ TEST(MosaicFunctionTest, OrdersSurveysHoweverTheirDatesAreWritten) {
       EXPECT_EQ(Read(Apply("MosaicFunction", lines::With(values, {{u"OrderBaseValue", base}})))[0], year)
           << ToUtf8(To<String>(column[0])) << " " << ToUtf8(base);
     ComPtr<BasicRasterDataset> refused;
-    EXPECT_EQ(Bind("MosaicFunction", lines::With(values, {{u"OrderBaseValue", u"01.01.2030"}}), refused), E_INVALIDARG);
+    EXPECT_EQ(Bind("MosaicFunction", lines::With(values, {{u"OrderBaseValue", u"1/2/2030"}}), refused), E_INVALIDARG);
   }
 }
 

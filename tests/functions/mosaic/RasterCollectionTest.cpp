@@ -386,9 +386,9 @@ TEST(RasterCollectionTest, GroupsItemsByAField) {
   const CubeDimension& sensors = raster->Slices()->cube.variables[0].dimensions[0];
   const auto labels = ObjectOf<IStringArray>(sensors.properties.Get(u"Labels"));
   EXPECT_EQ(ElementsOf(labels), (std::vector<String>{u"a", u"b"}));
-  double group = -1;
+  DimensionValue group{};
   EXPECT_EQ(ParseDimensionValue(sensors, u"b", group), S_OK);
-  EXPECT_EQ(group, 1);
+  EXPECT_EQ(group.start, 1);
 
   aggregation->put_Group(u"Nothing");
   ExpectRefusal(Collection(settings), E_INVALIDARG, u"Invalid group field name");

@@ -1,0 +1,25 @@
+// The colours that a table of classes has in its columns "Red", "Green" and "Blue".
+#pragma once
+
+#include <array>
+
+#include "platform/host/tables/Table.h"
+
+namespace tovi {
+
+class ColourColumns {
+ public:
+  explicit ColourColumns(ITable& table);
+
+  bool AreThere() const { return m_fields[0] >= 0 && m_fields[1] >= 0 && m_fields[2] >= 0; }
+  // False for a row without a colour. A part beyond 255 is handed on.
+  bool Read(IRow& row, std::array<std::int32_t, 3>& colour) const;
+
+ private:
+  bool ReadNumbers(IRow& row, std::array<double, 3>& parts) const;
+
+  std::array<std::int32_t, 3> m_fields{-1, -1, -1};
+  bool m_areShares = false;  // from 0 to 1, in place of 255
+};
+
+}  // namespace tovi

@@ -1,0 +1,77 @@
+#!/usr/bin/python3
+"""Files have room for the fractions and the sums of whole numbers, and no more than these need."""
+import json
+import subprocess
+import sys
+
+import numpy as np
+from osgeo import gdal
+from scipy import ndimage
+
+sys.path.append(__file__.rsplit("/", 1)[0] + "/..")
+from rasters import FOLDER, render, write
+
+random = np.random.default_rng(94)
+SHAPE = 700, 600  # several blocks
+forest = (random.random(SHAPE) < 0.4).astype("u1")
+grey = random.integers(0, 256, SHAPE).astype("u1")
+cover = random.choice([111, 142, 231, 312, 324, 511], SHAPE).astype("u2")
+months = [random.integers(0, 190, SHAPE).astype("i2") for _ in range(12)]
+FOREST, GREY, COVER = write("forest.tif", forest), write("grey.tif", grey), write("cover.tif", cover)
+MONTHS = json.dumps([write(f"month-{i}.tif", month) for i, month in enumerate(months)])
+
+
+def step(name, **arguments):
+    return {"rasterFunction": name, "rasterFunctionArguments": arguments}
+
+
+def around(values, statistic):
+    return statistic(np.stack([np.roll(values.astype("f8"), (i, j), (0, 1)) for i in (-1, 0, 1) for j in (-1, 0, 1)]), 0)
+
+
+main = step("Arithmetic", Raster=COVER, Raster2=100, Operation="Quotient")
+masked = json.dumps(step("Mask", Raster=main, NoDataValues=[9]))
+ones = "Type=Own", "Kernel=1 1 1 1 1 1 1 1 1"
+neighbours = "Convolution", f"Raster={FOREST}", *ones
+with open(f"{FOLDER}/colours.clr", "w") as file: file.writelines(f"{i} {40 * i} 0 0\n" for i in range(1, 7))
+half_up = lambda x: np.floor(x + 0.5)
+CASES = [
+    # Sums keep their type while all of them fit it.
+    (neighbours, "u1", around(forest, np.sum)),
+    (("Mask", "Raster=" + json.dumps(step("Convolution", Raster=FOREST, Type="Own", Kernel=[1] * 9)), "NoDataValues=99"),
+     "u1", around(forest, np.sum)),
+    (("Convolution", f"Raster={GREY}", *ones), "i2", around(grey, np.sum)),
+    ((*neighbours, "--type", "S32"), "i4", around(forest, np.sum)),
+    ((*neighbours, "--window", "0", "0", "600", "700"), "i2", around(forest, np.sum)),  # the next window may need it
+    (("MosaicRasters", f"Rasters={MONTHS}", "MosaicType=Sum"), "i2", sum(months)),
+    # Fractions
+    (("Convolution", f"Raster={FOREST}", "Type=Own", "Kernel=0 .25 0 .25 0 .25 0 .25 0"), "f4",
+     ndimage.convolve(forest.astype("f8"), [[0, .25, 0], [.25, 0, .25], [0, .25, 0]], mode="wrap")),
+    (("Convolution", f"Raster={FOREST}", "Type=Mean3x3", "--type", "U8"), "u1", half_up(around(forest, np.mean))),
+    (("Stretch", f"Raster={GREY}", "StretchType=MinimumMaximum", "Min=0", "Max=1"), "f4", grey / 255),
+    # Who needs whole numbers gets them, and limits with fractions count.
+    (("Remap", f"Raster={masked}", "InputRanges=1 1.4 1.4 9", "OutputValues=1 2"), "u2", 1 + (cover >= 140)),
+    (("Remap", f"Raster={masked}", "InputRanges=0 3", "OutputValues=0"), "f4", np.where(cover < 300, 0, cover / 100)),
+    (("Table", f"Raster={masked}"), "u2", half_up(cover / 100)),
+    (("TransposeBits", f"Raster={masked}", "InputBitPositions=0"), "u2", half_up(cover / 100) % 2),
+    (("Colormap", f"Raster={masked}", f"Colormap={FOLDER}/colours.clr"), "u2", half_up(cover / 100)),
+]
+INSIDE = slice(1, -1), slice(1, -1)
+for words, kind, wanted in CASES:
+    for out in "out.tif", "out.nc":
+        values, _ = render(words[0], out, *words[1:])
+        assert values.dtype == np.dtype(kind), (words, out, values.dtype)
+        assert np.allclose(values[INSIDE], wanted[INSIDE], atol=1e-5), (words, out)
+coloured = gdal.Open(f"{FOLDER}/out.tif")
+assert coloured.GetRasterBand(1).GetColorTable().GetColorEntry(3)[:3] == (120, 0, 0)
+
+# A picture shows a blurred photo as it is, and of shares the whole range.
+blurred, _ = render("Statistics", "blurred.png", f"Raster={GREY}", "Type=Mean")
+assert np.allclose(blurred[INSIDE], half_up(around(grey, np.mean))[INSIDE])
+shares, _ = render("Arithmetic", "shares.png", f"Raster={FOREST}", "Raster2=4", "Operation=Quotient")
+assert (shares.min(), shares.max()) == (0, 255)
+
+# Rounding to classes is told, as 3.9 becomes 4.
+done = subprocess.run([sys.argv[1], "Table", f"Raster={masked}", "-o", f"{FOLDER}/classes.tif"], capture_output=True,
+                      text=True)
+assert "Operation=Integer" in done.stderr, done.stderr
