@@ -87,6 +87,7 @@ class ArgStatisticsFunction final : public RasterFunction {
   void DescribeValues(Binding& binding) const;
   bool GivesUndefinedClass() const;
   void WarnOfHiddenTies(const Binding& binding) const;
+  void WarnOfSharedPositions(const Binding& binding) const;
   std::int64_t StackLength() const;
   rstPixelType OutputType() const;
   SeriesAxis AxisIn(const Input& input, const Request& request) const;
@@ -115,6 +116,7 @@ HRESULT ArgStatisticsFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(binding.Describe(m_inputs.front(), output));
   DescribeValues(binding);
   WarnOfHiddenTies(binding);
+  WarnOfSharedPositions(binding);
   return S_OK;
 }
 
@@ -130,6 +132,23 @@ void ArgStatisticsFunction::GiveValuesOf(const CubeDimension& dimension) {
   m_hidesTies = std::ranges::any_of(dimension.values, [this, startOf = StartsOf(dimension)](const auto& value) {
     return startOf(value) == m_statistic.undefinedClass;
   });
+}
+
+// Slices of several cubes share positions, which tell nothing where the cubes follow each other in time.
+void ArgStatisticsFunction::WarnOfSharedPositions(const Binding& binding) const {
+  const bool givesPositions = m_statistic.type <= toviArgMedian || m_statistic.type == toviOccurrence;
+  if (m_keepsSlices || !givesPositions) return;
+  std::vector<DimensionValue> periods;
+  for (const Input& input : m_inputs) {
+    const ComPtr<MultidimensionalInfo> slices = input.raster->Slices();
+    const CubeDimension* const times = slices ? slices->cube.variables.front().Find(c_name_StdTime) : nullptr;
+    if (times && times->values.size() > 1) periods.push_back({times->values.front().start, times->values.back().end});
+  }
+  const auto areApart = [](const DimensionValue& a, const DimensionValue& b) {
+    return a.end < b.start || b.end < a.start;
+  };
+  if (std::ranges::adjacent_find(periods, areApart) != periods.end())
+    binding.Warn(u"Positions count anew in each raster. Rasters='a.nc;b.nc' makes one series of files.");
 }
 
 // Whether pixels may get its number, which then stands among the results.

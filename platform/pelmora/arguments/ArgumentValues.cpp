@@ -297,7 +297,7 @@ bool TakesOne(const ArgumentRow& row) { return row.alias && TextView(row.alias) 
 // Whether a pattern stands for one raster with the slices of all its files. Files that cannot follow each other, like
 // models of the same days, stay rasters of their own, and so do those with other variables or cells, as the function
 // brings these together. Images of one date each do so, too, in lists that are not also called "Raster".
-bool IsOneSeries(const ArgumentRow& row, TextView path) {
+bool IsOneSeries(const ArgumentRow& row, TextView path, bool ofMoments = false) {
   const bool takesOne = TakesOne(row);
   const std::vector<String> files = FilesOfList(String(path));
   std::vector<ComPtr<MultidimensionalInfo>> infos;
@@ -321,7 +321,7 @@ bool IsOneSeries(const ArgumentRow& row, TextView path) {
   };
   const bool isSeries = files.size() > 1 && Succeeded(OpenRaster(Variant(path), joined)) && joined->Slices() &&
                         joined->Slices()->cube.variables.size() == 1 && std::ranges::all_of(files, isPart) &&
-                        (AreOneSeries(cubes, PTRDIFF_MAX) || areMoments());
+                        ((!ofMoments && AreOneSeries(cubes, PTRDIFF_MAX)) || areMoments());
   if (!isSeries) ClearErrors();
   return isSeries;
 }
@@ -334,10 +334,10 @@ HRESULT ReadRasters(const ArgumentRow& row, const VARIANT& written, IRasterFunct
   const std::vector<Variant> elements = ElementsOf(ObjectOf<IJSONArray>(value));
   const bool areTexts = std::ranges::all_of(elements, [](const Variant& each) { return each.vt == VT_BSTR; });
   if (elements.size() == 1 && areTexts) value = elements.front();
-  // Files that follow each other are one series in a list of either form, where their slices are compared.
+  // Files of one moment each are one series in a list of either form.
   if (elements.size() > 1 && areTexts && TakesOne(row))
     if (const String files = Join(elements, u";", [](const Variant& file) { return To<String>(PathIn(file)); });
-        IsOneSeries(row, files))
+        IsOneSeries(row, files, true))
       value = Variant(files);
   Variant listed = value;
   if (value.vt == VT_BSTR) {
