@@ -1,5 +1,6 @@
 """Small rasters as files, and what `render` makes of them. Scripts get the path of `render` as their argument."""
 import atexit
+import ctypes
 import shutil
 import subprocess
 import sys
@@ -31,6 +32,22 @@ def write(name, values, valid=None, placement=(500000, 10, 0, 5200000, 0, -10), 
     if valid is not None:
         data.CreateMaskBand(gdal.GMF_PER_DATASET)
         data.GetRasterBand(1).GetMaskBand().WriteArray(valid.astype("u1") * 255)
+    return f"{FOLDER}/{name}"
+
+
+def write_hdf4(name, arrays, attributes):
+    """By HDF4's own library. `arrays` has numbers and their calibration by name."""
+    hdf = ctypes.CDLL("libmfhdfalt.so.0")  # comes with GDAL
+    file = hdf.SDstart(f"{FOLDER}/{name}".encode(), 4)
+    for key, text in attributes.items():
+        hdf.SDsetattr(file, key.encode(), 4, len(text), text.encode())
+    for key, (numbers, scale, offset) in arrays.items():
+        sizes = (ctypes.c_int32 * 2)(*numbers.shape)
+        array = hdf.SDcreate(file, key.encode(), 22, 2, sizes)  # 22: 16-bit integers
+        hdf.SDsetcal(array, *map(ctypes.c_double, (scale, 0, offset, 0)), 22)
+        hdf.SDwritedata(array, (ctypes.c_int32 * 2)(), None, sizes, numbers.ctypes.data_as(ctypes.c_void_p))
+        hdf.SDendaccess(array)
+    assert hdf.SDend(file) == 0
     return f"{FOLDER}/{name}"
 
 

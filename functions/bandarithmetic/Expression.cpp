@@ -4,11 +4,14 @@
 #include <functional>
 
 #include "platform/pelmora/binding/KeptUnits.h"
+#include "platform/pelmora/binding/PackedValues.h"
 #include "platform/pelmora/kernels/BandUnits.h"
 #include "platform/runtime/SyntaxErrors.h"
 
 namespace tovi {
 namespace {
+
+constexpr TextView signs = u"+-*/^";  // of the steps from Add on
 
 struct SyntaxError {
   String message;
@@ -85,7 +88,6 @@ class Expression::Parser {
   }
 
   void ReadOperator() {
-    constexpr TextView signs = u"+-*/^";
     const std::size_t sign = signs.find(m_text[m_at]);
     if (sign == TextView::npos) Fail(m_at, u"An operator is missing");
     const int kind = Step::Add + static_cast<int>(sign);
@@ -178,6 +180,25 @@ String Expression::DifferingUnits(const Raster& raster) const {
     if (!isSum || left.empty() || right.empty()) left.clear();
   }
   return {};
+}
+
+bool Expression::NeedsMeasured(const Raster& raster) const {
+  constexpr Packing ofNumber;
+  const std::vector<std::optional<Packing>> stored = StoredPackings(raster);
+  std::vector<std::optional<Packing>> operands;  // on the stack, none for results
+  for (const Step& step : m_steps) {
+    if (step.kind == Step::Number) operands.emplace_back(ofNumber);
+    if (step.kind == Step::Band)
+      operands.push_back(stored[static_cast<std::size_t>(m_bands[static_cast<std::size_t>(step.band)])]);
+    if (step.kind <= Step::Negate) continue;
+    const std::optional<Packing> right = operands.back();
+    operands.pop_back();
+    std::optional<Packing>& left = operands.back();
+    if (left != ofNumber && right != ofNumber && tovi::NeedsMeasured(signs[step.kind - Step::Add], left, right))
+      return true;
+    if (left != ofNumber || right != ofNumber) left.reset();
+  }
+  return false;
 }
 
 std::vector<double> Expression::Factors() const {

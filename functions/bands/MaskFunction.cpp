@@ -96,12 +96,12 @@ std::vector<String> NoDataTextsOf(const Variant& value) {
 }
 
 // False for a word.
-bool ParseValues(TextView text, PixelPrecision precision, std::vector<double>& out) {
+bool ParseValues(TextView text, std::vector<double>& out) {
   for (const String& item : Split(text, u" ,;")) {
     if (EqualNoCase(item, u"NaN")) continue;  // it equals no pixel
     const double number = ToDouble(item);
     if (std::isnan(number)) return false;
-    out.push_back(precision(number));
+    out.push_back(number);
   }
   return true;
 }
@@ -121,7 +121,7 @@ class MaskFunction final : public RasterFunction {
     auto ranges = RangesOf(ends);
     std::vector<std::vector<double>> values;
     for (const String& text : NoDataTextsOf(Args::NoDataValues.Value(arguments)))
-      if (!ParseValues(text, precision, values.emplace_back()))
+      if (!ParseValues(text, values.emplace_back()))
         return binding.Refuse(Args::NoDataValues, E_INVALIDARG, u"A text must be numbers with blanks between.");
     const std::int32_t bands = m_input.BandCount();
     JoinForOneBand(bands, ranges);
@@ -134,6 +134,8 @@ class MaskFunction final : public RasterFunction {
       test.precision = precision;
       if (!ranges.empty()) test.ranges = ranges[std::min(band, ranges.size() - 1)];
       if (!values.empty()) test.values = values[std::min(band, values.size() - 1)];
+      for (double& value : test.values)
+        value = precision(StoredNumber(*m_input.raster, static_cast<std::int32_t>(band), value));
     }
     return binding.Describe(m_input, {.numbers = m_tests.empty() ? Numbers::All : Numbers::Some,
                                       .judges = m_tests.empty() ? Judges::Nothing : Judges::Validity,

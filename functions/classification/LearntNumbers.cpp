@@ -10,7 +10,7 @@ namespace {
 
 // Sensors' numbers are whole. Those of light with fractions are made of such, and a model may know only these.
 bool ShowsUnpackedLight(const Input& input) {
-  return input.raster && IsFloating(input.PixelType()) && !PackingOf(*input.raster, 0) &&
+  return input.raster && IsFloating(input.PixelType()) && !PackingOf(*input.raster, 0).value_or(Packing()).IsReal() &&
          std::ranges::any_of(KnownLight(*input.raster),
                              [](const BandLight& band) { return band.Middle().has_value(); });
 }

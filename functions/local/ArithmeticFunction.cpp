@@ -220,7 +220,15 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
           WarnOfSecondScale(binding, *rasters.front().raster, isQuotient ? 1 / factor : factor);
   const bool isSum = m_operation == toviArithmeticSum || m_operation == toviArithmeticDifference ||
                      m_operation == toviArithmeticFractionDifference;
-  if (isSum) KeepUnit(binding, UnitOf::Sums, rasters);
+  if (isSum) {
+    KeepUnit(binding, UnitOf::Sums, rasters);
+    binding.Warn(FindLostScale(std::vector{m_first.raster, m_second.raster}, false));
+  }
+  constexpr TextView signs = u" +-*/^%-";
+  if (rasters.size() == 2 &&
+      NeedsMeasured(signs[static_cast<std::size_t>(m_operation)], StoredPackings(*rasters[0].raster)[0],
+                    StoredPackings(*rasters[1].raster)[0]))
+    binding.Warn(howToMeasure);
   m_range = QueryMinMax(binding.PixelType());
   if (m_operation == toviArithmeticPower) WarnOfCutResults(binding, RangeOfPowers(binding, first, second));
   if (takesFractions && IsInteger(m_workType)) m_withFractions = InputsWithFractions(binding, {&m_first, &m_second});

@@ -188,7 +188,9 @@ HRESULT MosaicItems::OpenLikeModel(Variant& source, ComPtr<Raster>& out) const {
         u"all.",
         *gap, *gap);
   const ComPtr<Raster> packed = out->Copy();
-  RETURN_IF_FAILED(m_packing.PutOn(*packed, *m_model, [this](const String& sentence) { Tell(sentence); }));
+  RETURN_IF_FAILED(TakePackingOf(*m_model, *packed));
+  const String lostScale = FindLostScale(std::vector{m_model, packed}, true);
+  if (!lostScale.empty() && !m_hasToldOfScale.exchange(true)) Tell(lostScale);
   if (packed->view.bands.front().dataset == out->view.bands.front().dataset) return S_OK;
   out = packed;
   source = Variant(static_cast<IRaster*>(packed));

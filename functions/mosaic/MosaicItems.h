@@ -146,7 +146,7 @@ class MosaicItems {
   std::optional<OpacityBand> m_opacity;  // empty until an item has told
   rstPixelType m_pixelType = rstUnknown;
   ComPtr<Raster> m_model;
-  mutable PackingOfAll m_packing;
+  mutable std::atomic<bool> m_hasToldOfScale{false};
   mutable std::atomic<std::int32_t> m_bandsOfLargerItem{0};
   bool m_keepsClasses = false;
   const bool m_ownerKeepsClasses = ClassesInMosaics::AreKept();

@@ -141,7 +141,8 @@ BandFile BandByName(std::string name) {
     if (number == std::string::npos || part.find_first_not_of("0123456789", number) != std::string::npos ||
         !(letters == "B" || letters == "b" || isFirstCollection))
       continue;
-    const bool isNamedBySecond = i > 0 && letters == "B" && (parts[i - 1] == u"SR" || parts[i - 1] == u"ST");
+    const bool isNamedBySecond =
+        i > 0 && !isFirstCollection && (EqualNoCase(parts[i - 1], u"SR") || EqualNoCase(parts[i - 1], u"ST"));
     BandFile band{part.substr(number), isFirstCollection || isNamedBySecond, isNamedBySecond};
     if (i + 2 < parts.size() && parts[i + 1] == u"VCID") band.number += "_VCID_" + ToUtf8(parts[i + 2]);
     return band;
@@ -296,6 +297,20 @@ ProductFacts ReadLandsat(GDALDataset& dataset, const std::string& image) {
   facts.dataset = scene.Facts();
   facts.bands = scene.FactsOfBands(dataset, image.substr(image.rfind('/') + 1));
   return facts;
+}
+
+void ReadSurfaceBands(GDALDataset& dataset, const std::string& image, std::vector<BandFacts>& facts) {
+  for (int i = 0; i < dataset.GetRasterCount(); ++i) {
+    GDALRasterBand& band = *dataset.GetRasterBand(i + 1);
+    std::string name = band.GetDescription();
+    if (name.empty() && dataset.GetRasterCount() == 1) name = image.substr(image.rfind('/') + 1);
+    const BandFile file = BandByName(name);
+    if (!file.isNamedBySecond || band.GetRasterDataType() == GDT_Byte) continue;
+    const auto index = static_cast<std::size_t>(i);
+    facts.resize(std::max(facts.size(), index + 1));
+    facts[index].productBand = u"B" + FromUtf8(file.number);
+    PutPackingOfLandsat(facts[index], FindNoCase(FromUtf8(name), u"ST_B") >= 0, true);
+  }
 }
 
 }  // namespace tovi

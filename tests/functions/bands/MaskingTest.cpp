@@ -82,9 +82,9 @@ TEST(MaskTest, ComparesWhatPackedNumbersStandFor) {
   const BandProperties scale{{c_name_ValueScale, {0.01}}};
   BandProperties known = scale;
   known.push_back({c_name_IsReadAsStored, {1}});
-  const Argument noData = NoData({u"1"});
-  ExpectValues(Read(Apply(mask, With(Described(depths, scale), {Ranges({0, 0.05}), noData}))), {hole, 5, hole});
-  ExpectValues(Read(Apply(mask, With(Described(depths, known), {Ranges({0, 5}), noData}))), {hole, 5, hole});
+  ExpectValues(Read(Apply(mask, With(Described(depths, scale), {Ranges({0, 0.05}), NoData({u"0.01"})}))),
+               {hole, 5, hole});
+  ExpectValues(Read(Apply(mask, With(Described(depths, known), {Ranges({0, 5}), NoData({u"1"})}))), {hole, 5, hole});
 }
 
 TEST(MaskTest, EmptyTextsKeepTheirPlacesInJson) {
