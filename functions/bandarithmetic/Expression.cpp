@@ -12,6 +12,7 @@ namespace tovi {
 namespace {
 
 constexpr TextView signs = u"+-*/^";  // of the steps from Add on
+constexpr const char16_t* onlySigns = u"Only + - * / ^ work here. RasterCalculator has functions and comparisons";
 
 struct SyntaxError {
   String message;
@@ -89,7 +90,12 @@ class Expression::Parser {
 
   void ReadOperator() {
     const std::size_t sign = signs.find(m_text[m_at]);
-    if (sign == TextView::npos) Fail(m_at, u"An operator is missing");
+    if (sign == TextView::npos) {
+      const BandWords::Found next = m_finder.words.At(m_text, m_at);
+      const bool isOperand =
+          next.band != noBand || (m_text[m_at] >= u'0' && m_text[m_at] <= u'9') || m_text[m_at] == u'(';
+      Fail(m_at, isOperand ? u"An operator is missing" : onlySigns);
+    }
     const int kind = Step::Add + static_cast<int>(sign);
     const int rank = Rank(kind) + (kind == Step::Power);  // powers are taken from right to left
     while (!m_waiting.empty() && Rank(m_waiting.back().kind) >= rank) Complete();
@@ -110,6 +116,7 @@ class Expression::Parser {
       m_at += called.length;
       return AddBand(called.band);
     }
+    if (called.length > 1 && Trim(m_text.substr(m_at + called.length)).starts_with(u'(')) Fail(start, onlySigns);
     const char16_t letter = LowerCase(m_text[m_at]);
     double number = 0;
     if (letter != u'n' && letter != u'u') {

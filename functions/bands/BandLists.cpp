@@ -1,10 +1,13 @@
 #include "functions/bands/BandLists.h"
 
+#include <algorithm>
+
 namespace tovi {
 namespace {
 
-// "1 - 3", "1:3" and "1–3" as "1-3". With a blank only before it, the sign belongs to the number.
-String WithPlainRanges(TextView text) {
+// "1 - 3", "1:3", "1..3" and "1–3" as "1-3". With a blank only before it, the sign belongs to the number.
+String WithPlainRanges(TextView written) {
+  const String text = ReplaceNoCase(written, u"..", u":");
   const auto isDigit = [](TextView all, std::size_t at) {
     return at != TextView::npos && all[at] >= u'0' && all[at] <= u'9';
   };
@@ -24,6 +27,13 @@ String WithPlainRanges(TextView text) {
   return plain;
 }
 
+// "660" and "660nm".
+bool ReadNumber(TextView text, double& out) {
+  const std::size_t end = text.find_last_of(u"0123456789.") + 1;
+  const TextView units[] = {u"", u"nm", u"um", u"µm"};
+  return ParseNumber(text.substr(0, end), out) && std::ranges::count(units, text.substr(end)) > 0;
+}
+
 }  // namespace
 
 HRESULT SplitBandList(const Binding& binding, const Argument<String>& list, std::vector<String>& items) {
@@ -36,11 +46,8 @@ HRESULT SplitBandList(const Binding& binding, const Argument<String>& list, std:
 HRESULT ParseBandItem(const Binding& binding, const Argument<String>& list, TextView text, BandItem& out) {
   out.isRange = text.find(u'-') != TextView::npos;
   const std::vector<String> ends = Split(text, u"-");
-  if (ends.size() == (out.isRange ? 2 : 1)) {
-    out.first = ToDouble(ends.front());
-    out.last = ToDouble(ends.back());
-    if (!std::isnan(out.first) && !std::isnan(out.last)) return S_OK;
-  }
+  if (ends.size() == (out.isRange ? 2 : 1) && ReadNumber(ends.front(), out.first) && ReadNumber(ends.back(), out.last))
+    return S_OK;
   return binding.Refuse(list, E_INVALIDARG, FormatString(u"%s is neither a number nor a range.", text));
 }
 

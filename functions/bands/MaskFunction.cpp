@@ -95,12 +95,12 @@ std::vector<String> NoDataTextsOf(const Variant& value) {
   return texts;
 }
 
-// False for a word.
+// False for anything else, also "2-5".
 bool ParseValues(TextView text, std::vector<double>& out) {
-  for (const String& item : Split(text, u" ,;")) {
+  for (const String& item : Split(text, u" \t\n,;")) {
     if (EqualNoCase(item, u"NaN")) continue;  // it equals no pixel
-    const double number = ToDouble(item);
-    if (std::isnan(number)) return false;
+    double number = 0;
+    if (!ParseNumber(item, number)) return false;
     out.push_back(number);
   }
   return true;

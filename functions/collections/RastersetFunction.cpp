@@ -97,11 +97,26 @@ class RastersetFunction final : public RasterFunction {
     return S_OK;
   }
 
+  // The paths of a list, or of a pattern; none for all else.
+  static std::vector<String> PathsIn(const Variant& value) {
+    std::vector<String> paths;
+    const bool isList = ObjectOf<IStringArray>(value) || ObjectOf<IArray>(value);
+    const bool isPattern = value.vt == VT_BSTR && View(value.bstrVal).find_first_of(u"*?[") != TextView::npos;
+    for (const Variant& element : isList || isPattern ? ListedRasters(value) : std::vector<Variant>()) {
+      const Variant listed = Dereference(element);
+      BString path;
+      if (const auto name = ObjectOf<IName>(listed)) name->get_NameString(&path);
+      std::ranges::copy(FindRasters(listed.vt == VT_BSTR ? View(listed.bstrVal) : TextView(path.Text())),
+                        std::back_inserter(paths));
+    }
+    return paths;
+  }
+
   // A text gives the first raster, but no item.
   static HRESULT OpenSet(const Variant& value, RastersetSource& source, ComPtr<BasicRasterDataset>& first) {
-    if (const auto paths = ObjectOf<IStringArray>(value)) {
-      source.paths = ElementsOf(paths);
-      return source.paths->empty() ? E_INVALIDARG : OpenRasterDataset(source.paths->front(), first);
+    if (std::vector<String> paths = PathsIn(value); !paths.empty()) {
+      source.paths = std::move(paths);
+      return OpenRasterDataset(source.paths->front(), first);
     }
     if (value.vt == VT_BSTR) return OpenText(value, source, first);
     ComPtr<IUnknown> object = ObjectOf<IUnknown>(value), opened;

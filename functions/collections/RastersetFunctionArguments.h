@@ -9,7 +9,7 @@ namespace tovi {
 
 struct IRastersetFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "16658900-61BC-4EBE-A75D-B9F73DF982DA"_guid;
-  ARGUMENT(Variant, Rasterset, .kind = ArgumentKind::Raster,
+  ARGUMENT(Variant, Rasterset, .kind = ArgumentKind::Raster, .takesOthers = true,
            .help =
                u"The rasters that a host gets one after the other: a mosaic, a table, a list of paths or a single "
                u"raster. The output shows the first; MergeRasters and Mosaic join them.")

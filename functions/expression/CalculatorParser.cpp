@@ -117,6 +117,7 @@ class Ordering {
     const OperatorToken* operation;  // null for "("
     std::size_t place;
     std::int32_t commas = 0;
+    bool isChained = false;
   };
 
   HRESULT Take(const Piece& piece) {
@@ -134,7 +135,8 @@ class Ordering {
   }
 
   void Pop() {
-    m_out.push_back({m_stack.back().operation, {}, m_stack.back().place});
+    m_out.push_back(
+        {.operation = m_stack.back().operation, .place = m_stack.back().place, .isChained = m_stack.back().isChained});
     m_stack.pop_back();
   }
   void PopToParenthesis() {
@@ -147,9 +149,12 @@ class Ordering {
       return next.associativity == Associativity::Left ? next.precedence <= waiting.precedence
                                                        : next.precedence < waiting.precedence;
     };
-    while (next.isOperator && !m_stack.empty() && m_stack.back().operation && bindsCloser(*m_stack.back().operation))
+    bool isChained = false;
+    while (next.isOperator && !m_stack.empty() && m_stack.back().operation && bindsCloser(*m_stack.back().operation)) {
+      isChained = m_stack.back().operation->precedence == next.precedence;
       Pop();
-    m_stack.push_back({&next, place});
+    }
+    m_stack.push_back({.operation = &next, .place = place, .isChained = isChained});
   }
 
   void Separate() {
@@ -163,7 +168,8 @@ class Ordering {
     const std::int32_t operands = m_stack.back().commas + 1;
     m_stack.pop_back();
     if (m_stack.empty() || !m_stack.back().operation || m_stack.back().operation->isOperator) return S_OK;
-    const auto [function, place, commas] = m_stack.back();
+    const OperatorToken* const function = m_stack.back().operation;
+    const std::size_t place = m_stack.back().place;
     if (operands != function->arity)
       return Wrong(
           E_FAIL, place,

@@ -10,6 +10,7 @@ struct Token {
   String text;                               // of an operand: a number or the name of an input
   std::size_t place = 0;                     // of its first character in the expression as it was written
   bool followsValue = false;                 // an operand right behind another one
+  bool isChained = false;  // an operator whose left operand is made by one that binds alike, as in A < B < C
 };
 
 // Tokens in the order of evaluation: operands go on a stack, an operator takes its operands from there. `expression`

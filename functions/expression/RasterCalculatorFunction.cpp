@@ -50,20 +50,25 @@ struct Part {
   bool isTruth = false;  // 0 or 1, from a comparison
 };
 
-constexpr std::int32_t mostOfLogic = 7, ofEquality = 8, ofOrder = 9;  // precedences
+constexpr std::int32_t mostOfLogic = 7, ofEquality = 8, ofOrder = 9;  // precedences; comparisons have the last two
 
 // What an operator of two parts means in other languages and not here; empty where all agree.
-String WhyMisread(const OperatorToken& operation, const Part& left, const Part& right) {
-  const auto isOther = [](const Part& part) { return part.number && *part.number != 0 && *part.number != 1; };
-  const auto isChained = [&](const Part& truth, const Part& other) {
-    const bool isOutside = other.number && (*other.number < 0 || *other.number > 1);
-    return truth.isTruth && (isOutside || (operation.precedence == ofOrder && !other.number && !other.isTruth));
-  };
-  if (operation.precedence >= ofEquality)
-    return isChained(left, right) || isChained(right, left)
+String WhyMisread(const Token& token, const Part& left, const Part& right) {
+  const OperatorToken& operation = *token.operation;
+  if (operation.precedence >= ofEquality) {
+    const auto isOutside = [](const Part& truth, const Part& other) {
+      return truth.isTruth && other.number && (*other.number < 0 || *other.number > 1);
+    };
+    return token.isChained || isOutside(left, right) || isOutside(right, left)
                ? u"A comparison gives 0 or 1. A range is written (500 < A) & (A < 1000)."
                : u"";
-  if (!isOther(left) && !isOther(right)) return {};
+  }
+  // Beside pixels, 1 is the lowest bit, too.
+  const auto isOther = [&](const Part& part, const Part& beside) {
+    const bool isBit = operation.text == u"&" && !beside.isTruth && !beside.number;
+    return part.number && *part.number != 0 && (*part.number != 1 || isBit);
+  };
+  if (!isOther(left, right) && !isOther(right, left)) return {};
   if (operation.text == u"^") return u"^ is an exclusive or, and no power. A ** 2 is the square of A.";
   return FormatString(u"%s does not work on bits. TransposeBits takes them out, like InputBitPositions=\"0 1\".",
                       operation.text);
@@ -88,7 +93,7 @@ String WhyMisread(String expression, std::span<const String> names, const std::m
     const Part left = parts[parts.size() - static_cast<std::size_t>(operation.arity)], right = parts.back();
     parts.resize(parts.size() - static_cast<std::size_t>(operation.arity));
     const bool givesTruth = operation.isOperator && operation.precedence <= ofOrder;
-    if (const String why = givesTruth ? WhyMisread(operation, left, right) : String(); !why.empty()) return why;
+    if (const String why = givesTruth ? WhyMisread(token, left, right) : String(); !why.empty()) return why;
     // Elsewhere & binds closer than ==, so that the numbers in A & 3 == 3 are no comparison.
     const bool areNumbers = givesTruth && operation.precedence > mostOfLogic && left.number && right.number;
     parts.push_back(areNumbers ? left : Part{.isTruth = givesTruth || operation.text == u"isnull"});

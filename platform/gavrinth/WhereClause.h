@@ -46,7 +46,7 @@ enum class Sql {
 struct SqlNode {
   Sql kind = Sql::And;
   std::vector<SqlNode> parts = {};
-  String text = {};        // a number as it was written, a text, a name without its quotes
+  String text = {};        // a number as it was written, a text, a name without its quotes, how a LIKE sees dates
   double number = 0;       // of numbers and dates
   double last = number;    // of a date that stands for a day, a month or a year: its last moment
   std::size_t column = 0;  // the column's place in ColumnNames

@@ -44,12 +44,14 @@ class Scanner {
   TextView m_rest;
 };
 
-// "T12:30:15.5+01:00" behind a date; nothing is midnight.
+// "T12:30:15.5+01:00" or "T12" behind a date; nothing is midnight.
 bool ScanClock(Scanner& text, milliseconds& out) {
   out = {};
   if (text.IsAtEnd()) return true;
   int hour = 0, minute = 0, second = 0, fraction = 0;
-  if (!text.Take(u"T ") || !text.Number(1, 2, hour) || !text.Take(u":") || !text.Number(1, 2, minute)) return false;
+  const bool mayEndWithHour = text.Take(u"T");
+  if ((!mayEndWithHour && !text.Take(u" ")) || !text.Number(1, 2, hour)) return false;
+  if (text.Take(u":") ? !text.Number(1, 2, minute) : !mayEndWithHour) return false;
   if (text.Take(u":") && !text.Number(1, 2, second)) return false;
   if (text.Take(u".") && !text.Milliseconds(fraction)) return false;
   if (hour > 23 || minute > 59 || second > 59) return false;

@@ -276,6 +276,8 @@ TEST_F(TableFileTest, ReadsNumbersOfAllCountries) {
       {"lon;lat;v\n7,125;50.125;1,234\n", {1.234}},
       {"lon;lat;v\n7.5;50.25;1.250\n8;50;850\n", {1250, 850}},
       {"v;w\n1.2.3;5\n2;5\n", {u"1.2.3", u"2"}},
+      {"v,w\n812.125,\"2,5\"\n799.250,new\n803,\n", {812.125, 799.25, 803.0}},
+      {"v\tw\n812.125\t4,3\n799.250\t4,3,7\n803\t\n", {812.125, 799.25, 803.0}},
   };
   for (const auto& [text, values] : cases) {
     std::ofstream(folder / "a.csv") << text;
@@ -284,12 +286,13 @@ TEST_F(TableFileTest, ReadsNumbersOfAllCountries) {
     for (std::size_t i = 0; i < values.size(); ++i)
       EXPECT_TRUE(IsEqual(ValueAt(table, static_cast<std::int64_t>(i) + 1, u"v"), values[i])) << text << i;
   }
-  // One word makes a column of texts, whose numbers others still read. Lists stay.
+  // One word makes a column of texts, which stay as they are. Who asks for a number reads the right one.
   ComPtr<BasicTable> table;
-  std::ofstream(folder / "c.csv") << "t;list\n12,4;1,2\nk.A.;3\n13;1,2,3\n";
+  std::ofstream(folder / "c.csv") << "t;list\n12,40;1,2\nk.A.;3\n1.250;1,2,3\n13;4\n";
   ASSERT_EQ(OpenTableFile(Path("c.csv"), table), S_OK);
-  EXPECT_TRUE(IsEqual(ValueAt(table, 1, u"t"), Variant(u"12.4")));
+  EXPECT_TRUE(IsEqual(ValueAt(table, 1, u"t"), Variant(u"12,40")));
   EXPECT_TRUE(IsEqual(ValueAt(table, 2, u"t"), Variant(u"k.A.")));
+  EXPECT_EQ(CountOf(table, {.whereClause = u"t = 12.4 OR t = 1250"}), 2);
   EXPECT_TRUE(IsEqual(ValueAt(table, 1, u"list"), Variant(u"1,2")));
 }
 

@@ -62,6 +62,8 @@ TEST(WhereClauseTest, AnswersForARow) {
       {u"d < '2020-01-01 12:00:01' AND d > '2020-01-01T12:59+01:00' AND d < '2020-02' AND d > '2019'", "yes"},
       {u"d = '2020-01-01 12:00'", "yes"},
       {u"d = '20200101' AND d < '20200102' AND d LIKE '2020-01%' AND d NOT LIKE '2020-02%'", "yes"},
+      {u"d < '31/12/2020' AND d > '12-31-2019' AND d IN ('1/1/2020')", "yes"},
+      {u"d < '1/2/2020'", "2"},  // nobody knows which month
       {u"d = '2020010'", "2"},
       {u"d < 'soon'", "2"},
       // A text holds a number or compares with none.

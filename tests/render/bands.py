@@ -8,7 +8,7 @@ import numpy as np
 from osgeo import gdal
 
 sys.path.append(os.path.dirname(__file__) + "/..")
-from rasters import render, write
+from rasters import FOLDER, render, write
 
 random = np.random.default_rng(1)
 values = random.integers(0, 256, (6, 131, 301), "u1")
@@ -43,7 +43,8 @@ translated = gdal.Translate("", path, format="MEM", bandList=[4, 1, 1]).ReadAsAr
 check("ExtractBand", ["BandIDs=3 0 0"], translated)
 assert "counted from 0" in subprocess.check_output([sys.argv[1], "--list", "ExtractBand"], text=True)
 check("ExtractBand", ["BandWavelengths=0.65 470 400"], translated)
-check("SubsetBands", ["Method=BandWavelengths", "Bands=1600-2300;480"], x[[0, 4, 5]])
+check("SubsetBands", ["Method=BandWavelengths", "Bands=1600-2300;480nm"], x[[0, 4, 5]])
+check("SubsetBands", ["Bands=1..3"], x[1:4])
 
 with np.errstate(invalid="ignore"):
     index = (x[2] - x[3]) / (x[3] + x[2])
@@ -65,6 +66,9 @@ check("LinearPixelTransform",
 
 check("Mask", ["IncludedRanges=10 250", 'NoDataValues=["", "20 30", ""]'], x,
       valid & ((x >= 10) & (x <= 250)).all(0) & ~np.isin(x[1], [20, 30]))
+check("Mask", ["NoDataValues=20\t30"], x, valid & ~np.isin(x, [20, 30]).any(0))
+for words in ["Mask", "NoDataValues=2-5"], ["Mask", "NoDataValues=2|5"], ["SubsetBands", "Bands=1x"]:
+    assert subprocess.run([sys.argv[1], *words, f"Raster={path}", "-o", f"{FOLDER}/none.tif"], capture_output=True).returncode
 check("ExcludedArea", ["WhiteThreshold=200", "BlueThreshold=220"], x,
       valid & (x[:3].sum(0) / 3 <= 200) & (x[2] - (x[0] + x[1]) // 2 <= 92))
 check("CreateColorComposite", ["BandIndexesR=B6", "BandIndexesG=B1 - B2", "BandIndexesB=B3 * 2"],

@@ -271,7 +271,9 @@ def check_wrong(paths):
 def check_misreadings(paths):
     """What other languages read otherwise is computed, and told."""
     for expression, reason in (("(A & 3) > 1", "bits"), ("A & 3 == 3", "bits"), ("5 < A < 9", "gives 0 or 1"), ("A ^ 2", "no power"),
-                               ("(A > 5) & (A < 9)", ""), ("(A > 5) == 1", ""), ("A & 1", ""), ("5 \u2212 A", "")):
+                               ("0.2 < A < 0.8", "gives 0 or 1"), ("5 > A > 1", "gives 0 or 1"), ("(A & 1) == 1", "bits"),
+                               ("(0 < A) & (A < 1)", ""), ("(A > 5) > (A > 9)", ""), ("(A > 5) & 1", ""),
+                               ("(A > 5) & (A < 9)", ""), ("(A > 5) == 1", ""), ("5 \u2212 A", "")):
         done = subprocess.run([sys.argv[1], "RasterCalculator", f"Rasters={json.dumps(paths[:1])}", "InputNames=A",
                                f"Expression={expression}", "-o", f"{FOLDER}/misread.tif"], capture_output=True, text=True)
         assert done.returncode == 0 and reason in done.stderr and bool(reason) == bool(done.stderr), (expression, done.stderr)

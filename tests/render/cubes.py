@@ -145,15 +145,19 @@ def check_band_names():
 
 def check_dated_images():
     """Images that a pattern names are a series by their dates, which only their names may tell."""
-    for month in 1, 2, 10:
-        write(f"ndvi_2020-{month:02}.tif", np.full((2, 2), month, "f4"))
-    assert run("RasterCollection", f"RasterCollection={FOLDER}/ndvi_*.tif", "-o", "ndvi.nc").returncode == 0
-    series = gdal.Open(f"{FOLDER}/ndvi.nc")
-    assert [band[0, 0] for band in series.ReadAsArray()] == [1, 2, 10]
-    assert series.GetMetadataItem("NETCDF_DIM_time_VALUES") == "{43831,43862,44105}"
-    write("ndvi_x.tif", np.ones((2, 2), "f4"))
-    done = run("RasterCollection", f"RasterCollection={FOLDER}/ndvi_*.tif", "-o", "ndvi.nc")
-    assert done.returncode == 1 and "ndvi_x.tif: It tells no date" in done.stderr, done.stderr
+    for number, form in enumerate(("2020-{:02}", "2020_{}", "2020-{}-1", "2020_{}_10m", "01.{:02}.2020", "{:02}-2020", "{1}-2020",
+                                   "1{1}2020")):
+        for month, name in (1, "jan"), (2, "Feb"), (10, "October"):
+            write(f"ndvi{number}_{form.format(month, name)}.tif", np.full((2, 2), month, "f4"))
+        done = run("RasterCollection", f"RasterCollection={FOLDER}/ndvi{number}_*.tif", "-o", "ndvi.nc")
+        assert done.returncode == 0, (form, done.stderr)
+        series = gdal.Open(f"{FOLDER}/ndvi.nc")
+        assert [band[0, 0] for band in series.ReadAsArray()] == [1, 2, 10], form
+        assert series.GetMetadataItem("NETCDF_DIM_time_VALUES") == "{43831,43862,44105}", form
+    for name in "ndvi_x.tif", "ndvi_05-02-2020.tif":  # in which nobody knows the month
+        write(name, np.ones((2, 2), "f4"))
+        done = run("RasterCollection", f"RasterCollection={FOLDER}/{name[:-4]}*.tif", "-o", "ndvi.nc")
+        assert done.returncode == 1 and f"{name}: It tells no date" in done.stderr, done.stderr
 
 
 def check_filter():
@@ -162,7 +166,8 @@ def check_filter():
     np.testing.assert_allclose(stored(f"{FOLDER}/filtered.nc", "temp"), stored(OCEAN, "temp")[1:2], rtol=1e-6)
     # A year, a month and a day last to their end, also where each slice lies at noon.
     for values, count in (('"1999"', 3), ("1999", 3), ('["1999-01", "1999-02"]', 2), ('["1999-01-01", "1999-03-01"]', 3),
-                          ('["01.01.1999", "Feb 1999"]', 2), ("[19990101, 19990201]", 2), ('"1999-01-01T12:00"', 1)):
+                          ('["01.01.1999", "Feb 1999"]', 2), ("[19990101, 19990201]", 2), ('"1999-01-01T12:00"', 1),
+                          ('"1999-01-01T12"', 1)):
         definition = f'[{{"variable": "temp", "dimension": "StdTime", "values": [{values}]}}]'
         assert run("MultidimensionalFilter", f"Raster={OCEAN}", f"Filter={definition}", "-o", "filtered.nc").returncode == 0
         assert len(stored(f"{FOLDER}/filtered.nc", "temp")) == count, values

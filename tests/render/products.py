@@ -146,6 +146,15 @@ for method, expected in (("EVI", evi(blue, red, infrared)), ("BAI", 1 / ((0.1 - 
                          ("MSAVI", infrared + 0.5 - np.sqrt((infrared + 0.5) ** 2 - 2 * (infrared - red)))):
     out, _ = render("BandArithmetic", "out.tif", f"Raster={sentinel}", f"Method={method}")
     assert np.allclose(out, expected, rtol=1e-4), method
+# A band is the one that the file calls so. What it calls by no such name is told.
+for names, formula, band, told in ((NAMES, "B4", 2, ""), (NAMES, "B1", 0, "No band is called B1"),
+                                   (["Band 2", "Band 3", "Band 4", "Band 5"], "B4", 2, ""),
+                                   (["Band 1", "Band 2", "Band 3", "Band 4"], "B4", 3, ""), ([""] * 4, "B4", 3, "")):
+    path = stack("called.tif", names, images)
+    words = "BandArithmetic", f"Raster={path}", "Method=UserDefined", f"BandIndexes={formula} + 0", "--type", "F32"
+    said = message(*words)
+    out, _ = render(words[0], "out.tif", *words[1:])
+    assert np.array_equal(out, images[band]) and (told in said if told else not said), (names, formula, said)
 mixed = stack("mixed.tif", ["B04", "B05", "SCL", "AOT"], images)
 out, _ = render("Reflectance", "out.tif", f"Raster={mixed}", "BOA_Add_OffsetValues=0")
 assert np.allclose(out, [blue, green, numbers[2], numbers[3]], rtol=1e-6), "classes and aerosol are no reflectances"
@@ -219,3 +228,5 @@ for path in (f"{name}/MTD_MSIL2A.xml\\10m:EPSG_32633", f"{name}\\10m", name, f"{
 for pattern in "*T33TVN*.SAFE", "*T33TVN*.SAFE/", "*T33TVN*.SAFE\\10m":
     out, _ = render("CompositeBand", "out.tif", f"Rasters={FOLDER}/{pattern}")
     assert out.shape == (4, size, size), (pattern, out.shape)
+series = [sys.argv[1], "RasterCollection", "RasterCollection=*T33TVN*.SAFE\\10m", "-o", "series.nc"]
+subprocess.run(series, cwd=FOLDER, check=True)

@@ -53,6 +53,29 @@ for rows, told_of in (("1;4.573;0\n2;850,5;0\n", ""), ("1;1.250,5;0\n2;850;0\n",
                           "OutputField=people", "--type", "F32")
     assert code == 0 and (told_of in told if told_of else "people" not in told), (rows, told)
 
+# Remarks, lists and coordinates change nothing in other columns, and conditions see cells as they are written.
+heights = "Code,Height,Remark\n1,812.125,\"2,5\"\n2,799.250,\n3,803.500,new\n"
+days = "Code;V;Day\n1;5;31.12.2019\n2;7;05.04.2020\n3;9;04.05.2020\n"
+kinds = "Code,V,Class\n1,5,1.10\n2,7,2a\n3,9,1.1\n"
+for rows, column, condition, want in (
+        (heights, "Height", "", [812.125, 799.25, 803.5]),
+        (heights.replace("Remark", "Beside").replace("new", '"4,3,7"'), "Height", "", [812.125, 799.25, 803.5]),
+        ("Code;X;Y;Height\n1;500005.125;5199999.5;812.125\n2;500005.5;5199999.5;799.250\n3;500005.5;5199999.5;803\n", "Height",
+         "", [812.125, 799.25, 803]),
+        ("Code;People;Rate\n1;1.250;2,5\n2;12.000;3\n3;850;1\n", "People", "", [1250, 12000, 850]),
+        (kinds, "V", "Class = '1.1'", [None, None, 9]), (kinds, "V", "Class IN ('1.10', '2a')", [5, 7, None]),
+        (days, "V", "Day NOT LIKE '%2020'", [5, None, None]), (days, "V", "Day LIKE '05.%'", [None, 7, None]),
+        (days.replace("0", ""), "V", "Day LIKE '5.4.%'", [None, 7, None]),
+        (days.replace(".", "/"), "V", "Day = '31/12/2019'", [5, None, None]),
+        (days.replace(".", "/"), "V", "Day > '05/04/2020'", [None, None, 9])):
+    with open(f"{FOLDER}/cells.csv", "w", encoding="utf-8") as file:
+        file.write(rows)
+    words = [f"Raster={codes}", "UseTable=true", f"Table={FOLDER}/cells.csv", "InputField=Code", f"OutputField={column}",
+             f"DefinitionExpression={condition}", "AllowUnmatched=false"]
+    got, valid = render("Remap", "cells.tif", *words)
+    assert [value if there else None for value, there in zip(got[0], valid[0])] == want, (rows, condition, got)
+    assert not messages("Remap", *words)[1], (rows, condition)
+
 # A gap is no reading, whatever the station's altitude is, and neither is a limit.
 stations = tables("stations", "Easting,Northing,rain,radius,threshold,fill\n500005,5199995,0.5,\"25\",\"1.5\",7\n"
                               "500015,5199995,-,-,1,8\n500025,5199995,<1.5,-,1,9\n500005,5199985,3,-,1,\n")

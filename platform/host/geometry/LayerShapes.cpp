@@ -274,6 +274,20 @@ bool HasShapes(const String& path, bool areAreas) {
   return false;
 }
 
+namespace {
+
+// Whether all lines end where they begin, so that they can be taken for areas.
+bool AreOutlines(OGRLayer& layer) {
+  bool areClosed = layer.GetFeatureCount() > 0;
+  for (const OGRFeatureUniquePtr& feature : layer) {
+    const std::unique_ptr<OGRGeometry> area(OGRGeometryFactory::forceTo(feature->StealGeometry(), wkbPolygon));
+    areClosed = areClosed && area && area->getDimension() == 2;
+  }
+  return areClosed;
+}
+
+}  // namespace
+
 String WhyNoAreas(const VARIANT& shapes) {
   const GdalUse gdal;
   const String reason = u"It holds only lines or points, and areas are needed, like buffers around them";
@@ -281,11 +295,14 @@ String WhyNoAreas(const VARIANT& shapes) {
   OpenedLayer opened;
   if (path.empty() || Failed(OpenLayer(path, opened))) return reason + u".";
   OGRLayer& layer = *opened.layer;
+  const String file = FromUtf8(opened.file->GetDescription());
+  if (AreOutlines(layer))
+    return FormatString(u"Its lines are closed, but no areas: ogr2ogr -nlt POLYGON areas.gpkg %s", file);
   const String column = FromUtf8(layer.GetGeometryColumn());
   const bool areDegrees = layer.GetSpatialRef() && layer.GetSpatialRef()->IsGeographic();
   return reason + FormatString(u": ogr2ogr areas.gpkg %s -dialect sqlite -sql \"SELECT ST_Buffer(%s, %s) FROM '%s'\"",
-                               FromUtf8(opened.file->GetDescription()), column.empty() ? u"geometry" : column,
-                               areDegrees ? u"0.0005" : u"50", FromUtf8(layer.GetName()));
+                               file, column.empty() ? u"geometry" : column, areDegrees ? u"0.0005" : u"50",
+                               FromUtf8(layer.GetName()));
 }
 
 }  // namespace tovi

@@ -65,13 +65,56 @@ String DateWithPoints(TextView text) {
   return IsYear(parts[0]) && IsShort(parts[2]) ? Join(parts, u"-") + String(text.substr(end)) : String();
 }
 
+// "31/12/2020" and "12-31-2020", where only one of the first two numbers can be the month.
+String DateWithClearMonth(TextView text) {
+  double date = 0;
+  const String dayFirst = DateWithYearBehind(text, false), monthFirst = DateWithYearBehind(text, true);
+  const bool isDayFirst = ParseDate(dayFirst, date), isMonthFirst = ParseDate(monthFirst, date);
+  if (isDayFirst && isMonthFirst && dayFirst != monthFirst) return {};
+  return isDayFirst ? dayFirst : isMonthFirst ? monthFirst : String();
+}
+
 }  // namespace
+
+String DateWithYearBehind(TextView text, bool isMonthFirst) {
+  const std::size_t end = std::min(text.find(u' '), text.size());
+  std::vector<String> parts = Split(text.substr(0, end), u"/-");
+  if (parts.size() != 3 || !IsYear(parts[2])) return {};
+  if (isMonthFirst) std::swap(parts[0], parts[1]);
+  return parts[2] + u'-' + parts[1] + u'-' + parts[0] + String(text.substr(end));
+}
+
+String FormOfDate(TextView date, bool isMonthFirst) {
+  date = date.substr(0, date.find_first_of(u" T"));
+  if (AreDigits(date) && date.size() <= 8) return String(u"ymd").substr(0, date.size() / 2 - 1);  // "2020", "20200131"
+  const std::vector<String> parts = Split(date, u"./-");
+  if (parts.size() != 3 || !std::ranges::all_of(parts, AreDigits)) return {};
+  const bool hasZeros = std::ranges::none_of(parts, [](const String& part) { return part.size() == 1; });
+  String form = IsYear(parts[0]) ? u"y-m-d" : isMonthFirst ? u"m-d-y" : u"d-m-y";
+  for (char16_t& c : form) c = c == u'-' ? date[parts[0].size()] : c != u'y' && !hasZeros ? UpperCase(c) : c;
+  return form;
+}
+
+String DateInForm(double date, TextView form) {
+  const String text = DateToText(date);
+  if (form.empty()) return text;
+  String written;
+  for (const char16_t c : form) {
+    const char16_t part = LowerCase(c);
+    const TextView digits = part == u'y'   ? TextView(text).substr(0, 4)
+                            : part == u'm' ? TextView(text).substr(5, 2)
+                            : part == u'd' ? TextView(text).substr(8, 2)
+                                           : TextView(&c, 1);
+    written += digits.substr(c != part && digits[0] == u'0');
+  }
+  return written + text.substr(10);  // the time
+}
 
 String SpacedDate(TextView text) {
   text = Trim(text);
   if (text.size() > 4 && IsYear(text.substr(0, 4)) && (text[4] == u'-' || text[4] == u'/'))
     return String(text);  // most
-  for (const auto read : {DateWithoutSigns, DateWithPoints, DateInWords})
+  for (const auto read : {DateWithoutSigns, DateWithPoints, DateInWords, DateWithClearMonth})
     if (String date = read(text); !date.empty()) return date;
   return String(text);
 }

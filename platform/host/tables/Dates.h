@@ -9,8 +9,15 @@ namespace tovi {
 
 // Dates that other programs and people write, as ReadNamedTime takes them: "2020-01-31" for "20200131", "31.1.2020",
 // "31 Jan 2020" and "Jan 31, 2020", "2020-01" for "202001" and "January 2020", and "2020-01-31T12:30" for
-// "202001311230" and "20200131T1230Z". Other texts stay as they are: nobody knows which month 1/2/2020 means.
+// "202001311230" and "20200131T1230Z", "2020-12-31" for "31/12/2020" and "12-31-2020". Other texts stay as they are:
+// nobody knows which month 1/2/2020 means.
 String SpacedDate(TextView text);
+// "31/12/2020" and "12-31-2020", perhaps with a time, as ParseDate takes them; "" for all else.
+String DateWithYearBehind(TextView text, bool isMonthFirst);
+// How a column writes its dates, by the shortest one: "d.m.y" for "31.12.2020" and "D.M.y" for "1.12.2020", which has
+// no zeros. Empty for dates in words.
+String FormOfDate(TextView date, bool isMonthFirst);
+String DateInForm(double date, TextView form);  // without a form, as DateToText does
 // What a number beside dates names, as people write it: "2018", "2018-07" for 201807, "2018-07-15" for 20180715. Empty
 // for a number of days: as such, years would all lie in 1904 and 1905, and months after 2360.
 String DateInDigits(double number);

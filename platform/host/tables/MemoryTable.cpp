@@ -7,7 +7,7 @@
 #include <mutex>
 
 #include "platform/host/tables/Attachments.h"
-#include "platform/host/tables/ColumnDoubts.h"
+#include "platform/host/tables/WrittenColumns.h"
 
 namespace tovi {
 namespace {
@@ -71,7 +71,7 @@ class PlaceIndex {
   std::unique_ptr<CPLQuadTree, Destroy> m_tree;
 };
 
-class MemoryTable final : public Extended<BasicTable, IAttachmentTable, IColumnDoubts> {
+class MemoryTable final : public Extended<BasicTable, IAttachmentTable, IWrittenColumns> {
  public:
   MemoryTable(ComPtr<Fields> fields, TextView name, RowMap rows, SaveRows save)
       : Extended(std::move(fields), name), m_save(std::move(save)) {
@@ -123,9 +123,10 @@ class MemoryTable final : public Extended<BasicTable, IAttachmentTable, IColumnD
     return Answer(ToVariantBool(all->Next(&first) == S_OK), out);
   }
   HRESULT get_AttachmentManager(IAttachmentManager** out) override { return HandOut(m_attachments, out); }
-  void PutDoubts(std::vector<String> sentences) override { m_doubts = std::move(sentences); }
-  String DoubtAbout(std::int32_t column) const override {
-    return column >= 0 && column < std::ssize(m_doubts) ? m_doubts[static_cast<std::size_t>(column)] : String();
+  void PutWritten(std::vector<WrittenColumn> columns) override { m_written = std::move(columns); }
+  WrittenColumn AsWritten(std::int32_t column) const override {
+    return column >= 0 && column < std::ssize(m_written) ? m_written[static_cast<std::size_t>(column)]
+                                                         : WrittenColumn();
   }
 
  private:
@@ -151,7 +152,7 @@ class MemoryTable final : public Extended<BasicTable, IAttachmentTable, IColumnD
   const std::unique_ptr<RowSource> m_source;
   std::atomic<bool> m_isLoaded{false};
   std::atomic<int> m_searches{0};  // of the source
-  std::vector<String> m_doubts;
+  std::vector<WrittenColumn> m_written;
 };
 
 class SearchCursor final : public BasicCursor {

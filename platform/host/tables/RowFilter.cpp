@@ -8,6 +8,7 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/tables/FieldNames.h"
+#include "platform/host/tables/WrittenColumns.h"
 #include "platform/runtime/ErrorInfo.h"
 
 namespace tovi {
@@ -77,14 +78,17 @@ HRESULT RowFilter::Prepare(BasicTable& table, IQueryFilter* filter) {
   if (!clause) return E_WHERE_CLAUSE;
   RETURN_IF_FAILED(ResolveSelects(table, *clause));
   m_query.emplace(std::move(*clause));
+  const auto written = Query<IWrittenColumns>(static_cast<ITable*>(&table));
   std::vector<toviFieldType> types;
+  std::vector<String> dateForms;
   for (const String& column : m_query->Columns()) {
     const std::int32_t field = fields.IndexOf(column);
     if (field < 0) return ChainError(E_UNKNOWN_COLUMN, {}, {}, NoSuchField(static_cast<ITable&>(table), column));
     m_columns.push_back(field);
     types.push_back(fields[field].type);
+    dateForms.push_back(written ? written->AsWritten(field).dateForm : String());
   }
-  m_query->SetColumnTypes(types);
+  m_query->SetColumnTypes(types, dateForms);
   return m_query->IsValid() ? S_OK : E_WHERE_CLAUSE;
 }
 

@@ -56,9 +56,11 @@ bool TypesFit(const SqlNode& test, std::span<const toviFieldType> columns) {
 
 // ---- dates
 
-// A text as a date: a moment, or all of the day, month or year that it names.
-bool ReadDate(SqlNode& text) {
-  const String spaced = SpacedDate(text.text);
+// A text as a date: a moment, or all of the day, month or year that it names. The form tells which month 1/2/2020
+// means.
+bool ReadDate(SqlNode& text, TextView form = {}) {
+  String spaced = form.empty() ? String() : DateWithYearBehind(Trim(text.text), LowerCase(form[0]) == u'm');
+  if (spaced.empty()) spaced = SpacedDate(text.text);
   NamedTime time;
   if (!ReadNamedTime(spaced, time)) return false;
   SqlNode date{Sql::Date, {}, text.text};
@@ -81,14 +83,22 @@ bool ReadDate(SqlNode& text) {
 }
 
 // Texts that are compared with dates are dates themselves, and so are numbers like 2020 and 20200131.
-void ReadDates(SqlNode& test, std::span<const toviFieldType> columns) {
+void ReadDates(SqlNode& test, std::span<const toviFieldType> columns, std::span<const String> forms) {
   if (test.kind == Sql::Not || test.kind == Sql::And || test.kind == Sql::Or) {
-    for (SqlNode& part : test.parts) ReadDates(part, columns);
-  } else if (std::ranges::any_of(test.parts, [&](const auto& part) { return TypeOf(part, columns) == Type::Date; })) {
+    for (SqlNode& part : test.parts) ReadDates(part, columns, forms);
+    return;
+  }
+  const auto isDate = [&](const SqlNode& part) { return TypeOf(part, columns) == Type::Date; };
+  if (const auto date = std::ranges::find_if(test.parts, isDate); date != test.parts.end()) {
+    const String form = date->kind == Sql::Column && date->column < forms.size() ? forms[date->column] : String();
+    if (test.kind == Sql::Like) {
+      test.text = form;
+      return;
+    }
     for (SqlNode& part : test.parts) {
       if (part.kind == Sql::Number)
         if (String named = DateInDigits(part.number); !named.empty()) part = {Sql::Text, {}, std::move(named)};
-      if (part.kind == Sql::Text) ReadDate(part);
+      if (part.kind == Sql::Text) ReadDate(part, form);
     }
   }
 }
@@ -224,7 +234,7 @@ Truth Test(const SqlNode& test, std::span<const VARIANT* const> columns) {
   if (test.kind == Sql::Like) {
     if (first.type == Type::None) return Truth::Unknown;
     const String made = first.type == Type::Number ? NumberToText(first.number)
-                        : first.type == Type::Date ? DateToText(first.number)
+                        : first.type == Type::Date ? DateInForm(first.number, test.text)
                                                    : String();
     return IsLike(made.empty() ? first.Text() : made, test.parts[1].text) ? Truth::Yes : Truth::No;
   }
@@ -250,9 +260,9 @@ SqlQuery::SqlQuery(SqlNode clause) : m_clause(std::move(clause)), m_columns(Colu
   if (m_columns.empty()) SetColumnTypes({});
 }
 
-void SqlQuery::SetColumnTypes(std::span<const toviFieldType> types) {
+void SqlQuery::SetColumnTypes(std::span<const toviFieldType> types, std::span<const String> dateForms) {
   if (m_code == DoesNotParse) return;
-  if (types.size() == m_columns.size()) ReadDates(m_clause, types);
+  if (types.size() == m_columns.size()) ReadDates(m_clause, types, dateForms);
   m_code = types.size() == m_columns.size() && TypesFit(m_clause, types) ? Ready : TypesDoNotFit;
 }
 

@@ -11,7 +11,7 @@ namespace tovi {
 // Comparisons with null are neither true nor false, and such a row does not qualify. Texts compare exactly, also with
 // LIKE; dates to the millisecond. A text compares with a number by the number that it holds. One that is compared with
 // a date is a date, or all of a day, a month or a year: with '2020-01' dates of that month are equal, not later. LIKE
-// sees a date as "2020-01-31 12:00:00", or without the time at midnight.
+// sees a date as the column writes it, or as "2020-01-31 12:00:00", without the time at midnight.
 class SqlQuery {
  public:
   enum Code { Ready = 0, DoesNotParse = 1, TypesDoNotFit = 2, NeedsColumnTypes = 8 };
@@ -22,8 +22,8 @@ class SqlQuery {
   Code ReturnCode() const { return m_code; }
   bool IsValid() const { return m_code == Ready; }
   const std::vector<String>& Columns() const { return m_columns; }
-  // In the order of the columns, like the values.
-  void SetColumnTypes(std::span<const toviFieldType> types);
+  // In the order of the columns, like the values. Forms tell how columns write their dates (FormOfDate).
+  void SetColumnTypes(std::span<const toviFieldType> types, std::span<const String> dateForms = {});
   // Only of a valid query; from any number of threads.
   bool Evaluate(std::span<const VARIANT* const> values) const;
 

@@ -11,7 +11,7 @@
 #include "platform/host/gdal/WritingFormats.h"
 #include "platform/host/geometry/LayerShapes.h"
 #include "platform/host/geometry/Shape.h"
-#include "platform/host/tables/ColumnDoubts.h"
+#include "platform/host/tables/WrittenColumns.h"
 #include "platform/host/tables/LayerRows.h"
 #include "platform/host/tables/TableText.h"
 #include "platform/host/tables/TextTable.h"
@@ -219,7 +219,7 @@ struct OpenedTable {
 HRESULT KeepWritten(WrittenTable table, const String& name, ComPtr<BasicTable>& out) {
   const auto savesNothing = [](const Fields&, const RowMap&) { return E_NOTIMPL; };
   RETURN_IF_FAILED(MakeTable(table.fields, name, std::move(table.rows), savesNothing, out));
-  out.Query<IColumnDoubts>()->PutDoubts(std::move(table.doubts));
+  out.Query<IWrittenColumns>()->PutWritten(std::move(table.columns));
   return S_OK;
 }
 

@@ -95,7 +95,10 @@ Kind KindOf(std::string_view value) {
   if (IsGap(text)) return Kind::Gap;
   double date = 0;
   const std::optional<WrittenNumber> number = ReadWrittenNumber(text);
-  if (!number) return ParseDate(SpacedDate(text), date) ? Kind::Number : Kind::Word;
+  if (!number) {
+    const auto isDate = [&](const String& read) { return ParseDate(read, date); };
+    return isDate(SpacedDate(text)) || isDate(DateWithYearBehind(text, false)) ? Kind::Number : Kind::Word;
+  }
   return number->isWhole && !DateInDigits(number->value).empty() ? Kind::Year : Kind::Number;
 }
 

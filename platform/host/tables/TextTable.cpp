@@ -43,14 +43,15 @@ struct DecimalMarks {
   char16_t Only() const { return hasPoint == hasComma ? 0 : hasPoint ? u'.' : u','; }
 };
 
-// "31/12/2020" and "12-31-2020", perhaps with a time, as ParseDate takes them; "" for all else.
-String DateWithYearBehind(TextView text, bool isMonthFirst) {
-  const std::size_t end = std::min(text.find(u' '), text.size());
-  std::vector<String> parts = Split(text.substr(0, end), u"/-");
-  if (parts.size() != 3 || parts[2].size() != 4) return {};
-  if (isMonthFirst) std::swap(parts[0], parts[1]);
-  return parts[2] + u'-' + parts[1] + u'-' + parts[0] + String(text.substr(end));
-}
+// The least and the greatest size of some numbers.
+struct Sizes {
+  double least = std::numeric_limits<double>::infinity(), greatest = 0;
+
+  void Take(double number) {
+    least = std::min(least, std::fabs(number));
+    greatest = std::max(greatest, std::fabs(number));
+  }
+};
 
 // What a column holds: numbers or dates where all texts are such, apart from marks for missing values. Numbers with
 // leading zeros are codes, whose zeros count, and so is 1E5.
@@ -60,17 +61,25 @@ class Column {
 
   void Look(std::string_view text);
   const DecimalMarks& Marks() const { return m_marks; }
+  bool HoldsOnlyNumbers() const { return m_areNumbers && m_numbers > 0; }
+  // People who write "850" and "1.250" have points between thousands: a decimal one would give "1.25", or "850.000".
+  // Numbers of one size, like "803" and "799.250", may just lack their zeros.
+  bool HasThousands() const {
+    const bool areAlike = m_bare.least > m_opened.least / 2 && m_bare.greatest < m_opened.greatest * 2;
+    return m_bare.greatest > 0 && m_endsInZero && !areAlike;
+  }
   char16_t OpenMark() const { return m_openMark; }
   bool EndsInZero() const { return m_endsInZero; }  // a number with an open mark
   // With the decimal mark of numbers like "1.250"; 0 where nothing tells it.
   void Settle(char16_t decimalMark);
   toviFieldType Type() const { return m_type; }
-  String Doubt(TextView name) const;
+  WrittenColumn AsWritten(TextView name) const;
   Variant ValueOf(std::string_view text) const;
 
  private:
   void Take(const WrittenNumber& number, std::string_view text);
   void TakeDate(const String& text);
+  String Doubt(TextView name) const;
   bool MayBeDates() const { return m_areDates || m_areDaysFirst || m_areMonthsFirst; }
   bool ReadDate(TextView text, double& date) const {
     return ParseDate(m_areDates ? SpacedDate(text) : DateWithYearBehind(text, m_areMonthsFirst), date);
@@ -79,12 +88,13 @@ class Column {
   bool m_haveTimes;  // years or dates in digits, in a column of times, whose numbers else are days
   bool m_areNumbers = true, m_areShortNumbers = true, m_haveLists = false;  // lists like "1,2,3"
   bool m_areDates = true, m_areDaysFirst = true, m_areMonthsFirst = true;
-  String m_date;  // the first one
+  String m_date;  // the shortest one
   std::int64_t m_texts = 0, m_numbers = 0;
   DecimalMarks m_marks;
   char16_t m_openMark = 0, m_decimalMark = u'.';
-  std::string m_open;  // the first number with an open mark
-  bool m_hasBareNumber = false, m_endsInZero = false, m_isUnclear = false;
+  std::string m_open;      // the first number with an open mark
+  Sizes m_bare, m_opened;  // of numbers without marks, and of those with open ones, as if these were decimal
+  bool m_endsInZero = false, m_isUnclear = false;
   toviFieldType m_type = toviFieldText;
 };
 
@@ -93,8 +103,9 @@ void Column::Take(const WrittenNumber& number, std::string_view text) {
   ++m_numbers;
   m_areShortNumbers = m_areShortNumbers && (number.isWhole || number.openMark) && std::fabs(number.value) <= INT32_MAX;
   m_marks.Add({number.decimalMark == u'.', number.decimalMark == u','});
-  m_hasBareNumber = m_hasBareNumber || (number.isWhole && !number.openMark && number.value != 0);
+  if (number.isWhole && !number.openMark && number.value != 0) m_bare.Take(number.value);
   if (!number.openMark) return;
+  m_opened.Take(number.isWhole ? number.value / 1000 : number.value);
   m_endsInZero = m_endsInZero || text.ends_with('0');
   if (m_openMark) return;
   m_openMark = number.openMark;
@@ -106,7 +117,7 @@ void Column::TakeDate(const String& text) {
   m_areDates = m_areDates && ParseDate(SpacedDate(text), date);
   m_areDaysFirst = m_areDaysFirst && ParseDate(DateWithYearBehind(text, false), date);
   m_areMonthsFirst = m_areMonthsFirst && ParseDate(DateWithYearBehind(text, true), date);
-  if (m_date.empty()) m_date = text;
+  if (m_date.empty() || text.size() < m_date.size()) m_date = text;
 }
 
 void Column::Look(std::string_view text) {
@@ -138,9 +149,7 @@ void Column::Look(std::string_view text) {
 
 void Column::Settle(char16_t decimalMark) {
   m_isUnclear = m_openMark && !decimalMark;
-  // People who write "850" and "1.250" have points between thousands: a decimal one would give "1.25", or "850.000".
-  const bool haveThousands = m_hasBareNumber && m_endsInZero;
-  m_decimalMark = decimalMark ? decimalMark : haveThousands == (m_openMark == u'.') ? u',' : u'.';
+  m_decimalMark = decimalMark ? decimalMark : HasThousands() == (m_openMark == u'.') ? u',' : u'.';
   // Months come first only in America, where dates have slashes and numbers points.
   if (m_areDaysFirst && (m_decimalMark == u',' || m_date.find(u'/') == String::npos)) m_areMonthsFirst = false;
   const bool hasAny = m_texts > 0, areShort = m_areShortNumbers && (!m_openMark || m_openMark != m_decimalMark);
@@ -148,6 +157,10 @@ void Column::Settle(char16_t decimalMark) {
   if (hasAny && m_areNumbers) m_type = areShort ? toviFieldInteger : toviFieldDouble;
   else if (hasAny && MayBeDates()) m_type = toviFieldDate;
   if (m_haveTimes) m_type = toviFieldDate;
+}
+
+WrittenColumn Column::AsWritten(TextView name) const {
+  return {Doubt(name), m_type == toviFieldDate ? FormOfDate(m_date, m_areMonthsFirst) : String()};
 }
 
 String Column::Doubt(TextView name) const {
@@ -164,7 +177,8 @@ String Column::Doubt(TextView name) const {
                           : open + u'0');
 }
 
-// Empty for a missing number or date. Where words stand among numbers, the texts of these are plain ones.
+// Empty for a missing number or date. Texts stay as they were written. Only where words stand among numbers, those of
+// these that others would read as a thousandth are plain ones.
 Variant Column::ValueOf(std::string_view text) const {
   const auto asNumber = [&](double number) {
     return m_type == toviFieldInteger ? Variant(static_cast<std::int32_t>(number)) : Variant(number);
@@ -179,11 +193,11 @@ Variant Column::ValueOf(std::string_view text) const {
     return time ? Variant::Date(*time) : Variant();
   }
   if (double date = 0; m_type == toviFieldDate) return ReadDate(Trim(words), date) ? Variant::Date(date) : Variant();
-  const bool holdsNumbers = areNumbers || (2 * m_numbers > m_texts && !m_haveLists);
-  if (!areNumbers && (!holdsNumbers || words.find_first_not_of(u"0123456789E+-") == words.npos)) return words;
+  const bool mayMislead = m_decimalMark == u',' && 2 * m_numbers > m_texts && !m_haveLists;
+  if (!areNumbers && !mayMislead) return words;
   const std::optional<WrittenNumber> number = ReadWrittenNumber(words, m_decimalMark);
   if (areNumbers) return number ? asNumber(number->value) : Variant();
-  return number ? Variant(NumberToText(number->value)) : Variant(words);
+  return number && number->openMark ? Variant(NumberToText(number->value)) : Variant(words);
 }
 
 CPLStringList LinesBeside(const std::string& file, const char* extension) {
@@ -215,7 +229,7 @@ class TextTable final : public RowSource {
   HRESULT Open(const std::string& file, TextView shownPath);
   HRESULT Open(const std::string& file, OGRLayer& sheet);
   const ComPtr<Fields>& TableFields() const { return m_fields; }
-  const std::vector<String>& Doubts() const { return m_doubts; }
+  const std::vector<WrittenColumn>& Columns() const { return m_written; }
 
   HRESULT Count(std::int64_t& out) override {
     out = static_cast<std::int64_t>(m_rows.Count());
@@ -240,7 +254,7 @@ class TextTable final : public RowSource {
   TextRows m_rows;
   std::vector<Column> m_columns;
   const ComPtr<Fields> m_fields = Make<Fields>();
-  std::vector<String> m_doubts;
+  std::vector<WrittenColumn> m_written;
   std::optional<PointColumns> m_points;
   int m_heights = -1;  // the column of the points' Z
   int m_shapes = -1;   // that of shapes as texts
@@ -282,32 +296,41 @@ void TextTable::FindColumns(bool areSoundings) {
   SettleColumns();
   for (std::size_t i = 0; i < fields.size(); ++i) {
     fields[i].type = m_columns[i].Type();
-    m_doubts.push_back(m_columns[i].Doubt(fields[i].name));
+    m_written.push_back(m_columns[i].AsWritten(fields[i].name));
     m_fields->Add(fields[i]);
   }
   if (m_fields->IndexOf(u"OBJECTID") < 0) m_fields->Add({.name = u"OBJECTID", .type = toviFieldOID});
 }
 
-// Numbers of a table have one decimal mark. Coordinates come from other programs than what is beside them, and degrees
-// have no thousands.
+// Numbers of a table have one decimal mark. Columns tell it that hold nothing else, as words may be lists like "2,5".
+// Degrees have no thousands.
 void TextTable::SettleColumns() {
   const auto isPlace = [&](std::size_t column) {
     return m_points && (static_cast<int>(column) == m_points->x || static_cast<int>(column) == m_points->y);
   };
   DecimalMarks ofPlaces, ofOthers;
   for (std::size_t i = 0; i < m_columns.size(); ++i)
-    if (!m_rows.HasNumbers(i)) (isPlace(i) ? ofPlaces : ofOthers).Add(m_columns[i].Marks());
+    if (!m_rows.HasNumbers(i) && m_columns[i].HoldsOnlyNumbers())
+      (isPlace(i) ? ofPlaces : ofOthers).Add(m_columns[i].Marks());
   ofOthers.hasComma = ofOthers.hasComma || ofPlaces.hasComma;  // as only offices' programs write them
   const char separator = m_rows.Separator();
+  const auto markBeside = [&](const Column& column) -> char16_t {
+    const bool isFromProgram = separator == ',' || separator == ' ';  // as commas are rare in numbers between commas
+    if (ofOthers.hasPoint || ofOthers.hasComma) {
+      const char16_t shown = ofOthers.Only();
+      return separator == ',' && shown == u',' && column.OpenMark() == u'.' ? u'\0' : shown;
+    }
+    // Coordinates may come from other programs than what is beside them.
+    return isFromProgram || (ofPlaces.hasPoint && !column.HasThousands()) ? u'.' : u'\0';
+  };
   for (std::size_t i = 0; i < m_columns.size(); ++i) {
     Column& column = m_columns[i];
-    // Commas are rare in numbers between commas, and spreadsheets keep points in theirs.
+    // Spreadsheets keep points in their numbers.
     const bool hasPoint = m_rows.HasNumbers(i) || (separator == 0 && !column.EndsInZero());
-    const bool mayHaveComma = ofOthers.hasComma || (separator != ',' && separator != ' ');
     if (hasPoint) column.Settle(u'.');
     else if (isPlace(i) && m_points->areDegrees) column.Settle(column.OpenMark());
     else if (const char16_t shown = (isPlace(i) ? ofPlaces : column.Marks()).Only()) column.Settle(shown);
-    else column.Settle(ofOthers.Only() || mayHaveComma ? ofOthers.Only() : u'.');
+    else column.Settle(markBeside(column));
   }
 }
 
@@ -388,7 +411,7 @@ HRESULT OpenWritten(WrittenTable& out, Source&&... source) {
   auto table = std::make_unique<TextTable>();
   RETURN_IF_FAILED(table->Open(source...));
   out.fields = table->TableFields();
-  out.doubts = table->Doubts();
+  out.columns = table->Columns();
   out.rows = std::move(table);
   return S_OK;
 }

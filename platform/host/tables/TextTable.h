@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/host/tables/MemoryTable.h"
+#include "platform/host/tables/WrittenColumns.h"
 
 class GDALDataset;
 class OGRLayer;
@@ -16,7 +17,7 @@ bool IsTextTable(const std::string& file);
 struct WrittenTable {
   std::unique_ptr<RowSource> rows;
   ComPtr<Fields> fields;
-  std::vector<String> doubts;  // see ColumnDoubts.h
+  std::vector<WrittenColumn> columns;
 };
 HRESULT OpenTextTable(const std::string& file, TextView shownPath, WrittenTable& out);
 

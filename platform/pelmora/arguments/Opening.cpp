@@ -302,7 +302,7 @@ const char16_t* FindUnopened(const BasicFunctionArguments& arguments, std::span<
     else if (row.kind == ArgumentKind::Table && isFile)  // the arguments may keep the rows of one that is gone
       opens =
           IsTable(value) || (View(row.name) != detail::carriedRows && IsTable(arguments.Value(detail::carriedRows)));
-    if (row.kind == ArgumentKind::Raster && ListsSeveral(value)) {
+    if (row.kind == ArgumentKind::Raster && !row.takesOthers && ListsSeveral(value)) {
       ChainError(E_INVALIDARG, {}, {}, notForLists);
       opens = false;
     }

@@ -55,9 +55,13 @@ BandWords::BandWords(const Binding& binding, const Raster& raster, std::span<con
       else if (band != inPlace) doubtful = word;
     }
   m_countsPlaces = !m_haveNumbers || (!unknown.empty() && haveAllPlaces);
-  if (!m_countsPlaces || doubtful.empty()) return;
-  binding.Warn(FormatString(u"No band is called %s, so %s stands for a place, too: that of the band called %s.",
-                            unknown, doubtful, m_names[static_cast<std::size_t>(FindPlace(raster, doubtful))]));
+  if (!m_haveNumbers || !m_countsPlaces) return;
+  const auto nameInPlace = [&](TextView word) { return m_names[static_cast<std::size_t>(FindPlace(raster, word))]; };
+  binding.Warn(doubtful.empty()
+                   ? FormatString(u"No band is called %s, so it stands for a place: that of the band called %s.",
+                                  unknown, nameInPlace(unknown))
+                   : FormatString(u"No band is called %s, so %s stands for a place, too: that of the band called %s.",
+                                  unknown, doubtful, nameInPlace(doubtful)));
 }
 
 std::int32_t BandWords::Called(TextView word) const {

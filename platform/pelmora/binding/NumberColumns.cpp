@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "platform/gavrinth/WhereClause.h"
-#include "platform/host/tables/ColumnDoubts.h"
+#include "platform/host/tables/WrittenColumns.h"
 #include "platform/host/tables/FieldNames.h"
 #include "platform/host/tables/Numbers.h"
 #include "platform/host/tables/QueryFilter.h"
@@ -34,12 +34,12 @@ class MarksOfGaps {
 }  // namespace
 
 void WarnOfDoubts(const BoundArguments& binding, ITable& table, TextView whereClause, std::int32_t field) {
-  const auto doubts = Query<IColumnDoubts>(&table);
-  if (!doubts) return;
-  binding.Warn(doubts->DoubtAbout(field));
+  const auto written = Query<IWrittenColumns>(&table);
+  if (!written) return;
+  binding.Warn(written->AsWritten(field).doubt);
   std::optional<SqlNode> clause = ParseWhereClause(whereClause);
   for (const String& name : clause ? ColumnNames(*clause) : std::vector<String>())
-    if (Succeeded(table.FindField(name.c_str(), &field))) binding.Warn(doubts->DoubtAbout(field));
+    if (Succeeded(table.FindField(name.c_str(), &field))) binding.Warn(written->AsWritten(field).doubt);
 }
 
 HRESULT CheckNumbers(const BoundArguments& binding, ITable& table, const NumberColumn& column, toviFieldType* type) {
