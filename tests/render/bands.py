@@ -66,6 +66,8 @@ check("LinearPixelTransform",
 
 check("Mask", ["IncludedRanges=10 250", 'NoDataValues=["", "20 30", ""]'], x,
       valid & ((x >= 10) & (x <= 250)).all(0) & ~np.isin(x[1], [20, 30]))
+for ranges in "10\t250", "10 - 250":
+    check("Mask", ["IncludedRanges=" + ranges], x, valid & ((x >= 10) & (x <= 250)).all(0))
 check("Mask", ["NoDataValues=20\t30"], x, valid & ~np.isin(x, [20, 30]).any(0))
 for words in ["Mask", "NoDataValues=2-5"], ["Mask", "NoDataValues=2|5"], ["SubsetBands", "Bands=1x"]:
     assert subprocess.run([sys.argv[1], *words, f"Raster={path}", "-o", f"{FOLDER}/none.tif"], capture_output=True).returncode

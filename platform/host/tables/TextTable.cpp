@@ -35,10 +35,12 @@ bool ReadPlainNumber(std::string_view text, WrittenNumber& out) {
 // Which decimal marks the numbers of a column show, or those of a whole table.
 struct DecimalMarks {
   bool hasPoint = false, hasComma = false;
+  bool hasClearComma = false;  // as in "0,5" and "3,05": lists like "4,3" have no such numbers
 
   void Add(const DecimalMarks& other) {
     hasPoint = hasPoint || other.hasPoint;
     hasComma = hasComma || other.hasComma;
+    hasClearComma = hasClearComma || other.hasClearComma;
   }
   char16_t Only() const { return hasPoint == hasComma ? 0 : hasPoint ? u'.' : u','; }
 };
@@ -102,7 +104,9 @@ void Column::Take(const WrittenNumber& number, std::string_view text) {
   ++m_texts;
   ++m_numbers;
   m_areShortNumbers = m_areShortNumbers && (number.isWhole || number.openMark) && std::fabs(number.value) <= INT32_MAX;
-  m_marks.Add({number.decimalMark == u'.', number.decimalMark == u','});
+  const bool hasComma = number.decimalMark == u',', isNegative = text.starts_with('-');
+  const bool isClear = hasComma && (text.find("0,") == (isNegative ? 1 : 0) || text.find(",0") != text.npos);
+  m_marks.Add({number.decimalMark == u'.', hasComma, isClear});
   if (number.isWhole && !number.openMark && number.value != 0) m_bare.Take(number.value);
   if (!number.openMark) return;
   m_opened.Take(number.isWhole ? number.value / 1000 : number.value);
@@ -318,7 +322,8 @@ void TextTable::SettleColumns() {
     const bool isFromProgram = separator == ',' || separator == ' ';  // as commas are rare in numbers between commas
     if (ofOthers.hasPoint || ofOthers.hasComma) {
       const char16_t shown = ofOthers.Only();
-      return separator == ',' && shown == u',' && column.OpenMark() == u'.' ? u'\0' : shown;
+      const bool mayBeLists = shown == u',' && !ofOthers.hasClearComma && !ofPlaces.hasComma && separator != ';';
+      return mayBeLists && column.OpenMark() == u'.' ? u'\0' : shown;
     }
     // Coordinates may come from other programs than what is beside them.
     return isFromProgram || (ofPlaces.hasPoint && !column.HasThousands()) ? u'.' : u'\0';
