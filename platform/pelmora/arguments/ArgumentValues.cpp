@@ -121,8 +121,10 @@ bool LacksElement(TextView text) {
   return false;
 }
 
-// "1 2 3", "1,2,3", "1;2;3" or "[1, 2, 3]", where JSON has infinite numbers in quotes.
+// "1 2 3", "1,2,3", "1;2;3" or "[1, 2, 3]", where JSON has infinite numbers in quotes. Cells of a spreadsheet have tabs
+// between them.
 Variant NumbersInText(ArgumentKind kind, String text) {
+  std::ranges::replace(text, u'\t', u' ');
   if (LacksElement(text)) return {};
   std::erase(text, u'"');
   const std::vector<double> numbers = NumbersOf(Variant(text));
@@ -149,8 +151,9 @@ Variant ReadNumbers(ArgumentKind kind, const VARIANT& written) {
   return numbers.empty() || (kind == ArgumentKind::LongArray && !areWhole) ? Variant() : value;
 }
 
-// "0-3 3-10" as "0 3 3 10".
-String WithoutDashes(TextView ranges) {
+// "0-3 3 - 10" as "0 3 3 10".
+String WithoutDashes(TextView written) {
+  const String ranges = ReplaceNoCase(written, u" - ", u"-");
   String numbers;
   for (const char16_t c : ranges) {
     const bool isBehindNumber = !numbers.empty() && numbers.back() >= u'0' && numbers.back() <= u'9';
