@@ -67,7 +67,8 @@ for rows, column, condition, want in (
         (days, "V", "Day NOT LIKE '%2020'", [5, None, None]), (days, "V", "Day LIKE '05.%'", [None, 7, None]),
         (days.replace("0", ""), "V", "Day LIKE '5.4.%'", [None, 7, None]),
         (days.replace(".", "/"), "V", "Day = '31/12/2019'", [5, None, None]),
-        (days.replace(".", "/"), "V", "Day > '05/04/2020'", [None, None, 9])):
+        (days.replace(".", "/"), "V", "Day > '05/04/2020'", [None, None, 9]),
+        (days.replace("31.12.2019", "long ago"), "V", "Day < '2020-05-01'", [None, 7, None])):
     with open(f"{FOLDER}/cells.csv", "w", encoding="utf-8") as file:
         file.write(rows)
     words = [f"Raster={codes}", "UseTable=true", f"Table={FOLDER}/cells.csv", "InputField=Code", f"OutputField={column}",

@@ -59,7 +59,8 @@ bool TypesFit(const SqlNode& test, std::span<const toviFieldType> columns) {
 // A text as a date: a moment, or all of the day, month or year that it names. The form tells which month 1/2/2020
 // means.
 bool ReadDate(SqlNode& text, TextView form = {}) {
-  String spaced = form.empty() ? String() : DateWithYearBehind(Trim(text.text), LowerCase(form[0]) == u'm');
+  const bool tellsMonth = !form.empty() && form[0] != u'y';
+  String spaced = tellsMonth ? DateWithYearBehind(Trim(text.text), LowerCase(form[0]) == u'm') : String();
   if (spaced.empty()) spaced = SpacedDate(text.text);
   NamedTime time;
   if (!ReadNamedTime(spaced, time)) return false;
@@ -153,9 +154,29 @@ Value DateAmong(const Value& value) {
   return !date.text.empty() && ReadDate(date) ? Value{Type::Date, date.number, date.last} : value;
 }
 
+// Two texts that name dates, as these. Numbers of classes and of plots, like "5-3-1" and "1834/5", look alike, so years
+// must be near, and a month with its year in front is a text like others.
+std::optional<std::pair<Value, Value>> AsDates(const Value& a, const Value& b) {
+  constexpr double oldest = -73046;  // 1700
+  const auto startsWithDigits = [](const Value& text, std::size_t count) {
+    return text.Text().size() >= count &&
+           text.Text().substr(0, count).find_first_not_of(u"0123456789") == TextView::npos;
+  };
+  if (!startsWithDigits(a, 1) || !startsWithDigits(b, 1) || a.Text() == b.Text()) return std::nullopt;
+  const Value first = DateAmong(a), second = DateAmong(b);
+  const auto isNear = [&](const Value& date) { return date.type == Type::Date && date.number >= oldest; };
+  const auto isDay = [](const Value& date) { return date.last - date.number < 1; };
+  const bool haveYearsInFront = startsWithDigits(a, 4) && startsWithDigits(b, 4);
+  if (!isNear(first) || !isNear(second) || (haveYearsInFront && !(isDay(first) && isDay(second)))) return std::nullopt;
+  return std::pair(first, second);
+}
+
 std::partial_ordering Compare(const Value& a, const Value& b) {
   if (a.type == Type::None || b.type == Type::None) return std::partial_ordering::unordered;
-  if (a.type == Type::Text && b.type == Type::Text) return a.Text() <=> b.Text();
+  if (a.type == Type::Text && b.type == Type::Text) {
+    const auto dates = AsDates(a, b);
+    return dates ? Compare(dates->first, dates->second) : a.Text() <=> b.Text();
+  }
   if (a.type == Type::Date && b.type != Type::Date)
     if (const Value date = DateAmong(b); date.type == Type::Date) return Compare(a, date);
   if (b.type == Type::Date && a.type != Type::Date)
