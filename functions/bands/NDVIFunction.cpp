@@ -1,4 +1,6 @@
 // The normalized difference vegetation index, (infrared - red) / (infrared + red) (Rouse et al. 1974).
+#include <array>
+
 #include "functions/bands/NDVIFunctionArguments.h"
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/AssumedBands.h"
@@ -108,10 +110,11 @@ HRESULT SelectBands(const Binding& binding, const Input& image, BandPair& out) {
   const bool areTwo = exists(out[0]) && exists(out[1]) && out[0] != out[1];
   if (!areTwo && Args::MissingBandAction(binding.arguments) != toviMissingBandFail)
     RETURN_IF_FAILED(CompleteBands(binding, image, out));
-  for (const auto& [argument, band] : {std::pair(Args::VisibleBandID, out[0]), {Args::InfraredBandID, out[1]}}) {
+  const std::array asked{std::pair(Args::VisibleBandID, out[0]), std::pair(Args::InfraredBandID, out[1])};
+  for (const auto& [argument, band] : asked)
+    if (band != noBand && !exists(band)) return binding.Refuse(argument, E_BAND_INDEX, NoSuchBand(band, count, 0));
+  for (const auto& [argument, band] : asked)
     if (band == noBand) return binding.Refuse(argument, E_BAND_MISSING);
-    if (!exists(band)) return binding.Refuse(argument, E_BAND_INDEX, NoSuchBand(band, count, 0));
-  }
   return S_OK;
 }
 

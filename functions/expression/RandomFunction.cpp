@@ -26,7 +26,8 @@ struct Parameter {
 struct Law {
   Parameter first = {}, second = {};
   rstPixelType pixelType = rstUnknown;
-  bool isBetween = false;  // the parameters are the lowest and the highest value
+  bool isBetween = false;            // the parameters are the lowest and the highest value
+  const char16_t* spread = nullptr;  // the parameter that makes all values the same while it is 0
 };
 
 Law LawOf(toviRandomDistribution distribution) {
@@ -34,11 +35,12 @@ Law LawOf(toviRandomDistribution distribution) {
     case toviRandomUniform01: return {.pixelType = rstF32};
     case toviRandomUniform: return {{Args::MinimumUniform}, {Args::MaximumUniform}, rstF32, true};
     case toviRandomUniformInteger: return {{Args::MinimumInteger}, {Args::MaximumInteger}, rstUnknown, true};
-    case toviRandomNormal: return {{Args::NormalMean}, {Args::StandardDeviation, 0}, rstF32};
-    case toviRandomExponential: return {{Args::ExponentialMean, 0}, {}, rstF32};
-    case toviRandomPoisson: return {{Args::ExponentialMean, 0}, {}, rstU32};
+    case toviRandomNormal:
+      return {{Args::NormalMean}, {Args::StandardDeviation, 0}, rstF32, false, Args::StandardDeviation};
+    case toviRandomExponential: return {{Args::ExponentialMean, 0}, {}, rstF32, false, Args::ExponentialMean};
+    case toviRandomPoisson: return {{Args::ExponentialMean, 0}, {}, rstU32, false, Args::ExponentialMean};
     case toviRandomGamma: return {{Args::Alpha, aboveZero}, {Args::Beta, aboveZero}, rstF32};
-    case toviRandomBinomial: return {{Args::N, 0}, {Args::Probability, 0, 1}};
+    case toviRandomBinomial: return {{Args::N, 0}, {Args::Probability, 0, 1}, rstUnknown, false, Args::N};
     case toviRandomGeometric: return {{Args::Probability, aboveZero, 1}, {}, rstU32};
     case toviRandomNegativeBinomial: return {{Args::r, aboveZero}, {Args::Probability, aboveZero, 1}, rstU32};
   }
@@ -117,6 +119,8 @@ HRESULT RandomFunction::TakeDistribution(const Binding& binding, rstPixelType& t
     if (Failed(result)) return binding.Refuse(parameter.name, result);
     // Without a value that the law allows there is nothing to draw.
     if (!(value >= parameter.low && value <= parameter.high)) return binding.Refuse(parameter.name, E_INVALIDARG);
+    if (parameter.name == law.spread && value == 0)
+      binding.Warn(FormatString(u"All pixels are %g. %s=10 gives others.", index > 1 ? values[0] : 0, law.spread));
   }
   if (law.isBetween && values[0] > values[1]) return binding.Refuse(law.second.name, E_INVALIDARG);
   if (law.isBetween && values[0] == values[1])

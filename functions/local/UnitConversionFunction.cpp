@@ -51,10 +51,11 @@ constexpr Choice unitChoices[] = {
 struct IUnitConversionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "E13D8443-10D2-41E3-9254-B480D5E632DC"_guid;
   ARGUMENT(IUnknown*, Raster)
-  ARGUMENT(toviUnits, FromUnit, .fallback = toviMeters, .choices = unitChoices, .acceptsNames = true, .isUnset = true,
-           .help =
-               u"The unit of the values that state none, or another of this kind; missing: the one that each band or "
-               u"variable states, and metres where none does.")
+  ARGUMENT(
+      toviUnits, FromUnit, .fallback = toviMeters, .choices = unitChoices, .acceptsNames = true, .isUnset = true,
+      .help =
+          u"The unit of the values that state none, where no other band or variable states this very one; or another "
+          u"of this kind. Missing: the one that each band or variable states, and metres where none does.")
   ARGUMENT(toviUnits, ToUnit, .fallback = toviFeet, .choices = std::span(unitChoices).subspan(1), .acceptsNames = true,
            .help =
                u"The unit of the output; of lengths in a time, like mm/day, the length. Bands and variables that count "
@@ -276,17 +277,23 @@ HRESULT UnitConversionFunction::FindUnits(const Binding& binding) {
   const bool isAsked = !IsEmpty(given) && asked > 0;
   if (const auto [argument, code] = ProblemOf(asked, to); isAsked && argument) return binding.Refuse(argument, code);
 
+  m_variables.resize(std::max<std::size_t>(m_slices.variables.size(), 1));
+  // Flags beside temperatures in kelvins are in none.
+  bool isStated = false;
+  for (std::size_t variable = 0; variable < m_variables.size(); ++variable)
+    for (std::int32_t band = 0; band < m_input.BandCount(); ++band)
+      isStated = isStated || ReadUnit(StatedUnit(variable, band)).code == asked;
+
   bool areConverted = false, isAnyUnstated = false;
   std::set<String> others;  // stated units that are none of those that are converted
   String contradicted;      // by FromUnit
-  m_variables.resize(std::max<std::size_t>(m_slices.variables.size(), 1));
   for (std::size_t variable = 0; variable < m_variables.size(); ++variable)
     for (std::int32_t band = 0; band < m_input.BandCount(); ++band) {
       const String stated = StatedUnit(variable, band);
       auto [own, perTime] = ReadUnit(stated);
       const bool isSpeed = IsSpeed(to) && IsSpeedIn(own, perTime);
       if (isSpeed) perTime.clear();
-      if (isAsked && (stated.empty() || isSpeed || (own > 0 && !ProblemOf(own, asked).argument))) {
+      if (isAsked && ((stated.empty() && !isStated) || isSpeed || (own > 0 && !ProblemOf(own, asked).argument))) {
         if (!stated.empty() && own != asked) contradicted = stated;
         own = asked;
       }

@@ -12,6 +12,7 @@
 #include "platform/host/rasters/FootprintFilter.h"
 #include "platform/host/rasters/SharedClasses.h"
 #include "platform/host/rasters/StatisticsLists.h"
+#include "platform/host/stored/MarkedOpacity.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/arguments/Chain.h"
 #include "platform/pelmora/arguments/ObjectLists.h"
@@ -189,12 +190,15 @@ bool MergeRastersFunction::SharesClasses() const {
 
 HRESULT MergeRastersFunction::OpenParts(Binding& binding, std::vector<Input>& inputs) const {
   bool haveClasses = true;
+  std::vector<ComPtr<Raster>> opened;
   for (const Part& part : m_parts) {
     if (IsCancelled()) return E_CANCELLED;
-    ComPtr<Raster> raster;
-    const HRESULT opened = OpenWithColours(part.source, raster);
-    if (Failed(opened)) return binding.Refuse(Args::Rasters, opened);
-    haveClasses = haveClasses && opened != S_FALSE;
+    const HRESULT result = OpenWithColours(part.source, opened.emplace_back());
+    if (Failed(result)) return binding.Refuse(Args::Rasters, result);
+    haveClasses = haveClasses && result != S_FALSE;
+  }
+  JudgeTogether(opened);
+  for (const ComPtr<Raster>& raster : opened) {
     RETURN_IF_FAILED(binding.Open(Args::Rasters, Variant(static_cast<IRaster*>(raster)), inputs.emplace_back()));
     if (const std::int32_t bands = raster->BandCount(), wanted = inputs.front().BandCount(); bands != wanted)
       return binding.Refuse(Args::Rasters, E_BAND_COUNTS_DIFFER, AdviceOnBands(wanted, bands, inputs.size()));

@@ -24,6 +24,7 @@
 #include "platform/pelmora/catalogs/MosaicFunction.h"
 #include "platform/pelmora/catalogs/MosaicOperators.h"
 #include "platform/pelmora/kernels/BandMatching.h"
+#include "platform/pelmora/kernels/CommonGrid.h"
 #include "platform/pelmora/kernels/Directions.h"
 #include "platform/vorlish/BandMeaning.h"
 
@@ -209,6 +210,24 @@ void MosaicRastersFunction::KeepClasses(Binding& binding, const RasterListCatalo
   }
 }
 
+// Whether each cube shows a part of what those before it do. Others that share no time make no map together.
+bool ShowOnePlace(std::span<const ComPtr<Raster>> cubes) {
+  constexpr double leastOfCell = 0.5;
+  const Grid& first = cubes.front()->view.grid;
+  WKSEnvelope place = first.extent;
+  for (const ComPtr<Raster>& cube : cubes.subspan(1)) {
+    const ComPtr<Raster> own = cube->Copy();
+    if (Failed(ShareGround(std::vector{cubes.front()->Copy(), own}))) return false;
+    WKSEnvelope extent = own->view.grid.extent;
+    if (Failed(Project(extent, own->view.grid.reference, first.reference))) return false;
+    const WKSEnvelope shared = Intersection(place, extent);
+    if (!(shared.Width() > leastOfCell * first.CellWidth() && shared.Height() > leastOfCell * first.CellHeight()))
+      return false;
+    place = Union(place, extent);
+  }
+  return true;
+}
+
 // The slices in place of a cube that is listed alone, or of several that are a series together. Its variables are
 // different things: each has a mosaic of its own.
 HRESULT ListSlices(const Binding& binding, std::vector<Variant>& rasters, ComPtr<MultidimensionalInfo>& variables,
@@ -227,7 +246,7 @@ HRESULT ListSlices(const Binding& binding, std::vector<Variant>& rasters, ComPtr
   std::vector<const CubeInfo*> infos;
   for (const ComPtr<MultidimensionalInfo>& info : described) infos.push_back(&info->cube);
   const MergeRules rules = binding.RulesOfSlices();
-  const bool isSeries = cubes.size() == 1 || (!rules.unionDimension && AreOneSeries(infos));
+  const bool isSeries = cubes.size() == 1 || (!rules.unionDimension && AreOneSeries(infos) && ShowOnePlace(cubes));
   if (!isSeries && !MergeCubes(infos, rules).variables.empty()) return S_OK;
   if (!isSeries) return binding.Refuse(Args::Rasters, E_EMPTY_SELECTION, WhyNothingMeets(infos, rules));
   WarnOfJoinedDimensions(binding, described.front()->cube);

@@ -6,6 +6,7 @@
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/rasters/SharedClasses.h"
+#include "platform/host/stored/MarkedOpacity.h"
 #include "platform/host/tables/MemoryTable.h"
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/arguments/ArgumentArray.h"
@@ -126,6 +127,7 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
   ComPtr<Raster> first;
   JoinedRasters joined;
   SharedClasses classes;
+  std::vector<ComPtr<Raster>> opened;
   RowMap rows;
   for (const Variant& source : rasters) {
     ComPtr<Raster> raster;
@@ -134,6 +136,7 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
     failed = static_cast<std::size_t>(&source - rasters.data());
     if (IsCancelled()) return E_CANCELLED;
     RETURN_IF_FAILED(OpenRaster(source, raster));
+    opened.push_back(raster);
     if (!first) {
       first = raster;
       reference = raster->view.grid.reference ? raster->view.grid.reference : MakeUnknownReference();
@@ -159,6 +162,12 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
       out.chains.push_back(dataset);
     if (rows.empty() || AreFiner(cell, finest)) finest = cell;
     rows.emplace(std::ssize(rows) + 1, std::make_shared<const RowValues>(std::move(row)));
+  }
+  if (JudgeTogether(opened)) {
+    out = {};
+    std::vector<Variant> judged;
+    for (const ComPtr<Raster>& raster : opened) judged.emplace_back(static_cast<IRaster*>(raster));
+    return MakeRasterListCatalog(judged, hasVariables, out, failed);
   }
   out.table = MakeMemoryTable(CatalogFields(reference, hasVariables), NewCatalogName(), std::move(rows));
   out.info = Create<IRasterInfo3>(CLSID_RasterInfo);

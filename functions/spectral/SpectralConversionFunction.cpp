@@ -1,7 +1,11 @@
 // Mixes the bands of an image by a matrix, for instance to turn infrared bands into natural-looking colours.
+#include <algorithm>
+#include <cmath>
+
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/BandDescriptions.h"
 #include "platform/pelmora/binding/WholeNumbers.h"
+#include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/loops/Maps.h"
 #include "platform/vorlish/Names.h"
 
@@ -49,7 +53,9 @@ class SpectralConversionFunction final : public RasterFunction {
         binding.State(band, &BandFacts::wavelengthMax, pseudoBands[i].longest);
       }
     }
-    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured}));
+    const auto isFraction = [](double weight) { return weight != std::floor(weight); };
+    const bool givesFractions = std::ranges::any_of(m_matrix, isFraction) && !IsImage(*m_input.raster);
+    RETURN_IF_FAILED(binding.Describe(m_input, {.numbers = Numbers::Measured, .givesFractions = givesFractions}));
     PixelRange range{};
     for (std::size_t row = 0; row < bands; ++row) {
       const PixelRange sums = RangeOfSums(std::span(m_matrix).subspan(row * bands, bands), m_input.PixelType());

@@ -611,11 +611,13 @@ def check_units():
 
 
 def check_units_beside_others():
-    """Only variables in the unit, or without one, are converted, and by the unit that each would have alone."""
+    """Only variables in the unit are converted, by the one that each would have alone. Where none states it, those
+    without a unit are in it."""
     numbers = {"t2m": ("K", 290.0), "rain": ("m", 0.004), "wind": ("m s**-1", 3.0), "flag": ("", 2.0)}
     feet = 1 / 0.3048
     for names, words, want in (("t2m rain wind", ("FromUnit=Kelvin", "ToUnit=Celsius"), (16.85, 0.004, 3)),
-                               ("t2m rain flag", ("FromUnit=Kelvin", "ToUnit=Celsius"), (16.85, 0.004, -271.15)),
+                               ("t2m rain flag", ("FromUnit=Kelvin", "ToUnit=Celsius"), (16.85, 0.004, 2)),
+                               ("rain flag", ("FromUnit=Kelvin", "ToUnit=Celsius"), (0.004, -271.15)),
                                ("rain flag", ("ToUnit=Millimeters",), (4, 2)), ("rain wind", ("ToUnit=Knots",), (0.004, 5.8315)),
                                ("flag", ("ToUnit=Feet",), (2 * feet,))):
         names = names.split()
@@ -836,8 +838,11 @@ def check_series_of_files():
     for first in 0, 1:
         cube(f"odd{first}.nc", places | {"time": (np.arange(first, 9, 2), DAYS)},
              {"rain": (("time", "lat", "lon"), rain[first::2], {})})
-    done = run("MosaicRasters", 'Rasters=["odd0.nc", "odd1.nc"]', "MosaicType=Mean", "-o", "never.tif")
-    assert done.returncode == 1 and "The rasters share no StdTime" in done.stderr, done.stderr
+    cube("next.nc", {"lat": LATITUDES, "lon": (LONGITUDES[0] + 360, LONGITUDES[1]), "time": (np.arange(9, 12), DAYS)},
+         {"rain": (("time", "lat", "lon"), rain[:3], {})})
+    for first, other in ("odd0.nc", "odd1.nc"), ("part0.nc", "next.nc"):
+        done = run("MosaicRasters", f'Rasters=["{first}", "{other}"]', "MosaicType=Mean", "-o", "never.tif")
+        assert done.returncode == 1 and "The rasters share no StdTime" in done.stderr, (other, done.stderr)
     for day in range(4):
         cube(f"single{day}.nc", places | {"time": ([day], DAYS)}, {"rain": (("time", "lat", "lon"), rain[day:day + 1], {})})
     for lists, count in (["single0.nc", "single1.nc"], 2), (["single0.nc;single1.nc", "single2.nc"], 3), \

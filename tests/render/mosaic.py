@@ -227,18 +227,19 @@ def check_translucent_pixels():
     quite, along its collar."""
     older, newer = random.integers(1, 255, (2, 4, 40, 60)).astype("u1")
     older[3], newer[3, :, 30:] = 255, 255
-    older[3, 10:20] = random.integers(0, 255, (10, 60))
+    older[3, 10:15], newer[3, :, 10:30] = random.integers(0, 255, (5, 60)), random.choice([64, 160], (40, 20))
     newer[3, :, :5], newer[3, :, 5:10], newer[:3, :, :10] = 0, random.integers(1, 6, (40, 5)), 0
     for name, values, left in ("older", older, 500000), ("newer", newer, 500200):
         gdal.Translate(f"{FOLDER}/{name}.tif", write("plain.tif", values, placement=(left, 10, 0, 5200000, 0, -10)),
                        options=["-colorinterp", "red,green,blue,alpha"])
     upper, lower = f"{FOLDER}/newer.tif", f"{FOLDER}/older.tif"
-    want = gdal.Warp("", [lower, upper], format="MEM").ReadAsArray().astype("f8")
+    want = gdal.Warp("", [lower, upper], format="MEM", srcAlpha=True, dstAlpha=True).ReadAsArray().astype("f8")
     for words in ("MosaicRasters", f'Rasters=["{upper}", "{lower}"]'), \
                  ("MosaicRasters", f'Rasters=["{lower}", "{upper}"]', "MosaicType=Last"), \
                  ("MergeRasters", f'Rasters=["{upper}", "{lower}"]'):
         found = render(words[0], "out.tif", *words[1:])[0]
         shown = want[3] > 0
+        assert shown.any()
         np.testing.assert_allclose(found[:, shown], want[:, shown], atol=1, err_msg=words[0])
         mosaic = {"rasterFunction": words[0], "rasterFunctionArguments": dict(word.split("=", 1) for word in words[1:])}
         alone = render("ExtractBand", "out.tif", f"Raster={json.dumps(mosaic)}", "BandIDs=1")[0]
@@ -246,13 +247,16 @@ def check_translucent_pixels():
 
 
 def check_near_infrared_in_place_of_opacity():
-    """GDAL marks the fourth band of bytes so, as in the tiles that its utilities make. Empty ones come first."""
+    """GDAL marks the fourth band of bytes so, as in the tiles that its utilities make. Empty ones come first. Some show
+    nothing but snow, where near infrared is as bright as it can be."""
     rows, columns = np.indices((96, 120))
     image = np.stack([80 + 60 * np.sin(columns / 9), 90 + rows, 60 + columns, 128 + 127 * np.sin((rows + columns) / 11)])
     image = (image + random.integers(0, 9, image.shape) - 9).clip(0, 255).astype("u1")
     image[:, rows + columns < 80] = 0  # a scene that is turned
     opaque = np.concatenate([image[:3], 255 * (rows + columns >= 80)[None].astype("u1")])
-    for name, bands in ("light", image), ("opaque", opaque):
+    snow = image.copy()
+    snow[3, (columns >= 70) & (rows + columns >= 80)] = 255
+    for name, bands in ("light", image), ("snow", snow), ("snow first", snow[:, :, ::-1]), ("opaque", opaque):
         tiles = []
         for place in np.ndindex(3, 4):
             top, left = 24 * place[0], 24 * place[1]
@@ -269,7 +273,8 @@ def check_near_infrared_in_place_of_opacity():
             assert (done.returncode, done.stderr) == (0, ""), (name, done.stderr)
             file = gdal.Open(f"{FOLDER}/out.tif")
             found = file.ReadAsArray()
-            np.testing.assert_array_equal(found[:, rows + columns >= 80], bands[:, rows + columns >= 80], str(words))
+            shown = bands[:3].any(0)
+            np.testing.assert_array_equal(found[:, shown], bands[:, shown], str((name, words)))
             isOpacity = file.GetRasterBand(4).GetColorInterpretation() == gdal.GCI_AlphaBand
             assert isOpacity == (name == "opaque"), (name, words)
     part = image[:, 40:, 50:]

@@ -91,8 +91,12 @@ check("Geometric", ["Probability=0.2"], "u4", lambda n, s: np.floor(np.log(unifo
 check("NegativeBinomial", ["r=4", "Probability=0.4"], "u4", lambda n, s: stats.nbinom.ppf(uniform(n, s), 4, 0.4),
       stats.nbinom(4, 0.4))
 
-# Without a limit all of them are 0, which is told with one that makes others.
-DONE = subprocess.run([sys.argv[1], "Random", f"RasterInfo={FOLDER}/like.tif", "-o", f"{FOLDER}/zeros.tif"],
-                      capture_output=True, text=True)
-assert DONE.returncode == 0 and "All pixels are 0. MaximumUniform=100 gives others." in DONE.stderr, DONE.stderr
+# Without a limit or a spread all of them are equal, which is told with one that makes others.
+for words, told in (([], "0. MaximumUniform=100"), (["Distribution=Normal", "NormalMean=7"], "7. StandardDeviation=10"),
+                    (["Distribution=Exponential"], "0. ExponentialMean=10"),
+                    (["Distribution=Poisson"], "0. ExponentialMean=10"),
+                    (["Distribution=Binomial", "Probability=0.3"], "0. N=10")):
+    DONE = subprocess.run([sys.argv[1], "Random", f"RasterInfo={FOLDER}/like.tif", *words, "-o", f"{FOLDER}/zeros.tif"],
+                          capture_output=True, text=True)
+    assert DONE.returncode == 0 and f"All pixels are {told} gives others." in DONE.stderr, (words, DONE.stderr)
 assert render("Random", "some.tif", f"RasterInfo={FOLDER}/like.tif", "MaximumUniform=100")[0].max() > 90

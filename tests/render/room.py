@@ -17,6 +17,11 @@ forest = (random.random(SHAPE) < 0.4).astype("u1")
 grey = random.integers(0, 256, SHAPE).astype("u1")
 cover = random.choice([111, 142, 231, 312, 324, 511], SHAPE).astype("u2")
 months = [random.integers(0, 190, SHAPE).astype("i2") for _ in range(12)]
+# GDAL calls three bands of bytes red, green and blue, whatever they hold.
+stands, photo = (random.random((3, *SHAPE)) < 0.4).astype("u1"), random.integers(0, 256, (3, *SHAPE)).astype("u1")
+percents, rain = random.integers(0, 101, (3, *SHAPE)).astype("u1"), np.stack(months)
+STANDS, PHOTO, PERCENTS, RAIN = (write(f"{name}.tif", values) for name, values in (
+    ("stands", stands), ("photo", photo), ("percents", percents), ("rain", rain)))
 FOREST, GREY, COVER = write("forest.tif", forest), write("grey.tif", grey), write("cover.tif", cover)
 MONTHS = json.dumps([write(f"month-{i}.tif", month) for i, month in enumerate(months)])
 
@@ -26,7 +31,7 @@ def step(name, **arguments):
 
 
 def around(values, statistic):
-    return statistic(np.stack([np.roll(values.astype("f8"), (i, j), (0, 1)) for i in (-1, 0, 1) for j in (-1, 0, 1)]), 0)
+    return statistic(np.stack([np.roll(values.astype("f8"), (i, j), (-2, -1)) for i in (-1, 0, 1) for j in (-1, 0, 1)]), 0)
 
 
 main = step("Arithmetic", Raster=COVER, Raster2=100, Operation="Quotient")
@@ -35,6 +40,8 @@ ones = "Type=Own", "Kernel=1 1 1 1 1 1 1 1 1"
 neighbours = "Convolution", f"Raster={FOREST}", *ones
 with open(f"{FOLDER}/colours.clr", "w") as file: file.writelines(f"{i} {40 * i} 0 0\n" for i in range(1, 7))
 half_up = lambda x: np.floor(x + 0.5)
+halves = "Type=Own", "Kernel=0 0 0 0 .5 .5 0 0 0"
+sharp = lambda x: 5.0 * x - sum(np.roll(x.astype("f8"), step, axis) for step in (-1, 1) for axis in (-2, -1))
 CASES = [
     # Sums keep their type while all of them fit it.
     (neighbours, "u1", around(forest, np.sum)),
@@ -49,6 +56,20 @@ CASES = [
      ndimage.convolve(forest.astype("f8"), [[0, .25, 0], [.25, 0, .25], [0, .25, 0]], mode="wrap")),
     (("Convolution", f"Raster={FOREST}", "Type=Mean3x3", "--type", "U8"), "u1", half_up(around(forest, np.mean))),
     (("Stretch", f"Raster={GREY}", "StretchType=MinimumMaximum", "Min=0", "Max=1"), "f4", grey / 255),
+    # So have several maps in one file, but nobody sees those of a photo.
+    (("Statistics", f"Raster={STANDS}", "Type=Mean"), "f4", around(stands, np.mean)),
+    (("Statistics", f"Raster={PERCENTS}", "Type=Mean"), "f4", around(percents, np.mean)),
+    (("Statistics", f"Raster={RAIN}", "Type=Mean"), "f4", around(rain, np.mean)),
+    (("Statistics", f"Raster={PHOTO}", "Type=Mean"), "u1", half_up(around(photo, np.mean))),
+    (("Convolution", f"Raster={STANDS}", "Type=Mean3x3"), "f4", around(stands, np.mean)),
+    (("Convolution", f"Raster={STANDS}", *halves), "f4", (stands + np.roll(stands, -1, -1)) / 2),
+    (("Convolution", f"Raster={PHOTO}", *halves), "u1", half_up((photo.astype("f8") + np.roll(photo, -1, -1)) / 2)),
+    (("MosaicRasters", f'Rasters=["{STANDS}", "{PERCENTS}"]', "MosaicType=Mean"), "f4", (stands + percents) / 2),
+    (("SpectralConversion", f"Raster={STANDS}", "ConversionMatrix=.5 .5 0 0 1 0 0 0 1"), "f4",
+     np.stack([stands[:2].mean(0), *stands[1:]])),
+    # Sharpened maps go below 0, and photos end at black.
+    (("Convolution", f"Raster={GREY}", "Type=Sharpen"), "i2", sharp(grey)),
+    (("Convolution", f"Raster={PHOTO}", "Type=Sharpen"), "u1", sharp(photo).clip(0, 255)),
     # Who needs whole numbers gets them, and limits with fractions count.
     (("Remap", f"Raster={masked}", "InputRanges=1 1.4 1.4 9", "OutputValues=1 2"), "u2", 1 + (cover >= 140)),
     (("Remap", f"Raster={masked}", "InputRanges=0 3", "OutputValues=0"), "f4", np.where(cover < 300, 0, cover / 100)),
@@ -56,9 +77,9 @@ CASES = [
     (("TransposeBits", f"Raster={masked}", "InputBitPositions=0"), "u2", half_up(cover / 100) % 2),
     (("Colormap", f"Raster={masked}", f"Colormap={FOLDER}/colours.clr"), "u2", half_up(cover / 100)),
 ]
-INSIDE = slice(1, -1), slice(1, -1)
+INSIDE = ..., slice(1, -1), slice(1, -1)
 for words, kind, wanted in CASES:
-    for out in "out.tif", "out.nc":
+    for out in ("out.tif", "out.nc") if wanted.ndim == 2 else ("out.tif",):
         values, _ = render(words[0], out, *words[1:])
         assert values.dtype == np.dtype(kind), (words, out, values.dtype)
         assert np.allclose(values[INSIDE], wanted[INSIDE], atol=1e-5), (words, out)
@@ -70,6 +91,12 @@ blurred, _ = render("Statistics", "blurred.png", f"Raster={GREY}", "Type=Mean")
 assert np.allclose(blurred[INSIDE], half_up(around(grey, np.mean))[INSIDE])
 shares, _ = render("Arithmetic", "shares.png", f"Raster={FOREST}", "Raster2=4", "Operation=Quotient")
 assert (shares.min(), shares.max()) == (0, 255)
+
+# A saved chain has no results that could be rounded.
+quotient = "Arithmetic", f"Raster={FOREST}", "Raster2=4", "Operation=Quotient"
+done = subprocess.run([sys.argv[1], *quotient, "-o", f"{FOLDER}/shares.zfr"], capture_output=True, text=True)
+assert (done.returncode, done.stderr) == (0, ""), done.stderr
+np.testing.assert_array_equal(render("Identity", "shares.tif", f"Raster={FOLDER}/shares.zfr")[0], forest / 4)
 
 # Rounding to classes is told, as 3.9 becomes 4.
 done = subprocess.run([sys.argv[1], "Table", f"Raster={masked}", "-o", f"{FOLDER}/classes.tif"], capture_output=True,

@@ -4,10 +4,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <map>
 #include <string_view>
 #include <vector>
 
+#include "platform/host/gdal/RasterOpenOptions.h"
 #include "platform/host/pixels/PixelType.h"
 #include "platform/host/products/BandNames.h"
 #include "platform/host/stored/GdalTypes.h"
@@ -15,16 +17,21 @@
 namespace tovi {
 namespace {
 
-// Opacity is nearly everywhere 0 or one other number, mostly the highest. Light changes from pixel to pixel, or is dim
-// where it does not, as near infrared over water.
-MarkedBand KindByNumbers(GDALRasterBand& band) {
-  constexpr int mostBlocks = 48, mostColumns = 256, mostRows = 16, enough = 1000;
+constexpr double mostOfOpacity = 0.2;  // of its pixels are partly transparent in other ways than most
+constexpr const char* settledOption = "MARKED_BANDS_ARE_LIGHT";
+
+// Opacity is nearly everywhere 0 or one other number, mostly the highest, and few more where a part is translucent.
+// Light changes from pixel to pixel, or is dim where it does not, as near infrared over water. The share of pixels that
+// speak for light; none where all are 0.
+std::optional<double> VarietyOf(GDALRasterBand& band, double leastOfFull) {
+  constexpr int fewestBlocks = 6, mostBlocks = 48, mostColumns = 256, mostRows = 16, enough = 1000;
+  constexpr std::size_t mostLevels = 4;
   int width = 0, height = 0;
   band.GetBlockSize(&width, &height);
   const int across = (band.GetXSize() - 1) / width + 1, blocks = across * ((band.GetYSize() - 1) / height + 1);
   std::map<double, int> counts;  // of numbers other than 0
   int seen = 0;
-  for (int i = 0; i < std::min(blocks, mostBlocks) && seen < enough; ++i) {
+  for (int i = 0; i < std::min(blocks, seen < enough ? mostBlocks : fewestBlocks); ++i) {
     constexpr double goldenRatio = 0.6180339887498949;  // its multiples lie evenly, however many there are
     const int block = static_cast<int>(std::fmod(0.5 + i * goldenRatio, 1) * blocks);
     const int left = block % across * width, top = block / across * height;
@@ -35,15 +42,21 @@ MarkedBand KindByNumbers(GDALRasterBand& band) {
                       nullptr) != CE_None)
       break;
     for (const double number : numbers)
-      if (number != 0) {
+      if (number != 0 && !std::isnan(number)) {
         ++counts[number];
         ++seen;
       }
   }
-  if (seen == 0) return MarkedBand::Empty;
-  const auto [number, count] = *std::ranges::max_element(counts, {}, &std::pair<const double, int>::second);
-  const bool isBright = number > QueryMinMax(PixelTypeOf(band.GetRasterDataType())).high / 4;
-  return isBright && count > seen / 2 ? MarkedBand::Opacity : MarkedBand::Light;
+  if (seen == 0) return std::nullopt;
+  std::vector<std::pair<int, double>> levels;
+  for (const auto& [number, count] : counts) levels.emplace_back(count, number);
+  std::ranges::sort(levels, std::greater());
+  levels.resize(std::min(levels.size(), mostLevels));
+  const auto [ofFull, full] = levels.front();
+  if (full <= leastOfFull || ofFull <= seen / 2) return 1;
+  int usual = 0;
+  for (const auto& [count, number] : levels) usual += count;
+  return 1 - static_cast<double>(usual) / seen;
 }
 
 }  // namespace
@@ -53,11 +66,41 @@ MarkedBand LookAtMarkedBand(GDALDataset& dataset, int number) {
   const std::string_view format = dataset.GetDriverName();
   // In these formats the number of bands gives each its role, whatever it holds. What GDAL masks by may be opacity.
   const bool isByNumber = format == "MRF" || format == "GPKG";
-  if (isByNumber && !(dataset.GetRasterBand(1)->GetMaskFlags() & GMF_ALPHA)) return MarkedBand::Light;
-  if (ReadLight(FromUtf8(band.GetDescription())).kind) return MarkedBand::Light;
-  const bool isForColours = format == "PNG" || format == "WEBP";  // which have no other fourth band
-  const bool isStated = isForColours || (band.GetRasterDataType() != GDT_Byte && !isByNumber);
-  return isStated ? MarkedBand::Opacity : KindByNumbers(band);
+  if (isByNumber && !(dataset.GetRasterBand(1)->GetMaskFlags() & GMF_ALPHA)) return {MarkedBand::Light};
+  if (ReadLight(FromUtf8(band.GetDescription())).kind) return {MarkedBand::Light};
+  if (format == "PNG" || format == "WEBP") return {MarkedBand::Opacity};  // which have no other fourth band
+  // Other numbers than bytes are marked by somebody, but tools hand the mark on to tiles of any bands.
+  const bool isByDefault = band.GetRasterDataType() == GDT_Byte || isByNumber;
+  const std::optional<double> variety =
+      VarietyOf(band, isByDefault ? QueryMinMax(PixelTypeOf(band.GetRasterDataType())).high / 4 : 0);
+  if (!variety) return {isByDefault ? MarkedBand::Empty : MarkedBand::Opacity};
+  if (const String settled = RasterOpenOptions::InForce(settledOption); !settled.empty())
+    return {settled == u"YES" ? MarkedBand::Light : MarkedBand::Opacity};
+  return {*variety > mostOfOpacity ? MarkedBand::Light : MarkedBand::Opacity, variety};
+}
+
+bool JudgeTogether(std::span<ComPtr<Raster>> tiles) {
+  std::vector<std::pair<std::size_t, bool>> marked;  // and whether it shows light
+  double sum = 0;
+  for (std::size_t i = 0; i < tiles.size(); ++i)
+    if (const Variant variety = tiles[i]->Property(c_name_VarietyOfMarkedBand); !IsEmpty(variety)) {
+      marked.emplace_back(i, To<double>(variety) > mostOfOpacity);
+      sum += To<double>(variety);
+    }
+  const bool areLight = sum > mostOfOpacity * static_cast<double>(marked.size());
+  RasterOpenOptions options;
+  options.SetOption(FromUtf8(settledOption), areLight ? u"YES" : u"NO");
+  bool areNew = false;
+  for (const auto& [i, isLight] : marked) {
+    ComPtr<Raster>& tile = tiles[i];
+    const ComPtr<BasicRasterDataset> own = tile->view.Dataset();
+    ComPtr<BasicRasterDataset> anew;
+    if (isLight == areLight || own->About().isComputed || Failed(OpenRasterDataset(own->About().path, anew))) continue;
+    tile = tile->Copy();
+    for (BandOf& band : tile->view.bands) band.dataset = anew;
+    areNew = true;
+  }
+  return areNew;
 }
 
 }  // namespace tovi

@@ -41,6 +41,10 @@ std::vector<std::int32_t> FindBands(const Raster& raster, const std::vector<Stri
 // What each band is known to see, for people: "red light", "light of 665 nm"; empty where nobody knows.
 std::vector<String> DescribeSeenLight(const Raster& raster);
 
+// Whether the bands are known to show light, as those of a photo or a sensor's image do: nobody sees the fractions of
+// their means. Looks at a few pixels.
+bool IsImage(const Raster& raster);
+
 // Whether a band is marked as the opacity of the others, and so sees no light.
 bool IsOpacity(const Raster& raster, std::int32_t band);
 std::int32_t FindOpacity(const Raster& raster);  // noBand: there is nothing else, or no such band

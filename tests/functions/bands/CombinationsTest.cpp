@@ -91,6 +91,7 @@ TEST(NDVITest, ChoosesItsBands) {
   ExpectRefusal(ndvi, With(plain(4), ids(-1, 3, {{u"MissingBandAction", 1}})), E_BAND_MISSING, "VisibleBandID");
   ExpectRefusal(ndvi, With(sensor, ids(3, -1, {{u"MissingBandAction", 1}})), E_BAND_MISSING, "InfraredBandID");
   ExpectRefusal(ndvi, With(sensor, ids(3, 20, {{u"MissingBandAction", 1}})), E_BAND_INDEX, "InfraredBandID");
+  ExpectRefusal(ndvi, With(sensor, ids(-1, 20, {{u"MissingBandAction", 1}})), E_BAND_INDEX, "InfraredBandID");
   ExpectRefusal(ndvi,
                 With(sensor, {{u"VisibleBandName", u"Red"}, {u"InfraredBandName", u"IR"}, {u"MissingBandAction", 1}}),
                 E_BAND_MISSING, "InfraredBandName");
