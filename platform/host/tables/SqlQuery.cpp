@@ -157,18 +157,20 @@ Value DateAmong(const Value& value) {
 // Two texts that name dates, as these. Numbers of classes and of plots, like "5-3-1" and "1834/5", look alike, so years
 // must be near, and a month with its year in front is a text like others.
 std::optional<std::pair<Value, Value>> AsDates(const Value& a, const Value& b) {
-  constexpr double oldest = -73046;  // 1700
+  constexpr std::size_t shortest = 6;  // "2020/1"
+  constexpr double oldest = -73046;    // 1700
   const auto startsWithDigits = [](const Value& text, std::size_t count) {
-    return text.Text().size() >= count &&
-           text.Text().substr(0, count).find_first_not_of(u"0123456789") == TextView::npos;
+    return text.Text().substr(0, count).find_first_not_of(u"0123456789") == TextView::npos;
   };
-  if (!startsWithDigits(a, 1) || !startsWithDigits(b, 1) || a.Text() == b.Text()) return std::nullopt;
-  const Value first = DateAmong(a), second = DateAmong(b);
+  const auto mayBeDate = [&](const Value& text) { return text.Text().size() >= shortest && startsWithDigits(text, 1); };
   const auto isNear = [&](const Value& date) { return date.type == Type::Date && date.number >= oldest; };
+  if (!mayBeDate(a) || !mayBeDate(b)) return std::nullopt;
+  const Value second = DateAmong(b);  // mostly the one that a clause compares all rows with
+  const Value first = isNear(second) ? DateAmong(a) : Value();
+  if (!isNear(first)) return std::nullopt;
   const auto isDay = [](const Value& date) { return date.last - date.number < 1; };
   const bool haveYearsInFront = startsWithDigits(a, 4) && startsWithDigits(b, 4);
-  if (!isNear(first) || !isNear(second) || (haveYearsInFront && !(isDay(first) && isDay(second)))) return std::nullopt;
-  return std::pair(first, second);
+  return haveYearsInFront && !(isDay(first) && isDay(second)) ? std::nullopt : std::optional(std::pair(first, second));
 }
 
 std::partial_ordering Compare(const Value& a, const Value& b) {
