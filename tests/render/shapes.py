@@ -86,9 +86,18 @@ def check_lines_in_place_of_areas():
             assert isRefused if shapes == line else done.returncode == 0, (function, done.stderr)
     # The refusal has the command that makes areas of them. Points beside areas are told of.
     clip = [sys.argv[1], "Clip", f"Raster={cells}", "-o", f"{FOLDER}/cut.tif"]
-    told = subprocess.run([*clip, f"ClippingGeometry={line}"], capture_output=True, text=True).stderr
-    subprocess.run(shlex.split(told.split("around them: ")[1]), cwd=FOLDER, check=True)
-    subprocess.run([*clip, f"ClippingGeometry={FOLDER}/areas.gpkg"], check=True)
+    with open(area) as file:
+        lines = json.load(file)
+    lines["features"][0]["geometry"] = {"type": "LineString", "coordinates": [[LEFT, TOP - 15], [LEFT + 40, TOP - 15]]}
+    with open(f"{FOLDER}/open.geojson", "w") as file:
+        json.dump(lines, file)
+    for shape, before, count in (line, "are needed: ", 4), (f"{FOLDER}/open.geojson", "around them: ", 12):
+        told = subprocess.run([*clip, f"ClippingGeometry={shape}"], capture_output=True, text=True).stderr
+        subprocess.run(shlex.split(told.split(before)[1]), cwd=FOLDER, check=True)
+        subprocess.run([*clip, f"ClippingGeometry={FOLDER}/areas.gpkg"], check=True)
+        cut = gdal.Open(f"{FOLDER}/cut.tif").GetRasterBand(1)
+        assert np.count_nonzero(cut.GetMaskBand().ReadAsArray()) == count, shape
+        os.remove(f"{FOLDER}/areas.gpkg")
     subprocess.run(["ogr2ogr", "-append", "-nln", "both", f"{FOLDER}/both.gpkg", area, "-nlt", "GEOMETRY"], check=True)
     subprocess.run(["ogr2ogr", "-append", "-nln", "both", f"{FOLDER}/both.gpkg", line], check=True)
     told = subprocess.run([*clip, f"ClippingGeometry={FOLDER}/both.gpkg"], capture_output=True, text=True, check=True).stderr

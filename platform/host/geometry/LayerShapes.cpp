@@ -290,14 +290,14 @@ bool AreOutlines(OGRLayer& layer) {
 
 String WhyNoAreas(const VARIANT& shapes) {
   const GdalUse gdal;
-  const String reason = u"It holds only lines or points, and areas are needed, like buffers around them";
+  const String need = u"It holds only lines or points, and areas are needed",
+               reason = need + u", like buffers around them";
   const String path(shapes.vt == VT_BSTR ? View(shapes.bstrVal) : TextView());
   OpenedLayer opened;
   if (path.empty() || Failed(OpenLayer(path, opened))) return reason + u".";
   OGRLayer& layer = *opened.layer;
   const String file = FromUtf8(opened.file->GetDescription());
-  if (AreOutlines(layer))
-    return FormatString(u"Its lines are closed, but no areas: ogr2ogr -nlt POLYGON areas.gpkg %s", file);
+  if (AreOutlines(layer)) return need + FormatString(u": ogr2ogr -nlt POLYGON areas.gpkg %s", file);
   const String column = FromUtf8(layer.GetGeometryColumn());
   const bool areDegrees = layer.GetSpatialRef() && layer.GetSpatialRef()->IsGeographic();
   return reason + FormatString(u": ogr2ogr areas.gpkg %s -dialect sqlite -sql \"SELECT ST_Buffer(%s, %s) FROM '%s'\"",
