@@ -99,7 +99,6 @@ HRESULT MakeTableOfImages(std::span<const String> files, ComPtr<BasicTable>& out
   ComPtr<ISpatialReference> reference;
   RowMap rows;
   for (const String& file : files) {
-    const TextView path = ContainerOf(file);  // without the item in it
     ComPtr<Raster> raster;
     ComPtr<IGeometry> own, outline;
     RETURN_IF_FAILED(OpenRaster(Variant(file), raster));
@@ -111,9 +110,9 @@ HRESULT MakeTableOfImages(std::span<const String> files, ComPtr<BasicTable>& out
                         u"names.");
     RETURN_IF_FAILED(ComputeFootprint(*raster, 0, &own, nullptr));
     RETURN_IF_FAILED(ProjectShape(own, reference, outline));
-    rows.emplace(std::ssize(rows) + 1, std::make_shared<const RowValues>(RowValues{
-                                           Variant(), Variant(outline),
-                                           Variant(FullPath(path) + file.substr(path.size())), Variant::Date(*date)}));
+    rows.emplace(std::ssize(rows) + 1,
+                 std::make_shared<const RowValues>(
+                     RowValues{Variant(), Variant(outline), Variant(FullPath(file)), Variant::Date(*date)}));
   }
   out = MakeMemoryTable(
       MakeFields(

@@ -127,9 +127,12 @@ std::string ToNative(TextView path) {
   return text;
 }
 
+// The name of an item in a file stays as it is.
 String FullPath(TextView path) {
+  if (IsFullPath(path)) return String(path);
   std::error_code none;
-  return IsFullPath(path) ? String(path) : FromFileName(fs::absolute(ToNative(path), none).lexically_normal().string());
+  const TextView file = ContainerOf(path);
+  return FromFileName(fs::absolute(ToNative(file), none).lexically_normal().string()).append(path.substr(file.size()));
 }
 
 bool FileExists(TextView path) {

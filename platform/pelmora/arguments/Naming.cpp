@@ -92,10 +92,7 @@ Variant PlaceOfFile(TextView text, bool inDocument) {
 
 Variant PlaceOfRaster(TextView text) {
   String list;
-  for (const String& file : FilesOfList(String(text))) {
-    const TextView path = ContainerOf(file);
-    list += (list.empty() ? u"" : u";") + FullPath(path).append(TextView(file).substr(path.size()));
-  }
+  for (const String& file : FilesOfList(String(text))) list += (list.empty() ? u"" : u";") + FullPath(file);
   if (!list.empty()) return MakeRasterDatasetName(list);
   return FileExists(FilePathIn(text)) || IsFullPath(text) ? Variant(MakeRasterDatasetName(text)) : Variant(text);
 }
