@@ -24,7 +24,7 @@ constexpr const char* settledOption = "MARKED_BANDS_ARE_LIGHT";
 // Light changes from pixel to pixel, or is dim where it does not, as near infrared over water. The share of pixels that
 // speak for light; none where all are 0.
 std::optional<double> VarietyOf(GDALRasterBand& band, double leastOfFull) {
-  constexpr int fewestBlocks = 6, mostBlocks = 48, mostColumns = 256, mostRows = 16, enough = 1000;
+  constexpr int fewestBlocks = 3, mostBlocks = 48, mostColumns = 256, mostRows = 16, enough = 1000;
   constexpr std::size_t mostLevels = 4;
   int width = 0, height = 0;
   band.GetBlockSize(&width, &height);
