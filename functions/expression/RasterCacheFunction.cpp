@@ -99,11 +99,9 @@ HRESULT RasterCacheFunction::Read(const Request& request, PixelBlock& out) const
   const RasterView reader = request.output ? request.output->view : m_input.raster->view;
   const bool isUsual = out.Bands() == m_input.BandCount() && out.SeriesLength() == 1 &&
                        reader.resampling == m_input.raster->view.resampling;
-  const BasicRasterDataset* const dataset = m_input.raster->view.Dataset();
-  const auto isDoubtful = [&](const BasicRasterDataset::Description& about) {
-    return about.QuantityOf(0, about.VariableOf(reader.slices)).kind == NumberKind::Unknown;
-  };
-  const bool sparesCodes = reader.sparesCodes && !reader.takesMeasurements && dataset && isDoubtful(dataset->About());
+  const BandOf& first = m_input.raster->view.bands.front();
+  const bool sparesCodes = reader.sparesCodes && !reader.takesMeasurements &&
+                           reader.KindOf(first) != NumberKind::Codes && reader.MayBeCodes(first);
   ComPtr<TileCache> cache;
   TilePlace place{};
   if (isUsual) RETURN_IF_FAILED(SelectCache(NameInUse(), request.grid.reference, cache, sparesCodes));

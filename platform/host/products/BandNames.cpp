@@ -108,10 +108,20 @@ bool MayStandBeside(const String& word) {
 
 }  // namespace
 
-bool NamesFlags(TextView name) {
-  constexpr const char16_t* known[] = {u"SCL",      u"QA_PIXEL",  u"QA_RADSAT",   u"SR_QA_AEROSOL", u"QA60",
-                                       u"pixel_qa", u"radsat_qa", u"SR_CLOUD_QA", u"Fmask",         u"State_1km"};
-  return std::ranges::any_of(known, [&](const char16_t* flags) { return EqualNoCase(name, flags); });
+const OtherImage* FindOtherImage(TextView name) {
+  static constexpr OtherImage images[] = {
+      {u"SCL", true, 0},    {u"BQA", true, 1},   {u"QA_PIXEL", true, 1}, {u"QA_AEROSOL", true, 1},
+      {u"QA_RADSAT", true}, {u"pixel_qa", true}, {u"radsat_qa", true},   {u"CLOUD_QA", true},
+      {u"QA60", true},      {u"Fmask", true},    {u"State_1km", true},   {u"TCI", false, 0},
+      {u"AOT", false, 0},   {u"WVP", false, 0},  {u"CLD", false},        {u"SNW", false}};
+  for (const TextView size : {u"_10m", u"_20m", u"_60m"})
+    if (name.ends_with(size)) name.remove_suffix(size.size());
+  const auto found = std::ranges::find_if(images, [&](const OtherImage& each) {
+    if (name.size() < each.name.size()) return false;
+    const std::size_t start = name.size() - each.name.size();
+    return EqualNoCase(name.substr(start), each.name) && (start == 0 || name[start - 1] == u'_');
+  });
+  return found == std::end(images) ? nullptr : &*found;
 }
 
 NamedLight ReadLight(TextView name) {

@@ -1,6 +1,8 @@
 // What the names of bands tell about the light that these see.
 #pragma once
 
+#include <optional>
+
 #include "platform/runtime/Text.h"
 
 namespace tovi {
@@ -22,9 +24,19 @@ String ReadBandNumber(TextView name);
 // Whether a name says one of these, so that it is worth taking from a file or a variable that holds one band.
 inline bool TellsLight(TextView name) { return ReadLight(name).kind || !ReadBandNumber(name).empty(); }
 
-// Whether satellites' products call a band so that holds classes or bits, like "SCL" and "QA_PIXEL". In files of
-// several bands nothing else tells it from what was measured.
-bool NamesFlags(TextView name);
+// An image that products have beside the bands of light, like classes and chances of clouds.
+struct OtherImage {
+  TextView name;
+  bool holdsCodes;                  // or bits
+  std::optional<double> fill = {};  // what pixels without data hold, unless that means something elsewhere
+};
+// By names like "SCL" and "T46RER_20210908T042701_SCL_20m"; null for others.
+const OtherImage* FindOtherImage(TextView name);
+// In files of several bands nothing but the name tells codes from what was measured.
+inline bool NamesCodes(TextView name) {
+  const OtherImage* const image = FindOtherImage(name);
+  return image && image->holdsCodes;
+}
 
 // As variables, GDAL calls bands without a name "Band1", "Band2" and so on, and describes them in these words.
 inline constexpr TextView countsBands = u"GDAL Band Number ";

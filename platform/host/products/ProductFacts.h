@@ -41,7 +41,6 @@ struct ProductFacts {
 
   // What pixels without data hold in bands with the product's own numbers or classes. Many files do not state it.
   std::optional<double> FillOf(std::size_t band) const;
-  bool HoldsCodes(std::size_t band) const;
   bool statesFill = false;  // a file that tells itself what is invalid
 
  private:

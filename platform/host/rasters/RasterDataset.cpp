@@ -7,6 +7,7 @@
 #include "platform/host/geometry/CommonCells.h"
 #include "platform/host/pixels/CleanRead.h"
 #include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/Look.h"
 #include "platform/host/rasters/Raster.h"
 #include "platform/host/rasters/RasterBand.h"
 #include "platform/host/rasters/RasterInfo.h"
@@ -75,6 +76,13 @@ ComPtr<IRasterBand> BasicRasterDataset::Band(std::int32_t index) {
 }
 
 String BasicRasterDataset::BandName(std::int32_t index) const { return FormatString(u"Band_%ld", index + 1); }
+
+std::shared_ptr<const Look> BasicRasterDataset::LookAt(std::size_t variable) {
+  const std::lock_guard lock(m_bandsMutex);
+  std::shared_ptr<const Look>& look = m_looks[variable];
+  if (!look || look->serial != m_about.serial) look = std::make_shared<Look>(*this, variable);
+  return look;
+}
 
 Grid BasicRasterDataset::LevelGrid(std::int32_t level) const {
   Grid grid = m_about.native;

@@ -22,6 +22,7 @@
 namespace tovi {
 
 class BasicRasterBand;
+class Look;
 class Raster;
 struct IEnumRasterBand;
 struct IRaster;
@@ -233,6 +234,9 @@ class BasicRasterDataset
   // The dataset stands in several places of a chain, so one read is likely to ask twice for the same block.
   std::atomic<bool> hasSeveralReaders{false};
 
+  // At the numbers of a variable, in case that nobody says what they are. It is the same one for all who ask.
+  std::shared_ptr<const Look> LookAt(std::size_t variable);
+
   // Whether whole numbers have fractions on these cells, for a reader who takes them, since they lie between others.
   virtual bool HasFractionsOn(const Grid& grid) const;
 
@@ -391,7 +395,9 @@ class BasicRasterDataset
   friend class BasicRasterBand;
   void ForgetBand(const BasicRasterBand* band) noexcept;
 
-  std::mutex m_bandsMutex;
+  std::map<std::size_t, std::shared_ptr<const Look>> m_looks;  // by the variable
+
+  std::mutex m_bandsMutex;                // and of the looks
   std::vector<BasicRasterBand*> m_bands;  // not counted: it is the band that keeps its dataset alive
 };
 

@@ -124,10 +124,6 @@ void RasterDescription::Begin(const Grid& grid, GDALDataset& file) const {
   if (BasicRasterDataset* const dataset = m_raster.view.Dataset(); m_options.standsIn && dataset)
     KeepProperties(file, [&](auto names, auto values) { return dataset->GetAllProperties(names, values); });
   for (std::int32_t band = 0; band < m_raster.BandCount(); ++band) DescribeBand(band, file);
-  const std::vector<NumberKind> kinds = m_raster.view.Kinds();
-  const auto isComputed = [](const BandOf& band) { return band.dataset->About().isComputed; };
-  if (std::ranges::any_of(m_raster.view.bands, isComputed) || std::ranges::max(kinds) == NumberKind::Codes)
-    NoteKinds(kinds, m_type, file);
 }
 
 void RasterDescription::DescribeBand(std::int32_t index, GDALDataset& file) const {
@@ -171,6 +167,13 @@ void RasterDescription::WriteClasses(GDALDataset& file, const PixelCounts& count
       table ? WriteAttributeTable(*table, *file.GetRasterBand(1), counts.Classes(), m_options.standsIn) : S_OK;
   if (Failed(kept) && m_format.Is("GTiff")) throw ResultError(kept);
   if (Failed(kept)) ForgetGdalError();  // some formats have no place for it, or only for colours
+}
+
+void RasterDescription::WriteKinds(GDALDataset& file) const {
+  const std::vector<NumberKind> kinds = m_raster.view.Kinds();
+  const auto isComputed = [](const BandOf& band) { return band.dataset->About().isComputed; };
+  if (std::ranges::any_of(m_raster.view.bands, isComputed) || std::ranges::max(kinds) == NumberKind::Codes)
+    NoteKinds(kinds, m_type, file);
 }
 
 void RasterDescription::WriteRadar(GDALDataset& file) const {

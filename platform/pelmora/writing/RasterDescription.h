@@ -32,6 +32,7 @@ class RasterDescription {
   bool CountsClasses() const;  // whether the table of classes tells how many pixels each has
   void WriteClasses(GDALDataset& file, const PixelCounts& counts) const;
   void WriteRadar(GDALDataset& file) const;
+  void WriteKinds(GDALDataset& file) const;  // once the pixels are read, which may have needed a look at them
 
  private:
   void DescribeBand(std::int32_t band, GDALDataset& file) const;

@@ -26,7 +26,7 @@ class Validity {
     bool mask = false;    // of all bands
     bool alpha = false;   // the last band is one, if no number is stated
     bool shared = false;  // a pixel that is invalid in some bands may become so in all
-    bool moving = false;  // valid pixels may be one off
+    std::function<bool()> moving = [] { return false; };  // valid pixels may be one off
   };
   Validity(const Raster& raster, rstPixelType type, const Ways& ways);
 

@@ -1,0 +1,130 @@
+#include "platform/host/rasters/Look.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <set>
+
+#include "platform/host/pixels/PixelRows.h"
+#include "platform/host/rasters/Raster.h"
+#include "platform/runtime/ErrorInfo.h"
+
+namespace tovi {
+namespace {
+
+struct Pairs {
+  double background;  // a number that does not count
+  double count = 0, unequal = 0, steps = 0;
+
+  void Add(double a, double b) {
+    if (std::isnan(a + b) || a == background || b == background) return;
+    ++count;
+    if (a != b) ++unequal;
+    steps += std::fabs(a - b);
+  }
+};
+
+// In patches, neighbours are equal far more often than any two pixels. Where codes meet, they differ as much as any
+// two, and measurements less. So the product of both is near 1 for codes, and near 0 for measurements.
+double FindPatches(const std::vector<double>& rows, const std::map<double, int>& counts) {
+  constexpr std::size_t prime = 7919, fewestLevels = 7;
+  // The most frequent number is mostly what lies around the others, like the night around lights.
+  const auto most = std::ranges::max_element(counts, {}, [](const auto& each) { return each.second; });
+  Pairs neighbours{counts.size() > 2 ? most->first : std::nan("")}, any = neighbours;
+  for (std::size_t i = 1; i < rows.size(); ++i) {
+    neighbours.Add(rows[i - 1], rows[i]);
+    any.Add(rows[i], rows[i * prime % rows.size()]);
+  }
+  if (neighbours.unequal == 0 || any.unequal == 0) return counts.size() > 1 ? 1 : 0;
+  if (counts.size() >= fewestLevels && neighbours.steps < 1.1 * neighbours.unequal) return 0;  // the heights of a plain
+  return (1 - neighbours.unequal / neighbours.count * any.count / any.unequal) *
+         (neighbours.steps / neighbours.unequal * any.unequal / any.steps);
+}
+
+}  // namespace
+
+Look::Look(BasicRasterDataset& dataset, std::size_t variable)
+    : serial(dataset.About().serial),
+      m_dataset(dataset),
+      m_variable(variable),
+      m_areCodes(static_cast<std::size_t>(dataset.About().bandCount) + 1) {}
+
+bool Look::IsUnseen(std::int32_t band) const {
+  return m_dataset.About().QuantityOf(band, m_variable).kind == NumberKind::Unseen;
+}
+
+HRESULT Look::ReadRows(std::size_t band, bool& areCodes) const {
+  constexpr std::int32_t fewestBlocks = 6, mostBlocks = 48, longestRow = 1024, mostRows = 64, rowsApart = 16;
+  constexpr int enoughEdges = 100;      // a map that is almost empty has them in few places
+  constexpr double leastOfCodes = 0.2;  // land cover has 0.5 to 1, heights and images have less than 0.1
+  const BasicRasterDataset::Description& about = m_dataset.About();
+  RasterView view = m_dataset.FullRaster()->view;
+  view.grid = about.native;
+  view.transform = nullptr;
+  view.pixelType = rstF64;
+  view.sparesCodes = true;
+  view.look = std::make_shared<Look>(m_dataset);
+  std::vector<BandOf> bands = std::exchange(view.bands, {});
+  if (band < bands.size()) bands = {bands[band]};
+  std::erase_if(bands, [&](const BandOf& one) { return !IsUnseen(one.index); });
+  const CubeInfo cube = about.slices ? about.slices->cube : CubeInfo();
+  std::vector<Slice> slices(1);
+  if (about.slices) slices = MatchSlices(cube, {.entries = {{.variable = cube.variables[m_variable].name}}}).Slices();
+  std::vector<double> rows;  // with NaN at their ends
+  std::map<double, int> counts;
+  int edges = 0;
+  for (int i = 0; i < (edges < enoughEdges ? mostBlocks : fewestBlocks) && !slices.empty() && !bands.empty(); ++i) {
+    // Multiples of these steps cover a cube evenly, however many there are.
+    const auto place = [i](double step, std::int64_t size) {
+      return static_cast<std::int32_t>(std::fmod(0.5 + i * step, 1) * static_cast<double>(size));
+    };
+    // All of a small raster, or a part of a single block, which may have to be fetched or computed.
+    const auto partOf = [&](double step, std::int32_t size, std::int32_t block, std::int32_t most) {
+      if (size <= most) return std::pair(0, size);
+      const std::int32_t first = place(step, size);
+      return std::pair(first, std::min({most, size - first, block - first % block}));
+    };
+    const auto [left, width] = partOf(0.8192, view.grid.columns, std::max(about.blockWidth, 1), longestRow);
+    const auto [top, height] = partOf(0.671, view.grid.rows, std::max(about.blockHeight, 1), mostRows);
+    if (about.slices)
+      view.slices = cube.DefinitionOf(slices[static_cast<std::size_t>(place(0.5497, std::ssize(slices)))]);
+    view.bands = {bands[static_cast<std::size_t>(i) % bands.size()]};
+    const auto block = PixelBlock::ForReading(width, height, 1, rstF64);
+    const HRESULT read = Make<Raster>(view)->Read(left, top, *block);
+    if (read == E_CANCELLED) return read;
+    if (Failed(read)) ClearErrors();  // whoever wants these pixels will be told
+    for (std::int32_t row = i % rowsApart; row < height && Succeeded(read); row += rowsApart) {
+      const std::size_t first = rows.size();
+      rows.resize(first + static_cast<std::size_t>(width) + 1, std::nan(""));
+      LoadPixelsOrNaN(*block, 0, std::int64_t{row} * width, width, &rows[first]);
+      for (std::size_t pixel = first; pixel + 1 < rows.size(); ++pixel) {
+        if (std::isnan(rows[pixel])) continue;
+        if (rows[pixel] != std::trunc(rows[pixel])) return S_OK;
+        ++counts[rows[pixel]];
+        if (pixel > first && rows[pixel] != rows[pixel - 1]) ++edges;
+      }
+    }
+  }
+  const double patches = FindPatches(rows, counts);
+  const bool isClear = edges >= enoughEdges && (patches < leastOfCodes / 2 || patches > leastOfCodes * 2);
+  const std::size_t all = m_areCodes.size() - 1;
+  areCodes = isClear || band == all || all == 1 ? patches >= leastOfCodes : At(all);
+  return S_OK;
+}
+
+bool Look::At(std::size_t band) const {
+  const bool* areCodes = nullptr;  // stays so in a read that was cancelled
+  m_areCodes[band].Get(areCodes, [&](bool& found) { return ReadRows(band, found); });
+  return areCodes && *areCodes;
+}
+
+std::optional<bool> Look::FindsOnlyCodes(const BasicRasterDataset& part) const {
+  constexpr std::int32_t mostBands = 8;
+  if (m_areCodes.empty()) return &part == &m_dataset ? std::optional(true) : std::nullopt;
+  std::set<bool> found;
+  for (std::int32_t band = 0; band < std::min(m_dataset.About().bandCount, mostBands); ++band)
+    if (IsUnseen(band)) found.insert(FindsCodes(band));
+  return found.size() == 1 ? std::optional(*found.begin()) : std::nullopt;
+}
+
+}  // namespace tovi

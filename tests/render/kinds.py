@@ -1,0 +1,167 @@
+#!/usr/bin/python3
+"""Maps of codes as providers deliver them keep these on other cells, and what was measured gets means."""
+import concurrent.futures
+import json
+import os
+import sys
+
+import netCDF4
+import numpy as np
+from osgeo import gdal
+
+sys.path.append(os.path.dirname(__file__) + "/..")
+from rasters import FOLDER, render, write
+
+SIDE, SMALL = 256, 90
+
+
+def rough(seed, power=2.0, side=SIDE):
+    """Hills of all sizes between 0 and 1; the larger the power, the smoother."""
+    random = np.random.default_rng(seed)
+    y, x = np.meshgrid(np.fft.fftfreq(side), np.fft.rfftfreq(side), indexing="ij")
+    waves = np.hypot(x, y)
+    waves[0, 0] = np.inf
+    field = np.fft.irfft2(np.fft.rfft2(random.normal(size=(side, side))) * waves ** -power, (side, side))
+    return (field - field.min()) / np.ptp(field)
+
+
+def classes(codes, seed=1, power=1.7):
+    return np.array(codes)[np.argmax([rough(100 * seed + i, power) for i in range(len(codes))], 0)]
+
+
+def spread(values, low, high):
+    return low + values * (high - low)
+
+
+relief, light, random = rough(1, 2.2), rough(2, 1.4), np.random.default_rng(3)
+cover, corine = classes([10, 20, 30, 40, 50, 60, 80, 90, 95]), classes([111, 112, 211, 231, 242, 311, 312, 313, 512])
+steep = np.hypot(*np.gradient(relief))
+flow = 2 ** ((np.arctan2(*np.gradient(rough(4, 2.6))) + np.pi) * 4 / np.pi).astype(int).clip(0, 7)
+years = np.stack([np.where(rough(10 + year, 1.7) > 0.7, 20, cover) for year in range(5)])
+parcels = random.permutation(60000)[:SIDE * SIDE // 64].reshape(SIDE // 8, -1).repeat(8, 0).repeat(8, 1)
+quality = classes([21824, 21888, 22280, 23888, 30048, 54596])
+clouds, burnt = light > 0.6, np.where(rough(5, 2) > 0.75, classes([190, 198, 214, 230, 251]), 0)
+photo = np.stack([(0.7 * light + 0.3 * rough(20 + band, 1.4)) * 255 for band in range(4)])
+lights = np.where(rough(6, 1.6) > 0.62, (rough(6, 1.6) - 0.62) * 160, 0)
+
+
+def change(path, **settings):
+    """Calls the first band's Set… with each of them, or that of the dataset."""
+    data = gdal.Open(path, gdal.GA_Update)
+    for name, value in settings.items():
+        getattr(data.GetRasterBand(1), "Set" + name)(value)
+    return path
+
+
+def ramp(path, last):
+    table = gdal.ColorTable()
+    table.CreateColorRamp(0, (255, 255, 255), last, (0, 90, 0))
+    return change(path, ColorTable=table)
+
+
+def names(path, *words):
+    data = gdal.Open(path, gdal.GA_Update)
+    for band, word in enumerate(words, 1):
+        data.GetRasterBand(band).SetDescription(word)
+    return path
+
+
+def copy(path, extension, **options):
+    return gdal.Translate(path[:-3] + extension, path, **options).GetDescription()
+
+
+def cube(path, unit=None, **attributes):
+    """The bands as months of a variable."""
+    with netCDF4.Dataset(path[:-3] + "nc", "w") as file:
+        pixels = gdal.Open(path).ReadAsArray().reshape(-1, SIDE, SIDE)
+        for name, values, kind in (("time", np.arange(len(pixels)), "days since 2001-01-01"),
+                                   ("lat", 50 - np.arange(SIDE) / 100, "degrees_north"),
+                                   ("lon", np.arange(SIDE) / 100, "degrees_east")):
+            file.createDimension(name, len(values))
+            file.createVariable(name, "f8", (name,))[:] = values
+            file[name].units = kind
+        file.createVariable("layer", pixels.dtype, ("time", "lat", "lon"))[:] = pixels
+        file["layer"].setncatts({**({"units": unit} if unit else {}), **attributes})
+    return path[:-3] + "nc"
+
+
+# The kind of a row's numbers, what they are and how they come, their type, the values, and what makes the file of them.
+CODES = [
+    ("land cover", "u1", cover), ("land cover", "u2", corine), ("land cover", "i2", corine),
+    ("land cover", "i4", corine), ("land cover in floats", "f4", cover), ("signed bytes", "i1", cover),
+    ("land cover with gaps", "i2", np.where(relief > 0.5, cover, -9999), lambda path: change(path, NoDataValue=-9999)),
+    ("colours of classes", "u1", cover, lambda path: ramp(path, 95)),
+    ("JPEG 2000", "u1", cover, lambda path: copy(path, "jp2", creationOptions=["QUALITY=100", "REVERSIBLE=YES"])),
+    ("an ASCII grid", "i2", corine, lambda path: copy(path, "asc")), ("Zarr", "u1", cover, lambda path: copy(path, "zarr", format="Zarr")),
+    ("bands as variables", "u1", years, lambda path: copy(path, "nc", format="netCDF")),
+    ("a cube", "u1", years, cube), ("a cube with a word as its unit", "i2", years, lambda path: cube(path, "class")),
+    ("a cube with flags", "u1", cover,
+     lambda path: cube(path, flag_values=np.array([10, 20], "u1"), flag_meanings="trees shrubs")),
+    *((f"{count} years as bands", kind, years[:count]) for count in (2, 3, 4, 5) for kind in ("u1", "i2")),
+    ("a mask", "u1", clouds), ("a mask of black and white", "u1", clouds * 255),
+    ("three masks", "u1", [clouds, relief > 0.6, rough(7) > 0.7]), ("a mask of few pixels", "u1", rough(8, 1.9) > 0.93),
+    ("days of fires", "i2", burnt), ("bits of quality", "u2", quality), ("directions of flow", "u1", flow),
+    ("directions of flow", "i4", flow), ("parcels", "u2", parcels), ("parcels", "i4", parcels * 1001),
+    ("soils", "u2", classes(random.integers(1, 9999, 40), 2)), ("countries", "u1", classes(range(1, 60), 3, 2.5)),
+    ("scenes with their classes", "u2", [*photo * 30, classes(range(1, 12), 4)],
+     lambda path: names(path, "B2", "B3", "B4", "B8", "SCL"), 4),
+    ("a scene's quality", "u2", quality, lambda path: names(path, "QA_PIXEL")),
+]
+MEASUREMENTS = [
+    *(("heights", kind, spread(relief, 200, 2400)) for kind in ("i2", "u2", "i4", "f4")),
+    ("heights in floats without fractions", "f4", spread(relief, 200, 2400).round()),
+    ("depths", "i2", spread(relief, -4000, -20)), ("hills", "u1", spread(relief, 20, 160)),
+    ("plains", "i2", spread(relief, 1, 9)), ("a coast", "i2", spread(relief, -400, 600).clip(0)),
+    ("a scene", "u2", photo * 12 + 300), ("a scene of many bands", "u2", np.concatenate([photo * 9, photo * 12])),
+    ("a photo", "u1", photo[:3]), ("a photo with infrared", "u1", photo), ("a grey photo", "u1", photo[0]),
+    ("a PNG", "u1", photo[:3], lambda path: copy(path, "png")), ("a JPEG", "u1", photo[:3], lambda path: copy(path, "jpg")),
+    ("plants", "i2", spread(light, -2000, 9000)), ("plants in bytes", "u1", spread(light, 90, 200)),
+    ("radar", "u2", (photo[0] * random.gamma(4, 0.25, light.shape))), ("surface temperatures", "u2", spread(light, 14000, 15900)),
+    ("steepness", "u1", steep / steep.max() * 60), ("shades", "u1", 180 + 2e4 * np.gradient(relief)[0]),
+    ("trees in percent", "u1", spread(light, -30, 130).clip(0, 100)),
+    ("heights of trees", "u1", spread(light, -20, 45).clip(0)), ("lights at night", "u1", lights),
+    ("rain", "i2", spread(rough(9, 2.5), 20, 300)), ("rain in dry land", "i2", spread(rough(9, 2.5), -20, 30).clip(0)),
+    ("months of rain", "i2", [spread(rough(9, 2.5), -9 * month, 300 - 50 * month).clip(0) for month in range(6)]),
+    ("acidity", "u1", spread(rough(10, 1.6), 45, 75)), ("clay", "i2", spread(rough(11, 1.6), 50, 420)),
+    ("people", "i4", np.exp(spread(rough(12, 1.5), -2, 8))), ("animals that were counted", "u1", random.poisson(9, light.shape)),
+    ("distances", "u2", np.hypot(*np.mgrid[-99:157, -30:226]) * 30),
+    ("a cube", "i2", [spread(rough(13, 2.5), month, 300 + month) for month in range(6)], cube),
+    ("a cube with a unit", "i2", cover, lambda path: cube(path, "mm")),
+]
+
+
+def has_means(path, values, band=0):
+    """Whether other cells get means."""
+    out, _ = render("Identity", os.path.basename(path) + "-small.tif", "Raster=" + path, "--size", *[str(SMALL)] * 2)
+    at = ((np.arange(SMALL) + 0.5) * SIDE / SMALL).astype(int)
+    out, values = (each.reshape(-1, *each.shape[-2:])[band] for each in (out, values))
+    return (out != values[np.ix_(at, at)]).any()
+
+
+def check(rows, are_codes):
+    with concurrent.futures.ThreadPoolExecutor(4) as pool:
+        found = []
+        for number, (name, kind, values, *how) in enumerate(rows):
+            values = np.asarray(values).astype(kind)
+            path = write(f"{are_codes}{number}.tif", values)
+            path = how[0](path) if how else path
+            found.append((name, kind, pool.submit(has_means, path, values, *how[1:])))
+        return [(name, kind) for name, kind, means in found if means.result() == are_codes]
+
+
+def check_parts():
+    """A flat tile beside a hilly one, and a dry month between wet ones, hold what the others do."""
+    flat = np.where(rough(14) > 0.5, 10, 0).astype("i2")
+    tiles = [write(f"tile{left}.tif", values.astype("i2"), None, (500000 + left, 10, 0, 5200000, 0, -10))
+             for left, values in ((0, flat), (10 * SIDE, spread(relief, 0, 900)))]
+    for name in "MosaicRasters", "MergeRasters":
+        out, _ = render(name, name + ".tif", f"Rasters={json.dumps(tiles)}", "--size", str(2 * SMALL), str(SMALL))
+        assert len(np.unique(out[:, :SMALL - 1])) > 2, name
+    months = cube(write("months.tif", np.stack([spread(relief, 0, 900), flat, spread(light, 0, 900)]).astype("i2")))
+    out, _ = render("Identity", "small.nc", "Raster=" + months, "--size", str(SMALL), str(SMALL))
+    assert len(np.unique(out[1])) > 2
+
+
+check_parts()
+wrong = check(CODES, True), check(MEASUREMENTS, False)
+assert wrong == ([], []), wrong
