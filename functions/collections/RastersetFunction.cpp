@@ -97,18 +97,21 @@ class RastersetFunction final : public RasterFunction {
     return S_OK;
   }
 
-  // The paths of a list, or of a pattern; none for all else.
+  static String PathOf(const Variant& value) {
+    BString path;
+    if (value.vt == VT_BSTR) return String(View(value.bstrVal));
+    if (const auto name = ObjectOf<IName>(value)) name->get_NameString(&path);
+    return String(path.Text());
+  }
+
+  // The paths of a list, or of a pattern that fits some; none for all else, like an address with "?".
   static std::vector<String> PathsIn(const Variant& value) {
     std::vector<String> paths;
     const bool isList = ObjectOf<IStringArray>(value) || ObjectOf<IArray>(value);
-    const bool isPattern = value.vt == VT_BSTR && View(value.bstrVal).find_first_of(u"*?[") != TextView::npos;
-    for (const Variant& element : isList || isPattern ? ListedRasters(value) : std::vector<Variant>()) {
-      const Variant listed = Dereference(element);
-      BString path;
-      if (const auto name = ObjectOf<IName>(listed)) name->get_NameString(&path);
-      std::ranges::copy(FindRasters(listed.vt == VT_BSTR ? View(listed.bstrVal) : TextView(path.Text())),
-                        std::back_inserter(paths));
-    }
+    if (!isList && PathOf(value).find_first_of(u"*?[") == String::npos) return paths;
+    for (const Variant& listed : ListedRasters(value))
+      std::ranges::copy(FindRasters(PathOf(Dereference(listed))), std::back_inserter(paths));
+    if (!isList && paths == std::vector{PathOf(value)}) paths.clear();
     return paths;
   }
 

@@ -106,7 +106,8 @@ TEST_P(ArgumentsOf, ReadWhatTheyWrite) {
 std::vector<std::string> WrongTexts(const ArgumentRow& row) {
   const std::string broken = R"({"a": [1, )";
   switch (row.kind) {
-    case ArgumentKind::Raster: return {"/nowhere.tif", broken, R"(["heights.tif", "depths.tif"])"};
+    case ArgumentKind::Raster:
+      return {"/nowhere.tif", broken, row.takesOthers ? R"(["/nowhere.tif"])" : R"(["heights.tif", "depths.tif"])"};
     case ArgumentKind::Rasters: return {R"(["/nowhere.tif"])", "[true]", broken};
     case ArgumentKind::Long:
     case ArgumentKind::Short:

@@ -154,6 +154,10 @@ def check_dated_images():
         series = gdal.Open(f"{FOLDER}/ndvi.nc")
         assert [band[0, 0] for band in series.ReadAsArray()] == [1, 2, 10], form
         assert series.GetMetadataItem("NETCDF_DIM_time_VALUES") == "{43831,43862,44105}", form
+    for images in f"{FOLDER}/ndvi0_*.tif", json.dumps([f"{FOLDER}/ndvi0_2020-{month}.tif" for month in ("01", "10")]):
+        assert run("Rasterset", f"Rasterset={images}", "-o", "images.zfr").returncode == 0, images
+        assert run("images.zfr", "-o", "first.tif").returncode == 0, images
+        assert gdal.Open(f"{FOLDER}/first.tif").ReadAsArray().max() == 1, images
     for name in "ndvi_x.tif", "ndvi_05-02-2020.tif":  # in which nobody knows the month
         write(name, np.ones((2, 2), "f4"))
         done = run("RasterCollection", f"RasterCollection={FOLDER}/{name[:-4]}*.tif", "-o", "ndvi.nc")
