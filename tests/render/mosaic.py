@@ -256,12 +256,15 @@ def check_near_infrared_in_place_of_opacity():
     opaque = np.concatenate([image[:3], 255 * (rows + columns >= 80)[None].astype("u1")])
     snow = image.copy()
     snow[3, (columns >= 70) & (rows + columns >= 80)] = 255
-    for name, bands in ("light", image), ("snow", snow), ("snow first", snow[:, :, ::-1]), ("opaque", opaque):
+    for name, bands in ("light", image), ("snow", snow), ("snow first", snow[:, :, ::-1]), ("opaque", opaque), \
+                       ("words", image * np.uint16(200)), ("opaque words", opaque * np.uint16(257)):
         tiles = []
         for place in np.ndindex(3, 4):
             top, left = 24 * place[0], 24 * place[1]
             path = f"{FOLDER}/{name}{place[0]}{place[1]}.tif"
-            file = gdal.GetDriverByName("GTiff").Create(path, 48, 48, 4, gdal.GDT_Byte)  # they overlap
+            kind = gdal.GDT_Byte if bands.dtype == "u1" else gdal.GDT_UInt16
+            file = gdal.GetDriverByName("GTiff").Create(path, 48, 48, 4, kind,  # they overlap
+                                                            ["PHOTOMETRIC=RGB", "ALPHA=YES"])
             file.SetGeoTransform((500000 + 10 * left, 10, 0, 5200000 - 10 * top, 0, -10))
             file.WriteArray(bands[:, top:top + 48, left:left + 48])
             assert file.GetRasterBand(4).GetColorInterpretation() == gdal.GCI_AlphaBand
@@ -276,7 +279,7 @@ def check_near_infrared_in_place_of_opacity():
             shown = bands[:3].any(0)
             np.testing.assert_array_equal(found[:, shown], bands[:, shown], str((name, words)))
             isOpacity = file.GetRasterBand(4).GetColorInterpretation() == gdal.GCI_AlphaBand
-            assert isOpacity == (name == "opaque"), (name, words)
+            assert isOpacity == name.startswith("opaque"), (name, words)
     part = image[:, 40:, 50:]
     part[3, 20:30, 20:30] = 0  # which is no gap
     index, valid = render("NDVI", "index.tif", f"Raster={write('part.tif', part)}", "ScientificOutput=true")

@@ -73,7 +73,7 @@ MarkedBand LookAtMarkedBand(GDALDataset& dataset, int number) {
   const bool isByDefault = band.GetRasterDataType() == GDT_Byte || isByNumber;
   const std::optional<double> variety =
       VarietyOf(band, isByDefault ? QueryMinMax(PixelTypeOf(band.GetRasterDataType())).high / 4 : 0);
-  if (!variety) return {isByDefault ? MarkedBand::Empty : MarkedBand::Opacity};
+  if (!variety) return {MarkedBand::Empty};
   if (const String settled = RasterOpenOptions::InForce(settledOption); !settled.empty())
     return {settled == u"YES" ? MarkedBand::Light : MarkedBand::Opacity};
   return {*variety > mostOfOpacity ? MarkedBand::Light : MarkedBand::Opacity, variety};
