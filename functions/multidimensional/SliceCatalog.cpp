@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <set>
+#include <span>
 
 #include "functions/multidimensional/SwathFunctionArguments.h"
 #include "platform/host/documents/KeyedStore.h"
 #include "platform/host/geometry/CommonCells.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
+#include "platform/host/multidimensional/Aggregation.h"
 #include "platform/host/multidimensional/CatalogClauses.h"
 #include "platform/host/multidimensional/Merging.h"
 #include "platform/host/multidimensional/SliceNames.h"
@@ -51,6 +53,20 @@ HRESULT NameSwath(const String& slice, const String& variable, const CatalogSour
   return out->putref_Arguments(arguments);
 }
 
+// Slices that nobody wrote have none.
+bool HasPixels(const SlicePath& path) {
+  constexpr std::int32_t rowsAtOnce = 256;
+  ComPtr<BasicRasterDataset> slice;
+  if (Failed(OpenSliceDataset(ToText(path), slice))) return true;
+  const ComPtr<Raster> raster = slice->FullRaster();
+  const Grid& grid = raster->view.grid;
+  for (std::int32_t row = 0; row < grid.rows; row += rowsAtOnce) {
+    const auto block = PixelBlock::ForReading(grid.columns, std::min(rowsAtOnce, grid.rows - row), 1, rstF64);
+    if (Failed(raster->Read(0, row, *block)) || block->Mask(0).AnyValid()) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 // Collects the slices of one file after another.
@@ -59,6 +75,8 @@ class CatalogBuilder {
   explicit CatalogBuilder(const CatalogSources& sources) : m_sources(sources) {}
 
   HRESULT AddFile(const String& path);
+  // Archives change their layout: files may have a dimension that earlier ones lack.
+  HRESULT AlignDimensions();
   // Files of one date each are a series, although none has a dimension of time.
   HRESULT DateItems();
   // Refuses files of which nothing would show, and tells of slices that others hide.
@@ -97,6 +115,10 @@ class CatalogBuilder {
 
   bool IsWanted(const String& variable) const;
   HRESULT AddVariable(const CubeFile& file, std::size_t variable);
+  std::vector<Item*> ItemsOf(const String& variable);
+  static void Date(Item& item);
+  bool HasOneOfEach(std::span<Item* const> items, const String& dimension) const;
+  String Align(CubeVariable& variable, const String& dimension);
   HRESULT PlaceOfSwath(const CubeFile& file, const CubeArray& array, const String& slice, const String& variable,
                        Place& out);
   ComPtr<Fields> MakeCatalogFields() const;
@@ -222,12 +244,101 @@ constexpr const char16_t* howToJoinFiles =
     u"Functions that take lists of rasters take such files, each as a raster of its own. MosaicRasters makes their "
     u"mean with MosaicType=Mean.";
 
+std::vector<CatalogBuilder::Item*> CatalogBuilder::ItemsOf(const String& variable) {
+  std::vector<Item*> items;
+  for (Item& item : m_items)
+    if (item.variable == variable) items.push_back(&item);
+  return items;
+}
+
+void CatalogBuilder::Date(Item& item) {
+  item.dimensions.insert(item.dimensions.begin(), {c_name_StdTime, {item.time, item.time}});
+}
+
+// Whether the dimension only tells versions apart, like final and preliminary months, of which each time has one. Some
+// times are enough to see it.
+bool CatalogBuilder::HasOneOfEach(std::span<Item* const> items, const String& dimension) const {
+  constexpr std::size_t mostSeen = 24;
+  std::map<std::vector<double>, std::vector<const Item*>> versions;  // by their place on the other dimensions
+  for (const Item* item : items) {
+    std::vector<double> place;
+    for (const auto& [name, value] : item->dimensions)
+      if (name != dimension) place.insert(place.end(), {value.start, value.end, 1.0 * value.twin});
+    versions[std::move(place)].push_back(item);
+  }
+  const std::size_t step = (versions.size() + mostSeen - 1) / mostSeen;
+  std::size_t next = 0;
+  return std::ranges::all_of(versions, [&](const auto& entry) {
+    const std::vector<const Item*>& together = entry.second;
+    const auto isThere = [](const Item* item) { return item->raster || HasPixels(item->path); };
+    return together.size() < 2 || next++ % step != 0 || std::ranges::count_if(together, isThere) < 2;
+  });
+}
+
+// Takes the dimension from the files that have it, where others lack it. What is in the way, if anything, in a
+// sentence.
+String CatalogBuilder::Align(CubeVariable& variable, const String& dimension) {
+  const std::vector<Item*> items = ItemsOf(variable.name);
+  const auto valueOf = [&](const Item* item) {
+    const auto found = std::ranges::find(item->dimensions, dimension, &std::pair<String, DimensionValue>::first);
+    return found == item->dimensions.end() ? nullptr : &found->second;
+  };
+  const auto lacking = std::ranges::find(items, nullptr, valueOf), having = std::ranges::find_if(items, valueOf);
+  if (lacking == items.end() || having == items.end()) return {};
+  const String &with = (*having)->path.file, &without = (*lacking)->path.file;
+  const CubeDimension known = *variable.Find(dimension);
+  if (dimension == c_name_StdTime) {
+    std::vector<DimensionValue> times = known.values;
+    for (Item* const item : items) {
+      if (valueOf(item) || item->isLasting) continue;
+      if (std::isnan(item->time)) return FormatString(u"%s says when it was, %s does not.", with, item->path.file);
+      Date(*item);
+      times.push_back({item->time, item->time});
+    }
+    SortValues(times);
+    variable.Find(dimension)->PutValues(std::move(times));
+    return {};
+  }
+  const String unit = known.properties.Text(c_name_MdInfo_Dimension_Unit);
+  const bool mayBeVersions = unit.empty() || unit == u"1";
+  if (known.values.size() > 1 && !(mayBeVersions && HasOneOfEach(items, dimension)))
+    return FormatString(u"%s has it with %s, %s without. Identity Raster=%s --slice %s=%s -o one.nc chooses one.", with,
+                        dimension, without, with, dimension,
+                        NumberToText(PositionOf(PlacesOf(known)(*valueOf(*having)))));
+  for (Item* const item : items)
+    std::erase_if(item->dimensions, [&](const auto& own) { return own.first == dimension; });
+  variable.Remove(dimension);
+  return {};
+}
+
+// Variables that do not join are left out, unless they were asked for or nothing else is there.
+HRESULT CatalogBuilder::AlignDimensions() {
+  for (std::size_t i = 0; i < m_cube.variables.size();) {
+    CubeVariable& variable = m_cube.variables[i];
+    String reason;
+    for (const CubeDimension& dimension : std::vector(variable.dimensions))
+      if (reason.empty()) reason = Align(variable, dimension.name);
+    if (reason.empty()) {
+      ++i;
+      continue;
+    }
+    if (!m_sources.variables.empty() || m_cube.variables.size() == 1)
+      return ChainError(E_INVALIDARG, variable.name, {}, reason);
+    const String name = variable.name;
+    m_warnings.push_back(name + u" is left out: " + reason);
+    std::erase_if(m_items, [&](const Item& item) { return item.variable == name; });
+    m_cells.erase(name);
+    m_units.erase(name);
+    m_packings.erase(name);
+    m_cube.variables.erase(m_cube.variables.begin() + static_cast<std::ptrdiff_t>(i));
+  }
+  return S_OK;
+}
+
 HRESULT CatalogBuilder::DateItems() {
   for (CubeVariable& variable : m_cube.variables) {
     if (variable.Find(c_name_StdTime)) continue;
-    std::vector<Item*> items;
-    for (Item& item : m_items)
-      if (item.variable == variable.name) items.push_back(&item);
+    const std::vector<Item*> items = ItemsOf(variable.name);
     if (std::ranges::any_of(items, &Item::isLasting)) continue;
     const Item* above = nullptr;  // hides another one
     const Item* below = nullptr;
@@ -251,7 +362,7 @@ HRESULT CatalogBuilder::DateItems() {
     CubeDimension time{c_name_StdTime};
     time.PutValues(std::move(times));
     variable.Add(std::move(time));
-    for (Item* item : items) item->dimensions.emplace_back(c_name_StdTime, DimensionValue{item->time, item->time});
+    std::ranges::for_each(items, [](Item* item) { Date(*item); });
   }
   return S_OK;
 }
@@ -384,6 +495,7 @@ HRESULT SliceCatalog::Build(const CatalogSources& sources, std::shared_ptr<const
   if (sources.files.empty()) return E_INVALIDARG;
   CatalogBuilder builder(sources);
   for (const String& file : sources.files) RETURN_IF_FAILED(builder.AddFile(file));
+  RETURN_IF_FAILED(builder.AlignDimensions());
   RETURN_IF_FAILED(builder.DateItems());
   RETURN_IF_FAILED(builder.FindHidden());
   builder.Finish(*catalog);

@@ -7,6 +7,7 @@ import os
 import re
 import subprocess
 import sys
+from datetime import date, timedelta
 
 import cftime
 import netCDF4
@@ -129,6 +130,110 @@ def check_climatologies():
     day = series("day", uniform(months[:4]), start[:4] + 0.125, bounds=np.c_[start[:4], start[:4] + 29.25],
                  kind="climatology")
     np.testing.assert_array_equal(anomalies(hourly, day), np.ones(40))
+
+
+def dated(calendar, has_bounds):
+    """Each day of two first quarters, as the number of its date, and the dates as cftime has them."""
+    days = [cftime.datetime(year, 1, 1, calendar=calendar) + timedelta(day) for year in (2020, 2021) for day in range(91)]
+    start = cftime.date2num(days, UNIT, calendar).astype("f8")
+    path = series("day", uniform([day.month * 100 + day.day for day in days]), start, calendar,
+                  np.c_[start, start + 1] if has_bounds else None)
+    return path, [(day.year, day.month, day.day) for day in days]
+
+
+def check_calendars():
+    """What models and others have for each day meets by its date, as series and as normals. Whoever loses a day is told."""
+    days = [date(2020, 1, 1) + timedelta(day) for day in range(731)]
+    real = {(day.year, day.month, day.day) for day in days} | {(day.month, day.day) for day in days}
+    files = []
+    for calendar, has_bounds in itertools.product(("standard", "noleap", "360_day"), (False, True)):
+        path, dates = dated(calendar, has_bounds)
+        files.append((os.rename(path, own := f"{FOLDER}/days{len(files)}.nc") or own, dates))
+        if not has_bounds:
+            means(own, "days", maximum=0)
+            files.append((os.rename(f"{FOLDER}/slices.nc", own := f"{FOLDER}/days{len(files)}.nc") or own,
+                          sorted({date[1:] for date in dates})))
+    for i, k in itertools.permutations(range(len(files)), 2):
+        if (i + 2 * k) % 5 > 1:  # all kinds on both sides
+            continue
+        (one, own), (other, others) = files[i], files[k]
+        length = min(len(own[0]), len(others[0]))  # normals have no year
+        known = {date[-length:] for date in own} & {date[-length:] for date in others}
+        has = lambda date: date[-length:] in known and (date in real or i // 3 == k // 3)
+        counts = [sum(map(has, dates)) for dates in (own, others)]
+        shown = counts[len(own[0]) < len(others[0])]
+        done = subprocess.run([sys.argv[1], "Arithmetic", f"Raster={one}", f"Raster2={other}", "Operation=Difference",
+                               "-o", f"{FOLDER}/met.nc"], capture_output=True, text=True)
+        assert done.returncode == 0, (one, other, done.stderr)
+        with netCDF4.Dataset(f"{FOLDER}/met.nc") as file:
+            met = next(v for v in file.variables.values() if v.ndim == 3)[:, 0, 0]
+        assert len(met) == shown and (met == 0).all(), (one, other, len(met), shown)
+        lost = {f"{len(dates) - count} of {len(dates)}" for dates, count in zip((own, others), counts)
+                if count < len(dates) and len(dates[0]) >= max(len(own[0]), len(others[0]))}
+        told = set(re.findall(r"\d+ of \d+", done.stderr))
+        assert told == lost, (one, other, done.stderr, lost)
+
+
+def check_single_maps():
+    """The date of a mask says nothing, while the map of one month belongs to its own normal."""
+    months = np.arange(1.0, 13)
+    begins = limits("standard", (2019, 2020), 12)[:, 0]
+
+    def heat(name, numbers, times, **about):
+        path = series("t", uniform(numbers), times, **about)
+        with netCDF4.Dataset(path, "a") as file:
+            file["t"].units = "K"
+        return os.rename(path, own := f"{FOLDER}/{name}.nc") or own
+
+    monthly, may = heat("monthly", np.tile(months, 2), begins), heat("may", [105], begins[4:5])
+    numbered, recurring = heat("numbered", months, np.arange(1, 13), unit="months"), f"{FOLDER}/recurring.nc"
+    means(monthly, "months", maximum=0)
+    os.replace(f"{FOLDER}/slices.nc", recurring)
+    mask = series("mask", uniform([2]), begins[:1])
+    for normal in numbered, recurring:
+        for paths, want in ((mask, normal), 2 - months), ((normal, mask), months - 2), ((may, normal), [100]), \
+                           ((normal, may), [-100]), ((monthly, mask), np.tile(months - 2, 2)):
+            np.testing.assert_array_equal(anomalies(*paths), want, err_msg=str(paths))
+
+
+def check_layouts():
+    """Archives change their layout from year to year. Their files stay one series where each month has one slice."""
+    months = np.arange(24.0)
+    final, late = np.where(np.arange(12) < 9, months[12:], np.nan), np.where(np.arange(12) < 9, np.nan, months[12:])
+    both = np.where(np.arange(12) < 10, months[12:], np.nan)
+
+    def year(name, begins, numbers, dimension=None, places=(), unit=None):
+        with netCDF4.Dataset(f"{FOLDER}/{name}.nc", "w") as file:
+            axes = {"time": (begins, UNIT), "lat": ([10.5, 9.5], "degrees_north"), "lon": ([0.5, 1.5, 2.5], "degrees_east")}
+            for axis, (values, own) in (axes | ({dimension: (places, unit)} if dimension else {})).items():
+                file.createDimension(axis, len(values))
+                coordinate = file.createVariable(axis, "f8", (axis,))
+                coordinate[:] = values
+                if own:
+                    coordinate.units = own
+            along = ("time", dimension) if dimension else ("time",)
+            numbers = np.ma.masked_invalid(np.reshape(numbers, (12, -1) if dimension else 12))
+            file.createVariable("t", "f8", (*along, "lat", "lon"))[:] = np.ma.repeat(numbers[..., None], 6, -1).reshape(
+                *numbers.shape, 2, 3)
+        return f"{FOLDER}/{name}.nc"
+
+    first = year("first", limits("standard", [2022], 12)[:, 0], months[:12])
+    for words, refused in (((months[12:], "level", [1000], "hPa"), None), ((np.c_[final, late], "expver", [1, 5]), None),
+                           ((np.c_[both, late], "expver", [1, 5]), "expver=1"), ((months[12:],), None),
+                           ((np.c_[months[12:], months[12:]], "level", [850, 1000], "hPa"), "level=850")):
+        second = year("second", limits("standard", [2023], 12)[:, 0], *words)
+        for files in itertools.permutations((first, second)):
+            done = subprocess.run([sys.argv[1], "Identity", f"Raster={';'.join(files)}", "-o", f"{FOLDER}/slices.nc"],
+                                  capture_output=True, text=True)
+            assert done.returncode == bool(refused), (words, done.stderr)
+            if refused:
+                assert f"Identity Raster={second} --slice {refused} " in done.stderr, done.stderr
+                continue
+            assert not done.stderr, done.stderr
+            with netCDF4.Dataset(f"{FOLDER}/slices.nc") as file:
+                np.testing.assert_array_equal(file["t"][:, 1, 1], months, err_msg=str(words))
+            mean, _ = render("MosaicRasters", "mean.tif", f"Rasters={';'.join(files)}", "MosaicType=Mean")
+            assert (mean == 11.5).all(), (words, mean)
 
 
 def check_own_means():
@@ -297,6 +402,9 @@ check_intervals()
 check_lengths()
 check_months()
 check_climatologies()
+check_calendars()
+check_single_maps()
+check_layouts()
 check_own_means()
 check_sums()
 check_levels()

@@ -44,6 +44,7 @@ struct CubeDimension {
   bool IsTime() const;                                        // on the scale of StdTime.h
   bool AnswersTo(TextView dimension) const;                   // its name or its alias, ignoring case
   bool IsRecurring() const;                                   // whether it has seasons of every year
+  bool HasDaysOfYear() const;                                 // whether each day of any year is a season
   bool IsClimatology() const;                                 // whether its ranges mean a season in each of their years
   bool HasRanges() const;                                     // whether any value is more than a point
   std::vector<DimensionValue> Periods() const;                // what ranges describe, from the first to the last moment

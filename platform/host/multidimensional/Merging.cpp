@@ -22,15 +22,18 @@ bool IsSeries(const CubeDimension& dimension) {
   return dimension.IsTime() && !HasSeasons(dimension) && dimension.values.size() > 1;
 }
 
-// The shortest time from one slice to the next in any series, in days.
+// The shortest time from one slice to the next in any series, in days. A date that our month lacks stands for its last
+// moment, just before the next date.
 double ShortestStep(Dimensions dimensions) {
-  double step = std::numeric_limits<double>::infinity();
+  double shortest = std::numeric_limits<double>::infinity();
   for (const CubeDimension* dimension : dimensions) {
     const std::size_t count = IsSeries(*dimension) ? dimension->values.size() : 0;
     for (std::size_t i = 1; i < count; ++i)
-      step = std::min(step, PositionOf(dimension->values[i]) - PositionOf(dimension->values[i - 1]));
+      if (const double step = PositionOf(dimension->values[i]) - PositionOf(dimension->values[i - 1]);
+          step > 2 * millisecond)
+        shortest = std::min(shortest, step);
   }
-  return step;
+  return shortest;
 }
 double StepOf(const CubeDimension& dimension) { return ShortestStep(std::array{&dimension}); }
 
@@ -130,6 +133,43 @@ bool TakePeriods(std::span<const DimensionValue> periods, CubeDimension& dimensi
   return true;
 }
 
+// Gives each value the day of its date. Those of means for each day of the year lie in a year that has all days, long
+// before any series. False for dimensions that have no value for each day.
+bool TakeDates(CubeDimension& dimension) {
+  constexpr double longestStep = 1.5, longestDay = 2;  // 28 February lasts until March, where no 29th follows
+  const bool hasSeasons = dimension.HasDaysOfYear();
+  if (!hasSeasons && (!IsSeries(dimension) || StepOf(dimension) > longestStep)) return false;
+  const SourceTime calendar = SourceTime::CalendarOf(dimension);
+  double leapYear = 0;
+  StringToTime(u"0004-01-01", leapYear);
+  const SourceTime daysOfYear = calendar.StepsFrom(leapYear, toviTimeDays);
+  double last = std::nan("");
+  for (DimensionValue& value : dimension.values) {
+    const double date = hasSeasons ? daysOfYear.ToStdTime(value.end - 1) : 0;
+    const auto day = calendar.OurDay(hasSeasons ? DimensionValue{date, date} : value);
+    if (!hasSeasons && value.end - value.start > longestDay) return false;
+    value.periodStart = day ? day->start : std::nan("");
+    value.periodEnd = day ? day->end : std::nan("");
+    if (value.periodStart == last) return false;
+    last = value.periodStart;
+  }
+  return true;
+}
+
+// Models may have years of 360 or 365 days. What they and others have for each day then meets by its date.
+bool MeetByDates(std::vector<CubeDimension>& dimensions) {
+  std::vector<CubeDimension> dated = dimensions;
+  std::vector<SourceTime> calendars;
+  for (CubeDimension& dimension : dated)
+    if (TakeDates(dimension)) calendars.push_back(SourceTime::CalendarOf(dimension));
+    else if (IsSeries(dimension)) return false;
+    else dimension = dimensions[static_cast<std::size_t>(&dimension - dated.data())];
+  const auto isOther = [&](const SourceTime& calendar) { return !calendar.HasDatesOf(calendars.front()); };
+  if (std::ranges::none_of(calendars, isOther)) return false;
+  dimensions = std::move(dated);
+  return true;
+}
+
 // Slices of several series meet when they describe the same days, whatever day and hour each is dated by. Ranges tell
 // these. Single dates lie in the ranges of another series, or stand for their years, months or days.
 std::vector<CubeDimension> WithPeriods(Dimensions dimensions) {
@@ -141,6 +181,9 @@ std::vector<CubeDimension> WithPeriods(Dimensions dimensions) {
   for (CubeDimension& dimension : dated) {
     TakePeriods({}, dimension);  // without what was noted in rasters that are results themselves
     for (DimensionValue& value : dimension.values) value.isMeeting = false;
+  }
+  if (MeetByDates(dated)) return dated;
+  for (CubeDimension& dimension : dated) {
     if (dimension.IsTime() && !HasSeasons(dimension) && !dimension.values.empty() && lengthOf(&dimension) <= longest)
       series.push_back(&dimension);
   }
@@ -171,7 +214,16 @@ bool HasPeriod(const DimensionValue& value) { return !std::isnan(value.periodSta
 
 // Whether the dimension has the value, or one that describes the same days.
 bool Has(const CubeDimension& dimension, const DimensionValue& value) {
-  return dimension.PartnerOf(value).has_value() || dimension.Holds(value);
+  // By their numbers, days of the year would meet those of other calendars.
+  const bool haveDates = dimension.HasDaysOfYear() && HasPeriod(dimension.values.front());
+  return dimension.PartnerOf(value).has_value() || (!haveDates && dimension.Holds(value));
+}
+
+// Tells which values may meet others. Where the rest have periods, one without is a day that only its calendar has.
+auto MayMeet(const CubeDimension& dimension) {
+  return [havePeriods = std::ranges::any_of(dimension.values, HasPeriod)](const DimensionValue& value) {
+    return !havePeriods || HasPeriod(value);
+  };
 }
 
 // Those of any, or those that each has.
@@ -180,9 +232,10 @@ std::vector<DimensionValue> MergeValues(Dimensions dimensions, bool isUnion) {
   std::vector<DimensionValue> merged;
   if (!isUnion) {
     const auto isFirst = [&](const CubeDimension* dimension) { return dimension->values == first.values; };
-    if (std::ranges::all_of(dimensions, isFirst)) return first.values;
-    std::ranges::copy_if(first.values, std::back_inserter(merged), [&](const DimensionValue& value) {
-      return std::ranges::all_of(dimensions, [&](const CubeDimension* dimension) { return Has(*dimension, value); });
+    if (std::ranges::none_of(first.values, HasPeriod) && std::ranges::all_of(dimensions, isFirst)) return first.values;
+    std::ranges::copy_if(first.values, std::back_inserter(merged), [&, mayMeet = MayMeet(first)](const auto& value) {
+      return mayMeet(value) &&
+             std::ranges::all_of(dimensions, [&](const CubeDimension* dimension) { return Has(*dimension, value); });
     });
     return merged;
   }
@@ -206,8 +259,8 @@ CubeDimension MeetWithin(Dimensions dimensions, const Condition& isWithin) {
   CubeDimension met;
   for (const CubeDimension* dimension : dimensions) {
     met = *dimension;
-    std::erase_if(met.values, [&](const DimensionValue& value) {
-      return !std::ranges::all_of(dimensions, [&](const CubeDimension* other) {
+    std::erase_if(met.values, [&, mayMeet = MayMeet(*dimension)](const DimensionValue& value) {
+      return !mayMeet(value) || !std::ranges::all_of(dimensions, [&](const CubeDimension* other) {
         return other == dimension || Has(*other, value) || isWithin(*dimension, value, *other);
       });
     });
@@ -252,14 +305,17 @@ bool IsSingleDate(const CubeDimension& dimension) {
   return dimension.IsTime() && !HasSeasons(dimension) && dimension.values.size() == 1 && !dimension.HasRanges();
 }
 
-CubeDimension MergeDimensions(Dimensions given, bool isUnion) {
+// What lasts is the same at all times, whatever its date.
+CubeDimension MergeDimensions(Dimensions given, bool isUnion, Dimensions lasting = {}) {
   std::vector<CubeDimension> comparable;
   const bool hasTimes = std::ranges::any_of(given, &CubeDimension::IsTime);
   for (const CubeDimension* dimension : given) comparable.push_back(hasTimes ? AsSeasons(*dimension) : *dimension);
   const bool hasSeries = std::ranges::any_of(comparable, IsSeries);
   std::vector<const CubeDimension*> dimensions, singles;
-  for (const CubeDimension& dimension : comparable)
-    (hasSeries && !isUnion && IsSingleDate(dimension) ? singles : dimensions).push_back(&dimension);
+  for (std::size_t i = 0; i < given.size(); ++i) {
+    const bool isSingle = (hasSeries && IsSingleDate(comparable[i])) || std::ranges::count(lasting, given[i]) > 0;
+    (isSingle && !isUnion ? singles : dimensions).push_back(&comparable[i]);
+  }
   CubeDimension merged = *dimensions.front();
   const std::vector<CubeDimension> dated = WithPeriods(dimensions);
   std::vector<const CubeDimension*> meeting;
@@ -294,6 +350,34 @@ std::vector<const CubeDimension*> SharedDimensions(std::span<const CubeVariable*
   return shared;
 }
 
+// Whether anything tells that two variables are one thing, or that they are two, like a mask of land and temperatures.
+enum class Likeness { One, Unknown, Two };
+Likeness Compare(const CubeVariable& a, const CubeVariable& b) {
+  const auto looksLikeCodes = [](const CubeVariable& variable) {
+    return !variable.quantities.empty() && LeastKind(variable.quantities) != NumberKind::Measurements;
+  };
+  const auto unitOf = [](const CubeVariable& variable) {
+    const String unit = variable.properties.Text(c_name_MdInfo_Variable_Unit);
+    return unit == u"1" ? String() : unit;
+  };
+  if (EqualNoCase(a.name, b.name)) return Likeness::One;
+  if (looksLikeCodes(a) != looksLikeCodes(b) || unitOf(a) != unitOf(b)) return Likeness::Two;
+  return unitOf(a).empty() ? Likeness::Unknown : Likeness::One;
+}
+
+// What a map with a single date is to the means of many years beside it. One month's map belongs to its own mean, while
+// the date of a mask says nothing. None where there are no such means.
+std::optional<Likeness> CompareWithMeans(const CubeVariable& map, std::span<const CubeVariable* const> variables,
+                                         const CubeDimension& dimension) {
+  const CubeDimension* const date = FindSame(map, dimension);
+  std::optional<Likeness> found;
+  if (!date || !IsSingleDate(*date)) return found;
+  for (const CubeVariable* other : variables)
+    if (const CubeDimension* means = FindSame(*other, dimension); means && HasSeasons(AsSeasons(*means)))
+      found = std::min(found.value_or(Likeness::Two), Compare(map, *other));
+  return found;
+}
+
 // One variable that stands for one of each raster. It may be left without slices.
 CubeVariable MergeVariables(std::span<const CubeVariable* const> variables, bool isUnion) {
   CubeVariable merged = *variables.front();
@@ -302,9 +386,15 @@ CubeVariable MergeVariables(std::span<const CubeVariable* const> variables, bool
   for (const CubeVariable* variable : variables.subspan(1))
     for (const CubeDimension& dimension : variable->dimensions)
       if (!FindSame(merged, dimension)) merged.Add(dimension);
-  for (CubeDimension& dimension : merged.dimensions)
-    if (const auto shared = SharedDimensions(variables, dimension); shared.size() > 1)
-      dimension = MergeDimensions(shared, isUnion);
+  for (CubeDimension& dimension : merged.dimensions) {
+    const auto shared = SharedDimensions(variables, dimension);
+    if (shared.size() < 2) continue;
+    std::vector<const CubeDimension*> lasting;
+    for (const CubeVariable* variable : variables)
+      if (CompareWithMeans(*variable, variables, dimension) == Likeness::Two)
+        lasting.push_back(FindSame(*variable, dimension));
+    dimension = MergeDimensions(shared, isUnion, lasting);
+  }
   return merged;
 }
 
@@ -530,10 +620,14 @@ String WhatIsLeftOut(std::span<const CubeInfo* const> cubes, const MergeRules& r
     const CubeVariable* const together = merged.Find(paired.front()->name);
     for (const CubeDimension& dimension : together ? together->dimensions : std::vector<CubeDimension>()) {
       std::vector<String> counts;  // of each raster that loses some
+      const bool mayBeOfMonth = std::ranges::any_of(paired, [&](const CubeVariable* variable) {
+        return CompareWithMeans(*variable, paired, dimension) == Likeness::Unknown;
+      });
       bool hasSingle = false;
       for (const CubeDimension* own : SharedDimensions(paired, dimension)) {
         hasSingle = hasSingle || own->values.size() == 1;
-        if (own->values.size() == 1 || HasSeasons(dimension.IsTime() ? AsSeasons(*own) : *own)) continue;
+        const bool hasSeasons = HasSeasons(dimension.IsTime() ? AsSeasons(*own) : *own);
+        if (own->values.size() == 1 || (hasSeasons && !HasSeasons(dimension) && !mayBeOfMonth)) continue;
         std::set<std::size_t> met;
         for (const DimensionValue& value : dimension.values)
           for (const std::size_t position : own->Match(value)) met.insert(position);

@@ -20,7 +20,7 @@ struct DimensionValue {
   // only value that it has.
   bool isMeeting = false;
   // The day, month or year that the value stands for where series meet that are dated differently. Each takes part with
-  // the slice that it has there.
+  // the slice that it has there. A whole day is meant by its date, which other calendars have at another time.
   double periodStart = std::numeric_limits<double>::quiet_NaN(), periodEnd = periodStart;
 
   bool IsAt(const DimensionValue& other) const { return start == other.start && end == other.end; }

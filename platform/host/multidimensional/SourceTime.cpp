@@ -158,6 +158,24 @@ TextView SourceTime::UnitOfSteps(TextView unit) {
   return unit;
 }
 
+TextView SourceTime::UsualCalendar(TextView calendar) {
+  static constexpr std::pair<TextView, TextView> names[] = {
+      {u"360", u"360_day"},
+      {u"365", u"365_day"},
+      {u"366", u"366_day"},
+      {u"noleap", u"noleap"},
+      {u"allleap", u"all_leap"},
+      {u"prolepticgregorian", u"proleptic_gregorian"},
+      {u"gregorianproleptic", u"proleptic_gregorian"},
+  };
+  String written = MakeLower(calendar);
+  std::erase_if(written, [](char16_t c) { return c == u'_' || c == u'-' || c == u' '; });
+  for (const TextView unit : {u"s", u"day"})
+    if (written.ends_with(unit)) written.resize(written.size() - unit.size());
+  const auto known = std::ranges::find(names, written, &std::pair<TextView, TextView>::first);
+  return known == std::end(names) ? Trim(calendar) : known->second;
+}
+
 // ---- the calendars' own day numbers
 
 std::int64_t SourceTime::DayLengthOfYear() const {
@@ -246,7 +264,7 @@ bool SourceTime::Parse(TextView unit, TextView calendar, SourceTime& out) {
   if (parsed.m_unit == toviTimeUnknown) return false;
 
   parsed.m_calendar = Calendar::Standard;  // also without a name
-  if (const TextView name = Trim(calendar); !name.empty()) {
+  if (const TextView name = UsualCalendar(calendar); !name.empty()) {
     const auto known = std::ranges::find_if(calendars, [&](const auto& c) { return EqualNoCase(c.first, name); });
     if (known == std::end(calendars)) return false;
     parsed.m_calendar = known->second;
@@ -402,6 +420,28 @@ SourceTime::Place SourceTime::PlaceOf(const DimensionValue& period) const {
   const std::int64_t dayOfYear = DayNumber({leapYear, date.month, date.day}) - DayNumber({leapYear, 1, 1}) + 1;
   return {date.month, date.day, static_cast<unsigned>(dayOfYear),
           static_cast<double>(moment - day * dayLength) / hourLength};
+}
+
+static DimensionValue WholeDay(double start, double next) { return {start, next - millisecond}; }
+
+std::optional<DimensionValue> SourceTime::OurDay(const DimensionValue& period) const {
+  const Date date = DateOf(FloorOf(MiddleOf(period), dayLength));
+  if (date.day > LengthOfGregorianMonth(date.year, date.month)) return std::nullopt;
+  const double day = FromTimePoint(sys_days(std::chrono::days(DaysFromGregorian(date.year, date.month, date.day))));
+  return WholeDay(day, day + 1);
+}
+
+std::optional<DimensionValue> SourceTime::OwnDay(const DimensionValue& ourDay) const {
+  const std::chrono::year_month_day ours(std::chrono::floor<std::chrono::days>(ToTimePoint(ourDay.start)));
+  const Date date{static_cast<int>(ours.year()), static_cast<unsigned>(ours.month()),
+                  static_cast<unsigned>(ours.day())};
+  if (date.day > LengthOf(date.year, date.month)) return std::nullopt;
+  const std::int64_t day = DayNumber(date);
+  return WholeDay(TimeAt(day * dayLength), TimeAt((day + 1) * dayLength));
+}
+
+bool SourceTime::HasDatesOf(const SourceTime& other) const {
+  return m_calendar == other.m_calendar || !(HasEvenYears() || other.HasEvenYears());
 }
 
 SourceTime SourceTime::StepsFrom(double time, toviTimeUnits unit) const {

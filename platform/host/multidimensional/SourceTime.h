@@ -31,6 +31,8 @@ class SourceTime {
   static bool LooksLikeTime(TextView unit);
   // Few programs know units of written dates. That of the steps which say the same; any other as it is.
   static TextView UnitOfSteps(TextView unit);
+  // Some libraries write "360" or "365_days". The name that all of them know; any other text as it is.
+  static TextView UsualCalendar(TextView calendar);
 
   // The same date of ours; NaN for what no calendar reaches. A day that our month lacks is its last millisecond, and
   // months that all have 30 days are stretched over ours.
@@ -46,6 +48,11 @@ class SourceTime {
     double hour;                     // from 0, with what has passed of it
   };
   Place PlaceOf(const DimensionValue& period) const;
+  // The day of our calendar with the date on which a period lies, from its first to its last millisecond, and the
+  // other way round. Nothing where the other calendar lacks the date.
+  std::optional<DimensionValue> OurDay(const DimensionValue& period) const;
+  std::optional<DimensionValue> OwnDay(const DimensionValue& ourDay) const;
+  bool HasDatesOf(const SourceTime& other) const;  // of the last centuries
   // Counts units from a time on, or from the beginning of the unit in which it lies.
   SourceTime StepsFrom(double time, toviTimeUnits unit) const;
   SourceTime StepsFromBeginning(double time, toviTimeUnits unit) const;

@@ -363,14 +363,14 @@ class Describer {
                                   : array->GetFullName() == m_options.array && IsNumeric(*array))
         sources.push_back(array);
     std::vector<Series> all;
-    FindSeries(sources, Detail::Subject, all);
+    FindSeries(sources, Detail::AnySpan, all);
     m_hasMoments = all.size() < sources.size();
     std::map<std::string, std::size_t> namesakes;
     for (const Array& array : sources) ++namesakes[array->GetName()];
     for (const Series& series : all) {
       const Array& source = series.front();
       const bool isAlone = namesakes[source->GetName()] == 1;
-      const String name = FromUtf8(isAlone ? source->GetName() : source->GetFullName().substr(1));
+      const String name = FromUtf8(isAlone ? NameOf(series) : source->GetFullName().substr(1));
       const auto isThis = [&](const String& wanted) { return EqualNoCase(wanted, name); };
       if (!m_options.variables.empty() && std::ranges::none_of(m_options.variables, isThis)) continue;
       CubeVariable variable{.name = name};
@@ -388,8 +388,9 @@ class Describer {
   using Series = std::vector<Array>;
 
   // Forecasts that are sorted by their steps have an array for each moment of a variable. Those that differ in nothing
-  // but their time are one series. Where two of them have the same time, each run of the model has its own.
-  enum class Detail { Subject, Run, Array };
+  // but their time are one series, and so are sums that all begin with the forecast. Where two of them have the same
+  // time, each run of the model has its own.
+  enum class Detail { AnySpan, Subject, Run, Array };
   void FindSeries(const std::vector<Array>& arrays, Detail detail, std::vector<Series>& out) const {
     std::vector<Series> found;
     std::map<std::string, std::size_t> places;
@@ -399,8 +400,29 @@ class Describer {
       found[place->second].push_back(array);
     }
     for (Series& series : found)
-      if (series.size() == 1 || HasOwnTimes(series)) out.push_back(std::move(series));
-      else FindSeries(series, detail == Detail::Subject ? Detail::Run : Detail::Array, out);
+      if (series.size() == 1 || (HasOwnTimes(series) && (detail != Detail::AnySpan || FitTogether(series))))
+        out.push_back(std::move(series));
+      else FindSeries(series, static_cast<Detail>(static_cast<int>(detail) + 1), out);
+  }
+
+  // Whether sums and means last equally long, or begin at the same time.
+  bool FitTogether(const Series& series) const {
+    const auto areEqual = [&](const auto& of) {
+      return std::ranges::all_of(series, [&](const Array& array) { return of(*array) == of(*series.front()); });
+    };
+    return areEqual([&](const GDALMDArray& array) { return IdentityOf(array, Detail::Subject); }) ||
+           areEqual([](const GDALMDArray& array) {
+             return TextOf(array, "reference_time") + " " + TextOf(array, "forecast_time");
+           });
+  }
+
+  // "APCP01_0-SFC" and "APCP12_0-SFC" are sums of 1 and of 12 hours, and "APCP_0-SFC" those of any span.
+  static std::string NameOf(const Series& series) {
+    std::string name = series.front()->GetName();
+    const std::string subject = TextOf(*series.front(), "name");
+    if (subject == TextOf(*series.back(), "name") || !name.starts_with(subject)) return name;
+    const std::size_t end = subject.find_last_not_of("0123456789") + 1;
+    return name.erase(end, subject.size() - end);
   }
 
   std::string IdentityOf(const GDALMDArray& array, Detail detail) const {
@@ -408,22 +430,27 @@ class Describer {
     std::string identity;
     for (const Dimension& dimension : array.GetDimensions())
       if (dimension->GetType() != GDAL_DIM_TYPE_TEMPORAL) identity += dimension->GetFullName() + "\n";
-    for (const char* name : {"name", "long_name", "first_level", "center_name", "product_definition_template_number"})
-      identity += TextOf(array, name) + "\n";
-    if (detail == Detail::Run) identity += TextOf(array, "reference_time_iso8601");
     const Attribute definition = array.GetAttribute("product_definition_numbers");
+    const bool isOfAnySpan = detail == Detail::AnySpan && definition;  // names tell how many hours a sum has
+    for (const char* name : {"first_level", "center_name", "product_definition_template_number", "discipline_code"})
+      identity += TextOf(array, name) + "\n";
+    for (const char* name : {"name", "long_name"}) identity += isOfAnySpan ? "" : TextOf(array, name) + "\n";
+    if (detail == Detail::Run) identity += TextOf(array, "reference_time_iso8601");
     if (!definition) return identity;
 
     // How and when a forecast was made stands between its subject and its level, the end of a sum or mean behind them.
-    constexpr std::size_t subjectEnd = 2, levelBegin = 9, lengthOfDate = 6;
+    constexpr std::size_t subjectEnd = 2, levelBegin = 9, lengthOfDate = 6, toSpan = 10, lengthOfSpan = 2;
     constexpr std::pair<int, std::size_t> dates[] = {{8, 15}, {9, 22}, {10, 16}, {11, 18}, {12, 17}};  // by template
     const Attribute kind = array.GetAttribute("product_definition_template_number");
     const auto date =
         std::ranges::find(dates, kind ? kind->ReadAsInt() : 0, [](const auto& entry) { return entry.first; });
     const std::vector<double> numbers = definition->ReadAsDoubleArray();
     for (std::size_t i = 0; i < numbers.size(); ++i) {
-      const bool isOfDate = date != std::end(dates) && i >= date->second && i < date->second + lengthOfDate;
-      if (i < subjectEnd || (i >= levelBegin && !isOfDate)) identity += std::to_string(numbers[i]) + " ";
+      const auto isIn = [&](std::size_t first, std::size_t length) {
+        return date != std::end(dates) && i >= date->second + first && i < date->second + first + length;
+      };
+      const bool isLeftOut = isIn(0, lengthOfDate) || (isOfAnySpan && isIn(toSpan, lengthOfSpan));
+      if (i < subjectEnd || (i >= levelBegin && !isLeftOut)) identity += std::to_string(numbers[i]) + " ";
     }
     return identity;
   }
@@ -680,7 +707,12 @@ class Describer {
       if (!std::isnan(time)) return time;
     }
     double time = unknown;
-    StringToTime(SpacedDate(FromUtf8(TextOf(*m_file.root, "time_coverage_start"))), time);
+    for (const auto& [date, clock] : {std::pair{"time_coverage_start", ""},
+                                      {"RANGEBEGINNINGDATE", "RANGEBEGINNINGTIME"},
+                                      {"RangeBeginningDate", "RangeBeginningTime"}}) {
+      const std::string text = TextOf(*m_file.root, date) + " " + TextOf(*m_file.root, clock);
+      if (Succeeded(StringToTime(SpacedDate(Trim(FromUtf8(text))), time))) break;
+    }
     return time;
   }
 
@@ -864,6 +896,8 @@ class Describer {
     const Array light = LightOf(source).source;
     if (const Array coordinates = light ? light : source->GetIndexingVariable()) {
       PutAttributes(*coordinates, dimension.properties);
+      if (const String calendar = dimension.properties.Text(u"calendar"); !calendar.empty())
+        dimension.properties.Put(u"calendar", Variant(SourceTime::UsualCalendar(calendar)));
       if (light) dimension.properties.Put(u"standard_name", Variant(u"radiation_wavelength"));  // whatever its name
       const String unit = FromUtf8(coordinates->GetUnit());
       if (!unit.empty()) dimension.properties.Put(c_name_MdInfo_Dimension_Unit, Variant(unit));

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "platform/host/geometry/Projecting.h"
+#include "platform/host/multidimensional/SourceTime.h"
 #include "platform/pelmora/kernels/Directions.h"
 
 namespace tovi {
@@ -25,7 +26,8 @@ void PutCells(IRasterInfo3& info, const WKSEnvelope& box, PointPair cell, ISpati
 
 bool HaveSameSlices(const CubeInfo& a, const CubeInfo& b) {
   const auto areSame = [](const CubeDimension& one, const CubeDimension& other) {
-    return EqualNoCase(one.name, other.name) && one.values == other.values;
+    return EqualNoCase(one.name, other.name) && one.values == other.values &&
+           SourceTime::CalendarOf(one).HasDatesOf(SourceTime::CalendarOf(other));
   };
   return std::ranges::equal(a.variables, b.variables, [&](const CubeVariable& one, const CubeVariable& other) {
     return std::ranges::equal(one.dimensions, other.dimensions, areSame);
