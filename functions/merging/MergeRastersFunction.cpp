@@ -245,6 +245,9 @@ HRESULT MergeRastersFunction::Describe(Binding& binding, std::span<const Input> 
     if (mergesStatistics && i > 0) statistics = MergeStatistics(statistics, StoredStatistics(*inputs[i].raster));
   }
 
+  std::vector<WKSEnvelope> extents;
+  for (const Part& part : m_parts) extents.push_back(part.extent);
+  extent = OnceAround(extent, extents, cells.reference);
   Grid grid;
   if (Failed(CutIntoCells(extent, {cells.CellWidth(), cells.CellHeight()}, cells.reference, rounding, grid)))
     return binding.Refuse(Args::Rasters, E_CELL_SIZE, tooManyCells);

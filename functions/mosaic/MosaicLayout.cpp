@@ -25,9 +25,23 @@ String PrimaryItems(const ItemFields& fields, const MosaicSettings& settings) {
   return CombineQueryExpression(settings.whereClause, fields.category >= 0 ? u"Category = 1 OR Category IS NULL" : u"");
 }
 
-HRESULT UniteFootprints(BasicTable& catalog, const MosaicSettings& settings, WKSEnvelope& out) {
-  if (settings.whereClause.empty()) return catalog.QueryExtent(out);
-  return GetItemExtent(catalog, MakeQueryFilter({.whereClause = settings.whereClause}), out);
+HRESULT UniteFootprints(BasicTable& catalog, const MosaicSettings& settings, ISpatialReference* reference,
+                        WKSEnvelope& out) {
+  const auto filter = MakeQueryFilter({.whereClause = settings.whereClause});
+  RETURN_IF_FAILED(settings.whereClause.empty() ? catalog.QueryExtent(out) : GetItemExtent(catalog, filter, out));
+  if (OnceAround(out, {}, reference) == out) return S_OK;
+  std::vector<WKSEnvelope> footprints;
+  ComPtr<ICursor> rows;
+  RETURN_IF_FAILED(catalog.Search(filter, VARIANT_TRUE, &rows));
+  for (ComPtr<IRow> row; rows->Next(&row) == S_OK;) {
+    ComPtr<IGeometry> shape;
+    ComPtr<IEnvelope> box;
+    const auto feature = row.Query<IFeatureRow>();
+    if (feature && Succeeded(feature->get_Shape(&shape)) && shape && Succeeded(shape->get_Envelope(&box)))
+      footprints.push_back(CoordsOf(box));
+  }
+  out = OnceAround(out, footprints, reference);
+  return S_OK;
 }
 
 // The finest cells that an item has, as the catalog states them.
@@ -245,7 +259,7 @@ HRESULT PrepareLayout(IRasterInfo3& info, MosaicItems& items, const MosaicSettin
   extent = CoordsOf(statedExtent);
   ComPtr<ISpatialReference> ofExtent = ReferenceOf(statedExtent);
   if (extent.IsEmpty()) {
-    if (const HRESULT result = UniteFootprints(catalog, settings, extent); Failed(result)) {
+    if (const HRESULT result = UniteFootprints(catalog, settings, ofShapes, extent); Failed(result)) {
       problem.isOfClause = result == E_WHERE_CLAUSE || result == E_UNKNOWN_COLUMN;
       return result;
     }

@@ -16,6 +16,7 @@
 #include "platform/host/gdal/ClassicNetcdf.h"
 #include "platform/host/gdal/FileBytes.h"
 #include "platform/host/gdal/GdalSetup.h"
+#include "platform/runtime/FileNames.h"
 
 namespace tovi {
 namespace {
@@ -203,6 +204,11 @@ bool IsCutShort(const std::string& file) {
   if (mark.starts_with(markOfNetcdf)) return IsCutNetcdf(file);
   if (mark == markOfHdf5) return IsCutHdf5(bytes);
   return mark == markOfPcidsk && IsCutPcidsk(file, bytes);
+}
+
+String WhyUnreadable(const std::string& file) {
+  if (!FileBytes(file).At(0, 4).starts_with("PK\3\4")) return u"GDAL reads no raster from it.";
+  return u"It is a ZIP archive. This unpacks the files in it: unzip '" + FromFileName(file) + u"'";
 }
 
 void GuardAgainstCutFiles() { GuardDrivers(std::make_index_sequence<guarded.size()>()); }

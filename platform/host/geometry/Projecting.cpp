@@ -136,6 +136,21 @@ std::vector<double> TurnsOnto(const WKSEnvelope& extent, ISpatialReference* refe
   return turns;
 }
 
+WKSEnvelope OnceAround(const WKSEnvelope& together, std::span<const WKSEnvelope> rasters,
+                       ISpatialReference* reference) {
+  constexpr double rounding = 1e-6;
+  const double turn = WayAround(reference);
+  if (!(turn > 0 && together.Width() > turn * (1 + rounding))) return together;
+  WKSEnvelope once{together.xmin, together.ymin, together.xmin + turn, together.ymax};
+  for (const WKSEnvelope& raster : rasters) {
+    if (raster.Width() < turn * (1 - rounding)) continue;
+    once.xmin = raster.xmin;
+    once.xmax = raster.xmax;
+    break;
+  }
+  return once;
+}
+
 WKSEnvelope PartOf(const WKSEnvelope& extent, ISpatialReference* reference, const WKSEnvelope& envelope) {
   WKSEnvelope part, touched;  // a side that is only touched counts where nothing else does
   for (const double turn : TurnsOnto(extent, reference, envelope.xmin, envelope.xmax)) {

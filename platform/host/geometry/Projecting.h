@@ -59,6 +59,10 @@ double WayAround(ISpatialReference* reference);
 // touch the extent; 0 alone, if any, where x runs around no globe.
 std::vector<double> TurnsOnto(const WKSEnvelope& extent, ISpatialReference* reference, double xmin, double xmax);
 
+// The bounds of several rasters together on such a map. Where they reach around the globe more than once, as some count
+// longitudes from 0 and others from -180, the first one that shows the whole globe tells where it begins.
+WKSEnvelope OnceAround(const WKSEnvelope& together, std::span<const WKSEnvelope> rasters, ISpatialReference* reference);
+
 // The bounds of what an envelope covers of an extent in the same reference, whichever way its longitudes are counted;
 // empty when they share no point.
 WKSEnvelope PartOf(const WKSEnvelope& extent, ISpatialReference* reference, const WKSEnvelope& envelope);

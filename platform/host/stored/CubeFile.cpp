@@ -11,6 +11,7 @@
 
 #include "platform/host/gdal/ClassicNetcdf.h"
 #include "platform/host/gdal/CloudAccess.h"
+#include "platform/host/gdal/CutFiles.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/OpenedFileLog.h"
 #include "platform/host/gdal/RasterOpenOptions.h"
@@ -211,6 +212,7 @@ HRESULT CubeFile::Open(const String& signedPath, const CubeOptions& given, std::
   file->m_handles = Handles::For(path, name);
   const LibraryLock lock = file->m_handles->Enter();
   const std::shared_ptr<OpenCube> cube = file->m_handles->Borrow();
+  if (!cube && !HasGdalError() && FileExists(path)) return ChainError(E_FAIL, path, {}, WhyUnreadable(name));
   if (!cube) return ChainGdalError(path, IsDatasetURL(path) || FileExists(path) ? E_FAIL : E_FILE_NOT_FOUND);
   OpenedFileLog::Note(*cube->dataset);
   if (GDALDriver* const driver = cube->dataset->GetDriver()) file->m_format = FromUtf8(driver->GetDescription());

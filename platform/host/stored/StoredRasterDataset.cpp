@@ -8,6 +8,7 @@
 #include <numeric>
 
 #include "platform/host/gdal/CloudAccess.h"
+#include "platform/host/gdal/CutFiles.h"
 #include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/gdal/OpenedFileLog.h"
 #include "platform/host/gdal/RasterOpenOptions.h"
@@ -619,7 +620,7 @@ HRESULT OpenStoredRasterDataset(const String& signedPath, ComPtr<BasicRasterData
       return ChainError(E_FAIL, path, {},
                         u"It holds no raster. InterpolateIrregularData makes one of points, and RasterizeFeatureClass "
                         u"makes one of shapes.");
-    if (!missing && !HasGdalError()) return ChainError(E_FAIL, path, {}, u"GDAL reads no raster from it.");
+    if (!missing && !HasGdalError()) return ChainError(E_FAIL, path, {}, WhyUnreadable(name));
     return ChainGdalError(path, missing ? E_FILE_NOT_FOUND : E_FAIL);
   }
   if (handle->GetRasterCount() == 0) return ChainError(E_FAIL, path, {}, WhyNoBands(path));

@@ -329,6 +329,21 @@ bool IsOneSeries(const ArgumentRow& row, TextView path, bool ofMoments = false) 
   return isSeries;
 }
 
+// What a text leads to where a list of rasters belongs. Files of one map each are one raster only if they say when.
+std::vector<String> RastersAt(const ArgumentRow& row, TextView path) {
+  if (IsOneSeries(row, path)) return {String(path)};
+  const auto isMap = [](const String& file) {
+    ComPtr<Raster> map;
+    return Succeeded(OpenRaster(Variant(file), map)) && map->SliceCount() < 2;
+  };
+  const std::vector<String> files = FilesOfList(String(path));
+  const bool areMaps = path.find(u';') != TextView::npos && !files.empty() && std::ranges::all_of(files, isMap);
+  ComPtr<Raster> joined;
+  const bool isOne = !areMaps || Succeeded(OpenRaster(Variant(path), joined));
+  ClearErrors();
+  return isOne ? FindRasters(path) : files;
+}
+
 // One raster alone is a list too.
 HRESULT ReadRasters(const ArgumentRow& row, const VARIANT& written, IRasterFunctionTemplateMapper* mapper,
                     Variant& out) {
@@ -347,9 +362,7 @@ HRESULT ReadRasters(const ArgumentRow& row, const VARIANT& written, IRasterFunct
     const Variant path = PathIn(value);
     if (IsEmpty(path)) return S_FALSE;
     const auto list = MakeJSONArray();
-    if (IsOneSeries(row, TextIn(path))) list->AddValue(path);
-    else
-      for (const String& found : FindRasters(TextIn(path))) list->AddValue(Variant(found));
+    for (const String& found : RastersAt(row, TextIn(path))) list->AddValue(Variant(found));
     listed = list;
   } else if (elements.size() > 1) {
     listed = ExpandPatterns(elements);

@@ -6,6 +6,8 @@
 
 #include <algorithm>
 
+#include "platform/host/gdal/Subdatasets.h"
+#include "platform/host/multidimensional/SliceNames.h"
 #include "platform/host/stored/CellPlaces.h"
 #include "platform/host/stored/CubeDataset.h"
 #include "platform/host/stored/StoredRasterDataset.h"
@@ -56,6 +58,20 @@ bool OpenAsSwaths(const CubeFile& file, const CubeOptions& options, ComPtr<Basic
   return out != nullptr;
 }
 
+// Of other files a part of a name is enough, but GDAL would show a variable without its times. S_FALSE for these.
+HRESULT RefuseOtherNames(const String& path) {
+  const TextView file = ContainerOf(path), item = TextView(path).substr(std::min(file.size() + 1, path.size()));
+  std::shared_ptr<const CubeFile> whole;
+  if (item.empty() || Failed(CubeFile::Open(String(file), {}, whole)) || whole->Info().SliceCount() == 0) {
+    ClearErrors();
+    return S_FALSE;
+  }
+  const std::optional<Subdataset> found = FindSubdataset(file, item);
+  const CubeVariable* const variable = found ? whole->Info().Find(found->item) : nullptr;
+  if (found && !(variable && variable->SliceCount() > 0)) return S_FALSE;
+  return ChainError(E_INVALIDARG, path, {}, NoSuchVariable(whole->Info(), item));
+}
+
 // S_FALSE for a file that is better opened as an ordinary raster.
 HRESULT OpenAsVariables(const String& path, ComPtr<BasicRasterDataset>& out) {
   std::shared_ptr<const CubeFile> file;  // stays open, so that those who look into it again need not start anew
@@ -64,7 +80,7 @@ HRESULT OpenAsVariables(const String& path, ComPtr<BasicRasterDataset>& out) {
   options.variables = {};
   if (Failed(CubeFile::Open(path, options, file))) {
     ClearErrors();
-    return S_FALSE;
+    return RefuseOtherNames(path);
   }
   options.variables = ChosenVariables(path);
   if (file->Name() != file->Path()) options.variables = {file->Info().variables[0].name};

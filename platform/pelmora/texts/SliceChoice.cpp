@@ -86,8 +86,9 @@ std::string ShownValue(const CubeDimension& dimension, const DimensionValue& val
   const std::vector<String> names = ValueNames(dimension);
   const auto place = std::ranges::find(dimension.values, value) - dimension.values.begin();
   if (place < std::ssize(names)) return ToUtf8(names[static_cast<std::size_t>(place)]);
+  if (RECURRING(value.start)) return ToUtf8(NumberToText(value.end));
   const auto text = [&](double number) {
-    if (!dimension.IsTime() || RECURRING(value.start)) return ToUtf8(NumberToText(number));
+    if (!dimension.IsTime()) return ToUtf8(NumberToText(number));
     const std::string time = ToUtf8(TimeToText(dimension, number));
     return time.substr(0, time.find("T00:00:00"));
   };
