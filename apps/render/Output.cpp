@@ -77,8 +77,8 @@ void TakeOneSlice(Raster& raster) {
     shown.insert(ToUtf8(variable.name).size(),
                  ", " + name + ShownValue(dimension, dimension.values[first[0].values[i]]));
     if (dimension.values.size() < 2) continue;
-    const double next = dimension.values[1].start;
-    other = name + ShownValue(dimension, {next, next});
+    const DimensionValue& next = dimension.values[1];
+    other = name + ShownValue(dimension, RECURRING(next.start) ? next : DimensionValue{next.start, next.start});
   }
   Warn("This is " + shown + ", one of " + std::to_string(all.RasterCount()) + " slices. --slice " + other +
        " chooses another; a file .nc holds all.");
