@@ -388,32 +388,62 @@ class Describer {
   using Series = std::vector<Array>;
 
   // Forecasts that are sorted by their steps have an array for each moment of a variable. Those that differ in nothing
-  // but their time are one series, and so are sums that all begin with the forecast. Where two of them have the same
-  // time, each run of the model has its own.
+  // but their time are one series. Where two of them have the same time, each run of the model has its own.
   enum class Detail { AnySpan, Subject, Run, Array };
-  void FindSeries(const std::vector<Array>& arrays, Detail detail, std::vector<Series>& out) const {
-    std::vector<Series> found;
-    std::map<std::string, std::size_t> places;
-    for (const Array& array : arrays) {
-      const auto [place, isNew] = places.try_emplace(IdentityOf(*array, detail), found.size());
-      if (isNew) found.emplace_back();
-      found[place->second].push_back(array);
-    }
-    for (Series& series : found)
-      if (series.size() == 1 || (HasOwnTimes(series) && (detail != Detail::AnySpan || FitTogether(series))))
-        out.push_back(std::move(series));
+  void FindSeries(const Series& arrays, Detail detail, std::vector<Series>& out) const {
+    for (Series& series : GroupBy(arrays, detail))
+      if (series.size() == 1) out.push_back(std::move(series));
+      else if (detail == Detail::AnySpan) SplitSpans(series, out);
+      else if (HasOwnTimes(series)) out.push_back(std::move(series));
       else FindSeries(series, static_cast<Detail>(static_cast<int>(detail) + 1), out);
   }
 
-  // Whether sums and means last equally long, or begin at the same time.
-  bool FitTogether(const Series& series) const {
-    const auto areEqual = [&](const auto& of) {
-      return std::ranges::all_of(series, [&](const Array& array) { return of(*array) == of(*series.front()); });
-    };
-    return areEqual([&](const GDALMDArray& array) { return IdentityOf(array, Detail::Subject); }) ||
-           areEqual([](const GDALMDArray& array) {
-             return TextOf(array, "reference_time") + " " + TextOf(array, "forecast_time");
-           });
+  // In the order of the first of each group.
+  template <class Key>
+  static std::vector<Series> GroupBy(const Series& arrays, const Key& keyOf) {
+    std::vector<Series> found;
+    std::map<std::string, std::size_t> places;
+    for (const Array& array : arrays) {
+      const auto [place, isNew] = places.try_emplace(keyOf(array), found.size());
+      if (isNew) found.emplace_back();
+      found[place->second].push_back(array);
+    }
+    return found;
+  }
+  std::vector<Series> GroupBy(const Series& arrays, Detail detail) const {
+    return GroupBy(arrays, [&](const Array& array) { return IdentityOf(*array, detail); });
+  }
+
+  // Sums and means since the start of a run are one series, and so are those of equal length. A forecast may have both:
+  // its first hour then belongs to both, and may stand there twice.
+  void SplitSpans(const Series& arrays, std::vector<Series>& out) const {
+    const std::vector<Series> ofOneLength = GroupBy(arrays, Detail::Subject);
+    Series left = arrays;
+    if (ofOneLength.size() > 1) {
+      const auto stepOf = [](const Array& array) { return TextOf(*array, "forecast_time"); };
+      const bool beginWithRuns = GroupBy(arrays, stepOf).size() == 1;
+      const auto isAlone = [&](const Array& array) { return std::ranges::count(ofOneLength, Series{array}) > 0; };
+      for (const Series& together : GroupBy(
+               arrays, [&](const Array& array) { return TextOf(*array, "reference_time") + " " + stepOf(array); })) {
+        const Series series = WithoutRepeated(together);
+        if (series.size() < 2 || !HasOwnTimes(series) || !(beginWithRuns || std::ranges::any_of(series, isAlone)))
+          continue;
+        out.push_back(series);
+        std::erase_if(left, [&](const Array& array) { return std::ranges::count(together, array) > 0; });
+      }
+    }
+    for (const Series& series : ofOneLength)
+      if (std::ranges::any_of(series, [&](const Array& array) { return std::ranges::count(left, array) > 0; }))
+        FindSeries(left.size() < arrays.size() ? WithoutRepeated(series) : series, Detail::Subject, out);
+  }
+
+  static Series WithoutRepeated(const Series& arrays) {
+    Series each;
+    for (const Series& same : GroupBy(arrays, [](const Array& array) {
+           return TextOf(*array, "validity_time") + TextOf(*array, "product_definition_numbers");
+         }))
+      each.push_back(same.front());
+    return each;
   }
 
   // "APCP01_0-SFC" and "APCP12_0-SFC" are sums of 1 and of 12 hours, and "APCP_0-SFC" those of any span.
