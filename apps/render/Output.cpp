@@ -96,12 +96,15 @@ void Report(Finding finding) {
       {Finding::NoPixels, "The output has no valid pixel."},
       {Finding::NoColours,
        "The colormap lists no colour for many pixels. A ramp, like ColorRamp=Elevation, spans all."},
-      {Finding::LostColours, "Files keep a colormap only for U8 or U16. ColormapToRGB makes a picture in its colours."},
+      {Finding::LostColours, "The file does not keep these colours. ColormapToRGB makes a picture in them."},
+      {Finding::LostBands, "A picture shows three bands, or one. ExtractBand chooses them; a .tif file holds all."},
+      {Finding::LostNames, "The file does not keep the names of its classes. A .tif file does."},
       {Finding::LostScale,
        "The file does not keep the scale of its packed numbers. Reflectance with Albedo=true unpacks them first."},
       {Finding::MovedPixels,
-       "Valid pixels with the number of missing ones became the next number. --type F32 keeps them."},
-      {Finding::SharedMask, "Pixels invalid in some bands became invalid in all. --type F32 keeps them apart."},
+       "Valid pixels with the number of missing ones became the next number. A .tif file with --type F32 keeps them."},
+      {Finding::SharedMask,
+       "Pixels invalid in some bands became invalid in all. A .tif file with --type F32 keeps them apart."},
   };
   Warn(texts.at(finding));
 }
@@ -165,7 +168,7 @@ void SaveView(const Settings& settings, BasicRasterDataset& dataset) {
   if (wantsFeatures || !IsCubeFormat(out)) TakeOneSlice(*raster);
   if (wantsFeatures) return WriteFeatures(settings, dataset, raster, inputFiles);
   SaveOptions options{.window = settings.window,
-                      .fitsSums = settings.type == rstUnknown,
+                      .hasChosenType = settings.type != rstUnknown,
                       .spared = inputFiles,
                       .threads = settings.threads,
                       .tell =

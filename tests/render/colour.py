@@ -79,7 +79,7 @@ def check_help():
         assert done.returncode == 1 and all(reason in done.stderr for reason in reasons), (words, done.stderr)
     for out, warns in ("colours.tif", True), ("colours.png", False):
         done = run("Colormap", "Raster=" + write("heights.tif", np.ones((1, 2), "f4")), "Colormap=[[1, 9, 9, 9]]", "-o", out)
-        assert done.returncode == 0 and ("Warning: Files keep a colormap only" in done.stderr) == warns, done.stderr
+        assert done.returncode == 0 and ("does not keep these colours" in done.stderr) == warns, done.stderr
 
 
 def check_colour_models():

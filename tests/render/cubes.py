@@ -541,7 +541,7 @@ def check_bytes():
         done = run(*words, f"Raster={path}", "-o", "same.nc")
         assert done.returncode == 0, done.stderr
         with netCDF4.Dataset(f"{FOLDER}/same.nc") as file:
-            assert (file["photo"].dtype, file["grey"].dtype) == ("i2", "u1"), (words, file)
+            assert (file["photo"].dtype, file["grey"].dtype) == ("u2", "u1"), (words, file)
             found = file["grey"][:]
             assert np.ma.count_masked(found) == gaps and np.isin(found.compressed(), grey).all(), words
             assert np.ma.count_masked(file["photo"][:]) == gaps, words
@@ -551,7 +551,7 @@ def check_bytes():
     assert done.returncode == 0, done.stderr
     with netCDF4.Dataset(f"{FOLDER}/same.nc") as file:
         found = file["Bands"][:]
-        assert found.dtype == "i2" and [np.ma.count_masked(band) for band in found] == [2, 0], file["Bands"]
+        assert found.dtype == "u2" and [np.ma.count_masked(band) for band in found] == [2, 0], file["Bands"]
 
 
 def check_units():

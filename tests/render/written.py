@@ -128,6 +128,39 @@ def variables_name_their_classes():
     assert [table.GetValueAsString(row, names) for row in range(3)] == [row[1] for row in rows]
 
 
+def nothing_is_lost_in_silence():
+    """Colours need no names. What a format does not keep is told, and refused where the rest would mean something else."""
+    codes = random.choice([0, 1, 3], (20, 30)).astype("u1")
+    classes = gdal.Open(write("classes.tif", codes), gdal.GA_Update)
+    table = gdal.ColorTable()
+    colours = {0: (9, 9, 9), 1: (20, 120, 10), 3: (250, 20, 10)}
+    for code, colour in colours.items(): table.SetColorEntry(code, colour)
+    classes.GetRasterBand(1).SetColorTable(table)
+    classes.GetRasterBand(1).SetCategoryNames(["water", "forest", "", "town"])
+    classes = None
+    wide = gdal.Translate("", "classes.tif", format="MEM", outputType=gdal.GDT_UInt16, scaleParams=[[0, 1, 0, 300]])
+    table.SetColorEntry(900, (250, 20, 10))
+    wide.GetRasterBand(1).SetColorTable(table)
+    gdal.GetDriverByName("GTiff").CreateCopy("wide.tif", wide)
+    four = random.integers(1, 255, (4, 20, 30)).astype("u1")
+    gdal.Translate("bands.tif", write("four.tif", four), creationOptions=["PHOTOMETRIC=MINISBLACK", "ALPHA=NO"])
+    four[3] = 255 * (codes > 0)
+    gdal.Translate("clear.tif", write("four.tif", four), creationOptions=["PHOTOMETRIC=RGB", "ALPHA=YES"])
+    for source, out, told in (("classes", "out.nc", ""), ("classes", "out.gpkg", "names of its classes"),
+                              ("wide", "out.jp2", "these colours"), ("wide", "out.img", ""),
+                              ("bands", "out.gpkg", "takes the last band for opacity"),
+                              ("clear", "out.img", "keeps no opacity"), ("clear", "out.gpkg", "")):
+        done = subprocess.run([sys.argv[1], "Identity", f"Raster={source}.tif", "-o", out], capture_output=True, text=True)
+        assert told in done.stderr and bool(told) == bool(done.stderr), (source, out, done.stderr)
+        assert done.returncode == ("opacity" in told), (source, out)
+    gdal.Translate("plain.tif", "classes.tif", format="GTiff")
+    os.remove("classes.tif.aux.xml")
+    render("Identity", "plain.nc", "Raster=classes.tif")
+    render("Identity", "again.tif", "Raster=plain.nc")
+    palette = gdal.Open("again.tif").GetRasterBand(1).GetColorTable()
+    assert all(palette.GetColorEntry(code)[:3] == colour for code, colour in colours.items())
+
+
 def name_band(path, name):
     data = gdal.Open(path, gdal.GA_Update)  # has to outlive its band
     data.GetRasterBand(1).SetDescription(name)
@@ -223,6 +256,7 @@ def no_valid_pixel_has_the_number_of_gaps():
 summaries_are_counted()
 classes_are_those_of_the_file()
 variables_name_their_classes()
+nothing_is_lost_in_silence()
 bands_have_any_names()
 rasters_of_variables_are_as_before()
 gaps_are_numbers_where_nan_is_none()

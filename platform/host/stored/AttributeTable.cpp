@@ -158,20 +158,24 @@ char** ClassNamesOf(GDALRasterBand& band) {
 
 ComPtr<ITable> TableOfFlags(TextView values, TextView names, TextView colours) {
   const std::vector<String> codes = Split(values, u"{,}"), words = Split(names, u" "), shades = Split(colours, u" ");
-  if (codes.empty() || codes.size() != words.size()) return nullptr;
-  const auto fields = MakeFields(
-      {{.name = u"OID", .type = toviFieldOID}, {.name = u"Value", .type = toviFieldInteger}, {.name = u"ClassName"}});
-  const bool haveColours = shades.size() == codes.size();
+  const bool haveNames = words.size() == codes.size(), haveColours = shades.size() == codes.size();
+  if (codes.empty() || !(haveNames || (haveColours && words.empty()))) return nullptr;
+  const auto fields =
+      MakeFields({{.name = u"OID", .type = toviFieldOID}, {.name = u"Value", .type = toviFieldInteger}});
+  if (haveNames) fields->Add({.name = u"ClassName"});
   if (haveColours)
     for (const char16_t* part : {u"Red", u"Green", u"Blue"}) fields->Add({.name = part, .type = toviFieldInteger});
   RowMap rows;
   for (std::size_t i = 0; i < codes.size(); ++i) {
     double code = 0;
     if (!ParseNumber(codes[i], code)) return nullptr;
-    String name = words[i];
-    std::ranges::replace(name, u'_', u' ');
     const auto row = static_cast<std::int32_t>(i + 1);
-    RowValues cells{row, static_cast<std::int32_t>(code), name};
+    RowValues cells{row, static_cast<std::int32_t>(code)};
+    if (haveNames) {
+      String name = words[i];
+      std::ranges::replace(name, u'_', u' ');
+      cells.emplace_back(name);
+    }
     const std::string shade = haveColours ? ToUtf8(shades[i]) : "";
     const auto colour = static_cast<std::int32_t>(std::strtol(shade.c_str() + shade.starts_with('#'), nullptr, 16));
     if (haveColours)

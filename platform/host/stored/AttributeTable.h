@@ -20,8 +20,8 @@ char** ClassNamesOf(GDALRasterBand& band);
 // a histogram.
 ComPtr<ITable> ReadAttributeTable(GDALRasterBand& band);
 
-// The classes that a variable names, by the texts of its flag_values, flag_meanings and flag_colors. Null without
-// names.
+// The classes that a variable tells of by the texts of its flag_values, flag_meanings and flag_colors. Null without
+// names and colours.
 ComPtr<ITable> TableOfFlags(TextView values, TextView names, TextView colours);
 
 using ValueCounts = std::unordered_map<double, std::int64_t>;  // how many pixels have each value

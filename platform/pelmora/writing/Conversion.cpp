@@ -138,6 +138,9 @@ void NoteMissing(double number, GDALDataset& written) {
   }
 }
 
+// Whether readers take the last band for the mask of the others.
+bool HasOpacity(GDALDataset& file) { return file.GetRasterBand(1)->GetMaskFlags() & GMF_ALPHA; }
+
 void AskForGeoPackage(WrittenPixels& pixels, bool hasColormap, Translation& out) {
   const rstPixelType type = pixels.File().Type();
   const int bands = pixels.File()->GetRasterCount();
@@ -197,6 +200,13 @@ bool ConvertPixels(WrittenPixels& pixels, const RasterDescription& description, 
       throw ResultError(
           ChainError(E_NOTIMPL, FromUtf8(plain.Target().filename().string()), {},
                      FormatString(u"The format keeps only %d of the %d bands. ExtractBand chooses one.", kept, bands)));
+    const bool hasOpacity = HasOpacity(*plain);
+    if (hasOpacity ? !HasOpacity(written)
+                   : format.Is("GPKG") && HasOpacity(written) && written.GetRasterCount() == bands)
+      throw ResultError(ChainError(E_NOTIMPL, FromUtf8(plain.Target().filename().string()), {},
+                                   hasOpacity ? u"The format keeps no opacity. A file with the extension tif does."
+                                              : u"The format takes the last band for opacity. A file with the "
+                                                u"extension tif does not."));
     CopyKeyProperties(*plain, written);
     if (pixels.Gaps().StatesNumber()) NoteMissing(*pixels.Gaps().Number(), written);
     pixels.Counts().WriteStatistics(written);

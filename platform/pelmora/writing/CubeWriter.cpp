@@ -307,34 +307,52 @@ class CubeWriter {
     TakeDiskRoom(m_file, bytes);
   }
 
-  // Names and colours of classes, each in one word. False when the raster has none.
+  // Names and colours of classes, each in one word. False when the raster has no names.
   static bool PutClasses(const Layer& layer, GDALMDArray& array) {
     const BasicRasterDataset& source = *layer.source->view.bands.front().dataset;
+    if (!IsInteger(layer.type) || layer.source->BandCount() > 1) return false;
+    std::vector<double> values;
+    const std::string names = NamesOfClasses(source, values);
+    if (const ComPtr<IRasterColormap> colormap = ColormapOf(source)) {
+      constexpr ColourEntry black = MakeEntry(0, 0, 0);
+      ColourTable table(*colormap);
+      // Files have tables that are longer than those of their classes.
+      while (!table.colours.empty() && (table.colours.back() | black) == black) table.colours.pop_back();
+      if (names.empty())
+        for (std::int64_t code = table.first; code < table.first + std::ssize(table.colours); ++code)
+          values.push_back(static_cast<double>(code));
+      std::string shades;
+      for (const double value : values) {
+        const ColourEntry colour = table.At(static_cast<std::int64_t>(value));
+        shades +=
+            CPLSPrintf("%s#%02x%02x%02x", shades.empty() ? "" : " ", RedOf(colour), GreenOf(colour), BlueOf(colour));
+      }
+      if (!shades.empty()) PutText(array, "flag_colors", shades);
+    }
+    if (!values.empty()) PutNumbers(array, "flag_values", values, GdalType(layer.type));
+    if (!names.empty()) PutText(array, "flag_meanings", names);
+    return !names.empty();
+  }
+
+  // Each in one word.
+  static std::string NamesOfClasses(const BasicRasterDataset& source, std::vector<double>& values) {
     const auto table = source.AttributeTable().Query<ITable>();
-    if (!table || !IsInteger(layer.type) || layer.source->BandCount() > 1) return false;
+    if (!table) return {};
     const GDALDatasetUniquePtr holder(
         GetGDALDriverManager()->GetDriverByName("MEM")->Create("", 1, 1, 1, GDT_Byte, nullptr));
     GDALRasterBand& band = *holder->GetRasterBand(1);
-    if (Failed(WriteAttributeTable(*table, band, nullptr, true))) return false;
+    if (Failed(WriteAttributeTable(*table, band, nullptr, true))) return {};
     const GDALRasterAttributeTable& classes = *band.GetDefaultRAT();
     const int valueColumn = classes.GetColOfUsage(GFU_MinMax), nameColumn = classes.GetColOfUsage(GFU_Name);
-    if (valueColumn < 0 || nameColumn < 0 || classes.GetRowCount() == 0) return false;
-    const ComPtr<IRasterColormap> colormap = ColormapOf(source);
-    const std::optional<ColourTable> colours = colormap ? std::optional<ColourTable>(*colormap) : std::nullopt;
-    std::vector<double> values;
-    std::string names, shades;
+    std::string names;
+    if (valueColumn < 0 || nameColumn < 0) return names;
     for (int row = 0; row < classes.GetRowCount(); ++row) {
       values.push_back(classes.GetValueAsDouble(row, valueColumn));
       std::string name = classes.GetValueAsString(row, nameColumn);
       std::ranges::replace(name, ' ', '_');
-      const ColourEntry colour = colours ? colours->At(static_cast<std::int64_t>(values.back())) : noColour;
       names += (row > 0 ? " " : "") + (name.empty() ? classes.GetValueAsString(row, valueColumn) : name);
-      shades += CPLSPrintf("%s#%02x%02x%02x", row > 0 ? " " : "", RedOf(colour), GreenOf(colour), BlueOf(colour));
     }
-    PutNumbers(array, "flag_values", values, GdalType(layer.type));
-    PutText(array, "flag_meanings", names);
-    if (colours) PutText(array, "flag_colors", shades);
-    return true;
+    return names;
   }
 
   // The libraries below give no reason for pixels that they cannot write.

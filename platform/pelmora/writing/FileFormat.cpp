@@ -90,6 +90,7 @@ StorageOptions::StorageOptions(const Raster& raster, rstPixelType type, const Fi
   const auto [width, height] = options.tiles.value_or(TileSize{usual, usual});
   if (width != usual || height != usual) {
     converted = plain;
+    if (!isJpeg && FindOpacity(raster) == raster.BandCount() - 1) converted.SetNameValue("ALPHA", "YES");
     converted.SetNameValue("TILED", width > 0 ? "YES" : "NO");
     if (width > 0) converted.SetNameValue("BLOCKXSIZE", CPLSPrintf("%d", width));
     converted.SetNameValue("BLOCKYSIZE", CPLSPrintf("%d", height));

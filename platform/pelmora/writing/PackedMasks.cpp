@@ -53,11 +53,10 @@ void PackedMasks::Restore(PixelBlock& block) const {
                 bytes);
 }
 
-std::vector<std::uint8_t> PackedMasks::Common(std::int64_t pixels, std::int32_t bands) const {
+std::vector<std::uint8_t> PackedMasks::Common(std::int64_t pixels) const {
   const auto bytes = static_cast<std::ptrdiff_t>(MaskBytes(pixels));
   std::vector<std::uint8_t> bits = Unpack();
-  const auto end = bits.begin() + bytes * (m_differ ? bands : 1);
-  for (auto mask = bits.begin() + bytes; mask != end; mask += bytes)
+  for (auto mask = bits.begin() + bytes; mask != bits.end(); mask += bytes)
     std::transform(mask, mask + bytes, bits.begin(), bits.begin(), std::bit_and<std::uint8_t>());
   bits.resize(static_cast<std::size_t>(bytes));
   return bits;

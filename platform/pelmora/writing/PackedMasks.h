@@ -13,10 +13,9 @@ class PackedMasks {
   explicit PackedMasks(const PixelBlock& block);
 
   bool IsEmpty() const { return m_packed.empty(); }
-  bool Differ() const { return m_differ; }  // from band to band
-  void Restore(PixelBlock& block) const;    // of the same size
-  // The pixels that are valid in all of the first bands, as the bits of a mask.
-  std::vector<std::uint8_t> Common(std::int64_t pixels, std::int32_t bands) const;
+  bool Differ() const { return m_differ; }                      // from band to band
+  void Restore(PixelBlock& block) const;                        // of the same size
+  std::vector<std::uint8_t> Common(std::int64_t pixels) const;  // the bits of what is valid in all bands
 
  private:
   std::vector<std::uint8_t> Unpack() const;

@@ -41,15 +41,15 @@ PlainPixels::PlainPixels(const std::filesystem::path& file, const std::filesyste
   if (!m_file) Fail();
 }
 
-PlainPixels PlainPixels::ForColours() const {
-  PlainPixels colours(std::filesystem::path(m_path) += ".colours", m_target, m_file->GetRasterXSize(),
-                      m_file->GetRasterYSize(), 3, rstU8, UsualOptions());
+PlainPixels PlainPixels::Another(std::int32_t bands, rstPixelType type) const {
+  PlainPixels other(std::filesystem::path(m_path) += ".other", m_target, m_file->GetRasterXSize(),
+                    m_file->GetRasterYSize(), bands, type, UsualOptions());
   double placement[6];
-  if (m_file->GetGeoTransform(placement) == CE_None) colours->SetGeoTransform(placement);
-  if (const OGRSpatialReference* const reference = m_file->GetSpatialRef()) colours->SetSpatialRef(reference);
+  if (m_file->GetGeoTransform(placement) == CE_None) other->SetGeoTransform(placement);
+  if (const OGRSpatialReference* const reference = m_file->GetSpatialRef()) other->SetSpatialRef(reference);
   if (const int points = m_file->GetGCPCount(); points > 0)
-    colours->SetGCPs(points, m_file->GetGCPs(), m_file->GetGCPSpatialRef());
-  return colours;
+    other->SetGCPs(points, m_file->GetGCPs(), m_file->GetGCPSpatialRef());
+  return other;
 }
 
 // Whole tiles go past GDAL's block cache, which forgets what it has read there.

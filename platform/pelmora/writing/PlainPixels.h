@@ -28,8 +28,8 @@ class PlainPixels {
   rstPixelType Type() const { return m_type; }
   const std::filesystem::path& Path() const { return m_path; }
   const std::filesystem::path& Target() const { return m_target; }
-  [[noreturn]] void Fail() const;  // with GDAL's last error
-  PlainPixels ForColours() const;  // a further file of this size and place: red, green and blue
+  [[noreturn]] void Fail() const;                                    // with GDAL's last error
+  PlainPixels Another(std::int32_t bands, rstPixelType type) const;  // of this size and place
 
   // Blocks begin at a tile's corner.
   void Write(std::int32_t column, std::int32_t row, const PixelBlock& block);

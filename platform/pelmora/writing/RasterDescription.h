@@ -19,9 +19,8 @@ class RasterDescription {
   // Null where the format has no place for it: then it is lost.
   const ComPtr<IRasterColormap>& Colormap() const { return m_colormap; }
   const ComPtr<IRasterColormap>& LostColormap() const { return m_lostColormap; }
-  // Whether readers of the finished file take packed numbers for what was measured. Few formats keep a scale, and other
-  // programs read texts without what lies beside them.
-  bool LacksScale(const std::filesystem::path& file) const;
+  // What readers do not find in the finished file, which is no picture.
+  std::vector<Finding> LossesIn(const std::filesystem::path& file) const;
   // A stand-in keeps those of the raster.
   std::vector<BandHistogram> Histograms() const;
 

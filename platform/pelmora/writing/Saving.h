@@ -17,6 +17,8 @@ enum class Finding {
   NoColours,    // the colormap has none for many of the valid ones, which a picture leaves out
   LostColours,  // the file has no place for the colormap
   SharedMask,   // pixels that were invalid in some bands only have become invalid in all of the file
+  LostBands,    // a picture shows the first three, or one
+  LostNames,    // of classes
   LostScale,    // the file does not tell what its packed numbers stand for
   MovedPixels,  // valid pixels had the number that stands for invalid ones, and got the next one
 };
@@ -36,10 +38,10 @@ struct SaveOptions {
   // file's mask cannot tell, integers that leave no number free are stored in a type with room for one. OpenStandIn
   // brings back their own.
   bool standsIn = false;
-  // Sums get the type that their function would have had without room for larger ones, where all of them fit it. Parts
-  // of a raster share the type with room.
-  bool fitsSums = true;
-  bool MayFitSums() const { return fitsSums && !standsIn && window.width == 0; }
+  // Somebody wants the raster's type, and in a picture its numbers. Else sums get the type that their function would
+  // have had without room for larger ones, where all of them fit it. Parts of a raster share the type with room.
+  bool hasChosenType = false;
+  bool MayFitSums() const { return !hasChosenType && !standsIn && window.width == 0; }
   // Saving fails rather than replace one of these files, be it only with a header of the same name. None: those that
   // the raster is read from.
   std::vector<String> spared = {};
@@ -61,8 +63,7 @@ struct IRasterStorageDef;
 SaveOptions OptionsOf(IRasterStorageDef* storage);  // the defaults for null
 
 // The raster's grid in its own type, with the statistics of what is written, and a note where numbers are codes.
-// Invalid pixels get a number that no valid one has, or a mask. Pictures hold bytes, so other data are scaled for them:
-// from the values that are stated as black and white, or else from their range. The file appears when it is whole, and
+// Invalid pixels get a number that no valid one has, or a mask. The file appears when it is whole, and
 // until then an earlier one stays. A file like "steep.zfr" keeps the chain of functions instead of pixels.
 HRESULT SaveRaster(const Raster& raster, TextView path, const SaveOptions& options = {});
 std::vector<String> FilesToSpare(const Raster& raster, TextView target, const SaveOptions& options);

@@ -6,11 +6,9 @@
 #include "platform/host/pixels/PixelRows.h"
 
 namespace tovi {
-namespace {
-
-template <class Take>
-void ForEachColour(const PixelBlock& codes, const ColourTable& table, const Take& take) {
+std::vector<ColourEntry> ColoursOf(const PixelBlock& codes, const ColourTable& table) {
   const BitMask mask = codes.Mask(0);
+  std::vector<ColourEntry> colours(static_cast<std::size_t>(codes.Count()), noColour);
   VisitPixelType(codes.Type(), [&](auto tag) {
     using T = decltype(tag);
     const auto* const values = codes.Pixels<T>(0);
@@ -18,27 +16,11 @@ void ForEachColour(const PixelBlock& codes, const ColourTable& table, const Take
       if constexpr (std::is_integral_v<T>) return std::int64_t{value};
       else return StoreValue<std::int32_t>(static_cast<double>(value), Store::RoundClamp);
     };
-    for (std::int64_t i = 0; i < codes.Count(); ++i) take(i, mask.IsValid(i) ? table.At(codeOf(values[i])) : noColour);
+    for (std::int64_t i = 0; i < codes.Count(); ++i)
+      if (mask.IsValid(i)) colours[static_cast<std::size_t>(i)] = table.At(codeOf(values[i]));
   });
-}
-
-// The colour of each value; what has none is invalid.
-ComPtr<PixelBlock> ColoursOf(const PixelBlock& codes, const ColourTable& table) {
-  const auto colours = PixelBlock::Create(codes.Width(), codes.Height(), 3, rstU8);
-  std::uint8_t *const red = colours->Pixels(0), *const green = colours->Pixels(1), *const blue = colours->Pixels(2);
-  BitMask mask = colours->Mask(0);
-  mask.Copy(codes.Mask(0), 0, 0, 0, 0, codes.Width(), codes.Height());
-  ForEachColour(codes, table, [&](std::int64_t i, ColourEntry colour) {
-    if (AlphaOf(colour) == 0) mask.SetInvalid(i);
-    red[i] = RedOf(colour);
-    green[i] = GreenOf(colour);
-    blue[i] = BlueOf(colour);
-  });
-  for (const std::int32_t band : {1, 2}) colours->Mask(band).Copy(mask, 0, 0, 0, 0, codes.Width(), codes.Height());
   return colours;
 }
-
-}  // namespace
 
 WrittenPixels::WrittenPixels(PlainPixels file, Validity validity, PixelCounts counts, IRasterColormap* colours)
     : m_file(std::move(file)), m_validity(std::move(validity)), m_counts(std::move(counts)) {
@@ -58,8 +40,10 @@ WrittenPixels::Part WrittenPixels::Prepare(PixelBlock& block) const {
   PixelBlock& pixels = *part.pixels;
   if (m_colourTable) {
     part.colours.valid = pixels.Mask(0).CountValidBits();
-    ForEachColour(pixels, *m_colourTable,
-                  [&](std::int64_t, ColourEntry colour) { part.colours.coloured += AlphaOf(colour) > 0; });
+    for (const ColourEntry colour : ColoursOf(pixels, *m_colourTable)) {
+      part.colours.coloured += AlphaOf(colour) > 0;
+      part.colours.opaque += AlphaOf(colour) == opaque;
+    }
   }
   part.validity = m_validity.Find(pixels);
   part.counts = m_counts.OfNothing();
@@ -74,15 +58,17 @@ void WrittenPixels::Write(std::int32_t column, std::int32_t row, Part part) {
   m_validity.Add(column, row, *part.pixels, std::move(part.validity), m_file);
   m_colours.valid += part.colours.valid;
   m_colours.coloured += part.colours.coloured;
+  m_colours.opaque += part.colours.opaque;
   m_counts.Add(part.counts);
   m_allFit = m_allFit && part.fits;
 }
 
-void WrittenPixels::ShowColours(const ColourTable& table) {
-  PlainPixels picture = m_file.ForColours();
-  m_validity.Convert(m_file, picture, [&](const PixelBlock& codes) { return ColoursOf(codes, table); });
+void WrittenPixels::Replace(std::int32_t bands, rstPixelType type,
+                            FunctionRef<ComPtr<PixelBlock>(const PixelBlock&)> convert) {
+  PlainPixels others = m_file.Another(bands, type);
+  m_validity.Convert(m_file, others, convert);
   m_file.Remove();
-  m_file = std::move(picture);
+  m_file = std::move(others);
 }
 
 bool WrittenPixels::Settle(bool takesNumbers) {

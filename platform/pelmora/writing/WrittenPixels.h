@@ -10,6 +10,9 @@
 
 namespace tovi {
 
+// Of the codes in the first band; none where they are invalid.
+std::vector<ColourEntry> ColoursOf(const PixelBlock& codes, const ColourTable& table);
+
 class WrittenPixels {
  public:
   // The colormap may be null.
@@ -17,7 +20,7 @@ class WrittenPixels {
 
   // How many valid pixels there are, and how many of them the colormap has a colour for.
   struct ColourCount {
-    std::int64_t valid = 0, coloured = 0;
+    std::int64_t valid = 0, coloured = 0, opaque = 0;
   };
   // A block, and what is found out about it before its turn has come.
   struct Part {
@@ -34,8 +37,8 @@ class WrittenPixels {
   // Whether Settle is bound to fail, whatever parts are still to come.
   bool IsHopeless() const { return !m_allFit || m_validity.IsHopeless(m_file); }
 
-  // Makes codes red, green and blue. What has no colour becomes invalid.
-  void ShowColours(const ColourTable& table);
+  // Makes other pixels of all, in a file with these bands.
+  void Replace(std::int32_t bands, rstPixelType type, FunctionRef<ComPtr<PixelBlock>(const PixelBlock&)> convert);
   // False when the file cannot tell what is invalid.
   bool Settle(bool takesNumbers);
 
@@ -43,6 +46,7 @@ class WrittenPixels {
   const Validity& Gaps() const { return m_validity; }
   const PixelCounts& Counts() const { return m_counts; }
   // Whether the colormap does not know the values of many valid pixels. A picture leaves them out, or shows them black.
+  bool AreOpaque() const { return m_colours.opaque == m_colours.valid; }
   bool LackColours() const { return m_colours.coloured < m_colours.valid - m_colours.valid / 10; }
 
  private:
