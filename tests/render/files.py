@@ -3,7 +3,9 @@
 import os
 import subprocess
 import sys
+import zipfile
 
+import netCDF4
 import numpy as np
 from osgeo import gdal
 
@@ -26,9 +28,20 @@ data = None
 out, valid = render("Identity", "bytes.tif", f"Raster={path}", "--type", "U8")
 assert out.dtype == "u1" and (valid == (values != -9999)).all() and (out[valid] == values[valid]).all()
 
-# What cannot be meant is refused, and nothing is written.
+# What cannot be meant is refused, and nothing is written. Archives of reanalysis may be called like the files in them.
+with netCDF4.Dataset(f"{FOLDER}/series.nc", "w") as cube:
+    for axis, unit in ("time", "days since 2000-01-01"), ("lat", "degrees_north"), ("lon", "degrees_east"):
+        cube.createDimension(axis, 2)
+        cube.createVariable(axis, "f8", (axis,))[:] = 1, 2
+        cube[axis].units = unit
+    for name in "t2m", "tp":
+        cube.createVariable(name, "f4", ("time", "lat", "lon"))[:] = 1
+with zipfile.ZipFile(f"{FOLDER}/archive.nc", "w") as archive:
+    archive.write(f"{FOLDER}/series.nc", "series.nc")
 for words, reason in ((["Slope", f"DEM={path}", "ZFactr=2"], "Slope has no argument ZFactr. Did you mean ZFactor? It has"),
                       (["Slope", f"DEM={__file__}"], "reads no raster"),
+                      (["Identity", "Raster=archive.nc"], "unzip 'archive.nc'"),
+                      (["Identity", "Raster=series.nc\\t2"], "There is no variable t2, but t2m and tp."),
                       (["Slope", f"DEM={path}", "--type", "U8", "-o", "never.zfr"], "A chain keeps no pixels"),
                       (["Identity", f"Raster={path}", "--window", "3", "0", "1", "1"], "3 columns and 2 rows")):
     done = subprocess.run([sys.argv[1], "-o", "never.tif", *words], capture_output=True, text=True, cwd=FOLDER)

@@ -24,8 +24,8 @@ def pattern(step, subject, member=0):
     return (1000 * step + 300 * member + 100 * sum(subject) + np.arange(5 * COLUMNS).reshape(5, COLUMNS)).astype("f4")
 
 
-def message(values, subject, step, run=START, member=None, west=0, width=40):
-    """One field, `step` hours after the run's start; rain is that of the hour before."""
+def message(values, subject, step, run=START, member=None, west=0, width=40, since=None):
+    """One field, `step` hours after the run's start; rain is that of the hour before, or since another one."""
     data = gdal.GetDriverByName("MEM").Create("", values.shape[1], values.shape[0], 1, gdal.GDT_Float32)
     data.SetGeoTransform([west - width / 2, width, 0, 100, 0, -40])
     reference = osr.SpatialReference()
@@ -34,9 +34,10 @@ def message(values, subject, step, run=START, member=None, west=0, width=40):
     data.WriteArray(values)
     template, more = (PLAIN, "") if member is None else (OF_MEMBER, f"3 {member} 2")
     end = run + timedelta(hours=step)
+    begin = step
     if subject == RAIN:
-        template, more = OF_SPAN, f"{end.year} {end.month} {end.day} {end.hour} 0 0 1 0 1 2 1 1 255 0"
-    begin = step - 1 if subject == RAIN else step
+        begin = step - 1 if since is None else since
+        template, more = OF_SPAN, f"{end.year} {end.month} {end.day} {end.hour} 0 0 1 0 1 2 1 {step - begin} 255 0"
     path = f"{FOLDER}/message.grb2"
     gdal.GetDriverByName("GRIB").CreateCopy(path, data, options=[
         "DISCIPLINE=0", f"PDS_PDTN={template}", "DATA_ENCODING=IEEE_FLOATING_POINT", "INPUT_UNIT=K",
@@ -103,6 +104,22 @@ def check_orders():
         np.testing.assert_array_equal(noon, pattern(3, EAST), order)
 
 
+def check_sums():
+    """Rain since the start of a run is one variable, beside that of each hour, and each run has its own."""
+    later = START + timedelta(hours=6)
+    whole = [message(pattern(step, RAIN), RAIN, step, since=0) for step in (1, 2, 3)]
+    hourly = [message(pattern(step, RAIN, 1), RAIN, step) for step in (2, 3)]
+    second = [message(pattern(step, RAIN, 2), RAIN, step, later, since=0) for step in (1, 2, 3)]
+    for messages, series in ((whole, {"APCP_10-HTGL": (0, 0, 0)}), (whole[::-1], {"APCP_10-HTGL": (0, 0, 0)}),
+                             (whole + hourly, {"APCP_10-HTGL": (0, 0, 0), "APCP01_10-HTGL": (0, 1, 1)}),
+                             (whole + second, {"APCP_10-HTGL": (0, 0, 0), "APCP_10-HTGL_2": (2, 2, 2)})):
+        found = series_of(grib("sums.grb2", messages))
+        assert found.keys() == series.keys(), found.keys()
+        for name, members in series.items():
+            np.testing.assert_array_equal(
+                found[name][1], [pattern(step, RAIN, member) for step, member in enumerate(members, 1)], name)
+
+
 def check_runs_and_members():
     """What has the same time is another variable: members of an ensemble, and later runs."""
     members = grib("members.grb2", [message(pattern(step, subject, member), subject, step, member=member)
@@ -166,6 +183,7 @@ def check_units():
 
 
 check_orders()
+check_sums()
 check_files_of_one_hour()
 check_units()
 check_runs_and_members()

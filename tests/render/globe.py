@@ -95,6 +95,18 @@ def check_blocks_beyond_the_globe():
             assert not valid.any(), (function, title)
 
 
+def check_worlds():
+    """Some count longitudes from 0, others from -180. Together they are one world, as the first one shows it."""
+    worlds = [store(f"world{west}.tif", "EPSG:4326", west, 90, 10, 36, 18) for west in (0, -180)]
+    part = store("part.tif", "EPSG:4326", -90, 90, 10, 9, 18)
+    for rasters in worlds, worlds[::-1], [*worlds, part]:
+        want = gdal.Open(rasters[0])
+        for words in ("MosaicRasters", "MosaicType=Mean"), ("MergeRasters", "MosaicOperator=Mean"), ("MergeRasters",):
+            values, valid = render(words[0], "out.tif", f"Rasters={json.dumps(rasters)}", *words[1:])
+            assert gdal.Open(f"{FOLDER}/out.tif").GetGeoTransform() == want.GetGeoTransform(), (words, rasters)
+            assert valid.all() and np.allclose(values, want.ReadAsArray(), atol=1e-6), (words, rasters)
+
+
 def check_seam():
     """Means of a grid from 0 to 360, on the coarser cells of a map of Europe."""
     cells = np.random.default_rng(3).random((180, 360)).astype("f4")
@@ -117,4 +129,5 @@ def check_seam():
 
 check_maps()
 check_blocks_beyond_the_globe()
+check_worlds()
 check_seam()

@@ -14,7 +14,7 @@ import netCDF4
 import numpy as np
 
 sys.path.append(os.path.dirname(__file__) + "/..")
-from rasters import FOLDER, render
+from rasters import FOLDER, render, write_hdf4
 
 UNIT = "days since 1990-01-01"
 RANDOM = np.random.default_rng(69)
@@ -190,6 +190,9 @@ def check_single_maps():
     means(monthly, "months", maximum=0)
     os.replace(f"{FOLDER}/slices.nc", recurring)
     mask = series("mask", uniform([2]), begins[:1])
+    words = [sys.argv[1], "Identity", f"Raster={recurring}", "-o", f"{FOLDER}/one.tif"]
+    advice = re.search("--slice (StdTime=[^ ]+)", subprocess.run(words, capture_output=True, text=True).stderr)
+    assert (render("Identity", "one.tif", f"Raster={recurring}", "--slice", advice[1])[0] == 2).all(), advice
     for normal in numbered, recurring:
         for paths, want in ((mask, normal), 2 - months), ((normal, mask), months - 2), ((may, normal), [100]), \
                            ((normal, may), [-100]), ((monthly, mask), np.tile(months - 2, 2)):
@@ -234,6 +237,19 @@ def check_layouts():
                 np.testing.assert_array_equal(file["t"][:, 1, 1], months, err_msg=str(words))
             mean, _ = render("MosaicRasters", "mean.tif", f"Rasters={';'.join(files)}", "MosaicType=Mean")
             assert (mean == 11.5).all(), (words, mean)
+
+
+def check_products():
+    """Files of one map each are a series if their metadata say when, and a list where one belongs if nothing does."""
+    about = '\nOBJECT = RANGEBEGINNINGDATE\nNUM_VAL = 1\nVALUE = "2020-01-%02d"\nEND_OBJECT = RANGEBEGINNINGDATE\nEND\n'
+    for is_dated in False, True:
+        files = [write_hdf4(f"MOD11A2.{is_dated}.{day}.hdf", {"LST": (np.full((4, 6), 100 * day, "i2"), 1, 0)},
+                            {"CoreMetadata.0": about % day} if is_dated else {"title": "LST"}) for day in (1, 9, 17)]
+        for rasters in ";".join(f"{file}\\LST" for file in files), f"{FOLDER}/MOD11A2.{is_dated}.*.hdf\\LST":
+            mean, _ = render("MosaicRasters", "mean.tif", f"Rasters={rasters}", "MosaicType=Mean")
+            assert (mean == 900).all(), rasters
+            if is_dated:
+                np.testing.assert_array_equal(slices_of("Identity", f"Raster={rasters}"), [100, 900, 1700])
 
 
 def check_own_means():
@@ -405,6 +421,7 @@ check_climatologies()
 check_calendars()
 check_single_maps()
 check_layouts()
+check_products()
 check_own_means()
 check_sums()
 check_levels()

@@ -56,6 +56,23 @@ subprocess.run(["ogr2ogr", "series.gpkg", "files.gpkg", "-dialect", "OGRSQL", "-
                 f"SELECT *, CAST({DATE} AS date) AS StdTime FROM files"], cwd=FOLDER, check=True)
 
 
+def check_means():
+    """Files may hold heat in steps of a tenth. Its means have finer fractions, as those of other numbers do."""
+    stored = random.integers(-300, 300, (3, ROWS, COLUMNS)).astype("i2")
+    files = []
+    for i, numbers in enumerate(stored):
+        data = gdal.Open(write(f"heat{i}.tif", numbers), gdal.GA_Update)
+        data.GetRasterBand(1).SetScale(0.1)
+        data.GetRasterBand(1).SetOffset(273.15)
+        data = None
+        files.append(f"{FOLDER}/heat{i}.tif")
+    for words in ("MosaicRasters", "MosaicType=Mean"), ("MergeRasters", "MosaicOperator=Mean"):
+        values, _ = render(words[0], "mean.tif", f"Rasters={json.dumps(files)}", words[1])
+        data = gdal.Open(f"{FOLDER}/mean.tif")
+        band = data.GetRasterBand(1)
+        near(values * (band.GetScale() or 1) + (band.GetOffset() or 0), stored.mean(0) * 0.1 + 273.15, 1e-4, words)
+
+
 def index_of(raster, name):
     """The series' index in a file; so, it has gone through whatever `raster` is."""
     subprocess.run([sys.argv[1], "NDVI", f"Raster={raster}", "ScientificOutput=true", "-o", f"{FOLDER}/{name}"],
@@ -456,3 +473,4 @@ check_offsets()
 check_chosen()
 check_suns()
 check_unstated()
+check_means()
