@@ -2,13 +2,17 @@
 
 #include <unistd.h>
 
+#include <algorithm>
+#include <cerrno>
 #include <cstdio>
 #include <map>
 #include <set>
+#include <span>
 
 #include "apps/render/CommandLine.h"
 #include "apps/render/Inputs.h"
 #include "apps/render/PixelTypes.h"
+#include "platform/host/geometry/Projecting.h"
 #include "platform/host/tables/QueryFilter.h"
 #include "platform/host/tables/TableFile.h"
 #include "platform/pelmora/arguments/Chain.h"
@@ -159,6 +163,22 @@ void WriteFeatures(const Settings& settings, BasicRasterDataset& dataset, const 
   Require(SaveFeatures(*features, FromFileName(settings.out), inputFiles));
 }
 
+// The finest raster gives the cells, unless somebody says otherwise. A coarse series then takes many times its size.
+std::string AdviceOnRoom(HRESULT failure, BasicRasterDataset& dataset) {
+  const auto arguments = ChainOf(dataset).arguments.Query<BasicFunctionArguments>();
+  const ComPtr<BasicFunction> function = FunctionBehind(dataset);
+  const bool lacksRoom = failure == ResultFromErrno(ENOSPC) || failure == ResultFromErrno(EFBIG);
+  if (!lacksRoom || !function || !arguments || !arguments->FindRow(u"CellsizeType") || arguments->Has(u"CellsizeType"))
+    return {};
+  const std::span<const ComPtr<Raster>> inputs = function->Inputs();
+  const BasicRasterDataset* const first = inputs.empty() ? nullptr : inputs.front()->view.Dataset();
+  constexpr double muchFiner = 0.5;
+  double cells = 1;  // of the first raster in one of the output's
+  if (!first || Failed(CompareCells(dataset.About().native, first->About().native, cells)) || cells > muchFiner)
+    return {};
+  return " CellsizeType=First keeps the cells of the first raster.";
+}
+
 void SaveView(const Settings& settings, BasicRasterDataset& dataset) {
   const bool wantsFeatures = AsksForFeatures(settings, dataset);
   if (!wantsFeatures) WarnOfMissingShapes(settings, dataset);
@@ -167,6 +187,7 @@ void SaveView(const Settings& settings, BasicRasterDataset& dataset) {
   const String out = FromFileName(settings.out);
   if (wantsFeatures || !IsCubeFormat(out)) TakeOneSlice(*raster);
   if (wantsFeatures) return WriteFeatures(settings, dataset, raster, inputFiles);
+  std::vector<Finding> findings;
   SaveOptions options{.window = settings.window,
                       .hasChosenType = settings.type != rstUnknown,
                       .spared = inputFiles,
@@ -174,17 +195,20 @@ void SaveView(const Settings& settings, BasicRasterDataset& dataset) {
                       .tell =
                           [&](Finding finding) {
                             if (finding == Finding::NoPixels) RefuseApart(settings);
-                            Report(finding);
+                            findings.push_back(finding);
                           },
                       .showSource = ShowWarnings};
   if (isatty(STDERR_FILENO)) options.showProgress = ShowProgress;
   const HRESULT result = SaveRaster(*raster, out, options);
+  // Where there is no result, nothing is lost of it.
+  if (std::ranges::find(findings, Finding::NoPixels) != findings.end()) findings = {Finding::NoPixels};
+  for (const Finding finding : findings) Report(finding);
   if (Succeeded(result)) {
     if (settings.type != rstUnknown && LosesFractions(*raster))
       Warn("Most results are below 0.5, and become 0. --type F32 keeps them.");
     return;
   }
-  const std::string error = LibraryError(result);
+  const std::string error = LibraryError(result) + AdviceOnRoom(result, dataset);
   const std::string explanation = ExplainRefusedType(*raster);
   Complain(explanation.empty() ? error : explanation + "\n" + error);
 }

@@ -1,5 +1,6 @@
 // Reorders or extracts bands. Only the chosen ones are ever read.
 #include <numeric>
+#include <utility>
 
 #include "functions/bands/ExtractBandFunctionArguments.h"
 #include "module/ObjectMap.h"
@@ -110,6 +111,7 @@ HRESULT ExtractBandFunction::ReorderRasterBands(const Binding& binding, const st
     bands.resize(static_cast<std::size_t>(count));
     std::iota(bands.begin(), bands.end(), 0);
   }
+  bool isTold = false;
   for (std::int32_t& band : bands) {
     if (band >= 0 && band < count) {
       Log("add source index = " + std::to_string(band));
@@ -122,7 +124,7 @@ HRESULT ExtractBandFunction::ReorderRasterBands(const Binding& binding, const st
     Log("missing band, add source index = " + std::to_string(std::min(band, count - 1)));
     const std::int32_t taken = std::clamp(band, 0, count - 1);
     const bool isOfName = band == noBand && IsActive();  // of which ChooseBands has told
-    if (!isOfName)
+    if (!isOfName && !std::exchange(isTold, true))
       binding.Warn(
           FormatString(u"There is no band %d, so %d is taken. BandIDs count from 0 to %d.", band, taken, count - 1));
     band = taken;

@@ -52,7 +52,11 @@ ValueMapping::ValueMapping(std::span<const RemapRow> rows, const Rules& rules)
   const auto isNumber = [](const RemapRow& row) { return !std::isnan(row.output); };
   const auto first = std::ranges::find_if(rows, isNumber);
   const auto isOther = [&](const RemapRow& row) { return isNumber(row) && row.output != first->output; };
-  m_mixesValues = m_outcomes.front().keepsValue && std::ranges::any_of(rows, isOther);
+  const auto isMark = [&](const RemapRow& row) {
+    return !isNumber(row) || (row.output == 1 && !(row.lower <= 1 && row.upper >= 1));
+  };
+  m_mixesValues = m_outcomes.front().keepsValue && first != rows.end() &&
+                  (std::ranges::any_of(rows, isOther) || std::ranges::all_of(rows, isMark));
   if (rules.input > rstS16) return;
   const PixelRange all = QueryMinMax(std::max(rules.input, rstU8));
   m_first = all.low;

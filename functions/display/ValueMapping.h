@@ -39,7 +39,7 @@ class ValueMapping {
 
   // The formula of MapRuns, for values of the input's type. When it looks for them, it tells whether some values may
   // stand among the new ones, as no row holds them; never where the rows give one number only, which corrects the
-  // others.
+  // others, unless it is a 1 that marks what lies elsewhere.
   bool Apply(const Run<double>& run, bool looksForKept = false) const;
   // After Apply: the first such value of a valid pixel.
   std::optional<double> FindKept(const Run<double>& run) const;

@@ -54,6 +54,8 @@ HRESULT P2VFunction::Bind(Binding& binding) {
       m_input,
       {.numbers = Numbers::All, .cells = isWarped ? Cells::OfReaderOnAnyMap : Cells::OfReader, .picksBands = true}));
 
+  if (m_input.BandCount() > 1)
+    binding.Warn(u"VALUE holds the first band only. ExtractBand with BandIDs=1 gives the second to another file.");
   if (HasPixelIds()) m_fields->Add({.name = u"PIXELID", .type = toviFieldInteger});
   m_fields->Add({.name = u"VALUE", .type = toviFieldDouble});
   m_fields->Add({.name = c_name_ShapeField,

@@ -61,6 +61,8 @@ class RasterizeFeatureClassFunction final : public RasterFunction {
   HRESULT TakeQueryFilter(const Binding& binding);
   HRESULT DescribeByInfo(Binding& binding, const char16_t* argument, IRasterInfo3& like) const;
   HRESULT DescribeByRaster(Binding& binding) const;
+  HRESULT WarnOfNumbering(const Binding& binding) const;
+  HRESULT WarnOfSharedCells(const Binding& binding, const Grid& grid) const;
 
   HRESULT Search(const Request& request, const PixelBlock& block, IFeatureCursor** out) const;
   HRESULT ValueOf(IFeatureRow& feature, rstPixelType type, double& out) const;
@@ -176,6 +178,61 @@ HRESULT RasterizeFeatureClassFunction::DescribeByRaster(Binding& binding) const 
   return S_OK;
 }
 
+// Some formats count their shapes from 0, which is outside where the result is a mask.
+HRESULT RasterizeFeatureClassFunction::WarnOfNumbering(const Binding& binding) const {
+  ComPtr<IFeatureCursor> cursor;
+  ComPtr<IFeatureRow> first;
+  RETURN_IF_FAILED(m_features->Search(MakeQueryFilter(m_terms), VARIANT_TRUE, &cursor));
+  RETURN_IF_FAILED(cursor->Next(&first));
+  const Variant written = Args::FeatureClass.Value(binding.arguments);
+  if (first && IdentifierOf(*first) == 0)
+    binding.Warn(FormatString(
+        u"The first shape gets 0, which is outside for masks. ogr2ogr numbered.gpkg %s numbers them from 1.",
+        written.vt == VT_BSTR ? View(written.bstrVal) : TextView(u"FILE")));
+  return S_OK;
+}
+
+// People or sums at points are meant to be added, but of several points in a cell one counts.
+HRESULT RasterizeFeatureClassFunction::WarnOfSharedCells(const Binding& binding, const Grid& grid) const {
+  constexpr std::int64_t fewOf = 20;
+  std::vector<std::pair<std::int64_t, double>> points;  // the cell and the value of each
+  ComPtr<IFeatureCursor> cursor;
+  RETURN_IF_FAILED(m_features->Search(MakeQueryFilter(m_terms), VARIANT_TRUE, &cursor));
+  ShapePlacer placer(grid.extent, grid.reference);
+  HRESULT result = S_OK;
+  for (ComPtr<IFeatureRow> feature; (result = cursor->Next(&feature)) == S_OK;) {
+    ComPtr<IGeometry> own, placed;
+    ComPtr<IEnvelope> place;
+    Variant value;
+    RETURN_IF_FAILED(feature->get_Shape(&own));
+    RETURN_IF_FAILED(feature->get_Value(m_classField, &value));
+    const std::optional<double> number = NumberIn(value);
+    if (!own || !number || Failed(placer.Place(own, placed)) || !placed || Failed(placed->get_Envelope(&place)))
+      continue;
+    const WKSEnvelope box = CoordsOf(place);
+    if (!grid.extent.Contains(box)) continue;
+    const auto column = static_cast<std::int64_t>((box.xmin - grid.extent.xmin) / grid.CellWidth());
+    const auto row = static_cast<std::int64_t>((grid.extent.ymax - box.ymin) / grid.CellHeight());
+    points.emplace_back(row * grid.columns + column, *number);
+  }
+  RETURN_IF_FAILED(result);
+  std::ranges::sort(points);
+  std::int64_t hidden = 0, others = 0;  // those with another value than the first of their cell
+  for (std::size_t i = 1, first = 0; i < points.size(); ++i) {
+    if (points[i].first != points[first].first) {
+      first = i;
+      continue;
+    }
+    ++hidden;
+    others += points[i].second != points[first].second;
+  }
+  if (others * fewOf > std::ssize(points))
+    binding.Warn(FormatString(
+        u"%lld of %lld points do not count, as others lie in their cells. gdal_rasterize -add -a %s adds them.", hidden,
+        std::int64_t{std::ssize(points)}, (*m_fields)[m_classField].name));
+  return S_OK;
+}
+
 HRESULT RasterizeFeatureClassFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(OpenFeatures(binding));
   RETURN_IF_FAILED(FindClassField(binding));
@@ -188,9 +245,9 @@ HRESULT RasterizeFeatureClassFunction::Bind(Binding& binding) {
   RETURN_IF_FAILED(like ? DescribeByInfo(binding, cells, *like) : DescribeByRaster(binding));
   RasterShape shape;
   ComPtr<IEnvelope> bounds;
-  if (!IsValidSpatialReference(m_reference) && ShapeOf(Variant(binding.info), shape) &&
-      Succeeded(FindBounds(*m_features, m_reference, bounds)))
-    WarnOfUnplacedShapes(binding, Args::FeatureClass, bounds, shape.grid);
+  const bool hasCells = ShapeOf(Variant(binding.info), shape);
+  if (!IsValidSpatialReference(m_reference) && hasCells && Succeeded(FindBounds(*m_features, m_reference, bounds)))
+    WarnOfUnplacedShapes(binding, Args::FeatureClass.Value(binding.arguments), bounds, shape.grid);
   binding.info->put_AttributeTable(nullptr);
   if (m_hasFractions) binding.DefineKeyProperty(c_name_DataType, c_value_Generic);
   m_overlapMethod = Args::ResolveOverlapMethod(binding.arguments);
@@ -198,7 +255,10 @@ HRESULT RasterizeFeatureClassFunction::Bind(Binding& binding) {
   m_features->get_ShapeType(&shapes);
   if (shapes == toviGeometryPolygon && m_overlapMethod != toviOverlapLast)
     binding.WarnIfGiven(Args::ResolveOverlapMethod, u"where polygons overlap, the last one stays.");
-  return TakeQueryFilter(binding);
+  RETURN_IF_FAILED(TakeQueryFilter(binding));
+  if (m_classField < 0) return WarnOfNumbering(binding);
+  const bool isSettled = shapes != toviGeometryPoint || Args::ResolveOverlapMethod.IsGiven(binding.arguments);
+  return isSettled || !hasCells ? S_OK : WarnOfSharedCells(binding, shape.grid);
 }
 
 // ---- reading

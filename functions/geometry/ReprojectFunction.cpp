@@ -163,6 +163,12 @@ HRESULT ReprojectFunction::ChooseGrid(const Binding& binding, Grid& out) const {
                                              u"The raster has no bounds in this spatial reference. Clip it first.");
   }
 
+  // Whoever thinks of metres would get one cell, whose centre lies beside the raster.
+  if (!derivesCell && IsGeographic(m_target) && cell.x > 2 * extent.Width() && cell.y > 2 * extent.Height())
+    return binding.Refuse(
+        Args::XCellsize, E_INVALIDARG,
+        FormatString(u"The cells would be %.4g degrees wide, and the raster is %.2g.", cell.x, extent.Width()));
+
   // The lower left corner moves to the nearest corner of the origin's cells.
   const bool hasOrigin = Args::XOrigin.IsGiven(arguments) && Args::YOrigin.IsGiven(arguments);
   const auto snap = [](double place, double origin, double size) {

@@ -242,8 +242,11 @@ HRESULT ClipFunction::Bind(Binding& binding) {
     shapes.Add(given);
     shapes.Tell(binding, Args::ClippingGeometry);
     ComPtr<IEnvelope> box;
-    if (area && Succeeded(area->get_Envelope(&box)))
-      WarnOfUnplacedShapes(binding, Args::ClippingGeometry, box, m_input.raster->view.grid);
+    if (area && Succeeded(area->get_Envelope(&box))) {
+      if (written.vt != VT_BSTR && LookLikeDegrees(box, m_input.raster->view.grid))
+        return binding.Refuse(Args::ClippingGeometry, E_INVALIDARG, degreesWithoutReference);
+      WarnOfUnplacedShapes(binding, written, box, m_input.raster->view.grid);
+    }
     const RasterView& view = m_input.raster->view;
     if (IsValidSpatialReference(ReferenceOf(area)) && !IsValidSpatialReference(view.grid.reference))
       WarnOfNoReference(binding, *m_input.raster, u"so ClippingGeometry cuts nothing");
@@ -273,7 +276,9 @@ HRESULT ClipFunction::Bind(Binding& binding) {
   if (m_clipping.raster) return S_OK;
   if (!area)
     return asked && !given
-               ? binding.Refuse(Args::Extent, E_INVALIDARG, u"It does not overlap the raster.")
+               ? binding.Refuse(Args::Extent, E_INVALIDARG,
+                                LookLikeDegrees(asked, m_input.raster->view.grid) ? degreesWithoutReference
+                                                                                  : u"It does not overlap the raster.")
                : binding.Refuse(Args::ClippingGeometry, E_INVALIDARG, given ? WhyNoAreas(written) : String());
   if (m_type == toviClippingOutside) binding.DefineKeyProperty(c_name_Footprint, Variant(area));
   const HRESULT result = MakeFilter(area);

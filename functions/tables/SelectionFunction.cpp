@@ -22,7 +22,9 @@ struct ISelectionFunctionArguments : ArgumentsInterface {
   static constexpr GUID iid = "E36DC2E7-0A56-4824-8468-7C0CA449AA09"_guid;
   ARGUMENT_PUT_FIRST(IUnknown*, Raster)
   ARGUMENT(IUnknown*, UniqueValues, .kind = ArgumentKind::DoubleArray, .need = Need::Depends,
-           .help = u"Values whose pixels stay and become 1; a whole number like 3 also selects 3.7.")
+           .help =
+               u"Values whose pixels stay and become 1; all others become NoData. A whole number like 3 also selects "
+               u"3.7.")
   ARGUMENT_ROW(IQueryFilter*, QueryFilter, .resolves = false, .need = Need::Depends, .onlyWithout = u"UniqueValues",
                .help =
                    u"Selects rows of the raster's attribute table when there are no UniqueValues; their pixels stay as "

@@ -1,12 +1,15 @@
 // Filters a raster with a kernel: smooths, sharpens, shows edges and lines.
 #include <algorithm>
+#include <atomic>
 #include <cmath>
+#include <numeric>
 
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/RasterFunction.h"
 #include "platform/pelmora/binding/WholeNumbers.h"
 #include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/kernels/KernelFilter.h"
+#include "platform/runtime/ServerLogger.h"
 #include "platform/vorlish/BandMeaning.h"
 
 namespace tovi {
@@ -127,17 +130,38 @@ class ConvolutionFunction final : public RasterFunction {
     // What is brighter than white is white in a sharpened image. Heights have no such limits, but hosts are not told.
     if (!looksAlike || (MakesRoomForResults() && !IsImage(*m_input.raster)))
       WarnOfCutResults(binding, RangeOfSums(kernel.weights, view.pixelType));
+    constexpr double rounding = 1e-6;
+    m_looksForGaps = std::reduce(kernel.weights.begin(), kernel.weights.end()) > 1 + rounding;
     std::optional<Grid> mirrored;
     if (Args::MirrorEdges(binding.arguments)) mirrored = view.grid;
     view.filter = std::make_shared<KernelFilter>(std::move(kernel), mirrored);
     return S_OK;
   }
 
-  HRESULT Read(const Request& request, PixelBlock& out) const override { return m_input.Read(request, out); }
+  HRESULT Read(const Request& request, PixelBlock& out) const override {
+    RETURN_IF_FAILED(m_input.Read(request, out));
+    if (m_looksForGaps && HasGaps(request, out) && m_looksForGaps.exchange(false)) TellOfGaps();
+    return S_OK;
+  }
   bool IsActive() const override { return m_isActive; }
 
  private:
+  // Whether pixels lie beside missing ones. What a reader sees beyond its raster's edges is no gap.
+  static bool HasGaps(const Request& request, const PixelBlock& block) {
+    const BitMask mask = block.Mask(0);
+    return request.column >= 0 && request.row >= 0 && request.column + block.Width() <= request.grid.columns &&
+           request.row + block.Height() <= request.grid.rows && !mask.AllValid() && mask.AnyValid();
+  }
+  // Weights that are 1 together take the pixel itself for a mean of what is missing; a sum counts it again.
+  static void TellOfGaps() {
+    constexpr std::int32_t logCode = 80020;
+    ServerLogger::LogMessage(ServerLogger::levelError, u"Convolution Function", logCode,
+                             u"Missing cells count as the pixel itself in these sums. con(isnull(A), 0, A) in "
+                             u"RasterCalculator makes them 0.");
+  }
+
   Input m_input;
+  mutable std::atomic<bool> m_looksForGaps{false};
   bool m_isActive = true;
 };
 

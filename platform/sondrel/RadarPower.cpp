@@ -1,9 +1,11 @@
 #include "platform/sondrel/RadarPower.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "platform/parallel/Threads.h"
 #include "platform/pelmora/kernels/BandUnits.h"
+#include "platform/runtime/ErrorInfo.h"
 #include "platform/sondrel/RadarUtil.h"
 #include "platform/vorlish/Names.h"
 
@@ -65,6 +67,27 @@ bool StatesUnit(const Raster& raster, TextView word) {
 }
 
 bool HoldsDecibels(const Raster& raster) { return StatesUnit(raster, u"dB") || StatesUnit(raster, u"decibel"); }
+
+// In the middle. Where noise was taken off, a few powers are below 0, too.
+bool IsMostlyNegative(const Raster& raster) {
+  constexpr std::int32_t side = 64;
+  const Grid& grid = raster.view.grid;
+  if (!IsReal(raster.view.pixelType) || QueryMinMax(raster.view.pixelType).low >= 0) return false;
+  const auto block =
+      PixelBlock::ForReading(std::min(grid.columns, side), std::min(grid.rows, side), raster.BandCount(), rstF64);
+  if (Failed(raster.Read((grid.columns - block->Width()) / 2, (grid.rows - block->Height()) / 2, *block))) {
+    ClearErrors();  // whoever wants these pixels will be told
+    return false;
+  }
+  std::int64_t valid = 0, negative = 0;
+  std::vector<double> values(static_cast<std::size_t>(block->Count()));
+  for (std::int32_t band = 0; band < block->Bands(); ++band) {
+    LoadPixelsOrNaN(*block, band, 0, block->Count(), values.data());
+    valid += std::ranges::count_if(values, [](double value) { return !std::isnan(value); });
+    negative += std::ranges::count_if(values, [](double value) { return value < 0; });
+  }
+  return 2 * negative > valid;
+}
 
 HRESULT MapPower(const PixelBlock& samples, bool arePowers, PixelBlock& out, const Store& rule,
                  FunctionRef<HRESULT(const PowerRun&)> formula) {

@@ -95,8 +95,8 @@ def check_lines_in_place_of_areas():
         told = subprocess.run([*clip, f"ClippingGeometry={shape}"], capture_output=True, text=True).stderr
         subprocess.run(shlex.split(told.split(before)[1]), cwd=FOLDER, check=True)
         subprocess.run([*clip, f"ClippingGeometry={FOLDER}/areas.gpkg"], check=True)
-        cut = gdal.Open(f"{FOLDER}/cut.tif").GetRasterBand(1)
-        assert np.count_nonzero(cut.GetMaskBand().ReadAsArray()) == count, shape
+        cut = gdal.Open(f"{FOLDER}/cut.tif")  # which must outlive its band
+        assert np.count_nonzero(cut.GetRasterBand(1).GetMaskBand().ReadAsArray()) == count, shape
         os.remove(f"{FOLDER}/areas.gpkg")
     subprocess.run(["ogr2ogr", "-append", "-nln", "both", f"{FOLDER}/both.gpkg", area, "-nlt", "GEOMETRY"], check=True)
     subprocess.run(["ogr2ogr", "-append", "-nln", "both", f"{FOLDER}/both.gpkg", line], check=True)

@@ -619,9 +619,11 @@ std::size_t FindTooDeep(std::string_view json) {
 
 String FaultInJSON(TextView text) {
   const std::string bytes = ToUtf8(text);
-  const auto root = Make<JSONObject>();
-  Builder builder(*root);
-  if (nlohmann::json::sax_parse(bytes, &builder)) return {};
+  const bool isList = Trim(text).starts_with(u'[');
+  const auto object = Make<JSONObject>();
+  const auto list = Make<JSONArray>();
+  Builder builder(isList ? static_cast<Node&>(*list) : *object);
+  if (nlohmann::json::sax_parse(bytes, &builder)) return isList ? u"The text is no object in JSON." : u"";
   if (!builder.isTooDeep && builder.faultAt == 0) return u"The text is no object in JSON.";
   const std::size_t end = builder.isTooDeep ? FindTooDeep(bytes) : builder.faultAt;
   const String fault = builder.isTooDeep ? FormatString(u"JSON documents have at most %d levels.", deepest)

@@ -58,6 +58,7 @@ HRESULT OpenLayer(const String& path, OpenedLayer& out) {
   if (!file && (file = open(whole.parent_path()))) layer = file->GetLayerByName(whole.filename().c_str());
   if (!layer || layer->GetGeomType() == wkbNone) {
     if (layer) return ChainError(E_FAIL, path, {}, noShapes);
+    if (file && std::filesystem::is_regular_file(whole.parent_path())) return RefuseTable(*file, path);
     if (GDALIdentifyDriverEx(whole.c_str(), GDAL_OF_RASTER, nullptr, nullptr))
       return ChainError(E_FAIL, path, {},
                         u"It is a raster: Clip takes it as ClippingRaster, and P2V makes shapes of it.");
@@ -203,6 +204,16 @@ HRESULT RefuseChoice(GDALDataset& file, TextView path) {
   return ChainError(E_FAIL, path, {},
                     FormatString(u"Choose one of its layers, as in %s/%s: %s%s", path, first, names,
                                  count > mostNamed ? u", …" : u"."));
+}
+
+HRESULT RefuseTable(GDALDataset& file, TextView path) {
+  constexpr int mostNamed = 12;
+  String names;
+  for (int i = 0; i < std::min(file.GetLayerCount(), mostNamed); ++i)
+    names += (i > 0 ? u", " : u"") + FromUtf8(file.GetLayer(i)->GetName());
+  return ChainError(E_FILE_NOT_FOUND, FolderOf(path), {},
+                    FormatString(u"There is no table %s, only %s%s", FileOf(path), names,
+                                 file.GetLayerCount() > mostNamed ? u", …" : u"."));
 }
 
 HRESULT FindExtent(OGRLayer& layer, WKSEnvelope& out) {

@@ -16,6 +16,8 @@ void ForgetFalseDegrees(GDALDataset& file);
 
 // E_FAIL when several layers of a file hold shapes, of which the path names none. The error lists them.
 HRESULT RefuseChoice(GDALDataset& file, TextView path);
+// For a path "file/table" whose file has no such table: says which ones there are.
+HRESULT RefuseTable(GDALDataset& file, TextView path);
 
 // Adds the shapes of a layer in its reference, null for a row without one. The path is that of a table file or
 // "file/layer"; without a layer only one may hold shapes. E_FAIL for a layer that cannot hold any.

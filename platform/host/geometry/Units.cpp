@@ -86,6 +86,13 @@ constexpr Unit units[] = {
     {0, {u"ppb"}, 1e-9, u"1"},
     {0, {u"psu"}, 0.001, u"1"},
     {0, {u"dimensionless", u"unitless", u"fraction", u"ratio"}, 1, u"1"},
+    {0, {u"count"}},
+    {0, {u"dBZ"}},
+    {0, {u"Gal"}, 0.01, u"m s-2"},
+    {0, {u"ohm"}},
+    {0, {u"ohmm"}, 1, u"ohm m"},
+    {0, {u"tesla"}},
+    {0, {u"gamma"}, 1e-9, u"tesla"},
 };
 
 struct Prefix {

@@ -11,10 +11,10 @@
 #include "platform/host/gdal/WritingFormats.h"
 #include "platform/host/geometry/LayerShapes.h"
 #include "platform/host/geometry/Shape.h"
-#include "platform/host/tables/WrittenColumns.h"
 #include "platform/host/tables/LayerRows.h"
 #include "platform/host/tables/TableText.h"
 #include "platform/host/tables/TextTable.h"
+#include "platform/host/tables/WrittenColumns.h"
 #include "platform/parallel/Threads.h"
 #include "platform/runtime/FileEntries.h"
 #include "platform/runtime/FileNames.h"
@@ -302,6 +302,8 @@ HRESULT OpenTableFile(TextView path, ComPtr<BasicTable>& out) {
       return ChainError(E_FILE_NOT_FOUND, path, {},
                         FormatString(u"The table of a file is named as in \"%s/%s\".", FileOf(path.substr(0, end)),
                                      path.substr(end + otherWay.size())));
+    if (!layer && opened.file && opened.container != path && fs::is_regular_file(ToNative(opened.container)))
+      return RefuseTable(*opened.file, path);
     if (!layer && FileExists(path) && !HasGdalError())
       return ChainError(E_FILE_NOT_FOUND, path, {}, u"GDAL reads no table from it. P2V makes shapes of a raster.");
     if (!layer) return ChainGdalError(path, E_FILE_NOT_FOUND);
@@ -360,6 +362,7 @@ const Provider tablesAt(openTableAt, [](const String& path, ComPtr<IUnknown>& ou
 bool IsFeatureFormat(TextView path) { return FeatureDriverFor(path) != nullptr; }
 
 HRESULT SaveFeatures(ICursor& rows, TextView path, std::span<const String> spared) {
+  const GdalUse gdal;
   return Guard([&]() -> HRESULT {
     GDALDriver* const driver = FeatureDriverFor(path);
     if (!driver) return ChainError(E_INVALIDARG, path, {}, u"No format for features has this extension.");

@@ -221,6 +221,7 @@ ComPtr<ISpatialReference> ReferenceBeside(const std::string& file, bool areDegre
   OGRSpatialReference reference;
   reference.SetAxisMappingStrategy(OAMS_TRADITIONAL_GIS_ORDER);
   CPLStringList lines = LinesBeside(file, "prj");
+  if (lines.size() > 0 && !*lines[0]) lines = CSLRemoveStrings(lines.StealList(), 0, 1, nullptr);  // of gdalsrsinfo
   if (lines.size() > 0 && reference.importFromESRI(lines.List()) == OGRERR_NONE)
     return MakeSpatialReference(&reference);
   if (!areDegrees) return nullptr;

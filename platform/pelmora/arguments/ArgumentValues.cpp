@@ -742,6 +742,7 @@ String Refusal(const ArgumentRow& row, const VARIANT& written) {
   constexpr std::size_t longest = 60;
   String text;
   if (written.vt != VT_UNKNOWN || Failed(TextOf(written.punkVal, text))) To(written, text);
+  if (LooksLikeJson(Trim(text)) && ParsedJson(Variant(text)).vt == VT_BSTR) return FaultInJSON(text);
   if (text.size() > longest) text = text.substr(0, longest) + u"…";
   // It may stand behind coordinates, too.
   if (const String code = text.substr(text.rfind(u' ') + 1); code.starts_with(u"EPSG:") && !ReferenceFromText(code))

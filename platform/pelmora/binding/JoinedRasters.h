@@ -40,7 +40,7 @@ class JoinedRasters {
 };
 
 inline constexpr const char16_t* classesBecomePicture =
-    u"The colours differ, so classes become a picture. MosaicRasters with RasterInfo='{\"BandCount\": 1}' keeps their "
+    u"Classes become a picture in their colours. MosaicRasters with RasterInfo='{\"BandCount\": 1}' keeps their "
     u"numbers.";
 
 // What to say where bands of the same number see other light; else empty.

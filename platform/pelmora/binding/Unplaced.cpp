@@ -1,11 +1,15 @@
 #include "platform/pelmora/binding/Unplaced.h"
 
+#include <gdal.h>
+
+#include "platform/host/gdal/GdalSetup.h"
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Units.h"
 #include "platform/host/geometry/VerticalSystem.h"
 #include "platform/host/rasters/SensorTransform.h"
 #include "platform/pelmora/binding/BoundArguments.h"
 #include "platform/pelmora/kernels/BandUnits.h"
+#include "platform/runtime/FileNames.h"
 #include "platform/runtime/Path.h"
 #include "platform/vorlish/BandMeaning.h"
 
@@ -21,13 +25,25 @@ bool MayBeHeights(const Raster& raster) {
   return unit.empty() || IsLength(StringToToviUnits(unit));
 }
 
+// The command that states where a file's pixels lie. GDAL changes only files that it can also write bit by bit, and of
+// a series no more than one slice.
+String PlacingCommand(const Raster& raster, const String& file) {
+  if (raster.Slices()) return FormatString(u"render Reproject Raster=%s SpatialReference=EPSG:CODE -o placed.nc", file);
+  const GdalUse gdal;
+  const auto driver = GDALIdentifyDriver(ToFileName(file).c_str(), nullptr);
+  const bool isFixed = driver && !GDALGetMetadataItem(driver, GDAL_DCAP_CREATE, nullptr);
+  return FormatString(isFixed ? u"gdal_translate -a_srs EPSG:CODE %s placed.tif" : u"gdal_edit.py -a_srs EPSG:CODE %s",
+                      file);
+}
+
 }  // namespace
 
 String WithoutReference(const Raster& raster, TextView consequence) {
   const BasicRasterDataset* const dataset = raster.view.Dataset();
-  const String file(dataset ? FileOf(dataset->About().path) : TextView());
-  return FormatString(u"%s has no spatial reference, %s. gdal_edit.py -a_srs EPSG:CODE %s gives it one.",
-                      file.empty() ? u"One of the rasters" : file, consequence, file.empty() ? u"FILE" : file);
+  const String path(dataset ? dataset->About().path : TextView());
+  return FormatString(u"%s has no spatial reference, %s. %s places it.",
+                      path.empty() ? u"One of the rasters" : FileOf(path), consequence,
+                      PlacingCommand(raster, path.empty() ? u"FILE" : path));
 }
 
 void WarnOfNoReference(const BoundArguments& binding, const Raster& raster, TextView consequence) {

@@ -2,10 +2,14 @@
 
 #include <ogr_geometry.h>
 
+#include <algorithm>
+#include <array>
+
 #include "platform/host/geometry/Projecting.h"
 #include "platform/host/geometry/Shape.h"
 #include "platform/host/rasters/RasterDataset.h"
 #include "platform/host/tables/BasicTable.h"
+#include "platform/runtime/Path.h"
 
 namespace tovi {
 
@@ -84,16 +88,29 @@ HRESULT UniteFeatures(IFeatureClass& features, ComPtr<IGeometry>& out) {
   return Failed(result) ? result : S_OK;
 }
 
-void WarnOfUnplacedShapes(const Binding& binding, const char16_t* argument, IEnvelope* shapes, const Grid& raster) {
+static bool LieBeside(IEnvelope* shapes, const Grid& raster) {
   const WKSEnvelope box = CoordsOf(shapes);
-  if (box.IsEmpty() || IsValidSpatialReference(ReferenceOf(shapes)) || !IsValidSpatialReference(raster.reference) ||
-      !PartOf(raster.extent, raster.reference, box).IsEmpty())
-    return;
-  binding.Warn(
-      FormatString(u"%s lies beside the raster, and has no spatial reference. EPSG:4326 behind an extent adds one, or "
-                   u"ogr2ogr -a_srs "
-                   u"EPSG:4326.",
-                   argument));
+  return !box.IsEmpty() && !IsValidSpatialReference(ReferenceOf(shapes)) && IsValidSpatialReference(raster.reference) &&
+         PartOf(raster.extent, raster.reference, box).IsEmpty();
+}
+
+bool LookLikeDegrees(IEnvelope* shapes, const Grid& raster) {
+  constexpr WKSEnvelope world{-360, -90, 360, 90};
+  WKSEnvelope box = CoordsOf(shapes);
+  return LieBeside(shapes, raster) && !IsGeographic(raster.reference) && world.Contains(box) &&
+         Succeeded(Project(box, MakeSpatialReference("EPSG:4326"), raster.reference)) &&
+         !PartOf(raster.extent, raster.reference, box).IsEmpty();
+}
+
+void WarnOfUnplacedShapes(const Binding& binding, const VARIANT& written, IEnvelope* shapes, const Grid& raster) {
+  if (written.vt != VT_BSTR || !LieBeside(shapes, raster)) return;
+  const String path(View(written.bstrVal)), code = LookLikeDegrees(shapes, raster) ? u"4326" : u"CODE";
+  const bool hasNoShapes = std::ranges::any_of(std::array{u"csv", u"tsv", u"txt", u"xlsx", u"ods"},
+                                               [&](TextView text) { return HasExtension(path, text); });
+  binding.Warn(FormatString(u"%s lies beside the raster and has no spatial reference. ", FileOf(path)) +
+               (hasNoShapes ? FormatString(u"gdalsrsinfo -o wkt_esri EPSG:%s > %s.prj gives it one.", code,
+                                           path.substr(0, path.rfind(u'.')))
+                            : FormatString(u"ogr2ogr -a_srs EPSG:%s placed.gpkg %s gives it one.", code, path)));
 }
 
 }  // namespace tovi

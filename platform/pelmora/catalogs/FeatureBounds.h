@@ -24,7 +24,11 @@ class ShapesOfAreas {
   std::int64_t m_all = 0, m_others = 0;
 };
 
-// Shapes without a spatial reference are taken to have the raster's. Warns when they then lie outside the raster.
-void WarnOfUnplacedShapes(const Binding& binding, const char16_t* argument, IEnvelope* shapes, const Grid& raster);
+// Whether numbers without a spatial reference miss the raster, but would lie on it as degrees.
+bool LookLikeDegrees(IEnvelope* shapes, const Grid& raster);
+inline constexpr const char16_t* degreesWithoutReference = u"These look like degrees. Add EPSG:4326 behind them.";
+// Shapes without a spatial reference are taken to have the raster's. Warns when those of a file, which the argument's
+// value names, then lie outside the raster.
+void WarnOfUnplacedShapes(const Binding& binding, const VARIANT& written, IEnvelope* shapes, const Grid& raster);
 
 }  // namespace tovi

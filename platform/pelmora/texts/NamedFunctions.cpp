@@ -101,13 +101,26 @@ std::optional<NamedFunction> FindFunction(const std::string& name) {
 NamedFunction RequireFunction(const std::string& name) {
   if (const std::optional<NamedFunction> found = FindFunction(name)) return *found;
   if (name.find_first_of("./") != std::string::npos) Complain(name + ": There is no such file.");
+  const String wanted = FromUtf8(name);
+  if (FindNoCase(wanted, u"zonal") >= 0)
+    Complain("There is no function " + name + ". docs/jobs.md has a command for the mean of each district.");
+  constexpr std::size_t shortestWithEnding = 6;  // "Reclassify" stands for "Reclassifies", too
+  const String stem = wanted.substr(0, std::max(wanted.size() - 1, std::min(wanted.size(), shortestWithEnding)));
   std::vector<String> names;
-  std::vector<std::string> meant;
+  std::vector<std::string> meant, choices;
   for (const NamedFunction& each : AllFunctions()) {
     names.push_back(FromUtf8(each.name));
-    if (FindNoCase(FromUtf8(each.Help()), FromUtf8(name)) >= 0) meant.push_back(each.name);
+    if (FindNoCase(FromUtf8(each.Help()), stem) >= 0) meant.push_back(each.name);
+    for (const ArgumentRow* row : each.Rows())
+      for (const Choice& choice : row->choices)
+        if (EqualNoCase(choice.name, wanted))
+          choices.push_back(each.name + " " + ToUtf8(row->name) + "=" + ToUtf8(choice.name));
   }
-  if (const String similar = MostSimilar(FromUtf8(name), names); !similar.empty()) meant = {ToUtf8(similar)};
+  // What begins with another letter is a worse guess than what a description says.
+  if (const String similar = MostSimilar(wanted, names);
+      !similar.empty() && (meant.empty() || EqualNoCase(similar.substr(0, 1), wanted.substr(0, 1))))
+    meant = {ToUtf8(similar)};
+  if (choices.size() == 1) meant = choices;
   Complain("There is no function " + name + ". " +
            (meant.empty() ? "render --list names them all." : "Did you mean " + Listed(meant) + "?"));
 }

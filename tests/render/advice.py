@@ -1,0 +1,117 @@
+#!/usr/bin/python3
+"""Warnings come where a result is likely wrong, and not for the same function used well. Their advice works as typed."""
+import os
+import re
+import subprocess
+import sys
+
+import netCDF4
+import numpy as np
+from osgeo import gdal
+
+sys.path.append(os.path.dirname(__file__) + "/..")
+from rasters import FOLDER, write
+
+LEFT, TOP, CELL = 500000, 5200000, 10
+os.chdir(FOLDER)
+os.environ["PATH"] = f"{os.path.dirname(os.path.abspath(sys.argv[1]))}:{os.environ['PATH']}"
+
+
+def told(*words, out="out.tif", mayFail=False):
+    done = subprocess.run(["render", *words, "-o", out], capture_output=True, text=True)
+    assert done.returncode == 0 or mayFail, (words, done.stderr)
+    return done.stderr
+
+
+def write_points(name, rows):
+    """Columns x and y in the cells' reference, and v."""
+    with open(name, "w") as file:
+        file.write("x,y,v\n" + "".join(f"{x},{y},{v}\n" for x, y, v in rows))
+
+
+rows, columns = np.mgrid[0:20, 0:20]
+cells = write("cells.tif", (rows + columns).astype("f4"))
+gaps = write("gaps.tif", np.ones((20, 20), "f4"), rows > 3)
+classes = write("classes.tif", (rows // 5 * 10 + 11).astype("u1"))
+image = write("image.tif", np.stack([rows, columns, rows]).astype("u1"))
+field = write("field.tif", np.sin(rows + columns).astype("f4"))
+data = gdal.Open(field, gdal.GA_Update)
+data.GetRasterBand(1).SetUnitType("mGal")
+data = None
+places = [(LEFT + 5 + 10 * (i % 7), TOP - 5 - 10 * (i % 3)) for i in range(60)]
+write_points("people.csv", [(*place, i % 5) for i, place in enumerate(places)])
+write_points("kinds.csv", [(*place, int(place[0]) % 4) for place in places])
+ring = f"{LEFT} {TOP},{LEFT + 50} {TOP},{LEFT + 50} {TOP - 50},{LEFT} {TOP - 50},{LEFT} {TOP}"
+with open("areas.csv", "w") as file:
+    file.write(f'WKT,v\n"POLYGON(({ring}))",5\n')
+for name in "areas.shp", "areas.gpkg":
+    gdal.VectorTranslate(name, "areas.csv", srcSRS="EPSG:32633", dstSRS="EPSG:32633", layers=["areas"])
+
+sums = "Kernel=1 1 1 1 1 1 1 1 1"
+for words, reason in (
+        (["RasterizeFeatureClass", "FeatureClass=people.csv", "ClassIndexField=v", "Raster=cells.tif"],
+         "39 of 60 points do not count"),
+        (["RasterizeFeatureClass", "FeatureClass=people.csv", "ClassIndexField=v", "Raster=cells.tif",
+          "ResolveOverlapMethod=Largest"], ""),
+        (["RasterizeFeatureClass", "FeatureClass=kinds.csv", "ClassIndexField=v", "Raster=cells.tif"], ""),
+        (["RasterizeFeatureClass", "FeatureClass=areas.shp", "Raster=cells.tif"], "The first shape gets 0"),
+        (["RasterizeFeatureClass", "FeatureClass=areas.shp", "Raster=cells.tif", "ClassIndexField=v"], ""),
+        (["RasterizeFeatureClass", "FeatureClass=areas.gpkg", "Raster=cells.tif"], ""),
+        (["Remap", "Raster=classes.tif", "InputRanges=20 30", "OutputValues=1"], "Values like 11 are in no range"),
+        (["Remap", "Raster=classes.tif", "InputRanges=20 30", "OutputValues=1", "AllowUnmatched=true"], ""),
+        (["Remap", "Raster=cells.tif", "InputRanges=1 9", "OutputValues=1"], ""),
+        (["Remap", "Raster=cells.tif", "InputRanges=-9 3", "OutputValues=0"], ""),
+        (["Convolution", "Raster=gaps.tif", sums], "con(isnull(A), 0, A)"),
+        (["Convolution", "Raster=cells.tif", sums], ""),
+        (["Convolution", "Raster=gaps.tif", "Type=Mean3x3"], ""),
+        (["ExtractBand", "Raster=image.tif", "BandIDs=1 7 8"], "There is no band 7, so 2 is taken."),
+        (["MergeRasters", 'Rasters=["cells.tif", "gaps.tif"]', "MosaicOperator=Blend"], ""),
+        (["Hillshade", "DEM=field.tif"], "")):
+    said = told(*words)
+    assert reason in said and said.count("\n") == (reason != ""), (words, said)
+    assert len(said.split()) <= 22, said  # "render: Warning:" and twenty words
+assert "first band only" in told("P2V", "Raster=image.tif", out="points.gpkg")
+assert told("P2V", "Raster=cells.tif", out="points.gpkg") == ""
+
+
+def advised(said):
+    """The command in a warning, with the code of the cells' reference."""
+    return re.search(r"\. ((?:gdal|ogr2ogr|render).*) (?:places it|gives it one)\.", said)[1].replace("CODE", "32633")
+
+
+def check_advice(path, *words):
+    """Each gets the file, or the copy that the advice made, as its last argument's value."""
+    said = told(*words[:-1], words[-1] + path, mayFail=True)  # where nothing overlaps
+    assert "no spatial reference" in said, (path, said)
+    typed = advised(said)
+    subprocess.run(typed, shell=True, check=True, capture_output=True)
+    copy = re.search(r"placed\.\w+", typed)
+    said = told(*words[:-1], words[-1] + (copy[0] if copy else path))
+    assert "spatial reference" not in said, (typed, said)
+
+
+# Files of all kinds that do not say where they lie.
+unplaced = gdal.GetDriverByName("MEM").CreateCopy("", gdal.Open(image))
+unplaced.SetProjection("")
+for extension, kind in (("tif", "GTiff"), ("img", "HFA"), ("png", "PNG"), ("jpg", "JPEG"), ("asc", "AAIGrid")):
+    gdal.Translate(f"lost.{extension}", unplaced, format=kind, bandList=[1, 2, 3] if kind != "AAIGrid" else [1],
+                   creationOptions=["WORLDFILE=YES"] if kind in ("PNG", "JPEG") else [])
+    check_advice(f"lost.{extension}", "ApplyMask", "Raster=cells.tif", "MaskRaster=")
+with netCDF4.Dataset("lost.nc", "w") as cube:
+    for name, numbers in (("time", [0, 31]), ("y", TOP - 5 - 10 * np.arange(20)), ("x", LEFT + 5 + 10 * np.arange(20))):
+        cube.createDimension(name, len(numbers))
+        axis = cube.createVariable(name, "f8", (name,))
+        axis.units = "days since 2020-01-01" if name == "time" else "m"
+        axis.standard_name = "time" if name == "time" else f"projection_{name}_coordinate"
+        axis[:] = numbers
+    for name in "rain", "heat":
+        cube.createVariable(name, "f4", ("time", "y", "x"))[:] = 1
+check_advice("lost.nc", "ApplyMask", "Raster=cells.tif", "MaskRaster=")
+
+# Shapes in degrees, on a map in metres.
+gdal.VectorTranslate("lost.shp", "areas.gpkg", dstSRS="EPSG:4326", reproject=True)
+os.remove("lost.prj")
+check_advice("lost.shp", "Clip", "Raster=cells.tif", "ClippingGeometry=")
+with open("lost.csv", "w") as file:
+    file.write("x,y,v\n15.0003,46.9532,7\n")
+check_advice("lost.csv", "RasterizeFeatureClass", "Raster=cells.tif", "ClassIndexField=v", "FeatureClass=")
