@@ -6,6 +6,7 @@
 #include "module/ObjectMap.h"
 #include "platform/pelmora/binding/PixelPrecision.h"
 #include "platform/pelmora/inputs/InputSample.h"
+#include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/pelmora/loops/Maps.h"
 #include "platform/vorlish/Names.h"
 
@@ -138,6 +139,7 @@ class ExcludedAreaFunction final : public RasterFunction {
     const double maximum = std::ldexp(1.0, bits) - 1;
     if (bits < 1 || std::isinf(maximum)) return binding.Refuse(Args::PixelBitDepth, E_INVALIDARG);
 
+    m_isGrey = m_input.BandCount() == (FindOpacity(*m_input.raster) == noBand ? 1 : 2);
     m_maximum = maximum;
     m_percentiles = {Args::LowHistogramThreshold(arguments), Args::HighHistogramThreshold(arguments)};
     const bool byHistogram = m_percentiles.low >= 0 && m_percentiles.high >= 0;
@@ -186,8 +188,9 @@ class ExcludedAreaFunction final : public RasterFunction {
   }
 
   HRESULT KeepColours(const Request& request, PixelBlock& pixels) const {
-    if (pixels.Bands() == 1) {
+    if (m_isGrey) {
       KeepWithin(pixels, 0, {m_colours->black, m_colours->white});
+      if (pixels.Bands() > 1) pixels.Mask(1).Intersect(pixels.Mask(0));  // opacity
       return S_OK;
     }
     const auto verdict = PixelBlock::Create(pixels.Width(), pixels.Height(), 1, rstU8);
@@ -209,6 +212,7 @@ class ExcludedAreaFunction final : public RasterFunction {
   }
 
   Input m_input;
+  bool m_isGrey = false;
   double m_maximum = 255;
   std::optional<ColourLimits> m_colours;
   PixelRange m_percentiles{};  // without colour limits: between these, values stay

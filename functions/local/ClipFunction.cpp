@@ -180,7 +180,6 @@ class ClipFunction final : public RasterFunction {
   Input m_input;
   Input m_clipping;
   std::unique_ptr<GeometryClipFilter> m_filter;  // when there is no clipping raster
-  bool m_isAreaPlaced = false;                   // it has a reference of its own
   std::int32_t m_type = toviClippingOutside;
 };
 
@@ -209,13 +208,12 @@ HRESULT ClipFunction::CropOutput(const Binding& binding, IEnvelope* asked, WKSEn
 // output is read.
 HRESULT ClipFunction::MakeFilter(const ComPtr<IGeometry>& area) {
   const Grid& grid = m_input.raster->view.grid;
-  m_isAreaPlaced = IsValidSpatialReference(ReferenceOf(area));
-  if (!m_isAreaPlaced) area->putref_SpatialReference(grid.reference);  // which tells, too, whether x is a longitude
+  if (!IsValidSpatialReference(ReferenceOf(area)))
+    area->putref_SpatialReference(grid.reference);  // which tells, too, whether x is a longitude
   const ComPtr<ISpatialReference> reference = ReferenceOf(area);
   WKSEnvelope box = grid.extent;
   ComPtr<IGeometry> near = area;
-  if (!IsReadInParts(area) && (IsValidSpatialReference(grid.reference) || !m_isAreaPlaced) &&
-      Succeeded(Project(box, grid.reference, reference))) {
+  if (!IsReadInParts(area) && Succeeded(Project(box, grid.reference, reference))) {
     const ComPtr<IEnvelope> around = MakeEnvelope(box);
     around->Expand(1.5, 1.5, VARIANT_TRUE);
     near = CutShape(area, around);
@@ -249,7 +247,7 @@ HRESULT ClipFunction::Bind(Binding& binding) {
     }
     const RasterView& view = m_input.raster->view;
     if (IsValidSpatialReference(ReferenceOf(area)) && !IsValidSpatialReference(view.grid.reference))
-      WarnOfNoReference(binding, *m_input.raster, u"so ClippingGeometry cuts nothing");
+      WarnOfNoReference(binding, *m_input.raster, u"and counts in that of ClippingGeometry");
   }
 
   RETURN_IF_FAILED(
@@ -285,14 +283,11 @@ HRESULT ClipFunction::Bind(Binding& binding) {
   return Failed(result) ? binding.Refuse(Args::ClippingGeometry, result) : S_OK;
 }
 
-// Nobody knows where an area on the map lies on cells without a reference, so it cuts none of them.
+// Cells without a reference count in that of the raster, or else in that of the area.
 HRESULT ClipFunction::SelectByArea(const Request& request, BitMask& staying) const {
   Grid grid = request.grid;
   if (!IsValidSpatialReference(grid.reference)) grid.reference = m_input.raster->view.grid.reference;
-  if (IsValidSpatialReference(grid.reference) || !m_isAreaPlaced)
-    return m_filter->Select({grid, request.column, request.row}, staying);
-  staying.SetAllValid();
-  return S_OK;
+  return m_filter->Select({grid, request.column, request.row}, staying);
 }
 
 // Cells that are valid and not 0 are the area.

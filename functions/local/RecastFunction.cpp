@@ -199,7 +199,7 @@ HRESULT RecastFunction::Bind(Binding& binding) {
   }
   for (const String& name : recasting.Unused())
     binding.Warn(FormatString(u"%s changes nothing: the chain has no variable \"$%s\".", name, name));
-  return binding.Describe(m_input, {.picksBands = true});
+  return binding.Describe(m_input, {.numbers = Numbers::All, .picksBands = true});
 }
 
 constexpr FunctionClass about{

@@ -21,6 +21,7 @@
 #include "platform/pelmora/binding/JoinedRasters.h"
 #include "platform/pelmora/binding/KeptUnits.h"
 #include "platform/pelmora/binding/RememberingObject.h"
+#include "platform/pelmora/binding/Unplaced.h"
 #include "platform/pelmora/binding/WholeNumbers.h"
 #include "platform/pelmora/inputs/InputSample.h"
 #include "platform/pelmora/kernels/CommonGrid.h"
@@ -201,7 +202,12 @@ HRESULT MergeRastersFunction::OpenParts(Binding& binding, std::vector<Input>& in
   }
   RETURN_IF_FAILED(SharePacking(binding, inputs));
   std::vector<ComPtr<Raster>> rasters;
-  for (const Input& input : inputs) rasters.push_back(input.raster);
+  PlacesTogether places;
+  for (const Input& input : inputs) {
+    rasters.push_back(input.raster);
+    places.Add(*input.raster);
+  }
+  if (HidesOthers(m_operator)) binding.Warn(places.HiddenImages());
   if (const HRESULT result = ShareGround(rasters); Failed(result)) return binding.Refuse(Args::Rasters, result);
   if (haveClasses) binding.Warn(classesBecomePicture);
   return binding.ShareSlices(inputs);

@@ -345,6 +345,7 @@ HRESULT MosaicRastersFunction::Bind(Binding& binding) {
 
   rstMosaicOperatorType type = rstMosaicFirst;
   m_function->get_MosaicOperator(&type);
+  if (HidesOthers(type)) binding.Warn(catalog.places.HiddenImages());
   ComPtr<IRasterInfo3> info = catalog.info;
   if (type == rstMosaicSum) RETURN_IF_FAILED(MakeRoomForMeasured(rasters.front(), *info));
   RETURN_IF_FAILED(CompleteInfo(binding, info));

@@ -120,33 +120,30 @@ String PlaceOf(const Variant& listed) {
 
 HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariables, RasterListCatalog& out,
                               std::size_t& failed) {
-  ComPtr<ISpatialReference> reference;
+  std::vector<ComPtr<Raster>> opened;
+  for (failed = 0; failed < rasters.size(); ++failed) {
+    if (IsCancelled()) return E_CANCELLED;
+    RETURN_IF_FAILED(OpenRaster(rasters[failed], opened.emplace_back()));
+  }
+  JudgeTogether(opened);
+  ComPtr<ISpatialReference> reference = ComputeSpatialReference(opened);
+  if (!reference) reference = MakeUnknownReference();
+  const ComPtr<Raster> like = WithoutOpacity(*ModelForAll(opened));
+  rstPixelType type = like->view.pixelType;
   PointPair finest;
   Variant noData;
-  rstPixelType type = rstUnknown;
-  ComPtr<Raster> first;
   JoinedRasters joined;
   SharedClasses classes;
-  std::vector<ComPtr<Raster>> opened;
   RowMap rows;
-  for (const Variant& source : rasters) {
-    ComPtr<Raster> raster;
+  for (failed = 0; failed < opened.size(); ++failed) {
+    if (IsCancelled()) return E_CANCELLED;
+    const ComPtr<Raster> raster = opened[failed]->Copy();
     PointPair cell;
     RowValues row;
-    failed = static_cast<std::size_t>(&source - rasters.data());
-    if (IsCancelled()) return E_CANCELLED;
-    RETURN_IF_FAILED(OpenRaster(source, raster));
-    opened.push_back(raster);
-    if (!first) {
-      first = raster;
-      reference = raster->view.grid.reference ? raster->view.grid.reference : MakeUnknownReference();
-      type = raster->view.pixelType;
-    }
-    raster = raster->Copy();
-    RETURN_IF_FAILED(ShareGround(std::vector{first->Copy(), raster}));
+    RETURN_IF_FAILED(ShareGround(std::vector{opened.front()->Copy(), raster}));
     if (type != raster->view.pixelType) type = CommonPixelType(type, raster->view.pixelType);
     if (IsEmpty(noData)) noData = raster->view.noData;
-    const ComPtr<Raster> like = WithoutOpacity(*first), shown = WithoutOpacity(*raster);
+    const ComPtr<Raster> shown = WithoutOpacity(*raster);
     RETURN_IF_FAILED(TakePackingOf(*like, *shown));  // as the mosaic will read it
     joined.Add(*shown);
     classes.Add(*raster);
@@ -162,12 +159,6 @@ HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariable
       out.chains.push_back(dataset);
     if (rows.empty() || AreFiner(cell, finest)) finest = cell;
     rows.emplace(std::ssize(rows) + 1, std::make_shared<const RowValues>(std::move(row)));
-  }
-  if (JudgeTogether(opened)) {
-    out = {};
-    std::vector<Variant> judged;
-    for (const ComPtr<Raster>& raster : opened) judged.emplace_back(static_cast<IRaster*>(raster));
-    return MakeRasterListCatalog(judged, hasVariables, out, failed);
   }
   out.table = MakeMemoryTable(CatalogFields(reference, hasVariables), NewCatalogName(), std::move(rows));
   out.info = Create<IRasterInfo3>(CLSID_RasterInfo);

@@ -19,11 +19,11 @@ struct RasterListCatalog {
   JoinedFacts facts = {};
   bool differInColours = false;  // one number has several
   PlacesTogether places = {};
-  double turn = 0;  // of directions on the map of the first raster, in degrees
+  double turn = 0;  // of directions on that map, in degrees
 };
 
-// In the reference of the first raster. A failure is that of opening a raster; `failed` tells which. Slices of several
-// variables are kept apart by a field for these.
+// In the reference of the first raster that has one. A failure is that of opening a raster; `failed` tells which.
+// Slices of several variables are kept apart by a field for these.
 HRESULT MakeRasterListCatalog(std::span<const Variant> rasters, bool hasVariables, RasterListCatalog& out,
                               std::size_t& failed);
 

@@ -112,7 +112,8 @@ HRESULT LookAtSamples(MosaicItems& items, const ItemFields& fields, const Mosaic
   return Failed(result) ? result : S_OK;
 }
 
-// The number for missing pixels may be stated by a later one only. Then those before it are opened anew.
+// A later one may be the first to state the number for missing pixels, or what was measured. Then those before it are
+// opened anew.
 HRESULT OpenSamples(MosaicItems& items, const ItemFields& fields, const MosaicSettings& settings, MosaicLayout& out) {
   const MosaicLayout stated = out;
   const HRESULT result = LookAtSamples(items, fields, settings, out);
@@ -120,8 +121,10 @@ HRESULT OpenSamples(MosaicItems& items, const ItemFields& fields, const MosaicSe
   const ComPtr<Raster> model = ModelForAll(out.samples);
   if (IsEmpty(model->view.noData)) model->view.noData = out.noData;
   items.PutModel(model);
-  if (std::ranges::none_of(out.samples, [&](const auto& sample) { return UnstatedGap(*model, *sample).has_value(); }))
-    return result;
+  const auto isOther = [&](const ComPtr<Raster>& sample) {
+    return UnstatedGap(*model, *sample).has_value() || StepInto(*model, *sample, 0).has_value();
+  };
+  if (std::ranges::none_of(out.samples, isOther)) return result;
   out = stated;
   items.Forget();
   items.PutBandCount(std::max(out.bandCount, 0));

@@ -107,16 +107,15 @@ def check_template():
 
 
 def check_without_reference():
-    """An area has a reference in most files. It cuts nothing from a raster without one."""
+    """An area has a reference in most files. A raster without one lies where the area does."""
     ring = [[505000, 5185000], [515000, 5195000], [525000, 5185000], [505000, 5185000]]
     area = write_areas("known.gpkg", 32633, [[ring]])
-    whole = gdal.Open(RASTER)
-    valid = whole.GetRasterBand(1).GetMaskBand().ReadAsArray() != 0
     copy = gdal.Translate("", RASTER, format="MEM")
     copy.SetProjection("")
     gdal.Translate(f"{FOLDER}/unknown.tif", copy)
     assert not gdal.Open(f"{FOLDER}/unknown.tif").GetSpatialRef()
-    assert (render("Clip", "out.tif", f"Raster={FOLDER}/unknown.tif", f"ClippingGeometry={area}")[1] == valid).all()
+    assert (render("Clip", "out.tif", f"Raster={FOLDER}/unknown.tif", f"ClippingGeometry={area}")[1]
+            == clip(f"ClippingGeometry={area}")[1]).all()
 
 
 def check_metres_in_geojson():

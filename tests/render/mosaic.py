@@ -6,7 +6,7 @@ import subprocess
 import sys
 
 import numpy as np
-from osgeo import gdal, ogr
+from osgeo import gdal, gdal_array, ogr
 
 sys.path.append(os.path.dirname(__file__) + "/..")
 from rasters import FOLDER, render, write
@@ -552,6 +552,23 @@ def check_more_bands_than_the_first_raster():
     file = None
     out, _ = render("MosaicRasters", "sum.tif", f"Rasters={json.dumps([paletted])}", "MosaicType=Sum")
     assert out.size > 0
+
+
+def check_images_without_a_place():
+    """Beside others an image without a reference has theirs. Tiles of one picture hide each other, which users hear."""
+    lost, placed = write("lost.tif", np.full((4, 4), 1, "u1")), write("beside.tif", np.full((4, 4), 2, "u1"),
+                                                                      placement=(500040, 10, 0, 5200000, 0, -10))
+    gdal.Open(lost, gdal.GA_Update).SetProjection("")
+    photos = [f"{FOLDER}/photo{i}.png" for i in range(2)]
+    for photo in photos:
+        gdal.Translate(photo, gdal_array.OpenArray(np.full((4, 4), 9, "u1")), format="PNG")
+    for function in "MosaicRasters", "MergeRasters":
+        out, _ = render(function, "joined.tif", f"Rasters={json.dumps([lost, placed])}")
+        assert (out == np.repeat([[1, 2]], 4, 1)).all() and out.shape == (4, 8), function
+        assert gdal.Open(f"{FOLDER}/joined.tif").GetSpatialRef().GetAuthorityCode(None) == "32633", function
+        done = subprocess.run([sys.argv[1], function, f"Rasters={json.dumps(photos)}", "-o", f"{FOLDER}/photos.tif"],
+                              capture_output=True, text=True)
+        assert "one hides the others" in done.stderr, done.stderr
 
 
 for check in [value for name, value in list(globals().items()) if name.startswith("check_")]:

@@ -349,6 +349,8 @@ def check_measured():
             (("Arithmetic", f"Raster={packed}", "Raster2=10000", "Operation=Quotient"), reflectance / 10000, factor),
             (("Threshold", f"Raster={packed}", "Thresholds=3000"), 0 * reflectance, limit),
             (("Threshold", f"Raster={packed}", "Thresholds=0.25"), stored >= 2500, ""),
+            (("Mask", f"Raster={packed}", "IncludedRanges=0 5000"), stored, "Write 0.5 for"),
+            (("Mask", f"Raster={packed}", "IncludedRanges=0 10"), stored, ""),  # no limit, and less than any stored number
             (("Arithmetic", f"Raster={packed}", f"Raster2={lost}", "Operation=Difference"), reflectance - stored,
              f"gdal_edit.py -scale 0.0001 -offset 0 {lost}"),
             (("Arithmetic", f"Raster={packed}", f"Raster2={others}", "Operation=Sum"), reflectance + stored // 100, ""),
@@ -423,6 +425,48 @@ def check_chosen():
         near(render(words[0], "chosen.tif", *words[1:])[0], expected, 1e-3, words)
 
 
+def check_falling():
+    """Where stored numbers fall as what was measured rises, the highest is that which was measured."""
+    stored = random.integers(0, 999, (2, 6, 8)).astype("i2")
+    a, b = measured = stored * -0.1
+    paths = [write(f"falling{i}.tif", layer) for i, layer in enumerate(stored)]
+    for path in paths:
+        data = gdal.Open(path, gdal.GA_Update)
+        data.GetRasterBand(1).SetScale(-0.1)
+        data = None
+    subprocess.run(["gdaltindex", "falling.gpkg", *paths], cwd=FOLDER, check=True, capture_output=True)
+    both = f"Rasters={json.dumps(paths)}"
+    for words, expected in ((("MosaicRasters", both, "MosaicType=Max"), measured.max(0)),
+                            (("MergeRasters", both, "MosaicOperator=Min"), measured.min(0)),
+                            (("Mosaic", f"Catalog={FOLDER}/falling.gpkg", "MosaicOperator=Max"), measured.max(0)),
+                            (("LocalOperation", both, "Operation=Smallest"), measured.min(0)),
+                            (("Resample", f"Raster={paths[0]}", "ResamplingType=Maximum", "OutputCellsize=[20,20]"),
+                             a.reshape(3, 2, 4, 2).max((1, 3))),
+                            (("Mask", f"Raster={paths[0]}", "IncludedRanges=-200 0"), a),
+                            (("Identity", f"Raster={paths[1]}"), b)):
+        found, _ = render(words[0], "falling.tif", *words[1:])
+        data = gdal.Open(f"{FOLDER}/falling.tif")
+        near(found * (data.GetRasterBand(1).GetScale() or 1), expected, 1e-4, words)
+
+
+def check_beside_measured():
+    """Metres in one file, and centimetres with their scale in another, are metres. So is what a type has room for."""
+    metres = write("metres.tif", np.full((4, 5), 100.5, "f4"))
+    packed = write("centimetres.tif", np.full((4, 5), 10050, "i2"), None, (500050, 10, 0, 5200000, 0, -10))
+    data = gdal.Open(packed, gdal.GA_Update)
+    data.GetRasterBand(1).SetScale(0.01)
+    data = None
+    for first, second in (metres, packed), (packed, metres):
+        subprocess.run(["gdaltindex", "-f", "GPKG", f"{os.path.basename(first)}.gpkg", first, second],
+                       cwd=FOLDER, check=True, capture_output=True)
+        rasters = f"Rasters={json.dumps([first, second])}"
+        for words in (("MosaicRasters", rasters), ("MergeRasters", rasters), ("Mosaic", f"Catalog={first}.gpkg")):
+            near(render(words[0], "out.tif", *words[1:])[0], np.full((4, 10), 100.5), 1e-4, words)
+            assert messages(*words) == "", words
+    for kind, expected in ("U8", 100), ("U16", 10050):
+        assert np.abs(render("Identity", "out.tif", f"Raster={packed}", "--type", kind)[0] - expected).max() <= 1, kind
+
+
 def check_suns():
     """A sensor's constants lead to reflectance with the height of the sun, which is stated only where all have one."""
     def low(sun, value):
@@ -471,6 +515,8 @@ check_outputs()
 check_measured()
 check_offsets()
 check_chosen()
+check_falling()
+check_beside_measured()
 check_suns()
 check_unstated()
 check_means()

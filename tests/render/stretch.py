@@ -61,6 +61,9 @@ def large_scenes():
             assert np.abs(ours - np.interp(values, np.percentile(values, [2, 98]), [0, 255])).max() <= 3, (kind, estimates)
         ours, _ = render("Stretch", "s.tif", f"Raster={path}", "StretchType=PercentClip", "UseGamma=true", "ComputeGamma=true")
         assert abs(ours.mean() - 127.5) < 15, kind
+        gdal.Info(str(path), approxStats=True, reportHistograms=True)  # as viewers leave them, which look at few pixels
+        ours, _ = render("Stretch", "s.tif", f"Raster={path}", "StretchType=MinimumMaximum")
+        assert np.abs(ours - np.interp(values, [values.min(), values.max()], [0, 255])).max() <= 1, kind
 
 
 def islands():

@@ -21,6 +21,20 @@ constexpr const char* covariancesItem = "STATISTICS_COVARIANCES";
 
 constexpr const char *minimumItem = "STATISTICS_MINIMUM", *maximumItem = "STATISTICS_MAXIMUM";
 
+// Viewers make them of a few pixels, between which the highest and the lowest lie.
+bool IsEstimated(const char* answer) { return answer && CPLTestBool(answer); }
+
+GDALRasterBandPamInfo* SideFileOf(GDALRasterBand& band) {
+  auto* const sideFile = dynamic_cast<GDALPamRasterBand*>(&band);
+  return sideFile ? sideFile->GetPamInfo() : nullptr;
+}
+
+bool HasEstimatedHistogram(GDALRasterBand& band) {
+  const GDALRasterBandPamInfo* const stored = SideFileOf(band);
+  return stored && stored->psSavedHistograms &&
+         IsEstimated(CPLGetXMLValue(stored->psSavedHistograms, "HistItem.Approximate", nullptr));
+}
+
 // GDAL itself knows statistics only with mean and deviation.
 bool ReadRange(GDALRasterBand& band, BandStatistics& out) {
   const char *low = band.GetMetadataItem(minimumItem), *high = band.GetMetadataItem(maximumItem);
@@ -53,8 +67,7 @@ void RemoveSummary(GDALRasterBand& band) {
       band.SetMetadataItem(item.substr(0, item.find('=')).c_str(), nullptr);
 
   // GDAL has no operation that removes a histogram.
-  auto* const sideFile = dynamic_cast<GDALPamRasterBand*>(&band);
-  GDALRasterBandPamInfo* const stored = sideFile ? sideFile->GetPamInfo() : nullptr;
+  GDALRasterBandPamInfo* const stored = SideFileOf(band);
   if (!stored || !stored->psSavedHistograms) return;
   CPLDestroyXMLNode(std::exchange(stored->psSavedHistograms, nullptr));
   stored->poParentDS->MarkPamDirty();
@@ -94,10 +107,11 @@ bool IsAlike(const StoredSummary& a, const StoredSummary& b) {
 StoredSummary ReadSummary(GDALRasterBand& band) {
   StoredSummary found;
   BandStatistics values{.isValid = true};
-  const bool hasMoments = band.GetStatistics(TRUE, FALSE, &values.minimum, &values.maximum, &values.mean,
-                                             &values.standardDeviation) == CE_None;
+  const bool areTrue = !IsEstimated(band.GetMetadataItem("STATISTICS_APPROXIMATE"));
+  const bool hasMoments = areTrue && band.GetStatistics(TRUE, FALSE, &values.minimum, &values.maximum, &values.mean,
+                                                        &values.standardDeviation) == CE_None;
   if (!hasMoments) values.mean = values.standardDeviation = unknownNumber;
-  if (hasMoments || ReadRange(band, values)) {
+  if (hasMoments || (areTrue && ReadRange(band, values))) {
     values.skipFactorX = SkipFactor(band, "STATISTICS_SKIPFACTORX");
     values.skipFactorY = SkipFactor(band, "STATISTICS_SKIPFACTORY");
     values.covariances = ReadCovariances(band);
@@ -107,7 +121,8 @@ StoredSummary ReadSummary(GDALRasterBand& band) {
   BandHistogram histogram;
   int count = 0;
   GUIntBig* counts = nullptr;
-  if (band.GetDefaultHistogram(&histogram.low, &histogram.high, &count, &counts, FALSE, nullptr, nullptr) == CE_None &&
+  if (!HasEstimatedHistogram(band) &&
+      band.GetDefaultHistogram(&histogram.low, &histogram.high, &count, &counts, FALSE, nullptr, nullptr) == CE_None &&
       count > 0) {
     histogram.counts.assign(counts, counts + count);
     const double edge = LowerEdge(band, histogram);

@@ -201,14 +201,15 @@ HRESULT BoundInputs::ShareGrid(const InputList<Input>& inputs, const GridRules& 
 
 void BoundInputs::WarnOfCoarseCells(const InputList<const Input>& inputs, TextView advice) const {
   constexpr double muchLarger = 4;  // more than twice as wide
-  const Grid* first = nullptr;
+  std::vector<ComPtr<Raster>> rasters;
+  for (const Input* input : inputs)
+    if (input->raster) rasters.push_back(input->raster);
+  if (rasters.empty()) return;
+  Grid first = rasters.front()->view.grid;
+  if (!IsValidSpatialReference(first.reference)) first.reference = ComputeSpatialReference(rasters);
   double finest = 1;
-  for (const Input* input : inputs) {
-    if (!input->raster) continue;
-    const Grid& grid = input->raster->view.grid;
-    if (!first) first = &grid;
-    if (double cells = 0; Succeeded(CompareCells(grid, *first, cells))) finest = std::min(finest, cells);
-  }
+  for (const ComPtr<Raster>& raster : rasters)
+    if (double cells = 0; Succeeded(CompareCells(raster->view.grid, first, cells))) finest = std::min(finest, cells);
   if (1 / finest > muchLarger * (1 + 1e-6))
     Warn(FormatString(u"The first raster gives the cells, which are %.3g times as large as the finest. %s", 1 / finest,
                       advice));

@@ -15,6 +15,10 @@ class Binding;
 // None where nothing is stated, for codes, for numbers that stand for themselves, and for those that people know as
 // they are stored.
 std::optional<Packing> PackingToUndo(const Raster& raster, std::int32_t band);
+// Whether whole numbers of the type are too small for the packed ones, but not for what these stand for.
+bool HoldsOnlyMeasured(rstPixelType type, const Raster& raster);
+// Whether a greater number stands for less.
+bool HasFallingNumbers(const Raster& raster);
 // Whether the same stored number means the same in all bands of all inputs.
 bool HaveOnePacking(const InputList<const Input>& inputs);
 // What numbers are multiplied by, and what is then added, to have them in another packing: that of the first raster.
@@ -56,6 +60,8 @@ String FindLostScale(std::span<const ComPtr<Raster>> rasters, bool areAlike);
 String FileBehind(const Raster& raster);
 
 // What all others are read like: the first raster, with the number for missing pixels of the first that states one.
+// Where stored numbers cannot be compared with those of the others, or fall as what was measured rises, it was
+// measured.
 ComPtr<Raster> ModelForAll(std::span<const ComPtr<Raster>> rasters);
 
 // Brings all inputs of a function to one packing that shows their pixels as one raster, or compares two images.

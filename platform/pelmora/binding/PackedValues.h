@@ -32,9 +32,11 @@ double StoredNumber(const Raster& raster, std::int32_t band, double measured);
 // are told of pairs in which no pixel can lie.
 std::vector<double> RangesFor(const Binding& binding, const Argument<IDoubleArray*>& argument, const Input& input);
 // Of numbers of the user's that are meant for the stored pixels, where these are unpacked: a factor that is their
-// scale, and limits, in other numbers than a type of pixels can stand for.
+// scale, and limits, in other numbers than a type of pixels can stand for. Also of limits in degrees Celsius for
+// kelvins.
 void WarnOfSecondScale(const Binding& binding, const Raster& raster, double factor);
-void WarnOfStoredLimits(const Binding& binding, const Raster& raster, std::span<const double> limits);
+void WarnOfStoredLimits(const Binding& binding, const Raster& raster, std::span<const double> limits,
+                        std::span<const double> highest = {});
 // Of Sentinel-2's numbers of which nothing tells but the names of their bands; none for all others.
 std::optional<Packing> PackingOfNames(const Raster& raster);
 // Of an offset that only names tell, if only this one: copies keep these, and many have none.

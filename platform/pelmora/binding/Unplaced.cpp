@@ -118,6 +118,16 @@ void PlacesTogether::Tell(const BoundArguments& binding) const {
   for (const String& sentence : sentences) binding.Warn(sentence);
 }
 
+String PlacesTogether::HiddenImages() const {
+  const auto liesNowhere = [](const Unplaced& image) {  // but in its own columns and rows
+    const Grid& grid = image.raster->view.grid;
+    return grid.extent == WKSEnvelope{-0.5, 0.5 - grid.rows, grid.columns - 0.5, 0.5};
+  };
+  if (m_reference || std::ranges::count_if(m_unplaced, liesNowhere) < 2) return {};
+  return u"The images have no place, so one hides the others. gdal_edit.py -a_ullr LEFT TOP RIGHT BOTTOM FILE gives it "
+         u"one.";
+}
+
 String PlacesTogether::Problem() const {
   constexpr double tooFar = 1000;
   const auto area = [](const WKSEnvelope& box) { return box.Width() * box.Height(); };

@@ -23,6 +23,8 @@ class PlacesTogether {
   // What to say of heights that are joined as they are. Empty when all count alike from one level.
   String DifferingHeights() const;
   void Tell(const BoundArguments& binding) const;  // of both
+  // What to say where images without any place, like tiles of one picture, hide each other.
+  String HiddenImages() const;
   // What to say where the coordinates of one cannot be those of the others: the way between them is many times as large
   // as what they cover. Empty when all may lie on one map.
   String Problem() const;

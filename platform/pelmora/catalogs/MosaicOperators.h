@@ -29,6 +29,11 @@ inline Numbers NumbersOf(rstMosaicOperatorType type, const std::vector<NumberKin
   return keepsCodes ? Numbers::Some : NumbersOf(type);
 }
 
+// Whether only one raster is seen where several lie.
+constexpr bool HidesOthers(rstMosaicOperatorType type) {
+  return type == rstMosaicFirst || type == rstMosaicLast || type == rstMosaicBlend;
+}
+
 // Rasters that share their cells are joined on these, whatever cells a reader has, unless footprints cut through them.
 constexpr Judges JudgesOf(rstMosaicOperatorType type, bool shareCells) {
   const bool isExtreme = type == rstMosaicMin || type == rstMosaicMax;

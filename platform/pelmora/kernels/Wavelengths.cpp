@@ -1,5 +1,6 @@
 #include "platform/pelmora/kernels/Wavelengths.h"
 
+#include "platform/pelmora/kernels/BandMatching.h"
 #include "platform/vorlish/Names.h"
 
 namespace tovi {
@@ -71,8 +72,9 @@ std::vector<std::int32_t> BadBandsOf(const Raster& raster) {
 std::vector<bool> LeaveOutBadBands(Raster& raster) {
   std::vector<bool> stays;
   std::vector<BandOf> bands;
+  const std::int32_t opacity = FindOpacity(raster);
   for (std::int32_t band = 0; band < raster.BandCount(); ++band) {
-    stays.push_back(!IsBadBand(raster, band));
+    stays.push_back(band != opacity && !IsBadBand(raster, band));
     if (stays.back()) bands.push_back(raster.view.bands[static_cast<std::size_t>(band)]);
   }
   raster.view.bands = std::move(bands);

@@ -46,7 +46,8 @@ inline constexpr GUID CLSID_RasterWavelengths = "AD70963A-01CC-4A2E-8234-81B4338
 // Bands that a sensor's maker or a user marked as useless.
 bool IsBadBand(const Raster& raster, std::int32_t band);
 std::vector<std::int32_t> BadBandsOf(const Raster& raster);
-// Takes them out of a view whose spectra are compared, and tells for each of its former bands whether it stays.
+// Takes them and opacity out of a view whose spectra are compared, and tells for each of its former bands whether it
+// stays.
 std::vector<bool> LeaveOutBadBands(Raster& raster);
 inline constexpr TextView allBandsAreBad = u"All its bands are marked as bad.";  // so that none is left
 // Does the same to spectra, one after the other, that have a value for each former band.

@@ -147,12 +147,10 @@ TEST(ClipTest, CutsWhereverItIsRead) {
   }
 }
 
-TEST(ClipTest, AnAreaOnTheMapCutsNothingFromARasterWithoutAReference) {
-  for (const std::int32_t type : {1, 2})
-    ExpectValues(Read(Apply("ClipFunction", {{u"Raster", ValueOf(Square())},
-                                             {u"ClippingGeometry", Box(1, 1, 3, 3, "EPSG:4326")},
-                                             {u"ClippingType", type}})),
-                 Read(Square()));
+TEST(ClipTest, ARasterWithoutAReferenceLiesWhereTheAreaDoes) {
+  ExpectValues(Read(Apply("ClipFunction", {{u"Raster", ValueOf(Square())},
+                                           {u"ClippingGeometry", Box(1, 1, 3, 3, "EPSG:4326")}})),
+               middle);
 }
 
 TEST(ClipTest, KeepsTheSwitchesOfJsonAsShortNumbers) {
