@@ -68,11 +68,14 @@ bool StatesUnit(const Raster& raster, TextView word) {
 
 bool HoldsDecibels(const Raster& raster) { return StatesUnit(raster, u"dB") || StatesUnit(raster, u"decibel"); }
 
-// In the middle. Where noise was taken off, a few powers are below 0, too.
+// In the middle. Where noise was taken off, a few powers are below 0, too. What functions make of radar images states
+// what it is, and may take long to read.
 bool IsMostlyNegative(const Raster& raster) {
   constexpr std::int32_t side = 64;
   const Grid& grid = raster.view.grid;
-  if (!IsReal(raster.view.pixelType) || QueryMinMax(raster.view.pixelType).low >= 0) return false;
+  if (!IsReal(raster.view.pixelType) || QueryMinMax(raster.view.pixelType).low >= 0 ||
+      StatesUnit(raster, u"Intensity") || StatesUnit(raster, u"Amplitude"))
+    return false;
   const auto block =
       PixelBlock::ForReading(std::min(grid.columns, side), std::min(grid.rows, side), raster.BandCount(), rstF64);
   if (Failed(raster.Read((grid.columns - block->Width()) / 2, (grid.rows - block->Height()) / 2, *block))) {

@@ -70,6 +70,7 @@ for words, reason in (
     said = told(*words)
     assert reason in said and said.count("\n") == (reason != ""), (words, said)
     assert len(said.split()) <= 22, said  # "render: Warning:" and twenty words
+assert told("RasterCalculator", "Rasters=classes.tif", "InputNames=A", "Expression=A / 7", out="chain.zfr") == ""
 assert "first band only" in told("P2V", "Raster=image.tif", out="points.gpkg")
 assert told("P2V", "Raster=cells.tif", out="points.gpkg") == ""
 

@@ -17,9 +17,10 @@ static String WiderType(const char16_t* type, const char16_t* kept) {
   return FormatString(u"--type %s keeps %s, or in JSON \"outputPixelType\": \"%s\".", type, kept, type);
 }
 
-void WarnOfLostFractions(const Binding& binding) {
+void WarnOfLostFractions(const Binding& binding, TextView advice) {
   if (leavesRoom) return;
-  binding.Warn(u"Results are rounded to whole numbers. " + WiderType(u"F32", u"their fractions"));
+  binding.Warn(u"Results are rounded to whole numbers. " +
+               (advice.empty() ? WiderType(u"F32", u"their fractions") : String(advice)));
 }
 
 // Who asks for a type of whole numbers knows where it ends.

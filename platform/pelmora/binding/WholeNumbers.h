@@ -14,7 +14,8 @@ bool MakesRoomForResults() noexcept;
 // For a host that saves chains without their results: whoever opens one makes room, or is told.
 void LeaveRoomToReaders() noexcept;
 
-void WarnOfLostFractions(const Binding& binding);
+// "float(A) / B keeps their fractions.", where another type is not the way.
+void WarnOfLostFractions(const Binding& binding, TextView advice = {});
 
 // After Describe. Of whole numbers, results lie between these, and the output may be of a type that ends before.
 void WarnOfCutResults(const Binding& binding, PixelRange results);
