@@ -137,6 +137,20 @@ bool FunctionRasterDataset::HasFractionsOn(const Grid& grid) const {
          });
 }
 
+std::optional<bool> FunctionRasterDataset::AreMadeOfCodes(std::int32_t band) const {
+  const auto function = m_function.Query<BasicFunction>();
+  std::vector<const RasterView*> inputs;
+  if (function)
+    for (const ComPtr<Raster>& input : function->Inputs())
+      if (!input->view.bands.front().dataset->About().isEndless) inputs.push_back(&input->view);
+  // Rasters that are joined tell it together, by the pixels that all of them give.
+  if (inputs.empty() || (inputs.size() > 1 && !m_about.hasNewNumbers)) return std::nullopt;
+  return std::ranges::all_of(inputs, [&](const RasterView* input) {
+    const bool hasSameBands = std::ssize(input->bands) == m_about.bandCount && band < m_about.bandCount;
+    return hasSameBands ? input->MayBeCodes(input->bands[static_cast<std::size_t>(band)]) : input->MayHoldCodes();
+  });
+}
+
 HRESULT FunctionRasterDataset::ReadFunction(IPnt* topLeft, Raster& reader, PixelBlock& block) {
   if (!m_function.Query<BasicFunction>()) {  // a host's function may leave out pixels
     block.Clear();

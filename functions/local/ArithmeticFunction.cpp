@@ -225,10 +225,15 @@ HRESULT ArithmeticFunction::Bind(Binding& binding) {
     binding.Warn(FindLostScale(std::vector{m_first.raster, m_second.raster}, false));
   }
   constexpr TextView signs = u" +-*/^%-";
-  if (rasters.size() == 2 &&
-      NeedsMeasured(signs[static_cast<std::size_t>(m_operation)], StoredPackings(*rasters[0].raster)[0],
-                    StoredPackings(*rasters[1].raster)[0]))
-    binding.Warn(howToMeasure);
+  if (rasters.size() == 2) {
+    const ComPtr<Raster> both = rasters[0].raster->Copy();
+    std::ranges::copy(rasters[1].raster->view.bands, std::back_inserter(both->view.bands));
+    both->view.pixelType = both->view.bands.front().dataset->About().pixelType;
+    const std::vector<std::optional<Packing>> stored = StoredPackings(*both);
+    if (NeedsMeasured(signs[static_cast<std::size_t>(m_operation)], stored[0],
+                      stored[static_cast<std::size_t>(rasters[0].BandCount())]))
+      binding.Warn(howToMeasure);
+  }
   m_range = QueryMinMax(binding.PixelType());
   if (m_operation == toviArithmeticPower) WarnOfCutResults(binding, RangeOfPowers(binding, first, second));
   if (takesFractions && IsInteger(m_workType)) m_withFractions = InputsWithFractions(binding, {&m_first, &m_second});

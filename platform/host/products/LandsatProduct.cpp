@@ -208,7 +208,10 @@ BandFile Scene::BandOfFile(const std::string& fileName) const {
 std::vector<BandFile> Scene::BandsOfStack(GDALDataset& dataset) const {
   const bool isSurface = IsSurface();
   std::vector<BandFile> named, all, reflective, thermal;
-  for (GDALRasterBand* const band : dataset.GetBands()) named.push_back(BandByName(band->GetDescription()));
+  for (GDALRasterBand* const band : dataset.GetBands()) {
+    named.push_back(BandByName(band->GetDescription()));
+    named.back().isSurface = named.back().isSurface || isSurface;
+  }
   if (std::ranges::any_of(named, [](const BandFile& band) { return !band.number.empty(); })) return named;
   for (const SensorBand& band : Bands()) {
     const TextView name = band.name;

@@ -92,9 +92,14 @@ PixelRange NumbersSeen(const Raster& image) {
   return {numbers[few], numbers[numbers.size() - 1 - few]};
 }
 
+bool ShowCopy(PixelRange seen, const Packing& published) {
+  constexpr double coldest = 180;
+  return published.Unpack(seen.low) < (published.offset > 0 ? coldest : published.offset / 2);
+}
+
 void SettleByLook(const Raster& image, std::span<BandFacts> bands) {
   constexpr double mostMeasured = 1000;  // no reflectance, radiance or temperature is as large
-  constexpr double darkest = -0.01, coldest = 180, brightImage = 0.5;
+  constexpr double brightImage = 0.5;
   for (const TextView unit : {TextView(), TextView(u"K")}) {
     std::vector<std::int32_t> named;
     for (std::size_t band = 0; band < bands.size(); ++band)
@@ -105,13 +110,12 @@ void SettleByLook(const Raster& image, std::span<BandFacts> bands) {
       MeaningOfNumbers& numbers = bands[static_cast<std::size_t>(band)];
       if (IsFloating(image.view.pixelType) && seen.high < mostMeasured) numbers = {.packing = Packing()};
       if (!numbers.HasDoubtfulOffset()) continue;
-      const Packing published = *numbers.packing, ofCopies = WithoutOffset(published);
-      const double least = ((unit.empty() ? darkest : coldest) - published.offset) / published.scale;
-      if (seen.low < least) {
+      const Packing ofCopies = WithoutOffset(*numbers.packing);
+      if (ShowCopy(seen, *numbers.packing)) {
         numbers.packing = ofCopies;
         numbers.surfaceOffset.reset();
       } else {
-        numbers.isScaleOfNames = ofCopies.Unpack(least) < brightImage;  // else no copy lacks darker pixels
+        numbers.isScaleOfNames = ofCopies.Unpack(seen.low) < brightImage;  // else no copy lacks darker pixels
       }
     }
   }

@@ -26,19 +26,24 @@ struct Pairs {
 
 // In patches, neighbours are equal far more often than any two pixels. Where codes meet, they differ as much as any
 // two, and measurements less. So the product of both is near 1 for codes, and near 0 for measurements.
-double FindPatches(const std::vector<double>& rows, const std::map<double, int>& counts) {
+double FindPatches(const std::vector<double>& rows, const std::vector<double>& below,
+                   const std::map<double, int>& counts) {
   constexpr std::size_t prime = 7919, fewestLevels = 7;
+  if (counts.size() < 3) return counts.size() < 2 ? 0 : 1;
   // The most frequent number is mostly what lies around the others, like the night around lights.
   const auto most = std::ranges::max_element(counts, {}, [](const auto& each) { return each.second; });
-  Pairs neighbours{counts.size() > 2 ? most->first : std::nan("")}, any = neighbours;
+  Pairs neighbours{most->first}, any = neighbours;
   for (std::size_t i = 1; i < rows.size(); ++i) {
     neighbours.Add(rows[i - 1], rows[i]);
+    neighbours.Add(rows[i], below[i]);
     any.Add(rows[i], rows[i * prime % rows.size()]);
   }
-  if (neighbours.unequal == 0 || any.unequal == 0) return counts.size() > 1 ? 1 : 0;
-  if (counts.size() >= fewestLevels && neighbours.steps < 1.1 * neighbours.unequal) return 0;  // the heights of a plain
-  return (1 - neighbours.unequal / neighbours.count * any.count / any.unequal) *
-         (neighbours.steps / neighbours.unequal * any.unequal / any.steps);
+  if (neighbours.unequal == 0 || any.unequal == 0) return 1;
+  const double step = neighbours.steps / neighbours.unequal;
+  if (counts.size() >= fewestLevels && step < 1.1) return 0;  // the heights of a plain
+  // Parcels may be numbered in the order of their places, but from one to the next nothing lies between.
+  if (neighbours.unequal < 0.2 * neighbours.count && step > 2) return 1;
+  return (1 - neighbours.unequal / neighbours.count * any.count / any.unequal) * (step * any.unequal / any.steps);
 }
 
 }  // namespace
@@ -70,7 +75,11 @@ HRESULT Look::ReadRows(std::size_t band, bool& areCodes) const {
   const CubeInfo cube = about.slices ? about.slices->cube : CubeInfo();
   std::vector<Slice> slices(1);
   if (about.slices) slices = MatchSlices(cube, {.entries = {{.variable = cube.variables[m_variable].name}}}).Slices();
-  std::vector<double> rows;  // with NaN at their ends
+  if (const std::optional<bool> areMadeOfCodes = m_dataset.AreMadeOfCodes(static_cast<std::int32_t>(band))) {
+    areCodes = *areMadeOfCodes;
+    return S_OK;
+  }
+  std::vector<double> rows, below;  // with NaN at their ends
   std::map<double, int> counts;
   int edges = 0;
   for (int i = 0; i < (edges < enoughEdges ? mostBlocks : fewestBlocks) && !slices.empty() && !bands.empty(); ++i) {
@@ -96,6 +105,8 @@ HRESULT Look::ReadRows(std::size_t band, bool& areCodes) const {
     for (std::int32_t row = i % rowsApart; row < height && Succeeded(read); row += rowsApart) {
       const std::size_t first = rows.size();
       rows.resize(first + static_cast<std::size_t>(width) + 1, std::nan(""));
+      below.resize(rows.size(), std::nan(""));
+      if (row + 1 < height) LoadPixelsOrNaN(*block, 0, std::int64_t{row + 1} * width, width, &below[first]);
       LoadPixelsOrNaN(*block, 0, std::int64_t{row} * width, width, &rows[first]);
       for (std::size_t pixel = first; pixel + 1 < rows.size(); ++pixel) {
         if (std::isnan(rows[pixel])) continue;
@@ -105,7 +116,7 @@ HRESULT Look::ReadRows(std::size_t band, bool& areCodes) const {
       }
     }
   }
-  const double patches = FindPatches(rows, counts);
+  const double patches = FindPatches(rows, below, counts);
   const bool isClear = edges >= enoughEdges && (patches < leastOfCodes / 2 || patches > leastOfCodes * 2);
   const std::size_t all = m_areCodes.size() - 1;
   areCodes = isClear || band == all || all == 1 ? patches >= leastOfCodes : At(all);

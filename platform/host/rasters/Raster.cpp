@@ -284,9 +284,12 @@ std::optional<rstResamplingTypes> MethodForWhatIsLeft(const RasterView& view, co
   const BasicRasterDataset::Description& about = dataset.About();
   const Judges judges = about.judges;
   const bool choosesResults = ChoosesResults(view, dataset);
-  if (!choosesResults && (judges == Judges::Nothing || !CombinesCells(view, dataset))) return std::nullopt;
+  if (!choosesResults && judges == Judges::Nothing) return std::nullopt;
   NativeWindow place{};
-  if (NeedsResampling(view, dataset, place)) {
+  const bool needsResampling = NeedsResampling(view, dataset, place);
+  const bool areOtherCells = needsResampling || place.level > 0;
+  if (!areOtherCells || (!choosesResults && !CombinesCells(view, dataset))) return std::nullopt;
+  if (needsResampling) {
     // From so far away overviews of the parts may serve, and nobody sees what lies between these.
     const bool isSeamless = judges == Judges::Joins && !choosesResults && (!view.wantsAllCells || about.isRemote) &&
                             Placement(view, about.native).Coarseness() >= 2 * cellsAcrossMean;

@@ -237,6 +237,10 @@ class BasicRasterDataset
   // At the numbers of a variable, in case that nobody says what they are. It is the same one for all who ask.
   std::shared_ptr<const Look> LookAt(std::size_t variable);
 
+  // What the rasters say whose numbers these are, or are made of; none where the pixels have to tell. A band beyond the
+  // last one stands for all of them.
+  virtual std::optional<bool> AreMadeOfCodes(std::int32_t /*band*/) const { return std::nullopt; }
+
   // Whether whole numbers have fractions on these cells, for a reader who takes them, since they lie between others.
   virtual bool HasFractionsOn(const Grid& grid) const;
 

@@ -36,7 +36,7 @@ class CountedNumbers {
 
  private:
   std::map<String, Packing> m_ofQuantities;  // by unit; that of reflectances is empty
-  ComPtr<Raster> m_waiting;  // the first, whose scale only names tell: it does not count before there is another
+  ComPtr<Raster> m_first;
 };
 // From now on the raster, which must be the caller's own, has its numbers in these packings, one for each band.
 HRESULT ShowInPackings(std::span<const Packing> packings, Raster& raster);

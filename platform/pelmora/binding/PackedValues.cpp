@@ -196,8 +196,8 @@ std::optional<Packing> PackingOfNames(const Raster& raster) {
   std::vector<std::int32_t> seen;
   for (std::size_t band = 0; band < light.size(); ++band)
     if (light[band].Middle()) seen.push_back(static_cast<std::int32_t>(band));
-  constexpr double darkest = 900;  // with an offset of 1000, also where too much haze was taken out
-  return Packing{1e-4, NumbersSeen(*image->WithBands(seen)).low < darkest ? 0 : -0.1};
+  constexpr Packing published{1e-4, -0.1};
+  return ShowCopy(NumbersSeen(*image->WithBands(seen)), published) ? WithoutOffset(published) : published;
 }
 
 void WarnOfNames(const Binding& binding, const Raster& raster, Packing ofNames) {
